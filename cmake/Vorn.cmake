@@ -1,0 +1,69 @@
+# What every folder of the tree uses to become a library with its tests and benchmarks.
+
+find_package(Threads REQUIRED)
+find_package(OpenSSL 3.0 REQUIRED)
+find_package(EXPAT REQUIRED)
+find_package(CURL REQUIRED)
+find_package(GTest REQUIRED)
+include(GoogleTest)
+
+find_program(CCACHE ccache)
+if(CCACHE)
+    set(CMAKE_CXX_COMPILER_LAUNCHER ${CCACHE})
+endif()
+find_program(MOLD mold)
+if(MOLD)
+    add_link_options(-fuse-ld=mold)
+endif()
+
+set(CMAKE_RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/bin)
+set(CMAKE_CXX_FLAGS_RELEASE "-O2 -g1")
+add_compile_options(-Wall -Wextra -Wno-unused-parameter -fno-omit-frame-pointer -ffunction-sections -fdata-sections)
+# The dynamic symbol table gives crash reports their function names.
+add_link_options(-rdynamic -Wl,--gc-sections)
+
+set(VORN_SANITIZE "" CACHE STRING "Build under a sanitizer: address (with undefined behaviour) or thread")
+if(VORN_SANITIZE STREQUAL "address")
+    add_compile_options(-fsanitize=address,undefined -fno-sanitize-recover=undefined)
+    add_link_options(-fsanitize=address,undefined)
+elseif(VORN_SANITIZE STREQUAL "thread")
+    add_compile_options(-fsanitize=thread)
+    add_link_options(-fsanitize=thread)
+endif()
+
+# vorn_library(NAME [ROOT dir] [LINKS target...] [TEST_LINKS target...])
+#
+# Makes the folder's *.cpp the static library NAME, its test/*.cpp the program NAME_test, and each
+# bench/*.cpp a program of its own. ROOT is where the folder's headers are included from
+# (default: the folder above). LINKS are what the library stands on: nothing else is visible to it.
+function(vorn_library NAME)
+    cmake_parse_arguments(ARG "" "ROOT" "LINKS;TEST_LINKS" ${ARGN})
+    if(NOT ARG_ROOT)
+        set(ARG_ROOT ..)
+    endif()
+    file(GLOB SOURCES CONFIGURE_DEPENDS *.cpp)
+    if(SOURCES)
+        add_library(${NAME} STATIC ${SOURCES})
+        set(SCOPE PUBLIC)
+    else()
+        add_library(${NAME} INTERFACE)
+        set(SCOPE INTERFACE)
+    endif()
+    target_include_directories(${NAME} ${SCOPE} ${ARG_ROOT})
+    target_link_libraries(${NAME} ${SCOPE} ${ARG_LINKS} Threads::Threads)
+
+    file(GLOB TESTS CONFIGURE_DEPENDS test/*.cpp)
+    if(TESTS)
+        add_executable(${NAME}_test ${TESTS})
+        target_link_libraries(${NAME}_test PRIVATE ${NAME} ${ARG_TEST_LINKS} GTest::gtest GTest::gtest_main)
+        target_precompile_headers(${NAME}_test PRIVATE <gtest/gtest.h>)
+        gtest_discover_tests(${NAME}_test DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 120)
+    endif()
+
+    file(GLOB BENCHES CONFIGURE_DEPENDS bench/*.cpp)
+    foreach(BENCH ${BENCHES})
+        get_filename_component(PROGRAM ${BENCH} NAME_WE)
+        add_executable(${PROGRAM} ${BENCH})
+        target_link_libraries(${PROGRAM} PRIVATE ${NAME} ${ARG_TEST_LINKS})
+    endforeach()
+endfunction()
