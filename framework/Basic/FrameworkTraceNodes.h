@@ -1,0 +1,71 @@
+#pragma once
+
+#include "Basic/JxTrace.h"
+
+// The framework's trace nodes. Startup/CFrameworkInitializer.cpp says where each stands in the tree.
+namespace JxTech
+{
+
+inline SJxTraceNode g_stAssert;
+inline SJxTraceNode g_stFramework;
+inline SJxTraceNode g_stFrameworkBasic;
+inline SJxTraceNode g_stFrameworkCap;
+inline SJxTraceNode g_stFrameworkCrypto;
+inline SJxTraceNode g_stFrameworkCryptoMocanaSs;
+inline SJxTraceNode g_stFrameworkECom;
+inline SJxTraceNode g_stFrameworkEComCEComUnknown;
+inline SJxTraceNode g_stFrameworkKerberos;
+inline SJxTraceNode g_stFrameworkKernel;
+inline SJxTraceNode g_stFrameworkKernelCAliveObj;
+inline SJxTraceNode g_stFrameworkKernelCFile;
+inline SJxTraceNode g_stFrameworkKernelCThread;
+inline SJxTraceNode g_stFrameworkNetwork;
+inline SJxTraceNode g_stFrameworkNetworkCAsyncSocketFactory;
+inline SJxTraceNode g_stFrameworkNetworkCAsyncTcpServerSocket;
+inline SJxTraceNode g_stFrameworkNetworkCAsyncTcpSocket;
+inline SJxTraceNode g_stFrameworkNetworkCAsyncUdpSocket;
+inline SJxTraceNode g_stFrameworkNetworkCPollRequestStatus;
+inline SJxTraceNode g_stFrameworkNetworkCPollRequestStatus2;
+inline SJxTraceNode g_stFrameworkNetworkCPollSocket;
+inline SJxTraceNode g_stFrameworkNetworkCPollSocketPoll;
+inline SJxTraceNode g_stFrameworkNetworkCTcpServerSocket;
+inline SJxTraceNode g_stFrameworkNetworkCTcpSocket;
+inline SJxTraceNode g_stFrameworkNetworkCTcpSocketSendRecv;
+inline SJxTraceNode g_stFrameworkNetworkCUdpSocket;
+inline SJxTraceNode g_stFrameworkNetworkSocketErrors;
+inline SJxTraceNode g_stFrameworkPki;
+inline SJxTraceNode g_stFrameworkRegExp;
+inline SJxTraceNode g_stFrameworkResolver;
+inline SJxTraceNode g_stFrameworkServicingThread;
+inline SJxTraceNode g_stFrameworkServicingThreadCEventDriven;
+inline SJxTraceNode g_stFrameworkServicingThreadCServicingThread;
+inline SJxTraceNode g_stFrameworkServicingThreadCServicingThreadActivate;
+inline SJxTraceNode g_stFrameworkServicingThreadCServicingThreadMessageService;
+inline SJxTraceNode g_stFrameworkServicingThreadCServicingThreadSocketService;
+inline SJxTraceNode g_stFrameworkServicingThreadCServicingThreadTimerService;
+inline SJxTraceNode g_stFrameworkServicingThreadWatchdogService;
+inline SJxTraceNode g_stFrameworkServicingThreadCWatchdogMonitor;
+inline SJxTraceNode g_stFrameworkTime;
+inline SJxTraceNode g_stFrameworkTls;
+inline SJxTraceNode g_stFrameworkTlsCAsyncTlsServerSocketBase;
+inline SJxTraceNode g_stFrameworkTlsCAsyncTlsServerSocket;
+inline SJxTraceNode g_stFrameworkTlsCAsyncTlsSocket;
+inline SJxTraceNode g_stFrameworkTlsCAsyncTlsSocketBase;
+inline SJxTraceNode g_stFrameworkTlsCTlsSocketFactoryCreationMgr;
+inline SJxTraceNode g_stFrameworkTlsCTlsContext;
+inline SJxTraceNode g_stFrameworkTlsCTlsSession;
+inline SJxTraceNode g_stFrameworkTlsCTlsSessionOpenSsl;
+inline SJxTraceNode g_stFrameworkTlsCTlsSessionMocanaSs;
+inline SJxTraceNode g_stFrameworkXml;
+inline SJxTraceNode g_stFrameworkXmlParserExpat;
+inline SJxTraceNode g_stFrameworkXmlParserExpatEcom;
+inline SJxTraceNode g_stFrameworkXmlGenericWriter;
+inline SJxTraceNode g_stFrameworkXmlGenericWriterEcom;
+inline SJxTraceNode g_stFrameworkXmlDocument;
+inline SJxTraceNode g_stFrameworkXmlDocumentEcom;
+inline SJxTraceNode g_stFrameworkXmlElement;
+
+// The platform's node of all traces, "/All".
+inline SJxTraceNode g_stAllTracesNode;
+
+} // namespace JxTech

@@ -1,0 +1,45 @@
+#pragma once
+
+#include "Basic/Result.h"
+#include "Kernel/CSemaphore.h"
+
+#include <atomic>
+
+namespace JxTech
+{
+
+// The clock of every time-out, and a periodic wait for polling loops.
+class CTimer
+{
+public:
+    // Milliseconds since the unit booted, in steps of the kernel's ticks; the wall clock does not move it.
+    static uint64_t GetSystemUpTimeMs();
+
+    // Never signalled: ms_semWait.Wait(ms) is the process's sleep.
+    static inline CBinarySemaphore ms_semWait{0};
+
+    CTimer() = default;
+    CTimer(const CTimer&) = delete;
+    CTimer& operator=(const CTimer&) = delete;
+
+    // False while a cyclic wait runs on this object.
+    bool StartCyclicWait(uint64_t uPeriodMs);
+    // Waits for the next tick; false once StopCyclicWait ended it. When late it answers at once; with
+    // bRealign the missed ticks are dropped, else made up.
+    bool CyclicWait(bool bRealign);
+    void StopCyclicWait(); // From any thread.
+
+private:
+    std::atomic<uint64_t> m_uLastTickMs{0};
+    std::atomic<uint64_t> m_uPeriodMs{0};
+    CBinarySemaphore m_semRunning{1};
+};
+
+JxResult InitializeCTimer();
+void FinalizeCTimer();
+
+// Lets trace lines show the up-time.
+JxResult InitializeJxTraceKernel();
+void FinalizeJxTraceKernel();
+
+} // namespace JxTech
