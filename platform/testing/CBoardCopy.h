@@ -1,0 +1,27 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+namespace JxTech
+{
+
+// Gives a test a played board of its own: a fresh copy in a temporary folder, which is the root
+// while the object lives. One at a time in a process. For tests only: link platform_testing.
+class CBoardCopy
+{
+public:
+    CBoardCopy();
+    ~CBoardCopy();
+    CBoardCopy(const CBoardCopy&) = delete;
+    CBoardCopy& operator=(const CBoardCopy&) = delete;
+
+    // Both take the plain path, "/dev/watchdog". A missing file reads as an empty text.
+    std::string Read(std::string_view strPath) const;
+    void Write(std::string_view strPath, std::string_view strContent) const;
+
+private:
+    std::string m_strFolder;
+};
+
+} // namespace JxTech
