@@ -9,7 +9,9 @@ include(GoogleTest)
 
 find_program(CCACHE ccache)
 if(CCACHE)
-    set(CMAKE_CXX_COMPILER_LAUNCHER ${CCACHE})
+    # A fresh clone finds what another one compiled, and what uses a precompiled header is found at all.
+    set(CMAKE_CXX_COMPILER_LAUNCHER ${CMAKE_COMMAND} -E env CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=1
+        CCACHE_SLOPPINESS=pch_defines,time_macros ${CCACHE})
 endif()
 find_program(MOLD mold)
 if(MOLD)
@@ -24,12 +26,21 @@ add_link_options(-rdynamic -Wl,--gc-sections)
 
 set(VORN_SANITIZE "" CACHE STRING "Build under a sanitizer: address (with undefined behaviour) or thread")
 if(VORN_SANITIZE STREQUAL "address")
-    add_compile_options(-fsanitize=address,undefined -fno-sanitize-recover=undefined)
+    add_compile_options(-O1 -fsanitize=address,undefined -fno-sanitize-recover=undefined)
     add_link_options(-fsanitize=address,undefined)
 elseif(VORN_SANITIZE STREQUAL "thread")
-    add_compile_options(-fsanitize=thread)
+    add_compile_options(-O1 -fsanitize=thread)
     add_link_options(-fsanitize=thread)
 endif()
+
+# All test programs: they are no part of `all`, so that who only runs the gateway need not wait for them.
+add_custom_target(tests)
+
+# Reading GoogleTest's headers takes longer than compiling most tests.
+file(CONFIGURE OUTPUT ${CMAKE_BINARY_DIR}/test_pch.cpp CONTENT "")
+add_library(test_pch OBJECT EXCLUDE_FROM_ALL ${CMAKE_BINARY_DIR}/test_pch.cpp)
+target_link_libraries(test_pch PRIVATE GTest::gtest Threads::Threads)
+target_precompile_headers(test_pch PRIVATE <gtest/gtest.h>)
 
 # vorn_library(NAME [ROOT dir] [LINKS target...] [TEST_LINKS target...])
 #
@@ -54,9 +65,10 @@ function(vorn_library NAME)
 
     file(GLOB TESTS CONFIGURE_DEPENDS test/*.cpp)
     if(TESTS)
-        add_executable(${NAME}_test ${TESTS})
+        add_executable(${NAME}_test EXCLUDE_FROM_ALL ${TESTS})
+        add_dependencies(tests ${NAME}_test)
         target_link_libraries(${NAME}_test PRIVATE ${NAME} ${ARG_TEST_LINKS} GTest::gtest GTest::gtest_main)
-        target_precompile_headers(${NAME}_test PRIVATE <gtest/gtest.h>)
+        target_precompile_headers(${NAME}_test REUSE_FROM test_pch)
         gtest_discover_tests(${NAME}_test DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 120)
     endif()
 
