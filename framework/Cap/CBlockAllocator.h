@@ -17,8 +17,12 @@ public:
     CBlockAllocator(size_t uBlockSize, IAllocator* pParent);
     // The same kind of blocks; free blocks are never shared.
     CBlockAllocator(const CBlockAllocator& rFrom) : CBlockAllocator(rFrom.m_uBlockSize, rFrom.m_pParent) {}
+    // Takes the free blocks too.
+    CBlockAllocator(CBlockAllocator&& rFrom) noexcept : CBlockAllocator(rFrom.m_uBlockSize, rFrom.m_pParent) { Swap(rFrom); }
     ~CBlockAllocator() { Reduce(0); }
     CBlockAllocator& operator=(const CBlockAllocator&) = delete;
+
+    void Swap(CBlockAllocator& rOther) noexcept;
 
     // Makes sure that uCount blocks are free; else nothing changes.
     bool Reserve(size_t uCount);
@@ -51,6 +55,8 @@ public:
 
 private:
     struct SBlock { SBlock* m_pNext; };
+
+    void FreeChain(SBlock* pFirst, size_t uCount);
 
     SBlock* m_pFirst = nullptr;
     size_t m_uFreeCount = 0;
