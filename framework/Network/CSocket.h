@@ -1,0 +1,79 @@
+#pragma once
+
+#include "Basic/FrameworkTraceNodes.h"
+#include "Network/SocketOptions.h"
+
+namespace JxTech
+{
+
+// What the synchronous sockets share: the descriptor, its options and its name.
+//
+// Options are for a created socket. SetTos, SetTrafficClass and SetBroadcast succeed without doing anything
+// on a socket whose family does not know them.
+class CSocket : public virtual ISocket
+{
+public:
+    CSocket(const CSocket&) = delete;
+    CSocket& operator=(const CSocket&) = delete;
+
+    // The descriptor; -1 while there is none.
+    int GetHandle() const { return m_nSocket; }
+
+    JxResult SetReuseAddress(bool bEnable) { return SetSockOptReuseAddress(m_nSocket, bEnable); }
+    JxResult SetNagle(bool bEnable) { return SetSockOptNagle(m_nSocket, bEnable); }
+    JxResult SetKeepAlive(bool bEnable) { return SetSockOptKeepAliveEnable(m_nSocket, bEnable); }
+    JxResult SetUdpChecksum(bool bEnable) { return SetSockOptUdpChecksum(m_nSocket, bEnable); }
+    JxResult SetTransmitBufferSize(unsigned uSize) { return SetSockOptTransmitBufferSize(m_nSocket, uSize); }
+    JxResult SetReceiveBufferSize(unsigned uSize) { return SetSockOptReceiveBufferSize(m_nSocket, uSize); }
+    JxResult SetBlocking(bool bBlocking) { return SetSockOptBlocking(m_nSocket, bBlocking); }
+    JxResult SetAllowAnySource(bool bEnable) { return SetSockOptAllowAnySource(m_nSocket, bEnable); }
+    JxResult SetIpv6UnicastHops(int nHops) { return SetSockOptIpv6UnicastHops(m_nSocket, nHops); }
+    JxResult SetTrafficClass(uint8_t uTrafficClass);
+    JxResult SetBroadcast(bool bEnable);
+    // A mark for the traffic of calls that run in the background; accepted connections inherit it.
+    JxResult SetBackgroundVoipSocket(bool bEnable) { m_bBackgroundVoip = bEnable; return resS_OK; }
+    bool IsBackgroundVoipSocket() const { return m_bBackgroundVoip; }
+
+    JxResult Set8021QUserPriority(bool bEnable, uint8_t uPriority) override;
+    JxResult SetTos(uint8_t uTos) override;
+    JxResult GetLocalAddress(CSocketAddr* pLocalAddress) override;
+    JxResult GetAddressFamily(CSocketAddr::EAddressFamily* peFamily) override;
+    JxResult GetSocketType(ESocketType* peType) override;
+
+protected:
+    // What one kind of socket is, and what its trace lines say where the kinds differ.
+    struct SKind
+    {
+        const char* m_pszClass;
+        const SJxTraceNode& m_rstNode;
+        ESocketType m_eType;
+        const char* m_pszCreatedTwice;
+        const char* m_pszFamily;
+        const char* m_pszCreate;
+        const char* m_pszBind;
+        const char* m_pszNotBound;
+        const char* m_pszLocalName;
+    };
+
+    explicit CSocket(const SKind& rstKind) : m_rstKind(rstKind) {}
+    ~CSocket() = default; // The derived class closes.
+
+    JxResult CreateSocket(CSocketAddr::EAddressFamily eFamily);
+    JxResult BindSocket(const CSocketAddr* pLocalAddress, CSocketAddr* pEffective);
+    JxResult CloseSocket();
+
+    // Answers res after tracing "Class(%p)::Operation-text".
+    JxResult Refuse(JxResult res, const char* pszOperation, const char* pszText) const;
+    JxResult RefuseArgument(const char* pszOperation) const { return Refuse(resFE_INVALID_ARGUMENT, pszOperation, "Invalid parameter."); }
+
+    const SKind& m_rstKind;
+    int m_nSocket = -1;
+    CSocketAddr::EAddressFamily m_eFamily = CSocketAddr::eINET;
+    bool m_bBound = false;
+    bool m_bBackgroundVoip = false;
+};
+
+JxResult InitializeCSocket();
+void FinalizeCSocket();
+
+} // namespace JxTech

@@ -1,0 +1,48 @@
+#pragma once
+
+#include "Network/CSocket.h"
+
+#include <optional>
+
+namespace JxTech
+{
+
+class CTcpSocket;
+
+// A listening TCP socket. What is set on it through the operations of this class holds for the connections
+// that it accepts later, too.
+class CTcpServerSocket final : public CSocket, public IServerSocket
+{
+public:
+    CTcpServerSocket();
+    ~CTcpServerSocket() { Close(); }
+
+    JxResult Create(CSocketAddr::EAddressFamily eFamily);
+
+    JxResult Close(unsigned uCloseMode = eGRACEFUL) override;
+    void Release() override { delete this; }
+
+    JxResult Bind(const CSocketAddr* pLocalAddress, CSocketAddr* pEffective = nullptr) override;
+    JxResult Listen(int nBacklog) override;
+    JxResult Accept(IIoSocket** ppAccepted) override;
+    JxResult Accept(CTcpSocket** ppAccepted);
+
+    JxResult SetBlocking(bool bBlocking);
+    JxResult SetTrafficClass(uint8_t uTrafficClass);
+    JxResult Set8021QUserPriority(bool bEnable, uint8_t uPriority) override;
+    JxResult SetTos(uint8_t uTos) override;
+
+private:
+    struct SUserPriority { bool m_bEnable; uint8_t m_uPriority; };
+
+    struct SInherited
+    {
+        std::optional<bool> m_obBlocking;
+        std::optional<SUserPriority> m_ostUserPriority;
+        std::optional<uint8_t> m_ouTos;
+        std::optional<uint8_t> m_ouTrafficClass;
+    };
+    SInherited m_stInherited;
+};
+
+} // namespace JxTech
