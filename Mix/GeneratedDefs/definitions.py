@@ -1,6 +1,6 @@
 """Reads the definition files of the configuration objects.
 
-One file describes one service group, one object a line, in the order of the object numbers:
+Group.def describes one service group, one object a line, in the order of the object numbers:
 
     group File  key 2600  objects 1889-1900
 
@@ -35,6 +35,7 @@ What no group of the gateway uses, but the model knows:
     column C int32 1..9  adjust write   a value outside is replaced by the nearest; "adjust read": when read
 """
 
+import os
 import re
 from dataclasses import dataclass, field
 
@@ -214,6 +215,8 @@ class Reader:
             raise DefinitionError('a group line reads: group Name  key 100  objects 1-9')
         self.group = Group(name, key, int(numbers[1]), int(numbers[2]), self.path)
         self.next = self.group.first
+        if os.path.basename(self.path) != f'{name}.def':
+            raise DefinitionError(f'group {name} belongs into {name}.def')
 
     def read_object(self, kind, words):
         if kind == 'key' and '.' in words.peek():
