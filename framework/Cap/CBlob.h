@@ -13,7 +13,7 @@ class CMarshaler;
 
 // A growable byte buffer with a read position, for bytes and for bit fields (most significant bit first).
 //
-// The capacity grows to exactly what is asked: who appends piece by piece reserves first.
+// Reserving gives exactly the capacity asked for; inserting may take some more.
 class CBlob
 {
 public:
@@ -66,6 +66,10 @@ public:
     bool operator==(const CBlob& rblobOther) const { return View() == rblobOther.View(); }
 
 private:
+    JxResult SetCapacity(unsigned uCapacity);
+    uint64_t GetReadPosition() const;
+    void SetReadPosition(uint64_t uPosition);
+
     uint8_t* m_puData = nullptr;
     unsigned m_uSize = 0;
     unsigned m_uCapacity = 0;

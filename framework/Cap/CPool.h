@@ -4,39 +4,48 @@
 #include "Cap/CBlockAllocator.h"
 #include "Kernel/CMutex.h"
 
+#include <algorithm>
 #include <new>
-#include <optional>
 
 namespace JxTech
 {
 
 // Objects of one type that are made and given back all the time, from any thread, without the heap once
 // the pool has grown to what is needed.
+//
+// Each thread keeps a few free blocks of its own, so that most calls take no lock.
 template <typename T>
 class CPool
 {
 public:
     static constexpr unsigned uUNLOCKED = 0;
 
-    // A second call while the pool stands changes nothing. With a locked capacity the pool never grows.
+    // A second call while the pool stands changes nothing. With a lock capacity the pool never grows beyond
+    // uCapacity.
     static void Initialize(unsigned uCapacity, unsigned uLockCapacity = uUNLOCKED)
     {
         CMutexLock lock(ms_mutex);
-        if (!ms_allocator)
+        if (ms_pBlockAllocator == nullptr)
         {
-            ms_allocator.emplace(sizeof(T), nullptr);
+            ms_pBlockAllocator = new CBlockAllocator(std::max(sizeof(T), sizeof(SFreeBlock)), nullptr);
             ms_uAllocatedCount = 0;
             ms_uCapacity = uCapacity;
             ms_uLockCapacity = uLockCapacity;
-            ms_allocator->Reserve(uCapacity);
+            ms_pBlockAllocator->Reserve(uCapacity);
         }
     }
 
+    // No other thread uses the pool any more.
     static void Uninitialize()
     {
         CMutexLock lock(ms_mutex);
+        for (SStock* pStock = ms_pFirstStock; pStock != nullptr; pStock = pStock->m_pNext)
+        {
+            GiveBack(*pStock, 0);
+        }
         JX_ASSERT(ms_uAllocatedCount == 0);
-        ms_allocator.reset();
+        delete ms_pBlockAllocator;
+        ms_pBlockAllocator = nullptr;
     }
 
     // Null when there is no memory, or when the capacity is locked and used up.
@@ -58,43 +67,142 @@ public:
     // Raw storage for one T.
     static void* Allocate()
     {
-        CMutexLock lock(ms_mutex);
-        if (!JX_ASSERT(ms_allocator.has_value()))
+        if (ms_stock.m_pFirst == nullptr && !Refill()) [[unlikely]]
         {
             return nullptr;
         }
-        if (ms_uAllocatedCount >= ms_uCapacity && ms_uLockCapacity != uUNLOCKED)
-        {
-            return nullptr;
-        }
-        void* pBlock = ms_allocator->Allocate();
-        if (pBlock == nullptr && ms_allocator->Reserve(1))
-        {
-            pBlock = ms_allocator->Allocate();
-        }
-        if (pBlock != nullptr && ++ms_uAllocatedCount > ms_uCapacity)
-        {
-            ms_uCapacity = ms_uAllocatedCount;
-        }
-        return pBlock;
+        return ms_stock.Pop();
     }
 
     static void Deallocate(void* pBlock)
     {
-        CMutexLock lock(ms_mutex);
-        if (JX_ASSERT(ms_allocator.has_value()) && JX_ASSERT(ms_uAllocatedCount != 0))
+        ms_stock.Push(pBlock);
+        if (ms_stock.m_uCount > ms_stock.m_uMaxCount) [[unlikely]]
         {
-            ms_allocator->Free(pBlock);
-            --ms_uAllocatedCount;
+            Drain();
         }
     }
 
 private:
-    static inline CMutex ms_mutex;
-    static inline std::optional<CBlockAllocator> ms_allocator;
-    static inline unsigned ms_uAllocatedCount = 0;
-    static inline unsigned ms_uCapacity = 0;
-    static inline unsigned ms_uLockCapacity = uUNLOCKED;
+    struct SFreeBlock
+    {
+        SFreeBlock* m_pNext;
+    };
+
+    // The free blocks of one thread. It needs no construction, so that reaching it costs next to nothing.
+    struct SStock
+    {
+        void Push(void* pBlock)
+        {
+            m_pFirst = new (pBlock) SFreeBlock{m_pFirst};
+            ++m_uCount;
+        }
+        void* Pop()
+        {
+            SFreeBlock* pBlock = m_pFirst;
+            m_pFirst = pBlock->m_pNext;
+            --m_uCount;
+            return pBlock;
+        }
+
+        SFreeBlock* m_pFirst;
+        unsigned m_uCount;
+        unsigned m_uMaxCount; // 0 before the thread's first use, and once it ends.
+        SStock* m_pNext;
+    };
+
+    // Enters the thread's stock in the list of all, and empties it at the thread's end.
+    struct CStockKeeper
+    {
+        CStockKeeper()
+        {
+            ms_stock.m_uMaxCount = uMAX_STOCK;
+            ms_stock.m_pNext = ms_pFirstStock;
+            ms_pFirstStock = &ms_stock;
+        }
+        ~CStockKeeper()
+        {
+            CMutexLock lock(ms_mutex);
+            ms_stock.m_uMaxCount = 0;
+            GiveBack(ms_stock, 0);
+            SStock** ppStock = &ms_pFirstStock;
+            while (*ppStock != &ms_stock)
+            {
+                ppStock = &(*ppStock)->m_pNext;
+            }
+            *ppStock = ms_stock.m_pNext;
+        }
+        void Touch() {}
+    };
+
+    // Large objects are not hoarded.
+    static constexpr unsigned uMAX_STOCK = std::clamp<size_t>(4096 / sizeof(T), 2, 32);
+
+    static bool Refill()
+    {
+        CMutexLock lock(ms_mutex);
+        if (!JX_ASSERT(ms_pBlockAllocator != nullptr))
+        {
+            return false;
+        }
+
+        unsigned uWanted = 1;
+        if (ms_uLockCapacity == uUNLOCKED)
+        {
+            ms_stockKeeper.Touch();
+            uWanted += ms_stock.m_uMaxCount / 2;
+        }
+        else if (ms_uAllocatedCount >= ms_uCapacity)
+        {
+            return false;
+        }
+
+        if (!ms_pBlockAllocator->Reserve(uWanted))
+        {
+            uWanted = 1;
+        }
+        for (void* pBlock; uWanted != 0 && (pBlock = ms_pBlockAllocator->Allocate()) != nullptr; --uWanted)
+        {
+            ms_stock.Push(pBlock);
+            ++ms_uAllocatedCount;
+        }
+        return ms_stock.m_pFirst != nullptr;
+    }
+
+    static void Drain()
+    {
+        CMutexLock lock(ms_mutex);
+        if (ms_uLockCapacity == uUNLOCKED)
+        {
+            ms_stockKeeper.Touch();
+        }
+        if (ms_stock.m_uCount > ms_stock.m_uMaxCount)
+        {
+            GiveBack(ms_stock, ms_stock.m_uMaxCount / 2);
+        }
+    }
+
+    // The caller holds ms_mutex.
+    static void GiveBack(SStock& rStock, unsigned uKept)
+    {
+        if (!JX_ASSERT(ms_pBlockAllocator != nullptr || rStock.m_uCount == 0))
+        {
+            return;
+        }
+        for (; rStock.m_uCount > uKept && JX_ASSERT(ms_uAllocatedCount != 0); --ms_uAllocatedCount)
+        {
+            ms_pBlockAllocator->Free(rStock.Pop());
+        }
+    }
+
+    static inline constinit CMutex ms_mutex;
+    static inline constinit CBlockAllocator* ms_pBlockAllocator = nullptr;
+    static inline constinit unsigned ms_uAllocatedCount = 0; // In use, or in the stock of a thread.
+    static inline constinit unsigned ms_uCapacity = 0;       // What a locked pool may hand out.
+    static inline constinit unsigned ms_uLockCapacity = uUNLOCKED;
+    static inline constinit SStock* ms_pFirstStock = nullptr;
+    static inline constinit thread_local SStock ms_stock{};
+    static inline thread_local CStockKeeper ms_stockKeeper;
 };
 
 } // namespace JxTech

@@ -118,7 +118,11 @@ private:
     static SStringInfo* Allocate(unsigned uCapacity); // Null when there is no memory.
     static void Free(SStringInfo* pst) noexcept;
 
+    // Nobody else can begin to share a buffer that only this string holds.
+    bool IsPrivate() const { return m_pstStringInfo->m_uRefCount.load(std::memory_order_acquire) == 1; }
     JxResult MakePrivate(unsigned uCapacity); // An own buffer of at least this capacity.
+    void SetSize(unsigned uSize);             // On a private buffer.
+    JxResult InsertCopies(unsigned uIndex, unsigned uCount, std::string_view text);
 
     SStringInfo* m_pstStringInfo;
 };
