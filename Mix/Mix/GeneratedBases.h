@@ -130,34 +130,40 @@ protected:
     // A key that is too short grows.
     JxResult Set(unsigned uPosition, uint32_t uValue)
     {
-        Place(uPosition).SetUInt32(uValue);
-        return resS_OK;
+        return Set(uPosition, [uValue](CMixValue& rValue) { rValue.SetUInt32(uValue); });
     }
     JxResult Set(unsigned uPosition, int32_t nValue)
     {
-        Place(uPosition).SetInt32(nValue);
-        return resS_OK;
+        return Set(uPosition, [nValue](CMixValue& rValue) { rValue.SetInt32(nValue); });
     }
     JxResult Set(unsigned uPosition, std::string_view text)
     {
-        Place(uPosition).SetOctetString(reinterpret_cast<const uint8_t*>(text.data()), static_cast<uint32_t>(text.size()));
-        return resS_OK;
+        return Set(uPosition, [text](CMixValue& rValue) {
+            rValue.SetOctetString(reinterpret_cast<const uint8_t*>(text.data()), static_cast<uint32_t>(text.size()));
+        });
     }
 
 private:
     JxResult Convert(unsigned uPosition, EMixValueType eType, CMixValue& rValue) const
     {
-        return uPosition < GetSize() ? rValue.SetValue(&(*this)[uPosition], eType) : resFE_INVALID_ARGUMENT;
+        const CMixValue* pValue = (*this)[uPosition];
+        return pValue == nullptr ? resFE_INVALID_ARGUMENT : rValue.SetValue(pValue, eType);
     }
 
-    CMixValue& Place(unsigned uPosition)
+    template <class STORE>
+    JxResult Set(unsigned uPosition, const STORE& store)
     {
-        while (GetSize() <= uPosition)
+        if (GetSize() <= uPosition)
         {
-            Append(CMixValue());
+            const JxResult res = Insert(GetSize(), uPosition + 1 - GetSize(), nullptr);
+            if (JxFailed(res))
+            {
+                return res;
+            }
         }
+        store(*(*this)[uPosition]);
         InvalidateRowPosition(); // The key may name another row from now on.
-        return (*this)[uPosition];
+        return resS_OK;
     }
 };
 
