@@ -29,10 +29,13 @@ Tables    max n (rows), deletable (rows may be deleted from outside).
 A line that ends in a comma goes on in the next one; # begins a comment.
 
 What no group of the gateway uses, but the model knows:
-    table T  augments Other             has the rows and the keys of Other
-    table T  insert none|manage|read|access|write   who makes a missing row (manage, when nothing is said)
-    key Other.Index                     the key is a column of another table, and takes no number
-    column C int32 1..9  adjust write   a value outside is replaced by the nearest; "adjust read": when read
+
+    table T  augments Other     has the rows and the keys of Other
+    table T  insert write       a write makes a missing row; read, access (both), none (not even on request),
+                                manage (on request only, as when nothing is said)
+    key Other.Index             the key is a column of another table of the group, and takes no number
+    column C int32 1..9  adjust write
+                                a written value outside becomes the nearest; "adjust read": only when read
 """
 
 import os
@@ -70,8 +73,8 @@ class Type:
     default: object = None
 
     def accepts(self, value):
-        measure = len(value) if self.name == 'text' else value
-        low, high = BOUNDS.get(self.name, (measure, measure))
+        measure = len(value) if self.name in ('text', 'oid') else value
+        low, high = BOUNDS.get(self.name, (0, 128))
         return low <= measure <= high and (not self.ranges or any(a <= measure <= b for a, b in self.ranges))
 
 
@@ -312,7 +315,7 @@ class Reader:
             if len(value) > 255:
                 raise DefinitionError('a default text has at most 255 bytes')
         elif kind.name == 'oid':
-            return tuple(int(arc) for arc in word.split('.'))
+            value = tuple(map(int, word.split('.'))) if re.match(r'\d+(\.\d+)*$', word) else None
         else:
             value = int(word) if re.match(r'-?\d+$', word) else None
         if value is None or not kind.accepts(value):
