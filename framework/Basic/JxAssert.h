@@ -8,15 +8,15 @@
 // What follows must be safe in either case; JX_ASSERT answers the condition, so a guard reads
 //     if (!JX_ASSERT(pPacket != nullptr)) { return resFE_INVALID_ARGUMENT; }
 #define JX_ASSERT(expression) \
-    ((expression) ? true : (::JxTech::JxAssertFailed(#expression, 0, nullptr, __FILE__, __LINE__), false))
+    ((expression) ? true : (::JxTech::JxAssertFailed(#expression, 0, nullptr, __FILE_NAME__, __LINE__), false))
 
 // The same with a message.
 #define JX_ASSERT_MSG(expression, message) \
-    ((expression) ? true : (::JxTech::JxAssertFailed(#expression, 0, (message), __FILE__, __LINE__), false))
+    ((expression) ? true : (::JxTech::JxAssertFailed(#expression, 0, (message), __FILE_NAME__, __LINE__), false))
 
 // The same for a failed system call: the line shows the error number in place of the expression.
 #define JX_ASSERT_ERRNO(expression, error) \
-    ((expression) ? true : (::JxTech::JxAssertFailed(#expression, (error), nullptr, __FILE__, __LINE__), false))
+    ((expression) ? true : (::JxTech::JxAssertFailed(#expression, (error), nullptr, __FILE_NAME__, __LINE__), false))
 
 namespace JxTech
 {

@@ -34,8 +34,8 @@ size_t JxByteArrayNumberToString(const uint8_t* puNumber, size_t uNumberSize, ch
 JxResult JxStringToByteArrayNumber(const char* pszText, EJxBase eBase, uint8_t* puNumber, size_t uNumberSize);
 
 // Bytes to pairs of hexadecimal digits and back. Answer the count of characters or bytes written.
-size_t JxByteArrayToHexString(bool bUpperCase, const uint8_t* puData, size_t uDataSize, char* pszHex, size_t uHexSize);
-size_t JxHexStringToByteArray(const char* pszHex, size_t uHexLength, uint8_t* puData, size_t uDataSize, JxResult* pres);
+size_t JxByteArrayToHexString(bool bUpperCase, const uint8_t* puData, size_t uAsciiSize, char* pszHex, size_t uHexBufSize);
+size_t JxHexStringToByteArray(const char* pszHex, size_t uHexSize, uint8_t* puData, size_t uAsciiBufSize, JxResult* pres);
 
 // Bounded printf: the text always ends with a NUL. Answers its length, or uSize when it was cut.
 [[gnu::format(printf, 3, 0)]] size_t JxVsnprintf(char* pszBuffer, size_t uSize, const char* pszFormat, va_list arguments);

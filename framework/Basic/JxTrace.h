@@ -52,7 +52,7 @@ inline constexpr uint32_t uJX_TRACE_ALL_LEVELS = 0xFFFFFFFFu;
 [[gnu::format(printf, 6, 7)]] void JxTraceHex(uint32_t uMask, const void* pContext, const SJxTraceNode& rstNode,
                                               const void* pData, size_t uSize, const char* pszFormat, ...);
 
-// The calling thread's stack, or that of a fault's signal context.
+// The calling thread's stack, or that of a fault's signal context, when the node is on. Its lines go to "/All".
 void JxTraceCallStack(uint32_t uMask, const void* pContext, const SJxTraceNode& rstNode);
 void JxTraceCallStackCoreDump(uint32_t uMask, const void* pContext, const SJxTraceNode& rstNode, void* pSignalContext);
 
@@ -100,7 +100,6 @@ using JxTraceOutputHandler = void (*)(uint32_t uMask, const void* pContext, cons
 using JxTraceFormatHandler = size_t (*)(uint32_t uMask, const void* pContext, char* pszBuffer, const char* pszFormat,
                                         va_list* pArguments, uint32_t uSequence);
 using JxTraceTextHandler = size_t (*)(char* pszBuffer, size_t uRoom);
-using JxTraceCallStackHandler = void (*)(uint32_t uMask, const void* pContext, void* pSignalContext);
 using JxTraceHostNameFiller = bool (*)(char* pszField, const char* pszText, size_t uFieldSize);
 
 bool JxTraceAddOutputHandler(JxTraceOutputHandler pfn);

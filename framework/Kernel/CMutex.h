@@ -24,7 +24,8 @@ public:
         pthread_mutexattr_destroy(&attributes);
     }
 
-    ~CMutex() { pthread_mutex_destroy(&m_mutex); }
+    // No destructor: threads that still run while the process ends may lock a static one, and there is
+    // nothing to give back.
 
     CMutex(const CMutex&) = delete;
     CMutex& operator=(const CMutex&) = delete;
