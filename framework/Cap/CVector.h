@@ -120,6 +120,16 @@ public:
         return uIndex < m_uSize && compare(begin()[uIndex], rKey) == 0 ? uIndex : m_uSize;
     }
 
+    // The first element of a sorted vector that is not less than the key; the size when there is none.
+    template <typename TKey, typename TCompare>
+    unsigned LowerBound(const TKey& rKey, const TCompare& compare) const
+    {
+        return static_cast<unsigned>(
+            std::lower_bound(begin(), end(), rKey,
+                             [&](const T& rElement, const TKey& rOther) { return compare(rElement, rOther) < 0; }) -
+            begin());
+    }
+
     // The first smallest or greatest element; 0 in an empty vector.
     template <typename TCompare = SNaturalOrder>
     unsigned FindMinimum(const TCompare& compare = {}) const { return FindLeast(*this, compare); }
@@ -135,14 +145,6 @@ private:
 
     static constexpr SElementType ms_stTYPE = {sizeof(T), std::is_trivially_copyable_v<T> ? nullptr : &Relocate};
 
-    template <typename TKey, typename TCompare>
-    unsigned LowerBound(const TKey& rKey, const TCompare& compare) const
-    {
-        return static_cast<unsigned>(
-            std::lower_bound(begin(), end(), rKey,
-                             [&](const T& rElement, const TKey& rOther) { return compare(rElement, rOther) < 0; }) -
-            begin());
-    }
     bool Holds(const T* pElement) const
     {
         return std::less_equal<>()(begin(), pElement) && std::less<>()(pElement, end());
@@ -152,7 +154,7 @@ private:
 template <typename T>
 CVector<T>& CVector<T>::operator=(const CVector& rFrom)
 {
-    if (this != &rFrom && JX_ASSERT(m_uLockCapacity == 0 || rFrom.GetSize() <= GetCapacity()) &&
+    if (this != &rFrom && JX_ASSERT(!IsCapacityLocked() || rFrom.GetSize() <= GetCapacity()) &&
         JxSucceeded(ReserveCapacity(rFrom.GetSize())))
     {
         EraseAll();

@@ -19,6 +19,7 @@ public:
     // While locked (calls are counted) the area stays where it is: what does not fit is refused.
     void LockCapacity() { ++m_uLockCapacity; }
     void UnlockCapacity();
+    bool IsCapacityLocked() const { return m_uLockCapacity != 0; }
 
 protected:
     struct SElementType
