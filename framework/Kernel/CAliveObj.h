@@ -1,6 +1,5 @@
 #pragma once
 
-#include "Kernel/CMutex.h"
 #include "Kernel/CThread.h"
 
 namespace JxTech
@@ -16,9 +15,9 @@ public:
     // Starts the thread; resFE_INVALID_STATE while it runs. An ended object may be activated again.
     JxResult Activate(const char* pszName, unsigned uStackSize, EPriority ePriority);
 
-    bool IsInactive() const;
-    bool IsActive() const;
-    bool IsEnded() const;
+    bool IsInactive() const { return m_eAliveState == EAliveState::eINACTIVE; }
+    bool IsActive() const { return m_eAliveState == EAliveState::eALIVE; } // From Activate to the end of Behavior.
+    bool IsEnded() const { return m_eAliveState == EAliveState::eENDED; }
 
 protected:
     virtual void Behavior() = 0;
@@ -26,15 +25,12 @@ protected:
     virtual void OnBehaviorEnded() {}
 
 private:
-    enum class EAliveState { eINACTIVE, eSTARTING, eALIVE, eENDED };
+    enum class EAliveState { eINACTIVE, eALIVE, eENDED };
 
     static void* AliveBody(void* pThis);
 
-    EAliveState m_eAliveState = EAliveState::eINACTIVE;
-    CBinarySemaphore m_semStarted{0};
+    std::atomic<EAliveState> m_eAliveState{EAliveState::eINACTIVE};
     CBinarySemaphore m_semGo{0};
-    CMutex m_mutexActivation; // Taken before the state's.
-    CMutex m_mutexState;
 };
 
 } // namespace JxTech

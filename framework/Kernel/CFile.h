@@ -75,4 +75,9 @@ JxResult Remove(const char* pszPath);
 JxResult MakeDirectory(const char* pszPath);
 } // namespace CFileTools
 
+// The same with a plain answer.
+inline bool JxRemove(const char* pszPath) { return JxSucceeded(CFileTools::Remove(pszPath)); }
+inline bool JxChangeMode(const char* pszPath, CFile::EMode uMode) { return JxSucceeded(CFileTools::ChangeMode(pszPath, uMode)); }
+inline bool JxRename(const char* pszFrom, const char* pszTo) { return JxSucceeded(CFileTools::Rename(pszFrom, pszTo)); }
+
 } // namespace JxTech

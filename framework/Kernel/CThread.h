@@ -32,19 +32,20 @@ public:
         eREAL_TIME_HIGHEST = 10
     };
 
-    CThread();
+    CThread() = default;
     virtual ~CThread(); // Waits for the thread, unless it is the thread itself that ends the object.
     CThread(const CThread&) = delete;
     CThread& operator=(const CThread&) = delete;
 
-    // Returns once the thread runs. The name is cut to 31 characters; the stack size is only recorded:
-    // threads get the platform's default stack, which the crypto library needs.
+    // Returns once the thread runs, after the end of a former run. The name is cut to 31 characters; the
+    // stack size is only recorded: threads get the platform's default stack, which the crypto library needs.
     JxResult StartThread(void* (*pfnEntry)(void*), void* pArgument, const char* pszName, unsigned uStackSize, EPriority ePriority);
 
-    // Waits for the thread's end, all its thread-specific values included.
+    // Waits for the thread's end, all its thread-specific values included. Called by the thread itself it
+    // answers resFE_TAVIKFW_THREAD_SELF_JOIN.
     JxResult Join(void** ppExitValue);
 
-    // A number of the process's own for the calling thread, from 1 on; 0 only when memory ran out.
+    // A number of the process's own for the calling thread, from 1 on, never used again.
     static unsigned GetCurrentId();
     // The object that started the calling thread; null in other threads.
     static CThread* GetCurrentThread();
@@ -56,35 +57,28 @@ public:
     const char* GetName() const { return m_szName; }
     bool operator==(const CThread& rOther) const { return m_uId == rOther.m_uId; }
 
-    // Values that each thread has of its own; the destructor runs at the thread's end.
+    // Values that each thread has of its own; the destructor runs at the thread's end. A null value takes
+    // the thread's value away.
     static JxResult CreateKey(void (*pfnDestructor)(void*), unsigned& ruKey);
     static JxResult DeleteKey(unsigned uKey);
     static JxResult GetSpecific(unsigned uKey, void*& rpValue);
     static JxResult SetSpecific(unsigned uKey, void* pValue);
 
 private:
-    struct SModule;
-    struct SThreadRecord;
-    friend JxResult InitializeCThread();
-    friend void FinalizeCThread();
+    struct SStart;
 
-    enum class EState { eNOT_STARTED, eSTARTING, eRUNNING, eENDED, eDESTROYED };
+    static void* ThreadBody(void* pStart);
 
-    static void* ThreadBody(void* pThis);
+    void WaitForEnd(); // Leaves the join semaphore taken.
 
-    void* (*m_pfnEntry)(void*) = nullptr;
-    void* m_pArgument = nullptr;
     void* m_pExitValue = nullptr;
-    char m_szName[32];
-    std::atomic<EState> m_eState{EState::eNOT_STARTED};
+    char m_szName[32] = "(Not started)";
     unsigned m_uId = 0;
     unsigned m_uStackSize = 0;
-    EPriority m_ePriority = eNORMAL;
     pthread_t m_thread{};
     bool m_bHasHandle = false;
     std::atomic<int> m_nOsThreadId{-1};
-    CBinarySemaphore m_semJoin{1}; // Taken from the start to the end of the thread's record.
-    CSemaphore* m_psemStarted = nullptr;
+    CBinarySemaphore m_semJoin{1}; // Taken while the thread runs, by itself.
 };
 
 JxResult InitializeCThread();

@@ -3,8 +3,6 @@
 #include "Basic/Result.h"
 #include "Kernel/CSemaphore.h"
 
-#include <atomic>
-
 namespace JxTech
 {
 
@@ -12,17 +10,17 @@ namespace JxTech
 class CTimer
 {
 public:
-    // Milliseconds since the unit booted, in steps of the kernel's ticks; the wall clock does not move it.
+    // Milliseconds since the unit booted; the wall clock does not move it.
     static uint64_t GetSystemUpTimeMs();
 
     // Never signalled: ms_semWait.Wait(ms) is the process's sleep.
-    static inline CBinarySemaphore ms_semWait{0};
+    static constinit inline const CBinarySemaphore ms_semWait{0};
 
     CTimer() = default;
     CTimer(const CTimer&) = delete;
     CTimer& operator=(const CTimer&) = delete;
 
-    // False while a cyclic wait runs on this object.
+    // False while a cyclic wait runs on this object, and for a period of 0.
     bool StartCyclicWait(uint64_t uPeriodMs);
     // Waits for the next tick; false once StopCyclicWait ended it. When late it answers at once; with
     // bRealign the missed ticks are dropped, else made up.
@@ -30,9 +28,9 @@ public:
     void StopCyclicWait(); // From any thread.
 
 private:
-    std::atomic<uint64_t> m_uLastTickMs{0};
-    std::atomic<uint64_t> m_uPeriodMs{0};
-    CBinarySemaphore m_semRunning{1};
+    uint64_t m_uLastTickMs = 0;
+    uint64_t m_uPeriodMs = 0;
+    CBinarySemaphore m_semStopped{1};
 };
 
 JxResult InitializeCTimer();
