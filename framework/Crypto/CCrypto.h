@@ -1,0 +1,37 @@
+#pragma once
+
+#include "Basic/JxTrace.h"
+#include "Kernel/CMutex.h"
+
+namespace JxTech
+{
+
+// The process-wide side of the crypto library.
+class CCrypto
+{
+public:
+    static CCrypto* Instance() { return &ms_instance; }
+
+    // Guards the key and certificate references that several threads read and replace. Held for moments only,
+    // never across a computation or a wait.
+    const CMutex& GetMutex() const { return m_mutex; }
+
+private:
+    static CCrypto ms_instance;
+
+    CMutex m_mutex;
+};
+
+// Loads the library's algorithms. With bFips only validated ones; resFE_FAIL when the library has none.
+JxResult InitializeCCrypto(bool bFips = false);
+
+// Traces "Class(%p)::Operation-Text", takes away the errors that the library left on this thread (a later TLS
+// call would take them for its own) and answers the given result.
+[[gnu::cold]] JxResult RefuseCrypto(const SJxTraceNode& rstNode, const void* pObject, const char* pszClass,
+                                    const char* pszText, JxResult res);
+
+// The same with the library's latest error behind the text.
+[[gnu::cold]] JxResult RefuseCryptoWithError(const SJxTraceNode& rstNode, const void* pObject, const char* pszClass,
+                                             const char* pszText, JxResult res);
+
+} // namespace JxTech
