@@ -162,7 +162,7 @@ private:
         void* const pNode = TakeNode();
         if (pNode == nullptr)
         {
-            return IsCapacityLocked() ? resFE_INVALID_STATE : resFE_OUT_OF_MEMORY;
+            return GetRefusal();
         }
         Link(new (pNode) SNode{{}, T(std::forward<TSource>(source))}, nullptr);
         return resS_OK;

@@ -38,6 +38,8 @@ protected:
         ++m_uTaken;
         return m_nodes.Allocate();
     }
+    // Why TakeNode has answered null.
+    JxResult GetRefusal() const { return IsCapacityLocked() ? resFE_INVALID_STATE : resFE_OUT_OF_MEMORY; }
     void ReturnNode(void* pNode)
     {
         m_nodes.Free(pNode);
