@@ -86,6 +86,8 @@ public:
     virtual JxResult StartTimer(ITimerServiceMgr* pMgr, unsigned uTimer, uint64_t uTimeoutMs, void* pOpaque, unsigned uPeriodicity) = 0;
     virtual JxResult StopTimer(ITimerServiceMgr* pMgr, unsigned uTimer) = 0;
     virtual JxResult StopAllTimers(ITimerServiceMgr* pMgr) = 0;
+    // Without a word to the manager, which is just going.
+    virtual JxResult DropAllTimers(ITimerServiceMgr* pMgr) = 0;
 };
 
 // The events of a watched descriptor.
