@@ -21,9 +21,9 @@ public:
     // Runs once after construction; a failure ends the creation.
     virtual JxResult InitializeInstance() { return resS_OK; }
 
-    // Runs when the last reference is gone. Derived classes that finish elsewhere clear the flag and delete
-    // the object themselves; every override calls its base.
-    virtual void UninitializeInstance(bool* pbDeleteThis);
+    // Runs once, when the last reference is gone: references taken and dropped in here end nothing. Derived
+    // classes that finish elsewhere clear the flag and delete the object themselves; every override calls its base.
+    virtual void UninitializeInstance(bool* pbDeleteThis) {}
 
     unsigned GetReferenceCount() const { return m_uReferences.load(std::memory_order_acquire); }
 
@@ -71,7 +71,7 @@ private:
     template <typename TInterface, typename TObject>
     static bool OfferOneIf(TObject* pObject, const SEComGuid& riid, void** ppInterface)
     {
-        if (!(riid == TInterface::ms_iid))
+        if (ppInterface == nullptr || !(riid == TInterface::ms_iid))
         {
             return false;
         }

@@ -10,8 +10,7 @@ namespace JxTech
 inline constexpr JxResult resFE_TAVIKFW_ECOM_NO_INTERFACE = 0x80008457;
 inline constexpr JxResult resFE_TAVIKFW_ECOM_CLASS_NOT_REGISTERED = 0x80008459;
 
-// Makes an object with one reference. It runs under the registry's lock: it must not wait for a thread
-// that makes components itself.
+// Makes an object with one reference.
 using EComCreator = JxResult (*)(IEComUnknown* pOuterIEComUnknown, CEComDelegatingUnknown** ppObject);
 
 // The creator of a class whose constructor takes the outer unknown.
