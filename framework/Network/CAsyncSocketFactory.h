@@ -1,9 +1,8 @@
 #pragma once
 
+#include "Cap/CVector.h"
 #include "ECom/CEComPtr.h"
 #include "Network/IAsyncSocket.h"
-
-#include <vector>
 
 namespace JxTech
 {
@@ -58,7 +57,7 @@ public:
     static void RegisterConfigurationMgr(IAsyncSocketFactoryConfigurationMgr* pMgr);
     static void UnregisterConfigurationMgr(IAsyncSocketFactoryConfigurationMgr* pMgr);
 
-    static std::vector<CEComPtr<IAsyncSocket>> GetSocketList();
+    static CVector<CEComPtr<IAsyncSocket>> GetSocketList();
 
     // For the sockets themselves.
     static bool IsAsyncSocketInList(IAsyncSocket* pSocket);

@@ -14,6 +14,7 @@ public:
     using IIoSocket::Send;
     using IIoSocket::SendTo;
 
+    JxResult Close(unsigned uCloseMode = eGRACEFUL) override;
     JxResult GetPeerAddress(CSocketAddr* pPeerAddress) override;
     JxResult Recv(CBlob* pblobData) override;
     JxResult RecvFrom(CBlob* pblobData, CSocketAddr* pPeerAddress) override;

@@ -22,16 +22,14 @@ public:
     bool SetMac(const uint8_t* puMac); // 6 bytes.
     void SetDefault() { *this = CMac(); }
 
-    CString GetMacStr() const { return CString(m_acDigits.data(), uDIGITS); }
+    CString GetMacStr() const { return CString(m_szDigits); }
     Bytes GetMac() const;
 
     static bool IsValid(const CString& rstrMac);
     static bool IsValid(const uint8_t* puMac);
 
 private:
-    static constexpr unsigned uDIGITS = 12;
-
-    std::array<char, uDIGITS> m_acDigits{'0', 'A', '1', 'B', '2', 'C', 'F', 'F', 'F', 'F', 'F', 'F'};
+    char m_szDigits[2 * std::tuple_size_v<Bytes> + 1] = "0A1B2CFFFFFF";
 };
 
 } // namespace JxTech

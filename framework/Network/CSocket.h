@@ -16,6 +16,9 @@ public:
     CSocket(const CSocket&) = delete;
     CSocket& operator=(const CSocket&) = delete;
 
+    // The descriptor is not inherited by programs that the process starts.
+    JxResult Create(CSocketAddr::EAddressFamily eFamily);
+
     // The descriptor; -1 while there is none.
     int GetHandle() const { return m_nSocket; }
 
@@ -36,6 +39,8 @@ public:
 
     JxResult Set8021QUserPriority(bool bEnable, uint8_t uPriority) override;
     JxResult SetTos(uint8_t uTos) override;
+    JxResult Bind(const CSocketAddr* pLocalAddress, CSocketAddr* pEffective = nullptr) override;
+    JxResult Close(unsigned uCloseMode = eGRACEFUL) override;
     JxResult GetLocalAddress(CSocketAddr* pLocalAddress) override;
     JxResult GetAddressFamily(CSocketAddr::EAddressFamily* peFamily) override;
     JxResult GetSocketType(ESocketType* peType) override;
@@ -52,19 +57,15 @@ protected:
         const char* m_pszCreate;
         const char* m_pszBind;
         const char* m_pszNotBound;
-        const char* m_pszLocalName;
+        const char* m_pszLocalAddress;
     };
 
     explicit CSocket(const SKind& rstKind) : m_rstKind(rstKind) {}
     ~CSocket() = default; // The derived class closes.
 
-    JxResult CreateSocket(CSocketAddr::EAddressFamily eFamily);
-    JxResult BindSocket(const CSocketAddr* pLocalAddress, CSocketAddr* pEffective);
-    JxResult CloseSocket();
-
-    // Answers res after tracing "Class(%p)::Operation-text".
-    JxResult Refuse(JxResult res, const char* pszOperation, const char* pszText) const;
-    JxResult RefuseArgument(const char* pszOperation) const { return Refuse(resFE_INVALID_ARGUMENT, pszOperation, "Invalid parameter."); }
+    // Traces "Class(%p)::" and the text, which may show the code and its message ("(%x) %s"), and answers res.
+    JxResult Refuse(JxResult res, const char* pszText) const { return Refuse(res, pszText, m_rstKind.m_rstNode); }
+    JxResult Refuse(JxResult res, const char* pszText, const SJxTraceNode& rstNode) const;
 
     const SKind& m_rstKind;
     int m_nSocket = -1;

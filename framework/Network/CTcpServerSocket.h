@@ -17,12 +17,9 @@ public:
     CTcpServerSocket();
     ~CTcpServerSocket() { Close(); }
 
-    JxResult Create(CSocketAddr::EAddressFamily eFamily);
-
     JxResult Close(unsigned uCloseMode = eGRACEFUL) override;
     void Release() override { delete this; }
 
-    JxResult Bind(const CSocketAddr* pLocalAddress, CSocketAddr* pEffective = nullptr) override;
     JxResult Listen(int nBacklog) override;
     JxResult Accept(IIoSocket** ppAccepted) override;
     JxResult Accept(CTcpSocket** ppAccepted);
@@ -42,6 +39,17 @@ private:
         std::optional<uint8_t> m_ouTos;
         std::optional<uint8_t> m_ouTrafficClass;
     };
+    // Keeps a value that the listening socket itself took.
+    template <typename T>
+    static JxResult Inherit(JxResult res, std::optional<T>& roInherited, const T& rValue)
+    {
+        if (JxSucceeded(res))
+        {
+            roInherited = rValue;
+        }
+        return res;
+    }
+
     SInherited m_stInherited;
 };
 

@@ -14,14 +14,13 @@ public:
     CTcpSocket();
     ~CTcpSocket() { Close(eABORTIVE); }
 
-    JxResult Create(CSocketAddr::EAddressFamily eFamily);
+    using CSocket::Create;
     // Owns the descriptor of an accepted connection from then on.
     JxResult Create(CSocketAddr::EAddressFamily eFamily, int nSocket, const CSocketAddr& rPeerAddress);
 
     JxResult Close(unsigned uCloseMode = eGRACEFUL) override;
     void Release() override { delete this; }
 
-    JxResult Bind(const CSocketAddr* pLocalAddress, CSocketAddr* pEffective = nullptr) override;
     // A non-blocking connect answers resFE_TAVIKFW_NET_SOCK_WOULDBLOCK; its outcome stands in
     // GetSockOptError once the socket is writable.
     JxResult Connect(const CSocketAddr* pPeerAddress) override;
@@ -34,6 +33,10 @@ public:
     JxResult RecvFrom(uint8_t* puData, unsigned uSize, unsigned* puSize, CSocketAddr* pPeerAddress) override;
     JxResult Send(const uint8_t* puData, unsigned uSize, unsigned* puSizeSent) override;
     JxResult SendTo(const uint8_t* puData, unsigned uSize, unsigned* puSizeSent, const CSocketAddr* pPeerAddress) override;
+
+private:
+    // The result of the failed call; a would-block is not worth a trace.
+    JxResult RefuseData(const char* pszText) const;
 };
 
 } // namespace JxTech

@@ -15,12 +15,8 @@ public:
     CUdpSocket();
     ~CUdpSocket() { Close(); }
 
-    JxResult Create(CSocketAddr::EAddressFamily eFamily);
-
-    JxResult Close(unsigned uCloseMode = eGRACEFUL) override;
     void Release() override { delete this; }
 
-    JxResult Bind(const CSocketAddr* pLocalAddress, CSocketAddr* pEffective = nullptr) override;
     JxResult Connect(const CSocketAddr* pPeerAddress) override;
 
     using CIoSocket::Recv;

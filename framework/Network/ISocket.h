@@ -35,6 +35,8 @@ public:
         eABORTIVE = 1
     };
 
+    // Null: any address, any port. pEffective (may be null) receives the address actually bound.
+    virtual JxResult Bind(const CSocketAddr* pLocalAddress, CSocketAddr* pEffective = nullptr) = 0;
     // Back to the state after construction; the socket may be created again.
     virtual JxResult Close(unsigned uCloseMode = eGRACEFUL) = 0;
     virtual JxResult GetLocalAddress(CSocketAddr* pLocalAddress) = 0;
@@ -57,8 +59,6 @@ protected:
 class IIoSocket : public virtual ISocket
 {
 public:
-    // Null: any address, any port. pEffective (may be null) receives the address actually bound.
-    virtual JxResult Bind(const CSocketAddr* pLocalAddress, CSocketAddr* pEffective = nullptr) = 0;
     virtual JxResult Connect(const CSocketAddr* pPeerAddress) = 0;
     virtual JxResult GetPeerAddress(CSocketAddr* pPeerAddress) = 0;
 
@@ -80,7 +80,6 @@ protected:
 class IServerSocket : public virtual ISocket
 {
 public:
-    virtual JxResult Bind(const CSocketAddr* pLocalAddress, CSocketAddr* pEffective = nullptr) = 0;
     virtual JxResult Listen(int nBacklog) = 0;
     // The caller owns the accepted socket; null on failure.
     virtual JxResult Accept(IIoSocket** ppAccepted) = 0;
