@@ -9,6 +9,9 @@ namespace JxTech
 class CIoSocket : public CSocket, public IIoSocket
 {
 public:
+    // For TCP also while the connect is in progress.
+    bool IsConnected() const { return m_bConnected; }
+
     using IIoSocket::Recv;
     using IIoSocket::RecvFrom;
     using IIoSocket::Send;

@@ -21,6 +21,7 @@ public:
 
     // The descriptor; -1 while there is none.
     int GetHandle() const { return m_nSocket; }
+    bool IsBound() const { return m_bBound; }
 
     JxResult SetReuseAddress(bool bEnable) { return SetSockOptReuseAddress(m_nSocket, bEnable); }
     JxResult SetNagle(bool bEnable) { return SetSockOptNagle(m_nSocket, bEnable); }
@@ -28,10 +29,10 @@ public:
     JxResult SetUdpChecksum(bool bEnable) { return SetSockOptUdpChecksum(m_nSocket, bEnable); }
     JxResult SetTransmitBufferSize(unsigned uSize) { return SetSockOptTransmitBufferSize(m_nSocket, uSize); }
     JxResult SetReceiveBufferSize(unsigned uSize) { return SetSockOptReceiveBufferSize(m_nSocket, uSize); }
-    JxResult SetBlocking(bool bBlocking) { return SetSockOptBlocking(m_nSocket, bBlocking); }
+    virtual JxResult SetBlocking(bool bBlocking) { return SetSockOptBlocking(m_nSocket, bBlocking); }
     JxResult SetAllowAnySource(bool bEnable) { return SetSockOptAllowAnySource(m_nSocket, bEnable); }
     JxResult SetIpv6UnicastHops(int nHops) { return SetSockOptIpv6UnicastHops(m_nSocket, nHops); }
-    JxResult SetTrafficClass(uint8_t uTrafficClass);
+    virtual JxResult SetTrafficClass(uint8_t uTrafficClass);
     JxResult SetBroadcast(bool bEnable);
     // A mark for the traffic of calls that run in the background; accepted connections inherit it.
     JxResult SetBackgroundVoipSocket(bool bEnable) { m_bBackgroundVoip = bEnable; return resS_OK; }

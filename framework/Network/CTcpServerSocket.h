@@ -24,8 +24,8 @@ public:
     JxResult Accept(IIoSocket** ppAccepted) override;
     JxResult Accept(CTcpSocket** ppAccepted);
 
-    JxResult SetBlocking(bool bBlocking);
-    JxResult SetTrafficClass(uint8_t uTrafficClass);
+    JxResult SetBlocking(bool bBlocking) override;
+    JxResult SetTrafficClass(uint8_t uTrafficClass) override;
     JxResult Set8021QUserPriority(bool bEnable, uint8_t uPriority) override;
     JxResult SetTos(uint8_t uTos) override;
 
