@@ -1,0 +1,62 @@
+#include "Startup/CFrameworkInitializer.h"
+
+#include "Basic/FrameworkTraceNodes.h"
+#include "Basic/JxAssert.h"
+#include "Startup/SFrameworkModule.h"
+
+#include <gtest/gtest.h>
+#include <string>
+
+using namespace JxTech;
+
+namespace
+{
+
+// Modules that write down their calls: capitals for the initialisation.
+std::string ms_strCalls;
+JxResult ms_resOfC = resS_OK;
+
+constexpr SFrameworkModule ms_astMODULES[] = {
+    {[] { ms_strCalls += 'A'; return resS_OK; }, [] { ms_strCalls += 'a'; }},
+    {[] { ms_strCalls += 'B'; return resSW_WARNING; }, [] { ms_strCalls += 'b'; }, true},
+    {[] { ms_strCalls += 'C'; return ms_resOfC; }, [] { ms_strCalls += 'c'; }},
+    {[] { ms_strCalls += 'D'; return resS_OK; }, [] { ms_strCalls += 'd'; }, true},
+};
+
+TEST(FrameworkModules, ThreadsEndFirstThenTheOthersInReverse)
+{
+    ms_strCalls.clear();
+    EXPECT_EQ(InitializeModules(ms_astMODULES), resS_OK);
+    FinalizeModules(ms_astMODULES);
+    EXPECT_EQ(ms_strCalls, "ABCDdbca");
+}
+
+TEST(FrameworkModules, FailureTakesTheFormerOnesDown)
+{
+    ms_strCalls.clear();
+    ms_resOfC = resFE_OUT_OF_MEMORY;
+    EXPECT_EQ(InitializeModules(ms_astMODULES), resFE_OUT_OF_MEMORY);
+    EXPECT_EQ(ms_strCalls, "ABCba");
+    ms_resOfC = resS_OK;
+}
+
+TEST(CFrameworkInitializer, StaysUpUntilTheLastFinalize)
+{
+    for (int nCycle = 0; nCycle < 2; ++nCycle)
+    {
+        for (int nCall = 0; nCall < 3; ++nCall)
+        {
+            ASSERT_EQ(CFrameworkInitializer::Initialize(), resS_OK);
+        }
+        CFrameworkInitializer::Finalize();
+        CFrameworkInitializer::Finalize();
+        EXPECT_EQ(JxTraceGetNodeLevels("/Framework/Network/CUdpSocket"), uJX_TRACE_ALL_LEVELS);
+        EXPECT_TRUE(g_stAssert.IsOn(1));
+        CFrameworkInitializer::Finalize();
+        EXPECT_EQ(JxTraceGetNodeLevels("/Framework"), 0u);
+        EXPECT_FALSE(g_stFrameworkNetworkCUdpSocket.IsOn(1));
+        CFrameworkInitializer::Finalize();
+    }
+}
+
+} // namespace
