@@ -56,7 +56,7 @@ struct SMixMibDescription
 
     std::span<const uint8_t> ObjectOffsets; // The info record of object i: 32 bits at 4 * i.
     std::span<const uint8_t> Identifiers;
-    std::span<uint8_t> ObjectInfo;          // Writable: new defaults and ranges go where the old ones were.
+    std::span<const uint8_t> ObjectInfo;
     std::span<const uint8_t> Oids;
     std::span<const SEnumeration> Enumerations;                 // Sorted by object.
     std::span<const SSymbol> Symbols;

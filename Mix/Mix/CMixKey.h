@@ -1,0 +1,60 @@
+#pragma once
+
+#include "Mix/CMixMibInformation.h"
+#include "Mix/CMixValue.h"
+
+#include <optional>
+
+namespace JxTech
+{
+
+// Names a row of a table: one value for each key column, in their order.
+//
+// It also remembers where its row was found, so that the next request for the row need not search. Whoever
+// changes a value through operator[] makes it forget.
+class CMixKey : public CVector<CMixValue>
+{
+public:
+    CMixKey() = default;
+    explicit CMixKey(SUnalignedUInt16 uTable); // One new value for each key column; 0: an empty key.
+    explicit CMixKey(const CVector<CMixValue>& rvecValues) : CVector(rvecValues) {}
+
+    const CMixValue* operator[](unsigned unIndex) const;
+    CMixValue* operator[](unsigned unIndex);
+
+    // -1, 0 or 1: value by value, then the shorter key first.
+    int Compare(const CMixKey& rOther) const;
+    bool operator==(const CMixKey& rOther) const;
+    bool operator<(const CMixKey& rOther) const { return Compare(rOther) < 0; }
+
+    // Whether such a row may exist: resFE_MIX_ROW_NOT_FOUND for a wrong count or a value outside its column's
+    // ranges, else what its conversion to the column's type answered.
+    JxResult CheckValidity(SUnalignedUInt16 uTable) const;
+
+    // Numbers for the symbols of enumerated columns, and back; what is no symbol or no such number stays. A key
+    // of the wrong size becomes empty and answers resFE_MIX_ROW_NOT_FOUND.
+    JxResult ConvertToNumbers(SUnalignedUInt16 uTable);
+    JxResult ConvertToSymbols(SUnalignedUInt16 uTable);
+
+    // A revision stands for one state of the rows of one table, and no other; 0 for none.
+    std::optional<unsigned> GetRowPosition(uint64_t uRowsRevision) const
+    {
+        return uRowsRevision != 0 && uRowsRevision == m_uRowsRevision ? std::optional(m_uRowPosition) : std::nullopt;
+    }
+    void SetRowPosition(unsigned uPosition, uint64_t uRowsRevision) const
+    {
+        m_uRowPosition = uPosition;
+        m_uRowsRevision = uRowsRevision;
+    }
+    void InvalidateRowPosition() const { m_uRowsRevision = 0; }
+
+private:
+    friend CMarshaler& operator<<(CMarshaler& rMarshaler, const CMixKey& rKey);
+    friend CMarshaler& operator>>(CMarshaler& rMarshaler, CMixKey& rKey);
+
+    // A search changes nothing that the key says.
+    mutable uint64_t m_uRowsRevision = 0;
+    mutable unsigned m_uRowPosition = 0;
+};
+
+} // namespace JxTech
