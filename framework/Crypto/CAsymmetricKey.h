@@ -49,11 +49,9 @@ protected:
 
     bool IsEqual(const CAsymmetricKey& rOther) const;
     JxResult Refuse(const char* pszText, JxResult res) const;
-    // The text that a writer puts into a memory BIO replaces the blob's content.
-    template <typename TWriter>
-    JxResult WritePem(CBlob* pBlob, const TWriter& writer) const;
-    template <typename TReader>
-    JxResult ReadPem(const CBlob* pBlob, const TReader& reader);
+    // The contexts are handed through to the functions, which write or read one PEM block.
+    JxResult WritePem(CBlob* pBlob, int (*pfnWrite)(BIO*, EVP_PKEY*, const void* pContext), const void* pContext) const;
+    JxResult ReadPem(const CBlob* pBlob, EVP_PKEY* (*pfnRead)(BIO*, void* pContext), void* pContext);
 
     const SKind* m_pstKind;
     CKeyRef m_key;

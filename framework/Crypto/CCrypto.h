@@ -24,6 +24,8 @@ private:
 
 // Loads the library's algorithms. With bFips only validated ones; resFE_FAIL when the library has none.
 JxResult InitializeCCrypto(bool bFips = false);
+// The library stays: others in the process use it too, and it cannot be started twice.
+inline void FinalizeCCrypto() {}
 
 // Traces "Class(%p)::Operation-Text", takes away the errors that the library left on this thread (a later TLS
 // call would take them for its own) and answers the given result.

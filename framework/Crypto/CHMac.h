@@ -32,11 +32,12 @@ protected:
 
 private:
     static constexpr unsigned uMAX_REMEMBERED_KEY_SIZE = 64;
+    static constexpr unsigned uNO_KEY = 0xFFFFFFFF;
 
     const CHash::EAlgorithm m_eAlgorithm;
     EVP_MAC_CTX* const m_pContext;
     uint8_t m_auKey[uMAX_REMEMBERED_KEY_SIZE]; // The key that the context is prepared for.
-    unsigned m_uKeySize = 0;
+    unsigned m_uKeySize = uNO_KEY;
     bool m_bRunning = false;
 };
 

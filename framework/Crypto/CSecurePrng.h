@@ -28,5 +28,6 @@ public:
 
 // Makes sure that the generator has enough entropy.
 JxResult InitializeCSecurePrng();
+inline void FinalizeCSecurePrng() {}
 
 } // namespace JxTech

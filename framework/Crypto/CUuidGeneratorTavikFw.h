@@ -18,6 +18,8 @@ public:
     static void Generate(CHash::EAlgorithm eAlgorithm, const CString& rstrName, unsigned uLength, CString& rstrUuid);
 };
 
+// Draws what makes this run's identifiers its own.
 JxResult InitializeCUuidGeneratorTavikFw();
+inline void FinalizeCUuidGeneratorTavikFw() {}
 
 } // namespace JxTech

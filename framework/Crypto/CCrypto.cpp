@@ -1,0 +1,57 @@
+#include "Crypto/CCrypto.h"
+
+#include "Crypto/COpenSslRef.h"
+
+#include <openssl/err.h>
+#include <openssl/evp.h>
+#include <openssl/provider.h>
+#include <openssl/x509.h>
+
+namespace JxTech
+{
+
+constinit CCrypto CCrypto::ms_instance;
+
+JxResult InitializeCCrypto(bool bFips)
+{
+    // Providers stay loaded for the life of the process, whatever the framework does.
+    if (bFips)
+    {
+        static const bool bLoaded = OSSL_PROVIDER_load(nullptr, "fips") != nullptr && OSSL_PROVIDER_load(nullptr, "base") != nullptr
+            && EVP_default_properties_enable_fips(nullptr, 1) == 1;
+        ERR_clear_error();
+        return bLoaded ? resS_OK : resFE_FAIL;
+    }
+
+    // Older key files and Blowfish need "legacy", which may be missing. Loaded alone it would hide the rest.
+    static const bool bLoaded = [] {
+        const bool bDefault = OSSL_PROVIDER_load(nullptr, "default") != nullptr;
+        OSSL_PROVIDER_load(nullptr, "legacy");
+        return bDefault;
+    }();
+    ERR_clear_error();
+    return bLoaded ? resS_OK : resFE_FAIL;
+}
+
+JxResult RefuseCrypto(const SJxTraceNode& rstNode, const void* pObject, const char* pszClass, const char* pszText, JxResult res)
+{
+    JxTrace2(nullptr, rstNode, "%s(%p)::%s", pszClass, pObject, pszText);
+    ERR_clear_error();
+    return res;
+}
+
+JxResult RefuseCryptoWithError(const SJxTraceNode& rstNode, const void* pObject, const char* pszClass, const char* pszText, JxResult res)
+{
+    char szError[256];
+    ERR_error_string_n(ERR_peek_last_error(), szError, sizeof(szError));
+    JxTrace2(nullptr, rstNode, "%s(%p)::%s \"%s\"", pszClass, pObject, pszText, szError);
+    ERR_clear_error();
+    return res;
+}
+
+void AddOpenSslRef(EVP_PKEY* p) { EVP_PKEY_up_ref(p); }
+void AddOpenSslRef(X509* p) { X509_up_ref(p); }
+void ReleaseOpenSslRef(EVP_PKEY* p) { EVP_PKEY_free(p); }
+void ReleaseOpenSslRef(X509* p) { X509_free(p); }
+
+} // namespace JxTech
