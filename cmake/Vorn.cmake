@@ -20,7 +20,7 @@ endif()
 
 set(CMAKE_RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/bin)
 set(CMAKE_CXX_FLAGS_RELEASE "-O2 -g1")
-add_compile_options(-Wall -Wextra -Wno-unused-parameter -fno-omit-frame-pointer -ffunction-sections -fdata-sections)
+add_compile_options(-Wall -Wextra -Wno-unused-parameter -ffunction-sections -fdata-sections)
 # The dynamic symbol table gives crash reports their function names.
 add_link_options(-rdynamic -Wl,--gc-sections)
 

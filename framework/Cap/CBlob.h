@@ -3,6 +3,7 @@
 #include "Basic/Result.h"
 
 #include <cstddef>
+#include <cstring>
 #include <span>
 #include <string_view>
 
@@ -44,8 +45,17 @@ public:
 
     JxResult Insert(unsigned uIndex, const void* pData, unsigned uSize);
     JxResult Insert(unsigned uIndex, const CBlob& rblobOther, unsigned uStart, unsigned uCount);
-    JxResult Append(const void* pData, unsigned uSize) { return Insert(m_uSize, pData, uSize); }
-    JxResult Append(std::string_view text) { return Insert(m_uSize, text.data(), static_cast<unsigned>(text.size())); }
+    JxResult Append(const void* pData, unsigned uSize)
+    {
+        if (uSize > m_uCapacity - m_uSize || pData == nullptr) [[unlikely]]
+        {
+            return Insert(m_uSize, pData, uSize);
+        }
+        std::memcpy(m_puData + m_uSize, pData, uSize);
+        m_uSize += uSize;
+        return resS_OK;
+    }
+    JxResult Append(std::string_view text) { return Append(text.data(), static_cast<unsigned>(text.size())); }
     void Erase(unsigned uIndex, unsigned uCount); // Cut at the end.
     void EraseAll() { Erase(0, m_uSize); }
 
@@ -67,6 +77,7 @@ public:
 
 private:
     JxResult SetCapacity(unsigned uCapacity);
+    bool Holds(const void* pData) const;
     uint64_t GetReadPosition() const;
     void SetReadPosition(uint64_t uPosition);
 

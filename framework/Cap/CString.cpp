@@ -2,6 +2,7 @@
 
 #include "Basic/JxAssert.h"
 #include "Cap/CMarshaler.h"
+#include "Cap/CThreadStock.h"
 
 #include <algorithm>
 #include <cctype>
@@ -17,6 +18,13 @@ namespace JxTech
 
 namespace
 {
+
+// Most texts are this short; their buffers come from the thread's own stock.
+constexpr unsigned uSMALL_CAPACITY = 32;
+
+constexpr size_t GetBufferSize(unsigned uCapacity) { return sizeof(CString::SStringInfo) + uCapacity + 1; }
+
+using SmallBuffers = CThreadStock<GetBufferSize(uSMALL_CAPACITY)>;
 
 constexpr unsigned RoundUpCapacity(unsigned uCapacity)
 {
@@ -34,7 +42,7 @@ constinit CString::SEmptyStringInfo CString::ms_stEmpty{};
 
 CString::SStringInfo* CString::Allocate(unsigned uCapacity)
 {
-    void* pBuffer = std::malloc(sizeof(SStringInfo) + uCapacity + 1);
+    void* pBuffer = uCapacity == uSMALL_CAPACITY ? SmallBuffers::Allocate() : std::malloc(GetBufferSize(uCapacity));
     if (pBuffer == nullptr)
     {
         return nullptr;
@@ -46,6 +54,11 @@ CString::SStringInfo* CString::Allocate(unsigned uCapacity)
 
 void CString::Free(SStringInfo* pst) noexcept
 {
+    if (pst->m_uCapacity == uSMALL_CAPACITY)
+    {
+        SmallBuffers::Free(pst);
+        return;
+    }
     std::free(pst);
 }
 
@@ -211,8 +224,10 @@ JxResult CString::InsertCopies(unsigned uIndex, unsigned uCount, std::string_vie
         strKept = *this;
     }
 
+    // Text that grows piece by piece gets room for more, so that it is seldom moved.
     const unsigned uInserted = uCount * static_cast<unsigned>(text.size());
-    const JxResult res = MakePrivate(uSize + uInserted);
+    const unsigned uRoom = uSize + uInserted > GetCapacity() ? GetCapacity() + GetCapacity() / 2 : 0;
+    const JxResult res = MakePrivate(std::max(uSize + uInserted, uRoom));
     if (JxFailed(res))
     {
         return res;
