@@ -199,22 +199,20 @@ JxResult CVList<T>::Append(T&& rElement)
 template <typename T>
 JxResult CVList<T>::Insert(unsigned uIndex, unsigned uCount, const T* pSource)
 {
-    if (uIndex > GetSize())
+    const JxResult res = m_vecpElements.Insert(uIndex, uCount, nullptr);
+    if (JxFailed(res))
     {
-        return resFE_INVALID_ARGUMENT;
+        return res;
     }
     if (!m_blocks.Reserve(uCount))
     {
+        m_vecpElements.Erase(uIndex, uCount);
         return resFE_OUT_OF_MEMORY;
     }
-    const JxResult res = m_vecpElements.Insert(uIndex, uCount, nullptr);
-    if (JxSucceeded(res))
+    for (T*& rpElement : std::span(m_vecpElements.begin() + uIndex, uCount))
     {
-        for (T*& rpElement : std::span(m_vecpElements.begin() + uIndex, uCount))
-        {
-            void* const pBlock = m_blocks.Allocate();
-            rpElement = pSource != nullptr ? new (pBlock) T(*pSource) : new (pBlock) T();
-        }
+        void* const pBlock = m_blocks.Allocate();
+        rpElement = pSource != nullptr ? new (pBlock) T(*pSource) : new (pBlock) T();
     }
     return res;
 }
