@@ -45,7 +45,7 @@ target_precompile_headers(test_pch PRIVATE <gtest/gtest.h>)
 # vorn_library(NAME [ROOT dir] [LINKS target...] [TEST_LINKS target...])
 #
 # Makes the folder's *.cpp the static library NAME, its test/*.cpp the program NAME_test, and each
-# bench/*.cpp a program of its own. ROOT is where the folder's headers are included from
+# bench/*.cpp and tools/*.cpp a program of its own. ROOT is where the folder's headers are included from
 # (default: the folder above). LINKS are what the library stands on: nothing else is visible to it.
 function(vorn_library NAME)
     cmake_parse_arguments(ARG "" "ROOT" "LINKS;TEST_LINKS" ${ARGN})
@@ -72,10 +72,10 @@ function(vorn_library NAME)
         gtest_discover_tests(${NAME}_test DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 120)
     endif()
 
-    file(GLOB BENCHES CONFIGURE_DEPENDS bench/*.cpp)
-    foreach(BENCH ${BENCHES})
-        get_filename_component(PROGRAM ${BENCH} NAME_WE)
-        add_executable(${PROGRAM} ${BENCH})
+    file(GLOB PROGRAMS CONFIGURE_DEPENDS bench/*.cpp tools/*.cpp)
+    foreach(SOURCE ${PROGRAMS})
+        get_filename_component(PROGRAM ${SOURCE} NAME_WE)
+        add_executable(${PROGRAM} ${SOURCE})
         target_link_libraries(${PROGRAM} PRIVATE ${NAME} ${ARG_TEST_LINKS})
     endforeach()
 endfunction()

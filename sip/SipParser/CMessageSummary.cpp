@@ -149,13 +149,16 @@ JxResult CMessageSummary::ParseMessageHeaders(const char*& rpc)
         rpc = pcEnd == nullptr ? rpc + std::strlen(rpc) : pcEnd + 2;
         const CString strBlock = CString(std::string_view(pcBlock, static_cast<size_t>(rpc - pcBlock))) + CStringHelper::ms_pszCRLF;
         const char* pc = strBlock.CStr();
-        auto pHeaders = std::make_unique<CHeaderList>();
-        if (pHeaders->AppendRawData(pc, strBlock.CStr() + strBlock.GetSize()) != resS_SIPPARSER_HEADERS_COMPLETE
-            || JxFailed(pHeaders->CommitRawDataList(nullptr)))
+        CHeaderList headers;
+        if (headers.AppendRawData(pc, strBlock.CStr() + strBlock.GetSize()) != resS_SIPPARSER_HEADERS_COMPLETE
+            || JxFailed(headers.CommitRawDataList(nullptr)))
         {
             return resFE_INVALID_ARGUMENT;
         }
-        m_headerList.Append(std::move(pHeaders));
+        for (unsigned u = 0; u < headers.GetSize(); ++u)
+        {
+            m_headerList.Insert(std::make_unique<CSipHeader>(*headers.GetAt(u)));
+        }
     }
     return *rpc == '\0' ? resS_OK : resS_SIPPARSER_DATA_FOLLOWS;
 }

@@ -209,7 +209,10 @@ void CSipPacketParser::SerializeWithStructuredBody(CBlob& rblob) const
     CHeaderList* pMimeHeaders = m_pMessageBody->GetMimeHeaders();
     pMimeHeaders->RemoveHeaderType(eHDR_CONTENT_LENGTH);
     pMimeHeaders->Sort();
-    rblob.Append(CStringHelper::ms_pszCRLF);
+    if (!headers.IsEmpty())
+    {
+        rblob.Append(CStringHelper::ms_pszCRLF);
+    }
     pMimeHeaders->Serialize(IUri::eABSOLUTE, rblob);
     if (IsRequest() || IsResponse())
     {
