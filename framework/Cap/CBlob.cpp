@@ -136,6 +136,12 @@ JxResult CBlob::Resize(unsigned uSize)
     return resS_OK;
 }
 
+bool CBlob::Holds(const void* pData) const
+{
+    const uint8_t* pu = static_cast<const uint8_t*>(pData);
+    return std::less_equal<>()(m_puData, pu) && std::less<>()(pu, m_puData + m_uSize);
+}
+
 JxResult CBlob::Insert(unsigned uIndex, const void* pData, unsigned uSize)
 {
     if (uIndex > m_uSize || (pData == nullptr && uSize != 0))
@@ -147,8 +153,7 @@ JxResult CBlob::Insert(unsigned uIndex, const void* pData, unsigned uSize)
         return resS_OK;
     }
 
-    const uint8_t* puSource = static_cast<const uint8_t*>(pData);
-    if (std::less_equal<>()(m_puData, puSource) && std::less<>()(puSource, m_puData + m_uSize))
+    if (Holds(pData))
     {
         const CBlob blobSource(pData, uSize);
         return blobSource.m_uSize == uSize ? Insert(uIndex, blobSource.m_puData, uSize) : resFE_OUT_OF_MEMORY;
@@ -166,7 +171,7 @@ JxResult CBlob::Insert(unsigned uIndex, const void* pData, unsigned uSize)
     }
     uint8_t* pu = m_puData + uIndex;
     std::memmove(pu + uSize, pu, m_uSize - uIndex);
-    std::memcpy(pu, puSource, uSize);
+    std::memcpy(pu, pData, uSize);
     m_uSize += uSize;
     return resS_OK;
 }
@@ -257,6 +262,11 @@ JxResult CBlob::AppendBits(const uint8_t* puSource, unsigned uBits, unsigned uSt
     if (uBits == 0)
     {
         return resS_OK;
+    }
+    if (Holds(puSource))
+    {
+        const CBlob blobSource(*this);
+        return AppendBits(blobSource.m_puData + (puSource - m_puData), uBits, uStartBit);
     }
 
     // A byte that is full, or has others behind it, takes no more bits.

@@ -132,8 +132,9 @@ private:
             }
             *ppStock = ms_stock.m_pNext;
         }
-        void Touch() {}
     };
+
+    static void EnlistStock() { static thread_local CStockKeeper keeper; }
 
     // Large objects are not hoarded.
     static constexpr unsigned uMAX_STOCK = std::clamp<size_t>(4096 / sizeof(T), 2, 32);
@@ -149,7 +150,7 @@ private:
         unsigned uWanted = 1;
         if (ms_uLockCapacity == uUNLOCKED)
         {
-            ms_stockKeeper.Touch();
+            EnlistStock();
             uWanted += ms_stock.m_uMaxCount / 2;
         }
         else if (ms_uAllocatedCount >= ms_uCapacity)
@@ -174,7 +175,7 @@ private:
         CMutexLock lock(ms_mutex);
         if (ms_uLockCapacity == uUNLOCKED)
         {
-            ms_stockKeeper.Touch();
+            EnlistStock();
         }
         if (ms_stock.m_uCount > ms_stock.m_uMaxCount)
         {
@@ -202,7 +203,6 @@ private:
     static inline constinit unsigned ms_uLockCapacity = uUNLOCKED;
     static inline constinit SStock* ms_pFirstStock = nullptr;
     static inline constinit thread_local SStock ms_stock{};
-    static inline thread_local CStockKeeper ms_stockKeeper;
 };
 
 } // namespace JxTech

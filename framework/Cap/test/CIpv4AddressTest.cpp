@@ -15,7 +15,8 @@ TEST(CIpv4Address, ReadsDottedText)
         CIpv4Address address("7.7.7.7");
         EXPECT_EQ(address.Set(rstCase.pszText), rstCase.pszResult != nullptr);
         char sz[16];
-        EXPECT_EQ(address.GetString(sz, sizeof(sz)), strlen(sz));
+        const size_t uLength = address.GetString(sz, sizeof(sz));
+        EXPECT_EQ(uLength, strlen(sz));
         EXPECT_STREQ(sz, rstCase.pszResult == nullptr ? "7.7.7.7" : rstCase.pszResult);
     }
 }

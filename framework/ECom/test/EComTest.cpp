@@ -132,17 +132,17 @@ TEST_F(EComTest, AnInnerObjectPassesForItsOuterOne)
     IEComUnknown* pHandle = nullptr;
     ASSERT_EQ(CreateEComInstance(CLSID_CThing, outer.Get(), &pHandle), resS_OK);
     EXPECT_EQ(CThing::ms_nAlive, 2);
-    {
-        CEComPtr<ITwo> inner;
-        ASSERT_EQ(inner.QueryFrom(pHandle), resS_OK);
-        EXPECT_TRUE(IsEqualECom(inner.Get(), outer.Get()));
+    CEComPtr<ITwo> inner;
+    ASSERT_EQ(inner.QueryFrom(pHandle), resS_OK);
+    EXPECT_TRUE(IsEqualECom(inner.Get(), outer.Get()));
 
-        // The interface keeps the outer object alive, not the inner one.
-        outer.Reset();
-        EXPECT_EQ(CThing::ms_nAlive, 2);
-    }
-    EXPECT_EQ(CThing::ms_nAlive, 1);
+    // An interface of the part keeps the whole alive.
+    outer.Reset();
+    EXPECT_EQ(CThing::ms_nAlive, 2);
+    ASSERT_EQ(outer.QueryFrom(inner.Get()), resS_OK);
+    inner.Reset();
     ReleaseIf(pHandle);
+    EXPECT_EQ(CThing::ms_nAlive, 1);
 }
 
 } // namespace
