@@ -81,6 +81,7 @@ JxResult ReadHead(CSipPacketParser& rPacket, const std::string& rMessage, size_t
 {
     JxResult res = resSW_SIPPARSER_NEED_MORE_DATA;
     size_t uNext = 0;
+    size_t uHeaderLine = 0; // A header is judged when the line behind it shows that it does not go on.
     while (res != resS_SIPPARSER_HEADERS_COMPLETE && uNext < rMessage.size())
     {
         ruPlace = uNext;
@@ -90,8 +91,11 @@ JxResult ReadHead(CSipPacketParser& rPacket, const std::string& rMessage, size_t
         res = rPacket.AppendRawData(pc, rMessage.data() + uNext);
         if (JxFailed(res))
         {
+            const bool bWholeLine = rMessage[ruPlace] != '\r' && uNext - ruPlace >= 2 && rMessage[uNext - 2] == '\r';
+            ruPlace = bWholeLine || rMessage.compare(ruPlace, 2, "\r\n") == 0 ? uHeaderLine : ruPlace;
             return res;
         }
+        uHeaderLine = CStringHelper::IsBlank(rMessage[ruPlace]) ? uHeaderLine : ruPlace;
     }
     if (res != resS_SIPPARSER_HEADERS_COMPLETE)
     {
