@@ -8,6 +8,9 @@
 namespace JxTech
 {
 
+CMarshaler& operator<<(CMarshaler& rMarshaler, const class CMixKey& rKey);
+CMarshaler& operator>>(CMarshaler& rMarshaler, class CMixKey& rKey);
+
 // Names a row of a table: one value for each key column, in their order.
 //
 // It also remembers where its row was found, so that the next request for the row need not search. Whoever
@@ -28,11 +31,11 @@ public:
     bool operator<(const CMixKey& rOther) const { return Compare(rOther) < 0; }
 
     // Whether such a row may exist: resFE_MIX_ROW_NOT_FOUND for a wrong count or a value outside its column's
-    // ranges, else what its conversion to the column's type answered.
+    // ranges, resFE_MIX_VALUE_OUT_OF_RANGE for one that does not convert to the column's type.
     JxResult CheckValidity(SUnalignedUInt16 uTable) const;
 
-    // Numbers for the symbols of enumerated columns, and back; what is no symbol or no such number stays. A key
-    // of the wrong size becomes empty and answers resFE_MIX_ROW_NOT_FOUND.
+    // Gives every value the type of its column, symbols as numbers; and back to symbols. What does not convert
+    // stays. A key of the wrong size becomes empty and answers resFE_MIX_ROW_NOT_FOUND.
     JxResult ConvertToNumbers(SUnalignedUInt16 uTable);
     JxResult ConvertToSymbols(SUnalignedUInt16 uTable);
 
@@ -51,6 +54,9 @@ public:
 private:
     friend CMarshaler& operator<<(CMarshaler& rMarshaler, const CMixKey& rKey);
     friend CMarshaler& operator>>(CMarshaler& rMarshaler, CMixKey& rKey);
+
+    template <class CONVERT>
+    JxResult Convert(SUnalignedUInt16 uTable, const CONVERT& convert);
 
     // A search changes nothing that the key says.
     mutable uint64_t m_uRowsRevision = 0;

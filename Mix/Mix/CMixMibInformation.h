@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Cap/CVList.h"
 #include "Kernel/CMutex.h"
 #include "Mix/CMixObjectInformation.h"
 
@@ -17,7 +18,6 @@ class CMixMibInformation
 public:
     // The tables live as long as the program.
     explicit CMixMibInformation(const SMixMibDescription& rstDescription);
-    ~CMixMibInformation();
     CMixMibInformation(const CMixMibInformation&) = delete;
     CMixMibInformation& operator=(const CMixMibInformation&) = delete;
 
@@ -42,24 +42,22 @@ public:
 private:
     friend class CMixObjectInformation;
 
-    // A default that was set. It is never freed while the system runs, for somebody may be reading it.
-    struct SNewDefault
-    {
-        std::optional<CMixValue> m_value;
-        std::unique_ptr<SNewDefault> m_pBefore;
-    };
+    using CNewDefault = std::optional<CMixValue>; // Empty: the object has none any more.
 
-    const SNewDefault* GetNewDefault(SUnalignedUInt16 uObject) const
+    const CNewDefault* GetNewDefault(SUnalignedUInt16 uObject) const
     {
         return m_apNewDefaults[uObject].load(std::memory_order_acquire);
     }
+    const uint8_t* GetOidNode(const uint8_t* puOffset) const;
     const uint8_t* FindOidNode(std::span<const uint32_t> oid, unsigned* puMatched) const;
 
     const SMixMibDescription& m_rstDescription;
     const SUnalignedUInt16 m_uLastObject;
-    std::unique_ptr<std::atomic<const SNewDefault*>[]> m_apNewDefaults; // By object; null: the described one holds.
-    CMutex m_mutexDefaults;                                              // For who sets one.
-    std::unique_ptr<SNewDefault> m_pLastDefault;
+
+    // By object; null: the described default holds. Those that were set stay, for somebody may be reading them.
+    const std::unique_ptr<std::atomic<const CNewDefault*>[]> m_apNewDefaults;
+    CVList<CNewDefault> m_lstNewDefaults;
+    CMutex m_mutex; // For who sets one.
 };
 
 } // namespace JxTech

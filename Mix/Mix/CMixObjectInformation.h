@@ -163,13 +163,16 @@ private:
     {
     }
 
+    struct SRange;
+
     unsigned GetFlags(unsigned uFirstBit, unsigned uBits) const;
-    const uint8_t* GetInfo(unsigned uField) const;         // What the record's offset points at; null for 0.
-    const uint8_t* GetIdentifierRecord() const;
-    CMixObjectList GetTableList(unsigned uField) const;
-    bool HasValue() const;
-    const uint8_t* GetRanges() const;                      // The count, then the ranges; null without.
+    const uint8_t* GetInfo(unsigned uField) const; // What an offset in the record points at; null for 0.
+    const uint8_t* GetName() const;                // The identifier record; null for arguments.
+    CMixObjectList GetList(unsigned uField) const { return CMixObjectList(GetObjectType() == eMIX_OT_TABLE ? GetInfo(uField) : nullptr); }
+    const uint8_t* GetRanges() const;              // The count, then the ranges; null without.
+    SRange GetRange(const uint8_t* puRanges, unsigned uIndex) const;
     JxResult GetRangeFailure() const;
+    bool GetDescribedDefault(CMixValue& rValue) const;
     void GetMinimum(CMixValue& rValue) const;
 
     const CMixMibInformation* m_pMib;

@@ -81,6 +81,11 @@ public:
     bool operator<(const CMixValue& rOther) const { return Compare(&rOther) < 0; }
 
 private:
+    friend CMarshaler& operator<<(CMarshaler& rMarshaler, const CMixValue& rValue);
+    friend CMarshaler& operator>>(CMarshaler& rMarshaler, CMixValue& rValue);
+
+    using CDigits = char[20];
+
     void Swap(CMixValue& rOther) noexcept
     {
         std::swap(m_uNumber, rOther.m_uNumber);
@@ -88,6 +93,7 @@ private:
         std::swap(m_eType, rOther.m_eType);
     }
     void SetNumber(EMixValueType eType, uint64_t uNumber);
+    std::string_view WriteNumber(CDigits& rszDigits) const;
     bool IsNumber() const { return m_eType == eMIX_VT_INT32 || m_eType == eMIX_VT_UINT32 || m_eType == eMIX_VT_UINT64; }
     std::span<const uint32_t> GetArcs() const { return {m_puArcs, m_uLength}; }
 

@@ -48,6 +48,8 @@ private:
         unsigned Find(const CMixKey& rKey) const;
     };
 
+    STable* MakeTable(SUnalignedUInt16 uTable); // Or finds it; null without memory.
+
     CMap<SUnalignedUInt16, CMixValue> m_mapScalars;
     CMap<SUnalignedUInt16, STable> m_mapTables;
 };
