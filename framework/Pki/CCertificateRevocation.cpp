@@ -1,0 +1,258 @@
+// CCertificate's question to an OCSP responder.
+
+#include "Pki/CCertificate.h"
+
+#include "Basic/FrameworkTraceNodes.h"
+#include "Crypto/OpenSslBio.h"
+#include "Kernel/CTimer.h"
+
+#include <algorithm>
+#include <openssl/err.h>
+#include <openssl/http.h>
+#include <openssl/ocsp.h>
+#include <poll.h>
+
+namespace JxTech
+{
+
+namespace
+{
+
+template <auto pfnRelease>
+struct SRelease
+{
+    template <typename T>
+    void operator()(T* p) const { pfnRelease(p); }
+};
+using COwnedRequest = std::unique_ptr<OCSP_REQUEST, SRelease<OCSP_REQUEST_free>>;
+using COwnedResponse = std::unique_ptr<OCSP_RESPONSE, SRelease<OCSP_RESPONSE_free>>;
+using COwnedBasicResponse = std::unique_ptr<OCSP_BASICRESP, SRelease<OCSP_BASICRESP_free>>;
+using COwnedCertificateId = std::unique_ptr<OCSP_CERTID, SRelease<OCSP_CERTID_free>>;
+using COwnedHttpRequest = std::unique_ptr<OSSL_HTTP_REQ_CTX, SRelease<OSSL_HTTP_REQ_CTX_free>>;
+using COwnedStore = std::unique_ptr<X509_STORE, SRelease<X509_STORE_free>>;
+
+constexpr long nMAX_CLOCK_DIFFERENCE_S = 5000;
+constexpr long nANY_AGE = -1;
+
+// One question and its answer. The traces name the certificate that it is about.
+class COcspQuery
+{
+public:
+    COcspQuery(const CCertificate* pCertificate, unsigned uTimeoutS) : m_pCertificate(pCertificate), m_uTimeoutMs(uint64_t{uTimeoutS} * 1000) {}
+
+    JxResult Refuse(const char* pszText, JxResult res) const
+    {
+        return RefuseCrypto(g_stFrameworkPki, m_pCertificate, "CCertificateOpenSsl", pszText, res);
+    }
+
+    COwnedRequest CreateRequest(const OCSP_CERTID* pId) const;
+    COwnedBio Connect(const char* pszHost, const char* pszPort) const;
+    COwnedResponse Exchange(BIO* pBio, const char* pszHost, const char* pszPath, const OCSP_REQUEST* pRequest) const;
+    JxResult Judge(OCSP_RESPONSE* pResponse, OCSP_CERTID* pId, const CVector<CCertificate>& rvecTrusted) const;
+
+private:
+    // Waits until the connection can go on; false when the deadline has come.
+    static bool Wait(BIO* pBio, short nEvents, uint64_t uDeadlineMs)
+    {
+        const uint64_t uNowMs = CTimer::GetSystemUpTimeMs();
+        pollfd stPoll{static_cast<int>(BIO_get_fd(pBio, nullptr)), nEvents, 0};
+        return uNowMs < uDeadlineMs && poll(&stPoll, 1, static_cast<int>(std::min<uint64_t>(uDeadlineMs - uNowMs, INT32_MAX))) > 0;
+    }
+
+    const CCertificate* const m_pCertificate;
+    const uint64_t m_uTimeoutMs;
+};
+
+COwnedRequest COcspQuery::CreateRequest(const OCSP_CERTID* pId) const
+{
+    COwnedRequest pRequest(OCSP_REQUEST_new());
+    if (pRequest == nullptr)
+    {
+        Refuse("CreateOcspRequest-Failed to create OCSP request.", resFE_FAIL);
+        return nullptr;
+    }
+    COwnedCertificateId pOwnId(OCSP_CERTID_dup(pId));
+    if (pOwnId == nullptr || OCSP_request_add0_id(pRequest.get(), pOwnId.get()) == nullptr)
+    {
+        Refuse("CreateOcspRequest-Failed to add cert id to OCSP request.", resFE_FAIL);
+        return nullptr;
+    }
+    pOwnId.release();
+
+    char szBasicResponse[] = "1.3.6.1.5.5.7.48.1.1";
+    char* apszAccepted[] = {szBasicResponse, nullptr};
+    X509_EXTENSION* const pAccepted = OCSP_accept_responses_new(apszAccepted);
+    OCSP_REQUEST_add_ext(pRequest.get(), pAccepted, -1);
+    X509_EXTENSION_free(pAccepted);
+    return pRequest;
+}
+
+COwnedBio COcspQuery::Connect(const char* pszHost, const char* pszPort) const
+{
+    COwnedBio pBio(BIO_new_connect(pszHost));
+    if (pBio == nullptr)
+    {
+        Refuse("CreateOcspBioAndConnect-Failed to create BIO.", resFE_FAIL);
+        return nullptr;
+    }
+    BIO_set_conn_port(pBio.get(), pszPort);
+    BIO_set_nbio(pBio.get(), 1);
+
+    const uint64_t uDeadlineMs = CTimer::GetSystemUpTimeMs() + m_uTimeoutMs;
+    while (BIO_do_connect(pBio.get()) != 1)
+    {
+        if (!BIO_should_retry(pBio.get()))
+        {
+            Refuse("CreateOcspBioAndConnect-Failed to connect to OCSP responder.", resFE_FAIL);
+            return nullptr;
+        }
+        if (!Wait(pBio.get(), POLLOUT, uDeadlineMs))
+        {
+            Refuse("CreateOcspBioAndConnect-Timeout while connecting with OCSP responder.", resFE_FAIL);
+            return nullptr;
+        }
+    }
+    return pBio;
+}
+
+COwnedResponse COcspQuery::Exchange(BIO* pBio, const char* pszHost, const char* pszPath, const OCSP_REQUEST* pRequest) const
+{
+    // Responders that share a server need the host's name, which must come before the request.
+    const COwnedHttpRequest pHttp(OCSP_sendreq_new(pBio, pszPath, nullptr, 0));
+    if (pHttp == nullptr || OSSL_HTTP_REQ_CTX_add1_header(pHttp.get(), "Host", pszHost) != 1
+        || OSSL_HTTP_REQ_CTX_set1_req(pHttp.get(), "application/ocsp-request", ASN1_ITEM_rptr(OCSP_REQUEST),
+                                      reinterpret_cast<const ASN1_VALUE*>(pRequest)) != 1)
+    {
+        Refuse("SendOcspRequestAndWaitResponse-Failed to create OCSP request context.", resFE_FAIL);
+        return nullptr;
+    }
+
+    // One deadline for all of it: a responder that trickles bytes gains no time.
+    const uint64_t uDeadlineMs = CTimer::GetSystemUpTimeMs() + m_uTimeoutMs;
+    OCSP_RESPONSE* pResponse = nullptr;
+    while (OCSP_sendreq_nbio(&pResponse, pHttp.get()) == -1)
+    {
+        if (!Wait(pBio, BIO_should_write(pBio) ? POLLOUT : POLLIN, uDeadlineMs))
+        {
+            Refuse("SendOcspRequestAndWaitResponse-Timeout while waiting for OCSP response.", resFE_FAIL);
+            return nullptr;
+        }
+    }
+    return COwnedResponse(pResponse);
+}
+
+JxResult COcspQuery::Judge(OCSP_RESPONSE* pResponse, OCSP_CERTID* pId, const CVector<CCertificate>& rvecTrusted) const
+{
+    if (OCSP_response_status(pResponse) != OCSP_RESPONSE_STATUS_SUCCESSFUL)
+    {
+        return resFE_TAVIKFW_OCSP_INVALIDRESPONSE;
+    }
+    const COwnedBasicResponse pBasic(OCSP_response_get1_basic(pResponse));
+    if (pBasic == nullptr)
+    {
+        return Refuse("VerifyOcspResponse-Failed to parse OCSP response.", resFE_TAVIKFW_OCSP_INVALIDRESPONSE);
+    }
+
+    const COwnedStore pStore(X509_STORE_new());
+    for (const CCertificate& rCertificate : rvecTrusted)
+    {
+        if (rCertificate.IsEmpty() || X509_STORE_add_cert(pStore.get(), rCertificate.GetX509()) != 1)
+        {
+            JxTrace2(nullptr, g_stFrameworkPki, "CCertificateOpenSsl(%p)::VerifyOcspResponse-ERROR: (%x) \"%s\"",
+                     static_cast<const void*>(m_pCertificate), resFE_INVALID_ARGUMENT, JxResultGetMsgStr(resFE_INVALID_ARGUMENT));
+            break;
+        }
+    }
+    if (OCSP_basic_verify(pBasic.get(), nullptr, pStore.get(), 0) <= 0)
+    {
+        return resFE_TAVIKFW_OCSP_INVALIDRESPONSE;
+    }
+
+    int nStatus = V_OCSP_CERTSTATUS_UNKNOWN;
+    ASN1_GENERALIZEDTIME* pThisUpdate = nullptr;
+    ASN1_GENERALIZEDTIME* pNextUpdate = nullptr;
+    if (OCSP_resp_find_status(pBasic.get(), pId, &nStatus, nullptr, nullptr, &pThisUpdate, &pNextUpdate) != 1)
+    {
+        return Refuse("VerifyOcspResponse - OCSP responder did not reply to our request", resFE_TAVIKFW_OCSP_NOVALIDSTATUS);
+    }
+    if (OCSP_check_validity(pThisUpdate, pNextUpdate, nMAX_CLOCK_DIFFERENCE_S, nANY_AGE) != 1)
+    {
+        return Refuse("VerifyOcspResponse - OCSP Response is no longer valid", resFE_TAVIKFW_OCSP_NOVALIDSTATUS);
+    }
+    return nStatus == V_OCSP_CERTSTATUS_GOOD ? resS_OK
+        : nStatus == V_OCSP_CERTSTATUS_REVOKED ? resFE_TAVIKFW_OCSP_REVOKED
+                                               : resFE_TAVIKFW_OCSP_STATUSUNKNOWN;
+}
+
+// The parts of a responder's URL, as the library splits it.
+struct SUrl
+{
+    explicit SUrl(const char* pszUrl)
+    {
+        m_bValid = OSSL_HTTP_parse_url(pszUrl, nullptr, nullptr, &m_pszHost, &m_pszPort, nullptr, &m_pszPath, nullptr, nullptr) == 1;
+    }
+    ~SUrl()
+    {
+        OPENSSL_free(m_pszHost);
+        OPENSSL_free(m_pszPort);
+        OPENSSL_free(m_pszPath);
+    }
+    SUrl(const SUrl&) = delete;
+    SUrl& operator=(const SUrl&) = delete;
+
+    bool m_bValid;
+    char* m_pszHost = nullptr;
+    char* m_pszPort = nullptr;
+    char* m_pszPath = nullptr;
+};
+
+} // namespace
+
+JxResult CCertificate::VerifyRevocationWithOcsp(const CCertificate* pIssuer, const CVector<CCertificate>& rvecTrusted,
+                                                CString* pstrResponderUrl, unsigned uTimeoutS) const
+{
+    const COcspQuery query(this, uTimeoutS);
+    if (pIssuer == nullptr)
+    {
+        return query.Refuse("VerifyRevocationWithOcsp-Invalid argument.", resFE_INVALID_ARGUMENT);
+    }
+    const CX509Ref x509 = m_x509;
+    const CX509Ref issuer = pIssuer->m_x509;
+
+    CString strUrl = pstrResponderUrl == nullptr ? CString() : *pstrResponderUrl;
+    CAuthorityInformationAccess access;
+    if (strUrl.IsEmpty() && GetAuthorityInformationAccess(&access) == resS_TRUE)
+    {
+        access.GetOcspAccessLocationUri(&strUrl);
+    }
+    if (strUrl.IsEmpty())
+    {
+        return query.Refuse("VerifyRevocationWithOcsp-Missing OCSP responders' URL.", resFE_TAVIKFW_OCSP_INVALIDURL);
+    }
+    if (pstrResponderUrl != nullptr)
+    {
+        *pstrResponderUrl = strUrl;
+    }
+    const SUrl url(strUrl.CStr());
+    if (!url.m_bValid)
+    {
+        return query.Refuse("VerifyRevocationWithOcsp-Failed to parse OCSP responder's URL.", resFE_TAVIKFW_OCSP_INVALIDURL);
+    }
+    const COwnedCertificateId pId(x509 && issuer ? OCSP_cert_to_id(nullptr, x509.Get(), issuer.Get()) : nullptr);
+    if (pId == nullptr)
+    {
+        return query.Refuse("VerifyRevocationWithOcsp-Failed to convert cert to id.", resFE_TAVIKFW_OCSP_INVALIDURL);
+    }
+    const COwnedRequest pRequest = query.CreateRequest(pId.get());
+    if (pRequest == nullptr)
+    {
+        return resFE_INVALID_ARGUMENT;
+    }
+    const COwnedBio pBio = query.Connect(url.m_pszHost, url.m_pszPort);
+    const COwnedResponse pResponse = pBio == nullptr ? nullptr : query.Exchange(pBio.get(), url.m_pszHost, url.m_pszPath, pRequest.get());
+    const JxResult res = pResponse == nullptr ? resFE_TAVIKFW_OCSP_UNREACHABLE : query.Judge(pResponse.get(), pId.get(), rvecTrusted);
+    ERR_clear_error();
+    return res;
+}
+
+} // namespace JxTech
