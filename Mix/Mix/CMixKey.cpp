@@ -125,6 +125,21 @@ JxResult CMixKey::ConvertToSymbols(SUnalignedUInt16 uTable)
     return Convert(uTable, [](const CMixObjectInformation& rColumnar, CMixValue& rValue) { rColumnar.ConvertEnumToSymbol(rValue); });
 }
 
+CMixNormalKey::CMixNormalKey(SUnalignedUInt16 uTable, const CMixKey* pKey) : m_pKey(pKey)
+{
+    const CMixObjectList indexes = GetInformation(uTable).GetIndexes();
+    const auto hasType = [](SUnalignedUInt16 uColumnar, const CMixValue& rValue) {
+        return rValue.GetValueType() == GetInformation(uColumnar).GetValueType();
+    };
+    if (indexes.GetSize() == pKey->GetSize() && !std::equal(indexes.begin(), indexes.end(), pKey->begin(), hasType))
+    {
+        m_converted = *pKey;
+        m_converted.ConvertToNumbers(uTable);
+        m_pKey = &m_converted;
+    }
+    m_res = m_pKey->CheckValidity(uTable);
+}
+
 CMarshaler& operator<<(CMarshaler& rMarshaler, const CMixKey& rKey)
 {
     return rMarshaler << rKey.m_uRowsRevision << rKey.m_uRowPosition << static_cast<const CVector<CMixValue>&>(rKey);

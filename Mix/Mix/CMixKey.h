@@ -63,4 +63,26 @@ private:
     mutable unsigned m_uRowPosition = 0;
 };
 
+// A key as owners want it, every value in its column's type and range, whatever form the requester gave it.
+//
+//     const CMixNormalKey key(uTable, pKey);
+//     if (JxFailed(key.GetResult())) { return key.GetResult(); }
+//
+// It copies only a key that needs converting. The requester's key must outlive it.
+class CMixNormalKey
+{
+public:
+    CMixNormalKey(SUnalignedUInt16 uTable, const CMixKey* pKey);
+    CMixNormalKey(const CMixNormalKey&) = delete;
+    CMixNormalKey& operator=(const CMixNormalKey&) = delete;
+
+    JxResult GetResult() const { return m_res; } // That of CheckValidity.
+    const CMixKey* Get() const { return m_pKey; }
+
+private:
+    const CMixKey* m_pKey;
+    CMixKey m_converted;
+    JxResult m_res;
+};
+
 } // namespace JxTech

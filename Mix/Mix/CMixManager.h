@@ -139,6 +139,8 @@ private:
     template <class OBSERVER>
     using CObservers = CMap<SUnalignedUInt16, CVector<OBSERVER*>>;
 
+    bool HasNoOwner(SUnalignedUInt16 uObject) const; // The caller holds the mutex.
+
     explicit CMixManager(const SMixMibDescription& rstDescription);
     ~CMixManager() override;
     void DeleteThis() override; // Only tells Destroy that the thread is done with the object.

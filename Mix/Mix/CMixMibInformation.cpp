@@ -1,7 +1,7 @@
 #include "Mix/CMixMibInformation.h"
 
-#include "Basic/JxStringFormat.h"
 #include "Mix/BigEndian.h"
+#include "Mix/CompareNames.h"
 
 namespace JxTech
 {
@@ -17,13 +17,6 @@ constexpr unsigned uNODE_CHILD_COUNT = 6;
 constexpr unsigned uNODE_CHILDREN = 7;
 
 bool IsLeaf(const uint8_t* puNode) { return puNode[uNODE_CHILD_COUNT] == 0; }
-
-// Without regard to case; what begins alike sorts by length.
-int CompareNames(std::string_view first, std::string_view second)
-{
-    const int nOrder = JxStringCaseCompareLength(first.data(), second.data(), std::min(first.size(), second.size()));
-    return nOrder != 0 ? nOrder : first.size() < second.size() ? -1 : first.size() > second.size();
-}
 
 } // namespace
 

@@ -1,8 +1,8 @@
 #include "Mix/CMixObjectInformation.h"
 
-#include "Basic/JxStringFormat.h"
 #include "Mix/BigEndian.h"
 #include "Mix/CMixMibInformation.h"
+#include "Mix/CompareNames.h"
 
 #include <algorithm>
 
@@ -32,11 +32,6 @@ constexpr unsigned uARGUMENT_SIZE = 16;
 constexpr uint32_t uSIGN = 0x80000000; // Turned over, signed numbers sort like unsigned ones.
 
 std::string_view TextAt(const uint8_t* pu, size_t uLength) { return {reinterpret_cast<const char*>(pu), uLength}; }
-
-bool IsSymbol(std::string_view text, const char* pszSymbol)
-{
-    return text.size() == std::strlen(pszSymbol) && JxStringCaseCompareLength(text.data(), pszSymbol, text.size()) == 0;
-}
 
 } // namespace
 
@@ -452,7 +447,7 @@ JxResult CMixObjectInformation::ConvertEnumToNumerical(CMixValue& rValue) const
     {
         for (const auto& [nValue, pszSymbol] : GetSymbols())
         {
-            if (IsSymbol(rValue.GetText(), pszSymbol))
+            if (CompareNames(rValue.GetText(), pszSymbol) == 0)
             {
                 rValue.SetInt32(nValue);
                 return resS_OK;

@@ -3,6 +3,7 @@
 #include "Mix/CMixValue.h"
 #include "Mix/SMixMibDescription.h"
 
+#include <iterator>
 #include <optional>
 
 namespace JxTech
@@ -63,6 +64,12 @@ public:
     class CIterator
     {
     public:
+        using iterator_category = std::input_iterator_tag;
+        using value_type = SUnalignedUInt16;
+        using difference_type = std::ptrdiff_t;
+        using pointer = void;
+        using reference = SUnalignedUInt16;
+
         explicit CIterator(const uint8_t* pu) : m_pu(pu) {}
         SUnalignedUInt16 operator*() const { return static_cast<SUnalignedUInt16>(m_pu[0] << 8 | m_pu[1]); }
         CIterator& operator++() { m_pu += 2; return *this; }

@@ -1,0 +1,18 @@
+#pragma once
+
+#include "Basic/JxStringFormat.h"
+
+#include <algorithm>
+#include <string_view>
+
+namespace JxTech
+{
+
+// Without regard to case; of names that begin alike, the shorter comes first. Negative, 0 or positive.
+inline int CompareNames(std::string_view first, std::string_view second)
+{
+    const int nOrder = JxStringCaseCompareLength(first.data(), second.data(), std::min(first.size(), second.size()));
+    return nOrder != 0 ? nOrder : first.size() < second.size() ? -1 : first.size() > second.size();
+}
+
+} // namespace JxTech
