@@ -132,9 +132,10 @@ private:
     static T* ElementOf(SNode* pNode) { return pNode == Null() ? nullptr : &static_cast<SElementNode*>(pNode)->m_element; }
     static SElementNode* NodeOf(T* pElement)
     {
-        return reinterpret_cast<SElementNode*>(reinterpret_cast<char*>(pElement) - ElementOffset());
+        // The element stands behind the links, at the first place that is aligned for it.
+        constexpr size_t uOFFSET = (sizeof(SNode) + alignof(T) - 1) / alignof(T) * alignof(T);
+        return reinterpret_cast<SElementNode*>(reinterpret_cast<char*>(pElement) - uOFFSET);
     }
-    static constexpr size_t ElementOffset() { return (sizeof(SNode) + alignof(T) - 1) / alignof(T) * alignof(T); }
 
     int Compare(const SNode* pNode, const TKey& key) const
     {

@@ -67,18 +67,17 @@ CAATreeBase::SNode* CAATreeBase::Split(SNode* pNode)
     return pRight;
 }
 
-// Restores the levels of a node that may have lost one below it.
+bool CAATreeBase::IsTooHigh(const SNode* pNode)
+{
+    return std::min(pNode->m_pLeft->m_uLevel, pNode->m_pRight->m_uLevel) + 1 < pNode->m_uLevel;
+}
+
 CAATreeBase::SNode* CAATreeBase::Lower(SNode* pNode)
 {
-    const uint32_t uLevel = std::min(pNode->m_pLeft->m_uLevel, pNode->m_pRight->m_uLevel) + 1;
-    if (uLevel >= pNode->m_uLevel)
+    --pNode->m_uLevel;
+    if (pNode->m_pRight->m_uLevel > pNode->m_uLevel)
     {
-        return pNode;
-    }
-    pNode->m_uLevel = uLevel;
-    if (pNode->m_pRight->m_uLevel > uLevel)
-    {
-        pNode->m_pRight->m_uLevel = uLevel;
+        pNode->m_pRight->m_uLevel = pNode->m_uLevel;
     }
     pNode = Skew(pNode);
     Skew(Skew(pNode->m_pRight)->m_pRight);
@@ -92,10 +91,18 @@ void CAATreeBase::Link(SNode* pNode, SPlace place)
     *pNode = {Null(), Null(), place.m_pParent, 1, 1};
     SNode*& rpLink = place.m_pParent == Null() ? m_pRoot : place.m_bLeft ? place.m_pParent->m_pLeft : place.m_pParent->m_pRight;
     rpLink = pNode;
-    for (SNode* pAbove = place.m_pParent; pAbove != Null(); pAbove = pAbove->m_pParent)
+
+    // Only a node on the level of its parent can upset the balance above it.
+    SNode* pAbove = place.m_pParent;
+    while (pAbove->m_uLevel == pNode->m_uLevel)
     {
         Count(pAbove);
-        pAbove = Split(Skew(pAbove));
+        pNode = Split(Skew(pAbove));
+        pAbove = pNode->m_pParent;
+    }
+    for (; pAbove != Null(); pAbove = pAbove->m_pParent)
+    {
+        ++pAbove->m_uCount;
     }
 }
 
@@ -119,10 +126,15 @@ void CAATreeBase::Unlink(SNode* pNode)
         SetParent(pNext->m_pLeft, pNext);
         SetParent(pNext->m_pRight, pNext);
     }
+
+    while (IsTooHigh(pAbove))
+    {
+        --pAbove->m_uCount;
+        pAbove = Lower(pAbove)->m_pParent;
+    }
     for (; pAbove != Null(); pAbove = pAbove->m_pParent)
     {
-        Count(pAbove);
-        pAbove = Lower(pAbove);
+        --pAbove->m_uCount;
     }
 }
 

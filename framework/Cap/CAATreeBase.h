@@ -59,6 +59,7 @@ private:
     SNode* Skew(SNode* pNode);
     SNode* Split(SNode* pNode);
     SNode* Lower(SNode* pNode);
+    static bool IsTooHigh(const SNode* pNode);
 };
 
 JxResult InitializeCAATreeBase();

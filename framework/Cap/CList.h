@@ -4,6 +4,7 @@
 #include "Cap/CListBase.h"
 #include "Cap/Ordering.h"
 
+#include <initializer_list>
 #include <iterator>
 #include <new>
 
@@ -133,7 +134,16 @@ public:
     template <typename TKey, typename TCompare>
     unsigned Find(unsigned uStart, const TKey& rKey, const TCompare& compare) const
     {
-        return FindFirst(*this, uStart, rKey, compare);
+        unsigned uIndex = 0;
+        for (const T& rElement : *this)
+        {
+            if (uIndex >= uStart && compare(rElement, rKey) == 0)
+            {
+                break;
+            }
+            ++uIndex;
+        }
+        return uIndex;
     }
 
     // The same in a sorted list.

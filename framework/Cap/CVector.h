@@ -11,6 +11,14 @@
 namespace JxTech
 {
 
+class CString;
+
+// Types that may be moved by moving their bytes: nothing points into them, themselves included.
+template <typename T>
+inline constexpr bool bMOVES_AS_BYTES = std::is_trivially_copyable_v<T>;
+template <>
+inline constexpr bool bMOVES_AS_BYTES<CString> = true;
+
 // Elements side by side in one area.
 //
 // The capacity grows to exactly what is needed: who fills a vector reserves first. Sources may lie in the
@@ -143,7 +151,7 @@ public:
 private:
     static void Relocate(void* pTo, void* pFrom, unsigned uCount);
 
-    static constexpr SElementType ms_stTYPE = {sizeof(T), std::is_trivially_copyable_v<T> ? nullptr : &Relocate};
+    static constexpr SElementType ms_stTYPE = {sizeof(T), bMOVES_AS_BYTES<T> ? nullptr : &Relocate};
 
     bool Holds(const T* pElement) const
     {
@@ -178,22 +186,23 @@ CVector<T>& CVector<T>::operator=(CVector&& rFrom) noexcept
 template <typename T>
 JxResult CVector<T>::Append(T&& rElement)
 {
+    T* pSource = &rElement;
     if (m_uSize == m_uCapacity)
     {
-        // Growing moves the elements, and rElement may be one of them.
-        T element(std::move(rElement));
+        // Growing moves the elements, and this may be one of them.
+        const bool bOwn = Holds(pSource);
+        const size_t uOwn = bOwn ? pSource - begin() : 0;
         const JxResult res = Reserve(ms_stTYPE, uint64_t{m_uSize} + 1);
         if (JxFailed(res))
         {
-            rElement = std::move(element);
             return res;
         }
-        new (end()) T(std::move(element));
+        if (bOwn)
+        {
+            pSource = begin() + uOwn;
+        }
     }
-    else
-    {
-        new (end()) T(std::move(rElement));
-    }
+    new (end()) T(std::move(*pSource));
     ++m_uSize;
     return resS_OK;
 }
@@ -330,6 +339,9 @@ void CVector<T>::Relocate(void* pTo, void* pFrom, unsigned uCount)
         pSource[uElement].~T();
     }
 }
+
+template <typename T>
+inline constexpr bool bMOVES_AS_BYTES<CVector<T>> = true;
 
 class CMarshaler;
 

@@ -84,23 +84,7 @@ void ShellSort(T* pElements, unsigned uSize, const TCompare& compare)
     }
 }
 
-// The index of the first element from uStart on that equals the key; the size when there is none.
-template <typename TContainer, typename TKey, typename TCompare>
-unsigned FindFirst(const TContainer& rContainer, unsigned uStart, const TKey& rKey, const TCompare& compare)
-{
-    unsigned uIndex = 0;
-    for (const auto& rElement : rContainer)
-    {
-        if (uIndex >= uStart && compare(rElement, rKey) == 0)
-        {
-            return uIndex;
-        }
-        ++uIndex;
-    }
-    return uIndex;
-}
-
-// The index of the first element that is less than all before it and not greater than any behind it.
+// The index of the first of the smallest elements; 0 when there are none.
 template <typename TContainer, typename TCompare>
 unsigned FindLeast(const TContainer& rContainer, const TCompare& compare)
 {

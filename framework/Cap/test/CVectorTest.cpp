@@ -48,6 +48,23 @@ TEST(CVector, RefusesMoreElementsThanItCanCount)
     EXPECT_EQ(vec.GetSize(), 3u);
 }
 
+TEST(CVector, MovesTextsAboutWithoutLosingOne)
+{
+    CVector<CString> vec;
+    for (unsigned u = 0; u < 100; ++u)
+    {
+        vec.Insert(u / 2, 1, nullptr);
+        vec[u / 2]->Format(0, "%u", u);
+    }
+    vec.Erase(10, 80);
+    vec.Insert(3, 1, vec[19]);
+    vec.ReduceCapacity(0);
+    CVector<CString> vecTail;
+    vec.Split(18, vecTail);
+    EXPECT_EQ(vecTail, (CVector<CString>{"4", "2", "0"}));
+    EXPECT_EQ(vec[3]->View(), "0");
+}
+
 TEST(CVector, HoldsElementsThatCanOnlyBeMoved)
 {
     CVector<std::unique_ptr<int>> vec;
