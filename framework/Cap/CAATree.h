@@ -137,24 +137,10 @@ private:
         return reinterpret_cast<SElementNode*>(reinterpret_cast<char*>(pElement) - uOFFSET);
     }
 
-    int Compare(const SNode* pNode, const TKey& key) const
-    {
-        return m_compare(KeyOf(static_cast<const SElementNode*>(pNode)->m_element), key);
-    }
-
     SNode* FindEqual(const TKey& key) const
     {
-        SNode* pNode = m_pRoot;
-        while (pNode != Null())
-        {
-            const int nOrder = Compare(pNode, key);
-            if (nOrder == 0)
-            {
-                break;
-            }
-            pNode = nOrder > 0 ? pNode->m_pLeft : pNode->m_pRight;
-        }
-        return pNode;
+        SPlace place;
+        return FindPlace(key, place);
     }
 
     // The equal node, or the null node and the place where one belongs.
@@ -164,7 +150,7 @@ private:
         SNode* pNode = m_pRoot;
         while (pNode != Null())
         {
-            const int nOrder = Compare(pNode, key);
+            const int nOrder = m_compare(KeyOf(*ElementOf(pNode)), key);
             if (nOrder == 0)
             {
                 break;

@@ -1,8 +1,7 @@
 #pragma once
 
-#include "Basic/JxAssert.h"
 #include "Cap/CListBase.h"
-#include "Cap/Ordering.h"
+#include "Cap/CSequence.h"
 
 #include <initializer_list>
 #include <iterator>
@@ -16,7 +15,7 @@ namespace JxTech
 // Nodes of erased elements are kept for new ones. The place last asked for by index is remembered, so
 // walking a list by index is cheap; a const list is walked with its iterators.
 template <typename T>
-class CList : public CListBase
+class CList : public CListBase, public CSequence<CList<T>, T>
 {
     struct SNode : SLink
     {
@@ -70,13 +69,18 @@ public:
     ~CList() { EraseAll(); }
 
     // A locked list takes only what fits.
-    CList& operator=(const CList& rFrom);
+    CList& operator=(const CList& rFrom)
+    {
+        this->Assign(rFrom);
+        return *this;
+    }
     CList& operator=(CList&& rFrom) noexcept;
 
     // The address of an element; null past the end.
     T* operator[](unsigned uIndex) { return ElementOf(MoveCursor(uIndex)); }
     const T* operator[](unsigned uIndex) const { return ElementOf(LinkAt(uIndex)); }
     SPtr Find(unsigned uIndex) { return SPtr(MoveCursor(uIndex)); }
+    using CSequence<CList<T>, T>::Find;
 
     SPtr begin() { return SPtr(m_pFirst); }
     SPtr end() { return SPtr(); }
@@ -89,18 +93,9 @@ public:
     // Inserts an element uCount times; a null source gives value-initialised ones.
     JxResult Insert(unsigned uIndex, unsigned uCount, const T* pSource);
     JxResult Insert(unsigned uIndex, const CList& rOther);
-    // Inserts before the first element that is not less.
-    template <typename TCompare = SNaturalOrder>
-    JxResult InsertSorted(const T& rElement, const TCompare& compare = {})
-    {
-        return Insert(LowerBound(rElement, compare).second, 1, &rElement);
-    }
 
     // Links an uninitialised element, which the caller constructs at once. Null when refused.
     T* Allocate(unsigned uIndex);
-    // The same at the place of a key; resFE_DUPLICATE when an equal element is there.
-    template <typename TKey, typename TCompare = SNaturalOrder>
-    JxResult AllocateSorted(const TKey& rKey, T** ppAllocatedZone, const TCompare& compare = {});
 
     // Runs are cut at the end.
     void Erase(unsigned uIndex, unsigned uCount = 1);
@@ -129,37 +124,17 @@ public:
         }
     }
 
-    // The first equal element from uStart on; the size when there is none.
-    unsigned Find(unsigned uStart, const T& rKey) const { return Find(uStart, rKey, SNaturalOrder()); }
+    // The first element of a sorted list that is not less than the key; the size when there is none.
     template <typename TKey, typename TCompare>
-    unsigned Find(unsigned uStart, const TKey& rKey, const TCompare& compare) const
+    unsigned LowerBound(const TKey& rKey, const TCompare& compare) const
     {
         unsigned uIndex = 0;
-        for (const T& rElement : *this)
+        for (auto it = begin(); it && compare(*it, rKey) < 0; ++it)
         {
-            if (uIndex >= uStart && compare(rElement, rKey) == 0)
-            {
-                break;
-            }
             ++uIndex;
         }
         return uIndex;
     }
-
-    // The same in a sorted list.
-    unsigned FindSorted(const T& rKey) const { return FindSorted(rKey, SNaturalOrder()); }
-    template <typename TKey, typename TCompare>
-    unsigned FindSorted(const TKey& rKey, const TCompare& compare) const
-    {
-        const auto [it, uIndex] = LowerBound(rKey, compare);
-        return it && compare(*it, rKey) == 0 ? uIndex : GetSize();
-    }
-
-    // The first smallest or greatest element; 0 in an empty list.
-    template <typename TCompare = SNaturalOrder>
-    unsigned FindMinimum(const TCompare& compare = {}) const { return FindLeast(*this, compare); }
-    template <typename TCompare = SNaturalOrder>
-    unsigned FindMaximum(const TCompare& compare = {}) const { return FindGreatest(*this, compare); }
 
     bool operator==(const CList& rOther) const { return std::equal(begin(), end(), rOther.begin(), rOther.end()); }
 
@@ -190,25 +165,10 @@ private:
 
     JxResult MoveRun(unsigned uIndex, CList& rOther, unsigned uFrom);
 
-    template <typename TKey, typename TCompare>
-    std::pair<CIterator<const T>, unsigned> LowerBound(const TKey& rKey, const TCompare& compare) const;
-
     // Sorts the first uCount nodes of a chain into one of their own and leaves the rest.
     template <typename TCompare>
     static SLink* SortRun(SLink*& rpRest, unsigned uCount, const TCompare& compare);
 };
-
-template <typename T>
-CList<T>& CList<T>::operator=(const CList& rFrom)
-{
-    if (this != &rFrom && JX_ASSERT(!IsCapacityLocked() || rFrom.GetSize() <= GetCapacity()) &&
-        JxSucceeded(ReserveCapacity(rFrom.GetSize())))
-    {
-        EraseAll();
-        Insert(0, rFrom);
-    }
-    return *this;
-}
 
 template <typename T>
 CList<T>& CList<T>::operator=(CList&& rFrom) noexcept
@@ -283,23 +243,6 @@ T* CList<T>::Allocate(unsigned uIndex)
 }
 
 template <typename T>
-template <typename TKey, typename TCompare>
-JxResult CList<T>::AllocateSorted(const TKey& rKey, T** ppAllocatedZone, const TCompare& compare)
-{
-    if (!JX_ASSERT(ppAllocatedZone != nullptr))
-    {
-        return resFE_INVALID_ARGUMENT;
-    }
-    const auto [it, uIndex] = LowerBound(rKey, compare);
-    if (it && compare(*it, rKey) == 0)
-    {
-        return resFE_DUPLICATE;
-    }
-    *ppAllocatedZone = Allocate(uIndex);
-    return *ppAllocatedZone == nullptr ? resFE_FAIL : resS_OK;
-}
-
-template <typename T>
 void CList<T>::Erase(unsigned uIndex, unsigned uCount)
 {
     SLink* pLink = MoveCursor(uIndex);
@@ -349,20 +292,6 @@ JxResult CList<T>::MoveRun(unsigned uIndex, CList& rOther, unsigned uFrom)
         rOther.Erase(uFrom);
     }
     return res;
-}
-
-template <typename T>
-template <typename TKey, typename TCompare>
-std::pair<typename CList<T>::template CIterator<const T>, unsigned> CList<T>::LowerBound(const TKey& rKey, const TCompare& compare) const
-{
-    auto it = begin();
-    unsigned uIndex = 0;
-    while (it && compare(*it, rKey) < 0)
-    {
-        ++it;
-        ++uIndex;
-    }
-    return {it, uIndex};
 }
 
 template <typename T>

@@ -11,7 +11,7 @@ namespace JxTech
 //
 // The capacity grows to exactly what is needed: who fills a list reserves first.
 template <typename T>
-class CVList
+class CVList : public CSequence<CVList<T>, T>
 {
     template <typename TElement>
     class CIterator
@@ -44,7 +44,11 @@ public:
     ~CVList() { EraseAll(); }
 
     // A locked list takes only what fits.
-    CVList& operator=(const CVList& rFrom);
+    CVList& operator=(const CVList& rFrom)
+    {
+        this->Assign(rFrom);
+        return *this;
+    }
     CVList& operator=(CVList&& rFrom) noexcept;
 
     unsigned GetSize() const { return m_vecpElements.GetSize(); }
@@ -65,6 +69,7 @@ public:
     JxResult ReduceCapacity(unsigned uCapacity);
     void LockCapacity() { m_vecpElements.LockCapacity(); }
     void UnlockCapacity() { m_vecpElements.UnlockCapacity(); }
+    bool IsCapacityLocked() const { return m_vecpElements.IsCapacityLocked(); }
 
     JxResult Append(const T& rElement) { return Insert(GetSize(), 1, &rElement); }
     JxResult Append(T&& rElement);
@@ -72,18 +77,9 @@ public:
     // Inserts an element uCount times; a null source gives value-initialised ones.
     JxResult Insert(unsigned uIndex, unsigned uCount, const T* pSource);
     JxResult Insert(unsigned uIndex, const CVList& rOther);
-    // Inserts before the first element that is not less.
-    template <typename TCompare = SNaturalOrder>
-    JxResult InsertSorted(const T& rElement, const TCompare& compare = {})
-    {
-        return Insert(LowerBound(rElement, compare), 1, &rElement);
-    }
 
     // Adds an uninitialised element, which the caller constructs at once. Null when refused.
     T* Allocate(unsigned uIndex);
-    // The same at the place of a key; resFE_DUPLICATE when an equal element is there.
-    template <typename TKey, typename TCompare = SNaturalOrder>
-    JxResult AllocateSorted(const TKey& rKey, T** ppAllocatedZone, const TCompare& compare = {});
 
     // Runs are cut at the end.
     void Erase(unsigned uIndex, unsigned uCount = 1);
@@ -101,35 +97,14 @@ public:
         ShellSort(m_vecpElements.begin(), GetSize(), [&](const T* pFirst, const T* pSecond) { return compare(*pFirst, *pSecond); });
     }
 
-    // The first equal element from uStart on; the size when there is none.
-    unsigned Find(unsigned uStart, const T& rKey) const { return Find(uStart, rKey, SNaturalOrder()); }
-    template <typename TKey, typename TCompare>
-    unsigned Find(unsigned uStart, const TKey& rKey, const TCompare& compare) const
-    {
-        return m_vecpElements.Find(uStart, rKey, [&](const T* pElement, const TKey& rOther) { return compare(*pElement, rOther); });
-    }
-
-    // The same in a sorted list.
-    unsigned FindSorted(const T& rKey) const { return FindSorted(rKey, SNaturalOrder()); }
-    template <typename TKey, typename TCompare>
-    unsigned FindSorted(const TKey& rKey, const TCompare& compare) const
-    {
-        return m_vecpElements.FindSorted(rKey, [&](const T* pElement, const TKey& rOther) { return compare(*pElement, rOther); });
-    }
-
-    // The first smallest or greatest element; 0 in an empty list.
-    template <typename TCompare = SNaturalOrder>
-    unsigned FindMinimum(const TCompare& compare = {}) const { return FindLeast(*this, compare); }
-    template <typename TCompare = SNaturalOrder>
-    unsigned FindMaximum(const TCompare& compare = {}) const { return FindGreatest(*this, compare); }
-
-private:
+    // The first element of a sorted list that is not less than the key; the size when there is none.
     template <typename TKey, typename TCompare>
     unsigned LowerBound(const TKey& rKey, const TCompare& compare) const
     {
         return m_vecpElements.LowerBound(rKey, [&](const T* pElement, const TKey& rOther) { return compare(*pElement, rOther); });
     }
 
+private:
     void Destroy(T* pElement)
     {
         pElement->~T();
@@ -141,18 +116,6 @@ private:
     CVector<T*> m_vecpElements;
     CBlockAllocator m_blocks;
 };
-
-template <typename T>
-CVList<T>& CVList<T>::operator=(const CVList& rFrom)
-{
-    if (this != &rFrom && JX_ASSERT(!m_vecpElements.IsCapacityLocked() || rFrom.GetSize() <= GetCapacity()) &&
-        JxSucceeded(ReserveCapacity(rFrom.GetSize())))
-    {
-        EraseAll();
-        Insert(0, rFrom);
-    }
-    return *this;
-}
 
 template <typename T>
 CVList<T>& CVList<T>::operator=(CVList&& rFrom) noexcept
@@ -249,23 +212,6 @@ T* CVList<T>::Allocate(unsigned uIndex)
         return nullptr;
     }
     return *m_vecpElements[uIndex] = static_cast<T*>(m_blocks.Allocate());
-}
-
-template <typename T>
-template <typename TKey, typename TCompare>
-JxResult CVList<T>::AllocateSorted(const TKey& rKey, T** ppAllocatedZone, const TCompare& compare)
-{
-    if (!JX_ASSERT(ppAllocatedZone != nullptr))
-    {
-        return resFE_INVALID_ARGUMENT;
-    }
-    const unsigned uIndex = LowerBound(rKey, compare);
-    if (uIndex < GetSize() && compare(*(*this)[uIndex], rKey) == 0)
-    {
-        return resFE_DUPLICATE;
-    }
-    *ppAllocatedZone = Allocate(uIndex);
-    return *ppAllocatedZone == nullptr ? resFE_FAIL : resS_OK;
 }
 
 template <typename T>

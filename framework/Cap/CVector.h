@@ -1,8 +1,7 @@
 #pragma once
 
-#include "Basic/JxAssert.h"
+#include "Cap/CSequence.h"
 #include "Cap/CVectorBase.h"
-#include "Cap/Ordering.h"
 
 #include <initializer_list>
 #include <memory>
@@ -24,7 +23,7 @@ inline constexpr bool bMOVES_AS_BYTES<CString> = true;
 // The capacity grows to exactly what is needed: who fills a vector reserves first. Sources may lie in the
 // vector itself. A failed operation changes nothing.
 template <typename T>
-class CVector : public CVectorBase
+class CVector : public CVectorBase, public CSequence<CVector<T>, T>
 {
 public:
     CVector() noexcept : CVectorBase(nullptr) {}
@@ -46,7 +45,11 @@ public:
     }
 
     // A locked vector takes only what fits.
-    CVector& operator=(const CVector& rFrom);
+    CVector& operator=(const CVector& rFrom)
+    {
+        this->Assign(rFrom);
+        return *this;
+    }
     CVector& operator=(CVector&& rFrom) noexcept;
 
     // The address of an element; null past the end.
@@ -78,18 +81,9 @@ public:
     JxResult Insert(unsigned uIndex, unsigned uCount, const T* pSource);
     // Inserts copies of other elements: a vector, an array, a part of one.
     JxResult Insert(unsigned uIndex, std::span<const T> source);
-    // Inserts before the first element that is not less.
-    template <typename TCompare = SNaturalOrder>
-    JxResult InsertSorted(const T& rElement, const TCompare& compare = {})
-    {
-        return Insert(LowerBound(rElement, compare), 1, &rElement);
-    }
 
     // Opens an uninitialised slot, in which the caller constructs the element at once. Null when refused.
     T* Allocate(unsigned uIndex) { return JxSucceeded(OpenGap(ms_stTYPE, uIndex, 1)) ? begin() + uIndex : nullptr; }
-    // The same at the place of a key; resFE_DUPLICATE when an equal element is there.
-    template <typename TKey, typename TCompare = SNaturalOrder>
-    JxResult AllocateSorted(const TKey& rKey, T** ppAllocatedZone, const TCompare& compare = {});
 
     // Runs are cut at the end.
     void Erase(unsigned uIndex, unsigned uCount = 1);
@@ -104,30 +98,6 @@ public:
     template <typename TCompare = SNaturalOrder>
     void Sort(const TCompare& compare = {}) { ShellSort(begin(), m_uSize, compare); }
 
-    // The first equal element from uStart on; the size when there is none.
-    unsigned Find(unsigned uStart, const T& rKey) const { return Find(uStart, rKey, SNaturalOrder()); }
-    template <typename TKey, typename TCompare>
-    unsigned Find(unsigned uStart, const TKey& rKey, const TCompare& compare) const
-    {
-        for (unsigned u = uStart; u < m_uSize; ++u)
-        {
-            if (compare(begin()[u], rKey) == 0)
-            {
-                return u;
-            }
-        }
-        return m_uSize;
-    }
-
-    // The same in a sorted vector.
-    unsigned FindSorted(const T& rKey) const { return FindSorted(rKey, SNaturalOrder()); }
-    template <typename TKey, typename TCompare>
-    unsigned FindSorted(const TKey& rKey, const TCompare& compare) const
-    {
-        const unsigned uIndex = LowerBound(rKey, compare);
-        return uIndex < m_uSize && compare(begin()[uIndex], rKey) == 0 ? uIndex : m_uSize;
-    }
-
     // The first element of a sorted vector that is not less than the key; the size when there is none.
     template <typename TKey, typename TCompare>
     unsigned LowerBound(const TKey& rKey, const TCompare& compare) const
@@ -137,12 +107,6 @@ public:
                              [&](const T& rElement, const TKey& rOther) { return compare(rElement, rOther) < 0; }) -
             begin());
     }
-
-    // The first smallest or greatest element; 0 in an empty vector.
-    template <typename TCompare = SNaturalOrder>
-    unsigned FindMinimum(const TCompare& compare = {}) const { return FindLeast(*this, compare); }
-    template <typename TCompare = SNaturalOrder>
-    unsigned FindMaximum(const TCompare& compare = {}) const { return FindGreatest(*this, compare); }
 
     bool operator==(const CVector& rOther) const { return std::equal(begin(), end(), rOther.begin(), rOther.end()); }
     // Not an order to sort by: any smaller element in the common part decides, then the length.
@@ -158,18 +122,6 @@ private:
         return std::less_equal<>()(begin(), pElement) && std::less<>()(pElement, end());
     }
 };
-
-template <typename T>
-CVector<T>& CVector<T>::operator=(const CVector& rFrom)
-{
-    if (this != &rFrom && JX_ASSERT(!IsCapacityLocked() || rFrom.GetSize() <= GetCapacity()) &&
-        JxSucceeded(ReserveCapacity(rFrom.GetSize())))
-    {
-        EraseAll();
-        Insert(0, rFrom);
-    }
-    return *this;
-}
 
 template <typename T>
 CVector<T>& CVector<T>::operator=(CVector&& rFrom) noexcept
@@ -250,23 +202,6 @@ JxResult CVector<T>::Insert(unsigned uIndex, std::span<const T> source)
         std::uninitialized_copy_n(source.data(), source.size(), begin() + uIndex);
     }
     return res;
-}
-
-template <typename T>
-template <typename TKey, typename TCompare>
-JxResult CVector<T>::AllocateSorted(const TKey& rKey, T** ppAllocatedZone, const TCompare& compare)
-{
-    if (!JX_ASSERT(ppAllocatedZone != nullptr))
-    {
-        return resFE_INVALID_ARGUMENT;
-    }
-    const unsigned uIndex = LowerBound(rKey, compare);
-    if (uIndex < m_uSize && compare(begin()[uIndex], rKey) == 0)
-    {
-        return resFE_DUPLICATE;
-    }
-    *ppAllocatedZone = Allocate(uIndex);
-    return *ppAllocatedZone == nullptr ? resFE_FAIL : resS_OK;
 }
 
 template <typename T>

@@ -10,7 +10,7 @@
 namespace JxTech
 {
 
-// What the containers share to compare, sort and search.
+// What the containers share to compare and to sort.
 //
 // A comparison takes two values and answers a negative number, 0 or a positive one when the first is less
 // than, equal to or greater than the second. Containers pass their element first and the key second.
@@ -82,31 +82,6 @@ void ShellSort(T* pElements, unsigned uSize, const TCompare& compare)
             pElements[j] = std::move(element);
         }
     }
-}
-
-// The index of the first of the smallest elements; 0 when there are none.
-template <typename TContainer, typename TCompare>
-unsigned FindLeast(const TContainer& rContainer, const TCompare& compare)
-{
-    const auto end = rContainer.end();
-    auto best = rContainer.begin();
-    unsigned uBest = 0;
-    unsigned uIndex = 0;
-    for (auto it = best; it != end; ++it, ++uIndex)
-    {
-        if (uIndex != 0 && compare(*it, *best) < 0)
-        {
-            best = it;
-            uBest = uIndex;
-        }
-    }
-    return uBest;
-}
-
-template <typename TContainer, typename TCompare>
-unsigned FindGreatest(const TContainer& rContainer, const TCompare& compare)
-{
-    return FindLeast(rContainer, [&](const auto& rFirst, const auto& rSecond) { return compare(rFirst, rSecond) > 0 ? -1 : 1; });
 }
 
 } // namespace JxTech

@@ -1,7 +1,6 @@
 // What vectors, lists and pointer lists have in common, each held against std::vector.
 
 #include "Cap/CList.h"
-#include "Cap/CSubAllocator.h"
 #include "Cap/CVList.h"
 #include "Cap/CVector.h"
 #include "CCounted.h"
@@ -14,7 +13,7 @@
 using namespace JxTech;
 
 template <typename TSequence>
-class CSequence : public testing::Test
+class CSequenceTest : public testing::Test
 {
 protected:
     void TearDown() override
@@ -47,11 +46,11 @@ protected:
 };
 
 using TSequences = testing::Types<CVector<CCounted>, CList<CCounted>, CVList<CCounted>>;
-TYPED_TEST_SUITE(CSequence, TSequences);
+TYPED_TEST_SUITE(CSequenceTest, TSequences);
 
 using TValues = std::vector<int>;
 
-TYPED_TEST(CSequence, HoldsTheSameAsAStandardVectorAfterAnyOperations)
+TYPED_TEST(CSequenceTest, HoldsTheSameAsAStandardVectorAfterAnyOperations)
 {
     std::mt19937 random(20);
     const auto below = [&](size_t uLimit) { return static_cast<unsigned>(random() % uLimit); };
@@ -90,18 +89,14 @@ TYPED_TEST(CSequence, HoldsTheSameAsAStandardVectorAfterAnyOperations)
             }
             break;
         case 3:
-        {
             ASSERT_EQ(sequence.Insert(uIndex, other), resS_OK);
             model.insert(model.begin() + uIndex, otherModel.begin(), otherModel.end());
             break;
-        }
         case 4:
-        {
             ASSERT_EQ(sequence.Merge(uIndex, other), resS_OK);
             model.insert(model.begin() + uIndex, otherModel.begin(), otherModel.end());
             otherModel.clear();
             break;
-        }
         case 5:
             if (uIndex < model.size())
             {
@@ -167,7 +162,7 @@ TYPED_TEST(CSequence, HoldsTheSameAsAStandardVectorAfterAnyOperations)
     }
 }
 
-TYPED_TEST(CSequence, RefusesPlacesPastTheEndAndSumsThatWrap)
+TYPED_TEST(CSequenceTest, RefusesPlacesPastTheEndAndSumsThatWrap)
 {
     TypeParam sequence = this->Make({1, 2, 3});
     TypeParam other = this->Make({4});
@@ -191,7 +186,7 @@ TYPED_TEST(CSequence, RefusesPlacesPastTheEndAndSumsThatWrap)
     EXPECT_EQ(this->Values(other), TValues({4}));
 }
 
-TYPED_TEST(CSequence, KeepsItsContentWhenItIsItsOwnSource)
+TYPED_TEST(CSequenceTest, KeepsItsContentWhenItIsItsOwnSource)
 {
     TypeParam sequence = this->Make({1, 2, 3});
     const TypeParam& rSame = sequence;
@@ -205,7 +200,7 @@ TYPED_TEST(CSequence, KeepsItsContentWhenItIsItsOwnSource)
     EXPECT_EQ(this->Values(sequence), TValues({1, 1, 2, 3, 2, 3}));
 }
 
-TYPED_TEST(CSequence, TakesOnlyWhatFitsWhileItsCapacityIsLocked)
+TYPED_TEST(CSequenceTest, TakesOnlyWhatFitsWhileItsCapacityIsLocked)
 {
     TypeParam sequence = this->Make({1, 2});
     ASSERT_EQ(sequence.ReserveCapacity(4), resS_OK);
@@ -227,7 +222,7 @@ TYPED_TEST(CSequence, TakesOnlyWhatFitsWhileItsCapacityIsLocked)
     EXPECT_EQ(sequence.Append(6), resS_OK);
 }
 
-TYPED_TEST(CSequence, OpensSortedPlacesOnlyForNewKeys)
+TYPED_TEST(CSequenceTest, OpensSortedPlacesOnlyForNewKeys)
 {
     TypeParam sequence = this->Make({10, 20, 30});
     CCounted* pElement = nullptr;
@@ -239,7 +234,7 @@ TYPED_TEST(CSequence, OpensSortedPlacesOnlyForNewKeys)
     EXPECT_EQ(this->Values(sequence), TValues({10, 20, 25, 30}));
 }
 
-TYPED_TEST(CSequence, SearchesAndSortsByTheComparisonThatItIsGiven)
+TYPED_TEST(CSequenceTest, SearchesAndSortsByTheComparisonThatItIsGiven)
 {
     const auto byLastDigit = [](const CCounted& rFirst, const CCounted& rSecond) { return rFirst.Value() % 10 - rSecond.Value() % 10; };
     TypeParam sequence = this->Make({13, 42, 51, 22, 60});
@@ -251,7 +246,7 @@ TYPED_TEST(CSequence, SearchesAndSortsByTheComparisonThatItIsGiven)
     EXPECT_EQ(sequence.FindSorted(CCounted(4), byLastDigit), 5u);
 }
 
-TYPED_TEST(CSequence, SortsWithoutHarmByAComparisonThatContradictsItself)
+TYPED_TEST(CSequenceTest, SortsWithoutHarmByAComparisonThatContradictsItself)
 {
     TypeParam sequence;
     for (int n = 0; n < 1000; ++n)
