@@ -14,21 +14,19 @@ constinit CCrypto CCrypto::ms_instance;
 
 JxResult InitializeCCrypto(bool bFips)
 {
-    // Providers stay loaded for the life of the process, whatever the framework does.
+    // Loaded once, and held for the life of the process whatever the framework does.
+    bool bLoaded;
     if (bFips)
     {
-        static const bool bLoaded = OSSL_PROVIDER_load(nullptr, "fips") != nullptr && OSSL_PROVIDER_load(nullptr, "base") != nullptr
-            && EVP_default_properties_enable_fips(nullptr, 1) == 1;
-        ERR_clear_error();
-        return bLoaded ? resS_OK : resFE_FAIL;
+        static OSSL_PROVIDER* const apProviders[] = {OSSL_PROVIDER_load(nullptr, "fips"), OSSL_PROVIDER_load(nullptr, "base")};
+        bLoaded = apProviders[0] != nullptr && apProviders[1] != nullptr && EVP_default_properties_enable_fips(nullptr, 1) == 1;
     }
-
-    // Older key files and Blowfish need "legacy", which may be missing. Loaded alone it would hide the rest.
-    static const bool bLoaded = [] {
-        const bool bDefault = OSSL_PROVIDER_load(nullptr, "default") != nullptr;
-        OSSL_PROVIDER_load(nullptr, "legacy");
-        return bDefault;
-    }();
+    else
+    {
+        // Older key files and Blowfish need "legacy", which may be missing. Loaded alone it would hide the rest.
+        static OSSL_PROVIDER* const apProviders[] = {OSSL_PROVIDER_load(nullptr, "default"), OSSL_PROVIDER_load(nullptr, "legacy")};
+        bLoaded = apProviders[0] != nullptr;
+    }
     ERR_clear_error();
     return bLoaded ? resS_OK : resFE_FAIL;
 }
