@@ -47,7 +47,7 @@ public:
     JxResult Insert(unsigned uIndex, const CBlob& rblobOther, unsigned uStart, unsigned uCount);
     JxResult Append(const void* pData, unsigned uSize)
     {
-        if (uSize > m_uCapacity - m_uSize || pData == nullptr) [[unlikely]]
+        if (uSize > m_uCapacity - m_uSize || pData == nullptr || m_puData == nullptr) [[unlikely]]
         {
             return Insert(m_uSize, pData, uSize);
         }
