@@ -153,7 +153,7 @@ JxResult CVList<T>::Append(T&& rElement)
     T* const pElement = Allocate(GetSize());
     if (pElement == nullptr)
     {
-        return resFE_OUT_OF_MEMORY;
+        return IsCapacityLocked() ? resFE_INVALID_STATE : resFE_OUT_OF_MEMORY;
     }
     new (pElement) T(std::move(rElement));
     return resS_OK;

@@ -210,7 +210,7 @@ TYPED_TEST(CSequenceTest, TakesOnlyWhatFitsWhileItsCapacityIsLocked)
     EXPECT_EQ(sequence.ReduceCapacity(0), resFE_INVALID_STATE);
     EXPECT_EQ(sequence.Insert(0, 3, nullptr), resFE_INVALID_STATE);
     EXPECT_EQ(sequence.Insert(0, 2, nullptr), resS_OK);
-    EXPECT_TRUE(JxFailed(sequence.Append(9)));
+    EXPECT_EQ(sequence.Append(9), resFE_INVALID_STATE);
     sequence = this->Make({1, 2, 3, 4, 5});
     EXPECT_EQ(sequence.GetSize(), 5u) << "a moved sequence brings its own area";
 
