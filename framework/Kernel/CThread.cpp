@@ -111,6 +111,7 @@ std::atomic<unsigned> ms_uRunning{0}; // Threads started by a CThread that have 
 
 thread_local unsigned ms_uCurrentId = 0;
 thread_local CThread* ms_pCurrentThread = nullptr; // Null again once the thread has destroyed its object.
+thread_local bool ms_bOrphan = false;              // Nobody else joins the thread.
 thread_local CThreadValues ms_values;
 
 int CreateThread(const SScheduling& rstScheduling, void* (*pfnBody)(void*), void* pArgument)
@@ -125,6 +126,16 @@ int CreateThread(const SScheduling& rstScheduling, void* (*pfnBody)(void*), void
     const int nError = pthread_create(&thread, &attributes, pfnBody, pArgument);
     pthread_attr_destroy(&attributes);
     return nError;
+}
+
+// Orphans are joined by the next one to end, the last by the end of the framework, which none outlives.
+void JoinFormerOrphan(pthread_t next)
+{
+    static std::atomic<pthread_t> s_former{0};
+    if (const pthread_t former = s_former.exchange(next))
+    {
+        pthread_join(former, nullptr);
+    }
 }
 
 void OnThreadEnded()
@@ -223,6 +234,10 @@ void* CThread::ThreadBody(void* pStart)
         ms_pCurrentThread->m_pExitValue = pExitValue;
         ms_pCurrentThread->m_semJoin.Signal();
     }
+    if (ms_bOrphan)
+    {
+        JoinFormerOrphan(pthread_self());
+    }
     OnThreadEnded();
     return nullptr;
 }
@@ -241,11 +256,8 @@ JxResult CThread::Join(void** ppExitValue)
 {
     if (ms_pCurrentThread == this)
     {
-        if (m_bHasHandle)
-        {
-            pthread_detach(m_thread);
-            m_bHasHandle = false;
-        }
+        ms_bOrphan = true;
+        m_bHasHandle = false;
         return resFE_TAVIKFW_THREAD_SELF_JOIN;
     }
 
@@ -326,6 +338,7 @@ void FinalizeCThread()
     {
         ms_uRunning.wait(uRunning);
     }
+    JoinFormerOrphan(0);
     ms_values.Destroy();
     CMutexLock lock(ms_mutexKeys);
     ms_vecKeys = {};

@@ -5,11 +5,23 @@
 #include "Basic/JxEventNotifier.h"
 #include "Basic/JxFault.h"
 #include "Basic/JxStringFormat.h"
+#include "Cap/CAATreeBase.h"
 #include "Cap/CMarshaler.h"
 #include "Cap/CString.h"
+#include "Crypto/CCrypto.h"
+#include "Crypto/CSecurePrng.h"
+#include "Crypto/CUuidGeneratorTavikFw.h"
 #include "ECom/ECom.h"
 #include "Kernel/CThread.h"
 #include "Kernel/CTimer.h"
+#include "Network/CAsyncSocketFactory.h"
+#include "Network/CAsyncTcpServerSocket.h"
+#include "Network/CAsyncTcpSocket.h"
+#include "Network/CAsyncUdpSocket.h"
+#include "Network/CSocket.h"
+#include "Network/CSocketAddr.h"
+#include "Network/CTcpSocketOptions.h"
+#include "ServicingThread/CServicingThread.h"
 #include "Startup/SFrameworkModule.h"
 
 #include <ranges>
@@ -27,15 +39,27 @@ constexpr SFrameworkModule ms_astMODULES[] = {
     MODULE(JxAssert),
     MODULE(JxEventNotifier),
     MODULE(Result),
+    MODULE(CSocket),
     MODULE_THAT_ENDS_FIRST(CThread),
     MODULE(JxTrace),
     MODULE(CString),
     MODULE(CTimer),
     MODULE_THAT_ENDS_FIRST(JxTraceKernel),
     MODULE(ECom),
+    MODULE_THAT_ENDS_FIRST(CServicingThread),
+    MODULE(AsyncSocketFactory),
+    MODULE(CAsyncTcpServerSocket),
+    MODULE(CAsyncTcpSocket),
+    MODULE(CAsyncUdpSocket),
+    MODULE(CTcpSocketOptions),
     MODULE(CMarshaler),
+    MODULE(CAATreeBase),
+    MODULE(CSocketAddr),
     MODULE(JxStringFormat),
     MODULE(JxFault),
+    MODULE(CUuidGeneratorTavikFw),
+    MODULE(CCrypto),
+    MODULE(CSecurePrng),
 };
 
 struct STracePlace

@@ -3,9 +3,8 @@
 #include "Basic/FrameworkTraceNodes.h"
 #include "Basic/test/CTraceLines.h"
 #include "Kernel/CAliveObj.h"
+#include "Kernel/test/ProcessEntries.h"
 
-#include <algorithm>
-#include <fstream>
 #include <gtest/gtest.h>
 #include <sched.h>
 #include <thread>
@@ -83,6 +82,8 @@ TEST(CThread, NextRunWaitsForTheFormerOne)
 
 TEST(CThread, MayDestroyItsOwnObject)
 {
+    std::thread([] {}).join(); // A sanitizer adds a thread of its own to the first one.
+    const long nThreads = CountEntries("/proc/self/task");
     const CBinarySemaphore semDestroyed(0);
     for (int nRun = 0; nRun < 200; ++nRun)
     {
@@ -98,7 +99,8 @@ TEST(CThread, MayDestroyItsOwnObject)
         ASSERT_EQ(pThread->StartThread(run, const_cast<CBinarySemaphore*>(&semDestroyed), "CSuicide", 0, CThread::eNORMAL), resS_OK);
         semDestroyed.Wait();
     }
-    FinalizeCThread(); // Waits for those that nobody can join.
+    FinalizeCThread();
+    EXPECT_TRUE(ComeToCount("/proc/self/task", nThreads));
 }
 
 TEST(CThread, JoinWaitsForTheValuesOfTheThread)

@@ -2,6 +2,9 @@
 
 #include "Basic/FrameworkTraceNodes.h"
 #include "Basic/JxAssert.h"
+#include "Cap/CMarshaler.h"
+#include "Kernel/test/ProcessEntries.h"
+#include "ServicingThread/CEventDriven.h"
 #include "Startup/SFrameworkModule.h"
 
 #include <gtest/gtest.h>
@@ -56,6 +59,55 @@ TEST(CFrameworkInitializer, StaysUpUntilTheLastFinalize)
         EXPECT_EQ(JxTraceGetNodeLevels("/Framework"), 0u);
         EXPECT_FALSE(g_stFrameworkNetworkCUdpSocket.IsOn(1));
         CFrameworkInitializer::Finalize();
+    }
+}
+
+class CAdder : public CEventDriven
+{
+public:
+    unsigned Add(unsigned uA, unsigned uB)
+    {
+        unsigned uSum = 0;
+        CMarshaler* pParams = CPool<CMarshaler>::New();
+        *pParams << uA << uB << &uSum;
+        EXPECT_EQ(PostMessage(true, 0, pParams), resS_OK);
+        return uSum;
+    }
+
+private:
+    void EvMessageServiceMgrAwaken(bool bWaitCompletion, unsigned uMessage, CMarshaler* pParams) override
+    {
+        if (uMessage != 0)
+        {
+            CEventDriven::EvMessageServiceMgrAwaken(bWaitCompletion, uMessage, pParams);
+            return;
+        }
+        unsigned uA;
+        unsigned uB;
+        unsigned* puSum;
+        *pParams >> uA >> uB >> puSum;
+        *puSum = uA + uB;
+    }
+};
+
+TEST(CFrameworkInitializer, LeavesNothingBehind)
+{
+    std::thread([] {}).join(); // A sanitizer adds a thread of its own to the first one.
+    for (int nCycle = 0; nCycle < 2; ++nCycle)
+    {
+        const long nThreads = CountEntries("/proc/self/task");
+        const long nDescriptors = CountEntries("/proc/self/fd");
+        ASSERT_EQ(CFrameworkInitializer::Initialize(), resS_OK);
+        for (unsigned uObject = 0; uObject < 10; ++uObject)
+        {
+            CAdder* pAdder = new CAdder;
+            ASSERT_EQ(pAdder->Activate(nullptr, "CAdder"), resS_OK);
+            EXPECT_EQ(pAdder->Add(uObject, 2), uObject + 2);
+            pAdder->Release();
+        }
+        CFrameworkInitializer::Finalize();
+        EXPECT_TRUE(ComeToCount("/proc/self/task", nThreads));
+        EXPECT_EQ(CountEntries("/proc/self/fd"), nDescriptors);
     }
 }
 
