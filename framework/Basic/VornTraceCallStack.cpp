@@ -64,6 +64,12 @@ bool ReadWord(uintptr_t uAddress, uintptr_t& ruWord)
     return process_vm_readv(getpid(), &stLocal, 1, &stRemote, 1, 0) == sizeof(ruWord);
 }
 
+bool IsInModule(uintptr_t uAddress)
+{
+    Dl_info stInfo;
+    return dladdr(reinterpret_cast<void*>(uAddress), &stInfo) != 0;
+}
+
 size_t WalkOwnStack(CFrames& rauFrames)
 {
     static_assert(sizeof(void*) == sizeof(uintptr_t));
@@ -86,7 +92,7 @@ size_t WalkInterruptedStack(const SRegisters& rstRegisters, CFrames& rauFrames)
     uintptr_t uReturnAddress = 0;
     uintptr_t uFramePointer = rstRegisters.m_uFramePointer;
     bool bRead = ReadWord(rstRegisters.m_uStackPointer, uReturnAddress);
-    while (bRead && uReturnAddress != 0 && uFrames < rauFrames.size())
+    while (bRead && IsInModule(uReturnAddress) && uFrames < rauFrames.size())
     {
         rauFrames[uFrames++] = uReturnAddress;
         bRead = ReadWord(uFramePointer + sizeof(uintptr_t), uReturnAddress) && ReadWord(uFramePointer, uFramePointer);
