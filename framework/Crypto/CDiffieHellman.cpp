@@ -1,8 +1,8 @@
 #include "Crypto/CDiffieHellman.h"
 
 #include "Basic/FrameworkTraceNodes.h"
+#include "Crypto/COwned.h"
 
-#include <memory>
 #include <openssl/bn.h>
 #include <openssl/core_names.h>
 #include <openssl/dh.h>
@@ -16,16 +16,10 @@ namespace JxTech
 namespace
 {
 
-template <auto pfnRelease>
-struct SRelease
-{
-    template <typename T>
-    void operator()(T* p) const { pfnRelease(p); }
-};
-using CNumber = std::unique_ptr<BIGNUM, SRelease<BN_clear_free>>;
-using CContext = std::unique_ptr<EVP_PKEY_CTX, SRelease<EVP_PKEY_CTX_free>>;
-using CParameterBuilder = std::unique_ptr<OSSL_PARAM_BLD, SRelease<OSSL_PARAM_BLD_free>>;
-using CParameters = std::unique_ptr<OSSL_PARAM, SRelease<OSSL_PARAM_free>>;
+using CNumber = COwned<BIGNUM, BN_clear_free>;
+using CContext = COwned<EVP_PKEY_CTX, EVP_PKEY_CTX_free>;
+using CParameterBuilder = COwned<OSSL_PARAM_BLD, OSSL_PARAM_BLD_free>;
+using CParameters = COwned<OSSL_PARAM, OSSL_PARAM_free>;
 
 JxResult Refuse(const CDiffieHellman* pThis, const char* pszText, JxResult res)
 {

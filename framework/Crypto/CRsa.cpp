@@ -1,8 +1,8 @@
 #include "Crypto/CRsa.h"
 
 #include "Basic/FrameworkTraceNodes.h"
+#include "Crypto/COwned.h"
 
-#include <memory>
 #include <openssl/bn.h>
 #include <openssl/evp.h>
 #include <openssl/rsa.h>
@@ -15,11 +15,7 @@ namespace
 
 constexpr unsigned uMIN_MODULUS_BITS = 512;
 
-struct SContextRelease
-{
-    void operator()(EVP_PKEY_CTX* pContext) const { EVP_PKEY_CTX_free(pContext); }
-};
-using CContext = std::unique_ptr<EVP_PKEY_CTX, SContextRelease>;
+using CContext = COwned<EVP_PKEY_CTX, EVP_PKEY_CTX_free>;
 
 // One direction of the algorithm, with the texts of its failures.
 struct SOperation
@@ -105,13 +101,12 @@ JxResult CRsa::GenerateKey(unsigned uPublicExponent, unsigned uModulusBits)
     {
         return Refuse(this, "GenerateKey-Invalid argument.", resFE_INVALID_ARGUMENT);
     }
-    BIGNUM* const pExponent = BN_new();
+    const COwned<BIGNUM, BN_free> pExponent(BN_new());
     const CContext pContext(EVP_PKEY_CTX_new_from_name(nullptr, "RSA", nullptr));
     EVP_PKEY* pKey = nullptr;
-    const bool bGenerated = BN_set_word(pExponent, uPublicExponent) == 1 && EVP_PKEY_keygen_init(pContext.get()) == 1
+    const bool bGenerated = BN_set_word(pExponent.get(), uPublicExponent) == 1 && EVP_PKEY_keygen_init(pContext.get()) == 1
         && EVP_PKEY_CTX_set_rsa_keygen_bits(pContext.get(), static_cast<int>(uModulusBits)) == 1
-        && EVP_PKEY_CTX_set1_rsa_keygen_pubexp(pContext.get(), pExponent) == 1 && EVP_PKEY_keygen(pContext.get(), &pKey) == 1;
-    BN_free(pExponent);
+        && EVP_PKEY_CTX_set1_rsa_keygen_pubexp(pContext.get(), pExponent.get()) == 1 && EVP_PKEY_keygen(pContext.get(), &pKey) == 1;
     if (!bGenerated)
     {
         return Refuse(this, "GenerateKey-RSA keys were not generated.", resFE_INVALID_STATE);

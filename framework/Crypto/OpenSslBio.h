@@ -1,18 +1,14 @@
 #pragma once
 
 #include "Cap/CBlob.h"
+#include "Crypto/COwned.h"
 
-#include <memory>
 #include <openssl/bio.h>
 
 namespace JxTech
 {
 
-struct SBioRelease
-{
-    void operator()(BIO* pBio) const { BIO_free_all(pBio); }
-};
-using COwnedBio = std::unique_ptr<BIO, SBioRelease>;
+using COwnedBio = COwned<BIO, BIO_free_all>;
 
 // A BIO that reads the blob's bytes, which must outlive it.
 COwnedBio ReadBlob(const CBlob& rblob);

@@ -103,7 +103,7 @@ public:
 private:
     template <typename TExtension>
     JxResult GetTyped(TExtension* pExtension) const { return GetExtensionByType(TExtension::eTYPE, pExtension); }
-    JxResult GetTime(const ASN1_TIME* pAsn1Time, CTime* pTime, const char* pszFailure) const;
+    JxResult GetTime(const ASN1_TIME* (*pfnGetTime)(const X509*), CTime* pTime, const char* pszOperation) const;
     JxResult Refuse(const char* pszText, JxResult res) const;
 
     CX509Ref m_x509;

@@ -1,8 +1,8 @@
 #include "Pki/CCertificateExtension.h"
 
 #include "Basic/FrameworkTraceNodes.h"
+#include "Crypto/COwned.h"
 
-#include <memory>
 #include <openssl/err.h>
 #include <openssl/x509v3.h>
 
@@ -15,17 +15,12 @@ namespace
 // More alternative names than any honest certificate holds; reading each one decodes them all.
 constexpr int nMAX_ALTERNATE_NAMES = 1000;
 
-template <typename T, void (*pfnRelease)(T*)>
-struct SRelease
-{
-    void operator()(T* p) const { pfnRelease(p); }
-};
-using COwnedConstraints = std::unique_ptr<BASIC_CONSTRAINTS, SRelease<BASIC_CONSTRAINTS, BASIC_CONSTRAINTS_free>>;
-using COwnedBits = std::unique_ptr<ASN1_BIT_STRING, SRelease<ASN1_BIT_STRING, ASN1_BIT_STRING_free>>;
-using COwnedOctets = std::unique_ptr<ASN1_OCTET_STRING, SRelease<ASN1_OCTET_STRING, ASN1_OCTET_STRING_free>>;
-using COwnedUsages = std::unique_ptr<EXTENDED_KEY_USAGE, SRelease<EXTENDED_KEY_USAGE, EXTENDED_KEY_USAGE_free>>;
-using COwnedAccess = std::unique_ptr<AUTHORITY_INFO_ACCESS, SRelease<AUTHORITY_INFO_ACCESS, AUTHORITY_INFO_ACCESS_free>>;
-using COwnedKeyId = std::unique_ptr<AUTHORITY_KEYID, SRelease<AUTHORITY_KEYID, AUTHORITY_KEYID_free>>;
+using COwnedConstraints = COwned<BASIC_CONSTRAINTS, BASIC_CONSTRAINTS_free>;
+using COwnedBits = COwned<ASN1_BIT_STRING, ASN1_BIT_STRING_free>;
+using COwnedOctets = COwned<ASN1_OCTET_STRING, ASN1_OCTET_STRING_free>;
+using COwnedUsages = COwned<EXTENDED_KEY_USAGE, EXTENDED_KEY_USAGE_free>;
+using COwnedAccess = COwned<AUTHORITY_INFO_ACCESS, AUTHORITY_INFO_ACCESS_free>;
+using COwnedKeyId = COwned<AUTHORITY_KEYID, AUTHORITY_KEYID_free>;
 
 JxResult Refuse(const CCertificateExtension* pThis, const char* pszClass, const char* pszText, JxResult res)
 {

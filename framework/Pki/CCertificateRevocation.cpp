@@ -7,6 +7,7 @@
 #include "Kernel/CTimer.h"
 
 #include <algorithm>
+#include <cstring>
 #include <openssl/err.h>
 #include <openssl/http.h>
 #include <openssl/ocsp.h>
@@ -18,18 +19,12 @@ namespace JxTech
 namespace
 {
 
-template <auto pfnRelease>
-struct SRelease
-{
-    template <typename T>
-    void operator()(T* p) const { pfnRelease(p); }
-};
-using COwnedRequest = std::unique_ptr<OCSP_REQUEST, SRelease<OCSP_REQUEST_free>>;
-using COwnedResponse = std::unique_ptr<OCSP_RESPONSE, SRelease<OCSP_RESPONSE_free>>;
-using COwnedBasicResponse = std::unique_ptr<OCSP_BASICRESP, SRelease<OCSP_BASICRESP_free>>;
-using COwnedCertificateId = std::unique_ptr<OCSP_CERTID, SRelease<OCSP_CERTID_free>>;
-using COwnedHttpRequest = std::unique_ptr<OSSL_HTTP_REQ_CTX, SRelease<OSSL_HTTP_REQ_CTX_free>>;
-using COwnedStore = std::unique_ptr<X509_STORE, SRelease<X509_STORE_free>>;
+using COwnedRequest = COwned<OCSP_REQUEST, OCSP_REQUEST_free>;
+using COwnedResponse = COwned<OCSP_RESPONSE, OCSP_RESPONSE_free>;
+using COwnedBasicResponse = COwned<OCSP_BASICRESP, OCSP_BASICRESP_free>;
+using COwnedCertificateId = COwned<OCSP_CERTID, OCSP_CERTID_free>;
+using COwnedHttpRequest = COwned<OSSL_HTTP_REQ_CTX, OSSL_HTTP_REQ_CTX_free>;
+using COwnedStore = COwned<X509_STORE, X509_STORE_free>;
 
 constexpr long nMAX_CLOCK_DIFFERENCE_S = 5000;
 constexpr long nANY_AGE = -1;
@@ -46,8 +41,8 @@ public:
     }
 
     COwnedRequest CreateRequest(const OCSP_CERTID* pId) const;
-    COwnedBio Connect(const char* pszHost, const char* pszPort) const;
-    COwnedResponse Exchange(BIO* pBio, const char* pszHost, const char* pszPath, const OCSP_REQUEST* pRequest) const;
+    COwnedBio Connect(const char* pszAuthority) const;
+    COwnedResponse Exchange(BIO* pBio, const char* pszAuthority, const char* pszPath, const OCSP_REQUEST* pRequest) const;
     JxResult Judge(OCSP_RESPONSE* pResponse, OCSP_CERTID* pId, const CVector<CCertificate>& rvecTrusted) const;
 
 private:
@@ -87,15 +82,14 @@ COwnedRequest COcspQuery::CreateRequest(const OCSP_CERTID* pId) const
     return pRequest;
 }
 
-COwnedBio COcspQuery::Connect(const char* pszHost, const char* pszPort) const
+COwnedBio COcspQuery::Connect(const char* pszAuthority) const
 {
-    COwnedBio pBio(BIO_new_connect(pszHost));
+    COwnedBio pBio(BIO_new_connect(pszAuthority));
     if (pBio == nullptr)
     {
         Refuse("CreateOcspBioAndConnect-Failed to create BIO.", resFE_FAIL);
         return nullptr;
     }
-    BIO_set_conn_port(pBio.get(), pszPort);
     BIO_set_nbio(pBio.get(), 1);
 
     const uint64_t uDeadlineMs = CTimer::GetSystemUpTimeMs() + m_uTimeoutMs;
@@ -115,11 +109,11 @@ COwnedBio COcspQuery::Connect(const char* pszHost, const char* pszPort) const
     return pBio;
 }
 
-COwnedResponse COcspQuery::Exchange(BIO* pBio, const char* pszHost, const char* pszPath, const OCSP_REQUEST* pRequest) const
+COwnedResponse COcspQuery::Exchange(BIO* pBio, const char* pszAuthority, const char* pszPath, const OCSP_REQUEST* pRequest) const
 {
     // Responders that share a server need the host's name, which must come before the request.
     const COwnedHttpRequest pHttp(OCSP_sendreq_new(pBio, pszPath, nullptr, 0));
-    if (pHttp == nullptr || OSSL_HTTP_REQ_CTX_add1_header(pHttp.get(), "Host", pszHost) != 1
+    if (pHttp == nullptr || OSSL_HTTP_REQ_CTX_add1_header(pHttp.get(), "Host", pszAuthority) != 1
         || OSSL_HTTP_REQ_CTX_set1_req(pHttp.get(), "application/ocsp-request", ASN1_ITEM_rptr(OCSP_REQUEST),
                                       reinterpret_cast<const ASN1_VALUE*>(pRequest)) != 1)
     {
@@ -184,27 +178,25 @@ JxResult COcspQuery::Judge(OCSP_RESPONSE* pResponse, OCSP_CERTID* pId, const CVe
                                                : resFE_TAVIKFW_OCSP_STATUSUNKNOWN;
 }
 
-// The parts of a responder's URL, as the library splits it.
-struct SUrl
+// Splits a responder's URL into "host:port" and the path; false when the library cannot read it.
+bool SplitUrl(const char* pszUrl, CString& rstrAuthority, CString& rstrPath)
 {
-    explicit SUrl(const char* pszUrl)
+    char* pszHost = nullptr;
+    char* pszPort = nullptr;
+    char* pszPath = nullptr;
+    const bool bValid = OSSL_HTTP_parse_url(pszUrl, nullptr, nullptr, &pszHost, &pszPort, nullptr, &pszPath, nullptr, nullptr) == 1;
+    if (bValid)
     {
-        m_bValid = OSSL_HTTP_parse_url(pszUrl, nullptr, nullptr, &m_pszHost, &m_pszPort, nullptr, &m_pszPath, nullptr, nullptr) == 1;
+        // The library takes the brackets off an IPv6 address.
+        const bool bIpv6 = std::strchr(pszHost, ':') != nullptr;
+        rstrAuthority.Format(0, bIpv6 ? "[%s]:%s" : "%s:%s", pszHost, pszPort);
+        rstrPath = pszPath;
     }
-    ~SUrl()
-    {
-        OPENSSL_free(m_pszHost);
-        OPENSSL_free(m_pszPort);
-        OPENSSL_free(m_pszPath);
-    }
-    SUrl(const SUrl&) = delete;
-    SUrl& operator=(const SUrl&) = delete;
-
-    bool m_bValid;
-    char* m_pszHost = nullptr;
-    char* m_pszPort = nullptr;
-    char* m_pszPath = nullptr;
-};
+    OPENSSL_free(pszHost);
+    OPENSSL_free(pszPort);
+    OPENSSL_free(pszPath);
+    return bValid;
+}
 
 } // namespace
 
@@ -233,8 +225,9 @@ JxResult CCertificate::VerifyRevocationWithOcsp(const CCertificate* pIssuer, con
     {
         *pstrResponderUrl = strUrl;
     }
-    const SUrl url(strUrl.CStr());
-    if (!url.m_bValid)
+    CString strAuthority;
+    CString strPath;
+    if (!SplitUrl(strUrl.CStr(), strAuthority, strPath))
     {
         return query.Refuse("VerifyRevocationWithOcsp-Failed to parse OCSP responder's URL.", resFE_TAVIKFW_OCSP_INVALIDURL);
     }
@@ -248,8 +241,8 @@ JxResult CCertificate::VerifyRevocationWithOcsp(const CCertificate* pIssuer, con
     {
         return resFE_INVALID_ARGUMENT;
     }
-    const COwnedBio pBio = query.Connect(url.m_pszHost, url.m_pszPort);
-    const COwnedResponse pResponse = pBio == nullptr ? nullptr : query.Exchange(pBio.get(), url.m_pszHost, url.m_pszPath, pRequest.get());
+    const COwnedBio pBio = query.Connect(strAuthority.CStr());
+    const COwnedResponse pResponse = pBio == nullptr ? nullptr : query.Exchange(pBio.get(), strAuthority.CStr(), strPath.CStr(), pRequest.get());
     const JxResult res = pResponse == nullptr ? resFE_TAVIKFW_OCSP_UNREACHABLE : query.Judge(pResponse.get(), pId.get(), rvecTrusted);
     ERR_clear_error();
     return res;

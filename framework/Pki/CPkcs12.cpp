@@ -1,6 +1,7 @@
 #include "Pki/CPkcs12.h"
 
 #include "Basic/FrameworkTraceNodes.h"
+#include "Crypto/COwned.h"
 
 #include <openssl/crypto.h>
 #include <openssl/err.h>
@@ -21,7 +22,7 @@ JxResult CPkcs12::Restore(const CBlob* pData, const char* pszPassPhrase)
         return Refuse("Restore-Invalid parameter.", resFE_INVALID_ARGUMENT);
     }
     const unsigned char* puDer = pData->GetFirstIndexPtr();
-    PKCS12* const pPkcs12 = pData->IsEmpty() ? nullptr : d2i_PKCS12(nullptr, &puDer, pData->GetSize());
+    const COwned<PKCS12, PKCS12_free> pPkcs12(pData->IsEmpty() ? nullptr : d2i_PKCS12(nullptr, &puDer, pData->GetSize()));
     if (pPkcs12 == nullptr)
     {
         return Refuse("Restore-Invalid pPkcs12 value.", resFE_FAIL);
@@ -29,9 +30,7 @@ JxResult CPkcs12::Restore(const CBlob* pData, const char* pszPassPhrase)
     EVP_PKEY* pKey = nullptr;
     X509* pX509 = nullptr;
     STACK_OF(X509)* pAuthorities = nullptr;
-    const bool bParsed = PKCS12_parse(pPkcs12, pszPassPhrase, &pKey, &pX509, &pAuthorities) == 1;
-    PKCS12_free(pPkcs12);
-    if (!bParsed)
+    if (PKCS12_parse(pPkcs12.get(), pszPassPhrase, &pKey, &pX509, &pAuthorities) != 1)
     {
         return Refuse("Restore-Parsing error.", resFE_FAIL);
     }

@@ -1,6 +1,7 @@
 #include "Pki/CPkcs7.h"
 
 #include "Basic/FrameworkTraceNodes.h"
+#include "Crypto/COwned.h"
 
 #include <openssl/pkcs7.h>
 #include <openssl/x509.h>
@@ -20,18 +21,18 @@ JxResult CPkcs7::Restore(const CBlob* pData)
         return Refuse("Restore-Invalid parameter.", resFE_INVALID_ARGUMENT);
     }
     const unsigned char* puDer = pData->GetFirstIndexPtr();
-    PKCS7* const pPkcs7 = pData->IsEmpty() ? nullptr : d2i_PKCS7(nullptr, &puDer, pData->GetSize());
+    const COwned<PKCS7, PKCS7_free> pPkcs7(pData->IsEmpty() ? nullptr : d2i_PKCS7(nullptr, &puDer, pData->GetSize()));
     if (pPkcs7 == nullptr)
     {
         return Refuse("Restore-Invalid pPkcs7 value.", resFE_FAIL);
     }
 
     const STACK_OF(X509)* pSet = nullptr;
-    if (PKCS7_type_is_signed(pPkcs7) && pPkcs7->d.sign != nullptr)
+    if (PKCS7_type_is_signed(pPkcs7.get()) && pPkcs7->d.sign != nullptr)
     {
         pSet = pPkcs7->d.sign->cert;
     }
-    else if (PKCS7_type_is_signedAndEnveloped(pPkcs7) && pPkcs7->d.signed_and_enveloped != nullptr)
+    else if (PKCS7_type_is_signedAndEnveloped(pPkcs7.get()) && pPkcs7->d.signed_and_enveloped != nullptr)
     {
         pSet = pPkcs7->d.signed_and_enveloped->cert;
     }
@@ -51,7 +52,6 @@ JxResult CPkcs7::Restore(const CBlob* pData)
         }
         res = JxFailed(res) ? res : m_vecCertificates.Merge(0, vecNew);
     }
-    PKCS7_free(pPkcs7);
     return res;
 }
 
