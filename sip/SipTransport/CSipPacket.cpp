@@ -278,7 +278,8 @@ JxResult InitializeCSipPacket()
         JxTrace2(nullptr, g_stSipStackSipTransportCSipPacket, "CSipPacket(static)::InitializeCSipPacket-already initialized");
         return resFE_INVALID_STATE;
     }
-    Entity() = SEntity{.m_bInitialized = true};
+    Entity() = SEntity{};
+    Entity().m_bInitialized = true;
     return resS_OK;
 }
 

@@ -2,6 +2,8 @@
 
 #include "SipTransport/ISipTransportObserver.h"
 
+#include <memory>
+
 namespace JxTech
 {
 
@@ -17,9 +19,12 @@ class CSipTransportSvc
 public:
     // A null packet: the bytes are in the principal buffer.
     virtual void ReceivedFromNetwork(const CSipPacket* pPacket, CSipClientSocket* pSource);
-    // The lowest service sends over the given socket.
+    // The lowest service sends over the given socket. The user hears the outcome when this answers resS_OK, and
+    // nothing when it answers anything else.
     virtual JxResult SendToNetwork(const CSipPacket& rPacket, CSipClientSocket* pSocket, ISipTransportUser* pUser, void* pOpaque);
     virtual void SocketConnected(CSipClientSocket& rSocket);
+    // A peer has connected. Who does not keep the socket resets the connection.
+    virtual void SocketAccepted(std::unique_ptr<CSipClientSocket> pSocket);
     virtual void SocketError(CSipClientSocket& rSocket, JxResult res);
     virtual void SocketClosed(CSipClientSocket& rSocket, ISipTransportObserver::EClosureType eClosureType); // The socket is gone afterwards.
     virtual void ServerSocketError(CSipServerSocket& rSocket, JxResult res);
