@@ -35,6 +35,7 @@ namespace
 #define MODULE(name) {[] { return Initialize##name(); }, [] { Finalize##name(); }}
 #define MODULE_THAT_ENDS_FIRST(name) {[] { return Initialize##name(); }, [] { Finalize##name(); }, true}
 
+// A module that calls another while it comes up or goes down stands behind it.
 constexpr SFrameworkModule ms_astMODULES[] = {
     MODULE(JxAssert),
     MODULE(JxEventNotifier),
