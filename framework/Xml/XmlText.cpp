@@ -10,15 +10,15 @@ namespace JxTech
 namespace
 {
 
-constexpr uint8_t uALWAYS = 0x20;
-constexpr uint8_t uFORBIDDEN = 0x40;
+constexpr unsigned uALWAYS = 0x20;
+constexpr unsigned uFORBIDDEN = 0x40;
 
 // For every byte, what of EXmlReference or the above makes it more than a byte to copy.
 constexpr std::array<uint8_t, 256> ms_auKINDS = [] {
     std::array<uint8_t, 256> auKinds{};
     for (unsigned u = 0; u < 256; ++u)
     {
-        auKinds[u] = u < ' ' ? uFORBIDDEN : u >= 0x80 ? eXML_NON_ASCII : eXML_MARKUP_ONLY;
+        auKinds[u] = u < ' ' ? uFORBIDDEN : u >= 0x80 ? unsigned{eXML_NON_ASCII} : 0;
     }
     for (const char c : {'"', '&', '<', '>', '\r'})
     {
