@@ -23,7 +23,7 @@ bool IsLeaf(const uint8_t* puNode) { return puNode[uNODE_CHILD_COUNT] == 0; }
 CMixMibInformation::CMixMibInformation(const SMixMibDescription& rstDescription)
 :   m_rstDescription(rstDescription),
     m_uLastObject(static_cast<SUnalignedUInt16>(rstDescription.ObjectOffsets.size() / 4 - 1)),
-    m_apNewDefaults(new std::atomic<const CNewDefault*>[m_uLastObject + 1u]())
+    m_apChanges(new std::atomic<const SChanges*>[m_uLastObject + 1u]())
 {
 }
 
@@ -139,11 +139,25 @@ SUnalignedUInt16 CMixMibInformation::GetObjectIndex(std::string_view moduleIdent
     return 0;
 }
 
+template <class CHANGE>
+JxResult CMixMibInformation::Change(SUnalignedUInt16 uObject, const CHANGE& change)
+{
+    const CMutexLock lock(m_mutex);
+    const SChanges* const pBefore = GetChanges(uObject);
+    SChanges changes = pBefore == nullptr ? SChanges() : *pBefore;
+    change(changes);
+    const JxResult res = m_lstChanges.Append(std::move(changes));
+    if (JxSucceeded(res))
+    {
+        m_apChanges[uObject].store(m_lstChanges[m_lstChanges.GetSize() - 1], std::memory_order_release);
+    }
+    return res;
+}
+
 JxResult CMixMibInformation::SetDefaultValue(SUnalignedUInt16 uObject, const CMixValue* pValue)
 {
     const CMixObjectInformation information = GetObjectInformation(uObject);
-    const EMixObjectType eType = information.GetObjectType();
-    if (!JX_ASSERT(eType == eMIX_OT_SCALAR || eType == eMIX_OT_COLUMNAR))
+    if (!JX_ASSERT(information.IsScalarOrColumnar()))
     {
         return resFE_MIX_INVALID_OBJECT;
     }
@@ -151,14 +165,56 @@ JxResult CMixMibInformation::SetDefaultValue(SUnalignedUInt16 uObject, const CMi
     {
         return resFE_INVALID_ARGUMENT;
     }
-
-    const CMutexLock lock(m_mutex);
-    const JxResult res = m_lstNewDefaults.Append(pValue == nullptr ? CNewDefault() : CNewDefault(*pValue));
-    if (JxSucceeded(res))
-    {
-        m_apNewDefaults[uObject].store(m_lstNewDefaults[m_lstNewDefaults.GetSize() - 1], std::memory_order_release);
-    }
-    return res;
+    return Change(uObject, [pValue](SChanges& rChanges) {
+        rChanges.m_bDefault = true;
+        rChanges.m_default = pValue == nullptr ? std::nullopt : std::optional(*pValue);
+    });
 }
+
+template <typename T>
+JxResult CMixMibInformation::SetRanges(SUnalignedUInt16 uObject, std::span<const std::pair<T, T>> ranges)
+{
+    static constexpr EMixValueType eTYPE = std::is_same_v<T, int32_t>    ? eMIX_VT_INT32
+                                           : std::is_same_v<T, uint32_t> ? eMIX_VT_UINT32
+                                           : std::is_same_v<T, uint64_t> ? eMIX_VT_UINT64
+                                                                         : eMIX_VT_OCTETSTRING;
+    const CMixObjectInformation information = GetObjectInformation(uObject);
+    if (!JX_ASSERT(information.IsScalarOrColumnar()))
+    {
+        return resFE_MIX_INVALID_OBJECT;
+    }
+    if (!JX_ASSERT(information.GetValueType() == eTYPE) || ranges.size() > UINT8_MAX)
+    {
+        return resFE_INVALID_ARGUMENT;
+    }
+
+    CBlob blobRanges;
+    const auto append = [&blobRanges](T value) {
+        for (unsigned uByte = sizeof(T); uByte-- > 0;)
+        {
+            const uint8_t u = static_cast<uint8_t>(static_cast<uint64_t>(value) >> 8 * uByte);
+            blobRanges.Append(&u, 1);
+        }
+    };
+    if (!ranges.empty())
+    {
+        const uint8_t uCount = static_cast<uint8_t>(ranges.size());
+        blobRanges.Append(&uCount, 1);
+    }
+    for (const auto& [minimum, maximum] : ranges)
+    {
+        append(minimum);
+        append(maximum);
+    }
+    return Change(uObject, [&blobRanges](SChanges& rChanges) {
+        rChanges.m_bRanges = true;
+        rChanges.m_blobRanges = blobRanges;
+    });
+}
+
+template JxResult CMixMibInformation::SetRanges(SUnalignedUInt16, std::span<const std::pair<int32_t, int32_t>>);
+template JxResult CMixMibInformation::SetRanges(SUnalignedUInt16, std::span<const std::pair<uint32_t, uint32_t>>);
+template JxResult CMixMibInformation::SetRanges(SUnalignedUInt16, std::span<const std::pair<uint64_t, uint64_t>>);
+template JxResult CMixMibInformation::SetRanges(SUnalignedUInt16, std::span<const std::pair<uint16_t, uint16_t>>);
 
 } // namespace JxTech

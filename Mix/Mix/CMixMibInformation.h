@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Cap/CBlob.h"
 #include "Cap/CVList.h"
 #include "Kernel/CMutex.h"
 #include "Mix/CMixObjectInformation.h"
@@ -12,7 +13,8 @@ namespace JxTech
 
 // What the configuration objects are: found by number, name or OID in the description that the build made.
 //
-// Any thread may ask, and nothing is allocated. The only thing that changes while the system runs are defaults.
+// Any thread may ask, and nothing is allocated. While the system runs only defaults and ranges change; readers meet
+// the old or the new ones.
 class CMixMibInformation
 {
 public:
@@ -36,28 +38,40 @@ public:
     // By the name of the service and the rest of the object's name; 0 when there is none.
     SUnalignedUInt16 GetObjectIndex(std::string_view moduleIdentifier, std::string_view identifier, bool bCaseSensitive) const;
 
-    // Another default for a scalar or columnar, in the object's type; null: none. Readers meet the old or the new one.
+    // Another default for a scalar or columnar, in the object's type; null: none.
     JxResult SetDefaultValue(SUnalignedUInt16 uObject, const CMixValue* pValue);
+
+    // Other ranges, given as the lowest and highest value of each; none: every value is allowed. T is int32_t,
+    // uint32_t or uint64_t like the object's type, or uint16_t for the lengths of text.
+    template <typename T>
+    JxResult SetRanges(SUnalignedUInt16 uObject, std::span<const std::pair<T, T>> ranges);
 
 private:
     friend class CMixObjectInformation;
 
-    using CNewDefault = std::optional<CMixValue>; // Empty: the object has none any more.
-
-    const CNewDefault* GetNewDefault(SUnalignedUInt16 uObject) const
+    // What was set for an object in place of its description.
+    struct SChanges
     {
-        return m_apNewDefaults[uObject].load(std::memory_order_acquire);
-    }
+        bool m_bDefault = false;
+        std::optional<CMixValue> m_default;
+        bool m_bRanges = false;
+        CBlob m_blobRanges; // As in the description.
+    };
+
+    // Null when nothing was set.
+    const SChanges* GetChanges(SUnalignedUInt16 uObject) const { return m_apChanges[uObject].load(std::memory_order_acquire); }
+    template <class CHANGE>
+    JxResult Change(SUnalignedUInt16 uObject, const CHANGE& change);
     const uint8_t* GetOidNode(const uint8_t* puOffset) const;
     const uint8_t* FindOidNode(std::span<const uint32_t> oid, unsigned* puMatched) const;
 
     const SMixMibDescription& m_rstDescription;
     const SUnalignedUInt16 m_uLastObject;
 
-    // By object; null: the described default holds. Those that were set stay, for somebody may be reading them.
-    const std::unique_ptr<std::atomic<const CNewDefault*>[]> m_apNewDefaults;
-    CVList<CNewDefault> m_lstNewDefaults;
-    CMutex m_mutex; // For who sets one.
+    // By object. What was replaced stays, for somebody may be reading it.
+    const std::unique_ptr<std::atomic<const SChanges*>[]> m_apChanges;
+    CVList<SChanges> m_lstChanges;
+    CMutex m_mutex; // For who changes something.
 };
 
 } // namespace JxTech

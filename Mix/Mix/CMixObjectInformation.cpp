@@ -103,8 +103,7 @@ std::string_view CMixObjectInformation::GetFullIdentifier() const
 
 unsigned CMixObjectInformation::GetOID(std::span<uint32_t> arcs) const
 {
-    const EMixObjectType eType = GetObjectType();
-    if (eType != eMIX_OT_SCALAR && eType != eMIX_OT_COLUMNAR && eType != eMIX_OT_COMMAND)
+    if (!IsScalarOrColumnar() && GetObjectType() != eMIX_OT_COMMAND)
     {
         return 0;
     }
@@ -199,13 +198,20 @@ void SetNumberAt(uint64_t uPlace, EMixValueType eType, CMixValue& rValue)
 
 const uint8_t* CMixObjectInformation::GetRanges() const
 {
-    switch (GetObjectType())
+    if (GetObjectType() == eMIX_OT_COMMAND_ARGUMENT)
     {
-    case eMIX_OT_COLUMNAR:
-    case eMIX_OT_SCALAR: return GetInfo(uRANGES);
-    case eMIX_OT_COMMAND_ARGUMENT: return GetInfo(uRANGES - uARGUMENT_SHIFT);
-    default: return nullptr;
+        return GetInfo(uRANGES - uARGUMENT_SHIFT);
     }
+    if (!IsScalarOrColumnar())
+    {
+        return nullptr;
+    }
+    const CMixMibInformation::SChanges* const pChanges = m_pMib->GetChanges(m_uObject);
+    if (pChanges == nullptr || !pChanges->m_bRanges)
+    {
+        return GetInfo(uRANGES);
+    }
+    return pChanges->m_blobRanges.IsEmpty() ? nullptr : pChanges->m_blobRanges.GetFirstIndexPtr();
 }
 
 CMixObjectInformation::SRange CMixObjectInformation::GetRange(const uint8_t* puRanges, unsigned uIndex) const
@@ -349,8 +355,8 @@ void CMixObjectInformation::GetMinimum(CMixValue& rValue) const
 
 bool CMixObjectInformation::GetDefaultValue(CMixValue* pValue, bool bMinimumIfNone) const
 {
-    const EMixObjectType eType = GetObjectType();
-    if (!JX_ASSERT(eType != eMIX_OT_TABLE && eType != eMIX_OT_COMMAND && eType != eMIX_OT_NONE))
+    const bool bArgument = GetObjectType() == eMIX_OT_COMMAND_ARGUMENT;
+    if (!JX_ASSERT(bArgument || IsScalarOrColumnar()))
     {
         return false;
     }
@@ -358,12 +364,13 @@ bool CMixObjectInformation::GetDefaultValue(CMixValue* pValue, bool bMinimumIfNo
     const bool bVector = GetFlags(3, 1) != 0;
     CMixValue element;
     CMixValue& rValue = bVector ? element : *pValue;
-    const CMixMibInformation::CNewDefault* const pNew = eType == eMIX_OT_COMMAND_ARGUMENT ? nullptr : m_pMib->GetNewDefault(m_uObject);
-    if (pNew != nullptr && pNew->has_value())
+    const CMixMibInformation::SChanges* const pChanges = bArgument ? nullptr : m_pMib->GetChanges(m_uObject);
+    const bool bChanged = pChanges != nullptr && pChanges->m_bDefault;
+    if (bChanged && pChanges->m_default)
     {
-        rValue.SetValue(&**pNew);
+        rValue.SetValue(&*pChanges->m_default);
     }
-    else if (pNew != nullptr || !GetDescribedDefault(rValue))
+    else if (bChanged || !GetDescribedDefault(rValue))
     {
         if (!bMinimumIfNone)
         {

@@ -101,6 +101,7 @@ class CMixObjectInformation
 {
 public:
     EMixObjectType GetObjectType() const { return static_cast<EMixObjectType>(GetFlags(13, 3)); }
+    bool IsScalarOrColumnar() const { return GetObjectType() == eMIX_OT_SCALAR || GetObjectType() == eMIX_OT_COLUMNAR; }
     SUnalignedUInt16 GetObjectIndex() const { return m_uObject; } // Of an argument: the command's.
     EMixValueType GetValueType() const { return static_cast<EMixValueType>(GetFlags(0, 3)); }
     // The number by which the SNMP agent knows the type (0 INTEGER, 1 OCTET STRING, 2 OBJECT IDENTIFIER,

@@ -77,6 +77,7 @@ public:
 
     // Null when there is none; valid until the row is deleted.
     ROW* GetRow(const CMixKey* pKey) const { return static_cast<ROW*>(CMixOwnerTableBase::GetRow(pKey)); }
+    ROW* GetRowAt(unsigned uPosition) const { return static_cast<ROW*>(CMixOwnerTableBase::GetRowAt(uPosition)); }
 
 protected:
     // Hands back the row also when it could not take the key: the caller deletes it.

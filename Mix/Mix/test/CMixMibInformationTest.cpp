@@ -252,4 +252,27 @@ TEST_F(CMixMibInformationTest, TakesOtherDefaultsWhileOthersReadThem)
     EXPECT_EQ(m_mib.SetDefaultValue(TestName, &value), resFE_INVALID_ARGUMENT);
 }
 
+TEST_F(CMixMibInformationTest, TakesOtherRanges)
+{
+    static constexpr std::pair<int32_t, int32_t> aLEVELS[] = {{-5, -3}, {7, 7}};
+    EXPECT_EQ(m_mib.SetRanges<int32_t>(TestLevel, aLEVELS), resS_OK);
+    CMixValue value = MakeInt32(0);
+    EXPECT_TRUE(Get(TestLevel).UpdateToNearestRange(&value, &value));
+    EXPECT_EQ(value.GetInt32(), -3);
+    EXPECT_TRUE(Get(TestLevel).GetDefaultValue(&value, true));
+    EXPECT_EQ(value.GetInt32(), -5);
+    EXPECT_EQ(m_mib.SetRanges<int32_t>(TestLevel, {}), resS_OK);
+    value.SetInt32(0);
+    EXPECT_TRUE(Get(TestLevel).IsWithinRanges(&value));
+
+    static constexpr std::pair<uint16_t, uint16_t> aLENGTHS[] = {{300, 300}};
+    value = MakeText("new");
+    EXPECT_EQ(m_mib.SetDefaultValue(TestCode, &value), resS_OK);
+    EXPECT_EQ(m_mib.SetRanges<uint16_t>(TestCode, aLENGTHS), resS_OK);
+    EXPECT_EQ(Get(TestCode).GetFixedLength(), 300u);
+    EXPECT_TRUE(Get(TestCode).GetDefaultValue(&value, false));
+    EXPECT_EQ(value.GetText(), "new");
+    EXPECT_EQ(m_mib.SetRanges<uint32_t>(TestCode, {}), resFE_INVALID_ARGUMENT);
+}
+
 } // namespace
