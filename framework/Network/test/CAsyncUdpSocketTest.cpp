@@ -1,7 +1,9 @@
 #include "Network/CUdpSocket.h"
 #include "Network/test/CSocketUser.h"
 
-#include <thread>
+#include <sys/resource.h>
+#include <unistd.h>
+#include <vector>
 
 using namespace JxTech;
 
@@ -133,6 +135,29 @@ TEST_F(CAsyncUdpSocketTest, KeepsNotesOfItsUsers)
     EXPECT_EQ(resFE_FAIL, user.pSocket->GetUserInfo("peer", &blob));
     EXPECT_EQ(resS_OK, user.pSocket->EraseUserInfo("Peer"));
     EXPECT_EQ(resFE_FAIL, user.pSocket->GetUserInfo("Peer", &blob));
+}
+
+TEST_F(CAsyncUdpSocketTest, RefusesDescriptorsThatCannotBeWatched)
+{
+    rlimit stFormer;
+    getrlimit(RLIMIT_NOFILE, &stFormer);
+    const rlimit stWide = {std::min<rlim_t>(stFormer.rlim_max, 2000), stFormer.rlim_max};
+    setrlimit(RLIMIT_NOFILE, &stWide);
+    std::vector<int> vecTaken;
+    while (vecTaken.empty() || (vecTaken.back() != -1 && vecTaken.back() < 1100))
+    {
+        vecTaken.push_back(dup(peer.GetHandle()));
+    }
+    user.pClient->BindA(&g_LOOPBACK);
+    Expect("error ");
+    for (const int nTaken : vecTaken)
+    {
+        close(nTaken);
+    }
+    setrlimit(RLIMIT_NOFILE, &stFormer);
+
+    user.pClient->BindA(&g_LOOPBACK);
+    Expect("bound ");
 }
 
 TEST(CAsyncUdpSocket, ServesOtherThreads)

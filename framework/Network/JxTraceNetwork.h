@@ -1,0 +1,12 @@
+#pragma once
+
+#include "Basic/Result.h"
+
+namespace JxTech
+{
+
+// Lets the host-name field of trace lines show the unit's address towards the rest of the world.
+JxResult InitializeJxTraceNetwork();
+void FinalizeJxTraceNetwork();
+
+} // namespace JxTech
