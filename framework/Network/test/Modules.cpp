@@ -1,26 +1,19 @@
-#include "Cap/CMarshaler.h"
-#include "ECom/ECom.h"
-#include "Kernel/CThread.h"
+// What servicing threads stand on. It comes first, and so it ends last.
+#include "ServicingThread/test/Modules.cpp"
+
 #include "Network/CAsyncSocketFactory.h"
 #include "Network/CAsyncTcpServerSocket.h"
 #include "Network/CAsyncTcpSocket.h"
 #include "Network/CAsyncUdpSocket.h"
-#include "ServicingThread/CServicingThread.h"
-
-#include <gtest/gtest.h>
 
 namespace JxTech
 {
 
 // What the sockets stand on, for all tests of the program.
-class CModules : public testing::Environment
+class CSocketModules : public testing::Environment
 {
     void SetUp() override
     {
-        InitializeCThread();
-        InitializeECom();
-        InitializeCMarshaler();
-        InitializeCServicingThread();
         InitializeCTcpSocketOptions();
         InitializeAsyncSocketFactory();
         InitializeCAsyncUdpSocket();
@@ -29,18 +22,14 @@ class CModules : public testing::Environment
     }
     void TearDown() override
     {
-        FinalizeCServicingThread();
         FinalizeCAsyncTcpServerSocket();
         FinalizeCAsyncTcpSocket();
         FinalizeCAsyncUdpSocket();
         FinalizeAsyncSocketFactory();
         FinalizeCTcpSocketOptions();
-        FinalizeCThread();
-        FinalizeCMarshaler();
-        FinalizeECom();
     }
 };
 
-static testing::Environment* const ms_pModules = testing::AddGlobalTestEnvironment(new CModules);
+static testing::Environment* const ms_pSocketModules = testing::AddGlobalTestEnvironment(new CSocketModules);
 
 } // namespace JxTech
