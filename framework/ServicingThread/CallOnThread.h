@@ -1,11 +1,7 @@
 #pragma once
 
-#include "Cap/CMarshaler.h"
 #include "ServicingThread/CEventDriven.h"
-
-#include <memory>
-#include <new>
-#include <type_traits>
+#include "ServicingThread/CPostedCall.h"
 
 namespace JxTech
 {
@@ -31,9 +27,7 @@ public:
             CEventDriven::EvMessageServiceMgrAwaken(bWaitCompletion, uMessage, pParams);
             return;
         }
-        void (*pfnRun)(CMarshaler&) = nullptr;
-        *pParams >> pfnRun;
-        pfnRun(*pParams);
+        CPostedCall::Run(*pParams);
     }
 
 protected:
@@ -55,13 +49,13 @@ protected:
         }
         if constexpr (std::is_void_v<TResult>)
         {
-            PostReference(call);
+            CPostedCall::Wait(Poster(), call);
         }
         else
         {
             TResult result{};
             auto keepResult = [&] { result = call(); };
-            const JxResult res = PostReference(keepResult);
+            const JxResult res = CPostedCall::Wait(Poster(), keepResult);
             if constexpr (std::is_same_v<TResult, JxResult>)
             {
                 return JxFailed(res) ? res : result;
@@ -77,64 +71,15 @@ protected:
     template <typename TCall>
     JxResult PostToThread(TCall call) const
     {
-        if constexpr (std::is_trivially_copyable_v<TCall>)
-        {
-            return PostCall(false, call, [](CMarshaler& rParams)
-            {
-                alignas(TCall) unsigned char auCall[sizeof(TCall)];
-                rParams.Extract(auCall, sizeof auCall);
-                (*std::launder(reinterpret_cast<TCall*>(auCall)))();
-            });
-        }
-        else
-        {
-            auto pCall = std::make_unique<TCall>(std::move(call));
-            const JxResult res = PostCall(false, pCall.get(), [](CMarshaler& rParams)
-            {
-                TCall* pPosted = nullptr;
-                rParams >> pPosted;
-                const std::unique_ptr<TCall> pOwned(pPosted);
-                (*pOwned)();
-            });
-            if (JxSucceeded(res))
-            {
-                pCall.release();
-            }
-            return res;
-        }
+        return CPostedCall::Post(Poster(), std::move(call));
     }
 
 private:
     static constexpr unsigned uMSG_CALL = 0xFFFFFFFD;
 
-    template <typename TCall>
-    JxResult PostReference(TCall& rCall) const
+    auto Poster() const
     {
-        return PostCall(true, &rCall, [](CMarshaler& rParams)
-        {
-            TCall* pCall = nullptr;
-            rParams >> pCall;
-            (*pCall)();
-        });
-    }
-
-    template <typename TPayload>
-    JxResult PostCall(bool bWaitCompletion, const TPayload& rPayload, void (*pfnRun)(CMarshaler&)) const
-    {
-        CMarshaler* pParams = CPool<CMarshaler>::New();
-        if (pParams == nullptr)
-        {
-            return resFE_OUT_OF_MEMORY;
-        }
-        *pParams << pfnRun;
-        pParams->Insert(&rPayload, sizeof rPayload);
-        const JxResult res = PostMessage(bWaitCompletion, uMSG_CALL, pParams);
-        if (JxFailed(res))
-        {
-            pParams->Clear();
-            CPool<CMarshaler>::Delete(pParams);
-        }
-        return res;
+        return [this](bool bWaitCompletion, CMarshaler* pParams) { return PostMessage(bWaitCompletion, uMSG_CALL, pParams); };
     }
 };
 
