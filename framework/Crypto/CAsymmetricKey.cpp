@@ -59,13 +59,10 @@ JxResult CAsymmetricKey::SetKey(EVP_PKEY* pKey)
 JxResult CAsymmetricKey::GetAlgorithm(EAlgorithm* peAlgorithm) const
 {
     const CKeyRef key = m_key;
-    if (peAlgorithm == nullptr)
+    const JxResult resChecked = CheckCrypto(g_stFrameworkCrypto, this, m_pstKind->m_pszClass, "GetAlgorithm", peAlgorithm != nullptr, static_cast<bool>(key));
+    if (JxFailed(resChecked))
     {
-        return Refuse("GetAlgorithm-Invalid argument.", resFE_INVALID_ARGUMENT);
-    }
-    if (!key)
-    {
-        return Refuse("GetAlgorithm-Invalid state.", resFE_INVALID_STATE);
+        return resChecked;
     }
     const int nType = EVP_PKEY_get_base_id(key.Get());
     *peAlgorithm = nType == EVP_PKEY_DSA ? eALGORITHM_DSA : nType == EVP_PKEY_RSA ? eALGORITHM_RSA : eALGORITHM_OTHER;
@@ -75,13 +72,10 @@ JxResult CAsymmetricKey::GetAlgorithm(EAlgorithm* peAlgorithm) const
 JxResult CAsymmetricKey::StoreDer(CBlob* pBlob) const
 {
     const CKeyRef key = m_key;
-    if (pBlob == nullptr)
+    const JxResult resChecked = CheckCrypto(g_stFrameworkCrypto, this, m_pstKind->m_pszClass, "StoreDer", pBlob != nullptr, static_cast<bool>(key));
+    if (JxFailed(resChecked))
     {
-        return Refuse("StoreDer-Invalid argument.", resFE_INVALID_ARGUMENT);
-    }
-    if (!key)
-    {
-        return Refuse("StoreDer-Invalid state.", resFE_INVALID_STATE);
+        return resChecked;
     }
     unsigned char* puDer = nullptr;
     const int nSize = m_pstKind->m_pfnToDer(key.Get(), &puDer);
@@ -124,13 +118,10 @@ JxResult CAsymmetricKey::RestoreDer(const CBlob* pBlob, EAlgorithm eAlgorithm)
 JxResult CAsymmetricKey::WritePem(CBlob* pBlob, int (*pfnWrite)(BIO*, EVP_PKEY*, const void*), const void* pContext) const
 {
     const CKeyRef key = m_key;
-    if (pBlob == nullptr)
+    const JxResult resChecked = CheckCrypto(g_stFrameworkCrypto, this, m_pstKind->m_pszClass, "StorePem", pBlob != nullptr, static_cast<bool>(key));
+    if (JxFailed(resChecked))
     {
-        return Refuse("StorePem-Invalid argument.", resFE_INVALID_ARGUMENT);
-    }
-    if (!key)
-    {
-        return Refuse("StorePem-Invalid state.", resFE_INVALID_STATE);
+        return resChecked;
     }
     const COwnedBio pBio(BIO_new(BIO_s_secmem()));
     if (pBio == nullptr)

@@ -47,6 +47,17 @@ JxResult RefuseCryptoWithError(const SJxTraceNode& rstNode, const void* pObject,
     return res;
 }
 
+JxResult CheckCrypto(const SJxTraceNode& rstNode, const void* pObject, const char* pszClass, const char* pszOperation, bool bHasArguments,
+                     bool bHasObject)
+{
+    if (bHasArguments && bHasObject)
+    {
+        return resS_OK;
+    }
+    JxTrace2(nullptr, rstNode, "%s(%p)::%s-Invalid %s.", pszClass, pObject, pszOperation, bHasArguments ? "state" : "argument");
+    return bHasArguments ? resFE_INVALID_STATE : resFE_INVALID_ARGUMENT;
+}
+
 void AddOpenSslRef(EVP_PKEY* p) { EVP_PKEY_up_ref(p); }
 void AddOpenSslRef(X509* p) { X509_up_ref(p); }
 void ReleaseOpenSslRef(EVP_PKEY* p) { EVP_PKEY_free(p); }

@@ -27,6 +27,11 @@ JxResult CCertificate::Refuse(const char* pszText, JxResult res) const
     return RefuseCrypto(g_stFrameworkPki, this, "CCertificateOpenSsl", pszText, res);
 }
 
+JxResult CCertificate::Check(const char* pszOperation, bool bHasArguments, const CX509Ref& rx509) const
+{
+    return CheckCrypto(g_stFrameworkPki, this, "CCertificateOpenSsl", pszOperation, bHasArguments, static_cast<bool>(rx509));
+}
+
 JxResult CCertificate::Restore(const CBlob* pBlob)
 {
     const JxResult res = RestorePem(pBlob);
@@ -86,13 +91,10 @@ JxResult CCertificate::Store(CBlob* pBlob, EEncoding eEncoding) const
 JxResult CCertificate::StorePem(CBlob* pBlob) const
 {
     const CX509Ref x509 = m_x509;
-    if (pBlob == nullptr)
+    const JxResult resChecked = Check("StorePem", pBlob != nullptr, x509);
+    if (JxFailed(resChecked))
     {
-        return Refuse("StorePem-Invalid argument.", resFE_INVALID_ARGUMENT);
-    }
-    if (!x509)
-    {
-        return Refuse("StorePem-Invalid state.", resFE_INVALID_STATE);
+        return resChecked;
     }
     const COwnedBio pBio(BIO_new(BIO_s_mem()));
     if (pBio == nullptr)
@@ -105,13 +107,10 @@ JxResult CCertificate::StorePem(CBlob* pBlob) const
 JxResult CCertificate::StoreDer(CBlob* pBlob) const
 {
     const CX509Ref x509 = m_x509;
-    if (pBlob == nullptr)
+    const JxResult resChecked = Check("StoreDer", pBlob != nullptr, x509);
+    if (JxFailed(resChecked))
     {
-        return Refuse("StoreDer-Invalid argument.", resFE_INVALID_ARGUMENT);
-    }
-    if (!x509)
-    {
-        return Refuse("StoreDer-Invalid state.", resFE_INVALID_STATE);
+        return resChecked;
     }
     const int nSize = i2d_X509(x509.Get(), nullptr);
     if (nSize < 0)
@@ -131,13 +130,10 @@ JxResult CCertificate::StoreDer(CBlob* pBlob) const
 JxResult CCertificate::GetVersion(EVersion* peVersion) const
 {
     const CX509Ref x509 = m_x509;
-    if (peVersion == nullptr)
+    const JxResult resChecked = Check("GetVersion", peVersion != nullptr, x509);
+    if (JxFailed(resChecked))
     {
-        return Refuse("GetVersion-Invalid argument.", resFE_INVALID_ARGUMENT);
-    }
-    if (!x509)
-    {
-        return Refuse("GetVersion-Invalid state.", resFE_INVALID_STATE);
+        return resChecked;
     }
     *peVersion = static_cast<EVersion>(X509_get_version(x509.Get()));
     return resS_OK;
@@ -146,13 +142,10 @@ JxResult CCertificate::GetVersion(EVersion* peVersion) const
 JxResult CCertificate::GetSerialNumber(CBlob* pBlob) const
 {
     const CX509Ref x509 = m_x509;
-    if (pBlob == nullptr)
+    const JxResult resChecked = Check("GetSerialNumber", pBlob != nullptr, x509);
+    if (JxFailed(resChecked))
     {
-        return Refuse("GetSerialNumber-Invalid argument.", resFE_INVALID_ARGUMENT);
-    }
-    if (!x509)
-    {
-        return Refuse("GetSerialNumber-Invalid state.", resFE_INVALID_STATE);
+        return resChecked;
     }
     const ASN1_INTEGER* const pSerial = X509_get0_serialNumber(x509.Get());
     pBlob->EraseAll();
@@ -172,13 +165,10 @@ JxResult CCertificate::GetSubject(CCertificateSubject* pSubject) const
 JxResult CCertificate::GetPublicKey(CPublicKey* pKey) const
 {
     const CX509Ref x509 = m_x509;
-    if (pKey == nullptr)
+    const JxResult resChecked = Check("GetPublicKey", pKey != nullptr, x509);
+    if (JxFailed(resChecked))
     {
-        return Refuse("GetPublicKey-Invalid argument.", resFE_INVALID_ARGUMENT);
-    }
-    if (!x509)
-    {
-        return Refuse("GetPublicKey-Invalid state.", resFE_INVALID_STATE);
+        return resChecked;
     }
     EVP_PKEY* const pLibraryKey = X509_get0_pubkey(x509.Get());
     return pLibraryKey != nullptr ? pKey->SetKey(pLibraryKey) : Refuse("GetPublicKey-Invalid public key from X509.", resFE_FAIL);
@@ -187,13 +177,10 @@ JxResult CCertificate::GetPublicKey(CPublicKey* pKey) const
 JxResult CCertificate::GetSignature(CPublicKey::EAlgorithm* peAlgorithm, CBlob* pSignature) const
 {
     const CX509Ref x509 = m_x509;
-    if (peAlgorithm == nullptr || pSignature == nullptr)
+    const JxResult resChecked = Check("GetSignature", peAlgorithm != nullptr && pSignature != nullptr, x509);
+    if (JxFailed(resChecked))
     {
-        return Refuse("GetSignature-Invalid argument.", resFE_INVALID_ARGUMENT);
-    }
-    if (!x509)
-    {
-        return Refuse("GetSignature-Invalid state.", resFE_INVALID_STATE);
+        return resChecked;
     }
     const int nNid = X509_get_signature_nid(x509.Get());
     if (std::ranges::count(ms_anRSA_SIGNATURES, nNid) != 0)
@@ -217,13 +204,10 @@ JxResult CCertificate::GetSignature(CPublicKey::EAlgorithm* peAlgorithm, CBlob* 
 JxResult CCertificate::GetExtensionCount(unsigned* puCount) const
 {
     const CX509Ref x509 = m_x509;
-    if (puCount == nullptr)
+    const JxResult resChecked = Check("GetExtensionCount", puCount != nullptr, x509);
+    if (JxFailed(resChecked))
     {
-        return Refuse("GetExtensionCount-Invalid argument.", resFE_INVALID_ARGUMENT);
-    }
-    if (!x509)
-    {
-        return Refuse("GetExtensionCount-Invalid state.", resFE_INVALID_STATE);
+        return resChecked;
     }
     *puCount = static_cast<unsigned>(X509_get_ext_count(x509.Get()));
     return resS_OK;
@@ -247,13 +231,10 @@ JxResult CCertificate::GetExtension(unsigned uIndex, CCertificateExtension* pExt
 JxResult CCertificate::GetExtensionByType(CCertificateExtension::EType eType, CCertificateExtension* pExtension) const
 {
     const CX509Ref x509 = m_x509;
-    if (pExtension == nullptr)
+    const JxResult resChecked = Check("GetExtensionByType", pExtension != nullptr, x509);
+    if (JxFailed(resChecked))
     {
-        return Refuse("GetExtensionByType-Invalid argument.", resFE_INVALID_ARGUMENT);
-    }
-    if (!x509)
-    {
-        return Refuse("GetExtensionCount-Invalid state.", resFE_INVALID_STATE);
+        return resChecked;
     }
     const int nIndex = X509_get_ext_by_NID(x509.Get(), eType, -1);
     if (nIndex < 0)
@@ -291,13 +272,10 @@ JxResult CCertificate::GetPrivateKey(CPrivateKey* pKey) const
 JxResult CCertificate::VerifySignature(const CPublicKey* pKey) const
 {
     const CX509Ref x509 = m_x509;
-    if (pKey == nullptr)
+    const JxResult resChecked = Check("VerifySignature", pKey != nullptr, x509);
+    if (JxFailed(resChecked))
     {
-        return Refuse("VerifySignature-Invalid argument.", resFE_INVALID_ARGUMENT);
-    }
-    if (!x509)
-    {
-        return Refuse("VerifySignature-Invalid state.", resFE_INVALID_STATE);
+        return resChecked;
     }
     const CPublicKey key = *pKey;
     EVP_PKEY* pLibraryKey = nullptr;

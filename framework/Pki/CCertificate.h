@@ -105,6 +105,7 @@ private:
     JxResult GetTyped(TExtension* pExtension) const { return GetExtensionByType(TExtension::eTYPE, pExtension); }
     JxResult GetTime(const ASN1_TIME* (*pfnGetTime)(const X509*), CTime* pTime, const char* pszOperation) const;
     JxResult Refuse(const char* pszText, JxResult res) const;
+    JxResult Check(const char* pszOperation, bool bHasArguments, const CX509Ref& rx509) const;
 
     CX509Ref m_x509;
     CPrivateKey m_privateKey;

@@ -574,49 +574,37 @@ JxResult CAuthorityInformationAccess::GetOcspAccessLocationUri(CString* pstrUri)
 
 JxResult CAuthorityKeyIdentifier::GetKeyIdentifier(CBlob* pKeyId) const
 {
-    if (pKeyId == nullptr)
-    {
-        return Refuse(this, "CAuthorityKeyIdentifierOpenSsl", "GetKeyIdentifier-Invalid argument.", resFE_INVALID_ARGUMENT);
-    }
     const COwnedKeyId pId = Decode<COwnedKeyId>(Find(), eTYPE);
-    return pId != nullptr ? Assign(pKeyId, pId->keyid)
-                          : Refuse(this, "CAuthorityKeyIdentifierOpenSsl", "GetKeyIdentifier-Invalid state.", resFE_INVALID_STATE);
+    const JxResult res = CheckCrypto(g_stFrameworkPki, this, "CAuthorityKeyIdentifierOpenSsl", "GetKeyIdentifier", pKeyId != nullptr, pId != nullptr);
+    return JxFailed(res) ? res : Assign(pKeyId, pId->keyid);
 }
 
 JxResult CAuthorityKeyIdentifier::GetCertificateSerialNumber(CBlob* pSerial) const
 {
-    if (pSerial == nullptr)
-    {
-        return Refuse(this, "CAuthorityKeyIdentifierOpenSsl", "GetCertificateSerialNumber-Invalid argument.", resFE_INVALID_ARGUMENT);
-    }
     const COwnedKeyId pId = Decode<COwnedKeyId>(Find(), eTYPE);
-    return pId != nullptr ? Assign(pSerial, pId->serial)
-                          : Refuse(this, "CAuthorityKeyIdentifierOpenSsl", "GetCertificateSerialNumber-Invalid state.", resFE_INVALID_STATE);
+    const JxResult res = CheckCrypto(g_stFrameworkPki, this, "CAuthorityKeyIdentifierOpenSsl", "GetCertificateSerialNumber", pSerial != nullptr, pId != nullptr);
+    return JxFailed(res) ? res : Assign(pSerial, pId->serial);
 }
 
 JxResult CAuthorityKeyIdentifier::GetCertificateIssuerCount(unsigned* puCount) const
 {
-    if (puCount == nullptr)
-    {
-        return Refuse(this, "CAuthorityKeyIdentifierOpenSsl", "GetCertificateIssuerCount-Invalid argument.", resFE_INVALID_ARGUMENT);
-    }
     const COwnedKeyId pId = Decode<COwnedKeyId>(Find(), eTYPE);
-    *puCount = pId == nullptr || pId->issuer == nullptr ? 0 : static_cast<unsigned>(sk_GENERAL_NAME_num(pId->issuer));
-    return pId != nullptr ? resS_OK
-                          : Refuse(this, "CAuthorityKeyIdentifierOpenSsl", "GetCertificateIssuerCount-Invalid state.", resFE_INVALID_STATE);
+    const JxResult res = CheckCrypto(g_stFrameworkPki, this, "CAuthorityKeyIdentifierOpenSsl", "GetCertificateIssuerCount", puCount != nullptr, pId != nullptr);
+    if (JxSucceeded(res))
+    {
+        *puCount = pId->issuer == nullptr ? 0 : static_cast<unsigned>(sk_GENERAL_NAME_num(pId->issuer));
+    }
+    return res;
 }
 
 JxResult CAuthorityKeyIdentifier::GetIssuerType(unsigned uIndex, ENameType* peType) const
 {
     const auto refuse = [this](const char* pszText, JxResult res) { return Refuse(this, "CAuthorityKeyIdentifierOpenSsl", pszText, res); };
-    if (peType == nullptr)
-    {
-        return refuse("GetIssuerType-Invalid argument.", resFE_INVALID_ARGUMENT);
-    }
     const COwnedKeyId pId = Decode<COwnedKeyId>(Find(), eTYPE);
-    if (pId == nullptr)
+    const JxResult res = CheckCrypto(g_stFrameworkPki, this, "CAuthorityKeyIdentifierOpenSsl", "GetIssuerType", peType != nullptr, pId != nullptr);
+    if (JxFailed(res))
     {
-        return refuse("GetIssuerType-Invalid state.", resFE_INVALID_STATE);
+        return res;
     }
     const GENERAL_NAME* const pName = sk_GENERAL_NAME_value(pId->issuer, static_cast<int>(uIndex));
     if (pName == nullptr)
@@ -630,14 +618,11 @@ JxResult CAuthorityKeyIdentifier::GetIssuerType(unsigned uIndex, ENameType* peTy
 JxResult CAuthorityKeyIdentifier::GetCertificateIssuer(unsigned uIndex, ENameType eType, CString* pstrName) const
 {
     const auto refuse = [this](const char* pszText, JxResult res) { return Refuse(this, "CAuthorityKeyIdentifierOpenSsl", pszText, res); };
-    if (pstrName == nullptr)
-    {
-        return refuse("GetCertificateIssuer-Invalid argument.", resFE_INVALID_ARGUMENT);
-    }
     const COwnedKeyId pId = Decode<COwnedKeyId>(Find(), eTYPE);
-    if (pId == nullptr)
+    const JxResult res = CheckCrypto(g_stFrameworkPki, this, "CAuthorityKeyIdentifierOpenSsl", "GetCertificateIssuer", pstrName != nullptr, pId != nullptr);
+    if (JxFailed(res))
     {
-        return refuse("GetCertificateIssuer-Invalid state.", resFE_INVALID_STATE);
+        return res;
     }
     pstrName->EraseAll();
     const GENERAL_NAME* const pName = sk_GENERAL_NAME_value(pId->issuer, static_cast<int>(uIndex));
