@@ -23,6 +23,8 @@
 #include "Network/CTcpSocketOptions.h"
 #include "ServicingThread/CServicingThread.h"
 #include "Startup/SFrameworkModule.h"
+#include "Xml/CXmlDocument.h"
+#include "Xml/CXmlGenericWriter.h"
 
 #include <ranges>
 
@@ -61,6 +63,8 @@ constexpr SFrameworkModule ms_astMODULES[] = {
     MODULE(CUuidGeneratorTavikFw),
     MODULE(CCrypto),
     MODULE(CSecurePrng),
+    MODULE(CXmlGenericWriter),
+    MODULE(CXmlDocument),
 };
 
 struct STracePlace
