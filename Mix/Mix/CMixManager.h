@@ -99,17 +99,14 @@ public:
     JxResult GetCmdArgs(SUnalignedUInt16 uCommand, bool bSymbols, CMixValue& rArguments) const;
 
     // For the owners, which hold their service's mutex: an object starts with its stored value or rows, or else with
-    // its default. A failure leaves the object without an owner.
+    // its default. What the service refuses of the stored ones is lost. A failure leaves the object without an owner;
+    // one that has an owner keeps it, and answers resFE_DUPLICATE.
     JxResult RegisterScalar(SUnalignedUInt16 uScalar, IMixOwner* pOwner, CMixOwnerScalar* pScalar);
+    // Of the stored rows those among the initial ones; without initial ones all.
     JxResult RegisterTable(SUnalignedUInt16 uTable, IMixOwner* pOwner, CMixOwnerTable* pTable, const CVector<CMixKey>* pvecInitialRows);
     JxResult RegisterCommand(SUnalignedUInt16 uCommand, IMixOwner* pOwner, CMixOwnerCommand* pCommand);
     JxResult RegisterColumnar(SUnalignedUInt16 uTable, const CMixKey* pKey, SUnalignedUInt16 uColumnar); // Of a new row.
-    JxResult UnregisterScalar(SUnalignedUInt16 uScalar);
-    JxResult UnregisterTable(SUnalignedUInt16 uTable);
-    JxResult UnregisterCommand(SUnalignedUInt16 uCommand);
-    JxResult UnregisterColumnar(SUnalignedUInt16 uTable, const CMixKey* pKey, SUnalignedUInt16 uColumnar);
-    // Whether this is still what the object's requests go to.
-    bool IsRegistered(SUnalignedUInt16 uObject, const void* pOwned) const;
+    JxResult Unregister(SUnalignedUInt16 uObject);
 
     // For owners, and services that change values themselves: tell the observers, and wait until they know. Rows of
     // tables that depend on this one follow first.
@@ -119,7 +116,7 @@ public:
     JxResult OnRowDeletionA(SUnalignedUInt16 uTable, const CMixKey* pKey);
 
     // Observers are told in the order in which they registered, those of all objects last. Who registers twice is
-    // told twice.
+    // told twice. resFE_MIX_INVALID_OBJECT for a number without an object, and for who was not registered.
     JxResult RegisterScalarObserver(SUnalignedUInt16 uScalar, IMixScalarObserver* pObserver);
     JxResult RegisterColumnarObserver(SUnalignedUInt16 uColumnar, IMixColumnarObserver* pObserver);
     JxResult RegisterTableObserver(SUnalignedUInt16 uTable, IMixTableObserver* pObserver);
@@ -136,14 +133,39 @@ private:
         IMixOwner* m_pOwner = nullptr;
         void* m_pOwned = nullptr; // The CMixOwnerScalar, CMixOwnerTable or CMixOwnerCommand.
     };
+    // By object; those under uEVERY_OBJECT hear of all.
     template <class OBSERVER>
     using CObservers = CMap<SUnalignedUInt16, CVector<OBSERVER*>>;
-
-    bool HasNoOwner(SUnalignedUInt16 uObject) const; // The caller holds the mutex.
+    static constexpr SUnalignedUInt16 uEVERY_OBJECT = 0;
 
     explicit CMixManager(const SMixMibDescription& rstDescription);
-    ~CMixManager() override;
-    void DeleteThis() override; // Only tells Destroy that the thread is done with the object.
+    ~CMixManager() override = default;
+    void DeleteThis() override { m_semReleased.Signal(); } // Destroy deletes it.
+
+    // The caller holds the mutex.
+    SObject GetObject(SUnalignedUInt16 uObject) const
+    {
+        return uObject <= m_mibInformation.GetLastObjectIndex() ? m_astObjects[uObject] : SObject();
+    }
+    bool HasNoOwner(SUnalignedUInt16 uObject) const { return GetObject(uObject).m_pOwner == nullptr; }
+
+    JxResult SetOwner(SUnalignedUInt16 uObject, EMixObjectType eType, IMixOwner* pOwner, void* pOwned);
+    template <class SET>
+    JxResult SetInitialValue(SUnalignedUInt16 uObject, const CMixValue* pStored, const SET& set) const;
+
+    // Hands a request to the object's owner.
+    template <class REQUEST>
+    JxResult Run(REQUEST request, JxResult (IMixOwner::*pfnHook)(REQUEST*)) const;
+    template <class REQUEST>
+    JxResult GetEndRow(SUnalignedUInt16 uTable, CMixKey* pKey, bool* pbEnd, bool bValidateOnly, void* pInfo, bool bSymbolic,
+                       JxResult (IMixOwner::*pfnHook)(REQUEST*)) const;
+    template <class REQUEST>
+    JxResult GetNeighbourRow(SUnalignedUInt16 uTable, CMixKey* pKey, bool* pbEnd, bool bValidateOnly, void* pInfo, bool bSymbolic,
+                             JxResult (IMixOwner::*pfnHook)(REQUEST*)) const;
+    JxResult CheckTable(SUnalignedUInt16 uTable, bool bRefuseAugmenting) const;
+    static JxResult PrepareWrite(const CMixObjectInformation& rObject, CMixValue& rValue, bool bCheckAccess, bool bCheckRange);
+    static JxResult FinishRead(const CMixObjectInformation& rObject, CMixValue& rValue, bool bCheckRange, bool bSymbolic, JxResult resRead);
+    static JxResult CheckArguments(const CMixObjectInformation& rCommand, CMixValue& rArguments);
 
     JxResult SetScalar(SUnalignedUInt16 uScalar, const CMixValue* pValue, bool bCheckAccess, bool bCheckRange,
                        bool bNotify, bool bRegistering, bool bValidateOnly, void* pInfo);
@@ -152,18 +174,31 @@ private:
     JxResult InsertRow(SUnalignedUInt16 uTable, const CMixKey* pKey, bool bRefuseAugmenting, bool bCheckReferences,
                        bool bCheckRule, bool bNotify, bool bRegistering, bool bValidateOnly, void* pInfo);
 
+    // The keys of those rows of another table that agree with this key in the columns that both tables share.
+    JxResult GetRelatedRows(SUnalignedUInt16 uTable, const CMixKey& rKey, SUnalignedUInt16 uOther, CVector<CMixKey>* pvecKeys);
+    JxResult CheckReferences(const CMixObjectInformation& rTable, const CMixKey& rKey);
+    void InsertDependentRow(SUnalignedUInt16 uTable, const CMixKey& rKey, bool bCheckRule);
+
+    template <class CALL>
+    JxResult OnManagerThread(const CALL& call) const;
+    template <class OBSERVER, class CALL>
+    JxResult Tell(const CObservers<OBSERVER>& rmapObservers, SUnalignedUInt16 uObject, const CALL& call) const;
+    template <class OBSERVER>
+    JxResult AddObserver(CObservers<OBSERVER>& rmapObservers, SUnalignedUInt16 uObject, OBSERVER* pObserver);
+    template <class OBSERVER>
+    JxResult RemoveObserver(CObservers<OBSERVER>& rmapObservers, SUnalignedUInt16 uObject, OBSERVER* pObserver);
+
     static inline CMixManager* ms_pInstance = nullptr;
 
     CMixMibInformation m_mibInformation;
     CMutex m_mutex; // For the objects' owners and the store.
-    std::unique_ptr<SObject[]> m_pstObject; // By number; null before Initialize.
+    const std::unique_ptr<SObject[]> m_astObjects; // By number.
     CMixValueStore m_valueStore;
 
     // Only the manager's thread touches these.
     CObservers<IMixScalarObserver> m_mapScalarObservers;
     CObservers<IMixColumnarObserver> m_mapColumnarObservers;
     CObservers<IMixTableObserver> m_mapTableObservers;
-    CVector<IMixGenericObserver*> m_vecGenericObservers;
 
     CBinarySemaphore m_semReleased{0};
 };

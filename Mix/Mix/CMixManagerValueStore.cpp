@@ -23,12 +23,6 @@ void AppendText(CVector<CMixValue>& rvecValues, std::string_view text)
 
 } // namespace
 
-// Nobody should ask the store for an object that has an owner; who does gets an answer all the same.
-bool CMixManager::HasNoOwner(SUnalignedUInt16 uObject) const
-{
-    return m_pstObject == nullptr || m_pstObject[uObject].m_pOwner == nullptr;
-}
-
 JxResult CMixManager::GetValueStoreScalar(SUnalignedUInt16 uScalar, CMixValue* pValue)
 {
     const CMixObjectInformation scalar = m_mibInformation.GetObjectInformation(uScalar);

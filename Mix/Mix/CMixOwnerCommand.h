@@ -14,29 +14,30 @@ class CMixOwnerCommand
 {
 public:
     CMixOwnerCommand() = default;
-    virtual ~CMixOwnerCommand(); // Unregisters it.
+    virtual ~CMixOwnerCommand() = default;
     CMixOwnerCommand(const CMixOwnerCommand&) = delete;
     CMixOwnerCommand& operator=(const CMixOwnerCommand&) = delete;
 
-    // The validator outlives the command.
-    JxResult Initialize(SUnalignedUInt16 uCommand, IMixOwnerValidator* pValidator);
-    JxResult Uninitialize();
+    JxResult Uninitialize(); // Nothing happens when it is not registered.
 
     virtual JxResult Execute(SUnalignedUInt16 uCommand, const CMixValue& rArguments, bool bValidateOnly, void* pInfo);
 
 protected:
+    // Registers it. The validator outlives the command.
+    JxResult Initialize(SUnalignedUInt16 uCommand, IMixOwnerValidator* pValidator);
+
     // The command itself; without one of its own the validator's OnExecuteCommand.
     virtual JxResult DoExecute(SUnalignedUInt16 uCommand, const CMixValue& rArguments, void* pInfo);
 
 private:
-    SUnalignedUInt16 m_uCommand = 0; // 0: not registered.
-    IMixOwnerValidator* m_pValidator = nullptr;
+    SUnalignedUInt16 m_uCommand = 0;
+    IMixOwnerValidator* m_pValidator = nullptr; // Null while not registered.
 };
 
 // A command that runs a member function of the service's supplier.
 class CMixOwnerCommandPtr : public CMixOwnerCommand
 {
-public:
+protected:
     // The member function is (rSupplier.*pfnMember)(const CMixValue& arguments, void* pInfo).
     template <class SUPPLIER, class MEMBER>
     JxResult Initialize(SUnalignedUInt16 uCommand, IMixOwnerValidator* pValidator, SUPPLIER& rSupplier, MEMBER pfnMember)
@@ -45,8 +46,7 @@ public:
         return CMixOwnerCommand::Initialize(uCommand, pValidator);
     }
 
-protected:
-    JxResult DoExecute(SUnalignedUInt16 uCommand, const CMixValue& rArguments, void* pInfo) override;
+    JxResult DoExecute(SUnalignedUInt16, const CMixValue& rArguments, void* pInfo) override { return m_plug(rArguments, pInfo); }
 
 private:
     std::function<JxResult(const CMixValue&, void*)> m_plug;

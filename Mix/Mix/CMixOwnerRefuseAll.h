@@ -25,10 +25,6 @@ public:
     JxResult OnGetRowExistenceRequest(CMixGetRowExistenceRequest*) override { return resFE_MIX_WRITE_FORBIDDEN; }
     JxResult OnGetTableSizeRequest(CMixGetTableSizeRequest*) override { return resFE_MIX_WRITE_FORBIDDEN; }
     JxResult OnExecuteCommandRequest(CMixExecuteCommandRequest*) override { return resFE_MIX_WRITE_FORBIDDEN; }
-    const CMutex& GetMutex() const override { return m_mutex; }
-
-private:
-    CMutex m_mutex;
 };
 
 } // namespace JxTech

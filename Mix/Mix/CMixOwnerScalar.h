@@ -1,27 +1,20 @@
 #pragma once
 
+#include "Mix/CMixOwnedValue.h"
 #include "Mix/CMixOwnerTyped.h"
-#include "Mix/IMixOwner.h"
 
 namespace JxTech
 {
 
 // A scalar that a service keeps. It starts with the stored value, or else its default, and asks the service's checks
 // about every change that is requested.
-class CMixOwnerScalarBase : public CMixOwnerScalar
+class CMixOwnerScalarBase : public CMixOwnerScalar, public CMixOwnedValue
 {
 public:
-    CMixOwnerScalarBase() = default;
-    ~CMixOwnerScalarBase() override; // Unregisters it.
-    CMixOwnerScalarBase(const CMixOwnerScalarBase&) = delete;
-    CMixOwnerScalarBase& operator=(const CMixOwnerScalarBase&) = delete;
+    JxResult Uninitialize(); // Nothing happens when it is not registered.
 
-    // The validator outlives the scalar.
-    JxResult Initialize(SUnalignedUInt16 uScalar, IMixOwnerValidator* pValidator);
-    JxResult Uninitialize();
-
-    SUnalignedUInt16 GetScalarObjectIndex() const { return m_uScalar; }
-    bool IsDefaultValue() const; // False when none is declared.
+    SUnalignedUInt16 GetScalarObjectIndex() const { return m_uObject; }
+    IMixOwnerValidator* GetValidator() const { return m_pValidator; } // Null while not registered.
     // Without the service's checks. resFE_MIX_INVALID_OBJECT when there is nothing to set.
     JxResult SetToDefaultValue(bool bNotify);
     // Tells the observers, for services that change values without bNotify.
@@ -33,15 +26,18 @@ public:
                       bool bValidateOnly, void* pInfo) override;
 
 protected:
-    // See CMixOwnerTyped.
-    virtual EMixValueType GetStoredType() const = 0;
-    virtual bool IsText() const = 0;
-    virtual void Read(CMixValue& rValue) const = 0;
-    virtual void Store(const CMixValue& rValue, bool bNotify) = 0;
+    // Registers it. The validator outlives the scalar.
+    JxResult Initialize(SUnalignedUInt16 uScalar, IMixOwnerValidator* pValidator);
+
+    template <typename T>
+    T HandOut(const T& rValue) const
+    {
+        const CMixOwnerLock lock(m_pValidator);
+        return rValue;
+    }
     void OnModification() const { OnScalarModification(); }
 
 private:
-    SUnalignedUInt16 m_uScalar = 0; // 0: not registered.
     IMixOwnerValidator* m_pValidator = nullptr;
 };
 

@@ -3,6 +3,8 @@
 #include "Mix/CMixOwnerColumnar.h"
 #include "Mix/IMixOwner.h"
 
+#include <memory>
+
 namespace JxTech
 {
 
@@ -28,12 +30,18 @@ public:
     // Negative, 0 or positive as the row sorts before, with or after the key. Of OIDs the shorter one comes first.
     int Compare(const CMixKey* pKey) const;
 
-    JxResult GetProperty(SUnalignedUInt16 uColumnar, uint16_t uProperty, bool bValidateOnly, void* pInfo, CMixValue* pValue);
+    JxResult GetProperty(SUnalignedUInt16 uColumnar, uint16_t uProperty, bool bValidateOnly, void* pInfo, CMixValue* pValue) const;
     JxResult GetValue(SUnalignedUInt16 uColumnar, bool bValidateOnly, void* pInfo, CMixValue* pValue) const;
+    // The service's checks may delete the row: it is then gone when this returns.
     virtual JxResult SetValue(SUnalignedUInt16 uColumnar, const CMixValue* pValue, bool bNotify, bool bRegistering,
                               bool bValidateOnly, void* pInfo);
 
 private:
+    const CMixOwnerColumnarBase* FindCell(SUnalignedUInt16 uColumnar) const
+    {
+        return const_cast<CMixOwnerRowBase*>(this)->GetColumnar(uColumnar);
+    }
+
     CMixOwnerTableBase* const m_pTable;
 };
 
@@ -45,19 +53,16 @@ class CMixOwnerTableBase : public CMixOwnerTable
 {
 public:
     CMixOwnerTableBase() = default;
-    ~CMixOwnerTableBase() override; // Deletes the rows, and unregisters the table.
     CMixOwnerTableBase(const CMixOwnerTableBase&) = delete;
     CMixOwnerTableBase& operator=(const CMixOwnerTableBase&) = delete;
 
-    // Stored rows come back first: all of them, or with initial rows only those among them. Then the missing initial
-    // rows are made. The validator outlives the table.
-    JxResult Initialize(SUnalignedUInt16 uTable, IMixOwnerValidator* pValidator, const CVector<CMixKey>* pvecInitialRows);
-    JxResult Uninitialize();
+    JxResult Uninitialize(); // Deletes the rows too. Nothing happens when it is not registered.
 
     SUnalignedUInt16 GetTableObjectIndex() const { return m_uTable; }
-    IMixOwnerValidator* GetValidator() const { return m_pValidator; }
+    CMixObjectInformation GetInformation() const;
+    IMixOwnerValidator* GetValidator() const { return m_pValidator; } // Null while not registered.
 
-    // Answers a position, and in *pnWhere how the key sorts to the row there: 0 it is the key's row, -1 before, 1 after.
+    // Answers where the key's row is, with 0 in *pnWhere, or else where it would stand.
     unsigned FindRow(const CMixKey* pKey, int* pnWhere) const;
     CMixOwnerRowBase* GetRow(const CMixKey* pKey) const; // Null when there is none.
     unsigned GetRowCount() const { return m_vecRows.GetSize(); }
@@ -86,16 +91,26 @@ public:
     JxResult GetTableSize(SUnalignedUInt16 uTable, bool bValidateOnly, void* pInfo, unsigned* puSize) override;
 
 protected:
-    // Hands back the row also when it could not take the key: the caller deletes it.
-    virtual JxResult CreateRow(CMixOwnerRowBase** ppRow, const CMixKey* pKey) = 0;
+    // Registers it. Stored rows come back first: all of them, or with initial rows only those among them. Then the
+    // missing initial rows are made. The validator outlives the table.
+    JxResult Initialize(SUnalignedUInt16 uTable, IMixOwnerValidator* pValidator, const CVector<CMixKey>* pvecInitialRows);
+
+    virtual JxResult CreateRow(std::unique_ptr<CMixOwnerRowBase>* ppRow, const CMixKey* pKey) = 0;
 
 private:
-    void OnRowsChanged(); // Gives the rows a new revision, which no table ever had.
+    // The place for a new row, or why there is none.
+    JxResult FindPlace(const CMixKey& rKey, unsigned* puPosition) const;
+    JxResult Insert(const CMixKey& rKey, unsigned uPosition);
+    void Erase(const CMixKey& rKey, unsigned uPosition, bool bNotify);
+    // Whether there is a row at the position; its key then remembers the place.
+    bool ReadKey(unsigned uPosition, CMixKey* pKey) const;
+    JxResult Step(int nStep, CMixKey* pKey, bool* pbEnd) const;
+    void OnRowsChanged(); // Gives the rows a revision that no table ever had.
 
-    SUnalignedUInt16 m_uTable = 0; // 0: not registered.
+    SUnalignedUInt16 m_uTable = 0;
     IMixOwnerValidator* m_pValidator = nullptr;
     uint64_t m_uRowsRevision = 0;
-    CVector<CMixOwnerRowBase*> m_vecRows; // Owned.
+    CVector<std::unique_ptr<CMixOwnerRowBase>> m_vecRows;
 };
 
 } // namespace JxTech

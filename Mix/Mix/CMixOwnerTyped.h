@@ -3,73 +3,105 @@
 #include "Cap/CBlob.h"
 #include "Mix/CMixValue.h"
 
+#include <algorithm>
+#include <utility>
+
 namespace JxTech
 {
 
-// How an owner keeps a value: its own type, the type that a CMixValue has for it, and the way from one to the other.
+// How an owner keeps a value: its own type, and the way to and from a CMixValue.
 //
-// Store takes a value of eTYPE and answers whether the observers need to hear of it: numbers only when they change.
+// bTELLS_ALWAYS: the observers hear of every value that is stored, and not only of a different one.
+template <typename T, void (CMixValue::*SET)(T), T (CMixValue::*GET)() const>
+struct SMixNumber
+{
+    using TValue = T;
+    static constexpr bool bTELLS_ALWAYS = false;
+    static void Read(T value, CMixValue& rValue) { (rValue.*SET)(value); }
+    static T Convert(const CMixValue& rValue) { return (rValue.*GET)(); }
+    static bool Accepts(const CMixValue&) { return true; }
+    static int Compare(T value, const CMixValue& rOther)
+    {
+        const T other = Convert(rOther);
+        return value < other ? -1 : value > other;
+    }
+};
+using SMixInt32 = SMixNumber<int32_t, &CMixValue::SetInt32, &CMixValue::GetInt32>;
+using SMixUInt32 = SMixNumber<uint32_t, &CMixValue::SetUInt32, &CMixValue::GetUInt32>;
+using SMixUInt64 = SMixNumber<uint64_t, &CMixValue::SetUInt64, &CMixValue::GetUInt64>;
+
+// Any number: 0 is false, everything else is true.
 struct SMixBool
 {
     using TValue = bool;
-    static constexpr EMixValueType eTYPE = eMIX_VT_UINT32;
+    static constexpr bool bTELLS_ALWAYS = false;
     static void Read(bool bValue, CMixValue& rValue) { rValue.SetUInt32(bValue ? 1 : 0); }
-    static bool Store(bool& rbValue, const CMixValue& rValue) { return Replace(rbValue, rValue.GetUInt32() != 0); }
-
-    template <typename T>
-    static bool Replace(T& rValue, T value) { return std::exchange(rValue, value) != value; }
-};
-
-struct SMixInt32
-{
-    using TValue = int32_t;
-    static constexpr EMixValueType eTYPE = eMIX_VT_INT32;
-    static void Read(int32_t nValue, CMixValue& rValue) { rValue.SetInt32(nValue); }
-    static bool Store(int32_t& rnValue, const CMixValue& rValue) { return SMixBool::Replace(rnValue, rValue.GetInt32()); }
-};
-
-struct SMixUInt32
-{
-    using TValue = uint32_t;
-    static constexpr EMixValueType eTYPE = eMIX_VT_UINT32;
-    static void Read(uint32_t uValue, CMixValue& rValue) { rValue.SetUInt32(uValue); }
-    static bool Store(uint32_t& ruValue, const CMixValue& rValue) { return SMixBool::Replace(ruValue, rValue.GetUInt32()); }
-};
-
-struct SMixUInt64
-{
-    using TValue = uint64_t;
-    static constexpr EMixValueType eTYPE = eMIX_VT_UINT64;
-    static void Read(uint64_t uValue, CMixValue& rValue) { rValue.SetUInt64(uValue); }
-    static bool Store(uint64_t& ruValue, const CMixValue& rValue) { return SMixBool::Replace(ruValue, rValue.GetUInt64()); }
+    static bool Convert(const CMixValue& rValue) { return rValue.GetBool(); }
+    static bool Accepts(const CMixValue&) { return true; }
+    static int Compare(bool bValue, const CMixValue& rOther) { return int{bValue} - int{Convert(rOther)}; }
 };
 
 struct SMixOctetString
 {
     using TValue = CBlob;
-    static constexpr EMixValueType eTYPE = eMIX_VT_OCTETSTRING;
+    static constexpr bool bTELLS_ALWAYS = true;
     static void Read(const CBlob& rblobValue, CMixValue& rValue) { rValue.SetText(rblobValue.View()); }
-    static bool Store(CBlob& rblobValue, const CMixValue& rValue);
+    static CBlob Convert(const CMixValue& rValue)
+    {
+        const std::string_view text = rValue.GetText();
+        return CBlob(text.data(), static_cast<unsigned>(text.size()));
+    }
+    static bool Accepts(const CMixValue&) { return true; }
+    static int Compare(const CBlob& rblobValue, const CMixValue& rOther) { return rblobValue.View().compare(rOther.GetText()); }
 };
 
 // Text of printable characters, white space and the bell.
 struct SMixString
 {
     using TValue = CString;
-    static constexpr EMixValueType eTYPE = eMIX_VT_OCTETSTRING;
+    static constexpr bool bTELLS_ALWAYS = true;
     static void Read(const CString& rstrValue, CMixValue& rValue) { rValue.SetString(rstrValue); }
-    static bool Store(CString& rstrValue, const CMixValue& rValue) { rstrValue.Assign(rValue.GetText()); return true; }
+    static CString Convert(const CMixValue& rValue) { return CString(rValue.GetText()); }
+    static bool Accepts(const CMixValue& rValue)
+    {
+        return std::ranges::all_of(rValue.GetText(), [](char c) { return ('\a' <= c && c <= '\r') || (' ' <= c && c <= '~'); });
+    }
+    static int Compare(const CString& rstrValue, const CMixValue& rOther) { return rstrValue.View().compare(rOther.GetText()); }
 };
 
 struct SMixOID
 {
     using TValue = CVector<uint32_t>;
-    static constexpr EMixValueType eTYPE = eMIX_VT_OID;
+    static constexpr bool bTELLS_ALWAYS = true;
     static void Read(const CVector<uint32_t>& rvecArcs, CMixValue& rValue) { rValue.SetOID(rvecArcs.begin(), rvecArcs.GetSize()); }
-    static bool Store(CVector<uint32_t>& rvecArcs, const CMixValue& rValue);
+    static CVector<uint32_t> Convert(const CMixValue& rValue)
+    {
+        CVector<uint32_t> vecArcs;
+        vecArcs.Insert(0, GetArcs(rValue));
+        return vecArcs;
+    }
+    static bool Accepts(const CMixValue&) { return true; }
+    static int Compare(const CVector<uint32_t>& rvecArcs, const CMixValue& rOther) // The shorter one comes first.
+    {
+        const std::span<const uint32_t> other = GetArcs(rOther);
+        if (rvecArcs.GetSize() != other.size())
+        {
+            return rvecArcs.GetSize() < other.size() ? -1 : 1;
+        }
+        const auto [own, arc] = std::ranges::mismatch(rvecArcs, other);
+        return arc == other.end() ? 0 : *own < *arc ? -1 : 1;
+    }
+
+private:
+    static std::span<const uint32_t> GetArcs(const CMixValue& rValue)
+    {
+        unsigned uCount = 0;
+        const uint32_t* const puArcs = rValue.GetOID(&uCount);
+        return {puArcs, uCount};
+    }
 };
 
-// Gives an owner base (of a scalar or a columnar) the value that it keeps. Get and Set are for the service itself;
+// Gives an owner base (of a scalar or a cell) the value that it keeps. Get and Set are for the service itself;
 // requests come through the base.
 template <class TYPE, class BASE>
 class CMixOwnerTyped : public BASE
@@ -77,14 +109,17 @@ class CMixOwnerTyped : public BASE
 public:
     using TValue = typename TYPE::TValue;
 
-    const TValue& Get() const { return m_value; }
+    // Of a scalar a copy. Of a cell the value itself, for who has a row in its hands holds the service's mutex.
+    decltype(auto) Get() const { return this->HandOut(m_value); }
 
-    // Stores a value without asking the service's checks.
+    // Without the service's checks.
     void Set(const TValue& rValue, bool bNotify)
     {
-        CMixValue value;
-        TYPE::Read(rValue, value);
-        Store(value, bNotify);
+        const CMixOwnerLock lock(this->GetValidator());
+        if (Replace(rValue) && bNotify)
+        {
+            this->OnModification();
+        }
     }
     void Set(const char* pszText, unsigned uLength, bool bNotify)
         requires std::is_same_v<TYPE, SMixString>
@@ -93,18 +128,19 @@ public:
     }
 
 protected:
-    EMixValueType GetStoredType() const final { return TYPE::eTYPE; }
-    bool IsText() const final { return std::is_same_v<TYPE, SMixString>; }
     void Read(CMixValue& rValue) const final { TYPE::Read(m_value, rValue); }
-    void Store(const CMixValue& rValue, bool bNotify) final
-    {
-        if (TYPE::Store(m_value, rValue) && bNotify)
-        {
-            this->OnModification();
-        }
-    }
+    bool Accepts(const CMixValue& rValue) const final { return TYPE::Accepts(rValue); }
+    bool Store(const CMixValue& rValue) final { return Replace(TYPE::Convert(rValue)); }
+    int Compare(const CMixValue& rOther) const final { return TYPE::Compare(m_value, rOther); }
 
 private:
+    bool Replace(TValue value)
+    {
+        const bool bTell = TYPE::bTELLS_ALWAYS || !(m_value == value);
+        m_value = std::move(value);
+        return bTell;
+    }
+
     TValue m_value{};
 };
 

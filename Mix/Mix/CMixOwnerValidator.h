@@ -5,11 +5,10 @@
 namespace JxTech
 {
 
-// The base of every service's supplier: one request at a time, and every change accepted. A command answers
+// The base of every service's supplier: runs all requests, and accepts every change. A command answers
 // resFE_MIX_NOT_SUPPORTED.
 //
-// It outlives the objects that are registered with it. A request that waited while its object was unregistered
-// answers resFE_MIX_NO_OWNER.
+// It outlives the objects that are registered with it.
 class CMixOwnerValidator : public IMixOwnerValidator
 {
 public:
@@ -29,31 +28,22 @@ public:
     JxResult OnGetRowExistenceRequest(CMixGetRowExistenceRequest* pRequest) override;
     JxResult OnGetTableSizeRequest(CMixGetTableSizeRequest* pRequest) override;
     JxResult OnExecuteCommandRequest(CMixExecuteCommandRequest* pRequest) override;
-    const CMutex& GetMutex() const override { return m_mutex; }
 
-    JxResult OnValidateCommand(SUnalignedUInt16 uCommand, const CMixValue& rArguments, void* pInfo) override;
-    void OnCommandValidated(SUnalignedUInt16 uCommand, const CMixValue& rArguments, void* pInfo) override;
-    JxResult OnValidateScalar(SUnalignedUInt16 uScalar, const CMixValue& rOld, const CMixValue& rNew,
-                              void* pInfo, bool bRegistering) override;
-    void OnScalarModified(SUnalignedUInt16 uScalar, const CMixValue& rOld, const CMixValue& rNew,
-                          void* pInfo, bool bRegistering) override;
-    JxResult OnValidateColumnar(SUnalignedUInt16 uTable, const CMixKey& rKey, SUnalignedUInt16 uColumnar,
-                                const CMixValue& rOld, const CMixValue& rNew, void* pInfo, bool bRegistering) override;
-    void OnColumnarModified(SUnalignedUInt16 uTable, const CMixKey& rKey, SUnalignedUInt16 uColumnar,
-                            const CMixValue& rOld, const CMixValue& rNew, void* pInfo, bool bRegistering) override;
-    JxResult OnValidateRowInsertion(SUnalignedUInt16 uTable, const CMixKey& rKey, bool bRegistering, void* pInfo) override;
-    void OnRowInserted(SUnalignedUInt16 uTable, const CMixKey& rKey, bool bRegistering, void* pInfo) override;
-    JxResult OnValidateAllRowsDeletion(SUnalignedUInt16 uTable, void* pInfo) override;
-    void OnAllRowsDeleted(SUnalignedUInt16 uTable, void* pInfo) override;
-    JxResult OnValidateRowDeletion(SUnalignedUInt16 uTable, const CMixKey& rKey, void* pInfo) override;
-    void OnRowDeleted(SUnalignedUInt16 uTable, const CMixKey& rKey, void* pInfo) override;
-    JxResult OnExecuteCommand(SUnalignedUInt16 uCommand, const CMixValue& rArguments, void* pInfo) override;
-
-private:
-    template <class REQUEST>
-    JxResult Run(const REQUEST& rRequest) const; // Under the mutex, if the object is still registered.
-
-    CMutex m_mutex;
+    JxResult OnValidateCommand(SUnalignedUInt16, const CMixValue&, void*) override { return resS_OK; }
+    void OnCommandValidated(SUnalignedUInt16, const CMixValue&, void*) override {}
+    JxResult OnValidateScalar(SUnalignedUInt16, const CMixValue&, const CMixValue&, void*, bool) override { return resS_OK; }
+    void OnScalarModified(SUnalignedUInt16, const CMixValue&, const CMixValue&, void*, bool) override {}
+    JxResult OnValidateColumnar(SUnalignedUInt16, const CMixKey&, SUnalignedUInt16, const CMixValue&, const CMixValue&,
+                                void*, bool) override { return resS_OK; }
+    void OnColumnarModified(SUnalignedUInt16, const CMixKey&, SUnalignedUInt16, const CMixValue&, const CMixValue&,
+                            void*, bool) override {}
+    JxResult OnValidateRowInsertion(SUnalignedUInt16, const CMixKey&, bool, void*) override { return resS_OK; }
+    void OnRowInserted(SUnalignedUInt16, const CMixKey&, bool, void*) override {}
+    JxResult OnValidateAllRowsDeletion(SUnalignedUInt16, void*) override { return resS_OK; }
+    void OnAllRowsDeleted(SUnalignedUInt16, void*) override {}
+    JxResult OnValidateRowDeletion(SUnalignedUInt16, const CMixKey&, void*) override { return resS_OK; }
+    void OnRowDeleted(SUnalignedUInt16, const CMixKey&, void*) override {}
+    JxResult OnExecuteCommand(SUnalignedUInt16, const CMixValue&, void*) override { return resFE_MIX_NOT_SUPPORTED; }
 };
 
 } // namespace JxTech

@@ -10,7 +10,8 @@
 #include <new>
 
 // What the classes of the single configuration objects stand on. The build writes those classes from the
-// definition files; they add names and object numbers to these templates, and nothing else:
+// definition files; they add names and object numbers to these templates, and nothing else. Scalars, commands and
+// tables unregister when they are destroyed:
 //
 //   CMixOwnerScalar_Eth_...          CMixNumberedScalar<CMixOwnerInt32Scalar, number>
 //   CMixOwnerCommand_Eth_AddVlan     CMixNumberedCommand<number>, and ...Ptr for a member function
@@ -25,6 +26,8 @@ template <class OWNER, uint16_t uOBJECT>
 class CMixNumberedScalar : public OWNER
 {
 public:
+    ~CMixNumberedScalar() override { OWNER::Uninitialize(); }
+
     JxResult Initialize(IMixOwnerValidator* pValidator) { return OWNER::Initialize(uOBJECT, pValidator); }
 };
 
@@ -32,6 +35,8 @@ template <uint16_t uOBJECT>
 class CMixNumberedCommand : public CMixOwnerCommand
 {
 public:
+    ~CMixNumberedCommand() override { Uninitialize(); }
+
     JxResult Initialize(IMixOwnerValidator* pValidator) { return CMixOwnerCommand::Initialize(uOBJECT, pValidator); }
 };
 
@@ -39,6 +44,8 @@ template <uint16_t uOBJECT>
 class CMixNumberedCommandPtr : public CMixOwnerCommandPtr
 {
 public:
+    ~CMixNumberedCommandPtr() override { Uninitialize(); }
+
     // The command runs (rSupplier.*pfnMember)(const CMixValue& arguments, void* pInfo).
     template <class SUPPLIER, class MEMBER>
     JxResult Initialize(IMixOwnerValidator* pValidator, SUPPLIER& rSupplier, MEMBER pfnMember)
@@ -70,6 +77,8 @@ template <class ROW, uint16_t uOBJECT>
 class CMixNumberedTable : public CMixOwnerTableBase
 {
 public:
+    ~CMixNumberedTable() override { Uninitialize(); }
+
     JxResult Initialize(IMixOwnerValidator* pValidator, const CVector<CMixKey>* pvecInitialRows = nullptr)
     {
         return CMixOwnerTableBase::Initialize(uOBJECT, pValidator, pvecInitialRows);
@@ -80,11 +89,10 @@ public:
     ROW* GetRowAt(unsigned uPosition) const { return static_cast<ROW*>(CMixOwnerTableBase::GetRowAt(uPosition)); }
 
 protected:
-    // Hands back the row also when it could not take the key: the caller deletes it.
-    JxResult CreateRow(CMixOwnerRowBase** ppRow, const CMixKey* pKey) override
+    JxResult CreateRow(std::unique_ptr<CMixOwnerRowBase>* ppRow, const CMixKey* pKey) override
     {
-        ROW* pRow = new (std::nothrow) ROW(this);
-        *ppRow = pRow;
+        ROW* const pRow = new (std::nothrow) ROW(this);
+        ppRow->reset(pRow);
         return pRow == nullptr ? resFE_OUT_OF_MEMORY : pRow->Initialize(pKey);
     }
 };

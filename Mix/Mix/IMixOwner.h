@@ -3,6 +3,9 @@
 #include "Kernel/CMutex.h"
 #include "Mix/CMixKey.h"
 
+#include <memory>
+#include <optional>
+
 // What stands between the manager, which receives all requests, and the services, which own the objects.
 //
 // Everywhere: bNotify tells the observers of the change; bRegistering marks the value or row that an object starts
@@ -29,6 +32,9 @@ struct CMixGetTableSizeRequest;
 struct CMixExecuteCommandRequest;
 
 // Receives the requests for the objects of one service: runs a request and answers its result, or refuses it.
+//
+// The manager holds the mutex around every request, and whoever registers, unregisters or changes the objects takes
+// it first, before any other lock of the configuration model.
 class IMixOwner
 {
 public:
@@ -50,9 +56,28 @@ public:
     virtual JxResult OnExecuteCommandRequest(CMixExecuteCommandRequest* pRequest) = 0;
     virtual ~IMixOwner() = default;
 
-    // Serialises all that happens to the service's objects. Whoever registers, unregisters or changes them takes
-    // it first, before any lock of the manager.
-    virtual const CMutex& GetMutex() const = 0;
+    const CMutex& GetMutex() const { return *m_pMutex; }
+    // For requests: they may still wait for the mutex when the service has gone.
+    std::shared_ptr<const CMutex> ShareMutex() const { return m_pMutex; }
+
+private:
+    const std::shared_ptr<const CMutex> m_pMutex = std::make_shared<const CMutex>();
+};
+
+// Holds the mutex of an owner, or nothing when there is no owner.
+class [[nodiscard]] CMixOwnerLock
+{
+public:
+    explicit CMixOwnerLock(const IMixOwner* pOwner)
+    {
+        if (pOwner != nullptr)
+        {
+            m_lock.emplace(pOwner->GetMutex());
+        }
+    }
+
+private:
+    std::optional<CMutexLock> m_lock;
 };
 
 // The service's say in every change of its objects: before it, where a failure refuses it, and after it.

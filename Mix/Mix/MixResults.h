@@ -37,6 +37,11 @@ inline constexpr JxResult resFE_MIX_SYNTAX = JxMakeMixFailure(17);
 inline constexpr JxResult resFE_MIX_NOT_SUPPORTED = JxMakeMixFailure(18);
 inline constexpr JxResult resFE_MIX_DELETE_ALL_REFUSED = JxMakeMixFailure(19);
 
+constexpr bool IsMixFailure(JxResult res)
+{
+    return (res & ~0x3FFu) == JxMakeMixFailure(0);
+}
+
 // Whether a value was refused for what it is, and not for who wrote it or where.
 constexpr bool IsMixRangeFailure(JxResult res)
 {
