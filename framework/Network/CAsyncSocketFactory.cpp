@@ -2,7 +2,6 @@
 
 #include "Basic/FrameworkTraceNodes.h"
 #include "Basic/JxAssert.h"
-#include "Cap/CList.h"
 #include "Kernel/CMutex.h"
 #include "Network/CAsyncTcpServerSocket.h"
 #include "Network/CAsyncTcpSocket.h"
