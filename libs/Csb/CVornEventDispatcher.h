@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Cap/CString.h"
 #include "Cap/CVector.h"
 #include "Csb/CVornListenerLink.h"
 

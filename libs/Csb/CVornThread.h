@@ -2,6 +2,7 @@
 
 #include "Csb/CVornWatchdog.h"
 #include "ECom/CEComPtr.h"
+#include "ServicingThread/CallOnThread.h"
 
 namespace JxTech
 {
@@ -10,7 +11,7 @@ namespace JxTech
 //
 // Other objects join it by CEventDriven::Activate(thread.GetIEComUnknown()). It ends once all of them have been
 // released. Its owner deletes it.
-class CVornThread : public CEventDriven
+class CVornThread : public CCallOnThread
 {
 public:
     static constexpr uint32_t uDEFAULT_WATCHDOG_MS = 20000;

@@ -1,0 +1,36 @@
+#pragma once
+
+#include "Cap/CQueue.h"
+#include "Csb/CVornThread.h"
+#include "NlmCore/INlmCoreCtrl.h"
+
+namespace JxTech
+{
+
+// The notification core: the mailbox for the SNMP agent, and the start and end of the syslog client.
+class CNlmCore : public CVornThread, private INlmCoreCtrl
+{
+public:
+    // Both return when it is done. Waiting notifications are lost when it stops.
+    JxResult StartS();
+    JxResult StopS();
+
+private:
+    static constexpr unsigned uMAX_NOTIFICATIONS = 75;
+
+    struct SNotification
+    {
+        SNlmSnmpMsg m_stMessage;
+        uint64_t m_uTimeMs;
+    };
+
+    JxResult SendNotification(const SNlmSnmpMsg& rstMessage) override;
+    bool IsPendingNotification() override;
+    JxResult GetNotification(SNlmSnmpMsg& rstMessage, uint64_t& ruTimeMs) override;
+    JxResult RemoveNotification() override;
+
+    CVornPublishedCtrl<CNlmCoreCtrlSerializer> m_ctrl;
+    CQueue<SNotification> m_notifications;
+};
+
+} // namespace JxTech
