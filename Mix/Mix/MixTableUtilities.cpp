@@ -9,23 +9,6 @@ namespace JxTech
 namespace
 {
 
-// Nothing else changes the table while this lives. False for a table that is not registered.
-class CTableLock
-{
-public:
-    explicit CTableLock(const CMixOwnerTableBase& rTable)
-    {
-        if (JX_ASSERT(rTable.GetValidator() != nullptr))
-        {
-            m_lock.emplace(rTable.GetValidator()->GetMutex());
-        }
-    }
-    explicit operator bool() const { return m_lock.has_value(); }
-
-private:
-    std::optional<CMutexLock> m_lock;
-};
-
 JxResult InsertRow(CMixOwnerTableBase& rTable, const CMixValue& rIndex)
 {
     const CMixKey key(CVector<CMixValue>{rIndex});
@@ -59,11 +42,7 @@ std::optional<unsigned> Find(const CMixOwnerTableBase& rTable, const CMixKey& rK
 
 JxResult MixTableAppendRow(CMixOwnerTableBase& rTable)
 {
-    const CTableLock lock(rTable);
-    if (!lock)
-    {
-        return resFE_MIX_NO_OWNER;
-    }
+    const CMixOwnerLock lock(rTable.GetValidator());
     CMixValue number;
     number.SetUInt32(1);
     if (rTable.GetRowCount() != 0)
@@ -77,7 +56,7 @@ JxResult MixTableAppendRow(CMixOwnerTableBase& rTable)
 
 JxResult MixTableRowInsert(const CMixKey& rKey, MixSwapRows pfnSwap, CMixOwnerTableBase& rTable)
 {
-    const CTableLock lock(rTable);
+    const CMixOwnerLock lock(rTable.GetValidator());
     const JxResult res = MixTableAppendRow(rTable);
     if (JxSucceeded(res))
     {
@@ -91,9 +70,9 @@ JxResult MixTableRowInsert(const CMixKey& rKey, MixSwapRows pfnSwap, CMixOwnerTa
 
 JxResult MixTableRowDelete(const CMixKey& rKey, MixSwapRows pfnSwap, CMixOwnerTableBase& rTable)
 {
-    const CTableLock lock(rTable);
+    const CMixOwnerLock lock(rTable.GetValidator());
     const std::optional<unsigned> position = Find(rTable, rKey);
-    if (!lock || !position)
+    if (!position)
     {
         return resFE_MIX_ROW_NOT_FOUND;
     }
@@ -106,7 +85,7 @@ JxResult MixTableRowDelete(const CMixKey& rKey, MixSwapRows pfnSwap, CMixOwnerTa
 
 JxResult MixTableRowUp(const CMixKey& rKey, MixSwapRows pfnSwap, CMixOwnerTableBase& rTable)
 {
-    const CTableLock lock(rTable);
+    const CMixOwnerLock lock(rTable.GetValidator());
     const std::optional<unsigned> position = Find(rTable, rKey);
     if (position.value_or(0) != 0)
     {
@@ -117,7 +96,7 @@ JxResult MixTableRowUp(const CMixKey& rKey, MixSwapRows pfnSwap, CMixOwnerTableB
 
 JxResult MixTableRowDown(const CMixKey& rKey, MixSwapRows pfnSwap, CMixOwnerTableBase& rTable)
 {
-    const CTableLock lock(rTable);
+    const CMixOwnerLock lock(rTable.GetValidator());
     const std::optional<unsigned> position = Find(rTable, rKey);
     if (position && *position + 1 < rTable.GetRowCount())
     {
@@ -128,11 +107,7 @@ JxResult MixTableRowDown(const CMixKey& rKey, MixSwapRows pfnSwap, CMixOwnerTabl
 
 void UpdateTable(CMixOwnerTableBase& rTable, const CVector<CMixValue>& rvecValues)
 {
-    const CTableLock lock(rTable);
-    if (!lock)
-    {
-        return;
-    }
+    const CMixOwnerLock lock(rTable.GetValidator());
     for (unsigned u = 0; u < rTable.GetRowCount();)
     {
         CMixKey key;
