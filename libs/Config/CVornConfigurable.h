@@ -1,0 +1,100 @@
+#pragma once
+
+#include "Config/IVornConfigCtrl.h"
+#include "Config/IVornIEConfigCtrl.h"
+#include "Csb/VornStorage.h"
+#include "Events/IButtonEvents.h"
+#include "Events/IUsersConfigEvents.h"
+#include "Mix/CMixKey.h"
+#include "ServicingThread/CallOnThread.h"
+
+#include <memory>
+
+namespace JxTech
+{
+
+class CVornProvisionSupplier;
+class CVornServiceConfigManager;
+class CVornThread;
+
+// The configuration side of every service and hardware component: its objects as text, the rights and the lock, its
+// "mix.cfg", and its messages to the operator.
+//
+// Calls come in this order: Initialize, RegisterConfig, any number of StartConfig and StopConfig, UnregisterConfig.
+// All run on the service's thread. Notify and BuildReply may be called from any thread and at any time.
+class CVornConfigurable : public CCallOnThread, public IVornConfigCtrl, public IVornIEConfigCtrl, private IButtonEvents, private IUsersConfigEvents
+{
+public:
+    // What the service wants to know of the reset button, as bits of the mode.
+    static constexpr uint16_t uMODE_PARTIAL_RESET = 1; // Its suppliers take part in partial resets.
+    static constexpr uint16_t uMODE_BUTTON = 2;        // OnButtonState.
+
+    CVornConfigurable();
+
+    virtual uint16_t GetNumKey() const = 0;
+    virtual const char* GetTextKey() const = 0;
+    virtual const char* GetComponentTextKey() const = 0;
+    virtual EVornStorageEntity GetCatalogEntity() const = 0;
+    virtual EVornStorageEntity GetStorageEntity() const = 0;
+
+    // Joins the thread. The profile of defaults can be read afterwards.
+    JxResult Initialize(CVornThread* pThread, uint16_t uMode);
+    CVornThread* GetThread() const { return m_pThread; }
+
+    JxResult RegisterConfig();
+    void UnregisterConfig();
+    bool StartConfig(); // False when the service cannot start; StopConfig clears up.
+    void StopConfig();
+
+    // A line of syslog, unless the service's MinSeverity holds it back.
+    void Notify(const SVornMsgInfo& rstMessage, CVornMsgArguments arguments = {}) const;
+    void BuildReply(CVornConfigRequestInfo& rReply, const SVornMsgInfo& rstMessage, CVornMsgArguments arguments = {}) const;
+
+    // Keeps an object for administrators; running a command counts as writing.
+    void LimitVariableToAdmin(SUnalignedUInt16 uObject, bool bRead, bool bWrite);
+
+    void SetNeedRestart(bool bNeedRestart);
+    uint32_t GetPrivateEnterpriseNumber() const;
+    CVornServiceConfigManager& GetConfigManager() const { return *m_pConfigManager; }
+
+    // Timer numbers below this one are the base's; a service gives it those that are not its own.
+    static constexpr unsigned uFIRST_SERVICE_TIMER = 200;
+    void EvTimerServiceMgrAwaken(bool bStopped, unsigned uTimer, void* pOpaque) override;
+
+    JxResult SetValueS(const CVornConfigObjectId& rObject, const CMixValue& rValue, CVornConfigRequestInfo& rReply) override;
+    JxResult RequestS(const CVornConfigObjectId& rObject, const CString& rstrArguments, CVornConfigRequestInfo& rReply,
+                      CMixValue& rResult) override;
+    void LockConfigA(const CString& rstrRequester, const CString& rstrUser) override;
+    void UnlockConfigA(const CString& rstrRequester, const CString& rstrUser) override;
+    bool IsRestartNeededS() override;
+
+    JxResult ImportConfigS(const CBlob& rblobText) override;
+    JxResult ImportExternalFileS(uint32_t uMask, const CVector<SExternalFile>& rvecFiles) override { return resS_OK; }
+    JxResult ExportConfigS(CBlob& rblobText) override;
+    JxResult ExportCurrentConfigS(const CString& rstrUser, bool bAll, CVector<CVornConfigCommandId>& rvecLines) override;
+    JxResult ExportExternalFileS(uint32_t uMask, CVector<SExternalFile>& rvecFiles) override { return resS_OK; }
+    JxResult ResetConfigS() override;
+
+protected:
+    ~CVornConfigurable() override;
+
+    virtual void OnButtonState(EButtonState eState) {} // With uMODE_BUTTON.
+
+private:
+    friend class CVornProvisionSupplier;
+
+    void AttachProvisionSupplier(CVornProvisionSupplier* pSupplier);
+    void DetachProvisionSupplier(CVornProvisionSupplier* pSupplier);
+
+    void EvButtonStateChangedA(EButtonState eState) final;
+    void EvUserAccessRightsChangedA() final;
+
+    CVornThread* m_pThread = nullptr;
+    uint16_t m_uMode = 0;
+    CVector<CVornProvisionSupplier*> m_vecSuppliers; // In the order in which they were attached.
+    std::unique_ptr<CVornServiceConfigManager> m_pConfigManager;
+    CVornPublishedCtrl<CVornConfigCtrlSerializer> m_configCtrl;
+    CVornPublishedCtrl<CVornIEConfigCtrlSerializer> m_ieConfigCtrl;
+};
+
+} // namespace JxTech

@@ -1,0 +1,79 @@
+#pragma once
+
+#include "Config/CVornConfigId.h"
+#include "Config/CVornConfigRequestInfo.h"
+#include "Mix/CMixOwnerValidator.h"
+
+namespace JxTech
+{
+
+class CVornConfigurable;
+
+// Base of every service's supplier: it owns the service's configuration objects, judges each change and puts it into
+// effect.
+//
+// A change first comes to a Validate hook: a failure refuses it, and the hook may put another value in its place.
+// Once it is stored the Apply hook follows, unless the value is the old one. While an object registers, it gets its
+// saved or default value through the same hooks, with bRegistering, old value equal to the new; bInitializing tells
+// that the service is just starting. A hook changes nothing outside while rReply.m_bValidateOnly is set.
+//
+// All hooks run with GetMutex() taken. The destructor detaches the supplier.
+class CVornProvisionSupplier : public CMixOwnerValidator
+{
+public:
+    CVornProvisionSupplier() = default;
+    ~CVornProvisionSupplier() override;
+    CVornProvisionSupplier(const CVornProvisionSupplier&) = delete;
+    CVornProvisionSupplier& operator=(const CVornProvisionSupplier&) = delete;
+
+    // Attaches it: the service calls InitializeObjects when it starts, and UninitializeObjects when it stops.
+    JxResult Initialize(CVornConfigurable* pConfigurable);
+
+    virtual void InitializeObjects() {}
+    virtual void UninitializeObjects() {}
+
+    // Appends the lines that make a table's rows anew; its cells follow by themselves.
+    virtual void ExportTable(SUnalignedUInt16 uTable, CVector<CVornConfigCommandId>& rvecLines);
+    virtual void ExportCommands(CVector<CVornConfigCommandId>& rvecLines) {} // Last of all.
+
+    virtual void OnPartialReset() {} // By the reset button: back to where the unit can be reached.
+
+protected:
+    virtual JxResult ValidateCommand(SUnalignedUInt16 uCommand, const CMixValue& rArguments, CVornConfigRequestInfo& rReply) { return resS_OK; }
+    virtual JxResult ValidateScalar(SUnalignedUInt16 uScalar, const CMixValue& rOld, CMixValue& rNew, CVornConfigRequestInfo& rReply,
+                                    bool bRegistering, bool bInitializing) { return resS_OK; }
+    virtual JxResult ValidateColumnar(SUnalignedUInt16 uTable, const CMixKey& rKey, SUnalignedUInt16 uColumnar, const CMixValue& rOld,
+                                      CMixValue& rNew, CVornConfigRequestInfo& rReply, bool bRegistering, bool bInitializing) { return resS_OK; }
+    virtual JxResult ValidateRowInsertion(SUnalignedUInt16 uTable, const CMixKey& rKey, bool bRegistering, CVornConfigRequestInfo& rReply) { return resS_OK; }
+    virtual JxResult ValidateAllRowsDeletion(SUnalignedUInt16 uTable, CVornConfigRequestInfo& rReply) { return resS_OK; }
+    virtual JxResult ValidateRowDeletion(SUnalignedUInt16 uTable, const CMixKey& rKey, CVornConfigRequestInfo& rReply) { return resS_OK; }
+
+    virtual void ApplyCommand(SUnalignedUInt16 uCommand, const CMixValue& rArguments, CVornConfigRequestInfo& rReply) {}
+    virtual void ApplyScalar(SUnalignedUInt16 uScalar, const CMixValue& rOld, const CMixValue& rNew, CVornConfigRequestInfo& rReply,
+                             bool bRegistering, bool bInitializing) {}
+    virtual void ApplyColumnar(SUnalignedUInt16 uTable, const CMixKey& rKey, SUnalignedUInt16 uColumnar, const CMixValue& rOld,
+                               const CMixValue& rNew, CVornConfigRequestInfo& rReply, bool bRegistering, bool bInitializing) {}
+    virtual void ApplyRowInsertion(SUnalignedUInt16 uTable, const CMixKey& rKey, bool bRegistering, bool bInitializing,
+                                   CVornConfigRequestInfo& rReply) {}
+    virtual void ApplyAllRowsDeletion(SUnalignedUInt16 uTable, CVornConfigRequestInfo& rReply) {}
+    virtual void ApplyRowDeletion(SUnalignedUInt16 uTable, const CMixKey& rKey, CVornConfigRequestInfo& rReply) {}
+
+    // Runs a command of the group.
+    virtual JxResult ExecuteCommand(SUnalignedUInt16 uCommand, const CMixValue& rArguments, CVornConfigRequestInfo& rReply);
+
+    // Deletes all rows of a table, which ValidateAllRowsDeletion has allowed.
+    virtual JxResult OnDeleteAllRowsRequest(CMixDeleteAllRowsRequest* pRequest, CVornConfigRequestInfo& rReply);
+
+    // Gives the reply a message of the service; of several the worst stays.
+    void BuildReply(CVornConfigRequestInfo& rReply, const SVornMsgInfo& rstMessage, CVornMsgArguments arguments = {});
+
+    CVornConfigurable* GetConfigurable() const { return m_pConfigurable; }
+
+private:
+    friend class CVornConfigurable;
+
+    CVornConfigurable* m_pConfigurable = nullptr;
+    bool m_bInitializing = false; // InitializeObjects runs.
+};
+
+} // namespace JxTech
