@@ -1,0 +1,40 @@
+#pragma once
+
+#include "SipTransaction/CSipTransaction.h"
+
+namespace JxTech
+{
+
+// What both client transactions have in common: whatever becomes of the request, its user hears one outcome.
+class CSipClientTransaction : public CSipTransaction
+{
+public:
+    void EvTransportError(JxResult res) final;
+
+protected:
+    CSipClientTransaction(const SCreation& rstCreation, EState eState, const char* pszClass, SJxTraceNode& rstTraceNode)
+        : CSipTransaction(rstCreation, eState), m_pszClass(pszClass), m_rstTraceNode(rstTraceNode)
+    {
+    }
+
+    void InternalEvCommandResultA(JxResult res, bool bForUser) final;
+    void ReleasionFirstStep() final;
+
+    // For the final response that the user waits for.
+    void TellSuccess(const CSipPacket& rResponse);
+    void TellFailure(const CSipPacket& rResponse, JxResult res);
+
+    // Ends the transaction; a user that still waits gets a response made here.
+    void GenerateFinalResponseLocally(uint16_t uCode, JxResult resCause);
+    void TimeOut() { GenerateFinalResponseLocally(uREQUEST_TIMEOUT, resFE_TIMEOUT); }
+    void Terminate();
+
+    const char* const m_pszClass; // For traces.
+    SJxTraceNode& m_rstTraceNode;
+
+private:
+    static constexpr uint16_t uREQUEST_TIMEOUT = 408;
+    static constexpr uint16_t uSERVICE_UNAVAILABLE = 503;
+};
+
+} // namespace JxTech

@@ -1,0 +1,59 @@
+#pragma once
+
+#include "SipTransaction/CSipTransaction.h"
+
+#include <unordered_map>
+
+namespace JxTech
+{
+
+// Makes the transactions, and hands them the received packets that belong to them.
+//
+// It is made by new, with the transaction thread set; its owner calls Release().
+class CSipTransactionMgr final : public ISipTransactionMgr, public ISipTransportObserver, public CCallOnThread
+{
+public:
+    // Everybody can start server transactions here.
+    static constexpr size_t uMAX_TRANSACTIONS = 2000;
+
+    CSipTransactionMgr();
+
+    JxResult Initialize(ISipTransportMgr* pTransportMgr) override;
+    void ShutdownA(ISipTransportUser* pUser, void* pOpaque) override;
+    JxResult DetachTransaction(CSipTransaction* pTransaction) override;
+    JxResult AbortTransaction(CSipTransaction* pTransaction) override;
+    JxResult CreateTransaction(ETransactionRole eRole, const CSipPacket& rRequest, ISipTransactionUser* pUser,
+                               ISipTransactionStatistics* pStatistics, CSipTransaction** ppTransaction,
+                               const STransactionsTimers* pstTimers) override;
+    JxResult SendResponse(const CSipPacket& rResponse, CSipTransaction* pTransaction) override;
+    void SetTransactionStatistics(CSipTransaction* pTransaction, ISipTransactionStatistics* pStatistics) override;
+    JxResult StopRetransmission(CSipTransaction* pTransaction) override;
+
+    // On the transport thread.
+    JxResult EvPacketReceived(const CSipPacket& rPacket, bool bHandled) override;
+    void EvTransportError(JxResult res, const CSocketAddr& rLocalAddr, const CSocketAddr& rPeerAddr, ESipTransport eTransport) override;
+    void EvConnectionClosed(const CSocketAddr&, const CSocketAddr&, ESipTransport, EClosureType) override {}
+    void EvConnectionEstablished(const CSocketAddr&, const CSocketAddr&, ESipTransport) override {}
+    void EvObserverRemoved() override {}
+
+    // For a transaction that has come to its end.
+    void RemoveTransaction(CSipTransaction& rTransaction);
+
+private:
+    // By a key that the transaction holds.
+    using Transactions = std::unordered_multimap<std::string_view, CSipTransaction*>;
+
+    bool IsListed(const CSipTransaction* pTransaction) const;
+    bool Remove(CSipTransaction* pTransaction);
+    bool HasTransaction(const CSipPacket& rRequest, ETransactionRole eRole, ESipMethod eMethod) const;
+    void RejectMergedRequest(const CSipPacket& rRequest, CSipTransaction& rTransaction);
+    void InternalEvTransportError(JxResult res, const CSocketAddr& rPeerAddr, ESipTransport eTransport);
+    void InternalShutdownA(ISipTransportUser* pUser, void* pOpaque);
+
+    Transactions m_mapTransactions;
+    CMutex m_mutex;                  // Held to change the table, and by the transport thread to read it.
+    Transactions m_mapMergeable;     // The requests that may come by another way too.
+    bool m_bIsShuttingDown = false;
+};
+
+} // namespace JxTech

@@ -1,0 +1,16 @@
+#pragma once
+
+#include "Basic/JxTrace.h"
+
+namespace JxTech
+{
+
+inline SJxTraceNode g_stSipStackSipTransaction;
+inline SJxTraceNode g_stSipStackSipTransactionCSipTransaction;
+inline SJxTraceNode g_stSipStackSipTransactionCSipClientInviteTransaction;
+inline SJxTraceNode g_stSipStackSipTransactionCSipClientNonInviteTransaction;
+inline SJxTraceNode g_stSipStackSipTransactionCSipServerInviteTransaction;
+inline SJxTraceNode g_stSipStackSipTransactionCSipServerNonInviteTransaction;
+inline SJxTraceNode g_stSipStackSipTransactionCSipTransactionMgr;
+
+} // namespace JxTech
