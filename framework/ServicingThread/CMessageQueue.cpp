@@ -1,30 +1,13 @@
 #include "ServicingThread/CMessageQueue.h"
 
-#include <new>
 #include <sys/eventfd.h>
 #include <unistd.h>
-#include <utility>
 
 namespace JxTech
 {
 
-namespace
-{
-
-void DeleteNodes(CMessageQueue::SNode* pNode)
-{
-    while (pNode != nullptr)
-    {
-        delete std::exchange(pNode, pNode->m_pNext);
-    }
-}
-
-} // namespace
-
 CMessageQueue::~CMessageQueue()
 {
-    DeleteNodes(m_pFree);
-    DeleteNodes(m_pFirstUsed);
     if (m_nWakeUp >= 0)
     {
         close(m_nWakeUp);
@@ -37,34 +20,10 @@ bool CMessageQueue::Open()
     return m_nWakeUp >= 0;
 }
 
-bool CMessageQueue::Post(const SMessage& rMessage)
+void CMessageQueue::Post(const SMessage& rMessage)
 {
     CMutexLock lock(m_mutex);
-    SNode* pNode = m_pFree;
-    if (pNode != nullptr) [[likely]]
-    {
-        m_pFree = pNode->m_pNext;
-    }
-    else if ((pNode = new (std::nothrow) SNode) == nullptr)
-    {
-        return false;
-    }
-    pNode->m_message = rMessage;
-    Append(*pNode);
-    return true;
-}
-
-void CMessageQueue::Post(SNode& rNode)
-{
-    CMutexLock lock(m_mutex);
-    Append(rNode);
-}
-
-void CMessageQueue::Append(SNode& rNode)
-{
-    rNode.m_pNext = nullptr;
-    (m_pFirst == nullptr ? m_pFirst : m_pLast->m_pNext) = &rNode;
-    m_pLast = &rNode;
+    m_vecPosted.push_back(rMessage);
     if (m_bServerWaits)
     {
         m_bServerWaits = false;
@@ -91,41 +50,16 @@ void CMessageQueue::ClearWakeUp()
     [[maybe_unused]] const int nResult = eventfd_read(m_nWakeUp, &uCount);
 }
 
-bool CMessageQueue::Take(SMessage& rMessage)
+bool CMessageQueue::TakeAll()
 {
-    if (m_pTaken == nullptr)
-    {
-        CMutexLock lock(m_mutex);
-        if (m_pFirstUsed != nullptr)
-        {
-            m_pLastUsed->m_pNext = m_pFree;
-            m_pFree = std::exchange(m_pFirstUsed, nullptr);
-        }
-        m_pTaken = std::exchange(m_pFirst, nullptr);
-        m_bServerWaits = m_pTaken == nullptr;
-        if (m_bServerWaits)
-        {
-            return false;
-        }
-    }
+    m_vecTaken.clear();
+    m_uNextTaken = 0;
 
-    SNode& rNode = *std::exchange(m_pTaken, m_pTaken->m_pNext);
-    rMessage = rNode.m_message;
-    if (rMessage.m_pWaiter == nullptr)
-    {
-        Recycle(rNode);
-    }
-    return true;
-}
-
-void CMessageQueue::Recycle(SNode& rNode)
-{
-    if (m_pFirstUsed == nullptr)
-    {
-        m_pLastUsed = &rNode;
-    }
-    rNode.m_pNext = m_pFirstUsed;
-    m_pFirstUsed = &rNode;
+    CMutexLock lock(m_mutex);
+    m_vecTaken.swap(m_vecPosted);
+    m_vecPosted.reserve(m_vecTaken.capacity()); // Both are ready for the same burst.
+    m_bServerWaits = m_vecTaken.empty();
+    return !m_bServerWaits;
 }
 
 } // namespace JxTech

@@ -3,6 +3,7 @@
 #include "Kernel/CMutex.h"
 
 #include <atomic>
+#include <vector>
 
 namespace JxTech
 {
@@ -14,26 +15,19 @@ class IMessageServiceMgr;
 struct SMessage
 {
     IMessageServiceMgr* m_pMgr;
-    unsigned m_uMessage;
     CMarshaler* m_pParams;
     CSynchronousPost* m_pWaiter; // Null: nobody waits.
+    unsigned m_uMessage;
 };
 
 // Takes messages from any thread to the one that serves them, in posting order, and wakes it by a
 // descriptor that becomes readable.
 //
-// The server takes all that is queued at once, so it locks once for many messages. Nodes are reused: once
-// there are enough of them, nothing here touches the heap.
+// The server takes all that is queued at once: it locks once for many messages, and while it works them off
+// the others fill the second of two buffers. These keep what they have grown to.
 class CMessageQueue
 {
 public:
-    // A queued message. Who waits for the answer brings it along, so that a synchronous post cannot fail.
-    struct SNode
-    {
-        SMessage m_message;
-        SNode* m_pNext;
-    };
-
     CMessageQueue() = default;
     ~CMessageQueue();
     CMessageQueue(const CMessageQueue&) = delete;
@@ -44,35 +38,38 @@ public:
     int GetWakeUpDescriptor() const { return m_nWakeUp; }
 
     // Any thread. Once the message is out, the queue may be gone: nothing of it is touched after the lock.
-    bool Post(const SMessage& rMessage); // False without memory.
-    void Post(SNode& rNode);             // The node lives until its message was completed.
+    void Post(const SMessage& rMessage);
 
     // Any thread: asks the server to end its loop, and wakes it.
     void RequestStop();
     bool IsStopRequested() const { return m_bStop.load(std::memory_order_relaxed); }
 
     // The server only. False when there is none; from then on the next post wakes the server.
-    bool Take(SMessage& rMessage);
+    bool Take(SMessage& rMessage)
+    {
+        if (m_uNextTaken == m_vecTaken.size() && !TakeAll())
+        {
+            return false;
+        }
+        rMessage = m_vecTaken[m_uNextTaken++];
+        return true;
+    }
     void ClearWakeUp();
     void ClearStop() { m_bStop.store(false, std::memory_order_relaxed); }
 
 private:
-    void Append(SNode& rNode); // The caller holds m_mutex.
-    void WakeUp();             // The same.
-    void Recycle(SNode& rNode);
+    bool TakeAll();
+    void WakeUp(); // The caller holds m_mutex.
 
     CMutex m_mutex;
-    SNode* m_pFirst = nullptr;
-    SNode* m_pLast = nullptr;
-    SNode* m_pFree = nullptr;
+    std::vector<SMessage> m_vecPosted;
     bool m_bServerWaits = false;
     std::atomic<bool> m_bStop{false};
     int m_nWakeUp = -1;
 
-    // The server's own, on cache lines that the posting threads do not touch.
-    alignas(64) SNode* m_pTaken = nullptr;
-    SNode* m_pFirstUsed = nullptr; // Free nodes that go back under the next lock.
-    SNode* m_pLastUsed = nullptr;
+    // The server's own, on a cache line that the posting threads do not touch.
+    alignas(64) std::vector<SMessage> m_vecTaken;
+    size_t m_uNextTaken = 0;
 };
 
 } // namespace JxTech

@@ -268,17 +268,12 @@ JxResult CServicingThread::PostMessage(IMessageServiceMgr* pMgr, bool bWaitCompl
                  "CServicingThread(%p)::PostMessage-Invalid parameter.", this);
         return resFE_INVALID_ARGUMENT;
     }
-    const SMessage message{pMgr, uMessage, pParams, nullptr};
+    const SMessage message{pMgr, pParams, nullptr, uMessage};
     if (bWaitCompletion)
     {
         return PostAndWait(message);
     }
-    if (!m_queue.Post(message))
-    {
-        JxTrace2(nullptr, g_stFrameworkServicingThreadCServicingThreadMessageService,
-                 "CServicingThread(%p)::PostMessage-Out of memory while having a lock on mutex.", this);
-        return resFE_OUT_OF_MEMORY;
-    }
+    m_queue.Post(message);
     return resS_OK;
 }
 
@@ -308,9 +303,7 @@ JxResult CServicingThread::PostAndWait(const SMessage& rMessage)
         case CSynchronousPost::EOutcome::eWAITS:
             break;
     }
-    post.GetNode().m_message = rMessage;
-    post.GetNode().m_message.m_pWaiter = &post;
-    m_queue.Post(post.GetNode());
+    m_queue.Post({rMessage.m_pMgr, rMessage.m_pParams, &post, rMessage.m_uMessage});
     return post.Wait(); // The handler may have ended this object.
 }
 

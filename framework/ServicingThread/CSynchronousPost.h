@@ -1,8 +1,8 @@
 #pragma once
 
 #include "Basic/Result.h"
+#include "Kernel/CMutex.h"
 #include "Kernel/CSemaphore.h"
-#include "ServicingThread/CMessageQueue.h"
 
 #include <atomic>
 
@@ -36,7 +36,6 @@ public:
     void Complete(JxResult res);
 
     unsigned GetChainLength() const { return m_uChainLength; }
-    CMessageQueue::SNode& GetNode() { return m_node; }
 
     // Whether the runner waits for the caller, directly or through others.
     static bool IsRunnerWaitingFor(const std::atomic<unsigned>& ruRunner, unsigned uCaller);
@@ -58,7 +57,6 @@ private:
     CSynchronousPost* m_pPrevious = nullptr;
     CSynchronousPost* m_pNext = nullptr;
     JxResult m_res = resS_OK;
-    CMessageQueue::SNode m_node{};
     CBinarySemaphore m_semDone{0};
 };
 
