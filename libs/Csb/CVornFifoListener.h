@@ -8,8 +8,9 @@ namespace JxTech
 class IVornFifoListener
 {
 public:
-    // There is something to read. Answers whether it was read; rbKeepWatching may be set to false.
-    virtual bool OnDataReady(int nFd, bool& rbKeepWatching, void* pOpaque) = 0;
+    // There is something to read. Answers whether it was read: otherwise, and when rbKeepWatching is set to false,
+    // the descriptor is watched no more until it is added again.
+    virtual bool OnDataReady(int nFd, bool& rbKeepWatching) = 0;
 
 protected:
     ~IVornFifoListener() = default;

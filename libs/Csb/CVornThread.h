@@ -32,7 +32,7 @@ public:
     // returns at once, and the thread ends after the present handler.
     void Deactivate();
 
-    // For handlers that take their time.
+    // From the thread itself, for handlers that take their time.
     void IAmAlive();
     void IAmDead();
 
@@ -48,6 +48,7 @@ private:
     CString m_strName;
     uint32_t m_uWatchdogMs = 0;
     CVornWatchdog::STimerInfo* m_pWatchdogHandle = nullptr;
+    bool m_bActivated = false;
     CBinarySemaphore m_semStarted{0};
     CThread m_thread;
 };

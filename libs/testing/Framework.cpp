@@ -1,0 +1,16 @@
+#include "Startup/CFrameworkInitializer.h"
+
+#include <gtest/gtest.h>
+
+namespace JxTech
+{
+
+// It stays up to the end: the process's own objects run until then.
+class CFramework : public testing::Environment
+{
+    void SetUp() override { ASSERT_EQ(resS_OK, CFrameworkInitializer::Initialize()); }
+};
+
+static testing::Environment* const ms_pFramework = testing::AddGlobalTestEnvironment(new CFramework);
+
+} // namespace JxTech
