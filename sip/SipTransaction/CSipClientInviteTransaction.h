@@ -24,7 +24,7 @@ private:
     bool InternalEvProcessPacketA(const CSipPacket& rResponse) override;
     void OnTimer(unsigned uTimer, void* pOpaque) override;
 
-    void OnAwaitedResponse(const CSipPacket& rResponse);
+    void OnAwaitedResponse(const CSipPacket& rResponse, ESipStatusClass eClass);
     void SendAck(const CSipPacket& rResponse, ESendReason eReason);
 
     const uint32_t m_uTimerBMs;

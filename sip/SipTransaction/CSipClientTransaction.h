@@ -12,10 +12,7 @@ public:
     void EvTransportError(JxResult res) final;
 
 protected:
-    CSipClientTransaction(const SCreation& rstCreation, EState eState, const char* pszClass, SJxTraceNode& rstTraceNode)
-        : CSipTransaction(rstCreation, eState), m_pszClass(pszClass), m_rstTraceNode(rstTraceNode)
-    {
-    }
+    using CSipTransaction::CSipTransaction;
 
     void InternalEvCommandResultA(JxResult res, bool bForUser) final;
     void ReleasionFirstStep() final;
@@ -26,13 +23,11 @@ protected:
 
     // Ends the transaction; a user that still waits gets a response made here.
     void GenerateFinalResponseLocally(uint16_t uCode, JxResult resCause);
-    void TimeOut() { GenerateFinalResponseLocally(uREQUEST_TIMEOUT, resFE_TIMEOUT); }
-    void Terminate();
-
-    const char* const m_pszClass; // For traces.
-    SJxTraceNode& m_rstTraceNode;
+    void TimeOut(const char* pszTimer);
 
 private:
+    void ReportUnavailable(const char* pszOperation, JxResult resCause);
+
     static constexpr uint16_t uREQUEST_TIMEOUT = 408;
     static constexpr uint16_t uSERVICE_UNAVAILABLE = 503;
 };

@@ -13,18 +13,20 @@ public:
     void EvTransportError(JxResult res) final;
 
 protected:
-    CSipServerTransaction(const SCreation& rstCreation, EState eState);
+    CSipServerTransaction(const SCreation& rstCreation, EState eState, const char* pszClass, SJxTraceNode& rstTraceNode);
 
     void InternalEvCommandResultA(JxResult res, bool bForUser) final;
     void InternalEvRequestCancelledA(const CSipPacket& rCancel) final;
     void ReleasionFirstStep() final;
 
-    virtual void OnSendCompleted(JxResult) {}
+    virtual void OnSendCompleted(JxResult) {} // After the user was told.
     bool IsFromPeer(const CSipPacket& rPacket) const; // Whatever its port.
-    void SendForUser(const CSipPacket& rResponse, bool bNotifyUser);
+    void SendResponse(const CSipPacket& rResponse, bool bNotifyUser);
     void Terminate();
 
 private:
+    void TellSendFailed(JxResult res);
+
     const CSocketAddr m_peerAddr;
     bool m_bUserSendPending = false; // The user has sent something, and was not told yet that it failed.
 };

@@ -31,6 +31,15 @@ public:
     static inline ISipTransportMgr* ms_pTransportMgr = nullptr;
     static inline CSipTransactionMgr* ms_pTransactionMgr = nullptr;
 
+    struct SCreation
+    {
+        ISipTransactionMgr::ETransactionRole m_eRole;
+        const CSipPacket& m_rRequest;
+        ISipTransactionUser* m_pUser;
+        ISipTransactionStatistics* m_pStatistics;
+        const ISipTransactionMgr::STransactionsTimers* m_pstTimers;
+    };
+
     // What all packets of a transaction have in common, as far as it can be told from one of them, the CANCEL and
     // the ACK of an INVITE included. Empty: nothing does.
     static std::string CreateKey(const CSipPacket& rPacket, ISipTransactionMgr::ETransactionRole eRole, ESipMethod eMethod);
@@ -69,16 +78,8 @@ protected:
         eRETRANSMISSION
     };
 
-    struct SCreation
-    {
-        ISipTransactionMgr::ETransactionRole m_eRole;
-        const CSipPacket& m_rRequest;
-        ISipTransactionUser* m_pUser;
-        ISipTransactionStatistics* m_pStatistics;
-        const ISipTransactionMgr::STransactionsTimers* m_pstTimers;
-    };
-
-    CSipTransaction(const SCreation& rstCreation, EState eState);
+    // The class's name and node are for traces.
+    CSipTransaction(const SCreation& rstCreation, EState eState, const char* pszClass, SJxTraceNode& rstTraceNode);
     ~CSipTransaction() override;
 
     // Answers whether the packet was a retransmission.
@@ -88,18 +89,20 @@ protected:
     virtual void OnTimer(unsigned uTimer, void* pOpaque) = 0;
 
     bool IsReliable() const { return CSipTransportTools::IsStreaming(m_eTransport); }
+    bool IsRfc2543() const; // The peer made a request by the old rules.
     bool AreSendsPending() const { return m_uPendingResults != 0; }
 
-    // Sends a packet that is not to be repeated.
+    // Sends a packet that Retransmit() does not repeat.
     void StatelessSend(const CSipPacket& rPacket, ESendReason eReason);
-    // Sends the packet that Retransmit() repeats.
     void SendAndKeep(const CSipPacket& rPacket, ESendReason eReason);
     void Retransmit(); // Nothing when nothing was sent yet.
 
-    // Expires after T1, then after twice the former time each, up to the ceiling.
-    void StartRetransmissionTimer(unsigned uTimer, uint64_t uCeilingMs);
-    // Once. The first time that is not 0 counts.
-    void StartTimer(unsigned uTimer, uint32_t uMs, uint32_t uDefaultMs = ms_uTimeoutTimerMs);
+    // Expires once.
+    void StartTimer(unsigned uTimer, uint32_t uMs);
+    // Expires again and again, after twice the former time each, up to the ceiling.
+    void StartRetransmissionTimer(unsigned uTimer, uint64_t uFirstMs, uint64_t uCeilingMs, void* pOpaque = nullptr);
+    void StopAllTimers() { m_pITimerService->DropAllTimers(this); }
+    static uint32_t OrTimeout(uint32_t uMs) { return uMs != 0 ? uMs : ms_uTimeoutTimerMs; }
 
     // The end: the manager lets go of the transaction, which is deleted when all its sends are over.
     void TerminateTransaction();
@@ -111,7 +114,8 @@ protected:
     const ESipMethod m_eMethod;
     const ESipTransport m_eTransport;
     const ISipTransactionMgr::STransactionsTimers m_stTimers;
-    std::string m_strMergedRequestKey;
+    const char* const m_pszClass;
+    SJxTraceNode& m_rstTraceNode;
 
 private:
     void EvCommandResult(JxResult res, void* pOpaque) final;
@@ -119,6 +123,7 @@ private:
     void DeleteThis() final;
 
     const std::string m_strKey;
+    const std::string m_strMergedRequestKey;
     unsigned m_uPendingResults = 0;
     bool m_bDeletionDeferred = false; // Until the last send is over.
 };

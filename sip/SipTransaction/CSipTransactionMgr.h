@@ -3,6 +3,7 @@
 #include "SipTransaction/CSipTransaction.h"
 
 #include <unordered_map>
+#include <unordered_set>
 
 namespace JxTech
 {
@@ -43,16 +44,20 @@ private:
     // By a key that the transaction holds.
     using Transactions = std::unordered_multimap<std::string_view, CSipTransaction*>;
 
-    bool IsListed(const CSipTransaction* pTransaction) const;
+    bool IsListed(CSipTransaction* pTransaction) const { return m_setTransactions.contains(pTransaction); }
+    void Insert(CSipTransaction* pTransaction);
     bool Remove(CSipTransaction* pTransaction);
-    bool HasTransaction(const CSipPacket& rRequest, ETransactionRole eRole, ESipMethod eMethod) const;
+    static CSipTransaction* MakeTransaction(const CSipTransaction::SCreation& rstCreation, ESipMethod eMethod);
+    bool IsDuplicate(const CSipTransaction& rTransaction, const CSipPacket& rRequest, ESipMethod eMethod) const;
     void RejectMergedRequest(const CSipPacket& rRequest, CSipTransaction& rTransaction);
     void InternalEvTransportError(JxResult res, const CSocketAddr& rPeerAddr, ESipTransport eTransport);
     void InternalShutdownA(ISipTransportUser* pUser, void* pOpaque);
 
     Transactions m_mapTransactions;
-    CMutex m_mutex;                  // Held to change the table, and by the transport thread to read it.
-    Transactions m_mapMergeable;     // The requests that may come by another way too.
+    CMutex m_mutex; // Held to change m_mapTransactions, and by the transport thread to read it.
+
+    std::unordered_set<CSipTransaction*> m_setTransactions; // The same ones: tells whether a pointer is still good.
+    Transactions m_mapMergeable;                            // Of requests that may come by another way too.
     bool m_bIsShuttingDown = false;
 };
 
