@@ -73,7 +73,8 @@ bool HasMatchingAlternateName(const CCertificate& rCertificate, const CString& r
 {
     CSubjectAlternateName names;
     unsigned uCount = 0;
-    if (rCertificate.GetSubjectAlternateNameExtension(&names) != resS_OK || JxFailed(names.GetNameCount(&uCount)))
+    const JxResult res = rCertificate.GetSubjectAlternateNameExtension(&names);
+    if (JxFailed(res) || res == resS_FALSE || JxFailed(names.GetNameCount(&uCount)))
     {
         return false;
     }
@@ -132,7 +133,7 @@ struct CSipTlsLink::SPeer
 JxResult CSipTlsLink::ValidateTlsPersonalCertificateHelper(const CCertificateChain& rPeerChain, const CString& rstrHostName)
 {
     CCertificate certificate;
-    if (rPeerChain.GetEndEntityCertificate(&certificate) != resS_OK)
+    if (JxFailed(rPeerChain.GetEndEntityCertificate(&certificate)) || certificate.IsEmpty())
     {
         JxTrace2(nullptr, g_stSipStackSipTransportCSipClientSocket,
                  "CSipClientSocket(static)::ValidateTlsPersonalCertificateHelper-Not Approved: no personal certificate found.");

@@ -116,6 +116,32 @@ TEST_F(SParser, TakesRefusesOrDropsADatagram)
     }
 }
 
+TEST_F(SParser, TakesMessagesThatOnlyLookWrong)
+{
+    // Of RFC 4475: blanks and folds wherever they may be, and names that hold a NUL.
+    ASSERT_EQ("taken", ReceiveDatagram("INVITE sip:vivekg@chair-dnrc.example.com;unknownparam SIP/2.0\r\n"
+                                       "TO :\r\n sip:vivekg@chair-dnrc.example.com ;   tag    = 1918181833n\r\n"
+                                       "from   : \"J Rosenberg \\\\\\\"\"       <sip:jdrosen@example.com>\r\n  ;\r\n  tag = 98asjd8\r\n"
+                                       "MaX-fOrWaRdS: 0068\r\nCall-ID: wsinv.ndaksdj@192.0.2.1\r\nContent-Length   : 2\r\ncseq: 0009\r\n  INVITE\r\n"
+                                       "Via  : SIP  /   2.0\r\n /UDP\r\n    192.0.2.2;branch=390skdjuw\r\ns :\r\n"
+                                       "NewFangledHeader:   newfangled value\r\n continued newfangled value\r\n"
+                                       "UnknownHeaderWithUnusualValue: ;;,,;;,;\r\nContent-Type: application/sdp\r\n"
+                                       "Route:\r\n <sip:services.example.com;lr;unknownwith=value;unknown-no-value>\r\n"
+                                       "v:  SIP  / 2.0  / TCP     spindle.example.com   ;\r\n  branch  =   z9hG4bK9ikj8  ,\r\n"
+                                       " SIP  /    2.0   / UDP  192.168.255.111   ; branch=\r\n z9hG4bK30239\r\n"
+                                       "m:\"Quoted string \\\"\\\"\" <sip:jdrosen@example.com> ; newparam =\r\n      newvalue ;\r\n"
+                                       "  secondparam ; q = 0.33\r\n\r\nv="));
+    EXPECT_EQ("98asjd8", upper.vecPackets[0]->GetHeaderList().Get(eHDR_FROM, nullptr, 1)->GetParam("tag")->View());
+
+    ASSERT_EQ("taken", ReceiveDatagram("REGISTER sip:example.com SIP/2.0\r\nTo: sip:null-%00-null@example.com\r\n"
+                                       "From: sip:null-%00-null@example.com;tag=839923423\r\nMax-Forwards: 70\r\nCall-ID: escnull.39203\r\n"
+                                       "CSeq: 14398234 REGISTER\r\nVia: SIP/2.0/UDP host5.example.com;branch=z9hG4bKkdjuw\r\n"
+                                       "Contact: <sip:%00@example.com>\r\nContact: <sip:%00%00@example.com>\r\nL:0\r\n\r\n"));
+    const CSipHeader* pContact = upper.vecPackets[0]->GetHeaderList().Get(eHDR_CONTACT);
+    ASSERT_EQ(1u, pContact->GetNbNextHeaders());
+    EXPECT_FALSE(pContact->IsSingleHdrEquivalent(*pContact->InternalGetNextHeader()));
+}
+
 TEST_F(SParser, TakesResponsesToItsListeningAddresses)
 {
     const std::string response = Replace(MakeRequest("OPTIONS", "UDP", "", "", "Client.example:5070"), "OPTIONS sip:bob@example.com SIP/2.0", "SIP/2.0 200 OK");

@@ -139,7 +139,23 @@ TEST_F(STransport, ClosesIdleAndSurplusConnections)
     InitializeCSipConnectionSvc();
 }
 
-TEST_F(STransport, TakesABackAPeerThatResetsAndReturnsFromTheSamePort)
+TEST_F(STransport, ResetsNewcomersWhenThereIsNoRoom)
+{
+    ASSERT_EQ(resS_OK, CSipConnectionSvc::SetConnectionParameters(1, 1, 30));
+    const CSocketAddr address = Listen(eTCP);
+    // Both ends of each connection count.
+    for (const unsigned uConnectionId : {1, 2})
+    {
+        pMgr->ConnectA(CSocketAddr(), address, eTCP, "", this, nullptr, uConnectionId);
+        EXPECT_EQ(resS_SIPTRANSPORT_CONNECTION_PENDING, NextResult());
+        EXPECT_TRUE(loop.TurnUntil([&] { return strEvents.size() >= (uConnectionId == 1 ? 24 : 36); }));
+    }
+    EXPECT_TRUE(loop.TurnUntil([&] { return strEvents.ends_with("closed "); })) << strEvents;
+    EXPECT_TRUE(strEvents.starts_with("established established established error ")) << strEvents;
+    InitializeCSipConnectionSvc();
+}
+
+TEST_F(STransport, TakesBackAPeerThatResetsAndReturnsFromTheSamePort)
 {
     const CSocketAddr address = Listen(eTCP);
     CSocketAddr port;
@@ -295,4 +311,49 @@ TEST_F(STransport, StopsListeningWhereItListens)
     EXPECT_TRUE(loop.TurnUntil([&] { return CAsyncSocketFactory::GetSocketList().IsEmpty(); }));
     pMgr->StopListeningA(eTCP, address, this, nullptr);
     EXPECT_EQ(resFE_INVALID_STATE, NextResult());
+}
+
+TEST(CSipTransportMgr, AnswersOtherThreadsDuringAFlood)
+{
+    struct SUser : ISipTransportUser
+    {
+        void EvCommandResult(JxResult, void*) override { semDone.Signal(); }
+        CSemaphore semDone{0, 1};
+    };
+    CBlob principalBuffer(uPRINCIPAL_BUFFER_SIZE);
+    SLoop loop("SipTransport");
+    SUser user;
+    g_pPrincipalBuffer = &principalBuffer;
+    g_pTransportThread = loop.activation.Get();
+    auto* pMgr = new CSipTransportMgr;
+    ASSERT_EQ(resS_OK, pMgr->Initialize());
+    pMgr->ListenA(eUDP, g_LOOPBACK, &user, nullptr);
+    ASSERT_TRUE(user.semDone.Wait(uPATIENCE_MS));
+    CSocketAddr flooded;
+    (*CAsyncSocketFactory::GetSocketList()[0])->GetLocalAddress(&flooded);
+
+    std::atomic<bool> bEnd{false};
+    std::thread flooder([&]
+    {
+        const std::string message = MakeRequest("OPTIONS", "UDP");
+        CUdpSocket socket;
+        STransport::Open(socket, flooded);
+        while (!bEnd)
+        {
+            unsigned uSent = 0;
+            socket.Send(reinterpret_cast<const uint8_t*>(message.data()), static_cast<unsigned>(message.size()), &uSent);
+        }
+    });
+    for (unsigned u = 0; u < 1000; ++u)
+    {
+        CSocketAddr address;
+        EXPECT_EQ(resFE_FAIL, pMgr->GetLocalPortS(address, flooded, eTCP, 0));
+    }
+    bEnd = true;
+    flooder.join();
+    pMgr->ShutdownA(&user, nullptr);
+    EXPECT_TRUE(user.semDone.Wait(uPATIENCE_MS));
+    pMgr->Release();
+    g_pTransportThread = nullptr;
+    g_pPrincipalBuffer = nullptr;
 }
