@@ -167,6 +167,7 @@ void CSipParserSvc::HandleStreamReception(CSipClientSocket& rSocket, const char*
             {
                 rSocket.Close();
             }
+            return;
         }
     }
 }

@@ -14,7 +14,7 @@ class CSipParserSvc;
 
 // The top of the transport chain: carries commands to the transport thread, and offers what comes to the observers.
 //
-// It is made by new; its owner calls Release().
+// It is made by new; its owner calls Release() when it has shut down.
 class CSipTransportMgr : public ISipTransportMgr, public CSipTransportSvc, public CCallOnThread, private ISipTransportUser
 {
 public:

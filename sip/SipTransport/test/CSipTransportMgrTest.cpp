@@ -26,6 +26,31 @@ TEST_F(STransport, ExchangesMessagesOverUdpAndTcp)
     }
 }
 
+TEST_F(STransport, ClosesAStreamThatItCannotFollow)
+{
+    const CSocketAddr address = Listen(eTCP);
+    const std::string start = "OPTIONS sip:bob@example.com SIP/2.0\r\n";
+    const std::string longHeader = "Subject: " + std::string(30000, 'x') + "\r\n";
+    const std::string astrSTREAMS[] = {
+        "(no SIP)",
+        "\r\n\r" + start,
+        start + "Call-ID: 1\r\n\r\n",
+        start + "Content-Length: many\r\n\r\n",
+        start + "Content-Length: 0\r\nContent-Length: 5\r\n\r\n",
+        start + "Subject: bare line feed\nVia: hidden\r\n\r\n",
+        start + longHeader + longHeader + longHeader,
+    };
+    for (const std::string& rStream : astrSTREAMS)
+    {
+        strEvents.clear();
+        CTcpSocket peer;
+        Open(peer, address);
+        Write(peer, rStream);
+        EXPECT_TRUE(loop.TurnUntil([&] { return strEvents == "established closed "; })) << rStream.substr(0, 100) << strEvents;
+    }
+    EXPECT_TRUE(vecPackets.empty());
+}
+
 TEST_F(STransport, ReusesTheConnectionToAPeer)
 {
     CTcpServerSocket server;
