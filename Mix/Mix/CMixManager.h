@@ -182,7 +182,7 @@ private:
     template <class CALL>
     JxResult OnManagerThread(const CALL& call) const;
     template <class OBSERVER, class CALL>
-    JxResult Tell(const CObservers<OBSERVER>& rmapObservers, SUnalignedUInt16 uObject, const CALL& call) const;
+    JxResult Tell(const CObservers<OBSERVER>& rmapObservers, SUnalignedUInt16 uObject, const CMixKey& rKey, const CALL& call) const;
     template <class OBSERVER>
     JxResult AddObserver(CObservers<OBSERVER>& rmapObservers, SUnalignedUInt16 uObject, OBSERVER* pObserver);
     template <class OBSERVER>

@@ -42,22 +42,27 @@ JxResult CMixManager::RemoveObserver(CObservers<OBSERVER>& rmapObservers, SUnali
 }
 
 template <class OBSERVER, class CALL>
-JxResult CMixManager::Tell(const CObservers<OBSERVER>& rmapObservers, SUnalignedUInt16 uObject, const CALL& call) const
+JxResult CMixManager::Tell(const CObservers<OBSERVER>& rmapObservers, SUnalignedUInt16 uObject, const CMixKey& rKey, const CALL& call) const
 {
-    return OnManagerThread([&] {
+    const auto tellAll = [&rmapObservers, uObject, call](const CMixKey& rRow) {
         for (SUnalignedUInt16 uListed : {uObject, uEVERY_OBJECT})
         {
             const CVector<OBSERVER*>* const pvecObservers = rmapObservers.FindPtr(uListed);
             for (unsigned u = 0; pvecObservers != nullptr && u < pvecObservers->GetSize();)
             {
                 OBSERVER* const pObserver = *(*pvecObservers)[u];
-                call(*pObserver);
+                call(*pObserver, &rRow);
                 // It may have taken itself off the list.
                 u += u < pvecObservers->GetSize() && *(*pvecObservers)[u] == pObserver ? 1 : 0;
             }
         }
+    };
+    const JxResult res = OnManagerThread([&] {
+        tellAll(rKey);
         return resS_OK;
     });
+    // When too many threads already wait for one another, nobody waits, but no change gets lost.
+    return res == resFE_OUT_OF_MEMORY ? PostToThread([tellAll, key = rKey] { tellAll(key); }) : res;
 }
 
 JxResult CMixManager::RegisterScalarObserver(SUnalignedUInt16 uScalar, IMixScalarObserver* pObserver)
@@ -116,7 +121,8 @@ JxResult CMixManager::OnScalarModificationA(SUnalignedUInt16 uScalar)
     {
         return resFE_MIX_INVALID_OBJECT;
     }
-    return Tell(m_mapScalarObservers, uScalar, [&](IMixScalarObserver& rObserver) { rObserver.EvScalarModified(uScalar); });
+    return Tell(m_mapScalarObservers, uScalar, CMixKey(),
+                [uScalar](IMixScalarObserver& rObserver, const CMixKey*) { rObserver.EvScalarModified(uScalar); });
 }
 
 JxResult CMixManager::OnColumnarModificationA(SUnalignedUInt16 uTable, const CMixKey* pKey, SUnalignedUInt16 uColumnar)
@@ -126,8 +132,9 @@ JxResult CMixManager::OnColumnarModificationA(SUnalignedUInt16 uTable, const CMi
         return resFE_MIX_INVALID_OBJECT;
     }
     const CMixNormalKey key(uTable, pKey);
-    return Tell(m_mapColumnarObservers, uColumnar,
-                [&](IMixColumnarObserver& rObserver) { rObserver.EvColumnarModified(uTable, key.Get(), uColumnar); });
+    return Tell(m_mapColumnarObservers, uColumnar, *key.Get(), [uTable, uColumnar](IMixColumnarObserver& rObserver, const CMixKey* pRow) {
+        rObserver.EvColumnarModified(uTable, pRow, uColumnar);
+    });
 }
 
 // The rows that depend on this one follow here, and not on the manager's thread: their service may be the one that
@@ -149,7 +156,8 @@ JxResult CMixManager::OnRowInsertionA(SUnalignedUInt16 uTable, const CMixKey* pK
     {
         InsertDependentRow(table.GetAugmentsTable(), *key.Get(), true);
     }
-    return Tell(m_mapTableObservers, uTable, [&](IMixTableObserver& rObserver) { rObserver.EvRowInserted(uTable, key.Get()); });
+    return Tell(m_mapTableObservers, uTable, *key.Get(),
+                [uTable](IMixTableObserver& rObserver, const CMixKey* pRow) { rObserver.EvRowInserted(uTable, pRow); });
 }
 
 void CMixManager::InsertDependentRow(SUnalignedUInt16 uTable, const CMixKey& rKey, bool bCheckRule)
@@ -189,7 +197,8 @@ JxResult CMixManager::OnRowDeletionA(SUnalignedUInt16 uTable, const CMixKey* pKe
             deleteRow(uIndexed, rKey);
         }
     }
-    return Tell(m_mapTableObservers, uTable, [&](IMixTableObserver& rObserver) { rObserver.EvRowDeleted(uTable, key.Get()); });
+    return Tell(m_mapTableObservers, uTable, *key.Get(),
+                [uTable](IMixTableObserver& rObserver, const CMixKey* pRow) { rObserver.EvRowDeleted(uTable, pRow); });
 }
 
 } // namespace JxTech

@@ -8,7 +8,8 @@ namespace JxTech
 // The base of every service's supplier: runs all requests, and accepts every change. A command answers
 // resFE_MIX_NOT_SUPPORTED.
 //
-// It outlives the objects that are registered with it.
+// It outlives the objects that are registered with it. A supplier uninitializes them before it is destroyed: a request
+// must not meet one that is half gone.
 class CMixOwnerValidator : public IMixOwnerValidator
 {
 public:

@@ -49,6 +49,38 @@ TEST_F(CMixObserverTest, AreToldOfTheirObjectAsOftenAsTheyRegistered)
     EXPECT_EQ(Manager().Initialize(nullptr), resFE_MIX_ALREADY_INITIALIZED);
 }
 
+// Hands a call on to the next thread, and waits.
+struct CLink : CCallOnThread
+{
+    explicit CLink(CLink* pNext) : m_pNext(pNext) { Activate(nullptr); }
+    void Call(const std::function<void()>& call)
+    {
+        OnThread([&] { m_pNext == nullptr ? call() : m_pNext->Call(call); });
+    }
+
+    CLink* const m_pNext;
+};
+
+TEST_F(CMixObserverTest, HearOfChangesThatNobodyCanWaitFor)
+{
+    CLink* apLinks[5] = {};
+    CLink* pFirst = nullptr;
+    for (CLink*& rpLink : apLinks)
+    {
+        pFirst = rpLink = new CLink(pFirst);
+    }
+    const CMixKey key = Key(7);
+    JxResult res = resFE_FAIL;
+    pFirst->Call([&] { res = Manager().OnRowInsertionA(TestList, &key); });
+    EXPECT_EQ(res, resS_OK);
+    EXPECT_EQ(Manager().UnregisterGenericObserver(&m_service), resS_OK); // Behind the notice.
+    EXPECT_EQ(m_service.TakeLog(), (CLog{"told inserted List 7"}));
+    for (CLink* pLink : apLinks)
+    {
+        pLink->Release();
+    }
+}
+
 TEST_F(CMixObserverTest, GetKeysAsNumbers)
 {
     const CMixKey key = MakeKey({MakeText("busy")});
