@@ -29,14 +29,6 @@ std::span<const char* const> GetSocketType(ESipTransport eTransport)
     }
 }
 
-void Tell(ISipTransportUser* pUser, JxResult res, void* pOpaque)
-{
-    if (pUser != nullptr)
-    {
-        pUser->EvCommandResult(res, pOpaque);
-    }
-}
-
 } // namespace
 
 CSipClientSocket::CSipClientSocket(CSipTransportSvc& rNetworkSideSvc, ESipTransport eTransport)
@@ -265,7 +257,7 @@ void CSipClientSocket::Send(const CSipPacket& rPacket, const CBlob& rblob, ISipT
 {
     if (m_bClosing || !JX_ASSERT(!rblob.IsEmpty()))
     {
-        Tell(pUser, resFE_UNEXPECTED, pOpaque);
+        TellUser(pUser, resFE_UNEXPECTED, pOpaque);
         return;
     }
     const JxResult res = m_bListening ? SendUnconnected(rPacket, rblob) : SendConnected(rPacket, rblob, pUser, pOpaque);
@@ -273,7 +265,7 @@ void CSipClientSocket::Send(const CSipPacket& rPacket, const CBlob& rblob, ISipT
     {
         return;
     }
-    Tell(pUser, res, pOpaque);
+    TellUser(pUser, res, pOpaque);
     if (JxFailed(res))
     {
         JxTrace2(nullptr, g_stSipStackSipTransportCSipClientSocket, "CSipClientSocket(%p)::SendHelper-Error %d on Send().", this,
@@ -351,7 +343,7 @@ void CSipClientSocket::SendAllBuffered()
         const SPacketData stSent = std::move(rstFirst);
         m_sendQueue.pop_front();
         m_uQueuedBytes -= stSent.m_blob.GetSize();
-        Tell(stSent.m_pUser, resS_OK, stSent.m_pOpaque);
+        TellUser(stSent.m_pUser, resS_OK, stSent.m_pOpaque);
     }
 }
 
@@ -362,7 +354,7 @@ void CSipClientSocket::FlushSendQueue()
     m_uQueuedBytes = 0;
     for (const SPacketData& rstData : failed)
     {
-        Tell(rstData.m_pUser, resFE_FAIL, rstData.m_pOpaque);
+        TellUser(rstData.m_pUser, resFE_FAIL, rstData.m_pOpaque);
     }
 }
 
@@ -388,7 +380,7 @@ void CSipClientSocket::ReportError(JxResult res)
 
 void CSipClientSocket::TellPendingUser(JxResult res)
 {
-    Tell(std::exchange(m_pPendingUser, nullptr), res, m_pPendingOpaque);
+    TellUser(std::exchange(m_pPendingUser, nullptr), res, m_pPendingOpaque);
 }
 
 void CSipClientSocket::EvAsyncSocketMgrErrorDetected(void*, JxResult res)

@@ -493,10 +493,7 @@ JxResult CSipConnectionSvc::SpecificShutdown(ISipTransportUser* pUser, void* pOp
     if (m_bShuttingDown)
     {
         TRACE("CSipConnectionSvc(%p)::SpecificShutdown-Already shutting down.");
-        if (pUser != nullptr)
-        {
-            pUser->EvCommandResult(resFE_SIPTRANSPORT_SHUTTING_DOWN, pOpaque);
-        }
+        TellUser(pUser, resFE_SIPTRANSPORT_SHUTTING_DOWN, pOpaque);
         return resFE_SIPTRANSPORT_SHUTTING_DOWN;
     }
     m_bShuttingDown = true;
@@ -518,10 +515,7 @@ void CSipConnectionSvc::CheckShutdownCompleted()
         return;
     }
     CSipClientSocket::ClearSessionCache();
-    if (ISipTransportUser* pUser = std::exchange(m_pShutdownUser, nullptr); pUser != nullptr)
-    {
-        pUser->EvCommandResult(resS_OK, m_pShutdownOpaque);
-    }
+    TellUser(std::exchange(m_pShutdownUser, nullptr), resS_OK, m_pShutdownOpaque);
 }
 
 JxResult InitializeCSipConnectionSvc()

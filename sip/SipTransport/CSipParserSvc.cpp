@@ -545,10 +545,7 @@ void CSipParserSvc::SocketClosed(CSipClientSocket& rSocket, ISipTransportObserve
 
 JxResult CSipParserSvc::SpecificShutdown(ISipTransportUser* pUser, void* pOpaque)
 {
-    if (pUser != nullptr)
-    {
-        pUser->EvCommandResult(resS_OK, pOpaque);
-    }
+    TellUser(pUser, resS_OK, pOpaque);
     return resS_OK;
 }
 

@@ -22,7 +22,7 @@ CSipServerSocket::CSipServerSocket(CSipTransportSvc& rNetworkSideSvc, ESipTransp
 {
 }
 
-CSipServerSocket::~CSipServerSocket() { TellUser(resFE_FAIL); }
+CSipServerSocket::~CSipServerSocket() { TellPendingUser(resFE_FAIL); }
 
 JxResult CSipServerSocket::Listen(const CSocketAddr& rLocalAddr, ISipTransportUser* pUser, void* pOpaque)
 {
@@ -79,7 +79,7 @@ void CSipServerSocket::EvAsyncServerSocketMgrBound(void*, const CSocketAddr* pLo
         EvAsyncSocketMgrErrorDetected(nullptr, res);
         return;
     }
-    TellUser(resS_OK);
+    TellPendingUser(resS_OK);
 }
 
 void CSipServerSocket::EvAsyncServerSocketMgrConnectionRequested(void*)
@@ -104,7 +104,7 @@ void CSipServerSocket::EvAsyncServerSocketMgrConnectionAccepted(void*, IAsyncIoS
 
 void CSipServerSocket::EvAsyncSocketMgrErrorDetected(void*, JxResult res)
 {
-    TellUser(resFE_FAIL);
+    TellPendingUser(resFE_FAIL);
     m_rNetworkSideSvc.ServerSocketError(*this, res);
 }
 
@@ -128,12 +128,6 @@ void CSipServerSocket::EvAsyncSocketMgrClosed(void*)
     m_rNetworkSideSvc.ServerSocketClosed(*this);
 }
 
-void CSipServerSocket::TellUser(JxResult res)
-{
-    if (ISipTransportUser* pUser = std::exchange(m_pUser, nullptr); pUser != nullptr)
-    {
-        pUser->EvCommandResult(res, m_pOpaque);
-    }
-}
+void CSipServerSocket::TellPendingUser(JxResult res) { TellUser(std::exchange(m_pUser, nullptr), res, m_pOpaque); }
 
 } // namespace JxTech

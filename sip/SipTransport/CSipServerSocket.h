@@ -35,7 +35,7 @@ private:
     void EvAsyncServerSocketMgrAcceptFailed(void* pOpaque, JxResult res) override {}
 
     JxResult Open();
-    void TellUser(JxResult res);
+    void TellPendingUser(JxResult res);
 
     CSipTransportSvc& m_rNetworkSideSvc;
     const ESipTransport m_eTransport;

@@ -15,14 +15,6 @@ namespace
 
 constexpr unsigned uSERVICE_COUNT = 2;
 
-void Tell(ISipTransportUser* pUser, JxResult res, void* pOpaque)
-{
-    if (pUser != nullptr)
-    {
-        pUser->EvCommandResult(res, pOpaque);
-    }
-}
-
 std::optional<CVector<CString>> CopyAliases(const CVector<CString>* pvecstrAliases)
 {
     return pvecstrAliases != nullptr ? std::optional(*pvecstrAliases) : std::nullopt;
@@ -66,13 +58,13 @@ void CSipTransportMgr::Execute(ISipTransportUser* pUser, void* pOpaque, TCommand
             const std::optional<JxResult> resCommand = m_bShuttingDown ? resFE_SIPTRANSPORT_SHUTTING_DOWN : command();
             if (resCommand)
             {
-                Tell(pUser, *resCommand, pOpaque);
+                TellUser(pUser, *resCommand, pOpaque);
             }
         });
     }
     if (JxFailed(res))
     {
-        Tell(pUser, res, pOpaque);
+        TellUser(pUser, res, pOpaque);
     }
 }
 
@@ -260,12 +252,12 @@ void CSipTransportMgr::ShutdownA(ISipTransportUser* pUser, void* pOpaque)
     if (m_bShuttingDown)
     {
         JxTrace2(nullptr, g_stSipStackSipTransportCSipTransportMgr, "CSipTransportMgr(%p)::ShutdownA-Already shutting down.", this);
-        Tell(pUser, resFE_SIPTRANSPORT_SHUTTING_DOWN, pOpaque);
+        TellUser(pUser, resFE_SIPTRANSPORT_SHUTTING_DOWN, pOpaque);
         return;
     }
     if (const JxResult res = PostToThread([=, this] { InternalShutdown(pUser, pOpaque); }); JxFailed(res))
     {
-        Tell(pUser, res, pOpaque);
+        TellUser(pUser, res, pOpaque);
     }
 }
 
@@ -274,7 +266,7 @@ void CSipTransportMgr::InternalShutdown(ISipTransportUser* pUser, void* pOpaque)
     if (m_bShuttingDown.exchange(true))
     {
         JxTrace2(nullptr, g_stSipStackSipTransportCSipTransportMgr, "CSipTransportMgr(%p)::InternalShutdownA-Already shutting down.", this);
-        Tell(pUser, resFE_SIPTRANSPORT_SHUTTING_DOWN, pOpaque);
+        TellUser(pUser, resFE_SIPTRANSPORT_SHUTTING_DOWN, pOpaque);
         return;
     }
     m_pShutdownUser = pUser;
@@ -312,7 +304,7 @@ void CSipTransportMgr::EndShutdown()
     m_pLowerSvc = nullptr;
     std::exchange(m_pConnectionSvc, nullptr)->Release();
     std::exchange(m_pParserSvc, nullptr)->Release();
-    Tell(m_pShutdownUser, resS_OK, m_pShutdownOpaque);
+    TellUser(m_pShutdownUser, resS_OK, m_pShutdownOpaque);
 }
 
 } // namespace JxTech

@@ -17,6 +17,14 @@ protected:
     ~ISipTransportUser() = default;
 };
 
+inline void TellUser(ISipTransportUser* pUser, JxResult res, void* pOpaque) // Null: nobody asks.
+{
+    if (pUser != nullptr)
+    {
+        pUser->EvCommandResult(res, pOpaque);
+    }
+}
+
 // Sees every received message and every connection, on the transport thread.
 class ISipTransportObserver
 {
