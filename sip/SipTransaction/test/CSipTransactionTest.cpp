@@ -249,7 +249,8 @@ TEST_F(STransactions, HandACopyOfTheSuccessToTheCore)
     // Both come before the transaction thread gets to work.
     EXPECT_EQ(resS_OK, pMgr->EvPacketReceived(*pSuccess, false));
     EXPECT_EQ(resS_OK, pMgr->EvPacketReceived(*pSuccess, false));
-    EXPECT_EQ("0:success 200 0:again0:core ", Take());
+    EXPECT_EQ("0:success 200 0:reinjected ", Take());
+    EXPECT_EQ(resSW_SIPTRANSPORT_NOT_HANDLED, Receive(*pSuccess));
 }
 
 TEST_F(STransactions, StopRepeatingAnInviteOnDemand)

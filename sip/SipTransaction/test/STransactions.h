@@ -173,7 +173,7 @@ struct STransactionBed : ISipTransportMgr, ISipTransactionUser, ISipTransportUse
             pUser->EvCommandResult(resSend, pOpaque);
         }
     }
-    void ReinjectPacketA(const CSipPacket& rPacket) override { Log() << "again"; ReceiveForCore(rPacket); }
+    void ReinjectPacketA(const CSipPacket&) override { Log() << "reinjected "; }
     JxResult Initialize() override { return resS_OK; }
     void AddObserverA(ISipTransportObserver*, unsigned) override {}
     void RemoveObserverA(ISipTransportObserver*) override {}
