@@ -64,7 +64,7 @@ JxResult CMixKey::CheckValidity(SUnalignedUInt16 uTable) const
         return resFE_MIX_INVALID_OBJECT;
     }
     const CMixObjectList indexes = GetInformation(uTable).GetIndexes();
-    if (indexes.GetSize() != GetSize())
+    if (indexes.GetSize() != GetSize() || IsEmpty()) // Where there are no indexes, there is no table.
     {
         return resFE_MIX_ROW_NOT_FOUND;
     }

@@ -163,9 +163,6 @@ private:
     JxResult GetNeighbourRow(SUnalignedUInt16 uTable, CMixKey* pKey, bool* pbEnd, bool bValidateOnly, void* pInfo, bool bSymbolic,
                              JxResult (IMixOwner::*pfnHook)(REQUEST*)) const;
     JxResult CheckTable(SUnalignedUInt16 uTable, bool bRefuseAugmenting) const;
-    static JxResult PrepareWrite(const CMixObjectInformation& rObject, CMixValue& rValue, bool bCheckAccess, bool bCheckRange);
-    static JxResult FinishRead(const CMixObjectInformation& rObject, CMixValue& rValue, bool bCheckRange, bool bSymbolic, JxResult resRead);
-    static JxResult CheckArguments(const CMixObjectInformation& rCommand, CMixValue& rArguments);
 
     JxResult SetScalar(SUnalignedUInt16 uScalar, const CMixValue* pValue, bool bCheckAccess, bool bCheckRange,
                        bool bNotify, bool bRegistering, bool bValidateOnly, void* pInfo);

@@ -3,6 +3,61 @@
 namespace JxTech
 {
 
+namespace
+{
+
+JxResult FinishRead(JxResult res, const CMixObjectInformation& rObject, CMixValue& rValue, bool bCheckRange, bool bSymbolic)
+{
+    if (JxSucceeded(res) && bCheckRange)
+    {
+        res = rObject.CheckRead(rValue);
+    }
+    if (JxSucceeded(res) && bSymbolic)
+    {
+        rObject.ConvertEnumToSymbol(rValue);
+    }
+    return res;
+}
+
+JxResult PrepareWrite(const CMixObjectInformation& rObject, CMixValue& rValue, bool bCheckAccess, bool bCheckRange)
+{
+    // In this order: who writes a wrong value where he may not write hears of the value.
+    JxResult res = rObject.ConvertWritten(rValue);
+    if (JxSucceeded(res) && bCheckRange)
+    {
+        res = rObject.CheckWritten(rValue);
+    }
+    if (JxSucceeded(res) && bCheckAccess && !rObject.IsWritable())
+    {
+        res = resFE_MIX_WRITE_FORBIDDEN;
+    }
+    return res;
+}
+
+JxResult CheckArguments(const CMixObjectInformation& rCommand, CMixValue& rArguments)
+{
+    if (rArguments.GetValueType() != eMIX_VT_VALUEVECTOR || rArguments.GetValueVector().GetSize() < rCommand.GetArgumentCount())
+    {
+        return resFE_INVALID_ARGUMENT;
+    }
+    for (unsigned u = 0; u < rCommand.GetArgumentCount(); ++u)
+    {
+        const CMixObjectInformation argument = rCommand.GetArgument(u);
+        CMixValue& rValue = *rArguments.GetValueVector()[u];
+        const bool bList = rValue.GetValueType() == eMIX_VT_VALUEVECTOR;
+        for (CMixValue& rElement : bList ? std::span(rValue.GetValueVector().begin(), rValue.GetValueVector().end()) : std::span(&rValue, 1))
+        {
+            if (JxFailed(argument.ConvertWritten(rElement)) || !argument.IsWithinRanges(&rElement))
+            {
+                return resFE_MIX_VALUE_OUT_OF_RANGE;
+            }
+        }
+    }
+    return resS_OK;
+}
+
+} // namespace
+
 template <class REQUEST>
 JxResult CMixManager::Run(REQUEST request, JxResult (IMixOwner::*pfnHook)(REQUEST*)) const
 {
@@ -47,7 +102,7 @@ JxResult CMixManager::GetScalar(SUnalignedUInt16 uScalar, CMixValue* pValue, boo
         return resFE_MIX_READ_FORBIDDEN;
     }
     const JxResult res = Run(CMixGetScalarRequest{uScalar, bValidateOnly, pInfo, nullptr, pValue}, &IMixOwner::OnGetScalarRequest);
-    return JxFailed(res) ? res : FinishRead(scalar, *pValue, bCheckRange, bSymbolic, res);
+    return FinishRead(res, scalar, *pValue, bCheckRange, bSymbolic);
 }
 
 JxResult CMixManager::GetColumnar(SUnalignedUInt16 uTable, const CMixKey* pKey, SUnalignedUInt16 uColumnar, CMixValue* pValue,
@@ -70,17 +125,7 @@ JxResult CMixManager::GetColumnar(SUnalignedUInt16 uTable, const CMixKey* pKey, 
     }
     const JxResult res = Run(CMixGetColumnarRequest{uTable, bValidateOnly, pInfo, nullptr, key.Get(), uColumnar, pValue},
                              &IMixOwner::OnGetColumnarRequest);
-    return JxFailed(res) ? res : FinishRead(columnar, *pValue, bCheckRange, bSymbolic, res);
-}
-
-JxResult CMixManager::FinishRead(const CMixObjectInformation& rObject, CMixValue& rValue, bool bCheckRange, bool bSymbolic, JxResult resRead)
-{
-    const JxResult res = bCheckRange ? rObject.CheckRead(rValue) : resRead;
-    if (JxSucceeded(res) && bSymbolic)
-    {
-        rObject.ConvertEnumToSymbol(rValue);
-    }
-    return res;
+    return FinishRead(res, columnar, *pValue, bCheckRange, bSymbolic);
 }
 
 JxResult CMixManager::GetScalarProperty(SUnalignedUInt16 uScalar, uint16_t uProperty, CMixValue* pValue, bool bValidateOnly, void* pInfo)
@@ -107,21 +152,6 @@ JxResult CMixManager::GetColumnarProperty(SUnalignedUInt16 uTable, const CMixKey
                ? key.GetResult()
                : Run(CMixGetColumnarPropertyRequest{uTable, bValidateOnly, pInfo, nullptr, key.Get(), uColumnar, uProperty, pValue},
                      &IMixOwner::OnGetColumnarPropertyRequest);
-}
-
-JxResult CMixManager::PrepareWrite(const CMixObjectInformation& rObject, CMixValue& rValue, bool bCheckAccess, bool bCheckRange)
-{
-    // In this order: who writes a wrong value where he may not write hears of the value.
-    JxResult res = rObject.ConvertWritten(rValue);
-    if (JxSucceeded(res) && bCheckRange)
-    {
-        res = rObject.CheckWritten(rValue);
-    }
-    if (JxSucceeded(res) && bCheckAccess && !rObject.IsWritable())
-    {
-        res = resFE_MIX_WRITE_FORBIDDEN;
-    }
-    return res;
 }
 
 JxResult CMixManager::SetScalar(SUnalignedUInt16 uScalar, const CMixValue* pValue, bool bCheckAccess, bool bCheckRange,
@@ -295,7 +325,7 @@ JxResult CMixManager::GetEndRow(SUnalignedUInt16 uTable, CMixKey* pKey, bool* pb
     {
         res = Run(REQUEST{uTable, bValidateOnly, pInfo, nullptr, pKey, pbEnd}, pfnHook);
     }
-    if (JxSucceeded(res) && bSymbolic && !*pbEnd)
+    if (JxSucceeded(res) && bSymbolic)
     {
         pKey->ConvertToSymbols(uTable);
     }
@@ -355,28 +385,6 @@ JxResult CMixManager::GetTableSize(SUnalignedUInt16 uTable, unsigned* puSize, bo
 }
 
 // ---- Commands
-
-JxResult CMixManager::CheckArguments(const CMixObjectInformation& rCommand, CMixValue& rArguments)
-{
-    if (rArguments.GetValueType() != eMIX_VT_VALUEVECTOR || rArguments.GetValueVector().GetSize() < rCommand.GetArgumentCount())
-    {
-        return resFE_INVALID_ARGUMENT;
-    }
-    for (unsigned u = 0; u < rCommand.GetArgumentCount(); ++u)
-    {
-        const CMixObjectInformation argument = rCommand.GetArgument(u);
-        CMixValue& rValue = *rArguments.GetValueVector()[u];
-        const bool bList = rValue.GetValueType() == eMIX_VT_VALUEVECTOR;
-        for (CMixValue& rElement : bList ? std::span(rValue.GetValueVector().begin(), rValue.GetValueVector().end()) : std::span(&rValue, 1))
-        {
-            if (JxFailed(argument.ConvertWritten(rElement)) || !argument.IsWithinRanges(&rElement))
-            {
-                return resFE_MIX_VALUE_OUT_OF_RANGE;
-            }
-        }
-    }
-    return resS_OK;
-}
 
 JxResult CMixManager::ExecuteCommand(SUnalignedUInt16 uCommand, CMixValue* pArguments, bool bCheckArguments, bool bValidateOnly, void* pInfo)
 {

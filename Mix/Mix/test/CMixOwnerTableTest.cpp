@@ -160,6 +160,12 @@ TEST_F(CMixOwnerTableTest, RefusesWhatItsDescriptionForbids)
     EXPECT_EQ(Insert(TestMore, Key(1)), resFE_MIX_INVALID_OBJECT);
     EXPECT_EQ(Insert(TestBase, Key(1)), resFE_MIX_NO_OWNER);
     EXPECT_EQ(Insert(TestMode, Key(1)), resFE_MIX_INVALID_OBJECT);
+    CMixOwnerScalar_Test_Mode mode;
+    ASSERT_EQ(mode.Initialize(&m_service), resS_OK);
+    CMixValue value;
+    const CMixKey empty;
+    EXPECT_EQ(Manager().GetColumnar(TestMode, &empty, uLIST_TEXT, &value, true, true, false, nullptr, false), resFE_MIX_ROW_NOT_FOUND);
+    m_service.TakeLog();
     EXPECT_EQ(m_service.TakeLog(), CLog());
 
     // The rows are sorted by their keys: a key does not change.
