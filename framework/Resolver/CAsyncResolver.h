@@ -13,65 +13,63 @@ class CResolverCore;
 
 // Finds addresses, names and services in the DNS, for any thread and without making it wait.
 //
-// Each request asks what a complete answer needs: the end of an alias, the addresses of a server. One question
-// is out at a time; requests that have the same question share its answer.
+// A request asks on until its answer is complete: for the end of an alias, for the addresses of a server. One
+// question is out at a time, and its answer serves every request that has the same one.
 class CAsyncResolver final : public CCallOnThread
 {
 public:
-    // Null before InitializeCAsyncResolver and after FinalizeCAsyncResolver.
+    // Null before the module is up and once it goes down.
     static CAsyncResolver* GetInstance() { return ms_pInstance.load(std::memory_order_acquire); }
 
     // The answer comes through the user, who gets pOpaque back. Only what cannot be asked is refused at once.
     JxResult GetHostByNameA(const CString& rstrName, IAsyncResolverUser* pUser, void* pOpaque, CSocketAddr::EAddressFamily eFamily);
     JxResult GetHostByAddressA(const CSocketAddr& rAddress, IAsyncResolverUser* pUser, void* pOpaque);
-    // In the order in which the servers are to be tried; those without an address of the family are left out.
+    // The servers in the order in which they are to be tried, each with its addresses of the family.
     JxResult GetServicesA(const CString& rstrName, IAsyncResolverUser* pUser, void* pOpaque, CSocketAddr::EAddressFamily eFamily);
     // pvecServices names the services wanted; null or empty: all.
     JxResult GetNamingAuthorityPointersA(const CString& rstrName, IAsyncResolverUser* pUser, void* pOpaque,
                                          CSocketAddr::EAddressFamily eFamily, const CVector<CString>* pvecServices);
 
-    // Forgets the user's requests with this value. Once it has returned, they call nobody.
+    // Drops the user's requests that have this value. Once it has returned, they call nobody.
     JxResult Cancel(IAsyncResolverUser* pUser, void* pOpaque);
 
-private:
-    friend class CResolverCore;
-    friend JxResult InitializeCAsyncResolver();
-    friend void FinalizeCAsyncResolver();
+    // For the core, whose thread it does not hold up.
+    void EvResponseReceivedA(const CDnsPacket::SQuestion& rQuestion, CDnsPacket&& rResponse);
 
+private:
     struct SQuery
     {
-        CDnsPacket::SQuestion stRequest;
-        CSocketAddr::EAddressFamily eFamily;
-        CVector<CString> vecServices;
-        IAsyncResolverUser* pUser;
-        void* pOpaque;
-        CDnsPacket::SQuestion stQuestion; // Asked now.
+        const CDnsPacket::SQuestion stRequest;
+        const CSocketAddr::EAddressFamily eFamily;
+        IAsyncResolverUser* const pUser;
+        void* const pOpaque;
+        const CVector<CString> vecServices;
+
+        CDnsPacket::SQuestion stQuestion = stRequest; // The one asked now.
         unsigned uFollowUps = 0;
-        CDnsSearch search;
+        CDnsSearch search{};
     };
+    using CQueryPtr = CList<SQuery>::SPtr;
 
-    CAsyncResolver() = default;
-    ~CAsyncResolver() override = default;
-
+    friend JxResult InitializeCAsyncResolver();
+    friend void FinalizeCAsyncResolver();
     JxResult Activate();
     void ReleasionFirstStep() override;
 
-    JxResult RequestA(const char* pszOperation, SQuery query);
-    void Start(SQuery& rQuery);
-
-    // The core's answer to the question that was out.
-    void EvResponseReceivedA(const CDnsPacket::SQuestion& rQuestion, CDnsPacket&& rResponse);
-    void OnResponse(const CDnsPacket::SQuestion& rQuestion, const CDnsPacket& rResponse);
+    JxResult RequestA(const char* pszOperation, const CString& rstrName, CDnsPacket::EType eType, CSocketAddr::EAddressFamily eFamily,
+                      IAsyncResolverUser* pUser, void* pOpaque, const CVector<CString>& rvecServices = {});
+    void Start(SQuery query);
     void AskNext();
-    void Notify(CList<SQuery>::SPtr query);
-    template <typename TList>
-    void Conclude(CList<SQuery>::SPtr query, TList lst, void (IAsyncResolverUser::*pfnEv)(TList&, void*));
+    void OnResponse(const CDnsPacket::SQuestion& rQuestion, const CDnsPacket& rResponse);
+    void Notify(CQueryPtr query);
+    template <typename T>
+    void Notify(CQueryPtr query, CList<T> lstAnswer, void (IAsyncResolverUser::*pfnEv)(CList<T>&, void*));
 
     static inline std::atomic<CAsyncResolver*> ms_pInstance{nullptr};
 
-    CResolverCore* m_pCore = nullptr;
-    bool m_bAsking = false;
-    CList<SQuery> m_lstQueries; // In the order in which their questions are asked.
+    CResolverCore* m_pCore = nullptr; // Null once the release has begun.
+    bool m_bAsking = false;           // The core has a question.
+    CList<SQuery> m_lstQueries;       // In the order in which their questions are to be asked.
 };
 
 JxResult InitializeCAsyncResolver();

@@ -43,6 +43,8 @@ struct CDnsPacket
         CString strName; // Without a final dot.
         uint16_t uType = 0;
         uint16_t uClass = uCLASS_INTERNET;
+
+        bool operator==(const SQuestion& rOther) const;
     };
 
     struct SSoaRecordData
@@ -82,6 +84,14 @@ struct CDnsPacket
 };
 
 // Case does not matter in domain names.
-bool IsSameDomainName(const CString& rstrA, const CString& rstrB);
+inline bool IsSameDomainName(const CString& rstrA, const CString& rstrB)
+{
+    return rstrA.GetSize() == rstrB.GetSize() && rstrA.CaseInsCmp(rstrB.CStr()) == 0;
+}
+
+inline bool CDnsPacket::SQuestion::operator==(const SQuestion& rOther) const
+{
+    return uType == rOther.uType && uClass == rOther.uClass && IsSameDomainName(strName, rOther.strName);
+}
 
 } // namespace JxTech

@@ -1,0 +1,240 @@
+#include "Resolver/CAsyncResolver.h"
+
+#include "Basic/FrameworkTraceNodes.h"
+#include "Resolver/CResolverCore.h"
+
+namespace JxTech
+{
+
+namespace
+{
+
+constexpr unsigned uMAX_FOLLOW_UPS = 10;
+
+// The name under which the DNS keeps the name of an address.
+CString ReverseName(const CSocketAddr& rAddress)
+{
+    const std::span<const uint8_t> bytes = rAddress.GetBytes();
+    const bool bInet6 = rAddress.GetAddressFamily() == CSocketAddr::eINET6;
+    CString strName;
+    for (size_t u = bytes.size(); u-- > 0;)
+    {
+        if (bInet6)
+        {
+            strName.Format(strName.GetSize(), "%x.%x.", bytes[u] & 0xF, bytes[u] >> 4);
+        }
+        else
+        {
+            strName.Format(strName.GetSize(), "%u.", bytes[u]);
+        }
+    }
+    return strName + (bInet6 ? "ip6.arpa" : "in-addr.arpa");
+}
+
+} // namespace
+
+JxResult CAsyncResolver::Activate()
+{
+    if (JxFailed(CCallOnThread::Activate(nullptr, "CAsyncResolver", 0, CThread::eREAL_TIME_NORMAL)))
+    {
+        JxTrace2(nullptr, g_stFrameworkResolver, "CAsyncResolver(%p)::CAsyncResolvercould not activate the async resolver.", this);
+        return resFE_FAIL;
+    }
+    m_pCore = new CResolverCore(*this);
+    if (JxFailed(m_pCore->Activate(nullptr, "CResolverCore", 0, CThread::eNORMAL)))
+    {
+        JxTrace2(nullptr, g_stFrameworkResolver, "CAsyncResolver(%p)::CAsyncResolvercould not activate the resolver core.", this);
+        return resFE_FAIL;
+    }
+    return resS_OK;
+}
+
+void CAsyncResolver::ReleasionFirstStep()
+{
+    m_lstQueries.EraseAll();
+    if (m_pCore != nullptr)
+    {
+        std::exchange(m_pCore, nullptr)->AbandonA();
+    }
+    CCallOnThread::ReleasionFirstStep();
+}
+
+JxResult CAsyncResolver::GetHostByNameA(const CString& rstrName, IAsyncResolverUser* pUser, void* pOpaque,
+                                        CSocketAddr::EAddressFamily eFamily)
+{
+    const CDnsPacket::EType eType = eFamily == CSocketAddr::eINET ? CDnsPacket::eA : CDnsPacket::eAAAA;
+    return RequestA("GetHostByNameA", rstrName, eType, eFamily, pUser, pOpaque);
+}
+
+JxResult CAsyncResolver::GetHostByAddressA(const CSocketAddr& rAddress, IAsyncResolverUser* pUser, void* pOpaque)
+{
+    const CString strName = rAddress.IsValidAddress() ? ReverseName(rAddress) : CString();
+    return RequestA("GetHostByAddressA", strName, CDnsPacket::ePTR, CSocketAddr::eINET, pUser, pOpaque);
+}
+
+JxResult CAsyncResolver::GetServicesA(const CString& rstrName, IAsyncResolverUser* pUser, void* pOpaque,
+                                      CSocketAddr::EAddressFamily eFamily)
+{
+    return RequestA("GetServicesA", rstrName, CDnsPacket::eSRV, eFamily, pUser, pOpaque);
+}
+
+JxResult CAsyncResolver::GetNamingAuthorityPointersA(const CString& rstrName, IAsyncResolverUser* pUser, void* pOpaque,
+                                                     CSocketAddr::EAddressFamily eFamily, const CVector<CString>* pvecServices)
+{
+    return RequestA("GetNamingAuthorityPointersA", rstrName, CDnsPacket::eNAPTR, eFamily, pUser, pOpaque,
+                    pvecServices == nullptr ? CVector<CString>() : *pvecServices);
+}
+
+JxResult CAsyncResolver::RequestA(const char* pszOperation, const CString& rstrName, CDnsPacket::EType eType,
+                                  CSocketAddr::EAddressFamily eFamily, IAsyncResolverUser* pUser, void* pOpaque,
+                                  const CVector<CString>& rvecServices)
+{
+    if (pUser == nullptr || rstrName.IsEmpty())
+    {
+        JxTrace2(nullptr, g_stFrameworkResolver, "CAsyncResolver(%p)::%s-%s", this, pszOperation,
+                 JxResultGetMsgStr(resFE_INVALID_ARGUMENT));
+        return resFE_INVALID_ARGUMENT;
+    }
+    const CDnsPacket::SQuestion stRequest{rstrName, eType};
+    SQuery query{stRequest, eFamily, pUser, pOpaque, rvecServices};
+    return PostToThread([this, query = std::move(query)]() mutable { Start(std::move(query)); });
+}
+
+JxResult CAsyncResolver::Cancel(IAsyncResolverUser* pUser, void* pOpaque)
+{
+    return OnThread([&]
+    {
+        for (CQueryPtr it = m_lstQueries.begin(); it;)
+        {
+            const CQueryPtr query = it++;
+            if (query->pUser == pUser && query->pOpaque == pOpaque)
+            {
+                m_lstQueries.Erase(query);
+            }
+        }
+        return resS_OK;
+    });
+}
+
+void CAsyncResolver::Start(SQuery query)
+{
+    if (m_pCore == nullptr)
+    {
+        return;
+    }
+    const CDnsPacket::SQuestion& rRequest = query.stRequest;
+    CSocketAddr address;
+    if ((rRequest.uType == CDnsPacket::eA || rRequest.uType == CDnsPacket::eAAAA) && JxSucceeded(address.SetAddress(rRequest.strName.CStr())))
+    {
+        CList<CSocketAddr> lstAddresses;
+        if (address.GetAddressFamily() == query.eFamily)
+        {
+            lstAddresses.Append(address);
+        }
+        query.pUser->EvAsyncResolverUserResponseReceived(lstAddresses, query.pOpaque);
+        return;
+    }
+    m_lstQueries.Append(std::move(query));
+    AskNext();
+}
+
+void CAsyncResolver::AskNext()
+{
+    if (!m_bAsking && !m_lstQueries.IsEmpty())
+    {
+        m_bAsking = JxSucceeded(m_pCore->QueryA(m_lstQueries.begin()->stQuestion));
+    }
+}
+
+void CAsyncResolver::EvResponseReceivedA(const CDnsPacket::SQuestion& rQuestion, CDnsPacket&& rResponse)
+{
+    PostToThread([this, stQuestion = rQuestion, response = std::move(rResponse)] { OnResponse(stQuestion, response); });
+}
+
+void CAsyncResolver::OnResponse(const CDnsPacket::SQuestion& rQuestion, const CDnsPacket& rResponse)
+{
+    m_bAsking = false;
+    // A user who is called may cancel any other request.
+    const auto findAsker = [&]
+    {
+        CQueryPtr query = m_lstQueries.begin();
+        while (query && !(query->stQuestion == rQuestion))
+        {
+            ++query;
+        }
+        return query;
+    };
+    while (const CQueryPtr query = findAsker())
+    {
+        query->search.Add(rQuestion, rResponse);
+        Notify(query);
+    }
+    AskNext();
+}
+
+void CAsyncResolver::Notify(CQueryPtr query)
+{
+    CDnsSearch& rSearch = query->search;
+    const CString& rstrName = query->stRequest.strName;
+    switch (query->stRequest.uType)
+    {
+        case CDnsPacket::ePTR:
+            Notify(query, rSearch.FindHostNames(rstrName), &IAsyncResolverUser::EvGetHostByAddressResponse);
+            break;
+        case CDnsPacket::eSRV:
+            Notify(query, rSearch.FindServices(rstrName, query->eFamily), &IAsyncResolverUser::EvGetServicesResponse);
+            break;
+        case CDnsPacket::eNAPTR:
+            Notify(query, rSearch.FindPointers(rstrName, query->eFamily, query->vecServices),
+                   &IAsyncResolverUser::EvGetNamingAuthorityPointersResponse);
+            break;
+        default:
+            Notify(query, rSearch.FindAddresses(rstrName, query->eFamily),
+                   &IAsyncResolverUser::EvAsyncResolverUserResponseReceived);
+    }
+}
+
+// Asks on while the answer is not complete, and then hands it over.
+template <typename T>
+void CAsyncResolver::Notify(CQueryPtr query, CList<T> lstAnswer, void (IAsyncResolverUser::*pfnEv)(CList<T>&, void*))
+{
+    const CDnsPacket::SQuestion& rNext = query->search.GetNextQuestion();
+    if (!rNext.strName.IsEmpty() && query->uFollowUps < uMAX_FOLLOW_UPS)
+    {
+        JxTrace2(nullptr, g_stFrameworkResolver, "CAsyncResolver(%p)::%s-recursively querying for %s", this,
+                 rNext.uType == CDnsPacket::eNAPTR ? "RetrievePointers"
+                     : rNext.uType == CDnsPacket::eSRV ? "RetrieveServices" : "RetrieveAddresses",
+                 rNext.strName.CStr());
+        ++query->uFollowUps;
+        query->stQuestion = rNext;
+        m_lstQueries.MoveToLast(query);
+        return;
+    }
+    IAsyncResolverUser* const pUser = query->pUser;
+    void* const pOpaque = query->pOpaque;
+    m_lstQueries.Erase(query);
+    (pUser->*pfnEv)(lstAnswer, pOpaque);
+}
+
+JxResult InitializeCAsyncResolver()
+{
+    CAsyncResolver* const pResolver = new CAsyncResolver;
+    const JxResult res = pResolver->Activate();
+    if (JxFailed(res))
+    {
+        pResolver->Release();
+        return res;
+    }
+    CAsyncResolver::ms_pInstance.store(pResolver, std::memory_order_release);
+    return resS_OK;
+}
+
+void FinalizeCAsyncResolver()
+{
+    if (CAsyncResolver* const pResolver = CAsyncResolver::ms_pInstance.exchange(nullptr))
+    {
+        pResolver->Release();
+    }
+}
+
+} // namespace JxTech
