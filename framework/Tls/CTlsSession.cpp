@@ -1,0 +1,48 @@
+#include "Tls/CTlsSession.h"
+
+#include "Basic/FrameworkTraceNodes.h"
+#include "Basic/JxAssert.h"
+
+namespace JxTech
+{
+
+CTlsSession& CTlsSession::operator=(const CTlsSession& rFrom)
+{
+    auto pSession = rFrom.Duplicate();
+    CMutexLock lock(m_mutex);
+    m_pSession = std::move(pSession);
+    return *this;
+}
+
+void CTlsSession::SetOpenSslSession(const SSL_SESSION* pSslSession)
+{
+    if (JX_ASSERT(pSslSession != nullptr))
+    {
+        CMutexLock lock(m_mutex);
+        m_pSession.reset(SSL_SESSION_dup(pSslSession));
+    }
+}
+
+COwned<SSL_SESSION, &SSL_SESSION_free> CTlsSession::Duplicate() const
+{
+    CMutexLock lock(m_mutex);
+    return COwned<SSL_SESSION, &SSL_SESSION_free>(m_pSession != nullptr ? SSL_SESSION_dup(m_pSession.get()) : nullptr);
+}
+
+JxResult CTlsSession::GetId(CBlob* pblobId) const
+{
+    CMutexLock lock(m_mutex);
+    if (pblobId == nullptr || m_pSession == nullptr)
+    {
+        const JxResult res = pblobId == nullptr ? resFE_INVALID_ARGUMENT : resFE_INVALID_STATE;
+        JxTrace2(nullptr, g_stFrameworkTlsCTlsSessionOpenSsl, "CTlsSessionOpenSsl(%p)::GetId () ERROR: (%x) \"%s\"",
+                 static_cast<const void*>(this), res, JxResultGetMsgStr(res));
+        return res;
+    }
+    unsigned uSize = 0;
+    const unsigned char* puId = SSL_SESSION_get_id(m_pSession.get(), &uSize);
+    *pblobId = CBlob(puId, uSize);
+    return resS_OK;
+}
+
+} // namespace JxTech
