@@ -68,6 +68,10 @@ protected:
     virtual void OnAckServiceStopping(uint16_t uKey) {}
 
 private:
+    void Enter(EState eState);
+    void EnterStopped();
+    void End();
+
     const CString m_strName;
     EState m_eState = eSTATE_NONE;
 };
