@@ -343,11 +343,11 @@ void CServicingThread::ServeTimer(const STimer& rDue)
 JxResult CServicingThread::StartTimer(ITimerServiceMgr* pMgr, unsigned uTimer, uint64_t uInitialTimeoutMs, uint64_t uFinalTimeoutMs,
                                       unsigned uMultBy, unsigned uDivBy, bool bStopAtFinalTimeout, void* pOpaque, unsigned uPeriodicity)
 {
-    const char* pszFault = pMgr == nullptr                                    ? "Invalid parameter."
-                         : uFinalTimeoutMs < uInitialTimeoutMs                ? "Invalid timeout value."
-                         : uMultBy > 255 || uDivBy > 255 || uDivBy == 0       ? "Invalid uMultBy or uDivBy value."
+    const char* pszFault = pMgr == nullptr                                         ? "Invalid parameter."
+                         : uFinalTimeoutMs < uInitialTimeoutMs                     ? "Invalid timeout value."
+                         : uMultBy > 255 || uDivBy > 255 || uDivBy == 0            ? "Invalid uMultBy or uDivBy value."
                          : uPeriodicity == eONCE || uPeriodicity > eAFTER_DEADLINE ? "Invalid periodicity."
-                                                                              : nullptr;
+                                                                                   : nullptr;
     if (pszFault != nullptr)
     {
         JxTrace2(nullptr, g_stFrameworkServicingThreadCServicingThreadTimerService,
@@ -504,7 +504,7 @@ JxResult InitializeCServicingThread()
 
 void FinalizeCServicingThread()
 {
-    for (unsigned uLive; (uLive = CServicingThread::ms_uLive) != 0;)
+    while (const unsigned uLive = CServicingThread::ms_uLive)
     {
         CServicingThread::ms_uLive.wait(uLive);
     }
