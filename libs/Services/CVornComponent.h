@@ -35,9 +35,9 @@ class CVornComponent : public CCallOnThread, private IVornComponentCtrl
 public:
     CVornComponent() = default;
 
-    // From the process-control core. With bStartNow it starts in the calling thread; only the service control
-    // manager's component does.
-    JxResult Activate(CVornThread* pThread, bool bStartNow);
+    // From the process-control core: IVornComponentCtrl is there afterwards, until the component has stopped. The
+    // thread is the same each time.
+    void Activate(CVornThread* pThread);
 
     const CString& GetName() const { return m_strName; }
     uint16_t GetNumKey() const { return m_uNumKey; }
@@ -45,9 +45,9 @@ public:
     CVornThread* GetThread() const { return m_pThread; }
 
     // From its services. The component releases them when it has stopped.
-    void AttachService(CVornService* pService);
-    void ServiceRegisterCompleted(CVornService* pService);
-    void ServiceUnregisterCompleted(CVornService* pService);
+    void AttachService(CVornService* pService) { m_vecServices.Append(pService); }
+    void ServiceRegisterCompleted();
+    void ServiceUnregisterCompleted();
 
 protected:
     ~CVornComponent() override = default;
@@ -61,6 +61,11 @@ protected:
 private:
     void ComponentStartA() override;
     void ComponentStopA() override;
+    void ReportStart() const;
+    void FinishStop();
+    void ReleaseServices();
+
+    void ReleasionFirstStep() override;
 
     CString m_strName;
     uint16_t m_uNumKey = 0;

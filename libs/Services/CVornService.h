@@ -1,6 +1,5 @@
 #pragma once
 
-#include "Cap/CMap.h"
 #include "Config/CVornConfigurable.h"
 #include "Services/IScmCtrl.h"
 
@@ -110,6 +109,9 @@ protected:
     void AckServiceStopping(uint16_t uService);
 
 private:
+    void SetRelatedServiceStarted(const CString& rstrTextKey, bool bStarted);
+    void ReleasionFirstStep() override;
+
     void ServiceStartA() override;
     void ServiceStopA() override;
     void NotifyServiceStartedA(uint16_t uRelatedService) override;
@@ -125,7 +127,7 @@ private:
     bool m_bStarted = false;
 
     CMutex m_mutexRelated;
-    CMap<CString, bool> m_mapRelatedStarted; // By text key in any case.
+    CVector<CString> m_vecRelatedStarted; // Their text keys.
 };
 
 } // namespace JxTech
