@@ -66,6 +66,7 @@ public:
 private:
     friend JxResult InitializeCTime();
 
+    CTime() = default; // In UTC.
     int64_t GetMoment(bool bUtc) const { return bUtc ? m_nMoment : m_zone.ConvertFromUTCToLocale(m_nMoment); }
     void SetMoment(int64_t nMoment, bool bUtc);
 

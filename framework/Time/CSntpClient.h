@@ -1,0 +1,53 @@
+#pragma once
+
+#include "Kernel/CMutex.h"
+#include "Kernel/CSemaphore.h"
+#include "Network/CFqdn.h"
+#include "Network/CUdpSocket.h"
+#include "Time/IExternalTimeSource.h"
+
+namespace JxTech
+{
+
+// Asks a time server for the time (RFC 4330). It sets no clock.
+//
+// Any thread may use it; one query runs at a time, on the thread that asks.
+class CSntpClient final : public IExternalTimeSource
+{
+public:
+    CSntpClient() = default;
+    CSntpClient(const CSntpClient&) = delete;
+    CSntpClient& operator=(const CSntpClient&) = delete;
+    ~CSntpClient() { m_semQuery.Wait(); } // For the query that runs.
+
+    // For all of a query: its turn, the server's address and the answer.
+    void SetTimeoutMs(uint64_t uTimeoutMs);
+    // How many requests are sent, a second apart, while there is no answer.
+    void SetRetryCount(uint16_t uCount);
+
+    // There is one server: a new one replaces it.
+    void InsertServer(const CFqdn& rServer);
+    void ClearServerList() { InsertServer(CFqdn()); }
+
+    JxResult GetExternalTime(CTime& rTime) override;
+
+private:
+    struct SConfig
+    {
+        CFqdn server;
+        uint64_t uTimeoutMs = 15'000;
+        unsigned uTransmissions = 2;
+    };
+
+    JxResult ProtectedQueryServer(const SConfig& rConfig, uint64_t uDeadlineMs, CTime& rTime);
+    JxResult Connect(const CFqdn& rServer, uint64_t uDeadlineMs, CUdpSocket& rSocket);
+    static bool ReadAnswer(std::span<const uint8_t> answer, uint32_t uQuery, CTime& rTime);
+
+    CMutex m_mutex;
+    SConfig m_stConfig;
+
+    const CBinarySemaphore m_semQuery{1};
+    uint32_t m_uQuery = 1; // Comes back in the answer: a late one to a former query does not count.
+};
+
+} // namespace JxTech

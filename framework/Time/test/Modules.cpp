@@ -1,0 +1,1 @@
+#include "Resolver/test/Modules.cpp"
