@@ -21,8 +21,11 @@
 #include "Network/CSocket.h"
 #include "Network/CSocketAddr.h"
 #include "Network/CTcpSocketOptions.h"
+#include "Network/JxTraceNetwork.h"
+#include "Resolver/CAsyncResolver.h"
 #include "ServicingThread/CServicingThread.h"
 #include "Startup/SFrameworkModule.h"
+#include "Time/CTime.h"
 #include "Xml/CXmlDocument.h"
 #include "Xml/CXmlGenericWriter.h"
 
@@ -48,6 +51,8 @@ constexpr SFrameworkModule ms_astMODULES[] = {
     MODULE(CString),
     MODULE(CTimer),
     MODULE_THAT_ENDS_FIRST(JxTraceKernel),
+    MODULE(CTime),
+    MODULE(JxTraceTime),
     MODULE(ECom),
     MODULE_THAT_ENDS_FIRST(CServicingThread),
     MODULE(AsyncSocketFactory),
@@ -58,6 +63,7 @@ constexpr SFrameworkModule ms_astMODULES[] = {
     MODULE(CMarshaler),
     MODULE(CAATreeBase),
     MODULE(CSocketAddr),
+    MODULE(JxTraceNetwork),
     MODULE(JxStringFormat),
     MODULE(JxFault),
     MODULE(CUuidGeneratorTavikFw),
@@ -65,6 +71,7 @@ constexpr SFrameworkModule ms_astMODULES[] = {
     MODULE(CSecurePrng),
     MODULE(CXmlGenericWriter),
     MODULE(CXmlDocument),
+    MODULE_THAT_ENDS_FIRST(CAsyncResolver),
 };
 
 struct STracePlace
