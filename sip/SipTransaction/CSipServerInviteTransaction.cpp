@@ -132,10 +132,4 @@ void CSipServerInviteTransaction::OnTimer(unsigned uTimer, void*)
     }
 }
 
-JxResult InitializeCSipServerInviteTransaction()
-{
-    CSipServerInviteTransaction::ms_uTimerHMs = 0;
-    return resS_OK;
-}
-
 } // namespace JxTech

@@ -35,6 +35,4 @@ private:
     std::atomic<bool> m_bExpectsAck{false};  // The ACK of a failure belongs here, that of a success to the core.
 };
 
-JxResult InitializeCSipServerInviteTransaction();
-
 } // namespace JxTech

@@ -74,7 +74,8 @@ std::string CSipTransaction::CreateKey(const CSipPacket& rPacket, ISipTransactio
         {
             const std::string_view branch = pBranch->GetValue().View();
             const CHostPort& rSentBy = pVia->GetSentBy();
-            return bClient ? Join(cSENT_BRANCH, {branch}) : Join(cRECEIVED_BRANCH, {branch, std::to_string(rSentBy.GetPort()), rSentBy.GetHost().View()});
+            return bClient ? Join(cSENT_BRANCH, {branch})
+                           : Join(cRECEIVED_BRANCH, {branch, std::to_string(rSentBy.GetPort()), rSentBy.GetHost().View()});
         }
         if (!bClient)
         {
@@ -90,11 +91,13 @@ std::string CSipTransaction::CreateMergedRequestKey(const CSipPacket& rRequest)
 {
     const CSipUri* pUri = rRequest.GetRequestLine()->InternalGetSipUri();
     const CSipHeader* pCSeq = rRequest.GetHeaderList().Get(eHDR_CSEQ, nullptr, 1);
-    if (pUri == nullptr || pCSeq == nullptr || rRequest.GetHeaderList().Get(eHDR_TO, nullptr, 1) == nullptr || !GetTag(rRequest, eHDR_TO).empty())
+    const CSipHeader* pTo = rRequest.GetHeaderList().Get(eHDR_TO, nullptr, 1);
+    if (pUri == nullptr || pCSeq == nullptr || pTo == nullptr || !GetTag(rRequest, eHDR_TO).empty())
     {
         return {};
     }
-    return Join(cMERGED_REQUEST, {GetTag(rRequest, eHDR_FROM), GetValue(rRequest, eHDR_CALL_ID), pCSeq->GetValue().View(), pCSeq->GetSecondValue().View()})
+    return Join(cMERGED_REQUEST, {GetTag(rRequest, eHDR_FROM), GetValue(rRequest, eHDR_CALL_ID), pCSeq->GetValue().View(),
+                                  pCSeq->GetSecondValue().View()})
         .append(pUri->GetUser().View());
 }
 

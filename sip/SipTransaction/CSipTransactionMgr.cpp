@@ -104,7 +104,8 @@ JxResult CSipTransactionMgr::CreateTransaction(ETransactionRole eRole, const CSi
     const bool bFull = eRole != eCLIENT && m_setTransactions.size() >= uMAX_TRANSACTIONS;
     if (m_bIsShuttingDown || bFull || !rRequest.IsRequest())
     {
-        JxTrace2(nullptr, g_stSipStackSipTransactionCSipTransactionMgr, "CSipTransactionMgr(%p)::CreateTransaction-Transaction Creation has failed.", this);
+        JxTrace2(nullptr, g_stSipStackSipTransactionCSipTransactionMgr,
+                 "CSipTransactionMgr(%p)::CreateTransaction-Transaction Creation has failed.", this);
         return m_bIsShuttingDown ? resFE_SIPTRANSACTION_TERMINATED : resFE_FAIL;
     }
 
@@ -139,11 +140,20 @@ JxResult CSipTransactionMgr::CreateTransaction(ETransactionRole eRole, const CSi
 CSipTransaction* CSipTransactionMgr::MakeTransaction(const CSipTransaction::SCreation& rstCreation, ESipMethod eMethod)
 {
     const bool bInvite = eMethod == eSIP_METHOD_INVITE;
-    if (rstCreation.m_eRole == eCLIENT)
+    const bool bClient = rstCreation.m_eRole == eCLIENT;
+    if (bInvite && bClient)
     {
-        return bInvite ? static_cast<CSipTransaction*>(new CSipClientInviteTransaction(rstCreation)) : new CSipClientNonInviteTransaction(rstCreation);
+        return new CSipClientInviteTransaction(rstCreation);
     }
-    return bInvite ? static_cast<CSipTransaction*>(new CSipServerInviteTransaction(rstCreation)) : new CSipServerNonInviteTransaction(rstCreation);
+    if (bInvite)
+    {
+        return new CSipServerInviteTransaction(rstCreation);
+    }
+    if (bClient)
+    {
+        return new CSipClientNonInviteTransaction(rstCreation);
+    }
+    return new CSipServerNonInviteTransaction(rstCreation);
 }
 
 bool CSipTransactionMgr::IsDuplicate(const CSipTransaction& rTransaction, const CSipPacket& rRequest, ESipMethod eMethod) const
@@ -198,7 +208,8 @@ JxResult CSipTransactionMgr::StopRetransmission(CSipTransaction* pTransaction)
 {
     if (!IsListed(pTransaction))
     {
-        JxTrace2(nullptr, g_stSipStackSipTransactionCSipTransactionMgr, "CSipTransactionMgr(%p)::StopRetransmission-Invalid Transaction Handle.", this);
+        JxTrace2(nullptr, g_stSipStackSipTransactionCSipTransactionMgr,
+                 "CSipTransactionMgr(%p)::StopRetransmission-Invalid Transaction Handle.", this);
         return resFE_FAIL;
     }
     return pTransaction->StopRetransmission();
@@ -215,7 +226,8 @@ JxResult CSipTransactionMgr::EvPacketReceived(const CSipPacket& rPacket, bool bH
         return resSW_SIPTRANSPORT_NOT_HANDLED;
     }
     const ESipMethod eMethod = JxConvertSipMethod(pCSeq->GetSecondValue().View());
-    const std::string key = CSipTransaction::CreateKey(rPacket, rPacket.IsResponse() ? eCLIENT : eSERVER_WITHOUT_MERGED_REQUEST_DETECTION, eMethod);
+    const ETransactionRole eRole = rPacket.IsResponse() ? eCLIENT : eSERVER_WITHOUT_MERGED_REQUEST_DETECTION;
+    const std::string key = CSipTransaction::CreateKey(rPacket, eRole, eMethod);
     if (key.empty())
     {
         return resSW_SIPTRANSPORT_NOT_HANDLED;

@@ -24,7 +24,7 @@ public:
         eSERVER_WITHOUT_MERGED_REQUEST_DETECTION = 2
     };
 
-    // Of one transaction, in place of those of the stack. Timers B and D are those of a sent INVITE; 0: 32 s.
+    // Of one transaction, in place of those of the stack. Timers B and D are those of a sent INVITE; 0: the default.
     struct STransactionsTimers
     {
         uint32_t m_uT1Ms;

@@ -165,8 +165,8 @@ TEST_F(STransactions, PassesTheAckOfASuccessOnWhenItHasTheBranchOfTheInvite)
 TEST_F(STransactions, RejectsARequestThatCameByAnotherWayToo)
 {
     EXPECT_EQ(resS_OK, ReceiveForCore(*MakePacket({})));
-    EXPECT_EQ(resFE_DUPLICATE, pMgr->CreateTransaction(ISipTransactionMgr::eSERVER_WITH_MERGED_REQUEST_DETECTION, *MakePacket({}), this, nullptr,
-                                                       &pTransaction, nullptr));
+    EXPECT_EQ(resFE_DUPLICATE, pMgr->CreateTransaction(ISipTransactionMgr::eSERVER_WITH_MERGED_REQUEST_DETECTION, *MakePacket({}), this,
+                                                       nullptr, &pTransaction, nullptr));
     EXPECT_EQ("0:core ", Take());
 
     const CNewSipPacketPtr pMerged = MakePacket({.branch = "z9hG4bKb"});
@@ -175,8 +175,11 @@ TEST_F(STransactions, RejectsARequestThatCameByAnotherWayToo)
     EXPECT_EQ(resS_OK, ReceiveForCore(*pMerged));
     EXPECT_EQ("0:core 0:482 0:482 ", Take());
 
-    for (const SRequest& rst : {SRequest{.branch = "z9hG4bKc", .to = "<sip:bob@example.com>;tag=x"}, SRequest{.branch = "z9hG4bKd", .callId = "call2"},
-                                SRequest{.branch = "z9hG4bKe", .uri = "sip:carol@example.com"}, SRequest{.method = "OPTIONS", .branch = "z9hG4bKf"}})
+    const SRequest astOTHERS[] = {{.branch = "z9hG4bKc", .to = "<sip:bob@example.com>;tag=x"},
+                                  {.branch = "z9hG4bKd", .callId = "call2"},
+                                  {.branch = "z9hG4bKe", .uri = "sip:carol@example.com"},
+                                  {.method = "OPTIONS", .branch = "z9hG4bKf"}};
+    for (const SRequest& rst : astOTHERS)
     {
         EXPECT_EQ(resS_OK, ReceiveForCore(*MakePacket(rst))) << rst.branch;
     }

@@ -25,8 +25,9 @@ struct SRequest
 
 inline CNewSipPacketPtr MakePacket(const SRequest& rst)
 {
-    const std::string text = rst.method + " " + rst.uri + " SIP/2.0\r\nVia: SIP/2.0/UDP " + rst.sentBy + (rst.branch.empty() ? "" : ";branch=" + rst.branch)
-        + "\r\nFrom: <sip:alice@example.com>;tag=a1\r\nTo: " + rst.to + "\r\nCall-ID: " + rst.callId + "\r\nCSeq: 7 " + rst.method
+    const std::string text = rst.method + " " + rst.uri + " SIP/2.0\r\nVia: SIP/2.0/UDP " + rst.sentBy
+        + (rst.branch.empty() ? "" : ";branch=" + rst.branch) + "\r\nFrom: <sip:alice@example.com>;tag=a1\r\nTo: " + rst.to
+        + "\r\nCall-ID: " + rst.callId + "\r\nCSeq: 7 " + rst.method
         + "\r\nTimestamp: 5\r\nRoute: <sip:p1.example.com;lr>, <sip:p2.example.com;lr>\r\n\r\n";
     CNewSipPacketPtr pPacket = CNewSipPacketPtr::Make();
     const char* pc = text.data();
@@ -187,8 +188,14 @@ struct STransactionBed : ISipTransportMgr, ISipTransactionUser, ISipTransportUse
     void RemoveListenAddressA(const CString&, uint16_t, const CVector<CString>*) override {}
 
     // The user
-    void EvProvisionalResponse(const CSipPacket& rResponse, CSipTransaction*) override { Log() << "provisional " << rResponse.GetStatusLine()->GetCode() << ' '; }
-    void EvSuccessResponse(const CSipPacket& rResponse, CSipTransaction*) override { Log() << "success " << rResponse.GetStatusLine()->GetCode() << ' '; }
+    void EvProvisionalResponse(const CSipPacket& rResponse, CSipTransaction*) override
+    {
+        Log() << "provisional " << rResponse.GetStatusLine()->GetCode() << ' ';
+    }
+    void EvSuccessResponse(const CSipPacket& rResponse, CSipTransaction*) override
+    {
+        Log() << "success " << rResponse.GetStatusLine()->GetCode() << ' ';
+    }
     void EvFailureResponse(const CSipPacket& rResponse, CSipTransaction*, JxResult res) override
     {
         const CSipHeader* pOrigin = rResponse.GetHeaderList().Get("X-K4W-Origin");

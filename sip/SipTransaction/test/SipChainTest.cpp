@@ -9,6 +9,12 @@ using namespace JxTech;
 namespace
 {
 
+std::string MakeRequestOfCall(unsigned uCall, const char* pszMethod, ESipTransport eTransport)
+{
+    std::string request = MakeRequest(pszMethod, CSipTransportTools::ConvertTransportId(eTransport));
+    return request.replace(request.find("z9hG4bK1"), 8, "z9hG4bK" + std::to_string(uCall));
+}
+
 // The transactions on a real transport, with a user that does what the core does for an incoming call.
 struct SSipChain : STransport, ISipTransactionUser
 {
@@ -64,38 +70,63 @@ struct SSipChain : STransport, ISipTransactionUser
     {
         ++uCancelled;
         CSipTransaction* pOfCancel = nullptr;
-        pTransactions->CreateTransaction(ISipTransactionMgr::eSERVER_WITHOUT_MERGED_REQUEST_DETECTION, rCancel, nullptr, nullptr, &pOfCancel, nullptr);
+        pTransactions->CreateTransaction(ISipTransactionMgr::eSERVER_WITHOUT_MERGED_REQUEST_DETECTION, rCancel, nullptr, nullptr,
+                                         &pOfCancel, nullptr);
         Answer(rCancel, 200, pOfCancel);
         Answer(*pInvite, 487, pTransaction);
     }
     void EvResponseSent(CSipTransaction*) override {}
     void EvSendFailed(CSipTransaction*, JxResult) override {}
     void EvTransactionTerminated(CSipTransaction* pTransaction) override { setLive.erase(pTransaction); }
-    void EvProvisionalResponse(const CSipPacket&, CSipTransaction*) override {}
-    void EvSuccessResponse(const CSipPacket&, CSipTransaction*) override {}
-    void EvFailureResponse(const CSipPacket&, CSipTransaction*, JxResult) override {}
+    void EvProvisionalResponse(const CSipPacket& rResponse, CSipTransaction*) override { OnResponse(rResponse); }
+    void EvSuccessResponse(const CSipPacket& rResponse, CSipTransaction*) override { OnResponse(rResponse); }
+    void OnResponse(const CSipPacket& rResponse) { strResponses += std::to_string(rResponse.GetStatusLine()->GetCode()) + ' '; }
+    void EvFailureResponse(const CSipPacket& rResponse, CSipTransaction*, JxResult) override { OnResponse(rResponse); }
 
     CSipTransactionMgr* pTransactions = nullptr;
     std::set<CSipTransaction*> setLive;
     CSipPacketPtr pInvite;
     unsigned uRequests = 0;
     unsigned uCancelled = 0;
+    std::string strResponses;
 };
+
+TEST_F(SSipChain, CallsItself)
+{
+    // The transactions of both sides have the same branch, and stand side by side.
+    for (const ESipTransport eTransport : {eUDP, eTCP})
+    {
+        const CSocketAddr address = Listen(eTransport);
+        strResponses.clear();
+        for (const char* pszMethod : {"INVITE", "CANCEL"})
+        {
+            const std::string request = MakeRequestOfCall(eTransport, pszMethod, eTransport);
+            const CNewSipPacketPtr pParsed = CNewSipPacketPtr::Make();
+            const char* pc = request.data();
+            ASSERT_EQ(resS_SIPPARSER_HEADERS_COMPLETE, pParsed->AppendRawData(pc, request.data() + request.size()));
+            ASSERT_EQ(resS_OK, pParsed->CommitRawDataList(nullptr));
+            const CNewSipPacketPtr pRequest = CNewSipPacketPtr::Make(*pParsed);
+            pRequest->SetTransport(eTransport);
+            pRequest->SetPeerAddr(address);
+            ASSERT_EQ(resS_OK, pTransactions->CreateTransaction(ISipTransactionMgr::eCLIENT, *pRequest, this, nullptr, nullptr, nullptr));
+            const char* pszExpected = *pszMethod == 'I' ? "180 " : "180 200 487 ";
+            EXPECT_TRUE(loop.TurnUntil([&] { return strResponses == pszExpected; })) << strResponses;
+        }
+        EXPECT_TRUE(loop.TurnUntil([&] { return eTransport == eUDP || setLive.empty(); }));
+        setLive.clear();
+    }
+}
 
 TEST_F(SSipChain, OutlivesPeersThatCancelTheirCallAndBreakTheConnection)
 {
     CSipTransaction::ms_uTimeoutTimerMs = 100;
     const CSocketAddr address = Listen(eTCP);
-    const auto withBranch = [](std::string request, unsigned uCall)
-    {
-        return request.replace(request.find("z9hG4bK1"), 8, "z9hG4bK" + std::to_string(uCall));
-    };
     constexpr unsigned uCALLS = 1000;
     for (unsigned u = 1; u <= uCALLS; ++u)
     {
         CTcpSocket peer;
         Open(peer, address);
-        Write(peer, withBranch(MakeRequest("INVITE", "TCP"), u) + withBranch(MakeRequest("CANCEL", "TCP"), u));
+        Write(peer, MakeRequestOfCall(u, "INVITE", eTCP) + MakeRequestOfCall(u, "CANCEL", eTCP));
         ASSERT_TRUE(loop.TurnUntil([&] { return uRequests == u; }));
         // Closed with unread answers, the socket resets the connection: before the CANCEL is dealt with, or after.
         if (u % 2 == 0)

@@ -24,6 +24,7 @@ constexpr unsigned uCALLS_AT_A_TIME = 10;
 class CCalls final : public CCallOnThread, ISipTransportObserver, ISipTransactionUser, ISipTransportUser
 {
 public:
+    // The address is the peer's for a caller, and its own for who answers.
     CCalls(ESipTransport eTransport, const CSocketAddr& rAddress, unsigned uCalls)
         : m_eTransport(eTransport), m_address(rAddress), m_uCalls(uCalls)
     {
@@ -104,7 +105,8 @@ private:
         };
         CString strCSeq;
         strCSeq.Format(0, "%u %s", uNumber, rstrMethod.CStr());
-        add("Via", CString("SIP/2.0/") + CSipTransportTools::ConvertTransportId(m_eTransport) + " 127.0.0.1;rport;branch=z9hG4bK" + rstrMethod + rstrCallId);
+        const CString strTransport = CSipTransportTools::ConvertTransportId(m_eTransport);
+        add("Via", "SIP/2.0/" + strTransport + " 127.0.0.1;rport;branch=z9hG4bK" + rstrMethod + rstrCallId);
         add("From", "<sip:caller@127.0.0.1>;tag=c" + rstrCallId);
         add("To", rstrTo);
         add("Call-ID", rstrCallId);
@@ -119,8 +121,10 @@ private:
         if (rstrMethod == "ACK")
         {
             m_pTransportMgr->SendA(*pRequest, nullptr, nullptr);
+            return;
         }
-        else if (const JxResult res = m_pTransactionMgr->CreateTransaction(ISipTransactionMgr::eCLIENT, *pRequest, this, nullptr, nullptr, nullptr); JxFailed(res))
+        const JxResult res = m_pTransactionMgr->CreateTransaction(ISipTransactionMgr::eCLIENT, *pRequest, this, nullptr, nullptr, nullptr);
+        if (JxFailed(res))
         {
             Unexpected("refused request", res);
         }
@@ -250,8 +254,8 @@ int main(int nArguments, char** ppszArguments)
         g_pTransportThread = pTransportThread.Get();
         g_pTransactionThread = pCoreThread.Get();
 
-        CCalls* pCalls = new CCalls(eTransport, CSocketAddr(std::string(address.substr(0, uColon)).c_str(), static_cast<uint16_t>(std::atoi(&address[uColon + 1]))),
-                                    static_cast<unsigned>(std::atoi(ppszArguments[4])));
+        const CSocketAddr socketAddr(std::string(address.substr(0, uColon)).c_str(), static_cast<uint16_t>(std::atoi(&address[uColon + 1])));
+        CCalls* pCalls = new CCalls(eTransport, socketAddr, static_cast<unsigned>(std::atoi(ppszArguments[4])));
         bGood = role == "call" ? pCalls->Call() : pCalls->Answer();
         pCalls->Release();
     }
