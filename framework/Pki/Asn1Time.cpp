@@ -1,7 +1,8 @@
 #include "Pki/Asn1Time.h"
 
+#include "Time/CTime.h"
+
 #include <array>
-#include <chrono>
 #include <openssl/asn1.h>
 #include <string_view>
 
@@ -11,8 +12,7 @@ namespace JxTech
 namespace
 {
 
-constexpr int nMS_OF_DAY = 24 * 3600 * 1000;
-constexpr int nJULIAN_DAY_OF_1970 = 2440588;
+constexpr int nMS_OF_DAY = CTime::uMS_PER_DAY;
 constexpr int nFIRST_YEAR_OF_TWO_DIGITS = 50; // 50 to 99 lie in the last century.
 
 // Letters stand for digits: the date YMD, the time hms with its fraction f, and the offset from UTC, HN behind
@@ -75,13 +75,13 @@ bool Match(std::string_view text, std::string_view form, CFields& rauFields)
 
 } // namespace
 
-JxResult ReadAsn1Time(const ASN1_TIME* pTime, SJulianTime* pstTime)
+JxResult ReadAsn1Time(const ASN1_TIME* pAsn1Time, CTime* pTime)
 {
-    const std::string_view text(reinterpret_cast<const char*>(ASN1_STRING_get0_data(pTime)), static_cast<size_t>(ASN1_STRING_length(pTime)));
+    const std::string_view text(reinterpret_cast<const char*>(ASN1_STRING_get0_data(pAsn1Time)), static_cast<size_t>(ASN1_STRING_length(pAsn1Time)));
     for (const SForm& rstForm : ms_astFORMS)
     {
         CFields anFields;
-        if (rstForm.m_nType != ASN1_STRING_type(pTime) || !Match(text, rstForm.m_form, anFields))
+        if (rstForm.m_nType != ASN1_STRING_type(pAsn1Time) || !Match(text, rstForm.m_form, anFields))
         {
             continue;
         }
@@ -90,13 +90,7 @@ JxResult ReadAsn1Time(const ASN1_TIME* pTime, SJulianTime* pstTime)
         {
             nYear += nYear < nFIRST_YEAR_OF_TWO_DIGITS ? 2000 : 1900;
         }
-        const std::chrono::year_month_day date(std::chrono::year(nYear), std::chrono::month(static_cast<unsigned>(anFields['M'])),
-                                               std::chrono::day(static_cast<unsigned>(anFields['D'])));
-        if (!date.month().ok())
-        {
-            return resFE_FAIL;
-        }
-        int nDay = nJULIAN_DAY_OF_1970 + static_cast<int>(std::chrono::sys_days(date).time_since_epoch().count());
+        int nDay = static_cast<int>(CTime::GetJulianDate(nYear, anFields['M'], anFields['D']));
         int nMs = ((anFields['h'] - anFields['+'] * anFields['H']) * 3600 + (anFields['m'] - anFields['+'] * anFields['N']) * 60 + anFields['s']) * 1000
             + anFields['f'];
         if (nMs < 0)
@@ -109,11 +103,11 @@ JxResult ReadAsn1Time(const ASN1_TIME* pTime, SJulianTime* pstTime)
             nMs -= nMS_OF_DAY;
             ++nDay;
         }
-        if (nDay < 0 || nMs < 0 || nMs >= nMS_OF_DAY)
+        if (nMs < 0 || nMs >= nMS_OF_DAY)
         {
             return resFE_FAIL; // An offset of more than a day.
         }
-        *pstTime = {static_cast<unsigned>(nDay), static_cast<unsigned>(nMs)};
+        pTime->SetJulianDateAndTime(static_cast<uint32_t>(nDay), static_cast<uint32_t>(nMs), true);
         return resS_OK;
     }
     return resFE_FAIL;

@@ -7,14 +7,9 @@
 namespace JxTech
 {
 
-// A moment in UTC as the system's clock counts it.
-struct SJulianTime
-{
-    unsigned m_uJulianDay = 0;
-    unsigned m_uMilliseconds = 0; // Of the day.
-};
+class CTime;
 
-// Reads the time forms that certificates use; resFE_FAIL for any other.
-JxResult ReadAsn1Time(const ASN1_TIME* pTime, SJulianTime* pstTime);
+// Reads the time forms that certificates use; resFE_FAIL for any other, and the time stays.
+JxResult ReadAsn1Time(const ASN1_TIME* pAsn1Time, CTime* pTime);
 
 } // namespace JxTech

@@ -4,6 +4,7 @@
 #include "Basic/JxAssert.h"
 #include "Cap/CMarshaler.h"
 #include "Crypto/OpenSslBio.h"
+#include "Pki/Asn1Time.h"
 
 #include <algorithm>
 #include <iterator>
@@ -150,6 +151,33 @@ JxResult CCertificate::GetSerialNumber(CBlob* pBlob) const
     const ASN1_INTEGER* const pSerial = X509_get0_serialNumber(x509.Get());
     pBlob->EraseAll();
     return pBlob->Append(ASN1_STRING_get0_data(pSerial), static_cast<unsigned>(ASN1_STRING_length(pSerial)));
+}
+
+JxResult CCertificate::GetTime(const ASN1_TIME* (*pfnGetTime)(const X509*), CTime* pTime, const char* pszOperation) const
+{
+    const CX509Ref x509 = m_x509;
+    const JxResult resChecked = Check(pszOperation, pTime != nullptr, x509);
+    if (JxFailed(resChecked))
+    {
+        return resChecked;
+    }
+    const JxResult res = ReadAsn1Time(pfnGetTime(x509.Get()), pTime);
+    if (JxFailed(res))
+    {
+        JxTrace2(nullptr, g_stFrameworkPki, "CCertificateOpenSsl(%p)::%s-Failure converting ASN1 time to CTime.", static_cast<const void*>(this),
+                 pszOperation);
+    }
+    return res;
+}
+
+JxResult CCertificate::GetNotBeforeTime(CTime* pTime) const
+{
+    return GetTime(X509_get0_notBefore, pTime, "GetNotBeforeTime");
+}
+
+JxResult CCertificate::GetNotAfterTime(CTime* pTime) const
+{
+    return GetTime(X509_get0_notAfter, pTime, "GetNotAfterTime");
 }
 
 JxResult CCertificate::GetIssuer(CCertificateIssuer* pIssuer) const

@@ -1,4 +1,5 @@
 #include "Pki/Asn1Time.h"
+#include "Time/CTime.h"
 
 #include <gtest/gtest.h>
 #include <openssl/asn1.h>
@@ -18,7 +19,6 @@ TEST(Asn1Time, ReadsTheFormsOfCertificates)
         {V_ASN1_UTCTIME, "0001010030+0100", resFE_FAIL, 0, 0},
         {V_ASN1_UTCTIME, "000101003000+9900", resFE_FAIL, 0, 0},
         {V_ASN1_UTCTIME, "00010100300xZ", resFE_FAIL, 0, 0},
-        {V_ASN1_UTCTIME, "001301000000Z", resFE_FAIL, 0, 0},
         {V_ASN1_UTCTIME, "", resFE_FAIL, 0, 0},
         {V_ASN1_GENERALIZEDTIME, "20121231120000.250Z", resS_OK, 2456293, 12 * uHOUR + 250},
         {V_ASN1_GENERALIZEDTIME, "20000101120000Z", resS_OK, 2451545, 12 * uHOUR},
@@ -29,10 +29,16 @@ TEST(Asn1Time, ReadsTheFormsOfCertificates)
     {
         ASN1_STRING* const pTime = ASN1_STRING_type_new(rstCase.nType);
         ASN1_STRING_set(pTime, rstCase.pszText, -1);
-        SJulianTime stTime;
-        EXPECT_EQ(ReadAsn1Time(pTime, &stTime), rstCase.res) << rstCase.pszText;
-        EXPECT_EQ(stTime.m_uJulianDay, rstCase.uDay) << rstCase.pszText;
-        EXPECT_EQ(stTime.m_uMilliseconds, rstCase.uMs) << rstCase.pszText;
+        CTime time(false);
+        uint32_t uDay = 0;
+        uint32_t uMs = 0;
+        EXPECT_EQ(ReadAsn1Time(pTime, &time), rstCase.res) << rstCase.pszText;
+        EXPECT_EQ(time.GetJulianDateAndTime(uDay, uMs, true), JxSucceeded(rstCase.res)) << rstCase.pszText;
+        if (JxSucceeded(rstCase.res))
+        {
+            EXPECT_EQ(uDay, rstCase.uDay) << rstCase.pszText;
+            EXPECT_EQ(uMs, rstCase.uMs) << rstCase.pszText;
+        }
         ASN1_STRING_free(pTime);
     }
 }

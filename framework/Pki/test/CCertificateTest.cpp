@@ -158,6 +158,40 @@ TEST(CCertificate, ReadsAnExtensionOnlyAsWhatItIs)
     EXPECT_EQ(root.GetExtension(uCount, &extension), resFE_INVALID_ARGUMENT);
 }
 
+TEST(CCertificateExtension, ComparesByContent)
+{
+    constexpr struct { const char* pszOwn; const char* pszOther; bool bEqual; } astCASES[] = {
+        {"extendedKeyUsage=clientAuth,serverAuth", "extendedKeyUsage=serverAuth,clientAuth", true},
+        {"extendedKeyUsage=clientAuth,serverAuth", "extendedKeyUsage=serverAuth", false},
+        {"keyUsage=digitalSignature", "keyUsage=digitalSignature", true},
+        {"keyUsage=digitalSignature", "keyUsage=digitalSignature,decipherOnly", false},
+        {"keyUsage=digitalSignature", "keyUsage=critical,digitalSignature", false},
+        {"keyUsage=digitalSignature", "extendedKeyUsage=serverAuth", false},
+        {"basicConstraints=CA:TRUE,pathlen:0", "basicConstraints=CA:TRUE", false},
+        {"basicConstraints=CA:TRUE", "basicConstraints=CA:FALSE", false},
+        {"nsCertType=server", "nsCertType=client", false},
+        {"subjectAltName=DNS:a.example,IP:::1", "subjectAltName=DNS:a.example,IP:::1", true},
+        {"subjectAltName=DNS:a.example", "subjectAltName=DNS:b.example", false},
+        {"subjectAltName=DNS:a.example", "subjectAltName=email:a.example", false},
+    };
+    const COpenSslTool tool;
+    ASSERT_TRUE(tool.Run("openssl genpkey -algorithm ED25519 -out key"));
+    const auto make = [&](const char* pszExtension) {
+        EXPECT_TRUE(tool.Run(std::string("printf '[req]\\ndistinguished_name=dn\\nx509_extensions=ext\\n[dn]\\n[ext]\\n") + pszExtension
+                             + "\\n' >config && openssl req -x509 -new -key key -subj /CN=x -config config -out certificate"));
+        const CBlob blob = tool.Read("certificate");
+        CCertificate certificate;
+        CCertificateExtension extension;
+        EXPECT_EQ(certificate.Restore(&blob), resS_OK);
+        EXPECT_EQ(certificate.GetExtension(0, &extension), resS_OK);
+        return extension;
+    };
+    for (const auto& rstCase : astCASES)
+    {
+        EXPECT_EQ(make(rstCase.pszOwn) == make(rstCase.pszOther), rstCase.bEqual) << rstCase.pszOwn << " and " << rstCase.pszOther;
+    }
+}
+
 TEST(CCertificate, PassesOverNamesThatWouldBeCutShort)
 {
     const std::string_view forged("good.example\0.evil.example", 26);
