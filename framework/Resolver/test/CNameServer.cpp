@@ -91,6 +91,18 @@ void CNameServer::Answer(std::string_view name, uint16_t uType, const CRecords& 
     AnswerMessage(name, uType, Message(name, uType, 0x8180, answers, additionals));
 }
 
+void CNameServer::AnswerMessage(std::string_view name, uint16_t uType, const std::string& strMessage)
+{
+    std::lock_guard lock(ms_mutex);
+    m_mapMessages[{std::string(name), uType}] = strMessage;
+}
+
+void CNameServer::Hold(std::string_view name)
+{
+    std::lock_guard lock(ms_mutex);
+    m_strHeld = name;
+}
+
 void CNameServer::WaitUntilHeld()
 {
     std::unique_lock lock(ms_mutex);

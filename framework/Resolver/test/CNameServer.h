@@ -33,10 +33,10 @@ public:
     ~CNameServer();
 
     void Answer(std::string_view name, uint16_t uType, const CRecords& answers, const CRecords& additionals = {});
-    void AnswerMessage(std::string_view name, uint16_t uType, const std::string& strMessage) { m_mapMessages[{std::string(name), uType}] = strMessage; }
+    void AnswerMessage(std::string_view name, uint16_t uType, const std::string& strMessage);
 
     // Keeps the look-up of this name until it is let go.
-    void Hold(std::string_view name) { m_strHeld = name; }
+    void Hold(std::string_view name);
     void WaitUntilHeld();
     void LetGo();
 
