@@ -39,11 +39,11 @@ public:
 private:
     struct SQuery
     {
-        const CDnsPacket::SQuestion stRequest;
-        const CSocketAddr::EAddressFamily eFamily;
-        IAsyncResolverUser* const pUser;
-        void* const pOpaque;
-        const CVector<CString> vecServices;
+        CDnsPacket::SQuestion stRequest;
+        CSocketAddr::EAddressFamily eFamily;
+        IAsyncResolverUser* pUser;
+        void* pOpaque;
+        CVector<CString> vecServices;
 
         CDnsPacket::SQuestion stQuestion = stRequest; // The one asked now.
         unsigned uFollowUps = 0;
