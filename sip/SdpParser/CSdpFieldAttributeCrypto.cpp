@@ -76,7 +76,8 @@ JxResult CCryptoKeyParam::ParseMki(std::string_view mki)
     const std::string_view value = mki.substr(0, mki.find_first_not_of(DIGITS));
     mki.remove_prefix(value.size());
     int nLength = 0;
-    if (value.empty() || !mki.starts_with(':') || !ParseNumber(mki.substr(1), nLength) || nLength == 0 || nLength > static_cast<int>(uMAX_MKI_LENGTH))
+    const bool bComplete = !value.empty() && mki.starts_with(':') && ParseNumber(mki.substr(1), nLength);
+    if (!bComplete || nLength == 0 || nLength > static_cast<int>(uMAX_MKI_LENGTH))
     {
         return resFE_INVALID_ARGUMENT;
     }
@@ -131,7 +132,8 @@ void CCryptoKeyParam::Serialize(CBlob& rblob) const
     if (m_uMkiLength != 0 && JX_ASSERT(m_uMkiLength <= uMAX_MKI_LENGTH))
     {
         char acValue[310]; // 2^1024 has 309 digits.
-        const size_t uDigits = JxByteArrayNumberToString(m_auMkiValue.end() - m_uMkiLength, m_uMkiLength, acValue, sizeof(acValue), EJxBase::eDECIMAL);
+        const size_t uDigits = JxByteArrayNumberToString(m_auMkiValue.end() - m_uMkiLength, m_uMkiLength, acValue, sizeof(acValue),
+                                                         EJxBase::eDECIMAL);
         Write(rblob, "|", std::string_view(acValue, uDigits), ":", m_uMkiLength);
     }
 }
@@ -165,25 +167,24 @@ JxResult CSdpFieldAttributeCrypto::ParseSessionParams(CSdpLine& rLine)
 {
     while (!rLine.IsAtEnd())
     {
-        CCryptoSessionParam param;
-        param.m_strName.Assign(rLine.GetSubToken('='));
-        if (param.m_strName.IsEmpty())
+        // What begins like a part of a key would be read as one when it is written behind the keys.
+        if (rLine.Peek() == '|' || rLine.Peek() == ';')
         {
             return resFE_INVALID_ARGUMENT;
         }
-        if (rLine.SkipRun('='))
+        CCryptoSessionParam param;
+        param.m_strName.Assign(rLine.GetSubToken('='));
+        const bool bValue = rLine.Skip('=');
+        param.m_strValue.Assign(bValue ? rLine.GetSubToken(' ') : "");
+        if (param.m_strName.IsEmpty() || (rLine.Peek() != ' ' && rLine.Peek() != '\0'))
         {
-            if (rLine.IsAtEnd())
-            {
-                break; // A last parameter without its value counts as absent.
-            }
-            param.m_strValue.Assign(rLine.GetToken());
-            if (param.m_strValue.IsEmpty())
-            {
-                return resFE_INVALID_ARGUMENT;
-            }
+            return resFE_INVALID_ARGUMENT;
         }
-        m_vecSessionParams.push_back(std::move(param));
+        // One whose value is missing counts as absent.
+        if (!bValue || !param.m_strValue.IsEmpty())
+        {
+            m_vecSessionParams.push_back(std::move(param));
+        }
     }
     return resS_OK;
 }

@@ -129,7 +129,8 @@ void CSdpFmtpTelEvent::SetTelEventSupport(ETelEventGroup eGroup, bool bSupport)
         unsigned m_uFirst;
         unsigned m_uLast;
     };
-    constexpr SRange astRANGES[] = {{eTEL_EVENT_DTMF, 0, 15}, {eTEL_EVENT_FLASH, 16, 16}, {eTEL_EVENT_FAX_MODEM, 32, 36}, {eTEL_EVENT_FAX_MODEM, 49, 49}};
+    constexpr SRange astRANGES[] = {
+        {eTEL_EVENT_DTMF, 0, 15}, {eTEL_EVENT_FLASH, 16, 16}, {eTEL_EVENT_FAX_MODEM, 32, 36}, {eTEL_EVENT_FAX_MODEM, 49, 49}};
 
     for (const SRange& rstRange : astRANGES)
     {

@@ -7,9 +7,8 @@ JxResult CSdpFieldAttributeKeyMgmt::Parse(CSdpLine line)
 {
     CSdpFieldAttributeKeyMgmt::Reset();
     m_strProtocolId.Assign(line.GetToken());
-    const bool bData = !line.IsAtEnd();
     m_strKeyMgmtData.Assign(line.GetText(CSdpLine::uMAX_LONG_TEXT));
-    return m_strProtocolId.IsEmpty() || (bData && m_strKeyMgmtData.IsEmpty()) ? resFE_INVALID_ARGUMENT : resS_OK;
+    return !m_strProtocolId.IsEmpty() && line.IsAtEnd() ? resS_OK : resFE_INVALID_ARGUMENT;
 }
 
 void CSdpFieldAttributeKeyMgmt::Reset()

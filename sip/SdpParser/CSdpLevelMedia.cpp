@@ -5,9 +5,6 @@
 namespace JxTech
 {
 
-// Else a growing list of media copies them all.
-static_assert(std::is_nothrow_move_constructible_v<CSdpLevelMedia>);
-
 namespace
 {
 

@@ -58,7 +58,8 @@ public:
     void Reset(); // The session and the user data stay.
     void Serialize(CBlob& rblob) const;
 
-    void SetSession(const CSdpLevelSession* pSession) { m_pSession = pSession; }
+    CSdpLevelSession* GetSession() const { return m_pSession; } // Null while it stands alone.
+    void SetSession(CSdpLevelSession* pSession) { m_pSession = pSession; }
 
     // The own direction, else that of the session, else eUNKNOWN_ATTRIBUTE_TYPE, which means both ways.
     EAttributeType GetDirection() const;
@@ -98,7 +99,7 @@ private:
     JxResult ParseAttribute(const SSdpAttribute& rstAttribute);
     JxResult SpecializeFmtps();
 
-    const CSdpLevelSession* m_pSession = nullptr;
+    CSdpLevelSession* m_pSession = nullptr;
 };
 
 } // namespace JxTech

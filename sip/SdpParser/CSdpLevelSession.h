@@ -2,6 +2,8 @@
 
 #include "SdpParser/CSdpLevelMedia.h"
 
+#include <deque>
+
 namespace JxTech
 {
 
@@ -18,7 +20,7 @@ struct SSdpSessionContent : public CSdpLevel
     CSdpFieldConnectionData m_connectionData;
     std::vector<CSdpFieldTime> m_vecTimes;
     std::vector<CSdpFieldAttributeGroup> m_vecGroups;
-    std::vector<CSdpLevelMedia> m_vecMedias; // AddMedia() makes a new one part of the session.
+    std::deque<CSdpLevelMedia> m_vecMedias; // AddMedia() makes a new one part of the session. Others stay in place.
 };
 
 // A whole session description: what holds for the session, and its media descriptions.

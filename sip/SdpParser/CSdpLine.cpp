@@ -68,8 +68,12 @@ std::string_view CSdpLine::GetText(size_t uMaxLength) { return GetItem(m_rest.si
 std::string_view CSdpLine::GetItem(size_t uLength, size_t uMaxLength)
 {
     const std::string_view item = m_rest.substr(0, uLength);
+    if (item.size() > uMaxLength)
+    {
+        return {};
+    }
     m_rest.remove_prefix(item.size());
-    return item.size() <= uMaxLength ? item : std::string_view();
+    return item;
 }
 
 JxResult SSdpAttribute::Parse(CSdpLine line)

@@ -9,7 +9,8 @@ namespace JxTech
 
 // What stands behind the "x=" of a line, read item by item.
 //
-// Spaces separate items; tabs are text. An item that is missing or too long is answered as the empty text.
+// Spaces separate items; tabs are text. An item that is missing or too long is answered as the empty text;
+// one that is too long also stays on the line.
 class CSdpLine
 {
 public:
@@ -29,9 +30,9 @@ public:
     bool Skip(char c); // One character.
     bool SkipRun(char c);
 
-    std::string_view GetToken();                 // The next item; spaces around it are skipped.
+    std::string_view GetToken(); // The next item, with the spaces around it skipped.
     std::string_view GetSubToken(char cSeparator); // From here to a separator or a space, which stays.
-    std::string_view GetMembers(std::string_view characters); // From here on, as long as they are of these characters.
+    std::string_view GetMembers(std::string_view characters); // From here on, while there are only these.
     std::string_view GetText(size_t uMaxLength = uMAX_TEXT); // All that is left.
 
 private:

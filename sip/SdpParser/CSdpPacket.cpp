@@ -6,11 +6,13 @@ namespace JxTech
 JxResult CSdpPacket::Parse(const char*& rpc)
 {
     const JxResult res = m_session.Parse(rpc);
-    if (JxSucceeded(res))
+    if (JxFailed(res))
     {
-        Validate();
+        Reset();
+        return res;
     }
-    return res;
+    Validate();
+    return resS_OK;
 }
 
 } // namespace JxTech

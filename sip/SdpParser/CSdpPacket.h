@@ -10,7 +10,7 @@ class CSdpPacket
 {
 public:
     // Reads one description and validates it; the cursor ends on its NUL or on the next description.
-    // Success tells that the text could be read: IsValid() tells whether it can be used.
+    // Success tells that the text could be read, IsValid() whether it can be used. A failure leaves an empty packet.
     JxResult Parse(const char*& rpc);
     bool Validate() { return m_session.Validate(); }
     bool IsValid() const { return m_session.IsValid(); }

@@ -35,15 +35,50 @@ bool AreAll(std::string_view text, bool (*pfnIsMember)(char)) { return !text.emp
 
 } // namespace
 
-CSdpParser::ENetworkType CSdpParser::GetNetworkTypeIdFromStr(std::string_view text) { return Find<ENetworkType>(ms_apszNetworkTypeMap, text, IsEqual); }
-CSdpParser::EAddressType CSdpParser::GetAddressTypeIdFromStr(std::string_view text) { return Find<EAddressType>(ms_apszAddressTypeMap, text, IsEqual); }
-CSdpParser::EMediaType CSdpParser::GetMediaTypeIdFromStr(std::string_view text) { return Find<EMediaType>(ms_apszMediaTypeMap, text, IsEqual); }
-CSdpParser::EAttributeType CSdpParser::GetAttributeTypeIdFromStr(std::string_view text) { return Find<EAttributeType>(ms_apszAttributeTypeMap, text, IsEqual); }
-CSdpParser::ETransportProto CSdpParser::GetTransportProtoIdFromStr(std::string_view text) { return Find<ETransportProto>(ms_apszTransportProtocolMap, text, IsEqualNoCase); }
-CSdpParser::EPreCondStrength CSdpParser::GetPreCondStrengthIdFromStr(std::string_view text) { return Find<EPreCondStrength>(ms_apszPreCondStrengthTagMap, text, IsEqualNoCase); }
-CSdpParser::EPreCondStatus CSdpParser::GetPreCondStatusIdFromStr(std::string_view text) { return Find<EPreCondStatus>(ms_apszPreCondStatusTagMap, text, IsEqualNoCase); }
-CSdpParser::EPreCondDirection CSdpParser::GetPreCondDirectionIdFromStr(std::string_view text) { return Find<EPreCondDirection>(ms_apszPreCondConditionTagMap, text, IsEqualNoCase); }
-CSdpParser::ERtpCompressionAlgorithm CSdpParser::GetRtpCompressionAlgorithmIdFromStr(std::string_view text) { return Find<ERtpCompressionAlgorithm>(apszRTP_ENCODINGS, text, IsEqualNoCase); }
+CSdpParser::ENetworkType CSdpParser::GetNetworkTypeIdFromStr(std::string_view text)
+{
+    return Find<ENetworkType>(ms_apszNetworkTypeMap, text, IsEqual);
+}
+
+CSdpParser::EAddressType CSdpParser::GetAddressTypeIdFromStr(std::string_view text)
+{
+    return Find<EAddressType>(ms_apszAddressTypeMap, text, IsEqual);
+}
+
+CSdpParser::EMediaType CSdpParser::GetMediaTypeIdFromStr(std::string_view text)
+{
+    return Find<EMediaType>(ms_apszMediaTypeMap, text, IsEqual);
+}
+
+CSdpParser::EAttributeType CSdpParser::GetAttributeTypeIdFromStr(std::string_view text)
+{
+    return Find<EAttributeType>(ms_apszAttributeTypeMap, text, IsEqual);
+}
+
+CSdpParser::ETransportProto CSdpParser::GetTransportProtoIdFromStr(std::string_view text)
+{
+    return Find<ETransportProto>(ms_apszTransportProtocolMap, text, IsEqualNoCase);
+}
+
+CSdpParser::EPreCondStrength CSdpParser::GetPreCondStrengthIdFromStr(std::string_view text)
+{
+    return Find<EPreCondStrength>(ms_apszPreCondStrengthTagMap, text, IsEqualNoCase);
+}
+
+CSdpParser::EPreCondStatus CSdpParser::GetPreCondStatusIdFromStr(std::string_view text)
+{
+    return Find<EPreCondStatus>(ms_apszPreCondStatusTagMap, text, IsEqualNoCase);
+}
+
+CSdpParser::EPreCondDirection CSdpParser::GetPreCondDirectionIdFromStr(std::string_view text)
+{
+    return Find<EPreCondDirection>(ms_apszPreCondConditionTagMap, text, IsEqualNoCase);
+}
+
+CSdpParser::ERtpCompressionAlgorithm CSdpParser::GetRtpCompressionAlgorithmIdFromStr(std::string_view text)
+{
+    return Find<ERtpCompressionAlgorithm>(apszRTP_ENCODINGS, text, IsEqualNoCase);
+}
 
 bool CSdpParser::IsNumeric(std::string_view text) { return AreAll(text, IsDigit); }
 bool CSdpParser::IsAlphaNumeric(std::string_view text) { return AreAll(text, IsLetterOrDigit); }

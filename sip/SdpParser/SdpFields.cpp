@@ -62,33 +62,6 @@ void CSdpFieldOrigin::Serialize(CBlob& rblob) const
           m_strAddress, "\r\n");
 }
 
-JxResult CSdpFieldSessionName::Parse(CSdpLine line)
-{
-    Reset();
-    const bool bEmpty = line.Peek() == '\0';
-    m_strName.Assign(line.GetText());
-    return bEmpty || !m_strName.IsEmpty() ? resS_OK : resFE_INVALID_ARGUMENT;
-}
-
-void CSdpFieldSessionName::Serialize(CBlob& rblob) const
-{
-    JX_ASSERT(m_bIsValid);
-    Write(rblob, "s=", m_strName, "\r\n");
-}
-
-JxResult CSdpFieldPhone::Parse(CSdpLine line)
-{
-    Reset();
-    m_strNumber.Assign(line.GetText());
-    return m_strNumber.IsEmpty() ? resFE_INVALID_ARGUMENT : resS_OK;
-}
-
-void CSdpFieldPhone::Serialize(CBlob& rblob) const
-{
-    JX_ASSERT(m_bIsValid);
-    Write(rblob, "p=", m_strNumber, "\r\n");
-}
-
 JxResult CSdpFieldConnectionData::Parse(CSdpLine line)
 {
     Reset();

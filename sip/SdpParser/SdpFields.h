@@ -55,33 +55,33 @@ public:
     CString m_strSessionVersion; // Likewise.
 };
 
-// s=
-class CSdpFieldSessionName : public CSdpParser
+// A line that is one text.
+template <char cTYPE, bool bMAY_BE_EMPTY>
+class CSdpTextField : public CSdpParser
 {
 public:
-    JxResult Parse(CSdpLine line);
-    bool Validate() { return m_bIsValid = true; }
-    void Reset() { *this = CSdpFieldSessionName(); }
-    void Serialize(CBlob& rblob) const;
+    JxResult Parse(CSdpLine line)
+    {
+        Reset();
+        m_strText.Assign(line.GetText());
+        return line.IsAtEnd() && (bMAY_BE_EMPTY || !m_strText.IsEmpty()) ? resS_OK : resFE_INVALID_ARGUMENT;
+    }
+    bool Validate() { return m_bIsValid = bMAY_BE_EMPTY || !m_strText.IsEmpty(); }
+    void Reset() { *this = CSdpTextField(); }
+    void Serialize(CBlob& rblob) const
+    {
+        JX_ASSERT(m_bIsValid);
+        constexpr char acSTART[] = {cTYPE, '=', '\0'};
+        Write(rblob, acSTART, m_strText, "\r\n");
+    }
 
-    bool operator==(const CSdpFieldSessionName&) const = default;
+    bool operator==(const CSdpTextField&) const = default;
 
-    CString m_strName;
+    CString m_strText;
 };
 
-// p=
-class CSdpFieldPhone : public CSdpParser
-{
-public:
-    JxResult Parse(CSdpLine line);
-    bool Validate() { return m_bIsValid = !m_strNumber.IsEmpty(); }
-    void Reset() { *this = CSdpFieldPhone(); }
-    void Serialize(CBlob& rblob) const;
-
-    bool operator==(const CSdpFieldPhone&) const = default;
-
-    CString m_strNumber;
-};
+using CSdpFieldSessionName = CSdpTextField<'s', true>;
+using CSdpFieldPhone = CSdpTextField<'p', false>;
 
 // c=
 class CSdpFieldConnectionData : public CSdpAddressHolder

@@ -225,6 +225,7 @@ TEST(CSdpPacket, ReadsSessionLines)
         CSdpPacket packet;
         EXPECT_EQ(Parse(packet, rstCase.m_pszText), rstCase.m_res) << rstCase.m_pszText;
         EXPECT_EQ(packet.IsValid(), rstCase.m_bValid) << rstCase.m_pszText;
+        EXPECT_TRUE(JxSucceeded(rstCase.m_res) || packet == CSdpPacket()) << rstCase.m_pszText;
     }
 }
 
@@ -410,9 +411,9 @@ TEST(CSdpFieldAttributeCrypto, ReadsKeys)
         {"k:a|2^0", "k:a|1"}, {"k:a|2^13", "k:a|8192"}, {"k:a|16384", "k:a|2^14"}, {"k:a|2^63", "k:a|2^63"}, {"k:a|2^64", "k:a"},
         {"k:a|2^4294967296", "k:a"}, {"k:a|18446744073709551615", "k:a|18446744073709551615"},
         {"k:a|1:4", "k:a|1:4"}, {"k:a|2^20|1:4", "k:a|2^20|1:4"}, {"k:a|2^20|000:4", "k:a|2^20|0:4"}, {strHugeMki.c_str(), strHugeMki.c_str()},
-        {"k:a KDR=1 UNENCRYPTED_SRTP", "k:a KDR=1 UNENCRYPTED_SRTP"}, {"k:a KDR=", "k:a"},
+        {"k:a KDR=1 UNENCRYPTED_SRTP", "k:a KDR=1 UNENCRYPTED_SRTP"}, {"k:a KDR= X==1=", "k:a X==1="},
         {"", nullptr}, {"inline", nullptr}, {"k:", nullptr}, {"k:a|", nullptr}, {"k:a|x", nullptr}, {"k:a|0", nullptr}, {"k:a|2^", nullptr},
-        {"k:a|1:", nullptr}, {"k:a|1:0", nullptr}, {"k:a|1:129", nullptr}, {"k:a|2^20:4", nullptr}, {"k:a|2^20|:4", nullptr}, {"k:a;", nullptr}, {"k:a =x", nullptr}};
+        {"k:a|1:", nullptr}, {"k:a|1:0", nullptr}, {"k:a|1:129", nullptr}, {"k:a|2^20:4", nullptr}, {"k:a|2^20|:4", nullptr}, {"k:a;", nullptr}, {"k:a =x", nullptr}, {"k:a|2^20 |1:4", nullptr}};
     for (const SCase& rstCase : astCASES)
     {
         const std::string strStart = "m=audio 5 RTP/SAVP 0\r\na=crypto:1 SUITE ";
@@ -515,4 +516,18 @@ TEST(CSdpPacket, CostsTheSameForEachMediaLine)
     RecordProperty("ns_per_line_30", static_cast<int>(dFew));
     RecordProperty("ns_per_line_600", static_cast<int>(dMany));
     EXPECT_LE(dMany, 2 * dFew);
+}
+
+TEST(CSdpFmtpTelEvent, SwitchesGroupsOfEvents)
+{
+    CSdpFmtpTelEvent fmtp;
+    fmtp.m_strMediaFormat = "101";
+    EXPECT_FALSE(fmtp.Validate());
+    fmtp.SetTelEventSupport(CSdpFmtpTelEvent::eTEL_EVENT_FAX_MODEM, true);
+    EXPECT_EQ(fmtp.GetParameters(), "32-36,49");
+    fmtp.SetTelEventSupport(CSdpFmtpTelEvent::eTEL_EVENT_FAX_MODEM, false);
+    fmtp.SetTelEventSupport(CSdpFmtpTelEvent::eTEL_EVENT_DTMF, true);
+    fmtp.SetTelEventSupport(CSdpFmtpTelEvent::eTEL_EVENT_FLASH, true);
+    fmtp.SetParameters("1");
+    EXPECT_EQ(fmtp.Clone()->GetParameters(), "0-16");
 }
