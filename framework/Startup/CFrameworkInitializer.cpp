@@ -26,6 +26,10 @@
 #include "ServicingThread/CServicingThread.h"
 #include "Startup/SFrameworkModule.h"
 #include "Time/CTime.h"
+#include "Tls/CAsyncTlsServerSocket.h"
+#include "Tls/CAsyncTlsSocket.h"
+#include "Tls/CAsyncTlsSocketFactoryCreationMgr.h"
+#include "Tls/CTls.h"
 #include "Xml/CXmlDocument.h"
 #include "Xml/CXmlGenericWriter.h"
 
@@ -66,9 +70,13 @@ constexpr SFrameworkModule ms_astMODULES[] = {
     MODULE(JxTraceNetwork),
     MODULE(JxStringFormat),
     MODULE(JxFault),
+    MODULE(CTls),
     MODULE(CUuidGeneratorTavikFw),
     MODULE(CCrypto),
     MODULE(CSecurePrng),
+    MODULE(CAsyncTlsSocket),
+    MODULE(CAsyncTlsServerSocket),
+    MODULE(CAsyncTlsSocketFactoryCreationMgr),
     MODULE(CXmlGenericWriter),
     MODULE(CXmlDocument),
     MODULE_THAT_ENDS_FIRST(CAsyncResolver),

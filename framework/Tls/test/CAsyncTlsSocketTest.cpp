@@ -1,0 +1,332 @@
+#include "Tls/test/CTlsUser.h"
+
+#include <random>
+
+using namespace JxTech;
+
+namespace
+{
+
+// A listening socket with one client and the connection that it has accepted.
+struct CTlsPair : testing::Test
+{
+    CTlsPair()
+    {
+        server.fnAccepted = [this](IAsyncIoSocket* p)
+        {
+            pAccepted = std::make_unique<CTlsUser>(p);
+            if (fnAccepted) { fnAccepted(); }
+        };
+        EXPECT_EQ(resS_OK, pTlsServer.QueryFrom(server.pSocket.Get()));
+        serverContext = MakeContext("server", false);
+        pTlsServer->SetAcceptedTlsContext(&serverContext);
+        server.pServer->BindA(&g_LOOPBACK);
+        EXPECT_TRUE(loop.TurnUntil([&] { return server.strEvents == "bound "; }));
+        EXPECT_EQ(resS_OK, server.pServer->Listen(10));
+    }
+
+    void Connect(CTlsUser& rClient, const CTlsContext& rContext)
+    {
+        rClient.pTls->SetTlsContext(&rContext);
+        rClient.pClient->BindA(&g_LOOPBACK);
+        EXPECT_TRUE(loop.TurnUntil([&] { return rClient.Has("bound"); }));
+        rClient.pClient->ConnectA(&server.address);
+    }
+    bool WaitFor(CTlsUser& rUser, const char* pszEvent) { return loop.TurnUntil([&] { return rUser.Has(pszEvent); }); }
+    // Both sides have approved each other.
+    void Establish(const CTlsContext& rContext = MakeContext(nullptr, true))
+    {
+        Connect(client, rContext);
+        ASSERT_TRUE(WaitFor(client, "connected"));
+        ASSERT_TRUE(loop.TurnUntil([&] { return pAccepted != nullptr && pAccepted->Has("approve"); }));
+    }
+    static std::string ReadAll(CTlsUser& rUser)
+    {
+        std::string text;
+        uint8_t auBytes[20000];
+        for (unsigned uReceived = 1; uReceived != 0;)
+        {
+            EXPECT_EQ(resS_OK, rUser.pIo->Recv(auBytes, sizeof auBytes, &uReceived));
+            text.append(reinterpret_cast<char*>(auBytes), uReceived);
+        }
+        return text;
+    }
+    static unsigned Write(CTlsUser& rUser, std::string_view text)
+    {
+        unsigned uSent = 0;
+        EXPECT_EQ(resS_OK, rUser.pIo->Send(reinterpret_cast<const uint8_t*>(text.data()), text.size(), &uSent));
+        return uSent;
+    }
+
+    SSocketLoop loop;
+    CSocketUser server{loop, {"SIP", "TLS, m=server", "TCP, m=server"}};
+    CEComPtr<IAsyncTlsServerSocket> pTlsServer;
+    CTlsContext serverContext;
+    CTlsUser client{loop};
+    std::unique_ptr<CTlsUser> pAccepted;
+    std::function<void()> fnAccepted;
+};
+
+} // namespace
+
+TEST_F(CTlsPair, CarriesDataBothWaysAndEndsInOrder)
+{
+    Establish();
+    EXPECT_EQ("bound approve connected session ", client.strEvents);
+    CVector<CCertificate> vecPeer;
+    client.peerChain.GetCertificates(&vecPeer);
+    ASSERT_EQ(2u, vecPeer.GetSize());
+    EXPECT_EQ(GetAuthority().Get("server"), *vecPeer[0]);
+    unsigned uSize = 0;
+    EXPECT_STREQ("TLS, m=accepted", pAccepted->pSocket->GetSocketType(&uSize)[1]);
+    EXPECT_FALSE(pAccepted->pClient);
+
+    EXPECT_EQ(4u, Write(client, "ping"));
+    ASSERT_TRUE(WaitFor(*pAccepted, "recv"));
+    EXPECT_EQ("ping", ReadAll(*pAccepted));
+    EXPECT_EQ(4u, Write(*pAccepted, "pong"));
+    ASSERT_TRUE(WaitFor(client, "recv"));
+    EXPECT_EQ("pong", ReadAll(client));
+
+    // What was taken before the close arrives, and the peer can tell the close from a cut.
+    const std::string last(1'000'000, 'x');
+    EXPECT_EQ(last.size(), Write(client, last));
+    client.pSocket->CloseA(ISocket::eGRACEFUL);
+    client.pSocket->CloseA(ISocket::eGRACEFUL);
+    std::string received;
+    pAccepted->strEvents.clear();
+    ASSERT_TRUE(loop.TurnUntil([&]
+    {
+        received += ReadAll(*pAccepted);
+        return pAccepted->Has("closedByPeer");
+    }));
+    EXPECT_EQ(last, received);
+    EXPECT_FALSE(pAccepted->Has("error"));
+    ASSERT_TRUE(loop.TurnUntil([&] { return client.strEvents.ends_with("closed closed "); }));
+    unsigned uSent = 0;
+    EXPECT_EQ(resFE_INVALID_STATE, client.pIo->Send(reinterpret_cast<const uint8_t*>("x"), 1, &uSent));
+}
+
+TEST_F(CTlsPair, RefusesWhoCannotBeTrusted)
+{
+    const CTlsContext trusting = MakeContext(nullptr, true);
+    CTlsContext doubting = trusting;
+    const CVector<CCertificate> vecNone;
+    doubting.SetTrustedCertificates(&vecNone);
+    CTlsContext old = trusting;
+    CVector<ETlsVersion> veceVersions;
+    veceVersions.Append(eTLS_VERSION_SSLV3);
+    old.SetProtocolVersions(&veceVersions);
+    CTlsContext unknown = trusting;
+    veceVersions.Append(static_cast<ETlsVersion>(2));
+    unknown.SetProtocolVersions(&veceVersions);
+    CTlsContext cipherless = trusting;
+    EXPECT_EQ(resS_OK, cipherless.SetCiphers("NOSUCHCIPHER"));
+
+    struct SCase { const char* pszName; const CTlsContext& rContext; JxResult resApproval; JxResult res; };
+    const SCase astCASES[] = {
+        {"no authority", doubting, resS_OK, resFE_TAVIKFW_TLS_SOCK_OUTGOINGUNKNOWNCA},
+        {"rejected by the user", trusting, resFE_NOT_PERMITTED, resFE_NOT_PERMITTED},
+        {"no version", old, resS_OK, resFE_TAVIKFW_TLS_SOCK_OUTGOINGPROTOCOLVERSION},
+        {"no such version", unknown, resS_OK, resFE_INVALID_ARGUMENT},
+        {"no such cipher", cipherless, resS_OK, resFE_INVALID_ARGUMENT},
+    };
+    for (const SCase& rstCase : astCASES)
+    {
+        CTlsUser user(loop);
+        user.resApproval = rstCase.resApproval;
+        Connect(user, rstCase.rContext);
+        EXPECT_TRUE(WaitFor(user, "error")) << rstCase.pszName;
+        EXPECT_EQ(rstCase.res, user.res) << rstCase.pszName << std::hex << user.res;
+        EXPECT_FALSE(user.Has("connected")) << rstCase.pszName;
+        user.pSocket->CloseA(ISocket::eGRACEFUL);
+        EXPECT_TRUE(WaitFor(user, "closed")) << rstCase.pszName;
+    }
+}
+
+TEST_F(CTlsPair, AuthenticatesTheClientWhenItMust)
+{
+    serverContext = MakeContext("server", true);
+    pTlsServer->SetAcceptedTlsContext(&serverContext);
+    Connect(client, MakeContext(nullptr, true));
+    ASSERT_TRUE(loop.TurnUntil([&] { return pAccepted != nullptr && pAccepted->Has("error"); }));
+    EXPECT_FALSE(pAccepted->Has("approve"));
+
+    CTlsUser known(loop);
+    Connect(known, MakeContext("server", true));
+    ASSERT_TRUE(WaitFor(known, "connected"));
+    ASSERT_TRUE(WaitFor(*pAccepted, "approve"));
+    CCertificate peer;
+    pAccepted->peerChain.GetEndEntityCertificate(&peer);
+    EXPECT_EQ(GetAuthority().Get("server"), peer);
+}
+
+TEST_F(CTlsPair, ResumesASessionWithoutAskingAgain)
+{
+    Establish();
+    CTlsUser second(loop);
+    second.pTls->SetTlsSession(&client.session);
+    Connect(second, MakeContext(nullptr, true));
+    ASSERT_TRUE(WaitFor(second, "connected"));
+    EXPECT_EQ("bound connected ", second.strEvents);
+
+    // New parameters hold for everybody.
+    pTlsServer->SetAcceptedTlsContext(&serverContext);
+    CTlsUser third(loop);
+    third.pTls->SetTlsSession(&client.session);
+    Connect(third, MakeContext(nullptr, true));
+    ASSERT_TRUE(WaitFor(third, "connected"));
+    EXPECT_EQ("bound approve connected ", third.strEvents.substr(0, 24));
+}
+
+TEST_F(CTlsPair, SurvivesRenegotiationsUnderLoadInBothDirections)
+{
+    constexpr size_t uTOTAL = 10'000'000;
+    std::string data(uTOTAL, '\0');
+    std::mt19937 random(1);
+    std::ranges::generate(data, [&] { return static_cast<char>(random()); });
+
+    Establish();
+    struct SStream { CTlsUser& rUser; size_t uSent = 0; std::string received{}; } astStreams[] = {{client}, {*pAccepted}};
+    for (SStream& rstStream : astStreams)
+    {
+        rstStream.rUser.fnReadyToRecv = [&] { rstStream.received += ReadAll(rstStream.rUser); };
+        rstStream.rUser.fnReadyToSend = [&]
+        {
+            for (unsigned uTaken = 1; uTaken != 0 && rstStream.uSent < uTOTAL; rstStream.uSent += uTaken)
+            {
+                uTaken = Write(rstStream.rUser, std::string_view(data).substr(rstStream.uSent, 50'000));
+            }
+        };
+        rstStream.rUser.pRenegotiation->EnableRenegotiationNotification(true);
+        rstStream.rUser.strEvents.clear();
+    }
+    for (SStream& rstStream : astStreams) { rstStream.rUser.fnReadyToSend(); }
+    ASSERT_TRUE(loop.TurnUntil([&] { return astStreams[0].received.size() >= uTOTAL && astStreams[1].received.size() >= uTOTAL; }))
+        << astStreams[0].received.size() << ' ' << astStreams[1].received.size() << client.strEvents.substr(0, 200);
+    for (SStream& rstStream : astStreams)
+    {
+        EXPECT_TRUE(rstStream.received == data);
+        EXPECT_GE(rstStream.rUser.Count("renegotiated"), 3u);
+        EXPECT_FALSE(rstStream.rUser.Has("approve"));
+    }
+}
+
+TEST_F(CTlsPair, RenegotiatesOnRequestAndTellsOnce)
+{
+    Establish();
+    for (CTlsUser* pUser : {&client, pAccepted.get()})
+    {
+        pUser->strEvents.clear();
+        pUser->pRenegotiation->RenegotiateA(5000);
+        ASSERT_TRUE(WaitFor(*pUser, "renegotiated"));
+        EXPECT_EQ(4u, Write(client, "ping"));
+        ASSERT_TRUE(WaitFor(*pAccepted, "recv"));
+        EXPECT_EQ("ping", ReadAll(*pAccepted));
+        EXPECT_EQ(1u, pUser->Count("renegotiated"));
+        EXPECT_FALSE(pUser->Has("error"));
+        pAccepted->strEvents.clear();
+    }
+}
+
+TEST_F(CTlsPair, AsksAgainWhenAPeerComesBackAsAnother)
+{
+    Establish();
+    EXPECT_TRUE(GetAuthority().Run("cp server.key another.key"));
+    EXPECT_TRUE(GetAuthority().Issue("another", "intermediate", "/CN=another.example", "server.ext", "-sha256"));
+    const CTlsContext another = MakeContext("another", false);
+    ASSERT_EQ(resS_OK, pAccepted->pTls->SetTlsContext(&another));
+    client.strEvents.clear();
+    client.bApproves = false;
+    pAccepted->pRenegotiation->RenegotiateA(5000);
+    ASSERT_TRUE(WaitFor(client, "approve"));
+
+    // Nothing passes before the answer.
+    EXPECT_EQ(4u, Write(*pAccepted, "pong"));
+    for (unsigned u = 0; u < 20; ++u) { loop.Turn(1); }
+    EXPECT_EQ("", ReadAll(client));
+    client.pTls->TlsHandshakingApprovalCompletedA(resS_OK);
+    ASSERT_TRUE(WaitFor(client, "recv"));
+    EXPECT_EQ("pong", ReadAll(client));
+}
+
+TEST_F(CTlsPair, ASlowReaderHoldsBackItsPeerAndNothingElse)
+{
+    Establish();
+    // Both offer all they can, and nobody reads.
+    const std::string block(16'384, 'x');
+    size_t auSent[2] = {};
+    CTlsUser* const apUsers[] = {&client, pAccepted.get()};
+    for (unsigned uIdle = 0; uIdle < 100;)
+    {
+        bool bMoved = false;
+        for (unsigned u = 0; u < 2; ++u)
+        {
+            const unsigned uSent = Write(*apUsers[u], block);
+            auSent[u] += uSent;
+            bMoved |= uSent != 0;
+        }
+        uIdle = bMoved ? 0 : uIdle + 1;
+        loop.Turn();
+    }
+    EXPECT_LT(auSent[0], 50'000'000u);
+
+    size_t auReceived[2] = {};
+    EXPECT_TRUE(loop.TurnUntil([&]
+    {
+        for (unsigned u = 0; u < 2; ++u) { auReceived[u] += ReadAll(*apUsers[u]).size(); }
+        return auReceived[0] == auSent[1] && auReceived[1] == auSent[0];
+    })) << auReceived[0] << " of " << auSent[1];
+}
+
+TEST_F(CTlsPair, AConnectionClosedWhenItIsAcceptedStaysClosed)
+{
+    fnAccepted = [&] { pAccepted->pSocket->CloseA(ISocket::eABORTIVE); };
+    Connect(client, MakeContext(nullptr, true));
+    ASSERT_TRUE(WaitFor(client, "error"));
+    ASSERT_TRUE(WaitFor(*pAccepted, "closed"));
+    EXPECT_EQ("closed ", pAccepted->strEvents);
+}
+
+TEST_F(CTlsPair, ALateVerdictTroublesNobody)
+{
+    client.bApproves = false;
+    Connect(client, MakeContext(nullptr, true));
+    ASSERT_TRUE(WaitFor(client, "approve"));
+    client.pSocket->CloseA(ISocket::eGRACEFUL);
+    ASSERT_TRUE(WaitFor(client, "closed"));
+    client.pTls->TlsHandshakingApprovalCompletedA(resS_OK);
+    for (unsigned u = 0; u < 20; ++u) { loop.Turn(1); }
+    EXPECT_EQ("bound approve closed ", client.strEvents);
+
+    // The same object serves another connection.
+    client.strEvents.clear();
+    client.bApproves = true;
+    Establish();
+}
+
+TEST(CAsyncTlsSocketFactoryCreationMgr, MakesWhatTheDescriptionSays)
+{
+    SSocketLoop loop;
+    struct SCase { std::vector<const char*> type; JxResult res; bool bServer; };
+    const SCase astCASES[] = {
+        {{"SIP", "TLS, m=client", "TCP, m=client"}, resS_OK, false},
+        {{"TLS, m=server", "TCP, m=client"}, resS_OK, true},
+        {{"SIP", "TLS", "TCP"}, resFE_FAIL, false},
+        {{"TLS, m=client"}, resFE_FAIL, false},
+    };
+    for (const SCase& rstCase : astCASES)
+    {
+        CEComPtr<IAsyncSocket> pSocket;
+        ASSERT_EQ(rstCase.res, CAsyncSocketFactory::CreateAsyncSocket(loop.activation.Get(), rstCase.type.data(), rstCase.type.size(), pSocket.Receive()));
+        if (pSocket)
+        {
+            CEComPtr<IAsyncTlsSocket> pTls;
+            CEComPtr<IAsyncTlsServerSocket> pTlsServer;
+            CEComPtr<IAsyncSocketTcpOptions> pOptions;
+            EXPECT_EQ(!rstCase.bServer, JxSucceeded(pTls.QueryFrom(pSocket.Get())));
+            EXPECT_EQ(rstCase.bServer, JxSucceeded(pTlsServer.QueryFrom(pSocket.Get())));
+            EXPECT_EQ(resS_OK, pOptions.QueryFrom(pSocket.Get()));
+        }
+    }
+}
