@@ -32,9 +32,9 @@ public:
 
     JxResult OnValidateCommand(SUnalignedUInt16, const CMixValue&, void*) override { return resS_OK; }
     void OnCommandValidated(SUnalignedUInt16, const CMixValue&, void*) override {}
-    JxResult OnValidateScalar(SUnalignedUInt16, const CMixValue&, const CMixValue&, void*, bool) override { return resS_OK; }
+    JxResult OnValidateScalar(SUnalignedUInt16, const CMixValue&, CMixValue&, void*, bool) override { return resS_OK; }
     void OnScalarModified(SUnalignedUInt16, const CMixValue&, const CMixValue&, void*, bool) override {}
-    JxResult OnValidateColumnar(SUnalignedUInt16, const CMixKey&, SUnalignedUInt16, const CMixValue&, const CMixValue&,
+    JxResult OnValidateColumnar(SUnalignedUInt16, const CMixKey&, SUnalignedUInt16, const CMixValue&, CMixValue&,
                                 void*, bool) override { return resS_OK; }
     void OnColumnarModified(SUnalignedUInt16, const CMixKey&, SUnalignedUInt16, const CMixValue&, const CMixValue&,
                             void*, bool) override {}

@@ -80,7 +80,8 @@ private:
     std::optional<CMutexLock> m_lock;
 };
 
-// The service's say in every change of its objects: before it, where a failure refuses it, and after it.
+// The service's say in every change of its objects: before it, where a failure refuses it and another value may take
+// the place of the new one, and after it.
 //
 // All calls come with the service's mutex held. Values have their object's type; while an object registers, the old
 // value is the new one.
@@ -90,13 +91,13 @@ public:
     virtual JxResult OnValidateCommand(SUnalignedUInt16 uCommand, const CMixValue& rArguments, void* pInfo) = 0;
     virtual void OnCommandValidated(SUnalignedUInt16 uCommand, const CMixValue& rArguments, void* pInfo) = 0; // It has run.
 
-    virtual JxResult OnValidateScalar(SUnalignedUInt16 uScalar, const CMixValue& rOld, const CMixValue& rNew,
+    virtual JxResult OnValidateScalar(SUnalignedUInt16 uScalar, const CMixValue& rOld, CMixValue& rNew,
                                       void* pInfo, bool bRegistering) = 0;
     virtual void OnScalarModified(SUnalignedUInt16 uScalar, const CMixValue& rOld, const CMixValue& rNew,
                                   void* pInfo, bool bRegistering) = 0;
 
     virtual JxResult OnValidateColumnar(SUnalignedUInt16 uTable, const CMixKey& rKey, SUnalignedUInt16 uColumnar,
-                                        const CMixValue& rOld, const CMixValue& rNew, void* pInfo, bool bRegistering) = 0;
+                                        const CMixValue& rOld, CMixValue& rNew, void* pInfo, bool bRegistering) = 0;
     virtual void OnColumnarModified(SUnalignedUInt16 uTable, const CMixKey& rKey, SUnalignedUInt16 uColumnar,
                                     const CMixValue& rOld, const CMixValue& rNew, void* pInfo, bool bRegistering) = 0;
 

@@ -41,7 +41,7 @@ struct CService : CMixOwnerValidator
         return CMixOwnerValidator::OnDeleteAllRowsRequest(pRequest);
     }
     // A value that starts with "d" deletes its row.
-    JxResult OnValidateColumnar(SUnalignedUInt16 uTable, const CMixKey& rKey, SUnalignedUInt16, const CMixValue&, const CMixValue& rNew,
+    JxResult OnValidateColumnar(SUnalignedUInt16 uTable, const CMixKey& rKey, SUnalignedUInt16, const CMixValue&, CMixValue& rNew,
                                 void*, bool) override
     {
         return uTable == TestList && rNew.GetText().starts_with('d') ? m_list.DeleteRow(uTable, &rKey, true, false, nullptr) : resS_OK;

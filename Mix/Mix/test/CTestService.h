@@ -42,7 +42,7 @@ public:
     {
         return Ask("run", uCommand, ToText(rArguments.GetValueVector()));
     }
-    JxResult OnValidateScalar(SUnalignedUInt16 uScalar, const CMixValue& rOld, const CMixValue& rNew, void*, bool bRegistering) override
+    JxResult OnValidateScalar(SUnalignedUInt16 uScalar, const CMixValue& rOld, CMixValue& rNew, void*, bool bRegistering) override
     {
         return Ask(bRegistering ? "start" : "check", uScalar, ToText(rOld) + ">" + ToText(rNew));
     }
@@ -51,7 +51,7 @@ public:
         Note(bRegistering ? "started" : "apply", uScalar, ToText(rOld) + ">" + ToText(rNew));
     }
     JxResult OnValidateColumnar(SUnalignedUInt16, const CMixKey& rKey, SUnalignedUInt16 uColumnar, const CMixValue& rOld,
-                                const CMixValue& rNew, void*, bool bRegistering) override
+                                CMixValue& rNew, void*, bool bRegistering) override
     {
         return bRegistering ? resS_OK : Ask("check", uColumnar, ToText(rKey) + ":" + ToText(rOld) + ">" + ToText(rNew));
     }
