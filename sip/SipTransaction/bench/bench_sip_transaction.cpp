@@ -1,5 +1,6 @@
 #include "SipTransaction/CSipTransactionMgr.h"
 #include "SipTransaction/test/CVirtualThread.h"
+#include "SipTransaction/test/SNoTransportMgr.h"
 #include "SipTransport/SipStackGlobals.h"
 #include "Startup/CFrameworkInitializer.h"
 
@@ -15,21 +16,9 @@ using namespace JxTech;
 namespace
 {
 
-struct SNoTransport : ISipTransportMgr
+struct SSender : SNoTransportMgr
 {
     void SendA(const CSipPacket&, ISipTransportUser* pUser, void* pOpaque) override { pUser->EvCommandResult(resS_OK, pOpaque); }
-    JxResult Initialize() override { return resS_OK; }
-    void AddObserverA(ISipTransportObserver*, unsigned) override {}
-    void RemoveObserverA(ISipTransportObserver*) override {}
-    void ConnectA(const CSocketAddr&, const CSocketAddr&, ESipTransport, const CString&, ISipTransportUser*, void*, unsigned) override {}
-    void DisconnectA(const CSocketAddr&, const CSocketAddr&, ESipTransport, ISipTransportUser*, void*, unsigned) override {}
-    JxResult GetLocalPortS(CSocketAddr&, const CSocketAddr&, ESipTransport, unsigned) override { return resFE_FAIL; }
-    JxResult ListenA(ESipTransport, const CSocketAddr&, ISipTransportUser*, void*) override { return resFE_FAIL; }
-    void StopListeningA(ESipTransport, const CSocketAddr&, ISipTransportUser*, void*) override {}
-    void ShutdownA(ISipTransportUser*, void*) override {}
-    void ReinjectPacketA(const CSipPacket&) override {}
-    void AddListenAddressA(const CString&, uint16_t, const CVector<CString>*) override {}
-    void RemoveListenAddressA(const CString&, uint16_t, const CVector<CString>*) override {}
 };
 
 struct SNobody : ISipTransportUser
@@ -41,7 +30,7 @@ double Measure(unsigned uTransactions)
 {
     CVirtualThread thread;
     g_pTransactionThread = thread.Get();
-    SNoTransport transport;
+    SSender transport;
     SNobody nobody;
     CSipTransactionMgr* pMgr = new CSipTransactionMgr;
     pMgr->Initialize(&transport);

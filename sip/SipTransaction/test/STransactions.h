@@ -2,6 +2,7 @@
 
 #include "SipTransaction/CSipTransactionMgr.h"
 #include "SipTransaction/test/CVirtualThread.h"
+#include "SipTransaction/test/SNoTransportMgr.h"
 #include "SipTransport/SipStackGlobals.h"
 
 #include <gtest/gtest.h>
@@ -39,7 +40,7 @@ inline CNewSipPacketPtr MakePacket(const SRequest& rst)
 }
 
 // The transactions between a transport and a user that write down what happens to them, with the time.
-struct STransactionBed : ISipTransportMgr, ISipTransactionUser, ISipTransportUser
+struct STransactionBed : SNoTransportMgr, ISipTransactionUser, ISipTransportUser
 {
     STransactionBed()
     {
@@ -175,17 +176,6 @@ struct STransactionBed : ISipTransportMgr, ISipTransactionUser, ISipTransportUse
         }
     }
     void ReinjectPacketA(const CSipPacket&) override { Log() << "reinjected "; }
-    JxResult Initialize() override { return resS_OK; }
-    void AddObserverA(ISipTransportObserver*, unsigned) override {}
-    void RemoveObserverA(ISipTransportObserver*) override {}
-    void ConnectA(const CSocketAddr&, const CSocketAddr&, ESipTransport, const CString&, ISipTransportUser*, void*, unsigned) override {}
-    void DisconnectA(const CSocketAddr&, const CSocketAddr&, ESipTransport, ISipTransportUser*, void*, unsigned) override {}
-    JxResult GetLocalPortS(CSocketAddr&, const CSocketAddr&, ESipTransport, unsigned) override { return resFE_FAIL; }
-    JxResult ListenA(ESipTransport, const CSocketAddr&, ISipTransportUser*, void*) override { return resFE_FAIL; }
-    void StopListeningA(ESipTransport, const CSocketAddr&, ISipTransportUser*, void*) override {}
-    void ShutdownA(ISipTransportUser*, void*) override {}
-    void AddListenAddressA(const CString&, uint16_t, const CVector<CString>*) override {}
-    void RemoveListenAddressA(const CString&, uint16_t, const CVector<CString>*) override {}
 
     // The user
     void EvProvisionalResponse(const CSipPacket& rResponse, CSipTransaction*) override
