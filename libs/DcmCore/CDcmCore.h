@@ -33,6 +33,13 @@ private:
         IVornDeviceManager* m_pDeviceMgr;
     };
 
+    void Start();
+    void Stop();
+    void SelectMainboard();
+    void CreateDeviceMgrs();
+    void DetectBoards(const CVector<CString>& rvecPorts);
+    CVornHwComponent* FindComponent(uint32_t uHwType) const; // Null when this program knows no such board.
+
     void GetMacAddress(CString& rstrMac) override;
     void GetSerialNumber(CString& rstrSerialNumber) override;
     void GetMainboardRevision(CString& rstrRevision) override;
@@ -51,6 +58,7 @@ private:
     CString m_strSerialNumber;
     IMainboardDatabase* m_pMainboardHwDb = nullptr;
     bool m_bFactorySettingsRequested = false;
+    bool m_bRunning = false;
 };
 
 } // namespace JxTech

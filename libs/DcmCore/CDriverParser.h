@@ -5,6 +5,7 @@
 
 #include <optional>
 #include <string>
+#include <string_view>
 
 namespace JxTech
 {
@@ -30,6 +31,8 @@ public:
     void ClearCache() { m_text.reset(); }
 
 private:
+    std::string_view Load(bool bUseCache);
+
     CString m_strPath;
     std::optional<std::string> m_text;
 };
