@@ -2,16 +2,20 @@
 
 #include "Cap/CQueue.h"
 #include "Csb/CVornThread.h"
+#include "NlmCore/CLocalSyslogSocket.h"
 #include "NlmCore/INlmCoreCtrl.h"
 
 namespace JxTech
 {
 
-// The notification core: the mailbox for the SNMP agent, and the start and end of the syslog client.
+// The notification core: the mailbox for the SNMP agent, and the start and end of the way to syslog.
 class CNlmCore : public CVornThread, private INlmCoreCtrl
 {
 public:
-    // Both return when it is done. Waiting notifications are lost when it stops.
+    CNlmCore();
+    ~CNlmCore() override { StopS(); }
+
+    // Both return when it is done. Waiting notifications are lost when it stops. Only once.
     JxResult StartS();
     JxResult StopS();
 
@@ -25,12 +29,14 @@ private:
     };
 
     JxResult SendNotification(const SNlmSnmpMsg& rstMessage) override;
-    bool IsPendingNotification() override;
+    bool IsPendingNotification() override { return !m_notifications.IsEmpty(); }
     JxResult GetNotification(SNlmSnmpMsg& rstMessage, uint64_t& ruTimeMs) override;
     JxResult RemoveNotification() override;
 
     CVornPublishedCtrl<CNlmCoreCtrlSerializer> m_ctrl;
+    CLocalSyslogSocket m_localSyslog;
     CQueue<SNotification> m_notifications;
+    bool m_bStarted = false;
 };
 
 } // namespace JxTech
