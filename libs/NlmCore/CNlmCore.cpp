@@ -13,12 +13,6 @@ constexpr uint32_t uWATCHDOG_MS = 50'000;
 
 } // namespace
 
-CNlmCore::CNlmCore()
-{
-    m_notifications.ReserveCapacity(uMAX_NOTIFICATIONS);
-    m_notifications.LockCapacity();
-}
-
 JxResult CNlmCore::StartS()
 {
     const JxResult res = Activate("NlmCore", uWATCHDOG_MS);
@@ -55,12 +49,12 @@ JxResult CNlmCore::StopS()
 
 JxResult CNlmCore::SendNotification(const SNlmSnmpMsg& rstMessage)
 {
-    const JxResult res = m_notifications.Push({rstMessage, CTimer::GetSystemUpTimeMs()});
-    if (JxFailed(res))
+    if (m_notifications.GetSize() == uMAX_NOTIFICATIONS)
     {
         JxTrace2(nullptr, g_stAllTracesNode, "NlmCore is out of memory, Notification dropped");
+        return resFE_OUT_OF_MEMORY;
     }
-    return res;
+    return m_notifications.Push({rstMessage, CTimer::GetSystemUpTimeMs()});
 }
 
 JxResult CNlmCore::GetNotification(SNlmSnmpMsg& rstMessage, uint64_t& ruTimeMs)

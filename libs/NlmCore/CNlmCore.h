@@ -12,7 +12,6 @@ namespace JxTech
 class CNlmCore : public CVornThread, private INlmCoreCtrl
 {
 public:
-    CNlmCore();
     ~CNlmCore() override { StopS(); }
 
     // Both return when it is done. Waiting notifications are lost when it stops. Only once.

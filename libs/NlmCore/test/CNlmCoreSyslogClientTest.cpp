@@ -145,10 +145,10 @@ TEST_F(CNlmCoreSyslogClientTest, HoldsBackWhatIsOverItsLimit)
 // A trace from inside the client must neither wait for it nor go round for ever.
 TEST_F(CNlmCoreSyslogClientTest, DropsLinesThatItCausesItself)
 {
-    m_client.RegisterSyslogHanlder([](void* pOpaque, std::string_view line) {
+    m_client.RegisterSyslogHanlder([](void* pClient, std::string_view line) {
         EXPECT_EQ("<006>once", line);
-        static_cast<CNlmCoreSyslogClientTest*>(pOpaque)->Log("again");
-    }, this);
+        static_cast<CNlmCoreSyslogClient*>(pClient)->SendMessage("again", eTRACE_INFO, eLOG_NOTIFICATION, 0, "", nullptr);
+    }, &m_client);
     Log("once");
     m_client.RegisterSyslogHanlder(nullptr, nullptr);
     m_client.SetServerFqdn(m_collector.GetServer());

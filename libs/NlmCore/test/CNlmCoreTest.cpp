@@ -73,9 +73,10 @@ TEST_F(CNlmCoreTest, ForwardsTheLocal7LinesOfOtherPrograms)
     strPath.copy(address.sun_path, sizeof address.sun_path - 1);
     ASSERT_EQ(0, connect(nSocket, reinterpret_cast<const sockaddr*>(&address), sizeof address));
     const std::string strHeader = "<190>Dec 26 08:00:00 ";
-    for (const std::string& strLine : {std::string(), std::string("\0\n", 2), std::string("<190>"), strHeader + "\r\n",
-                                       "<13>" + strHeader, "<183>Dec 26 08:00:00 x", "<192>Dec 26 08:00:00 x",
-                                       strHeader + std::string(1003, 'x'), strHeader + std::string(100'000, 'x')})
+    const std::string astrLINES[] = {"", std::string("\0\n", 2), "<190>", strHeader + "\r\n", "<13>" + strHeader,
+                                     "<183>Dec 26 08:00:00 x", "<192>Dec 26 08:00:00 x", strHeader + std::string(1003, 'x'),
+                                     strHeader + std::string(100'000, 'x')};
+    for (const std::string& strLine : astrLINES)
     {
         EXPECT_EQ(static_cast<ssize_t>(strLine.size()), send(nSocket, strLine.data(), strLine.size(), 0));
     }
