@@ -23,7 +23,7 @@ bool CPcmCore::RegisterComponent(CVornComponent* pComponent, bool bStart, uint32
     return JxSucceeded(m_vecComponents.Append(std::make_unique<CComponentInfo>(*this, pComponent, bStart, uWatchdogMs)));
 }
 
-void CPcmCore::Run(CVornComponent* pServiceControl)
+void CPcmCore::Start(CVornComponent* pServiceControl)
 {
     InitializeWrapper();
     JX_ASSERT(JxSucceeded(m_ctrl.Publish("Pcm", this, this)));
@@ -34,7 +34,6 @@ void CPcmCore::Run(CVornComponent* pServiceControl)
     {
         rpInfo->StartThread();
     }
-    WrapAround(uWATCHDOG_MS);
 }
 
 void CPcmCore::ComponentStartCompletedA(uint16_t uComponent)

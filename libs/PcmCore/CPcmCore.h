@@ -9,8 +9,8 @@
 namespace JxTech
 {
 
-// The process-control core: it gives every component a thread of its own, starts them, and stops them at the end. It
-// makes the calling thread the thread "Main".
+// The process-control core: it gives every component a thread of its own, starts them, and stops them at the end. The
+// thread that uses it becomes the thread "Main".
 //
 // The service control manager's component starts first and stops last, because the services of all others need it.
 class CPcmCore : public CVornThread, private IPcmCtrl
@@ -25,8 +25,10 @@ public:
     // Before Run. The core takes the component, unless another one has its numeric key: then the answer is false.
     bool RegisterComponent(CVornComponent* pComponent, bool bStart, uint32_t uWatchdogMs);
 
+    // IPcmCtrl is there afterwards.
+    void Start(CVornComponent* pServiceControl);
     // Returns once somebody has asked for the end (IPcmCtrl::ShutdownA), and all components have stopped.
-    void Run(CVornComponent* pServiceControl);
+    void Run() { WrapAround(uWATCHDOG_MS); }
 
 private:
     enum class EState
