@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Cap/CMap.h"
 #include "Cap/CSingleton.h"
 #include "Config/SVornMsgInfo.h"
 #include "Csb/VornStorage.h"
@@ -8,7 +9,17 @@ namespace JxTech
 {
 
 // The words of the system, which people read and translate: one catalog for each service, in the folder of its
-// component. Any thread may ask. What is missing there is answered as its key or number.
+// component, "/vorn/persistent/Components/CP_Bni/bin/Bni.cat". The configuration's own messages stand in
+// "/vorn/persistent/Libraries/Csb/bin/Csb.cat". Any thread may ask. What is missing is answered as its key or number.
+//
+//     [Names]                             The service, its objects and their columns.
+//     NetworkInterfaces = Networks
+//     [Messages]                          By the key of the SVornMsgInfo. %s, %d and %u stand for its arguments.
+//     LinkDown = Link %s of %s is down
+//     [Texts]                             By number.
+//     50030 = Deletes all networks. # This belongs to the text.
+//
+// A line that begins with # is a comment; \n is a line break.
 class CVornCatalogManager : public CSingleton<CVornCatalogManager>
 {
 public:
@@ -20,6 +31,15 @@ public:
                                   EVornStorageEntity eEntity, CVornMsgArguments arguments = {});
 
     CString GetUiDisplayText(const char* pszComponent, const char* pszService, uint16_t uTextId, EVornStorageEntity eEntity);
+
+private:
+    using CCatalog = CMap<CString, CString>; // By "[Section]key".
+
+    // False when it is not there.
+    bool Find(const char* pszComponent, const char* pszService, EVornStorageEntity eEntity, const CString& rstrKey, CString& rstrText);
+
+    CMutex m_mutex;
+    CMap<CString, CCatalog> m_mapCatalogs; // By path, each read once.
 };
 
 // One line of syslog for the operator, in the words of the service's catalog: "200-Network: 110-Link eth1 is down".

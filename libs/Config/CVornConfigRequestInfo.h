@@ -16,6 +16,7 @@ struct CVornConfigRequestInfo
     EVornMessageSeverity m_eSeverity = eSEV_UNDEFINED;
     CString m_strText;
 
+    bool m_bSecret = false;         // Only administrators may read the value: no log shows it.
     bool m_bNeedRestart = false;    // The change takes effect when the service restarts.
     bool m_bSameAsPrevious = true;  // No value has changed.
     bool m_bRestartServices = false; // Services restart now: a script waits for them.

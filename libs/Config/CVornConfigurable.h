@@ -2,6 +2,7 @@
 
 #include "Config/IVornConfigCtrl.h"
 #include "Config/IVornIEConfigCtrl.h"
+#include "Config/CVornServiceConfigManager.h"
 #include "Csb/VornStorage.h"
 #include "Events/IButtonEvents.h"
 #include "Events/IUsersConfigEvents.h"
@@ -13,8 +14,11 @@
 namespace JxTech
 {
 
+class CPersistenceManager;
+class CVornConfigAccess;
+class CVornConfigCtrl;
 class CVornProvisionSupplier;
-class CVornServiceConfigManager;
+class CVornServiceObjects;
 class CVornThread;
 
 // The configuration side of every service and hardware component: its objects as text, the rights and the lock, its
@@ -55,7 +59,12 @@ public:
 
     void SetNeedRestart(bool bNeedRestart);
     uint32_t GetPrivateEnterpriseNumber() const;
-    CVornServiceConfigManager& GetConfigManager() const { return *m_pConfigManager; }
+    const CVornServiceConfigManager& GetConfigManager() const { return m_configManager; }
+
+    // The lock of the configuration, which ends by itself when its holder is not heard of. False when another user
+    // holds it.
+    bool LockConfig(const CString& rstrUser);
+    bool UnlockConfig(const CString& rstrUser);
 
     // Timer numbers below this one are the base's; a service gives it those that are not its own.
     static constexpr unsigned uFIRST_SERVICE_TIMER = 200;
@@ -83,8 +92,18 @@ protected:
 private:
     friend class CVornProvisionSupplier;
 
+    enum ETimer : unsigned
+    {
+        eTIMER_SAVE = 1,
+        eTIMER_UNLOCK = 2
+    };
+
     void AttachProvisionSupplier(CVornProvisionSupplier* pSupplier);
     void DetachProvisionSupplier(CVornProvisionSupplier* pSupplier);
+
+    void StartTimer(ETimer eTimer, uint64_t uTimeoutMs);
+    void OnConfigChanged(); // Sees to it that it is saved.
+    void RenewLock(const CString& rstrUser); // If he holds it.
 
     void EvButtonStateChangedA(EButtonState eState) final;
     void EvUserAccessRightsChangedA() final;
@@ -92,7 +111,12 @@ private:
     CVornThread* m_pThread = nullptr;
     uint16_t m_uMode = 0;
     CVector<CVornProvisionSupplier*> m_vecSuppliers; // In the order in which they were attached.
-    std::unique_ptr<CVornServiceConfigManager> m_pConfigManager;
+    CVornServiceConfigManager m_configManager;
+    const std::unique_ptr<CVornConfigAccess> m_pAccess;
+    const std::unique_ptr<CVornConfigCtrl> m_pConfigCtrl;
+    const std::unique_ptr<CVornServiceObjects> m_pServiceObjects;
+    std::unique_ptr<CPersistenceManager> m_pPersistence; // From Initialize on.
+    bool m_bStarted = false;
     CVornPublishedCtrl<CVornConfigCtrlSerializer> m_configCtrl;
     CVornPublishedCtrl<CVornIEConfigCtrlSerializer> m_ieConfigCtrl;
 };

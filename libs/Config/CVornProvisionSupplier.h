@@ -72,6 +72,24 @@ protected:
 private:
     friend class CVornConfigurable;
 
+    // The configuration model asks these, which give the requester's reply to the hooks above.
+    JxResult OnDeleteAllRowsRequest(CMixDeleteAllRowsRequest* pRequest) final;
+    JxResult OnValidateCommand(SUnalignedUInt16 uCommand, const CMixValue& rArguments, void* pInfo) final;
+    void OnCommandValidated(SUnalignedUInt16 uCommand, const CMixValue& rArguments, void* pInfo) final;
+    JxResult OnValidateScalar(SUnalignedUInt16 uScalar, const CMixValue& rOld, CMixValue& rNew, void* pInfo, bool bRegistering) final;
+    void OnScalarModified(SUnalignedUInt16 uScalar, const CMixValue& rOld, const CMixValue& rNew, void* pInfo, bool bRegistering) final;
+    JxResult OnValidateColumnar(SUnalignedUInt16 uTable, const CMixKey& rKey, SUnalignedUInt16 uColumnar, const CMixValue& rOld,
+                                CMixValue& rNew, void* pInfo, bool bRegistering) final;
+    void OnColumnarModified(SUnalignedUInt16 uTable, const CMixKey& rKey, SUnalignedUInt16 uColumnar, const CMixValue& rOld,
+                            const CMixValue& rNew, void* pInfo, bool bRegistering) final;
+    JxResult OnValidateRowInsertion(SUnalignedUInt16 uTable, const CMixKey& rKey, bool bRegistering, void* pInfo) final;
+    void OnRowInserted(SUnalignedUInt16 uTable, const CMixKey& rKey, bool bRegistering, void* pInfo) final;
+    JxResult OnValidateAllRowsDeletion(SUnalignedUInt16 uTable, void* pInfo) final;
+    void OnAllRowsDeleted(SUnalignedUInt16 uTable, void* pInfo) final;
+    JxResult OnValidateRowDeletion(SUnalignedUInt16 uTable, const CMixKey& rKey, void* pInfo) final;
+    void OnRowDeleted(SUnalignedUInt16 uTable, const CMixKey& rKey, void* pInfo) final;
+    JxResult OnExecuteCommand(SUnalignedUInt16 uCommand, const CMixValue& rArguments, void* pInfo) final;
+
     CVornConfigurable* m_pConfigurable = nullptr;
     bool m_bInitializing = false; // InitializeObjects runs.
 };

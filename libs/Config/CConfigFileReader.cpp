@@ -1,0 +1,152 @@
+#include "Config/CConfigFileReader.h"
+
+#include "Basic/JxStringFormat.h"
+#include "Mix/CMixInitializer.h"
+#include "Xml/CXmlParser.h"
+
+#include <string>
+
+namespace JxTech
+{
+
+namespace
+{
+
+std::string_view Attribute(const CXmlAttributes& rAttributes, std::string_view name)
+{
+    const char* const pszValue = rAttributes.Find(name);
+    return pszValue == nullptr ? std::string_view() : std::string_view(pszValue);
+}
+
+bool ReadHex(std::string_view text, std::string& rstrBytes)
+{
+    const auto digit = [](char c) { return c >= '0' && c <= '9' ? c - '0' : c >= 'a' && c <= 'f' ? c - 'a' + 10 : c >= 'A' && c <= 'F' ? c - 'A' + 10 : -1; };
+    for (size_t u = 0; u + 1 < text.size(); u += 2)
+    {
+        const int nHigh = digit(text[u]);
+        const int nLow = digit(text[u + 1]);
+        if (nHigh < 0 || nLow < 0)
+        {
+            return false;
+        }
+        rstrBytes += static_cast<char>(nHigh << 4 | nLow);
+    }
+    return text.size() % 2 == 0;
+}
+
+} // namespace
+
+JxResult CConfigFileReader::Read(std::string_view text)
+{
+    CXmlParser parser;
+    const JxResult res = parser.Parse(this, text);
+    return JxFailed(res) ? res : m_bRootFound ? resS_OK : resFE_UNEXPECTED;
+}
+
+void CConfigFileReader::OnRoot(const char* pszName, const CXmlAttributes& rAttributes)
+{
+    m_bRootRead = true;
+    m_bRootFound = std::string_view(pszName) == m_pszRoot;
+    CMixValue number;
+    if (JxSucceeded(number.ConvertFromText(Attribute(rAttributes, "PrivateEnterpriseNumber"), eMIX_VT_UINT32)))
+    {
+        m_uPrivateEnterpriseNumber = number.GetUInt32();
+    }
+}
+
+void CConfigFileReader::EvXmlParserHandlerStartElement(const char* pszName, const CXmlAttributes& rAttributes, size_t)
+{
+    const std::string_view element(pszName);
+    if (!m_bRootRead)
+    {
+        OnRoot(pszName, rAttributes);
+    }
+    else if (!m_bRootFound)
+    {
+        return;
+    }
+    else if (element == "Service")
+    {
+        m_strService = CString(Attribute(rAttributes, "Name"));
+    }
+    else if (element == "Default")
+    {
+        OnValue(m_vecDefaults, FindObject({}, rAttributes), rAttributes);
+    }
+    else if (element == "Scalar")
+    {
+        OnValue(m_vecObjects, FindObject({}, rAttributes), rAttributes);
+    }
+    else if (element == "Table")
+    {
+        const SUnalignedUInt16 uTable = FindObject({}, rAttributes);
+        m_uTable = CMixManager::Instance()->GetMibInformation().GetObjectInformation(uTable).GetObjectType() == eMIX_OT_TABLE ? uTable : 0;
+        m_strTable = CString(Attribute(rAttributes, "Name"));
+    }
+    else if (element == "Row" && m_uTable != 0)
+    {
+        const CString strKey(Attribute(rAttributes, "Key"));
+        m_bRow = JxSucceeded(KeyFromText(m_strService, m_uTable, strKey, m_key)) && !m_key.IsEmpty();
+        if (m_bRow)
+        {
+            m_vecObjects.Append({m_uTable, m_key, {}});
+        }
+        else
+        {
+            JxTrace2(nullptr, g_stMixPersistenceManager, "CConfigFileReader(%p)-%s has no row \"%s\".", this, m_strTable.CStr(), strKey.CStr());
+        }
+    }
+    else if (element == "Cell" && m_bRow)
+    {
+        OnValue(m_vecObjects, FindObject(m_strTable, rAttributes), rAttributes);
+    }
+}
+
+void CConfigFileReader::EvXmlParserHandlerEndElement(const char* pszName, size_t)
+{
+    const std::string_view element(pszName);
+    if (element == "Row")
+    {
+        m_bRow = false;
+    }
+    else if (element == "Table")
+    {
+        m_uTable = 0;
+    }
+}
+
+SUnalignedUInt16 CConfigFileReader::FindObject(const CString& rstrPrefix, const CXmlAttributes& rAttributes) const
+{
+    const CString strName = rstrPrefix + CString(Attribute(rAttributes, "Name"));
+    const SUnalignedUInt16 uObject = CMixManager::Instance()->GetMibInformation().GetObjectIndex(m_strService, strName, false);
+    if (uObject == 0)
+    {
+        JxTrace2(nullptr, g_stMixPersistenceManager, "CConfigFileReader(%p)-%s has no object \"%s\".", this, m_strService.CStr(), strName.CStr());
+    }
+    return uObject;
+}
+
+void CConfigFileReader::OnValue(CVector<SSavedObject>& rvecTo, SUnalignedUInt16 uObject, const CXmlAttributes& rAttributes)
+{
+    if (!CMixManager::Instance()->GetMibInformation().GetObjectInformation(uObject).IsScalarOrColumnar())
+    {
+        return;
+    }
+    SSavedObject object{uObject, m_bRow ? m_key : CMixKey(), {}};
+    std::string strBytes;
+    if (const char* const pszHex = rAttributes.Find("Hex"))
+    {
+        if (!ReadHex(pszHex, strBytes))
+        {
+            return;
+        }
+        object.m_value.SetText(strBytes);
+    }
+    else
+    {
+        object.m_value.SetText(Attribute(rAttributes, "Value"));
+    }
+    rvecTo.Append(std::move(object));
+}
+
+} // namespace JxTech

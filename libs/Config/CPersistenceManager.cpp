@@ -1,0 +1,322 @@
+#include "Config/CPersistenceManager.h"
+
+#include "Config/CConfigFileReader.h"
+#include "Config/CVornProfile.h"
+#include "Config/ReplaceFile.h"
+#include "Kernel/CTimer.h"
+#include "Mix/CMixInitializer.h"
+#include "Mix/CompareNames.h"
+#include "Mix/MixOidSuffix.h"
+#include "Xml/CXmlWriter.h"
+#include "platform/Root.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <cstdio>
+
+namespace JxTech
+{
+
+namespace
+{
+
+constexpr char szFILE[] = "mix.cfg";
+constexpr char szROOT[] = "JX_Config_File";
+constexpr char szEMPTY_FILE[] = "<JX_Config_File>\n</JX_Config_File>\n";
+
+class CFileWriter : private IXmlWriterOutputHandler
+{
+public:
+    explicit CFileWriter(std::string& rstrText) : m_rstrText(rstrText), m_xml(this, eEOL_LF)
+    {
+        m_xml.StartDocument("1.0", "UTF-8", true);
+        Start(szROOT);
+    }
+
+    void Start(const char* pszElement) { m_xml.StartElement(pszElement, CXmlWriter::eINDENT); }
+    void Start(const char* pszElement, const char* pszAttribute, std::string_view text)
+    {
+        m_xml.StartElementAttribute(pszElement, CXmlWriter::eNO_INDENT);
+        m_xml.WriteAttributes(pszAttribute, std::string(text).c_str());
+        m_xml.EndElementAttribute(CXmlWriter::eINDENT);
+    }
+    void End(const char* pszElement) { m_xml.EndElement(pszElement, CXmlWriter::eINDENT); }
+
+    void WriteValue(const char* pszElement, std::string_view name, const CMixValue& rValue)
+    {
+        m_xml.StartElementAttribute(pszElement, CXmlWriter::eNO_INDENT);
+        m_xml.WriteAttributes("Name", std::string(name).c_str());
+        CString strText;
+        if (rValue.GetValueType() != eMIX_VT_OCTETSTRING)
+        {
+            rValue.ConvertToString(&strText);
+            m_xml.WriteAttributes("Value", strText.CStr());
+        }
+        else if (std::ranges::all_of(rValue.GetText(), [](char c) { return c >= ' ' && c <= '~'; }))
+        {
+            m_xml.WriteAttributes("Value", std::string(rValue.GetText()).c_str());
+        }
+        else
+        {
+            m_xml.WriteAttributes("Hex", ToHex(rValue.GetText()).c_str());
+        }
+        m_xml.EndEmptyElementAttribute(CXmlWriter::eINDENT);
+    }
+
+private:
+    static std::string ToHex(std::string_view bytes)
+    {
+        std::string strHex;
+        strHex.reserve(2 * bytes.size());
+        for (const unsigned char c : bytes)
+        {
+            strHex += "0123456789abcdef"[c >> 4];
+            strHex += "0123456789abcdef"[c & 15];
+        }
+        return strHex;
+    }
+
+    bool EvXmlWriterOutputHandlerWrite(std::string_view text) override
+    {
+        m_rstrText += text;
+        return true;
+    }
+
+    std::string& m_rstrText;
+    CXmlWriter m_xml;
+};
+
+CString ToOidSuffix(SUnalignedUInt16 uTable, const CMixKey& rKey)
+{
+    CVector<uint32_t> vecArcs;
+    CString strSuffix;
+    if (JxSucceeded(KeyToOIDSuffix(uTable, &vecArcs, &rKey)))
+    {
+        OIDToString(&strSuffix, vecArcs.begin(), vecArcs.GetSize());
+    }
+    return strSuffix;
+}
+
+bool WriteTable(const CMixMibInformation& rMib, const CMixObjectInformation& rTable, CFileWriter& rWriter)
+{
+    const SUnalignedUInt16 uTable = rTable.GetObjectIndex();
+    const std::string_view table = rTable.GetIdentifier();
+    rWriter.Start("Table", "Name", table);
+    const JxResult res = ForEachRow(uTable, [&](const CMixKey& rKey) {
+        rWriter.Start("Row", "Key", ToOidSuffix(uTable, rKey));
+        for (const SUnalignedUInt16 uColumnar : rTable.GetColumnars())
+        {
+            const CMixObjectInformation columnar = rMib.GetObjectInformation(uColumnar);
+            CMixValue value;
+            if (IsSaved(columnar) && JxSucceeded(ReadObject(uColumnar, rKey, value)))
+            {
+                rWriter.WriteValue("Cell", columnar.GetIdentifier().substr(table.size()), value);
+            }
+        }
+        rWriter.End("Row");
+    });
+    rWriter.End("Table");
+    return JxSucceeded(res);
+}
+
+} // namespace
+
+CPersistenceManager::CPersistenceManager(EVornStorageEntity eEntity, const char* pszService, std::function<void()> onChange)
+:   m_eEntity(eEntity), m_strService(pszService),
+    m_strPath(VornGetRepositoryPath(eSTORAGE_TYPE_PERSISTENT, eSTORAGE_CLASS_VARIABLE, eEntity, pszService, szFILE)),
+    m_onChange(std::move(onChange))
+{
+}
+
+// ---- Loading
+
+bool CPersistenceManager::Load()
+{
+    m_bReplaced = false;
+    m_bChanged = false;
+    m_bStarting = true;
+
+    bool bReadable = true;
+    std::string strText;
+    CConfigFileReader reader(szROOT, m_strService);
+    const bool bFile = ReadWholeFile(m_strPath, strText);
+    if (bFile && JxFailed(reader.Read(strText)))
+    {
+        JxTrace2(nullptr, g_stMixPersistenceManagerCPersistenceManager, "CPersistenceManager(%p)::Load-\"%s\" is broken.", this, m_strPath.CStr());
+        const std::string strPath = RootedPath(m_strPath);
+        rename(strPath.c_str(), (strPath + ".bad").c_str());
+        bReadable = false;
+    }
+    if (bFile && bReadable)
+    {
+        StoreObjects(reader.GetObjects());
+    }
+    else
+    {
+        CVector<SSavedObject> vecOwn;
+        for (const SSavedObject& rObject : CVornProfile::Instance()->GetObjects())
+        {
+            if (IsOwn(rObject.m_uObject))
+            {
+                vecOwn.Append(rObject);
+            }
+        }
+        StoreObjects(vecOwn);
+    }
+    if (!m_bListening)
+    {
+        m_bListening = JxSucceeded(CMixManager::Instance()->RegisterGenericObserver(this));
+    }
+    return bReadable;
+}
+
+void CPersistenceManager::Stop()
+{
+    if (m_bListening && CMixManager::Instance() != nullptr)
+    {
+        CMixManager::Instance()->UnregisterGenericObserver(this);
+    }
+    m_bListening = false;
+}
+
+// ---- Changes
+
+bool CPersistenceManager::IsOwn(SUnalignedUInt16 uObject) const
+{
+    return CompareNames(CMixManager::Instance()->GetMibInformation().GetObjectInformation(uObject).GetModuleIdentifier(), m_strService) == 0;
+}
+
+void CPersistenceManager::OnChange()
+{
+    const uint64_t uNowMs = CTimer::GetSystemUpTimeMs();
+    m_uLastChangeMs = uNowMs;
+    if (!m_bChanged.exchange(true))
+    {
+        m_uFirstChangeMs = uNowMs;
+        m_onChange();
+    }
+}
+
+void CPersistenceManager::EvScalarModified(SUnalignedUInt16 uScalar)
+{
+    if (IsOwn(uScalar) && IsSaved(CMixManager::Instance()->GetMibInformation().GetObjectInformation(uScalar)))
+    {
+        OnChange();
+    }
+}
+
+void CPersistenceManager::EvColumnarModified(SUnalignedUInt16, const CMixKey*, SUnalignedUInt16 uColumnar)
+{
+    EvScalarModified(uColumnar);
+}
+
+void CPersistenceManager::EvRowInserted(SUnalignedUInt16 uTable, const CMixKey*)
+{
+    if (!m_bStarting && IsOwn(uTable) && HasSavedRows(CMixManager::Instance()->GetMibInformation().GetObjectInformation(uTable)))
+    {
+        OnChange();
+    }
+}
+
+void CPersistenceManager::EvRowDeleted(SUnalignedUInt16 uTable, const CMixKey* pKey) { EvRowInserted(uTable, pKey); }
+
+uint64_t CPersistenceManager::GetSaveDelayMs() const
+{
+    const uint64_t uDueMs = std::min(m_uLastChangeMs + uQUIET_MS, m_uFirstChangeMs + uLONGEST_WAIT_MS);
+    const uint64_t uNowMs = CTimer::GetSystemUpTimeMs();
+    return uDueMs > uNowMs ? uDueMs - uNowMs : 0;
+}
+
+// ---- Saving
+
+JxResult CPersistenceManager::Save()
+{
+    if (m_bReplaced || !m_bChanged.exchange(false))
+    {
+        return resS_OK;
+    }
+    std::string strText;
+    const JxResult res = Write(strText) ? Replace(strText) : resFE_UNEXPECTED;
+    if (JxFailed(res))
+    {
+        OnChange(); // Another try, when it is quiet again.
+    }
+    return res;
+}
+
+bool CPersistenceManager::Write(std::string& rstrText) const
+{
+    const CMixMibInformation& rMib = CMixManager::Instance()->GetMibInformation();
+    bool bComplete = true;
+    CFileWriter writer(rstrText);
+    for (unsigned u = rMib.GetFirstObjectIndex(); u <= rMib.GetLastObjectIndex(); ++u)
+    {
+        const CMixObjectInformation object = rMib.GetObjectInformation(static_cast<SUnalignedUInt16>(u));
+        if (CompareNames(object.GetModuleIdentifier(), m_strService) != 0)
+        {
+            continue;
+        }
+        CMixValue value;
+        if (HasSavedRows(object))
+        {
+            bComplete &= WriteTable(rMib, object, writer);
+        }
+        else if (object.GetObjectType() == eMIX_OT_SCALAR && IsSaved(object) && JxSucceeded(ReadObject(object.GetObjectIndex(), {}, value)))
+        {
+            writer.WriteValue("Scalar", object.GetIdentifier(), value);
+        }
+    }
+    writer.End(szROOT);
+    return bComplete;
+}
+
+JxResult CPersistenceManager::Replace(std::string_view text)
+{
+    std::string strPresent;
+    if (ReadWholeFile(m_strPath, strPresent) && strPresent == text)
+    {
+        return resS_OK; // Flash memory wears out.
+    }
+    const JxResult res = VornMakeRepositoryDir(eSTORAGE_TYPE_PERSISTENT, eSTORAGE_CLASS_VARIABLE, m_eEntity, m_strService.CStr());
+    return JxFailed(res) ? res : ReplaceFile(m_strPath, text);
+}
+
+// ---- From and to elsewhere
+
+JxResult CPersistenceManager::Import(std::string_view text)
+{
+    CConfigFileReader reader(szROOT, m_strService);
+    JxResult res = reader.Read(text);
+    if (JxSucceeded(res))
+    {
+        res = Replace(text);
+        m_bReplaced |= JxSucceeded(res);
+    }
+    return res;
+}
+
+JxResult CPersistenceManager::Export(CBlob& rblobText)
+{
+    const JxResult res = Save();
+    if (JxFailed(res))
+    {
+        return res;
+    }
+    std::string strText;
+    const size_t uRoot = ReadWholeFile(m_strPath, strText) ? strText.find(std::string("<") + szROOT) : strText.npos;
+    rblobText.EraseAll();
+    return rblobText.Append(uRoot == strText.npos ? std::string_view(szEMPTY_FILE) : std::string_view(strText).substr(uRoot));
+}
+
+JxResult CPersistenceManager::Reset()
+{
+    const std::string strPath = RootedPath(m_strPath);
+    if (remove(strPath.c_str()) != 0 && errno != ENOENT)
+    {
+        return resFE_FAIL;
+    }
+    m_bReplaced = true;
+    return resS_OK;
+}
+
+} // namespace JxTech

@@ -1,0 +1,289 @@
+#include "Config/CVornConfigurable.h"
+
+#include "Config/CPersistenceManager.h"
+#include "Config/CVornCatalogManager.h"
+#include "Config/CVornConfigCtrl.h"
+#include "Config/CVornProfile.h"
+#include "Config/CVornServiceObjects.h"
+#include "Config/FrameworkMessages.h"
+#include "Csb/CVornThread.h"
+
+namespace JxTech
+{
+
+namespace
+{
+
+// Longer than any backup or restore of the whole unit. Every request of the holder begins it anew.
+constexpr uint64_t uLOCK_TIMEOUT_MS = 15 * 60 * 1000;
+
+} // namespace
+
+CVornConfigurable::CVornConfigurable()
+:   m_pAccess(std::make_unique<CVornConfigAccess>()), m_pConfigCtrl(std::make_unique<CVornConfigCtrl>(*this, *m_pAccess)),
+    m_pServiceObjects(std::make_unique<CVornServiceObjects>())
+{
+}
+
+CVornConfigurable::~CVornConfigurable() = default;
+
+// ---- Starting and stopping
+
+JxResult CVornConfigurable::Initialize(CVornThread* pThread, uint16_t uMode)
+{
+    if (!JX_ASSERT(pThread != nullptr && m_pThread == nullptr))
+    {
+        return resFE_INVALID_ARGUMENT;
+    }
+    const auto servicingThread = CEComPtr<IEComUnknown>::Attach(pThread->GetIEComUnknown());
+    const JxResult res = Activate(servicingThread.Get());
+    if (JxFailed(res))
+    {
+        return res;
+    }
+    m_pThread = pThread;
+    m_uMode = uMode;
+    CVornProfile::Instance()->LoadOnce();
+    m_pPersistence = std::make_unique<CPersistenceManager>(GetStorageEntity(), GetTextKey(), [this] { PostToThread([this] { OnConfigChanged(); }); });
+    return m_pServiceObjects->Initialize(this);
+}
+
+JxResult CVornConfigurable::RegisterConfig() { return m_ieConfigCtrl.Publish(GetTextKey(), this, this); }
+
+void CVornConfigurable::UnregisterConfig() { m_ieConfigCtrl.Withdraw(); }
+
+bool CVornConfigurable::StartConfig()
+{
+    if (!JX_ASSERT(m_pPersistence != nullptr && !m_bStarted))
+    {
+        return false;
+    }
+    m_bStarted = true;
+    if (!m_pPersistence->Load())
+    {
+        Notify(ms_stCONFIG_FILE_BROKEN, {m_pPersistence->GetPath()});
+    }
+    for (CVornProvisionSupplier* const pSupplier : m_vecSuppliers)
+    {
+        pSupplier->m_bInitializing = true;
+        pSupplier->InitializeObjects();
+        pSupplier->m_bInitializing = false;
+    }
+    m_pPersistence->OnStarted();
+    SetNeedRestart(false);
+
+    GetEventDispatcher<CButtonEventDispatcher>().RegisterListener(this, this);
+    GetEventDispatcher<CUsersConfigEventDispatcher>().RegisterListener(this, this);
+    EvUserAccessRightsChangedA();
+    return JxSucceeded(m_configCtrl.Publish(GetTextKey(), this, this));
+}
+
+void CVornConfigurable::StopConfig()
+{
+    if (!m_bStarted)
+    {
+        return;
+    }
+    m_bStarted = false;
+    m_configCtrl.Withdraw();
+    GetEventDispatcher<CButtonEventDispatcher>().UnregisterListener(this);
+    GetEventDispatcher<CUsersConfigEventDispatcher>().UnregisterListener(this);
+    StopTimer(eTIMER_SAVE);
+    StopTimer(eTIMER_UNLOCK);
+    m_pAccess->ReleaseLock();
+
+    if (JxFailed(m_pPersistence->Save()))
+    {
+        Notify(ms_stCONFIG_NOT_SAVED, {m_pPersistence->GetPath()});
+    }
+    m_pPersistence->Stop(); // The rows that go now are no change.
+    for (unsigned u = m_vecSuppliers.GetSize(); u-- > 0;)
+    {
+        (*m_vecSuppliers[u])->UninitializeObjects();
+    }
+}
+
+void CVornConfigurable::AttachProvisionSupplier(CVornProvisionSupplier* pSupplier)
+{
+    // The objects of every service come first, whoever was faster: the others may already have something to tell.
+    m_vecSuppliers.Insert(pSupplier == m_pServiceObjects.get() ? 0 : m_vecSuppliers.GetSize(), 1, &pSupplier);
+}
+
+void CVornConfigurable::DetachProvisionSupplier(CVornProvisionSupplier* pSupplier)
+{
+    m_vecSuppliers.Erase(m_vecSuppliers.Find(0, pSupplier));
+}
+
+// ---- Messages to the operator
+
+void CVornConfigurable::Notify(const SVornMsgInfo& rstMessage, CVornMsgArguments arguments) const
+{
+    if (m_pServiceObjects->IsNotified(rstMessage.m_eSeverity))
+    {
+        VornSendMessage(GetComponentTextKey(), GetCatalogEntity(), GetNumKey(), GetTextKey(), rstMessage, arguments);
+    }
+}
+
+void CVornConfigurable::BuildReply(CVornConfigRequestInfo& rReply, const SVornMsgInfo& rstMessage, CVornMsgArguments arguments) const
+{
+    if (rstMessage.m_eSeverity < rReply.m_eSeverity)
+    {
+        rReply.m_strKey = rstMessage.m_pszKey;
+        rReply.m_uId = rstMessage.m_uId;
+        rReply.m_eSeverity = rstMessage.m_eSeverity;
+        rReply.m_strText = CVornCatalogManager::Instance()->GetMessageDisplayText(GetComponentTextKey(), GetTextKey(), rstMessage,
+                                                                                  GetCatalogEntity(), arguments);
+    }
+}
+
+// ---- State
+
+void CVornConfigurable::LimitVariableToAdmin(SUnalignedUInt16 uObject, bool bRead, bool bWrite) { m_pAccess->LimitToAdmin(uObject, bRead, bWrite); }
+
+void CVornConfigurable::SetNeedRestart(bool bNeedRestart) { m_pServiceObjects->SetNeedRestart(bNeedRestart); }
+
+bool CVornConfigurable::IsRestartNeededS() { return m_pServiceObjects->IsRestartNeeded(); }
+
+uint32_t CVornConfigurable::GetPrivateEnterpriseNumber() const { return CVornProfile::Instance()->GetPrivateEnterpriseNumber(); }
+
+void CVornConfigurable::StartTimer(ETimer eTimer, uint64_t uTimeoutMs)
+{
+    m_pITimerService->StartTimer(this, eTimer, uTimeoutMs, nullptr, ITimerService::eONCE);
+}
+
+void CVornConfigurable::EvTimerServiceMgrAwaken(bool bStopped, unsigned uTimer, void* pOpaque)
+{
+    switch (uTimer)
+    {
+        case eTIMER_SAVE:
+            if (!bStopped)
+            {
+                OnConfigChanged();
+            }
+            break;
+        case eTIMER_UNLOCK:
+            if (!bStopped)
+            {
+                m_pAccess->ReleaseLock();
+            }
+            break;
+        default:
+            CCallOnThread::EvTimerServiceMgrAwaken(bStopped, uTimer, pOpaque);
+    }
+}
+
+void CVornConfigurable::OnConfigChanged()
+{
+    if (!m_bStarted)
+    {
+        return;
+    }
+    const uint64_t uDelayMs = m_pPersistence->GetSaveDelayMs();
+    if (uDelayMs != 0)
+    {
+        StartTimer(eTIMER_SAVE, uDelayMs);
+    }
+    else if (JxFailed(m_pPersistence->Save()))
+    {
+        Notify(ms_stCONFIG_NOT_SAVED, {m_pPersistence->GetPath()});
+    }
+}
+
+// ---- Events
+
+void CVornConfigurable::EvUserAccessRightsChangedA()
+{
+    IUsersConfigEvents::CRights mapRights;
+    GetEventDispatcher<CUsersConfigEventDispatcher>().GetUserAccessRightsS(mapRights);
+    m_pAccess->SetRights(std::move(mapRights));
+}
+
+void CVornConfigurable::EvButtonStateChangedA(EButtonState eState)
+{
+    if ((m_uMode & uMODE_BUTTON) != 0)
+    {
+        OnButtonState(eState);
+    }
+    else if ((m_uMode & uMODE_PARTIAL_RESET) != 0 && eState == eBUTTON_PARTIAL_RESET)
+    {
+        for (CVornProvisionSupplier* const pSupplier : m_vecSuppliers)
+        {
+            pSupplier->OnPartialReset();
+        }
+    }
+}
+
+// ---- The lock
+
+bool CVornConfigurable::LockConfig(const CString& rstrUser)
+{
+    const bool bLocked = m_pAccess->Lock(rstrUser);
+    RenewLock(rstrUser);
+    return bLocked;
+}
+
+bool CVornConfigurable::UnlockConfig(const CString& rstrUser)
+{
+    return m_pAccess->Unlock(rstrUser);
+}
+
+void CVornConfigurable::RenewLock(const CString& rstrUser)
+{
+    if (m_pAccess->IsLockedBy(rstrUser))
+    {
+        StartTimer(eTIMER_UNLOCK, uLOCK_TIMEOUT_MS);
+    }
+}
+
+void CVornConfigurable::LockConfigA(const CString& rstrRequester, const CString& rstrUser)
+{
+    const bool bLocked = LockConfig(rstrUser);
+    if (const auto spCallback = QueryCtrl<IVornConfigCallbackCtrl>(rstrRequester))
+    {
+        spCallback->EvConfigLockResult(GetNumKey(), bLocked);
+    }
+}
+
+void CVornConfigurable::UnlockConfigA(const CString& rstrRequester, const CString& rstrUser)
+{
+    const bool bUnlocked = UnlockConfig(rstrUser);
+    if (const auto spCallback = QueryCtrl<IVornConfigCallbackCtrl>(rstrRequester))
+    {
+        spCallback->EvConfigUnlockResult(GetNumKey(), bUnlocked);
+    }
+}
+
+// ---- The configuration as text
+
+JxResult CVornConfigurable::SetValueS(const CVornConfigObjectId& rObject, const CMixValue& rValue, CVornConfigRequestInfo& rReply)
+{
+    RenewLock(rReply.m_strRequester);
+    return m_pConfigCtrl->SetValue(rObject, rValue, rReply);
+}
+
+JxResult CVornConfigurable::RequestS(const CVornConfigObjectId& rObject, const CString& rstrArguments, CVornConfigRequestInfo& rReply,
+                                     CMixValue& rResult)
+{
+    RenewLock(rReply.m_strRequester);
+    return m_pConfigCtrl->Request(rObject, rstrArguments, rReply, rResult);
+}
+
+JxResult CVornConfigurable::ImportConfigS(const CBlob& rblobText) { return m_pPersistence->Import(rblobText.View()); }
+
+JxResult CVornConfigurable::ExportConfigS(CBlob& rblobText) { return m_pPersistence->Export(rblobText); }
+
+JxResult CVornConfigurable::ResetConfigS() { return m_pPersistence->Reset(); }
+
+JxResult CVornConfigurable::ExportCurrentConfigS(const CString& rstrUser, bool bAll, CVector<CVornConfigCommandId>& rvecLines)
+{
+    if (!m_bStarted)
+    {
+        // Its objects are not there. Silence would look like a service without settings.
+        rvecLines.Append(CVornConfigCommandId::Text(CString("# ") + GetTextKey() + ": not running, its settings are not in this export."));
+        return resS_OK;
+    }
+    m_pConfigCtrl->Export(rstrUser, bAll, m_vecSuppliers, rvecLines);
+    return resS_OK;
+}
+
+} // namespace JxTech

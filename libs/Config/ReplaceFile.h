@@ -1,0 +1,15 @@
+#pragma once
+
+#include "Cap/CString.h"
+
+namespace JxTech
+{
+
+// Gives a file a new content in one step: whatever happens meanwhile, the file is the old one or the new one, whole.
+// Nobody but the system's own user may read it.
+JxResult ReplaceFile(const CString& rstrPath, std::string_view content);
+
+// False when there is none, or it cannot be read.
+bool ReadWholeFile(const CString& rstrPath, std::string& rstrContent);
+
+} // namespace JxTech

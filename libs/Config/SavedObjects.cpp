@@ -1,0 +1,103 @@
+#include "Config/SavedObjects.h"
+
+#include "Mix/CMixInitializer.h"
+#include "Mix/MixOidSuffix.h"
+#include "Mix/VectorGenerator.h"
+
+#include <algorithm>
+#include <string>
+
+namespace JxTech
+{
+
+namespace
+{
+
+CMixObjectInformation GetInformation(SUnalignedUInt16 uObject)
+{
+    return CMixManager::Instance()->GetMibInformation().GetObjectInformation(uObject);
+}
+
+JxResult Store(const SSavedObject& rObject)
+{
+    CMixManager& rManager = *CMixManager::Instance();
+    switch (GetInformation(rObject.m_uObject).GetObjectType())
+    {
+        case eMIX_OT_SCALAR:
+            return rManager.SetValueStoreScalar(rObject.m_uObject, &rObject.m_value);
+        case eMIX_OT_COLUMNAR:
+            return rManager.SetValueStoreColumnar(0, &rObject.m_key, rObject.m_uObject, &rObject.m_value);
+        case eMIX_OT_TABLE:
+            return rManager.InsertValueStoreRow(rObject.m_uObject, &rObject.m_key);
+        default:
+            return resFE_MIX_INVALID_OBJECT;
+    }
+}
+
+} // namespace
+
+void StoreObjects(const CVector<SSavedObject>& rvecObjects)
+{
+    for (const SSavedObject& rObject : rvecObjects)
+    {
+        const JxResult res = Store(rObject);
+        if (JxFailed(res))
+        {
+            const CString strName(GetInformation(rObject.m_uObject).GetFullIdentifier());
+            JxTrace2(nullptr, g_stMixPersistenceManager, "StoreObjects-%s: the stored value is not taken, %x.", strName.CStr(), res);
+        }
+    }
+}
+
+bool IsSaved(const CMixObjectInformation& rObject)
+{
+    return rObject.IsScalarOrColumnar() && rObject.GetPersistenceType() == eMIX_PERSISTENCE_SAVED &&
+           std::ranges::none_of(rObject.GetSymbols(), [](const auto& rSymbol) { return std::string_view(rSymbol.pszSymbol) == "noOp"; });
+}
+
+bool HasSavedRows(const CMixObjectInformation& rTable)
+{
+    const CMixMibInformation& rMib = CMixManager::Instance()->GetMibInformation();
+    const CMixObjectList columnars = rTable.GetColumnars();
+    return rTable.GetRowDeletionRule() || std::any_of(columnars.begin(), columnars.end(), [&rMib](SUnalignedUInt16 uColumnar) {
+        return IsSaved(rMib.GetObjectInformation(uColumnar));
+    });
+}
+
+JxResult KeyFromText(std::string_view service, SUnalignedUInt16 uTable, std::string_view text, CMixKey& rKey)
+{
+    rKey = CMixKey();
+    if (text.empty() || text == "*")
+    {
+        return resS_OK;
+    }
+    if (text.find('=') == text.npos)
+    {
+        uint32_t auArcs[CMixValue::uMAX_ARCS];
+        uint32_t uCount = 0;
+        const CString strText(text);
+        const JxResult res = OIDFromString(&strText, auArcs, &uCount);
+        return JxFailed(res) ? resFE_MIX_SYNTAX : KeyFromOIDSuffix(uTable, auArcs, uCount, &rKey, nullptr);
+    }
+    std::string strLine(GetInformation(uTable).GetIdentifier());
+    strLine.append(" ").append(text);
+    CMixColumnarDatabase database;
+    SUnalignedUInt16 uFound = 0;
+    return JxFailed(VectorGenerator(CString(service).CStr(), strLine.data(), database, true, uFound, rKey)) ? resFE_MIX_SYNTAX
+                                                                                                            : rKey.ConvertToNumbers(uTable);
+}
+
+JxResult ReadObject(SUnalignedUInt16 uObject, const CMixKey& rKey, CMixValue& rValue)
+{
+    CMixManager& rManager = *CMixManager::Instance();
+    const bool bScalar = GetInformation(uObject).GetObjectType() == eMIX_OT_SCALAR;
+    const JxResult res = bScalar ? rManager.GetScalar(uObject, &rValue, false, false, false, nullptr, false)
+                                 : rManager.GetColumnar(0, &rKey, uObject, &rValue, false, false, false, nullptr, false);
+    if (res != resFE_MIX_NO_OWNER)
+    {
+        return res;
+    }
+    return bScalar ? rManager.GetValueStoreScalar(uObject, &rValue) : rManager.GetValueStoreColumnar(0, &rKey, uObject, &rValue);
+}
+
+} // namespace JxTech
