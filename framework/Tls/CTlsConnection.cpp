@@ -190,6 +190,15 @@ void CTlsConnection::DisplayErrors() const
     }
 }
 
+CTlsConnection::~CTlsConnection()
+{
+    // The library would forget the session of a connection that was merely cut. After a failure it has done so.
+    if (m_pSsl != nullptr)
+    {
+        SSL_set_shutdown(m_pSsl.get(), SSL_SENT_SHUTDOWN | SSL_RECEIVED_SHUTDOWN);
+    }
+}
+
 JxResult CTlsConnection::Open(SSL_CTX* pServerContext, const CTlsContext& rContext, const CTlsSession* pSession, IAsyncIoSocket* pSocket)
 {
     ERR_clear_error();

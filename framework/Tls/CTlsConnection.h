@@ -28,6 +28,7 @@ public:
     };
 
     CTlsConnection() = default;
+    ~CTlsConnection();
     CTlsConnection(const CTlsConnection&) = delete;
     CTlsConnection& operator=(const CTlsConnection&) = delete;
 

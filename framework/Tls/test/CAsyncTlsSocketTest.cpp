@@ -1,73 +1,9 @@
-#include "Tls/test/CTlsUser.h"
+#include "Tls/test/CTlsPair.h"
 
 #include <random>
+#include <sys/socket.h>
 
 using namespace JxTech;
-
-namespace
-{
-
-// A listening socket with one client and the connection that it has accepted.
-struct CTlsPair : testing::Test
-{
-    CTlsPair()
-    {
-        server.fnAccepted = [this](IAsyncIoSocket* p)
-        {
-            pAccepted = std::make_unique<CTlsUser>(p);
-            if (fnAccepted) { fnAccepted(); }
-        };
-        EXPECT_EQ(resS_OK, pTlsServer.QueryFrom(server.pSocket.Get()));
-        serverContext = MakeContext("server", false);
-        pTlsServer->SetAcceptedTlsContext(&serverContext);
-        server.pServer->BindA(&g_LOOPBACK);
-        EXPECT_TRUE(loop.TurnUntil([&] { return server.strEvents == "bound "; }));
-        EXPECT_EQ(resS_OK, server.pServer->Listen(10));
-    }
-
-    void Connect(CTlsUser& rClient, const CTlsContext& rContext)
-    {
-        rClient.pTls->SetTlsContext(&rContext);
-        rClient.pClient->BindA(&g_LOOPBACK);
-        EXPECT_TRUE(loop.TurnUntil([&] { return rClient.Has("bound"); }));
-        rClient.pClient->ConnectA(&server.address);
-    }
-    bool WaitFor(CTlsUser& rUser, const char* pszEvent) { return loop.TurnUntil([&] { return rUser.Has(pszEvent); }); }
-    // Both sides have approved each other.
-    void Establish(const CTlsContext& rContext = MakeContext(nullptr, true))
-    {
-        Connect(client, rContext);
-        ASSERT_TRUE(WaitFor(client, "connected"));
-        ASSERT_TRUE(loop.TurnUntil([&] { return pAccepted != nullptr && pAccepted->Has("approve"); }));
-    }
-    static std::string ReadAll(CTlsUser& rUser)
-    {
-        std::string text;
-        uint8_t auBytes[20000];
-        for (unsigned uReceived = 1; uReceived != 0;)
-        {
-            EXPECT_EQ(resS_OK, rUser.pIo->Recv(auBytes, sizeof auBytes, &uReceived));
-            text.append(reinterpret_cast<char*>(auBytes), uReceived);
-        }
-        return text;
-    }
-    static unsigned Write(CTlsUser& rUser, std::string_view text)
-    {
-        unsigned uSent = 0;
-        EXPECT_EQ(resS_OK, rUser.pIo->Send(reinterpret_cast<const uint8_t*>(text.data()), text.size(), &uSent));
-        return uSent;
-    }
-
-    SSocketLoop loop;
-    CSocketUser server{loop, {"SIP", "TLS, m=server", "TCP, m=server"}};
-    CEComPtr<IAsyncTlsServerSocket> pTlsServer;
-    CTlsContext serverContext;
-    CTlsUser client{loop};
-    std::unique_ptr<CTlsUser> pAccepted;
-    std::function<void()> fnAccepted;
-};
-
-} // namespace
 
 TEST_F(CTlsPair, CarriesDataBothWaysAndEndsInOrder)
 {
@@ -277,6 +213,29 @@ TEST_F(CTlsPair, ASlowReaderHoldsBackItsPeerAndNothingElse)
         for (unsigned u = 0; u < 2; ++u) { auReceived[u] += ReadAll(*apUsers[u]).size(); }
         return auReceived[0] == auSent[1] && auReceived[1] == auSent[0];
     })) << auReceived[0] << " of " << auSent[1];
+}
+
+TEST_F(CTlsPair, TellsACutAndAForgeryFromAClosure)
+{
+    const auto cut = [](int nSocket) { EXPECT_EQ(0, shutdown(nSocket, SHUT_WR)); };
+    const auto forge = [](int nSocket)
+    {
+        const std::string record = std::string("\x17\x03\x03\0\x30", 5) + std::string(0x30, 'x');
+        EXPECT_EQ(static_cast<ssize_t>(record.size()), send(nSocket, record.data(), record.size(), 0));
+    };
+    struct SCase { void (*pfnHarm)(int); JxResult res; };
+    for (const SCase& rstCase : {SCase{cut, resFE_TAVIKFW_NET_SOCK_CONNECTIONLOST}, SCase{forge, resFE_TAVIKFW_TLS_SOCK_OUTGOINGBADRECORDMAC}})
+    {
+        CTlsUser victim(loop);
+        Connect(victim, MakeContext(nullptr, true));
+        ASSERT_TRUE(WaitFor(victim, "connected"));
+        int nSocket = -1;
+        ASSERT_EQ(resS_OK, victim.pSocket->GetHandle(&nSocket));
+        rstCase.pfnHarm(nSocket);
+        ASSERT_TRUE(WaitFor(*pAccepted, "error"));
+        EXPECT_EQ(rstCase.res, pAccepted->res);
+        EXPECT_FALSE(pAccepted->Has("closedByPeer"));
+    }
 }
 
 TEST_F(CTlsPair, AConnectionClosedWhenItIsAcceptedStaysClosed)
