@@ -85,7 +85,12 @@ TEST_F(CNlmCoreTest, ForwardsTheLocal7LinesOfOtherPrograms)
     const std::string strLogger = "logger -u " + strPath + " -t prog ";
     EXPECT_EQ(0, system((strLogger + "-p user.info unheard").c_str()));
     EXPECT_EQ(0, system((strLogger + "-p local7.info hello").c_str()));
-    EXPECT_EQ("<190>prog: hello", collector.Receive());
+    std::string strLine;
+    do
+    {
+        strLine = collector.Receive();
+    } while (strLine.find("syslog: ") != std::string::npos); // The process's own lines of before.
+    EXPECT_EQ("<190>prog: hello", strLine);
     rLogger.StopService();
 }
 
