@@ -75,27 +75,24 @@ JxResult CPollSocket::UnregisterSocket(int nSocket, void** ppOpaque)
 
 JxResult CPollSocket::EnableEventsDetection(int nSocket, unsigned uEvents)
 {
-    SPolledSocket* pSocket = Find(nSocket);
-    if (pSocket == nullptr || uEvents > uALL_EVENTS)
-    {
-        JxTrace2(nullptr, g_stFrameworkNetworkCPollSocket, "CPollSocket(%p)::EnableEventsDetection-%s", this,
-                 nSocket < 0 || uEvents > uALL_EVENTS ? "Invalid socket." : "Cannot find the socket.");
-        return resFE_INVALID_ARGUMENT;
-    }
-    SetEnabled(*pSocket, pSocket->m_uEnabled | uEvents);
-    return resS_OK;
+    return ChangeEventsDetection("EnableEventsDetection", nSocket, uEvents, true);
 }
 
 JxResult CPollSocket::DisableEventsDetection(int nSocket, unsigned uEvents)
 {
+    return ChangeEventsDetection("DisableEventsDetection", nSocket, uEvents, false);
+}
+
+JxResult CPollSocket::ChangeEventsDetection(const char* pszOperation, int nSocket, unsigned uEvents, bool bEnable)
+{
     SPolledSocket* pSocket = Find(nSocket);
     if (pSocket == nullptr || uEvents > uALL_EVENTS)
     {
-        JxTrace2(nullptr, g_stFrameworkNetworkCPollSocket, "CPollSocket(%p)::DisableEventsDetection-%s", this,
+        JxTrace2(nullptr, g_stFrameworkNetworkCPollSocket, "CPollSocket(%p)::%s-%s", this, pszOperation,
                  nSocket < 0 || uEvents > uALL_EVENTS ? "Invalid socket." : "Cannot find the socket.");
         return resFE_INVALID_ARGUMENT;
     }
-    SetEnabled(*pSocket, pSocket->m_uEnabled & ~uEvents);
+    SetEnabled(*pSocket, bEnable ? pSocket->m_uEnabled | uEvents : pSocket->m_uEnabled & ~uEvents);
     return resS_OK;
 }
 

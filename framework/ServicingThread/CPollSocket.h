@@ -53,6 +53,7 @@ private:
     };
 
     SPolledSocket* Find(int nSocket);
+    JxResult ChangeEventsDetection(const char* pszOperation, int nSocket, unsigned uEvents, bool bEnable);
     void SetEnabled(SPolledSocket& rSocket, unsigned uEvents);
     JxResult Look(uint64_t uTimeoutMs);
     void Dispatch();
