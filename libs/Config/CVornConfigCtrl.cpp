@@ -56,6 +56,18 @@ std::string_view GetShortName(const CMixObjectInformation& rTable, SUnalignedUIn
     return name;
 }
 
+// The columns besides the key, in the order of their numbers, which is the one that people know.
+CVector<SUnalignedUInt16> GetColumns(const CMixObjectInformation& rTable)
+{
+    CVector<SUnalignedUInt16> vecColumns;
+    for (const SUnalignedUInt16 uColumnar : rTable.GetColumnars())
+    {
+        vecColumns.Append(uColumnar);
+    }
+    vecColumns.Sort();
+    return vecColumns;
+}
+
 CMixValue ToText(std::string_view text)
 {
     CMixValue value;
@@ -203,18 +215,25 @@ JxResult CVornConfigCtrl::Read(const STarget& rTarget, const CVornConfigRequestI
 
 JxResult CVornConfigCtrl::ReadTable(const CMixObjectInformation& rTable, const CVornConfigRequestInfo& rReply, CMixValue& rResult) const
 {
-    CVector<SUnalignedUInt16> vecColumns;
+    CVector<SUnalignedUInt16> vecColumns = GetColumns(rTable);
+    unsigned uKeys = 0;
+    for (const SUnalignedUInt16 uColumnar : rTable.GetIndexes())
+    {
+        vecColumns.Insert(uKeys++, 1, &uColumnar);
+    }
     CMixValue line;
     line.SetValueVector();
-    for (const CMixObjectList& rColumns : {rTable.GetIndexes(), rTable.GetColumnars()})
+    for (unsigned u = 0; u < vecColumns.GetSize();)
     {
-        for (const SUnalignedUInt16 uColumnar : rColumns)
+        const SUnalignedUInt16 uColumnar = *vecColumns[u];
+        if (GetInformation(uColumnar).IsReadable() && m_rAccess.MayRead(rReply.m_strRequester, uColumnar))
         {
-            if (GetInformation(uColumnar).IsReadable() && m_rAccess.MayRead(rReply.m_strRequester, uColumnar))
-            {
-                vecColumns.Append(uColumnar);
-                line.GetValueVector().Append(ToText(GetShortName(rTable, uColumnar)));
-            }
+            line.GetValueVector().Append(ToText(GetShortName(rTable, uColumnar)));
+            ++u;
+        }
+        else
+        {
+            vecColumns.Erase(u);
         }
     }
     if (vecColumns.IsEmpty())
@@ -326,8 +345,8 @@ void CVornConfigCtrl::ExportTable(const CString& rstrUser, bool bAll, const CMix
 {
     // The lines of the rows delete them all and make them anew. In the script of somebody who cannot read a column,
     // they would empty it.
-    const CMixObjectList columnars = rTable.GetColumnars();
-    const bool bRows = rTable.GetRowDeletionRule() && std::all_of(columnars.begin(), columnars.end(), [&](SUnalignedUInt16 uColumnar) {
+    const CVector<SUnalignedUInt16> vecColumns = GetColumns(rTable);
+    const bool bRows = rTable.GetRowDeletionRule() && std::ranges::all_of(vecColumns, [&](SUnalignedUInt16 uColumnar) {
         return !IsSaved(GetInformation(uColumnar)) || m_rAccess.MayRead(rstrUser, uColumnar);
     });
     if (bRows)
@@ -339,7 +358,7 @@ void CVornConfigCtrl::ExportTable(const CString& rstrUser, bool bAll, const CMix
     }
     ForEachRow(rTable.GetObjectIndex(), [&](const CMixKey& rKey) {
         CVornConfigObjectId id{CString(m_rOwner.GetTextKey()), CString(rTable.GetIdentifier()), {}, ToKeyText(rTable, rKey)};
-        for (const SUnalignedUInt16 uColumnar : columnars)
+        for (const SUnalignedUInt16 uColumnar : vecColumns)
         {
             if (IsExported(rstrUser, uColumnar))
             {

@@ -1,0 +1,272 @@
+#include "CDemoService.h"
+#include "platform/Root.h"
+
+#include <filesystem>
+
+namespace JxTech
+{
+
+using CVornConfigurableTest = CDemoTest;
+
+constexpr char szFILE[] = "/vorn/persistent/Services/Demo/var/mix.cfg";
+
+TEST_F(CVornConfigurableTest, KeepsItsSettingsOverARestart)
+{
+    const std::string strOddText = "\a\"<&>\t' = #\n";
+    Start();
+    EXPECT_EQ(Set({"Demo", "Name", {}, {}}, strOddText.c_str()), "CsbOkWritten");
+    EXPECT_EQ(Set({"demo", "mode", {}, {}}, "off"), "CsbOkWritten");
+    EXPECT_EQ(Request({"Demo", "AddPeer", {}, {}}, "Name=\"first one\""), "0");
+    EXPECT_EQ(Set({"Demo", "Peers", "Address", "Name=\"first one\""}, "10.0.0.1"), "CsbOkWritten");
+    EXPECT_EQ(Set({"Demo", "Peers", "Delete", "Name=\"first one\""}, "Delete"), "CsbOkWritten");
+    EXPECT_EQ(m_pSupplier->m_uDeletions, 1u);
+    EXPECT_EQ(Set({"Demo", "Lines", "Gain", "Line=Phone2"}, "-3"), "CsbOkWritten");
+    EXPECT_EQ(Set({"Demo", "MinSeverity", {}, {}}, "Error"), "CsbOkWritten");
+
+    Restart();
+    EXPECT_EQ(Request({"Demo", "Name", {}, {}}), strOddText);
+    EXPECT_EQ(Request({"Demo", "Mode", {}, {}}), "Off");
+    EXPECT_EQ(Request({"Demo", "Peers", {}, {}}), "[[Name Address Port Password Delete] [first one 10.0.0.1 5060  noOp]]");
+    EXPECT_EQ(m_pSupplier->m_uDeletions, 0u);
+    EXPECT_EQ(Request({"Demo", "Lines", {}, {}}), "[[Line Gain] [Phone1 0] [Phone2 -3]]");
+    EXPECT_EQ(Request({"Demo", "MinSeverity", {}, {}}), "Error");
+}
+
+TEST_F(CVornConfigurableTest, BeginsWithTheProfileUntilSomethingIsChanged)
+{
+    std::filesystem::create_directories(RootedPath("/vorn/persistent/profile/DefaultSettings"));
+    m_board.Write("/vorn/persistent/profile/DefaultSettings/application.mds", R"(<JX_ProfileFile PrivateEnterpriseNumber="4711">
+  <Service Name="Demo">
+    <Default Name="Level" Value="12"/>
+    <Scalar Name="Name" Value="from the profile"/>
+    <Table Name="Peers"><Row Key="Name=Server"><Cell Name="Port" Value="5070"/></Row><Row Key="Name=Other"/></Table>
+  </Service>
+</JX_ProfileFile>)");
+    Start();
+    EXPECT_EQ(m_pService->GetPrivateEnterpriseNumber(), 4711u);
+    EXPECT_EQ(Request({"Demo", "Name", {}, {}}), "from the profile");
+    EXPECT_EQ(Request({"Demo", "Level", {}, {}}), "12");
+    EXPECT_EQ(Request({"Demo", "Peers", "Port", "Name=Server"}), "5070");
+    Restart();
+    EXPECT_EQ(m_board.Read(szFILE), "") << "Nobody has changed anything";
+
+    CVector<CMixKey> vecKeys;
+    m_pService->GetConfigManager().GetDefaultKeys(DemoPeersPort, vecKeys);
+    ASSERT_EQ(vecKeys.GetSize(), 2u);
+    CMixValue port;
+    m_pService->GetConfigManager().GetDefaultValue(DemoPeersPort, *vecKeys[0], port);
+    EXPECT_EQ(port.GetUInt32(), 5070u);
+    m_pService->GetConfigManager().GetDefaultValue(DemoPeersPort, *vecKeys[1], port);
+    EXPECT_EQ(port.GetUInt32(), 5060u);
+
+    EXPECT_EQ(Request({"Demo", "Peers", szMIX_PRIMITIVE_DELETEALLROWS, {}}), "0");
+    Restart();
+    EXPECT_EQ(Request({"Demo", "Peers", {}, {}}), "[[Name Address Port Password Delete]]") << "What was deleted does not come back";
+}
+
+TEST_F(CVornConfigurableTest, SurvivesABrokenFile)
+{
+    Start();
+    Set({"Demo", "Name", {}, {}}, "mine");
+    Stop();
+    const std::string strFile = m_board.Read(szFILE);
+    const std::string strHalf = strFile.substr(0, strFile.size() / 2);
+    m_board.Write(szFILE, strHalf);
+
+    Start();
+    EXPECT_EQ(Request({"Demo", "Name", {}, {}}), "default");
+    EXPECT_EQ(m_board.Read(std::string(szFILE) + ".bad"), strHalf);
+    Set({"Demo", "Name", {}, {}}, "again");
+    Restart();
+    EXPECT_EQ(Request({"Demo", "Name", {}, {}}), "again");
+}
+
+TEST_F(CVornConfigurableTest, LeavesOutWhatItDoesNotKnowAnyMore)
+{
+    std::filesystem::create_directories(RootedPath("/vorn/persistent/Services/Demo/var"));
+    m_board.Write(szFILE, R"(<JX_Config_File><Scalar Name="Gone" Value="1"/><Scalar Name="Level" Value="99"/><Scalar Name="Absent" Value="kept"/>
+<Table Name="Gone"><Row Key="1"><Cell Name="X" Value="1"/></Row></Table><Table Name="Peers"><Row Key="300.1"/><Row Key="1.98"/></Table>
+<Scalar Name="Name" Value="here"/></JX_Config_File>)");
+    Start();
+    EXPECT_EQ(Request({"Demo", "Level", {}, {}}), "15");
+    EXPECT_EQ(Request({"Demo", "Name", {}, {}}), "here");
+    EXPECT_EQ(Request({"Demo", "Peers", {}, {}}), "[[Name Address Port Password Delete] [b  5060  noOp]]");
+    Set({"Demo", "Name", {}, {}}, "changed");
+    Stop();
+    EXPECT_NE(m_board.Read(szFILE).find(R"(Name="Absent" Value="kept")"), std::string::npos) << "Its service may come back";
+}
+
+TEST_F(CVornConfigurableTest, TakesImportsAndResetsAtTheNextStart)
+{
+    Start();
+    Set({"Demo", "Name", {}, {}}, "first");
+    CBlob blobFirst;
+    const auto spIe = QueryCtrl<IVornIEConfigCtrl>("Demo");
+    ASSERT_EQ(spIe->ExportConfigS(blobFirst), resS_OK);
+    EXPECT_TRUE(blobFirst.View().starts_with("<JX_Config_File>"));
+
+    Set({"Demo", "Name", {}, {}}, "second");
+    EXPECT_TRUE(JxFailed(spIe->ImportConfigS(CBlob("<JX_Config_File>", 16))));
+    EXPECT_TRUE(JxFailed(spIe->ImportConfigS(CBlob("<other/>", 8))));
+    EXPECT_EQ(spIe->ImportConfigS(blobFirst), resS_OK);
+    Set({"Demo", "Name", {}, {}}, "third"); // Must not overwrite the import.
+    Restart();
+    EXPECT_EQ(Request({"Demo", "Name", {}, {}}), "first");
+
+    EXPECT_EQ(QueryCtrl<IVornIEConfigCtrl>("Demo")->ResetConfigS(), resS_OK);
+    Restart();
+    EXPECT_EQ(Request({"Demo", "Name", {}, {}}), "default");
+}
+
+TEST_F(CVornConfigurableTest, AnswersEachFaultByItsName)
+{
+    struct SCase { CVornConfigObjectId m_object; const char* m_pszValue; const char* m_pszReply; };
+    const SCase astCASES[] = {
+        {{"Demo", "Level", {}, {}}, "12x", "CsbErrSyntax"},
+        {{"Demo", "Level", {}, {}}, "", "CsbErrSyntax"},
+        {{"Demo", "Mode", {}, {}}, "Sometimes", "CsbErrSyntax"},
+        {{"Demo", "Level", {}, {}}, "21", "CsbErrRange"},
+        {{"Demo", "Level", {}, {}}, "13", "UnluckyLevel"},
+        {{"Demo", "Status", {}, {}}, "1", "CsbErrWriteForbidden"},
+        {{"Demo", "Absent", {}, {}}, "x", "CsbErrNotFound"},
+        {{"Demo", "Nothing", {}, {}}, "1", "CsbErrNotFound"},
+        {{"Other", "Level", {}, {}}, "15", "CsbErrNotFound"},
+        {{"Demo", "Peers", "Port", "Name=nobody"}, "1", "CsbErrNotFound"},
+        {{"Demo", "Peers", "Port", {}}, "1", "CsbErrNotFound"},
+        {{"Demo", "Peers", "Port", "Title=x"}, "1", "CsbErrNotFound"},
+        {{"Demo", "PeersPort", {}, {}}, "1", "CsbErrNotFound"},
+        {{"Demo", "AddPeer", {}, {}}, "1", "CsbErrNotFound"},
+    };
+    Start();
+    for (const SCase& rstCase : astCASES)
+    {
+        EXPECT_EQ(Set(rstCase.m_object, rstCase.m_pszValue), rstCase.m_pszReply) << rstCase.m_object.m_strObject.CStr() << rstCase.m_pszValue;
+    }
+    EXPECT_EQ(Request({"Demo", "AddPeer", {}, {}}, "Port=1"), "CsbErrSyntax");
+    EXPECT_EQ(Request({"Demo", "AddPeer", {}, {}}, "Name=a Port=70000"), "CsbErrRange");
+    EXPECT_EQ(Request({"Demo", "Lines", szMIX_PRIMITIVE_DELETEALLROWS, {}}), "CsbErrFailed");
+}
+
+TEST_F(CVornConfigurableTest, TellsWhetherAValueHasChangedAndARestartIsNeeded)
+{
+    Start();
+    Set({"Demo", "Name", {}, {}}, "name ");
+    EXPECT_FALSE(m_reply.m_bSameAsPrevious);
+    Set({"Demo", "Name", {}, {}}, "name ");
+    EXPECT_TRUE(m_reply.m_bSameAsPrevious) << "The service has cut the blank both times";
+    EXPECT_FALSE(QueryCtrl<IVornConfigCtrl>("Demo")->IsRestartNeededS());
+    Set({"Demo", "Mode", {}, {}}, "Off");
+    EXPECT_TRUE(QueryCtrl<IVornConfigCtrl>("Demo")->IsRestartNeededS());
+    EXPECT_EQ(Request({"Demo", "NeedRestartInfo", {}, {}}), "Yes");
+    Restart();
+    EXPECT_EQ(Request({"Demo", "NeedRestartInfo", {}, {}}), "No");
+}
+
+TEST_F(CVornConfigurableTest, ChangesNothingWhenItOnlyValidates)
+{
+    Start();
+    Request({"Demo", "AddPeer", {}, {}}, "Name=a");
+    const auto spCtrl = QueryCtrl<IVornConfigCtrl>("Demo");
+    CVornConfigRequestInfo reply;
+    CMixValue value;
+    const auto simulate = [&] {
+        reply = {};
+        reply.m_strRequester = "admin";
+        reply.m_bValidateOnly = true;
+    };
+    simulate();
+    value.SetText("Off");
+    EXPECT_EQ(spCtrl->SetValueS({"Demo", "Mode", {}, {}}, value, reply), resS_OK);
+    EXPECT_FALSE(reply.m_bNeedRestart);
+    EXPECT_TRUE(reply.m_bSameAsPrevious);
+    simulate();
+    EXPECT_EQ(spCtrl->RequestS({"Demo", "AddPeer", {}, {}}, "Name=b", reply, value), resS_OK);
+    simulate();
+    EXPECT_EQ(spCtrl->RequestS({"Demo", "Peers", {}, {}}, "DeleteAllRows", reply, value), resS_OK);
+    EXPECT_EQ(Request({"Demo", "Mode", {}, {}}), "On");
+    EXPECT_EQ(Request({"Demo", "Peers", "Port", "Name=a"}), "5060");
+    EXPECT_EQ(Request({"Demo", "Peers", "Port", "Name=b"}), "CsbErrNotFound");
+    EXPECT_FALSE(spCtrl->IsRestartNeededS());
+}
+
+TEST_F(CVornConfigurableTest, LetsEverybodyDoWhatHisRightsAllow)
+{
+    Start();
+    struct SCase { const char* m_pszUser; const char* m_pszReadName; const char* m_pszReadSecret; const char* m_pszWriteName; };
+    constexpr SCase astCASES[] = {
+        {"admin", "default", "", "CsbOkWritten"},
+        {"guest", "default", "CsbErrWriteForbidden", "CsbErrWriteForbidden"},
+        {"", "default", "CsbErrWriteForbidden", "CsbErrWriteForbidden"},
+        {"stranger", "CsbErrWriteForbidden", "CsbErrWriteForbidden", "CsbErrWriteForbidden"},
+    };
+    for (const SCase& rstCase : astCASES)
+    {
+        EXPECT_EQ(Request({"Demo", "Name", {}, {}}, "", rstCase.m_pszUser), rstCase.m_pszReadName) << rstCase.m_pszUser;
+        EXPECT_EQ(Request({"Demo", "Secret", {}, {}}, "", rstCase.m_pszUser), rstCase.m_pszReadSecret) << rstCase.m_pszUser;
+        EXPECT_TRUE(m_reply.m_bSecret);
+        EXPECT_EQ(Set({"Demo", "Name", {}, {}}, "default", rstCase.m_pszUser), rstCase.m_pszWriteName) << rstCase.m_pszUser;
+    }
+    EXPECT_EQ(Request({"Demo", "Peers", {}, {}}, "", "guest"), "[[Name Address Port Delete]]");
+    EXPECT_EQ(Request({"Demo", "AddPeer", {}, {}}, "Name=a", "guest"), "CsbErrWriteForbidden");
+    EXPECT_EQ(Request({"Demo", "Peers", {}, {}}, "DeleteAllRows", "guest"), "CsbErrWriteForbidden");
+}
+
+TEST_F(CVornConfigurableTest, IsLockedForAllButOne)
+{
+    GetEventDispatcher<CUsersConfigEventDispatcher>().SetUserAccessRight("other", false, IUsersConfigEvents::eRIGHTS_READ_WRITE);
+    Start();
+    EXPECT_EQ(Request({"Demo", "LockConfig", {}, {}}), "0");
+    EXPECT_EQ(Set({"Demo", "Name", {}, {}}, "a"), "CsbOkWritten");
+    EXPECT_EQ(Set({"Demo", "Name", {}, {}}, "b", "other"), "CsbErrLocked");
+    EXPECT_EQ(Request({"Demo", "UnlockConfig", {}, {}}, "", "other"), "CsbErrLocked");
+    EXPECT_EQ(Request({"Demo", "Name", {}, {}}, "", "other"), "a");
+    EXPECT_EQ(Request({"Demo", "UnlockConfig", {}, {}}), "0");
+    EXPECT_EQ(Set({"Demo", "Name", {}, {}}, "b", "other"), "CsbOkWritten");
+}
+
+// The lines of an export, as somebody would type them.
+std::string Export(const char* pszUser, bool bAll)
+{
+    CVector<CVornConfigCommandId> vecLines;
+    QueryCtrl<IVornIEConfigCtrl>("Demo")->ExportCurrentConfigS(pszUser, bAll, vecLines);
+    std::string strText;
+    for (const CVornConfigCommandId& rLine : vecLines)
+    {
+        const CVornConfigObjectId& rObject = rLine.GetObject();
+        strText += rObject.m_strObject.CStr();
+        strText += rObject.m_strKey.IsEmpty() ? "" : "[" + std::string(rObject.m_strKey) + "]";
+        strText += rObject.m_strColumn.IsEmpty() ? "" : "." + std::string(rObject.m_strColumn);
+        strText += (rLine.GetKind() == CVornConfigCommandId::EKind::eASSIGNMENT ? "=" : " ") + std::string(rLine.GetText()) + "\n";
+    }
+    return strText;
+}
+
+TEST_F(CVornConfigurableTest, ExportsWhatTheUserMayReadAndHasChanged)
+{
+    Start();
+    Set({"Demo", "Mode", {}, {}}, "Off");
+    Set({"Demo", "Secret", {}, {}}, "s3");
+    Request({"Demo", "AddPeer", {}, {}}, "Name=\"a \\\"b\\\"\"");
+    Set({"Demo", "Peers", "Password", "Name=\"a \\\"b\\\"\""}, "p4");
+    EXPECT_EQ(Export("admin", false), "Mode=Off\nSecret=s3\nPeers.DeleteAllRows \nAddPeer Name=\"a \\\"b\\\"\"\n"
+                                      "Peers[Name=\"a \\\"b\\\"\"].Password=p4\nApply \n");
+    EXPECT_EQ(Export("guest", false), "Mode=Off\nApply \n") << "Whoever runs it later keeps his passwords";
+    EXPECT_NE(Export("guest", true).find("Level=15\n"), std::string::npos);
+
+    m_runner.Run([&] { m_pService->StopConfig(); });
+    EXPECT_TRUE(Export("admin", true).starts_with(" # Demo"));
+}
+
+TEST_F(CVornConfigurableTest, TakesASupplierThatReplacesAnotherOne)
+{
+    Start();
+    m_runner.Run([&] {
+        m_pService->StopConfig();
+        m_pSupplier = std::make_unique<CDemoSupplier>(); // The old one was never told that the service has stopped.
+        m_pSupplier->Initialize(m_pService);
+        EXPECT_TRUE(m_pService->StartConfig());
+    });
+    EXPECT_EQ(Set({"Demo", "Name", {}, {}}, "a"), "CsbOkWritten");
+}
+
+} // namespace JxTech
