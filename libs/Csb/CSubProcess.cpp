@@ -24,8 +24,13 @@ void CSubProcess::AppendArguments(const CVector<CString>& rvecArguments)
     }
 }
 
-void CSubProcess::FindProgram(std::string_view name, const CString& rstrFolder)
+void CSubProcess::FindProgram(const char* pszProgram, const CString& rstrFolder)
 {
+    m_stStart.m_strProgram = RootedPath(pszProgram).c_str();
+    if (pszProgram[0] == '/')
+    {
+        return;
+    }
     constexpr char szSELF[] = "/proc/self/exe";
     std::error_code error;
     const std::filesystem::path self = std::filesystem::read_symlink(szSELF, error);
@@ -38,7 +43,7 @@ void CSubProcess::FindProgram(std::string_view name, const CString& rstrFolder)
     }
     for (const std::string& strFolder : {self.parent_path().string(), RootedPath(rstrFolder)})
     {
-        const std::string strPath = strFolder + '/' + std::string(name);
+        const std::string strPath = strFolder + '/' + pszProgram;
         if (!strFolder.empty() && access(strPath.c_str(), X_OK) == 0)
         {
             m_stStart.m_strProgram = strPath.c_str();

@@ -39,8 +39,9 @@ protected:
     explicit CSubProcess(std::string_view program);
     ~CSubProcess() = default;
 
-    // Looks for the program beside this one, then in the folder when there is one.
-    void FindProgram(std::string_view name, const CString& rstrFolder);
+    // An absolute path is taken as it is. A name is looked for beside this program, then in the folder when there is
+    // one; it stays a mere name when it is not found.
+    void FindProgram(const char* pszProgram, const CString& rstrFolder);
     JxResult StartChild();
     JxResult Fail(JxResult res) { return m_res = res; }
 

@@ -1,7 +1,5 @@
 #include "Csb/CSynchronousCommand.h"
 
-#include "platform/Root.h"
-
 #include <cerrno>
 #include <sys/wait.h>
 
@@ -17,14 +15,10 @@ CSynchronousCommand::CSynchronousCommand(const char* pszProgram, const CVector<C
         Fail(resFE_PROCESS_NO_PROGRAM);
         return;
     }
-    m_stStart.m_strProgram = RootedPath(pszProgram).c_str();
-    if (pszProgram[0] != '/')
+    FindProgram(pszProgram, {});
+    if (m_res == resFE_PROCESS_PROGRAM_NOT_FOUND)
     {
-        FindProgram(pszProgram, {});
-        if (m_res == resFE_PROCESS_PROGRAM_NOT_FOUND)
-        {
-            m_res = resS_OK; // PATH may know it.
-        }
+        m_res = resS_OK; // PATH may know it.
     }
 }
 

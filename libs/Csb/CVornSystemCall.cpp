@@ -4,7 +4,7 @@
 #include "platform/Root.h"
 
 #include <csignal>
-#include <sys/pidfd.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -47,7 +47,7 @@ void CVornSystemCall::Execute(const CEventDriven& rOwner, const CString& rstrCom
     m_nPid = SpawnProcess(stStart);
     if (m_nPid >= 0)
     {
-        m_nPidFd = pidfd_open(m_nPid, 0);
+        m_nPidFd = static_cast<int>(syscall(SYS_pidfd_open, m_nPid, 0));
         if (!JX_ASSERT(m_nPidFd >= 0) || JxFailed(m_sockets->RegisterSocket(m_nPidFd, this, nullptr))
             || JxFailed(m_sockets->EnableEventsDetection(m_nPidFd, eSOCKET_READABLE)) || uTimeoutSec == 0)
         {
