@@ -94,6 +94,7 @@ void CConfigFileReader::EvXmlParserHandlerStartElement(const char* pszName, cons
         else
         {
             JxTrace2(nullptr, g_stMixPersistenceManager, "CConfigFileReader(%p)-%s has no row \"%s\".", this, m_strTable.CStr(), strKey.CStr());
+            ++m_uUnknown;
         }
     }
     else if (element == "Cell" && m_bRow)
@@ -115,13 +116,14 @@ void CConfigFileReader::EvXmlParserHandlerEndElement(const char* pszName, size_t
     }
 }
 
-SUnalignedUInt16 CConfigFileReader::FindObject(const CString& rstrPrefix, const CXmlAttributes& rAttributes) const
+SUnalignedUInt16 CConfigFileReader::FindObject(const CString& rstrPrefix, const CXmlAttributes& rAttributes)
 {
     const CString strName = rstrPrefix + CString(Attribute(rAttributes, "Name"));
     const SUnalignedUInt16 uObject = CMixManager::Instance()->GetMibInformation().GetObjectIndex(m_strService, strName, false);
     if (uObject == 0)
     {
         JxTrace2(nullptr, g_stMixPersistenceManager, "CConfigFileReader(%p)-%s has no object \"%s\".", this, m_strService.CStr(), strName.CStr());
+        ++m_uUnknown;
     }
     return uObject;
 }

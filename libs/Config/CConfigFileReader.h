@@ -28,6 +28,7 @@ public:
     const CVector<SSavedObject>& GetObjects() const { return m_vecObjects; }
     const CVector<SSavedObject>& GetDefaults() const { return m_vecDefaults; }
     uint32_t GetPrivateEnterpriseNumber() const { return m_uPrivateEnterpriseNumber; }
+    unsigned GetUnknownCount() const { return m_uUnknown; }
 
 private:
     void EvXmlParserHandlerStartElement(const char* pszName, const CXmlAttributes& rAttributes, size_t uByteIndex) override;
@@ -35,7 +36,7 @@ private:
 
     void OnRoot(const char* pszName, const CXmlAttributes& rAttributes);
     void OnValue(CVector<SSavedObject>& rvecTo, SUnalignedUInt16 uObject, const CXmlAttributes& rAttributes);
-    SUnalignedUInt16 FindObject(const CString& rstrPrefix, const CXmlAttributes& rAttributes) const;
+    SUnalignedUInt16 FindObject(const CString& rstrPrefix, const CXmlAttributes& rAttributes);
 
     const char* const m_pszRoot;
     CString m_strService;
@@ -49,6 +50,7 @@ private:
     CVector<SSavedObject> m_vecObjects;
     CVector<SSavedObject> m_vecDefaults;
     uint32_t m_uPrivateEnterpriseNumber = 0;
+    unsigned m_uUnknown = 0; // Names and keys that the model does not know.
 };
 
 } // namespace JxTech

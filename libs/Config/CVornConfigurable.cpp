@@ -25,7 +25,13 @@ CVornConfigurable::CVornConfigurable()
 {
 }
 
-CVornConfigurable::~CVornConfigurable() = default;
+CVornConfigurable::~CVornConfigurable()
+{
+    for (CVornProvisionSupplier* const pSupplier : m_vecSuppliers)
+    {
+        pSupplier->m_pConfigurable = nullptr; // It may live longer.
+    }
+}
 
 // ---- Starting and stopping
 

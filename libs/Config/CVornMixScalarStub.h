@@ -21,6 +21,8 @@ protected:
 class CVornMixScalarStub final : private CMixOwnerScalar
 {
 public:
+    ~CVornMixScalarStub() override { Uninitialize(m_uScalar); }
+
     JxResult Initialize(SUnalignedUInt16 uScalar, CVornProvisionSupplier* pSupplier, IVornMixScalarImplementer* pImplementer);
     void Uninitialize(SUnalignedUInt16 uScalar);
 
@@ -30,7 +32,9 @@ private:
     JxResult SetValue(SUnalignedUInt16 uScalar, const CMixValue* pValue, bool bNotify, bool bRegistering, bool bValidateOnly,
                       void* pInfo) override;
 
+    CVornProvisionSupplier* m_pSupplier = nullptr; // Null while not registered.
     IVornMixScalarImplementer* m_pImplementer = nullptr;
+    SUnalignedUInt16 m_uScalar = 0;
 };
 
 } // namespace JxTech

@@ -24,6 +24,8 @@ protected:
 class CVornMixStatusTableStub final : private CMixOwnerTable
 {
 public:
+    ~CVornMixStatusTableStub() override { Uninitialize(); }
+
     JxResult Initialize(SUnalignedUInt16 uTable, CVornProvisionSupplier* pSupplier, IVornMixTableImplementer* pImplementer,
                         IVornMixStatusTableImplementer* pRows);
     void Uninitialize();
@@ -45,6 +47,9 @@ private:
     JxResult GetRowExistence(SUnalignedUInt16 uTable, const CMixKey* pKey, bool bValidateOnly, void* pInfo, bool* pbExists) override;
     JxResult GetTableSize(SUnalignedUInt16 uTable, bool bValidateOnly, void* pInfo, unsigned* puSize) override;
 
+    JxResult CheckRow(const CMixKey* pKey) const;
+
+    CVornProvisionSupplier* m_pSupplier = nullptr; // Null while not registered.
     IVornMixTableImplementer* m_pImplementer = nullptr;
     IVornMixStatusTableImplementer* m_pRows = nullptr;
     SUnalignedUInt16 m_uTable = 0;

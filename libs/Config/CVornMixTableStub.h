@@ -22,6 +22,8 @@ protected:
 class CVornMixTableStub final : private CMixOwnerTable
 {
 public:
+    ~CVornMixTableStub() override { Uninitialize(m_uTable); }
+
     // Writes to the silent columns tell no observer.
     JxResult Initialize(SUnalignedUInt16 uTable, CVornProvisionSupplier* pSupplier, IVornMixTableImplementer* pImplementer,
                         const CVector<CMixValue>& rvecRows = {}, const CVector<SUnalignedUInt16>& rvecSilentColumns = {});
@@ -50,7 +52,14 @@ private:
     JxResult GetRowExistence(SUnalignedUInt16 uTable, const CMixKey* pKey, bool bValidateOnly, void* pInfo, bool* pbExists) override;
     JxResult GetTableSize(SUnalignedUInt16 uTable, bool bValidateOnly, void* pInfo, unsigned* puSize) override;
 
-    CVornProvisionSupplier* m_pSupplier = nullptr;
+    CMixValue Normalize(const CMixValue& rRow) const; // In the type of the index column.
+    unsigned FindPlace(const CMixValue& rRow) const;
+    bool IsRowAt(unsigned uPlace, const CMixValue& rRow) const;
+    const CMixValue* GetRow(const CMixKey* pKey) const; // Null when there is none.
+    void ReadKey(unsigned uPlace, CMixKey* pKey, bool* pbEnd) const;
+    JxResult Step(int nStep, CMixKey* pKey, bool* pbEnd) const;
+
+    CVornProvisionSupplier* m_pSupplier = nullptr; // Null while not registered.
     IVornMixTableImplementer* m_pImplementer = nullptr;
     SUnalignedUInt16 m_uTable = 0;
     CVector<CMixValue> m_vecRows;

@@ -36,8 +36,9 @@ JxResult Store(const SSavedObject& rObject)
 
 } // namespace
 
-void StoreObjects(const CVector<SSavedObject>& rvecObjects)
+unsigned StoreObjects(const CVector<SSavedObject>& rvecObjects)
 {
+    unsigned uLeftOut = 0;
     for (const SSavedObject& rObject : rvecObjects)
     {
         const JxResult res = Store(rObject);
@@ -45,8 +46,10 @@ void StoreObjects(const CVector<SSavedObject>& rvecObjects)
         {
             const CString strName(GetInformation(rObject.m_uObject).GetFullIdentifier());
             JxTrace2(nullptr, g_stMixPersistenceManager, "StoreObjects-%s: the stored value is not taken, %x.", strName.CStr(), res);
+            ++uLeftOut;
         }
     }
+    return uLeftOut;
 }
 
 bool IsSaved(const CMixObjectInformation& rObject)

@@ -1,0 +1,30 @@
+#include "Config/MixStubs.h"
+
+#include "Mix/CMixManager.h"
+
+namespace JxTech
+{
+
+JxResult ConvertToDescribed(SUnalignedUInt16 uObject, CMixValue& rValue)
+{
+    const EMixValueType eType = CMixManager::Instance()->GetMibInformation().GetObjectInformation(uObject).GetValueType();
+    if (rValue.GetValueType() == eType)
+    {
+        return resS_OK;
+    }
+    const CMixValue value(std::move(rValue));
+    return rValue.SetValue(&value, eType);
+}
+
+JxResult GetStubProperty(SUnalignedUInt16 uObject, uint16_t uProperty, CMixValue* pValue)
+{
+    if (uProperty != 0)
+    {
+        return resFE_MIX_INVALID_PROPERTY;
+    }
+    const bool bVolatile = CMixManager::Instance()->GetMibInformation().GetObjectInformation(uObject).GetPersistenceType() == eMIX_PERSISTENCE_VOLATILE;
+    pValue->SetUInt32(bVolatile ? eMIX_PERSISTENCE_VOLATILE : eMIX_PERSISTENCE_SAVED);
+    return resS_OK;
+}
+
+} // namespace JxTech
