@@ -72,11 +72,20 @@ JxResult ReplaceFile(const CString& rstrPath, std::string_view content)
     return resS_OK;
 }
 
-bool ReadWholeFile(const CString& rstrPath, std::string& rstrContent)
+bool ReadWholeFile(const CString& rstrPath, std::string& rstrContent, size_t uMaxSize)
 {
+    rstrContent.clear();
     std::ifstream file(RootedPath(rstrPath), std::ios::binary);
-    rstrContent.assign(std::istreambuf_iterator<char>(file), {});
-    return file.is_open() && !file.bad();
+    char acPiece[4096];
+    while (file.read(acPiece, sizeof acPiece) || file.gcount() > 0)
+    {
+        rstrContent.append(acPiece, static_cast<size_t>(file.gcount()));
+        if (rstrContent.size() > uMaxSize)
+        {
+            return false;
+        }
+    }
+    return file.eof();
 }
 
 } // namespace JxTech

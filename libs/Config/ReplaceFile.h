@@ -2,6 +2,8 @@
 
 #include "Cap/CString.h"
 
+#include <string>
+
 namespace JxTech
 {
 
@@ -9,7 +11,7 @@ namespace JxTech
 // Nobody but the system's own user may read it.
 JxResult ReplaceFile(const CString& rstrPath, std::string_view content);
 
-// False when there is none, or it cannot be read.
-bool ReadWholeFile(const CString& rstrPath, std::string& rstrContent);
+// False when there is none, it cannot be read, or it is larger.
+bool ReadWholeFile(const CString& rstrPath, std::string& rstrContent, size_t uMaxSize = 64 * 1024 * 1024);
 
 } // namespace JxTech
