@@ -5,6 +5,7 @@
 #include "NlmCore/CNlmCoreSyslogLogger.h"
 #include "platform/Root.h"
 
+#include <charconv>
 #include <cstring>
 #include <filesystem>
 #include <sys/socket.h>
@@ -32,11 +33,13 @@ std::string FindSocketPath()
     return RootedPath(error ? szPATH : (folder / target).lexically_normal().string());
 }
 
+// From "<184>" to "<191>".
 bool IsLocal7(std::string_view line)
 {
-    // "<184>" to "<191>".
-    return line[0] == '<' && line[1] == '1' && ((line[2] == '8' && line[3] >= '4' && line[3] <= '9') || (line[2] == '9' && (line[3] == '0' || line[3] == '1')))
-        && line[4] == '>';
+    constexpr unsigned uLOCAL7 = 23;
+    const char* const pEnd = line.data() + uPRIORITY_LENGTH - 1;
+    unsigned uPriority = 0;
+    return line[0] == '<' && *pEnd == '>' && std::from_chars(line.data() + 1, pEnd, uPriority).ptr == pEnd && uPriority / 8 == uLOCAL7;
 }
 
 } // namespace

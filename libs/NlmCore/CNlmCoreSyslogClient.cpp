@@ -330,13 +330,15 @@ void CNlmCoreSyslogClient::Serve()
 
 void CNlmCoreSyslogClient::FindServer()
 {
-    CAsyncResolver* const pResolver = CAsyncResolver::GetInstance();
-    if (pResolver == nullptr)
+    if (CAsyncResolver* const pResolver = CAsyncResolver::GetInstance())
     {
-        return;
+        pResolver->Cancel(this, nullptr); // Not under the lock, which the answer wants too.
     }
-    pResolver->Cancel(this, nullptr); // Not under the lock, which the answer wants too.
+    LookUpServer(CSocketAddr::eINET6);
+}
 
+void CNlmCoreSyslogClient::LookUpServer(CSocketAddr::EAddressFamily eFamily)
+{
     CString strHost;
     {
         CLock lock(*this);
@@ -344,9 +346,10 @@ void CNlmCoreSyslogClient::FindServer()
         {
             strHost = m_server.GetHost();
         }
-        m_eLookUpFamily = CSocketAddr::eINET6;
     }
-    if (strHost.IsEmpty() || JxFailed(pResolver->GetHostByNameA(strHost, this, nullptr, CSocketAddr::eINET6)))
+    m_eLookUpFamily = eFamily;
+    CAsyncResolver* const pResolver = CAsyncResolver::GetInstance();
+    if (pResolver == nullptr || strHost.IsEmpty() || JxFailed(pResolver->GetHostByNameA(strHost, this, nullptr, eFamily)))
     {
         UseServer(CSocketAddr());
     }
@@ -354,23 +357,12 @@ void CNlmCoreSyslogClient::FindServer()
 
 void CNlmCoreSyslogClient::EvAsyncResolverUserResponseReceived(CList<CSocketAddr>& rlstAddresses, void*)
 {
-    if (!rlstAddresses.IsEmpty())
+    if (rlstAddresses.IsEmpty() && m_eLookUpFamily == CSocketAddr::eINET6)
     {
-        UseServer(*rlstAddresses[0]);
+        LookUpServer(CSocketAddr::eINET);
         return;
     }
-    CString strHost;
-    {
-        CLock lock(*this);
-        if (std::exchange(m_eLookUpFamily, CSocketAddr::eINET) == CSocketAddr::eINET6)
-        {
-            strHost = m_server.GetHost();
-        }
-    }
-    if (strHost.IsEmpty() || JxFailed(CAsyncResolver::GetInstance()->GetHostByNameA(strHost, this, nullptr, CSocketAddr::eINET)))
-    {
-        UseServer(CSocketAddr());
-    }
+    UseServer(rlstAddresses.IsEmpty() ? CSocketAddr() : *rlstAddresses[0]);
 }
 
 void CNlmCoreSyslogClient::UseServer(CSocketAddr address)

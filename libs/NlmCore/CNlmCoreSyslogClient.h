@@ -62,6 +62,7 @@ private:
     static void* ThreadBody(void* pThis);
     void Serve();
     void FindServer();
+    void LookUpServer(CSocketAddr::EAddressFamily eFamily);
     void UseServer(CSocketAddr address);     // An any address: there is none.
 
     void EvAsyncResolverUserResponseReceived(CList<CSocketAddr>& rlstAddresses, void* pOpaque) override;
