@@ -3,10 +3,15 @@
 //     sip-calls call UDP 127.0.0.1:5060 1000     makes that many, 10 at a time
 //     sip-calls answer TCP 127.0.0.1:5060 1000   takes that many
 //
+// TLS needs a PEM file as the last argument: a self-signed certificate for the address that is called, and its key.
 // A call is INVITE, 200, ACK, BYE, 200. The exit status is 0 when every one went so.
 #include "Basic/JxTrace.h"
+#include "Kernel/CFile.h"
 #include "SipTransaction/CSipTransactionMgr.h"
+#include "SipTransport/CSipAsyncSocketFactoryConfigurationMgr.h"
+#include "SipTransport/CSipConnectionSvc.h"
 #include "SipTransport/CSipParserSvc.h"
+#include "SipTransport/CSipTlsContextFactory.h"
 #include "SipTransport/CSipTransportMgr.h"
 #include "SipTransport/SipStackGlobals.h"
 #include "Startup/CFrameworkInitializer.h"
@@ -118,6 +123,7 @@ private:
         pRequest->GetRequestLine()->SetRequestUri(std::move(pUri));
         pRequest->SetTransport(m_eTransport);
         pRequest->SetPeerAddr(m_address);
+        pRequest->GetNextHopUri().Set(m_address.GetAddress(false), 0, "");
         if (rstrMethod == "ACK")
         {
             m_pTransportMgr->SendA(*pRequest, nullptr, nullptr);
@@ -226,23 +232,58 @@ CEComPtr<IActivationService> StartThread(const char* pszName)
     return pThread;
 }
 
+// Who answers shows the certificate, and who calls asks for it.
+bool SetTlsIdentity(const char* pszFile)
+{
+    CFile file;
+    CBlob blob;
+    CCertificate certificate;
+    CPrivateKey key;
+    if (JxFailed(file.Open(pszFile, CFile::eREAD_ONLY, 0600)) || JxFailed(file.ReadAll(&blob)) || JxFailed(certificate.RestorePem(&blob))
+        || JxFailed(key.RestorePem(&blob, nullptr)))
+    {
+        return false;
+    }
+    CVector<CCertificate> vecTrusted;
+    vecTrusted.Append(certificate);
+    CTlsContext callerContext;
+    callerContext.SetTrustedCertificates(&vecTrusted);
+
+    certificate.SetPrivateKey(&key);
+    CCertificateChain chain;
+    chain.Extend(&certificate, true);
+    CTlsContext answererContext;
+    answererContext.SetPeerAuthentication(false);
+    answererContext.SetCertificateChain(&chain);
+
+    CEComPtr<ISipTlsContextFactory> pFactory;
+    return JxSucceeded(CSipTlsContextFactory::GetInstance(pFactory.Receive())) && JxSucceeded(pFactory->SetDefaultClientTlsContext(callerContext))
+        && JxSucceeded(pFactory->SetDefaultServerTlsContext(answererContext));
+}
+
 } // namespace
 
 int main(int nArguments, char** ppszArguments)
 {
-    const std::string_view role = nArguments == 5 ? ppszArguments[1] : "";
-    const std::string_view address = nArguments == 5 ? ppszArguments[3] : "";
-    const ESipTransport eTransport = nArguments == 5 ? CSipTransportTools::ConvertTransportId(ppszArguments[2]) : eINVALID_TRANSPORT;
+    const bool bComplete = nArguments >= 5;
+    const std::string_view role = bComplete ? ppszArguments[1] : "";
+    const std::string_view address = bComplete ? ppszArguments[3] : "";
+    const ESipTransport eTransport = bComplete ? CSipTransportTools::ConvertTransportId(ppszArguments[2]) : eINVALID_TRANSPORT;
     const size_t uColon = address.rfind(':');
     if ((role != "call" && role != "answer") || eTransport == eINVALID_TRANSPORT || uColon == std::string_view::npos)
     {
-        std::fprintf(stderr, "sip-calls call|answer UDP|TCP ADDRESS:PORT COUNT\n");
+        std::fprintf(stderr, "sip-calls call|answer UDP|TCP|TLS ADDRESS:PORT COUNT [PEM-FILE]\n");
         return 2;
     }
 
     CFrameworkInitializer::Initialize();
     InitializeCHeaderDefinition();
     InitializeCSipPacket();
+    InitializeCSipParserSvc();
+    InitializeCSipTlsContextFactory();
+    InitializeCSipAsyncSocketFactoryConfigurationMgr();
+    InitializeCSipClientSocket();
+    InitializeCSipConnectionSvc();
     JxSetDefaultHeaderOrder();
     CSipParserSvc::IgnoreTopViaSentByInReceivedResponses(true);
     bool bGood = false;
@@ -254,11 +295,20 @@ int main(int nArguments, char** ppszArguments)
         g_pTransportThread = pTransportThread.Get();
         g_pTransactionThread = pCoreThread.Get();
 
+        if (nArguments > 5 && !SetTlsIdentity(ppszArguments[5]))
+        {
+            std::fprintf(stderr, "%s cannot be used\n", ppszArguments[5]);
+            return 2;
+        }
         const CSocketAddr socketAddr(std::string(address.substr(0, uColon)).c_str(), static_cast<uint16_t>(std::atoi(&address[uColon + 1])));
         CCalls* pCalls = new CCalls(eTransport, socketAddr, static_cast<unsigned>(std::atoi(ppszArguments[4])));
         bGood = role == "call" ? pCalls->Call() : pCalls->Answer();
         pCalls->Release();
     }
+    FinalizeCSipClientSocket();
+    FinalizeCSipAsyncSocketFactoryConfigurationMgr();
+    FinalizeCSipTlsContextFactory();
+    FinalizeCSipParserSvc();
     FinalizeCSipPacket();
     CFrameworkInitializer::Finalize();
     return bGood ? 0 : 1;
