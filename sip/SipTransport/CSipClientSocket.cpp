@@ -187,8 +187,7 @@ void CSipClientSocket::OnReadyToRecv()
         return;
     }
     CBlob& rblob = *g_pPrincipalBuffer;
-    // A TLS socket hands out one record at a time and lets others in between.
-    for (unsigned uReads = 0; uReads < uMAX_READS_PER_EVENT || m_eTransport == eTLS; ++uReads)
+    for (unsigned uReads = 0; uReads < uMAX_READS_PER_EVENT; ++uReads)
     {
         if (m_bClosing)
         {

@@ -162,6 +162,15 @@ JxResult CSipTlsLink::ValidateTlsPersonalCertificateHelper(const CCertificateCha
     return resFE_FAIL;
 }
 
+CSipTlsLink::~CSipTlsLink()
+{
+    // Whoever still looks for the verdict keeps the socket alive.
+    if (m_pTlsSocket)
+    {
+        m_pTlsSocket->SetAsyncTlsSocketMgr(nullptr);
+    }
+}
+
 JxResult CSipTlsLink::SetServerContext(IAsyncSocket* pServerSocket, const CSocketAddr& rLocalAddr)
 {
     CEComPtr<IAsyncTlsServerSocket> pTlsSocket;

@@ -13,6 +13,9 @@ namespace JxTech
 class CSipTlsLink : private IAsyncTlsSocketMgr
 {
 public:
+    CSipTlsLink() = default;
+    ~CSipTlsLink();
+
     // The parameters of the connections that a listening socket will accept.
     static JxResult SetServerContext(IAsyncSocket* pServerSocket, const CSocketAddr& rLocalAddr);
 

@@ -31,6 +31,7 @@ struct CForeignPeer : CTlsPair
 
 TEST_F(CForeignPeer, AServerSeesTheSameCipherAndData)
 {
+    GetAuthority().Run("rm -f served");
     std::future<bool> result = Start("openssl s_server -rev -tls1_2 -accept 127.0.0.1:0 -naccept 1 -cert server -key server.key -cert_chain intermediate >served 2>&1");
     std::string served;
     ASSERT_TRUE(loop.TurnUntil([&] { served = Read("served"); return served.find("ACCEPT 127.0.0.1:") != std::string::npos && served.ends_with("\n"); }));

@@ -67,9 +67,10 @@ struct STransport : testing::Test, ISipTransportObserver, ISipTransportUser
     {
         strEvents += eType == eCLOSURE_PEER ? "closedByPeer " : "closed ";
     }
-    void EvConnectionEstablished(const CSocketAddr&, const CSocketAddr& rPeerAddr, ESipTransport) override
+    void EvConnectionEstablished(const CSocketAddr& rLocalAddr, const CSocketAddr& rPeerAddr, ESipTransport) override
     {
         strEvents += "established ";
+        connectedLocal = rLocalAddr;
         connectedPeer = rPeerAddr;
     }
     void EvObserverRemoved() override { ++uRemoved; }
@@ -97,7 +98,7 @@ struct STransport : testing::Test, ISipTransportObserver, ISipTransportUser
         {
             unsigned uSize = 0;
             const std::string type = rpSocket->GetSocketType(&uSize)[1];
-            if (type == (eTransport == eUDP ? "UDP" : "TCP, m=server"))
+            if (type == (eTransport == eUDP ? "UDP" : eTransport == eTCP ? "TCP, m=server" : "TLS, m=server"))
             {
                 rpSocket->GetLocalAddress(&address);
             }
@@ -153,6 +154,7 @@ struct STransport : testing::Test, ISipTransportObserver, ISipTransportUser
     std::vector<CSipPacketPtr> vecPackets;
     std::vector<JxResult> vecResults;
     std::string strEvents;
+    CSocketAddr connectedLocal;
     CSocketAddr connectedPeer;
     JxResult resError = resS_OK;
     unsigned uRemoved = 0;
