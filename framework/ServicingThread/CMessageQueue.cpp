@@ -22,7 +22,7 @@ bool CMessageQueue::Open()
 
 void CMessageQueue::Post(const SMessage& rMessage)
 {
-    CMutexLock lock(m_mutex);
+    std::lock_guard lock(m_mutex);
     m_vecPosted.push_back(rMessage);
     if (m_bServerWaits)
     {
@@ -33,7 +33,7 @@ void CMessageQueue::Post(const SMessage& rMessage)
 
 void CMessageQueue::RequestStop()
 {
-    CMutexLock lock(m_mutex);
+    std::lock_guard lock(m_mutex);
     m_bStop.store(true, std::memory_order_relaxed);
     WakeUp();
 }
@@ -55,7 +55,7 @@ bool CMessageQueue::TakeAll()
     m_vecTaken.clear();
     m_uNextTaken = 0;
 
-    CMutexLock lock(m_mutex);
+    std::lock_guard lock(m_mutex);
     m_vecTaken.swap(m_vecPosted);
     m_vecPosted.reserve(m_vecTaken.capacity()); // Both are ready for the same burst.
     m_bServerWaits = m_vecTaken.empty();

@@ -1,8 +1,8 @@
 #pragma once
 
-#include "Kernel/CMutex.h"
-
 #include <atomic>
+#include <cstddef>
+#include <mutex>
 #include <vector>
 
 namespace JxTech
@@ -61,7 +61,7 @@ private:
     bool TakeAll();
     void WakeUp(); // The caller holds m_mutex.
 
-    CMutex m_mutex;
+    std::mutex m_mutex; // Never taken twice, and cheaper than one that could be.
     std::vector<SMessage> m_vecPosted;
     bool m_bServerWaits = false;
     std::atomic<bool> m_bStop{false};
