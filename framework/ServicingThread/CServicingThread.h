@@ -2,6 +2,7 @@
 
 #include "ECom/CEComUnknown.h"
 #include "Kernel/CAliveObj.h"
+#include "Kernel/CMutex.h"
 #include "ServicingThread/CMessageQueue.h"
 #include "ServicingThread/CPollSocket.h"
 #include "ServicingThread/CTimerQueue.h"
