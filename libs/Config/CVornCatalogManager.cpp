@@ -26,7 +26,8 @@ CString Unescape(std::string_view text)
     std::string strText(text);
     for (size_t u = 0; (u = strText.find("\\n", u)) != strText.npos; ++u)
     {
-        strText.replace(u, 2, "\n");
+        strText.erase(u, 1);
+        strText[u] = '\n';
     }
     return CString(strText);
 }

@@ -88,16 +88,14 @@ protected:
     void SetUp() override
     {
         Start();
-        m_runner.Run([&] { ASSERT_EQ(m_status.Initialize(m_pService), resS_OK); });
-        ASSERT_EQ(CMixManager::Instance()->RegisterGenericObserver(&m_status), resS_OK);
+        m_pStatus = std::make_unique<CStatusSupplier>();
+        m_runner.Run([&] { ASSERT_EQ(m_pStatus->Initialize(m_pService), resS_OK); });
+        ASSERT_EQ(CMixManager::Instance()->RegisterGenericObserver(m_pStatus.get()), resS_OK);
     }
     void TearDown() override
     {
-        m_status.m_status.Uninitialize(DemoStatus);
-        m_status.m_calls.Uninitialize(DemoCalls);
-        m_status.m_sessions.Uninitialize();
-        CMixManager::Instance()->UnregisterGenericObserver(&m_status);
-        Stop();
+        CMixManager::Instance()->UnregisterGenericObserver(m_pStatus.get());
+        m_runner.Run([&] { m_pStatus.reset(); });
     }
 
     static CMixValue Row(uint32_t uRow)
@@ -107,31 +105,31 @@ protected:
         return value;
     }
 
-    CStatusSupplier m_status;
+    std::unique_ptr<CStatusSupplier> m_pStatus;
 };
 
 TEST_F(CVornMixStubsTest, ScalarIsAskedForEachTime)
 {
-    ASSERT_EQ(m_status.m_status.Initialize(DemoStatus, &m_status, &m_status), resS_OK);
+    ASSERT_EQ(m_pStatus->m_status.Initialize(DemoStatus, m_pStatus.get(), m_pStatus.get()), resS_OK);
     EXPECT_EQ(Request({"Demo", "Status", {}, {}}), "42");
-    m_status.m_status.Uninitialize(DemoStatus);
+    m_pStatus->m_status.Uninitialize(DemoStatus);
     EXPECT_EQ(Request({"Demo", "Status", {}, {}}), "CsbErrNotFound");
 }
 
 TEST_F(CVornMixStubsTest, TableKeepsSortedRows)
 {
-    CVornMixTableStub& rCalls = m_status.m_calls;
-    ASSERT_EQ(rCalls.Initialize(DemoCalls, &m_status, &m_status, {Row(7), Row(3)}, {DemoCallsHangup}), resS_OK);
+    CVornMixTableStub& rCalls = m_pStatus->m_calls;
+    ASSERT_EQ(rCalls.Initialize(DemoCalls, m_pStatus.get(), m_pStatus.get(), {Row(7), Row(3)}, {DemoCallsHangup}), resS_OK);
     EXPECT_EQ(rCalls.AddRow(Row(5)), resS_OK);
     EXPECT_EQ(rCalls.AddRow(Row(5)), resFE_MIX_DUPLICATE_ROW);
     EXPECT_EQ(rCalls.DeleteRow(Row(4)), resFE_MIX_ENTRY_NOT_FOUND);
-    EXPECT_EQ(m_status.TakeLog(), "inserted 7, inserted 3, inserted 5, ");
+    EXPECT_EQ(m_pStatus->TakeLog(), "inserted 7, inserted 3, inserted 5, ");
     EXPECT_EQ(Request({"Demo", "Calls", {}, {}}), "[[Index Peer Hangup] [3 peer3 noOp] [5 peer5 noOp] [7 peer7 noOp]]");
 
     EXPECT_EQ(Set({"Demo", "Calls", "Hangup", "Index=5"}, "Hangup"), "CsbOkWritten");
-    EXPECT_EQ(m_status.TakeLog(), "hang up 5, deleted 5, ");
+    EXPECT_EQ(m_pStatus->TakeLog(), "hang up 5, deleted 5, ");
     rCalls.SetAllRows({Row(9), Row(3)});
-    EXPECT_EQ(m_status.TakeLog(), "deleted 7, inserted 9, ");
+    EXPECT_EQ(m_pStatus->TakeLog(), "deleted 7, inserted 9, ");
 
     CMixKey key;
     bool bEnd = true;
@@ -145,7 +143,7 @@ TEST_F(CVornMixStubsTest, TableKeepsSortedRows)
 
 TEST_F(CVornMixStubsTest, StatusTableKeepsNothing)
 {
-    ASSERT_EQ(m_status.m_sessions.Initialize(DemoSessions, &m_status, &m_status, &m_status), resS_OK);
+    ASSERT_EQ(m_pStatus->m_sessions.Initialize(DemoSessions, m_pStatus.get(), m_pStatus.get(), m_pStatus.get()), resS_OK);
     EXPECT_EQ(Request({"Demo", "Sessions", {}, {}}), "[[Index Peer] [1 peer1] [3 peer3] [5 peer5]]");
     EXPECT_EQ(Request({"Demo", "Sessions", "Peer", "Index=3"}), "peer3");
     EXPECT_EQ(Request({"Demo", "Sessions", "Peer", "Index=4"}), "CsbErrNotFound");
