@@ -133,8 +133,8 @@ JxResult CAsyncTlsSocket::PerformTlsHandshakingA(const CTlsContext* pContext, SS
     SSL_CTX_up_ref(pLibraryContext);
     return PostToThread([this, context = *pContext, pServerContext = CTlsLibraryContext(pLibraryContext)]
     {
-        // Unless the user has closed it already.
-        if (m_eState == eCONNECTED_TCP)
+        // Unless the user has closed it already, or not kept it.
+        if (m_eState == eCONNECTED_TCP && !IsReleasing())
         {
             m_context = context;
             OpenTls(pServerContext.get());

@@ -92,7 +92,8 @@ bool ApplyPeerAuthentication(SSL* pSsl, const CTlsContext& rContext)
 {
     bool bAuthenticate = true;
     rContext.GetPeerAuthentication(&bAuthenticate);
-    SSL_set_verify(pSsl, bAuthenticate ? SSL_VERIFY_PEER | SSL_VERIFY_FAIL_IF_NO_PEER_CERT | SSL_VERIFY_CLIENT_ONCE : SSL_VERIFY_NONE, nullptr);
+    // Not only once: a client that a renegotiation does not ask would have no name after it.
+    SSL_set_verify(pSsl, bAuthenticate ? SSL_VERIFY_PEER | SSL_VERIFY_FAIL_IF_NO_PEER_CERT : SSL_VERIFY_NONE, nullptr);
     return true;
 }
 

@@ -150,18 +150,22 @@ TEST_F(CTlsPair, SurvivesRenegotiationsUnderLoadInBothDirections)
 
 TEST_F(CTlsPair, RenegotiatesOnRequestAndTellsOnce)
 {
-    Establish();
+    // Both have shown who they are, and stay who they are.
+    serverContext = MakeContext("server", true);
+    pTlsServer->SetAcceptedTlsContext(&serverContext);
+    Establish(serverContext);
     for (CTlsUser* pUser : {&client, pAccepted.get()})
     {
-        pUser->strEvents.clear();
+        client.strEvents.clear();
+        pAccepted->strEvents.clear();
         pUser->pRenegotiation->RenegotiateA(5000);
         ASSERT_TRUE(WaitFor(*pUser, "renegotiated"));
         EXPECT_EQ(4u, Write(client, "ping"));
         ASSERT_TRUE(WaitFor(*pAccepted, "recv"));
         EXPECT_EQ("ping", ReadAll(*pAccepted));
-        EXPECT_EQ(1u, pUser->Count("renegotiated"));
-        EXPECT_FALSE(pUser->Has("error"));
-        pAccepted->strEvents.clear();
+        EXPECT_EQ(1u, client.Count("renegotiated") + pAccepted->Count("renegotiated"));
+        EXPECT_FALSE(client.Has("approve") || client.Has("error")) << client.strEvents;
+        EXPECT_FALSE(pAccepted->Has("approve") || pAccepted->Has("error")) << pAccepted->strEvents;
     }
 }
 
