@@ -1,0 +1,60 @@
+#pragma once
+
+#include "ECom/CEComPtr.h"
+#include "SipTransport/CSipPacket.h"
+
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+namespace JxTech
+{
+
+// A dialog that recognises its packets.
+class ISipDialogMatcher : public IEComUnknown
+{
+public:
+    static constexpr SEComGuid ms_iid{"ISipDialogMatcher"};
+
+    // A failure: the packet is not for this dialog, and untouched.
+    virtual JxResult OnPacketReceived(const CSipPacket& rPacket) = 0;
+    // For diagnostics.
+    virtual void GetDialogIdentifiers(CString& rstrCallId, CString& rstrLocalTag, CString& rstrRemoteTag) = 0;
+
+protected:
+    ~ISipDialogMatcher() = default;
+};
+
+// Finds the dialog that a received packet belongs to, by its Call-ID. Several dialogs may share one.
+//
+// The application makes the list, on the core thread, and offers it what EvPacketReceived brings. The dialogs enter and
+// leave it on their own; it holds a reference on each.
+class CSipDialogMatcherList
+{
+public:
+    CSipDialogMatcherList() = default;
+    ~CSipDialogMatcherList(); // It should be empty.
+    CSipDialogMatcherList(const CSipDialogMatcherList&) = delete;
+    CSipDialogMatcherList& operator=(const CSipDialogMatcherList&) = delete;
+
+    JxResult RegisterSipDialogMatcher(ISipDialogMatcher& rMatcher, const CToken& rtokCallId);
+    JxResult UnregisterSipDialogMatcher(ISipDialogMatcher& rMatcher, const CToken& rtokCallId);
+
+    // In the order of their registration.
+    std::vector<CEComPtr<ISipDialogMatcher>> GetDialogMatchers(const CToken& rtokCallId) const;
+
+    // resSW_SIPCORE_NO_MATCHING_DIALOG: nobody took it.
+    JxResult OnPacketReceived(const CSipPacket& rPacket);
+
+private:
+    struct SHash
+    {
+        using is_transparent = void;
+        size_t operator()(std::string_view text) const { return std::hash<std::string_view>()(text); }
+    };
+    using CMatchers = std::vector<CEComPtr<ISipDialogMatcher>>;
+
+    std::unordered_map<std::string, CMatchers, SHash, std::equal_to<>> m_mapDialogs;
+};
+
+} // namespace JxTech
