@@ -11,7 +11,8 @@ namespace JxTech
 // Without regard to case; of names that begin alike, the shorter comes first. Negative, 0 or positive.
 inline int CompareNames(std::string_view first, std::string_view second)
 {
-    const int nOrder = JxStringCaseCompareLength(first.data(), second.data(), std::min(first.size(), second.size()));
+    const size_t uCommon = std::min(first.size(), second.size());
+    const int nOrder = uCommon == 0 ? 0 : JxStringCaseCompareLength(first.data(), second.data(), uCommon); // No name may be null.
     return nOrder != 0 ? nOrder : first.size() < second.size() ? -1 : first.size() > second.size();
 }
 
