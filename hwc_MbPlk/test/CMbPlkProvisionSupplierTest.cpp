@@ -215,8 +215,8 @@ TEST_F(CMbPlkProvisionSupplierTest, OnlyTheBoardSaysWhichPortsThereAre)
     CMixManager& rManager = *CMixManager::Instance();
     const CMixKey newKey = Key("Bri3");
     const CMixKey oldKey = Key("Bri1");
-    EXPECT_TRUE(JxFailed(rManager.InsertRow(MixObject::MbPlkBriPorts, &newKey, true, true, false, true, false, &m_reply)));
-    EXPECT_TRUE(JxFailed(rManager.DeleteRow(MixObject::MbPlkBriPorts, &oldKey, true, false, true, false, &m_reply)));
+    EXPECT_EQ(resFE_MIX_ROW_INSERTION_REFUSED, rManager.InsertRow(MixObject::MbPlkBriPorts, &newKey, true, true, false, true, false, &m_reply));
+    EXPECT_EQ(resFE_MIX_ROW_DELETION_REFUSED, rManager.DeleteRow(MixObject::MbPlkBriPorts, &oldKey, true, false, true, false, &m_reply));
     for (const uint16_t uTable : {MixObject::MbPlkBriPorts, MixObject::MbPlkBriPortsStatus})
     {
         unsigned uSize = 0;

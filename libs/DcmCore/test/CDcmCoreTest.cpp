@@ -1,5 +1,7 @@
 #include "DcmCore/CDcmCore.h"
 
+#include "GeneratedDefs/MixMib.h"
+#include "Mix/CMixInitializer.h"
 #include "platform/testing/CBoardCopy.h"
 
 #include <gtest/gtest.h>
@@ -97,24 +99,31 @@ private:
     const SDescription m_stDescription;
 };
 
+class CDcmCoreTest : public testing::Test
+{
+protected:
+    CDcmCoreTest() { CMixInitializer::Initialize(g_stMixMib); }
+    ~CDcmCoreTest() override { CMixInitializer::Finalize(); }
+
+    const CBoardCopy m_board;
+    CDcmCore m_core;
+};
+
 } // namespace
 
-TEST(CDcmCore, TellsTheUnitsIdentityAndItsBoards)
+TEST_F(CDcmCoreTest, TellsTheUnitsIdentityAndItsBoards)
 {
-    const CBoardCopy board;
-    board.Write("/dev/userport/userport0", board.Read("/dev/userport/userport0") + "userport[1].device=/dev/a\nuserport[2].device=/dev/b\n"
-                                                                                   "userport[3].device=/dev/c\n");
-    board.Write("/dev/a", "present=no\n");
-    board.Write("/dev/b", "present=yes\nhardware_name=Line-Card\nhardware_type=7\nflavor_id=2\nhardware_revision=B\nserial_number=LC2\n");
-    board.Write("/dev/c", "present=yes\nhardware_name=Un-Known\nhardware_type=8\n");
+    m_board.Write("/dev/userport/userport0", m_board.Read("/dev/userport/userport0")
+                  + "userport[1].device=/dev/a\nuserport[2].device=/dev/b\nuserport[3].device=/dev/c\n");
+    m_board.Write("/dev/a", "present=no\n");
+    m_board.Write("/dev/b", "present=yes\nhardware_name=Line-Card\nhardware_type=7\nflavor_id=2\nhardware_revision=B\nserial_number=LC2\n");
+    m_board.Write("/dev/c", "present=yes\nhardware_name=Un-Known\nhardware_type=8\n");
 
-    CDcmCore core;
-    core.AttachHwComponent(new CTestBoard(101, "Main", {}));
-    core.AttachHwComponent(new CTestBoard(7, "Line", {}));
+    m_core.AttachHwComponent(new CTestBoard(101, "Main", {}));
+    m_core.AttachHwComponent(new CTestBoard(7, "Line", {}));
     testing::internal::CaptureStdout();
-    ASSERT_EQ(resS_OK, core.StartS());
-    constexpr char szRULE[] = "******************************************\n";
-    const std::string strRule = szRULE;
+    ASSERT_EQ(resS_OK, m_core.StartS());
+    const std::string strRule = "******************************************\n";
     EXPECT_EQ(strRule + "* Mainboard: MbPlk (101-9) rev A\n* Serial#: MB00000001\n" + strRule
               + strRule + "* Port 2: Line (7-2) rev B\n* Serial#: LC2\n" + strRule
               + strRule + "* Port 3: Un_Known (8-0) rev \n* Serial#: \n" + strRule, testing::internal::GetCapturedStdout());
@@ -139,46 +148,41 @@ TEST(CDcmCore, TellsTheUnitsIdentityAndItsBoards)
     EXPECT_EQ(512u, uKilobytes);
 
     EXPECT_EQ((CLog{"select Main 9", "add Main 0", "select Line 2", "add Line 2", "complete Main", "complete Line"}), TakeLog());
-    core.StopS();
+    m_core.StopS();
     EXPECT_EQ((CLog{"stop Main", "stop Line", "remove Line 2", "remove Main 0", "release Main", "release Line"}), TakeLog());
     EXPECT_EQ(nullptr, QueryCtrl<IDcmCtrl>("Dcm"));
 }
 
-TEST(CDcmCore, MakesOneManagerOfEachKind)
+TEST_F(CDcmCoreTest, MakesOneManagerOfEachKind)
 {
-    const CBoardCopy board;
-    CDcmCore core;
-    core.AttachHwComponent(new CTestBoard(101, "Main", {CTestManager<'a'>::ms_stDESC, CTestManager<'0'>::ms_stDESC}));
-    core.AttachHwComponent(new CTestBoard(7, "Line", {CTestManager<'b'>::ms_stDESC, CTestManager<'a'>::ms_stDESC}));
-    ASSERT_EQ(resS_OK, core.StartS());
+    m_core.AttachHwComponent(new CTestBoard(101, "Main", {CTestManager<'a'>::ms_stDESC, CTestManager<'0'>::ms_stDESC}));
+    m_core.AttachHwComponent(new CTestBoard(7, "Line", {CTestManager<'b'>::ms_stDESC, CTestManager<'a'>::ms_stDESC}));
+    ASSERT_EQ(resS_OK, m_core.StartS());
     EXPECT_EQ((CLog{"select Main 9", "create a", "create 0", "create b", "add Main 0", "complete Main", "complete Line"}), TakeLog());
-    EXPECT_NE(nullptr, core.FindDeviceMgr(CTestManager<'b'>::ms_stDESC.m_pfnDelete));
-    EXPECT_EQ(nullptr, core.FindDeviceMgr(CTestManager<'0'>::ms_stDESC.m_pfnDelete));
-    core.StopS();
+    EXPECT_NE(nullptr, m_core.FindDeviceMgr(CTestManager<'b'>::ms_stDESC.m_pfnDelete));
+    EXPECT_EQ(nullptr, m_core.FindDeviceMgr(CTestManager<'0'>::ms_stDESC.m_pfnDelete));
+    m_core.StopS();
     EXPECT_EQ((CLog{"stop Main", "stop Line", "remove Main 0", "delete a", "delete b", "release Main"}), TakeLog());
 }
 
-TEST(CDcmCore, RunsOnABoardThatNobodyKnows)
+TEST_F(CDcmCoreTest, RunsOnABoardThatNobodyKnows)
 {
-    const CBoardCopy board;
-    board.Write("/dev/factory", "");
-    board.Write("/dev/userport/userport0", "hardware_type=102\n");
-    CDcmCore core;
-    core.AttachHwComponent(new CTestBoard(101, "Main", {}));
-    ASSERT_EQ(resS_OK, core.StartS());
+    m_board.Write("/dev/factory", "");
+    m_board.Write("/dev/userport/userport0", "hardware_type=102\n");
+    m_core.AttachHwComponent(new CTestBoard(101, "Main", {}));
+    ASSERT_EQ(resS_OK, m_core.StartS());
     const auto spDcm = QueryCtrl<IDcmCtrl>("Dcm");
     ASSERT_NE(nullptr, spDcm);
     uint32_t uCount = 7;
     spDcm->GetNbFileSystems(uCount);
     EXPECT_EQ(0u, uCount);
-    core.StopS();
+    m_core.StopS();
     EXPECT_EQ((CLog{"complete Main", "stop Main"}), TakeLog());
 }
 
-TEST(CDcmCore, StopsWithoutHavingStarted)
+TEST_F(CDcmCoreTest, StopsWithoutHavingStarted)
 {
-    CDcmCore core;
-    EXPECT_EQ(resFE_INVALID_STATE, core.StopS());
+    EXPECT_EQ(resFE_INVALID_STATE, m_core.StopS());
 }
 
 } // namespace JxTech
