@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <new>
+#include <utility>
 
 namespace JxTech
 {
@@ -13,7 +14,9 @@ namespace JxTech
 // Objects of one type that are made and given back all the time, from any thread, without the heap once
 // the pool has grown to what is needed.
 //
-// Each thread keeps a few free blocks of its own, so that most calls take no lock.
+// Each thread keeps a few free blocks of its own, so that most calls take no lock. Between threads that only
+// take and those that only give back, free blocks travel in whole bundles: nobody walks through memory that
+// another processor has just written.
 template <typename T>
 class CPool
 {
@@ -41,7 +44,12 @@ public:
         CMutexLock lock(ms_mutex);
         for (SStock* pStock = ms_pFirstStock; pStock != nullptr; pStock = pStock->m_pNext)
         {
-            GiveBack(*pStock, 0);
+            GiveBack(*pStock);
+        }
+        while (SFreeBlock* pBundle = ms_pFirstBundle)
+        {
+            ms_pFirstBundle = pBundle->m_pNextBundle;
+            GiveBack(pBundle);
         }
         JX_ASSERT(ms_uAllocatedCount == 0);
         delete ms_pBlockAllocator;
@@ -77,7 +85,7 @@ public:
     static void Deallocate(void* pBlock)
     {
         ms_stock.Push(pBlock);
-        if (ms_stock.m_uCount > ms_stock.m_uMaxCount) [[unlikely]]
+        if (ms_stock.m_uCount >= ms_stock.m_uMaxCount) [[unlikely]]
         {
             Drain();
         }
@@ -87,6 +95,7 @@ private:
     struct SFreeBlock
     {
         SFreeBlock* m_pNext;
+        SFreeBlock* m_pNextBundle; // Of the first block of a bundle.
     };
 
     // The free blocks of one thread. It needs no construction, so that reaching it costs next to nothing.
@@ -94,20 +103,22 @@ private:
     {
         void Push(void* pBlock)
         {
-            m_pFirst = new (pBlock) SFreeBlock{m_pFirst};
+            m_pFirst = new (pBlock) SFreeBlock{m_pFirst, nullptr};
             ++m_uCount;
         }
         void* Pop()
         {
             SFreeBlock* pBlock = m_pFirst;
             m_pFirst = pBlock->m_pNext;
+            __builtin_prefetch(m_pFirst, 1); // Another processor may have used it last.
             --m_uCount;
             return pBlock;
         }
 
         SFreeBlock* m_pFirst;
         unsigned m_uCount;
-        unsigned m_uMaxCount; // 0 before the thread's first use, and once it ends.
+        unsigned m_uMaxCount;  // 0 before the thread's first use, and once it ends.
+        SFreeBlock* m_pBundle; // A full one in reserve, or null.
         SStock* m_pNext;
     };
 
@@ -116,7 +127,7 @@ private:
     {
         CStockKeeper()
         {
-            ms_stock.m_uMaxCount = uMAX_STOCK;
+            ms_stock.m_uMaxCount = uBUNDLE;
             ms_stock.m_pNext = ms_pFirstStock;
             ms_pFirstStock = &ms_stock;
         }
@@ -124,7 +135,7 @@ private:
         {
             CMutexLock lock(ms_mutex);
             ms_stock.m_uMaxCount = 0;
-            GiveBack(ms_stock, 0);
+            GiveBack(ms_stock);
             SStock** ppStock = &ms_pFirstStock;
             while (*ppStock != &ms_stock)
             {
@@ -137,10 +148,17 @@ private:
     static void EnlistStock() { static thread_local CStockKeeper keeper; }
 
     // Large objects are not hoarded.
-    static constexpr unsigned uMAX_STOCK = std::clamp<size_t>(4096 / sizeof(T), 2, 32);
+    static constexpr unsigned uBUNDLE = std::clamp<size_t>(4096 / sizeof(T), 2, 32);
 
     static bool Refill()
     {
+        if (ms_stock.m_pBundle != nullptr)
+        {
+            TakeBundle(ms_stock.m_pBundle);
+            ms_stock.m_pBundle = nullptr;
+            return true;
+        }
+
         CMutexLock lock(ms_mutex);
         if (!JX_ASSERT(ms_pBlockAllocator != nullptr))
         {
@@ -151,7 +169,14 @@ private:
         if (ms_uLockCapacity == uUNLOCKED)
         {
             EnlistStock();
-            uWanted += ms_stock.m_uMaxCount / 2;
+            if (SFreeBlock* pBundle = ms_pFirstBundle)
+            {
+                ms_pFirstBundle = pBundle->m_pNextBundle;
+                ms_uAllocatedCount += uBUNDLE;
+                TakeBundle(pBundle);
+                return true;
+            }
+            uWanted = std::max(ms_stock.m_uMaxCount, 1u);
         }
         else if (ms_uAllocatedCount >= ms_uCapacity)
         {
@@ -170,30 +195,51 @@ private:
         return ms_stock.m_pFirst != nullptr;
     }
 
+    static void TakeBundle(SFreeBlock* pBundle)
+    {
+        ms_stock.m_pFirst = pBundle;
+        ms_stock.m_uCount = uBUNDLE;
+    }
+
     static void Drain()
     {
-        CMutexLock lock(ms_mutex);
-        if (ms_uLockCapacity == uUNLOCKED)
+        if (ms_stock.m_uMaxCount == 0 || ms_stock.m_pBundle != nullptr)
         {
-            EnlistStock();
+            CMutexLock lock(ms_mutex);
+            if (ms_uLockCapacity == uUNLOCKED)
+            {
+                EnlistStock();
+            }
+            if (ms_stock.m_uMaxCount == 0)
+            {
+                GiveBack(ms_stock);
+            }
+            if (ms_stock.m_uCount < uBUNDLE)
+            {
+                return;
+            }
+            ms_stock.m_pBundle->m_pNextBundle = ms_pFirstBundle;
+            ms_pFirstBundle = ms_stock.m_pBundle;
+            ms_uAllocatedCount -= uBUNDLE;
         }
-        if (ms_stock.m_uCount > ms_stock.m_uMaxCount)
-        {
-            GiveBack(ms_stock, ms_stock.m_uMaxCount / 2);
-        }
+        ms_stock.m_pBundle = std::exchange(ms_stock.m_pFirst, nullptr);
+        ms_stock.m_uCount = 0;
     }
 
     // The caller holds ms_mutex.
-    static void GiveBack(SStock& rStock, unsigned uKept)
+    static void GiveBack(SStock& rStock)
     {
-        if (!JX_ASSERT(ms_pBlockAllocator != nullptr || rStock.m_uCount == 0))
+        ms_uAllocatedCount -= GiveBack(std::exchange(rStock.m_pFirst, nullptr)) + GiveBack(std::exchange(rStock.m_pBundle, nullptr));
+        rStock.m_uCount = 0;
+    }
+    static unsigned GiveBack(SFreeBlock* pBlock)
+    {
+        unsigned uCount = 0;
+        for (; pBlock != nullptr && JX_ASSERT(ms_pBlockAllocator != nullptr); ++uCount)
         {
-            return;
+            ms_pBlockAllocator->Free(std::exchange(pBlock, pBlock->m_pNext));
         }
-        for (; rStock.m_uCount > uKept && JX_ASSERT(ms_uAllocatedCount != 0); --ms_uAllocatedCount)
-        {
-            ms_pBlockAllocator->Free(rStock.Pop());
-        }
+        return uCount;
     }
 
     static inline constinit CMutex ms_mutex;
@@ -201,6 +247,7 @@ private:
     static inline constinit unsigned ms_uAllocatedCount = 0; // In use, or in the stock of a thread.
     static inline constinit unsigned ms_uCapacity = 0;       // What a locked pool may hand out.
     static inline constinit unsigned ms_uLockCapacity = uUNLOCKED;
+    static inline constinit SFreeBlock* ms_pFirstBundle = nullptr;
     static inline constinit SStock* ms_pFirstStock = nullptr;
     static inline constinit thread_local SStock ms_stock{};
 };
