@@ -67,7 +67,7 @@ protected:
     void SetUp() override
     {
         ASSERT_EQ(CMixInitializer::Initialize(g_stMixMib), resS_OK);
-        ASSERT_EQ(CMixManager::Instance()->Initialize(nullptr), resS_OK);
+        ASSERT_EQ(CMixManager::Instance()->Initialize(CEComPtr<IEComUnknown>::Attach(m_model.GetThread()->GetIEComUnknown()).Get()), resS_OK);
         ASSERT_EQ(CNlmCoreSyslogLogger::Instance()->Activate(CThread::eNORMAL), resS_OK);
         GetEventDispatcher<CUsersConfigEventDispatcher>().SetUserAccessRight("admin", false, IUsersConfigEvents::eRIGHTS_READ_WRITE);
         m_runner.Run([&] { GetEventDispatcher<CServiceEventDispatcher>().RegisterListener(this, m_runner.GetThread()); });
@@ -105,6 +105,7 @@ protected:
     }
 
     CBoardCopy m_board;
+    CRunner m_model{"Model"};
     CRunner m_runner;
     CBinarySemaphore m_semStarted{0};
     std::thread m_thread;

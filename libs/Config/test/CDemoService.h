@@ -126,7 +126,7 @@ protected:
     CDemoTest()
     {
         EXPECT_EQ(CMixInitializer::Initialize(g_stDemoMib), resS_OK);
-        EXPECT_EQ(CMixManager::Instance()->Initialize(nullptr), resS_OK);
+        EXPECT_EQ(CMixManager::Instance()->Initialize(CEComPtr<IEComUnknown>::Attach(m_model.GetThread()->GetIEComUnknown()).Get()), resS_OK);
         GetEventDispatcher<CUsersConfigEventDispatcher>().SetUserAccessRightsS({});
         GetEventDispatcher<CUsersConfigEventDispatcher>().SetUserAccessRight("admin", true, IUsersConfigEvents::eRIGHTS_READ_WRITE);
         GetEventDispatcher<CUsersConfigEventDispatcher>().SetUserAccessRight("admin", false, IUsersConfigEvents::eRIGHTS_READ_WRITE);
@@ -208,6 +208,7 @@ protected:
     }
 
     CBoardCopy m_board;
+    CRunner m_model{"Model"};
     CRunner m_runner;
     CDemoService* m_pService = nullptr;
     std::unique_ptr<CDemoSupplier> m_pSupplier;
