@@ -117,6 +117,14 @@ void CAsyncTlsServerSocket::EvAsyncServerSocketMgrConnectionAccepted(void*, IAsy
 
 JxResult CAsyncTlsServerSocket::ServeConnection(IAsyncIoSocket* pTcpIo)
 {
+    // Kept for this connection, whatever the user does when it is told.
+    const std::optional<CTlsContext> context = m_acceptedContext;
+    const CTlsLibraryContext pLibraryContext = ShareLibraryContext();
+    if (!context || pLibraryContext == nullptr)
+    {
+        return !context ? resFE_INVALID_ARGUMENT : resFE_TAVIKFW_NET_SOCK_RESOURCES;
+    }
+
     CEComPtr<IAsyncSocket> pTcpSocket;
     CEComPtr<IEComUnknown> pThread;
     CEComPtr<IAsyncSocket> pTlsSocket;
@@ -148,7 +156,7 @@ JxResult CAsyncTlsServerSocket::ServeConnection(IAsyncIoSocket* pTcpIo)
         return res;
     }
     Notify(m_pServerMgr, &IAsyncServerSocketMgr::EvAsyncServerSocketMgrConnectionAccepted, pTlsIo.Get());
-    return PerformTlsHandshaking(*pPrivate);
+    return pPrivate->PerformTlsHandshakingA(&*context, pLibraryContext.get());
 }
 
 JxResult CAsyncTlsServerSocket::MakeAcceptedSocket(IEComUnknown* pServicingThread, IAsyncSocket** ppSocket)
@@ -174,20 +182,21 @@ JxResult CAsyncTlsServerSocket::MakeAcceptedSocket(IEComUnknown* pServicingThrea
     return JxSucceeded(res) ? (*ppSocket)->SetSocketType(vecpszType.begin(), vecpszType.GetSize()) : res;
 }
 
-JxResult CAsyncTlsServerSocket::PerformTlsHandshaking(IPrivateAsyncTlsSocket& rTlsSocket)
+CTlsLibraryContext CAsyncTlsServerSocket::ShareLibraryContext()
 {
     if (m_pLibraryContext == nullptr)
     {
         m_pLibraryContext.reset(SSL_CTX_new(TLS_method()));
         if (m_pLibraryContext == nullptr)
         {
-            return resFE_TAVIKFW_NET_SOCK_RESOURCES;
+            return nullptr;
         }
         constexpr uint8_t auSESSION_CONTEXT[] = {'1'};
         SSL_CTX_set_session_id_context(m_pLibraryContext.get(), auSESSION_CONTEXT, sizeof auSESSION_CONTEXT);
         SSL_CTX_sess_set_cache_size(m_pLibraryContext.get(), nMAX_SESSIONS);
     }
-    return rTlsSocket.PerformTlsHandshakingA(m_acceptedContext ? &*m_acceptedContext : nullptr, m_pLibraryContext.get());
+    SSL_CTX_up_ref(m_pLibraryContext.get());
+    return CTlsLibraryContext(m_pLibraryContext.get());
 }
 
 JxResult InitializeCAsyncTlsServerSocket()

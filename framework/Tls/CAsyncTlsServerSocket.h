@@ -2,7 +2,7 @@
 
 #include "Tls/CAsyncTlsSocketBase.h"
 #include "Tls/CTlsConnection.h"
-#include "Tls/IPrivateAsyncTlsSocket.h"
+#include "Tls/IAsyncTlsSocket.h"
 
 #include <optional>
 
@@ -49,7 +49,7 @@ private:
 
     JxResult ServeConnection(IAsyncIoSocket* pTcpIo);
     JxResult MakeAcceptedSocket(IEComUnknown* pServicingThread, IAsyncSocket** ppSocket);
-    JxResult PerformTlsHandshaking(IPrivateAsyncTlsSocket& rTlsSocket);
+    CTlsLibraryContext ShareLibraryContext();
 
     CEComPtr<IAsyncServerSocket> m_pTcpServer;
     IAsyncServerSocketMgr* m_pServerMgr = nullptr;

@@ -169,6 +169,31 @@ TEST_F(CTlsPair, RenegotiatesOnRequestAndTellsOnce)
     }
 }
 
+TEST_F(CTlsPair, EndsAConnectionWhoseRenegotiationTakesTooLong)
+{
+    Establish();
+    // The peer comes to it only when its user has read what is before it.
+    EXPECT_EQ(4u, Write(client, "ping"));
+    ASSERT_TRUE(WaitFor(*pAccepted, "recv"));
+    client.pRenegotiation->RenegotiateA(20);
+    ASSERT_TRUE(WaitFor(client, "error"));
+    EXPECT_EQ(resFE_TAVIKFW_TLS_SOCK_RENEGOTIATIONTIMEREXPIRED, client.res);
+    EXPECT_FALSE(client.Has("renegotiated"));
+}
+
+TEST_F(CTlsPair, AcceptsNobodyWithoutAContext)
+{
+    CSocketUser bare(loop, {"TLS, m=server", "TCP, m=server"});
+    bare.pServer->BindA(&g_LOOPBACK);
+    ASSERT_TRUE(loop.TurnUntil([&] { return bare.strEvents == "bound "; }));
+    ASSERT_EQ(resS_OK, bare.pServer->Listen(1));
+    server.address = bare.address;
+    Connect(client, MakeContext(nullptr, true));
+    ASSERT_TRUE(WaitFor(client, "error"));
+    EXPECT_EQ("bound requested error ", bare.strEvents);
+    EXPECT_EQ(resFE_INVALID_ARGUMENT, bare.res);
+}
+
 TEST_F(CTlsPair, AsksAgainWhenAPeerComesBackAsAnother)
 {
     Establish();
