@@ -1,6 +1,6 @@
 #pragma once
 
-#include "ECom/ECom.h"
+#include "SipCore/CCoreObject.h"
 #include "SipCore/ISipContext.h"
 
 namespace JxTech
@@ -8,9 +8,8 @@ namespace JxTech
 
 class CBlob;
 
-// A context is deleted by a message of its own after its last reference was released: who gives it up within one of its
-// events leaves nothing broken behind.
-class CSipContext final : public CEComDelegatingUnknown, public IPrivateSipContext
+// See ISipContext.
+class CSipContext final : public CCoreObject, public IPrivateSipContext
 {
 public:
     static constexpr SEComGuid ms_clsid = CLSID_CSipContext;
@@ -25,7 +24,6 @@ public:
     JX_ECOM_UNKNOWN
     // Also asks the services, in the order of their attachment.
     JxResult NonDelegatingQueryIf(const SEComGuid& riid, void** ppInterface) override;
-    void UninitializeInstance(bool* pbDeleteThis) override;
 
     JxResult AttachService(const SEComGuid& rclsid) override;
     JxResult ReceivePacket(const CSipPacket& rPacket) override;

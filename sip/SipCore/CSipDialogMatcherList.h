@@ -41,7 +41,7 @@ public:
     JxResult UnregisterSipDialogMatcher(ISipDialogMatcher& rMatcher, const CToken& rtokCallId);
 
     // In the order of their registration.
-    std::vector<CEComPtr<ISipDialogMatcher>> GetDialogMatchers(const CToken& rtokCallId) const;
+    std::vector<CEComPtr<ISipDialogMatcher>> GetDialogMatchers(std::string_view callId) const;
 
     // resSW_SIPCORE_NO_MATCHING_DIALOG: nobody took it.
     JxResult OnPacketReceived(const CSipPacket& rPacket);
@@ -53,6 +53,8 @@ private:
         size_t operator()(std::string_view text) const { return std::hash<std::string_view>()(text); }
     };
     using CMatchers = std::vector<CEComPtr<ISipDialogMatcher>>;
+
+    bool IsRegistered(const ISipDialogMatcher& rMatcher, std::string_view callId) const;
 
     std::unordered_map<std::string, CMatchers, SHash, std::equal_to<>> m_mapDialogs;
 };

@@ -1,7 +1,6 @@
 #pragma once
 
-#include "ECom/ECom.h"
-#include "SipCore/CoreThread.h"
+#include "SipCore/CCoreObject.h"
 #include "SipCore/CSipCoreEventList.h"
 #include "SipCore/ISipClientSvc.h"
 #include "SipCore/ISipCoreConfig.h"
@@ -9,8 +8,8 @@
 namespace JxTech
 {
 
-// See ISipRequestContext. Like a context, it is deleted by a message of its own after its last reference was released.
-class CSipRequestContext final : public CEComDelegatingUnknown,
+// See ISipRequestContext.
+class CSipRequestContext final : public CCoreObject,
                                  public ISipRequestContext,
                                  public ISipClientTransaction,
                                  public ISipClientEventControl,
@@ -31,7 +30,6 @@ public:
 
     JX_ECOM_UNKNOWN
     JxResult NonDelegatingQueryIf(const SEComGuid& riid, void** ppInterface) override;
-    void UninitializeInstance(bool* pbDeleteThis) override;
 
     JxResult SetParent(IEComUnknown* pParent) override;
     void SetOwner(ISipReqCtxCoreSvc* pOwner) override;

@@ -22,6 +22,12 @@ JxResult PostSipMessage(IEComUnknown* pThread, bool bWaitCompletion, CMarshaler*
         : service->PostMessage(&g_postedCallMgr, bWaitCompletion, 0, pParams);
 }
 
+bool IsOnCoreThread()
+{
+    CEComPtr<IActivationService> service;
+    return g_pCoreThread != nullptr && JxSucceeded(service.QueryFrom(g_pCoreThread)) && service->IsCurrentServicingThread();
+}
+
 ITimerService* CCoreTimer::GetService()
 {
     if (!m_service && g_pCoreThread != nullptr)

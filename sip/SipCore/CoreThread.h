@@ -31,6 +31,19 @@ JxResult PostToCore(TCall call)
     return PostTo(g_pCoreThread, std::move(call));
 }
 
+// Runs the call on the core thread before it returns.
+bool IsOnCoreThread();
+template <typename TCall>
+JxResult CallOnCore(TCall&& call)
+{
+    if (IsOnCoreThread())
+    {
+        call();
+        return resS_OK;
+    }
+    return CPostedCall::Wait([](bool bWait, CMarshaler* pParams) { return PostSipMessage(g_pCoreThread, bWait, pParams); }, call);
+}
+
 // A timer of an object on the core thread: a plain member, that ends with its owner.
 //
 // Only expiries are told. The owner may restart, stop or destroy the timer from within.

@@ -1,0 +1,30 @@
+#include "SipCore/CSipEntity.h"
+
+#include "SipCore/CoreThread.h"
+#include "SipCore/SipCoreResults.h"
+
+namespace JxTech
+{
+
+JxResult CSipEntity::EvPacketReceived(const CSipPacket& rPacket, bool bHandled)
+{
+    if (!bHandled)
+    {
+        PostToCore([this, packet = CSipPacketPtr::Share(&rPacket)] { InternalEvPacketReceived(*packet); });
+    }
+    return resS_OK;
+}
+
+void CSipEntity::InternalEvPacketReceived(const CSipPacket& rPacket)
+{
+    if (ms_pCoreUser == nullptr || m_bIsShuttingDown)
+    {
+        JxTrace2(nullptr, g_stSipNode<CSipEntity>,
+                 "CSipEntity(%p)::InternalEvPacketReceived-ISipCoreUser not initialized (%p) or CSipEntity shutting down (%d). Packet ignored.",
+                 this, ms_pCoreUser, m_bIsShuttingDown);
+        return;
+    }
+    ms_pCoreUser->EvPacketReceived(rPacket);
+}
+
+} // namespace JxTech
