@@ -198,7 +198,7 @@ TEST_F(CMbPlkProvisionSupplierTest, SwitchesThePowerOfPortsThatCanFeed)
         m_briPorts.m_bRefuse = rstCase.bRefuse;
         EXPECT_EQ(rstCase.bAccepted ? resS_OK : resFE_MIX_VALUE_OUT_OF_RANGE,
                   SetPower(rstCase.pszPort, rstCase.nValue, rstCase.bValidateOnly));
-        EXPECT_EQ(!rstCase.bAccepted, m_reply.m_strKey == "PowerFeedingUnsupported");
+        EXPECT_EQ(rstCase.bAccepted ? "" : "This port cannot feed its line.", m_reply.m_strText);
         EXPECT_EQ(rstCase.log, m_briPorts.TakeLog());
     }
     EXPECT_TRUE(m_pSupplier->IsPowerFeedingEnabled("Bri1"));
