@@ -1,9 +1,8 @@
 #include "SipTransaction/CSipClientInviteTransaction.h"
 
 #include "Basic/JxAssert.h"
+#include "SipTransaction/SipFollowUps.h"
 #include "SipTransaction/SipTransactionTraceNodes.h"
-
-#include <array>
 
 namespace JxTech
 {
@@ -12,13 +11,6 @@ namespace
 {
 
 constexpr uint32_t uDEFAULT_TIMER_D_MS = 32000;
-
-// The first value of a header with those behind it.
-std::unique_ptr<CSipHeader> CopyHeader(const CSipPacket& rFrom, ESipHeaderType eType)
-{
-    const CSipHeader* pHeader = rFrom.GetHeaderList().Get(eType, nullptr, 1);
-    return pHeader != nullptr ? std::make_unique<CSipHeader>(*pHeader) : nullptr;
-}
 
 } // namespace
 
@@ -119,39 +111,16 @@ void CSipClientInviteTransaction::OnAwaitedResponse(const CSipPacket& rResponse,
 
 void CSipClientInviteTransaction::SendAck(const CSipPacket& rResponse, ESendReason eReason)
 {
-    const CSipPacket& rInvite = *m_pLastSentPacket;
-    const CNewSipPacketPtr pAck = CNewSipPacketPtr::Make("ACK", nullptr, nullptr);
-    pAck->SetPeerAddr(rInvite.GetPeerAddr());
-    pAck->SetLocalAddr(rInvite.GetLocalAddr());
-    pAck->SetTransport(rInvite.GetTransport());
-    pAck->SetPersistentConnectionId(rInvite.GetPersistentConnectionId());
-    pAck->GetNextHopUri() = rInvite.GetNextHopUri();
-    if (const IUri* pUri = rInvite.GetRequestLine()->GetRequestUri(); pUri != nullptr)
-    {
-        pAck->GetRequestLine()->SetRequestUri(pUri->GenerateCopy());
-    }
-
-    std::unique_ptr<CSipHeader> pVia = CopyHeader(rInvite, eHDR_VIA);
-    std::unique_ptr<CSipHeader> pCSeq = CopyHeader(rInvite, eHDR_CSEQ);
-    if (!JX_ASSERT(pVia != nullptr && pCSeq != nullptr))
+    const CNewSipPacketPtr pAck = MakeFollowUp(*m_pLastSentPacket, "ACK");
+    if (!pAck)
     {
         return;
     }
-    pVia->ReplaceNextHeader(nullptr);
-    pVia->RemoveRawHeader();
-    pCSeq->GetSecondValue() = "ACK";
-    pCSeq->RemoveRawHeader();
-
-    std::array apHeaders{std::move(pVia), std::move(pCSeq), CopyHeader(rInvite, eHDR_CALL_ID), CopyHeader(rInvite, eHDR_FROM),
-                         CopyHeader(rInvite, eHDR_ROUTE), CopyHeader(rResponse, eHDR_TO)};
-    for (std::unique_ptr<CSipHeader>& rpHeader : apHeaders)
+    if (const CSipHeader* pTo = rResponse.GetHeaderList().Get(eHDR_TO); pTo != nullptr)
     {
-        if (rpHeader)
-        {
-            pAck->GetHeaderList().Insert(std::move(rpHeader));
-        }
+        pAck->GetHeaderList().ReplaceHeaderTypeWith(std::make_unique<CSipHeader>(*pTo));
+        pAck->GetHeaderList().Sort();
     }
-    pAck->GetHeaderList().Sort();
     StatelessSend(*pAck, eReason);
 }
 

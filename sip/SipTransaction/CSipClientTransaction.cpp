@@ -1,6 +1,7 @@
 #include "SipTransaction/CSipClientTransaction.h"
 
 #include "Network/ISocket.h"
+#include "SipTransaction/SipFollowUps.h"
 
 #include <utility>
 
@@ -69,10 +70,7 @@ void CSipClientTransaction::GenerateFinalResponseLocally(uint16_t uCode, JxResul
 {
     if (m_pTransactionUser != nullptr && m_pLastSentPacket)
     {
-        const CNewSipPacketPtr pResponse = CNewSipPacketPtr::Make(*m_pLastSentPacket, uCode, JxGetDefaultReasonPhrase(uCode),
-                                                                  CSipPacket::eDONT_COPY_RECORD_ROUTE);
-        pResponse->SetLocallyGenerated(true);
-        pResponse->GetHeaderList().Insert(std::make_unique<CSipHeader>("X-K4W-Origin", CRawHeader("locally generated")));
+        const CNewSipPacketPtr pResponse = MakeLocalResponse(*m_pLastSentPacket, uCode);
         TellFailure(*pResponse, resCause);
     }
     TerminateTransaction();
