@@ -51,6 +51,7 @@ public:
     JxResult GetUsedCipher(CString* pstrCipher) override;
     JxResult GetUsedCipherStrength(unsigned* puBits) override;
 
+    // CAsyncTlsSocketRenegotiation.cpp holds these.
     JxResult RenegotiateA(uint64_t uTimeoutMs) override;
     JxResult EnableRenegotiationNotification(bool bNotifyAll) override;
     JxResult SetAutoRenegotiationThreshold(unsigned uBytes) override;
