@@ -1,6 +1,14 @@
 #include "hwc_MbPlk/CMbPlk.h"
 
+#include "ButtonDevice/CButtonManager.h"
 #include "Config/Validators.h"
+#include "DcmCore/CDcmCore.h"
+#include "EthDevice/CEthManager.h"
+#include "IpSyncDevice/CIpSyncManager.h"
+#include "IsdnDevice/CIsdnManager.h"
+#include "LedsDevice/CLedManager.h"
+#include "PotsDevice/CPotsManager.h"
+#include "PramDevice/CPramManager.h"
 
 #include <algorithm>
 
@@ -10,19 +18,7 @@ namespace JxTech
 namespace
 {
 
-struct SFlavors
-{
-    uint32_t m_uFirst;
-    uint32_t m_uLast;
-    bool m_bBriPorts; // Otherwise it has analog lines.
-    bool m_bPortsConfiguration;
-};
-constexpr SFlavors ms_astFLAVORS[] = {
-    {1, 8, true, false},
-    {9, 9, false, false},
-    {10, 10, false, true},
-    {11, 16, true, true},
-};
+constexpr char szBRIDGE[] = "eth1-2";
 
 struct SLed
 {
@@ -71,18 +67,41 @@ bool Find(const TRow (&rastRows)[uROWS], std::string_view name, TField TRow::* p
     return bFound;
 }
 
+template <class TManager>
+constexpr IVornDeviceManager::SDesc stMANAGER = {&TManager::Create, &TManager::Delete};
+
 } // namespace
+
+struct CMbPlk::SFlavors
+{
+    uint32_t m_uFirst;
+    uint32_t m_uLast;
+    bool m_bBriPorts; // Otherwise it has analog lines.
+    bool m_bPortsConfiguration;
+};
+constexpr CMbPlk::SFlavors CMbPlk::ms_astFLAVORS[] = {
+    {1, 8, true, false},
+    {9, 9, false, false},
+    {10, 10, false, true},
+    {11, 16, true, true},
+};
+
+const CVornHwComponent::SDescription CMbPlk::ms_stDESCRIPTION{
+    eTYPE_MAINBOARD, 101, "MbPlk",
+    {stMANAGER<CPramManager>, stMANAGER<CLedManager>, stMANAGER<CButtonManager>, stMANAGER<CEthManager>,
+     stMANAGER<CIsdnManager>, stMANAGER<CPotsManager>, stMANAGER<CIpSyncManager>}};
 
 IHardwareDatabase* CMbPlk::SelectFlavor(uint32_t uFlavor)
 {
     if (m_pProvision == nullptr)
     {
-        const SFlavors* const pFlavors = std::ranges::find_if(
+        const SFlavors* const pstFlavors = std::ranges::find_if(
             ms_astFLAVORS, [uFlavor](const SFlavors& rst) { return rst.m_uFirst <= uFlavor && uFlavor <= rst.m_uLast; });
-        const bool bKnown = JX_ASSERT(pFlavors != std::end(ms_astFLAVORS));
-        IMbPlkBriPorts* const pBriPorts = bKnown && pFlavors->m_bBriPorts ? this : nullptr;
+        const bool bKnown = JX_ASSERT(pstFlavors != std::end(ms_astFLAVORS));
+        m_pstFlavors = bKnown ? pstFlavors : nullptr;
+        IMbPlkBriPorts* const pBriPorts = bKnown && pstFlavors->m_bBriPorts ? this : nullptr;
 
-        m_pProvision = std::make_unique<CMbPlkProvisionSupplier>(pBriPorts, bKnown && pFlavors->m_bPortsConfiguration);
+        m_pProvision = std::make_unique<CMbPlkProvisionSupplier>(pBriPorts, bKnown && pstFlavors->m_bPortsConfiguration);
         m_pProvision->Initialize(this);
         JX_ASSERT(JxSucceeded(RegisterConfig()));
         JX_ASSERT(StartConfig());
@@ -98,6 +117,80 @@ void CMbPlk::ReleaseFlavor()
         UnregisterConfig();
         m_pProvision.reset();
     }
+}
+
+template <class TManager, class TCall>
+void CMbPlk::Drive(const TCall& call) const
+{
+    IVornDeviceManager* const pDeviceMgr = GetCore()->FindDeviceMgr(&TManager::Delete);
+    if (JX_ASSERT(pDeviceMgr != nullptr))
+    {
+        call(*static_cast<TManager*>(pDeviceMgr));
+    }
+}
+
+void CMbPlk::OnInstanceAdded(const SInstance& rstInstance)
+{
+    m_uMaxSyncSlaves = rstInstance.m_uMaxSyncSlaves;
+    const auto add = [&](auto& rManager) { rManager.OnComponentAdded(rstInstance); };
+
+    Drive<CLedManager>(add);
+    Drive<CEthManager>([&](CEthManager& r) { r.OnComponentAdded(rstInstance, m_pProvision->IsPortsBridged() ? szBRIDGE : nullptr); });
+    if (m_pProvision->IsButtonEnabled())
+    {
+        Drive<CButtonManager>([&](CButtonManager& r) { r.Start(m_pProvision->IsPartialResetAllowed()); });
+    }
+    if (m_pstFlavors == nullptr)
+    {
+        return;
+    }
+    if (m_pstFlavors->m_bBriPorts)
+    {
+        Drive<CIsdnManager>([&](CIsdnManager& r) { StartBriPorts(r, rstInstance); });
+        Drive<CIpSyncManager>(add);
+    }
+    else
+    {
+        Drive<CPotsManager>(add);
+    }
+}
+
+void CMbPlk::StartBriPorts(CIsdnManager& rManager, const SInstance& rstInstance)
+{
+    rManager.OnComponentAdded(rstInstance, true);
+    rManager.SetClockReference(rstInstance.m_strLocation, m_pProvision->GetClockReference());
+
+    CVector<IIsdnDevicesCtrl::SInfo> vecPorts;
+    rManager.GetIsdnDevicesInfoS(vecPorts);
+    CVector<CString> vecNames;
+    for (const IIsdnDevicesCtrl::SInfo& rstPort : vecPorts)
+    {
+        vecNames.Append(rstPort.m_strName);
+    }
+    m_pProvision->SetBriPorts(vecNames);
+    for (const CString& rstrName : vecNames)
+    {
+        rManager.SetPowerFeedingEnable(rstrName, m_pProvision->IsPowerFeedingEnabled(rstrName));
+        rManager.SetActivationState({}, rstrName, true);
+    }
+
+    const CMutexLock lock(m_mutexBriPorts);
+    m_pBriPorts = &rManager;
+}
+
+void CMbPlk::OnInstanceRemoved(const SInstance& rstInstance)
+{
+    {
+        const CMutexLock lock(m_mutexBriPorts);
+        m_pBriPorts = nullptr;
+    }
+    const auto remove = [&](auto& rManager) { rManager.OnComponentRemoved(rstInstance); };
+    Drive<CPotsManager>(remove);
+    Drive<CIsdnManager>(remove);
+    Drive<CIpSyncManager>(remove);
+    Drive<CEthManager>(remove);
+    Drive<CButtonManager>([](CButtonManager& r) { r.Stop(); });
+    Drive<CLedManager>(remove);
 }
 
 bool CMbPlk::GetProductName(uint32_t uFlavor, CString& rstrName)
@@ -146,25 +239,39 @@ bool CMbPlk::GetLedOffset(uint32_t uPort, uint16_t& ruOffset)
     return uPort == 0;
 }
 
-// Nothing drives the BRI ports yet: they refuse every setting.
-bool CMbPlk::SetClockReference(const CString&)
+bool CMbPlk::SetClockReference(const CString& rstrPort)
 {
-    return false;
+    const CMutexLock lock(m_mutexBriPorts);
+    return m_pBriPorts != nullptr && m_pBriPorts->SetClockReference({}, rstrPort);
 }
 
 CString CMbPlk::GetClockReference()
 {
-    return "none";
+    const CMutexLock lock(m_mutexBriPorts);
+    CString strPort = CIsdnManager::szCLOCK_REFERENCE_NONE;
+    if (m_pBriPorts != nullptr)
+    {
+        m_pBriPorts->GetClockReference({}, strPort);
+    }
+    return strPort;
 }
 
-bool CMbPlk::SetPowerFeedingEnable(const CString&, bool)
+bool CMbPlk::SetPowerFeedingEnable(const CString& rstrPort, bool bEnable)
 {
-    return false;
+    const CMutexLock lock(m_mutexBriPorts);
+    return m_pBriPorts != nullptr && m_pBriPorts->SetPowerFeedingEnable(rstrPort, bEnable);
 }
 
-CString CMbPlk::GetPowerFeedingState(const CString&)
+CString CMbPlk::GetPowerFeedingState(const CString& rstrPort)
 {
-    return "none";
+    const CMutexLock lock(m_mutexBriPorts);
+    if (m_pBriPorts == nullptr)
+    {
+        return CIsdnManager::szPOWER_FEEDING_UNSUPPORTED;
+    }
+    CString strState;
+    m_pBriPorts->GetPowerFeedingState(rstrPort, strState);
+    return strState;
 }
 
 } // namespace JxTech

@@ -8,22 +8,33 @@
 namespace JxTech
 {
 
+class CIsdnManager;
+
 // The gateway's main board: what is on it, its settings, and its devices.
 class CMbPlk final : public CVornHwComponent, private IMainboardDatabase, private IHardwareDatabase, private IMbPlkBriPorts
 {
 public:
     uint32_t GetVersion() const override { return 100023024; }
-    const SDescription& GetDescription() const override { return m_stDescription; }
+    const SDescription& GetDescription() const override { return ms_stDESCRIPTION; }
 
     IHardwareDatabase* SelectFlavor(uint32_t uFlavor) override;
     void ReleaseFlavor() override;
     IMainboardDatabase* GetMainboardDb() override { return this; }
     IHardwareDatabase* GetHwDb() override { return this; }
 
-    void OnInstanceAdded(const SInstance& rstInstance) override { m_uMaxSyncSlaves = rstInstance.m_uMaxSyncSlaves; }
+    void OnInstanceAdded(const SInstance& rstInstance) override;
+    void OnInstanceRemoved(const SInstance& rstInstance) override;
 
 private:
+    struct SFlavors;
+    static const SFlavors ms_astFLAVORS[];
+
     ~CMbPlk() override = default;
+
+    // Calls the core's manager of this kind.
+    template <class TManager, class TCall>
+    void Drive(const TCall& call) const;
+    void StartBriPorts(CIsdnManager& rManager, const SInstance& rstInstance);
 
     bool GetProductName(uint32_t uFlavor, CString& rstrName) override;
     bool GetLedLabel(const CString& rstrLed, CString& rstrLabel) override;
@@ -45,9 +56,15 @@ private:
     bool SetPowerFeedingEnable(const CString& rstrPort, bool bEnable) override;
     CString GetPowerFeedingState(const CString& rstrPort) override;
 
-    const SDescription m_stDescription{eTYPE_MAINBOARD, 101, "MbPlk", {}};
+    static const SDescription ms_stDESCRIPTION;
+
     std::unique_ptr<CMbPlkProvisionSupplier> m_pProvision; // Null while no flavour is selected.
+    const SFlavors* m_pstFlavors = nullptr;                // Null for a flavour that nobody knows.
     uint32_t m_uMaxSyncSlaves = 0;
+
+    // The settings come on the threads of those who change them, and the core's thread may be waiting for them then.
+    CMutex m_mutexBriPorts;
+    CIsdnManager* m_pBriPorts = nullptr; // Null while there are none.
 };
 
 } // namespace JxTech

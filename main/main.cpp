@@ -6,6 +6,7 @@
 #include "Mix/CMixInitializer.h"
 #include "Startup/CFrameworkInitializer.h"
 #include "cp_Scm/CScmComponent.h"
+#include "hwc_MbPlk/CMbPlk.h"
 #include "platform/Root.h"
 
 #include <cstdio>
@@ -79,6 +80,7 @@ int main()
 
     {
         CVornSystemManager systemManager;
+        systemManager.GetDcmCore().AttachHwComponent(new CMbPlk);
         RegisterComponents(systemManager.GetPcmCore());
         systemManager.Run(new CScmComponent);
     }

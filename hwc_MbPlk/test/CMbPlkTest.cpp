@@ -1,10 +1,11 @@
-#include "hwc_MbPlk/CMbPlk.h"
+#include "hwc_MbPlk/testing/CMbPlkUnit.h"
 
-#include "DcmCore/CDcmCore.h"
-#include "GeneratedDefs/MixMib.h"
-#include "Mix/CMixInitializer.h"
+#include "EthDevice/IEthDevicesCtrl.h"
+#include "GeneratedDefs/MbPlk.h"
+#include "IpSyncDevice/IIpSyncDevicesCtrl.h"
+#include "IsdnDevice/IIsdnDevicesCtrl.h"
 #include "Mix/CMixManager.h"
-#include "platform/testing/CBoardCopy.h"
+#include "PotsDevice/IPotsDevicesCtrl.h"
 
 #include <gtest/gtest.h>
 
@@ -14,67 +15,87 @@ namespace JxTech
 namespace
 {
 
-// A unit with this main board, as the process starts it.
-class CMbPlkTest : public testing::Test
+bool HasScalar(uint16_t uScalar)
 {
-protected:
-    CMbPlkTest()
-    {
-        InitializeVornStorage(true, false);
-        CMixInitializer::Initialize(g_stMixMib);
-        CMixManager::Instance()->Initialize(nullptr);
-    }
-    ~CMbPlkTest() override { CMixInitializer::Finalize(); }
+    CMixValue value;
+    return JxSucceeded(CMixManager::Instance()->GetScalar(uScalar, &value, true, true, false, nullptr, false));
+}
 
-    // Answers the product's name.
-    std::string Run(const char* pszFlavor, const std::function<void(CDcmCore&)>& check = {})
-    {
-        std::string strDriver = m_copy.Read("/dev/userport/userport0");
-        m_copy.Write("/dev/userport/userport0", "flavor_id=" + std::string(pszFlavor) + '\n' + strDriver);
-        CDcmCore core;
-        core.AttachHwComponent(new CMbPlk);
-        EXPECT_EQ(resS_OK, core.StartS());
-        CVornHwComponent::SInstance stMainboard;
-        QueryCtrl<IDcmCtrl>("Dcm")->GetMainboardInstance(stMainboard);
-        if (check)
-        {
-            check(core);
-        }
-        EXPECT_EQ(resS_OK, core.StopS());
-        return std::string(stMainboard.m_strProductName.View());
-    }
+JxResult SetScalar(uint16_t uScalar, int32_t nValue)
+{
+    CMixValue value;
+    value.SetInt32(nValue);
+    CVornConfigRequestInfo reply;
+    return CMixManager::Instance()->SetScalar(uScalar, &value, true, true, true, false, &reply);
+}
 
-    const CBoardCopy m_copy;
-};
+constexpr char szBRI_PORT[] = "bri[0].device=/dev/bri0\nbri[0].name=bri0\n";
 
 } // namespace
 
-TEST_F(CMbPlkTest, EachFlavourHasItsNameAndObjects)
+TEST(CMbPlk, EachFlavourHasItsNameObjectsAndPorts)
 {
-    struct SCase { const char* pszFlavor; const char* pszProduct; bool bBriPorts; bool bPortsConfiguration; };
+    struct SCase { const char* pszFlavor; const char* pszProduct; bool bBriPorts; bool bPotsPorts; bool bPortsConfiguration; };
     constexpr SCase astCASES[] = {
-        {"1", "Vorn-B1", true, false}, {"9", "Vorn-P4", false, false}, {"10", "Vorn-P4E", false, true},
-        {"11", "Vorn-B1E", true, true}, {"16", "Vorn-B6E", true, true}, {"17", "", false, false},
+        {"1", "Vorn-B1", true, false, false}, {"9", "Vorn-P4", false, true, false}, {"10", "Vorn-P4E", false, true, true},
+        {"11", "Vorn-B1E", true, false, true}, {"16", "Vorn-B6E", true, false, true}, {"17", "", false, false, false},
     };
+    CMbPlkUnit unit;
     for (const SCase& rstCase : astCASES)
     {
         SCOPED_TRACE(rstCase.pszFlavor);
-        const auto check = [&](CDcmCore&)
-        {
-            CMixValue value;
-            const auto exists = [&](uint16_t uScalar)
-            { return JxSucceeded(CMixManager::Instance()->GetScalar(uScalar, &value, true, true, false, nullptr, false)); };
-            EXPECT_EQ(rstCase.bBriPorts, exists(MixObject::MbPlkClockReferenceState));
-            EXPECT_EQ(rstCase.bPortsConfiguration, exists(MixObject::MbPlkPortsConfiguration));
-            EXPECT_TRUE(exists(MixObject::MbPlkResetButtonManagement));
-        };
-        EXPECT_EQ(rstCase.pszProduct, Run(rstCase.pszFlavor, check));
+        unit.Start("flavor_id=" + std::string(rstCase.pszFlavor) + "\nfxx[0].device=/dev/fxx0\nfxx[0].name=fxx0\n" + szBRI_PORT);
+        CVornHwComponent::SInstance stMainboard;
+        QueryCtrl<IDcmCtrl>("Dcm")->GetMainboardInstance(stMainboard);
+        EXPECT_EQ(rstCase.pszProduct, stMainboard.m_strProductName);
+        EXPECT_EQ(rstCase.bBriPorts, HasScalar(MixObject::MbPlkClockReferenceState));
+        EXPECT_EQ(rstCase.bPortsConfiguration, HasScalar(MixObject::MbPlkPortsConfiguration));
+        EXPECT_TRUE(HasScalar(MixObject::MbPlkResetButtonManagement));
+
+        CVector<IPotsDevicesCtrl::SInfo> vecPotsPorts;
+        CVector<IIsdnDevicesCtrl::SInfo> vecBriPorts;
+        QueryCtrl<IPotsDevicesCtrl>("Dcm")->GetDevicesInfoS(vecPotsPorts);
+        QueryCtrl<IIsdnDevicesCtrl>("Dcm")->GetIsdnDevicesInfoS(vecBriPorts);
+        EXPECT_EQ(rstCase.bPotsPorts, !vecPotsPorts.IsEmpty());
+        EXPECT_EQ(rstCase.bBriPorts, !vecBriPorts.IsEmpty());
+        unit.Stop();
+        EXPECT_EQ(nullptr, QueryCtrl<IPotsDevicesCtrl>("Dcm"));
     }
 }
 
-TEST_F(CMbPlkTest, KnowsItsLedsAndPorts)
+TEST(CMbPlk, ItsSettingsReachTheDevices)
 {
-    Run("9", [](CDcmCore& rCore)
+    CMbPlkUnit unit;
+    unit.m_board.Write("/dev/bri0", "\n\n\n\n\n\n\n\n\n\n\n\n\n\n\n\n\n\n\n\n\n\n\n\npower_feeding_state=off\n");
+    const std::string strFlavor = "flavor_id=12\n";
+    unit.Start(strFlavor + szBRI_PORT);
+    EXPECT_EQ("activation=on", unit.m_board.Read("/dev/bri0").substr(0, 13));
+
+    // At once.
+    EXPECT_EQ(resS_OK, SetScalar(MixObject::MbPlkClockReference, 200));
+    EXPECT_EQ("clock_reference=bri0\n", unit.m_board.Read("/dev/userport/userport0").substr(0, 21));
+    EXPECT_NE(resS_OK, SetScalar(MixObject::MbPlkClockReference, 300)) << "there is no such port";
+
+    // At the next start.
+    EXPECT_EQ(resS_OK, SetScalar(MixObject::MbPlkPortsConfiguration, 200));
+    uint32_t uLinks = 0;
+    QueryCtrl<IEthDevicesCtrl>("Dcm")->GetNumberOfLinksS(uLinks);
+    EXPECT_EQ(2u, uLinks);
+    unit.Stop();
+    EXPECT_NE(resS_OK, SetScalar(MixObject::MbPlkClockReference, 100)) << "nothing serves it";
+    unit.m_board.PlayProgram("/sbin/brctl", "");
+    unit.m_board.PlayProgram("/sbin/ifconfig", "");
+    unit.Start(strFlavor);
+    QueryCtrl<IEthDevicesCtrl>("Dcm")->GetNumberOfLinksS(uLinks);
+    EXPECT_EQ(1u, uLinks);
+    EXPECT_EQ("clock_reference=bri0\n", unit.m_board.Read("/dev/userport/userport0").substr(0, 21));
+}
+
+TEST(CMbPlk, KnowsItsLedsAndPorts)
+{
+    CMbPlkUnit unit;
+    unit.Start();
+    unit.With([](CDcmCore& rCore)
     {
         IHardwareDatabase* const pHwDb = rCore.GetHwDb(101);
         ASSERT_NE(nullptr, pHwDb);

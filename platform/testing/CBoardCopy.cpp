@@ -12,7 +12,8 @@ namespace JxTech
 {
 
 CBoardCopy::CBoardCopy()
-:   m_strFolder("/tmp/board.XXXXXX")
+:   m_strFolder("/tmp/board.XXXXXX"),
+    m_strFormerPath(getenv("PATH"))
 {
     if (mkdtemp(m_strFolder.data()) == nullptr
         || system((VORN_SOURCE_DIR "/scripts/copy-board " + m_strFolder).c_str()) != 0)
@@ -20,11 +21,13 @@ CBoardCopy::CBoardCopy()
         throw std::runtime_error("no copy of the played board in " + m_strFolder);
     }
     SetRoot(m_strFolder);
+    setenv("PATH", (m_strFolder + "/sbin:" + m_strFormerPath).c_str(), 1);
 }
 
 CBoardCopy::~CBoardCopy()
 {
     SetRoot("");
+    setenv("PATH", m_strFormerPath.c_str(), 1);
     std::error_code ignored;
     std::filesystem::remove_all(m_strFolder, ignored);
 }
@@ -37,7 +40,18 @@ std::string CBoardCopy::Read(std::string_view strPath) const
 
 void CBoardCopy::Write(std::string_view strPath, std::string_view strContent) const
 {
-    std::ofstream(RootedPath(strPath), std::ios::binary) << strContent;
+    const std::string strFile = RootedPath(strPath);
+    if (std::filesystem::is_symlink(strFile))
+    {
+        std::filesystem::remove(strFile); // Behind it may be the machine's own.
+    }
+    std::ofstream(strFile, std::ios::binary) << strContent;
+}
+
+void CBoardCopy::PlayProgram(std::string_view strPath, std::string_view strScript) const
+{
+    Write(strPath, "#!/bin/sh\n" + std::string(strScript));
+    std::filesystem::permissions(RootedPath(strPath), std::filesystem::perms::owner_all);
 }
 
 } // namespace JxTech

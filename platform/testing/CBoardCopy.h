@@ -7,7 +7,7 @@ namespace JxTech
 {
 
 // Gives a test a played board of its own: a fresh copy in a temporary folder, which is the root
-// while the object lives. One at a time in a process. For tests only: link platform_testing.
+// while the object lives, and whose programs come before the machine's. One at a time in a process. For tests only: link platform_testing.
 class CBoardCopy
 {
 public:
@@ -20,8 +20,12 @@ public:
     std::string Read(std::string_view strPath) const;
     void Write(std::string_view strPath, std::string_view strContent) const;
 
+    // Puts a shell script in the place of one of the board's programs, "/sbin/modprobe".
+    void PlayProgram(std::string_view strPath, std::string_view strScript) const;
+
 private:
     std::string m_strFolder;
+    const std::string m_strFormerPath;
 };
 
 } // namespace JxTech
