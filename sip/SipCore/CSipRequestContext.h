@@ -3,7 +3,11 @@
 #include "SipCore/CCoreObject.h"
 #include "SipCore/CSipCoreEventList.h"
 #include "SipCore/ISipClientSvc.h"
+#include "SipCore/ISipContext.h"
 #include "SipCore/ISipCoreConfig.h"
+#include "SipCore/ISipTransactionTimerSvc.h"
+
+#include <optional>
 
 namespace JxTech
 {
@@ -14,6 +18,7 @@ class CSipRequestContext final : public CCoreObject,
                                  public ISipClientTransaction,
                                  public ISipClientEventControl,
                                  public ISipServerEventControl,
+                                 private ISipContextObserver,
                                  private ISipTransactionUser,
                                  private ISipTransportUser
 {
@@ -42,7 +47,7 @@ public:
     JxResult SendPacketThroughTransportAsIs(CSipPacket& rPacket) override;
     JxResult CreateServerTransaction(ISipTransactionMgr::ETransactionRole eRole, const CSipPacket& rRequest) override;
     void HandleReceivedRequest(const CSipPacket& rRequest) override;
-    void FinalizeEvents() override { m_eventList.Finalize(); }
+    void FinalizeEvents() override;
     void SetIgnoreCancel(bool bIgnore) override { m_bIgnoreCancel = bIgnore; }
     JxResult EnableForkedDialogGrouper(std::shared_ptr<CSipForkedDialogGrouper> pGrouper) override;
     void SetReIssueData(ISipClientSvc* pClientSvc, const CToken& rtokMethod, const CHeaderList* pExtraHeaders,
@@ -71,12 +76,36 @@ public:
                           std::unique_ptr<CSipMessageBody> pBody) override;
 
 private:
+    enum class ERole { eNONE, eCLIENT, eSERVER }; // The first packet decides.
+    enum class EUpdate { eNONE, eCORE_SVCS, eCONNECTION_SVCS };
+    enum class ESendThrough { eTRANSACTION, eTRANSPORT };
+
+    struct SReIssueData
+    {
+        CEComPtr<ISipClientSvc> m_clientSvc;
+        CToken m_tokMethod;
+        std::unique_ptr<CHeaderList> m_pExtraHeaders;
+        std::unique_ptr<CSipMessageBody> m_pBody;
+        void* m_pOpaqueService;
+    };
+
+    // Parts prepare the next send of a failed packet as often as they like; this ends it when they never stop.
+    static constexpr unsigned uMAX_RETRIES = 100;
+    static constexpr uint64_t uCANCEL_TIMEOUT_MS = 32000;
+    static constexpr uint16_t uREQUEST_TIMEOUT = 408;
+    static constexpr uint16_t uREQUEST_TERMINATED = 487;
+    static constexpr uint16_t uSERVICE_UNAVAILABLE = 503;
+
     static inline ISipTransactionMgr* ms_pTransactionMgr = nullptr;
     static inline ISipTransportMgr* ms_pTransportMgr = nullptr;
     static inline unsigned ms_uReqCtxCount = 0;
 
     ~CSipRequestContext() override;
 
+    static bool IsMethod(const CSipPacket& rPacket, ESipMethod eMethod);
+    static bool IsFinalResponse(const CSipPacket& rPacket);
+
+    // The transaction layer, on the core thread.
     void EvProvisionalResponse(const CSipPacket& rResponse, CSipTransaction* pTransaction) override;
     void EvSuccessResponse(const CSipPacket& rResponse, CSipTransaction* pTransaction) override;
     void EvFailureResponse(const CSipPacket& rResponse, CSipTransaction* pTransaction, JxResult res) override;
@@ -85,16 +114,98 @@ private:
     void EvSendFailed(CSipTransaction* pTransaction, JxResult res) override;
     void EvTransactionTerminated(CSipTransaction* pTransaction) override;
     void EvCommandResult(JxResult res, void* pOpaque) override; // On the transport thread.
+    void EvContextCleared(ISipContext& rContext) override;
 
+    // Updating and sending.
+    bool IsUpdating() const { return m_eUpdate != EUpdate::eNONE; }
+    bool IsGivenUp(const CSipPacket& rPacket) const;
+    JxResult UpdatePacketHelper(CSipPacket& rPacket, bool bNotifyOwner);
+    JxResult UpdateWithCoreSvcs(CSipPacket& rPacket, bool bNotifyOwner);
+    JxResult SendPacketHelper(CSipPacket& rPacket, ESendThrough eSendThrough, bool bAsIs);
+    JxResult SendToNewTarget(CSipPacket& rPacket);
+    JxResult SendToTargets(CSipPacket& rPacket, JxResult res);
+    JxResult SendToTarget(CSipPacket& rPacket);
+    JxResult DoSendPacket(CSipPacket& rPacket);
+    bool AskForRetry(JxResult resReason);
+    void TellSendSuccess();
+    void EndSending(); // And begins with the next response.
+
+    // What became of it.
+    void OnUpdateFailed(CSipPacket& rPacket, uint16_t uStatusCode);
+    void OnResponse(const CSipPacket& rResponse);
+    void OnRequestFailed(const CSipPacket& rResponse, JxResult res);
+    void OnTransportResult(JxResult res);
+    void GiveUpResponse(const CSipPacket& rResponse, JxResult res);
+    void GiveUpRequest();
+    void ReportFailure(const CSipPacket& rResponse);
+
+    void ProcessResponse(const CSipPacket& rResponse);
+    void OfferPacket(const CSipPacket& rPacket);
+
+    // Events of the transaction wait until the managers are done with the present packet.
+    template <typename TEvent>
+    void WhenIdle(TEvent event)
+    {
+        if (m_eventList.IsProcessingEvents())
+        {
+            m_vecBufferedEvents.emplace_back(std::move(event));
+        }
+        else
+        {
+            event();
+        }
+    }
+    void ServeBufferedEvents();
+
+    template <typename TData>
+    JxResult RemoveReIssueData(const char* pszOperation, std::unique_ptr<TData> SReIssueData::*pMember, std::unique_ptr<TData>* ppData);
+    template <typename TData>
+    JxResult ExchangeReIssueData(const char* pszOperation, std::unique_ptr<TData> SReIssueData::*pMember, std::unique_ptr<TData>& rpData);
+
+    bool IsCancelled() const { return m_bCancelPending || m_cancelTimer.IsRunning(); }
+    JxResult CancelRequestHelper();
+    void SetTransaction(CSipTransaction* pTransaction);
+    const ISipTransactionMgr::STransactionsTimers* GetTimers() const { return m_timers ? m_timers->GetTransactionsTimers() : nullptr; }
+
+    CEComPtr<ISipContext> m_context;
+    CEComPtr<ISipTransactionTimerSvc> m_timers;
+    CEComPtr<ISipTransactionStatistics> m_statistics;
     std::vector<CReqCtxCoreSvcPtr> m_vecCoreSvcs;
     std::vector<ISipReqCtxConnectionSvc*> m_vecpConnectionSvcs;
     CReqCtxCoreSvcPtr m_pOwner;
-    CSipCoreEventList m_eventList;
+    std::shared_ptr<CSipForkedDialogGrouper> m_pGrouper;
+    std::optional<SReIssueData> m_reIssueData;
+    void* m_pOpaque = nullptr;
+
+    ERole m_eRole = ERole::eNONE;
     CNewSipPacketPtr m_lastPacketSent;
     CSipPacketPtr m_lastPacketReceived;
-    void* m_pOpaque = nullptr;
-    ECancelBehavior m_eCancelBehavior = eKEEP_RETRANSMITTING;
+
+    // Of the packet that is being sent.
+    EUpdate m_eUpdate = EUpdate::eNONE;
+    size_t m_uNextPart = 0;               // That the update goes on with.
+    ESendThrough m_eSendThrough = ESendThrough::eTRANSACTION;
+    bool m_bSendAsIs = false;
+    bool m_bPacketInProgress = false;
+    bool m_bOutcomeExpected = false;      // Somebody was told that it is on its way, and must hear how it went.
+    unsigned m_uRetries = 0;
+    std::vector<CNewSipPacketPtr> m_vecResponsesToSend; // After it.
+
+    CSipTransaction* m_pTransaction = nullptr;
+    CEComPtr<ISipRequestContext> m_selfForTransaction;  // As long as the transaction reports here.
+    bool m_bFinalResponseGiven = false;
     bool m_bIgnoreCancel = false;
+
+    ECancelBehavior m_eCancelBehavior = eKEEP_RETRANSMITTING;
+    bool m_bCancelPending = false;        // Until the peer has answered anything.
+    std::unique_ptr<CHeaderList> m_pCancelExtraHeaders;
+    std::unique_ptr<CSipMessageBody> m_pCancelBody;
+    CSipTransaction* m_pCancelTransaction = nullptr;
+    CCoreTimer m_cancelTimer{[this] { GiveUpRequest(); }};   // From the CANCEL to the end of the request.
+
+    CSipCoreEventList m_eventList;
+    std::vector<std::function<void()>> m_vecBufferedEvents;
+    bool m_bServingBufferedEvents = false;
 };
 
 } // namespace JxTech
