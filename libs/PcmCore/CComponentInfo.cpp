@@ -5,7 +5,7 @@ namespace JxTech
 
 CPcmCore::CComponentInfo::~CComponentInfo()
 {
-    if (m_rCore.m_pITimerService != nullptr)
+    if (GetCurrentState() != eSTATE_NONE) // Otherwise the core has never run.
     {
         m_rCore.m_pITimerService->DropAllTimers(this);
     }
