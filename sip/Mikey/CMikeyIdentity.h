@@ -1,0 +1,20 @@
+#pragma once
+
+#include "Cap/CBlob.h"
+
+namespace JxTech
+{
+
+// The name of one side.
+class CMikeyIdentity
+{
+public:
+    enum EType : uint8_t { eNAI = 0, eURI = 1 };
+
+    bool operator==(const CMikeyIdentity&) const = default;
+
+    uint8_t m_uType = eNAI; // The other side's may be any.
+    CBlob m_blobIdentity;
+};
+
+} // namespace JxTech
