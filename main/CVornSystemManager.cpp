@@ -24,23 +24,17 @@ void CVornSystemManager::Run(CVornComponent* pServiceControl)
 
     const JxResult resMix = CMixManager::Instance()->Initialize(nullptr);
     JX_ASSERT(JxSucceeded(resMix));
-#ifdef VORN_HAS_DCM_CORE
     const JxResult resDcm = m_dcmCore.StartS();
     JX_ASSERT(JxSucceeded(resDcm));
-#endif
-#ifdef VORN_HAS_NLM_CORE
     const JxResult resNlm = m_nlmCore.StartS();
     JX_ASSERT(JxSucceeded(resNlm));
-#endif
 
-#ifdef VORN_HAS_DCM_CORE
     if (m_dcmCore.IsFactorySettingsRequested())
     {
         pServiceControl->FinalizeAndReleaseA();
         VornFactorySettings();
     }
     else
-#endif
     {
         m_pcmCore.Start(pServiceControl);
         if (m_bEndWanted)
@@ -50,12 +44,8 @@ void CVornSystemManager::Run(CVornComponent* pServiceControl)
         m_pcmCore.Run();
     }
 
-#ifdef VORN_HAS_NLM_CORE
     m_nlmCore.StopS();
-#endif
-#ifdef VORN_HAS_DCM_CORE
     m_dcmCore.StopS();
-#endif
     CVornWatchdog::Instance()->StopMonitor();
     m_hwWatchdog.Stop();
 }

@@ -2,14 +2,8 @@
 
 #include "Csb/CVornSignalHandler.h"
 #include "Csb/CVornWatchdog.h"
-#if __has_include("DcmCore/CDcmCore.cpp")
 #include "DcmCore/CDcmCore.h"
-#define VORN_HAS_DCM_CORE
-#endif
-#if __has_include("NlmCore/CNlmCore.cpp")
 #include "NlmCore/CNlmCore.h"
-#define VORN_HAS_NLM_CORE
-#endif
 #include "PcmCore/CPcmCore.h"
 #include "main/CHwWatchdog.h"
 
@@ -21,9 +15,7 @@ class CVornSystemManager : private IVornWatchdogMgr, private IVornSignalMgr
 {
 public:
     // Boards and components join them before Run.
-#ifdef VORN_HAS_DCM_CORE
     CDcmCore& GetDcmCore() { return m_dcmCore; }
-#endif
     CPcmCore& GetPcmCore() { return m_pcmCore; }
 
     // Returns when everything has stopped. With factory settings requested at boot it restores them instead of
@@ -37,12 +29,8 @@ private:
     void Shutdown();
 
     CPcmCore m_pcmCore;
-#ifdef VORN_HAS_DCM_CORE
     CDcmCore m_dcmCore;
-#endif
-#ifdef VORN_HAS_NLM_CORE
     CNlmCore m_nlmCore;
-#endif
 
     CHwWatchdog m_hwWatchdog;
     unsigned m_uAborts = 0;
