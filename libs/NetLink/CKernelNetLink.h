@@ -40,11 +40,12 @@ public:
 
     // Appends the next datagram; what does not come from the kernel is left out. False when the socket failed.
     bool Receive(int nSocket, int nFlags = 0);
+    // Receives the answer to a request for things that the kernel describes in messages of this type. 0, or the error
+    // number that the kernel gave; EINTR when things came or went meanwhile, so that others may be missing.
+    int ReceiveAnswer(int nSocket, uint16_t uType);
     void Clear() { m_vecuBytes.clear(); }
 
 private:
-    friend class CKernelNetLink;
-
     std::vector<uint8_t> m_vecuBytes;
 };
 
@@ -63,6 +64,7 @@ public:
 
     // One message, or none when there is no such thing.
     static CNetlinkMessages GetLink(int nIfIndex);
+    static CNetlinkMessages GetLink(const CString& rstrName);
     static CNetlinkMessages GetRoute(const CSocketAddr& rDestination); // The one that packets there would take.
     static CNetlinkMessages GetTrafficClass(int nIfIndex);             // The root discipline of the link.
 
@@ -79,6 +81,9 @@ public:
     // Sets the root discipline of a link; its one option is a number.
     static bool AddTrafficClass(int nIfIndex, const CString& rstrKind, uint32_t uRate);
     static bool DelTrafficClass(int nIfIndex);
+
+    // AF_INET or AF_INET6.
+    static uint8_t GetAddressFamily(const CSocketAddr& rAddress) { return static_cast<uint8_t>(rAddress.GetSockAddr()->sa_family); }
 
     // A socket that hears the events of the given groups (RTMGRP_...); -1 on failure. The caller closes it.
     static int OpenNetlinkSocket(uint32_t uGroups);

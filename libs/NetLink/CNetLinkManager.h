@@ -13,7 +13,8 @@ namespace JxTech
 // The process's one door to the kernel's network: addresses, links, routes, queueing disciplines and IPv6 switches.
 //
 // Callers give each address that they configure a name, the network. The manager keeps the names and tells one
-// receiver what becomes of the addresses. The kernel alone says which addresses exist.
+// receiver what becomes of the addresses. The kernel alone says which addresses exist. Each IPv6 link-local address is
+// a network by itself, named after its link: "lan0-LL".
 //
 // Any thread may call any operation; those that ask the kernel wait for its answer. They answer true for success, and
 // empty what they hand out first. Families are the kernel's numbers, AF_INET and AF_INET6, and 0 for both.
@@ -183,28 +184,22 @@ public:
 private:
     friend CSingleton<CNetLinkManager>;
 
-    // The network that an address belongs to.
-    struct SOwner
-    {
-        CString strNetwork;
-        bool bAnnounced = false; // The receiver knows that the address is there.
-    };
-
     CNetLinkManager();
 
     void ListenNetlinkEvents(); // The body of the thread, for as long as the process runs.
     void HandleNetlinkMessage(const nlmsghdr& rMessage);
     void HandleAddress(const nlmsghdr& rMessage);
 
+    bool FindNetwork(const CString& rstrName, SNetwork& rstNetwork) const;
     CString GetNetworkName(const CSocketAddr& rAddress) const; // Empty when the address has none.
     // For these the caller holds m_mutex.
     void Record(const SNetwork& rstNetwork);
     void Forget(const CString& rstrName, const CSocketAddr& rAddress);
-    bool RecordLinkLocal(const SNetwork& rstNetwork); // False when it was there already.
 
-    CMutex m_mutex; // Guards all below but the sockets; never held while the kernel is asked.
-    CMap<CSocketAddr, SOwner> m_mapOwners; // By address, without port.
+    CMutex m_mutex; // Guards the maps and the receiver; never held while the kernel is asked.
     CMap<CString, SNetwork> m_mapNetworks;
+    CMap<CSocketAddr, CString> m_mapNetworkNames; // By address. The networks of link-local addresses are not in it.
+    CMap<CSocketAddr, bool> m_mapReported;        // The addresses that the receiver knows of; true: in conflict.
     CMap<int, CString> m_mapLinkNames;
     INetLinkEventMgr* m_pNetLinkEventMgr = nullptr;
 
