@@ -1,10 +1,12 @@
 #include "Csb/CVornSignalHandler.h"
 
 #include "Basic/JxAssert.h"
+#include "Kernel/CThread.h"
 
 #include <algorithm>
 #include <cerrno>
 #include <csignal>
+#include <unistd.h>
 
 namespace JxTech
 {
@@ -12,82 +14,76 @@ namespace JxTech
 namespace
 {
 
-// All that a signal action may touch.
-constinit std::atomic<uint64_t> ms_uPending{0}; // Bit N: signal N has come.
-constinit CBinarySemaphore ms_semPending{0};
+// The thread that waits for each signal.
+constinit std::atomic<int> ms_anThreadIds[_NSIG] = {};
+
+// On a thread that has not kept the signal away: hands it on.
+void OnSignalAction(int nSignal)
+{
+    const int nError = errno;
+    tgkill(getpid(), ms_anThreadIds[nSignal], nSignal);
+    errno = nError;
+}
 
 } // namespace
 
 void CVornSignalHandler::RegisterHandler(int nSignal, IVornSignalMgr* pMgr)
 {
     CMutexLock lock(m_mutex);
-    if (!m_bStarted)
-    {
-        m_bStarted = JxSucceeded(m_thread.StartThread(&ThreadBody, this, "VornSignals", 0, CThread::eNORMAL));
-        JX_ASSERT(m_bStarted);
-    }
     const bool bFirst = std::ranges::find(m_vecRoutes, nSignal, &SRoute::m_nSignal) == m_vecRoutes.end();
     m_vecRoutes.Append({nSignal, pMgr});
+
+    sigset_t signals;
+    sigemptyset(&signals);
+    sigaddset(&signals, nSignal);
+    pthread_sigmask(SIG_BLOCK, &signals, nullptr);
     if (bFirst)
     {
-        struct sigaction action = {};
-        action.sa_handler = &OnSignalAction;
-        action.sa_flags = SA_RESTART;
-        const int nStatus = sigaction(nSignal, &action, nullptr);
-        JX_ASSERT_ERRNO(nStatus == 0, errno);
+        StartThread(nSignal);
     }
 }
 
-void CVornSignalHandler::RegisterThread()
+void CVornSignalHandler::StartThread(int nSignal)
+{
+    constexpr auto pfnBody = [](void* pSignal) -> void*
+    {
+        Instance()->Serve(static_cast<int>(reinterpret_cast<intptr_t>(pSignal)));
+        return nullptr;
+    };
+    auto* pThread = new CThread; // It runs as long as the process.
+    const JxResult res = pThread->StartThread(pfnBody, reinterpret_cast<void*>(intptr_t{nSignal}), "VornSignal", 0, CThread::eNORMAL);
+    int nThreadId = 0;
+    if (!JX_ASSERT(JxSucceeded(res) && JxSucceeded(pThread->GetOsThreadId(nThreadId))))
+    {
+        return;
+    }
+    ms_anThreadIds[nSignal] = nThreadId;
+
+    struct sigaction action = {};
+    action.sa_handler = &OnSignalAction;
+    action.sa_flags = SA_RESTART;
+    const int nStatus = sigaction(nSignal, &action, nullptr);
+    JX_ASSERT_ERRNO(nStatus == 0, errno);
+}
+
+void CVornSignalHandler::Serve(int nSignal)
 {
     sigset_t signals;
     sigemptyset(&signals);
-    CMutexLock lock(m_mutex);
-    for (const SRoute& rRoute : m_vecRoutes)
+    sigaddset(&signals, nSignal);
+    for (int nReceived; sigwait(&signals, &nReceived) == 0;)
     {
-        sigaddset(&signals, rRoute.m_nSignal);
-    }
-    pthread_sigmask(SIG_BLOCK, &signals, nullptr);
-}
-
-void CVornSignalHandler::OnSignalAction(int nSignal)
-{
-    const int nError = errno;
-    ms_uPending.fetch_or(uint64_t{1} << (nSignal % 64));
-    ms_semPending.Signal();
-    errno = nError;
-}
-
-void* CVornSignalHandler::ThreadBody(void* pThis)
-{
-    // All other threads may keep the signals away.
-    sigset_t signals;
-    sigfillset(&signals);
-    sigdelset(&signals, SIGPIPE);
-    pthread_sigmask(SIG_UNBLOCK, &signals, nullptr);
-
-    for (;;)
-    {
-        ms_semPending.Wait();
-        for (uint64_t uPending = ms_uPending.exchange(0); uPending != 0; uPending &= uPending - 1)
+        CVector<SRoute> vecRoutes;
         {
-            static_cast<CVornSignalHandler*>(pThis)->Dispatch(std::countr_zero(uPending));
+            CMutexLock lock(m_mutex);
+            vecRoutes = m_vecRoutes;
         }
-    }
-}
-
-void CVornSignalHandler::Dispatch(int nSignal)
-{
-    CVector<SRoute> vecRoutes;
-    {
-        CMutexLock lock(m_mutex);
-        vecRoutes = m_vecRoutes;
-    }
-    for (const SRoute& rRoute : vecRoutes)
-    {
-        if (rRoute.m_nSignal == nSignal)
+        for (const SRoute& rRoute : vecRoutes)
         {
-            rRoute.m_pMgr->OnSignal(nSignal);
+            if (rRoute.m_nSignal == nSignal)
+            {
+                rRoute.m_pMgr->OnSignal(nSignal);
+            }
         }
     }
 }

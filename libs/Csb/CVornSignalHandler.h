@@ -2,7 +2,6 @@
 
 #include "Cap/CSingleton.h"
 #include "Cap/CVector.h"
-#include "Kernel/CThread.h"
 
 namespace JxTech
 {
@@ -20,31 +19,22 @@ protected:
 class CVornSignalHandler : public CSingleton<CVornSignalHandler>
 {
 public:
-    // Before the servicing threads start. Several managers of one signal are called in the order of registration.
+    // Also keeps the signal away from the calling thread and those that it starts: call it before there are others.
+    // Several managers of one signal are called in the order of registration. They stay for good.
     void RegisterHandler(int nSignal, IVornSignalMgr* pMgr);
 
-    // Keeps the signals away from the calling thread, so that they interrupt none of its system calls.
-    void RegisterThread();
-
 private:
-    friend CSingleton<CVornSignalHandler>;
-
     struct SRoute
     {
         int m_nSignal;
         IVornSignalMgr* m_pMgr;
     };
 
-    CVornSignalHandler() = default;
-
-    static void OnSignalAction(int nSignal);
-    static void* ThreadBody(void* pThis);
-    void Dispatch(int nSignal);
+    void StartThread(int nSignal);
+    void Serve(int nSignal);
 
     CMutex m_mutex;
     CVector<SRoute> m_vecRoutes;
-    CThread m_thread; // Calls the managers; it runs as long as the process.
-    bool m_bStarted = false;
 };
 
 } // namespace JxTech

@@ -1,6 +1,5 @@
 #include "Csb/CVornThread.h"
 
-#include "Csb/CVornSignalHandler.h"
 #include "Kernel/CTimer.h"
 
 namespace JxTech
@@ -73,8 +72,6 @@ void CVornThread::WrapAround(uint32_t uWatchdogMs)
 
 void CVornThread::Serve()
 {
-    CVornSignalHandler::Instance()->RegisterThread();
-
     // Deactivate takes the member away. The first pass binds the servicing thread to this one.
     const CEComPtr<IActivationService> servicingThread = m_servicingThread;
     bool bLastReference = false;

@@ -9,46 +9,61 @@
 namespace JxTech
 {
 
-// The signal hits a thread that holds the very lock that the manager needs.
+namespace
+{
+
+class CMgr : public IVornSignalMgr
+{
+public:
+    explicit CMgr(const char* pszName) : m_strName(pszName) {}
+
+    void OnSignal(int nSignal) override
+    {
+        CMutexLock lock(ms_mutex);
+        EXPECT_EQ(SIGUSR1, nSignal);
+        ms_strCalls += m_strName;
+        m_semCalled.Signal();
+    }
+
+    static inline CMutex ms_mutex;
+    static inline CString ms_strCalls;
+    const CString m_strName;
+    CBinarySemaphore m_semCalled{0};
+};
+
+// The handler keeps its managers for good.
+CMgr ms_first("first ");
+CMgr ms_second("second ");
+
+void RegisterOnce()
+{
+    static const bool s_bRegistered = []
+    {
+        CVornSignalHandler::Instance()->RegisterHandler(SIGUSR1, &ms_first);
+        CVornSignalHandler::Instance()->RegisterHandler(SIGUSR1, &ms_second);
+        return true;
+    }();
+    EXPECT_TRUE(s_bRegistered);
+}
+
+} // namespace
+
 TEST(CVornSignalHandler, CallsTheManagersWhereTheyMayLockAndAllocate)
 {
-    struct SMgr : IVornSignalMgr
+    RegisterOnce();
+    sigset_t signals;
+    sigemptyset(&signals);
+    sigaddset(&signals, SIGUSR1);
+    pthread_sigmask(SIG_UNBLOCK, &signals, nullptr); // As on a thread that was there before.
     {
-        SMgr(CMutex& rMutex, CString& rstrCalls, const char* pszName) : m_rMutex(rMutex), m_rstrCalls(rstrCalls), m_strName(pszName) {}
-        void OnSignal(int nSignal) override
-        {
-            CMutexLock lock(m_rMutex);
-            EXPECT_EQ(SIGUSR1, nSignal);
-            m_rstrCalls += m_strName;
-            m_semCalled.Signal();
-        }
-        CMutex& m_rMutex;
-        CString& m_rstrCalls;
-        const CString m_strName;
-        CBinarySemaphore m_semCalled{0};
-    };
-    // The handler keeps its managers for good.
-    static CMutex s_mutex;
-    static CString s_strCalls;
-    static SMgr s_first{s_mutex, s_strCalls, "first "};
-    static SMgr s_second{s_mutex, s_strCalls, "second "};
-    CVornSignalHandler::Instance()->RegisterHandler(SIGUSR1, &s_first);
-    CVornSignalHandler::Instance()->RegisterHandler(SIGUSR1, &s_second);
-
-    CRunner runner; // Its thread keeps the signal away.
-    runner.Run([]
-    {
-        sigset_t blocked;
-        pthread_sigmask(SIG_BLOCK, nullptr, &blocked);
-        EXPECT_TRUE(sigismember(&blocked, SIGUSR1));
-    });
-
-    {
-        CMutexLock lock(s_mutex);
+        CMutexLock lock(CMgr::ms_mutex); // The managers need it.
+        CMgr::ms_strCalls = "";
         raise(SIGUSR1);
     }
-    EXPECT_TRUE(s_second.m_semCalled.Wait(uPATIENCE_MS));
-    EXPECT_EQ("first second ", s_strCalls);
+    EXPECT_TRUE(ms_second.m_semCalled.Wait(uPATIENCE_MS));
+    pthread_sigmask(SIG_BLOCK, &signals, nullptr);
+    CMutexLock lock(CMgr::ms_mutex);
+    EXPECT_EQ("first second ", CMgr::ms_strCalls);
 }
 
 } // namespace JxTech
