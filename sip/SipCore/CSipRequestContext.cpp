@@ -95,6 +95,7 @@ void CSipRequestContext::SetOwner(ISipReqCtxCoreSvc* pOwner)
     {
         return;
     }
+    FinalizeEvents(); // Nobody will answer the request, or wait for its response.
     if (m_eRole == ERole::eSERVER)
     {
         m_vecResponsesToSend.clear();

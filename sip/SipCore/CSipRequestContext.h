@@ -7,6 +7,7 @@
 #include "SipCore/ISipCoreConfig.h"
 #include "SipCore/ISipTransactionTimerSvc.h"
 
+#include <list>
 #include <optional>
 
 namespace JxTech
@@ -148,7 +149,7 @@ private:
     {
         if (m_eventList.IsProcessingEvents())
         {
-            m_vecBufferedEvents.emplace_back(std::move(event));
+            m_lstBufferedEvents.emplace_back(std::move(event));
         }
         else
         {
@@ -204,7 +205,7 @@ private:
     CCoreTimer m_cancelTimer{[this] { GiveUpRequest(); }};   // From the CANCEL to the end of the request.
 
     CSipCoreEventList m_eventList;
-    std::vector<std::function<void()>> m_vecBufferedEvents;
+    std::list<std::function<void()>> m_lstBufferedEvents;
     bool m_bServingBufferedEvents = false;
 };
 

@@ -24,10 +24,10 @@ void CSipRequestContext::ServeBufferedEvents()
         return; // However many there are, they are not served within one another.
     }
     m_bServingBufferedEvents = true;
-    while (!m_vecBufferedEvents.empty() && !m_eventList.IsProcessingEvents())
+    while (!m_lstBufferedEvents.empty() && !m_eventList.IsProcessingEvents())
     {
-        const std::function<void()> event = std::move(m_vecBufferedEvents.front());
-        m_vecBufferedEvents.erase(m_vecBufferedEvents.begin());
+        const std::function<void()> event = std::move(m_lstBufferedEvents.front());
+        m_lstBufferedEvents.pop_front();
         event();
     }
     m_bServingBufferedEvents = false;
@@ -86,7 +86,7 @@ void CSipRequestContext::HandleReceivedRequest(const CSipPacket& rRequest)
 void CSipRequestContext::FinalizeEvents()
 {
     m_eventList.Finalize();
-    if (!m_vecBufferedEvents.empty())
+    if (!m_lstBufferedEvents.empty())
     {
         PostToCore([this, self = CEComPtr<ISipRequestContext>::Share(this)] { ServeBufferedEvents(); });
     }
@@ -323,8 +323,8 @@ void CSipRequestContext::GiveUpRequest()
 {
     if (m_pTransaction != nullptr && JxSucceeded(ms_pTransactionMgr->DetachTransaction(m_pTransaction)))
     {
-        ReportFailure(*MakeLocalResponse(*m_lastPacketSent, uREQUEST_TIMEOUT));
         SetTransaction(nullptr);
+        ReportFailure(*MakeLocalResponse(*m_lastPacketSent, uREQUEST_TIMEOUT));
     }
 }
 
