@@ -65,7 +65,7 @@ protected:
     {
         InitializeVornStorage(true, false);
         CMixInitializer::Initialize(g_stMixMib);
-        CMixManager::Instance()->Initialize(nullptr);
+        CMixManager::Instance()->Initialize(CEComPtr<IEComUnknown>::Attach(m_model.GetThread()->GetIEComUnknown()).Get());
         m_runner.Run([this] { GetEventDispatcher<CHwConfigEventsDispatcher>().RegisterListener(this, m_runner.GetThread()); });
     }
     ~CMbPlkProvisionSupplierTest() override
@@ -134,6 +134,7 @@ protected:
     }
 
     const CBoardCopy m_copy;
+    CRunner m_model{"Model"};
     CRunner m_runner;
     CTestBriPorts m_briPorts;
     CTestBoard* const m_pBoard = new CTestBoard;

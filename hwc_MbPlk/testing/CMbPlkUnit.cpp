@@ -13,7 +13,8 @@ CMbPlkUnit::CMbPlkUnit()
 {
     InitializeVornStorage(true, false);
     CMixInitializer::Initialize(g_stMixMib);
-    CMixManager::Instance()->Initialize(nullptr);
+    m_model.Activate("Model", 0);
+    CMixManager::Instance()->Initialize(CEComPtr<IEComUnknown>::Attach(m_model.GetIEComUnknown()).Get());
 }
 
 CMbPlkUnit::~CMbPlkUnit()

@@ -32,6 +32,7 @@ public:
     const CBoardCopy m_board;
 
 private:
+    CVornThread m_model; // The configuration model's.
     std::unique_ptr<CDcmCore> m_pCore;
     std::shared_ptr<CVornListenerLink<CDcmCore>> m_spLink;
 };
