@@ -259,12 +259,14 @@ TEST_F(CNetLinkManagerTest, CountsWhatALinkCarries)
     ASSERT_TRUE(COwnNetwork::Run("ip link add quiet0 type veth peer name quiet1; for i in quiet0 quiet1; do "
                                  "echo 1 > /proc/sys/net/ipv6/conf/$i/disable_ipv6; ip link set $i up; done; "
                                  "ip addr add 10.7.0.1/24 brd + dev quiet0"));
+    const CSocketAddr local("10.7.0.1");
     const CSocketAddr broadcast("10.7.0.255", 9);
     constexpr uint8_t auDATA[100] = {};
     CUdpSocket socket;
     unsigned uSent = 0;
     EXPECT_EQ(resS_OK, socket.Create(CSocketAddr::eINET));
     EXPECT_EQ(resS_OK, socket.SetBroadcast(true));
+    EXPECT_EQ(resS_OK, socket.Bind(&local));
     EXPECT_EQ(resS_OK, socket.SendTo(auDATA, sizeof auDATA, &uSent, &broadcast));
 
     constexpr unsigned uSIZE = 14 + 20 + 8 + sizeof auDATA; // Ethernet, IP and UDP in front.
