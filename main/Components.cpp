@@ -1,6 +1,7 @@
 #include "main/Components.h"
 
 #include "PcmCore/CPcmCore.h"
+#include "cp_Nlm/CNlmComponent.h"
 
 namespace JxTech
 {
@@ -8,52 +9,48 @@ namespace JxTech
 namespace
 {
 
-struct SComponent
-{
-    const char* m_pszName;
-    uint16_t m_uNumKey;
-    uint32_t m_uVersion;
-    uint32_t m_uWatchdogMs = CPcmCore::uWATCHDOG_MS;
-};
-
 constexpr uint32_t uPATIENT_WATCHDOG_MS = 300000; // It writes to flash, or waits for people.
 
-constexpr SComponent ms_astCOMPONENTS[] = {
-    {"CP_Aaa", 1001, 100023029},
-    {"CP_NatFw", 2201, 100020019},
-    {"CP_IpRouting", 3501, 100022013},
-    {"CP_Nlm", 1101, 100020023},
-    {"CP_Ntc", 3701, 100020006},
-    {"CP_Bni", 201, 100023083},
-    {"CP_Dhcp", 1901, 100022020},
-    {"CP_Cert", 2301, 100023032},
-    {"CP_Cdr", 4201, 100020008},
-    {"CP_LQos", 2501, 100020016},
-    {"CP_Fpu", 1301, 100023067, uPATIENT_WATCHDOG_MS},
-    {"CP_Hoc", 701, 100023052},
-    {"CP_Cli", 2701, 100022033, uPATIENT_WATCHDOG_MS},
-    {"CP_Conf", 801, 100023076},
-    {"CP_Snmp", 901, 100023054},
-    {"CP_Web", 1201, 100023051},
-    {"CP_IpSync", 3801, 100023012},
-    {"CP_ApaSip", 1401, 200023212},
-    {"CP_Cwmp", 3901, 100023018},
-};
-
-// A component that has no services of its own.
+// A component that has no services.
 class CPlainComponent final : public CVornComponent
 {
 public:
-    explicit CPlainComponent(const SComponent& rst) { Initialize(rst.m_pszName, rst.m_uNumKey, rst.m_uVersion); }
+    CPlainComponent(const char* pszName, uint16_t uNumKey, uint32_t uVersion) { Initialize(pszName, uNumKey, uVersion); }
 };
 
 } // namespace
 
 void RegisterComponents(CPcmCore& rCore)
 {
-    for (const SComponent& rst : ms_astCOMPONENTS)
+    struct SComponent
     {
-        rCore.RegisterComponent(new CPlainComponent(rst), true, rst.m_uWatchdogMs);
+        CVornComponent* m_pComponent;
+        uint32_t m_uWatchdogMs = CPcmCore::uWATCHDOG_MS;
+    };
+    const SComponent astComponents[] = {
+        {new CPlainComponent("CP_Aaa", 1001, 100023029)},
+        {new CPlainComponent("CP_NatFw", 2201, 100020019)},
+        {new CPlainComponent("CP_IpRouting", 3501, 100022013)},
+        {new CNlmComponent},
+        {new CPlainComponent("CP_Ntc", 3701, 100020006)},
+        {new CPlainComponent("CP_Bni", 201, 100023083)},
+        {new CPlainComponent("CP_Dhcp", 1901, 100022020)},
+        {new CPlainComponent("CP_Cert", 2301, 100023032)},
+        {new CPlainComponent("CP_Cdr", 4201, 100020008)},
+        {new CPlainComponent("CP_LQos", 2501, 100020016)},
+        {new CPlainComponent("CP_Fpu", 1301, 100023067), uPATIENT_WATCHDOG_MS},
+        {new CPlainComponent("CP_Hoc", 701, 100023052)},
+        {new CPlainComponent("CP_Cli", 2701, 100022033), uPATIENT_WATCHDOG_MS},
+        {new CPlainComponent("CP_Conf", 801, 100023076)},
+        {new CPlainComponent("CP_Snmp", 901, 100023054)},
+        {new CPlainComponent("CP_Web", 1201, 100023051)},
+        {new CPlainComponent("CP_IpSync", 3801, 100023012)},
+        {new CPlainComponent("CP_ApaSip", 1401, 200023212)},
+        {new CPlainComponent("CP_Cwmp", 3901, 100023018)},
+    };
+    for (const SComponent& rst : astComponents)
+    {
+        JX_ASSERT(rCore.RegisterComponent(rst.m_pComponent, true, rst.m_uWatchdogMs));
     }
 }
 
