@@ -3,6 +3,7 @@
 #include "Mikey/CMikey.h"
 #include "Mikey/CMikeyCryptoSession.h"
 #include "Mikey/CMikeyMessage.h"
+#include "Mikey/CMikeyPrf.h"
 
 namespace JxTech
 {
@@ -65,22 +66,26 @@ private:
 
     JxResult CheckMessageReplay(const CMikeyMessage& rMessage, const CMikeyDigest& rDigest) const;
     JxResult ValidateMessageHeader(const CMikeyMessage& rMessage) const;
-    JxResult ValidateReplyHeader(const CMikeyMessage& rMessage) const;
+    JxResult ValidateReplyHeader(const CMikeyMessage& rMessage, CMikeyMessage::EDataType eDataType) const;
     JxResult ProcessInitiatePreSharedKey(const CMikeyMessage& rMessage, const CMikeyDigest& rDigest);
-    JxResult GetPeerIdentity(const CMikeyMessage& rMessage, std::optional<CMikeyIdentity>& rPeer) const;
-    JxResult CheckVerification(const CMikeyMessage& rMessage, const std::optional<CMikeyIdentity>& rPeer) const;
+    JxResult CheckKemac(const CMikeyMessage& rMessage, const CBlob& rblobPreSharedKey) const;
+    JxResult CheckVerification(const CMikeyMessage& rMessage, const std::optional<CMikeyIdentity>& rPeerIdentity) const;
+    JxResult ProcessKeyData(const CMikeyMessage& rMessage, const CBlob& rblobPreSharedKey, std::vector<CMikeyKey>& rvecKeys) const;
+    JxResult GetPeerIdentity(const CMikeyMessage& rMessage, std::optional<CMikeyIdentity>& rPeerIdentity) const;
 
     // Gives the sessions what the map says, and creates those that are missing.
     static JxResult ProcessMap(const CMikeyMessage& rMessage, const std::shared_ptr<SMikeyKeyMaterial>& rpMaterial,
-                               std::vector<CMikeyCryptoSession>& rvecSessions);
+                               std::vector<CMikeyCryptoSession>& rvecCryptoSessions);
 
-    // An empty key for nobody.
-    JxResult GetPreSharedKey(const std::optional<CMikeyIdentity>& rPeer, CBlob& rblobKey) const;
+    // The keys that protect messages. An empty one makes empty ones; nobody has an empty one.
+    JxResult GetPreSharedKey(const std::optional<CMikeyIdentity>& rPeerIdentity, CBlob& rblobKey) const;
+    CBlob GenerateKey(const CBlob& rblobPreSharedKey, CMikeyPrf::EConstant eConstant, unsigned uLength) const;
     CBlob GetAuthenticationKey(const CBlob& rblobPreSharedKey) const;
-    JxResult CryptKeyData(const CBlob& rblobPreSharedKey, CBlob& rblobData) const; // Both ways.
+    JxResult CryptKeyData(const CBlob& rblobPreSharedKey, CBlob& rblobData) const; // Encrypts and decrypts.
+    std::array<uint8_t, sizeof(uint64_t)> GetTimestampBytes() const;
 
     const std::shared_ptr<CMikey> m_pMikey;
-    std::shared_ptr<SMikeyKeyMaterial> m_pMaterial; // The sessions hold it, too.
+    std::shared_ptr<SMikeyKeyMaterial> m_pMaterial = std::make_shared<SMikeyKeyMaterial>(); // The sessions hold it, too.
     std::vector<CMikeyCryptoSession> m_vecCryptoSessions;
     std::optional<CMikeyIdentity> m_peerIdentity;
     SExchange m_stExchange;

@@ -1,7 +1,6 @@
 #pragma once
 
-#include "Mikey/CMikeyIdentity.h"
-#include "Mikey/CMikeyReplayCache.h"
+#include "Mikey/CMikey.h"
 #include "Mikey/CMikeySecurityPolicy.h"
 
 #include <initializer_list>
@@ -9,6 +8,8 @@
 
 namespace JxTech
 {
+
+class CMikeyReader;
 
 // A MIKEY message (RFC 3830): its payloads, and the bytes that carry them.
 //
@@ -74,9 +75,9 @@ public:
     CMikeyDigest GetMessageHash() const;
     EMessageType GetMessageType() const;
 
-    // The MAC at the end of the bytes, over all before it and the rest. An empty key fails.
+    // The MAC at the end of the bytes, over all before it and the rest. With an empty key both fail.
     JxResult WriteMac(const CBlob& rblobKey, std::initializer_list<std::span<const uint8_t>> rest = {});
-    JxResult CheckMac(const CBlob& rblobKey, std::initializer_list<std::span<const uint8_t>> rest = {}) const;
+    bool CheckMac(const CBlob& rblobKey, std::initializer_list<std::span<const uint8_t>> rest = {}) const;
 
     uint8_t m_uVersion = uVERSION;
     uint8_t m_uDataType = eDT_PRE_SHARED_KEY;
@@ -94,19 +95,19 @@ public:
     std::vector<SNumberedPolicy> m_vecPolicies;
 
     uint8_t m_uLastPayload = ePT_LAST; // When building: ePT_KEMAC, ePT_V or neither.
-    uint8_t m_uEncryptionAlgorithm = 0;
+    uint8_t m_uEncryptionAlgorithm = SMikeySettings::eEA_NULL;
     CBlob m_blobEncryptedData;
-    uint8_t m_uMacAlgorithm = 0; // Of the KEMAC or V payload.
+    uint8_t m_uMacAlgorithm = SMikeySettings::eMA_NULL; // Of the KEMAC or V payload.
 
 private:
     class CWriter;
-    class CReader;
 
-    JxResult ParseHeader(CReader& rReader, uint8_t& ruNextPayload);
-    JxResult ParsePayload(uint8_t uType, CReader& rReader);
+    JxResult ParseHeader(CMikeyReader& rReader, uint8_t& ruNextPayload);
+    JxResult ParsePayload(uint8_t uType, CMikeyReader& rReader);
+    bool ParseMac(CMikeyReader& rReader);
     void GenerateHeader(CWriter& rWriter) const;
     void GenerateLastPayload(CWriter& rWriter) const;
-    JxResult CalculateSha1Mac(const CBlob& rblobKey, std::initializer_list<std::span<const uint8_t>> rest, uint8_t* puMac) const;
+    JxResult CalculateMac(const CBlob& rblobKey, std::initializer_list<std::span<const uint8_t>> rest, CMikeyDigest& rMac) const;
 
     CBlob m_blobBytes;
 };

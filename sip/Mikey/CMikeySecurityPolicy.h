@@ -39,6 +39,9 @@ public:
     JxResult GetParameter(EParameterType eType, uint32_t& ruValue) const;
     void SetParameter(EParameterType eType, uint32_t uValue);
 
+    // The number that a parameter's bytes are; some senders put zeros in front.
+    static JxResult ReadValue(std::span<const uint8_t> bytes, uint32_t& ruValue);
+
     // Calls with the type and the value's bytes of each parameter, up to the first failure, which is answered.
     template <typename TFunction>
     JxResult ForEachParameter(TFunction function) const;

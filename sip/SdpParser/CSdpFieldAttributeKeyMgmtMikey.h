@@ -53,7 +53,7 @@ private:
     JxResult Decode(CMikeyMessage& rMessage);
     JxResult Generate(CMikeyMessage& rMessage);
     JxResult ProcessMessage(const CMikeyMessage& rMessage);
-    void Fail(JxResult resError); // An error message is due.
+    void Refuse(JxResult resError); // An error message is due.
 
     EMikeyExchangeState m_eMikeyState = eMIKEY_EXCHANGE_IDLE;
     std::shared_ptr<CMikeyCryptoSessionBundle> m_pMikeyCryptoSessionBundle;

@@ -1,5 +1,7 @@
 #include "SdpParser/CSdpLevel.h"
 
+#include "SdpParser/CSdpFieldAttributeKeyMgmtMikey.h"
+
 namespace JxTech
 {
 
@@ -10,6 +12,18 @@ void CSdpLevel::SetDirection(EAttributeType eDirection)
         m_eDirection = eDirection;
         m_bSendDirection = m_bSendDirection || eDirection != eUNKNOWN_ATTRIBUTE_TYPE;
     }
+}
+
+JxResult CSdpLevel::ParseKeyMgmt(CSdpLine line)
+{
+    CSdpFieldAttributeKeyMgmt keyMgmt;
+    const JxResult res = keyMgmt.Parse(line);
+    if (JxSucceeded(res))
+    {
+        const bool bMikey = IsEqualNoCase(keyMgmt.m_strProtocolId, CSdpFieldAttributeKeyMgmtMikey::pszPROTOCOL_ID);
+        m_vecpKeyMgmt.push_back(bMikey ? std::make_unique<CSdpFieldAttributeKeyMgmtMikey>(keyMgmt) : keyMgmt.Clone());
+    }
+    return res;
 }
 
 void CSdpLevel::SerializeText(CBlob& rblob, std::string_view type, std::string_view text)

@@ -24,6 +24,8 @@ public:
     std::vector<CSdpFieldAttributeOther> m_vecOthers;
 
 protected:
+    JxResult ParseKeyMgmt(CSdpLine line);
+
     template <typename TList>
     static bool ValidateAll(TList& rList)
     {

@@ -108,7 +108,7 @@ JxResult CSdpLevelMedia::ParseAttribute(const SSdpAttribute& rstAttribute)
     case eRTPMAP: return ParseAndAppend(m_vecRtpmaps, value);
     case eFMTP: return ParseAndAppend(m_vecpFmtps, value);
     case eCRYPTO: return ParseAndAppend(m_vecCryptos, value);
-    case eKEY_MGMT: return ParseAndAppend(m_vecpKeyMgmt, value);
+    case eKEY_MGMT: return ParseKeyMgmt(value);
     case ePTIME: return m_ptime.Parse(value);
     case eRTCP: return m_rtcp.Parse(value);
     case eMID: return m_mid.Parse(value);

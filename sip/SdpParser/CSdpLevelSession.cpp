@@ -113,7 +113,7 @@ JxResult CSdpLevelSession::ParseAttribute(const SSdpAttribute& rstAttribute)
     }
     switch (rstAttribute.m_eType)
     {
-    case eKEY_MGMT: return ParseAndAppend(m_vecpKeyMgmt, rstAttribute.m_value);
+    case eKEY_MGMT: return ParseKeyMgmt(rstAttribute.m_value);
     case eGROUP: return ParseAndAppend(m_vecGroups, rstAttribute.m_value);
     case eUNKNOWN_ATTRIBUTE_TYPE: return m_vecOthers.emplace_back().Parse(rstAttribute);
     default: return resFE_INVALID_ARGUMENT; // Those of media descriptions.

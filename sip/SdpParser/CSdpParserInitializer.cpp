@@ -1,7 +1,7 @@
 #include "SdpParser/CSdpParserInitializer.h"
 
 #include "Basic/JxTrace.h"
-#include "Startup/CFrameworkInitializer.h"
+#include "Mikey/CMikeyInitializer.h"
 
 namespace JxTech
 {
@@ -17,7 +17,7 @@ JxResult CSdpParserInitializer::Initialize()
 {
     if (ms_uInitializationCount == 0)
     {
-        if (const JxResult res = CFrameworkInitializer::Initialize(); JxFailed(res))
+        if (const JxResult res = CMikeyInitializer::Initialize(); JxFailed(res))
         {
             return res;
         }
@@ -32,7 +32,7 @@ void CSdpParserInitializer::Finalize()
     if (ms_uInitializationCount != 0 && --ms_uInitializationCount == 0)
     {
         JxTraceUnregisterNode(&g_stTraceRoot, &g_stSdpParser);
-        CFrameworkInitializer::Finalize();
+        CMikeyInitializer::Finalize();
     }
 }
 

@@ -5,7 +5,7 @@
 namespace JxTech
 {
 
-// Brings the library up and down, with the framework under it. Counted; for the main thread.
+// Brings the library up and down, with MIKEY and the framework under it. Counted; for the main thread.
 class CSdpParserInitializer
 {
 public:

@@ -1,0 +1,85 @@
+#include "Mikey/CMikeyKey.h"
+
+#include "Mikey/CMikeyBytes.h"
+#include "Mikey/MikeyResults.h"
+
+namespace JxTech
+{
+
+namespace
+{
+
+// The byte in front of a key: whether another one follows.
+constexpr uint8_t uPT_LAST = 0;
+constexpr uint8_t uPT_KEY_DATA = 20;
+
+} // namespace
+
+JxResult CMikeyKey::Generate(std::span<const CMikeyKey> keys, CBlob& rblobKeyData)
+{
+    CMikeyWriter writer(rblobKeyData);
+    for (const CMikeyKey& rKey : keys)
+    {
+        writer.Write(&rKey == &keys.back() ? uPT_LAST : uPT_KEY_DATA);
+        writer.Write(static_cast<uint8_t>(rKey.m_eKeyType << 4 | rKey.m_eKeyValidityType));
+        writer.WriteBlob<uint16_t>(rKey.m_blobKey);
+        if (rKey.HasSalt())
+        {
+            writer.WriteBlob<uint16_t>(rKey.m_blobSalt);
+        }
+        if (rKey.m_eKeyValidityType == eKVT_SPI)
+        {
+            writer.WriteBlob<uint8_t>(rKey.m_blobSpi);
+        }
+        else if (rKey.m_eKeyValidityType == eKVT_INTERVAL)
+        {
+            writer.WriteBlob<uint8_t>(rKey.m_blobValidFrom);
+            writer.WriteBlob<uint8_t>(rKey.m_blobValidTo);
+        }
+    }
+    return writer.HasFailed() ? resFE_INVALID_ARGUMENT : resS_OK;
+}
+
+JxResult CMikeyKey::Parse(std::span<const uint8_t> keyData, std::vector<CMikeyKey>& rvecKeys)
+{
+    CMikeyReader reader(keyData);
+    bool bLast = false;
+    while (!bLast && reader.GetRemaining() != 0)
+    {
+        bLast = reader.Read() == uPT_LAST;
+        const uint8_t uTypes = reader.Read();
+        const uint8_t uKeyType = uTypes >> 4;
+        const uint8_t uKeyValidityType = uTypes & 0x0F;
+        if (uKeyType > eTEK_SALT || uKeyValidityType > eKVT_INTERVAL)
+        {
+            JxTrace2(nullptr, g_stMikey, "CMikeyKey(static)::Parse-unknown key type %u or key validity type %u", uKeyType, uKeyValidityType);
+            return resFE_FAIL;
+        }
+
+        CMikeyKey& rKey = rvecKeys.emplace_back();
+        rKey.m_eKeyType = static_cast<EKeyType>(uKeyType);
+        rKey.m_eKeyValidityType = static_cast<EKeyValidityType>(uKeyValidityType);
+        rKey.m_blobKey = reader.ReadBlob<uint16_t>();
+        if (rKey.HasSalt())
+        {
+            rKey.m_blobSalt = reader.ReadBlob<uint16_t>();
+        }
+        if (rKey.m_eKeyValidityType == eKVT_SPI)
+        {
+            rKey.m_blobSpi = reader.ReadBlob<uint8_t>();
+        }
+        else if (rKey.m_eKeyValidityType == eKVT_INTERVAL)
+        {
+            rKey.m_blobValidFrom = reader.ReadBlob<uint8_t>();
+            rKey.m_blobValidTo = reader.ReadBlob<uint8_t>();
+        }
+    }
+    if (reader.HasFailed())
+    {
+        JxTrace2(nullptr, g_stMikey, "CMikeyKey(static)::Parse-a key is longer than the key data");
+        return resFE_MIKEY_UNSPECIFIED_ERROR;
+    }
+    return resS_OK;
+}
+
+} // namespace JxTech

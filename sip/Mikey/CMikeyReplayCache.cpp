@@ -1,0 +1,59 @@
+#include "Mikey/CMikeyReplayCache.h"
+
+#include "Kernel/CTimer.h"
+#include "Mikey/MikeyResults.h"
+
+#include <algorithm>
+
+namespace JxTech
+{
+
+// The room of one record stays free.
+CMikeyReplayCache::CMikeyReplayCache(unsigned uSizeInBytes, uint64_t uMaximumClockSkewMs)
+    : m_uCapacity(uSizeInBytes == 0 ? 0 : (uSizeInBytes - 1) / uRECORD_SIZE), m_uMaximumClockSkewMs(uMaximumClockSkewMs)
+{
+}
+
+uint64_t CMikeyReplayCache::GetCurrentClockSkewMs() const
+{
+    CMutexLock lock(m_mutex);
+    if (!m_bFull || m_records.empty())
+    {
+        return m_uMaximumClockSkewMs;
+    }
+    return std::min(m_uMaximumClockSkewMs, CTimer::GetSystemUpTimeMs() - m_records.front().m_uArrivalMs);
+}
+
+JxResult CMikeyReplayCache::IsAReplayedMessage(const CMikeyDigest& rDigest) const
+{
+    CMutexLock lock(m_mutex);
+    return Holds(rDigest) ? resFE_DUPLICATE : resS_OK;
+}
+
+JxResult CMikeyReplayCache::AddMessage(const CMikeyDigest& rDigest)
+{
+    CMutexLock lock(m_mutex);
+    if (Holds(rDigest))
+    {
+        return resFE_DUPLICATE;
+    }
+    m_records.push_back({CTimer::GetSystemUpTimeMs(), rDigest});
+    if (m_records.size() > m_uCapacity)
+    {
+        m_records.pop_front();
+        m_bFull = true;
+    }
+    return resS_OK;
+}
+
+bool CMikeyReplayCache::Holds(const CMikeyDigest& rDigest) const
+{
+    const bool bFound = std::any_of(m_records.begin(), m_records.end(), [&](const SRecord& rst) { return rst.m_digest == rDigest; });
+    if (bFound)
+    {
+        JxTrace2(nullptr, g_stMikey, "CMikeyReplayCache (%p) - ::IsAReplayedMessage() found a duplicate item", this);
+    }
+    return bFound;
+}
+
+} // namespace JxTech
