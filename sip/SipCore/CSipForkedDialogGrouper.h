@@ -44,7 +44,7 @@ private:
 
     struct SDialog
     {
-        CToken m_tokRemoteTag;                  // Compared without regard to case.
+        CString m_strRemoteTag;                 // Compared without regard to case.
         CEComPtr<IPrivateSipContext> m_context; // Null once it was cleared: its packets are absorbed.
         bool m_bPending;                        // Still without a final response.
     };
@@ -52,8 +52,11 @@ private:
     bool DoIdentifiersMatch(const CSipPacket& rPacket) const;
     bool MatchResponse(const CSipPacket& rResponse) const;
     bool MatchPacket(const CSipPacket& rPacket) const;
-    SDialog* FindDialog(const CToken& rtokRemoteTag);
-    void OnSuccess();
+    SDialog* FindDialog(const CString& rstrRemoteTag);
+    JxResult OnFirstPacket(const CSipPacket& rPacket, const CString& rstrRemoteTag);
+    void OnSuccess(const CString& rstrRemoteTag);
+    void Detach(IPrivateSipContext& rContext);
+    std::vector<SDialog> ReleaseContexts();
     void TerminateGrouper(const CSipPacket* pFinalResponse);
 
     ISipForkedDialogGrouperMgr& m_rMgr;
