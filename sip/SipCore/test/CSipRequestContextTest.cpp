@@ -253,9 +253,11 @@ TEST_F(CSipRequestContext, SendsARequestAgainAfterItsFinalResponse)
 
 TEST_F(CSipRequestContext, SendsOneAnswerAfterTheOther)
 {
-    std::vector<std::pair<ISipTransportUser*, void*>> vecHeld;
     bed.Receive(*MakePacket({}));
-    EXPECT_EQ(resS_OK, bed.serverControl->SendResponse(180, nullptr, nullptr, nullptr));
+    auto pHeaders = std::make_unique<CHeaderList>();
+    pHeaders->Insert(std::make_unique<CSipHeader>("X-K4W-Origin", CRawHeader("locally generated")));
+    EXPECT_EQ(resS_OK, bed.serverControl->SendResponse(180, nullptr, std::move(pHeaders), nullptr));
+    EXPECT_EQ(nullptr, bed.vecSent.back()->GetHeaderList().Get("X-K4W-Origin")); // It is no matter of the peer's.
     EXPECT_TRUE(JxSucceeded(bed.serverControl->SendResponse(200, nullptr, nullptr, nullptr))); // Waits for the 180.
     EXPECT_EQ(resFE_FAIL, bed.serverControl->SendResponse(486, nullptr, nullptr, nullptr));
     EXPECT_EQ("event:INVITE 180 arrived 200 arrived ", bed.Take());
@@ -284,6 +286,27 @@ TEST_F(CSipRequestContext, SendsTheAnswerOfAContextThatIsGivenUpInItsEvent)
     const CNewSipPacketPtr invite = MakePacket({});
     bed.vecContexts.back()->ReceivePacket(*invite);
     EXPECT_EQ("event:INVITE 180 arrived 486 arrived ", bed.Take());
+}
+
+TEST_F(CSipRequestContext, SendsTheAnswerOfAContextThatIsGoneWhenItIsReady)
+{
+    CEComPtr<ISipRequestContext> waiting;
+    CNewSipPacketPtr packet;
+    bed.onUpdate = [&](ISipRequestContext& rReqCtx, CSipPacket& rPacket)
+    {
+        waiting = CEComPtr<ISipRequestContext>::Share(&rReqCtx);
+        packet = CNewSipPacketPtr::Share(&rPacket);
+        return resSW_SIPCORE_WAIT_ASYNC_RESPONSE;
+    };
+    bed.Receive(*MakePacket({}));
+    EXPECT_TRUE(JxSucceeded(bed.serverControl->SendResponse(486, nullptr, nullptr, nullptr)));
+    bed.serverControl.Reset();
+    bed.DropContext();
+    waiting->SetOwner(nullptr);
+    EXPECT_EQ("event:INVITE ", bed.Take());
+    waiting->ContinueUpdatePacket(resS_OK, *packet);
+    waiting.Reset();
+    EXPECT_EQ("486 arrived ", bed.Take());
 }
 
 TEST_F(CSipRequestContext, LetsAContextGoInTheEventOfAResponse)
