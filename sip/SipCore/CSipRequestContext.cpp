@@ -218,15 +218,16 @@ JxResult CSipRequestContext::UpdatePacketHelper(CSipPacket& rPacket, bool bNotif
 JxResult CSipRequestContext::UpdateWithCoreSvcs(CSipPacket& rPacket, bool bNotifyOwner)
 {
     JxResult res = resS_OK;
-    while (res == resS_OK && m_uNextPart < m_vecCoreSvcs.size())
+    while (JxSucceeded(res) && m_uNextPart < m_vecCoreSvcs.size())
     {
         res = m_vecCoreSvcs[m_uNextPart++]->UpdatePacket(*this, rPacket);
-    }
-    if (res == resSW_SIPCORE_WAIT_ASYNC_RESPONSE)
-    {
-        return res;
+        if (res == resSW_SIPCORE_WAIT_ASYNC_RESPONSE)
+        {
+            return res;
+        }
     }
     m_eUpdate = EUpdate::eNONE;
+    res = JxFailed(res) ? res : resS_OK;
     if (!bNotifyOwner)
     {
         return res;
