@@ -236,9 +236,9 @@ JxResult CSipRequestContext::UpdateWithCoreSvcs(CSipPacket& rPacket, bool bNotif
     {
         // An answer still leaves when its owner has gone meanwhile.
         const CReqCtxCoreSvcPtr pOwner = m_pOwner;
-        res = pOwner                                  ? pOwner->OnPacketUpdated(*this, rPacket)
-            : IsMethod(rPacket, eSIP_METHOD_ACK) ? SendPacketThroughTransport(rPacket)
-                                                      : SendPacketThroughTransaction(rPacket);
+        res = pOwner                               ? pOwner->OnPacketUpdated(*this, rPacket)
+            : IsMethod(rPacket, eSIP_METHOD_ACK)   ? SendPacketThroughTransport(rPacket)
+                                                   : SendPacketThroughTransaction(rPacket);
     }
     if (JxFailed(res) && m_lastPacketSent.Get() != &rPacket) // Else its sending has dealt with it.
     {
