@@ -5,6 +5,8 @@
 namespace JxTech
 {
 
+inline constexpr SEComGuid CLSID_CSipViaManagementSvc{"CSipViaManagementSvc"};
+
 class ISipViaManagementSvc : public IEComUnknown
 {
 public:
@@ -21,7 +23,7 @@ protected:
 class CSipViaManagementSvc final : public CSipSharedConnectionSvc<ISipViaManagementSvc>
 {
 public:
-    static constexpr SEComGuid ms_clsid{"CSipViaManagementSvc"};
+    static constexpr SEComGuid ms_clsid = CLSID_CSipViaManagementSvc;
     using CSipSharedConnectionSvc::CSipSharedConnectionSvc;
 
     static inline bool ms_bAddRport = false; // The application sets it before there is any traffic.
@@ -30,6 +32,9 @@ public:
     JxResult UpdatePacket(ISipRequestContext& rReqCtx, CSipPacket& rPacket) override;
 
 private:
+    static void WriteTransport(CSipHeader& rVia, const CSipPacket& rPacket);
+    JxResult ChooseLocalAddress(CSipHeader& rVia, CSipPacket& rPacket);
+
     bool m_bKeepBranch = false;
 };
 
