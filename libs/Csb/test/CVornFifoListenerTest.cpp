@@ -17,12 +17,15 @@ TEST(CVornFifoListener, TellsOfDataUntilItsListenerHasEnough)
             char c = 0;
             EXPECT_EQ(1, read(nFd, &c, 1));
             m_strRead += c;
-            rbKeepWatching = c != '.';
-            m_semRead.Signal();
+            if (c == '.')
+            {
+                rbKeepWatching = false;
+                m_semEnough.Signal();
+            }
             return true;
         }
         CString m_strRead;
-        CBinarySemaphore m_semRead{0};
+        CBinarySemaphore m_semEnough{0};
     } listener;
 
     int anPipe[2];
@@ -34,12 +37,8 @@ TEST(CVornFifoListener, TellsOfDataUntilItsListenerHasEnough)
     ASSERT_EQ(resS_OK, pFifo->AddFd(anPipe[0]));
 
     ASSERT_EQ(4, write(anPipe[1], "ab.c", 4));
-    while (listener.m_strRead.GetSize() < 3)
-    {
-        ASSERT_TRUE(listener.m_semRead.Wait(uPATIENCE_MS));
-        runner.Run([] {});
-    }
-    EXPECT_EQ("ab.", listener.m_strRead);
+    ASSERT_TRUE(listener.m_semEnough.Wait(uPATIENCE_MS));
+    runner.Run([&] { EXPECT_EQ("ab.", listener.m_strRead); });
 
     EXPECT_EQ(resS_OK, pFifo->RemoveFd(anPipe[0]));
     pFifo->Release();
