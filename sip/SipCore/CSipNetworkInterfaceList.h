@@ -34,12 +34,15 @@ public:
     void GetNetworkInterfaceList(CVector<ISipCoreConfig::SNetworkIf>& rvecstInterfaces) const;
     void SetSocketClosureType(ISocket::ECloseMode eMode) { m_eSocketClosureType = eMode; }
 
+    // Those to one peer, or all (null). Listening sockets stay open.
+    void CloseAllConnections(const CSocketAddr* pPeer) const;
+
     // Removes everything. The user hears resS_OK on the core thread when nothing is left.
     JxResult ShutdownA(ISipTransportUser* pUser, void* pOpaque);
 
     // The address of an interface; null when it is not, or no longer, there.
-    const CSocketAddr* FindNetworkInterface(void* pAddress) const;
-    JxResult GetListeningAddress(void* pListen, CSocketAddr& rAddress) const;
+    const CSocketAddr* FindNetworkInterface(const void* pAddress) const;
+    JxResult GetListeningAddress(const void* pListen, CSocketAddr& rAddress) const;
     uint16_t FindFirstListeningPort(const CSocketAddr& rLocalAddr, ESipTransport eTransport) const; // 0: none.
     const CVector<CString>* GetFqdnVector(const CSocketAddr& rLocalAddr) const;                     // Null: none.
 
@@ -72,7 +75,39 @@ private:
         bool m_bBeingRemoved = false;
     };
 
+    // A request to the transport, to listen or to stop. Its entry is busy, and stays until the outcome is there.
+    struct SCommand
+    {
+        SListeningInfo* m_pstListen;
+        bool m_bStop;
+        ISipCoreUser* m_pUser;
+        void* m_pOpaque;
+    };
+
     void EvCommandResult(JxResult res, void* pOpaque) override; // On the transport thread.
+    void OnCommandResult(const SCommand& rstCommand, JxResult res);
+    void Stop(SListeningInfo& rstListen, ISipCoreUser* pUser, void* pOpaque);
+    void ChangeListenAddresses(const SListeningInfo& rstListen, bool bAdd);
+    void ChangeForcedAddress(const SNetworkInterface& rstInterface, bool bAdd);
+    void EraseListeningInfo(const SListeningInfo& rstListen);
+    void EraseIfUnused(SNetworkInterface& rstInterface);
+    void CheckShutdownCompleted();
+    template <typename TMatch>
+    void CloseConnections(TMatch match) const;
+
+    SNetworkInterface* FindInterface(const void* pAddress) const;
+    SListeningInfo* FindListeningInfo(const void* pListen) const; // In any interface: a stale value is only compared.
+    const SNetworkInterface* FindInterfaceOf(const CSocketAddr& rLocalAddr) const;
+    static bool Reaches(const SNetworkInterface& rstInterface, const CSocketAddr& rDestination);
+
+    // The first interface that reaches the destination and, if possible, has a listening socket of that kind.
+    struct SChoice
+    {
+        const SNetworkInterface* m_pstInterface; // Null: there are none at all.
+        const SListeningInfo* m_pstListen;
+        bool m_bReaches;                         // Else it is just the first one.
+    };
+    SChoice Choose(const CSocketAddr& rDestination, ESipTransport eTransport, unsigned uEntityId) const;
 
     ISipTransportMgr& m_rTransportMgr;
     std::vector<std::unique_ptr<SNetworkInterface>> m_vecpstNetworkInterfaces;
@@ -80,7 +115,6 @@ private:
     ISocket::ECloseMode m_eSocketClosureType = ISocket::eGRACEFUL;
     ISipTransportUser* m_pShutdownUser = nullptr;
     void* m_pShutdownOpaque = nullptr;
-    bool m_bShuttingDown = false;
 };
 
 } // namespace JxTech

@@ -22,10 +22,10 @@ JxResult PostSipMessage(IEComUnknown* pThread, bool bWaitCompletion, CMarshaler*
         : service->PostMessage(&g_postedCallMgr, bWaitCompletion, 0, pParams);
 }
 
-bool IsOnCoreThread()
+bool IsOn(IEComUnknown* pThread)
 {
     CEComPtr<IActivationService> service;
-    return g_pCoreThread != nullptr && JxSucceeded(service.QueryFrom(g_pCoreThread)) && service->IsCurrentServicingThread();
+    return pThread != nullptr && JxSucceeded(service.QueryFrom(pThread)) && service->IsCurrentServicingThread();
 }
 
 ITimerService* CCoreTimer::GetService()

@@ -31,17 +31,24 @@ JxResult PostToCore(TCall call)
     return PostTo(g_pCoreThread, std::move(call));
 }
 
-// Runs the call on the core thread before it returns.
-bool IsOnCoreThread();
+// Runs the call on a servicing thread before it returns; in place when the caller is that thread.
+bool IsOn(IEComUnknown* pThread);
 template <typename TCall>
-JxResult CallOnCore(TCall&& call)
+JxResult CallOn(IEComUnknown* pThread, TCall&& call)
 {
-    if (IsOnCoreThread())
+    if (IsOn(pThread))
     {
         call();
         return resS_OK;
     }
-    return CPostedCall::Wait([](bool bWait, CMarshaler* pParams) { return PostSipMessage(g_pCoreThread, bWait, pParams); }, call);
+    return CPostedCall::Wait([pThread](bool bWait, CMarshaler* pParams) { return PostSipMessage(pThread, bWait, pParams); }, call);
+}
+
+inline bool IsOnCoreThread() { return IsOn(g_pCoreThread); }
+template <typename TCall>
+JxResult CallOnCore(TCall&& call)
+{
+    return CallOn(g_pCoreThread, call);
 }
 
 // A timer of an object on the core thread: a plain member, that ends with its owner.

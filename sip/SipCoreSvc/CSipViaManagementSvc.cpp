@@ -19,7 +19,7 @@ SJxTraceNode& g_rNode = g_stSipNode<CSipViaManagementSvc>;
 void AddBranch(CSipHeader& rVia)
 {
     CString strIdentifier;
-    CUuidGeneratorTavikFw::Generate(CHash::eALGORITHM_MD5, CString(), uBRANCH_IDENTIFIER_LENGTH, strIdentifier);
+    CUuidGeneratorTavikFw::Generate(CHash::eHASH_MD5, CString(), uBRANCH_IDENTIFIER_LENGTH, strIdentifier);
     CToken& rtokBranch = *rVia.GetParam("branch", CSipHeader::eCREATE_IF_NOT_FOUND);
     rtokBranch += rtokBranch.IsEmpty() ? "z9hG4bK" : ".";
     rtokBranch += strIdentifier;

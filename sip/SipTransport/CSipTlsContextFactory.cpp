@@ -65,6 +65,12 @@ JxResult CSipTlsContextFactory::GetInstance(ISipTlsContextFactory** ppFactory)
     return res;
 }
 
+void CSipTlsContextFactory::ForgetInstance()
+{
+    CMutexLock lock(s_mutexInstance);
+    s_pInstance.Reset();
+}
+
 JxResult CSipTlsContextFactory::FindClientTlsContext(const CString& rstrHostName, CTlsContext& rContext)
 {
     CEComPtr<ISipTlsContextFactory> pFactory;
@@ -296,10 +302,7 @@ JxResult InitializeCSipTlsContextFactory()
 
 void FinalizeCSipTlsContextFactory()
 {
-    {
-        CMutexLock lock(s_mutexInstance);
-        s_pInstance.Reset();
-    }
+    CSipTlsContextFactory::ForgetInstance();
     UnregisterECom(CLSID_CSipTlsContextFactory);
 }
 

@@ -20,6 +20,7 @@ public:
 
     // The only one, made on first use. The caller receives a reference.
     static JxResult GetInstance(ISipTlsContextFactory** ppFactory);
+    static void ForgetInstance(); // At the end of the stack, whose transport thread it lives on.
 
     // The context for a host or a local address, else the default one.
     static JxResult FindClientTlsContext(const CString& rstrHostName, CTlsContext& rContext);
