@@ -56,7 +56,8 @@ private:
 class CKernelNetLink
 {
 public:
-    // All of them; nothing when the kernel refused, which is traced under the name of the operation that asks.
+    // All of them; nothing when the kernel refused, which is traced under the name of the operation that asks. Family
+    // AF_UNSPEC is IPv4, then IPv6.
     static CNetlinkMessages GetLinks(const char* pszOperation);
     static CNetlinkMessages GetAddresses(uint8_t uFamily, const char* pszOperation);
     static CNetlinkMessages GetRoutes(uint8_t uFamily, const char* pszOperation);

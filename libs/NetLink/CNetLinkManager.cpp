@@ -414,20 +414,17 @@ bool CNetLinkManager::GetLinkAddresses(int nIfIndex, CVList<CSocketAddr>& rlstAd
     {
         plstPrefixLengths->EraseAll();
     }
-    for (const uint8_t uFamily : {AF_INET, AF_INET6})
+    for (const nlmsghdr& rMessage : CKernelNetLink::GetAddresses(AF_UNSPEC, "GetLinkAddresses"))
     {
-        for (const nlmsghdr& rMessage : CKernelNetLink::GetAddresses(uFamily, "GetLinkAddresses"))
+        const ifaddrmsg& rBody = GetAddressBody(rMessage);
+        if (static_cast<int>(rBody.ifa_index) != nIfIndex)
         {
-            const ifaddrmsg& rBody = GetAddressBody(rMessage);
-            if (static_cast<int>(rBody.ifa_index) != nIfIndex)
-            {
-                continue;
-            }
-            rlstAddresses.Append(GetAddress(rMessage));
-            if (plstPrefixLengths != nullptr)
-            {
-                plstPrefixLengths->Append(rBody.ifa_prefixlen);
-            }
+            continue;
+        }
+        rlstAddresses.Append(GetAddress(rMessage));
+        if (plstPrefixLengths != nullptr)
+        {
+            plstPrefixLengths->Append(rBody.ifa_prefixlen);
         }
     }
     return !rlstAddresses.IsEmpty();
@@ -452,18 +449,11 @@ void CNetLinkManager::GetNetworks(CVList<SNetwork>& rlstNetworks, bool bFromBook
         }
         return;
     }
-    for (const uint8_t uListed : {AF_INET, AF_INET6})
+    for (const nlmsghdr& rMessage : CKernelNetLink::GetAddresses(uFamily, "GetNetworks"))
     {
-        if (uFamily != 0 && uFamily != uListed)
-        {
-            continue;
-        }
-        for (const nlmsghdr& rMessage : CKernelNetLink::GetAddresses(uListed, "GetNetworks"))
-        {
-            const ifaddrmsg& rBody = GetAddressBody(rMessage);
-            const CSocketAddr address = GetAddress(rMessage);
-            append({GetNetworkName(address), rBody.ifa_index, address, rBody.ifa_prefixlen, 0});
-        }
+        const ifaddrmsg& rBody = GetAddressBody(rMessage);
+        const CSocketAddr address = GetAddress(rMessage);
+        append({GetNetworkName(address), rBody.ifa_index, address, rBody.ifa_prefixlen, 0});
     }
 }
 
@@ -476,7 +466,8 @@ bool CNetLinkManager::IsNetworkInConflict(const CSocketAddr& rAddress, uint8_t u
     {
         const ifaddrmsg& rBody = GetAddressBody(rMessage);
         const CSocketAddr address = GetAddress(rMessage);
-        if ((rBody.ifa_flags & IFA_F_DADFAILED) != 0 || !CNetworkUtils::CompareSubnets(rAddress, uPrefixLength, address, rBody.ifa_prefixlen))
+        if ((rBody.ifa_flags & IFA_F_DADFAILED) != 0 ||
+            !CNetworkUtils::CompareSubnets(rAddress, uPrefixLength, address, rBody.ifa_prefixlen))
         {
             continue;
         }

@@ -169,7 +169,9 @@ TEST_F(CNetLinkManagerTest, NamesLinkLocalNetworksAfterTheirLink)
 
 TEST_F(CNetLinkManagerTest, AnswersWhereAnAddressBelongs)
 {
+    m_rManager.AddNetworkInfo("Former", CSocketAddr("192.168.0.5"), 16, 1);
     ASSERT_TRUE(AddNetwork("192.168.0.5", 16, "lan"));
+    m_rManager.RemoveNetworkInfo("Former"); // The address is not its own any more.
     ASSERT_TRUE(COwnNetwork::Run("ip addr add 10.5.0.1/24 dev lan0; ip route add 172.16.0.0/12 via 10.5.0.254"));
     m_rManager.AddNetworkInfo("Loop", CSocketAddr("127.0.0.1"), 8, 1);
 
