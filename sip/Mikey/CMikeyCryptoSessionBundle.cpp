@@ -33,6 +33,15 @@ uint64_t GetNtpTime(bool bUtc)
     return uint64_t{uSeconds} << 32 | uFraction;
 }
 
+// No two initiations of a bundle have the same time, or the response to one would do for the other.
+uint64_t GetNewNtpTime(uint64_t uLast)
+{
+    constexpr uint64_t uMILLISECOND = (uint64_t{1} << 32) / 1000;
+
+    const uint64_t uNow = GetNtpTime(true);
+    return uLast - uNow < uMILLISECOND ? uLast + 1 : uNow;
+}
+
 // How far the two lie apart, the shorter way round: the seconds begin again in 2036.
 uint64_t GetDistanceMs(uint64_t uNtpTimeA, uint64_t uNtpTimeB)
 {
@@ -89,7 +98,8 @@ JxResult CMikeyCryptoSessionBundle::GenerateInitiate(bool bVerification, CMikeyM
         return res;
     }
 
-    m_stExchange = {m_pMaterial->m_uCsbId, m_pMaterial->m_blobRandom, {CMessage::STimestamp::eNTP_UTC, GetNtpTime(true)}};
+    const uint64_t uTime = GetNewNtpTime(m_stExchange.m_stTimestamp.m_uValue);
+    m_stExchange = {m_pMaterial->m_uCsbId, m_pMaterial->m_blobRandom, {CMessage::STimestamp::eNTP_UTC, uTime}};
     StartMessage(rMessage, CMessage::eDT_PRE_SHARED_KEY);
     rMessage.m_bVerification = bVerification;
     if (!m_bKeyExchangeStarted)
@@ -164,8 +174,9 @@ JxResult CMikeyCryptoSessionBundle::GenerateError(JxResult resError, CMikeyMessa
     StartMessage(rMessage, CMessage::eDT_ERROR);
     rMessage.m_vecuErrors = {static_cast<uint8_t>(resTold - resFE_MIKEY_AUTH_FAILURE)};
 
-    // After these two nothing is sure on which a MAC could be based.
-    const bool bPlain = resTold == resFE_MIKEY_INVALID_TS || resTold == resFE_MIKEY_INVALID_MAC;
+    // Nothing to base a MAC on: the two sides do not agree on the time or the algorithm, or an unknown one is turned away.
+    const bool bStranger = GetSettings().m_eMacAlgorithm != CSettings::eMA_NULL && (!GetSettings().m_localIdentity || !m_peerIdentity);
+    const bool bPlain = bStranger || resTold == resFE_MIKEY_INVALID_TS || resTold == resFE_MIKEY_INVALID_MAC;
     return bPlain ? rMessage.GenerateMessage() : GenerateVerification(rMessage);
 }
 

@@ -77,7 +77,7 @@ private:
     static JxResult ProcessMap(const CMikeyMessage& rMessage, const std::shared_ptr<SMikeyKeyMaterial>& rpMaterial,
                                std::vector<CMikeyCryptoSession>& rvecCryptoSessions);
 
-    // The keys that protect messages. An empty one makes empty ones; nobody has an empty one.
+    // The keys that protect messages. Without a peer the pre-shared key is empty, and so is all that is made from it.
     JxResult GetPreSharedKey(const std::optional<CMikeyIdentity>& rPeerIdentity, CBlob& rblobKey) const;
     CBlob GenerateKey(const CBlob& rblobPreSharedKey, CMikeyPrf::EConstant eConstant, unsigned uLength) const;
     CBlob GetAuthenticationKey(const CBlob& rblobPreSharedKey) const;

@@ -181,7 +181,14 @@ JxResult CMikeyMessage::GenerateMessage()
     {
         writer.BeginPayload(ePT_T);
         writer.Write(rstTimestamp.m_uType);
-        rstTimestamp.m_uType == STimestamp::eCOUNTER ? writer.Write(static_cast<uint32_t>(rstTimestamp.m_uValue)) : writer.Write(rstTimestamp.m_uValue);
+        if (rstTimestamp.m_uType == STimestamp::eCOUNTER)
+        {
+            writer.Write(static_cast<uint32_t>(rstTimestamp.m_uValue));
+        }
+        else
+        {
+            writer.Write(rstTimestamp.m_uValue);
+        }
     }
     for (const CBlob& rblobRandom : m_vecblobRandoms)
     {

@@ -13,7 +13,7 @@ namespace
 
 struct SParameterForm
 {
-    unsigned m_uSize; // In bytes.
+    uint8_t m_uSize; // In bytes: 1 or 4.
     uint32_t m_uMax;
 };
 
@@ -88,10 +88,16 @@ void CMikeySecurityPolicy::SetParameter(EParameterType eType, uint32_t uValue)
     CMikeyWriter writer(blobParameters);
     const auto WriteParameter = [&]
     {
-        const unsigned uSize = astFORMS[eType].m_uSize;
         writer.Write<uint8_t>(eType);
-        writer.Write(static_cast<uint8_t>(uSize));
-        uSize == 1 ? writer.Write(static_cast<uint8_t>(uValue)) : writer.Write(uValue);
+        writer.Write(astFORMS[eType].m_uSize);
+        if (astFORMS[eType].m_uSize == 1)
+        {
+            writer.Write(static_cast<uint8_t>(uValue));
+        }
+        else
+        {
+            writer.Write(uValue);
+        }
     };
 
     bool bWritten = false;

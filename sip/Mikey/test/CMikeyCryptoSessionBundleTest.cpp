@@ -92,6 +92,31 @@ TEST(CMikeyCryptoSessionBundle, SaysWhatIsWrongWithAnInitiation)
     }
 }
 
+TEST(CMikeyCryptoSessionBundle, TakesAnErrorWithoutReasonForARefusal)
+{
+    struct SCase
+    {
+        std::vector<uint8_t> m_vecuErrors;
+        JxResult m_res;
+        JxResult m_resReason;
+    };
+    const SCase astCASES[] = {
+        {{9, 1}, resS_OK, resFE_MIKEY_INVALID_SP},
+        {{}, resS_OK, resFE_MIKEY_UNSPECIFIED_ERROR},
+        {{13}, resFE_MIKEY_UNSPECIFIED_ERROR, resS_OK},
+    };
+    const auto pBundle = MakeBundle();
+    for (const SCase& rstCase : astCASES)
+    {
+        CMikeyMessage message;
+        ASSERT_EQ(pBundle->GenerateError(resFE_MIKEY_INVALID_SP, message), resS_OK);
+        message.m_vecuErrors = rstCase.m_vecuErrors;
+        JxResult resReason = resS_OK;
+        EXPECT_EQ(pBundle->ParseError(message, resReason), rstCase.m_res);
+        EXPECT_EQ(resReason, rstCase.m_resReason);
+    }
+}
+
 TEST(CMikeyCryptoSessionBundle, SendsEqualPoliciesOnce)
 {
     const CMikeyMessage message = MakeInitiation();

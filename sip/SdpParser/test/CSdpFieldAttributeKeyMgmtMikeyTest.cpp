@@ -36,6 +36,16 @@ CMikeyIdentity MakeIdentity(const char* pszName)
     return {CMikeyIdentity::eURI, MakeBlob(pszName)};
 }
 
+CBlob Transcode(CCipher::EAction eAction, const CBlob& rblob)
+{
+    CBase64 base64;
+    CBlob blobResult;
+    EXPECT_EQ(base64.Begin(eAction), resS_OK);
+    EXPECT_EQ(base64.Update(&rblob, &blobResult, false), resS_OK);
+    EXPECT_EQ(base64.End(&blobResult, true), resS_OK);
+    return blobResult;
+}
+
 std::string ToHex(const CBlob& rblob)
 {
     std::string strHex;
@@ -61,12 +71,9 @@ CMikeySecurityPolicyCapabilities MakeCapabilities(uint32_t uEncryptionKeySize = 
 // One side of a call.
 struct SSide
 {
-    explicit SSide(const SMikeySettings& rstSettings) : m_pMikey(std::make_shared<CMikey>(rstSettings)) { Begin(m_pMikey); }
-    explicit SSide(const std::shared_ptr<CMikey>& rpMikey) : m_pMikey(rpMikey) { Begin(m_pMikey); }
-
-    void Begin(const std::shared_ptr<CMikey>& rpMikey)
+    explicit SSide(const SMikeySettings& rstSettings) : SSide(std::make_shared<CMikey>(rstSettings)) {}
+    explicit SSide(const std::shared_ptr<CMikey>& rpMikey) : m_pMikey(rpMikey), m_pBundle(CMikeyCryptoSessionBundle::Create(rpMikey))
     {
-        m_pBundle = CMikeyCryptoSessionBundle::Create(rpMikey);
         m_attribute.SetMikeyCryptoSessionBundle(m_pBundle);
         m_attribute.SetSdpKeyMgmtIds(MakeBlob("mikey"));
     }
@@ -195,6 +202,10 @@ TEST(CSdpFieldAttributeKeyMgmtMikey, RefusesWhomItDoesNotTrust)
 
     EXPECT_EQ(call.m_answerer.Take(strInitiation), resS_OK);
     EXPECT_EQ(call.m_answerer.Take(strInitiation), resFE_DUPLICATE);
+
+    // The offerer is told, also by one who has no key for a MAC.
+    ASSERT_EQ(withoutKey.m_attribute.Serialize(), resS_OK);
+    EXPECT_EQ(call.m_offerer.Take(withoutKey.m_attribute.m_strKeyMgmtData), resFE_MIKEY_UNSPECIFIED_ERROR);
 }
 
 TEST(CSdpFieldAttributeKeyMgmtMikey, KeepsItsKeysWhenABitOfTheMessageChanged)
@@ -204,17 +215,10 @@ TEST(CSdpFieldAttributeKeyMgmtMikey, KeepsItsKeysWhenABitOfTheMessageChanged)
     const std::string strKeys = call.m_answerer.GetKeys();
 
     // A new exchange, so that all of the message differs from the first one.
-    call.m_offerer.Begin(call.m_offerer.m_pMikey);
-    call.m_offerer.m_attribute = CSdpFieldAttributeKeyMgmtMikey();
-    call.m_offerer.m_attribute.SetMikeyCryptoSessionBundle(call.m_offerer.m_pBundle);
+    call.m_offerer = SSide(call.m_offerer.m_pMikey);
     call.m_offerer.m_pBundle->SetPeerIdentity(MakeIdentity("sip:bob"));
-    CBase64 base64;
-    CBlob blobMessage;
     const CString strInitiation = call.m_offerer.Offer();
-    const CBlob blobText = MakeBlob(strInitiation);
-    base64.Begin(CCipher::eACTION_DECRYPT);
-    ASSERT_EQ(base64.Update(&blobText, &blobMessage, false), resS_OK);
-    ASSERT_EQ(base64.End(&blobMessage, true), resS_OK);
+    const CBlob blobMessage = Transcode(CCipher::eACTION_DECRYPT, MakeBlob(strInitiation));
 
     bool bVerification = false;
     for (unsigned uBit = 0; uBit < blobMessage.GetSize() * 8; ++uBit)
@@ -264,52 +268,52 @@ TEST(CSdpFieldAttributeKeyMgmtMikey, AnswersABadInitiationWithAnError)
     }
 }
 
-// Whatever a peer sends, the next message is served.
-TEST(CSdpFieldAttributeKeyMgmtMikey, SurvivesHostileDescriptions)
+TEST(CSdpFieldAttributeKeyMgmtMikey, SurvivesHostileMessages)
 {
     constexpr unsigned uROUNDS = 3000;
 
     std::mt19937 random(static_cast<unsigned>(testing::UnitTest::GetInstance()->random_seed()));
-    const auto Below = [&](size_t uLimit) { return std::uniform_int_distribution<size_t>(0, uLimit - 1)(random); };
-    const std::string strBefore = "v=0\r\no=- 1 1 IN IP4 192.0.2.1\r\ns=-\r\nc=IN IP4 192.0.2.1\r\nt=0 0\r\na=key-mgmt:mikey ";
-    const std::string strAfter = "\r\nm=audio 5004 RTP/SAVP 0\r\n";
-
-    CBase64 base64;
-    CBlob blobOriginal;
-    const CBlob blobText = MakeBlob(pszINITIATION);
-    base64.Begin(CCipher::eACTION_DECRYPT);
-    base64.Update(&blobText, &blobOriginal, false);
-    base64.End(&blobOriginal, true);
+    const auto Below = [&](size_t uLimit) { return static_cast<unsigned>(std::uniform_int_distribution<size_t>(0, uLimit - 1)(random)); };
+    const auto Mutate = [&](const CBlob& rblobOriginal)
+    {
+        CBlob blob = rblobOriginal;
+        for (unsigned uChanges = 1 + Below(3); uChanges != 0 && !blob.IsEmpty(); --uChanges)
+        {
+            const unsigned uAt = Below(blob.GetSize());
+            switch (Below(4))
+            {
+            case 0: blob.GetFirstIndexPtr()[uAt] ^= 1 << Below(8); break;
+            case 1: blob.GetFirstIndexPtr()[uAt] = static_cast<uint8_t>(Below(256)); break;
+            case 2: blob.Erase(uAt, Below(20)); break;
+            default: blob.Insert(uAt, rblobOriginal, Below(rblobOriginal.GetSize()), 20); break;
+            }
+        }
+        return blob;
+    };
 
     unsigned uAccepted = 0;
     for (unsigned uRound = 0; uRound < uROUNDS; ++uRound)
     {
-        CBlob blobMessage = blobOriginal;
-        for (size_t uChanges = 1 + Below(3); uChanges != 0 && !blobMessage.IsEmpty(); --uChanges)
+        // An initiation, a response or an error, on its way to the other side.
+        SSide offerer(MakeTimelessMikey());
+        SSide answerer(MakeTimelessMikey());
+        CString strMessage = offerer.Offer();
+        const unsigned uKind = Below(3);
+        if (uKind != 0)
         {
-            const unsigned uAt = static_cast<unsigned>(Below(blobMessage.GetSize()));
-            switch (Below(4))
-            {
-            case 0: blobMessage.GetFirstIndexPtr()[uAt] ^= 1 << Below(8); break;
-            case 1: blobMessage.GetFirstIndexPtr()[uAt] = static_cast<uint8_t>(Below(256)); break;
-            case 2: blobMessage.Erase(uAt, static_cast<unsigned>(Below(20))); break;
-            default: blobMessage.Insert(uAt, blobOriginal, static_cast<unsigned>(Below(blobOriginal.GetSize())), 20); break;
-            }
+            ASSERT_EQ(answerer.Take(strMessage), resS_OK);
+            answerer.m_attribute.SetErrorData(uKind == 1 ? resFE_FAIL : resFE_MIKEY_INVALID_SP);
+            strMessage = answerer.Answer();
         }
-        CBlob blobMutated;
-        base64.Begin(CCipher::eACTION_ENCRYPT);
-        base64.Update(&blobMessage, &blobMutated, false);
-        base64.End(&blobMutated, true);
-        const std::string strDescription = strBefore + std::string(blobMutated.View()) + strAfter;
+        const std::string strDescription = "v=0\r\no=- 1 1 IN IP4 192.0.2.1\r\ns=-\r\nc=IN IP4 192.0.2.1\r\nt=0 0\r\na=key-mgmt:mikey "
+            + std::string(Transcode(CCipher::eACTION_ENCRYPT, Mutate(Transcode(CCipher::eACTION_DECRYPT, MakeBlob(strMessage)))).View())
+            + "\r\nm=audio 5004 RTP/SAVP 0\r\n";
 
         CSdpPacket packet;
         const char* pszDescription = strDescription.c_str();
-        if (JxFailed(packet.Parse(pszDescription)) || packet.m_session.m_vecpKeyMgmt.empty())
-        {
-            continue;
-        }
+        ASSERT_EQ(packet.Parse(pszDescription), resS_OK);
         auto& rAttribute = dynamic_cast<CSdpFieldAttributeKeyMgmtMikey&>(*packet.m_session.m_vecpKeyMgmt.front());
-        const auto pBundle = CMikeyCryptoSessionBundle::Create(MakeTimelessMikey());
+        const auto pBundle = uKind == 0 ? answerer.m_pBundle : offerer.m_pBundle;
         rAttribute.SetMikeyCryptoSessionBundle(pBundle);
         uAccepted += JxSucceeded(rAttribute.ParseMikey());
         for (CMikeyCryptoSession& rSession : pBundle->GetCryptoSessions())
@@ -320,14 +324,13 @@ TEST(CSdpFieldAttributeKeyMgmtMikey, SurvivesHostileDescriptions)
             rSession.GetTek(uBits / 8, tek);
         }
 
-        // The answer can be read in turn.
-        rAttribute.Serialize();
-        CBlob blobAnswer;
-        ASSERT_TRUE(packet.Validate());
-        packet.Serialize(blobAnswer);
-        const std::string strAnswer(blobAnswer.View());
-        pszDescription = strAnswer.c_str();
-        ASSERT_EQ(packet.Parse(pszDescription), resS_OK) << strAnswer;
+        // What is answered can be read in turn.
+        if (JxSucceeded(rAttribute.Serialize()))
+        {
+            CMikeyMessage message;
+            const CBlob blobAnswer = Transcode(CCipher::eACTION_DECRYPT, MakeBlob(rAttribute.m_strKeyMgmtData));
+            ASSERT_EQ(message.ParseMessage(blobAnswer.Span()), resS_OK) << rAttribute.m_strKeyMgmtData.CStr();
+        }
     }
     EXPECT_GT(uAccepted, 0u);
     EXPECT_LT(uAccepted, uROUNDS);
