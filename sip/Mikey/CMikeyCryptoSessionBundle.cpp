@@ -1,9 +1,6 @@
 #include "Mikey/CMikeyCryptoSessionBundle.h"
 
-#include "Crypto/CAes.h"
 #include "Crypto/CSecurePrng.h"
-#include "Mikey/CMikeyBytes.h"
-#include "Mikey/CMikeyPrf.h"
 #include "Mikey/MikeyResults.h"
 #include "Time/CTime.h"
 
@@ -89,7 +86,8 @@ JxResult CMikeyCryptoSessionBundle::GenerateInitiate(bool bVerification, CMikeyM
     if (GetSettings().m_eKeyAgreementMethod != CSettings::eKAM_PS || !IsPreSharedKeyMethodEnabled())
     {
         JxTrace2(nullptr, g_stMikey,
-                 "CMikeyCryptoSessionBundle (%p) - ::GenerateInitiate() generating an initiate message for an unsupported key agreement method", this);
+                 "CMikeyCryptoSessionBundle (%p) - ::GenerateInitiate() generating an initiate message for an unsupported key agreement method",
+                 this);
         return resFE_INVALID_STATE;
     }
     CBlob blobPreSharedKey;
@@ -126,26 +124,7 @@ JxResult CMikeyCryptoSessionBundle::GenerateInitiate(bool bVerification, CMikeyM
         }
     }
 
-    rMessage.m_uLastPayload = CMessage::ePT_KEMAC;
-    rMessage.m_uEncryptionAlgorithm = GetSettings().m_eEncryptionAlgorithm;
-    rMessage.m_uMacAlgorithm = GetSettings().m_eMacAlgorithm;
-    JxResult res = resS_OK;
-    if (!m_bKeyExchangeStarted)
-    {
-        res = CMikeyKey::Generate(m_pMaterial->m_vecKeys, rMessage.m_blobEncryptedData);
-        if (JxSucceeded(res) && rMessage.m_uEncryptionAlgorithm != CSettings::eEA_NULL)
-        {
-            res = CryptKeyData(blobPreSharedKey, rMessage.m_blobEncryptedData);
-        }
-    }
-    if (JxSucceeded(res))
-    {
-        res = rMessage.GenerateMessage();
-    }
-    if (JxSucceeded(res) && rMessage.m_uMacAlgorithm != CSettings::eMA_NULL)
-    {
-        res = rMessage.WriteMac(GetAuthenticationKey(blobPreSharedKey));
-    }
+    const JxResult res = GenerateKemac(blobPreSharedKey, rMessage);
     m_bKeyExchangeStarted = m_bKeyExchangeStarted || JxSucceeded(res);
     return res;
 }
@@ -204,6 +183,32 @@ void CMikeyCryptoSessionBundle::StartMessage(CMikeyMessage& rMessage, CMikeyMess
     }
 }
 
+// Closes the message with the keys.
+JxResult CMikeyCryptoSessionBundle::GenerateKemac(const CBlob& rblobPreSharedKey, CMikeyMessage& rMessage) const
+{
+    rMessage.m_uLastPayload = CMessage::ePT_KEMAC;
+    rMessage.m_uEncryptionAlgorithm = GetSettings().m_eEncryptionAlgorithm;
+    rMessage.m_uMacAlgorithm = GetSettings().m_eMacAlgorithm;
+    JxResult res = resS_OK;
+    if (!m_bKeyExchangeStarted)
+    {
+        res = CMikeyKey::Generate(m_pMaterial->m_vecKeys, rMessage.m_blobEncryptedData);
+        if (JxSucceeded(res) && rMessage.m_uEncryptionAlgorithm != CSettings::eEA_NULL)
+        {
+            res = m_stExchange.CryptKeyData(rblobPreSharedKey, rMessage.m_blobEncryptedData);
+        }
+    }
+    if (JxSucceeded(res))
+    {
+        res = rMessage.GenerateMessage();
+    }
+    if (JxSucceeded(res) && rMessage.m_uMacAlgorithm != CSettings::eMA_NULL)
+    {
+        res = rMessage.WriteMac(m_stExchange.GetAuthenticationKey(rblobPreSharedKey));
+    }
+    return res;
+}
+
 // Closes the message with a V payload.
 JxResult CMikeyCryptoSessionBundle::GenerateVerification(CMikeyMessage& rMessage) const
 {
@@ -224,8 +229,8 @@ JxResult CMikeyCryptoSessionBundle::GenerateVerification(CMikeyMessage& rMessage
     CBlob blobPreSharedKey;
     res = GetPreSharedKey(m_peerIdentity, blobPreSharedKey);
     return JxFailed(res) ? res
-                         : rMessage.WriteMac(GetAuthenticationKey(blobPreSharedKey),
-                                             {GetBytes(m_peerIdentity), GetBytes(rLocalIdentity), GetTimestampBytes()});
+                         : rMessage.WriteMac(m_stExchange.GetAuthenticationKey(blobPreSharedKey),
+                                             {GetBytes(m_peerIdentity), GetBytes(rLocalIdentity), m_stExchange.GetTimestampBytes()});
 }
 
 JxResult CMikeyCryptoSessionBundle::ParseInitiate(const CMikeyMessage& rMessage, bool& rbVerification)
@@ -371,7 +376,7 @@ JxResult CMikeyCryptoSessionBundle::CheckKemac(const CMikeyMessage& rMessage, co
         JxTrace2(nullptr, g_stMikey, "CMikeyCryptoSessionBundle(%p)::CheckKemac-the message has no MAC", this);
         return resFE_MIKEY_INVALID_MAC;
     }
-    const bool bAuthentic = rMessage.m_uMacAlgorithm == CSettings::eMA_NULL || rMessage.CheckMac(GetAuthenticationKey(rblobPreSharedKey));
+    const bool bAuthentic = rMessage.m_uMacAlgorithm == CSettings::eMA_NULL || rMessage.CheckMac(m_stExchange.GetAuthenticationKey(rblobPreSharedKey));
     return bAuthentic ? resS_OK : resFE_FAIL;
 }
 
@@ -392,7 +397,8 @@ JxResult CMikeyCryptoSessionBundle::ProcessMap(const CMikeyMessage& rMessage, co
             const auto it = std::find_if(rMessage.m_vecPolicies.begin(), rMessage.m_vecPolicies.end(), HasNumber);
             if (it == rMessage.m_vecPolicies.end())
             {
-                JxTrace2(nullptr, g_stMikey, "CMikeyCryptoSessionBundle(static)::ProcessMap-Policy number does not match a policy payload in the message");
+                JxTrace2(nullptr, g_stMikey,
+                         "CMikeyCryptoSessionBundle(static)::ProcessMap-Policy number does not match a policy payload in the message");
                 return resFE_MIKEY_INVALID_DT;
             }
             rvecCryptoSessions.emplace_back(rpMaterial, static_cast<uint8_t>(uIndex + 1), it->m_policy);
@@ -404,7 +410,8 @@ JxResult CMikeyCryptoSessionBundle::ProcessMap(const CMikeyMessage& rMessage, co
 }
 
 // A repeated initiation brings no keys: those from before stay.
-JxResult CMikeyCryptoSessionBundle::ProcessKeyData(const CMikeyMessage& rMessage, const CBlob& rblobPreSharedKey, std::vector<CMikeyKey>& rvecKeys) const
+JxResult CMikeyCryptoSessionBundle::ProcessKeyData(const CMikeyMessage& rMessage, const CBlob& rblobPreSharedKey,
+                                                   std::vector<CMikeyKey>& rvecKeys) const
 {
     if (rMessage.m_blobEncryptedData.IsEmpty())
     {
@@ -420,7 +427,7 @@ JxResult CMikeyCryptoSessionBundle::ProcessKeyData(const CMikeyMessage& rMessage
     JxResult res = resS_OK;
     if (rMessage.m_uEncryptionAlgorithm == CSettings::eEA_AES_CM_128)
     {
-        res = CryptKeyData(rblobPreSharedKey, blobKeyData);
+        res = m_stExchange.CryptKeyData(rblobPreSharedKey, blobKeyData);
     }
     return JxFailed(res) ? res : CMikeyKey::Parse(blobKeyData.Span(), rvecKeys);
 }
@@ -507,8 +514,8 @@ JxResult CMikeyCryptoSessionBundle::CheckVerification(const CMikeyMessage& rMess
     {
         return res;
     }
-    const bool bAuthentic = rMessage.CheckMac(GetAuthenticationKey(blobPreSharedKey),
-                                              {GetBytes(rLocalIdentity), GetBytes(rPeerIdentity), GetTimestampBytes()});
+    const bool bAuthentic = rMessage.CheckMac(m_stExchange.GetAuthenticationKey(blobPreSharedKey),
+                                              {GetBytes(rLocalIdentity), GetBytes(rPeerIdentity), m_stExchange.GetTimestampBytes()});
     return bAuthentic ? resS_OK : resFE_MIKEY_AUTH_FAILURE;
 }
 
@@ -553,66 +560,6 @@ JxResult CMikeyCryptoSessionBundle::GetPreSharedKey(const std::optional<CMikeyId
         return resFE_FAIL;
     }
     return resS_OK;
-}
-
-CBlob CMikeyCryptoSessionBundle::GenerateKey(const CBlob& rblobPreSharedKey, CMikeyPrf::EConstant eConstant, unsigned uLength) const
-{
-    constexpr uint8_t uNO_CRYPTO_SESSION = 0xFF;
-
-    CBlob blobKey;
-    CMikeyPrf::GenerateKeyFromTgk(rblobPreSharedKey, eConstant, uNO_CRYPTO_SESSION, m_stExchange.m_uCsbId, m_stExchange.m_blobRandom, uLength, blobKey);
-    return blobKey;
-}
-
-CBlob CMikeyCryptoSessionBundle::GetAuthenticationKey(const CBlob& rblobPreSharedKey) const
-{
-    return GenerateKey(rblobPreSharedKey, CMikeyPrf::eMESSAGE_AUTHENTICATION, CMessage::uMAC_SIZE);
-}
-
-JxResult CMikeyCryptoSessionBundle::CryptKeyData(const CBlob& rblobPreSharedKey, CBlob& rblobData) const
-{
-    constexpr unsigned uKEY_SIZE = 16;
-    constexpr unsigned uSALT_SIZE = 14;
-
-    if (rblobData.IsEmpty())
-    {
-        return resS_OK;
-    }
-    if (rblobPreSharedKey.IsEmpty())
-    {
-        JxTrace2(nullptr, g_stMikey, "CMikeyCryptoSessionBundle(%p)::CryptKeyData-no key to encrypt or decrypt with", this);
-        return resFE_FAIL;
-    }
-
-    const CBlob blobKey = GenerateKey(rblobPreSharedKey, CMikeyPrf::eMESSAGE_ENCRYPTION, uKEY_SIZE);
-    const CBlob blobSalt = GenerateKey(rblobPreSharedKey, CMikeyPrf::eMESSAGE_SALTING, uSALT_SIZE);
-    CBlob blobCounter;
-    CMikeyWriter writer(blobCounter);
-    writer.Write<uint16_t>(0);
-    writer.Write(m_stExchange.m_uCsbId);
-    writer.Write(m_stExchange.m_stTimestamp.m_uValue);
-    writer.Write<uint16_t>(0);
-    const std::span<const uint8_t> salt = blobSalt.Span();
-    std::transform(salt.begin(), salt.end(), blobCounter.GetFirstIndexPtr(), blobCounter.GetFirstIndexPtr(), std::bit_xor<uint8_t>());
-
-    // In counter mode both directions are the same.
-    CAes aes;
-    CBlob blobResult;
-    JxResult res = aes.Begin(CCipher::eACTION_ENCRYPT, CCipher::eMODE_CTR, &blobKey, &blobCounter);
-    res = JxFailed(res) ? res : aes.Update(&rblobData, &blobResult, false);
-    res = JxFailed(res) ? res : aes.End(&blobResult, true);
-    rblobData = std::move(blobResult);
-    return res;
-}
-
-std::array<uint8_t, sizeof(uint64_t)> CMikeyCryptoSessionBundle::GetTimestampBytes() const
-{
-    std::array<uint8_t, sizeof(uint64_t)> auBytes;
-    for (size_t uIndex = 0; uIndex < auBytes.size(); ++uIndex)
-    {
-        auBytes[uIndex] = static_cast<uint8_t>(m_stExchange.m_stTimestamp.m_uValue >> (56 - 8 * uIndex));
-    }
-    return auBytes;
 }
 
 } // namespace JxTech

@@ -2,8 +2,7 @@
 
 #include "Mikey/CMikey.h"
 #include "Mikey/CMikeyCryptoSession.h"
-#include "Mikey/CMikeyMessage.h"
-#include "Mikey/CMikeyPrf.h"
+#include "Mikey/SMikeyExchange.h"
 
 namespace JxTech
 {
@@ -48,20 +47,13 @@ public:
     JxResult ParseError(const CMikeyMessage& rMessage, JxResult& rresError);
 
 private:
-    // What the messages of one exchange have in common. The keys that protect them are made from it.
-    struct SExchange
-    {
-        uint32_t m_uCsbId = 0;
-        CBlob m_blobRandom;
-        CMikeyMessage::STimestamp m_stTimestamp; // Of the initiation.
-    };
-
     explicit CMikeyCryptoSessionBundle(std::shared_ptr<CMikey> pMikey) : m_pMikey(std::move(pMikey)) {}
 
     const SMikeySettings& GetSettings() const { return m_pMikey->GetSettings(); }
     bool IsPreSharedKeyMethodEnabled() const;
 
     void StartMessage(CMikeyMessage& rMessage, CMikeyMessage::EDataType eDataType) const;
+    JxResult GenerateKemac(const CBlob& rblobPreSharedKey, CMikeyMessage& rMessage) const;
     JxResult GenerateVerification(CMikeyMessage& rMessage) const;
 
     JxResult CheckMessageReplay(const CMikeyMessage& rMessage, const CMikeyDigest& rDigest) const;
@@ -77,18 +69,14 @@ private:
     static JxResult ProcessMap(const CMikeyMessage& rMessage, const std::shared_ptr<SMikeyKeyMaterial>& rpMaterial,
                                std::vector<CMikeyCryptoSession>& rvecCryptoSessions);
 
-    // The keys that protect messages. Without a peer the pre-shared key is empty, and so is all that is made from it.
+    // An empty key for nobody.
     JxResult GetPreSharedKey(const std::optional<CMikeyIdentity>& rPeerIdentity, CBlob& rblobKey) const;
-    CBlob GenerateKey(const CBlob& rblobPreSharedKey, CMikeyPrf::EConstant eConstant, unsigned uLength) const;
-    CBlob GetAuthenticationKey(const CBlob& rblobPreSharedKey) const;
-    JxResult CryptKeyData(const CBlob& rblobPreSharedKey, CBlob& rblobData) const; // Encrypts and decrypts.
-    std::array<uint8_t, sizeof(uint64_t)> GetTimestampBytes() const;
 
     const std::shared_ptr<CMikey> m_pMikey;
     std::shared_ptr<SMikeyKeyMaterial> m_pMaterial = std::make_shared<SMikeyKeyMaterial>(); // The sessions hold it, too.
     std::vector<CMikeyCryptoSession> m_vecCryptoSessions;
     std::optional<CMikeyIdentity> m_peerIdentity;
-    SExchange m_stExchange;
+    SMikeyExchange m_stExchange;
     bool m_bKeyExchangeStarted = false; // The other side has our RAND and keys.
 };
 

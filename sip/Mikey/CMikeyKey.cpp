@@ -1,6 +1,6 @@
 #include "Mikey/CMikeyKey.h"
 
-#include "Mikey/CMikeyBytes.h"
+#include "Mikey/MikeyBytes.h"
 #include "Mikey/MikeyResults.h"
 
 namespace JxTech

@@ -1,7 +1,7 @@
 #include "Mikey/CMikeyMessage.h"
 
 #include "Crypto/CHMac.h"
-#include "Mikey/CMikeyBytes.h"
+#include "Mikey/MikeyBytes.h"
 #include "Mikey/MikeyResults.h"
 
 #include <openssl/crypto.h>

@@ -1,6 +1,6 @@
 #include "Mikey/CMikeySecurityPolicy.h"
 
-#include "Mikey/CMikeyBytes.h"
+#include "Mikey/MikeyBytes.h"
 #include "Mikey/MikeyResults.h"
 
 #include <array>

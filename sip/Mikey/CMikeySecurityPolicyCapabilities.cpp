@@ -30,7 +30,8 @@ JxResult CMikeySecurityPolicyCapabilities::IsSupportedSecurityPolicy(const CMike
         {
             uint32_t uValue = 0;
             const bool bReadable = JxSucceeded(CMikeySecurityPolicy::ReadValue(bytes, uValue));
-            const auto Accepts = [=](const SParameterTypeCapabilities& rst) { return rst.m_uType == uType && rst.m_uMin <= uValue && uValue <= rst.m_uMax; };
+            const auto Accepts = [=](const SParameterTypeCapabilities& rst)
+            { return rst.m_uType == uType && rst.m_uMin <= uValue && uValue <= rst.m_uMax; };
             if (!bReadable || std::none_of(m_vecCapabilities.begin(), m_vecCapabilities.end(), Accepts))
             {
                 JxTrace2(nullptr, g_stMikey, "CMikeySecurityPolicyCapabilities (%p) - ::Validate() Capability to validate not found", this);

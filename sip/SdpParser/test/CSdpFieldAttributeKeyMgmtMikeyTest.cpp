@@ -369,7 +369,8 @@ TEST(CSdpFieldAttributeKeyMgmtMikey, ServesManyCallsOfOneEntryObjectAtOnce)
 
 TEST(CSdpFieldAttributeKeyMgmtMikey, IsFoundByItsProtocolAtBothLevels)
 {
-    const char* pszDescription = "v=0\r\no=- 1 1 IN IP4 192.0.2.1\r\ns=-\r\nc=IN IP4 192.0.2.1\r\nt=0 0\r\na=key-mgmt:MIKEY AQ==\r\na=key-mgmt:other AQ==\r\n"
+    const char* pszDescription = "v=0\r\no=- 1 1 IN IP4 192.0.2.1\r\ns=-\r\nc=IN IP4 192.0.2.1\r\nt=0 0\r\n"
+                                 "a=key-mgmt:MIKEY AQ==\r\na=key-mgmt:other AQ==\r\n"
                                  "m=audio 5004 RTP/SAVP 0\r\na=key-mgmt:mikey AQ==\r\n";
     CSdpPacket packet;
     ASSERT_EQ(packet.Parse(pszDescription), resS_OK);
