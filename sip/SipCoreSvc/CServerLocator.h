@@ -6,6 +6,8 @@
 
 #include <atomic>
 #include <functional>
+#include <span>
+#include <vector>
 
 namespace JxTech
 {
@@ -40,9 +42,11 @@ public:
         bool operator==(const STarget& rstOther) const;
     };
     static std::vector<STarget> Flatten(const CTargets& rlststTargets);
+    // For a message that is too large for a datagram.
+    static void MoveUdpBack(std::span<STarget> targets);
 
-    // Take away what has no address left.
-    static void NaptrListCleanup(CTargets& rlststTargets);
+    // Takes away the targets that are not wanted, with the servers and records that have no other.
+    static void NaptrListCleanup(CTargets& rlststTargets, const std::function<bool(const STarget& rstTarget)>& isWanted);
     // Orders servers of one priority by name and not by chance, so that every packet goes to the same one.
     static void StatelessModeListModifier(CTargets& rlststTargets);
 

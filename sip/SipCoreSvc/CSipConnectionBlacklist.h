@@ -1,9 +1,10 @@
 #pragma once
 
+#include "Network/CSocketAddr.h"
 #include "SipCore/CoreThread.h"
 #include "SipParser/CSipTransportTools.h"
 
-#include <list>
+#include <map>
 
 namespace JxTech
 {
@@ -17,20 +18,15 @@ public:
     void SetBlacklistDuration(uint64_t uDurationMs) { m_uBlacklistDurationMs = uDurationMs; }
 
     // A destination is an address with its port and scope, and a transport.
-    bool IsBlacklisted(const CSocketAddr& rAddr, ESipTransport eTransport) const;
+    bool IsBlacklisted(const CSocketAddr& rAddr, ESipTransport eTransport) const { return m_mapDestinations.contains({rAddr, eTransport}); }
     // resSW_SIPCORESVC_ALREADY_BLACKLISTED: its time has begun anew.
     JxResult AddToBlacklist(const CSocketAddr& rAddr, ESipTransport eTransport);
     JxResult RemoveFromBlacklist(const CSocketAddr& rAddr, ESipTransport eTransport);
 
 private:
-    struct SDestination
-    {
-        CSocketAddr m_addr;
-        ESipTransport m_eTransport;
-        std::unique_ptr<CCoreTimer> m_pTimer;
-    };
+    static constexpr size_t uMAX_DESTINATIONS = 1000; // Peers say where their answers go, and may make them up.
 
-    std::list<SDestination> m_lststDestinations;
+    std::map<std::pair<CSocketAddr, ESipTransport>, CCoreTimer> m_mapDestinations;
     uint64_t m_uBlacklistDurationMs = 300000;
 };
 

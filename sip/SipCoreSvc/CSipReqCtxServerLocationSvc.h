@@ -1,20 +1,47 @@
 #pragma once
 
 #include "SipCore/ISipReqCtxConnectionSvc.h"
+#include "SipCoreSvc/CServerLocator.h"
 
 namespace JxTech
 {
 
 // Gives a request its destination, and the next one when it fails.
-class CSipReqCtxServerLocationSvc : public CSipReqCtxConnectionSvc
+class CSipReqCtxServerLocationSvc final : public CSipReqCtxConnectionSvc
 {
 public:
-    // The first send over UDP is refused above this size. Belongs to the core thread.
+    // The first send of a request over UDP is refused above this size: the request then goes over another transport, if
+    // there is one. Belongs to the core thread.
     static inline uint32_t ms_uUdpMaxSizeThreshold = 1300;
     static void SetUdpMaxSizeThreshold(uint32_t uThreshold) { ms_uUdpMaxSizeThreshold = uThreshold; }
 
-    // A destination that was never chosen reads as the any address.
-    static void ResetBroadcastAddress(CSipPacket& rPacket);
+    CSipReqCtxServerLocationSvc(bool bStateless, const CServerLocator::CTargetListModifier& rModifier)
+        : m_bStateless(bStateless), m_modifier(rModifier)
+    {
+    }
+
+    JxResult UpdatePacket(ISipRequestContext& rReqCtx, CSipPacket& rPacket) override;
+    JxResult OnSendFailure(ISipRequestContext& rReqCtx, const CSipPacket& rPacket, JxResult resReason, ERetryState& reRetryState) override;
+    void ReleaseRcsConnectionSvc(ISipRequestContext&) override { delete this; }
+
+    // For the services that give packets their destination.
+
+    // Looks up the packet's next hop and gives the targets to the function, whose result is that of the packet's
+    // update: at once, or later through the request context, which keeps its parts until then.
+    using CUseTargets = std::function<JxResult(CSipPacket& rPacket, CServerLocator::CTargets lststTargets)>;
+    static JxResult LocateNextHop(ISipRequestContext& rReqCtx, CSipPacket& rPacket, CUseTargets useTargets);
+    static void SetTarget(CSipPacket& rPacket, const CServerLocator::STarget& rstTarget, bool bLimitSize);
+    // A response goes the way that its request came.
+    static JxResult KeepTarget(CSipPacket& rResponse);
+
+private:
+    JxResult GoToFirstTarget(CSipPacket& rPacket);
+
+    const bool m_bStateless;
+    const CServerLocator::CTargetListModifier m_modifier;
+    std::vector<CServerLocator::STarget> m_vecstTargets; // Not yet tried, but for the first.
+    bool m_bSendFailed = false;
+    bool m_bSizeLimitUsed = false;
 };
 
 } // namespace JxTech

@@ -1,0 +1,369 @@
+#include "SipCoreSvc/CServerLocator.h"
+
+#include "Resolver/DnsLookups.h"
+#include "SipCore/CoreThread.h"
+#include "SipParser/CSipUri.h"
+#include "SipTransaction/ISipTransactionStatistics.h"
+
+#include <algorithm>
+#include <optional>
+#include <tuple>
+
+namespace JxTech
+{
+
+namespace
+{
+
+constexpr uint16_t uDEFAULT_SIP_PORT = 5060;
+constexpr uint16_t uDEFAULT_SIPS_PORT = 5061;
+
+// How the DNS names the transports, in the order in which they are tried.
+struct SService
+{
+    ESipTransport m_eTransport;
+    const char* m_pszName;
+    const char* m_pszSrvPrefix;
+};
+constexpr SService g_astSERVICES[] = {
+    {eUDP, "SIP+D2U", "_sip._udp."},
+    {eTCP, "SIP+D2T", "_sip._tcp."},
+    {eTLS, "SIPS+D2T", "_sips._tcp."},
+};
+
+SNaptrRecord MakeRecord(const SService& rstService, const CString& rstrHost, CList<SSrvRecord> lstServers = {})
+{
+    SNaptrRecord stRecord;
+    stRecord.strService = rstService.m_pszName;
+    stRecord.strReplacement = rstService.m_pszSrvPrefix + rstrHost;
+    stRecord.lstSrvRecord = std::move(lstServers);
+    return stRecord;
+}
+
+// The address that a URI gives by itself, perhaps an unusable one.
+std::optional<CSocketAddr> GetNumericAddress(const CSipUri& rUri)
+{
+    const CToken* const ptokMaddr = rUri.GetParam("maddr");
+    std::optional<CSocketAddr> found;
+    for (const CString* pstrHost : {static_cast<const CString*>(ptokMaddr), &rUri.GetHostPort().GetHost()})
+    {
+        if (pstrHost == nullptr || (found && found->IsValidAddress()))
+        {
+            continue;
+        }
+        CString strAddress = *pstrHost;
+        if (CHostPort::IsIpv6Reference(strAddress))
+        {
+            CHostPort::Ipv6ReferenceToIpv6Address(strAddress);
+        }
+        if (CSocketAddr address; JxSucceeded(address.SetAddress(strAddress.CStr())))
+        {
+            found = address;
+        }
+    }
+    return found;
+}
+
+std::vector<CSocketAddr::EAddressFamily> GetFamilies(ISipCoreConfig::EIpVersionConfig eVersion)
+{
+    switch (eVersion)
+    {
+    case ISipCoreConfig::eIPV4_ONLY: return {CSocketAddr::eINET};
+    case ISipCoreConfig::eIPV6_ONLY: return {CSocketAddr::eINET6};
+    case ISipCoreConfig::eIPV4_FIRST: return {CSocketAddr::eINET, CSocketAddr::eINET6};
+    case ISipCoreConfig::eIPV6_FIRST: return {CSocketAddr::eINET6, CSocketAddr::eINET};
+    }
+    return {};
+}
+
+// One look-up, with the settings of its beginning. The caller's thread makes it, that of the resolver asks the DNS.
+class CLookup
+{
+public:
+    CLookup(const CSipUri& rUri, unsigned uTransports, ISipCoreConfig::EFailoverMode eFailoverMode, unsigned uDnsQueries,
+            ISipCoreConfig::EIpVersionConfig eIpVersion, ISipTransactionStatistics* pStatistics)
+        : m_strHost(rUri.GetHostPort().GetHost()), m_uPort(rUri.GetHostPort().GetPort()), m_bSecure(rUri.IsSecure()),
+          m_uTransports(uTransports), m_uDnsQueries(uDnsQueries), m_eIpVersion(eIpVersion),
+          m_statistics(CEComPtr<ISipTransactionStatistics>::Share(pStatistics))
+    {
+        const CToken* const ptokTransport = rUri.GetParam("transport");
+        m_bTransportGiven = ptokTransport != nullptr;
+        m_uCandidates = m_bTransportGiven ? GetGivenTransport(CSipTransportTools::ConvertTransportId(ptokTransport->View()))
+                                          : GetFailoverTransports(eFailoverMode);
+    }
+
+    bool HasTransport() const { return m_uCandidates != 0; }
+
+    CServerLocator::CTargets GoTo(const CList<CSocketAddr>& rlstAddresses) const
+    {
+        CServerLocator::CTargets lststTargets;
+        for (const SService& rstService : g_astSERVICES)
+        {
+            if ((m_uCandidates & rstService.m_eTransport) != 0 && !rlstAddresses.IsEmpty())
+            {
+                SNaptrRecord stRecord = MakeRecord(rstService, m_strHost);
+                SSrvRecord stServer;
+                stServer.uPort = m_uPort != 0 ? m_uPort : rstService.m_eTransport == eTLS ? uDEFAULT_SIPS_PORT : uDEFAULT_SIP_PORT;
+                stServer.strTarget = stRecord.strReplacement;
+                stServer.lstSocketAddr = rlstAddresses;
+                stRecord.lstSrvRecord.Append(std::move(stServer));
+                lststTargets.Append(std::move(stRecord));
+            }
+        }
+        return lststTargets;
+    }
+
+    // Waits for the name servers.
+    CServerLocator::CTargets Ask() const
+    {
+        CServerLocator::CTargets lststTargets;
+        if (m_uPort == 0)
+        {
+            lststTargets = m_bTransportGiven ? CServerLocator::CTargets() : AskForPointers();
+            if (lststTargets.IsEmpty())
+            {
+                lststTargets = AskForServers(m_bTransportGiven ? m_uCandidates : m_uTransports);
+            }
+        }
+        return lststTargets.IsEmpty() ? GoTo(AskForAddresses()) : lststTargets;
+    }
+
+private:
+    bool IsTlsOnly() const { return m_bSecure || m_uTransports == eTLS; }
+
+    // TCP means TLS where that is required.
+    unsigned GetGivenTransport(ESipTransport eTransport) const
+    {
+        const bool bUsable = eTransport != eINVALID_TRANSPORT && (eTransport != eUDP || (m_uTransports & eUDP) != 0);
+        return bUsable ? m_uTransports & (IsTlsOnly() ? eTLS : eTransport) : 0;
+    }
+
+    unsigned GetFailoverTransports(ISipCoreConfig::EFailoverMode eMode) const
+    {
+        if (IsTlsOnly())
+        {
+            return m_uTransports & eTLS;
+        }
+        if (eMode == ISipCoreConfig::eFAILOVER_ALL)
+        {
+            return m_uTransports;
+        }
+        const bool bUdpOnly = eMode == ISipCoreConfig::eFAILOVER_UDP_OR_TCP && (m_uTransports & eUDP) != 0;
+        return m_uTransports & (bUdpOnly ? eUDP : eUDP | eTCP);
+    }
+
+    // What is found for one IP version follows what is found for the one before it.
+    template <typename T, typename TQuery>
+    CList<T> AskForEachFamily(const TQuery& query) const
+    {
+        CList<T> lstAll;
+        for (const CSocketAddr::EAddressFamily eFamily : GetFamilies(m_eIpVersion))
+        {
+            CList<T> lst;
+            const bool bFound = query(lst, eFamily);
+            if (m_statistics)
+            {
+                m_statistics->UpdateDnsQueryStats(bFound);
+            }
+            lstAll.Merge(lstAll.GetSize(), lst);
+        }
+        return lstAll;
+    }
+
+    CServerLocator::CTargets AskForPointers() const
+    {
+        if ((m_uDnsQueries & ISipCoreConfig::eDNS_NAPTR) == 0)
+        {
+            return {};
+        }
+        CVector<CString> vecstrServices;
+        for (const SService& rstService : g_astSERVICES)
+        {
+            if ((m_uTransports & rstService.m_eTransport) != 0 && (!m_bSecure || rstService.m_eTransport == eTLS))
+            {
+                vecstrServices.Append(rstService.m_pszName);
+            }
+        }
+        return AskForEachFamily<SNaptrRecord>([&](auto& rlst, auto eFamily)
+        {
+            return GetNaptrRecord(m_strHost.CStr(), rlst, eFamily, &vecstrServices);
+        });
+    }
+
+    CServerLocator::CTargets AskForServers(unsigned uTransports) const
+    {
+        CServerLocator::CTargets lststTargets;
+        for (const SService& rstService : g_astSERVICES)
+        {
+            if (m_uDnsQueries == 0 || (uTransports & rstService.m_eTransport) == 0 || (m_bSecure && rstService.m_eTransport != eTLS))
+            {
+                continue;
+            }
+            const CString strName = rstService.m_pszSrvPrefix + m_strHost;
+            CList<SSrvRecord> lstServers = AskForEachFamily<SSrvRecord>([&](auto& rlst, auto eFamily)
+            {
+                return GetSrvRecord(strName.CStr(), rlst, eFamily);
+            });
+            if (!lstServers.IsEmpty())
+            {
+                lststTargets.Append(MakeRecord(rstService, m_strHost, std::move(lstServers)));
+            }
+        }
+        return lststTargets;
+    }
+
+    CList<CSocketAddr> AskForAddresses() const
+    {
+        return AskForEachFamily<CSocketAddr>([&](auto& rlst, auto eFamily) { return GetHostByName(m_strHost.CStr(), rlst, eFamily); });
+    }
+
+    CString m_strHost;
+    uint16_t m_uPort;
+    bool m_bSecure;
+    bool m_bTransportGiven;
+    unsigned m_uTransports;     // All that are supported.
+    unsigned m_uCandidates;     // For addresses of the host itself.
+    unsigned m_uDnsQueries;
+    ISipCoreConfig::EIpVersionConfig m_eIpVersion;
+    CEComPtr<ISipTransactionStatistics> m_statistics;
+};
+
+// Gives each address its port, and takes away those to which nothing can be sent.
+void CompleteAddresses(CServerLocator::CTargets& rlststTargets)
+{
+    for (SNaptrRecord& rstRecord : rlststTargets)
+    {
+        for (SSrvRecord& rstServer : rstRecord.lstSrvRecord)
+        {
+            for (CSocketAddr& rAddress : rstServer.lstSocketAddr)
+            {
+                rAddress.SetPort(rstServer.uPort);
+            }
+        }
+    }
+    CServerLocator::NaptrListCleanup(rlststTargets, [](const CServerLocator::STarget& rstTarget)
+    {
+        return rstTarget.m_address.IsValidAddress() && rstTarget.m_address.GetPort() != 0;
+    });
+}
+
+} // namespace
+
+JxResult CServerLocator::ResolveUri(const CSipUri& rUri, CTargets& rlststTargets, COnResolved onResolved,
+                                    ISipTransactionStatistics* pStatistics)
+{
+    CLookup lookup(rUri, ms_uSupportedTransports, ms_eFailoverMode, ms_uSupportedDnsQueries, ms_eSupportedIPVersion, pStatistics);
+    if (!lookup.HasTransport())
+    {
+        return resFE_FAIL;
+    }
+    if (const std::optional<CSocketAddr> address = GetNumericAddress(rUri); address)
+    {
+        rlststTargets = lookup.GoTo({*address});
+        CompleteAddresses(rlststTargets);
+        return rlststTargets.IsEmpty() ? resFE_FAIL : resS_OK;
+    }
+
+    const JxResult res = PostTo(g_pResolverThread, [lookup = std::move(lookup), onResolved = std::move(onResolved)]() mutable
+    {
+        CTargets lststTargets = lookup.Ask();
+        CompleteAddresses(lststTargets);
+        PostToCore([lststTargets = std::move(lststTargets), onResolved = std::move(onResolved)]() mutable
+        {
+            onResolved(std::move(lststTargets));
+        });
+    });
+    return JxFailed(res) ? res : resSW_SIPCORE_WAIT_ASYNC_RESPONSE;
+}
+
+ESipTransport CServerLocator::GetTransport(const SNaptrRecord& rstRecord)
+{
+    for (const SService& rstService : g_astSERVICES)
+    {
+        if (rstRecord.strService.CaseInsCmp(rstService.m_pszName) == 0)
+        {
+            return rstService.m_eTransport;
+        }
+    }
+    return eINVALID_TRANSPORT;
+}
+
+bool CServerLocator::STarget::operator==(const STarget& rstOther) const
+{
+    return m_eTransport == rstOther.m_eTransport && m_address == rstOther.m_address;
+}
+
+std::vector<CServerLocator::STarget> CServerLocator::Flatten(const CTargets& rlststTargets)
+{
+    std::vector<STarget> vecstTargets;
+    for (const SNaptrRecord& rstRecord : rlststTargets)
+    {
+        for (const SSrvRecord& rstServer : rstRecord.lstSrvRecord)
+        {
+            for (const CSocketAddr& rAddress : rstServer.lstSocketAddr)
+            {
+                vecstTargets.push_back({rAddress, GetTransport(rstRecord)});
+            }
+        }
+    }
+    return vecstTargets;
+}
+
+void CServerLocator::MoveUdpBack(std::span<STarget> targets)
+{
+    std::stable_partition(targets.begin(), targets.end(), [](const STarget& rstTarget) { return rstTarget.m_eTransport != eUDP; });
+}
+
+void CServerLocator::NaptrListCleanup(CTargets& rlststTargets, const std::function<bool(const STarget&)>& isWanted)
+{
+    // A list keeps its elements where they are, whatever becomes of the others.
+    const auto eraseIf = [](auto& rlst, const auto& isUnwanted)
+    {
+        for (auto it = rlst.begin(); it;)
+        {
+            const auto present = it++;
+            if (isUnwanted(*present))
+            {
+                rlst.Erase(present);
+            }
+        }
+    };
+    eraseIf(rlststTargets, [&](SNaptrRecord& rstRecord)
+    {
+        const ESipTransport eTransport = GetTransport(rstRecord);
+        eraseIf(rstRecord.lstSrvRecord, [&](SSrvRecord& rstServer)
+        {
+            eraseIf(rstServer.lstSocketAddr, [&](const CSocketAddr& rAddress) { return !isWanted({rAddress, eTransport}); });
+            return rstServer.lstSocketAddr.IsEmpty();
+        });
+        return rstRecord.lstSrvRecord.IsEmpty();
+    });
+}
+
+void CServerLocator::StatelessModeListModifier(CTargets& rlststTargets)
+{
+    for (SNaptrRecord& rstRecord : rlststTargets)
+    {
+        // The servers of the preferred IP version come first, whatever their priorities.
+        const auto getFamily = [](const SSrvRecord& rstServer)
+        {
+            return rstServer.lstSocketAddr.IsEmpty() ? CSocketAddr::eINET : rstServer.lstSocketAddr.begin()->GetAddressFamily();
+        };
+        const CSocketAddr::EAddressFamily ePreferred = rstRecord.lstSrvRecord.IsEmpty() ? CSocketAddr::eINET : getFamily(*rstRecord.lstSrvRecord[0]);
+        const auto getRank = [&](const SSrvRecord& rstServer)
+        {
+            return std::make_tuple(getFamily(rstServer) != ePreferred, rstServer.uPriority, rstServer.strTarget.View(), rstServer.uPort);
+        };
+        rstRecord.lstSrvRecord.Sort([&](const SSrvRecord& rstA, const SSrvRecord& rstB) { return getRank(rstA) < getRank(rstB) ? -1 : 1; });
+    }
+}
+
+JxResult InitializeCServerLocator()
+{
+    CServerLocator::SetSupportedSipTransport(eUDP | eTCP | eTLS);
+    CServerLocator::SetSupportedDnsQueries(ISipCoreConfig::eDNS_NAPTR | ISipCoreConfig::eDNS_SRV);
+    CServerLocator::SetSupportedIpVersion(ISipCoreConfig::eIPV6_FIRST);
+    return resS_OK;
+}
+
+} // namespace JxTech

@@ -1,0 +1,130 @@
+#include "SipCoreSvc/CSipReqCtxServerLocationSvc.h"
+
+#include "SipCore/ISipRequestContext.h"
+#include "SipCore/SipCoreResults.h"
+#include "SipTransport/SipTransportResults.h"
+
+namespace JxTech
+{
+
+namespace
+{
+
+SJxTraceNode& g_rNode = g_stSipNode<CSipReqCtxServerLocationSvc>;
+
+} // namespace
+
+JxResult CSipReqCtxServerLocationSvc::UpdatePacket(ISipRequestContext& rReqCtx, CSipPacket& rPacket)
+{
+    if (rPacket.IsResponse() && !m_bSendFailed)
+    {
+        return KeepTarget(rPacket);
+    }
+    if (!m_vecstTargets.empty())
+    {
+        return GoToFirstTarget(rPacket);
+    }
+    const JxResult res = LocateNextHop(rReqCtx, rPacket, [this](CSipPacket& rLocated, CServerLocator::CTargets lststTargets)
+    {
+        if (m_bStateless)
+        {
+            CServerLocator::StatelessModeListModifier(lststTargets);
+        }
+        if (m_modifier)
+        {
+            m_modifier(rLocated.GetNextHopUri().GetHostPort(), lststTargets);
+        }
+        m_vecstTargets = CServerLocator::Flatten(lststTargets);
+        return GoToFirstTarget(rLocated);
+    });
+    if (JxFailed(res))
+    {
+        JxTrace2(nullptr, g_rNode, "CSipReqCtxServerLocationSvc(%p)::UpdatePacket-Unable to resolve uri", this);
+        return resFE_SIPCORE_PACKET_UPDATE_FAILED;
+    }
+    return res;
+}
+
+JxResult CSipReqCtxServerLocationSvc::LocateNextHop(ISipRequestContext& rReqCtx, CSipPacket& rPacket, CUseTargets useTargets)
+{
+    CServerLocator::CTargets lststTargets;
+    const JxResult res = CServerLocator::ResolveUri(rPacket.GetNextHopUri(), lststTargets,
+        [reqCtx = CEComPtr<ISipRequestContext>::Share(&rReqCtx), packet = CNewSipPacketPtr::Share(&rPacket), useTargets](auto lststResolved)
+        {
+            reqCtx->ContinueUpdatePacket(useTargets(*packet, std::move(lststResolved)), *packet);
+        });
+    return res == resS_OK ? useTargets(rPacket, std::move(lststTargets)) : res;
+}
+
+JxResult CSipReqCtxServerLocationSvc::GoToFirstTarget(CSipPacket& rPacket)
+{
+    if (m_vecstTargets.empty())
+    {
+        JxTrace2(nullptr, g_rNode, "CSipReqCtxServerLocationSvc(%p)::UpdateLocation-no NAPTR records available", this);
+        return resFE_SIPCORE_PACKET_UPDATE_FAILED;
+    }
+    const bool bLimitSize = rPacket.IsRequest() && m_vecstTargets.front().m_eTransport == eUDP && !m_bSizeLimitUsed;
+    m_bSizeLimitUsed |= bLimitSize;
+    SetTarget(rPacket, m_vecstTargets.front(), bLimitSize);
+    return resS_OK;
+}
+
+void CSipReqCtxServerLocationSvc::SetTarget(CSipPacket& rPacket, const CServerLocator::STarget& rstTarget, bool bLimitSize)
+{
+    rPacket.SetLocalAddr(CSocketAddr());
+    rPacket.SetPeerAddr(rstTarget.m_address);
+    rPacket.SetTransport(rstTarget.m_eTransport);
+    rPacket.AllowNewConnections(true);
+    rPacket.SetMaxSize(bLimitSize ? ms_uUdpMaxSizeThreshold : CSipPacket::uNO_SIZE_LIMIT);
+}
+
+JxResult CSipReqCtxServerLocationSvc::KeepTarget(CSipPacket& rResponse)
+{
+    const CSipHeader* const pVia = rResponse.GetHeaderList().Get(eHDR_VIA, nullptr, 1);
+    if (pVia == nullptr)
+    {
+        return resFE_FAIL;
+    }
+    if (rResponse.GetTransport() == eUDP && pVia->GetParam("rport") == nullptr)
+    {
+        CSocketAddr localAddr = rResponse.GetLocalAddr();
+        localAddr.SetPort(0);
+        rResponse.SetLocalAddr(localAddr);
+        rResponse.AllowNewConnections(true);
+    }
+    return resS_OK;
+}
+
+JxResult CSipReqCtxServerLocationSvc::OnSendFailure(ISipRequestContext&, const CSipPacket& rPacket, JxResult resReason, ERetryState& reRetryState)
+{
+    if (reRetryState == eRETRYING_ELSEWHERE)
+    {
+        return resS_OK;
+    }
+    reRetryState = eNEXT_TARGET;
+    const bool bFirstFailure = !std::exchange(m_bSendFailed, true);
+    if (m_vecstTargets.empty())
+    {
+        if (rPacket.IsResponse() && bFirstFailure)
+        {
+            return resSW_SIPCORE_MUST_RETRY; // It may get through to where its Via says.
+        }
+        JxTrace2(nullptr, g_rNode, "CSipReqCtxServerLocationSvc(%p)::OnSendFailure-No more target to try.", this);
+        return resFE_FAIL;
+    }
+
+    if (resReason == resFE_SIPTRANSPORT_PACKET_TOO_LARGE)
+    {
+        CServerLocator::MoveUdpBack(m_vecstTargets);
+        return resSW_SIPCORE_MUST_RETRY;
+    }
+    m_vecstTargets.erase(m_vecstTargets.begin());
+    if (m_vecstTargets.empty())
+    {
+        JxTrace2(nullptr, g_rNode, "CSipReqCtxServerLocationSvc(%p)::OnSendFailure-All target tried", this);
+        return resFE_FAIL;
+    }
+    return resSW_SIPCORE_MUST_RETRY;
+}
+
+} // namespace JxTech

@@ -1,0 +1,54 @@
+#pragma once
+
+#include "SipCore/CSipContextSvc.h"
+#include "SipCoreSvc/CServerLocator.h"
+
+namespace JxTech
+{
+
+inline constexpr SEComGuid CLSID_CSipServerLocationSvc{"CSipServerLocationSvc"};
+
+// Its settings count for the requests that begin after them.
+class ISipServerLocationSvc : public IEComUnknown
+{
+public:
+    static constexpr SEComGuid ms_iid{"ISipServerLocationSvc"};
+
+    enum ELocationMode : uint32_t
+    {
+        eSTATEFUL = 0,
+        eSTATELESS = 1 // Each time a request is sent, it goes to the same server.
+    };
+    virtual void SetLocationMode(ELocationMode eMode) = 0;
+
+    // Lets a service change the targets before they are used; it calls the previous modifier, if there is one, from its
+    // own. An empty one is refused.
+    virtual JxResult SetTargetListModifier(CServerLocator::CTargetListModifier modifier,
+                                           CServerLocator::CTargetListModifier& rPrevious) = 0;
+
+protected:
+    ~ISipServerLocationSvc() = default;
+};
+
+// Finds the servers behind a request's next hop, and sends it to one after the other until it gets through.
+//
+// It stands behind the service that chooses the next hop: CSipDestinationSelectionSvc.
+class CSipServerLocationSvc final : public CSipContextSvc<ISipServerLocationSvc, ISipConnectionSvc>
+{
+public:
+    static constexpr SEComGuid ms_clsid = CLSID_CSipServerLocationSvc;
+    using CSipContextSvc::CSipContextSvc;
+
+    void SetLocationMode(ELocationMode eMode) override { m_eMode = eMode; }
+    JxResult SetTargetListModifier(CServerLocator::CTargetListModifier modifier,
+                                   CServerLocator::CTargetListModifier& rPrevious) override;
+
+    ISipReqCtxConnectionSvc* GetReqCtxConnectionSvc(const CSipPacket& rPacket, ESipDirection eDirection) override;
+    void ClearConnectionSvc() override {}
+
+private:
+    ELocationMode m_eMode = eSTATEFUL;
+    CServerLocator::CTargetListModifier m_modifier;
+};
+
+} // namespace JxTech
