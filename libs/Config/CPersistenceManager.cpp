@@ -222,7 +222,7 @@ void CPersistenceManager::EvRowDeleted(SUnalignedUInt16 uTable, const CMixKey* p
 
 uint64_t CPersistenceManager::GetSaveDelayMs() const
 {
-    const uint64_t uDueMs = std::min(m_uLastChangeMs + uQUIET_MS, m_uFirstChangeMs + uLONGEST_WAIT_MS);
+    const uint64_t uDueMs = std::min(m_uLastChangeMs + ms_uQuietMs, m_uFirstChangeMs + uLONGEST_WAIT_MS);
     const uint64_t uNowMs = CTimer::GetSystemUpTimeMs();
     return uDueMs > uNowMs ? uDueMs - uNowMs : 0;
 }
@@ -287,11 +287,16 @@ JxResult CPersistenceManager::Import(std::string_view text)
 {
     CConfigFileReader reader(szROOT, m_strService);
     JxResult res = reader.Read(text);
-    if (JxSucceeded(res))
+    if (JxFailed(res))
     {
-        res = Replace(text);
-        m_bReplaced |= JxSucceeded(res);
+        return res;
     }
+    if (reader.GetObjects().IsEmpty())
+    {
+        return Reset();
+    }
+    res = Replace(text);
+    m_bReplaced |= JxSucceeded(res);
     return res;
 }
 

@@ -18,8 +18,8 @@ namespace JxTech
 class CPersistenceManager final : private IMixGenericObserver
 {
 public:
-    static constexpr uint64_t uQUIET_MS = 10'000;       // Saved so long after the last change,
-    static constexpr uint64_t uLONGEST_WAIT_MS = 120'000; // but not later than this after the first.
+    static constexpr uint64_t uLONGEST_WAIT_MS = 120'000; // After the first change,
+    static inline uint64_t ms_uQuietMs = 10'000;          // or so long after the last one. Tests are in a hurry.
 
     CPersistenceManager(EVornStorageEntity eEntity, const char* pszService, std::function<void()> onChange);
     ~CPersistenceManager() override { Stop(); }
@@ -36,7 +36,7 @@ public:
     // Nothing happens without changes, nor between an import and the next start.
     JxResult Save();
 
-    // In force from the next start on.
+    // In force from the next start on. A text without any objects is a reset: its sender has never changed anything.
     JxResult Import(std::string_view text);
     JxResult Export(CBlob& rblobText);
     JxResult Reset();

@@ -25,6 +25,9 @@ public:
     ~CDemoSupplier() override { UninitializeObjects(); }
 
     unsigned m_uDeletions = 0; // Asked for by the action.
+    unsigned m_uPartialResets = 0;
+
+    void OnPartialReset() override { ++m_uPartialResets; }
 
     void InitializeObjects() override
     {

@@ -1,4 +1,7 @@
 #include "CDemoService.h"
+#include "Config/CPersistenceManager.h"
+#include "Kernel/CTimer.h"
+#include "NlmCore/NlmCoreSyslog.h"
 #include "platform/Root.h"
 
 #include <filesystem>
@@ -116,6 +119,29 @@ TEST_F(CVornConfigurableTest, TakesImportsAndResetsAtTheNextStart)
     EXPECT_EQ(QueryCtrl<IVornIEConfigCtrl>("Demo")->ResetConfigS(), resS_OK);
     Restart();
     EXPECT_EQ(Request({"Demo", "Name", {}, {}}), "default");
+
+    // The settings of a unit that nobody has touched are those of the profile, and not none at all.
+    CBlob blobNone;
+    ASSERT_EQ(QueryCtrl<IVornIEConfigCtrl>("Demo")->ExportConfigS(blobNone), resS_OK);
+    Set({"Demo", "Name", {}, {}}, "fourth");
+    EXPECT_EQ(QueryCtrl<IVornIEConfigCtrl>("Demo")->ImportConfigS(blobNone), resS_OK);
+    Stop();
+    EXPECT_FALSE(std::filesystem::exists(RootedPath(szFILE)));
+}
+
+TEST_F(CVornConfigurableTest, SavesChangesWhileItRuns)
+{
+    const uint64_t uQuietMs = std::exchange(CPersistenceManager::ms_uQuietMs, 1);
+    Start();
+    Set({"Demo", "Name", {}, {}}, "not lost");
+    for (uint64_t uWaitedMs = 0; m_board.Read(szFILE).empty() && uWaitedMs < uPATIENCE_MS; uWaitedMs += 5)
+    {
+        CTimer::ms_semWait.Wait(5);
+    }
+    EXPECT_NE(m_board.Read(szFILE).find("not lost"), std::string::npos);
+    EXPECT_EQ(std::filesystem::status(RootedPath(szFILE)).permissions(), std::filesystem::perms::owner_read | std::filesystem::perms::owner_write)
+        << "It holds passwords";
+    CPersistenceManager::ms_uQuietMs = uQuietMs;
 }
 
 TEST_F(CVornConfigurableTest, AnswersEachFaultByItsName)
@@ -222,6 +248,63 @@ TEST_F(CVornConfigurableTest, IsLockedForAllButOne)
     EXPECT_EQ(Request({"Demo", "Name", {}, {}}, "", "other"), "a");
     EXPECT_EQ(Request({"Demo", "UnlockConfig", {}, {}}), "0");
     EXPECT_EQ(Set({"Demo", "Name", {}, {}}, "b", "other"), "CsbOkWritten");
+}
+
+TEST_F(CVornConfigurableTest, AnswersEveryLockAndUnlock)
+{
+    struct SAsker final : IVornConfigCallbackCtrl
+    {
+        void EvConfigLockResult(uint16_t uService, bool bSuccess) override { Note(bSuccess ? "locked" : "not locked"); }
+        void EvConfigUnlockResult(uint16_t uService, bool bSuccess) override { Note(bSuccess ? "unlocked" : "not unlocked"); }
+        void Note(const char* pszWhat)
+        {
+            m_strLog += pszWhat + std::string(". ");
+            m_sem.Signal();
+        }
+        std::string m_strLog;
+        CSemaphore m_sem{0, 100};
+    };
+    Start();
+    SAsker asker;
+    CVornPublishedCtrl<CVornConfigCallbackCtrlSerializer> ctrl;
+    m_model.Run([&] { ctrl.Publish("Asker", &asker, m_model.GetThread()); });
+    const auto spDemo = QueryCtrl<IVornConfigCtrl>("Demo");
+    spDemo->UnlockConfigA("Asker", "admin");
+    spDemo->LockConfigA("Asker", "admin");
+    spDemo->LockConfigA("Asker", "guest");
+    spDemo->UnlockConfigA("Asker", "guest");
+    spDemo->LockConfigA("Asker", "admin");
+    spDemo->UnlockConfigA("Asker", "admin");
+    for (unsigned u = 0; u < 6; ++u)
+    {
+        ASSERT_TRUE(asker.m_sem.Wait(uPATIENCE_MS));
+    }
+    m_model.Run([&] { ctrl.Withdraw(); });
+    EXPECT_EQ(asker.m_strLog, "unlocked. locked. not locked. not unlocked. locked. unlocked. ");
+}
+
+TEST_F(CVornConfigurableTest, TellsTheOperatorWhatIsSevereEnoughWhileItRuns)
+{
+    std::string strLines;
+    NlmCoreRegisterSyslogHanlder([](void* pOpaque, std::string_view line) { *static_cast<std::string*>(pOpaque) += line; }, &strLines);
+    Start();
+    Set({"Demo", "MinSeverity", {}, {}}, "Error");
+    m_pService->Notify({"Severe", 1, eSEV_ERROR});
+    m_pService->Notify({"Harmless", 2, eSEV_WARNING});
+    m_runner.Run([&] { m_pService->StopConfig(); });
+    m_pService->Notify({"Late", 3, eSEV_CRITICAL});
+    NlmCoreRegisterSyslogHanlder(nullptr, nullptr);
+    EXPECT_NE(strLines.find("7-Demo: 1-Severe"), std::string::npos) << strLines;
+    EXPECT_EQ(strLines.find("Harmless"), std::string::npos);
+    EXPECT_EQ(strLines.find("Late"), std::string::npos);
+}
+
+TEST_F(CVornConfigurableTest, TakesPartInPartialResets)
+{
+    Start();
+    GetEventDispatcher<CButtonEventDispatcher>().EvButtonStateChangedA(IButtonEvents::eBUTTON_RESTART);
+    GetEventDispatcher<CButtonEventDispatcher>().EvButtonStateChangedA(IButtonEvents::eBUTTON_PARTIAL_RESET);
+    m_runner.Run([&] { EXPECT_EQ(m_pSupplier->m_uPartialResets, 1u); });
 }
 
 // The lines of an export, as somebody would type them.
