@@ -1,6 +1,8 @@
 #pragma once
 
-#include "Basic/Result.h"
+#include "SipCore/SSipModule.h"
+
+#include <span>
 
 namespace JxTech
 {
@@ -16,9 +18,12 @@ public:
     static JxResult Initialize();
     static void Finalize();
 
+    // In their order. When one fails, those before it go again, and its result is answered.
+    static JxResult InitializeModules(std::span<const SSipModule> modules);
+    static void FinalizeModules(std::span<const SSipModule> modules); // The last one first.
+
 private:
     static inline unsigned ms_uInitializationCount = 0;
-    static inline unsigned ms_uModulesInitCount = 0;
 };
 
 } // namespace JxTech

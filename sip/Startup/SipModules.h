@@ -3,6 +3,15 @@
 #include "SipCore/CSipContext.h"
 #include "SipCore/CSipRequestContext.h"
 #include "SipCore/SSipModule.h"
+#include "SipCoreSvc/CServerLocator.h"
+#include "SipCoreSvc/CSipConnectionBlacklistSvc.h"
+#include "SipCoreSvc/CSipCoreOutputControllingSvc.h"
+#include "SipCoreSvc/CSipDestinationSelectionSvc.h"
+#include "SipCoreSvc/CSipServerLocationSvc.h"
+#include "SipCoreSvc/CSipSymmetricUdpSvc.h"
+#include "SipCoreSvc/CSipTargetReuseSvc.h"
+#include "SipCoreSvc/CSipTransactionTimerSvc.h"
+#include "SipCoreSvc/CSipViaManagementSvc.h"
 #include "SipTransaction/CSipTransaction.h"
 #include "SipTransport/CSipAsyncSocketFactoryConfigurationMgr.h"
 #include "SipTransport/CSipClientSocket.h"
@@ -11,13 +20,29 @@
 #include "SipTransport/CSipParserSvc.h"
 #include "SipTransport/CSipTlsContextFactory.h"
 #include "Startup/CFrameworkInitializer.h"
+#include "Startup/CSipCoreConfig.h"
+#include "Startup/SipTraceNodes.h"
 
 namespace JxTech
 {
 
 // In the order in which they begin; they end the other way round. A service joins the table when it is there.
 inline constexpr SSipModule g_astSIP_MODULES[] = {
-    {"Framework", &CFrameworkInitializer::Initialize, &CFrameworkInitializer::Finalize},
+    {"Framework",
+     []
+     {
+         const JxResult res = CFrameworkInitializer::Initialize();
+         if (JxSucceeded(res))
+         {
+             RegisterSipTraceNodes();
+         }
+         return res;
+     },
+     []
+     {
+         UnregisterSipTraceNodes();
+         CFrameworkInitializer::Finalize();
+     }},
     {"CSipAsyncSocketFactoryConfigurationMgr", &InitializeCSipAsyncSocketFactoryConfigurationMgr, &FinalizeCSipAsyncSocketFactoryConfigurationMgr},
     {"CHeaderDefinition", &InitializeCHeaderDefinition, &FinalizeCHeaderDefinition},
     {"CSipHeader"},
@@ -31,19 +56,19 @@ inline constexpr SSipModule g_astSIP_MODULES[] = {
     {"CSipServerInviteTransaction"},
     {"CSipTransaction", &InitializeCSipTransaction},
     MakeSipEComModule<CSipContext, &CSipContext::CreateInstance>("CSipContext"),
-    {"CSipCoreConfig"},
+    {"CSipCoreConfig", &InitializeCSipCoreConfig, &FinalizeCSipCoreConfig},
     {"CSipEntity"},
     MakeSipEComModule<CSipRequestContext, &CreateEComObject<CSipRequestContext>>("CSipRequestContext"),
-    {"CServerLocator"},
-    {"CSipConnectionBlacklistSvc"},
-    {"CSipCoreOutputControllingSvc"},
+    {"CServerLocator", &InitializeCServerLocator},
+    MakeSipServiceModule<CSipConnectionBlacklistSvc>(),
+    MakeSipServiceModule<CSipCoreOutputControllingSvc>(),
     {"CSipPersistentConnectionList"},
     {"CSipPersistentConnectionSvc"},
     {"CSipPersistentConnectionManagement"},
-    {"CSipServerLocationSvc"},
-    {"CSipTargetReusenSvc"},
+    MakeSipServiceModule<CSipServerLocationSvc>(),
+    MakeSipServiceModule<CSipTargetReuseSvc>("CSipTargetReusenSvc"),
     {"CSipStatelessDigestServerAuthSvc"},
-    {"CSipSymmetricUdpSvc"},
+    MakeSipServiceModule<CSipSymmetricUdpSvc>(),
     {"CSipSessionStatefulProxySvc"},
     {"CSipStatelessProxySvc"},
     {"CSipTransactionStatefulProxySvc"},
@@ -69,9 +94,9 @@ inline constexpr SSipModule g_astSIP_MODULES[] = {
     {"CSipTransferSvc07"},
     {"CSipUpdateSvc"},
     {"CSipUserAgentSvc"},
-    {"CSipTransactionTimerSvc"},
-    {"CSipDestinationSelectionSvc"},
-    {"CSipViaManagementSvc"},
+    MakeSipServiceModule<CSipTransactionTimerSvc>(),
+    MakeSipServiceModule<CSipDestinationSelectionSvc>(),
+    MakeSipServiceModule<CSipViaManagementSvc>(),
     {"CSipDiversionSvc"},
 };
 static_assert(std::size(g_astSIP_MODULES) == 56);

@@ -1,0 +1,12 @@
+#pragma once
+
+#include "SipCore/ISipCoreConfig.h"
+
+namespace JxTech
+{
+
+// Make the class behind ISipCoreConfig known, as CLSID_CSipCoreConfig.
+JxResult InitializeCSipCoreConfig();
+void FinalizeCSipCoreConfig();
+
+} // namespace JxTech
