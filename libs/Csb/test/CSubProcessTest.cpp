@@ -48,7 +48,7 @@ TEST(CSynchronousCommand, InheritsNeitherDescriptorsNorBlockedSignals)
     sigfillset(&all);
     pthread_sigmask(SIG_BLOCK, &all, &before);
     const int nFd = dup(STDERR_FILENO);
-    CSynchronousCommand command("sh", {"-c", "grep -q 'SigBlk:.0*$' /proc/$$/status && test ! -e /proc/$$/fd/$0", std::to_string(nFd).c_str()});
+    CSynchronousCommand command("sh", {"-c", "grep -q 'SigBlk:.0*$' /proc/self/status && test ! -e /proc/$$/fd/$0", std::to_string(nFd).c_str()});
     EXPECT_EQ(resS_OK, command.Execute());
     EXPECT_EQ(0, command.GetWaitStatus());
     close(nFd);
