@@ -67,25 +67,34 @@ unsigned CSipContext::GetCount()
     return static_cast<unsigned>(g_setContexts.size());
 }
 
+std::vector<CEComPtr<ISipContext>> CSipContext::DebugGetContextTable()
+{
+    std::vector<CEComPtr<ISipContext>> vecContexts;
+    CallOnCore([&]
+    {
+        CMutexLock lock(g_mutexContexts);
+        for (CSipContext* pContext : g_setContexts)
+        {
+            vecContexts.push_back(CEComPtr<ISipContext>::Share(pContext));
+        }
+    });
+    return vecContexts;
+}
+
 void CSipContext::Dump(CBlob& rblob)
 {
     CallOnCore([&]
     {
-        std::set<CSipContext*> setContexts;
-        {
-            CMutexLock lock(g_mutexContexts);
-            setContexts = g_setContexts;
-        }
-
+        const std::vector<CEComPtr<ISipContext>> vecContexts = DebugGetContextTable();
         char szLine[256];
-        std::snprintf(szLine, sizeof szLine, "Dumping %zu ISipContext:\n", setContexts.size());
+        std::snprintf(szLine, sizeof szLine, "Dumping %zu ISipContext:\n", vecContexts.size());
         CString strDump(szLine);
         unsigned uNumber = 0;
-        for (CSipContext* pContext : setContexts)
+        for (const CEComPtr<ISipContext>& rContext : vecContexts)
         {
             CString strCallId, strLocalTag, strRemoteTag;
-            int nLength = std::snprintf(szLine, sizeof szLine, "%u - Address=%p, ", ++uNumber, static_cast<void*>(pContext));
-            if (CEComPtr<ISipDialogMatcher> dialog; JxSucceeded(dialog.QueryFrom(pContext)))
+            int nLength = std::snprintf(szLine, sizeof szLine, "%u - Address=%p, ", ++uNumber, static_cast<void*>(rContext.Get()));
+            if (CEComPtr<ISipDialogMatcher> dialog; JxSucceeded(dialog.QueryFrom(rContext.Get())))
             {
                 dialog->GetDialogIdentifiers(strCallId, strLocalTag, strRemoteTag);
                 std::snprintf(szLine + nLength, sizeof szLine - nLength, "Call-Id=%s, LocalTag=%s, RemoteTag=%s", strCallId.CStr(),

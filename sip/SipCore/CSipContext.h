@@ -1,5 +1,6 @@
 #pragma once
 
+#include "ECom/CEComPtr.h"
 #include "SipCore/CCoreObject.h"
 #include "SipCore/ISipContext.h"
 
@@ -17,9 +18,10 @@ public:
     // Refuses an outer object.
     static JxResult CreateInstance(IEComUnknown* pOuterIEComUnknown, CEComDelegatingUnknown** ppObject);
 
-    // Any thread. One line of text for each context, as far as they fit; waits for the core thread.
+    // For diagnostics, from any thread; the last two wait for the core thread.
     static unsigned GetCount();
-    static void Dump(CBlob& rblob);
+    static std::vector<CEComPtr<ISipContext>> DebugGetContextTable();
+    static void Dump(CBlob& rblob); // One line of text for each context, as far as they fit.
 
     JX_ECOM_UNKNOWN
     // Also asks the services, in the order of their attachment.
