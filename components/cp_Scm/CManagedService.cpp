@@ -33,6 +33,12 @@ void CScmManager::CManagedService::LookAgain()
     }
 }
 
+bool CScmManager::CManagedService::HasStopped() const
+{
+    const EState eState = GetCurrentState();
+    return eState == eSTATE_STOPPED_IDLE || eState == eSTATE_NOT_RESPONDING || m_bEnded;
+}
+
 bool CScmManager::CManagedService::IsBusy() const
 {
     const EState eState = GetCurrentState();
@@ -72,10 +78,8 @@ void CScmManager::CManagedService::ReportTo(const CString& rstrRequester, FResul
 
 void CScmManager::CManagedService::ReportAtRest()
 {
-    const EState eState = GetCurrentState();
-    const bool bStarted = eState == eSTATE_STARTED_IDLE;
-    if (m_pfnResult != nullptr && !m_bRestarting &&
-        (bStarted || eState == eSTATE_STOPPED_IDLE || eState == eSTATE_NOT_RESPONDING || m_bEnded))
+    const bool bStarted = GetCurrentState() == eSTATE_STARTED_IDLE;
+    if (m_pfnResult != nullptr && !m_bRestarting && (bStarted || HasStopped()))
     {
         const FResult pfnResult = std::exchange(m_pfnResult, nullptr);
         if (const auto spRequester = QueryCtrl<IScmCallbackCtrl>(m_strRequester))
@@ -97,11 +101,22 @@ bool CScmManager::CManagedService::IsAvailable()
 
 bool CScmManager::CManagedService::CanStart()
 {
-    return std::ranges::all_of(m_stInfo.m_vecDependencies, [&](uint16_t uDependency)
+    return std::ranges::all_of(m_stInfo.m_vecDependencies, [&](uint16_t uDependency) { return m_rManager.IsAvailable(uDependency); });
+}
+
+CVector<CString> CScmManager::CManagedService::GetMissing() const
+{
+    CVector<CString> vecMissing;
+    for (const uint16_t uDependency : m_stInfo.m_vecDependencies)
     {
-        CManagedService* pDependency = m_rManager.Find(uDependency);
-        return pDependency != nullptr && pDependency->IsAvailable();
-    });
+        if (!m_rManager.IsAvailable(uDependency))
+        {
+            CString strTextKey;
+            CVornRegistry::Instance()->GetTextKey(uDependency, strTextKey);
+            vecMissing.Append(strTextKey);
+        }
+    }
+    return vecMissing;
 }
 
 bool CScmManager::CManagedService::CanStop()

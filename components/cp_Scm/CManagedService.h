@@ -37,6 +37,9 @@ public:
     // Whether others may rely on it.
     bool IsAvailable();
     bool IsStarted() const { return CheckCurrentStateWithParenthood(eSTATE_STARTED); }
+    bool HasStopped() const;
+    // The text keys of the services that it waits for.
+    CVector<CString> GetMissing() const;
     bool IsEnded() const { return m_bEnded; }
     // Whether it is on its way from one state of rest to another.
     bool IsBusy() const;

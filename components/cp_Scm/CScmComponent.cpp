@@ -1,12 +1,46 @@
 #include "cp_Scm/CScmComponent.h"
 
+#include "Services/CVornService.h"
+#include "cp_Scm/CScmProvisionSupplier.h"
+#include "cp_Scm/UnitSuppliers.h"
+
 namespace JxTech
 {
 
+namespace
+{
+
+// A service that consists of its configuration objects.
+template <class TSupplier>
+class CObjectsService final : public CVornService
+{
+public:
+    template <typename... TArguments>
+    explicit CObjectsService(TArguments&... rArguments) : m_supplier(rArguments...)
+    {
+        m_supplier.Initialize(this);
+    }
+
+private:
+    TSupplier m_supplier;
+};
+
+} // namespace
+
 void CScmComponent::CreateServices()
 {
-    // The services look for it.
-    m_manager.Publish(*GetThread());
+    m_manager.Publish(*GetThread()); // The services look for it.
+
+    const auto add = [this](CVornService* pService, const char* pszTextKey, uint16_t uNumKey)
+    {
+        CVornService::CInitializeParam param{pszTextKey, uNumKey, this};
+        param.m_eClass = IScmCtrl::eCLASS_SYSTEM;
+        const JxResult res = pService->Initialize(param);
+        JX_ASSERT(JxSucceeded(res));
+    };
+    add(new CObjectsService<CScmProvisionSupplier>(m_manager), "Scm", 400);
+    add(new CObjectsService<CPcmProvisionSupplier>, "Pcm", 300);
+    add(new CObjectsService<CDcmProvisionSupplier>, "Dcm", 2100);
 }
 
 void CScmComponent::OnComponentStopped()

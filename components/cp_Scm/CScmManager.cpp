@@ -12,6 +12,9 @@ namespace JxTech
 namespace
 {
 
+// This component's own service, which knows what operators want to run. All others wait for it.
+constexpr uint16_t uSERVICE_CONTROL = 400;
+
 // The service that ends calls, and takes no new ones, before a restart.
 constexpr uint16_t uENDPOINT_ADMINISTRATION = 1500;
 
@@ -63,18 +66,66 @@ CScmManager::CManagedService* CScmManager::Find(uint16_t uService) const
     return itService == m_vecServices.end() ? nullptr : itService->get();
 }
 
+CScmManager::CManagedService* CScmManager::Find(const CString& rstrTextKey) const
+{
+    const auto itService = std::ranges::find_if(m_vecServices, [&](const std::unique_ptr<CManagedService>& rpService)
+                                                { return rpService->GetInfo().m_strTextKey == rstrTextKey; });
+    return itService == m_vecServices.end() ? nullptr : itService->get();
+}
+
+bool CScmManager::IsAvailable(uint16_t uService) const
+{
+    CManagedService* pService = Find(uService);
+    return pService != nullptr && pService->IsAvailable();
+}
+
+CVector<CString> CScmManager::GetTextKeys() const
+{
+    CVector<CString> vecTextKeys;
+    for (const std::unique_ptr<CManagedService>& rpService : m_vecServices)
+    {
+        vecTextKeys.Append(rpService->GetInfo().m_strTextKey);
+    }
+    return vecTextKeys;
+}
+
 void CScmManager::RegisterService(const SServiceInfo& rstInfo)
 {
     if (!JX_ASSERT(Find(rstInfo.m_uNumKey) == nullptr))
     {
         return;
     }
-    m_vecServices.Append(std::make_unique<CManagedService>(*this, rstInfo));
+    SServiceInfo stInfo = rstInfo;
+    stInfo.m_eStartupType = GetStartupType(rstInfo);
+    if (const CManagedService* pServiceControl = Find(uSERVICE_CONTROL);
+        pServiceControl != nullptr && pServiceControl->GetInfo().m_uComponent != stInfo.m_uComponent)
+    {
+        stInfo.m_vecDependencies.Append(uSERVICE_CONTROL);
+    }
+    m_vecServices.Append(std::make_unique<CManagedService>(*this, stInfo));
     QueueRound();
-    if (const auto spService = QueryCtrl<IVornServiceCtrl>(rstInfo.m_strTextKey); JX_ASSERT(spService != nullptr))
+    m_fnOnServices();
+    if (const auto spService = QueryCtrl<IVornServiceCtrl>(stInfo.m_strTextKey); JX_ASSERT(spService != nullptr))
     {
         spService->ServiceRegisterCompletedA();
     }
+}
+
+void CScmManager::SetStartupType(const CString& rstrTextKey, EStartupType eType, bool bUnitStarts)
+{
+    m_mapStartupTypes.EraseElement(rstrTextKey);
+    m_mapStartupTypes.Insert(rstrTextKey, eType);
+    CManagedService* pService = Find(rstrTextKey);
+    if (bUnitStarts && pService != nullptr && pService->GetInfo().m_eClass != eCLASS_SYSTEM)
+    {
+        pService->Want(eType != eSTARTUP_MANUAL);
+    }
+}
+
+CScmManager::EStartupType CScmManager::GetStartupType(const SServiceInfo& rstInfo) const
+{
+    const EStartupType* peType = m_mapStartupTypes.FindPtr(rstInfo.m_strTextKey);
+    return peType == nullptr || rstInfo.m_eClass == eCLASS_SYSTEM ? rstInfo.m_eStartupType : *peType;
 }
 
 void CScmManager::UnregisterService(uint16_t uService)
@@ -114,8 +165,8 @@ void CScmManager::GetRegisteredServices(CVector<uint16_t>& rvecKeys, CVector<CSt
     for (const std::unique_ptr<CManagedService>& rpService : m_vecServices)
     {
         rvecKeys.Append(rpService->GetInfo().m_uNumKey);
-        rvecTextKeys.Append(rpService->GetInfo().m_strTextKey);
     }
+    rvecTextKeys = GetTextKeys();
 }
 
 bool CScmManager::GetServiceClass(uint16_t uService, EClass& reClass)
@@ -179,6 +230,7 @@ void CScmManager::Forget(unsigned uPlace)
     {
         Unlock();
     }
+    m_fnOnServices();
 }
 
 void CScmManager::AnnounceInitialStart()
@@ -212,6 +264,26 @@ void CScmManager::StartServices(const CString& rstrRequester, uint16_t uService)
         else
         {
             Answer(rstrRequester, &IScmCallbackCtrl::EvStartResult, uService, false);
+        }
+    });
+}
+
+void CScmManager::Order(uint16_t uService, EOrder eOrder)
+{
+    WhenUnlocked([this, uService, eOrder]
+    {
+        CManagedService* pService = Find(uService);
+        if (pService == nullptr)
+        {
+            return;
+        }
+        if (eOrder == EOrder::eRESTART && pService->IsStarted())
+        {
+            pService->BeginRestart();
+        }
+        else
+        {
+            pService->Want(eOrder != EOrder::eSTOP);
         }
     });
 }
@@ -262,8 +334,7 @@ void CScmManager::RestartRequiredServices(const CString& rstrRequester, uint32_t
     WhenUnlocked([this, rstrRequester, uDelayMs]
     {
         EndDraining();
-        CManagedService* pCalls = Find(uENDPOINT_ADMINISTRATION);
-        if (uDelayMs == 0 || pCalls == nullptr || !pCalls->IsAvailable() || !IsRestartRequired())
+        if (uDelayMs == 0 || !IsAvailable(uENDPOINT_ADMINISTRATION) || !IsRestartRequired())
         {
             Restart(rstrRequester);
             return;
@@ -341,7 +412,7 @@ void CScmManager::StartRestartedServices()
 {
     // All of them stop first: who waits for the services to be back then sees them go and come once.
     if (std::ranges::none_of(m_vecServices, [](const std::unique_ptr<CManagedService>& rpService)
-                             { return rpService->IsRestarting() && rpService->IsStarted(); }))
+                             { return rpService->IsRestarting() && !rpService->HasStopped(); }))
     {
         for (CManagedService* pService : GetByStartOrder())
         {

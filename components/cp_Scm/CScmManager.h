@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Cap/CMap.h"
 #include "Csb/CVornThread.h"
 #include "Events/IComponentEvents.h"
 #include "Events/IServiceEvents.h"
@@ -16,6 +17,15 @@ namespace JxTech
 class CScmManager : public CCallOnThread, private IScmCtrl, private IComponentEvents, private IServiceEvents
 {
 public:
+    class CManagedService;
+
+    enum class EOrder
+    {
+        eSTART,
+        eSTOP,
+        eRESTART
+    };
+
     // uAcknowledgeMs: how long a service's stop waits for those who use it.
     explicit CScmManager(uint32_t uAcknowledgeMs = 25000);
     ~CScmManager() override;
@@ -24,14 +34,27 @@ public:
     void Publish(const CVornThread& rThread);
     void Withdraw();
 
+    // Null when there is none; valid as long as the present call lasts.
+    CManagedService* Find(const CString& rstrTextKey) const;
+    // In the order of registration.
+    CVector<CString> GetTextKeys() const;
+    // Called when services have come or gone.
+    void SetServicesListener(std::function<void()> fnOnServices) { m_fnOnServices = std::move(fnOnServices); }
+
+    // Holds from the service's next registration on. At the unit's start, which waits for it, also for those that are
+    // registered.
+    void SetStartupType(const CString& rstrTextKey, EStartupType eType, bool bUnitStarts);
+    EStartupType GetStartupType(const SServiceInfo& rstInfo) const;
+
+    // An operator's order. It waits while somebody holds the lock.
+    void Order(uint16_t uService, EOrder eOrder);
+
     // Restarts the services whose changes wait for it. With a delay calls may end first, but no longer than that.
     void RestartRequiredServices(const CString& rstrRequester, uint32_t uDelayMs);
     void CancelRestart(); // While it waits for calls to end.
     bool IsRestartRequired() const { return !GetServicesToRestart().IsEmpty(); }
 
 private:
-    class CManagedService;
-
     enum ETimer : unsigned
     {
         eTIMER_DRAINING
@@ -70,11 +93,14 @@ private:
     void Unlock();
 
     CManagedService* Find(uint16_t uService) const; // Null when there is none.
+    bool IsAvailable(uint16_t uService) const;
     CVector<CManagedService*> GetByStartOrder() const;
 
     const uint32_t m_uAcknowledgeMs;
     CVornPublishedCtrl<CScmCtrlSerializer> m_ctrl;
     CVector<std::unique_ptr<CManagedService>> m_vecServices; // In the order of registration.
+    CMap<CString, EStartupType> m_mapStartupTypes; // Those that operators have chosen, by text key.
+    std::function<void()> m_fnOnServices = [] {};
     bool m_bRoundQueued = false;
 
     CString m_strLockedBy;

@@ -1,10 +1,9 @@
 #include "Events/IComponentEvents.h"
 #include "PcmCore/CPcmCore.h"
-#include "testing/CRunner.h"
+#include "PcmCore/test/CLog.h"
 
 #include <gtest/gtest.h>
 
-#include <string>
 #include <thread>
 
 namespace JxTech
@@ -12,35 +11,6 @@ namespace JxTech
 
 namespace
 {
-
-// What happened, in order, on whatever thread.
-class CLog
-{
-public:
-    void Add(const std::string& strWhat)
-    {
-        CMutexLock lock(m_mutex);
-        m_strText += strWhat + ' ';
-        m_semAdded.Signal();
-    }
-    std::string Get() const
-    {
-        CMutexLock lock(m_mutex);
-        return m_strText;
-    }
-    void WaitFor(const std::string& strWhat)
-    {
-        while (!Get().ends_with(strWhat + ' '))
-        {
-            ASSERT_TRUE(m_semAdded.Wait(uPATIENCE_MS)) << strWhat << " after " << Get();
-        }
-    }
-
-private:
-    CMutex m_mutex;
-    CBinarySemaphore m_semAdded{0};
-    std::string m_strText;
-};
 
 class CTestComponent : public CVornComponent
 {

@@ -1,0 +1,71 @@
+#include "cp_Scm/UnitSuppliers.h"
+
+#include "DcmCore/IDcmCtrl.h"
+#include "Services/IPcmCtrl.h"
+
+namespace JxTech
+{
+
+JxResult CPcmProvisionSupplier::ExecuteCommand(SUnalignedUInt16, const CMixValue&, CVornConfigRequestInfo& rReply)
+{
+    const auto spPcm = QueryCtrl<IPcmCtrl>("Pcm");
+    if (spPcm == nullptr)
+    {
+        return resFE_INVALID_STATE;
+    }
+    rReply.m_bStop = true;
+    spPcm->ShutdownA();
+    return resS_OK;
+}
+
+void CDcmProvisionSupplier::InitializeObjects()
+{
+    m_productName.Initialize(this);
+    m_serialNumber.Initialize(this);
+    m_hardwareRevision.Initialize(this);
+    m_macAddress.Initialize(this);
+    m_hardwareExtInfo.Initialize(this);
+
+    const auto spDcm = QueryCtrl<IDcmCtrl>("Dcm");
+    if (spDcm == nullptr)
+    {
+        return;
+    }
+    CVornHwComponent::SInstance stMainboard;
+    spDcm->GetMainboardInstance(stMainboard);
+    m_productName.Set(stMainboard.m_strProductName, false);
+    CString strText;
+    spDcm->GetSerialNumber(strText);
+    m_serialNumber.Set(strText, false);
+    spDcm->GetMainboardRevision(strText);
+    m_hardwareRevision.Set(strText, false);
+    spDcm->GetMacAddress(strText);
+    m_macAddress.Set(strText, false);
+
+    CVector<CVornHwComponent::SInstance> vecExtensions;
+    spDcm->GetInstances(vecExtensions);
+    const CMutexLock lock(GetMutex());
+    for (const CVornHwComponent::SInstance& rstExtension : vecExtensions)
+    {
+        CMixKey_Dcm_HardwareExtInfo key;
+        key.Set_Index(uint32_t{rstExtension.m_uPortIndex});
+        m_hardwareExtInfo.InternalInsertRow(MixObject::DcmHardwareExtInfo, &key, false, false, false, false, nullptr);
+        if (CMixOwnerRow_Dcm_HardwareExtInfo* pRow = m_hardwareExtInfo.GetRow(&key))
+        {
+            pRow->m_ProductName.Set(rstExtension.m_strProductName, false);
+            pRow->m_SerialNumber.Set(rstExtension.m_strSerialNumber, false);
+            pRow->m_Location.Set(rstExtension.m_strLocation, false);
+        }
+    }
+}
+
+void CDcmProvisionSupplier::UninitializeObjects()
+{
+    m_productName.Uninitialize();
+    m_serialNumber.Uninitialize();
+    m_hardwareRevision.Uninitialize();
+    m_macAddress.Uninitialize();
+    m_hardwareExtInfo.Uninitialize();
+}
+
+} // namespace JxTech

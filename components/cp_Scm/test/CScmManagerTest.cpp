@@ -1,0 +1,306 @@
+#include "Config/IVornConfigCtrl.h"
+#include "Events/IServiceEvents.h"
+#include "Events/IUsersConfigEvents.h"
+#include "GeneratedDefs/MixMib.h"
+#include "Mix/CMixInitializer.h"
+#include "Mix/CMixManager.h"
+#include "PcmCore/CPcmCore.h"
+#include "PcmCore/test/CLog.h"
+#include "Services/CVornService.h"
+#include "cp_Scm/CScmComponent.h"
+#include "platform/testing/CBoardCopy.h"
+
+#include <thread>
+
+namespace JxTech
+{
+
+namespace
+{
+
+// The same names and numbers in all tests: the registry keeps them as long as the process runs.
+struct SService
+{
+    const char* m_pszName;
+    uint16_t m_uNumKey;
+    CVector<uint16_t> m_vecDependencies = {};
+    CVector<uint16_t> m_vecRelatedServices = {};
+    uint16_t m_uStartOrder = 600;
+    bool m_bFails = false;
+    bool m_bNeedsRestart = false;
+    IScmCtrl::EClass m_eClass = IScmCtrl::eCLASS_USER;
+};
+
+// Writes down what it is told: "+A" starts, "-A" stops, "A^5" and "A_5" hears that service 5 has started, is to stop.
+class CTestService final : public CVornService
+{
+public:
+    CTestService(const SService& rst, CLog& rLog) : m_st(rst), m_rLog(rLog) {}
+
+private:
+    bool StartServiceS() override
+    {
+        m_rLog.Add(std::string("+") + m_st.m_pszName);
+        SetNeedRestart(m_st.m_bNeedsRestart);
+        return !m_st.m_bFails;
+    }
+    bool StopServiceS() override
+    {
+        m_rLog.Add(std::string("-") + m_st.m_pszName);
+        return true;
+    }
+    void OnRelatedServiceStart(uint16_t uService) override
+    {
+        if (uService < 100) // Not the unit's own.
+        {
+            m_rLog.Add(std::string(m_st.m_pszName) + '^' + std::to_string(uService));
+        }
+    }
+    bool OnRelatedServiceStop(uint16_t uService) override
+    {
+        m_rLog.Add(std::string(m_st.m_pszName) + '_' + std::to_string(uService));
+        return true;
+    }
+
+    const SService m_st;
+    CLog& m_rLog;
+};
+
+class CTestComponent final : public CVornComponent
+{
+public:
+    CTestComponent(const CVector<SService>& rvecServices, CLog& rLog) : m_vecServices(rvecServices), m_rLog(rLog) { Initialize("CP_Test", 9, 1); }
+
+private:
+    void CreateServices() override
+    {
+        for (const SService& rst : m_vecServices)
+        {
+            (new CTestService(rst, m_rLog))->Initialize({.m_pszTextKey = rst.m_pszName, .m_uNumKey = rst.m_uNumKey, .m_pComponent = this,
+                .m_vecDependencies = rst.m_vecDependencies, .m_vecRelatedServices = rst.m_vecRelatedServices,
+                .m_uStartOrder = rst.m_uStartOrder, .m_eClass = rst.m_eClass});
+        }
+    }
+
+    const CVector<SService> m_vecServices;
+    CLog& m_rLog;
+};
+
+class CScmManagerTest : public testing::Test, private IServiceEvents, private IScmCallbackCtrl
+{
+protected:
+    CScmManagerTest()
+    {
+        EXPECT_EQ(resS_OK, CMixInitializer::Initialize(g_stMixMib));
+        CMixManager::Instance()->Initialize(CEComPtr<IEComUnknown>::Attach(m_model.GetThread()->GetIEComUnknown()).Get());
+        GetEventDispatcher<CUsersConfigEventDispatcher>().SetUserAccessRight("admin", false, IUsersConfigEvents::eRIGHTS_READ_WRITE);
+        m_runner.Run([this]
+        {
+            GetEventDispatcher<CServiceEventDispatcher>().RegisterListener(this, m_runner.GetThread());
+            m_callback.Publish("Tester", this, m_runner.GetThread());
+        });
+    }
+    ~CScmManagerTest() override
+    {
+        if (m_thread.joinable())
+        {
+            Stop();
+        }
+        m_runner.Run([this]
+        {
+            m_callback.Withdraw();
+            GetEventDispatcher<CServiceEventDispatcher>().UnregisterListener(this);
+        });
+        CMixInitializer::Finalize();
+    }
+
+    // Returns when the last service has had its turn.
+    void Start(const CVector<SService>& rvecServices, const char* pszLast)
+    {
+        m_thread = std::thread([this, vecServices = rvecServices]
+        {
+            CPcmCore core;
+            core.RegisterComponent(new CTestComponent(vecServices, m_log), true, 0);
+            core.Start(new CScmComponent);
+            core.Run();
+        });
+        m_log.WaitFor(pszLast);
+    }
+    void Stop()
+    {
+        QueryCtrl<IPcmCtrl>("Pcm")->ShutdownA();
+        m_thread.join();
+    }
+
+    static std::shared_ptr<IScmCtrl> GetScm() { return QueryCtrl<IScmCtrl>("Scm"); }
+
+    // What the manager has sent up to now has arrived.
+    void Settle()
+    {
+        CVector<uint16_t> vecKeys;
+        CVector<CString> vecTextKeys;
+        GetScm()->GetRegisteredServices(vecKeys, vecTextKeys);
+        uint32_t uVersion = 0;
+        QueryCtrl<IVornServiceCtrl>("A")->GetComponentVersionS(uVersion);
+        EXPECT_EQ(1u, uVersion);
+        m_runner.Run([] {});
+    }
+    // The manager refuses the lock as long as services start.
+    void Lock()
+    {
+        do
+        {
+            m_log.Take();
+            GetScm()->LockServices("Tester");
+            m_log.WaitForAny();
+        } while (m_log.Get() == "lock0no ");
+    }
+
+    // As an operator does; answers the reply.
+    static std::string Set(const CVornConfigObjectId& rObject, const char* pszValue)
+    {
+        CMixValue value;
+        value.SetText(pszValue);
+        CVornConfigRequestInfo reply;
+        reply.m_strRequester = "admin";
+        QueryCtrl<IVornConfigCtrl>("Scm")->SetValueS(rObject, value, reply);
+        return reply.m_strKey.CStr();
+    }
+    static std::string Request(const CVornConfigObjectId& rObject, const char* pszArguments = "")
+    {
+        CMixValue result;
+        CVornConfigRequestInfo reply;
+        reply.m_strRequester = "admin";
+        const JxResult res = QueryCtrl<IVornConfigCtrl>("Scm")->RequestS(rObject, pszArguments, reply, result);
+        return JxFailed(res)                                ? reply.m_strKey.CStr()
+               : reply.m_bRestartServices                   ? "restarts"
+               : result.GetValueType() == eMIX_VT_OCTETSTRING ? std::string(result.GetText())
+                                                            : "done";
+    }
+
+    void EvDrainingRequestedA(uint32_t uService) override { m_log.Add("drain" + std::to_string(uService)); }
+    void EvDrainingCancelledA(uint32_t uService) override { m_log.Add("drained" + std::to_string(uService)); }
+
+    void EvRestartResult(uint16_t uService, bool bSuccess) override { Report("restart", uService, bSuccess); }
+    void EvStartResult(uint16_t uService, bool bSuccess) override { Report("start", uService, bSuccess); }
+    void EvLockResult(bool bSuccess) override { Report("lock", 0, bSuccess); }
+    void EvUnlockResult(bool bSuccess) override { Report("unlock", 0, bSuccess); }
+    void Report(const char* pszWhat, uint16_t uService, bool bSuccess)
+    {
+        m_log.Add(pszWhat + std::to_string(uService) + (bSuccess ? "ok" : "no"));
+    }
+
+    CBoardCopy m_board;
+    CRunner m_model{"Model"};
+    CLog m_log;
+    CRunner m_runner;
+    CVornPublishedCtrl<CScmCallbackCtrlSerializer> m_callback;
+    std::thread m_thread;
+};
+
+} // namespace
+
+TEST_F(CScmManagerTest, RunsAServiceWhileThoseItDependsOnRun)
+{
+    Start({{"D", 4, {2}}, {"C", 3, {1}}, {"B", 2, {1}, {1}, 200}, {"A", 1}}, "+D");
+    EXPECT_EQ("+A +B +C B^1 +D ", m_log.Take());
+    Stop();
+    const std::string strStop = m_log.Get();
+    EXPECT_EQ(0u, strStop.find("B_1 ")) << strStop;
+    EXPECT_LT(strStop.find("-D"), strStop.find("-B")) << strStop;
+    EXPECT_LT(strStop.find("-B"), strStop.find("-A")) << strStop;
+    EXPECT_LT(strStop.find("-C"), strStop.find("-A")) << strStop;
+}
+
+TEST_F(CScmManagerTest, AFailedServiceHoldsUpOnlyThoseThatNeedIt)
+{
+    Start({{"B", 2, {1}}, {"A", 1, {}, {}, 600, true}, {"C", 3}}, "+C");
+    while (!GetEventDispatcher<CServiceEventDispatcher>().IsServicesInitialStartCompleted())
+    {
+        std::this_thread::yield();
+    }
+    EXPECT_EQ(std::string::npos, m_log.Take().find("+B"));
+    EXPECT_EQ("Waits for A", Request({"Scm", "ServicesInfo", "Comment", "Name=B"}));
+
+    GetScm()->StartServices("Tester", 3);
+    m_log.WaitFor("start3ok");
+    GetScm()->StartServices("Tester", 1);
+    m_log.WaitFor("start1no");
+    EXPECT_EQ("start3ok +A start1no ", m_log.Get());
+}
+
+TEST_F(CScmManagerTest, RestartsAllThatNeedItAtOnce)
+{
+    Start({{"A", 1, {}, {}, 600, false, true}, {"B", 2, {1}}, {"C", 3, {}, {}, 600, false, true},
+           {"D", 4, {1, 2, 3}, {}, 600, false, true, IScmCtrl::eCLASS_SYSTEM}}, "+D");
+    Lock();
+    GetScm()->RestartRequiredServices("Tester");
+    Settle();
+    EXPECT_EQ("lock0ok ", m_log.Take());
+    GetScm()->UnlockServices("Tester");
+    for (const char* pszLast : {"+D", "restart1ok", "restart3ok"})
+    {
+        m_log.WaitFor(pszLast);
+    }
+    const std::string strLog = m_log.Get();
+    EXPECT_LT(strLog.rfind('-'), strLog.find('+')) << strLog;
+    EXPECT_LT(strLog.find("-B"), strLog.find("-A")) << strLog;
+    EXPECT_EQ(std::string::npos, strLog.find("restart4")) << strLog;
+}
+
+TEST_F(CScmManagerTest, AnswersEveryLockAndUnlock)
+{
+    Start({{"A", 1}}, "+A");
+    Lock();
+    GetScm()->LockServices("Tester");
+    GetScm()->UnlockServices("Somebody");
+    EXPECT_EQ("CsbOkWritten", Set({"Scm", "ServiceCommands", "Stop", "Name=A"}, "Stop"));
+    Settle();
+    EXPECT_EQ("lock0ok lock0ok ", m_log.Take());
+    GetScm()->UnlockServices("Tester");
+    GetScm()->UnlockServices("Tester");
+    m_log.WaitFor("unlock0ok");
+    m_log.WaitFor("unlock0no");
+    m_log.WaitFor("-A");
+}
+
+TEST_F(CScmManagerTest, LetsCallsEndBeforeARestart)
+{
+    Start({{"A", 1}, {"EpAdm", 1500, {1}, {}, 600, false, true}}, "+EpAdm");
+    Lock();
+    GetScm()->UnlockServices("Tester");
+    m_log.WaitFor("unlock0ok");
+    m_log.Take();
+
+    EXPECT_EQ("restarts", Request({"Scm", "RestartRequiredServices", {}, {}}, "GraceDelay=60"));
+    m_log.WaitFor("drain1500");
+    Request({"Scm", "CancelRestartRequiredServices", {}, {}});
+    m_log.WaitFor("drained1500");
+    GetEventDispatcher<CServiceEventDispatcher>().EvDrainingCompletedA(1500); // Too late.
+    Settle();
+    EXPECT_EQ("drain1500 drained1500 ", m_log.Take());
+
+    Request({"Scm", "RestartRequiredServices", {}, {}}, "GraceDelay=60");
+    m_log.WaitFor("drain1500");
+    GetEventDispatcher<CServiceEventDispatcher>().EvDrainingCompletedA(1500);
+    m_log.WaitFor("+EpAdm");
+    EXPECT_NE(std::string::npos, m_log.Get().find("-EpAdm"));
+}
+
+TEST_F(CScmManagerTest, OperatorsDecideWhatStartsButNotAboutTheUnitsOwn)
+{
+    Start({{"A", 1}, {"B", 2}}, "+B");
+    EXPECT_EQ("NoCommandOnSystemService", Set({"Scm", "ServiceCommands", "Stop", "Name=Pcm"}, "Stop"));
+    EXPECT_EQ("CsbOkWritten", Set({"Scm", "ServicesConfig", "StartupType", "Name=A"}, "Manual"));
+    Stop();
+    EXPECT_EQ("+A +B -B -A ", m_log.Take());
+
+    Start({{"A", 1}, {"B", 2}}, "+B");
+    Settle();
+    EXPECT_EQ("+B ", m_log.Take());
+    EXPECT_EQ("Stopped", Request({"Scm", "ServicesInfo", "ExecState", "Name=A"}));
+    EXPECT_EQ("CsbOkWritten", Set({"Scm", "ServiceCommands", "Start", "Name=A"}, "Start"));
+    m_log.WaitFor("+A");
+}
+
+} // namespace JxTech
