@@ -1,0 +1,451 @@
+#include "FileTransfer/CTransfer.h"
+
+#include "Basic/JxAssert.h"
+#include "Basic/JxStringFormat.h"
+#include "Csb/VornStorage.h"
+#include "DcmCore/IFileSystemCtrl.h"
+#include "Network/CSocketAddr.h"
+#include "NlmCore/VornDiagnosticTrace.h"
+#include "Pki/CCertificateChain.h"
+#include "platform/Root.h"
+
+#include <algorithm>
+#include <openssl/evp.h>
+#include <openssl/ssl.h>
+
+namespace JxTech
+{
+
+namespace
+{
+
+using EError = CTransfer::EError;
+
+constexpr long nTFTP_CONNECT_TIMEOUT_S = 10;
+constexpr long nTFTP_SILENCE_S = 120;
+constexpr unsigned uOCSP_TIMEOUT_S = 2;
+constexpr unsigned uMAX_CHAIN = 10; // A server could keep the thread busy with certificates that name dead responders.
+constexpr char szUSER_FOLDER[] = "admin";
+
+// What the library's results mean; every other one is eTM_COULDNT_CONNECT.
+constexpr struct { CURLcode m_eResult; EError m_eError; } ms_astERRORS[] = {
+    {CURLE_OK, CTransferManager::eTM_NO_ERROR},
+    {CURLE_UNSUPPORTED_PROTOCOL, CTransferManager::eTM_INVALID_CONFIGURATION},
+    {CURLE_URL_MALFORMAT, CTransferManager::eTM_INVALID_CONFIGURATION},
+    {CURLE_FAILED_INIT, CTransferManager::eTM_INTERNAL_ERROR},
+    {CURLE_NOT_BUILT_IN, CTransferManager::eTM_INTERNAL_ERROR},
+    {CURLE_WRITE_ERROR, CTransferManager::eTM_INTERNAL_ERROR},
+    {CURLE_READ_ERROR, CTransferManager::eTM_INTERNAL_ERROR},
+    {CURLE_OUT_OF_MEMORY, CTransferManager::eTM_INTERNAL_ERROR},
+    {CURLE_FUNCTION_NOT_FOUND, CTransferManager::eTM_INTERNAL_ERROR},
+    {CURLE_BAD_FUNCTION_ARGUMENT, CTransferManager::eTM_INTERNAL_ERROR},
+    {CURLE_INTERFACE_FAILED, CTransferManager::eTM_INTERNAL_ERROR},
+    {CURLE_UNKNOWN_OPTION, CTransferManager::eTM_INTERNAL_ERROR},
+    {CURLE_SETOPT_OPTION_SYNTAX, CTransferManager::eTM_INTERNAL_ERROR},
+    {CURLE_SSL_ENGINE_NOTFOUND, CTransferManager::eTM_INTERNAL_ERROR},
+    {CURLE_SSL_ENGINE_SETFAILED, CTransferManager::eTM_INTERNAL_ERROR},
+    {CURLE_SEND_ERROR, CTransferManager::eTM_INTERNAL_ERROR},
+    {CURLE_RECV_ERROR, CTransferManager::eTM_INTERNAL_ERROR},
+    {CURLE_SSL_CIPHER, CTransferManager::eTM_INTERNAL_ERROR},
+    {CURLE_BAD_CONTENT_ENCODING, CTransferManager::eTM_INTERNAL_ERROR},
+    {CURLE_FILESIZE_EXCEEDED, CTransferManager::eTM_INTERNAL_ERROR},
+    {CURLE_USE_SSL_FAILED, CTransferManager::eTM_INTERNAL_ERROR},
+    {CURLE_ABORTED_BY_CALLBACK, CTransferManager::eTM_CANCELLED},
+    {CURLE_PEER_FAILED_VERIFICATION, CTransferManager::eTM_UNTRUSTED_CERTIFICATE},
+    {CURLE_SSL_ISSUER_ERROR, CTransferManager::eTM_UNTRUSTED_CERTIFICATE},
+    {CURLE_COULDNT_RESOLVE_PROXY, CTransferManager::eTM_COULDNT_RESOLVE_HOST},
+    {CURLE_COULDNT_RESOLVE_HOST, CTransferManager::eTM_COULDNT_RESOLVE_HOST},
+    {CURLE_SSL_CERTPROBLEM, CTransferManager::eTM_AUTH_FAILED},
+    {CURLE_LOGIN_DENIED, CTransferManager::eTM_AUTH_FAILED},
+    {CURLE_TFTP_NOSUCHUSER, CTransferManager::eTM_AUTH_FAILED},
+    {CURLE_OPERATION_TIMEDOUT, CTransferManager::eTM_TIMEOUT},
+    {CURLE_REMOTE_ACCESS_DENIED, CTransferManager::eTM_FILE_NOT_FOUND},
+    {CURLE_FTP_COULDNT_RETR_FILE, CTransferManager::eTM_FILE_NOT_FOUND},
+    {CURLE_FILE_COULDNT_READ_FILE, CTransferManager::eTM_FILE_NOT_FOUND},
+    {CURLE_TFTP_NOTFOUND, CTransferManager::eTM_FILE_NOT_FOUND},
+    {CURLE_REMOTE_FILE_NOT_FOUND, CTransferManager::eTM_FILE_NOT_FOUND},
+    {CURLE_REMOTE_FILE_EXISTS, CTransferManager::eTM_FILE_EXISTS},
+    {CURLE_COULDNT_CONNECT, CTransferManager::eTM_HOST_OR_PORT_UNREACHABLE},
+    {CURLE_FTP_CANT_GET_HOST, CTransferManager::eTM_HOST_OR_PORT_UNREACHABLE}};
+
+EError ConvertCurlCodeToTransferManagerError(CURLcode eResult)
+{
+    for (const auto& [eKnown, eError] : ms_astERRORS)
+    {
+        if (eKnown == eResult)
+        {
+            return eError;
+        }
+    }
+    return CTransferManager::eTM_COULDNT_CONNECT;
+}
+
+constexpr struct { JxResult m_res; ITransferCallback::EOcspStatus m_eStatus; const char* m_pszStatus; } ms_astOCSP_STATUSES[] = {
+    {resS_OK, ITransferCallback::eOCSP_STATUS_GOOD, "Good"},
+    {resFE_TAVIKFW_OCSP_REVOKED, ITransferCallback::eOCSP_STATUS_REVOKED, "Revoked"},
+    {resFE_TAVIKFW_OCSP_UNREACHABLE, ITransferCallback::eOCSP_STATUS_RESPONDER_UNREACHABLE, "Unreachable"},
+    {resFE_TAVIKFW_OCSP_INVALIDURL, ITransferCallback::eOCSP_STATUS_INVALID_URL, "Unreachable"},
+    {resFE_TAVIKFW_OCSP_UNKNOWNRESPONDER, ITransferCallback::eOCSP_STATUS_UNKNOWN_RESPONDER, "Unreachable"},
+    {resFE_TAVIKFW_OCSP_INVALIDRESPONSE, ITransferCallback::eOCSP_STATUS_INVALID_RESPONSE, "Unreachable"},
+    {resFE_TAVIKFW_OCSP_NOVALIDSTATUS, ITransferCallback::eOCSP_STATUS_NO_VALID_STATUS, "Unreachable"},
+    {resFE_TAVIKFW_OCSP_STATUSUNKNOWN, ITransferCallback::eOCSP_STATUS_UNKNOWN, "Unknown"}}; // Also for every other result.
+
+constexpr struct { std::string_view m_prefix; EVornStorageType m_eType; } ms_astSTORES[] = {
+    {"Persistent:", eSTORAGE_TYPE_PERSISTENT}, {"Volatile:", eSTORAGE_TYPE_VOLATILE}, {"External:", eSTORAGE_TYPE_EXTERNAL}};
+
+// Replaces "%XX" as the library will, for a check of what it will really open.
+CString DecodeUrl(const CString& rstrText)
+{
+    int nSize = 0;
+    const COwned<char, curl_free> spText(curl_easy_unescape(nullptr, rstrText.CStr(), static_cast<int>(rstrText.GetSize()), &nSize));
+    return spText == nullptr ? CString() : CString(std::string_view(spText.get(), nSize));
+}
+
+CString EscapeUrl(std::string_view text, std::string_view escaped)
+{
+    CString strUrl;
+    for (const char c : text)
+    {
+        if (escaped.find(c) == std::string_view::npos)
+        {
+            strUrl += c;
+        }
+        else
+        {
+            strUrl.Format(strUrl.GetSize(), "%%%02X", c);
+        }
+    }
+    return strUrl;
+}
+
+} // namespace
+
+EError CTransfer::PrepareUpload(CBlob&& rblobContent)
+{
+    if (IsHttp())
+    {
+        return CTransferManager::eTM_INVALID_CONFIGURATION;
+    }
+    const bool bToStore = m_config.m_eProtocol == CTransferConfiguration::ePROTOCOL_FILE;
+    if (const auto spFileSystem = bToStore ? QueryCtrl<IFileSystemCtrl>("Dcm") : nullptr;
+        spFileSystem != nullptr && !spFileSystem->IsAllowed(rblobContent.GetSize()))
+    {
+        return CTransferManager::eTM_NOT_ENOUGH_SPACE;
+    }
+    m_blobUpload = std::move(rblobContent);
+    const EError eError = Prepare();
+    Set(CURLOPT_UPLOAD, 1L);
+    Set(CURLOPT_READFUNCTION, &OnReadData);
+    Set(CURLOPT_READDATA, this);
+    Set(CURLOPT_INFILESIZE_LARGE, curl_off_t{m_blobUpload.GetSize()});
+    return eError != CTransferManager::eTM_NO_ERROR ? eError : m_eError;
+}
+
+EError CTransfer::PrepareDownload(const char* pszFilePath)
+{
+    m_bToBeCollected = pszFilePath == nullptr;
+    const EError eError = Prepare();
+    if (eError != CTransferManager::eTM_NO_ERROR)
+    {
+        return eError;
+    }
+    m_spDownload = std::make_unique<CFileBlob>();
+    return JxSucceeded(m_spDownload->InitializeForDownload(pszFilePath)) ? m_eError : CTransferManager::eTM_INTERNAL_ERROR;
+}
+
+// A refused option ends the preparation.
+template <typename T>
+void CTransfer::Set(CURLoption eOption, T value)
+{
+    const CURLcode eResult = m_spHandle == nullptr ? CURLE_FAILED_INIT : curl_easy_setopt(m_spHandle.get(), eOption, value);
+    if (eResult != CURLE_OK && m_eError == CTransferManager::eTM_NO_ERROR)
+    {
+        m_eError = ConvertCurlCodeToTransferManagerError(eResult);
+    }
+}
+
+EError CTransfer::Prepare()
+{
+    m_spHandle.reset(curl_easy_init());
+    CString strUrl;
+    const EError eError = BuildUrl(strUrl);
+    if (eError != CTransferManager::eTM_NO_ERROR)
+    {
+        return eError;
+    }
+    Set(CURLOPT_URL, strUrl.CStr());
+    Set(CURLOPT_PRIVATE, this);
+    Set(CURLOPT_WRITEFUNCTION, &OnWriteData);
+    Set(CURLOPT_WRITEDATA, this);
+    Set(CURLOPT_FAILONERROR, 1L);
+    Set(CURLOPT_FORBID_REUSE, 1L);
+    Set(CURLOPT_NOSIGNAL, 1L);
+    Set(CURLOPT_QUICK_EXIT, 1L); // Else cancelling waits for dead name servers.
+    if (!m_config.m_strUserName.IsEmpty() || !m_config.m_strPassword.IsEmpty())
+    {
+        Set(CURLOPT_USERNAME, m_config.m_strUserName.CStr());
+        Set(CURLOPT_PASSWORD, m_config.m_strPassword.CStr());
+    }
+
+    switch (m_config.m_eProtocol)
+    {
+    case CTransferConfiguration::ePROTOCOL_FILE:
+        break;
+    case CTransferConfiguration::ePROTOCOL_FTP:
+        Set(CURLOPT_FTP_USE_EPSV, 0L);
+        break;
+    case CTransferConfiguration::ePROTOCOL_TFTP:
+        Set(CURLOPT_CONNECTTIMEOUT, nTFTP_CONNECT_TIMEOUT_S);
+        Set(CURLOPT_LOW_SPEED_LIMIT, 1L);
+        Set(CURLOPT_LOW_SPEED_TIME, nTFTP_SILENCE_S);
+        break;
+    default:
+        Set(CURLOPT_HTTPAUTH, EVP_default_properties_is_fips_enabled(nullptr) == 1 ? CURLAUTH_ANY & ~CURLAUTH_DIGEST : CURLAUTH_ANY);
+        if (!m_config.m_strUserAgent.IsEmpty())
+        {
+            Set(CURLOPT_USERAGENT, m_config.m_strUserAgent.CStr());
+        }
+        if (IsHttps())
+        {
+            SetTlsOptions();
+        }
+        break;
+    }
+    return m_eError;
+}
+
+void CTransfer::SetTlsOptions()
+{
+    const bool bVerify = m_config.m_eCertificateValidation != CTransferConfiguration::eVALIDATION_NONE;
+    Set(CURLOPT_SSL_VERIFYPEER, bVerify ? 1L : 0L);
+    Set(CURLOPT_SSL_VERIFYHOST, bVerify ? 2L : 0L);
+    // Only the configured authorities are trusted: not the machine's, nor those of an earlier transfer.
+    Set(CURLOPT_CAINFO, static_cast<const char*>(nullptr));
+    Set(CURLOPT_CAPATH, static_cast<const char*>(nullptr));
+    Set(CURLOPT_CA_CACHE_TIMEOUT, 0L);
+    Set(CURLOPT_SSL_CTX_FUNCTION, &OnSslContext);
+    Set(CURLOPT_SSL_CTX_DATA, this);
+    if (m_config.m_eOcspMode != CTransferConfiguration::eOCSP_NONE)
+    {
+        Set(CURLOPT_PREREQFUNCTION, &OnConnected);
+        Set(CURLOPT_PREREQDATA, this);
+    }
+}
+
+EError CTransfer::BuildUrl(CString& rstrUrl)
+{
+    switch (m_config.m_eProtocol)
+    {
+    case CTransferConfiguration::ePROTOCOL_FILE:
+        return BuildFileUrl(rstrUrl);
+    case CTransferConfiguration::ePROTOCOL_HTTP:
+        rstrUrl = "http://";
+        break;
+    case CTransferConfiguration::ePROTOCOL_FTP:
+        rstrUrl = "ftp://";
+        break;
+    case CTransferConfiguration::ePROTOCOL_TFTP:
+        rstrUrl = "tftp://";
+        break;
+    default:
+        rstrUrl = "https://";
+        break;
+    }
+
+    if (std::ranges::count(m_config.m_strHost.View(), ':') >= 2)
+    {
+        CString strAddress = m_config.m_strHost;
+        strAddress.TrimLeftSide(' ');
+        strAddress.TrimLeftSide('[');
+        strAddress.TrimRightSide(' ');
+        strAddress.TrimRightSide(']');
+        const CSocketAddr address(strAddress.CStr());
+        rstrUrl += '[' + address.GetAddress(false) + ']';
+        if (address.GetScopeId() != 0)
+        {
+            Set(CURLOPT_ADDRESS_SCOPE, long{address.GetScopeId()});
+        }
+    }
+    else
+    {
+        rstrUrl += m_config.m_strHost;
+    }
+    if (!m_config.m_strPort.IsEmpty() && !(m_config.m_strPort == "0"))
+    {
+        rstrUrl += ':' + m_config.m_strPort;
+    }
+    // Operators may have typed "%20" themselves. In HTTP a "?" starts the query.
+    rstrUrl += EscapeUrl('/' + m_config.m_strPath + '/' + m_config.m_strFileName, IsHttp() ? " #<>" : " #<>?");
+    return CTransferManager::eTM_NO_ERROR;
+}
+
+EError CTransfer::BuildFileUrl(CString& rstrUrl)
+{
+    CString strFolder = DecodeUrl(m_config.m_strPath);
+    const CString strFile = DecodeUrl(m_config.m_strFileName);
+    EVornStorageType eType = eSTORAGE_TYPE_PERSISTENT;
+    for (const auto& [prefix, eStore] : ms_astSTORES)
+    {
+        if (JxStringCaseCompareLength(strFolder.CStr(), prefix.data(), prefix.size()) == 0)
+        {
+            strFolder.Erase(0, prefix.size());
+            eType = eStore;
+            break;
+        }
+    }
+    CString strName = strFolder.IsEmpty() ? strFile : strFolder + '/' + strFile;
+    strName.TrimLeftSide('/');
+
+    CString strPath;
+    VornMakeRepositoryDir(eType, eSTORAGE_CLASS_USER, eSTORAGE_ENTITY_USER, szUSER_FOLDER);
+    if (strFile.IsEmpty() || strName.View().find('\0') != std::string_view::npos
+        || !VornGetValidatedRepositoryPath(eType, eSTORAGE_CLASS_USER, eSTORAGE_ENTITY_USER, szUSER_FOLDER, strName.CStr(), strPath))
+    {
+        return CTransferManager::eTM_ILLEGAL_FILE_PATH;
+    }
+    if (eType == eSTORAGE_TYPE_PERSISTENT)
+    {
+        m_strPersistentFile = strName;
+    }
+    rstrUrl = "file://" + EscapeUrl(RootedPath(strPath), " #<>?%");
+    return CTransferManager::eTM_NO_ERROR;
+}
+
+EError CTransfer::GetError(CURLcode eResult) const
+{
+    if (eResult == CURLE_OK || m_eError != CTransferManager::eTM_NO_ERROR)
+    {
+        return m_eError;
+    }
+    if (eResult == CURLE_HTTP_RETURNED_ERROR)
+    {
+        long nCode = 0;
+        curl_easy_getinfo(m_spHandle.get(), CURLINFO_RESPONSE_CODE, &nCode);
+        return nCode == 401                  ? CTransferManager::eTM_AUTH_FAILED
+               : nCode == 403 || nCode == 404 ? CTransferManager::eTM_FILE_NOT_FOUND
+                                              : CTransferManager::eTM_COULDNT_CONNECT;
+    }
+    if (eResult == CURLE_PEER_FAILED_VERIFICATION)
+    {
+        // The library's answer while it has not come to the chain: the name was wrong.
+        constexpr long nNOT_VERIFIED = 1;
+        long nVerification = 0;
+        curl_easy_getinfo(m_spHandle.get(), CURLINFO_SSL_VERIFYRESULT, &nVerification);
+        return nVerification == nNOT_VERIFIED ? CTransferManager::eTM_CERTIFICATE_HOSTNAME_ERROR : CTransferManager::eTM_UNTRUSTED_CERTIFICATE;
+    }
+    return ConvertCurlCodeToTransferManagerError(eResult);
+}
+
+size_t CTransfer::OnReadData(char* pBuffer, size_t uSize, size_t uCount, void* pThis)
+{
+    CBlob& rblobUpload = static_cast<CTransfer*>(pThis)->m_blobUpload;
+    const size_t uRead = std::min<size_t>(uSize * uCount, rblobUpload.GetSize() - rblobUpload.GetReadIndex());
+    return uRead == 0 || rblobUpload.Read(pBuffer, uRead) != nullptr ? uRead : CURL_READFUNC_ABORT;
+}
+
+size_t CTransfer::OnWriteData(char* pData, size_t uSize, size_t uCount, void* pThis)
+{
+    CTransfer& rThis = *static_cast<CTransfer*>(pThis);
+    const size_t uWritten = uSize * uCount;
+    if (rThis.m_spDownload == nullptr)
+    {
+        return CURL_WRITEFUNC_ERROR; // Nothing comes back from an upload.
+    }
+    if (rThis.m_config.m_uMaxFileSize != 0 && rThis.m_spDownload->GetSize() + uint64_t{uWritten} > rThis.m_config.m_uMaxFileSize)
+    {
+        rThis.m_eError = CTransferManager::eTM_FILE_TOO_LARGE;
+        return CURL_WRITEFUNC_ERROR;
+    }
+    return JxSucceeded(rThis.m_spDownload->Append(pData, uWritten)) ? uWritten : CURL_WRITEFUNC_ERROR;
+}
+
+CURLcode CTransfer::OnSslContext(CURL*, void* pSslContext, void* pThis)
+{
+    X509_STORE* const pStore = SSL_CTX_get_cert_store(static_cast<SSL_CTX*>(pSslContext));
+    for (const CCertificate& rCertificate : static_cast<CTransfer*>(pThis)->m_config.m_vecCertificates)
+    {
+        if (!rCertificate.IsEmpty())
+        {
+            X509_STORE_add_cert(pStore, rCertificate.GetX509());
+        }
+    }
+    return CURLE_OK;
+}
+
+// The server has proved who it is, and has not seen the request yet.
+int CTransfer::OnConnected(void* pThis, char*, char*, int, int)
+{
+    CTransfer& rThis = *static_cast<CTransfer*>(pThis);
+    const curl_tlssessioninfo* pstSession = nullptr;
+    curl_easy_getinfo(rThis.m_spHandle.get(), CURLINFO_TLS_SSL_PTR, &pstSession);
+    if (pstSession == nullptr || pstSession->internals == nullptr || rThis.IsServerRefused(static_cast<const SSL*>(pstSession->internals)))
+    {
+        rThis.m_eError = CTransferManager::eTM_UNTRUSTED_CERTIFICATE;
+        return CURL_PREREQFUNC_ABORT;
+    }
+    return CURL_PREREQFUNC_OK;
+}
+
+bool CTransfer::IsServerRefused(const SSL* pSsl) const
+{
+    // Not what the server has sent: that may hold a stranger by the name of the issuer.
+    CCertificateChain chain;
+    CVector<CCertificate> vecChain;
+    if (JxFailed(chain.Set(SSL_get0_verified_chain(pSsl))))
+    {
+        return true;
+    }
+    chain.Extend(&m_config.m_vecCertificates, true, false);
+    chain.GetCertificates(&vecChain);
+    if (vecChain.GetSize() > uMAX_CHAIN)
+    {
+        return true;
+    }
+    for (unsigned u = 1; u < vecChain.GetSize(); ++u)
+    {
+        const JxResult res = CheckRevocation(*vecChain[u - 1], *vecChain[u]);
+        if (res == resFE_TAVIKFW_OCSP_REVOKED || (JxFailed(res) && m_config.m_eOcspMode == CTransferConfiguration::eOCSP_MANDATORY))
+        {
+            return true;
+        }
+    }
+    return false;
+}
+
+JxResult CTransfer::CheckRevocation(const CCertificate& rSubject, const CCertificate& rIssuer) const
+{
+    m_rThread.IAmAlive(); // The responder's name may take long to resolve.
+    const auto pConfigured = std::ranges::find(m_config.m_vecCertificates, rIssuer);
+    const unsigned uConfigured = pConfigured - m_config.m_vecCertificates.begin();
+    CString strUrl;
+    if (uConfigured < std::min(m_config.m_vecCertificates.GetSize(), m_config.m_vecOcspUrls.GetSize()))
+    {
+        strUrl = *m_config.m_vecOcspUrls[uConfigured];
+    }
+    const JxResult res = rSubject.VerifyRevocationWithOcsp(&rIssuer, m_config.m_vecCertificates, &strUrl, uOCSP_TIMEOUT_S);
+
+    const auto pstStatus = std::find_if(std::begin(ms_astOCSP_STATUSES), std::end(ms_astOCSP_STATUSES) - 1,
+                                        [res](const auto& rstStatus) { return rstStatus.m_res == res; });
+    CCertificateSubject subject;
+    CString strName;
+    bool bFound = false;
+    rSubject.GetSubject(&subject);
+    subject.GetName(CCertificateName::eCOMMON_NAME, &strName, &bFound);
+    CBlob blobSerial;
+    rSubject.GetSerialNumber(&blobSerial);
+    CString strSerial;
+    for (const uint8_t uByte : blobSerial.Span())
+    {
+        strSerial.Format(strSerial.GetSize(), "%02X", uByte);
+    }
+    VornDiagnosticTrace(ePACKAGE_FILE_TRANSFER, eTRACE_WARNING,
+                        "OCSP responder(%s) returned status(%s) for certificate with subject(%s) and serial(%s)",
+                        strUrl.CStr(), pstStatus->m_pszStatus, strName.CStr(), strSerial.CStr());
+    if (const auto spCallback = QueryCtrl<ITransferCallback>(m_strService))
+    {
+        spCallback->NotifyOcspStatusA(strUrl, strName, strSerial, pstStatus->m_eStatus);
+    }
+    return res;
+}
+
+} // namespace JxTech
