@@ -43,7 +43,7 @@ struct SRunningStack : testing::Test, ISipCoreUser
     static bool Wait(std::counting_semaphore<>& rSemaphore) { return rSemaphore.try_acquire_for(std::chrono::milliseconds(uPATIENCE_MS)); }
 
     // On the core thread.
-    void EvPacketReceived(const CSipPacket&) override {}
+    void EvPacketReceived(const CSipPacket&) override { received.release(); }
     void EvShutdownCompleted() override { ended.release(); }
     void EvCommandResult(JxResult res, void*) override
     {
@@ -59,6 +59,7 @@ struct SRunningStack : testing::Test, ISipCoreUser
     CSocketAddr localAddr;
     std::vector<JxResult> vecResults;
     std::counting_semaphore<> results{0};
+    std::counting_semaphore<> received{0}; // What no transaction took.
     std::counting_semaphore<> ended{0};
 };
 
