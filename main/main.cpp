@@ -7,7 +7,6 @@
 #include "Startup/CFrameworkInitializer.h"
 #include "cp_Scm/CScmComponent.h"
 #include "hwc_MbPlk/CMbPlk.h"
-#include "hwc_MbPlk/CMbPlk.h"
 #include "platform/Root.h"
 
 #include <cstdio>
@@ -81,7 +80,6 @@ int main()
 
     {
         CVornSystemManager systemManager;
-        systemManager.GetDcmCore().AttachHwComponent(new CMbPlk);
         systemManager.GetDcmCore().AttachHwComponent(new CMbPlk);
         RegisterComponents(systemManager.GetPcmCore());
         systemManager.Run(new CScmComponent);
