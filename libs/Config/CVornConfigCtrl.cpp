@@ -180,8 +180,9 @@ JxResult CVornConfigCtrl::Request(const CVornConfigObjectId& rObject, const CStr
         object.m_strColumn.EraseAll();
     }
     const STarget target = Find(object);
+    const EMixObjectType eType = target.m_object.GetObjectType();
     JxResult res = resFE_MIX_ENTRY_NOT_FOUND;
-    switch (target.m_object.GetObjectType())
+    switch (bDeleteAllRows && eType != eMIX_OT_TABLE ? eMIX_OT_NONE : eType)
     {
         case eMIX_OT_TABLE:
             res = bDeleteAllRows ? DeleteAllRows(target.m_object, rReply) : ReadTable(target.m_object, rReply, rResult);

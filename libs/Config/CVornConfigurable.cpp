@@ -261,16 +261,26 @@ void CVornConfigurable::UnlockConfigA(const CString& rstrRequester, const CStrin
 
 // ---- The configuration as text
 
+void CVornConfigurable::BeginRequest(CVornConfigRequestInfo& rReply)
+{
+    // What an earlier request has left in it says nothing about this one.
+    CVornConfigRequestInfo reply;
+    reply.m_strRequester = rReply.m_strRequester;
+    reply.m_bValidateOnly = rReply.m_bValidateOnly;
+    rReply = reply;
+    RenewLock(rReply.m_strRequester);
+}
+
 JxResult CVornConfigurable::SetValueS(const CVornConfigObjectId& rObject, const CMixValue& rValue, CVornConfigRequestInfo& rReply)
 {
-    RenewLock(rReply.m_strRequester);
+    BeginRequest(rReply);
     return m_pConfigCtrl->SetValue(rObject, rValue, rReply);
 }
 
 JxResult CVornConfigurable::RequestS(const CVornConfigObjectId& rObject, const CString& rstrArguments, CVornConfigRequestInfo& rReply,
                                      CMixValue& rResult)
 {
-    RenewLock(rReply.m_strRequester);
+    BeginRequest(rReply);
     return m_pConfigCtrl->Request(rObject, rstrArguments, rReply, rResult);
 }
 

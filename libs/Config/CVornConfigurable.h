@@ -26,7 +26,7 @@ class CVornThread;
 //
 // Calls come in this order: Initialize, RegisterConfig, any number of StartConfig and StopConfig, UnregisterConfig.
 // All run on the service's thread. Notify and BuildReply may be called from any thread and at any time.
-class CVornConfigurable : public CCallOnThread, public IVornConfigCtrl, public IVornIEConfigCtrl, private IButtonEvents, private IUsersConfigEvents
+class CVornConfigurable : public CCallOnThread, public IVornConfigCtrl, public IVornIEConfigCtrl, protected IButtonEvents, protected IUsersConfigEvents
 {
 public:
     // What the service wants to know of the reset button, as bits of the mode.
@@ -104,6 +104,7 @@ private:
     void StartTimer(ETimer eTimer, uint64_t uTimeoutMs);
     void OnConfigChanged(); // Sees to it that it is saved.
     void RenewLock(const CString& rstrUser); // If he holds it.
+    void BeginRequest(CVornConfigRequestInfo& rReply);
 
     void EvButtonStateChangedA(EButtonState eState) final;
     void EvUserAccessRightsChangedA() final;
