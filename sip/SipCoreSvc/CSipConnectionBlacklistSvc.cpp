@@ -65,7 +65,8 @@ void CSipConnectionBlacklistSvc::LocationListFilter(CServerLocator::CTargets& rl
 
 JxResult CSipConnectionBlacklistSvc::UpdatePacket(ISipRequestContext& rReqCtx, CSipPacket& rPacket)
 {
-    if (!m_bFilterByLocation && g_pSipConnectionBlacklist != nullptr
+    // A peer that waits for a response is there, whatever happened before.
+    if (!m_bFilterByLocation && rPacket.IsRequest() && g_pSipConnectionBlacklist != nullptr
         && g_pSipConnectionBlacklist->IsBlacklisted(rPacket.GetPeerAddr(), rPacket.GetTransport()))
     {
         JxTrace2(nullptr, g_rNode, "CSipConnectionBlacklistSvc(%p)::UpdatePacket(%p, %p)-Packet blocked", this, &rReqCtx, &rPacket);

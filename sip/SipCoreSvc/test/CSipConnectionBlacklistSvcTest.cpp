@@ -62,6 +62,16 @@ TEST(SipConnectionBlacklist, PassesOverTargetsThatFailedUnlessAllDid)
     EXPECT_FALSE(location.blacklist.IsBlacklisted(CSocketAddr("192.0.2.1", 5060), eUDP));
 }
 
+TEST(SipConnectionBlacklist, LetsResponsesPass)
+{
+    SLocationBed location;
+    location.MakeContext("192.0.2.1", {"CSipTargetReuseSvc", "CSipConnectionBlacklistSvc"});
+    location.blacklist.AddToBlacklist(CSocketAddr("192.0.2.7", 5060), eUDP);
+    location.bed.Receive(*MakePacket({.method = "OPTIONS", .sentBy = "192.0.2.7"}));
+    EXPECT_EQ(resS_OK, location.bed.serverControl->SendResponse(200, nullptr, nullptr, nullptr));
+    EXPECT_EQ("event:OPTIONS 200 UDP:192.0.2.7:5060 ", location.bed.Take());
+}
+
 TEST(SipConnectionBlacklist, IsNotForPacketsThatNeverLeft)
 {
     SLocationBed location;
