@@ -341,6 +341,36 @@ TEST_F(CVornConfigurableTest, ExportsWhatTheUserMayReadAndHasChanged)
     EXPECT_TRUE(Export("admin", true).starts_with(" # Demo"));
 }
 
+TEST_F(CVornConfigurableTest, TakesBackWhatItHasExported)
+{
+    Start();
+    for (const char* pszName : {"a \"b\"", "back\\slash\\", "x=y # z", "-dash", "it's, 1"})
+    {
+        CVornConfigCommandId add = CVornConfigCommandId::Command("Demo", "AddPeer");
+        add.AddParam("Name", pszName);
+        EXPECT_EQ(Request(add.GetObject(), add.GetText().CStr()), "0") << pszName;
+    }
+    CVector<CVornConfigCommandId> vecLines;
+    QueryCtrl<IVornIEConfigCtrl>("Demo")->ExportCurrentConfigS("admin", true, vecLines);
+    const std::string strExport = Export("admin", true);
+
+    EXPECT_EQ(QueryCtrl<IVornIEConfigCtrl>("Demo")->ResetConfigS(), resS_OK);
+    Restart();
+    EXPECT_NE(Export("admin", true), strExport);
+    for (const CVornConfigCommandId& rLine : vecLines)
+    {
+        if (rLine.GetKind() == CVornConfigCommandId::EKind::eASSIGNMENT)
+        {
+            EXPECT_EQ(Set(rLine.GetObject(), rLine.GetText().CStr()), "CsbOkWritten") << rLine.GetObject().m_strKey.CStr();
+        }
+        else
+        {
+            Request(rLine.GetObject(), rLine.GetText().CStr());
+        }
+    }
+    EXPECT_EQ(Export("admin", true), strExport);
+}
+
 TEST_F(CVornConfigurableTest, TakesASupplierThatReplacesAnotherOne)
 {
     Start();
