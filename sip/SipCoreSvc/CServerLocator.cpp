@@ -40,28 +40,23 @@ SNaptrRecord MakeRecord(const SService& rstService, const CString& rstrHost, CLi
     return stRecord;
 }
 
+std::optional<CSocketAddr> ParseAddress(CString strHost)
+{
+    if (CHostPort::IsIpv6Reference(strHost))
+    {
+        CHostPort::Ipv6ReferenceToIpv6Address(strHost);
+    }
+    CSocketAddr address;
+    return JxSucceeded(address.SetAddress(strHost.CStr())) ? std::optional(address) : std::nullopt;
+}
+
 // The address that a URI gives by itself, perhaps an unusable one.
 std::optional<CSocketAddr> GetNumericAddress(const CSipUri& rUri)
 {
     const CToken* const ptokMaddr = rUri.GetParam("maddr");
-    std::optional<CSocketAddr> found;
-    for (const CString* pstrHost : {static_cast<const CString*>(ptokMaddr), &rUri.GetHostPort().GetHost()})
-    {
-        if (pstrHost == nullptr || (found && found->IsValidAddress()))
-        {
-            continue;
-        }
-        CString strAddress = *pstrHost;
-        if (CHostPort::IsIpv6Reference(strAddress))
-        {
-            CHostPort::Ipv6ReferenceToIpv6Address(strAddress);
-        }
-        if (CSocketAddr address; JxSucceeded(address.SetAddress(strAddress.CStr())))
-        {
-            found = address;
-        }
-    }
-    return found;
+    const std::optional<CSocketAddr> maddr = ptokMaddr != nullptr ? ParseAddress(*ptokMaddr) : std::nullopt;
+    const std::optional<CSocketAddr> host = ParseAddress(rUri.GetHostPort().GetHost());
+    return maddr && (maddr->IsValidAddress() || !host) ? maddr : host;
 }
 
 std::vector<CSocketAddr::EAddressFamily> GetFamilies(ISipCoreConfig::EIpVersionConfig eVersion)
