@@ -28,7 +28,7 @@ protected:
 // Connections over TCP or TLS that are held open towards a peer whether there is something to send or not.
 //
 // A lost one is opened again, perhaps to another address of the peer. On the core thread.
-class CSipPersistentConnectionList
+class CSipPersistentConnectionList final : private ISipTransportObserver, private ISipTransportUser
 {
 public:
     enum ERetryMode
@@ -57,7 +57,8 @@ public:
     JxResult Disconnect(void* pConnection);
     JxResult ReEstablish(void* pConnection);
     JxResult GetConnection(void* pConnection, ESipTransport& reTransport, const CSocketAddr*& rpLocalAddr, const CSocketAddr*& rpPeerAddr) const;
-    // Of the connections with eRETRY_DEFAULT. The last value is checked only.
+    // For all connections, which wait as at first again. eRETRY_CONSTANT or eRETRY_EXPONENTIAL, which becomes the default;
+    // the last value is for neither.
     JxResult SetRetryConfig(ERetryMode eMode, unsigned uDelayMs, unsigned uMaxDelayMs, unsigned uThirdMs);
     // With it a peer is looked up from its NAPTR records on, whatever its transport.
     void ForceDnsNaptr(bool bForce) { m_bForceDnsNaptr = bForce; }
@@ -73,10 +74,77 @@ public:
     JxResult CreateUriToResolve(ESipTransport eTransport, const CString& rstrHost, uint16_t uPort, std::unique_ptr<CSipUri>& rpUri) const;
 
 private:
-    ~CSipPersistentConnectionList();
+    enum class EState
+    {
+        eCONNECTING, // The transport opens it.
+        eCONNECTED,
+        eRESOLVING,  // The addresses of its peer are asked for.
+        eIDLE        // Until the retry timer expires or ReEstablish is called.
+    };
+
+    struct SConnection
+    {
+        CSipPersistentConnectionList& m_rList;
+        ISipPersistentConnectionMgr* m_pMgr;
+        const void* m_pLocalAddress;
+        CSocketAddr m_localAddr;
+        CSocketAddr m_peerAddr;
+        ESipTransport m_eTransport;
+        CString m_strPeerName;
+        uint16_t m_uLocalPort; // As asked for, 0: any.
+        uint16_t m_uPeerPort;  // The same, 0: that of the transport, or what the DNS says.
+        ERetryMode m_eRetryMode;
+        unsigned m_uConnectionId;
+
+        EState m_eState = EState::eIDLE;
+        bool m_bDisconnected = false; // As Disconnect asked for, or as eRETRY_NEVER leaves it.
+        bool m_bTerminating = false;  // Its next event removes it.
+        unsigned m_uRetryCount = 0;   // Outlasts a connection that was up.
+        JxResult m_resLastError = resS_OK;
+        std::vector<CSocketAddr> m_vecTargets{}; // Of the peer, not tried yet.
+        CCoreTimer m_retryTimer{[this] { m_rList.Resolve(m_rList.Find(this)); }};
+    };
+    using CConnectionPtr = std::shared_ptr<SConnection>; // Answers under way hold weak ones.
+
+    ~CSipPersistentConnectionList() = default;
+
+    // On the transport thread.
+    JxResult EvPacketReceived(const CSipPacket&, bool) override { return resSW_SIPTRANSPORT_NOT_HANDLED; }
+    void EvTransportError(JxResult res, const CSocketAddr& rLocalAddr, const CSocketAddr& rPeerAddr, ESipTransport eTransport) override;
+    void EvConnectionClosed(const CSocketAddr& rLocalAddr, const CSocketAddr& rPeerAddr, ESipTransport eTransport, EClosureType) override;
+    void EvConnectionEstablished(const CSocketAddr& rLocalAddr, const CSocketAddr& rPeerAddr, ESipTransport eTransport) override;
+    void EvObserverRemoved() override;
+    void EvCommandResult(JxResult res, void* pOpaque) override; // Of ConnectA.
+    void EndTransportCall();
+
+    // Who calls a manager below has to expect that the connection is gone afterwards.
+    JxResult Initiate(const CConnectionPtr& rpst);
+    void OnConnectResult(const CConnectionPtr& rpst, JxResult res);
+    void OnUp(const CConnectionPtr& rpst);
+    void OnClosed(const CConnectionPtr& rpst);
+    void Resolve(const CConnectionPtr& rpst);
+    void OnResolved(const CConnectionPtr& rpst, const CServerLocator::CTargets& rlststTargets);
+    void ConnectToNextTarget(const CConnectionPtr& rpst);
+    void OnFailed(const CConnectionPtr& rpst);
+    void Remove(const CConnectionPtr& rpst);
+    void PostDisconnect(const SConnection& rst);
+
+    ERetryMode GetRetryMode(const SConnection& rst) const;
+    CConnectionPtr Find(const void* pConnection) const; // Null: not, or no longer, listed.
+    // The one between two addresses. One that is being opened has no local port yet.
+    CConnectionPtr FindByAddresses(const CSocketAddr& rLocalAddr, const CSocketAddr& rPeerAddr, ESipTransport eTransport, bool bLiveOnly,
+                                   const SConnection* pstExcept = nullptr) const;
+    const SConnection* FindForPacket(const CSipPacket& rPacket, bool bAnyLocalAddr) const;
 
     ISipTransportMgr& m_rTransportMgr;
+    std::vector<CConnectionPtr> m_vecpstConnections; // In the order of their creation.
+    ERetryMode m_eDefaultRetryMode = eRETRY_EXPONENTIAL;
+    unsigned m_uRetryDelayMs = 30000;
+    unsigned m_uMaxRetryDelayMs = 480000;
     bool m_bForceDnsNaptr = false;
+    bool m_bShutdown = false;
+    bool m_bReleased = false;
+    unsigned m_uTransportCalls = 1; // That are still to come: the end of the observation, results of ConnectA.
 };
 
 } // namespace JxTech

@@ -7,6 +7,7 @@
 #include "SipCoreSvc/CSipConnectionBlacklistSvc.h"
 #include "SipCoreSvc/CSipCoreOutputControllingSvc.h"
 #include "SipCoreSvc/CSipDestinationSelectionSvc.h"
+#include "SipCoreSvc/CSipPersistentConnectionSvc.h"
 #include "SipCoreSvc/CSipServerLocationSvc.h"
 #include "SipCoreSvc/CSipSymmetricUdpSvc.h"
 #include "SipCoreSvc/CSipTargetReuseSvc.h"
@@ -63,8 +64,8 @@ inline constexpr SSipModule g_astSIP_MODULES[] = {
     MakeSipServiceModule<CSipConnectionBlacklistSvc>(),
     MakeSipServiceModule<CSipCoreOutputControllingSvc>(),
     {"CSipPersistentConnectionList"},
-    {"CSipPersistentConnectionSvc"},
-    {"CSipPersistentConnectionManagement"},
+    MakeSipServiceModule<CSipPersistentConnectionSvc>(),
+    MakeSipEComModule<CSipPersistentConnectionManagement, &CSipPersistentConnectionManagement::CreateInstance>("CSipPersistentConnectionManagement"),
     MakeSipServiceModule<CSipServerLocationSvc>(),
     MakeSipServiceModule<CSipTargetReuseSvc>("CSipTargetReusenSvc"),
     {"CSipStatelessDigestServerAuthSvc"},

@@ -1,0 +1,48 @@
+#pragma once
+
+#include "SipCore/CSipContextSvc.h"
+#include "SipCoreSvc/CSipPersistentConnectionManagement.h"
+
+namespace JxTech
+{
+
+inline constexpr SEComGuid CLSID_CSipPersistentConnectionSvc{"CSipPersistentConnectionSvc"};
+
+class ISipPersistentConnectionSvc : public IEComUnknown
+{
+public:
+    static constexpr SEComGuid ms_iid{"ISipPersistentConnectionSvc"};
+
+    // From now on it chooses the connection of each packet. There is no way back: null is refused.
+    virtual JxResult SetSwitchbackPersistentConnection(ISipSwitchbackPersistentConnection* pSwitchback) = 0;
+
+    // The connection that carries the packets: of the switchback connection if there is one, else of the persistent
+    // connection list. Null: none yet.
+    virtual void* GetPersistentConnection() = 0;
+    virtual void SetPersistentConnection(void* pConnection) = 0;
+
+protected:
+    ~ISipPersistentConnectionSvc() = default;
+};
+
+// Sends the packets of a context over a persistent connection, and tells the manager of the connection which of them
+// failed. It stands behind the service that locates the servers.
+class CSipPersistentConnectionSvc final : public CSipSharedConnectionSvc<ISipPersistentConnectionSvc>
+{
+public:
+    static constexpr SEComGuid ms_clsid = CLSID_CSipPersistentConnectionSvc;
+    using CSipSharedConnectionSvc::CSipSharedConnectionSvc;
+
+    JxResult SetSwitchbackPersistentConnection(ISipSwitchbackPersistentConnection* pSwitchback) override;
+    void* GetPersistentConnection() override { return m_pPersistentConnection; }
+    void SetPersistentConnection(void* pConnection) override { m_pPersistentConnection = pConnection; }
+
+    JxResult UpdatePacket(ISipRequestContext& rReqCtx, CSipPacket& rPacket) override;
+    JxResult OnSendFailure(ISipRequestContext& rReqCtx, const CSipPacket& rPacket, JxResult resReason, ERetryState& reRetryState) override;
+
+private:
+    CEComPtr<ISipSwitchbackPersistentConnection> m_switchback;
+    void* m_pPersistentConnection = nullptr;
+};
+
+} // namespace JxTech
