@@ -20,18 +20,10 @@ std::string_view Attribute(const CXmlAttributes& rAttributes, std::string_view n
 
 bool ReadHex(std::string_view text, std::string& rstrBytes)
 {
-    const auto digit = [](char c) { return c >= '0' && c <= '9' ? c - '0' : c >= 'a' && c <= 'f' ? c - 'a' + 10 : c >= 'A' && c <= 'F' ? c - 'A' + 10 : -1; };
-    for (size_t u = 0; u + 1 < text.size(); u += 2)
-    {
-        const int nHigh = digit(text[u]);
-        const int nLow = digit(text[u + 1]);
-        if (nHigh < 0 || nLow < 0)
-        {
-            return false;
-        }
-        rstrBytes += static_cast<char>(nHigh << 4 | nLow);
-    }
-    return text.size() % 2 == 0;
+    JxResult res = resS_OK;
+    rstrBytes.resize(text.size() / 2);
+    JxHexStringToByteArray(text.data(), text.size(), reinterpret_cast<uint8_t*>(rstrBytes.data()), rstrBytes.size(), &res);
+    return JxSucceeded(res);
 }
 
 } // namespace

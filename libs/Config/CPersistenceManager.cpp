@@ -1,5 +1,6 @@
 #include "Config/CPersistenceManager.h"
 
+#include "Basic/JxStringFormat.h"
 #include "Config/CConfigFileReader.h"
 #include "Config/CVornProfile.h"
 #include "Config/ReplaceFile.h"
@@ -66,13 +67,8 @@ public:
 private:
     static std::string ToHex(std::string_view bytes)
     {
-        std::string strHex;
-        strHex.reserve(2 * bytes.size());
-        for (const unsigned char c : bytes)
-        {
-            strHex += "0123456789abcdef"[c >> 4];
-            strHex += "0123456789abcdef"[c & 15];
-        }
+        std::string strHex(2 * bytes.size() + 1, '\0');
+        strHex.resize(JxByteArrayToHexString(false, reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size(), strHex.data(), strHex.size()));
         return strHex;
     }
 

@@ -100,7 +100,8 @@ ESyslogTracesLevel GetLevel(EVornMessageSeverity eSeverity)
 
 } // namespace
 
-bool CVornCatalogManager::Find(const char* pszComponent, const char* pszService, EVornStorageEntity eEntity, const CString& rstrKey, CString& rstrText)
+bool CVornCatalogManager::Find(const char* pszComponent, const char* pszService, EVornStorageEntity eEntity, const CString& rstrKey,
+                               CString& rstrText)
 {
     const CString strPath = VornGetRepositoryPath(eSTORAGE_TYPE_PERSISTENT, eSTORAGE_CLASS_INSTALL, eEntity, pszComponent) + pszService + ".cat";
     const CMutexLock lock(m_mutex);
@@ -123,7 +124,8 @@ bool CVornCatalogManager::Find(const char* pszComponent, const char* pszService,
     return pstrText != nullptr;
 }
 
-CString CVornCatalogManager::GetConfigObjDisplayName(const char* pszComponent, const char* pszService, const char* pszName, EVornStorageEntity eEntity)
+CString CVornCatalogManager::GetConfigObjDisplayName(const char* pszComponent, const char* pszService, const char* pszName,
+                                                     EVornStorageEntity eEntity)
 {
     CString strText(pszName);
     Find(pszComponent, pszService, eEntity, CString("[Names]") + pszName, strText);

@@ -11,8 +11,9 @@ namespace
 // As the tokenizer of commands reads it: quotes only where needed, and escapes within them.
 CString Quote(std::string_view text)
 {
-    const bool bPlain = !text.empty() && std::ranges::all_of(text, [](char c) { return c > ' ' && c <= '~' && std::string_view("\"\\='#,").find(c) == std::string_view::npos; });
-    if (bPlain)
+    constexpr std::string_view meaningful = "\"\\='#,";
+    const auto isPlain = [&](char c) { return c > ' ' && c <= '~' && meaningful.find(c) == meaningful.npos; };
+    if (!text.empty() && std::ranges::all_of(text, isPlain))
     {
         return CString(text);
     }

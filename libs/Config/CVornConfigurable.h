@@ -26,7 +26,11 @@ class CVornThread;
 //
 // Calls come in this order: Initialize, RegisterConfig, any number of StartConfig and StopConfig, UnregisterConfig.
 // All run on the service's thread. Notify and BuildReply may be called from any thread and at any time.
-class CVornConfigurable : public CCallOnThread, public IVornConfigCtrl, public IVornIEConfigCtrl, protected IButtonEvents, protected IUsersConfigEvents
+class CVornConfigurable : public CCallOnThread,
+                          public IVornConfigCtrl,
+                          public IVornIEConfigCtrl,
+                          protected IButtonEvents,
+                          protected IUsersConfigEvents
 {
 public:
     // What the service wants to know of the reset button, as bits of the mode.

@@ -89,11 +89,20 @@ JxResult CVornMixStatusTableStub::DeleteRow(SUnalignedUInt16, const CMixKey*, bo
 
 JxResult CVornMixStatusTableStub::DeleteAllRows(SUnalignedUInt16, bool, bool, void*) { return resFE_MIX_DELETE_ALL_REFUSED; }
 
-JxResult CVornMixStatusTableStub::GetFirstRow(SUnalignedUInt16, bool, void*, CMixKey* pKey, bool* pbEnd) { return m_pRows->GetFirstRowKey(*pKey, *pbEnd); }
+JxResult CVornMixStatusTableStub::GetFirstRow(SUnalignedUInt16, bool, void*, CMixKey* pKey, bool* pbEnd)
+{
+    return m_pRows->GetFirstRowKey(*pKey, *pbEnd);
+}
 
-JxResult CVornMixStatusTableStub::GetLastRow(SUnalignedUInt16, bool, void*, CMixKey* pKey, bool* pbEnd) { return m_pRows->GetLastRowKey(*pKey, *pbEnd); }
+JxResult CVornMixStatusTableStub::GetLastRow(SUnalignedUInt16, bool, void*, CMixKey* pKey, bool* pbEnd)
+{
+    return m_pRows->GetLastRowKey(*pKey, *pbEnd);
+}
 
-JxResult CVornMixStatusTableStub::GetNextRow(SUnalignedUInt16, bool, void*, CMixKey* pKey, bool* pbEnd) { return m_pRows->GetNextRowKey(*pKey, *pbEnd); }
+JxResult CVornMixStatusTableStub::GetNextRow(SUnalignedUInt16, bool, void*, CMixKey* pKey, bool* pbEnd)
+{
+    return m_pRows->GetNextRowKey(*pKey, *pbEnd);
+}
 
 JxResult CVornMixStatusTableStub::GetPreviousRow(SUnalignedUInt16, bool, void*, CMixKey* pKey, bool* pbEnd)
 {

@@ -44,7 +44,8 @@ protected:
                                     bool bRegistering, bool bInitializing) { return resS_OK; }
     virtual JxResult ValidateColumnar(SUnalignedUInt16 uTable, const CMixKey& rKey, SUnalignedUInt16 uColumnar, const CMixValue& rOld,
                                       CMixValue& rNew, CVornConfigRequestInfo& rReply, bool bRegistering, bool bInitializing) { return resS_OK; }
-    virtual JxResult ValidateRowInsertion(SUnalignedUInt16 uTable, const CMixKey& rKey, bool bRegistering, CVornConfigRequestInfo& rReply) { return resS_OK; }
+    virtual JxResult ValidateRowInsertion(SUnalignedUInt16 uTable, const CMixKey& rKey, bool bRegistering,
+                                          CVornConfigRequestInfo& rReply) { return resS_OK; }
     virtual JxResult ValidateAllRowsDeletion(SUnalignedUInt16 uTable, CVornConfigRequestInfo& rReply) { return resS_OK; }
     virtual JxResult ValidateRowDeletion(SUnalignedUInt16 uTable, const CMixKey& rKey, CVornConfigRequestInfo& rReply) { return resS_OK; }
 

@@ -22,8 +22,8 @@ JxResult GetStubProperty(SUnalignedUInt16 uObject, uint16_t uProperty, CMixValue
     {
         return resFE_MIX_INVALID_PROPERTY;
     }
-    const bool bVolatile = CMixManager::Instance()->GetMibInformation().GetObjectInformation(uObject).GetPersistenceType() == eMIX_PERSISTENCE_VOLATILE;
-    pValue->SetUInt32(bVolatile ? eMIX_PERSISTENCE_VOLATILE : eMIX_PERSISTENCE_SAVED);
+    const CMixObjectInformation object = CMixManager::Instance()->GetMibInformation().GetObjectInformation(uObject);
+    pValue->SetUInt32(object.GetPersistenceType() == eMIX_PERSISTENCE_VOLATILE ? eMIX_PERSISTENCE_VOLATILE : eMIX_PERSISTENCE_SAVED);
     return resS_OK;
 }
 

@@ -208,7 +208,8 @@ bool ValidateIpHostNamePort(const CString& rstrText, bool bBrackets, bool bWhole
     {
         return false;
     }
-    return (strPort.IsEmpty() || ReadNumber(Trim(strPort), UINT16_MAX, uPort)) && ValidateIpHostName(bWholeText ? rstrText : strHost, false, bWholeText);
+    return (strPort.IsEmpty() || ReadNumber(Trim(strPort), UINT16_MAX, uPort)) &&
+           ValidateIpHostName(bWholeText ? rstrText : strHost, false, bWholeText);
 }
 
 bool ValidateIpHostName(const CString& rstrText, bool bFqdn, bool bExtended)

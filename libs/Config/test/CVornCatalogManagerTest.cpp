@@ -16,11 +16,13 @@ protected:
     {
         std::filesystem::create_directories(RootedPath("/vorn/persistent/Components/CP_Words/bin"));
         m_board.Write("/vorn/persistent/Components/CP_Words/bin/Words.cat",
-                      "# Comment = no\n[Names]\nWords = Words & more\n[Messages]\nTwo = %s has %d%%, %x\r\nBad = %s %s %n\nLines = a\\nb\n[Texts]\n5 = five = 5\n");
+                      "# Comment = no\n[Names]\nWords = Words & more\n[Messages]\nTwo = %s has %d%%, %x\r\n"
+                      "Bad = %s %s %n\nLines = a\\nb\n[Texts]\n5 = five = 5\n");
     }
     static std::string Text(const char* pszKey, CVornMsgArguments arguments)
     {
-        return CVornCatalogManager::Instance()->GetMessageDisplayText("CP_Words", "Words", {pszKey, 1, eSEV_INFO}, eSTORAGE_ENTITY_COMPONENTS, arguments).CStr();
+        CVornCatalogManager& rManager = *CVornCatalogManager::Instance();
+        return rManager.GetMessageDisplayText("CP_Words", "Words", {pszKey, 1, eSEV_INFO}, eSTORAGE_ENTITY_COMPONENTS, arguments).CStr();
     }
 
     CBoardCopy m_board;

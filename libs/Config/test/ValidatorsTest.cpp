@@ -40,7 +40,8 @@ TEST(Validators, AddressWithPrefixLength)
 
     CSocketAddr address;
     uint8_t uPrefix = 0;
-    for (const auto& [pszText, uExpected] : {std::pair("10.1.1.1", 8), {"172.16.0.1", 16}, {"192.168.0.1", 24}, {"224.0.0.1", 4}, {"fe80::1", 64}, {"10.1.1.1/30", 30}})
+    for (const auto& [pszText, uExpected] : {std::pair("10.1.1.1", 8), {"172.16.0.1", 16}, {"192.168.0.1", 24},
+                                             {"224.0.0.1", 4}, {"fe80::1", 64}, {"10.1.1.1/30", 30}})
     {
         EXPECT_TRUE(ExtractIpAddrMask(pszText, address, uPrefix));
         EXPECT_EQ(uPrefix, uExpected) << pszText;
