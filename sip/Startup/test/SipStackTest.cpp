@@ -68,22 +68,21 @@ public:
         close(m_nTcp);
     }
 
-    bool IsThereADatagram(int nPatienceMs = uPATIENCE_MS) { return IsReadable(m_nUdp, nPatienceMs); }
     std::string ReceiveDatagram(CSocketAddr& rFrom)
     {
         char szText[65536];
         socklen_t uLength = CSocketAddr::uSOCK_ADDR_CAPACITY;
-        const ssize_t nSize = IsThereADatagram() ? recvfrom(m_nUdp, szText, sizeof szText, 0, rFrom.GetSockAddr(), &uLength) : 0;
+        const ssize_t nSize = IsReadable(m_nUdp, uPATIENCE_MS) ? recvfrom(m_nUdp, szText, sizeof szText, 0, rFrom.GetSockAddr(), &uLength) : 0;
         return {szText, static_cast<size_t>(std::max<ssize_t>(nSize, 0))};
     }
     void SendDatagram(const std::string& text, const CSocketAddr& rTo)
     {
         EXPECT_EQ(static_cast<ssize_t>(text.size()), sendto(m_nUdp, text.data(), text.size(), 0, rTo.GetSockAddr(), rTo.GetSockAddrLength()));
     }
-    bool AcceptsAConnection()
+    bool IsReachedOverTcpOnly()
     {
         const int nSocket = IsReadable(m_nTcp, uPATIENCE_MS) ? accept(m_nTcp, nullptr, nullptr) : -1;
-        const bool bMessage = nSocket >= 0 && IsReadable(nSocket, uPATIENCE_MS);
+        const bool bMessage = nSocket >= 0 && IsReadable(nSocket, uPATIENCE_MS) && !IsReadable(m_nUdp, 0);
         close(nSocket);
         return bMessage;
     }
@@ -200,8 +199,7 @@ TEST_F(CSipStackAtWork, SendsALargeRequestOverTcpWhenItMay)
 {
     CPeer peer(peerAddr);
     SendOptions(1500);
-    EXPECT_TRUE(peer.AcceptsAConnection());
-    EXPECT_FALSE(peer.IsThereADatagram(0));
+    EXPECT_TRUE(peer.IsReachedOverTcpOnly());
 }
 
 TEST_F(CSipStackAtWork, SendsALargeRequestAsOneDatagramWhenItMust)
