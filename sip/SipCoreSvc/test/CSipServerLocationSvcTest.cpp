@@ -61,6 +61,24 @@ TEST(SipServerLocation, ReportsAHostThatLeadsNowhereOnce)
     }
 }
 
+TEST(SipServerLocation, SendsARequestWhoseContextWasGivenUpDuringTheLookUp)
+{
+    CNameServer server;
+    server.Answer("a.test", CDnsPacket::eA, {Address("a.test", "192.0.2.1")});
+    for (const CServices& rServices : g_aLOCATING_SERVICES)
+    {
+        SLocationBed location;
+        location.MakeContext("a.test", rServices);
+        CEComPtr<ITestSvc> svc;
+        ASSERT_EQ(resS_OK, svc.QueryFrom(location.bed.vecContexts.back().Get()));
+        EXPECT_EQ(resS_OK, svc->Send(*MakePacket({.method = "OPTIONS"})));
+        svc.Reset();
+        location.bed.clientTransaction.Reset();
+        location.bed.DropContext();
+        EXPECT_EQ("OPTIONS UDP:192.0.2.1:5060 ", location.bed.Take());
+    }
+}
+
 TEST(SipServerLocation, SendsALargeRequestOverAnotherTransportIfThereIsOne)
 {
     for (const CServices& rServices : g_aLOCATING_SERVICES)
