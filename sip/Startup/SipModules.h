@@ -9,6 +9,7 @@
 #include "SipCoreSvc/CSipDestinationSelectionSvc.h"
 #include "SipCoreSvc/CSipPersistentConnectionSvc.h"
 #include "SipCoreSvc/CSipServerLocationSvc.h"
+#include "SipCoreSvc/CSipStatelessDigestServerAuthSvc.h"
 #include "SipCoreSvc/CSipSymmetricUdpSvc.h"
 #include "SipCoreSvc/CSipTargetReuseSvc.h"
 #include "SipCoreSvc/CSipTransactionTimerSvc.h"
@@ -68,7 +69,7 @@ inline constexpr SSipModule g_astSIP_MODULES[] = {
     MakeSipEComModule<CSipPersistentConnectionManagement, &CSipPersistentConnectionManagement::CreateInstance>("CSipPersistentConnectionManagement"),
     MakeSipServiceModule<CSipServerLocationSvc>(),
     MakeSipServiceModule<CSipTargetReuseSvc>("CSipTargetReusenSvc"),
-    {"CSipStatelessDigestServerAuthSvc"},
+    MakeSipServiceModule<CSipStatelessDigestServerAuthSvc>(),
     MakeSipServiceModule<CSipSymmetricUdpSvc>(),
     {"CSipSessionStatefulProxySvc"},
     {"CSipStatelessProxySvc"},
