@@ -10,6 +10,7 @@
 #include "platform/Root.h"
 
 #include <algorithm>
+#include <filesystem>
 #include <openssl/evp.h>
 #include <openssl/ssl.h>
 
@@ -126,34 +127,34 @@ EError CTransfer::PrepareUpload(CBlob&& rblobContent)
     {
         return CTransferManager::eTM_INVALID_CONFIGURATION;
     }
-    const bool bToStore = m_config.m_eProtocol == CTransferConfiguration::ePROTOCOL_FILE;
-    if (const auto spFileSystem = bToStore ? QueryCtrl<IFileSystemCtrl>("Dcm") : nullptr;
-        spFileSystem != nullptr && !spFileSystem->IsAllowed(rblobContent.GetSize()))
-    {
-        return CTransferManager::eTM_NOT_ENOUGH_SPACE;
-    }
     m_blobUpload = std::move(rblobContent);
-    const EError eError = Prepare();
+    Prepare();
     Set(CURLOPT_UPLOAD, 1L);
     Set(CURLOPT_READFUNCTION, &OnReadData);
     Set(CURLOPT_READDATA, this);
     Set(CURLOPT_INFILESIZE_LARGE, curl_off_t{m_blobUpload.GetSize()});
-    return eError != CTransferManager::eTM_NO_ERROR ? eError : m_eError;
+    if (m_eError == CTransferManager::eTM_NO_ERROR && m_config.m_eProtocol == CTransferConfiguration::ePROTOCOL_FILE)
+    {
+        const auto spFileSystem = QueryCtrl<IFileSystemCtrl>("Dcm");
+        return spFileSystem == nullptr || spFileSystem->IsAllowed(m_blobUpload.GetSize()) ? CTransferManager::eTM_NO_ERROR
+                                                                                          : CTransferManager::eTM_NOT_ENOUGH_SPACE;
+    }
+    return m_eError;
 }
 
 EError CTransfer::PrepareDownload(const char* pszFilePath)
 {
     m_bToBeCollected = pszFilePath == nullptr;
-    const EError eError = Prepare();
-    if (eError != CTransferManager::eTM_NO_ERROR)
+    Prepare();
+    if (m_eError != CTransferManager::eTM_NO_ERROR)
     {
-        return eError;
+        return m_eError; // The file that may be there stays as it is.
     }
     m_spDownload = std::make_unique<CFileBlob>();
-    return JxSucceeded(m_spDownload->InitializeForDownload(pszFilePath)) ? m_eError : CTransferManager::eTM_INTERNAL_ERROR;
+    return JxSucceeded(m_spDownload->InitializeForDownload(pszFilePath)) ? CTransferManager::eTM_NO_ERROR : CTransferManager::eTM_INTERNAL_ERROR;
 }
 
-// A refused option ends the preparation.
+// The first error of the preparation is the one that counts.
 template <typename T>
 void CTransfer::Set(CURLoption eOption, T value)
 {
@@ -164,16 +165,10 @@ void CTransfer::Set(CURLoption eOption, T value)
     }
 }
 
-EError CTransfer::Prepare()
+void CTransfer::Prepare()
 {
     m_spHandle.reset(curl_easy_init());
-    CString strUrl;
-    const EError eError = BuildUrl(strUrl);
-    if (eError != CTransferManager::eTM_NO_ERROR)
-    {
-        return eError;
-    }
-    Set(CURLOPT_URL, strUrl.CStr());
+    Set(CURLOPT_URL, BuildUrl().CStr());
     Set(CURLOPT_PRIVATE, this);
     Set(CURLOPT_WRITEFUNCTION, &OnWriteData);
     Set(CURLOPT_WRITEDATA, this);
@@ -211,7 +206,6 @@ EError CTransfer::Prepare()
         }
         break;
     }
-    return m_eError;
 }
 
 void CTransfer::SetTlsOptions()
@@ -232,23 +226,24 @@ void CTransfer::SetTlsOptions()
     }
 }
 
-EError CTransfer::BuildUrl(CString& rstrUrl)
+CString CTransfer::BuildUrl()
 {
+    CString strUrl;
     switch (m_config.m_eProtocol)
     {
     case CTransferConfiguration::ePROTOCOL_FILE:
-        return BuildFileUrl(rstrUrl);
+        return BuildFileUrl();
     case CTransferConfiguration::ePROTOCOL_HTTP:
-        rstrUrl = "http://";
+        strUrl = "http://";
         break;
     case CTransferConfiguration::ePROTOCOL_FTP:
-        rstrUrl = "ftp://";
+        strUrl = "ftp://";
         break;
     case CTransferConfiguration::ePROTOCOL_TFTP:
-        rstrUrl = "tftp://";
+        strUrl = "tftp://";
         break;
     default:
-        rstrUrl = "https://";
+        strUrl = "https://";
         break;
     }
 
@@ -260,7 +255,7 @@ EError CTransfer::BuildUrl(CString& rstrUrl)
         strAddress.TrimRightSide(' ');
         strAddress.TrimRightSide(']');
         const CSocketAddr address(strAddress.CStr());
-        rstrUrl += '[' + address.GetAddress(false) + ']';
+        strUrl += '[' + address.GetAddress(false) + ']';
         if (address.GetScopeId() != 0)
         {
             Set(CURLOPT_ADDRESS_SCOPE, long{address.GetScopeId()});
@@ -268,60 +263,69 @@ EError CTransfer::BuildUrl(CString& rstrUrl)
     }
     else
     {
-        rstrUrl += m_config.m_strHost;
+        strUrl += m_config.m_strHost;
     }
     if (!m_config.m_strPort.IsEmpty() && !(m_config.m_strPort == "0"))
     {
-        rstrUrl += ':' + m_config.m_strPort;
+        strUrl += ':' + m_config.m_strPort;
     }
     // Operators may have typed "%20" themselves. In HTTP a "?" starts the query.
-    rstrUrl += EscapeUrl('/' + m_config.m_strPath + '/' + m_config.m_strFileName, IsHttp() ? " #<>" : " #<>?");
-    return CTransferManager::eTM_NO_ERROR;
+    strUrl += EscapeUrl('/' + m_config.m_strPath + '/' + m_config.m_strFileName, IsHttp() ? " #<>" : " #<>?");
+    return strUrl;
 }
 
-EError CTransfer::BuildFileUrl(CString& rstrUrl)
+CString CTransfer::BuildFileUrl()
 {
-    CString strFolder = DecodeUrl(m_config.m_strPath);
+    const CString strFolder = DecodeUrl(m_config.m_strPath);
     const CString strFile = DecodeUrl(m_config.m_strFileName);
+    CString strName = strFolder.IsEmpty() ? strFile : strFolder + '/' + strFile;
     EVornStorageType eType = eSTORAGE_TYPE_PERSISTENT;
     for (const auto& [prefix, eStore] : ms_astSTORES)
     {
-        if (JxStringCaseCompareLength(strFolder.CStr(), prefix.data(), prefix.size()) == 0)
+        if (JxStringCaseCompareLength(strName.CStr(), prefix.data(), prefix.size()) == 0)
         {
-            strFolder.Erase(0, prefix.size());
+            strName.Erase(0, prefix.size());
             eType = eStore;
             break;
         }
     }
-    CString strName = strFolder.IsEmpty() ? strFile : strFolder + '/' + strFile;
     strName.TrimLeftSide('/');
 
     CString strPath;
     VornMakeRepositoryDir(eType, eSTORAGE_CLASS_USER, eSTORAGE_ENTITY_USER, szUSER_FOLDER);
-    if (strFile.IsEmpty() || strName.View().find('\0') != std::string_view::npos
+    if (strName.View().find('\0') != std::string_view::npos
         || !VornGetValidatedRepositoryPath(eType, eSTORAGE_CLASS_USER, eSTORAGE_ENTITY_USER, szUSER_FOLDER, strName.CStr(), strPath))
     {
-        return CTransferManager::eTM_ILLEGAL_FILE_PATH;
+        m_eError = CTransferManager::eTM_ILLEGAL_FILE_PATH;
+        return {};
+    }
+    const std::string strRootedPath = RootedPath(strPath);
+    std::error_code error;
+    if (std::filesystem::is_directory(strRootedPath, error))
+    {
+        m_eError = CTransferManager::eTM_FILE_NOT_FOUND; // The library would read an empty file.
+        return {};
     }
     if (eType == eSTORAGE_TYPE_PERSISTENT)
     {
         m_strPersistentFile = strName;
     }
-    rstrUrl = "file://" + EscapeUrl(RootedPath(strPath), " #<>?%");
-    return CTransferManager::eTM_NO_ERROR;
+    return "file://" + EscapeUrl(strRootedPath, " #<>?%");
 }
 
 EError CTransfer::GetError(CURLcode eResult) const
 {
-    if (eResult == CURLE_OK || m_eError != CTransferManager::eTM_NO_ERROR)
+    if (m_eError != CTransferManager::eTM_NO_ERROR)
     {
         return m_eError;
     }
-    if (eResult == CURLE_HTTP_RETURNED_ERROR)
+    if (IsHttp() && (eResult == CURLE_OK || eResult == CURLE_HTTP_RETURNED_ERROR))
     {
+        // The library takes the page of a redirection for the file.
         long nCode = 0;
         curl_easy_getinfo(m_spHandle.get(), CURLINFO_RESPONSE_CODE, &nCode);
-        return nCode == 401                  ? CTransferManager::eTM_AUTH_FAILED
+        return nCode < 300                    ? CTransferManager::eTM_NO_ERROR
+               : nCode == 401                 ? CTransferManager::eTM_AUTH_FAILED
                : nCode == 403 || nCode == 404 ? CTransferManager::eTM_FILE_NOT_FOUND
                                               : CTransferManager::eTM_COULDNT_CONNECT;
     }

@@ -45,9 +45,9 @@ public:
 private:
     template <typename T>
     void Set(CURLoption eOption, T value);
-    EError Prepare();
-    EError BuildUrl(CString& rstrUrl);
-    EError BuildFileUrl(CString& rstrUrl);
+    void Prepare();
+    CString BuildUrl();
+    CString BuildFileUrl();
     void SetTlsOptions();
 
     bool IsHttp() const { return m_config.m_eProtocol == CTransferConfiguration::ePROTOCOL_HTTP || IsHttps(); }

@@ -132,6 +132,7 @@ CBlob MakeContent(unsigned uSize)
 class CTransferManagerTest : public testing::Test
 {
 protected:
+    static void SetUpTestSuite() { setenv("no_proxy", "*", 1); } // Whatever the machine's own way out is.
     CTransferManagerTest() { InitializeVornStorage(true, false); }
 
     const CBoardCopy m_board;
@@ -170,7 +171,7 @@ TEST_F(CTransferManagerTest, MovesFilesOverEveryProtocol)
 TEST_F(CTransferManagerTest, KeepsUsersFilesInTheirStore)
 {
     const CBlob blobContent = MakeContent(1000);
-    for (const char* pszUrl : {"file://Persistent:scripts/a%.cfg", "file://volatile:logs/a?.cfg", "file://b.cfg"})
+    for (const char* pszUrl : {"file://Persistent:scripts/a%.cfg", "file://volatile:logs/a?.cfg", "file://Persistent:b.cfg"})
     {
         SCOPED_TRACE(pszUrl);
         const C config = CRequester::Parse(pszUrl);
@@ -188,12 +189,15 @@ TEST_F(CTransferManagerTest, KeepsUsersFilesInTheirStore)
     }
     EXPECT_EQ("scripts/a%.cfg b.cfg ", m_requester.GetAddedFiles());
 
-    for (const char* pszUrl : {"file://../../../x", "file://%2e%2e/%2E%2e/x", "file://Volatile:../x", "file:///x", "file://a/b%00c"})
+    for (const char* pszUrl : {"file://../../../x", "file://%2e%2e/%2E%2e/x", "file://Volatile:../x", "file://a/b%00c"})
     {
         EXPECT_EQ(M::eTM_ILLEGAL_FILE_PATH, m_requester.Upload(CRequester::Parse(pszUrl), blobContent)) << pszUrl;
         EXPECT_EQ(M::eTM_ILLEGAL_FILE_PATH, m_requester.Download(pszUrl)) << pszUrl;
     }
-    EXPECT_EQ(M::eTM_FILE_NOT_FOUND, m_requester.Download("file://none.cfg"));
+    for (const char* pszUrl : {"file://none.cfg", "file://scripts", "file:///x"})
+    {
+        EXPECT_EQ(M::eTM_FILE_NOT_FOUND, m_requester.Download(pszUrl)) << pszUrl;
+    }
 }
 
 TEST_F(CTransferManagerTest, TellsWhyATransferFailed)
@@ -213,7 +217,9 @@ TEST_F(CTransferManagerTest, TellsWhyATransferFailed)
         {servers.Http("private/a", "user:secret@"), M::eTM_NO_ERROR},
         {servers.Http("broken"), M::eTM_COULDNT_CONNECT},
         {servers.Http("cut"), M::eTM_COULDNT_CONNECT},
+        {servers.Http("private"), M::eTM_COULDNT_CONNECT}, // Redirected.
         {"http://127.0.0.1:1/a", M::eTM_HOST_OR_PORT_UNREACHABLE},
+        {"http://[::1]:1/a", M::eTM_HOST_OR_PORT_UNREACHABLE},
         {strNoName, M::eTM_COULDNT_RESOLVE_HOST},
     };
     for (const auto& [strUrl, eError] : astCASES)
