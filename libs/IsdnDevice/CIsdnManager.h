@@ -9,7 +9,8 @@ namespace JxTech
 // Knows the BRI and PRI ports of all boards, and is where their lines are set up.
 //
 // The settings live in the drivers alone: each call asks or tells them at once. A call answers false when there is no
-// such port or board, or when its driver refuses; texts that it should have read stay as they were.
+// such port or board, or when its driver refuses; texts that it should have read stay as they were. While no board comes
+// or goes, any thread may make these calls.
 class CIsdnManager final : public CVornDeviceManager<CIsdnManager, CIsdnDevicesCtrlSerializer>
 {
 public:

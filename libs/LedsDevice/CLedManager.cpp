@@ -182,12 +182,12 @@ void CLedManager::EvUnitAdminStateChangedA(EAdminState eState)
 
 void CLedManager::EvNetworkAddedA(uint32_t, const CSocketAddr&, const CString& rstrNetwork)
 {
-    Show(m_bRescueNetwork, IsRescue(rstrNetwork) ? true : m_bRescueNetwork);
+    Show(m_bRescueNetwork, m_bRescueNetwork || IsRescue(rstrNetwork));
 }
 
 void CLedManager::EvNetworkRemovedA(uint32_t, const CSocketAddr&, const CString& rstrNetwork)
 {
-    Show(m_bRescueNetwork, IsRescue(rstrNetwork) ? false : m_bRescueNetwork);
+    Show(m_bRescueNetwork, m_bRescueNetwork && !IsRescue(rstrNetwork));
 }
 
 void CLedManager::EvAutoConfigStartedA(const CString& rstrNetwork)
