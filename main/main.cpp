@@ -9,12 +9,22 @@
 #include "hwc_MbPlk/CMbPlk.h"
 #include "platform/Root.h"
 
+#include <csignal>
 #include <cstdio>
 
 using namespace JxTech;
 
 namespace
 {
+
+// SIGINT waits until somebody listens to it; all threads inherit that.
+void HoldBackSigint()
+{
+    sigset_t signals;
+    sigemptyset(&signals);
+    sigaddset(&signals, SIGINT);
+    pthread_sigmask(SIG_BLOCK, &signals, nullptr);
+}
 
 void PrintBanner()
 {
@@ -72,6 +82,7 @@ int main()
         return 1;
     }
 
+    HoldBackSigint();
     // A supervisor on a pipe reads line by line.
     setvbuf(stdout, nullptr, _IOLBF, 0);
     PrintBanner();
