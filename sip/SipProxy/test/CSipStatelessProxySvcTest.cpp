@@ -1,9 +1,6 @@
 #include "SipProxy/CSipStatelessProxySvc.h"
 
-#include "SipCore/testing/SListeningBed.h"
-#include "SipCoreSvc/CSipDestinationSelectionSvc.h"
-#include "SipCoreSvc/CSipServerLocationSvc.h"
-#include "SipCoreSvc/CSipViaManagementSvc.h"
+#include "SipProxy/test/SProxyBed.h"
 
 namespace JxTech
 {
@@ -18,41 +15,13 @@ std::string Serialize(const CSipPacket& rPacket)
     return std::string(blob.View());
 }
 
-// All values of a header, with a blank behind each.
-std::string GetValues(const CSipPacket& rPacket, ESipHeaderType eType)
-{
-    CBlob blob;
-    for (const CSipHeader* pHeader = rPacket.GetHeaderList().Get(eType); pHeader != nullptr; pHeader = pHeader->InternalGetNextHeader())
-    {
-        pHeader->Serialize(blob);
-        blob.Append(std::string(" "));
-    }
-    return std::string(blob.View());
-}
-
-// A request as it arrives at 192.0.2.100:5060.
 CNewSipPacketPtr MakeReceived(const std::string& uri, const std::string& headers, ESipTransport eTransport = eUDP, uint16_t uLocalPort = 5060)
 {
-    const std::string text = "INVITE " + uri + " SIP/2.0\r\nVia: SIP/2.0/UDP 192.0.2.7:5080;branch=z9hG4bKa\r\nFrom: <sip:alice@example.com>;tag=a1\r\n"
-        "To: <sip:bob@example.com>\r\nCall-ID: call1\r\nCSeq: 7 INVITE\r\n" + headers + "\r\n";
-    const CNewSipPacketPtr packet = CNewSipPacketPtr::Make();
-    const char* pc = text.data();
-    EXPECT_EQ(resS_SIPPARSER_HEADERS_COMPLETE, packet->AppendRawData(pc, text.data() + text.size()));
-    EXPECT_EQ(resS_OK, packet->CommitRawDataList(nullptr));
-    packet->SetLocalAddr(CSocketAddr("192.0.2.100", uLocalPort));
-    packet->SetPeerAddr(CSocketAddr("192.0.2.7", 5080));
-    packet->SetTransport(eTransport);
-    return packet;
+    return SProxyBed::MakeReceived("INVITE " + uri, headers, "", eTransport, uLocalPort);
 }
 
-std::shared_ptr<CSipProxyConfig> MakeConfig()
-{
-    auto pConfig = std::make_shared<CSipProxyConfig>();
-    pConfig->m_vecLocalAddresses.Append(CHostPort("192.0.2.100", 0));
-    pConfig->m_vecLocalAddresses.Append(CHostPort("proxy.example.com", 0));
-    pConfig->m_strRealm = "example.com";
-    return pConfig;
-}
+std::string GetValues(const CSipPacket& rPacket, ESipHeaderType eType) { return SProxyBed::GetValues(rPacket, eType); }
+std::shared_ptr<CSipProxyConfig> MakeConfig() { return SProxyBed::MakeConfig(); }
 
 TEST(SipProxyHelper, CountsHops)
 {
@@ -149,10 +118,7 @@ struct CSipStatelessProxy : testing::Test, ISipStatelessProxyMgr
 {
     CSipStatelessProxy()
     {
-        bed.AddInterface("192.0.2.100");
-        bed.Listen(bed.AddInterface("192.0.2.101"), 5060);
-        EXPECT_EQ(resS_OK, svc.QueryFrom(bed.MakeContext({"CSipDestinationSelectionSvc", "CSipServerLocationSvc", "CSipViaManagementSvc",
-                                                          "CSipStatelessProxySvc"})));
+        EXPECT_EQ(resS_OK, svc.QueryFrom(bed.MakeProxyContext("CSipStatelessProxySvc")));
         EXPECT_EQ(resFE_INVALID_STATE, svc->ForwardRequest(*MakeReceived("sip:bob@192.0.2.9", "")));
         svc->SetManager(this);
         svc->SetConfig(MakeConfig());
@@ -173,8 +139,8 @@ struct CSipStatelessProxy : testing::Test, ISipStatelessProxyMgr
         EXPECT_EQ(resS_OK, svc->ForwardResponse(rUpdated));
     }
 
-    CRegisteredClasses<CSipDestinationSelectionSvc, CSipServerLocationSvc, CSipViaManagementSvc, CSipStatelessProxySvc> classes;
-    SListeningBed bed;
+    CRegisteredClasses<CSipStatelessProxySvc> classes;
+    SProxyBed bed;
     CEComPtr<ISipStatelessProxySvc> svc;
 };
 
@@ -183,13 +149,13 @@ TEST_F(CSipStatelessProxy, PassesARequestOnAndItsResponseBack)
     bed.Receive(*MakeReceived("sip:bob@192.0.2.9", ""));
     EXPECT_EQ("INVITE ", bed.Take());
     EXPECT_EQ(CSocketAddr("192.0.2.9", 5060), bed.lastRequest->GetPeerAddr());
-    EXPECT_NE(std::string::npos, GetValues(*bed.lastRequest, eHDR_RECORD_ROUTE).find("@192.0.2.10"));
+    EXPECT_NE(std::string::npos, GetValues(*bed.lastRequest, eHDR_RECORD_ROUTE).find("@192.0.2.100;lr"));
 
     bed.Respond(200);
     EXPECT_EQ("200 ", bed.Take());
     const CSipPacket& rResponse = *bed.vecSent.back();
     EXPECT_EQ(CSocketAddr("192.0.2.7", 5080), rResponse.GetPeerAddr());
-    EXPECT_EQ("SIP/2.0/UDP 192.0.2.7:5080;branch=z9hG4bKa ", GetValues(rResponse, eHDR_VIA));
+    EXPECT_EQ("SIP/2.0/UDP 192.0.2.7:5080;branch=z9hG4bKINVITE ", GetValues(rResponse, eHDR_VIA));
 }
 
 TEST_F(CSipStatelessProxy, PassesOnNothingElse)
