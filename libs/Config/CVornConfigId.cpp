@@ -8,10 +8,10 @@ namespace JxTech
 namespace
 {
 
-// As the tokenizer of commands reads it: quotes only where needed, and escapes within them.
+// As commands and scripts read it: quotes only where needed, and escapes within them.
 CString Quote(std::string_view text)
 {
-    constexpr std::string_view meaningful = "\"\\='#,";
+    constexpr std::string_view meaningful = "\"\\='#,[]";
     const auto isPlain = [&](char c) { return c > ' ' && c <= '~' && meaningful.find(c) == meaningful.npos; };
     if (!text.empty() && std::ranges::all_of(text, isPlain))
     {

@@ -38,8 +38,8 @@ public:
 
     explicit CLanguageEngineCallbacks(ILanguageEngineListener& rListener) : m_rListener(rListener) {}
 
-    // Answers whether the script goes on.
-    bool Run(SStatement& rstStatement, CMixValue* pResult);
+    // Takes a clean line. Answers whether the script goes on.
+    bool Run(std::string strLine, CMixValue* pResult);
     void Reset(); // Another script begins.
 
 private:

@@ -9,12 +9,12 @@ namespace JxTech
 
 // Runs scripts, line by line:
 //
-//     Hoc.HostName=gateway                                    # Gives an object a value.
-//     Bni.NetworkInterfaces[InterfaceName="Up link"].Mtu=1500  # Gives a row's column a value.
-//     Hoc.HostName                                            # Reads it.
-//     Bni.AddNetwork Name=lan2 Address="10.0.0.1/8"           # Runs a command.
+//     Hoc.HostName=gateway                                          # Gives an object a value.
+//     Hoc.HostName                                                  # Reads it.
+//     Bni.NetworkInterfaces[InterfaceName="Up link"].Priority = 10  # A row's column.
+//     Bni.AddNetwork Name="Up link"                                 # Runs a command.
 //     Bni.NetworkInterfaces.DeleteAllRows
-//     alias Nets=Bni.NetworkInterfaces                        # From now on also Bni.Nets.
+//     alias Nets=Bni.NetworkInterfaces                              # From now on also Bni.Nets.
 //     unalias Nets
 //
 // Within double quotes a backslash makes the next character ordinary, and "\n" is a line feed.
@@ -38,8 +38,6 @@ public:
     static void BuildAssignationLine(const CVornConfigCommandId& rCommand, CString& rstrLine);
 
 private:
-    bool Run(std::string_view line, CMixValue* pResult);
-
     CLanguageEngineCallbacks m_callbacks;
     std::string m_strText;
     size_t m_uPosition = 0; // Of the line after the present one.
