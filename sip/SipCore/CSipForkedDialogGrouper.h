@@ -32,12 +32,13 @@ public:
     JxResult ContextCreated(ISipContext& rNewContext, const CSipPacket& rPacket, void* pOpaque) override;
     JxResult OnPacketReceived(const CSipPacket& rPacket) override;
     void ContextCleared(IPrivateSipContext& rContext) override;
+    bool MatchPacket(const CSipPacket& rPacket) const override;
+    const CToken& GetCreatingMethod() const override { return m_tokCreatingMethod; }
+    void* GetCurrentOpaque() const override { return m_pCurrentOpaque; }
 
     ISipForkedDialogGrouperMgr& GetMgr() const { return m_rMgr; }
     CEComPtr<IPrivateSipContext> GetOriginatorContext() const { return m_originatorContext; } // Null once it was cleared.
-    const CToken& GetCreatingMethod() const { return m_tokCreatingMethod; }
     bool IsGroupingResponses() const { return static_cast<bool>(m_initialRequest); }
-    void* GetCurrentOpaque() const { return m_pCurrentOpaque; } // While a new context takes its first packet.
 
 private:
     enum class EState { eNO_FINAL_RESPONSE, eSUCCEEDED, eFAILED };
@@ -51,7 +52,6 @@ private:
 
     bool DoIdentifiersMatch(const CSipPacket& rPacket) const;
     bool MatchResponse(const CSipPacket& rResponse) const;
-    bool MatchPacket(const CSipPacket& rPacket) const;
     SDialog* FindDialog(const CString& rstrRemoteTag);
     JxResult OnFirstPacket(const CSipPacket& rPacket, const CString& rstrRemoteTag);
     void OnSuccess(const CString& rstrRemoteTag);

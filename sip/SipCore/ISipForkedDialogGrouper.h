@@ -18,6 +18,11 @@ public:
     // Takes the group off the context.
     virtual void ContextCleared(IPrivateSipContext& rContext) = 0;
 
+    // Whether a packet belongs to the request, or to one of its dialogs.
+    virtual bool MatchPacket(const CSipPacket& rPacket) const = 0;
+    virtual const CToken& GetCreatingMethod() const = 0;
+    virtual void* GetCurrentOpaque() const = 0; // While a new context takes its first packet.
+
 protected:
     ~ISipForkedDialogGrouper() = default;
 };

@@ -103,7 +103,7 @@ JxResult AddSipContact(IEComUnknown* pSvc, CSipPacket& rResponse)
     return UpdateSipContact(pSvc, rResponse);
 }
 
-JxResult SetTargetFromContact(IEComUnknown* pSvc, const CSipPacket& rReceived)
+JxResult SetTargetFromContact(IEComUnknown* pSvc, const CSipPacket& rReceived, bool bDropOldHeaders)
 {
     CEComPtr<ISipUserAgentSvc> userAgent;
     const CSipHeader* const pContact = rReceived.GetHeaderList().Get(eHDR_CONTACT);
@@ -118,7 +118,7 @@ JxResult SetTargetFromContact(IEComUnknown* pSvc, const CSipPacket& rReceived)
     {
         static_cast<CSipUri&>(*pTarget).SetHeaderList(nullptr);
     }
-    return userAgent->SetCurrentTarget(pTarget.get(), true);
+    return userAgent->SetCurrentTarget(pTarget.get(), bDropOldHeaders);
 }
 
 } // namespace JxTech

@@ -39,7 +39,7 @@ JxResult UpdateSipContact(IEComUnknown* pSvc, CSipPacket& rPacket);
 JxResult AddSipContact(IEComUnknown* pSvc, CSipPacket& rResponse);
 
 // The peer wants the next requests of the dialog at this packet's Contact. resFE_INVALID_ARGUMENT: it has none.
-JxResult SetTargetFromContact(IEComUnknown* pSvc, const CSipPacket& rReceived);
+JxResult SetTargetFromContact(IEComUnknown* pSvc, const CSipPacket& rReceived, bool bDropOldHeaders = true);
 
 inline bool IsFinalSipResponse(const CSipPacket& rPacket)
 {

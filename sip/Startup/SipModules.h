@@ -21,6 +21,8 @@
 #include "SipTransport/CSipPacket.h"
 #include "SipTransport/CSipParserSvc.h"
 #include "SipTransport/CSipTlsContextFactory.h"
+#include "SipUserAgent/CSipSessionSvc.h"
+#include "SipUserAgent/CSipUserAgentSvc.h"
 #include "Startup/CFrameworkInitializer.h"
 #include "Startup/CSipCoreConfig.h"
 #include "Startup/SipTraceNodes.h"
@@ -86,7 +88,7 @@ inline constexpr SSipModule g_astSIP_MODULES[] = {
     {"CSipRegistrationSvc"},
     {"CSipReliableProvisionalResponseSvc"},
     {"CSipReplacesSvc"},
-    {"CSipSessionSvc"},
+    MakeSipServiceModule<CSipSessionSvc>(),
     {"CSipSessionTransactionUacBye"},
     {"CSipSessionTransactionUacInvite"},
     {"CSipSessionTransactionUasBye"},
@@ -95,7 +97,7 @@ inline constexpr SSipModule g_astSIP_MODULES[] = {
     {"CSipSubscriberSvc"},
     {"CSipTransferSvc07"},
     {"CSipUpdateSvc"},
-    {"CSipUserAgentSvc"},
+    MakeSipServiceModule<CSipUserAgentSvc>(),
     MakeSipServiceModule<CSipTransactionTimerSvc>(),
     MakeSipServiceModule<CSipDestinationSelectionSvc>(),
     MakeSipServiceModule<CSipViaManagementSvc>(),

@@ -125,6 +125,10 @@ TEST_F(SSipContext, TellsEverybodyThatItIsGivenUp)
             SSipCoreBed::ms_pBed->log << "group ";
             rContext.SetForkedDialogGrouper(nullptr);
         }
+        bool MatchPacket(const CSipPacket&) const override { return false; }
+        const CToken& GetCreatingMethod() const override { return tokMethod; }
+        void* GetCurrentOpaque() const override { return nullptr; }
+        const CToken tokMethod{CToken::eCS_SIP_HEADER};
     };
 
     SObserver first;

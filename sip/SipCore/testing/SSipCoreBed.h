@@ -112,18 +112,19 @@ struct SSipCoreBed : SNoTransportMgr, private ISipTransportUser
         }
         Receive(*response);
     }
-    // A message comes from the network; the newest context gets what no transaction takes.
+    // A message comes from the network; by default the newest context gets what no transaction takes.
     JxResult Receive(const CSipPacket& rPacket)
     {
         JxResult res = pTransactionMgr->EvPacketReceived(rPacket, false);
         Run();
         if (res == resSW_SIPTRANSPORT_NOT_HANDLED)
         {
-            res = vecContexts.back()->ReceivePacket(rPacket);
+            res = ReceiveForCore(rPacket);
             Run();
         }
         return res;
     }
+    virtual JxResult ReceiveForCore(const CSipPacket& rPacket) { return vecContexts.back()->ReceivePacket(rPacket); }
 
     void SendA(const CSipPacket& rPacket, ISipTransportUser* pUser, void* pOpaque) override
     {

@@ -1,0 +1,86 @@
+#include "SipUserAgent/CSipAutomaticAnswererReqCtxSvc.h"
+
+#include "Basic/JxAssert.h"
+#include "SipCore/CSipCoreEventList.h"
+#include "SipCore/ISipClientTransaction.h"
+#include "SipUserAgent/SipOwnedRequests.h"
+
+namespace JxTech
+{
+
+static SJxTraceNode& g_rNode = g_stSipNode<CSipAutomaticAnswererReqCtxSvc>;
+
+CSipAutomaticAnswererReqCtxSvc::CSipAutomaticAnswererReqCtxSvc(IEComUnknown* pSvc, uint16_t uStatusCode, const char* pszReason,
+                                                               std::unique_ptr<CHeaderList> pExtraHeaders, COnAnswered onAnswered)
+    : m_context(
+          [pSvc]
+          {
+              CEComPtr<IPrivateSipContext> context;
+              JX_ASSERT(JxSucceeded(context.QueryFrom(pSvc)));
+              return context;
+          }()),
+      m_uStatusCode(uStatusCode),
+      m_pszReason(pszReason == nullptr ? g_szEMPTY_STRING : pszReason),
+      m_pExtraHeaders(std::move(pExtraHeaders)),
+      m_onAnswered(std::move(onAnswered))
+{
+}
+
+unsigned CSipAutomaticAnswererReqCtxSvc::ReleaseRcsRef()
+{
+    const unsigned uLeft = --m_uReferences;
+    if (uLeft == 0)
+    {
+        delete this;
+    }
+    return uLeft;
+}
+
+JxResult CSipAutomaticAnswererReqCtxSvc::HandlePacket(const CSipPacket& rRequest)
+{
+    const CEComPtr<ISipRequestContext> reqCtx = MakeSipRequestContext(m_context.Get(), this, nullptr);
+    const JxResult res = ReceiveSipRequest(*reqCtx, m_context.Get(), rRequest);
+    if (JxFailed(res) && res != resFE_DUPLICATE)
+    {
+        JxTrace2(nullptr, g_rNode, "CSipAutomaticAnswererReqCtxSvc(%p)::HandlePacket-Failed to create server transaction for packet %p", this,
+                 &rRequest);
+    }
+    return res;
+}
+
+void CSipAutomaticAnswererReqCtxSvc::OnPacketReceived(ISipRequestContext&, const CSipPacket&, CSipCoreEventList& rEvents)
+{
+    rEvents.AddEvent(nullptr, this, false);
+}
+
+void CSipAutomaticAnswererReqCtxSvc::CallEvent(ISipRequestContext& rReqCtx, void*, const CSipPacket& rRequest)
+{
+    CEComPtr<ISipServerEventControl> control;
+    if (JX_ASSERT(JxSucceeded(control.QueryFrom(&rReqCtx)))
+        && JxSucceeded(control->SendResponse(m_uStatusCode, m_pszReason, std::move(m_pExtraHeaders), nullptr)) && m_onAnswered)
+    {
+        m_onAnswered(control->GetOpaque(), rRequest);
+    }
+}
+
+JxResult CSipAutomaticAnswererReqCtxSvc::SendResponse(ISipRequestContext& rReqCtx, const CSipPacket& rRequest, uint16_t uStatusCode,
+                                                      const char* pszReason, std::unique_ptr<CHeaderList> pExtraHeaders,
+                                                      std::unique_ptr<CSipMessageBody> pBody)
+{
+    const CNewSipPacketPtr response = CNewSipPacketPtr::Make(rRequest, uStatusCode, pszReason, CSipPacket::eDONT_COPY_RECORD_ROUTE,
+                                                             std::move(pExtraHeaders), std::move(pBody));
+    return SendSipResponse(rReqCtx, rRequest, *response, {g_rNode, "CSipAutomaticAnswererReqCtxSvc", this});
+}
+
+JxResult CSipAutomaticAnswererReqCtxSvc::OnPacketUpdated(ISipRequestContext& rReqCtx, CSipPacket& rResponse)
+{
+    return SendUpdatedSipPacket(rReqCtx, rResponse, {g_rNode, "CSipAutomaticAnswererReqCtxSvc", this});
+}
+
+void AnswerAutomatically(IEComUnknown* pSvc, const CSipPacket& rRequest, uint16_t uStatusCode, const char* pszReason)
+{
+    const CReqCtxCoreSvcPtr pAnswerer(new CSipAutomaticAnswererReqCtxSvc(pSvc, uStatusCode, pszReason, nullptr, nullptr));
+    pAnswerer->HandlePacket(rRequest);
+}
+
+} // namespace JxTech
