@@ -1,0 +1,80 @@
+#pragma once
+
+#include "SipUserAgent/CSipManagedSvc.h"
+#include "SipUserAgent/ISipDigestClientAuthSvc.h"
+#include "SipUserAgent/SipUserAgentSettings.h"
+
+#include <memory>
+#include <optional>
+
+namespace JxTech
+{
+
+// See ISipDigestClientAuthSvc.
+class CSipDigestClientAuthSvc final : public CSipManagedSvc<CSipDigestClientAuthSvc, ISipDigestClientAuthSvc, ISipDigestClientAuthMgr>
+{
+public:
+    static constexpr SEComGuid ms_clsid = CLSID_CSipDigestClientAuthSvc;
+    // Every realm stays in each later request: a peer cannot name new ones for ever.
+    static constexpr size_t ms_uMAX_REALMS = 32;
+    using CSipManagedSvc::CSipManagedSvc;
+
+    JxResult SetMaxChallengeCount(unsigned uCount) override;
+    JxResult SetCredentials(const CString& rstrRealm, const CString& rstrUsername, const CString& rstrHashA1) override;
+    std::vector<const SChallengeData*> GetChallenges() const override { return m_vecpLastChallenges; }
+    void ClearChallenges(bool bKeepLast) override;
+    void SetUseRouteUriForProxyAuth(bool bUse) override { m_bUseRouteUri = bUse; }
+    void EnableQopAuthInt(bool bEnable) override { m_bQopAuthInt = bEnable; }
+    void EnableAuthenticationInfoValidation(bool bEnable) override { m_bValidate = bEnable; }
+    JxResult RefreshAuthorization(CSipPacket& rRequest) override;
+
+    CReqCtxCoreSvcPtr GetReqCtxCoreSvc(const CSipPacket& rPacket, ESipDirection eDirection) override;
+    JxResult UpdatePacket(ISipRequestContext&, CSipPacket& rPacket) override { return AddCredentials(rPacket); }
+    void OnPacketReceived(ISipRequestContext& rReqCtx, const CSipPacket& rPacket, CSipCoreEventList& rEvents) override;
+    void CallEvent(ISipRequestContext& rReqCtx, void* pOpaqueEvent, const CSipPacket& rPacket) override;
+    void ClearEvent(ISipRequestContext&, void*) override {}
+
+private:
+    enum class EEvent : uintptr_t { eCREDENTIALS_REQUIRED, eREADY_TO_RESPOND, eCREDENTIALS_REFUSED, eTOO_MANY_CHALLENGES, eAUTHENTICATION_INFO_INVALID };
+
+    // What is known of one realm.
+    struct SRealm : SChallengeData
+    {
+        CString m_strGivenHashA1;                // Empty: no credentials yet.
+        CString m_strHashA1;                     // The same, or with MD5-sess the key that it makes with the first nonce.
+        CString m_strCnonce;
+        uint32_t m_uNonceCount = 1;              // Of the next request.
+        bool m_bAccepted = false;                // The peer has served a request since it first asked.
+        std::unique_ptr<CSipHeader> m_pOfInvite; // The credentials of the last INVITE, for its ACK.
+        std::optional<CString> m_strLastUri;     // The one that was signed last, to validate the answer.
+    };
+
+    // One challenge in a response, or one Authentication-Info.
+    bool ReadChallenge(const CSipHeader& rHeader, SChallengeData& rstChallenge) const;
+    bool ReadQop(const CSipHeader& rHeader, CString& rstrQop) const;
+
+    void OnChallenged(const CSipPacket& rResponse, CSipCoreEventList& rEvents);
+    SRealm* GetRealm(const CString& rstrRealm); // Null: there are too many.
+    static void MakeKey(SRealm& rstRealm);
+
+    JxResult AddCredentials(CSipPacket& rRequest);
+    std::unique_ptr<CSipHeader> MakeCredentials(SRealm& rstRealm, const CSipPacket& rRequest) const;
+
+    void ValidateServer(const CSipPacket& rResponse, CSipCoreEventList& rEvents);
+    JxResult ValidateServer(const CSipHeader& rInfo, const CSipPacket& rResponse, std::vector<bool>& rvecFound);
+
+    std::vector<std::unique_ptr<SRealm>> m_vecpRealms;
+    std::vector<const SChallengeData*> m_vecpLastChallenges; // Some of these.
+    const ISipCoreConfig::EUnknownQopBehavior m_eUnknownQopBehavior = g_stSipUserAgentSettings.m_eUnknownQopBehavior;
+    unsigned m_uMaxChallenges = 10;
+    unsigned m_uChallenges = 0; // In a row.
+    bool m_bUseRouteUri = false;
+    bool m_bQopAuthInt = true;
+    bool m_bValidate = false;
+
+    // For the event that is to come.
+    CString m_strRefusedRealm;
+    std::vector<JxResult> m_vecValidationResults;
+};
+
+} // namespace JxTech
