@@ -14,6 +14,9 @@
 #include "SipCoreSvc/CSipTargetReuseSvc.h"
 #include "SipCoreSvc/CSipTransactionTimerSvc.h"
 #include "SipCoreSvc/CSipViaManagementSvc.h"
+#include "SipProxy/CSipSessionStatefulProxySvc.h"
+#include "SipProxy/CSipStatelessProxySvc.h"
+#include "SipProxy/CSipTransactionStatefulProxySvc.h"
 #include "SipTransaction/CSipTransaction.h"
 #include "SipTransport/CSipAsyncSocketFactoryConfigurationMgr.h"
 #include "SipTransport/CSipClientSocket.h"
@@ -73,9 +76,9 @@ inline constexpr SSipModule g_astSIP_MODULES[] = {
     MakeSipServiceModule<CSipTargetReuseSvc>("CSipTargetReusenSvc"),
     MakeSipServiceModule<CSipStatelessDigestServerAuthSvc>(),
     MakeSipServiceModule<CSipSymmetricUdpSvc>(),
-    {"CSipSessionStatefulProxySvc"},
-    {"CSipStatelessProxySvc"},
-    {"CSipTransactionStatefulProxySvc"},
+    MakeSipServiceModule<CSipSessionStatefulProxySvc>(),
+    MakeSipServiceModule<CSipStatelessProxySvc>(),
+    MakeSipServiceModule<CSipTransactionStatefulProxySvc>(),
     {"CSipDigestClientAuthSvc"},
     {"CSipGenericSvc"},
     {"CSipGenericReqCtxCoreSvc"},
