@@ -110,15 +110,11 @@ JxResult CSipUserAgentSvc::AddLocalContact(std::unique_ptr<CSipHeader> pContact)
                  pContact->GetType());
         return resFE_INVALID_ARGUMENT;
     }
-    while (pContact != nullptr)
+    CSipHeader& rFirst = *pContact;
+    m_vecpLocalContacts.push_back(std::move(pContact));
+    while (rFirst.GetNbNextHeaders() > 0)
     {
-        std::unique_ptr<CSipHeader> pNext;
-        if (pContact->GetNbNextHeaders() > 0)
-        {
-            pNext = pContact->UnlinkNextHeader(0);
-        }
-        m_vecpLocalContacts.push_back(std::move(pContact));
-        pContact = std::move(pNext);
+        m_vecpLocalContacts.push_back(rFirst.UnlinkNextHeader(0));
     }
     return resS_OK;
 }

@@ -1,5 +1,6 @@
 #include "SipUserAgent/CSipSessionSvc.h"
 
+#include "SipCore/CSipForkedDialogGrouper.h"
 #include "SipUserAgent/SipUserAgentResults.h"
 #include "SipUserAgent/testing/SUserAgentBed.h"
 
@@ -193,6 +194,184 @@ TEST(SipSession, RefusesRequestsThatDoNotFit)
     bed.MakeUserAgent({"CSipSessionSvc"});
     bed.Receive(*bed.MakeRequest("INVITE"));
     EXPECT_EQ("500 ", bed.Take());
+}
+
+TEST(SipSession, SendsARefusedRequestAgainAsTheApplicationWants)
+{
+    SUserAgentBed bed;
+    SCaller caller(bed);
+    CEComPtr<ISipClientTransaction> again;
+    caller.mgr.onEvent = [&](const std::string& event, ISipSessionSvc&, const CSipPacket&)
+    {
+        return event.ends_with(":407") && JxSucceeded(caller.mgr.pClientControl->ReIssueRequest(nullptr, again));
+    };
+    EXPECT_EQ(resS_OK, caller.Invite());
+    bed.Respond(183);
+    bed.Respond(407);
+    bed.Respond(407);
+    bed.Respond(200);
+    EXPECT_EQ("INVITE progress:183 ACK failure:407 INVITE ACK failure:407 INVITE success:200 ACK ", bed.Take());
+    EXPECT_EQ("<sip:me@10.0.0.1>", SUserAgentBed::GetHeader(*bed.vecSent[0], eHDR_CONTACT));
+
+    EXPECT_EQ(resS_OK, caller.Bye());
+    bed.Respond(407);
+    bed.Respond(200);
+    EXPECT_EQ("BYE byefailure:407 BYE byesuccess:200 ", bed.Take());
+}
+
+// A forking proxy: several phones answer one INVITE.
+struct SForkedCall
+{
+    SForkedCall()
+    {
+        caller.mgr.onEvent = [this](const std::string& event, ISipSessionSvc& rSvc, const CSipPacket& rPacket)
+        {
+            if (event == "fork")
+            {
+                vecpForks.push_back(std::make_unique<SCaller>(bed, ("f" + std::to_string(vecpForks.size() + 1) + ":").c_str()));
+                EXPECT_EQ(resS_OK, rSvc.HandleOriginalInviteResponseNewSession(nullptr, vecpForks.back()->Session().Get(), rPacket));
+            }
+            return false;
+        };
+        EXPECT_EQ(resS_OK, caller.Invite());
+        invite = bed.lastRequest;
+    }
+    void Respond(uint16_t uCode, const char* pszTag)
+    {
+        bed.lastRequest = invite;
+        bed.Respond(uCode, "", pszTag, invite.Get());
+    }
+
+    SUserAgentBed bed;
+    SCaller caller{bed, "o:"};
+    std::vector<std::unique_ptr<SCaller>> vecpForks;
+    CSipPacketPtr invite;
+};
+
+TEST(SipSession, GivesEveryPhoneThatAnswersACallOfItsOwn)
+{
+    SForkedCall call;
+    call.Respond(180, "a");
+    call.Respond(180, "b");
+    call.Respond(180, "c");
+    EXPECT_EQ("INVITE o:progress:180 o:fork f1:progress:180 o:fork f2:progress:180 ", call.bed.Take());
+    call.Respond(200, "b");
+    EXPECT_EQ("f1:success:200 ACK ", call.bed.Take());
+    EXPECT_EQ("b", call.bed.lastRequest->GetHeaderList().Get(eHDR_TO)->GetParam("tag")->View());
+    call.Respond(200, "a");
+    EXPECT_EQ("o:success:200 ACK ", call.bed.Take());
+    EXPECT_EQ("a", call.bed.lastRequest->GetHeaderList().Get(eHDR_TO)->GetParam("tag")->View());
+    EXPECT_EQ(SUserAgentBed::GetHeader(*call.invite, eHDR_CALL_ID), SUserAgentBed::GetHeader(*call.bed.lastRequest, eHDR_CALL_ID));
+
+    // The 2xx comes again: only its own ACK answers it.
+    call.Respond(200, "b");
+    EXPECT_EQ("ACK ", call.bed.Take());
+    EXPECT_EQ("b", call.bed.lastRequest->GetHeaderList().Get(eHDR_TO)->GetParam("tag")->View());
+
+    EXPECT_EQ(resS_OK, call.vecpForks[0]->Bye());
+    call.bed.Respond(200);
+    EXPECT_EQ("BYE f1:byesuccess:200 ", call.bed.Take());
+    call.bed.Run(32000);
+    EXPECT_EQ("f2:failure:408 ", call.bed.Take()); // It only rang.
+    EXPECT_EQ(resS_OK, call.caller.Bye());
+    call.bed.Respond(200);
+    EXPECT_EQ("BYE o:byesuccess:200 ", call.bed.Take());
+}
+
+TEST(SipSession, EndsAllEarlyDialogsWithTheInvite)
+{
+    SForkedCall call;
+    call.Respond(180, "a");
+    call.Respond(180, "b");
+    call.bed.Take();
+    call.Respond(486, "a");
+    EXPECT_EQ("ACK o:failure:486 f1:failure:486 ", call.bed.Take());
+    EXPECT_EQ(resS_OK, call.caller.Invite());
+}
+
+TEST(SipSession, LimitsWhatAPeerCanMakeByInventingDialogs)
+{
+    SForkedCall call;
+    for (int i = 0; i < 1000; ++i)
+    {
+        call.Respond(180, std::to_string(i).c_str());
+    }
+    EXPECT_EQ(CSipForkedDialogGrouper::uMAX_DIALOGS, call.vecpForks.size() + 1);
+    call.bed.Take();
+    EXPECT_EQ(resS_OK, call.caller.transaction->CancelRequest(nullptr, nullptr));
+    EXPECT_EQ("CANCEL ", call.bed.Take());
+}
+
+// The application gives up the context within each event, and what it has answered still leaves.
+TEST(SipSession, CanBeGivenUpWithinItsEvents)
+{
+    struct SCase { const char* pszEvent; uint16_t uAnswer; const char* pszLog; };
+    constexpr SCase astCASES[] = {
+        {"invited", 486, "invited 486 "},
+        {"invited", 200, "invited 200 "},
+        {"acknowledged", 0, "invited 200 acknowledged "},
+        {"terminated", 200, "invited 200 acknowledged terminated 200 "},
+    };
+    for (const SCase& rstCase : astCASES)
+    {
+        SUserAgentBed bed;
+        SCaller callee(bed);
+        callee.mgr.onEvent = [&](const std::string& event, ISipSessionSvc&, const CSipPacket&)
+        {
+            const bool bLast = event == rstCase.pszEvent;
+            if (const uint16_t uAnswer = bLast ? rstCase.uAnswer : event == "invited" ? 200 : 0; uAnswer != 0)
+            {
+                EXPECT_EQ(resS_OK, callee.mgr.Answer(uAnswer));
+            }
+            if (bLast)
+            {
+                callee.mgr.serverControl.Reset();
+                bed.DropContext();
+            }
+            return false;
+        };
+        for (const char* pszMethod : {"INVITE", "ACK", "BYE"})
+        {
+            if (!bed.vecContexts.empty())
+            {
+                bed.Receive(*bed.MakeRequest(pszMethod));
+            }
+        }
+        EXPECT_EQ(rstCase.pszLog, bed.Take());
+        bed.Run(64000);
+        EXPECT_EQ(0u, CSipContext::GetCount()) << rstCase.pszLog;
+        EXPECT_EQ(0u, CSipRequestContext::GetCount()) << rstCase.pszLog;
+    }
+
+    for (const char* pszEvent : {"progress:180", "success:200", "byesuccess:200"})
+    {
+        SUserAgentBed bed;
+        SCaller caller(bed);
+        caller.mgr.onEvent = [&](const std::string& event, ISipSessionSvc&, const CSipPacket&)
+        {
+            if (event != pszEvent)
+            {
+                return false;
+            }
+            caller.transaction.Reset();
+            bed.DropContext();
+            return true;
+        };
+        caller.Invite();
+        bed.Respond(180);
+        if (!bed.vecContexts.empty())
+        {
+            bed.Respond(200);
+        }
+        if (!bed.vecContexts.empty())
+        {
+            caller.Bye();
+            bed.Respond(200);
+        }
+        bed.Run(64000);
+        EXPECT_EQ(0u, CSipContext::GetCount()) << pszEvent;
+        EXPECT_EQ(0u, CSipRequestContext::GetCount()) << pszEvent;
+    }
 }
 
 } // namespace
