@@ -534,7 +534,7 @@ void CSipSubscriberSvc::OnNotify(ISipServerEventControl& rControl, const CSipPac
     }
     CompleteDialog(*pstSubscription, rNotify);
 
-    const ESipSubscriptionState eState = GetSipSubscriptionState(rNotify);
+    const ESipSubscriptionState eState = GetSipSubscriptionState(rNotify.GetHeaderList());
     if (eState == ESipSubscriptionState::eMISSING)
     {
         refuse(400, "Missing Subscription-State Header", resFE_SIPUSERAGENT_MISSING_HEADER);
@@ -578,14 +578,12 @@ void CSipSubscriberSvc::OnNotifyAnswered(SSubscription& rstSubscription, const C
         SetTargetFromContact(GetSelf(), rNotify);
         rstSubscription.m_bNotifyAccepted = true;
 
-        const CSipHeader* const pState = rNotify.GetHeaderList().Get(eHDR_SUBSCRIPTION_STATE);
-        const CToken* const ptokExpires = pState == nullptr ? nullptr : pState->GetParam("expires");
         uint32_t uExpiresSec = 0;
-        if (GetSipSubscriptionState(rNotify) == ESipSubscriptionState::eTERMINATED)
+        if (GetSipSubscriptionState(rNotify.GetHeaderList()) == ESipSubscriptionState::eTERMINATED)
         {
             rstSubscription.m_timer.Stop();
         }
-        else if (rstSubscription.m_timer.IsRunning() && ptokExpires != nullptr && JxSucceeded(ptokExpires->GetUint32(uExpiresSec))
+        else if (rstSubscription.m_timer.IsRunning() && GetSipSubscriptionExpires(rNotify.GetHeaderList(), uExpiresSec)
                  && CTimer::GetSystemUpTimeMs() + uExpiresSec * uMS_PER_SECOND < rstSubscription.m_uExpirationTimeMs)
         {
             ResetExpiration(rstSubscription, uExpiresSec * uMS_PER_SECOND); // Never the other way.

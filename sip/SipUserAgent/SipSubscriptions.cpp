@@ -40,9 +40,9 @@ void SetSipSubscriptionName(CHeaderList& rHeaders, const SSipSubscriptionName& r
     rHeaders.ReplaceHeaderTypeWith(std::move(pEvent));
 }
 
-ESipSubscriptionState GetSipSubscriptionState(const CSipPacket& rNotify)
+ESipSubscriptionState GetSipSubscriptionState(const CHeaderList& rNotifyHeaders)
 {
-    const CSipHeader* const pState = rNotify.GetHeaderList().Get(eHDR_SUBSCRIPTION_STATE);
+    const CSipHeader* const pState = rNotifyHeaders.Get(eHDR_SUBSCRIPTION_STATE);
     if (pState == nullptr)
     {
         return ESipSubscriptionState::eMISSING;
@@ -52,6 +52,13 @@ ESipSubscriptionState GetSipSubscriptionState(const CSipPacket& rNotify)
         : rtokState == "active"     ? ESipSubscriptionState::eACTIVE
         : rtokState == "terminated" ? ESipSubscriptionState::eTERMINATED
                                     : ESipSubscriptionState::ePENDING;
+}
+
+bool GetSipSubscriptionExpires(const CHeaderList& rNotifyHeaders, uint32_t& ruSeconds)
+{
+    const CSipHeader* const pState = rNotifyHeaders.Get(eHDR_SUBSCRIPTION_STATE);
+    const CToken* const ptokExpires = pState == nullptr ? nullptr : pState->GetParam("expires");
+    return ptokExpires != nullptr && JxSucceeded(ptokExpires->GetUint32(ruSeconds));
 }
 
 bool GetSipSeconds(const CHeaderList& rHeaders, ESipHeaderType eType, uint32_t& ruSeconds)

@@ -21,7 +21,9 @@ void SetSipSubscriptionName(CHeaderList& rHeaders, const SSipSubscriptionName& r
 
 enum class ESipSubscriptionState { eMISSING, eINVALID, ePENDING, eACTIVE, eTERMINATED };
 // Of a NOTIFY. States that are not known count as pending.
-ESipSubscriptionState GetSipSubscriptionState(const CSipPacket& rNotify);
+ESipSubscriptionState GetSipSubscriptionState(const CHeaderList& rNotifyHeaders);
+// How long the subscription still lasts, when the NOTIFY says so.
+bool GetSipSubscriptionExpires(const CHeaderList& rNotifyHeaders, uint32_t& ruSeconds);
 
 // A header whose value is a number of seconds: false when it is missing or does not read as one.
 bool GetSipSeconds(const CHeaderList& rHeaders, ESipHeaderType eType, uint32_t& ruSeconds);
