@@ -24,6 +24,21 @@ protected:
     ~ISipProxySvc() = default;
 };
 
+// Who decides what becomes of the requests of a service with transactions. The received request comes with the copy that is
+// to be forwarded; it is forwarded, or answered through its control.
+template <typename TSvcInterface>
+class ISipStatefulProxyMgr
+{
+public:
+    virtual void EvRequestToForward(TSvcInterface* pSvc, ISipServerEventControl* pControl, const CSipPacket& rReceived, CSipPacket& rUpdated) = 0;
+    virtual void EvRequestForProxy(TSvcInterface* pSvc, ISipServerEventControl* pControl, const CSipPacket& rReceived, CSipPacket& rUpdated) = 0;
+    virtual void EvTooManyHops(TSvcInterface* pSvc, ISipServerEventControl* pControl, const CSipPacket& rReceived) = 0;
+    virtual void EvClientTransactionTimeout(TSvcInterface* pSvc, ISipClientTransaction* pTransaction) = 0;
+
+protected:
+    ~ISipStatefulProxyMgr() = default;
+};
+
 // The base of the proxy services. They own what reaches their context, and take no part in the requests of others.
 template <typename TSvc, typename TSvcInterface, typename TMgr, typename... TInterfaces>
 class CSipProxySvc : public CSipSharedCoreSvc<TSvcInterface, TInterfaces...>
@@ -82,6 +97,50 @@ protected:
     CEComPtr<ISipRequestContext> MakeRequestContext(const CSipPacket& rPacket, ESipDirection eDirection)
     {
         return MakeRequestOfSvc(static_cast<TSvcInterface*>(this), this, rPacket, eDirection);
+    }
+
+    // For the services with transactions.
+
+    // resFE_DUPLICATE: the request came by another way too, and has its transaction.
+    JxResult MakeServerTransaction(const CSipPacket& rRequest, CEComPtr<ISipRequestContext>& rReqCtx)
+    {
+        rReqCtx = MakeRequestContext(rRequest, ESipDirection::eRECEIVED);
+        const JxResult res = rReqCtx ? rReqCtx->CreateServerTransaction(ISipTransactionMgr::eSERVER_WITHOUT_MERGED_REQUEST_DETECTION, rRequest) : resFE_FAIL;
+        if (JxFailed(res) && rReqCtx)
+        {
+            rReqCtx->SetOwner(nullptr);
+        }
+        if (JxFailed(res) && res != resFE_DUPLICATE)
+        {
+            JxTrace2(nullptr, g_stSipNode<TSvc>, "%s(%p)::HandlePacket-unable to create a server transaction with packet %p",
+                     TSvc::ms_clsid.m_pszName, this, &rRequest);
+        }
+        return res;
+    }
+
+    // The control is null for an ACK.
+    void CallServerEvent(ISipServerEventControl* pControl, CSipProxyHelper::SEvent& rstEvent, const CSipPacket& rRequest)
+    {
+        if (m_pMgr == nullptr)
+        {
+            if (pControl != nullptr)
+            {
+                pControl->SendResponse(500, nullptr, nullptr, nullptr);
+            }
+            return;
+        }
+        switch (rstEvent.m_uEvent)
+        {
+        case CSipProxyHelper::eREQUEST_TO_FORWARD:
+            m_pMgr->EvRequestToForward(this, pControl, rRequest, *rstEvent.m_updated);
+            break;
+        case CSipProxyHelper::eREQUEST_FOR_PROXY:
+            m_pMgr->EvRequestForProxy(this, pControl, rRequest, *rstEvent.m_updated);
+            break;
+        case CSipProxyHelper::eTOO_MANY_HOPS:
+            m_pMgr->EvTooManyHops(this, pControl, rRequest);
+            break;
+        }
     }
 
     TMgr* m_pMgr = nullptr; // Null before SetManager and after the context was cleared.

@@ -78,7 +78,7 @@ JxResult CSipSessionStatefulProxySvc::HandlePacket(const CSipPacket& rPacket)
     }
     CSipProxyHelper::SEvent stEvent;
     stEvent.m_uEvent = CSipProxyHelper::ProcessReceivedRequest(*m_pConfig, rPacket, stEvent.m_updated);
-    if (m_pMgr != nullptr && stEvent.m_uEvent != CSipProxyHelper::eTOO_MANY_HOPS)
+    if (stEvent.m_uEvent != CSipProxyHelper::eTOO_MANY_HOPS)
     {
         CallServerEvent(nullptr, stEvent, rPacket);
     }
@@ -87,23 +87,10 @@ JxResult CSipSessionStatefulProxySvc::HandlePacket(const CSipPacket& rPacket)
 
 JxResult CSipSessionStatefulProxySvc::HandleRequest(const CSipPacket& rRequest)
 {
-    const CEComPtr<ISipRequestContext> reqCtx = MakeRequestContext(rRequest, ESipDirection::eRECEIVED);
-    if (!reqCtx)
+    CEComPtr<ISipRequestContext> reqCtx;
+    if (const JxResult res = MakeServerTransaction(rRequest, reqCtx); JxFailed(res))
     {
-        JxTrace2(nullptr, g_rNode, "CSipSessionStatefulProxySvc(%p)::HandlePacket-unable to create request context to handle packet %p", this,
-                 &rRequest);
-        return resFE_FAIL;
-    }
-    if (const JxResult res = reqCtx->CreateServerTransaction(ISipTransactionMgr::eSERVER_WITHOUT_MERGED_REQUEST_DETECTION, rRequest); JxFailed(res))
-    {
-        reqCtx->SetOwner(nullptr);
-        if (res == resFE_DUPLICATE)
-        {
-            return res;
-        }
-        JxTrace2(nullptr, g_rNode, "CSipSessionStatefulProxySvc(%p)::HandlePacket-unable to create a server transaction with packet %p", this,
-                 &rRequest);
-        return resFE_FAIL;
+        return res;
     }
     m_lststTransactions.emplace_back(*this, reqCtx);
     reqCtx->HandleReceivedRequest(rRequest);
@@ -149,28 +136,7 @@ void CSipSessionStatefulProxySvc::CallEvent(ISipRequestContext& rReqCtx, void* p
     }
     CEComPtr<ISipServerEventControl> control;
     control.QueryFrom(&rReqCtx);
-    if (m_pMgr == nullptr)
-    {
-        control->SendResponse(500, nullptr, nullptr, nullptr);
-        return;
-    }
     CallServerEvent(control.Get(), stEvent, rPacket);
-}
-
-void CSipSessionStatefulProxySvc::CallServerEvent(ISipServerEventControl* pControl, CSipProxyHelper::SEvent& rstEvent, const CSipPacket& rRequest)
-{
-    switch (rstEvent.m_uEvent)
-    {
-    case CSipProxyHelper::eREQUEST_TO_FORWARD:
-        m_pMgr->EvRequestToForward(this, pControl, rRequest, *rstEvent.m_updated);
-        break;
-    case CSipProxyHelper::eREQUEST_FOR_PROXY:
-        m_pMgr->EvRequestForProxy(this, pControl, rRequest, *rstEvent.m_updated);
-        break;
-    case CSipProxyHelper::eTOO_MANY_HOPS:
-        m_pMgr->EvTooManyHops(this, pControl, rRequest);
-        break;
-    }
 }
 
 void CSipSessionStatefulProxySvc::CallClientEvent(ISipRequestContext& rReqCtx, CSipProxyHelper::SEvent& rstEvent, const CSipPacket& rResponse)

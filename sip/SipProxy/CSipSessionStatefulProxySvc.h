@@ -50,16 +50,10 @@ protected:
     ~IPrivateSipSessionStatefulProxySvc() = default;
 };
 
-// The received message comes with the copy that is to be forwarded. A request is forwarded, or answered through its control
-// (null for an ACK); whoever gets a response goes on with its control too.
-class ISipSessionStatefulProxyMgr
+// An ACK has no control. A response comes with the copy that is to be forwarded, too; the manager goes on with its control.
+class ISipSessionStatefulProxyMgr : public ISipStatefulProxyMgr<ISipSessionStatefulProxySvc>
 {
 public:
-    virtual void EvRequestToForward(ISipSessionStatefulProxySvc* pSvc, ISipServerEventControl* pControl, const CSipPacket& rReceived,
-                                    CSipPacket& rUpdated) = 0;
-    virtual void EvRequestForProxy(ISipSessionStatefulProxySvc* pSvc, ISipServerEventControl* pControl, const CSipPacket& rReceived,
-                                   CSipPacket& rUpdated) = 0;
-    virtual void EvTooManyHops(ISipSessionStatefulProxySvc* pSvc, ISipServerEventControl* pControl, const CSipPacket& rReceived) = 0;
     virtual void EvProvisionalResponse(ISipSessionStatefulProxySvc* pSvc, void* pTransaction, ISipClientEventControl* pControl,
                                        const CSipPacket& rReceived, CSipPacket& rUpdated) = 0;
     virtual void EvSuccessResponse(ISipSessionStatefulProxySvc* pSvc, void* pTransaction, ISipClientEventControl* pControl,
@@ -70,7 +64,6 @@ public:
     // Before the event of the response that made the dialog, or ended it.
     virtual void EvDialogCreated(ISipSessionStatefulProxySvc* pSvc, ISipClientEventControl* pControl, const CSipPacket& rResponse) = 0;
     virtual void EvDialogTerminated(ISipSessionStatefulProxySvc* pSvc, ISipClientEventControl* pControl, const CSipPacket& rResponse) = 0;
-    virtual void EvClientTransactionTimeout(ISipSessionStatefulProxySvc* pSvc, ISipClientTransaction* pTransaction) = 0;
 
 protected:
     ~ISipSessionStatefulProxyMgr() = default;
@@ -136,7 +129,6 @@ private:
 
     // Transactions
     JxResult HandleRequest(const CSipPacket& rRequest);
-    void CallServerEvent(ISipServerEventControl* pControl, CSipProxyHelper::SEvent& rstEvent, const CSipPacket& rRequest);
     void CallClientEvent(ISipRequestContext& rReqCtx, CSipProxyHelper::SEvent& rstEvent, const CSipPacket& rResponse);
     void OnClientTimeout(const STransaction& rst);
     JxResult SendRequest(ISipRequestContext& rReqCtx, CSipPacket& rRequest, bool bInitialInvite);

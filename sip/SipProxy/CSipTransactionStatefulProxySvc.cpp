@@ -32,22 +32,10 @@ JxResult CSipTransactionStatefulProxySvc::HandlePacket(const CSipPacket& rReques
     {
         return resFE_INVALID_STATE;
     }
-    const CEComPtr<ISipRequestContext> reqCtx = MakeRequestContext(rRequest, ESipDirection::eRECEIVED);
-    if (!reqCtx)
+    CEComPtr<ISipRequestContext> reqCtx;
+    if (const JxResult res = MakeServerTransaction(rRequest, reqCtx); JxFailed(res))
     {
-        JxTrace2(nullptr, g_rNode, "CSipTransactionStatefulProxySvc(%p)::HandlePacket-unable to create request context", this);
-        return resFE_FAIL;
-    }
-    if (const JxResult res = reqCtx->CreateServerTransaction(ISipTransactionMgr::eSERVER_WITHOUT_MERGED_REQUEST_DETECTION, rRequest); JxFailed(res))
-    {
-        reqCtx->SetOwner(nullptr);
-        if (res == resFE_DUPLICATE)
-        {
-            return res;
-        }
-        JxTrace2(nullptr, g_rNode, "CSipTransactionStatefulProxySvc(%p)::HandlePacket-unable to create a server transaction with packet %p", this,
-                 &rRequest);
-        return resFE_FAIL;
+        return res;
     }
     m_server = reqCtx;
     m_bFinalResponseGiven = false;
@@ -105,30 +93,14 @@ void CSipTransactionStatefulProxySvc::OnPacketReceived(ISipRequestContext& rReqC
 void CSipTransactionStatefulProxySvc::CallEvent(ISipRequestContext& rReqCtx, void* pOpaqueEvent, const CSipPacket& rPacket)
 {
     CSipProxyHelper::SEvent stEvent = CSipProxyHelper::TakeEvent(pOpaqueEvent);
-    rPacket.IsRequest() ? CallServerEvent(rReqCtx, stEvent, rPacket) : CallClientEvent(rReqCtx, stEvent, rPacket);
-}
-
-void CSipTransactionStatefulProxySvc::CallServerEvent(ISipRequestContext& rReqCtx, CSipProxyHelper::SEvent& rstEvent, const CSipPacket& rRequest)
-{
-    CEComPtr<ISipServerEventControl> control;
-    control.QueryFrom(&rReqCtx);
-    if (m_pMgr == nullptr)
+    if (rPacket.IsResponse())
     {
-        control->SendResponse(500, nullptr, nullptr, nullptr);
+        CallClientEvent(rReqCtx, stEvent, rPacket);
         return;
     }
-    switch (rstEvent.m_uEvent)
-    {
-    case CSipProxyHelper::eREQUEST_TO_FORWARD:
-        m_pMgr->EvRequestToForward(this, control.Get(), rRequest, *rstEvent.m_updated);
-        break;
-    case CSipProxyHelper::eREQUEST_FOR_PROXY:
-        m_pMgr->EvRequestForProxy(this, control.Get(), rRequest, *rstEvent.m_updated);
-        break;
-    case CSipProxyHelper::eTOO_MANY_HOPS:
-        m_pMgr->EvTooManyHops(this, control.Get(), rRequest);
-        break;
-    }
+    CEComPtr<ISipServerEventControl> control;
+    control.QueryFrom(&rReqCtx);
+    CallServerEvent(control.Get(), stEvent, rPacket);
 }
 
 void CSipTransactionStatefulProxySvc::CallClientEvent(ISipRequestContext& rReqCtx, CSipProxyHelper::SEvent& rstEvent, const CSipPacket& rResponse)

@@ -29,23 +29,16 @@ protected:
     ~ISipTransactionStatefulProxySvc() = default;
 };
 
-// The received message comes with the copy that is to be forwarded. A request is forwarded, or answered through its control;
-// whoever gets a response goes on with its control too.
-class ISipTransactionStatefulProxyMgr
+// A response comes with the copy that is to be forwarded, too; the manager goes on with its control.
+class ISipTransactionStatefulProxyMgr : public ISipStatefulProxyMgr<ISipTransactionStatefulProxySvc>
 {
 public:
-    virtual void EvRequestToForward(ISipTransactionStatefulProxySvc* pSvc, ISipServerEventControl* pControl, const CSipPacket& rReceived,
-                                    CSipPacket& rUpdated) = 0;
-    virtual void EvRequestForProxy(ISipTransactionStatefulProxySvc* pSvc, ISipServerEventControl* pControl, const CSipPacket& rReceived,
-                                   CSipPacket& rUpdated) = 0;
-    virtual void EvTooManyHops(ISipTransactionStatefulProxySvc* pSvc, ISipServerEventControl* pControl, const CSipPacket& rReceived) = 0;
     virtual void EvProvisionalResponse(ISipTransactionStatefulProxySvc* pSvc, ISipClientEventControl* pControl, const CSipPacket& rReceived,
                                        CSipPacket& rUpdated) = 0;
     virtual void EvSuccessResponse(ISipTransactionStatefulProxySvc* pSvc, ISipClientEventControl* pControl, const CSipPacket& rReceived,
                                    CSipPacket& rUpdated) = 0;
     virtual void EvFailureResponse(ISipTransactionStatefulProxySvc* pSvc, ISipClientEventControl* pControl, const CSipPacket& rReceived,
                                    CSipPacket& rUpdated) = 0;
-    virtual void EvClientTransactionTimeout(ISipTransactionStatefulProxySvc* pSvc, ISipClientTransaction* pTransaction) = 0;
 
 protected:
     ~ISipTransactionStatefulProxyMgr() = default;
@@ -85,7 +78,6 @@ private:
         CCoreTimer m_timer{[this] { m_rSvc.OnTimeout(m_reqCtx); }};
     };
 
-    void CallServerEvent(ISipRequestContext& rReqCtx, CSipProxyHelper::SEvent& rstEvent, const CSipPacket& rRequest);
     void CallClientEvent(ISipRequestContext& rReqCtx, CSipProxyHelper::SEvent& rstEvent, const CSipPacket& rResponse);
     void OnTimeout(CEComPtr<ISipRequestContext> reqCtx);
     void RemoveClient(const ISipRequestContext& rReqCtx);
