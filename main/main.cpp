@@ -3,14 +3,19 @@
 
 #include "Csb/VornStorage.h"
 #include "GeneratedDefs/MixMib.h"
+#include "Mikey/CMikeyInitializer.h"
 #include "Mix/CMixInitializer.h"
+#include "SdpParser/CSdpParserInitializer.h"
 #include "Startup/CFrameworkInitializer.h"
+#include "Startup/CSipStackInitializer.h"
+#include "Startup/SFrameworkModule.h"
 #include "cp_Scm/CScmComponent.h"
 #include "hwc_MbPlk/CMbPlk.h"
 #include "platform/Root.h"
 
 #include <csignal>
 #include <cstdio>
+#include <ranges>
 
 using namespace JxTech;
 
@@ -40,6 +45,14 @@ void PrintBanner()
          "*******************************************************");
 }
 
+// Each stands on those above it, and all on the framework.
+constexpr SFrameworkModule ms_astLIBRARIES[] = {
+    {&CSipStackInitializer::Initialize, &CSipStackInitializer::Finalize},
+    {&CSdpParserInitializer::Initialize, &CSdpParserInitializer::Finalize},
+    {[] { return CMixInitializer::Initialize(g_stMixMib); }, &CMixInitializer::Finalize},
+    {&CMikeyInitializer::Initialize, &CMikeyInitializer::Finalize},
+};
+
 void InitializeLibraries()
 {
     // What fails is reported, and the rest of the unit starts.
@@ -48,9 +61,21 @@ void InitializeLibraries()
     JxTraceEnableField(eTRACE_FIELD_TIME);
     JxTraceEnableField(eTRACE_FIELD_THREAD);
     JxTraceEnableField(eTRACE_FIELD_PROCESS);
-    const JxResult resMix = CMixInitializer::Initialize(g_stMixMib);
-    JX_ASSERT(JxSucceeded(resMix));
+    for (const SFrameworkModule& rstLibrary : ms_astLIBRARIES)
+    {
+        const JxResult res = rstLibrary.m_pfnInitialize();
+        JX_ASSERT(JxSucceeded(res));
+    }
     InitializeVornStorage(true, false);
+}
+
+void FinalizeLibraries()
+{
+    for (const SFrameworkModule& rstLibrary : ms_astLIBRARIES | std::views::reverse)
+    {
+        rstLibrary.m_pfnFinalize();
+    }
+    // The framework stays up: the process's own threads run to the end.
 }
 
 // Assertions always show; the libraries only tell what nobody can do without.
@@ -99,6 +124,5 @@ int main()
     puts("******************************************************\n"
          "**************    Shutdown completed    **************\n"
          "******************************************************");
-    CMixInitializer::Finalize();
-    // The framework stays up: the process's own threads run to the end.
+    FinalizeLibraries();
 }
