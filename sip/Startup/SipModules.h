@@ -24,7 +24,16 @@
 #include "SipTransport/CSipPacket.h"
 #include "SipTransport/CSipParserSvc.h"
 #include "SipTransport/CSipTlsContextFactory.h"
+#include "SipUserAgent/CSipDigestClientAuthSvc.h"
+#include "SipUserAgent/CSipGenericSvc.h"
+#include "SipUserAgent/CSipGlareSvc.h"
+#include "SipUserAgent/CSipRedirectionSvc.h"
+#include "SipUserAgent/CSipRegistrationSvc.h"
+#include "SipUserAgent/CSipReliableProvisionalResponseSvc.h"
+#include "SipUserAgent/CSipReplacesSvc.h"
 #include "SipUserAgent/CSipSessionSvc.h"
+#include "SipUserAgent/CSipSessionTimerSvc.h"
+#include "SipUserAgent/CSipUpdateSvc.h"
 #include "SipUserAgent/CSipUserAgentSvc.h"
 #include "Startup/CFrameworkInitializer.h"
 #include "Startup/CSipCoreConfig.h"
@@ -79,27 +88,27 @@ inline constexpr SSipModule g_astSIP_MODULES[] = {
     MakeSipServiceModule<CSipSessionStatefulProxySvc>(),
     MakeSipServiceModule<CSipStatelessProxySvc>(),
     MakeSipServiceModule<CSipTransactionStatefulProxySvc>(),
-    {"CSipDigestClientAuthSvc"},
-    {"CSipGenericSvc"},
+    MakeSipServiceModule<CSipDigestClientAuthSvc>(),
+    MakeSipServiceModule<CSipGenericSvc>(),
     {"CSipGenericReqCtxCoreSvc"},
-    {"CSipGlareSvc"},
+    MakeSipServiceModule<CSipGlareSvc>(),
     {"CSipMwiSvc"},
     {"CSipNotifierSvc"},
-    {"CSipRedirectionSvc"},
+    MakeSipServiceModule<CSipRedirectionSvc>(),
     {"CSipRefereeSvc"},
     {"CSipReferrerSvc"},
-    {"CSipRegistrationSvc"},
-    {"CSipReliableProvisionalResponseSvc"},
-    {"CSipReplacesSvc"},
+    MakeSipServiceModule<CSipRegistrationSvc>(),
+    MakeSipServiceModule<CSipReliableProvisionalResponseSvc>(),
+    MakeSipServiceModule<CSipReplacesSvc>(),
     MakeSipServiceModule<CSipSessionSvc>(),
     {"CSipSessionTransactionUacBye"},
     {"CSipSessionTransactionUacInvite"},
     {"CSipSessionTransactionUasBye"},
     {"CSipSessionTransactionUasInvite"},
-    {"CSipSessionTimerSvc"},
+    MakeSipServiceModule<CSipSessionTimerSvc>(),
     {"CSipSubscriberSvc"},
     {"CSipTransferSvc07"},
-    {"CSipUpdateSvc"},
+    MakeSipServiceModule<CSipUpdateSvc>(),
     MakeSipServiceModule<CSipUserAgentSvc>(),
     MakeSipServiceModule<CSipTransactionTimerSvc>(),
     MakeSipServiceModule<CSipDestinationSelectionSvc>(),

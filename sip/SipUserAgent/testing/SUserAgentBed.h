@@ -138,8 +138,9 @@ struct SUserAgentBed : SUserAgentClasses, SListeningBed
     void Respond(uint16_t uCode, const std::string& headers = "", const char* pszToTag = "peer", const CSipPacket* pRequest = nullptr,
                  const std::string& body = "")
     {
-        const CNewSipPacketPtr response = CNewSipPacketPtr::Make(pRequest == nullptr ? *lastRequest : *pRequest, uCode, "", CSipPacket::eCOPY_RECORD_ROUTE);
-        if (CSipHeader* const pTo = response->GetHeaderList().Get(eHDR_TO); uCode != 100 && lastRequest->GetHeaderList().Get(eHDR_TO)->GetParam("tag") == nullptr)
+        const CSipPacketPtr request = pRequest == nullptr ? lastRequest : CSipPacketPtr::Share(pRequest);
+        const CNewSipPacketPtr response = CNewSipPacketPtr::Make(*request, uCode, "", CSipPacket::eCOPY_RECORD_ROUTE);
+        if (CSipHeader* const pTo = response->GetHeaderList().Get(eHDR_TO); uCode != 100 && request->GetHeaderList().Get(eHDR_TO)->GetParam("tag") == nullptr)
         {
             pTo->SetParam("tag", pszToTag);
             pTo->RemoveRawHeader();

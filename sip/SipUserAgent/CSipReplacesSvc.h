@@ -1,0 +1,31 @@
+#pragma once
+
+#include "SipUserAgent/CSipManagedSvc.h"
+#include "SipUserAgent/ISipReplacesSvc.h"
+
+namespace JxTech
+{
+
+// See ISipReplacesSvc.
+class CSipReplacesSvc final : public CSipManagedSvc<CSipReplacesSvc, ISipReplacesSvc, ISipReplacesMgr>
+{
+public:
+    static constexpr SEComGuid ms_clsid = CLSID_CSipReplacesSvc;
+    using CSipManagedSvc::CSipManagedSvc;
+
+    void OnPacketReceived(ISipRequestContext& rReqCtx, const CSipPacket& rPacket, CSipCoreEventList& rEvents) override;
+    void CallEvent(ISipRequestContext& rReqCtx, void* pOpaqueEvent, const CSipPacket& rInvite) override;
+    void ClearEvent(ISipRequestContext&, void*) override {}
+    JxResult UpdatePacket(ISipRequestContext& rReqCtx, CSipPacket& rPacket) override;
+
+private:
+    struct SRefusal
+    {
+        uint16_t m_uStatusCode = 0; // 0: the dialog was found.
+        JxResult m_res = resS_OK;
+    };
+
+    SRefusal FindReplaced(const CSipPacket& rInvite, CEComPtr<ISipUserAgentSvc>& rReplaced) const;
+};
+
+} // namespace JxTech

@@ -1,0 +1,215 @@
+#include "SipUserAgent/CSipUpdateSvc.h"
+
+#include "Basic/JxAssert.h"
+#include "SipCore/CSipCoreEventList.h"
+#include "SipUserAgent/CSipAutomaticAnswererReqCtxSvc.h"
+#include "SipUserAgent/ISipUserAgentSvc.h"
+#include "SipUserAgent/SipUserAgentResults.h"
+
+#include <cstdlib>
+
+namespace JxTech
+{
+
+namespace
+{
+
+SJxTraceNode& g_rNode = g_stSipNode<CSipUpdateSvc>;
+
+constexpr const char* pszUPDATE = "UPDATE";
+constexpr int nMAX_RETRY_AFTER_SEC = 9;
+
+bool IsUpdate(const CSipPacket& rPacket) { return rPacket.IsRequest() && rPacket.GetRequestLine()->GetMethod() == eSIP_METHOD_UPDATE; }
+
+} // namespace
+
+// Sending
+
+JxResult CSipUpdateSvc::Update(void* pOpaque, std::unique_ptr<CHeaderList> pExtraHeaders, std::unique_ptr<CSipMessageBody> pBody,
+                               CEComPtr<ISipClientTransaction>& rTransaction)
+{
+    rTransaction.Reset();
+    if (m_pMgr == nullptr)
+    {
+        return resFE_INVALID_STATE;
+    }
+    const CEComPtr<IPrivateSipUserAgentSvc> userAgent = GetFromContext<IPrivateSipUserAgentSvc>();
+    if (!userAgent)
+    {
+        return resFE_FAIL;
+    }
+    if (const JxResult res = userAgent->ValidateConfiguration(); JxFailed(res))
+    {
+        return res;
+    }
+    if (userAgent->GetState() != ISipUserAgentSvc::eESTABLISHED)
+    {
+        return resFE_INVALID_STATE;
+    }
+    pExtraHeaders = pExtraHeaders == nullptr ? std::make_unique<CHeaderList>() : std::move(pExtraHeaders);
+    ReplaceContactWithDummy(*pExtraHeaders);
+    return SendRequest(pOpaque, CToken(CToken::eCS_SIP_HEADER, pszUPDATE), std::move(pExtraHeaders), std::move(pBody), nullptr, rTransaction, nullptr,
+                       nullptr, nullptr);
+}
+
+CEComPtr<ISipRequestContext> CSipUpdateSvc::CreateRequestContext(void* pOpaque, const CToken&)
+{
+    if (m_pMgr == nullptr || m_ePending != EPending::eNONE)
+    {
+        return {};
+    }
+    m_ePending = EPending::eSENT;
+    return MakeRequestContext(pOpaque);
+}
+
+void CSipUpdateSvc::AbortRequestContext(ISipRequestContext& rReqCtx)
+{
+    rReqCtx.SetOwner(nullptr);
+    m_ePending = EPending::eNONE;
+}
+
+// The peer may have moved.
+void CSipUpdateSvc::TakeTarget(const CSipPacket& r2xx)
+{
+    const CSipHeader* const pContact = r2xx.GetHeaderList().Get(eHDR_CONTACT);
+    const char* const pszFault = pContact == nullptr                                    ? "no Contact header"
+        : pContact->GetNbNextHeaders() > 0                                              ? "many Contact headers"
+        : JxFailed(SetTargetFromContact(GetSelf(), r2xx)) ? "an invalid Contact header"
+                                                                                        : nullptr;
+    if (pszFault != nullptr)
+    {
+        JxTrace2(nullptr, g_rNode, "CSipUpdateSvc(%p)::OnPacketReceived-A 2xx response with %s was received.", this, pszFault);
+    }
+}
+
+// Receiving
+
+ESipOwnerConfidenceLevel CSipUpdateSvc::GetOwnerConfidenceLevel(const CSipPacket& rPacket)
+{
+    return !IsUpdate(rPacket) ? eUNABLE : FindRefusal(rPacket).m_uStatusCode == 0 ? eEXPECTED : eEXPECTED_ERROR;
+}
+
+CSipUpdateSvc::SRefusal CSipUpdateSvc::FindRefusal(const CSipPacket& rUpdate) const
+{
+    const CEComPtr<ISipUserAgentSvc> userAgent = GetFromContext<ISipUserAgentSvc>();
+    if (m_pMgr == nullptr || !userAgent)
+    {
+        return {500, resFE_SIPUSERAGENT_NO_USER_AGENT};
+    }
+    if (userAgent->GetState() != ISipUserAgentSvc::eESTABLISHED)
+    {
+        return {481, resFE_SIPUSERAGENT_NO_DIALOG};
+    }
+    if (m_ePending != EPending::eNONE)
+    {
+        const bool bGlare = m_ePending == EPending::eSENT;
+        return {static_cast<uint16_t>(bGlare ? 491 : 500), resFE_SIPUSERAGENT_REQUEST_PENDING, nullptr, !bGlare};
+    }
+    const CSipHeader* const pContact = rUpdate.GetHeaderList().Get(eHDR_CONTACT);
+    if (pContact == nullptr || pContact->GetNbNextHeaders() > 0 || pContact->GetNameAddr().GetUri() == nullptr)
+    {
+        return {400, resFE_SIPUSERAGENT_INVALID_CONTACT, "Missing, Erroneous or Multiple Contact header field(s)"};
+    }
+    return {};
+}
+
+CReqCtxCoreSvcPtr CSipUpdateSvc::GetOwnerInstance(const CSipPacket& rRequest)
+{
+    const SRefusal stRefusal = FindRefusal(rRequest);
+    if (stRefusal.m_uStatusCode == 0)
+    {
+        return CSipOwnerSvc::GetOwnerInstance(rRequest);
+    }
+    auto pHeaders = std::make_unique<CHeaderList>();
+    if (stRefusal.m_bRetryAfter)
+    {
+        auto pRetryAfter = std::make_unique<CSipHeader>(eHDR_RETRY_AFTER);
+        pRetryAfter->GetValue() = std::rand() % nMAX_RETRY_AFTER_SEC + 1;
+        pHeaders->Insert(std::move(pRetryAfter));
+    }
+    return CReqCtxCoreSvcPtr(new CSipAutomaticAnswererReqCtxSvc(GetSelf(), stRefusal.m_uStatusCode, stRefusal.m_pszReason, std::move(pHeaders),
+        [this, res = stRefusal.m_res](void* pOpaque, const CSipPacket& rUpdate)
+        {
+            if (m_pMgr != nullptr)
+            {
+                m_pMgr->EvInvalidUpdate(*this, pOpaque, rUpdate, res);
+            }
+        }));
+}
+
+void CSipUpdateSvc::OnPacketReceived(ISipRequestContext& rReqCtx, const CSipPacket& rPacket, CSipCoreEventList& rEvents)
+{
+    if (rPacket.IsRequest())
+    {
+        m_ePending = EPending::eRECEIVED;
+    }
+    else if (IsFinalSipResponse(rPacket))
+    {
+        m_ePending = EPending::eNONE;
+        rReqCtx.SetOwner(nullptr);
+        if (rPacket.GetStatusLine()->GetClass() == eSIP_STATUS_CLASS_SUCCESS)
+        {
+            TakeTarget(rPacket);
+        }
+    }
+    rEvents.AddEvent(nullptr, this, false);
+}
+
+void CSipUpdateSvc::CallEvent(ISipRequestContext& rReqCtx, void*, const CSipPacket& rPacket)
+{
+    if (rPacket.IsRequest())
+    {
+        CEComPtr<ISipServerEventControl> control;
+        if (!JX_ASSERT(JxSucceeded(control.QueryFrom(&rReqCtx))))
+        {
+            return;
+        }
+        if (m_pMgr == nullptr)
+        {
+            control->SendResponse(500, nullptr, nullptr, nullptr);
+            return;
+        }
+        m_pMgr->EvUpdated(*this, *control, rPacket);
+        return;
+    }
+
+    CEComPtr<ISipClientEventControl> control;
+    if (!JX_ASSERT(JxSucceeded(control.QueryFrom(&rReqCtx))))
+    {
+        return;
+    }
+    if (m_pMgr == nullptr)
+    {
+        control->ClearClientEvents();
+        return;
+    }
+    switch (rPacket.GetStatusLine()->GetClass())
+    {
+    case eSIP_STATUS_CLASS_PROVISIONAL: m_pMgr->EvProgress(*this, *control, rPacket); break;
+    case eSIP_STATUS_CLASS_SUCCESS: m_pMgr->EvSuccess(*this, *control, rPacket); break;
+    default: m_pMgr->EvFailure(*this, *control, rPacket); break;
+    }
+}
+
+JxResult CSipUpdateSvc::SendResponse(ISipRequestContext& rReqCtx, const CSipPacket& rUpdate, uint16_t uStatusCode, const char* pszReason,
+                                     std::unique_ptr<CHeaderList> pExtraHeaders, std::unique_ptr<CSipMessageBody> pBody)
+{
+    const CNewSipPacketPtr response = CNewSipPacketPtr::Make(rUpdate, uStatusCode, pszReason, CSipPacket::eDONT_COPY_RECORD_ROUTE,
+                                                             std::move(pExtraHeaders), std::move(pBody));
+    if (const JxResult res = AddSipContact(GetSelf(), *response); JxFailed(res))
+    {
+        JxTrace2(nullptr, g_rNode, "CSipUpdateSvc(%p)::SendResponse-UpdateCurrentContact failed.", this);
+        return res;
+    }
+    if (JxGetSipStatusClass(uStatusCode) == eSIP_STATUS_CLASS_SUCCESS)
+    {
+        SetTargetFromContact(GetSelf(), rUpdate);
+    }
+    if (IsFinalSipResponse(*response))
+    {
+        m_ePending = EPending::eNONE;
+    }
+    return SendAnswer(rReqCtx, rUpdate, *response);
+}
+
+} // namespace JxTech

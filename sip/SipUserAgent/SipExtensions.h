@@ -1,0 +1,18 @@
+#pragma once
+
+#include "SipTransport/CSipPacket.h"
+
+namespace JxTech
+{
+
+// What the services for the extensions of SIP have in common.
+
+// Of the request, or of the one that a response answers.
+ESipMethod GetSipMethod(const CSipPacket& rPacket);
+
+// Whether a Supported or Require header names the extension.
+bool HasSipOptionTag(const CHeaderList& rHeaders, ESipHeaderType eType, const char* pszTag);
+// Adds it when it is not there yet.
+void AddSipOptionTag(CHeaderList& rHeaders, ESipHeaderType eType, const char* pszTag);
+
+} // namespace JxTech
