@@ -25,14 +25,21 @@
 #include "SipTransport/CSipParserSvc.h"
 #include "SipTransport/CSipTlsContextFactory.h"
 #include "SipUserAgent/CSipDigestClientAuthSvc.h"
+#include "SipUserAgent/CSipDiversionSvc.h"
 #include "SipUserAgent/CSipGenericSvc.h"
 #include "SipUserAgent/CSipGlareSvc.h"
+#include "SipUserAgent/CSipMwiSvc.h"
+#include "SipUserAgent/CSipNotifierSvc.h"
 #include "SipUserAgent/CSipRedirectionSvc.h"
+#include "SipUserAgent/CSipRefereeSvc.h"
+#include "SipUserAgent/CSipReferrerSvc.h"
 #include "SipUserAgent/CSipRegistrationSvc.h"
 #include "SipUserAgent/CSipReliableProvisionalResponseSvc.h"
 #include "SipUserAgent/CSipReplacesSvc.h"
 #include "SipUserAgent/CSipSessionSvc.h"
 #include "SipUserAgent/CSipSessionTimerSvc.h"
+#include "SipUserAgent/CSipSubscriberSvc.h"
+#include "SipUserAgent/CSipTransferSvc07.h"
 #include "SipUserAgent/CSipUpdateSvc.h"
 #include "SipUserAgent/CSipUserAgentSvc.h"
 #include "Startup/CFrameworkInitializer.h"
@@ -92,11 +99,11 @@ inline constexpr SSipModule g_astSIP_MODULES[] = {
     MakeSipServiceModule<CSipGenericSvc>(),
     {"CSipGenericReqCtxCoreSvc"},
     MakeSipServiceModule<CSipGlareSvc>(),
-    {"CSipMwiSvc"},
-    {"CSipNotifierSvc"},
+    MakeSipServiceModule<CSipMwiSvc>(),
+    MakeSipServiceModule<CSipNotifierSvc>(),
     MakeSipServiceModule<CSipRedirectionSvc>(),
-    {"CSipRefereeSvc"},
-    {"CSipReferrerSvc"},
+    MakeSipServiceModule<CSipRefereeSvc>(),
+    MakeSipServiceModule<CSipReferrerSvc>(),
     MakeSipServiceModule<CSipRegistrationSvc>(),
     MakeSipServiceModule<CSipReliableProvisionalResponseSvc>(),
     MakeSipServiceModule<CSipReplacesSvc>(),
@@ -106,14 +113,14 @@ inline constexpr SSipModule g_astSIP_MODULES[] = {
     {"CSipSessionTransactionUasBye"},
     {"CSipSessionTransactionUasInvite"},
     MakeSipServiceModule<CSipSessionTimerSvc>(),
-    {"CSipSubscriberSvc"},
-    {"CSipTransferSvc07"},
+    MakeSipServiceModule<CSipSubscriberSvc>(),
+    MakeSipServiceModule<CSipTransferSvc07>(),
     MakeSipServiceModule<CSipUpdateSvc>(),
     MakeSipServiceModule<CSipUserAgentSvc>(),
     MakeSipServiceModule<CSipTransactionTimerSvc>(),
     MakeSipServiceModule<CSipDestinationSelectionSvc>(),
     MakeSipServiceModule<CSipViaManagementSvc>(),
-    {"CSipDiversionSvc"},
+    MakeSipServiceModule<CSipDiversionSvc>(),
 };
 static_assert(std::size(g_astSIP_MODULES) == 56);
 
