@@ -1,0 +1,203 @@
+// A small SIP user agent, to try the stack with other ones:
+//
+//     sip-ua --listen 127.0.0.1:5070 [--transport udp|tcp|tls] [--user NAME --password SECRET] [--proxy HOST:PORT]
+//            [--session-timer SECONDS] [--certificate FILE] [--log FILE]
+//
+// It reads one command a line and prints one line an event:
+//
+//     register sip:USER@HOST [EXPIRES]   unregister           subscribe EVENT sip:X@HOST   options sip:X@HOST
+//     call sip:X@HOST                    ring                 progress                     answer
+//     refuse CODE                        hold                 resume                       update
+//     refer sip:Y@HOST                   refer-replace CALL   bye                          quit
+//
+// Where there are several calls, the number of the call follows the verb. The certificate, with its key, is for TLS; peers
+// need not show one.
+#include "CUa.h"
+#include "ServicingThread/IServicingThread.h"
+#include "Startup/CSipStackInitializer.h"
+#include "Tls/CTlsContext.h"
+
+#include <cstdio>
+#include <cstdlib>
+#include <fstream>
+#include <getopt.h>
+#include <iostream>
+#include <iterator>
+#include <semaphore>
+
+using namespace JxTech;
+
+namespace
+{
+
+// Writes down every message with its direction and its addresses.
+class CLogFile final : public ISipDataLogger
+{
+public:
+    explicit CLogFile(const char* pszFile) : m_file(pszFile) {}
+
+    void LogRawData(bool bSent, const CSocketAddr& rLocal, const CSocketAddr& rPeer, const CBlob& rblob, unsigned uSize) override
+    {
+        m_file << (bSent ? "sent to " : "received from ") << rPeer.GetAddress(false).CStr() << ':' << rPeer.GetPort() << " at "
+               << rLocal.GetAddress(false).CStr() << ':' << rLocal.GetPort() << '\n'
+               << rblob.View().substr(0, uSize) << '\n' << std::flush;
+    }
+    void LogPacket(bool, const CSipPacket&) override {}
+
+private:
+    std::ofstream m_file;
+};
+
+int Usage()
+{
+    std::fprintf(stderr, "usage: sip-ua --listen ADDRESS:PORT [--transport udp|tcp|tls] [--user NAME --password SECRET] [--proxy HOST:PORT]\n"
+                         "              [--session-timer SECONDS] [--certificate FILE] [--log FILE]\n");
+    return 2;
+}
+
+bool SetListenAddress(const std::string& text)
+{
+    const size_t uColon = text.rfind(':');
+    if (uColon == std::string::npos)
+    {
+        return false;
+    }
+    std::string host = text.substr(0, uColon);
+    if (host.starts_with('[') && host.ends_with(']'))
+    {
+        host = host.substr(1, host.size() - 2);
+    }
+    const int nPort = std::atoi(text.c_str() + uColon + 1);
+    return nPort > 0 && nPort < 65536 && JxSucceeded(g_stUaSettings.m_listenAddr.SetAddress(host.c_str(), static_cast<uint16_t>(nPort)));
+}
+
+bool SetTransport(const std::string& text)
+{
+    g_stUaSettings.m_eTransport = text == "udp" ? eUDP : text == "tcp" ? eTCP : text == "tls" ? eTLS : eINVALID_TRANSPORT;
+    return g_stUaSettings.m_eTransport != eINVALID_TRANSPORT;
+}
+
+bool SetUpTls(ISipCoreConfig& rConfig, const char* pszCertificate)
+{
+    CTlsContext context;
+    context.SetPeerAuthentication(false);
+    if (pszCertificate != nullptr)
+    {
+        std::ifstream file(pszCertificate);
+        const std::string text((std::istreambuf_iterator<char>(file)), {});
+        const CBlob blob(reinterpret_cast<const uint8_t*>(text.data()), static_cast<unsigned>(text.size()));
+        CPrivateKey key;
+        CCertificate certificate;
+        CCertificateChain chain;
+        if (JxFailed(key.RestorePem(&blob, static_cast<const char*>(nullptr))) || JxFailed(certificate.RestorePem(&blob))
+            || JxFailed(certificate.SetPrivateKey(&key)) || JxFailed(chain.Extend(&certificate, true)))
+        {
+            return false;
+        }
+        context.SetCertificateChain(&chain);
+    }
+    CEComPtr<ISipTlsContextFactory> factory;
+    return JxSucceeded(rConfig.GetTlsContextFactory(factory.Receive())) && JxSucceeded(factory->SetDefaultClientTlsContext(context))
+        && JxSucceeded(factory->SetDefaultServerTlsContext(context));
+}
+
+struct SThread
+{
+    explicit SThread(const char* pszName)
+    {
+        activation.CreateInstance(CLSID_CServicingThread);
+        activation->Activate(pszName, 0, CThread::eNORMAL);
+    }
+    CEComPtr<IActivationService> activation;
+};
+
+// Serves commands until the last one. False: the stack does not start.
+bool Run(const char* pszCertificate, ISipDataLogger* pLogger)
+{
+    const SUaSettings& rst = g_stUaSettings;
+    SThread core("SipCore");
+    SThread transport("SipTransport");
+    SThread resolver("SipDns");
+    std::binary_semaphore ended(0);
+    CUa ua([&ended] { ended.release(); });
+
+    CEComPtr<ISipCoreConfig> config;
+    config.CreateInstance(CLSID_CSipCoreConfig);
+    config->SetCoreThread(core.activation.Get());
+    config->SetTransportThread(transport.activation.Get());
+    config->SetDnsResolverThread(resolver.activation.Get());
+    config->SetCoreUser(&ua);
+    config->SetDefaultDialogMatcherList(&ua.GetDialogs());
+    config->SetSupportedSipTransport(rst.m_eTransport);
+    config->SetUdpMaxSizeThreshold(0);
+    config->SetAddRport(true);
+    config->SetUserAgentAndServerNames("sip-ua", nullptr);
+    config->SetDataLogger(pLogger);
+    void* pAddress = nullptr;
+    void* pListen = nullptr;
+    CSocketAddr address = rst.m_listenAddr;
+    address.SetPort(0);
+    const bool bStarted = JxSucceeded(config->Startup()) && (rst.m_eTransport != eTLS || SetUpTls(*config.Get(), pszCertificate))
+        && JxSucceeded(config->AddLocalAddress(address, {}, {}, pAddress))
+        && JxSucceeded(config->ListenA(pAddress, rst.m_listenAddr.GetPort(), rst.m_eTransport, &ua, nullptr, pListen));
+
+    for (std::string command; bStarted && std::getline(std::cin, command) && command != "quit";)
+    {
+        CallOnCore([&] { ua.Do(command); });
+    }
+    CallOnCore([&] { ua.End(); });
+    if (JxSucceeded(config->ShutdownA()))
+    {
+        ended.acquire();
+    }
+    return bStarted;
+}
+
+} // namespace
+
+int main(int nArguments, char** ppszArguments)
+{
+    static constexpr option astOPTIONS[] = {{"listen", required_argument, nullptr, 'l'},      {"transport", required_argument, nullptr, 't'},
+                                            {"user", required_argument, nullptr, 'u'},        {"password", required_argument, nullptr, 'p'},
+                                            {"proxy", required_argument, nullptr, 'x'},       {"session-timer", required_argument, nullptr, 's'},
+                                            {"certificate", required_argument, nullptr, 'c'}, {"log", required_argument, nullptr, 'f'},
+                                            {nullptr, 0, nullptr, 0}};
+    SUaSettings& rst = g_stUaSettings;
+    const char* pszCertificate = nullptr;
+    std::unique_ptr<CLogFile> pLogFile;
+    bool bValid = true;
+    for (int nOption; (nOption = getopt_long(nArguments, ppszArguments, "", astOPTIONS, nullptr)) != -1;)
+    {
+        switch (nOption)
+        {
+        case 'l': bValid &= SetListenAddress(optarg); break;
+        case 't': bValid &= SetTransport(optarg); break;
+        case 'u': rst.m_user = optarg; break;
+        case 'p': rst.m_password = optarg; break;
+        case 'x': rst.m_proxy = optarg; break;
+        case 's': rst.m_uSessionTimerSec = static_cast<unsigned>(std::strtoul(optarg, nullptr, 10)); break;
+        case 'c': pszCertificate = optarg; break;
+        case 'f': pLogFile = std::make_unique<CLogFile>(optarg); break;
+        default: bValid = false; break;
+        }
+    }
+    if (!bValid || rst.m_listenAddr.GetPort() == 0 || optind != nArguments)
+    {
+        return Usage();
+    }
+    const CHostPort host(rst.m_listenAddr.GetAddress(false), rst.m_listenAddr.GetPort());
+    rst.m_address = "sip:" + rst.m_user + "@" + host.GetHost().CStr() + ":" + std::to_string(host.GetPort());
+
+    if (JxFailed(CSipStackInitializer::Initialize()))
+    {
+        std::fprintf(stderr, "The SIP stack does not start.\n");
+        return 1;
+    }
+    const bool bStarted = Run(pszCertificate, pLogFile.get());
+    CSipStackInitializer::Finalize();
+    if (!bStarted)
+    {
+        std::fprintf(stderr, "The SIP stack does not start at that address.\n");
+    }
+    return bStarted ? 0 : 1;
+}
