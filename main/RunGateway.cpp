@@ -1,0 +1,139 @@
+#include "main/RunGateway.h"
+
+#include "Basic/FrameworkTraceNodes.h"
+#include "Csb/VornStorage.h"
+#include "GeneratedDefs/MixMib.h"
+#include "Mikey/CMikeyInitializer.h"
+#include "Mix/CMixInitializer.h"
+#include "SdpParser/CSdpParserInitializer.h"
+#include "Startup/CFrameworkInitializer.h"
+#include "Startup/CSipStackInitializer.h"
+#include "Startup/SFrameworkModule.h"
+#include "cp_Scm/CScmComponent.h"
+#include "hwc_MbPlk/CMbPlk.h"
+#include "main/CVornSystemManager.h"
+#include "main/Components.h"
+#include "platform/Root.h"
+
+#include <csignal>
+#include <cstdio>
+#include <ranges>
+
+namespace JxTech
+{
+
+namespace
+{
+
+// SIGINT waits until somebody listens to it; all threads inherit that.
+void HoldBackSigint()
+{
+    sigset_t signals;
+    sigemptyset(&signals);
+    sigaddset(&signals, SIGINT);
+    pthread_sigmask(SIG_BLOCK, &signals, nullptr);
+}
+
+void PrintBanner()
+{
+    puts("\n"
+         "*******************************************************\n"
+         "****************  VORN application Rvn  ***************\n"
+         "*******************************************************\n"
+         "  Version: 2.0.23.358\n"
+         "  Build date: Sep 19 2012\n"
+         "  Build options: Release \n"
+         "*******************************************************\n"
+         "**************       Booting up!         **************\n"
+         "*******************************************************");
+}
+
+// Each stands on those above it, and all on the framework.
+constexpr SFrameworkModule ms_astLIBRARIES[] = {
+    {&CSipStackInitializer::Initialize, &CSipStackInitializer::Finalize},
+    {&CSdpParserInitializer::Initialize, &CSdpParserInitializer::Finalize},
+    {[] { return CMixInitializer::Initialize(g_stMixMib); }, &CMixInitializer::Finalize},
+    {&CMikeyInitializer::Initialize, &CMikeyInitializer::Finalize},
+};
+
+void InitializeLibraries()
+{
+    // What fails is reported, and the rest of the unit starts.
+    const JxResult resFramework = CFrameworkInitializer::Initialize();
+    JX_ASSERT(JxSucceeded(resFramework));
+    JxTraceRegisterNode(&g_stTraceRoot, &g_stAllTracesNode, "All");
+    JxTraceEnableField(eTRACE_FIELD_TIME);
+    JxTraceEnableField(eTRACE_FIELD_THREAD);
+    JxTraceEnableField(eTRACE_FIELD_PROCESS);
+    for (const SFrameworkModule& rstLibrary : ms_astLIBRARIES)
+    {
+        const JxResult res = rstLibrary.m_pfnInitialize();
+        JX_ASSERT(JxSucceeded(res));
+    }
+    InitializeVornStorage(true, false);
+}
+
+void FinalizeLibraries()
+{
+    for (const SFrameworkModule& rstLibrary : ms_astLIBRARIES | std::views::reverse)
+    {
+        rstLibrary.m_pfnFinalize();
+    }
+    // The framework stays up: the process's own threads run to the end.
+}
+
+// Assertions always show; the libraries only tell what nobody can do without.
+void SetTraceFilter()
+{
+    JxTraceDisableNode("/", true);
+    JxTraceDisableNodeLevel("/", uJX_TRACE_ALL_LEVELS, true);
+
+    struct SNode
+    {
+        const char* m_pszPath;
+        uint32_t m_uMaxLevel;
+    };
+    for (const SNode& rst : {SNode{"/Assert", uJX_TRACE_ALL_LEVELS}, SNode{"/Framework", 1}, SNode{"/All", 8}})
+    {
+        JxTraceEnableNode(rst.m_pszPath, false);
+        JxTraceEnableNodeMaxLevels(rst.m_pszPath, rst.m_uMaxLevel, false);
+    }
+}
+
+} // namespace
+
+int RunGateway(void (*pfnJoin)(CPcmCore& rCore))
+{
+    const std::string strObstacle = FindStartObstacle();
+    if (!strObstacle.empty())
+    {
+        fprintf(stderr, "Not started: %s.\n", strObstacle.c_str());
+        return 1;
+    }
+
+    HoldBackSigint();
+    // A supervisor on a pipe reads line by line.
+    setvbuf(stdout, nullptr, _IOLBF, 0);
+    PrintBanner();
+    InitializeLibraries();
+    SetTraceFilter();
+
+    {
+        CVornSystemManager systemManager;
+        systemManager.GetDcmCore().AttachHwComponent(new CMbPlk);
+        RegisterComponents(systemManager.GetPcmCore());
+        if (pfnJoin != nullptr)
+        {
+            pfnJoin(systemManager.GetPcmCore());
+        }
+        systemManager.Run(new CScmComponent);
+    }
+
+    puts("******************************************************\n"
+         "**************    Shutdown completed    **************\n"
+         "******************************************************");
+    FinalizeLibraries();
+    return 0;
+}
+
+} // namespace JxTech
