@@ -87,15 +87,14 @@ void CSipGenericReqCtxCoreSvc::CallEvent(ISipRequestContext& rReqCtx, void*, con
         return;
     }
     ISipGenericMgr* const pMgr = m_svc->GetManager();
-    if (rPacket.IsRequest())
-    {
-        pMgr != nullptr ? pMgr->EvRequest(*m_svc, *server, rPacket)
-                        : static_cast<void>(server->SendResponse(500, "Internal Server Error", nullptr, nullptr));
-        return;
-    }
     if (pMgr == nullptr)
     {
-        client->ClearClientEvents();
+        rPacket.IsRequest() ? server->SendResponse(500, "Internal Server Error", nullptr, nullptr) : client->ClearClientEvents();
+        return;
+    }
+    if (rPacket.IsRequest())
+    {
+        pMgr->EvRequest(*m_svc, *server, rPacket);
         return;
     }
     switch (rPacket.GetStatusLine()->GetClass())

@@ -448,7 +448,7 @@ void CSipRegistrationSvc::StartTimer(uint64_t uNowMs)
     }
     if (JxFailed(m_timer.Start(m_uDueMs > uNowMs ? m_uDueMs - uNowMs : 0)))
     {
-        JxTrace2(nullptr, g_rNode, "CSipRegistrationSvc(%p)::UpdateContacts-starting a timer failed (ID=%u).", this, 0);
+        JxTrace2(nullptr, g_rNode, "CSipRegistrationSvc(%p)::UpdateContacts-starting a timer failed.", this);
     }
 }
 
