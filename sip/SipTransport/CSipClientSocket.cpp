@@ -38,6 +38,10 @@ CSipClientSocket::CSipClientSocket(CSipTransportSvc& rNetworkSideSvc, ESipTransp
 
 CSipClientSocket::~CSipClientSocket()
 {
+    if (m_pAsyncSocket)
+    {
+        m_pAsyncSocket->SetAsyncSocketMgr(nullptr); // Who closes all sockets of an address may hold it, and close it once more.
+    }
     TellPendingUser(resFE_FAIL);
     FlushSendQueue();
 }
