@@ -1,6 +1,5 @@
 #include "SipUserAgent/CSipReliableProvisionalResponseSvc.h"
 
-#include "Basic/JxAssert.h"
 #include "SipCore/CSipCoreEventList.h"
 #include "SipCore/ISipTransactionTimerSvc.h"
 #include "SipTransaction/CSipTransaction.h"
@@ -100,18 +99,10 @@ void CSipReliableProvisionalResponseSvc::CallEvent(ISipRequestContext& rReqCtx, 
 {
     if (rPacket.IsRequest())
     {
-        CEComPtr<ISipServerEventControl> control;
-        if (JX_ASSERT(JxSucceeded(control.QueryFrom(&rReqCtx))))
-        {
-            OnPrack(*control, rPacket);
-        }
+        OnPrack(*GetSipEventControl<ISipServerEventControl>(rReqCtx), rPacket);
         return;
     }
-    CEComPtr<ISipClientEventControl> control;
-    if (!JX_ASSERT(JxSucceeded(control.QueryFrom(&rReqCtx))))
-    {
-        return;
-    }
+    const CEComPtr<ISipClientEventControl> control = GetSipEventControl<ISipClientEventControl>(rReqCtx);
     if (GetSipMethod(rPacket) == eSIP_METHOD_INVITE)
     {
         OnReliableResponse(*control, rPacket);
@@ -326,12 +317,8 @@ JxResult CSipReliableProvisionalResponseSvc::SendReliably(SAnswer stAnswer)
 
 JxResult CSipReliableProvisionalResponseSvc::AnswerInvite(const SAnswer& rstAnswer)
 {
-    CEComPtr<ISipServerEventControl> control;
-    if (!JX_ASSERT(m_invite && JxSucceeded(control.QueryFrom(m_invite.Get()))))
-    {
-        return resFE_INVALID_STATE;
-    }
-    return control->SendResponse(rstAnswer.m_uStatusCode, rstAnswer.m_strReason.CStr(), CopyOf(rstAnswer.m_pExtraHeaders), CopyOf(rstAnswer.m_pBody));
+    return GetSipEventControl<ISipServerEventControl>(*m_invite)
+        ->SendResponse(rstAnswer.m_uStatusCode, rstAnswer.m_strReason.CStr(), CopyOf(rstAnswer.m_pExtraHeaders), CopyOf(rstAnswer.m_pBody));
 }
 
 void CSipReliableProvisionalResponseSvc::Repeat()

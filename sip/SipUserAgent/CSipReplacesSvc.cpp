@@ -1,11 +1,11 @@
 #include "SipUserAgent/CSipReplacesSvc.h"
 
-#include "Basic/JxAssert.h"
 #include "SipCore/CSipCoreEventList.h"
 #include "SipCore/CSipDialogMatcherList.h"
 #include "SipCore/SipStackObjects.h"
 #include "SipUserAgent/ISipUserAgentSvc.h"
 #include "SipUserAgent/SipExtensions.h"
+#include "SipUserAgent/SipOwnedRequests.h"
 
 namespace JxTech
 {
@@ -45,11 +45,7 @@ void CSipReplacesSvc::CallEvent(ISipRequestContext& rReqCtx, void*, const CSipPa
         return;
     }
 
-    CEComPtr<ISipServerEventControl> control;
-    if (JX_ASSERT(JxSucceeded(control.QueryFrom(&rReqCtx))))
-    {
-        control->SendResponse(stRefusal.m_uStatusCode, nullptr, nullptr, nullptr);
-    }
+    GetSipEventControl<ISipServerEventControl>(rReqCtx)->SendResponse(stRefusal.m_uStatusCode, nullptr, nullptr, nullptr);
     if (m_pMgr != nullptr)
     {
         m_pMgr->EvReplacesFailed(*this, pOpaque, rInvite, stRefusal.m_res);

@@ -1,8 +1,8 @@
 #include "SipUserAgent/CSipSessionTimerSvc.h"
 
-#include "Basic/JxAssert.h"
 #include "SipCore/CSipCoreEventList.h"
 #include "SipUserAgent/SipExtensions.h"
+#include "SipUserAgent/SipOwnedRequests.h"
 
 #include <algorithm>
 
@@ -286,25 +286,19 @@ void CSipSessionTimerSvc::CallEvent(ISipRequestContext& rReqCtx, void*, const CS
 {
     if (rPacket.IsResponse())
     {
-        CEComPtr<ISipClientEventControl> control;
-        if (!JX_ASSERT(JxSucceeded(control.QueryFrom(&rReqCtx))))
+        const CEComPtr<ISipClientEventControl> control = GetSipEventControl<ISipClientEventControl>(rReqCtx);
+        if (m_pMgr != nullptr)
         {
-            return;
+            m_pMgr->EvIntervalTooSmall(*this, *control, rPacket);
         }
-        if (m_pMgr == nullptr)
+        else
         {
             control->CallNextClientEvent();
-            return;
         }
-        m_pMgr->EvIntervalTooSmall(*this, *control, rPacket);
         return;
     }
 
-    CEComPtr<ISipServerEventControl> control;
-    if (!JX_ASSERT(JxSucceeded(control.QueryFrom(&rReqCtx))))
-    {
-        return;
-    }
+    const CEComPtr<ISipServerEventControl> control = GetSipEventControl<ISipServerEventControl>(rReqCtx);
     auto pHeaders = std::make_unique<CHeaderList>();
     AddMinSE(*pHeaders);
     AddSipOptionTag(*pHeaders, eHDR_SUPPORTED, pszTIMER);

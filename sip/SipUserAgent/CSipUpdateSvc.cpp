@@ -1,6 +1,5 @@
 #include "SipUserAgent/CSipUpdateSvc.h"
 
-#include "Basic/JxAssert.h"
 #include "SipCore/CSipCoreEventList.h"
 #include "SipUserAgent/CSipAutomaticAnswererReqCtxSvc.h"
 #include "SipUserAgent/ISipUserAgentSvc.h"
@@ -72,10 +71,10 @@ void CSipUpdateSvc::AbortRequestContext(ISipRequestContext& rReqCtx)
 void CSipUpdateSvc::TakeTarget(const CSipPacket& r2xx)
 {
     const CSipHeader* const pContact = r2xx.GetHeaderList().Get(eHDR_CONTACT);
-    const char* const pszFault = pContact == nullptr                                    ? "no Contact header"
-        : pContact->GetNbNextHeaders() > 0                                              ? "many Contact headers"
-        : JxFailed(SetTargetFromContact(GetSelf(), r2xx)) ? "an invalid Contact header"
-                                                                                        : nullptr;
+    const char* const pszFault = pContact == nullptr              ? "no Contact header"
+        : pContact->GetNbNextHeaders() > 0                        ? "many Contact headers"
+        : JxFailed(SetTargetFromContact(GetSelf(), r2xx))         ? "an invalid Contact header"
+                                                                  : nullptr;
     if (pszFault != nullptr)
     {
         JxTrace2(nullptr, g_rNode, "CSipUpdateSvc(%p)::OnPacketReceived-A 2xx response with %s was received.", this, pszFault);
@@ -159,25 +158,19 @@ void CSipUpdateSvc::CallEvent(ISipRequestContext& rReqCtx, void*, const CSipPack
 {
     if (rPacket.IsRequest())
     {
-        CEComPtr<ISipServerEventControl> control;
-        if (!JX_ASSERT(JxSucceeded(control.QueryFrom(&rReqCtx))))
+        const CEComPtr<ISipServerEventControl> control = GetSipEventControl<ISipServerEventControl>(rReqCtx);
+        if (m_pMgr != nullptr)
         {
-            return;
+            m_pMgr->EvUpdated(*this, *control, rPacket);
         }
-        if (m_pMgr == nullptr)
+        else
         {
             control->SendResponse(500, nullptr, nullptr, nullptr);
-            return;
         }
-        m_pMgr->EvUpdated(*this, *control, rPacket);
         return;
     }
 
-    CEComPtr<ISipClientEventControl> control;
-    if (!JX_ASSERT(JxSucceeded(control.QueryFrom(&rReqCtx))))
-    {
-        return;
-    }
+    const CEComPtr<ISipClientEventControl> control = GetSipEventControl<ISipClientEventControl>(rReqCtx);
     if (m_pMgr == nullptr)
     {
         control->ClearClientEvents();
