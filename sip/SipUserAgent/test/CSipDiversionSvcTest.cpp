@@ -1,0 +1,60 @@
+#include "SipUserAgent/CSipDiversionSvc.h"
+
+#include "SipUserAgent/testing/SUserAgentBed.h"
+
+namespace JxTech
+{
+
+namespace
+{
+
+struct SDiverted : CRegisteredClasses<CSipDiversionSvc>, SUserAgentBed
+{
+    SDiverted()
+    {
+        pContext = MakeUserAgent({"CSipSessionSvc", "CSipDiversionSvc"});
+        Get<ISipSessionSvc>(pContext)->SetManager(&mgr);
+    }
+    std::string Invite()
+    {
+        EXPECT_EQ(resS_OK, Get<ISipSessionSvc>(pContext)->Invite(nullptr, nullptr, nullptr, transaction));
+        Run();
+        return GetHeader(*lastRequest, eHDR_DIVERSION);
+    }
+
+    ISipContext* pContext;
+    STestSessionMgr mgr{*this};
+    CEComPtr<ISipClientTransaction> transaction;
+};
+
+TEST(SipDiversion, FollowsARedirectionUntilACallSucceeds)
+{
+    SDiverted bed;
+    EXPECT_EQ("", bed.Invite());
+    bed.Respond(302, "Diversion: <sip:x@10.0.0.1>;reason=unknown\r\n");
+    EXPECT_EQ("<sip:x@10.0.0.1>;reason=unknown", bed.Invite());
+    bed.Respond(302);
+    EXPECT_EQ("<sip:x@10.0.0.1>;reason=unknown", bed.Invite());
+    bed.Respond(200);
+    EXPECT_EQ("", bed.Invite());
+}
+
+TEST(SipDiversion, SaysWhoRedirectsAndWhy)
+{
+    struct SCase { const char* pszReason; uint16_t uCode; const char* pszExpected; };
+    constexpr SCase astCASES[] = {
+        {"user-busy", 302, "<sip:me@10.0.0.1>;reason=user-busy"}, {"user-busy", 486, ""}, {nullptr, 302, ""}};
+    for (const SCase& rst : astCASES)
+    {
+        SDiverted bed;
+        bed.Get<ISipDiversionSvc>(bed.pContext)->SetDiversionReason(rst.pszReason);
+        bed.Receive(*bed.MakeRequest("INVITE"));
+        EXPECT_EQ(resS_OK, bed.mgr.Answer(rst.uCode));
+        bed.Run();
+        EXPECT_EQ(rst.pszExpected, bed.GetHeader(*bed.vecSent.back(), eHDR_DIVERSION));
+    }
+}
+
+} // namespace
+
+} // namespace JxTech
