@@ -183,9 +183,14 @@ JxResult CScmProvisionSupplier::SetColumnarValue(SUnalignedUInt16 uTable, const 
     }
     if (!bValidateOnly)
     {
-        m_rManager.Order(pService->GetInfo().m_uNumKey, uColumnar == MixObject::ScmServiceCommandsStart  ? CScmManager::EOrder::eSTART
-                                                        : uColumnar == MixObject::ScmServiceCommandsStop ? CScmManager::EOrder::eSTOP
-                                                                                                         : CScmManager::EOrder::eRESTART);
+        const CScmManager::EOrder eOrder = uColumnar == MixObject::ScmServiceCommandsStart  ? CScmManager::EOrder::eSTART
+                                           : uColumnar == MixObject::ScmServiceCommandsStop ? CScmManager::EOrder::eSTOP
+                                                                                            : CScmManager::EOrder::eRESTART;
+        if (pReply != nullptr)
+        {
+            pReply->m_bRestartServices |= eOrder == CScmManager::EOrder::eRESTART && pService->IsStarted();
+        }
+        m_rManager.Order(pService->GetInfo().m_uNumKey, eOrder);
     }
     return resS_OK;
 }

@@ -29,6 +29,7 @@ struct SService
     bool m_bFails = false;
     bool m_bNeedsRestart = false;
     IScmCtrl::EClass m_eClass = IScmCtrl::eCLASS_USER;
+    bool m_bSlow = false; // It starts, and lets go of others, when the test says so.
 };
 
 // Writes down what it is told: "+A" starts, "-A" stops, "A^5" and "A_5" hears that service 5 has started, is to stop.
@@ -37,7 +38,12 @@ class CTestService final : public CVornService
 public:
     CTestService(const SService& rst, CLog& rLog) : m_st(rst), m_rLog(rLog) {}
 
+    void CompleteStart() { PostToThread([this] { NotifyStartCompleted(true); }); }
+    void LetGoOf(uint16_t uService) { PostToThread([this, uService] { AckServiceStopping(uService); }); }
+
 private:
+    void StartServiceA() override { StartServiceS(); }
+    void StopServiceA() override { NotifyStopCompleted(StopServiceS()); }
     bool StartServiceS() override
     {
         m_rLog.Add(std::string("+") + m_st.m_pszName);
@@ -59,7 +65,7 @@ private:
     bool OnRelatedServiceStop(uint16_t uService) override
     {
         m_rLog.Add(std::string(m_st.m_pszName) + '_' + std::to_string(uService));
-        return true;
+        return !m_st.m_bSlow;
     }
 
     const SService m_st;
@@ -69,21 +75,34 @@ private:
 class CTestComponent final : public CVornComponent
 {
 public:
-    CTestComponent(const CVector<SService>& rvecServices, CLog& rLog) : m_vecServices(rvecServices), m_rLog(rLog) { Initialize("CP_Test", 9, 1); }
+    // The slow service, if there is one, is told to rpSlow.
+    CTestComponent(const CVector<SService>& rvecServices, CLog& rLog, CTestService*& rpSlow)
+        : m_vecServices(rvecServices), m_rLog(rLog), m_rpSlow(rpSlow)
+    {
+        Initialize("CP_Test", 9, 1);
+    }
 
 private:
     void CreateServices() override
     {
         for (const SService& rst : m_vecServices)
         {
-            (new CTestService(rst, m_rLog))->Initialize({.m_pszTextKey = rst.m_pszName, .m_uNumKey = rst.m_uNumKey, .m_pComponent = this,
-                .m_vecDependencies = rst.m_vecDependencies, .m_vecRelatedServices = rst.m_vecRelatedServices,
-                .m_uStartOrder = rst.m_uStartOrder, .m_eClass = rst.m_eClass});
+            auto* pService = new CTestService(rst, m_rLog);
+            CVornService::CInitializeParam param{rst.m_pszName, rst.m_uNumKey, this, rst.m_vecDependencies, rst.m_vecRelatedServices,
+                                                 rst.m_uStartOrder, rst.m_eClass};
+            if (rst.m_bSlow)
+            {
+                param.m_uFlags |= CVornService::eFLAG_ASYNC;
+                param.m_uStartTimeoutMs = 20;
+                m_rpSlow = pService;
+            }
+            pService->Initialize(param);
         }
     }
 
     const CVector<SService> m_vecServices;
     CLog& m_rLog;
+    CTestService*& m_rpSlow;
 };
 
 class CScmManagerTest : public testing::Test, private IServiceEvents, private IScmCallbackCtrl
@@ -120,7 +139,7 @@ protected:
         m_thread = std::thread([this, vecServices = rvecServices]
         {
             CPcmCore core;
-            core.RegisterComponent(new CTestComponent(vecServices, m_log), true, 0);
+            core.RegisterComponent(new CTestComponent(vecServices, m_log, m_pSlow), true, 0);
             core.Start(new CScmComponent);
             core.Run();
         });
@@ -196,6 +215,7 @@ protected:
     CRunner m_runner;
     CVornPublishedCtrl<CScmCallbackCtrlSerializer> m_callback;
     std::thread m_thread;
+    CTestService* m_pSlow = nullptr;
 };
 
 } // namespace
@@ -227,6 +247,27 @@ TEST_F(CScmManagerTest, AFailedServiceHoldsUpOnlyThoseThatNeedIt)
     GetScm()->StartServices("Tester", 1);
     m_log.WaitFor("start1no");
     EXPECT_EQ("start3ok +A start1no ", m_log.Get());
+}
+
+TEST_F(CScmManagerTest, WaitsForAServiceThatTakesItsTime)
+{
+    SService stSlow{"B", 2, {}, {1}};
+    stSlow.m_bSlow = true;
+    Start({{"A", 1}, stSlow, {"C", 3, {2}}}, "+B");
+    while (Request({"Scm", "ServicesInfo", "ExecState", "Name=B"}) != "NotResponding")
+    {
+        std::this_thread::yield();
+    }
+    EXPECT_EQ("+A +B ", m_log.Take());
+    m_pSlow->CompleteStart(); // Better late than never.
+    m_log.WaitFor("+C");
+
+    Set({"Scm", "ServiceCommands", "Stop", "Name=A"}, "Stop");
+    Settle();
+    EXPECT_TRUE(m_log.Take().ends_with(" B_1 "));
+    EXPECT_EQ("Stopping", Request({"Scm", "ServicesInfo", "ExecState", "Name=A"}));
+    m_pSlow->LetGoOf(1);
+    m_log.WaitFor("-A");
 }
 
 TEST_F(CScmManagerTest, RestartsAllThatNeedItAtOnce)
