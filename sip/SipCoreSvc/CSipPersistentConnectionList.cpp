@@ -266,19 +266,35 @@ void CSipPersistentConnectionList::EvCommandResult(JxResult res, void* pOpaque)
 
 void CSipPersistentConnectionList::OnConnectResult(const CConnectionPtr& rpst, JxResult res)
 {
+    SConnection& rst = *rpst;
     if (res == resS_OK) // An open connection is kept from now on.
     {
-        if (rpst->m_localAddr.GetPort() == 0)
+        if (rst.m_localAddr.GetPort() == 0)
         {
-            m_rTransportMgr.GetLocalPortS(rpst->m_localAddr, rpst->m_peerAddr, rpst->m_eTransport, rpst->m_uConnectionId);
+            m_rTransportMgr.GetLocalPortS(rst.m_localAddr, rst.m_peerAddr, rst.m_eTransport, rst.m_uConnectionId);
         }
         OnUp(rpst);
     }
-    else if (JxFailed(res))
+    else if (JxFailed(res) && !(res == resFE_UNEXPECTED && CloseUnknownConnection(rst)))
     {
-        rpst->m_resLastError = res != resFE_FAIL ? res : rpst->m_resLastError;
+        rst.m_resLastError = res != resFE_FAIL ? res : rst.m_resLastError;
         ConnectToNextTarget(rpst);
     }
+}
+
+// The transport has kept a connection to the peer already. When nobody here knows it any more it is closed; its end is that
+// of this attempt.
+bool CSipPersistentConnectionList::CloseUnknownConnection(SConnection& rst)
+{
+    CSocketAddr localAddr = rst.m_localAddr;
+    if (JxFailed(m_rTransportMgr.GetLocalPortS(localAddr, rst.m_peerAddr, rst.m_eTransport, rst.m_uConnectionId))
+        || FindByAddresses(localAddr, rst.m_peerAddr, rst.m_eTransport, true, &rst) != nullptr)
+    {
+        return false;
+    }
+    rst.m_localAddr = localAddr;
+    PostDisconnect(rst);
+    return true;
 }
 
 void CSipPersistentConnectionList::EvConnectionEstablished(const CSocketAddr& rLocalAddr, const CSocketAddr& rPeerAddr, ESipTransport eTransport)

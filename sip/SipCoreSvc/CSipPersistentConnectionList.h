@@ -120,6 +120,7 @@ private:
     // Who calls a manager below has to expect that the connection is gone afterwards.
     JxResult Initiate(const CConnectionPtr& rpst);
     void OnConnectResult(const CConnectionPtr& rpst, JxResult res);
+    bool CloseUnknownConnection(SConnection& rst);
     void OnUp(const CConnectionPtr& rpst);
     void OnClosed(const CConnectionPtr& rpst);
     void Resolve(const CConnectionPtr& rpst);

@@ -131,6 +131,26 @@ TEST(SipPersistentConnectionList, RefusesASecondConnectionBetweenTheSameAddresse
     EXPECT_EQ(resFE_INVALID_ARGUMENT, bed.Establish("192.0.2.3"));
 }
 
+TEST(SipPersistentConnectionList, GetsOverAConnectionThatItHasLostSightOf)
+{
+    SConnectionBed bed;
+    bed.bSlow = true;
+    bed.Establish("192.0.2.1");
+    bed.Take();
+    // One that was opened for a message closes just now, and is taken for ours.
+    bed.pObserver->EvConnectionClosed(CSocketAddr("192.0.2.100", 39999), CSocketAddr("192.0.2.1", 5061), eTLS, ISipTransportObserver::eCLOSURE_LOCAL);
+    EXPECT_EQ("error:8002c401 ", bed.Take());
+    bed.FinishConnecting(true);
+    bed.bSlow = false;
+    bed.Run(30000);
+    EXPECT_EQ("connect:192.0.2.1:5061 disconnect error:8002c401 ", bed.Take());
+    bed.Run(60000);
+    EXPECT_EQ("connect:192.0.2.1:5061 up ", bed.Take());
+
+    EXPECT_EQ(resS_OK, bed.Establish("192.0.2.1")); // That one is known, and stays.
+    EXPECT_EQ("connect:192.0.2.1:5061 error:80000006 ", bed.Take());
+}
+
 TEST(SipPersistentConnectionList, TakesAnotherRetryPolicyOnlyWhenItIsSound)
 {
     SConnectionBed bed;

@@ -59,8 +59,13 @@ struct SConnectionBed : SListeningBed, ISipPersistentConnectionMgr
     {
         log << "connect:" << rPeerAddr.GetAddress(false).CStr() << ':' << rPeerAddr.GetPort();
         log << (rstrName == rPeerAddr.GetAddress(false) ? "" : std::string("(") + rstrName.CStr() + ")") << ' ';
-        TellUser(pUser, resS_SIPTRANSPORT_CONNECTION_PENDING, pOpaque);
         CSocketAddr localAddr = rLocalAddr;
+        if (JxSucceeded(GetLocalPortS(localAddr, rPeerAddr, eTransport, 0)))
+        {
+            TellUser(pUser, resFE_UNEXPECTED, pOpaque);
+            return;
+        }
+        TellUser(pUser, resS_SIPTRANSPORT_CONNECTION_PENDING, pOpaque);
         localAddr.SetPort(rLocalAddr.GetPort() != 0 ? rLocalAddr.GetPort() : ++uLastPort);
         connecting = {localAddr, rPeerAddr};
         if (!bSlow)
@@ -79,6 +84,18 @@ struct SConnectionBed : SListeningBed, ISipPersistentConnectionMgr
         }
         pObserver->EvTransportError(resFE_TIMEOUT, localAddr, peerAddr, eTransport);
         pObserver->EvConnectionClosed(localAddr, peerAddr, eTransport, ISipTransportObserver::eCLOSURE_PEER);
+    }
+    JxResult GetLocalPortS(CSocketAddr& rLocalAddr, const CSocketAddr& rPeerAddr, ESipTransport, unsigned) override
+    {
+        for (const auto& [local, remote] : setOpen)
+        {
+            if (remote == rPeerAddr && (rLocalAddr.GetPort() == 0 || rLocalAddr == local))
+            {
+                rLocalAddr = local;
+                return resS_OK;
+            }
+        }
+        return resFE_FAIL;
     }
     void DisconnectA(const CSocketAddr& rLocalAddr, const CSocketAddr& rPeerAddr, ESipTransport, JxTech::ISipTransportUser* pUser, void* pOpaque,
                      unsigned) override
