@@ -11,7 +11,7 @@ namespace JxTech
 // What the gateway says while it runs a script.
 std::string RunScript(const std::string& rstrScript)
 {
-    const std::string strCommand = "VORN_ROOT=" + GetRoot() + " " VORN_SCRIPT_PROGRAM " <<'END'\n" + rstrScript + "\nEND";
+    const std::string strCommand = "TSAN_OPTIONS=report_thread_leaks=0 VORN_ROOT=" + GetRoot() + " " VORN_SCRIPT_PROGRAM " <<'END'\n" + rstrScript + "\nEND";
     const std::unique_ptr<FILE, int (*)(FILE*)> spOutput(popen(strCommand.c_str(), "r"), pclose);
     std::string strOutput;
     for (int c; (c = fgetc(spOutput.get())) != EOF;)
