@@ -360,17 +360,11 @@ void CSipNotifierSvc::CallEvent(ISipRequestContext& rReqCtx, void* pOpaqueEvent,
 {
     if (rPacket.IsRequest())
     {
-        CEComPtr<ISipServerEventControl> control;
-        if (JX_ASSERT(JxSucceeded(control.QueryFrom(&rReqCtx))))
-        {
-            OnSubscribe(*control, rPacket);
-        }
-        return;
+        OnSubscribe(*GetSipEventControl<ISipServerEventControl>(rReqCtx), rPacket);
     }
-    CEComPtr<ISipClientEventControl> control;
-    if (JX_ASSERT(JxSucceeded(control.QueryFrom(&rReqCtx))))
+    else
     {
-        OnResponse(*control, *static_cast<SSubscription*>(pOpaqueEvent), rPacket);
+        OnResponse(*GetSipEventControl<ISipClientEventControl>(rReqCtx), *static_cast<SSubscription*>(pOpaqueEvent), rPacket);
     }
 }
 

@@ -115,11 +115,7 @@ void CSipRefereeSvc::OnPacketReceived(ISipRequestContext&, const CSipPacket&, CS
 
 void CSipRefereeSvc::CallEvent(ISipRequestContext& rReqCtx, void*, const CSipPacket& rRefer)
 {
-    CEComPtr<ISipServerEventControl> control;
-    if (!JX_ASSERT(JxSucceeded(control.QueryFrom(&rReqCtx))))
-    {
-        return;
-    }
+    const CEComPtr<ISipServerEventControl> control = GetSipEventControl<ISipServerEventControl>(rReqCtx);
     if (m_pMgr == nullptr)
     {
         control->SendResponse(500, "Internal Server Error", nullptr, nullptr);

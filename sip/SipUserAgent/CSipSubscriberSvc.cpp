@@ -411,18 +411,10 @@ void CSipSubscriberSvc::CallEvent(ISipRequestContext& rReqCtx, void* pOpaqueEven
 {
     if (rPacket.IsRequest())
     {
-        CEComPtr<ISipServerEventControl> control;
-        if (JX_ASSERT(JxSucceeded(control.QueryFrom(&rReqCtx))))
-        {
-            OnNotify(*control, rPacket);
-        }
+        OnNotify(*GetSipEventControl<ISipServerEventControl>(rReqCtx), rPacket);
         return;
     }
-    CEComPtr<ISipClientEventControl> control;
-    if (!JX_ASSERT(JxSucceeded(control.QueryFrom(&rReqCtx))))
-    {
-        return;
-    }
+    const CEComPtr<ISipClientEventControl> control = GetSipEventControl<ISipClientEventControl>(rReqCtx);
     if (m_pMgr == nullptr)
     {
         control->ClearClientEvents(); // The subscription is gone too.
