@@ -23,7 +23,8 @@ constexpr int nPATIENCE_MS = 60'000;
 class CGateway
 {
 public:
-    CGateway()
+    // pszCommand starts the program "$0".
+    explicit CGateway(const char* pszCommand = "exec \"$0\"")
     {
         int anPipe[2];
         EXPECT_EQ(0, pipe2(anPipe, O_CLOEXEC));
@@ -34,9 +35,9 @@ public:
             dup2(anPipe[1], STDOUT_FILENO);
             execl("/bin/sh", "sh", "-c", R"(
                 export VORN_ROOT="$1" TSAN_OPTIONS=report_thread_leaks=0
-                unshare -Urn true 2>/dev/null || exec "$0"
-                exec unshare -Urn sh -c 'ip link set lo up; VORN_NETWORK=$(readlink /proc/self/ns/net) exec "$0"' "$0")",
-                  VORN_PROGRAM, GetRoot().c_str(), nullptr);
+                unshare -Urn true 2>/dev/null || eval "$2"
+                exec unshare -Urn sh -c 'ip link set lo up; export VORN_NETWORK=$(readlink /proc/self/ns/net); eval "$1"' "$0" "$2")",
+                  VORN_PROGRAM, GetRoot().c_str(), pszCommand, nullptr);
             _exit(127);
         }
         close(anPipe[1]);
@@ -147,6 +148,16 @@ TEST(Gateway, RestoresTheFactorySettingsWhenTheButtonIsHeldAtBoot)
     EXPECT_FALSE(Exists("/vorn/persistent/Users/admin/usr/old"));
     EXPECT_TRUE(Exists("/vorn/persistent/Libraries/Csb/bin/Csb.cat"));
     EXPECT_TRUE(Exists("/vorn/persistent/profile/DefaultSettings/application.mds"));
+}
+
+TEST(Gateway, StartsAgainAfterItsFactorySettings)
+{
+    const CBoardCopy board;
+    board.Write("/dev/reset_button", "state=on\nboot_state=on\npoll=enable\n");
+    CGateway gateway("exec bash " VORN_SCRIPTS "/on-board \"$0\"");
+    gateway.WaitFor("Boot up completed");
+    gateway.Interrupt();
+    EXPECT_TRUE(Matches(gateway.GetAll(), "Shutdown completed[^]*asked for a restart[^]*Boot up completed[^]*Shutdown completed"));
 }
 
 } // namespace JxTech
