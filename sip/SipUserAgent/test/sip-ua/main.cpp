@@ -193,6 +193,7 @@ int main(int nArguments, char** ppszArguments)
         std::fprintf(stderr, "The SIP stack does not start.\n");
         return 1;
     }
+    JxTraceSetOutputHandler(&JxTraceStdErrOutputHandler); // The events stand alone.
     const bool bStarted = Run(pszCertificate, pLogFile.get());
     CSipStackInitializer::Finalize();
     if (!bStarted)
