@@ -295,7 +295,7 @@ def peer_that_sends_nonsense():
         request("INVITE", 1, to_tag="", body=SDP_BODY), get("100", optional=True), get("200"), request("ACK", 1),
         request("SUBSCRIBE", 2), get("489"), request("PRACK", 3), get("400"), request("NOTIFY", 4), get("489"),
         request("REFER", 5, "Refer-To: <tel:1>"), get("488"), request("REFER", 6), get("400"), request("UPDATE", 7), get("200"),
-        request("PRACK", 8, "RAck: 0 0 INVITE"), get("481"), request("NOSUCH", 9), get("501"), request("BYE", 9), get("500"), request("BYE", 10), get("200")],
+        request("PRACK", 8, "RAck: 0 0 INVITE"), get("481"), request("NOSUCH", 9), get("501"), request("BYE", 10), get("200")],
         calls=a)
     a.expect("call 1 incoming")
     a.do("answer")

@@ -95,7 +95,7 @@ def get(what, *, optional=False, headers=(), check="", timeout_ms=10000):
     """A request by its method, or a response by its code. The headers are kept as [$1], [$2] ..."""
     kind = "response" if what.isdigit() else "request"
     actions = "".join(f'<ereg regexp=".*" search_in="hdr" header="{name}:" assign_to="{i + 1}"/>' for i, name in enumerate(headers)) + check
-    attributes = f'{kind}="{what}"' + (' optional="true"' if optional else f' timeout="{timeout_ms}"') + (' rrs="true"' if what.isdigit() else "")
+    attributes = f'{kind}="{what}"' + (' optional="true"' if optional else f' timeout="{timeout_ms}"')
     attributes += ' auth="true"' if what in ("401", "407") else ""
     return f"<recv {attributes}>" + (f"<action>{actions}</action>" if actions else "") + "</recv>"
 
