@@ -16,6 +16,7 @@ CUaCall::CUaCall(CUa& rUa, unsigned uNumber) : m_rUa(rUa), m_uNumber(uNumber)
     Attach<ISipRedirectionSvc>(CLSID_CSipRedirectionSvc, static_cast<ISipRedirectionMgr*>(this));
     if (const unsigned uSeconds = g_stUaSettings.m_uSessionTimerSec; uSeconds != 0)
     {
+        CSipSessionTimerSvc::SetGlobalMinSE(1); // Nobody waits for half an hour to see a refresh.
         const CEComPtr<ISipSessionTimerSvc> timer = Attach<ISipSessionTimerSvc>(CLSID_CSipSessionTimerSvc, static_cast<ISipSessionTimerMgr*>(this));
         timer->EnableSessionTimer(true, true);
         timer->SetSessionExpires(uSeconds);
