@@ -4,11 +4,15 @@
 #include "SipCore/CSipCoreEventList.h"
 #include "SipCore/ISipClientTransaction.h"
 #include "SipUserAgent/SipOwnedRequests.h"
+#include "SipUserAgent/SipUserAgentResults.h"
+
+#include <cstdlib>
 
 namespace JxTech
 {
 
 static SJxTraceNode& g_rNode = g_stSipNode<CSipAutomaticAnswererReqCtxSvc>;
+static constexpr int nMAX_RETRY_AFTER_SEC = 9;
 
 CSipAutomaticAnswererReqCtxSvc::CSipAutomaticAnswererReqCtxSvc(IEComUnknown* pSvc, uint16_t uStatusCode, const char* pszReason,
                                                                std::unique_ptr<CHeaderList> pExtraHeaders, COnAnswered onAnswered)
@@ -75,6 +79,31 @@ JxResult CSipAutomaticAnswererReqCtxSvc::SendResponse(ISipRequestContext& rReqCt
 JxResult CSipAutomaticAnswererReqCtxSvc::OnPacketUpdated(ISipRequestContext& rReqCtx, CSipPacket& rResponse)
 {
     return SendUpdatedSipPacket(rReqCtx, rResponse, {g_rNode, "CSipAutomaticAnswererReqCtxSvc", this});
+}
+
+SSipRefusal FindContactRefusal(const CSipPacket& rRequest)
+{
+    JxResult res = resS_OK;
+    const CSipHeader* const pContact = rRequest.GetHeaderList().Get(eHDR_CONTACT, &res);
+    const bool bOne = pContact != nullptr && JxSucceeded(res) && pContact->GetNbNextHeaders() == 0 && pContact->GetNameAddr().GetUri() != nullptr;
+    return bOne ? SSipRefusal()
+                : SSipRefusal{400, resFE_SIPUSERAGENT_INVALID_CONTACT, false, "Missing, Erroneous or Multiple Contact header field(s)"};
+}
+
+CReqCtxCoreSvcPtr MakeSipRefuser(IEComUnknown* pSvc, const SSipRefusal& rstRefusal,
+                                 std::function<void(void* pOpaque, const CSipPacket& rRequest, JxResult resReason)> onRefused)
+{
+    std::unique_ptr<CHeaderList> pHeaders;
+    if (rstRefusal.m_bRetryAfter)
+    {
+        auto pRetryAfter = std::make_unique<CSipHeader>(eHDR_RETRY_AFTER);
+        pRetryAfter->GetValue() = std::rand() % nMAX_RETRY_AFTER_SEC + 1;
+        pHeaders = std::make_unique<CHeaderList>();
+        pHeaders->Insert(std::move(pRetryAfter));
+    }
+    return CReqCtxCoreSvcPtr(new CSipAutomaticAnswererReqCtxSvc(
+        pSvc, rstRefusal.m_uStatusCode, rstRefusal.m_pszReason, std::move(pHeaders),
+        [onRefused = std::move(onRefused), res = rstRefusal.m_res](void* pOpaque, const CSipPacket& rRequest) { onRefused(pOpaque, rRequest, res); }));
 }
 
 void AnswerAutomatically(IEComUnknown* pSvc, const CSipPacket& rRequest, uint16_t uStatusCode, const char* pszReason)

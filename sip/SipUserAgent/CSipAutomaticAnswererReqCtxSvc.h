@@ -43,6 +43,21 @@ private:
     unsigned m_uReferences = 0;
 };
 
+// Why a service refuses a received request, and what it answers.
+struct SSipRefusal
+{
+    uint16_t m_uStatusCode = 0; // 0: it does not.
+    JxResult m_res = resS_OK;
+    bool m_bRetryAfter = false; // The peer may try again in some seconds.
+    const char* m_pszReason = nullptr; // Null: the usual one.
+};
+// Of a request whose sender does not tell the one address where it is reached.
+SSipRefusal FindContactRefusal(const CSipPacket& rRequest);
+
+// The owner of a refused request. The function is called when it was answered.
+CReqCtxCoreSvcPtr MakeSipRefuser(IEComUnknown* pSvc, const SSipRefusal& rstRefusal,
+                                 std::function<void(void* pOpaque, const CSipPacket& rRequest, JxResult resReason)> onRefused);
+
 // Answers a request that no service is to see.
 void AnswerAutomatically(IEComUnknown* pSvc, const CSipPacket& rRequest, uint16_t uStatusCode, const char* pszReason);
 

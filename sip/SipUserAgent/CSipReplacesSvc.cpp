@@ -36,7 +36,7 @@ void CSipReplacesSvc::CallEvent(ISipRequestContext& rReqCtx, void*, const CSipPa
 {
     void* pOpaque = rReqCtx.GetOpaque();
     CEComPtr<ISipUserAgentSvc> replaced;
-    const SRefusal stRefusal = FindReplaced(rInvite, replaced);
+    const SSipRefusal stRefusal = FindReplaced(rInvite, replaced);
     if (stRefusal.m_uStatusCode == 0)
     {
         const bool bEarlyOnly = rInvite.GetHeaderList().Get(eHDR_REPLACES)->GetParam("early-only") != nullptr;
@@ -52,7 +52,7 @@ void CSipReplacesSvc::CallEvent(ISipRequestContext& rReqCtx, void*, const CSipPa
     }
 }
 
-CSipReplacesSvc::SRefusal CSipReplacesSvc::FindReplaced(const CSipPacket& rInvite, CEComPtr<ISipUserAgentSvc>& rReplaced) const
+SSipRefusal CSipReplacesSvc::FindReplaced(const CSipPacket& rInvite, CEComPtr<ISipUserAgentSvc>& rReplaced) const
 {
     const CSipDialogMatcherList* const pDialogs = GetFromContext<ISipDialogMatcher>() ? g_pSipDefaultDialogMatcherList : nullptr;
     if (pDialogs == nullptr || m_pMgr == nullptr)

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "SipUserAgent/CSipAutomaticAnswererReqCtxSvc.h"
 #include "SipUserAgent/CSipManagedSvc.h"
 #include "SipUserAgent/ISipReplacesSvc.h"
 
@@ -19,13 +20,7 @@ public:
     JxResult UpdatePacket(ISipRequestContext& rReqCtx, CSipPacket& rPacket) override;
 
 private:
-    struct SRefusal
-    {
-        uint16_t m_uStatusCode = 0; // 0: the dialog was found.
-        JxResult m_res = resS_OK;
-    };
-
-    SRefusal FindReplaced(const CSipPacket& rInvite, CEComPtr<ISipUserAgentSvc>& rReplaced) const;
+    SSipRefusal FindReplaced(const CSipPacket& rInvite, CEComPtr<ISipUserAgentSvc>& rReplaced) const;
 };
 
 } // namespace JxTech

@@ -1,14 +1,12 @@
 #include "SipUserAgent/CSipSessionSvc.h"
 
 #include "Basic/JxAssert.h"
-#include "SipUserAgent/CSipAutomaticAnswererReqCtxSvc.h"
 #include "SipUserAgent/CSipSessionTransactionUacInvite.h"
 #include "SipUserAgent/CSipSessionTransactionUasInvite.h"
 #include "SipUserAgent/SipOwnedRequests.h"
 #include "SipUserAgent/SipUserAgentResults.h"
 
 #include <algorithm>
-#include <cstdlib>
 #include <ranges>
 
 namespace JxTech
@@ -19,19 +17,9 @@ namespace
 
 SJxTraceNode& g_rNode = g_stSipNode<CSipSessionSvc>;
 
-constexpr const char* pszINVALID_CONTACT = "Missing, Erroneous or Multiple Contact header field(s)";
-constexpr int nMAX_RETRY_AFTER_SEC = 10;
-
 CToken MakeMethod(ESipMethod eMethod)
 {
     return CToken(CToken::eCS_SIP_HEADER, JxConvertSipMethod(eMethod));
-}
-
-bool HasOneContact(const CSipPacket& rRequest)
-{
-    JxResult res = resS_OK;
-    const CSipHeader* const pContact = rRequest.GetHeaderList().Get(eHDR_CONTACT, &res);
-    return pContact != nullptr && JxSucceeded(res) && pContact->GetNbNextHeaders() == 0 && pContact->GetNameAddr().GetUri() != nullptr;
 }
 
 } // namespace
@@ -198,7 +186,7 @@ void CSipSessionSvc::Forget(const CSipSessionTransaction& rTransaction)
 
 // Receiving
 
-CSipSessionTransaction::SRefusal CSipSessionSvc::IsReceivingRequestAllowed(const CSipPacket& rRequest) const
+SSipRefusal CSipSessionSvc::IsReceivingRequestAllowed(const CSipPacket& rRequest) const
 {
     const ESipMethod eMethod = rRequest.GetRequestLine()->GetMethod();
     if (const bool bUserAgent = static_cast<bool>(GetUserAgent()); !bUserAgent || m_pMgr == nullptr)
@@ -207,10 +195,10 @@ CSipSessionTransaction::SRefusal CSipSessionSvc::IsReceivingRequestAllowed(const
                  bUserAgent ? "manager" : "ISipUserAgent attached to the context", eMethod, &rRequest);
         return {CSipSessionTransaction::uSERVER_ERROR, resFE_SIPUSERAGENT_NO_USER_AGENT};
     }
-    if (eMethod == eSIP_METHOD_INVITE && !HasOneContact(rRequest))
+    if (const SSipRefusal stRefusal = FindContactRefusal(rRequest); eMethod == eSIP_METHOD_INVITE && stRefusal.m_uStatusCode != 0)
     {
         JxTrace2(nullptr, g_rNode, "CSipSessionSvc(%p)::IsReceivingRequestAllowed- no Contact in INVITE %p; rejecting.", this, &rRequest);
-        return {400, resFE_SIPUSERAGENT_INVALID_CONTACT, false, pszINVALID_CONTACT};
+        return stRefusal;
     }
     if (m_eState == EState::eTERMINATED || (eMethod == eSIP_METHOD_BYE && m_eState != EState::eESTABLISHED))
     {
@@ -219,10 +207,10 @@ CSipSessionTransaction::SRefusal CSipSessionSvc::IsReceivingRequestAllowed(const
                  static_cast<int>(m_eState), resFE_SIPUSERAGENT_NO_DIALOG, eMethod, &rRequest);
         return {481, resFE_SIPUSERAGENT_NO_DIALOG};
     }
-    CSipSessionTransaction::SRefusal stWorst;
+    SSipRefusal stWorst;
     for (const CTransactionPtr& rTransaction : m_vecTransactions)
     {
-        const CSipSessionTransaction::SRefusal stRefusal = rTransaction->AllowReceivingRequest(eMethod);
+        const SSipRefusal stRefusal = rTransaction->AllowReceivingRequest(eMethod);
         stWorst = stRefusal.m_uStatusCode > stWorst.m_uStatusCode ? stRefusal : stWorst;
     }
     return stWorst;
@@ -271,9 +259,16 @@ CReqCtxCoreSvcPtr CSipSessionSvc::GetOwnerInstance(const CSipPacket& rPacket)
         m_vecTransactions.emplace_back(new CSipSessionTransactionUacInvite(*this, bInDialog));
         return CReqCtxCoreSvcPtr(m_vecTransactions.back().Get());
     }
-    if (const CSipSessionTransaction::SRefusal stRefusal = IsReceivingRequestAllowed(rPacket); stRefusal.m_uStatusCode != 0)
+    if (const SSipRefusal stRefusal = IsReceivingRequestAllowed(rPacket); stRefusal.m_uStatusCode != 0)
     {
-        return MakeAnswerer(stRefusal);
+        return MakeSipRefuser(&GetSelf(), stRefusal,
+                              [this](void* pOpaque, const CSipPacket& rRequest, JxResult res)
+                              {
+                                  if (m_pMgr != nullptr)
+                                  {
+                                      m_pMgr->EvRequestRejected(*this, pOpaque, rRequest, res);
+                                  }
+                              });
     }
     if (rPacket.GetRequestLine()->GetMethod() == eSIP_METHOD_BYE)
     {
@@ -284,27 +279,6 @@ CReqCtxCoreSvcPtr CSipSessionSvc::GetOwnerInstance(const CSipPacket& rPacket)
         m_vecTransactions.emplace_back(new CSipSessionTransactionUasInvite(*this, bInDialog));
     }
     return CReqCtxCoreSvcPtr(m_vecTransactions.back().Get());
-}
-
-CReqCtxCoreSvcPtr CSipSessionSvc::MakeAnswerer(const CSipSessionTransaction::SRefusal& rstRefusal)
-{
-    std::unique_ptr<CHeaderList> pHeaders;
-    if (rstRefusal.m_bRetryAfter)
-    {
-        auto pRetryAfter = std::make_unique<CSipHeader>(eHDR_RETRY_AFTER);
-        pRetryAfter->GetValue() = std::rand() % nMAX_RETRY_AFTER_SEC + 1;
-        pHeaders = std::make_unique<CHeaderList>();
-        pHeaders->Insert(std::move(pRetryAfter));
-    }
-    return CReqCtxCoreSvcPtr(new CSipAutomaticAnswererReqCtxSvc(
-        &GetSelf(), rstRefusal.m_uStatusCode, rstRefusal.m_pszReason, std::move(pHeaders),
-        [this, res = rstRefusal.m_res](void* pOpaque, const CSipPacket& rRequest)
-        {
-            if (m_pMgr != nullptr)
-            {
-                m_pMgr->EvRequestRejected(*this, pOpaque, rRequest, res);
-            }
-        }));
 }
 
 // Forked dialogs

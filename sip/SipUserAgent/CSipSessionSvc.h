@@ -72,10 +72,9 @@ private:
                            IPrivateSipContext& rOriginatorContext) override;
 
     JxResult IsSendingRequestAllowed(ESipMethod eMethod) const;
-    CSipSessionTransaction::SRefusal IsReceivingRequestAllowed(const CSipPacket& rRequest) const;
+    SSipRefusal IsReceivingRequestAllowed(const CSipPacket& rRequest) const;
     CSipSessionTransaction* FindTransactionFor(const CSipPacket& rPacket) const;
     bool IsFirstOfForkedDialog(const CSipPacket& rResponse) const;
-    CReqCtxCoreSvcPtr MakeAnswerer(const CSipSessionTransaction::SRefusal& rstRefusal);
 
     EState m_eState = EState::eNOT_ESTABLISHED;
     bool m_bDialogHeld = false; // Another transaction ends it.

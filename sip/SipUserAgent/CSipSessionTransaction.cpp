@@ -36,7 +36,7 @@ CEComPtr<ISipRequestContext> CSipSessionTransaction::MakeRequestContext(void* pO
 
 JxResult CSipSessionTransactionUasBye::AllowSendingRequest(ESipMethod) const { return resFE_INVALID_STATE; }
 
-CSipSessionTransaction::SRefusal CSipSessionTransactionUasBye::AllowReceivingRequest(ESipMethod) const
+SSipRefusal CSipSessionTransactionUasBye::AllowReceivingRequest(ESipMethod) const
 {
     return {uSERVER_ERROR, resFE_SIPUSERAGENT_REQUEST_PENDING};
 }
@@ -121,9 +121,9 @@ JxResult CSipSessionTransactionUasBye::OnPacketUpdated(ISipRequestContext& rReqC
 
 JxResult CSipSessionTransactionUacBye::AllowSendingRequest(ESipMethod) const { return resFE_INVALID_STATE; }
 
-CSipSessionTransaction::SRefusal CSipSessionTransactionUacBye::AllowReceivingRequest(ESipMethod eMethod) const
+SSipRefusal CSipSessionTransactionUacBye::AllowReceivingRequest(ESipMethod eMethod) const
 {
-    return eMethod == eSIP_METHOD_BYE ? SRefusal() : SRefusal{uSERVER_ERROR, resFE_SIPUSERAGENT_REQUEST_PENDING};
+    return eMethod == eSIP_METHOD_BYE ? SSipRefusal() : SSipRefusal{uSERVER_ERROR, resFE_SIPUSERAGENT_REQUEST_PENDING};
 }
 
 void CSipSessionTransactionUacBye::Clear()

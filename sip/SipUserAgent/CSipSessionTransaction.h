@@ -3,6 +3,7 @@
 #include "ECom/CEComPtr.h"
 #include "SipCore/CSipReqCtxCoreSvc.h"
 #include "SipCore/ISipRequestContext.h"
+#include "SipUserAgent/CSipAutomaticAnswererReqCtxSvc.h"
 
 namespace JxTech
 {
@@ -17,20 +18,12 @@ class CSipSessionSvc;
 class CSipSessionTransaction : public CSipReqCtxCoreSvc
 {
 public:
-    // Why a received request is refused.
-    struct SRefusal
-    {
-        uint16_t m_uStatusCode = 0; // 0: it is not.
-        JxResult m_res = resS_OK;
-        bool m_bRetryAfter = false;
-        const char* m_pszReason = nullptr; // Null: the usual one.
-    };
     static constexpr uint16_t uREQUEST_PENDING = 491;
     static constexpr uint16_t uSERVER_ERROR = 500;
 
     // The next request in the dialog: INVITE or BYE.
     virtual JxResult AllowSendingRequest(ESipMethod eMethod) const = 0;
-    virtual SRefusal AllowReceivingRequest(ESipMethod eMethod) const = 0;
+    virtual SSipRefusal AllowReceivingRequest(ESipMethod eMethod) const = 0;
 
     // For a request of ours; the transaction owns it.
     virtual CEComPtr<ISipRequestContext> MakeRequestContext(void* pOpaque);
@@ -68,7 +61,7 @@ public:
     explicit CSipSessionTransactionUasBye(CSipSessionSvc& rSession) : CSipSessionTransaction(rSession) {}
 
     JxResult AllowSendingRequest(ESipMethod eMethod) const override;
-    SRefusal AllowReceivingRequest(ESipMethod eMethod) const override;
+    SSipRefusal AllowReceivingRequest(ESipMethod eMethod) const override;
     void Clear() override;
 
     JxResult HandlePacket(const CSipPacket& rBye) override;
@@ -87,7 +80,7 @@ public:
     explicit CSipSessionTransactionUacBye(CSipSessionSvc& rSession) : CSipSessionTransaction(rSession) {}
 
     JxResult AllowSendingRequest(ESipMethod eMethod) const override;
-    SRefusal AllowReceivingRequest(ESipMethod eMethod) const override;
+    SSipRefusal AllowReceivingRequest(ESipMethod eMethod) const override;
     void Clear() override;
 
     void OnPacketReceived(ISipRequestContext& rReqCtx, const CSipPacket& rResponse, CSipCoreEventList& rEvents) override;

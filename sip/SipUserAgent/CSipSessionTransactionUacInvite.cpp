@@ -39,10 +39,10 @@ JxResult CSipSessionTransactionUacInvite::AllowSendingRequest(ESipMethod eMethod
     return eMethod == eSIP_METHOD_INVITE ? resFE_SIPUSERAGENT_REQUEST_PENDING : m_bInDialog ? resS_OK : resFE_INVALID_STATE;
 }
 
-CSipSessionTransaction::SRefusal CSipSessionTransactionUacInvite::AllowReceivingRequest(ESipMethod eMethod) const
+SSipRefusal CSipSessionTransactionUacInvite::AllowReceivingRequest(ESipMethod eMethod) const
 {
     const bool bAllowed = eMethod == eSIP_METHOD_BYE || m_eState != EState::eCALLING;
-    return bAllowed ? SRefusal() : SRefusal{uREQUEST_PENDING, resFE_SIPUSERAGENT_REQUEST_PENDING};
+    return bAllowed ? SSipRefusal() : SSipRefusal{uREQUEST_PENDING, resFE_SIPUSERAGENT_REQUEST_PENDING};
 }
 
 bool CSipSessionTransactionUacInvite::IsHoldingSessionDialog(bool bFinal)

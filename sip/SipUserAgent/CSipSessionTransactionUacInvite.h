@@ -19,7 +19,7 @@ public:
 
     CEComPtr<ISipRequestContext> MakeRequestContext(void* pOpaque) override;
     JxResult AllowSendingRequest(ESipMethod eMethod) const override;
-    SRefusal AllowReceivingRequest(ESipMethod eMethod) const override;
+    SSipRefusal AllowReceivingRequest(ESipMethod eMethod) const override;
     bool CanHandlePacket(const CSipPacket& rPacket) const override; // A response that no SIP transaction waits for any more.
     bool CanSendAck() const override;
     JxResult Ack(std::unique_ptr<CHeaderList> pExtraHeaders, std::unique_ptr<CSipMessageBody> pBody) override;

@@ -18,10 +18,10 @@ JxResult CSipSessionTransactionUasInvite::AllowSendingRequest(ESipMethod eMethod
     return eMethod == eSIP_METHOD_INVITE && m_eState == EState::eACCEPTED ? resS_OK : resFE_SIPUSERAGENT_REQUEST_PENDING;
 }
 
-CSipSessionTransaction::SRefusal CSipSessionTransactionUasInvite::AllowReceivingRequest(ESipMethod eMethod) const
+SSipRefusal CSipSessionTransactionUasInvite::AllowReceivingRequest(ESipMethod eMethod) const
 {
     const bool bAllowed = eMethod == eSIP_METHOD_BYE || m_eState == EState::eACCEPTED;
-    return bAllowed ? SRefusal() : SRefusal{uSERVER_ERROR, resFE_SIPUSERAGENT_REQUEST_PENDING, true};
+    return bAllowed ? SSipRefusal() : SSipRefusal{uSERVER_ERROR, resFE_SIPUSERAGENT_REQUEST_PENDING, true};
 }
 
 bool CSipSessionTransactionUasInvite::CanHandlePacket(const CSipPacket& rPacket) const

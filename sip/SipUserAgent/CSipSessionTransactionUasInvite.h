@@ -13,7 +13,7 @@ public:
     CSipSessionTransactionUasInvite(CSipSessionSvc& rSession, bool bReInvite) : CSipSessionTransaction(rSession), m_bReInvite(bReInvite) {}
 
     JxResult AllowSendingRequest(ESipMethod eMethod) const override;
-    SRefusal AllowReceivingRequest(ESipMethod eMethod) const override;
+    SSipRefusal AllowReceivingRequest(ESipMethod eMethod) const override;
     bool CanHandlePacket(const CSipPacket& rPacket) const override; // The ACK.
     bool IsHoldingSessionDialog(bool bFinal) override;
     void Clear() override { Terminate(); }

@@ -1,11 +1,8 @@
 #include "SipUserAgent/CSipUpdateSvc.h"
 
 #include "SipCore/CSipCoreEventList.h"
-#include "SipUserAgent/CSipAutomaticAnswererReqCtxSvc.h"
 #include "SipUserAgent/ISipUserAgentSvc.h"
 #include "SipUserAgent/SipUserAgentResults.h"
-
-#include <cstdlib>
 
 namespace JxTech
 {
@@ -16,7 +13,6 @@ namespace
 SJxTraceNode& g_rNode = g_stSipNode<CSipUpdateSvc>;
 
 constexpr const char* pszUPDATE = "UPDATE";
-constexpr int nMAX_RETRY_AFTER_SEC = 9;
 
 bool IsUpdate(const CSipPacket& rPacket) { return rPacket.IsRequest() && rPacket.GetRequestLine()->GetMethod() == eSIP_METHOD_UPDATE; }
 
@@ -88,7 +84,7 @@ ESipOwnerConfidenceLevel CSipUpdateSvc::GetOwnerConfidenceLevel(const CSipPacket
     return !IsUpdate(rPacket) ? eUNABLE : FindRefusal(rPacket).m_uStatusCode == 0 ? eEXPECTED : eEXPECTED_ERROR;
 }
 
-CSipUpdateSvc::SRefusal CSipUpdateSvc::FindRefusal(const CSipPacket& rUpdate) const
+SSipRefusal CSipUpdateSvc::FindRefusal(const CSipPacket& rUpdate) const
 {
     const CEComPtr<ISipUserAgentSvc> userAgent = GetFromContext<ISipUserAgentSvc>();
     if (m_pMgr == nullptr || !userAgent)
@@ -102,38 +98,26 @@ CSipUpdateSvc::SRefusal CSipUpdateSvc::FindRefusal(const CSipPacket& rUpdate) co
     if (m_ePending != EPending::eNONE)
     {
         const bool bGlare = m_ePending == EPending::eSENT;
-        return {static_cast<uint16_t>(bGlare ? 491 : 500), resFE_SIPUSERAGENT_REQUEST_PENDING, nullptr, !bGlare};
+        return {static_cast<uint16_t>(bGlare ? 491 : 500), resFE_SIPUSERAGENT_REQUEST_PENDING, !bGlare};
     }
-    const CSipHeader* const pContact = rUpdate.GetHeaderList().Get(eHDR_CONTACT);
-    if (pContact == nullptr || pContact->GetNbNextHeaders() > 0 || pContact->GetNameAddr().GetUri() == nullptr)
-    {
-        return {400, resFE_SIPUSERAGENT_INVALID_CONTACT, "Missing, Erroneous or Multiple Contact header field(s)"};
-    }
-    return {};
+    return FindContactRefusal(rUpdate);
 }
 
 CReqCtxCoreSvcPtr CSipUpdateSvc::GetOwnerInstance(const CSipPacket& rRequest)
 {
-    const SRefusal stRefusal = FindRefusal(rRequest);
+    const SSipRefusal stRefusal = FindRefusal(rRequest);
     if (stRefusal.m_uStatusCode == 0)
     {
-        return CSipOwnerSvc::GetOwnerInstance(rRequest);
+        return CReqCtxCoreSvcPtr(this);
     }
-    auto pHeaders = std::make_unique<CHeaderList>();
-    if (stRefusal.m_bRetryAfter)
-    {
-        auto pRetryAfter = std::make_unique<CSipHeader>(eHDR_RETRY_AFTER);
-        pRetryAfter->GetValue() = std::rand() % nMAX_RETRY_AFTER_SEC + 1;
-        pHeaders->Insert(std::move(pRetryAfter));
-    }
-    return CReqCtxCoreSvcPtr(new CSipAutomaticAnswererReqCtxSvc(GetSelf(), stRefusal.m_uStatusCode, stRefusal.m_pszReason, std::move(pHeaders),
-        [this, res = stRefusal.m_res](void* pOpaque, const CSipPacket& rUpdate)
-        {
-            if (m_pMgr != nullptr)
-            {
-                m_pMgr->EvInvalidUpdate(*this, pOpaque, rUpdate, res);
-            }
-        }));
+    return MakeSipRefuser(GetSelf(), stRefusal,
+                          [this](void* pOpaque, const CSipPacket& rUpdate, JxResult res)
+                          {
+                              if (m_pMgr != nullptr)
+                              {
+                                  m_pMgr->EvInvalidUpdate(*this, pOpaque, rUpdate, res);
+                              }
+                          });
 }
 
 void CSipUpdateSvc::OnPacketReceived(ISipRequestContext& rReqCtx, const CSipPacket& rPacket, CSipCoreEventList& rEvents)

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "SipUserAgent/CSipAutomaticAnswererReqCtxSvc.h"
 #include "SipUserAgent/CSipOwnerSvc.h"
 #include "SipUserAgent/ISipUpdateSvc.h"
 
@@ -28,16 +29,7 @@ public:
 private:
     enum class EPending { eNONE, eSENT, eRECEIVED };
 
-    // Why a received UPDATE is refused.
-    struct SRefusal
-    {
-        uint16_t m_uStatusCode = 0; // 0: it is not.
-        JxResult m_res = resS_OK;
-        const char* m_pszReason = nullptr; // Null: the usual one.
-        bool m_bRetryAfter = false;
-    };
-
-    SRefusal FindRefusal(const CSipPacket& rUpdate) const;
+    SSipRefusal FindRefusal(const CSipPacket& rUpdate) const;
     void TakeTarget(const CSipPacket& r2xx);
     CEComPtr<ISipRequestContext> CreateRequestContext(void* pOpaque, const CToken& rtokMethod) override;
     void AbortRequestContext(ISipRequestContext& rReqCtx) override;
