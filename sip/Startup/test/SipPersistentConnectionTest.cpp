@@ -20,10 +20,9 @@ struct CSipPersistentConnection : SRunningStack, ISipPersistentConnectionMgr
         EXPECT_EQ(resS_OK, config->Startup());
         void* pAddress = nullptr;
         EXPECT_EQ(resS_OK, config->AddLocalAddress(localAddr, {}, {}, pAddress));
-        peerAddr.SetPort(5090);
-        const int nOn = 1;
-        setsockopt(m_nListening, SOL_SOCKET, SO_REUSEADDR, &nOn, sizeof nOn);
         EXPECT_EQ(0, bind(m_nListening, peerAddr.GetSockAddr(), peerAddr.GetSockAddrLength()));
+        socklen_t uLength = CSocketAddr::uSOCK_ADDR_CAPACITY;
+        EXPECT_EQ(0, getsockname(m_nListening, peerAddr.GetSockAddr(), &uLength));
     }
     ~CSipPersistentConnection() override
     {
