@@ -24,7 +24,7 @@ JxResult CAbsoluteUri::Parse(ESpecialCharactersAllowed eSpecial, const char*& rp
     const char* pc = rpc;
     while (*pc != '\0')
     {
-        const bool bMember = CStringHelper::IsAlphaChar(*pc) || CStringHelper::IsDigitChar(*pc)
+        const bool bMember = CStringHelper::IsAlphaNumChar(*pc)
             || szMARKS.find(*pc) != std::string_view::npos || CStringHelper::IsEscaped(pc)
             || (eSpecial == eALLOW_SPECIAL_CHARACTERS && szSPECIAL.find(*pc) != std::string_view::npos);
         if (!bMember)

@@ -7,39 +7,6 @@
 namespace JxTech
 {
 
-static constexpr size_t uUSUAL_PARAMETER_COUNT = 4;
-
-JxResult CQuotedString::Parse(const char*& rpc)
-{
-    if (*rpc != '"')
-    {
-        return resFE_UNEXPECTED;
-    }
-    const char* pcText = rpc + 1;
-    const char* pc = pcText;
-    while (*pc != '"')
-    {
-        pc += pc[0] == '\\' && pc[1] != '\0' ? 2 : 1;
-        if (*pc == '\0')
-        {
-            return resFE_UNEXPECTED;
-        }
-    }
-    if (const JxResult res = m_strText.Assign({pcText, static_cast<size_t>(pc - pcText)}); JxFailed(res))
-    {
-        return res;
-    }
-    rpc = pc + 1;
-    return CStringHelper::SkipLWS(rpc);
-}
-
-void CQuotedString::Serialize(CBlob& rblob) const
-{
-    rblob.Append("\"");
-    rblob.Append(m_strText.View());
-    rblob.Append("\"");
-}
-
 CGenericParam::CGenericParam(ECharSet eCharSet)
     : m_tokName(static_cast<CToken::ECharSet>(eCharSet)), m_tokValue(static_cast<CToken::ECharSet>(eCharSet))
 {
@@ -77,17 +44,15 @@ JxResult CGenericParam::Parse(const char*& rpc)
         CStringHelper::SkipLWS(pc);
         if (*pc == '"')
         {
-            CQuotedString quoted;
-            const char* pcQuoted = pc;
-            res = quoted.Parse(pc);
-            if (JxFailed(res))
+            const char* pcEnd = CStringHelper::FindQuotedStringEnd(pc);
+            if (pcEnd == nullptr)
             {
                 Reset();
                 return resFE_INVALID_ARGUMENT;
             }
-            m_tokValue.Assign({pcQuoted, quoted.GetText().GetSize() + 2});
-            rpc = pc;
-            return res;
+            m_tokValue.Assign({pc, static_cast<size_t>(pcEnd - pc)});
+            rpc = pcEnd;
+            return CStringHelper::SkipLWS(rpc);
         }
     }
     res = m_tokValue.Parse(pc);
@@ -126,7 +91,7 @@ CGenParamList& CGenParamList::operator=(const CGenParamList& rFrom)
     if (this != &rFrom)
     {
         m_vecParams.clear();
-        m_vecParams.reserve(rFrom.m_vecParams.size());
+        m_vecParams.reserve(std::max(uUSUAL_COUNT, rFrom.m_vecParams.size()));
         for (const auto& pParam : rFrom.m_vecParams)
         {
             m_vecParams.push_back(std::make_unique<CGenericParam>(*pParam));
@@ -138,7 +103,7 @@ CGenParamList& CGenParamList::operator=(const CGenParamList& rFrom)
 JxResult CGenParamList::Parse(CGenericParam::ECharSet eCharSet, const char*& rpc, EStartWithSeparator eStart, char cSeparator)
 {
     m_vecParams.clear();
-    m_vecParams.reserve(uUSUAL_PARAMETER_COUNT);
+    m_vecParams.reserve(uUSUAL_COUNT);
     JxResult res = resS_SIPPARSER_DATA_FOLLOWS;
     while (res == resS_SIPPARSER_DATA_FOLLOWS)
     {

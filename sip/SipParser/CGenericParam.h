@@ -1,30 +1,12 @@
 #pragma once
 
-#include "Cap/CThreadStock.h"
+#include "SipParser/CStockAllocator.h"
 #include "SipParser/CToken.h"
 
 #include <memory>
-#include <vector>
 
 namespace JxTech
 {
-
-// Text between double quotes, its backslash escapes left in place.
-class CQuotedString
-{
-public:
-    CQuotedString() = default;
-    explicit CQuotedString(const CString& rstrText) : m_strText(rstrText) {}
-
-    const CString& GetText() const { return m_strText; }
-
-    // On failure the cursor stays on the opening quote.
-    JxResult Parse(const char*& rpc);
-    void Serialize(CBlob& rblob) const;
-
-private:
-    CString m_strText;
-};
 
 // One parameter of a header or a URI: a name, with or without a value.
 //
@@ -99,7 +81,9 @@ public:
 private:
     bool MatchesUriParams(const CGenParamList& rOther) const;
 
-    std::vector<std::unique_ptr<CGenericParam>> m_vecParams;
+    static constexpr size_t uUSUAL_COUNT = 4;
+
+    CStockedVector<std::unique_ptr<CGenericParam>, uUSUAL_COUNT> m_vecParams;
 };
 
 } // namespace JxTech

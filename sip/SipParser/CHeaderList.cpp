@@ -9,38 +9,30 @@
 namespace JxTech
 {
 
-namespace
-{
-
-constexpr size_t uUSUAL_HEADER_COUNT = 20;
-
-} // namespace
-
-// The text of header lines, and the lines that are whole.
+// The text of header lines, and where each of them stands in it.
 struct CHeaderList::SRawData
 {
     static constexpr uint16_t uNO_LINE = 0xFFFF;
 
     struct SLine
     {
-        ESipHeaderType m_eType;
         uint16_t m_uName;
-        uint16_t m_uNameSize;
-        uint16_t m_uValue;
-        uint16_t m_uEnd;                  // The place of the CR that ends the value.
-        uint16_t m_uNextSame = uNO_LINE;  // The next line of the same header.
+        uint16_t m_uEnd; // The place of the CR that ends the value.
+        uint16_t m_uNameSize = 0;
+        uint16_t m_uValue = 0;
+        uint16_t m_uNextSame = uNO_LINE; // The next line of the same header.
+        ESipHeaderType m_eType = eHDR_EXTENSION;
     };
 
-    // Notes the lines from m_uNextLine on that are surely whole. At the end of a block the last one is, too.
-    JxResult FindLines(bool bComplete);
-    JxResult AddLine(unsigned uBegin, unsigned uEnd);
+    JxResult Append(const char*& rpc, const char* pcEnd);
+    JxResult ReadName(SLine& rstLine) const;
     std::string_view GetValue(const SLine& rstLine) const { return m_strText.View().substr(rstLine.m_uValue, rstLine.m_uEnd - rstLine.m_uValue); }
     CRawHeader GetRawHeader(const SLine& rstLine) const { return CRawHeader(m_strText, rstLine.m_uValue, rstLine.m_uEnd - rstLine.m_uValue); }
 
     CString m_strText;
-    std::vector<SLine> m_vecLines;
-    unsigned m_uNextLine = 0;
-    unsigned m_uPartialLineSize = 0; // What is there of the line that has not ended.
+    CStockedVector<SLine, uUSUAL_COUNT> m_vecLines; // The last one may go on in the next piece of text.
+    unsigned m_uNamedLines = 0;    // So many are surely whole, and their names are read.
+    size_t m_uOpenLine = 0;        // Where the line begins that has no end yet.
 };
 
 // Puts names and separators between values, in the form of a message or of a URI.
@@ -60,12 +52,12 @@ public:
     {
         if (m_bCombined && !m_bFirstValue)
         {
-            m_rblob.Append(m_bUri ? "%2c%20" : ", ");
+            m_bUri ? m_rblob.Append("%2c%20") : m_rblob.Append(", ");
             return;
         }
         if (!m_bFirstHeader)
         {
-            m_rblob.Append(m_bUri ? "&" : "\r\n");
+            m_bUri ? m_rblob.Append("&") : m_rblob.Append("\r\n");
         }
         m_bFirstHeader = false;
         m_bFirstValue = false;
@@ -101,70 +93,89 @@ private:
     bool m_bFirstValue = true;
 };
 
-JxResult CHeaderList::SRawData::AddLine(unsigned uBegin, unsigned uEnd)
+JxResult CHeaderList::SRawData::ReadName(SLine& rstLine) const
 {
     const char* pcText = m_strText.CStr();
-    const char* pcName = pcText + uBegin;
-    const void* pvColon = std::memchr(pcName, ':', uEnd - uBegin);
-    if (pvColon == nullptr || m_vecLines.size() >= uMAX_HEADER_LINES)
+    const char* pcName = pcText + rstLine.m_uName;
+    const void* pvColon = std::memchr(pcName, ':', rstLine.m_uEnd - rstLine.m_uName);
+    if (pvColon == nullptr)
     {
         return resFE_UNEXPECTED;
     }
     const char* pc = static_cast<const char*>(pvColon);
     std::string_view name(pcName, static_cast<size_t>(pc - pcName));
-    ESipHeaderType eType = JxConvertSipHeader(name);
-    if (eType == eHDR_EXTENSION)
+    rstLine.m_eType = JxConvertSipHeader(name);
+    if (rstLine.m_eType == eHDR_EXTENSION)
     {
         // Perhaps blanks in front of the colon; a name that is not in the tables must still be a token.
-        const char* pcNameEnd = pcName;
-        while (CToken::IsMember(*pcNameEnd, CToken::eCS_SIP_HEADER))
-        {
-            ++pcNameEnd;
-        }
+        const char* pcNameEnd = CToken::SkipMembers(pcName, CToken::eCS_SIP_HEADER);
         name = {pcName, static_cast<size_t>(pcNameEnd - pcName)};
         CStringHelper::SkipLWS(pcNameEnd);
         if (name.empty() || pcNameEnd != pc)
         {
             return resFE_UNEXPECTED;
         }
-        eType = JxConvertSipHeader(name);
+        rstLine.m_eType = JxConvertSipHeader(name);
     }
     ++pc;
     CStringHelper::SkipLWS(pc);
-    const auto uValue = static_cast<uint16_t>(std::min(pc, pcText + uEnd) - pcText);
-    m_vecLines.push_back({eType, static_cast<uint16_t>(uBegin), static_cast<uint16_t>(name.size()), uValue, static_cast<uint16_t>(uEnd)});
+    rstLine.m_uNameSize = static_cast<uint16_t>(name.size());
+    rstLine.m_uValue = std::min(static_cast<uint16_t>(pc - pcText), rstLine.m_uEnd);
     return resS_OK;
 }
 
-JxResult CHeaderList::SRawData::FindLines(bool bComplete)
+JxResult CHeaderList::SRawData::Append(const char*& rpc, const char* pcEnd)
 {
-    const char* pcText = m_strText.CStr();
-    const char* pcEnd = pcText + m_strText.GetSize();
-    const char* pcLine = pcText + m_uNextLine;
-    const char* pc = pcLine;
-    while (const void* pvLf = std::memchr(pc, '\n', static_cast<size_t>(pcEnd - pc)))
+    const char* const pcPiece = rpc;
+    const size_t uPiece = m_strText.GetSize();
+    const auto At = [this, pcPiece, uPiece](size_t uPlace) { return uPlace < uPiece ? m_strText.CStr()[uPlace] : pcPiece[uPlace - uPiece]; };
+
+    JxResult res = resSW_SIPPARSER_NEED_MORE_DATA;
+    while (res == resSW_SIPPARSER_NEED_MORE_DATA && rpc != pcEnd)
     {
-        pc = static_cast<const char*>(pvLf) + 1;
-        if (pc - pcLine < 2 || pc[-2] != '\r')
+        const void* pvLf = std::memchr(rpc, '\n', static_cast<size_t>(pcEnd - rpc));
+        rpc = pvLf == nullptr ? pcEnd : static_cast<const char*>(pvLf) + 1;
+        const size_t uEnd = uPiece + static_cast<size_t>(rpc - pcPiece);
+        const size_t uSize = uEnd - m_uOpenLine;
+        const char cFirst = At(m_uOpenLine);
+        if (cFirst == '\r' && uSize > 1)
         {
-            return resFE_UNEXPECTED; // A bare line feed would hide a header from whoever cuts lines elsewhere.
+            // A line of nothing but its end closes the block; any other line has no name.
+            res = pvLf != nullptr && uSize == 2 && !m_vecLines.empty() ? resS_SIPPARSER_HEADERS_COMPLETE : resFE_UNEXPECTED;
         }
-        if (pc == pcEnd && !bComplete)
+        else if (pvLf != nullptr)
         {
-            break; // The next line may continue this one.
+            // A bare line feed would hide a header from whoever cuts lines elsewhere.
+            if (uSize < 2 || At(uEnd - 2) != '\r' || uEnd > CString::uCSTRING_MAX_VALID_SIZE)
+            {
+                res = resFE_UNEXPECTED;
+            }
+            else if (CStringHelper::IsBlank(cFirst) && !m_vecLines.empty())
+            {
+                m_vecLines.back().m_uEnd = static_cast<uint16_t>(uEnd - 2);
+            }
+            else
+            {
+                m_vecLines.push_back({static_cast<uint16_t>(m_uOpenLine), static_cast<uint16_t>(uEnd - 2)});
+            }
+            m_uOpenLine = uEnd;
         }
-        if (pc != pcEnd && CStringHelper::IsBlank(*pc))
-        {
-            continue;
-        }
-        if (const JxResult res = AddLine(static_cast<unsigned>(pcLine - pcText), static_cast<unsigned>(pc - 2 - pcText)); JxFailed(res))
-        {
-            return res;
-        }
-        pcLine = pc;
     }
-    m_uNextLine = static_cast<unsigned>(pcLine - pcText);
-    return resS_OK;
+
+    const std::string_view text(pcPiece, static_cast<size_t>(rpc - pcPiece));
+    if (text.find('\0') != std::string_view::npos || JxFailed(m_strText.Append(text)) || m_vecLines.size() > uMAX_HEADER_LINES)
+    {
+        return resFE_UNEXPECTED;
+    }
+    const unsigned uOpenLines = res == resS_SIPPARSER_HEADERS_COMPLETE ? 0 : 1;
+    for (; m_uNamedLines + uOpenLines < m_vecLines.size(); ++m_uNamedLines)
+    {
+        if (const JxResult resName = ReadName(m_vecLines[m_uNamedLines]); JxFailed(resName))
+        {
+            return resName;
+        }
+    }
+    return res;
 }
 
 CHeaderList::CHeaderList() = default;
@@ -178,7 +189,7 @@ CHeaderList& CHeaderList::operator=(const CHeaderList& rFrom)
     {
         Reset();
         CMutexLock lock(rFrom.m_mutex);
-        m_vecEntries.reserve(std::max(uUSUAL_HEADER_COUNT, rFrom.m_vecEntries.size()));
+        m_vecEntries.reserve(std::max(uUSUAL_COUNT, rFrom.m_vecEntries.size()));
         for (const SEntry& rstEntry : rFrom.m_vecEntries)
         {
             m_vecEntries.push_back({rstEntry.m_eType, rstEntry.m_uFirstLine,
@@ -208,7 +219,7 @@ void CHeaderList::AddEntry(std::unique_ptr<CSipHeader>&& rpHeader)
 {
     if (m_vecEntries.capacity() == 0)
     {
-        m_vecEntries.reserve(uUSUAL_HEADER_COUNT);
+        m_vecEntries.reserve(uUSUAL_COUNT);
     }
     const ESipHeaderType eType = rpHeader->GetType();
     m_vecEntries.push_back({eType, SRawData::uNO_LINE, std::move(rpHeader)});
@@ -367,10 +378,11 @@ void CHeaderList::ReplaceHeaders(const CHeaderList& rOther)
     {
         return;
     }
-    const CHeaderList other(rOther);
-    for (unsigned u = 0; u < other.GetSize(); ++u)
+    CHeaderList copy(rOther);
+    for (SEntry& rstEntry : copy.m_vecEntries)
     {
-        JX_ASSERT(JxSucceeded(ReplaceHeaderTypeWith(std::make_unique<CSipHeader>(*other.GetAt(u)))));
+        copy.Make(rstEntry);
+        JX_ASSERT(JxSucceeded(ReplaceHeaderTypeWith(std::move(rstEntry.m_pHeader))));
     }
 }
 
@@ -402,8 +414,6 @@ void CHeaderList::Sort()
                      [](const SEntry& rstA, const SEntry& rstB) { return g_auHeaderOrder[rstA.m_eType] < g_auHeaderOrder[rstB.m_eType]; });
 }
 
-unsigned CHeaderList::GetRawSize() const { return m_pRawData ? m_pRawData->m_strText.GetSize() : 0; }
-
 JxResult CHeaderList::AppendRawData(const char*& rpc, const char* pcEnd)
 {
     if (rpc == nullptr)
@@ -414,72 +424,24 @@ JxResult CHeaderList::AppendRawData(const char*& rpc, const char* pcEnd)
     {
         Reset();
         m_pRawData = std::make_shared<SRawData>();
-        m_pRawData->m_vecLines.reserve(uUSUAL_HEADER_COUNT);
+        m_pRawData->m_vecLines.reserve(uUSUAL_COUNT);
     }
-    if (rpc == pcEnd)
-    {
-        return resS_OK;
-    }
-
-    SRawData& rstRaw = *m_pRawData;
-    const char* pcBegin = rpc;
-    const char* pc = rpc;
-    bool bComplete = false;
-    while (pc != pcEnd && !bComplete)
-    {
-        const void* pvLf = std::memchr(pc, '\n', static_cast<size_t>(pcEnd - pc));
-        const char* pcNext = pvLf == nullptr ? pcEnd : static_cast<const char*>(pvLf) + 1;
-        const unsigned uLineSize = rstRaw.m_uPartialLineSize + static_cast<unsigned>(pcNext - pc);
-        const char cFirst = rstRaw.m_uPartialLineSize == 0 ? *pc : rstRaw.m_strText[rstRaw.m_strText.GetSize() - rstRaw.m_uPartialLineSize];
-        pc = pcNext;
-        rstRaw.m_uPartialLineSize = pvLf == nullptr ? uLineSize : 0;
-        if (cFirst == '\r' && uLineSize > 1)
-        {
-            // A line of nothing but its end closes the block; any other line has no name.
-            if (pvLf == nullptr || uLineSize != 2)
-            {
-                return resFE_UNEXPECTED;
-            }
-            bComplete = true;
-        }
-    }
-    // The empty line is not kept.
-    const size_t uTaken = static_cast<size_t>(pc - pcBegin);
-    const size_t uEmptyLine = bComplete ? std::min<size_t>(2, uTaken) : 0;
-    const std::string_view text(pcBegin, uTaken - uEmptyLine);
-    if (std::memchr(text.data(), '\0', text.size()) != nullptr || JxFailed(rstRaw.m_strText.Append(text)))
-    {
-        return resFE_UNEXPECTED;
-    }
-    if (bComplete && uEmptyLine == 1)
-    {
-        rstRaw.m_strText.Resize(rstRaw.m_strText.GetSize() - 1); // Its CR came with the piece before.
-    }
-    rpc = pc;
-    if (const JxResult res = rstRaw.FindLines(bComplete); JxFailed(res))
-    {
-        return res;
-    }
-    if (!bComplete)
-    {
-        return resSW_SIPPARSER_NEED_MORE_DATA;
-    }
-    return rstRaw.m_vecLines.empty() ? resFE_UNEXPECTED : resS_SIPPARSER_HEADERS_COMPLETE;
+    return rpc == pcEnd ? resS_OK : m_pRawData->Append(rpc, pcEnd);
 }
 
 JxResult CHeaderList::CommitRawDataList(std::vector<std::unique_ptr<CSipHeader>>* pvecRefused)
 {
-    if (!m_pRawData || m_pRawData->m_vecLines.empty())
+    if (!m_pRawData || m_pRawData->m_uNamedLines == 0)
     {
         return resFE_SIPPARSER_INCOMPLETE_PACKET;
     }
     JX_ASSERT(IsEmpty());
     m_pReceived = std::move(m_pRawData);
-    std::vector<SRawData::SLine>& rvecLines = m_pReceived->m_vecLines;
+    const std::span<SRawData::SLine> lines(m_pReceived->m_vecLines.data(), m_pReceived->m_uNamedLines);
 
     // Each value ends with a NUL in place of its line end, so that it can be parsed where it stands.
     char* pcText = m_pReceived->m_strText.GetBuffer();
-    for (const SRawData::SLine& rstLine : rvecLines)
+    for (const SRawData::SLine& rstLine : lines)
     {
         pcText[rstLine.m_uEnd] = '\0';
     }
@@ -487,10 +449,10 @@ JxResult CHeaderList::CommitRawDataList(std::vector<std::unique_ptr<CSipHeader>>
     JxResult res = resS_OK;
     std::array<uint16_t, eHDR_EXTENSION> auLast; // The last line of each header, where the next one is chained.
     auLast.fill(SRawData::uNO_LINE);
-    m_vecEntries.reserve(std::max(uUSUAL_HEADER_COUNT, rvecLines.size()));
-    for (size_t u = 0; u < rvecLines.size(); ++u)
+    m_vecEntries.reserve(std::max(uUSUAL_COUNT, lines.size()));
+    for (size_t u = 0; u < lines.size(); ++u)
     {
-        const SRawData::SLine& rstLine = rvecLines[u];
+        const SRawData::SLine& rstLine = lines[u];
         const ESipHeaderType eType = rstLine.m_eType;
         if (eType == eHDR_EXTENSION)
         {
@@ -506,7 +468,7 @@ JxResult CHeaderList::CommitRawDataList(std::vector<std::unique_ptr<CSipHeader>>
         }
         else if (g_astHeaderDescriptor[eType].Has(eCFG_MULTIPLE_VALUES))
         {
-            rvecLines[auLast[eType]].m_uNextSame = uLine;
+            lines[auLast[eType]].m_uNextSame = uLine;
         }
         else
         {
@@ -527,39 +489,23 @@ void CHeaderList::WriteSafely(const CSipHeader& rHeader, CBlob& rblob)
     const unsigned uStart = rblob.GetSize();
     rHeader.Serialize(rblob);
     const CRawHeader* pRawHeader = rHeader.GetRawHeader();
-    if ((pRawHeader != nullptr && pRawHeader->IsReceived()) || rblob.GetSize() == uStart)
+    if (pRawHeader == nullptr || !pRawHeader->IsReceived())
     {
-        return;
-    }
-
-    const std::string_view written = rblob.View().substr(uStart);
-    if (written.find('\r') == std::string_view::npos && written.find('\n') == std::string_view::npos
-        && written.find('\0') == std::string_view::npos)
-    {
-        return;
-    }
-    char* pcBegin = reinterpret_cast<char*>(rblob.GetFirstIndexPtr());
-    char* pcEnd = pcBegin + rblob.GetSize();
-    for (char* pc = pcBegin + uStart; pc != pcEnd; ++pc)
-    {
-        if (*pc == '\r' && pcEnd - pc > 2 && pc[1] == '\n' && CStringHelper::IsBlank(pc[2]))
-        {
-            pc += 2;
-        }
-        else if (*pc == '\r' || *pc == '\n' || *pc == '\0')
-        {
-            *pc = ' ';
-        }
+        CStringHelper::BlankLineEnds(rblob, uStart);
     }
 }
 
-void CHeaderList::Serialize(IUri::EUriType eUriType, CBlob& rblob) const
+void CHeaderList::Serialize(IUri::EUriType eUriType, CBlob& rblob, std::span<const ESipHeaderType> leftOut) const
 {
     const bool bUri = eUriType == IUri::eSIP || eUriType == IUri::eSIPS;
     CMutexLock lock(m_mutex);
     CWriter writer(rblob, bUri);
     for (const SEntry& rstEntry : m_vecEntries)
     {
+        if (std::find(leftOut.begin(), leftOut.end(), rstEntry.m_eType) != leftOut.end())
+        {
+            continue;
+        }
         const bool bCombined = g_astHeaderDescriptor[rstEntry.m_eType].Has(eCFG_GEN_COMBINED);
         if (rstEntry.m_pHeader || bUri)
         {

@@ -3,6 +3,7 @@
 #include "Kernel/CMutex.h"
 #include "SipParser/CSipHeader.h"
 
+#include <span>
 #include <vector>
 
 namespace JxTech
@@ -25,6 +26,7 @@ public:
     bool IsEmpty() const { return m_vecEntries.empty(); }
     unsigned GetSize() const { return static_cast<unsigned>(m_vecEntries.size()); } // Headers, not values.
     const CSipHeader* GetAt(unsigned uIndex) const;                                 // Null past the end.
+    bool Has(ESipHeaderType eType) const { return const_cast<CHeaderList*>(this)->Find(eType) != m_vecEntries.end(); }
 
     // The first value of a header with its chain, or null. Its first uCount values are parsed (0: all of them);
     // the result tells how that went. Extension headers are found by name only.
@@ -49,13 +51,12 @@ public:
     // resS_SIPPARSER_HEADERS_COMPLETE, with the cursor at the body, or resSW_SIPPARSER_NEED_MORE_DATA.
     JxResult AppendRawData(const char*& rpc, const char* pcEnd);
     bool HasRawData() const { return m_pRawData != nullptr; }
-    unsigned GetRawSize() const;
     // Turns the lines into headers. Those that cannot stand in the list go to pvecRefused, which may be null.
     JxResult CommitRawDataList(std::vector<std::unique_ptr<CSipHeader>>* pvecRefused);
 
     // As header lines without the last line end, or as the headers of a URI (eSIP, eSIPS).
-    void Serialize(IUri::EUriType eUriType, CBlob& rblob) const;
-    // Other places for line ends than folds would let a text add headers of its own: they are written as blanks.
+    void Serialize(IUri::EUriType eUriType, CBlob& rblob, std::span<const ESipHeaderType> leftOut = {}) const;
+    // One value; a text that was not received is written without line ends of its own.
     static void WriteSafely(const CSipHeader& rHeader, CBlob& rblob);
 
     bool operator==(const CHeaderList& rOther) const;
@@ -70,7 +71,8 @@ private:
         uint16_t m_uFirstLine; // Of the received text, while there is no object.
         std::unique_ptr<CSipHeader> m_pHeader;
     };
-    using Entries = std::vector<SEntry>;
+    static constexpr size_t uUSUAL_COUNT = 20;
+    using Entries = CStockedVector<SEntry, uUSUAL_COUNT>;
     class CWriter;
 
     Entries::iterator Find(ESipHeaderType eType);

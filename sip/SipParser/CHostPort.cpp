@@ -52,18 +52,17 @@ bool IsHostNameText(std::string_view text)
     {
         text.remove_suffix(1);
     }
-    const auto IsAlphaNum = [](char c) { return CStringHelper::IsAlphaChar(c) || CStringHelper::IsDigitChar(c); };
     while (true)
     {
         const size_t uDot = text.find('.');
         const std::string_view label = text.substr(0, uDot);
-        if (label.empty() || !IsAlphaNum(label.front()) || !IsAlphaNum(label.back()))
+        if (label.empty() || !CStringHelper::IsAlphaNumChar(label.front()) || !CStringHelper::IsAlphaNumChar(label.back()))
         {
             return false;
         }
         for (const char c : label)
         {
-            if (!IsAlphaNum(c) && c != '-')
+            if (!CStringHelper::IsAlphaNumChar(c) && c != '-')
             {
                 return false;
             }
@@ -169,7 +168,7 @@ JxResult CHostPort::Parse(CStringHelper::EAllowLws eAllowLws, const char*& rpc)
     }
     else
     {
-        while (CStringHelper::IsAlphaChar(*pc) || CStringHelper::IsDigitChar(*pc) || *pc == '-' || *pc == '.')
+        while (CStringHelper::IsAlphaNumChar(*pc) || *pc == '-' || *pc == '.')
         {
             ++pc;
         }
@@ -186,17 +185,17 @@ JxResult CHostPort::Parse(CStringHelper::EAllowLws eAllowLws, const char*& rpc)
                                                       : *pc == '\0' ? resS_OK : resS_SIPPARSER_DATA_FOLLOWS;
     };
     JxResult res = SkipAllowedLws();
-    uint16_t uPort = 0;
+    unsigned uPort = 0;
     if (*pc == ':')
     {
         ++pc;
         SkipAllowedLws();
         const char* pcDigits = pc;
-        while (CStringHelper::IsDigitChar(*pc))
+        for (; CStringHelper::IsDigitChar(*pc); ++pc)
         {
-            ++pc;
+            uPort = uPort * 10 + static_cast<unsigned>(*pc - '0');
         }
-        if (pc == pcDigits || pc - pcDigits > 5 || std::from_chars(pcDigits, pc, uPort).ec != std::errc())
+        if (pc == pcDigits || pc - pcDigits > 5 || uPort > 0xFFFF)
         {
             return resFE_INVALID_ARGUMENT;
         }
@@ -206,7 +205,7 @@ JxResult CHostPort::Parse(CStringHelper::EAllowLws eAllowLws, const char*& rpc)
     {
         return resFE_INVALID_ARGUMENT;
     }
-    m_uPort = uPort;
+    m_uPort = static_cast<uint16_t>(uPort);
     rpc = pc;
     return res;
 }

@@ -94,8 +94,13 @@ JxResult CMailboxUri::ParseAddress(const char*& rpc)
     }
     rpc = pcAt + 1;
     CStringHelper::SkipLWS(rpc);
-    // A domain that is no host leaves it empty.
-    m_domain.Parse(CStringHelper::eALLOW_LWS, rpc);
+    // A domain that is no host leaves it empty. An IPv4 address may stand in brackets here.
+    if (JxFailed(m_domain.Parse(CStringHelper::eALLOW_LWS, rpc)) && *rpc == '[')
+    {
+        ++rpc;
+        m_domain.Parse(CStringHelper::eALLOW_LWS, rpc);
+        CStringHelper::SkipToData(rpc, ']');
+    }
     return resS_OK;
 }
 

@@ -36,22 +36,20 @@ JxResult CNameAddr::ParseDisplayName(const char*& rpc)
     const char* pcEnd = rpc;
     if (*pc == '"')
     {
-        CQuotedString quoted;
-        if (const JxResult res = quoted.Parse(pc); JxFailed(res))
+        pcEnd = CStringHelper::FindQuotedStringEnd(pc);
+        if (pcEnd == nullptr)
         {
-            return res;
+            return resFE_UNEXPECTED;
         }
-        pcEnd = rpc + quoted.GetText().GetSize() + 2;
+        pc = pcEnd;
+        CStringHelper::SkipLWS(pc);
     }
     else
     {
         while (CToken::IsMember(*pc, CToken::eCS_SIP_HEADER))
         {
-            do
-            {
-                ++pc;
-            } while (CToken::IsMember(*pc, CToken::eCS_SIP_HEADER));
-            pcEnd = pc;
+            pcEnd = CToken::SkipMembers(pc, CToken::eCS_SIP_HEADER);
+            pc = pcEnd;
             CStringHelper::SkipLWS(pc);
         }
     }

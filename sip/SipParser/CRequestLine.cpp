@@ -109,9 +109,11 @@ void CRequestLine::Serialize(CBlob& rblob) const
     {
         return;
     }
+    const unsigned uStart = rblob.GetSize();
     m_tokMethod.Serialize(rblob);
     rblob.Append(" ");
     m_pRequestUri->Serialize(rblob);
+    CStringHelper::BlankLineEnds(rblob, uStart);
     rblob.Append(" SIP/2.0\r\n");
 }
 

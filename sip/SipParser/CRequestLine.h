@@ -7,7 +7,7 @@ namespace JxTech
 {
 
 // "INVITE sip:user@host SIP/2.0" and the line end.
-class CRequestLine
+class CRequestLine : public CStocked<CRequestLine>
 {
 public:
     CRequestLine() = default;

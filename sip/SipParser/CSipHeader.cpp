@@ -366,19 +366,20 @@ JxResult CSipHeader::ParseMoreTokens(JxResult resFirst, const char*& rpc, char c
 
 JxResult CSipHeader::ParseString(const char*& rpc)
 {
+    const bool bPlain = m_eType == eHDR_CALL_ID; // Its words may hold a lone quote or bracket.
     const char* pc = rpc;
     while (*pc != '\0' && *pc != ';' && *pc != ',' && !CStringHelper::IsLineTerminator(pc))
     {
-        if (*pc == '"' && (pc == rpc || pc[-1] != '\\'))
+        if (*pc == '"' && !bPlain && (pc == rpc || pc[-1] != '\\'))
         {
-            CQuotedString quoted;
-            if (const JxResult res = quoted.Parse(pc); JxFailed(res))
+            pc = CStringHelper::FindQuotedStringEnd(pc);
+            if (pc == nullptr)
             {
-                return res;
+                return resFE_UNEXPECTED;
             }
             continue;
         }
-        if (*pc == '<')
+        if (*pc == '<' && !bPlain)
         {
             do
             {
@@ -525,7 +526,7 @@ JxResult CSipHeader::ParseOne(const char*& rpc, const char* pcEnd)
 }
 
 // The rest of the line becomes the next value.
-JxResult CSipHeader::SplitAtComma(const char* pcComma)
+void CSipHeader::SplitAtComma(const char* pcComma)
 {
     const char* pcNext = pcComma + 1;
     CStringHelper::SkipLWS(pcNext);
@@ -537,7 +538,6 @@ JxResult CSipHeader::SplitAtComma(const char* pcComma)
     auto pNext = std::make_unique<CSipHeader>(m_eType, m_eType == eHDR_EXTENSION ? CString(GetSecondValue()) : CString(), std::move(rest));
     pNext->m_pNext = std::move(m_pNext);
     m_pNext = std::move(pNext);
-    return resS_OK;
 }
 
 JxResult CSipHeader::Parse(unsigned uCount)
@@ -605,6 +605,10 @@ void CSipHeader::Serialize(CBlob& rblob) const
         case eDT_VIA:
         {
             const char* pszSeparator = eDataType == eDT_MEDIA_TYPE || eDataType == eDT_VIA ? "/" : " ";
+            if (GetValue().IsEmpty())
+            {
+                break;
+            }
             GetValue().Serialize(rblob);
             rblob.Append(pszSeparator);
             GetSecondValue().Serialize(rblob);

@@ -131,7 +131,7 @@ private:
     JxResult ParseFreeString(const char*& rpc);
     JxResult ParseRetryAfter(const char*& rpc);
     JxResult ParseParams(const char*& rpc);
-    JxResult SplitAtComma(const char* pcComma);
+    void SplitAtComma(const char* pcComma);
 
     ESipHeaderType m_eType;
     std::optional<CRawHeader> m_rawHeader;

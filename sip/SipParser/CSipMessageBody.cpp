@@ -63,9 +63,12 @@ JxResult CSipMessageBody::AddBody(CBlob blob, std::unique_ptr<CSipHeader> pConte
 
 void CSipMessageBody::SetBoundary(const CToken& rtokBoundary)
 {
-    CQuotedString quoted;
-    const char* pc = rtokBoundary.CStr();
-    m_tokBoundary = JxSucceeded(quoted.Parse(pc)) ? quoted.GetText() : static_cast<const CString&>(rtokBoundary);
+    std::string_view boundary = rtokBoundary.View();
+    if (boundary.size() >= 2 && boundary.front() == '"' && boundary.back() == '"')
+    {
+        boundary = boundary.substr(1, boundary.size() - 2);
+    }
+    m_tokBoundary.Assign(boundary);
 }
 
 CHeaderList* CSipMessageBody::GetMimeHeaders(unsigned uPart) const

@@ -4,6 +4,7 @@
 
 #include <charconv>
 #include <cstring>
+#include <strings.h>
 
 namespace JxTech
 {
@@ -14,13 +15,35 @@ namespace
 // What describes the body, and travels with it when it is structured.
 constexpr ESipHeaderType aeMIME_HEADERS[] = {
     eHDR_MIME_VERSION, eHDR_CONTENT_DISPOSITION, eHDR_CONTENT_ENCODING, eHDR_CONTENT_LANGUAGE, eHDR_CONTENT_DESCRIPTION,
-    eHDR_CONTENT_ID, eHDR_CONTENT_TRANSFER_ENCODING, eHDR_CONTENT_LENGTH};
+    eHDR_CONTENT_ID, eHDR_CONTENT_TRANSFER_ENCODING, eHDR_CONTENT_LENGTH, eHDR_CONTENT_TYPE};
 
-void AppendContentLength(CBlob& rblob, unsigned uLength)
+// A response begins with "SIP" and a slash; behind a method none can stand.
+bool IsStatusLine(const char* pc)
+{
+    if (strncasecmp(pc, "SIP", 3) != 0)
+    {
+        return false;
+    }
+    pc += 3;
+    CStringHelper::SkipLWS(pc);
+    return *pc == '/';
+}
+
+// Between two header lines; the headers begin at uHeaders.
+void EndLine(CBlob& rblob, unsigned uHeaders)
+{
+    if (rblob.GetSize() != uHeaders)
+    {
+        rblob.Append("\r\n");
+    }
+}
+
+void AppendContentLength(CBlob& rblob, unsigned uHeaders, unsigned uLength)
 {
     char acLength[10];
     const auto result = std::to_chars(acLength, acLength + sizeof(acLength), uLength);
-    rblob.Append("\r\nContent-Length: ");
+    EndLine(rblob, uHeaders);
+    rblob.Append("Content-Length: ");
     rblob.Append(std::string_view(acLength, static_cast<size_t>(result.ptr - acLength)));
 }
 
@@ -97,11 +120,8 @@ JxResult CSipPacketParser::AppendRawData(const char*& rpc, const char* pcEnd)
 JxResult CSipPacketParser::ParseStartLine()
 {
     const char* pc = m_strRawStartLine.CStr();
-    const char* pcName = pc + 3;
-    CStringHelper::SkipLWS(pcName);
-    const bool bStatusLine = m_strRawStartLine.GetSize() > 3 && CStringHelper::IsEqualNoCase({pc, 3}, "SIP") && *pcName == '/';
     JxResult res;
-    if (bStatusLine)
+    if (IsStatusLine(pc))
     {
         auto pStatusLine = std::make_unique<CSipStatusLine>();
         res = JxFailed(pStatusLine->Parse(pc)) ? resFE_INVALID_ARGUMENT : resS_OK;
@@ -148,7 +168,7 @@ CSipMessageBody* CSipPacketParser::CreateSipMessageBody() const
     auto pMimeHeaders = std::make_unique<CHeaderList>();
     for (const ESipHeaderType eType : aeMIME_HEADERS)
     {
-        if (const CSipHeader* pHeader = m_headerList.Get(eType); pHeader != nullptr)
+        if (const CSipHeader* pHeader = m_headerList.Get(eType); pHeader != nullptr && pHeader != pContentType)
         {
             pMimeHeaders->Insert(std::make_unique<CSipHeader>(*pHeader));
         }
@@ -179,10 +199,11 @@ void CSipPacketParser::Serialize(CBlob& rblob) const
         SerializeWithStructuredBody(rblob);
         return;
     }
+    const unsigned uHeaders = rblob.GetSize();
     m_headerList.Serialize(IUri::eABSOLUTE, rblob);
-    if ((IsRequest() || IsResponse()) && m_headerList.Get(eHDR_CONTENT_LENGTH, nullptr, 1) == nullptr)
+    if ((IsRequest() || IsResponse()) && !m_headerList.Has(eHDR_CONTENT_LENGTH))
     {
-        AppendContentLength(rblob, m_blobBody.GetSize());
+        AppendContentLength(rblob, uHeaders, m_blobBody.GetSize());
     }
     rblob.Append(CStringHelper::ms_pszDOUBLECRLF);
     rblob.Append(m_blobBody.View());
@@ -190,13 +211,8 @@ void CSipPacketParser::Serialize(CBlob& rblob) const
 
 void CSipPacketParser::SerializeWithStructuredBody(CBlob& rblob) const
 {
-    CHeaderList headers(m_headerList);
-    headers.RemoveHeaderType(eHDR_CONTENT_TYPE);
-    for (const ESipHeaderType eType : aeMIME_HEADERS)
-    {
-        headers.RemoveHeaderType(eType);
-    }
-    headers.Serialize(IUri::eABSOLUTE, rblob);
+    const unsigned uHeaders = rblob.GetSize();
+    m_headerList.Serialize(IUri::eABSOLUTE, rblob, aeMIME_HEADERS);
 
     // Bytes that were received are sent on as they came.
     const CBlob* pblobContent = m_pMessageBody->IsMultipart() ? GetBody() : m_pMessageBody->GetBlobBody();
@@ -209,14 +225,11 @@ void CSipPacketParser::SerializeWithStructuredBody(CBlob& rblob) const
     CHeaderList* pMimeHeaders = m_pMessageBody->GetMimeHeaders();
     pMimeHeaders->RemoveHeaderType(eHDR_CONTENT_LENGTH);
     pMimeHeaders->Sort();
-    if (!headers.IsEmpty())
-    {
-        rblob.Append(CStringHelper::ms_pszCRLF);
-    }
+    EndLine(rblob, uHeaders);
     pMimeHeaders->Serialize(IUri::eABSOLUTE, rblob);
     if (IsRequest() || IsResponse())
     {
-        AppendContentLength(rblob, pblobContent->GetSize());
+        AppendContentLength(rblob, uHeaders, pblobContent->GetSize());
     }
     rblob.Append(CStringHelper::ms_pszDOUBLECRLF);
     rblob.Append(pblobContent->View());

@@ -62,8 +62,10 @@ void CSipStatusLine::Serialize(CBlob& rblob) const
     rblob.Append(tokCode.View());
     if (!m_strReason.IsEmpty())
     {
+        const unsigned uReason = rblob.GetSize();
         rblob.Append(" ");
         rblob.Append(m_strReason.View());
+        CStringHelper::BlankLineEnds(rblob, uReason);
     }
     rblob.Append("\r\n");
 }

@@ -159,6 +159,19 @@ void CStringHelper::EscapeChar(char c, char (&szEscaped)[4])
     szEscaped[3] = ms_cNUL;
 }
 
+const char* CStringHelper::FindQuotedStringEnd(const char* pc)
+{
+    for (++pc; *pc != '"'; ++pc)
+    {
+        pc += *pc == '\\' ? 1 : 0;
+        if (*pc == ms_cNUL)
+        {
+            return nullptr;
+        }
+    }
+    return pc + 1;
+}
+
 void CStringHelper::ConvertToHexAscii(const CBlob& rblob, CString& rstr)
 {
     rstr.EraseAll();
@@ -266,6 +279,29 @@ JxResult CStringHelper::StringToQuotedString(CString& rstr)
     }
     rstr = std::move(strQuoted);
     return resS_OK;
+}
+
+void CStringHelper::BlankLineEnds(CBlob& rblob, unsigned uFrom)
+{
+    const std::string_view written = rblob.View().substr(uFrom);
+    if (written.find('\r') == std::string_view::npos && written.find('\n') == std::string_view::npos
+        && written.find('\0') == std::string_view::npos)
+    {
+        return;
+    }
+    char* const pcBegin = reinterpret_cast<char*>(rblob.GetFirstIndexPtr());
+    char* const pcEnd = pcBegin + rblob.GetSize();
+    for (char* pc = pcBegin + uFrom; pc != pcEnd; ++pc)
+    {
+        if (*pc == ms_cCR && pcEnd - pc > 2 && pc[1] == ms_cLF && IsBlank(pc[2]))
+        {
+            pc += 2;
+        }
+        else if (*pc == ms_cCR || *pc == ms_cLF || *pc == ms_cNUL)
+        {
+            *pc = ms_cSP;
+        }
+    }
 }
 
 void CStringHelper::RemoveVisualSeparators(CString& rstr)

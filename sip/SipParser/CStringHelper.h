@@ -27,6 +27,7 @@ public:
     static bool IsBlank(char c) { return c == ms_cSP || c == ms_cTAB; }
     static bool IsDigitChar(char c) { return c >= '0' && c <= '9'; }
     static bool IsAlphaChar(char c) { return (c | 0x20) >= 'a' && (c | 0x20) <= 'z'; }
+    static bool IsAlphaNumChar(char c) { return IsDigitChar(c) || IsAlphaChar(c); }
     static bool IsHexDigitChar(char c) { return HexValue(c) >= 0; }
     static int HexValue(char c); // -1 for other characters.
     static char ToLower(char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 0x20) : c; }
@@ -35,8 +36,11 @@ public:
     // A run of blanks with at most one fold in it (CR LF and a blank).
     static JxResult SkipLWS(const char*& rpc)
     {
-        if (static_cast<unsigned char>(*rpc) > ' ') [[likely]]
+        // One blank or none is the usual.
+        const char* pc = *rpc == ms_cSP ? rpc + 1 : rpc;
+        if (static_cast<unsigned char>(*pc) > ' ') [[likely]]
         {
+            rpc = pc;
             return resS_SIPPARSER_DATA_FOLLOWS;
         }
         return SkipLWSAndTell(rpc);
@@ -55,12 +59,19 @@ public:
     static char GetEscaped(const char*& rpc);
     static void EscapeChar(char c, char (&szEscaped)[4]);
 
+    // Behind the closing quote of the quoted string at the cursor; null when it does not end.
+    static const char* FindQuotedStringEnd(const char* pc);
+
     static void ConvertToHexAscii(const CBlob& rblob, CString& rstr);
     static JxResult ConvertFromHexAscii(const CString& rstr, CBlob& rblob);
 
     // On failure the text stays as it was.
     static JxResult QuotedStringToString(CString& rstr);
     static JxResult StringToQuotedString(CString& rstr);
+
+    // Text with a line end of its own would add headers to the message: NULs and line ends other than folds
+    // become blanks, from that place on.
+    static void BlankLineEnds(CBlob& rblob, unsigned uFrom);
 
     // The "(", ")", "-" and "." of telephone numbers.
     static void RemoveVisualSeparators(CString& rstr);

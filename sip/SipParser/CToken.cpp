@@ -128,24 +128,14 @@ CToken& CToken::operator=(unsigned long long uValue)
 
 JxResult CToken::Parse(const char*& rpc)
 {
-    const unsigned uMask = 1u << m_eCharSet;
-    const char* pc = rpc;
-    const auto Run = [&pc, uMask]
-    {
-        const char* pcStart = pc;
-        while ((ms_auMembership[static_cast<uint8_t>(*pc)] & uMask) != 0)
-        {
-            ++pc;
-        }
-        return std::string_view(pcStart, static_cast<size_t>(pc - pcStart));
-    };
-
-    const bool bEscaping = IsEscaping(m_eCharSet);
-    JxResult res = Assign(Run());
-    while (bEscaping && CStringHelper::IsEscaped(pc) && JxSucceeded(res))
+    const char* pc = SkipMembers(rpc, m_eCharSet);
+    JxResult res = Assign({rpc, static_cast<size_t>(pc - rpc)});
+    while (*pc == '%' && IsEscaping(m_eCharSet) && CStringHelper::IsEscaped(pc) && JxSucceeded(res))
     {
         *this += CStringHelper::GetEscaped(pc);
-        res = Append(Run());
+        const char* pcRun = pc;
+        pc = SkipMembers(pc, m_eCharSet);
+        res = Append({pcRun, static_cast<size_t>(pc - pcRun)});
     }
     if (JxFailed(res))
     {

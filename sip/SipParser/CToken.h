@@ -66,6 +66,14 @@ public:
     // Makes a character a member of a set, or no longer. Before the stack parses.
     static JxResult SetParserGrammar(unsigned uCharacter, bool bMember, ECharSet eCharSet);
     static bool IsMember(char c, ECharSet eCharSet) { return (ms_auMembership[static_cast<uint8_t>(c)] & (1u << eCharSet)) != 0; }
+    static const char* SkipMembers(const char* pc, ECharSet eCharSet)
+    {
+        while (IsMember(*pc, eCharSet))
+        {
+            ++pc;
+        }
+        return pc;
+    }
 
 private:
     static std::array<uint8_t, 256> ms_auMembership; // One bit per set for each byte; bytes above 127 belong to none.

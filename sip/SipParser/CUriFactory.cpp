@@ -13,7 +13,7 @@ JxResult CUriFactory::ParseUri(IUri::ESpecialCharactersAllowed eSpecial, const c
     {
         return resFE_INVALID_ARGUMENT;
     }
-    while (CStringHelper::IsAlphaChar(*rpc) || CStringHelper::IsDigitChar(*rpc) || *rpc == '+' || *rpc == '-' || *rpc == '.')
+    while (CStringHelper::IsAlphaNumChar(*rpc) || *rpc == '+' || *rpc == '-' || *rpc == '.')
     {
         ++rpc;
     }

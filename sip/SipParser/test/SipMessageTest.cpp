@@ -91,6 +91,10 @@ TEST(CSipPacketParser, KeepsReceivedTextAndAddsTheLength)
     EXPECT_NE(text.find("\r\nVia: SIP/2.0/UDP 10.0.0.1:5060;branch=z9hG4bK1;rport, SIP/2.0/TCP p1;branch=z9hG4bK2\r\nVia: SIP/2.0/UDP p2\r\n"), std::string::npos);
     EXPECT_NE(text.find("Subject: two\r\n lines\r\n"), std::string::npos);
     EXPECT_TRUE(text.ends_with("\r\nContent-Length: 5\r\n\r\nv=0\r\n"));
+
+    CSipPacketParser bare;
+    ASSERT_EQ(Read(bare, Message("y: dropped\r\n"), 0), resS_OK);
+    EXPECT_EQ(Write(bare), Message("Content-Length: 0\r\n"));
 }
 
 TEST(CSipPacketParser, TellsWhatIsWrongWithAStartLine)
@@ -150,6 +154,10 @@ TEST(CHeaderList, WritesNoLineEndsOfItsOwn)
     CBlob blob;
     list.Serialize(IUri::eABSOLUTE, blob);
     EXPECT_EQ(blob.View(), "Subject: x  Via: y \r\nFrom: \"A  B\" <sip:a@h>");
+
+    blob.EraseAll();
+    CSipStatusLine(200, "OK\nVia: y").Serialize(blob);
+    EXPECT_EQ(blob.View(), "SIP/2.0 200 OK Via: y\r\n");
 }
 
 TEST(CHeaderList, SortsViaFirstAndLengthLast)
@@ -188,6 +196,8 @@ TEST(CSipHeader, ParsesEachKindOfValue)
         {"Supported:", resS_OK, ""},
         {"To:", resFE_INVALID_ARGUMENT, nullptr},
         {"Call-ID: 1;x=2", resFE_UNEXPECTED, nullptr},
+        {"Call-ID: a\"b@c)(><:/]", resS_OK, "a\"b@c)(><:/]"},
+        {"Content-ID: <part1@[10.0.0.1]>", resS_OK, "part1@10.0.0.1"},
         {"Date: Sat, 13 Nov 2010 23:29:00 GMT", resS_OK, "Sat, 13 Nov 2010 23:29:00 GMT"},
         {"Date: Sat, 6 Nov 2010 23:29:00 GMT", resFE_INVALID_ARGUMENT, nullptr},
         {"Content-ID: <part1@host>", resS_OK, "part1@host"}};
@@ -203,6 +213,15 @@ TEST(CSipHeader, ParsesEachKindOfValue)
             EXPECT_EQ(blob.View(), rstCase.pszWritten);
         }
     }
+}
+
+TEST(CSipHeader, AQuoteWithoutEndDoesNotReachIntoTheNextHeader)
+{
+    CSipPacketParser packet;
+    ASSERT_EQ(Read(packet, Message("From: \"\r\nTo: \" <sip:a@h>\r\n"), 0), resS_OK);
+    JxResult res;
+    packet.GetHeaderList().Get(eHDR_FROM, &res);
+    EXPECT_EQ(res, resFE_UNEXPECTED);
 }
 
 TEST(CSipHeader, SplitsCommaValuesAsTheyAreAskedFor)
