@@ -64,12 +64,12 @@ private:
     std::mutex m_mutex; // Never taken twice, and cheaper than one that could be.
     std::vector<SMessage> m_vecPosted;
     bool m_bServerWaits = false;
-    std::atomic<bool> m_bStop{false};
     int m_nWakeUp = -1;
 
     // The server's own, on a cache line that the posting threads do not touch.
     alignas(64) std::vector<SMessage> m_vecTaken;
     size_t m_uNextTaken = 0;
+    std::atomic<bool> m_bStop{false}; // Read after every message, set once.
 };
 
 } // namespace JxTech

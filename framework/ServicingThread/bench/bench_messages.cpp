@@ -128,19 +128,26 @@ int Run()
         return EXIT_FAILURE;
     }
 
-    const auto runRing = [&] {
-        std::thread consumer([&] {
-            volatile unsigned uSum = 0;
+    // Like the servicing thread it is there before the clock starts: on a busy machine a new one would only begin
+    // once the ring is full, and nothing would be handed over.
+    CBinarySemaphore semRingDone{0};
+    std::jthread ringConsumer([&] {
+        volatile unsigned uSum = 0;
+        for (unsigned uRound = 0; uRound < uROUNDS; ++uRound)
+        {
             for (unsigned u = 0; u < uMESSAGES; ++u)
             {
                 uSum = uSum + Sum(ring.Pop());
             }
-        });
+            semRingDone.Signal();
+        }
+    });
+    const auto runRing = [&] {
         for (unsigned u = 0; u < uMESSAGES; ++u)
         {
             ring.Push({{u}});
         }
-        consumer.join();
+        semRingDone.Wait();
     };
     const auto post = [&](unsigned uCount) {
         for (unsigned u = 0; u < uCount; ++u)
