@@ -100,6 +100,7 @@ TEST(SipMwi, SubscribesAgainWhateverHasHappenedBefore)
     auto* const pInterfaces = std::exchange(g_pSipNetworkInterfaceList, nullptr);
     EXPECT_EQ(resFE_FAIL, bed.Svc()->Subscribe(0, nullptr, nullptr, bed.transaction));
     g_pSipNetworkInterfaceList = pInterfaces;
+    EXPECT_EQ(ISipUserAgentSvc::eNO_DIALOG, bed.Get<ISipUserAgentSvc>(bed.pContext)->GetState());
     EXPECT_EQ("SUBSCRIBE success ", bed.Subscribe(200));
 }
 

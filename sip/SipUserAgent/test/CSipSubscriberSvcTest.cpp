@@ -141,6 +141,9 @@ TEST(SipSubscriber, IsNotifiedUntilEitherSideEndsIt)
     EXPECT_EQ(ISipUserAgentSvc::eNO_DIALOG, bed.GetDialogState());
     bed.Run(1000000);
     EXPECT_EQ("", bed.Take());
+
+    EXPECT_EQ(resS_OK, bed.Subscribe());
+    EXPECT_EQ("SUBSCRIBE notified 200 ", bed.Notify("active"));
 }
 
 TEST(SipSubscriber, WaitsOnlyAWhileForTheAnswerToAFetch)
@@ -158,6 +161,11 @@ TEST(SipSubscriber, WaitsOnlyAWhileForTheAnswerToAFetch)
     EXPECT_EQ(resS_OK, bed.Fetch());
     bed.Respond(404);
     EXPECT_EQ("SUBSCRIBE failure ", bed.Take());
+    EXPECT_EQ(ISipUserAgentSvc::eNO_DIALOG, bed.GetDialogState());
+
+    auto* const pInterfaces = std::exchange(g_pSipNetworkInterfaceList, nullptr);
+    EXPECT_EQ(resFE_FAIL, bed.Fetch());
+    g_pSipNetworkInterfaceList = pInterfaces;
     EXPECT_EQ(ISipUserAgentSvc::eNO_DIALOG, bed.GetDialogState());
 }
 

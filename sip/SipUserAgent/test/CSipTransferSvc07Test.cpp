@@ -134,6 +134,10 @@ struct STransferBed : CRegisteredClasses<CSipTransferSvc07>, SUserAgentBed
 TEST(SipTransfer, IsOfferedAndReportedToItsEnd)
 {
     STransferBed bed;
+    bed.b.uAnswer = 603;
+    EXPECT_EQ(resS_OK, bed.a.Transfer("<sip:c@10.0.0.1>"));
+    EXPECT_EQ("REFER b:offered:<sip:c@10.0.0.1> 603 a:failure ", bed.Take());
+    bed.b.uAnswer = 202;
     for (unsigned u = 0; u < 3; ++u) // One after the other in the same call.
     {
         EXPECT_EQ(resS_OK, bed.a.Transfer("<sip:c@10.0.0.1>"));
@@ -234,6 +238,7 @@ TEST(SipTransfer, ReadsTheFragmentsThatPhonesSend)
         }
         EXPECT_EQ("481 a:invalid:80030404 ", bed.Notify("Event: refer;id=1\r\nSubscription-State: active\r\n", "SIP/2.0 200 OK\r\n"));
         EXPECT_EQ("a:final:503 200 ", bed.Notify(event + "terminated\r\n", "SIP/2.0 503 No\r\n"));
+        EXPECT_EQ("200 ", bed.Notify(event + "terminated\r\n", "SIP/2.0 503 No\r\n")); // Told once.
         bed.bLoop = true;
         EXPECT_EQ(resS_OK, bed.a.Transfer("<sip:c@10.0.0.1>"));
     }
@@ -253,6 +258,18 @@ TEST(SipTransfer, AsksForTheEndWhenThePeerWantsNoMoreReports)
     EXPECT_EQ(resS_OK, bed.a.ReportFinal(503));
     bed.Respond(200);
     EXPECT_EQ("NOTIFY a:reported ", bed.Take());
+
+    // What still comes about an earlier transfer does not disturb the present one.
+    bed.Receive(*bed.MakeRequest("REFER", "Refer-To: <sip:c@10.0.0.1>\r\n" + contact));
+    const std::string earlier = "Event: refer;id=" + std::to_string(bed.uPeerCSeq) + "\r\n" + contact;
+    EXPECT_EQ(resS_OK, bed.a.ReportFinal(200));
+    const CSipPacketPtr report = bed.lastRequest;
+    bed.Receive(*bed.MakeRequest("REFER", "Refer-To: <sip:d@10.0.0.1>\r\n" + contact));
+    bed.Take();
+    bed.Respond(500, "", "peer", report.Get());
+    bed.Receive(*bed.MakeRequest("SUBSCRIBE", "Expires: 0\r\n" + earlier));
+    EXPECT_EQ("200 ", bed.Take());
+    EXPECT_EQ(resS_OK, bed.a.Report(180));
 }
 
 TEST(SipTransfer, NamesTheCallThatTheNewOneReplaces)
