@@ -81,9 +81,9 @@ void CGenericParam::Serialize(CBlob& rblob) const
 
 bool CGenericParam::ViaBranchStartsWithMagicCookie() const
 {
-    constexpr std::string_view szCOOKIE = "z9hG4bK";
     const std::string_view value = m_tokValue.View();
-    return value.size() > szCOOKIE.size() && CStringHelper::IsEqualNoCase(value.substr(0, szCOOKIE.size()), szCOOKIE);
+    return value.size() > ms_szMAGIC_COOKIE.size()
+        && CStringHelper::IsEqualNoCase(value.substr(0, ms_szMAGIC_COOKIE.size()), ms_szMAGIC_COOKIE);
 }
 
 CGenParamList& CGenParamList::operator=(const CGenParamList& rFrom)

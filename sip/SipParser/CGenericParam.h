@@ -35,7 +35,8 @@ public:
 
     bool operator==(const CGenericParam& rOther) const { return m_tokName == rOther.m_tokName && m_tokValue == rOther.m_tokValue; }
 
-    // Whether this branch was made by the rules of RFC 3261.
+    // What the branch of a Via begins with when it was made by the rules of RFC 3261.
+    static constexpr std::string_view ms_szMAGIC_COOKIE = "z9hG4bK";
     bool ViaBranchStartsWithMagicCookie() const;
 
 private:

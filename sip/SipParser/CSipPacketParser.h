@@ -28,6 +28,7 @@ public:
     CHeaderList& GetHeaderList() { return m_headerList; }
     const CHeaderList& GetHeaderList() const { return m_headerList; }
 
+    // Nothing ends the bytes: what is to be parsed as text is copied into a string first.
     const CBlob* GetBody() const { return m_bHasBody ? &m_blobBody : nullptr; }
     void SetBody(CBlob blobBody);
 

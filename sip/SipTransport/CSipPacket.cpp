@@ -104,7 +104,7 @@ CSipPacket::CSipPacket(const CSipPacket& rRequest, uint16_t uStatusCode, const C
     SetResponseAddress(rRequest);
 }
 
-CSipPacket::CSipPacket(const CSipPacket& rFrom) : CSipPacketParser(rFrom)
+CSipPacket::CSipPacket(const CSipPacket& rFrom) : CSipPacketParser()
 {
     *this = rFrom;
     m_uMaxSize = uNO_SIZE_LIMIT;
@@ -148,7 +148,7 @@ int CSipPacket::Release() const
 
 void CSipPacket::InsertEntityHeader(ESipHeaderType eType, const CHeaderList* pExtraHeaders)
 {
-    if (pExtraHeaders != nullptr && pExtraHeaders->Get(eType, nullptr, 1) != nullptr)
+    if (pExtraHeaders != nullptr && pExtraHeaders->Has(eType))
     {
         return;
     }
@@ -223,8 +223,9 @@ void CSipPacket::AddToTag()
 void CSipPacket::SetResponseAddress(const CSipPacket& rRequest)
 {
     m_peerAddr = rRequest.m_peerAddr;
-    const CSipHeader* pVia = rRequest.GetHeaderList().Get(eHDR_VIA, nullptr, 1);
-    if (m_eTransport != eUDP || pVia == nullptr)
+    JxResult res = resS_OK;
+    const CSipHeader* pVia = rRequest.GetHeaderList().Get(eHDR_VIA, &res, 1);
+    if (m_eTransport != eUDP || JxFailed(res))
     {
         return;
     }

@@ -24,16 +24,6 @@ CNewSipPacketPtr MakeReceivedPacket(const CSipClientSocket& rSocket)
     return pPacket;
 }
 
-// Readers of bodies rely on two NUL bytes behind them that do not count.
-constexpr unsigned uBODY_TERMINATOR_SIZE = 2;
-
-void SetBody(CSipPacket& rPacket, CBlob&& rblobBody)
-{
-    rblobBody.ReserveCapacity(rblobBody.GetSize() + uBODY_TERMINATOR_SIZE);
-    std::memset(rblobBody.GetFirstIndexPtr() + rblobBody.GetSize(), 0, uBODY_TERMINATOR_SIZE);
-    rPacket.SetBody(std::move(rblobBody));
-}
-
 // Tells the sender of a request, and everybody behind, where it really came from (RFC 3261, 18.2.1; RFC 3581).
 void MarkTopVia(CSipPacket& rPacket)
 {
@@ -137,7 +127,7 @@ void CSipParserSvc::HandleDatagramReception(CSipClientSocket& rSocket, const cha
     }
     if (uLength != 0)
     {
-        SetBody(*pPacket, CBlob(pc, uLength, uLength + uBODY_TERMINATOR_SIZE));
+        pPacket->SetBody(CBlob(pc, uLength));
     }
     MarkTopVia(*pPacket);
     Deliver(*pPacket, rSocket);
@@ -244,7 +234,7 @@ JxResult CSipParserSvc::ReceiveHeaders(CSipClientSocket& rSocket, const char*& r
         rstState.m_eState = SSipStreamState::eSTREAM_BODY;
         if (rstState.m_uRemaining != 0)
         {
-            rstState.m_blobBody.ReserveCapacity(rstState.m_uRemaining + uBODY_TERMINATOR_SIZE);
+            rstState.m_blobBody.ReserveCapacity(rstState.m_uRemaining);
         }
     }
     if (rSocket.m_pStreamState && rSocket.m_pStreamState->m_uRemaining == 0)
@@ -273,7 +263,7 @@ void CSipParserSvc::ReceiveBody(CSipClientSocket& rSocket, const char*& rpc, con
     {
         if (!pDone->m_blobBody.IsEmpty())
         {
-            SetBody(*pDone->m_pPacket, std::move(pDone->m_blobBody));
+            pDone->m_pPacket->SetBody(std::move(pDone->m_blobBody));
         }
         Deliver(*pDone->m_pPacket, rSocket);
     }
@@ -365,7 +355,7 @@ JxResult CSipParserSvc::ValidateHeader(CSipPacket& rPacket, ESipHeaderType eType
     }
     if (JxFailed(res))
     {
-        rstrReason += CSipHeader::GetHeaderName(eType);
+        rstrReason += g_astHeaderDescriptor[eType].m_longName;
         rstrReason += ' ';
         return resFE_FAIL;
     }
@@ -378,7 +368,7 @@ JxResult CSipParserSvc::ValidateCSeq(CSipPacket& rPacket) const
     uint32_t u32 = 0;
     uint64_t u64 = 0;
     const JxResult res = ms_b64bitsSequenceNumberSupported ? rCSeq.GetValue().GetUint64(u64) : rCSeq.GetValue().GetUint32(u32);
-    const bool bOtherMethod = rPacket.IsRequest() && rCSeq.GetSecondValue().View() != rPacket.GetRequestLine()->GetMethodToken().View();
+    const bool bOtherMethod = rPacket.IsRequest() && !(rCSeq.GetSecondValue() == rPacket.GetRequestLine()->GetMethodToken());
     return JxFailed(res) || bOtherMethod ? resFE_FAIL : resS_OK;
 }
 

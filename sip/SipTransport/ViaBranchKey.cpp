@@ -8,8 +8,6 @@ namespace JxTech
 namespace
 {
 
-constexpr std::string_view MAGIC_COOKIE = "z9hG4bK";
-
 // What a branch holds of the request that it belongs to: the ports, the transport and the local address.
 struct SRouting
 {
@@ -54,7 +52,7 @@ std::optional<CString> GetHiddenText(const CSipPacket& rPacket, const CSipHeader
     {
         return REFUSE("branch in top Via header of packet %p does not start with 'z9hG4bK'", pvPacket);
     }
-    const std::string_view hidden = pBranch->GetValue().View().substr(MAGIC_COOKIE.size());
+    const std::string_view hidden = pBranch->GetValue().View().substr(CGenericParam::ms_szMAGIC_COOKIE.size());
     return CString(hidden.substr(0, hidden.find('.')));
 }
 

@@ -81,6 +81,7 @@ TEST(CSipPacket, AnswersWhereTheViaSays)
         {":5070;maddr=192.0.2.9", eUDP, "192.0.2.9", 5070},
         {":5070;maddr=elsewhere.example", eUDP, "192.0.2.7", 5070},
         {":5070;maddr=192.0.2.9", eTCP, "192.0.2.7", 40000},
+        {":5070;;", eUDP, "192.0.2.7", 40000}, // It cannot be read.
     };
     for (const SCase& rstCase : astCASES)
     {
