@@ -102,10 +102,8 @@ JxResult CSdpFmtpTelEvent::ParseParameters(std::string_view parameters)
         {
             parameters.remove_prefix(1);
             TakeRun(parameters, BLANKS);
-            if (!TakeNumber(parameters, nLast))
-            {
-                return resFE_INVALID_ARGUMENT;
-            }
+            nLast = 0; // Also when no number follows.
+            TakeNumber(parameters, nLast);
         }
         TakeRun(parameters, " \t,");
         if (nFirst > nLast || nLast >= static_cast<int>(events.size()))

@@ -384,7 +384,7 @@ TEST(CSdpFieldAttributeFmtp, ReadsEventsAndFormats)
     };
     constexpr SCase astCASES[] = {
         {"telephone-event", "0-15,16", "0-16"}, {"telephone-event", "0-15, 32-36 ,49", "0-15,32-36,49"}, {"telephone-event", "16,0-15", "0-16"},
-        {"telephone-event", "", "0-15"}, {"telephone-event", "0-15,,16", "0-16"}, {"telephone-event", "255", "255"},
+        {"telephone-event", "", "0-15"}, {"telephone-event", "0-15,,16", "0-16"}, {"telephone-event", "255", "255"}, {"telephone-event", "0-", "0"},
         {"telephone-event", "15-0", nullptr}, {"telephone-event", "256", nullptr}, {"telephone-event", "0;1", nullptr}, {"telephone-event", "-5", nullptr},
         {"telephone-event", "2147483648-5", nullptr}, {"telephone-event", "4294967296-4294967297", nullptr},
         {"red", "0/0/8", "0/0/8"}, {"red", "0 / 8", "0/8"}, {"red", "0//8", "0/8"}, {"red", "/0", nullptr}, {"red", "0/", nullptr}, {"red", "0 8", nullptr},
