@@ -246,10 +246,10 @@ CHeaderList::Entries::iterator CHeaderList::FindSame(const CSipHeader& rHeader)
     return rHeader.GetType() != eHDR_EXTENSION ? Find(rHeader.GetType()) : Find(rHeader.GetHeaderName());
 }
 
-CSipHeader* CHeaderList::Parse(Entries::iterator it, JxResult* pres, unsigned uCount)
+CSipHeader* CHeaderList::Parse(Entries::iterator it, bool bNamed, JxResult* pres, unsigned uCount)
 {
     CSipHeader* pHeader = it == m_vecEntries.end() ? nullptr : &Make(*it);
-    const JxResult res = pHeader == nullptr ? resFE_SIPPARSER_HEADER_NOT_FOUND : pHeader->Parse(uCount);
+    const JxResult res = pHeader != nullptr ? pHeader->Parse(uCount) : bNamed ? resFE_SIPPARSER_HEADER_NOT_FOUND : resFE_UNEXPECTED;
     if (pres != nullptr)
     {
         *pres = res;
@@ -263,8 +263,15 @@ const CSipHeader* CHeaderList::GetAt(unsigned uIndex) const
     return uIndex < m_vecEntries.size() ? &Make(const_cast<CHeaderList*>(this)->m_vecEntries[uIndex]) : nullptr;
 }
 
-CSipHeader* CHeaderList::Get(ESipHeaderType eType, JxResult* pres, unsigned uCount) { return Parse(Find(eType), pres, uCount); }
-CSipHeader* CHeaderList::Get(std::string_view name, JxResult* pres, unsigned uCount) { return Parse(Find(name), pres, uCount); }
+CSipHeader* CHeaderList::Get(ESipHeaderType eType, JxResult* pres, unsigned uCount)
+{
+    return Parse(Find(eType), eType != eHDR_EXTENSION, pres, uCount);
+}
+
+CSipHeader* CHeaderList::Get(std::string_view name, JxResult* pres, unsigned uCount)
+{
+    return Parse(Find(name), !name.empty(), pres, uCount);
+}
 
 const CSipHeader* CHeaderList::Get(ESipHeaderType eType, JxResult* pres, unsigned uCount) const
 {

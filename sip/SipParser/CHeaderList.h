@@ -79,7 +79,7 @@ private:
     Entries::iterator Find(std::string_view name);
     Entries::iterator FindSame(const CSipHeader& rHeader);
     CSipHeader& Make(SEntry& rstEntry) const; // The entry's object, made from its lines when there is none.
-    CSipHeader* Parse(Entries::iterator it, JxResult* pres, unsigned uCount);
+    CSipHeader* Parse(Entries::iterator it, bool bNamed, JxResult* pres, unsigned uCount);
     JxResult RemoveValue(Entries::iterator it, unsigned uIndex);
     void AddEntry(std::unique_ptr<CSipHeader>&& rpHeader);
 

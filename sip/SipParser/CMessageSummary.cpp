@@ -155,6 +155,10 @@ JxResult CMessageSummary::ParseMessageHeaders(const char*& rpc)
         {
             return resFE_INVALID_ARGUMENT;
         }
+        if (m_headerList.GetSize() + headers.GetSize() > uMAX_HEADER_LINES)
+        {
+            return resFE_INVALID_ARGUMENT;
+        }
         for (unsigned u = 0; u < headers.GetSize(); ++u)
         {
             m_headerList.Insert(std::make_unique<CSipHeader>(*headers.GetAt(u)));

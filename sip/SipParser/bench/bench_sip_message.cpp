@@ -1,8 +1,10 @@
-// What one SIP message costs: bench_sip_message FILE ROUNDS [write]
+// What one SIP message costs: bench_sip_message FILE ROUNDS [write | copy]
 //
 // Parses the message in FILE, ROUNDS times, and reads the fields that every request needs; with "write" it also
-// changes the top Via and writes the message. Count the instructions of a message as a difference:
+// changes the top Via and writes the message, with "copy" it writes it as it came. Count the instructions of a
+// message as a difference:
 //     valgrind --tool=callgrind bench_sip_message FILE 3000, and again with 1000.
+// Plain valgrind counts allocations: "copy" makes none.
 #include "SipParser/CSipPacketParser.h"
 
 #include <cstdio>
@@ -38,12 +40,13 @@ int main(int nArguments, char** ppszArguments)
 {
     if (nArguments < 3)
     {
-        std::fprintf(stderr, "usage: %s FILE ROUNDS [write]\n", ppszArguments[0]);
+        std::fprintf(stderr, "usage: %s FILE ROUNDS [write | copy]\n", ppszArguments[0]);
         return 2;
     }
     std::ifstream file(ppszArguments[1], std::ios::binary);
     const std::string message{std::istreambuf_iterator<char>(file), std::istreambuf_iterator<char>()};
-    const bool bWrite = nArguments > 3 && std::strcmp(ppszArguments[3], "write") == 0;
+    const bool bWrite = nArguments > 3;
+    const bool bChange = bWrite && std::strcmp(ppszArguments[3], "write") == 0;
 
     CBlob blobOut(65536);
     size_t uSum = 0;
@@ -60,11 +63,14 @@ int main(int nArguments, char** ppszArguments)
         }
         packet.SetBody(CBlob(pc, static_cast<unsigned>(pcEnd - pc)));
         uSum += ReadFields(packet);
-        if (bWrite)
+        if (bChange)
         {
             CSipHeader* pVia = packet.GetHeaderList().Get(eHDR_VIA, nullptr, 1);
             pVia->SetParam("received", "203.0.113.9");
             pVia->RemoveRawHeader();
+        }
+        if (bWrite)
+        {
             blobOut.EraseAll();
             packet.Serialize(blobOut);
             uSum += blobOut.GetSize();
