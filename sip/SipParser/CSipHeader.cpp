@@ -312,13 +312,6 @@ void CSipHeader::ResetValue()
     m_value.emplace<std::monostate>();
 }
 
-void CSipHeader::ResetAll()
-{
-    ResetValue();
-    m_rawHeader.reset();
-    m_pNext.reset();
-}
-
 bool CSipHeader::HasValue() const
 {
     switch (Descriptor().GetDataType())
@@ -364,6 +357,16 @@ JxResult CSipHeader::ParseMoreTokens(JxResult resFirst, const char*& rpc, char c
     return res;
 }
 
+JxResult CSipHeader::TakeText(const char*& rpc, const char* pcEnd)
+{
+    if (const JxResult res = GetValue().Assign({rpc, static_cast<size_t>(pcEnd - rpc)}); JxFailed(res))
+    {
+        return res;
+    }
+    rpc = pcEnd;
+    return CStringHelper::SkipLWS(rpc);
+}
+
 JxResult CSipHeader::ParseString(const char*& rpc)
 {
     const bool bPlain = m_eType == eHDR_CALL_ID; // Its words may hold a lone quote or bracket.
@@ -392,12 +395,7 @@ JxResult CSipHeader::ParseString(const char*& rpc)
         }
         ++pc;
     }
-    if (const JxResult res = GetValue().Assign({rpc, static_cast<size_t>(pc - rpc)}); JxFailed(res))
-    {
-        return res;
-    }
-    rpc = pc;
-    return CStringHelper::SkipLWS(rpc);
+    return TakeText(rpc, pc);
 }
 
 JxResult CSipHeader::ParseFreeString(const char*& rpc)
@@ -407,12 +405,7 @@ JxResult CSipHeader::ParseFreeString(const char*& rpc)
     {
         ++pc;
     }
-    if (const JxResult res = GetValue().Assign({rpc, static_cast<size_t>(pc - rpc)}); JxFailed(res))
-    {
-        return res;
-    }
-    rpc = pc;
-    return CStringHelper::SkipLWS(rpc);
+    return TakeText(rpc, pc);
 }
 
 JxResult CSipHeader::ParseRetryAfter(const char*& rpc)

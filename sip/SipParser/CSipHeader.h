@@ -40,7 +40,8 @@ public:
     std::string_view GetHeaderName() const; // The one it is written under.
     static std::string_view GetHeaderName(ESipHeaderType eType);
 
-    // The value, by the kind of header. Each exists for its own kinds only; for others it is an empty one.
+    // The value, by the kind of header. Each exists for its own kinds only: for others it reads as an empty one, and
+    // asking a header that may be changed for a value of another kind loses the value that it has.
     //
     // GetValue is the text or first word: the number of a CSeq, the type of a Content-Type, the protocol name of
     // a Via. The second is the method of a CSeq, the subtype, the version of a Via, the CSeq number of an RAck, the
@@ -87,7 +88,6 @@ public:
     void RemoveRawHeader() { m_rawHeader.reset(); }
 
     void ResetValue(); // The value and its parameters.
-    void ResetAll();   // Also the chain and the raw text.
     bool IsParsed() const { return HasValue() || IsEmptyValue(); }
 
     // Parses the first uCount values of the chain, 0: all of them.
@@ -127,6 +127,7 @@ private:
     JxResult ParseOne(const char*& rpc, const char* pcEnd);
     JxResult ParseValue(const char*& rpc);
     JxResult ParseMoreTokens(JxResult resFirst, const char*& rpc, char cSeparator, unsigned uMore);
+    JxResult TakeText(const char*& rpc, const char* pcEnd);
     JxResult ParseString(const char*& rpc);
     JxResult ParseFreeString(const char*& rpc);
     JxResult ParseRetryAfter(const char*& rpc);
