@@ -130,7 +130,7 @@ JxResult CSipTlsContextFactory::Update(Contexts& rmapContexts, const CString& rs
     return resS_OK;
 }
 
-JxResult CSipTlsContextFactory::Remove(Contexts& rmapContexts, const CString& rstrKey)
+JxResult CSipTlsContextFactory::Remove(Contexts& rmapContexts, const CString& rstrKey, const CTlsContext&)
 {
     return rmapContexts.erase(rstrKey) != 0 ? resS_OK : resFE_INVALID_STATE;
 }
@@ -197,82 +197,60 @@ JxResult CSipTlsContextFactory::SetDefaultServerTlsContext(const CTlsContext& rC
     });
 }
 
-JxResult CSipTlsContextFactory::AddClientTlsContext(const CString& rstrHostName, const CTlsContext& rContext)
+JxResult CSipTlsContextFactory::ChangeClient(FChange* pfnChange, const CString& rstrHostName, const CTlsContext& rContext)
 {
     return OnThread([&]
     {
-        const JxResult res = Add(m_mapClientContexts, rstrHostName, rContext);
+        const JxResult res = pfnChange(m_mapClientContexts, rstrHostName, rContext);
         if (JxSucceeded(res))
         {
             ApplyToClientSockets(rContext, &rstrHostName);
         }
         return res;
     });
+}
+
+JxResult CSipTlsContextFactory::ChangeServer(FChange* pfnChange, const CSocketAddr& rLocalAddr, const CTlsContext& rContext)
+{
+    return OnThread([&]
+    {
+        const JxResult res = pfnChange(m_mapServerContexts, rLocalAddr.GetAddress(true), rContext);
+        if (JxSucceeded(res))
+        {
+            ApplyToServerSockets(rContext, &rLocalAddr);
+        }
+        return res;
+    });
+}
+
+JxResult CSipTlsContextFactory::AddClientTlsContext(const CString& rstrHostName, const CTlsContext& rContext)
+{
+    return ChangeClient(&Add, rstrHostName, rContext);
 }
 
 JxResult CSipTlsContextFactory::AddServerTlsContext(const CSocketAddr& rLocalAddr, const CTlsContext& rContext)
 {
-    return OnThread([&]
-    {
-        const JxResult res = Add(m_mapServerContexts, rLocalAddr.GetAddress(true), rContext);
-        if (JxSucceeded(res))
-        {
-            ApplyToServerSockets(rContext, &rLocalAddr);
-        }
-        return res;
-    });
+    return ChangeServer(&Add, rLocalAddr, rContext);
 }
 
 JxResult CSipTlsContextFactory::UpdateClientTlsContext(const CString& rstrHostName, const CTlsContext& rContext)
 {
-    return OnThread([&]
-    {
-        const JxResult res = Update(m_mapClientContexts, rstrHostName, rContext);
-        if (JxSucceeded(res))
-        {
-            ApplyToClientSockets(rContext, &rstrHostName);
-        }
-        return res;
-    });
+    return ChangeClient(&Update, rstrHostName, rContext);
 }
 
 JxResult CSipTlsContextFactory::UpdateServerTlsContext(const CSocketAddr& rLocalAddr, const CTlsContext& rContext)
 {
-    return OnThread([&]
-    {
-        const JxResult res = Update(m_mapServerContexts, rLocalAddr.GetAddress(true), rContext);
-        if (JxSucceeded(res))
-        {
-            ApplyToServerSockets(rContext, &rLocalAddr);
-        }
-        return res;
-    });
+    return ChangeServer(&Update, rLocalAddr, rContext);
 }
 
 JxResult CSipTlsContextFactory::RemoveClientTlsContext(const CString& rstrHostName)
 {
-    return OnThread([&]
-    {
-        const JxResult res = Remove(m_mapClientContexts, rstrHostName);
-        if (JxSucceeded(res))
-        {
-            ApplyToClientSockets(m_defaultClientContext, &rstrHostName);
-        }
-        return res;
-    });
+    return ChangeClient(&Remove, rstrHostName, m_defaultClientContext);
 }
 
 JxResult CSipTlsContextFactory::RemoveServerTlsContext(const CSocketAddr& rLocalAddr)
 {
-    return OnThread([&]
-    {
-        const JxResult res = Remove(m_mapServerContexts, rLocalAddr.GetAddress(true));
-        if (JxSucceeded(res))
-        {
-            ApplyToServerSockets(m_defaultServerContext, &rLocalAddr);
-        }
-        return res;
-    });
+    return ChangeServer(&Remove, rLocalAddr, m_defaultServerContext);
 }
 
 JxResult CSipTlsContextFactory::GetDefaultClientTlsContext(CTlsContext& rContext)

@@ -49,10 +49,15 @@ public:
 private:
     using Contexts = std::map<CString, CTlsContext>;
 
-    static JxResult Add(Contexts& rmapContexts, const CString& rstrKey, const CTlsContext& rContext);
-    static JxResult Update(Contexts& rmapContexts, const CString& rstrKey, const CTlsContext& rContext);
-    static JxResult Remove(Contexts& rmapContexts, const CString& rstrKey);
+    using FChange = JxResult(Contexts& rmapContexts, const CString& rstrKey, const CTlsContext& rContext);
+    static FChange Add;
+    static FChange Update;
+    static FChange Remove;
     static JxResult Get(const Contexts& rmapContexts, const CString& rstrKey, CTlsContext& rContext);
+
+    // Changes the contexts of one side, then the open sockets that go by the changed one.
+    JxResult ChangeClient(FChange* pfnChange, const CString& rstrHostName, const CTlsContext& rContext);
+    JxResult ChangeServer(FChange* pfnChange, const CSocketAddr& rLocalAddr, const CTlsContext& rContext);
 
     // To the open sockets of a host or an address; null: of all that have no context of their own.
     void ApplyToClientSockets(const CTlsContext& rContext, const CString* pstrHostName) const;
