@@ -374,6 +374,56 @@ TEST(SipSession, CanBeGivenUpWithinItsEvents)
     }
 }
 
+// Calls end in every way, and at every point one side may fall silent or be given up: nothing stays.
+TEST(SipSession, LeavesNothingBehind)
+{
+    SCall call;
+    unsigned uSent = 0;
+    unsigned uSilentFrom = 0;
+    call.bed.isLost = [&](const CSipPacket&) { return ++uSent > uSilentFrom; };
+    for (unsigned u = 0; u < 1000; ++u)
+    {
+        uSent = 0;
+        uSilentFrom = u % 9;
+        const unsigned uCourse = u / 9;
+        call.a.Renew();
+        call.b.Renew();
+        EXPECT_EQ(resS_OK, call.a.Invite());
+        call.bed.Run(uCourse % 3 == 0 ? 1000 : 0);
+        if (call.b.mgr.serverControl && uCourse % 2 == 0)
+        {
+            call.b.mgr.Answer(180);
+            call.bed.Run();
+        }
+        if (uCourse % 5 == 0)
+        {
+            call.a.transaction->CancelRequest(nullptr, nullptr);
+            call.bed.Run();
+        }
+        if (call.b.mgr.serverControl && uCourse % 7 != 0)
+        {
+            call.b.mgr.Answer(uCourse % 5 == 0 ? 487 : uCourse % 4 == 0 ? 486 : 200);
+            call.b.mgr.serverControl.Reset();
+            call.bed.Run(uCourse % 11 == 0 ? 64000 : 0);
+        }
+        (uCourse % 2 == 0 ? call.a : call.b).Bye();
+        call.bed.Run();
+        for (SCaller* pCaller : {&call.a, &call.b})
+        {
+            if (pCaller->mgr.serverControl)
+            {
+                pCaller->mgr.Answer(200);
+            }
+            pCaller->mgr.serverControl.Reset();
+            pCaller->transaction.Reset();
+            call.bed.DropContext();
+        }
+    }
+    call.bed.Run(64000);
+    EXPECT_EQ(2u, CSipContext::GetCount()); // Those that the callers were made with.
+    EXPECT_EQ(0u, CSipRequestContext::GetCount());
+}
+
 } // namespace
 
 } // namespace JxTech
