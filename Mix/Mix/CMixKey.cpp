@@ -6,21 +6,11 @@
 namespace JxTech
 {
 
-namespace
-{
-
-CMixObjectInformation GetInformation(SUnalignedUInt16 uObject)
-{
-    return CMixManager::Instance()->GetMibInformation().GetObjectInformation(uObject);
-}
-
-} // namespace
-
 CMixKey::CMixKey(SUnalignedUInt16 uTable)
 {
     if (uTable != 0)
     {
-        Insert(0, GetInformation(uTable).GetIndexes().GetSize(), nullptr);
+        Insert(0, GetMixObject(uTable).GetIndexes().GetSize(), nullptr);
     }
 }
 
@@ -63,7 +53,7 @@ JxResult CMixKey::CheckValidity(SUnalignedUInt16 uTable) const
     {
         return resFE_MIX_INVALID_OBJECT;
     }
-    const CMixObjectList indexes = GetInformation(uTable).GetIndexes();
+    const CMixObjectList indexes = GetMixObject(uTable).GetIndexes();
     if (indexes.GetSize() != GetSize() || IsEmpty()) // Where there are no indexes, there is no table.
     {
         return resFE_MIX_ROW_NOT_FOUND;
@@ -71,7 +61,7 @@ JxResult CMixKey::CheckValidity(SUnalignedUInt16 uTable) const
     const CMixValue* pValue = begin();
     for (SUnalignedUInt16 uColumnar : indexes)
     {
-        const CMixObjectInformation columnar = GetInformation(uColumnar);
+        const CMixObjectInformation columnar = GetMixObject(uColumnar);
         CMixValue converted;
         const bool bConvert = pValue->GetValueType() != columnar.GetValueType();
         if (bConvert)
@@ -95,7 +85,7 @@ JxResult CMixKey::CheckValidity(SUnalignedUInt16 uTable) const
 template <class CONVERT>
 JxResult CMixKey::Convert(SUnalignedUInt16 uTable, const CONVERT& convert)
 {
-    const CMixObjectList indexes = GetInformation(uTable).GetIndexes();
+    const CMixObjectList indexes = GetMixObject(uTable).GetIndexes();
     if (indexes.GetSize() != GetSize() || IsEmpty())
     {
         EraseAll();
@@ -104,7 +94,7 @@ JxResult CMixKey::Convert(SUnalignedUInt16 uTable, const CONVERT& convert)
     CMixValue* pValue = begin();
     for (SUnalignedUInt16 uColumnar : indexes)
     {
-        convert(GetInformation(uColumnar), *pValue++);
+        convert(GetMixObject(uColumnar), *pValue++);
     }
     return resS_OK;
 }
@@ -127,9 +117,9 @@ JxResult CMixKey::ConvertToSymbols(SUnalignedUInt16 uTable)
 
 CMixNormalKey::CMixNormalKey(SUnalignedUInt16 uTable, const CMixKey* pKey) : m_pKey(pKey)
 {
-    const CMixObjectList indexes = GetInformation(uTable).GetIndexes();
+    const CMixObjectList indexes = GetMixObject(uTable).GetIndexes();
     const auto hasType = [](SUnalignedUInt16 uColumnar, const CMixValue& rValue) {
-        return rValue.GetValueType() == GetInformation(uColumnar).GetValueType();
+        return rValue.GetValueType() == GetMixObject(uColumnar).GetValueType();
     };
     if (indexes.GetSize() == pKey->GetSize() && !std::equal(indexes.begin(), indexes.end(), pKey->begin(), hasType))
     {

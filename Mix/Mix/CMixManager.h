@@ -200,4 +200,10 @@ private:
     CBinarySemaphore m_semReleased{0};
 };
 
+// An object as the model describes it; one without a type for a number that no object has.
+inline CMixObjectInformation GetMixObject(SUnalignedUInt16 uObject)
+{
+    return CMixManager::Instance()->GetMibInformation().GetObjectInformation(uObject);
+}
+
 } // namespace JxTech

@@ -22,11 +22,7 @@ JxResult FinishRead(JxResult res, const CMixObjectInformation& rObject, CMixValu
 JxResult PrepareWrite(const CMixObjectInformation& rObject, CMixValue& rValue, bool bCheckAccess, bool bCheckRange)
 {
     // In this order: who writes a wrong value where he may not write hears of the value.
-    JxResult res = rObject.ConvertWritten(rValue);
-    if (JxSucceeded(res) && bCheckRange)
-    {
-        res = rObject.CheckWritten(rValue);
-    }
+    JxResult res = bCheckRange ? rObject.TakeWritten(rValue) : rObject.ConvertWritten(rValue);
     if (JxSucceeded(res) && bCheckAccess && !rObject.IsWritable())
     {
         res = resFE_MIX_WRITE_FORBIDDEN;

@@ -49,11 +49,7 @@ JxResult CMixManager::SetValueStoreScalar(SUnalignedUInt16 uScalar, const CMixVa
         return resFE_MIX_INVALID_OBJECT;
     }
     CMixValue value(*pValue);
-    JxResult res = scalar.ConvertWritten(value);
-    if (JxSucceeded(res))
-    {
-        res = scalar.CheckWritten(value);
-    }
+    const JxResult res = scalar.TakeWritten(value);
     if (JxSucceeded(res))
     {
         const CMutexLock lock(m_mutex);
@@ -95,11 +91,7 @@ JxResult CMixManager::SetValueStoreColumnar(SUnalignedUInt16 uTable, const CMixK
         return resFE_MIX_INVALID_OBJECT;
     }
     CMixValue value(*pValue);
-    JxResult res = columnar.ConvertWritten(value);
-    if (JxSucceeded(res))
-    {
-        res = columnar.CheckWritten(value);
-    }
+    const JxResult res = columnar.TakeWritten(value);
     if (JxFailed(res))
     {
         return res;

@@ -503,6 +503,12 @@ JxResult CMixObjectInformation::CheckWritten(CMixValue& rValue) const
     return UpdateToNearestRange(&rValue, &rValue) ? resS_OK : resFE_MIX_INVALID_OBJECT;
 }
 
+JxResult CMixObjectInformation::TakeWritten(CMixValue& rValue) const
+{
+    const JxResult res = ConvertWritten(rValue);
+    return JxFailed(res) ? res : CheckWritten(rValue);
+}
+
 JxResult CMixObjectInformation::CheckRead(CMixValue& rValue) const
 {
     const bool bAccepted = IsWithinRanges(&rValue) ||

@@ -161,6 +161,7 @@ public:
     JxResult ConvertWritten(CMixValue& rValue) const;
     // Applies the ranges, and what the object says about values outside, to a value of the object's type.
     JxResult CheckWritten(CMixValue& rValue) const;
+    JxResult TakeWritten(CMixValue& rValue) const; // The one, then the other.
     JxResult CheckRead(CMixValue& rValue) const;
 
 private:

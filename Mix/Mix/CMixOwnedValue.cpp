@@ -5,19 +5,9 @@
 namespace JxTech
 {
 
-namespace
-{
-
-CMixObjectInformation GetInformation(SUnalignedUInt16 uObject)
-{
-    return CMixManager::Instance()->GetMibInformation().GetObjectInformation(uObject);
-}
-
-} // namespace
-
 bool CMixOwnedValue::IsDefaultValue() const
 {
-    const CMixObjectInformation object = GetInformation(m_uObject);
+    const CMixObjectInformation object = GetMixObject(m_uObject);
     CMixValue standard;
     CMixValue value;
     return object.IsScalarOrColumnar() && object.GetDefaultValue(&standard, false) && JxSucceeded(ReadAsDescribed(&value)) &&
@@ -30,7 +20,7 @@ JxResult CMixOwnedValue::ReadProperty(uint16_t uProperty, CMixValue* pValue) con
     {
         return resFE_MIX_INVALID_PROPERTY;
     }
-    const bool bVolatile = GetInformation(m_uObject).GetPersistenceType() == eMIX_PERSISTENCE_VOLATILE;
+    const bool bVolatile = GetMixObject(m_uObject).GetPersistenceType() == eMIX_PERSISTENCE_VOLATILE;
     pValue->SetUInt32(bVolatile ? eMIX_PERSISTENCE_VOLATILE : eMIX_PERSISTENCE_SAVED);
     return resS_OK;
 }
@@ -38,7 +28,7 @@ JxResult CMixOwnedValue::ReadProperty(uint16_t uProperty, CMixValue* pValue) con
 JxResult CMixOwnedValue::ReadAsDescribed(CMixValue* pValue) const
 {
     Read(*pValue);
-    const EMixValueType eType = GetInformation(m_uObject).GetValueType();
+    const EMixValueType eType = GetMixObject(m_uObject).GetValueType();
     if (pValue->GetValueType() == eType)
     {
         return resS_OK;
@@ -50,7 +40,7 @@ JxResult CMixOwnedValue::ReadAsDescribed(CMixValue* pValue) const
 JxResult CMixOwnedValue::PrepareChange(const CMixValue& rWritten, bool bRegistering, CMixValue& rOld, CMixValue& rNew) const
 {
     rNew = rWritten;
-    const JxResult res = GetInformation(m_uObject).ConvertWritten(rNew);
+    const JxResult res = GetMixObject(m_uObject).ConvertWritten(rNew);
     if (JxFailed(res))
     {
         return res;
@@ -71,7 +61,7 @@ JxResult CMixOwnedValue::GetRefusal(JxResult res) { return IsMixFailure(res) ? r
 
 JxResult CMixOwnedValue::StoreDefault(bool* pbTell)
 {
-    const CMixObjectInformation object = GetInformation(m_uObject);
+    const CMixObjectInformation object = GetMixObject(m_uObject);
     CMixValue value;
     if (!object.IsScalarOrColumnar() || !object.GetDefaultValue(&value, true))
     {

@@ -120,7 +120,7 @@ JxResult CMixOwnerTableBase::Uninitialize()
 
 CMixObjectInformation CMixOwnerTableBase::GetInformation() const
 {
-    return CMixManager::Instance()->GetMibInformation().GetObjectInformation(m_uTable);
+    return GetMixObject(m_uTable);
 }
 
 void CMixOwnerTableBase::OnRowsChanged()

@@ -72,7 +72,7 @@ void CConfigFileReader::EvXmlParserHandlerStartElement(const char* pszName, cons
     else if (element == "Table")
     {
         const SUnalignedUInt16 uTable = FindObject({}, rAttributes);
-        m_uTable = CMixManager::Instance()->GetMibInformation().GetObjectInformation(uTable).GetObjectType() == eMIX_OT_TABLE ? uTable : 0;
+        m_uTable = GetMixObject(uTable).GetObjectType() == eMIX_OT_TABLE ? uTable : 0;
         m_strTable = CString(Attribute(rAttributes, "Name"));
     }
     else if (element == "Row" && m_uTable != 0)
@@ -122,7 +122,7 @@ SUnalignedUInt16 CConfigFileReader::FindObject(const CString& rstrPrefix, const 
 
 void CConfigFileReader::OnValue(CVector<SSavedObject>& rvecTo, SUnalignedUInt16 uObject, const CXmlAttributes& rAttributes)
 {
-    if (!CMixManager::Instance()->GetMibInformation().GetObjectInformation(uObject).IsScalarOrColumnar())
+    if (!GetMixObject(uObject).IsScalarOrColumnar())
     {
         return;
     }

@@ -6,7 +6,6 @@
 #include "Config/ReplaceFile.h"
 #include "Kernel/CTimer.h"
 #include "Mix/CMixInitializer.h"
-#include "Mix/CompareNames.h"
 #include "Mix/MixOidSuffix.h"
 #include "Xml/CXmlWriter.h"
 #include "platform/Root.h"
@@ -93,7 +92,7 @@ CString ToOidSuffix(SUnalignedUInt16 uTable, const CMixKey& rKey)
     return strSuffix;
 }
 
-bool WriteTable(const CMixMibInformation& rMib, const CMixObjectInformation& rTable, CFileWriter& rWriter)
+bool WriteTable(const CMixObjectInformation& rTable, CFileWriter& rWriter)
 {
     const SUnalignedUInt16 uTable = rTable.GetObjectIndex();
     const std::string_view table = rTable.GetIdentifier();
@@ -102,7 +101,7 @@ bool WriteTable(const CMixMibInformation& rMib, const CMixObjectInformation& rTa
         rWriter.Start("Row", "Key", ToOidSuffix(uTable, rKey));
         for (const SUnalignedUInt16 uColumnar : rTable.GetColumnars())
         {
-            const CMixObjectInformation columnar = rMib.GetObjectInformation(uColumnar);
+            const CMixObjectInformation columnar = GetMixObject(uColumnar);
             CMixValue value;
             if (IsSaved(columnar) && JxSucceeded(ReadObject(uColumnar, rKey, value)))
             {
@@ -179,7 +178,7 @@ void CPersistenceManager::Stop()
 
 bool CPersistenceManager::IsOwn(SUnalignedUInt16 uObject) const
 {
-    return CompareNames(CMixManager::Instance()->GetMibInformation().GetObjectInformation(uObject).GetModuleIdentifier(), m_strService) == 0;
+    return CompareNames(GetMixObject(uObject).GetModuleIdentifier(), m_strService) == 0;
 }
 
 void CPersistenceManager::OnChange()
@@ -195,7 +194,7 @@ void CPersistenceManager::OnChange()
 
 void CPersistenceManager::EvScalarModified(SUnalignedUInt16 uScalar)
 {
-    if (IsOwn(uScalar) && IsSaved(CMixManager::Instance()->GetMibInformation().GetObjectInformation(uScalar)))
+    if (IsOwn(uScalar) && IsSaved(GetMixObject(uScalar)))
     {
         OnChange();
     }
@@ -208,7 +207,7 @@ void CPersistenceManager::EvColumnarModified(SUnalignedUInt16, const CMixKey*, S
 
 void CPersistenceManager::EvRowInserted(SUnalignedUInt16 uTable, const CMixKey*)
 {
-    if (!m_bStarting && IsOwn(uTable) && HasSavedRows(CMixManager::Instance()->GetMibInformation().GetObjectInformation(uTable)))
+    if (!m_bStarting && IsOwn(uTable) && HasSavedRows(GetMixObject(uTable)))
     {
         OnChange();
     }
@@ -242,26 +241,19 @@ JxResult CPersistenceManager::Save()
 
 bool CPersistenceManager::Write(std::string& rstrText) const
 {
-    const CMixMibInformation& rMib = CMixManager::Instance()->GetMibInformation();
     bool bComplete = true;
     CFileWriter writer(rstrText);
-    for (unsigned u = rMib.GetFirstObjectIndex(); u <= rMib.GetLastObjectIndex(); ++u)
-    {
-        const CMixObjectInformation object = rMib.GetObjectInformation(static_cast<SUnalignedUInt16>(u));
-        if (CompareNames(object.GetModuleIdentifier(), m_strService) != 0)
-        {
-            continue;
-        }
+    ForEachObject(m_strService, [&](const CMixObjectInformation& rObject) {
         CMixValue value;
-        if (HasSavedRows(object))
+        if (HasSavedRows(rObject))
         {
-            bComplete &= WriteTable(rMib, object, writer);
+            bComplete &= WriteTable(rObject, writer);
         }
-        else if (object.GetObjectType() == eMIX_OT_SCALAR && IsSaved(object) && JxSucceeded(ReadObject(object.GetObjectIndex(), {}, value)))
+        else if (rObject.GetObjectType() == eMIX_OT_SCALAR && IsSaved(rObject) && JxSucceeded(ReadObject(rObject.GetObjectIndex(), {}, value)))
         {
-            writer.WriteValue("Scalar", object.GetIdentifier(), value);
+            writer.WriteValue("Scalar", rObject.GetIdentifier(), value);
         }
-    }
+    });
     writer.End(szROOT);
     return bComplete;
 }

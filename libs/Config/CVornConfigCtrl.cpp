@@ -4,7 +4,6 @@
 #include "Config/CVornProvisionSupplier.h"
 #include "Config/FrameworkMessages.h"
 #include "Config/SavedObjects.h"
-#include "Mix/CompareNames.h"
 #include "Mix/VectorGenerator.h"
 
 #include <algorithm>
@@ -15,11 +14,6 @@ namespace JxTech
 
 namespace
 {
-
-CMixObjectInformation GetInformation(SUnalignedUInt16 uObject)
-{
-    return CMixManager::Instance()->GetMibInformation().GetObjectInformation(uObject);
-}
 
 const SVornMsgInfo& GetMessage(JxResult res)
 {
@@ -48,7 +42,7 @@ const SVornMsgInfo& GetMessage(JxResult res)
 // A columnar's name without its table's.
 std::string_view GetShortName(const CMixObjectInformation& rTable, SUnalignedUInt16 uColumnar)
 {
-    std::string_view name = GetInformation(uColumnar).GetIdentifier();
+    std::string_view name = GetMixObject(uColumnar).GetIdentifier();
     if (name.starts_with(rTable.GetIdentifier()))
     {
         name.remove_prefix(rTable.GetIdentifier().size());
@@ -227,7 +221,7 @@ JxResult CVornConfigCtrl::ReadTable(const CMixObjectInformation& rTable, const C
     for (unsigned u = 0; u < vecColumns.GetSize();)
     {
         const SUnalignedUInt16 uColumnar = *vecColumns[u];
-        if (GetInformation(uColumnar).IsReadable() && m_rAccess.MayRead(rReply.m_strRequester, uColumnar))
+        if (GetMixObject(uColumnar).IsReadable() && m_rAccess.MayRead(rReply.m_strRequester, uColumnar))
         {
             line.GetValueVector().Append(ToText(GetShortName(rTable, uColumnar)));
             ++u;
@@ -309,32 +303,24 @@ JxResult CVornConfigCtrl::Conclude(JxResult res, const SVornMsgInfo& rstSuccess,
 
 bool CVornConfigCtrl::IsExported(const CString& rstrUser, SUnalignedUInt16 uObject) const
 {
-    const CMixObjectInformation object = GetInformation(uObject);
+    const CMixObjectInformation object = GetMixObject(uObject);
     return IsSaved(object) && object.IsReadable() && m_rAccess.MayRead(rstrUser, uObject);
 }
 
 void CVornConfigCtrl::Export(const CString& rstrUser, bool bAll, const CVector<CVornProvisionSupplier*>& rvecSuppliers,
                              CVector<CVornConfigCommandId>& rvecLines) const
 {
-    const CMixMibInformation& rMib = CMixManager::Instance()->GetMibInformation();
     const CString strService(m_rOwner.GetTextKey());
-    for (unsigned u = rMib.GetFirstObjectIndex(); u <= rMib.GetLastObjectIndex(); ++u)
-    {
-        const SUnalignedUInt16 uObject = static_cast<SUnalignedUInt16>(u);
-        const CMixObjectInformation object = rMib.GetObjectInformation(uObject);
-        if (CompareNames(object.GetModuleIdentifier(), strService) != 0)
+    ForEachObject(strService, [&](const CMixObjectInformation& rObject) {
+        if (HasSavedRows(rObject))
         {
-            continue;
+            ExportTable(rstrUser, bAll, rObject, rvecSuppliers, rvecLines);
         }
-        if (HasSavedRows(object))
+        else if (rObject.GetObjectType() == eMIX_OT_SCALAR && IsExported(rstrUser, rObject.GetObjectIndex()))
         {
-            ExportTable(rstrUser, bAll, object, rvecSuppliers, rvecLines);
+            ExportValue({strService, CString(rObject.GetIdentifier()), {}, {}}, rObject, {}, bAll, false, rvecLines);
         }
-        else if (object.GetObjectType() == eMIX_OT_SCALAR && IsExported(rstrUser, uObject))
-        {
-            ExportValue({strService, CString(object.GetIdentifier()), {}, {}}, object, {}, bAll, false, rvecLines);
-        }
-    }
+    });
     for (CVornProvisionSupplier* const pSupplier : rvecSuppliers)
     {
         pSupplier->ExportCommands(rvecLines);
@@ -348,7 +334,7 @@ void CVornConfigCtrl::ExportTable(const CString& rstrUser, bool bAll, const CMix
     // they would empty it.
     const CVector<SUnalignedUInt16> vecColumns = GetColumns(rTable);
     const bool bRows = rTable.GetRowDeletionRule() && std::ranges::all_of(vecColumns, [&](SUnalignedUInt16 uColumnar) {
-        return !IsSaved(GetInformation(uColumnar)) || m_rAccess.MayRead(rstrUser, uColumnar);
+        return !IsSaved(GetMixObject(uColumnar)) || m_rAccess.MayRead(rstrUser, uColumnar);
     });
     if (bRows)
     {
@@ -364,7 +350,7 @@ void CVornConfigCtrl::ExportTable(const CString& rstrUser, bool bAll, const CMix
             if (IsExported(rstrUser, uColumnar))
             {
                 id.m_strColumn = CString(GetShortName(rTable, uColumnar));
-                ExportValue(id, GetInformation(uColumnar), rKey, bAll, bRows, rvecLines);
+                ExportValue(id, GetMixObject(uColumnar), rKey, bAll, bRows, rvecLines);
             }
         }
     });

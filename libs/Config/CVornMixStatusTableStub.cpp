@@ -9,7 +9,7 @@ namespace JxTech
 JxResult CVornMixStatusTableStub::Initialize(SUnalignedUInt16 uTable, CVornProvisionSupplier* pSupplier, IVornMixTableImplementer* pImplementer,
                                              IVornMixStatusTableImplementer* pRows)
 {
-    const unsigned uNbIndexes = CMixManager::Instance()->GetMibInformation().GetObjectInformation(uTable).GetIndexes().GetSize();
+    const unsigned uNbIndexes = GetMixObject(uTable).GetIndexes().GetSize();
     if (!JX_ASSERT(uNbIndexes == 1) || !JX_ASSERT(pSupplier != nullptr && pImplementer != nullptr && pRows != nullptr && m_pSupplier == nullptr))
     {
         return resFE_INVALID_ARGUMENT;
@@ -57,7 +57,7 @@ JxResult CVornMixStatusTableStub::GetValue(SUnalignedUInt16 uTable, const CMixKe
     {
         return res;
     }
-    if (uColumnar == CMixManager::Instance()->GetMibInformation().GetObjectInformation(uTable).GetIndexes()[0])
+    if (uColumnar == GetMixObject(uTable).GetIndexes()[0])
     {
         *pValue = *(*pKey)[0];
         return resS_OK;

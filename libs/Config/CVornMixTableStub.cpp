@@ -9,11 +9,6 @@ namespace JxTech
 namespace
 {
 
-CMixObjectInformation GetInformation(SUnalignedUInt16 uObject)
-{
-    return CMixManager::Instance()->GetMibInformation().GetObjectInformation(uObject);
-}
-
 CMixKey ToKey(const CMixValue& rRow)
 {
     CMixKey key;
@@ -28,7 +23,7 @@ CMixKey ToKey(const CMixValue& rRow)
 JxResult CVornMixTableStub::Initialize(SUnalignedUInt16 uTable, CVornProvisionSupplier* pSupplier, IVornMixTableImplementer* pImplementer,
                                        const CVector<CMixValue>& rvecRows, const CVector<SUnalignedUInt16>& rvecSilentColumns)
 {
-    const unsigned uNbIndexes = GetInformation(uTable).GetIndexes().GetSize();
+    const unsigned uNbIndexes = GetMixObject(uTable).GetIndexes().GetSize();
     if (!JX_ASSERT(uNbIndexes == 1) || !JX_ASSERT(pSupplier != nullptr && pImplementer != nullptr && m_pSupplier == nullptr))
     {
         return resFE_INVALID_ARGUMENT;
@@ -74,7 +69,7 @@ void CVornMixTableStub::Uninitialize(SUnalignedUInt16 uTable)
 CMixValue CVornMixTableStub::Normalize(const CMixValue& rRow) const
 {
     CMixValue row(rRow);
-    ConvertToDescribed(GetInformation(m_uTable).GetIndexes()[0], row);
+    ConvertToDescribed(GetMixObject(m_uTable).GetIndexes()[0], row);
     return row;
 }
 
@@ -101,14 +96,14 @@ JxResult CVornMixTableStub::AddRow(const CMixValue& rRow)
     {
         return resFE_MIX_DUPLICATE_ROW;
     }
-    if (m_vecRows.GetSize() >= GetInformation(m_uTable).GetMaxRowCount())
+    if (m_vecRows.GetSize() >= GetMixObject(m_uTable).GetMaxRowCount())
     {
         return resFE_MIX_TABLE_FULL;
     }
     m_vecRows.Insert(uPlace, 1, &row);
     const CMixKey key = ToKey(row);
     CMixManager& rManager = *CMixManager::Instance();
-    for (const SUnalignedUInt16 uColumnar : GetInformation(m_uTable).GetColumnars())
+    for (const SUnalignedUInt16 uColumnar : GetMixObject(m_uTable).GetColumnars())
     {
         rManager.RegisterColumnar(m_uTable, &key, uColumnar);
     }
@@ -180,7 +175,7 @@ JxResult CVornMixTableStub::GetValue(SUnalignedUInt16 uTable, const CMixKey* pKe
     {
         return resFE_MIX_ROW_NOT_FOUND;
     }
-    if (uColumnar == GetInformation(uTable).GetIndexes()[0])
+    if (uColumnar == GetMixObject(uTable).GetIndexes()[0])
     {
         *pValue = *pRow;
         return resS_OK;

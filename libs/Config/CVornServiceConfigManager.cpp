@@ -5,19 +5,9 @@
 namespace JxTech
 {
 
-namespace
-{
-
-CMixObjectInformation GetInformation(SUnalignedUInt16 uObject)
-{
-    return CMixManager::Instance()->GetMibInformation().GetObjectInformation(uObject);
-}
-
-} // namespace
-
 void CVornServiceConfigManager::GetDefaultKeys(SUnalignedUInt16 uTable, CVector<CMixKey>& rvecKeys) const
 {
-    const CMixObjectInformation object = GetInformation(uTable);
+    const CMixObjectInformation object = GetMixObject(uTable);
     uTable = object.GetObjectType() == eMIX_OT_COLUMNAR ? object.GetTable() : uTable;
     rvecKeys.EraseAll();
     for (const SSavedObject& rObject : CVornProfile::Instance()->GetObjects())
@@ -31,7 +21,7 @@ void CVornServiceConfigManager::GetDefaultKeys(SUnalignedUInt16 uTable, CVector<
 
 void CVornServiceConfigManager::GetDefaultValue(SUnalignedUInt16 uObject, const CMixKey& rKey, CMixValue& rValue) const
 {
-    const CMixObjectInformation object = GetInformation(uObject);
+    const CMixObjectInformation object = GetMixObject(uObject);
     for (const SSavedObject& rObject : CVornProfile::Instance()->GetObjects())
     {
         if (rObject.m_uObject == uObject && rObject.m_key == rKey)

@@ -7,7 +7,7 @@ namespace JxTech
 
 JxResult ConvertToDescribed(SUnalignedUInt16 uObject, CMixValue& rValue)
 {
-    const EMixValueType eType = CMixManager::Instance()->GetMibInformation().GetObjectInformation(uObject).GetValueType();
+    const EMixValueType eType = GetMixObject(uObject).GetValueType();
     if (rValue.GetValueType() == eType)
     {
         return resS_OK;
@@ -22,7 +22,7 @@ JxResult GetStubProperty(SUnalignedUInt16 uObject, uint16_t uProperty, CMixValue
     {
         return resFE_MIX_INVALID_PROPERTY;
     }
-    const CMixObjectInformation object = CMixManager::Instance()->GetMibInformation().GetObjectInformation(uObject);
+    const CMixObjectInformation object = GetMixObject(uObject);
     pValue->SetUInt32(object.GetPersistenceType() == eMIX_PERSISTENCE_VOLATILE ? eMIX_PERSISTENCE_VOLATILE : eMIX_PERSISTENCE_SAVED);
     return resS_OK;
 }

@@ -13,15 +13,10 @@ namespace JxTech
 namespace
 {
 
-CMixObjectInformation GetInformation(SUnalignedUInt16 uObject)
-{
-    return CMixManager::Instance()->GetMibInformation().GetObjectInformation(uObject);
-}
-
 JxResult Store(const SSavedObject& rObject)
 {
     CMixManager& rManager = *CMixManager::Instance();
-    switch (GetInformation(rObject.m_uObject).GetObjectType())
+    switch (GetMixObject(rObject.m_uObject).GetObjectType())
     {
         case eMIX_OT_SCALAR:
             return rManager.SetValueStoreScalar(rObject.m_uObject, &rObject.m_value);
@@ -44,7 +39,7 @@ unsigned StoreObjects(const CVector<SSavedObject>& rvecObjects)
         const JxResult res = Store(rObject);
         if (JxFailed(res))
         {
-            const CString strName(GetInformation(rObject.m_uObject).GetFullIdentifier());
+            const CString strName(GetMixObject(rObject.m_uObject).GetFullIdentifier());
             JxTrace2(nullptr, g_stMixPersistenceManager, "StoreObjects-%s: the stored value is not taken, %x.", strName.CStr(), res);
             ++uLeftOut;
         }
@@ -60,11 +55,9 @@ bool IsSaved(const CMixObjectInformation& rObject)
 
 bool HasSavedRows(const CMixObjectInformation& rTable)
 {
-    const CMixMibInformation& rMib = CMixManager::Instance()->GetMibInformation();
     const CMixObjectList columnars = rTable.GetColumnars();
-    return rTable.GetRowDeletionRule() || std::any_of(columnars.begin(), columnars.end(), [&rMib](SUnalignedUInt16 uColumnar) {
-        return IsSaved(rMib.GetObjectInformation(uColumnar));
-    });
+    return rTable.GetRowDeletionRule() ||
+           std::any_of(columnars.begin(), columnars.end(), [](SUnalignedUInt16 uColumnar) { return IsSaved(GetMixObject(uColumnar)); });
 }
 
 JxResult KeyFromText(std::string_view service, SUnalignedUInt16 uTable, std::string_view text, CMixKey& rKey)
@@ -82,7 +75,7 @@ JxResult KeyFromText(std::string_view service, SUnalignedUInt16 uTable, std::str
         const JxResult res = OIDFromString(&strText, auArcs, &uCount);
         return JxFailed(res) ? resFE_MIX_SYNTAX : KeyFromOIDSuffix(uTable, auArcs, uCount, &rKey, nullptr);
     }
-    std::string strLine(GetInformation(uTable).GetIdentifier());
+    std::string strLine(GetMixObject(uTable).GetIdentifier());
     strLine.append(" ").append(text);
     CMixColumnarDatabase database;
     SUnalignedUInt16 uFound = 0;
@@ -93,7 +86,7 @@ JxResult KeyFromText(std::string_view service, SUnalignedUInt16 uTable, std::str
 JxResult ReadObject(SUnalignedUInt16 uObject, const CMixKey& rKey, CMixValue& rValue)
 {
     CMixManager& rManager = *CMixManager::Instance();
-    const bool bScalar = GetInformation(uObject).GetObjectType() == eMIX_OT_SCALAR;
+    const bool bScalar = GetMixObject(uObject).GetObjectType() == eMIX_OT_SCALAR;
     const JxResult res = bScalar ? rManager.GetScalar(uObject, &rValue, false, false, false, nullptr, false)
                                  : rManager.GetColumnar(0, &rKey, uObject, &rValue, false, false, false, nullptr, false);
     if (res != resFE_MIX_NO_OWNER)

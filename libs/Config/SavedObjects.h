@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Mix/CMixManager.h"
+#include "Mix/CompareNames.h"
 
 namespace JxTech
 {
@@ -26,6 +27,21 @@ JxResult KeyFromText(std::string_view service, SUnalignedUInt16 uTable, std::str
 
 // These also reach objects that wait in the model for their service.
 JxResult ReadObject(SUnalignedUInt16 uObject, const CMixKey& rKey, CMixValue& rValue);
+
+// Calls onObject(const CMixObjectInformation&) for every object of a service, by rising numbers.
+template <class CALL>
+void ForEachObject(std::string_view service, const CALL& onObject)
+{
+    const CMixMibInformation& rMib = CMixManager::Instance()->GetMibInformation();
+    for (unsigned u = rMib.GetFirstObjectIndex(); u <= rMib.GetLastObjectIndex(); ++u)
+    {
+        const CMixObjectInformation object = rMib.GetObjectInformation(static_cast<SUnalignedUInt16>(u));
+        if (CompareNames(object.GetModuleIdentifier(), service) == 0)
+        {
+            onObject(object);
+        }
+    }
+}
 
 // Calls onRow(const CMixKey&) for every row. A failure when the rows change meanwhile.
 template <class CALL>
