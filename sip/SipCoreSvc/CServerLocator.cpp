@@ -261,7 +261,7 @@ JxResult CServerLocator::ResolveUri(const CSipUri& rUri, CTargets& rlststTargets
 
     const JxResult res = PostTo(g_pResolverThread, [lookup = std::move(lookup), onResolved = std::move(onResolved)]() mutable
     {
-        CTargets lststTargets = lookup.Ask();
+        CTargets lststTargets = ms_bRunning ? lookup.Ask() : CTargets();
         CompleteAddresses(lststTargets);
         PostToCore([lststTargets = std::move(lststTargets), onResolved = std::move(onResolved)]() mutable
         {

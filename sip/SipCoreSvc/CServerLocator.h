@@ -60,7 +60,11 @@ public:
     static void SetSupportedIpVersion(ISipCoreConfig::EIpVersionConfig eVersion) { ms_eSupportedIPVersion = eVersion; }
     static ISipCoreConfig::EIpVersionConfig GetSupportedIpVersion() { return ms_eSupportedIPVersion; }
 
+    // A stack that ends does not wait for name servers: what was not asked yet finds nothing.
+    static void SetRunning(bool bRunning) { ms_bRunning = bRunning; }
+
 private:
+    static inline std::atomic<bool> ms_bRunning{true};
     static inline std::atomic<unsigned> ms_uSupportedTransports{eUDP | eTCP | eTLS};
     static inline std::atomic<unsigned> ms_uSupportedDnsQueries{ISipCoreConfig::eDNS_NAPTR | ISipCoreConfig::eDNS_SRV};
     static inline std::atomic<ISipCoreConfig::EFailoverMode> ms_eFailoverMode{ISipCoreConfig::eFAILOVER_UDP_TCP};

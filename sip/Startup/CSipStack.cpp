@@ -49,6 +49,7 @@ JxResult CSipStack::Start()
 CSipStack::CSipStack(CSipTransactionMgr& rTransactionMgr, CSipTransportMgr& rTransportMgr)
     : m_rTransactionMgr(rTransactionMgr), m_rTransportMgr(rTransportMgr), m_networkInterfaceList(rTransportMgr)
 {
+    CServerLocator::SetRunning(true);
     CSipRequestContext::Initialize(&m_rTransactionMgr, &m_rTransportMgr);
     g_pSipNetworkInterfaceList = &m_networkInterfaceList;
     g_pSipPersistentConnectionList = new CSipPersistentConnectionList(m_rTransportMgr);
@@ -91,6 +92,7 @@ JxResult CSipStack::ShutdownA(std::function<void()> onEnded)
         return resFE_INVALID_STATE;
     }
     m_onEnded = std::move(onEnded);
+    CServerLocator::SetRunning(false);
     while (!m_vecSwitchbackConnections.empty())
     {
         RemoveSwitchbackPersistentConnection(*m_vecSwitchbackConnections.back().Get());
@@ -128,7 +130,8 @@ void CSipStack::EndWhenIdle()
     if (CSipRequestContext::GetCount() == 0)
     {
         m_requestContextsTimer.Stop();
-        PostToCore([this] { End(); });
+        // Behind the last look-up, and its answer.
+        PostTo(g_pResolverThread, [this] { PostToCore([this] { End(); }); });
     }
 }
 

@@ -1,7 +1,8 @@
 #include "Startup/test/SRunningStack.h"
 
 #include "Network/CUdpSocket.h"
-#include "SipTransport/CSipPacket.h"
+#include "Resolver/test/CNameServer.h"
+#include "SipCoreSvc/CSipPersistentConnectionManagement.h"
 
 namespace JxTech
 {
@@ -87,6 +88,47 @@ TEST_F(CSipCoreConfig, EndsWhateverIsUnderWay)
         ASSERT_EQ(3u, vecResults.size());
         EXPECT_TRUE(JxFailed(vecResults[1]));
         vecResults.clear();
+    }
+}
+
+struct SNoSwitchbackMgr : ISipSwitchbackPersistentConnectionMgr
+{
+    void EvDnsResult(ISipSwitchbackPersistentConnection*, ESipTransport, void*, uint16_t, const CString&, uint16_t, const CVector<SResolvedTarget>&) override {}
+    void EvConnectionCreated(ISipSwitchbackPersistentConnection*, void*) override {}
+    void EvEstablished(ISipSwitchbackPersistentConnection*, void*) override {}
+    void EvTerminated(ISipSwitchbackPersistentConnection*, void*) override {}
+    void EvError(ISipSwitchbackPersistentConnection*, void*, JxResult) override {}
+    void EvSipErrorOnConnection(ISipSwitchbackPersistentConnection*, void*, const CSipPacket&, JxResult) override {}
+};
+
+TEST_F(CSipCoreConfig, EndsWhilePersistentConnectionsAreOpened)
+{
+    SNoSwitchbackMgr mgr;
+    for (unsigned u = 0; u < 100; ++u)
+    {
+        CNameServer nameServer;
+        const std::string address = localAddr.GetAddress(false).CStr();
+        nameServer.Answer("sip.example.com", 1, {Address("sip.example.com", address.c_str())});
+        nameServer.Hold("slow.example.com");
+
+        SetThreads();
+        ASSERT_EQ(resS_OK, config->Startup());
+        void* pAddress = nullptr;
+        ASSERT_EQ(resS_OK, config->AddLocalAddress(localAddr, {}, {}, pAddress));
+        for (const char* pszHost : {"sip.example.com", "slow.example.com"})
+        {
+            CEComPtr<ISipSwitchbackPersistentConnection> connection;
+            ASSERT_EQ(resS_OK, config->AddSwitchbackPersistentConnection(connection.Receive()));
+            CallOnCore([&]
+            {
+                EXPECT_TRUE(JxSucceeded(connection->Establish(eTCP, pAddress, 0, pszHost, 5099, &mgr)));
+                connection.Reset();
+            });
+        }
+        nameServer.WaitUntilHeld();
+        ASSERT_EQ(resS_OK, config->ShutdownA());
+        nameServer.LetGo();
+        ASSERT_TRUE(Wait(ended));
     }
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "SipCore/CoreThread.h"
 #include "SipCore/ISipCoreConfig.h"
 #include "ServicingThread/test/Loops.h"
 #include "Startup/CSipStackInitializer.h"

@@ -91,6 +91,8 @@ private:
     static int Open(int nType, const CSocketAddr& rAddr)
     {
         const int nSocket = socket(AF_INET, nType, 0);
+        const int nReuse = 1; // After the connections of the test before.
+        setsockopt(nSocket, SOL_SOCKET, SO_REUSEADDR, &nReuse, sizeof nReuse);
         EXPECT_EQ(0, bind(nSocket, rAddr.GetSockAddr(), rAddr.GetSockAddrLength()));
         return nSocket;
     }
