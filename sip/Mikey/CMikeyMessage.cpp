@@ -1,6 +1,7 @@
 #include "Mikey/CMikeyMessage.h"
 
 #include "Crypto/CHMac.h"
+#include "Mikey/CMikeyMessageTracer.h"
 #include "Mikey/MikeyBytes.h"
 #include "Mikey/MikeyResults.h"
 
@@ -43,17 +44,23 @@ JxResult CMikeyMessage::ParseMessage(std::span<const uint8_t> bytes)
     CMikeyReader reader(bytes);
     uint8_t uType = ePT_LAST;
     JxResult res = ParseHeader(reader, uType);
+    CMikeyMessageTracer::TraceHeader(*this);
     while (JxSucceeded(res) && uType != ePT_LAST)
     {
         const uint8_t uNextType = reader.Read();
+        const size_t uSize = reader.GetRemaining();
         res = ParsePayload(uType, reader);
         m_uLastPayload = uType == ePT_GENERAL_EXT ? m_uLastPayload : uType;
-        uType = uNextType;
         if (JxSucceeded(res) && reader.HasFailed())
         {
             JxTrace2(nullptr, g_stMikey, "CMikeyMessage(%p)::ParseMessage-a payload is longer than the message", this);
             res = resFE_INVALID_ARGUMENT;
         }
+        if (JxSucceeded(res)) // What has a wrong length may reach into the keys.
+        {
+            CMikeyMessageTracer::TracePayload(uType, bytes.last(uSize).first(uSize - reader.GetRemaining()));
+        }
+        uType = uNextType;
     }
     if (JxSucceeded(res))
     {
