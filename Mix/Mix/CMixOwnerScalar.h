@@ -13,7 +13,6 @@ class CMixOwnerScalarBase : public CMixOwnerScalar, public CMixOwnedValue
 public:
     JxResult Uninitialize(); // Nothing happens when it is not registered.
 
-    SUnalignedUInt16 GetScalarObjectIndex() const { return m_uObject; }
     IMixOwnerValidator* GetValidator() const { return m_pValidator; } // Null while not registered.
     // Without the service's checks. resFE_MIX_INVALID_OBJECT when there is nothing to set.
     JxResult SetToDefaultValue(bool bNotify);
