@@ -39,13 +39,12 @@ std::unique_ptr<CSipHeader> MakeState(const char* pszState)
 
 JxResult CSipNotifierSvc::AddEvent(const CString& rstrEvent, uint32_t uDefaultExpirationSec)
 {
-    const bool bAdded = m_mapEvents.try_emplace(CToken(CToken::eCS_SIP_HEADER, rstrEvent), SEventInfo{uDefaultExpirationSec}).second;
-    return bAdded ? resS_OK : resFE_DUPLICATE;
+    return m_subscriptions.AddEvent(rstrEvent, {uDefaultExpirationSec});
 }
 
 JxResult CSipNotifierSvc::SetMinimumExpiration(const CString& rstrEvent, uint32_t uMinimumSec)
 {
-    SEventInfo* const pstEvent = FindEvent(rstrEvent);
+    SEventInfo* const pstEvent = m_subscriptions.FindEvent(rstrEvent);
     if (pstEvent == nullptr)
     {
         JxTrace2(nullptr, g_rNode, "CSipNotifierSvc(%p)::SetMinimumExpiration-unknown event type", this);
@@ -55,16 +54,10 @@ JxResult CSipNotifierSvc::SetMinimumExpiration(const CString& rstrEvent, uint32_
     return resS_OK;
 }
 
-CSipNotifierSvc::SEventInfo* CSipNotifierSvc::FindEvent(const CString& rstrEvent)
-{
-    const auto it = m_mapEvents.find(CToken(CToken::eCS_SIP_HEADER, rstrEvent));
-    return it == m_mapEvents.end() ? nullptr : &it->second;
-}
-
 std::unique_ptr<CHeaderList> CSipNotifierSvc::MakeAllowEvents() const
 {
     auto pHeaders = std::make_unique<CHeaderList>();
-    for (const auto& [tokEvent, stInfo] : m_mapEvents)
+    for (const auto& [tokEvent, stInfo] : m_subscriptions.m_mapEvents)
     {
         auto pAllowEvents = std::make_unique<CSipHeader>(eHDR_ALLOW_EVENTS);
         pAllowEvents->GetValue() = tokEvent;
@@ -75,16 +68,9 @@ std::unique_ptr<CHeaderList> CSipNotifierSvc::MakeAllowEvents() const
 
 // Subscriptions
 
-CSipNotifierSvc::SSubscription* CSipNotifierSvc::FindSubscription(const CString& rstrEvent, const CString& rstrId) const
-{
-    const auto it = std::ranges::find_if(m_vecpSubscriptions, [&](const auto& rpSubscription)
-                                         { return rpSubscription->m_stName.m_tokEvent == rstrEvent && rpSubscription->m_stName.m_strId == rstrId; });
-    return it == m_vecpSubscriptions.end() ? nullptr : it->get();
-}
-
 CSipNotifierSvc::SSubscription* CSipNotifierSvc::GetSubscription(const char* pszOperation, const CString& rstrEvent, const CString& rstrId) const
 {
-    SSubscription* const pstSubscription = FindSubscription(rstrEvent, rstrId);
+    SSubscription* const pstSubscription = m_subscriptions.Find(rstrEvent, rstrId);
     if (pstSubscription == nullptr)
     {
         JxTrace2(nullptr, g_rNode, "CSipNotifierSvc(%p)::%s-subscription \"%s;%s\" does not exist", this, pszOperation, rstrEvent.CStr(),
@@ -96,7 +82,7 @@ CSipNotifierSvc::SSubscription* CSipNotifierSvc::GetSubscription(const char* psz
 std::vector<std::pair<CString, CString>> CSipNotifierSvc::GetSubscriptions() const
 {
     std::vector<std::pair<CString, CString>> vecNames;
-    for (const auto& rpSubscription : m_vecpSubscriptions)
+    for (const auto& rpSubscription : m_subscriptions.m_vecpSubscriptions)
     {
         if (rpSubscription->m_uExpirationTimeMs != 0)
         {
@@ -114,16 +100,13 @@ JxResult CSipNotifierSvc::AddSubscription(const CString& rstrEvent, const CStrin
         JxTrace2(nullptr, g_rNode, "CSipNotifierSvc(%p)::AddSubscription-missing User-Agent service", this);
         return resFE_INVALID_STATE;
     }
-    if (FindSubscription(rstrEvent, rstrId) != nullptr)
+    if (m_subscriptions.Find(rstrEvent, rstrId) != nullptr)
     {
         JxTrace2(nullptr, g_rNode, "CSipNotifierSvc(%p)::AddSubscription-Unable to add subscription for event=%s; id = %s", this, rstrEvent.CStr(),
                  rstrId.CStr());
         return resFE_INVALID_ARGUMENT;
     }
-    rpSubscription = m_vecpSubscriptions
-                         .emplace_back(std::make_unique<SSubscription>(
-                             *this, SSipSubscriptionName{CToken(CToken::eCS_SIP_HEADER, rstrEvent), rstrId}, eType))
-                         .get();
+    rpSubscription = m_subscriptions.Add(*this, SSipSubscriptionName{CToken(CToken::eCS_SIP_HEADER, rstrEvent), rstrId}, eType);
     SetExpiration(*rpSubscription, uExpirationSec);
     return resS_OK;
 }
@@ -135,7 +118,7 @@ JxResult CSipNotifierSvc::CreateSubscription(const CString& rstrEvent, const CSt
         JxTrace2(nullptr, g_rNode, "CSipNotifierSvc(%p)::CreateSubscription-uninitialized manager", this);
         return resFE_INVALID_STATE;
     }
-    const SEventInfo* const pstEvent = FindEvent(rstrEvent);
+    const SEventInfo* const pstEvent = m_subscriptions.FindEvent(rstrEvent);
     if (pstEvent == nullptr)
     {
         JxTrace2(nullptr, g_rNode, "CSipNotifierSvc(%p)::CreateSubscription-unknown event type", this);
@@ -158,7 +141,7 @@ JxResult CSipNotifierSvc::ExtendImplicitSubscription(const CString& rstrEvent, c
                  rstrId.CStr());
         return resFE_INVALID_STATE;
     }
-    SetExpiration(*pstSubscription, uExpirationSec != 0 ? uExpirationSec : FindEvent(rstrEvent)->m_uDefaultExpirationSec);
+    SetExpiration(*pstSubscription, uExpirationSec != 0 ? uExpirationSec : m_subscriptions.FindEvent(rstrEvent)->m_uDefaultExpirationSec);
     return resS_OK;
 }
 
@@ -198,7 +181,7 @@ void CSipNotifierSvc::OnTimer(SSubscription& rstSubscription)
 JxResult CSipNotifierSvc::ClearCoreSvc()
 {
     m_pMgr = nullptr;
-    for (const auto& rpSubscription : m_vecpSubscriptions)
+    for (const auto& rpSubscription : m_subscriptions.m_vecpSubscriptions)
     {
         rpSubscription->m_timer.Stop(); // A NOTIFY that is under way still goes its way.
     }
@@ -217,7 +200,7 @@ JxResult CSipNotifierSvc::Notify(const CString& rstrEvent, const CString& rstrId
         JxTrace2(nullptr, g_rNode, "CSipNotifierSvc(%p)::Notify-can't get UserAgentSvc from the context", this);
         return res;
     }
-    const SSubscription* const pstSubscription = FindSubscription(rstrEvent, rstrId);
+    const SSubscription* const pstSubscription = m_subscriptions.Find(rstrEvent, rstrId);
     if (pstSubscription == nullptr)
     {
         JxTrace2(nullptr, g_rNode, "CSipNotifierSvc(%p)::Notify-subscription\"%s;%s\" does not exist", this, rstrEvent.CStr(), rstrId.CStr());
@@ -292,12 +275,12 @@ JxResult CSipNotifierSvc::SendRequest(void* pOpaque, const CToken& rtokMethod, s
                                       CSipPacketPtr* ppPacket, ISipForkedDialogGrouperMgr*, const CToken*)
 {
     rTransaction.Reset();
-    SSubscription* const pstSubscription = pExtraHeaders == nullptr ? nullptr : FindSubscription(GetSipSubscriptionName(*pExtraHeaders));
+    SSubscription* const pstSubscription = pExtraHeaders == nullptr ? nullptr : m_subscriptions.Find(GetSipSubscriptionName(*pExtraHeaders));
     if (!JX_ASSERT(pstSubscription != nullptr))
     {
         return resFE_INVALID_ARGUMENT;
     }
-    if (pstSubscription->m_notifyReqCtx)
+    if (pstSubscription->m_reqCtx)
     {
         JxTrace2(nullptr, g_rNode, "CSipNotifierSvc(%p)::SendRequest-NOTIFY request pending", this);
         return resFE_FAIL;
@@ -309,7 +292,7 @@ JxResult CSipNotifierSvc::SendRequest(void* pOpaque, const CToken& rtokMethod, s
     if (JxSucceeded(res))
     {
         pstSubscription->m_uAnnouncedSec = uAnnouncedSec;
-        JX_ASSERT(JxSucceeded(pstSubscription->m_notifyReqCtx.QueryFrom(rTransaction.Get())));
+        JX_ASSERT(JxSucceeded(pstSubscription->m_reqCtx.QueryFrom(rTransaction.Get())));
     }
     return res;
 }
@@ -319,13 +302,11 @@ void CSipNotifierSvc::OnPacketReceived(ISipRequestContext& rReqCtx, const CSipPa
     SSubscription* pstSubscription = nullptr; // Of a response.
     if (rPacket.IsResponse())
     {
-        const auto it = std::ranges::find_if(m_vecpSubscriptions,
-                                             [&](const auto& rpSubscription) { return rpSubscription->m_notifyReqCtx.Get() == &rReqCtx; });
-        if (it == m_vecpSubscriptions.end())
+        pstSubscription = m_subscriptions.Find(rReqCtx);
+        if (pstSubscription == nullptr)
         {
             return;
         }
-        pstSubscription = it->get();
         if (IsFinalSipResponse(rPacket))
         {
             EndRequest(*pstSubscription, rPacket.GetStatusLine()->GetClass());
@@ -336,7 +317,7 @@ void CSipNotifierSvc::OnPacketReceived(ISipRequestContext& rReqCtx, const CSipPa
 
 void CSipNotifierSvc::EndRequest(SSubscription& rstSubscription, ESipStatusClass eClass)
 {
-    const CEComPtr<ISipRequestContext> ended = std::move(rstSubscription.m_notifyReqCtx);
+    const CEComPtr<ISipRequestContext> ended = std::move(rstSubscription.m_reqCtx);
     ended->SetOwner(nullptr);
     if (eClass != eSIP_STATUS_CLASS_SUCCESS)
     {
@@ -390,9 +371,8 @@ ESipOwnerConfidenceLevel CSipNotifierSvc::GetOwnerConfidenceLevel(const CSipPack
     {
         return eUNABLE;
     }
-    return FindEvent(GetSipSubscriptionName(rPacket.GetHeaderList()).m_tokEvent) != nullptr ? eEXPECTED
-        : ms_bIgnoreUnknownEvents                                                            ? eUNABLE
-                                                                                             : eEXPECTED_ERROR;
+    const bool bKnown = m_subscriptions.FindEvent(GetSipSubscriptionName(rPacket.GetHeaderList()).m_tokEvent) != nullptr;
+    return bKnown ? eEXPECTED : ms_bIgnoreUnknownEvents ? eUNABLE : eEXPECTED_ERROR;
 }
 
 void CSipNotifierSvc::OnSubscribe(ISipServerEventControl& rControl, const CSipPacket& rSubscribe)
@@ -410,13 +390,13 @@ void CSipNotifierSvc::OnSubscribe(ISipServerEventControl& rControl, const CSipPa
     };
 
     const SSipSubscriptionName stName = GetSipSubscriptionName(rSubscribe.GetHeaderList());
-    const SEventInfo* const pstEvent = FindEvent(stName.m_tokEvent);
+    const SEventInfo* const pstEvent = m_subscriptions.FindEvent(stName.m_tokEvent);
     if (pstEvent == nullptr)
     {
         refuse(489, "Bad Event", MakeAllowEvents(), resFE_SIPUSERAGENT_BAD_EVENT);
         return;
     }
-    const SSubscription* const pstSubscription = FindSubscription(stName);
+    const SSubscription* const pstSubscription = m_subscriptions.Find(stName);
     if (pstSubscription != nullptr && pstSubscription->m_uExpirationTimeMs == 0)
     {
         refuse(481, "Subscription Does Not Exist", nullptr, resFE_SIPUSERAGENT_SUBSCRIPTION_NOT_ACTIVE);
@@ -449,7 +429,7 @@ JxResult CSipNotifierSvc::SendResponse(ISipRequestContext& rReqCtx, const CSipPa
                                        std::unique_ptr<CHeaderList> pExtraHeaders, std::unique_ptr<CSipMessageBody> pBody)
 {
     // Only for an event that is known; other subscriptions are refused.
-    const SEventInfo* const pstEvent = FindEvent(GetSipSubscriptionName(rSubscribe.GetHeaderList()).m_tokEvent);
+    const SEventInfo* const pstEvent = m_subscriptions.FindEvent(GetSipSubscriptionName(rSubscribe.GetHeaderList()).m_tokEvent);
     const bool bAccepted = JxGetSipStatusClass(uStatusCode) == eSIP_STATUS_CLASS_SUCCESS && pstEvent != nullptr;
     uint32_t uExpirationSec = 0;
     if (bAccepted)
@@ -480,7 +460,7 @@ JxResult CSipNotifierSvc::SendResponse(ISipRequestContext& rReqCtx, const CSipPa
 void CSipNotifierSvc::OnSubscribeAccepted(const CSipPacket& rSubscribe, const CSipPacket& rResponse, uint32_t uExpirationSec)
 {
     const SSipSubscriptionName stName = GetSipSubscriptionName(rSubscribe.GetHeaderList());
-    SSubscription* pstSubscription = FindSubscription(stName);
+    SSubscription* pstSubscription = m_subscriptions.Find(stName);
     if (pstSubscription != nullptr)
     {
         SetExpiration(*pstSubscription, uExpirationSec);

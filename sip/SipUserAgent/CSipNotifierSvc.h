@@ -5,7 +5,6 @@
 #include "SipUserAgent/ISipNotifierSvc.h"
 #include "SipUserAgent/SipSubscriptions.h"
 
-#include <map>
 
 namespace JxTech
 {
@@ -60,19 +59,16 @@ private:
 
         const SSipSubscriptionName m_stName;
         const ESubscriptionType m_eType;
-        uint64_t m_uExpirationTimeMs = 0;            // 0: it has ended.
+        uint64_t m_uExpirationTimeMs = 0;      // 0: it has ended.
         CCoreTimer m_timer;
-        CEComPtr<ISipRequestContext> m_notifyReqCtx; // Null: none is under way.
-        uint32_t m_uAnnouncedSec = 0;                // What that one says; 0: that this is the end.
-        bool m_bUsageEstablished = false;            // It holds the dialog.
+        CEComPtr<ISipRequestContext> m_reqCtx; // Of a NOTIFY. Null: none is under way.
+        uint32_t m_uAnnouncedSec = 0;          // What that one says; 0: that this is the end.
+        bool m_bUsageEstablished = false;      // It holds the dialog.
     };
 
     CEComPtr<ISipRequestContext> CreateRequestContext(void* pOpaque, const CToken&) override { return MakeRequestContext(pOpaque); }
     void AbortRequestContext(ISipRequestContext& rReqCtx) override { rReqCtx.SetOwner(nullptr); }
 
-    SEventInfo* FindEvent(const CString& rstrEvent);
-    SSubscription* FindSubscription(const CString& rstrEvent, const CString& rstrId) const;
-    SSubscription* FindSubscription(const SSipSubscriptionName& rstName) const { return FindSubscription(rstName.m_tokEvent, rstName.m_strId); }
     // As it is, with a trace when there is none.
     SSubscription* GetSubscription(const char* pszOperation, const CString& rstrEvent, const CString& rstrId) const;
 
@@ -93,8 +89,7 @@ private:
 
     static inline bool ms_bIgnoreUnknownEvents = false;
 
-    std::map<CToken, SEventInfo> m_mapEvents;
-    std::vector<std::unique_ptr<SSubscription>> m_vecpSubscriptions;
+    SSipSubscriptions<SEventInfo, SSubscription> m_subscriptions;
 };
 
 } // namespace JxTech

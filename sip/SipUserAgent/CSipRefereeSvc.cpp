@@ -100,7 +100,8 @@ ESipOwnerConfidenceLevel CSipRefereeSvc::GetOwnerConfidenceLevel(const CSipPacke
         return eEXPECTED;
     }
     const ESipOwnerConfidenceLevel eLevel = m_notifier.GetOwnerConfidenceLevel(rPacket);
-    return eLevel == eEXPECTED && FindRefer(GetReferId(GetSipSubscriptionName(rPacket.GetHeaderList()).m_strId)) == nullptr ? eEXPECTED_ERROR : eLevel;
+    const bool bKnown = FindRefer(GetReferId(GetSipSubscriptionName(rPacket.GetHeaderList()).m_strId)) != nullptr;
+    return eLevel == eEXPECTED && !bKnown ? eEXPECTED_ERROR : eLevel;
 }
 
 CReqCtxCoreSvcPtr CSipRefereeSvc::GetOwnerInstance(const CSipPacket& rPacket)

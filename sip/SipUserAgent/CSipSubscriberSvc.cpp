@@ -25,13 +25,12 @@ constexpr uint64_t uMS_PER_SECOND = 1000;
 
 JxResult CSipSubscriberSvc::AddEventType(const CString& rstrEvent, uint32_t uDefaultExpirationSec)
 {
-    const bool bAdded = m_mapEvents.try_emplace(CToken(CToken::eCS_SIP_HEADER, rstrEvent), SEventInfo{uDefaultExpirationSec}).second;
-    return bAdded ? resS_OK : resFE_DUPLICATE;
+    return m_subscriptions.AddEvent(rstrEvent, {uDefaultExpirationSec});
 }
 
 JxResult CSipSubscriberSvc::SetMinimumExpiration(const CString& rstrEvent, uint32_t uThresholdSec, bool bAtMostHalf)
 {
-    SEventInfo* const pstEvent = FindEvent(rstrEvent);
+    SEventInfo* const pstEvent = m_subscriptions.FindEvent(rstrEvent);
     if (pstEvent == nullptr)
     {
         JxTrace2(nullptr, g_rNode, "CSipSubscriberSvc(%p)::SetMinimumExpiration-unknown event type", this);
@@ -42,24 +41,11 @@ JxResult CSipSubscriberSvc::SetMinimumExpiration(const CString& rstrEvent, uint3
     return resS_OK;
 }
 
-CSipSubscriberSvc::SEventInfo* CSipSubscriberSvc::FindEvent(const CString& rstrEvent)
-{
-    const auto it = m_mapEvents.find(CToken(CToken::eCS_SIP_HEADER, rstrEvent));
-    return it == m_mapEvents.end() ? nullptr : &it->second;
-}
-
 // Subscriptions
-
-CSipSubscriberSvc::SSubscription* CSipSubscriberSvc::FindSubscription(const CString& rstrEvent, const CString& rstrId) const
-{
-    const auto it = std::ranges::find_if(m_vecpSubscriptions, [&](const auto& rpSubscription)
-                                         { return rpSubscription->m_stName.m_tokEvent == rstrEvent && rpSubscription->m_stName.m_strId == rstrId; });
-    return it == m_vecpSubscriptions.end() ? nullptr : it->get();
-}
 
 bool CSipSubscriberSvc::IsSubscribed(const CString& rstrEvent, const CString& rstrId) const
 {
-    const SSubscription* const pstSubscription = FindSubscription(rstrEvent, rstrId);
+    const SSubscription* const pstSubscription = m_subscriptions.Find(rstrEvent, rstrId);
     return pstSubscription != nullptr && pstSubscription->m_timer.IsRunning() && !pstSubscription->m_bWaitingFinalNotify;
 }
 
@@ -71,20 +57,17 @@ JxResult CSipSubscriberSvc::AddSubscription(const CString& rstrEvent, const CStr
         JxTrace2(nullptr, g_rNode, "CSipSubscriberSvc(%p)::AddSubscription-missing User-Agent service", this);
         return resFE_INVALID_STATE;
     }
-    const SEventInfo* const pstEvent = FindEvent(rstrEvent);
+    const SEventInfo* const pstEvent = m_subscriptions.FindEvent(rstrEvent);
     if (pstEvent == nullptr)
     {
         JxTrace2(nullptr, g_rNode, "CSipSubscriberSvc(%p)::AddSubscription-Unable to add subscription: unknown event: %s", this, rstrEvent.CStr());
         return resFE_INVALID_ARGUMENT;
     }
 
-    rpSubscription = FindSubscription(rstrEvent, rstrId);
+    rpSubscription = m_subscriptions.Find(rstrEvent, rstrId);
     if (rpSubscription == nullptr)
     {
-        rpSubscription = m_vecpSubscriptions
-                             .emplace_back(std::make_unique<SSubscription>(
-                                 *this, SSipSubscriptionName{CToken(CToken::eCS_SIP_HEADER, rstrEvent), rstrId}))
-                             .get();
+        rpSubscription = m_subscriptions.Add(*this, SSipSubscriptionName{CToken(CToken::eCS_SIP_HEADER, rstrEvent), rstrId});
         rpSubscription->m_bSendsSubscribe = bSendsSubscribe;
         rpSubscription->m_pEventParams = std::move(pEventParams);
         rpSubscription->m_uExpiringThresholdMs = pstEvent->m_uExpiringThresholdMs;
@@ -174,7 +157,7 @@ JxResult CSipSubscriberSvc::AbortSubscription(const CString& rstrEvent, const CS
         JxTrace2(nullptr, g_rNode, "CSipSubscriberSvc(%p)::AbortSubscription-manager is not set", this);
         return resFE_INVALID_STATE;
     }
-    SSubscription* const pstSubscription = FindSubscription(rstrEvent, rstrId);
+    SSubscription* const pstSubscription = m_subscriptions.Find(rstrEvent, rstrId);
     if (pstSubscription == nullptr)
     {
         JxTrace2(nullptr, g_rNode, "CSipSubscriberSvc(%p)::AbortSubscription-Subscription \"%s;%s\" does not exist", this, rstrEvent.CStr(),
@@ -195,11 +178,11 @@ JxResult CSipSubscriberSvc::AbortSubscription(const CString& rstrEvent, const CS
 JxResult CSipSubscriberSvc::ClearCoreSvc()
 {
     m_pMgr = nullptr;
-    for (const auto& rpSubscription : std::exchange(m_vecpSubscriptions, {}))
+    for (const auto& rpSubscription : std::exchange(m_subscriptions.m_vecpSubscriptions, {}))
     {
-        if (rpSubscription->m_subscribeReqCtx)
+        if (rpSubscription->m_reqCtx)
         {
-            rpSubscription->m_subscribeReqCtx->SetOwner(nullptr);
+            rpSubscription->m_reqCtx->SetOwner(nullptr);
         }
     }
     return resS_OK;
@@ -230,7 +213,7 @@ JxResult CSipSubscriberSvc::FindActive(const char* pszOperation, const CString& 
         JxTrace2(nullptr, g_rNode, "CSipSubscriberSvc(%p)::%s-Manager is not set", this, pszOperation);
         return resFE_INVALID_STATE;
     }
-    rpSubscription = FindSubscription(rstrEvent, rstrId);
+    rpSubscription = m_subscriptions.Find(rstrEvent, rstrId);
     if (rpSubscription == nullptr || !IsSubscribed(rstrEvent, rstrId))
     {
         JxTrace2(nullptr, g_rNode, "CSipSubscriberSvc(%p)::%s-subscription \"%s;%s\" %s", this, pszOperation, rstrEvent.CStr(), rstrId.CStr(),
@@ -284,7 +267,7 @@ JxResult CSipSubscriberSvc::Refresh(const CString& rstrEvent, const CString& rst
     }
     if (uExpirationSec == 0)
     {
-        uExpirationSec = FindEvent(rstrEvent)->m_uDefaultExpirationSec;
+        uExpirationSec = m_subscriptions.FindEvent(rstrEvent)->m_uDefaultExpirationSec;
     }
     if (!pstSubscription->m_bSendsSubscribe)
     {
@@ -333,7 +316,7 @@ JxResult CSipSubscriberSvc::SendSubscribe(SSubscription& rstSubscription, std::o
     if (JxFailed(res))
     {
         JxTrace2(nullptr, g_rNode, "CSipSubscriberSvc(%p)::SendSubscribeHelper-unable to send SUBSCRIBE request", this);
-        if (!rstSubscription.m_timer.IsRunning() && !rstSubscription.m_subscribeReqCtx)
+        if (!rstSubscription.m_timer.IsRunning() && !rstSubscription.m_reqCtx)
         {
             LeaveDialog(rstSubscription); // Nothing else would end it.
         }
@@ -346,18 +329,18 @@ JxResult CSipSubscriberSvc::SendRequest(void* pOpaque, const CToken& rtokMethod,
                                         CSipPacketPtr* ppPacket, ISipForkedDialogGrouperMgr*, const CToken*)
 {
     rTransaction.Reset();
-    SSubscription* const pstSubscription = pExtraHeaders == nullptr ? nullptr : FindSubscription(GetSipSubscriptionName(*pExtraHeaders));
+    SSubscription* const pstSubscription = pExtraHeaders == nullptr ? nullptr : m_subscriptions.Find(GetSipSubscriptionName(*pExtraHeaders));
     if (pstSubscription == nullptr)
     {
         return resFE_INVALID_STATE; // The context was cleared meanwhile.
     }
-    if (pstSubscription->m_subscribeReqCtx)
+    if (pstSubscription->m_reqCtx)
     {
         JxTrace2(nullptr, g_rNode, "CSipSubscriberSvc(%p)::SendRequest-SUBSCRIBE request pending", this);
         return resFE_FAIL;
     }
 
-    uint32_t uExpirationSec = FindEvent(pstSubscription->m_stName.m_tokEvent)->m_uDefaultExpirationSec;
+    uint32_t uExpirationSec = m_subscriptions.FindEvent(pstSubscription->m_stName.m_tokEvent)->m_uDefaultExpirationSec;
     GetSipSeconds(*pExtraHeaders, eHDR_EXPIRES, uExpirationSec);
     pstSubscription->m_uRequestedExpirationSec = uExpirationSec;
     if (uExpirationSec != 0 && !pstSubscription->m_timer.IsRunning())
@@ -369,7 +352,7 @@ JxResult CSipSubscriberSvc::SendRequest(void* pOpaque, const CToken& rtokMethod,
                                                     ppPacket, nullptr, nullptr);
     if (JxSucceeded(res))
     {
-        JX_ASSERT(JxSucceeded(pstSubscription->m_subscribeReqCtx.QueryFrom(rTransaction.Get())));
+        JX_ASSERT(JxSucceeded(pstSubscription->m_reqCtx.QueryFrom(rTransaction.Get())));
     }
     return res;
 }
@@ -381,13 +364,11 @@ void CSipSubscriberSvc::OnPacketReceived(ISipRequestContext& rReqCtx, const CSip
     SSubscription* pstSubscription = nullptr; // Of a response.
     if (rPacket.IsResponse())
     {
-        const auto it = std::ranges::find_if(m_vecpSubscriptions,
-                                             [&](const auto& rpSubscription) { return rpSubscription->m_subscribeReqCtx.Get() == &rReqCtx; });
-        if (it == m_vecpSubscriptions.end())
+        pstSubscription = m_subscriptions.Find(rReqCtx);
+        if (pstSubscription == nullptr)
         {
             return;
         }
-        pstSubscription = it->get();
         if (IsFinalSipResponse(rPacket))
         {
             EndRequest(*pstSubscription);
@@ -398,7 +379,7 @@ void CSipSubscriberSvc::OnPacketReceived(ISipRequestContext& rReqCtx, const CSip
 
 void CSipSubscriberSvc::EndRequest(SSubscription& rstSubscription)
 {
-    const CEComPtr<ISipRequestContext> ended = std::move(rstSubscription.m_subscribeReqCtx);
+    const CEComPtr<ISipRequestContext> ended = std::move(rstSubscription.m_reqCtx);
     ended->SetOwner(nullptr);
     if (!rstSubscription.m_timer.IsRunning())
     {
@@ -495,7 +476,7 @@ ESipOwnerConfidenceLevel CSipSubscriberSvc::GetOwnerConfidenceLevel(const CSipPa
     {
         return eUNABLE;
     }
-    return FindSubscription(GetSipSubscriptionName(rPacket.GetHeaderList())) != nullptr ? eEXPECTED : eEXPECTED_ERROR;
+    return m_subscriptions.Find(GetSipSubscriptionName(rPacket.GetHeaderList())) != nullptr ? eEXPECTED : eEXPECTED_ERROR;
 }
 
 void CSipSubscriberSvc::OnNotify(ISipServerEventControl& rControl, const CSipPacket& rNotify)
@@ -513,12 +494,12 @@ void CSipSubscriberSvc::OnNotify(ISipServerEventControl& rControl, const CSipPac
     };
 
     const SSipSubscriptionName stName = GetSipSubscriptionName(rNotify.GetHeaderList());
-    if (FindEvent(stName.m_tokEvent) == nullptr)
+    if (m_subscriptions.FindEvent(stName.m_tokEvent) == nullptr)
     {
         refuse(489, "Bad Event", resFE_SIPUSERAGENT_BAD_EVENT);
         return;
     }
-    SSubscription* const pstSubscription = FindSubscription(stName);
+    SSubscription* const pstSubscription = m_subscriptions.Find(stName);
     if (pstSubscription == nullptr)
     {
         refuse(481, "Subscription does not exist", resFE_SIPUSERAGENT_UNKNOWN_SUBSCRIPTION);
@@ -555,7 +536,7 @@ JxResult CSipSubscriberSvc::SendResponse(ISipRequestContext& rReqCtx, const CSip
     const CNewSipPacketPtr response = CNewSipPacketPtr::Make(rNotify, uStatusCode, pszReason == nullptr ? "" : pszReason,
                                                              CSipPacket::eDONT_COPY_RECORD_ROUTE, std::move(pExtraHeaders), std::move(pBody));
     const JxResult res = SendAnswer(rReqCtx, rNotify, *response);
-    if (SSubscription* const pstSubscription = FindSubscription(GetSipSubscriptionName(rNotify.GetHeaderList()));
+    if (SSubscription* const pstSubscription = m_subscriptions.Find(GetSipSubscriptionName(rNotify.GetHeaderList()));
         pstSubscription != nullptr && IsFinalSipResponse(*response))
     {
         OnNotifyAnswered(*pstSubscription, rNotify, response->GetStatusLine()->GetClass());
@@ -581,7 +562,7 @@ void CSipSubscriberSvc::OnNotifyAnswered(SSubscription& rstSubscription, const C
             ResetExpiration(rstSubscription, uExpiresSec * uMS_PER_SECOND); // Never the other way.
         }
     }
-    else if (rstSubscription.m_subscribeReqCtx)
+    else if (rstSubscription.m_reqCtx)
     {
         if (rstSubscription.m_eDialogState == EDialogState::eIN_DIALOG)
         {

@@ -5,9 +5,7 @@
 #include "SipUserAgent/ISipSubscriberSvc.h"
 #include "SipUserAgent/SipSubscriptions.h"
 
-#include <map>
 #include <optional>
-#include <vector>
 
 namespace JxTech
 {
@@ -68,18 +66,21 @@ private:
     // Active while its timer runs.
     struct SSubscription
     {
-        SSubscription(CSipSubscriberSvc& rSvc, SSipSubscriptionName stName) : m_stName(std::move(stName)), m_timer([this, &rSvc] { rSvc.OnTimer(*this); }) {}
+        SSubscription(CSipSubscriberSvc& rSvc, SSipSubscriptionName stName)
+            : m_stName(std::move(stName)), m_timer([this, &rSvc] { rSvc.OnTimer(*this); })
+        {
+        }
 
         const SSipSubscriptionName m_stName;
         bool m_bSendsSubscribe = true;
         std::unique_ptr<CGenParamList> m_pEventParams;
         uint64_t m_uExpiringThresholdMs = 0;
-        uint32_t m_uRequestedExpirationSec = 0;          // The peer may grant less.
+        uint32_t m_uRequestedExpirationSec = 0;  // The peer may grant less.
         EDialogState m_eDialogState = EDialogState::eNOT_IN_DIALOG;
-        CEComPtr<ISipRequestContext> m_subscribeReqCtx;  // Null: none is under way.
+        CEComPtr<ISipRequestContext> m_reqCtx;   // Of a SUBSCRIBE. Null: none is under way.
         bool m_bNotifyAccepted = false;
-        bool m_bWaitingFinalNotify = false;              // It was given up; the peer tells the state once more.
-        bool m_bExpiringPhase = false;                   // The timer runs for the warning.
+        bool m_bWaitingFinalNotify = false;      // It was given up; the peer tells the state once more.
+        bool m_bExpiringPhase = false;           // The timer runs for the warning.
         uint64_t m_uExpirationTimeMs = 0;
         CCoreTimer m_timer;
     };
@@ -87,9 +88,6 @@ private:
     CEComPtr<ISipRequestContext> CreateRequestContext(void* pOpaque, const CToken&) override { return MakeRequestContext(pOpaque); }
     void AbortRequestContext(ISipRequestContext& rReqCtx) override { rReqCtx.SetOwner(nullptr); }
 
-    SEventInfo* FindEvent(const CString& rstrEvent);
-    SSubscription* FindSubscription(const CString& rstrEvent, const CString& rstrId) const;
-    SSubscription* FindSubscription(const SSipSubscriptionName& rstName) const { return FindSubscription(rstName.m_tokEvent, rstName.m_strId); }
     // For Refresh and Terminate.
     JxResult FindActive(const char* pszOperation, const CString& rstrEvent, const CString& rstrId, SSubscription*& rpSubscription) const;
     JxResult CheckReadyToSend(const char* pszOperation);
@@ -114,8 +112,7 @@ private:
     void OnNotify(ISipServerEventControl& rControl, const CSipPacket& rNotify);
     void OnNotifyAnswered(SSubscription& rstSubscription, const CSipPacket& rNotify, ESipStatusClass eClass);
 
-    std::map<CToken, SEventInfo> m_mapEvents;
-    std::vector<std::unique_ptr<SSubscription>> m_vecpSubscriptions;
+    SSipSubscriptions<SEventInfo, SSubscription> m_subscriptions;
     bool m_bHalfExpirationThreshold = false;
 };
 
