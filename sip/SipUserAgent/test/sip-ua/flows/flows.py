@@ -9,7 +9,7 @@ import subprocess
 import sys
 import traceback
 
-from peers import SDP, Failure, Sipp, UserAgent, answer, get, pause, request, send
+from peers import SDP, Failure, Missing, Sipp, UserAgent, answer, get, pause, request, send
 
 FLOWS = {}
 PROGRAM = ""
@@ -96,6 +96,29 @@ def register_with_digest():
     a.expect("registered 3", "registered 3")
     registers = a.messages()
     check("nc=00000001" in registers[1] and "nc=00000002" in registers[2], registers[2])
+    a.quit()
+    registrar.stop()
+
+    sipp(5090, [get("REGISTER"), answer(401, "Unauthorized", challenge.format("one")), get("REGISTER"), answer(401, "Unauthorized", challenge.format("two"))])
+    a = ua(5070, "--user", "joe", "--password", "wrong")
+    a.do("register sip:joe@127.0.0.1:5090")
+    a.expect("credentials refused test.example", "registration refused 401")
+    a.quit()
+
+
+@flow
+def calls_by_way_of_a_proxy():
+    callee = sipp(5090, [
+        get("INVITE", check='<ereg regexp="127.0.0.1:5090;lr" search_in="hdr" header="Route:" check_it="true" assign_to="8"/>'),
+        answer(200, "OK", "Record-Route: <sip:127.0.0.1:5090;lr;hop=1>", body=SDP_BODY, retransmit=True),
+        get("ACK", check='<ereg regexp="hop=1" search_in="hdr" header="Route:" check_it="true" assign_to="8"/>'),
+        get("BYE", check='<ereg regexp="hop=1" search_in="hdr" header="Route:" check_it="true" assign_to="8"/>'), answer(200, "OK", tag=None)])
+    a = ua(5070, "--proxy", "127.0.0.1:5090")
+    a.do("call sip:x@192.0.2.1")
+    a.expect("call 1 connected 200")
+    a.do("bye")
+    a.expect("call 1 ended BYE")
+    callee.finish()
     a.quit()
 
 
@@ -323,6 +346,8 @@ def main():
         try:
             FLOWS[name]()
             print("passed", name, flush=True)
+        except Missing as error:
+            print("skipped", name, "without", error, flush=True)
         except Exception as error:
             failed.append(name)
             print("FAILED", name, error if isinstance(error, Failure) else traceback.format_exc(), *(one.complaints() for one in OPEN), flush=True)

@@ -1,5 +1,6 @@
 """The programs that take part in the flows: sip-ua, and sipp with scenarios made here."""
 import os
+import shutil
 import subprocess
 import tempfile
 import threading
@@ -12,10 +13,16 @@ class Failure(Exception):
     pass
 
 
+class Missing(Exception):
+    """A program that is not installed."""
+
+
 class Program:
     """Reads what a program prints, line by line."""
 
     def __init__(self, name, command):
+        if shutil.which(command[0]) is None:
+            raise Missing(command[0])
         self.name = name
         self.process = subprocess.Popen(command, stdin=subprocess.PIPE, stdout=subprocess.PIPE, stderr=subprocess.DEVNULL, text=True, bufsize=1)
         self.lines, self.next = [], 0
@@ -143,7 +150,15 @@ class Sipp(Program):
         target = [f"127.0.0.1:{calls.port}"] if calls else []
         super().__init__(f"sipp:{port}", ["sipp", *target, "-sf", self.scenario.name, "-i", "127.0.0.1", "-p", str(port), "-m", "1", "-nostdin",
                                           "-trace_err", "-error_file", self.errors, *options])
-        time.sleep(0.3)  # It does not tell when it listens.
+        self.await_port()
+
+    def await_port(self):
+        """It does not tell when it listens. One that calls may have ended by then."""
+        end = time.monotonic() + PATIENCE_S
+        while f":{self.port:04X} " not in open("/proc/net/udp", encoding="ascii").read() and self.process.poll() is None:
+            if time.monotonic() > end:
+                raise Failure(f"{self.name} does not listen")
+            time.sleep(0.01)
 
     def uri(self, user="peer"):
         return f"sip:{user}@127.0.0.1:{self.port}"
