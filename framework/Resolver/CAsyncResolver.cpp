@@ -3,6 +3,8 @@
 #include "Basic/FrameworkTraceNodes.h"
 #include "Resolver/CResolverCore.h"
 
+#include <algorithm>
+
 namespace JxTech
 {
 
@@ -40,11 +42,14 @@ JxResult CAsyncResolver::Activate()
         JxTrace2(nullptr, g_stFrameworkResolver, "CAsyncResolver(%p)::CAsyncResolvercould not activate the async resolver.", this);
         return resFE_FAIL;
     }
-    m_pCore = new CResolverCore(*this);
-    if (JxFailed(m_pCore->Activate(nullptr, "CResolverCore", 0, CThread::eNORMAL)))
+    for (SCore& rstCore : m_astCores)
     {
-        JxTrace2(nullptr, g_stFrameworkResolver, "CAsyncResolver(%p)::CAsyncResolvercould not activate the resolver core.", this);
-        return resFE_FAIL;
+        rstCore.pCore = new CResolverCore(*this);
+        if (JxFailed(rstCore.pCore->Activate(nullptr, "CResolverCore", 0, CThread::eNORMAL)))
+        {
+            JxTrace2(nullptr, g_stFrameworkResolver, "CAsyncResolver(%p)::CAsyncResolvercould not activate the resolver core.", this);
+            return resFE_FAIL;
+        }
     }
     return resS_OK;
 }
@@ -52,9 +57,12 @@ JxResult CAsyncResolver::Activate()
 void CAsyncResolver::ReleasionFirstStep()
 {
     m_lstQueries.EraseAll();
-    if (m_pCore != nullptr)
+    for (SCore& rstCore : m_astCores)
     {
-        std::exchange(m_pCore, nullptr)->AbandonA();
+        if (rstCore.pCore != nullptr)
+        {
+            rstCore.pCore->AbandonA();
+        }
     }
     CCallOnThread::ReleasionFirstStep();
 }
@@ -118,7 +126,7 @@ JxResult CAsyncResolver::Cancel(IAsyncResolverUser* pUser, void* pOpaque)
 
 void CAsyncResolver::Start(SQuery query)
 {
-    if (m_pCore == nullptr)
+    if (IsReleasing())
     {
         return;
     }
@@ -140,10 +148,24 @@ void CAsyncResolver::Start(SQuery query)
 
 void CAsyncResolver::AskNext()
 {
-    if (!m_bAsking && !m_lstQueries.IsEmpty())
+    for (const SQuery& rQuery : m_lstQueries)
     {
-        m_bAsking = JxSucceeded(m_pCore->QueryA(m_lstQueries.begin()->stQuestion));
+        SCore* const pstFree = FindCore({});
+        if (pstFree == nullptr)
+        {
+            return;
+        }
+        if (FindCore(rQuery.stQuestion) == nullptr && JxSucceeded(pstFree->pCore->QueryA(rQuery.stQuestion)))
+        {
+            pstFree->stQuestion = rQuery.stQuestion;
+        }
     }
+}
+
+CAsyncResolver::SCore* CAsyncResolver::FindCore(const CDnsPacket::SQuestion& rQuestion)
+{
+    const auto it = std::ranges::find(m_astCores, rQuestion, &SCore::stQuestion);
+    return it != m_astCores.end() ? &*it : nullptr;
 }
 
 void CAsyncResolver::EvResponseReceivedA(const CDnsPacket::SQuestion& rQuestion, CDnsPacket&& rResponse)
@@ -153,7 +175,7 @@ void CAsyncResolver::EvResponseReceivedA(const CDnsPacket::SQuestion& rQuestion,
 
 void CAsyncResolver::OnResponse(const CDnsPacket::SQuestion& rQuestion, const CDnsPacket& rResponse)
 {
-    m_bAsking = false;
+    FindCore(rQuestion)->stQuestion = {};
     // A user who is called may cancel any other request.
     const auto findAsker = [&]
     {

@@ -4,6 +4,7 @@
 #include "Resolver/IAsyncResolverUser.h"
 #include "ServicingThread/CallOnThread.h"
 
+#include <array>
 #include <atomic>
 
 namespace JxTech
@@ -13,8 +14,8 @@ class CResolverCore;
 
 // Finds addresses, names and services in the DNS, for any thread and without making it wait.
 //
-// A request asks on until its answer is complete: for the end of an alias, for the addresses of a server. One
-// question is out at a time, and its answer serves every request that has the same one.
+// A request asks on until its answer is complete: for the end of an alias, for the addresses of a server. The
+// answer to a question serves every request that has the same one.
 class CAsyncResolver final : public CCallOnThread
 {
 public:
@@ -51,6 +52,12 @@ private:
     };
     using CQueryPtr = CList<SQuery>::SPtr;
 
+    struct SCore
+    {
+        CResolverCore* pCore = nullptr;
+        CDnsPacket::SQuestion stQuestion; // The one that it asks; none: it is free.
+    };
+
     friend JxResult InitializeCAsyncResolver();
     friend void FinalizeCAsyncResolver();
     JxResult Activate();
@@ -60,6 +67,7 @@ private:
                       IAsyncResolverUser* pUser, void* pOpaque, const CVector<CString>& rvecServices = {});
     void Start(SQuery query);
     void AskNext();
+    SCore* FindCore(const CDnsPacket::SQuestion& rQuestion);
     void OnResponse(const CDnsPacket::SQuestion& rQuestion, const CDnsPacket& rResponse);
     void Notify(CQueryPtr query);
     template <typename T>
@@ -67,9 +75,8 @@ private:
 
     static inline std::atomic<CAsyncResolver*> ms_pInstance{nullptr};
 
-    CResolverCore* m_pCore = nullptr; // Null once the release has begun.
-    bool m_bAsking = false;           // The core has a question.
-    CList<SQuery> m_lstQueries;       // In the order in which their questions are to be asked.
+    std::array<SCore, 4> m_astCores; // Several: a domain whose name servers keep silent holds up no other.
+    CList<SQuery> m_lstQueries;      // In the order in which their questions are to be asked.
 };
 
 JxResult InitializeCAsyncResolver();

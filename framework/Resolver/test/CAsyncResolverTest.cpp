@@ -252,19 +252,31 @@ TEST(CAsyncResolver, OneQuestionServesAllWhoWaitForIt)
 {
     CNameServer server;
     server.Answer("shared.test", CDnsPacket::eA, {Address("shared.test", "192.0.2.1")});
+    server.Hold("shared.test");
+    SUser user;
+    EXPECT_EQ(resS_OK, Resolver().GetHostByNameA("shared.test", &user, ms_szA, CSocketAddr::eINET));
+    EXPECT_EQ(resS_OK, Resolver().GetHostByNameA("shared.test", &user, ms_szB, CSocketAddr::eINET));
+    server.WaitUntilHeld();
+    server.LetGo();
+    EXPECT_TRUE(user.semAnswered.Wait(20'000));
+    EXPECT_TRUE(user.semAnswered.Wait(20'000));
+    EXPECT_EQ("a=192.0.2.1;b=192.0.2.1;", user.strAnswers);
+    EXPECT_EQ("shared.test/1 ", server.GetQueries());
+}
+
+TEST(CAsyncResolver, ASilentNameServerHoldsUpNoOtherName)
+{
+    CNameServer server;
+    server.Answer("quick.test", CDnsPacket::eA, {Address("quick.test", "192.0.2.1")});
     server.Hold("slow.test");
     SUser user;
     EXPECT_EQ(resS_OK, Resolver().GetHostByNameA("slow.test", &user, ms_szA, CSocketAddr::eINET));
     server.WaitUntilHeld();
-    EXPECT_EQ(resS_OK, Resolver().GetHostByNameA("shared.test", &user, ms_szA, CSocketAddr::eINET));
-    EXPECT_EQ(resS_OK, Resolver().GetHostByNameA("shared.test", &user, ms_szB, CSocketAddr::eINET));
+    CSocketAddr address;
+    EXPECT_TRUE(GetHostByName("quick.test", address, CSocketAddr::eINET, 20'000));
+    EXPECT_EQ("", user.strAnswers);
     server.LetGo();
-    for (unsigned u = 0; u < 3; ++u)
-    {
-        EXPECT_TRUE(user.semAnswered.Wait(20'000));
-    }
-    EXPECT_EQ("a=;a=192.0.2.1;b=192.0.2.1;", user.strAnswers);
-    EXPECT_EQ("slow.test/1 shared.test/1 ", server.GetQueries());
+    EXPECT_TRUE(user.semAnswered.Wait(20'000));
 }
 
 TEST(CAsyncResolver, CancelledRequestsCallNobody)
@@ -274,10 +286,9 @@ TEST(CAsyncResolver, CancelledRequestsCallNobody)
     server.Answer("slow.test", CDnsPacket::eA, {Address("slow.test", "192.0.2.1")});
     server.Hold("slow.test");
     SUser user;
-    // One while its second question is out, one that waits behind it, one that shares that question.
+    // One while its second question is out, and one that shares that question.
     EXPECT_EQ(resS_OK, Resolver().GetHostByNameA("alias.test", &user, ms_szA, CSocketAddr::eINET));
     server.WaitUntilHeld();
-    EXPECT_EQ(resS_OK, Resolver().GetHostByNameA("queued.test", &user, ms_szA, CSocketAddr::eINET));
     EXPECT_EQ(resS_OK, Resolver().GetHostByNameA("slow.test", &user, ms_szB, CSocketAddr::eINET));
     EXPECT_EQ(resS_OK, Resolver().Cancel(&user, ms_szA));
     server.LetGo();
@@ -292,14 +303,12 @@ TEST(CAsyncResolver, UsersMayCancelInTheirAnswer)
 {
     CNameServer server;
     server.Answer("shared.test", CDnsPacket::eA, {Address("shared.test", "192.0.2.1")});
-    server.Hold("slow.test");
+    server.Hold("shared.test");
     SUser user;
     user.fnAnswered = [&] { Resolver().Cancel(&user, ms_szB); };
-    SUser first;
-    EXPECT_EQ(resS_OK, Resolver().GetHostByNameA("slow.test", &first, ms_szA, CSocketAddr::eINET));
-    server.WaitUntilHeld();
     EXPECT_EQ(resS_OK, Resolver().GetHostByNameA("shared.test", &user, ms_szA, CSocketAddr::eINET));
     EXPECT_EQ(resS_OK, Resolver().GetHostByNameA("shared.test", &user, ms_szB, CSocketAddr::eINET));
+    server.WaitUntilHeld();
     server.LetGo();
     EXPECT_TRUE(user.semAnswered.Wait(20'000));
     EXPECT_EQ(resS_OK, Resolver().Cancel(&user, ms_szA)); // Returns when the resolver has done with the answer.

@@ -1,6 +1,7 @@
 #include "Resolver/CUdpTracing.h"
 
 #include "Basic/JxTrace.h"
+#include "Resolver/DnsLookups.h"
 #include "Resolver/test/CNameServer.h"
 
 #include <gtest/gtest.h>
@@ -90,6 +91,9 @@ TEST(CUdpTracing, FollowsTheCollector)
     JxTrace2(nullptr, ms_stNode, "four");
     EXPECT_EQ(resFE_TAVIKFW_NET_SOCK_WOULDBLOCK, first.Recv(auLine, sizeof auLine, &uSize));
     EXPECT_EQ(resFE_FAIL, CUdpTracing::Disable());
+
+    // The last question for it may be out still, and would count among those of the next test.
+    EXPECT_TRUE(GetHostByName("collector.test", address, CSocketAddr::eINET));
 }
 
 } // namespace
