@@ -1,7 +1,7 @@
 // A small SIP user agent, to try the stack with other ones:
 //
 //     sip-ua --listen 127.0.0.1:5070 [--transport udp|tcp|tls] [--user NAME --password SECRET] [--proxy HOST:PORT]
-//            [--session-timer SECONDS] [--certificate FILE] [--log FILE]
+//            [--session-timer SECONDS] [--log FILE]
 //
 // It reads one command a line and prints one line an event:
 //
@@ -10,8 +10,8 @@
 //     refuse CODE                        hold                 resume                       update
 //     refer sip:Y@HOST                   refer-replace CALL   bye                          quit
 //
-// Where there are several calls, the number of the call follows the verb. The certificate, with its key, is for TLS; peers
-// need not show one.
+// Where there are several calls, the number of the call follows the verb. For TLS it makes a certificate of its own, and
+// believes every peer.
 #include "CUa.h"
 #include "ServicingThread/IServicingThread.h"
 #include "Startup/CSipStackInitializer.h"
@@ -22,7 +22,8 @@
 #include <fstream>
 #include <getopt.h>
 #include <iostream>
-#include <iterator>
+#include <openssl/pem.h>
+#include <openssl/x509.h>
 #include <semaphore>
 
 using namespace JxTech;
@@ -51,7 +52,7 @@ private:
 int Usage()
 {
     std::fprintf(stderr, "usage: sip-ua --listen ADDRESS:PORT [--transport udp|tcp|tls] [--user NAME --password SECRET] [--proxy HOST:PORT]\n"
-                         "              [--session-timer SECONDS] [--certificate FILE] [--log FILE]\n");
+                         "              [--session-timer SECONDS] [--log FILE]\n");
     return 2;
 }
 
@@ -77,25 +78,44 @@ bool SetTransport(const std::string& text)
     return g_stUaSettings.m_eTransport != eINVALID_TRANSPORT;
 }
 
-bool SetUpTls(ISipCoreConfig& rConfig, const char* pszCertificate)
+// Key and certificate, as one text.
+CBlob MakeCertificate()
 {
+    constexpr long nDAY_S = 24 * 60 * 60;
+    const std::unique_ptr<EVP_PKEY, decltype(&EVP_PKEY_free)> pKey(EVP_RSA_gen(2048), &EVP_PKEY_free);
+    const std::unique_ptr<X509, decltype(&X509_free)> pCertificate(X509_new(), &X509_free);
+    X509_set_version(pCertificate.get(), X509_VERSION_3);
+    ASN1_INTEGER_set(X509_get_serialNumber(pCertificate.get()), 1);
+    X509_gmtime_adj(X509_getm_notBefore(pCertificate.get()), -nDAY_S);
+    X509_gmtime_adj(X509_getm_notAfter(pCertificate.get()), nDAY_S);
+    X509_set_pubkey(pCertificate.get(), pKey.get());
+    X509_NAME* const pName = X509_get_subject_name(pCertificate.get());
+    X509_NAME_add_entry_by_txt(pName, "CN", MBSTRING_ASC, reinterpret_cast<const unsigned char*>("sip-ua"), -1, -1, 0);
+    X509_set_issuer_name(pCertificate.get(), pName);
+    X509_sign(pCertificate.get(), pKey.get(), EVP_sha256());
+
+    const std::unique_ptr<BIO, decltype(&BIO_free)> pText(BIO_new(BIO_s_mem()), &BIO_free);
+    PEM_write_bio_PrivateKey(pText.get(), pKey.get(), nullptr, nullptr, 0, nullptr, nullptr);
+    PEM_write_bio_X509(pText.get(), pCertificate.get());
+    char* pcText = nullptr;
+    const long nSize = BIO_get_mem_data(pText.get(), &pcText);
+    return CBlob(reinterpret_cast<const uint8_t*>(pcText), static_cast<unsigned>(nSize));
+}
+
+bool SetUpTls(ISipCoreConfig& rConfig)
+{
+    const CBlob blob = MakeCertificate();
+    CPrivateKey key;
+    CCertificate certificate;
+    CCertificateChain chain;
+    if (JxFailed(key.RestorePem(&blob, static_cast<const char*>(nullptr))) || JxFailed(certificate.RestorePem(&blob))
+        || JxFailed(certificate.SetPrivateKey(&key)) || JxFailed(chain.Extend(&certificate, true)))
+    {
+        return false;
+    }
     CTlsContext context;
     context.SetPeerAuthentication(false);
-    if (pszCertificate != nullptr)
-    {
-        std::ifstream file(pszCertificate);
-        const std::string text((std::istreambuf_iterator<char>(file)), {});
-        const CBlob blob(reinterpret_cast<const uint8_t*>(text.data()), static_cast<unsigned>(text.size()));
-        CPrivateKey key;
-        CCertificate certificate;
-        CCertificateChain chain;
-        if (JxFailed(key.RestorePem(&blob, static_cast<const char*>(nullptr))) || JxFailed(certificate.RestorePem(&blob))
-            || JxFailed(certificate.SetPrivateKey(&key)) || JxFailed(chain.Extend(&certificate, true)))
-        {
-            return false;
-        }
-        context.SetCertificateChain(&chain);
-    }
+    context.SetCertificateChain(&chain);
     CEComPtr<ISipTlsContextFactory> factory;
     return JxSucceeded(rConfig.GetTlsContextFactory(factory.Receive())) && JxSucceeded(factory->SetDefaultClientTlsContext(context))
         && JxSucceeded(factory->SetDefaultServerTlsContext(context));
@@ -112,7 +132,7 @@ struct SThread
 };
 
 // Serves commands until the last one. False: the stack does not start.
-bool Run(const char* pszCertificate, ISipDataLogger* pLogger)
+bool Run(ISipDataLogger* pLogger)
 {
     const SUaSettings& rst = g_stUaSettings;
     SThread core("SipCore");
@@ -137,7 +157,7 @@ bool Run(const char* pszCertificate, ISipDataLogger* pLogger)
     void* pListen = nullptr;
     CSocketAddr address = rst.m_listenAddr;
     address.SetPort(0);
-    const bool bStarted = JxSucceeded(config->Startup()) && (rst.m_eTransport != eTLS || SetUpTls(*config.Get(), pszCertificate))
+    const bool bStarted = JxSucceeded(config->Startup()) && (rst.m_eTransport != eTLS || SetUpTls(*config.Get()))
         && JxSucceeded(config->AddLocalAddress(address, {}, {}, pAddress))
         && JxSucceeded(config->ListenA(pAddress, rst.m_listenAddr.GetPort(), rst.m_eTransport, &ua, nullptr, pListen));
 
@@ -160,10 +180,9 @@ int main(int nArguments, char** ppszArguments)
     static constexpr option astOPTIONS[] = {{"listen", required_argument, nullptr, 'l'},      {"transport", required_argument, nullptr, 't'},
                                             {"user", required_argument, nullptr, 'u'},        {"password", required_argument, nullptr, 'p'},
                                             {"proxy", required_argument, nullptr, 'x'},       {"session-timer", required_argument, nullptr, 's'},
-                                            {"certificate", required_argument, nullptr, 'c'}, {"log", required_argument, nullptr, 'f'},
+                                            {"log", required_argument, nullptr, 'f'},
                                             {nullptr, 0, nullptr, 0}};
     SUaSettings& rst = g_stUaSettings;
-    const char* pszCertificate = nullptr;
     std::unique_ptr<CLogFile> pLogFile;
     bool bValid = true;
     for (int nOption; (nOption = getopt_long(nArguments, ppszArguments, "", astOPTIONS, nullptr)) != -1;)
@@ -176,7 +195,6 @@ int main(int nArguments, char** ppszArguments)
         case 'p': rst.m_password = optarg; break;
         case 'x': rst.m_proxy = optarg; break;
         case 's': rst.m_uSessionTimerSec = static_cast<unsigned>(std::strtoul(optarg, nullptr, 10)); break;
-        case 'c': pszCertificate = optarg; break;
         case 'f': pLogFile = std::make_unique<CLogFile>(optarg); break;
         default: bValid = false; break;
         }
@@ -194,7 +212,7 @@ int main(int nArguments, char** ppszArguments)
         return 1;
     }
     JxTraceSetOutputHandler(&JxTraceStdErrOutputHandler); // The events stand alone.
-    const bool bStarted = Run(pszCertificate, pLogFile.get());
+    const bool bStarted = Run(pLogFile.get());
     CSipStackInitializer::Finalize();
     if (!bStarted)
     {

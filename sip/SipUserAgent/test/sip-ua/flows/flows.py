@@ -41,7 +41,7 @@ SDP_BODY = ("application/sdp", SDP)
 
 @flow
 def call_in_both_roles():
-    for transport in ("udp", "tcp"):
+    for transport in ("udp", "tcp", "tls"):
         a, b = ua(5070, "--transport", transport), ua(5072, "--transport", transport)
         a.do("call " + b.uri())
         b.expect("call 1 incoming")
