@@ -312,6 +312,22 @@ def subscription_to_a_peer():
 
 
 @flow
+def many_calls():
+    calls = 500
+    a = ua(5070)
+    caller = sipp(5090, [
+        request("INVITE", 1, to_tag="", body=SDP_BODY), get("100", optional=True), get("200"), request("ACK", 1), pause(100),
+        request("BYE", 2), get("200")], "-m", str(calls), "-r", "250", calls=a)
+    for number in range(1, calls + 1):
+        a.expect(f"call {number} incoming")
+        a.do(f"answer {number}")
+    caller.finish()
+    a.expect(f"call {calls} ended BYE")
+    check(sum(line.endswith("ended BYE") for line in a.lines) == calls, a.lines[-10:])
+    a.quit()
+
+
+@flow
 def peer_that_sends_nonsense():
     a = ua(5070)
     caller = sipp(5090, [
