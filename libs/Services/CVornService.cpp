@@ -168,6 +168,7 @@ void CVornService::NotifyStartCompleted(bool bSuccess)
     if (!bSuccess)
     {
         StopConfig();
+        m_bStarted = false;
     }
     if ((m_param.m_uFlags & eFLAG_MANAGED) != 0)
     {
