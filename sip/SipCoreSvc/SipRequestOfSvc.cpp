@@ -6,18 +6,35 @@
 namespace JxTech
 {
 
-CEComPtr<ISipRequestContext> MakeRequestOfSvc(IEComUnknown* pSvc, ISipReqCtxCoreSvc* pOwner, const CSipPacket& rPacket, ESipDirection eDirection)
+CEComPtr<ISipRequestContext> MakeSipRequestContext(IEComUnknown* pSvc, ISipReqCtxCoreSvc* pOwner, void* pOpaque)
+{
+    CEComPtr<ISipRequestContext> reqCtx;
+    if (JX_ASSERT(JxSucceeded(reqCtx.CreateInstance(CLSID_CSipRequestContext))))
+    {
+        reqCtx->SetParent(pSvc);
+        reqCtx->SetOwner(pOwner);
+        reqCtx->SetOpaque(pOpaque);
+    }
+    return reqCtx;
+}
+
+void JoinSipServices(ISipRequestContext& rReqCtx, IEComUnknown* pSvc, const CSipPacket& rPacket, ESipDirection eDirection)
 {
     CEComPtr<IPrivateSipContext> context;
-    CEComPtr<ISipRequestContext> reqCtx;
-    if (!JX_ASSERT(JxSucceeded(context.QueryFrom(pSvc))) || JxFailed(reqCtx.CreateInstance(CLSID_CSipRequestContext)))
+    if (JX_ASSERT(JxSucceeded(context.QueryFrom(pSvc))))
     {
-        return {};
+        context->CollectReqCtxCoreSvc(rPacket, eDirection, rReqCtx.GetReqCtxCoreSvcVector());
+        context->CollectReqCtxConnectionSvc(rPacket, eDirection, rReqCtx.GetReqCtxConnectionSvcVector());
     }
-    reqCtx->SetParent(pSvc);
-    reqCtx->SetOwner(pOwner);
-    context->CollectReqCtxCoreSvc(rPacket, eDirection, reqCtx->GetReqCtxCoreSvcVector());
-    context->CollectReqCtxConnectionSvc(rPacket, eDirection, reqCtx->GetReqCtxConnectionSvcVector());
+}
+
+CEComPtr<ISipRequestContext> MakeRequestOfSvc(IEComUnknown* pSvc, ISipReqCtxCoreSvc* pOwner, const CSipPacket& rPacket, ESipDirection eDirection)
+{
+    const CEComPtr<ISipRequestContext> reqCtx = MakeSipRequestContext(pSvc, pOwner, nullptr);
+    if (reqCtx)
+    {
+        JoinSipServices(*reqCtx, pSvc, rPacket, eDirection);
+    }
     return reqCtx;
 }
 

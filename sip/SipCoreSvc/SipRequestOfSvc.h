@@ -6,8 +6,12 @@
 namespace JxTech
 {
 
-// A new request, sent or received, that belongs to a service, and in which the other services of its context take part.
-// The service is given by any of its interfaces. Null: the service has no context.
+// Requests that belong to a service, sent or received. The service is given by any of its interfaces.
+
+CEComPtr<ISipRequestContext> MakeSipRequestContext(IEComUnknown* pSvc, ISipReqCtxCoreSvc* pOwner, void* pOpaque);
+// Lets the other services of the context take part in a new request.
+void JoinSipServices(ISipRequestContext& rReqCtx, IEComUnknown* pSvc, const CSipPacket& rPacket, ESipDirection eDirection);
+// Both at once.
 CEComPtr<ISipRequestContext> MakeRequestOfSvc(IEComUnknown* pSvc, ISipReqCtxCoreSvc* pOwner, const CSipPacket& rPacket, ESipDirection eDirection);
 
 } // namespace JxTech

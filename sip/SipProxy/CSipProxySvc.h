@@ -1,6 +1,6 @@
 #pragma once
 
-#include "SipCore/CSipContextSvc.h"
+#include "SipCore/CSipManagedSvc.h"
 #include "SipCore/ISipClientTransaction.h"
 #include "SipCoreSvc/SipRequestOfSvc.h"
 #include "SipProxy/CSipProxyHelper.h"
@@ -41,21 +41,11 @@ protected:
 
 // The base of the proxy services. They own what reaches their context, and take no part in the requests of others.
 template <typename TSvc, typename TSvcInterface, typename TMgr, typename... TInterfaces>
-class CSipProxySvc : public CSipSharedCoreSvc<TSvcInterface, TInterfaces...>
+class CSipProxySvc : public CSipManagedSvc<TSvc, TSvcInterface, TMgr, TInterfaces...>
 {
 public:
-    using CSipSharedCoreSvc<TSvcInterface, TInterfaces...>::CSipSharedCoreSvc;
+    using CSipManagedSvc<TSvc, TSvcInterface, TMgr, TInterfaces...>::CSipManagedSvc;
 
-    JxResult SetManager(TMgr* pMgr) override
-    {
-        if (pMgr == nullptr)
-        {
-            JxTrace2(nullptr, g_stSipNode<TSvc>, "%s(%p)::SetManager-manager cannot be NULL", TSvc::ms_clsid.m_pszName, this);
-            return resFE_INVALID_ARGUMENT;
-        }
-        m_pMgr = pMgr;
-        return resS_OK;
-    }
     void SetConfig(std::shared_ptr<const CSipProxyConfig> pConfig) override { m_pConfig = std::move(pConfig); }
     JxResult AddRecordRoute(CSipPacket& rRequest, const CNameAddr& rNameAddr, const CGenParamList* pParams) override
     {
@@ -68,11 +58,6 @@ public:
 
     CReqCtxCoreSvcPtr GetReqCtxCoreSvc(const CSipPacket&, ESipDirection) override { return {}; }
     ESipOwnerConfidenceLevel GetOwnerConfidenceLevel(const CSipPacket&) override { return eEXPECTED; }
-    JxResult ClearCoreSvc() override
-    {
-        m_pMgr = nullptr;
-        return resS_OK;
-    }
 
     void OnPacketReadyToSend(ISipRequestContext&, CSipPacket& rPacket) override
     {
@@ -83,6 +68,8 @@ public:
     }
 
 protected:
+    using CSipManagedSvc<TSvc, TSvcInterface, TMgr, TInterfaces...>::m_pMgr;
+
     // Without it nothing can be forwarded.
     bool HasConfig(const char* pszOperation) const
     {
@@ -143,7 +130,6 @@ protected:
         }
     }
 
-    TMgr* m_pMgr = nullptr; // Null before SetManager and after the context was cleared.
     std::shared_ptr<const CSipProxyConfig> m_pConfig;
 };
 

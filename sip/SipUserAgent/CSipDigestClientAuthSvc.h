@@ -1,6 +1,6 @@
 #pragma once
 
-#include "SipUserAgent/CSipManagedSvc.h"
+#include "SipCore/CSipManagedSvc.h"
 #include "SipUserAgent/ISipDigestClientAuthSvc.h"
 #include "SipUserAgent/SipUserAgentSettings.h"
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "SipUserAgent/CSipClientSvc.h"
-#include "SipUserAgent/CSipManagedSvc.h"
+#include "SipCore/CSipManagedSvc.h"
 #include "SipUserAgent/SipOwnedRequests.h"
 
 namespace JxTech

@@ -2,7 +2,7 @@
 
 #include "SipCore/ISipForkedDialogGrouper.h"
 #include "SipUserAgent/CSipClientSvc.h"
-#include "SipUserAgent/CSipManagedSvc.h"
+#include "SipCore/CSipManagedSvc.h"
 #include "SipUserAgent/CSipSessionTransaction.h"
 #include "SipUserAgent/ISipSessionSvc.h"
 #include "SipUserAgent/ISipUserAgentSvc.h"

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "SipCore/CoreThread.h"
-#include "SipUserAgent/CSipManagedSvc.h"
+#include "SipCore/CSipManagedSvc.h"
 #include "SipUserAgent/ISipSessionTimerSvc.h"
 
 namespace JxTech

@@ -32,6 +32,21 @@ CEComPtr<ISipRequestContext> CSipSessionTransaction::MakeRequestContext(void* pO
     return MakeSipRequestContext(&m_rSession.GetSelf(), this, pOpaque);
 }
 
+void CSipSessionTransaction::TellManager(ISipRequestContext& rReqCtx, const CSipPacket& rResponse, CResponseEvent progress,
+                                         CResponseEvent success, CResponseEvent failure)
+{
+    const CEComPtr<ISipClientEventControl> control = GetSipEventControl<ISipClientEventControl>(rReqCtx);
+    ISipSessionMgr* const pMgr = m_rSession.GetManager();
+    if (pMgr == nullptr)
+    {
+        control->ClearClientEvents();
+        return;
+    }
+    const ESipStatusClass eClass = rResponse.GetStatusLine()->GetClass();
+    const CResponseEvent event = eClass == eSIP_STATUS_CLASS_PROVISIONAL ? progress : eClass == eSIP_STATUS_CLASS_SUCCESS ? success : failure;
+    (pMgr->*event)(m_rSession, *control, rResponse);
+}
+
 // A received BYE
 
 JxResult CSipSessionTransactionUasBye::AllowSendingRequest(ESipMethod) const { return resFE_INVALID_STATE; }
@@ -147,23 +162,7 @@ void CSipSessionTransactionUacBye::OnPacketReceived(ISipRequestContext& rReqCtx,
 
 void CSipSessionTransactionUacBye::CallEvent(ISipRequestContext& rReqCtx, void*, const CSipPacket& rResponse)
 {
-    CEComPtr<ISipClientEventControl> control;
-    if (!JX_ASSERT(JxSucceeded(control.QueryFrom(&rReqCtx))))
-    {
-        return;
-    }
-    ISipSessionMgr* const pMgr = m_rSession.GetManager();
-    if (pMgr == nullptr)
-    {
-        control->ClearClientEvents();
-        return;
-    }
-    switch (rResponse.GetStatusLine()->GetClass())
-    {
-    case eSIP_STATUS_CLASS_PROVISIONAL: pMgr->EvByeProgress(m_rSession, *control, rResponse); break;
-    case eSIP_STATUS_CLASS_SUCCESS: pMgr->EvByeSuccess(m_rSession, *control, rResponse); break;
-    default: pMgr->EvByeFailure(m_rSession, *control, rResponse); break;
-    }
+    TellManager(rReqCtx, rResponse, &ISipSessionMgr::EvByeProgress, &ISipSessionMgr::EvByeSuccess, &ISipSessionMgr::EvByeFailure);
 }
 
 JxResult CSipSessionTransactionUacBye::OnPacketUpdated(ISipRequestContext& rReqCtx, CSipPacket& rBye)

@@ -3,6 +3,7 @@
 #include "ECom/CEComPtr.h"
 #include "SipCore/CSipReqCtxCoreSvc.h"
 #include "SipCore/ISipRequestContext.h"
+#include "SipUserAgent/ISipSessionSvc.h"
 #include "SipUserAgent/CSipAutomaticAnswererReqCtxSvc.h"
 
 namespace JxTech
@@ -47,6 +48,11 @@ public:
 protected:
     explicit CSipSessionTransaction(CSipSessionSvc& rSession) : m_rSession(rSession) {}
     virtual ~CSipSessionTransaction() = default;
+
+    // Tells the manager of a response by the event for its class.
+    using CResponseEvent = void (ISipSessionMgr::*)(ISipSessionSvc& rSvc, ISipClientEventControl& rControl, const CSipPacket& rResponse);
+    void TellManager(ISipRequestContext& rReqCtx, const CSipPacket& rResponse, CResponseEvent progress, CResponseEvent success,
+                     CResponseEvent failure);
 
     CSipSessionSvc& m_rSession; // A reference on the transaction is one on the session's context too.
 

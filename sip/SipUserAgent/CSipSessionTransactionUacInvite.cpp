@@ -166,23 +166,7 @@ void CSipSessionTransactionUacInvite::OnResponseInDialog(const CSipPacket& rResp
 
 void CSipSessionTransactionUacInvite::CallEvent(ISipRequestContext& rReqCtx, void*, const CSipPacket& rResponse)
 {
-    CEComPtr<ISipClientEventControl> control;
-    if (!JX_ASSERT(JxSucceeded(control.QueryFrom(&rReqCtx))))
-    {
-        return;
-    }
-    ISipSessionMgr* const pMgr = m_rSession.GetManager();
-    if (pMgr == nullptr)
-    {
-        control->ClearClientEvents();
-        return;
-    }
-    switch (rResponse.GetStatusLine()->GetClass())
-    {
-    case eSIP_STATUS_CLASS_PROVISIONAL: pMgr->EvProgress(m_rSession, *control, rResponse); break;
-    case eSIP_STATUS_CLASS_SUCCESS: pMgr->EvSuccess(m_rSession, *control, rResponse); break;
-    default: pMgr->EvFailure(m_rSession, *control, rResponse); break;
-    }
+    TellManager(rReqCtx, rResponse, &ISipSessionMgr::EvProgress, &ISipSessionMgr::EvSuccess, &ISipSessionMgr::EvFailure);
 }
 
 // Requests

@@ -544,12 +544,8 @@ JxResult CSipUserAgentSvc::CreateBasicRequest(CSipPacket& rRequest)
                  this, &rRequest);
         return resFE_FAIL;
     }
-    CVector<ISipCoreConfig::SNetworkIf> vecstInterfaces;
-    if (g_pSipNetworkInterfaceList != nullptr)
-    {
-        g_pSipNetworkInterfaceList->GetNetworkInterfaceList(vecstInterfaces);
-    }
-    if (vecstInterfaces.IsEmpty())
+    CSocketAddr localAddr;
+    if (g_pSipNetworkInterfaceList == nullptr || !g_pSipNetworkInterfaceList->GetLocalInterface(CSocketAddr(), localAddr))
     {
         JxTrace2(nullptr, g_rNode, "CSipUserAgentSvc(%p)::CreateBasicRequest-Cannot create request %p because there is no Local Address configured.",
                  this, &rRequest);

@@ -9,28 +9,6 @@ namespace JxTech
 // It can never be reached (RFC 2606).
 static constexpr const char* pszDUMMY_HOST = "placeholder.invalid";
 
-CEComPtr<ISipRequestContext> MakeSipRequestContext(IEComUnknown* pSvc, ISipReqCtxCoreSvc* pOwner, void* pOpaque)
-{
-    CEComPtr<ISipRequestContext> reqCtx;
-    if (JX_ASSERT(JxSucceeded(reqCtx.CreateInstance(CLSID_CSipRequestContext))))
-    {
-        reqCtx->SetParent(pSvc);
-        reqCtx->SetOwner(pOwner);
-        reqCtx->SetOpaque(pOpaque);
-    }
-    return reqCtx;
-}
-
-void JoinSipServices(ISipRequestContext& rReqCtx, IEComUnknown* pSvc, const CSipPacket& rPacket, ESipDirection eDirection)
-{
-    CEComPtr<IPrivateSipContext> context;
-    if (JX_ASSERT(JxSucceeded(context.QueryFrom(pSvc))))
-    {
-        context->CollectReqCtxCoreSvc(rPacket, eDirection, rReqCtx.GetReqCtxCoreSvcVector());
-        context->CollectReqCtxConnectionSvc(rPacket, eDirection, rReqCtx.GetReqCtxConnectionSvcVector());
-    }
-}
-
 JxResult ReceiveSipRequest(ISipRequestContext& rReqCtx, IEComUnknown* pSvc, const CSipPacket& rRequest)
 {
     const JxResult res = rReqCtx.CreateServerTransaction(ISipTransactionMgr::eSERVER_WITH_MERGED_REQUEST_DETECTION, rRequest);

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "SipCore/CSipContextSvc.h"
-#include "SipCore/ISipRequestContext.h"
+#include "SipCoreSvc/SipRequestOfSvc.h"
 
 namespace JxTech
 {
@@ -15,11 +15,6 @@ struct SSipTraceSource
     const char* m_pszClass;
     const void* m_pObject;
 };
-
-CEComPtr<ISipRequestContext> MakeSipRequestContext(IEComUnknown* pSvc, ISipReqCtxCoreSvc* pOwner, void* pOpaque);
-
-// Lets the other services of the context take part in a new request.
-void JoinSipServices(ISipRequestContext& rReqCtx, IEComUnknown* pSvc, const CSipPacket& rPacket, ESipDirection eDirection);
 
 // Begins the server transaction of a received request and has its events called. After a failure the owner is done with it.
 JxResult ReceiveSipRequest(ISipRequestContext& rReqCtx, IEComUnknown* pSvc, const CSipPacket& rRequest);

@@ -5,8 +5,8 @@
 namespace JxTech
 {
 
-// A core service with its manager, of the application; null before SetManager and after the context was cleared. It is its
-// own part in all requests, see CSipSharedCoreSvc:
+// A core service with a manager, which is the application's; null before SetManager and after the context was cleared. It is
+// its own part in all requests, see CSipSharedCoreSvc:
 //
 //     class CSipGlareSvc final : public CSipManagedSvc<CSipGlareSvc, ISipGlareSvc, ISipGlareMgr>
 //     {
