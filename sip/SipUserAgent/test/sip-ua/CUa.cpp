@@ -2,6 +2,7 @@
 
 #include "SipCore/SipCoreResults.h"
 
+#include <algorithm>
 #include <sstream>
 
 namespace JxTech
@@ -58,6 +59,12 @@ CUaCall* CUa::FindCall(unsigned uNumber)
 {
     const auto it = m_mapCalls.find(uNumber);
     return it == m_mapCalls.end() ? nullptr : it->second.get();
+}
+
+CUaCall* CUa::FindNewestCall(unsigned uOther)
+{
+    const auto it = std::ranges::find_if(m_mapCalls.rbegin(), m_mapCalls.rend(), [uOther](const auto& rEntry) { return rEntry.first != uOther; });
+    return it == m_mapCalls.rend() ? nullptr : it->second.get();
 }
 
 void CUa::ForgetCall(unsigned uNumber)
@@ -173,7 +180,8 @@ void CUa::Do(const std::string& command)
         unsigned uSecond = 0;
         const bool bNamed = static_cast<bool>(arguments >> uCall) && (!bTakesNumber || static_cast<bool>(arguments >> uSecond));
         arguments = std::istringstream(bNamed ? rest.substr(rest.find(std::to_string(uCall)) + std::to_string(uCall).size()) : rest);
-        CUaCall* const pCall = bNamed ? FindCall(uCall) : m_mapCalls.empty() ? nullptr : m_mapCalls.rbegin()->second.get();
+        const unsigned uOther = verb == "refer-replace" && !bNamed ? uCall : 0;
+        CUaCall* const pCall = bNamed ? FindCall(uCall) : FindNewestCall(uOther);
         if (pCall == nullptr)
         {
             Say("error: no such call");

@@ -25,6 +25,7 @@ public:
 
     CUaCall& MakeCall();
     CUaCall* FindCall(unsigned uNumber); // Null: there is none, or no longer.
+    CUaCall* FindNewestCall(unsigned uOther); // But for one.
     // Within its own events; it goes later.
     void ForgetCall(unsigned uNumber);
     void ForgetUse(const CUaContext& rUse);
