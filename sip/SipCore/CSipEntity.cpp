@@ -17,6 +17,7 @@ JxResult CSipEntity::EvPacketReceived(const CSipPacket& rPacket, bool bHandled)
 
 void CSipEntity::InternalEvPacketReceived(const CSipPacket& rPacket)
 {
+    rPacket.EndWaiting();
     if (ms_pCoreUser == nullptr || m_bIsShuttingDown)
     {
         JxTrace2(nullptr, g_stSipNode<CSipEntity>,

@@ -160,6 +160,7 @@ void CSipTransaction::EvProcessPacketA(const CSipPacket& rPacket)
 {
     PostToThread([this, pPacket = CSipPacketPtr::Share(&rPacket)]
     {
+        pPacket->EndWaiting();
         const bool bRetransmission = InternalEvProcessPacketA(*pPacket);
         if (m_statistics)
         {
@@ -170,7 +171,11 @@ void CSipTransaction::EvProcessPacketA(const CSipPacket& rPacket)
 
 void CSipTransaction::EvRequestCancelledA(const CSipPacket& rCancel)
 {
-    PostToThread([this, pCancel = CSipPacketPtr::Share(&rCancel)] { InternalEvRequestCancelledA(*pCancel); });
+    PostToThread([this, pCancel = CSipPacketPtr::Share(&rCancel)]
+    {
+        pCancel->EndWaiting();
+        InternalEvRequestCancelledA(*pCancel);
+    });
 }
 
 void CSipTransaction::SendAndKeep(const CSipPacket& rPacket, ESendReason eReason)

@@ -43,9 +43,9 @@ uint32_t HashHeader(const CHeaderList& rHeaders, ESipHeaderType eType, CBlob& rb
 
 } // namespace
 
-CSipPacket::CSipPacket() : m_bReceived(true)
+CSipPacket::CSipPacket() : m_bWaiting(true)
 {
-    ms_uReceived.fetch_add(1, std::memory_order_relaxed);
+    ms_uWaiting.fetch_add(1, std::memory_order_relaxed);
 }
 
 CSipPacket::CSipPacket(const CString& rstrMethod, std::unique_ptr<CHeaderList> pExtraHeaders, std::unique_ptr<CSipMessageBody> pBody)
@@ -130,9 +130,14 @@ CSipPacket& CSipPacket::operator=(const CSipPacket& rFrom)
 
 CSipPacket::~CSipPacket()
 {
-    if (m_bReceived)
+    EndWaiting();
+}
+
+void CSipPacket::EndWaiting() const
+{
+    if (std::exchange(m_bWaiting, false))
     {
-        ms_uReceived.fetch_sub(1, std::memory_order_relaxed);
+        ms_uWaiting.fetch_sub(1, std::memory_order_relaxed);
     }
 }
 

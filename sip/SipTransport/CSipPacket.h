@@ -74,8 +74,10 @@ public:
     int GetQualityOfService() const { return m_nQualityOfService; }
     void SetQualityOfService(int nQualityOfService) { m_nQualityOfService = nQualityOfService; }
 
-    // How many received packets somebody still holds.
-    static unsigned GetReceivedCount() { return ms_uReceived.load(std::memory_order_relaxed); }
+    // How many received packets still wait for those who serve them.
+    static unsigned GetWaitingCount() { return ms_uWaiting.load(std::memory_order_relaxed); }
+    // For those who serve it: however long they keep it, it holds up no other packet.
+    void EndWaiting() const;
 
     // For packets made from now on. Any thread.
     static void SetMaxForwards(unsigned uMaxForwards);
@@ -92,7 +94,7 @@ private:
     void AddToTag();
     void SetResponseAddress(const CSipPacket& rRequest);
 
-    static inline std::atomic<unsigned> ms_uReceived{0};
+    static inline std::atomic<unsigned> ms_uWaiting{0};
 
     CSocketAddr m_localAddr;
     CSocketAddr m_peerAddr;
@@ -100,7 +102,7 @@ private:
     CSipUri m_nextHopUri;
     bool m_bAuthenticatedConnection = false;
     bool m_bNewConnectionsAllowed = true;
-    bool m_bReceived = false;
+    mutable bool m_bWaiting = false;
     uint32_t m_uMaxSize = uNO_SIZE_LIMIT;
     uint32_t m_uPersistentConnectionId = 0;
     int m_nQualityOfService = nQOS_UNCHANGED;

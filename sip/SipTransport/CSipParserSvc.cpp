@@ -97,7 +97,7 @@ void CSipParserSvc::HandleDatagramReception(CSipClientSocket& rSocket, const cha
         TRACE("CSipParserSvc(%p)::HandleDatagramReception-Invalid first character (%x); ignoring datagram.", this, static_cast<uint8_t>(*pc));
         return;
     }
-    if (CSipPacket::GetReceivedCount() >= uMAX_RECEIVED_PACKETS)
+    if (CSipPacket::GetWaitingCount() >= uMAX_WAITING_PACKETS)
     {
         TRACE("CSipParserSvc(%p)::HandleDatagramReception-Too many packets in progress; ignoring datagram.", this);
         return;
@@ -179,7 +179,7 @@ JxResult CSipParserSvc::ReceiveStart(CSipClientSocket& rSocket, const char*& rpc
         TRACE("CSipParserSvc(%p)::HandleStreamReception- Invalid first character (%x); ignoring packet.", this, static_cast<uint8_t>(*rpc));
         return resFE_INVALID_ARGUMENT;
     }
-    if (CSipPacket::GetReceivedCount() >= uMAX_RECEIVED_PACKETS)
+    if (CSipPacket::GetWaitingCount() >= uMAX_WAITING_PACKETS)
     {
         TRACE("CSipParserSvc(%p)::HandleStreamReception-Too many packets in progress.", this);
         return resFE_FAIL;

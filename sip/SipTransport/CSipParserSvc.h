@@ -18,7 +18,7 @@ public:
     static constexpr unsigned uDEFAULT_MAX_PAYLOAD_SIZE = 1024;
     static constexpr unsigned uDEFAULT_MAX_RECEIVE_PACKET_SIZE = 65536;
     // While the core has so many packets to deal with, new ones are lost on the way.
-    static constexpr unsigned uMAX_RECEIVED_PACKETS = 2000;
+    static constexpr unsigned uMAX_WAITING_PACKETS = 2000;
 
     // Settings; they belong to the transport thread.
     static inline unsigned ms_uMaxPayloadSize = uDEFAULT_MAX_PAYLOAD_SIZE;

@@ -252,10 +252,15 @@ TEST_F(SSipContext, CarriesPacketsToTheApplicationUntilTheStackShutsDown)
 {
     struct SUser : ISipCoreUser
     {
-        void EvPacketReceived(const CSipPacket&) override { ++uPackets; }
+        void EvPacketReceived(const CSipPacket& rPacket) override
+        {
+            ++uPackets;
+            kept = CSipPacketPtr::Share(&rPacket);
+        }
         void EvShutdownCompleted() override {}
         void EvCommandResult(JxResult, void*) override {}
         unsigned uPackets = 0;
+        CSipPacketPtr kept;
     };
     SUser user;
     CSipEntity::ms_pCoreUser = &user;
@@ -263,8 +268,10 @@ TEST_F(SSipContext, CarriesPacketsToTheApplicationUntilTheStackShutsDown)
     EXPECT_EQ(resS_OK, entity.EvPacketReceived(*MakePacket({}), false));
     EXPECT_EQ(resS_OK, entity.EvPacketReceived(*MakePacket({}), true));
     EXPECT_EQ(0u, user.uPackets); // Not on the transport thread.
+    EXPECT_EQ(1u, CSipPacket::GetWaitingCount());
     bed.Run();
     EXPECT_EQ(1u, user.uPackets);
+    EXPECT_EQ(0u, CSipPacket::GetWaitingCount()); // However long it is kept.
     entity.ShutDown();
     entity.EvPacketReceived(*MakePacket({}), false);
     bed.Run();

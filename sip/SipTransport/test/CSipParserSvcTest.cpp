@@ -216,11 +216,11 @@ TEST_F(SParser, TellsARequestWhereItCameFrom)
     }
 }
 
-TEST_F(SParser, LosesPacketsWhileTooManyAreAlive)
+TEST_F(SParser, LosesPacketsWhileTooManyWait)
 {
     const std::string good = MakeRequest("OPTIONS", "UDP");
     std::vector<CNewSipPacketPtr> vecHeld;
-    while (CSipPacket::GetReceivedCount() < CSipParserSvc::uMAX_RECEIVED_PACKETS)
+    while (CSipPacket::GetWaitingCount() < CSipParserSvc::uMAX_WAITING_PACKETS)
     {
         vecHeld.push_back(CNewSipPacketPtr::Make());
     }

@@ -262,7 +262,7 @@ TEST_F(STransport, ServesOthersDuringAFlood)
     });
     CUdpSocket peer;
     Open(peer, quiet);
-    ASSERT_TRUE(WaitForPackets(CSipParserSvc::uMAX_RECEIVED_PACKETS / 2));
+    ASSERT_TRUE(WaitForPackets(CSipParserSvc::uMAX_WAITING_PACKETS / 2));
     for (unsigned u = 0; u < 20; ++u)
     {
         vecPackets.clear();
@@ -272,7 +272,7 @@ TEST_F(STransport, ServesOthersDuringAFlood)
             return std::ranges::any_of(vecPackets, [](const CSipPacketPtr& rp) { return rp->GetRequestLine()->GetMethod() == eSIP_METHOD_INFO; });
         }));
     }
-    EXPECT_LE(CSipPacket::GetReceivedCount(), CSipParserSvc::uMAX_RECEIVED_PACKETS);
+    EXPECT_LE(CSipPacket::GetWaitingCount(), CSipParserSvc::uMAX_WAITING_PACKETS);
     bEnd = true;
     flooder.join();
 }
