@@ -5,6 +5,7 @@
 #include "Basic/FrameworkTraceNodes.h"
 #include "Crypto/OpenSslBio.h"
 #include "Kernel/CTimer.h"
+#include "Resolver/DnsLookups.h"
 
 #include <algorithm>
 #include <cstring>
@@ -29,6 +30,23 @@ using COwnedStore = COwned<X509_STORE, X509_STORE_free>;
 constexpr long nMAX_CLOCK_DIFFERENCE_S = 5000;
 constexpr long nANY_AGE = -1;
 
+struct SResponder
+{
+    // Reads a URL; false when the library cannot.
+    bool Set(const char* pszUrl);
+
+    CString strHost; // An IPv6 address stands without brackets.
+    CString strPort;
+    CString strPath;
+};
+
+CString GetAuthority(const CString& rstrHost, const CString& rstrPort)
+{
+    CString strAuthority;
+    strAuthority.Format(0, std::strchr(rstrHost.CStr(), ':') != nullptr ? "[%s]:%s" : "%s:%s", rstrHost.CStr(), rstrPort.CStr());
+    return strAuthority;
+}
+
 // One question and its answer. The traces name the certificate that it is about.
 class COcspQuery
 {
@@ -41,17 +59,30 @@ public:
     }
 
     COwnedRequest CreateRequest(const OCSP_CERTID* pId) const;
-    COwnedBio Connect(const char* pszAuthority) const;
-    COwnedResponse Exchange(BIO* pBio, const char* pszAuthority, const char* pszPath, const OCSP_REQUEST* pRequest) const;
+    COwnedBio Connect(const SResponder& rstResponder) const;
+    COwnedResponse Exchange(BIO* pBio, const SResponder& rstResponder, const OCSP_REQUEST* pRequest) const;
     JxResult Judge(OCSP_RESPONSE* pResponse, OCSP_CERTID* pId, const CVector<CCertificate>& rvecTrusted) const;
 
 private:
+    static uint64_t GetLeftMs(uint64_t uDeadlineMs)
+    {
+        const uint64_t uNowMs = CTimer::GetSystemUpTimeMs();
+        return uNowMs < uDeadlineMs ? uDeadlineMs - uNowMs : 0;
+    }
+
+    static bool FindAddress(const CString& rstrHost, CSocketAddr& rAddress, uint64_t uDeadlineMs)
+    {
+        return JxSucceeded(rAddress.SetAddress(rstrHost.CStr()))
+            || GetHostByName(rstrHost.CStr(), rAddress, CSocketAddr::eINET, GetLeftMs(uDeadlineMs))
+            || GetHostByName(rstrHost.CStr(), rAddress, CSocketAddr::eINET6, GetLeftMs(uDeadlineMs));
+    }
+
     // Waits until the connection can go on; false when the deadline has come.
     static bool Wait(BIO* pBio, short nEvents, uint64_t uDeadlineMs)
     {
-        const uint64_t uNowMs = CTimer::GetSystemUpTimeMs();
+        const uint64_t uLeftMs = GetLeftMs(uDeadlineMs);
         pollfd stPoll{static_cast<int>(BIO_get_fd(pBio, nullptr)), nEvents, 0};
-        return uNowMs < uDeadlineMs && poll(&stPoll, 1, static_cast<int>(std::min<uint64_t>(uDeadlineMs - uNowMs, INT32_MAX))) > 0;
+        return uLeftMs != 0 && poll(&stPoll, 1, static_cast<int>(std::min<uint64_t>(uLeftMs, INT32_MAX))) > 0;
     }
 
     const CCertificate* const m_pCertificate;
@@ -82,17 +113,23 @@ COwnedRequest COcspQuery::CreateRequest(const OCSP_CERTID* pId) const
     return pRequest;
 }
 
-COwnedBio COcspQuery::Connect(const char* pszAuthority) const
+COwnedBio COcspQuery::Connect(const SResponder& rstResponder) const
 {
-    COwnedBio pBio(BIO_new_connect(pszAuthority));
+    const uint64_t uDeadlineMs = CTimer::GetSystemUpTimeMs() + m_uTimeoutMs;
+    CSocketAddr address;
+    if (!FindAddress(rstResponder.strHost, address, uDeadlineMs))
+    {
+        Refuse("CreateOcspBioAndConnect-Failed to connect to OCSP responder.", resFE_FAIL);
+        return nullptr;
+    }
+    // The library itself would look up a name without a time limit.
+    COwnedBio pBio(BIO_new_connect(GetAuthority(address.GetAddress(true), rstResponder.strPort).CStr()));
     if (pBio == nullptr)
     {
         Refuse("CreateOcspBioAndConnect-Failed to create BIO.", resFE_FAIL);
         return nullptr;
     }
     BIO_set_nbio(pBio.get(), 1);
-
-    const uint64_t uDeadlineMs = CTimer::GetSystemUpTimeMs() + m_uTimeoutMs;
     while (BIO_do_connect(pBio.get()) != 1)
     {
         if (!BIO_should_retry(pBio.get()))
@@ -109,11 +146,12 @@ COwnedBio COcspQuery::Connect(const char* pszAuthority) const
     return pBio;
 }
 
-COwnedResponse COcspQuery::Exchange(BIO* pBio, const char* pszAuthority, const char* pszPath, const OCSP_REQUEST* pRequest) const
+COwnedResponse COcspQuery::Exchange(BIO* pBio, const SResponder& rstResponder, const OCSP_REQUEST* pRequest) const
 {
+    const CString strAuthority = GetAuthority(rstResponder.strHost, rstResponder.strPort);
     // Responders that share a server need the host's name, which must come before the request.
-    const COwnedHttpRequest pHttp(OCSP_sendreq_new(pBio, pszPath, nullptr, 0));
-    if (pHttp == nullptr || OSSL_HTTP_REQ_CTX_add1_header(pHttp.get(), "Host", pszAuthority) != 1
+    const COwnedHttpRequest pHttp(OCSP_sendreq_new(pBio, rstResponder.strPath.CStr(), nullptr, 0));
+    if (pHttp == nullptr || OSSL_HTTP_REQ_CTX_add1_header(pHttp.get(), "Host", strAuthority.CStr()) != 1
         || OSSL_HTTP_REQ_CTX_set1_req(pHttp.get(), "application/ocsp-request", ASN1_ITEM_rptr(OCSP_REQUEST),
                                       reinterpret_cast<const ASN1_VALUE*>(pRequest)) != 1)
     {
@@ -147,7 +185,9 @@ JxResult COcspQuery::Judge(OCSP_RESPONSE* pResponse, OCSP_CERTID* pId, const CVe
         return Refuse("VerifyOcspResponse-Failed to parse OCSP response.", resFE_TAVIKFW_OCSP_INVALIDRESPONSE);
     }
 
+    // Whoever is trusted may vouch for the answer, and not only a root.
     const COwnedStore pStore(X509_STORE_new());
+    X509_STORE_set_flags(pStore.get(), X509_V_FLAG_PARTIAL_CHAIN);
     for (const CCertificate& rCertificate : rvecTrusted)
     {
         if (rCertificate.IsEmpty() || X509_STORE_add_cert(pStore.get(), rCertificate.GetX509()) != 1)
@@ -178,20 +218,15 @@ JxResult COcspQuery::Judge(OCSP_RESPONSE* pResponse, OCSP_CERTID* pId, const CVe
                                                : resFE_TAVIKFW_OCSP_STATUSUNKNOWN;
 }
 
-// Splits a responder's URL into "host:port" and the path; false when the library cannot read it.
-bool SplitUrl(const char* pszUrl, CString& rstrAuthority, CString& rstrPath)
+bool SResponder::Set(const char* pszUrl)
 {
     char* pszHost = nullptr;
     char* pszPort = nullptr;
     char* pszPath = nullptr;
     const bool bValid = OSSL_HTTP_parse_url(pszUrl, nullptr, nullptr, &pszHost, &pszPort, nullptr, &pszPath, nullptr, nullptr) == 1;
-    if (bValid)
-    {
-        // The library takes the brackets off an IPv6 address.
-        const bool bIpv6 = std::strchr(pszHost, ':') != nullptr;
-        rstrAuthority.Format(0, bIpv6 ? "[%s]:%s" : "%s:%s", pszHost, pszPort);
-        rstrPath = pszPath;
-    }
+    strHost = pszHost;
+    strPort = pszPort;
+    strPath = pszPath;
     OPENSSL_free(pszHost);
     OPENSSL_free(pszPort);
     OPENSSL_free(pszPath);
@@ -225,9 +260,8 @@ JxResult CCertificate::VerifyRevocationWithOcsp(const CCertificate* pIssuer, con
     {
         *pstrResponderUrl = strUrl;
     }
-    CString strAuthority;
-    CString strPath;
-    if (!SplitUrl(strUrl.CStr(), strAuthority, strPath))
+    SResponder stResponder;
+    if (!stResponder.Set(strUrl.CStr()))
     {
         return query.Refuse("VerifyRevocationWithOcsp-Failed to parse OCSP responder's URL.", resFE_TAVIKFW_OCSP_INVALIDURL);
     }
@@ -241,8 +275,8 @@ JxResult CCertificate::VerifyRevocationWithOcsp(const CCertificate* pIssuer, con
     {
         return resFE_INVALID_ARGUMENT;
     }
-    const COwnedBio pBio = query.Connect(strAuthority.CStr());
-    const COwnedResponse pResponse = pBio == nullptr ? nullptr : query.Exchange(pBio.get(), strAuthority.CStr(), strPath.CStr(), pRequest.get());
+    const COwnedBio pBio = query.Connect(stResponder);
+    const COwnedResponse pResponse = pBio == nullptr ? nullptr : query.Exchange(pBio.get(), stResponder, pRequest.get());
     const JxResult res = pResponse == nullptr ? resFE_TAVIKFW_OCSP_UNREACHABLE : query.Judge(pResponse.get(), pId.get(), rvecTrusted);
     ERR_clear_error();
     return res;

@@ -1,5 +1,7 @@
 #include "Kernel/CTimer.h"
 #include "Pki/test/CTestAuthority.h"
+#include "Resolver/test/CNameServer.h"
+#include "Startup/CFrameworkInitializer.h"
 
 #include <arpa/inet.h>
 #include <atomic>
@@ -85,6 +87,7 @@ TEST(CCertificateRevocation, AsksTheResponder)
     const CCertificate server = authority.Get("server");
     const CCertificate issuer = authority.Get("intermediate");
     const CVector<CCertificate> vecTrusted{authority.Get("root"), issuer};
+    const CVector<CCertificate> vecIssuer{issuer};
     const CVector<CCertificate> vecStrangers{stranger.Get("root")};
 
     const std::string entry = "\\t" + GetSerial(server) + "\\tunknown\\t/CN=server.example\\n";
@@ -100,6 +103,7 @@ TEST(CCertificateRevocation, AsksTheResponder)
         const CResponder responder(authority, "intermediate");
         CString strUrl = responder.GetUrl();
         EXPECT_EQ(server.VerifyRevocationWithOcsp(&issuer, vecTrusted, &strUrl, 10), rstCase.res);
+        EXPECT_EQ(server.VerifyRevocationWithOcsp(&issuer, vecIssuer, &strUrl, 10), rstCase.res);
         EXPECT_EQ(server.VerifyRevocationWithOcsp(&issuer, vecStrangers, &strUrl, 10), resFE_TAVIKFW_OCSP_INVALIDRESPONSE);
     }
 }
@@ -153,6 +157,22 @@ TEST(CCertificateRevocation, ASilentResponderHoldsUpNobodyElse)
     close(nListener);
     EXPECT_GE(uTakenMs, 1000u);
     EXPECT_LT(uLongestMs, 900u);
+}
+
+TEST(CCertificateRevocation, FindsTheResponderInTheGivenTime)
+{
+    const CTestAuthority authority;
+    const CCertificate server = authority.Get("server");
+    const CCertificate issuer = authority.Get("intermediate");
+    ASSERT_EQ(CFrameworkInitializer::Initialize(), resS_OK);
+    {
+        CNameServer nameServer;
+        nameServer.Hold("silent.test");
+        CString strUrl("http://silent.test/");
+        EXPECT_EQ(server.VerifyRevocationWithOcsp(&issuer, {}, &strUrl, 0), resFE_TAVIKFW_OCSP_UNREACHABLE);
+        nameServer.WaitUntilHeld();
+    }
+    CFrameworkInitializer::Finalize();
 }
 
 } // namespace JxTech
