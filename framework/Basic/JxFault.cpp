@@ -6,6 +6,7 @@
 #include <csignal>
 #include <execinfo.h>
 #include <pthread.h>
+#include <unistd.h>
 
 namespace JxTech
 {
@@ -44,9 +45,14 @@ void RestoreFormerDisposition(int nSignal)
     signal(nSignal, SIG_DFL);
 }
 
-// The heap, or a lock, may be what broke: nothing here allocates or locks.
+constexpr unsigned uMAX_REPORT_S = 5;
+
+// The heap, or a lock, may be what broke: nothing here allocates or locks. Should an output handler do so, the
+// process still ends.
 void OnFault(int nSignal, siginfo_t*, void* pSignalContext)
 {
+    signal(SIGALRM, SIG_DFL);
+    alarm(uMAX_REPORT_S);
     JxTrace(uJX_TRACE_ALL_LEVELS, nullptr, g_stFramework, "Signal %d received", nSignal);
     JxTraceCallStackCoreDump(uJX_TRACE_ALL_LEVELS, nullptr, g_stFramework, pSignalContext);
     RestoreFormerDisposition(nSignal);

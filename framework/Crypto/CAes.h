@@ -51,7 +51,6 @@ private:
         void Set(const uint8_t* puKey, unsigned uSize);
     };
 
-    bool HasSchedule(EAction eAction, EMode eMode, const uint8_t* puKey, unsigned uKeySize) const;
     JxResult Run(const uint8_t* puIn, unsigned uSize, uint8_t* puOut);
 
     EAction m_eDefaultAction = eACTION_DEFAULT;

@@ -54,8 +54,6 @@ SReport Crash(void (*pfnCrash)())
     const pid_t nChild = fork();
     if (nChild == 0)
     {
-        constexpr unsigned uLIMIT_SECONDS = 20;
-        alarm(uLIMIT_SECONDS);
         for (const int nSignal : {SIGSEGV, SIGABRT})
         {
             signal(nSignal, SIG_DFL); // A sanitizer may have its own.
@@ -109,6 +107,20 @@ TEST(JxFault, ReportsABrokenHeapWithoutTheHeap)
     ExpectReport(BreakTheHeap, SIGABRT, "BreakTheHeap");
 }
 #endif
+
+TEST(JxFault, EndsTheProcessWhateverTheReportWaitsFor)
+{
+    const SReport stReport = Crash([] {
+        JxTraceSetOutputHandler([](uint32_t, const void*, const char*, size_t) {
+            for (;;)
+            {
+                pause();
+            }
+        });
+        abort();
+    });
+    EXPECT_EQ(stReport.m_nSignal, SIGALRM);
+}
 
 TEST(JxFault, GivesTheSignalsBack)
 {
