@@ -28,27 +28,6 @@ uint64_t GetNowMs()
     return uint64_t{uJulianDay} * CTime::uMS_PER_DAY + uMilliseconds;
 }
 
-CString Quote(std::string_view text)
-{
-    CString strQuoted("\"");
-    strQuoted += text;
-    strQuoted += '"';
-    return strQuoted;
-}
-
-// Without its quotation marks. False: it is not there.
-bool ReadParam(const CSipHeader& rHeader, const char* pszName, CString& rstrValue)
-{
-    const CToken* const ptokValue = rHeader.GetParam(pszName);
-    if (ptokValue == nullptr)
-    {
-        return false;
-    }
-    rstrValue = *ptokValue;
-    RemoveQuotationMarks(rstrValue);
-    return true;
-}
-
 } // namespace
 
 JxResult CSipStatelessDigestServerAuthSvc::SetQopOptions(unsigned uOptions)
@@ -109,13 +88,13 @@ JxResult CSipStatelessDigestServerAuthSvc::ChallengeRequestWithNonce(const CSipP
     const bool bUserAgent = uStatusCode == 401;
     auto pChallenge = std::make_unique<CSipHeader>(bUserAgent ? eHDR_WWW_AUTHENTICATE : eHDR_PROXY_AUTHENTICATE);
     pChallenge->GetValue() = "Digest";
-    pChallenge->SetParam("realm", Quote(m_strRealm));
+    pChallenge->SetParam("realm", AddQuotationMarks(m_strRealm));
     if (m_uQopOptions != 0)
     {
         static constexpr const char* apszQOP[] = {"", "auth", "auth-int", "auth, auth-int"};
-        pChallenge->SetParam("qop", Quote(apszQOP[m_uQopOptions]));
+        pChallenge->SetParam("qop", AddQuotationMarks(apszQOP[m_uQopOptions]));
     }
-    pChallenge->SetParam("nonce", Quote(rstrNonce));
+    pChallenge->SetParam("nonce", AddQuotationMarks(rstrNonce));
     if (bStale)
     {
         pChallenge->SetParam("stale", "true");
@@ -174,7 +153,7 @@ const CSipHeader* CSipStatelessDigestServerAuthSvc::FindCredentials(const CSipPa
     {
         for (const CSipHeader* pHeader = rRequest.GetHeaderList().Get(eType); pHeader != nullptr; pHeader = pHeader->InternalGetNextHeader())
         {
-            if (CString strRealm; ReadParam(*pHeader, "realm", strRealm) && strRealm == m_strRealm)
+            if (CString strRealm; ReadDigestParam(*pHeader, "realm", strRealm) && strRealm == m_strRealm)
             {
                 return pHeader;
             }
@@ -227,16 +206,16 @@ JxResult CSipStatelessDigestServerAuthSvc::ContainsCredentials(const CSipPacket&
     {
         return Refuse("ContainsCredentials-Proxy-Authorization header not found", resFE_FAIL);
     }
-    if (!ReadParam(*pCredentials, "username", rstrUser))
+    if (!ReadDigestParam(*pCredentials, "username", rstrUser))
     {
         return Refuse("ContainsCredentials-Username parameter not found");
     }
     CString strValue;
-    if (ReadParam(*pCredentials, "algorithm", strValue) && strValue.CaseInsCmp("MD5") != 0 && strValue.CaseInsCmp("MD5-sess") != 0)
+    if (ReadDigestParam(*pCredentials, "algorithm", strValue) && strValue.CaseInsCmp("MD5") != 0 && strValue.CaseInsCmp("MD5-sess") != 0)
     {
         return Refuse("ContainsCredentials-Invalid algorithm parameter");
     }
-    if (ReadParam(*pCredentials, "qop", strValue))
+    if (ReadDigestParam(*pCredentials, "qop", strValue))
     {
         if (!(strValue == "auth") && !(strValue == "auth-int"))
         {
@@ -255,7 +234,7 @@ JxResult CSipStatelessDigestServerAuthSvc::ContainsCredentials(const CSipPacket&
     {
         return Refuse("ContainsCredentials-Qop parameter not found");
     }
-    if (!ReadParam(*pCredentials, "nonce", strValue))
+    if (!ReadDigestParam(*pCredentials, "nonce", strValue))
     {
         return Refuse("ContainsCredentials-Nonce parameter not found");
     }
@@ -278,24 +257,24 @@ JxResult CSipStatelessDigestServerAuthSvc::VerifyAuthentication(const CSipPacket
         return Refuse("VerifyAuthentication-Unsupported authentication scheme");
     }
     CString strNonce, strUri, strResponse, strQop, strNonceCount, strCnonce;
-    if (!ReadParam(*pCredentials, "nonce", strNonce))
+    if (!ReadDigestParam(*pCredentials, "nonce", strNonce))
     {
         return Refuse("VerifyAuthentication-Nonce parameter not found");
     }
-    if (!ReadParam(*pCredentials, "uri", strUri))
+    if (!ReadDigestParam(*pCredentials, "uri", strUri))
     {
         return Refuse("VerifyAuthentication-Digest-uri parameter not found");
     }
-    if (!ReadParam(*pCredentials, "response", strResponse))
+    if (!ReadDigestParam(*pCredentials, "response", strResponse))
     {
         return Refuse("VerifyAuthentication-Response parameter not found");
     }
-    const bool bQop = ReadParam(*pCredentials, "qop", strQop);
-    if (bQop && !ReadParam(*pCredentials, "nc", strNonceCount))
+    const bool bQop = ReadDigestParam(*pCredentials, "qop", strQop);
+    if (bQop && !ReadDigestParam(*pCredentials, "nc", strNonceCount))
     {
         return Refuse("VerifyAuthentication-Nonce-count (nc) parameter not found");
     }
-    if (bQop && !ReadParam(*pCredentials, "cnonce", strCnonce))
+    if (bQop && !ReadDigestParam(*pCredentials, "cnonce", strCnonce))
     {
         return Refuse("VerifyAuthentication-Client nonce (cnonce) parameter not found.");
     }
@@ -304,25 +283,13 @@ JxResult CSipStatelessDigestServerAuthSvc::VerifyAuthentication(const CSipPacket
         return Refuse("VerifyAuthentication-Quality of protection (qop) parameter not found");
     }
 
-    const CString& rstrMethod = rRequest.GetRequestLine()->GetMethodToken();
-    CString strA2;
-    if (strQop.IsEmpty() || strQop == "auth")
-    {
-        JxCreateAuthA2(rstrMethod, strUri, strA2);
-    }
-    else if (!(strQop == "auth-int"))
+    if (!strQop.IsEmpty() && !(strQop == "auth") && !(strQop == "auth-int"))
     {
         return Refuse("VerifyAuthentication-Invalid quality of protection");
     }
-    else if (const JxResult res = JxCalculateAuthIntA2(rstrMethod, strUri, rRequest.GetBody(), strA2); JxFailed(res))
-    {
-        return res;
-    }
-    CString strHashA2;
-    const JxResult res = JxCalculateMd5Checksum(reinterpret_cast<const uint8_t*>(strA2.CStr()), strA2.GetSize(), strHashA2);
-    const CString strSecret = rstrHashA1 + ':' + strNonce + ':' + (bQop ? strNonceCount + ':' + strCnonce + ':' + strQop + ':' : CString()) + strHashA2;
     CString strExpected;
-    if (JxFailed(res) || JxFailed(JxCalculateMd5Checksum(reinterpret_cast<const uint8_t*>(strSecret.CStr()), strSecret.GetSize(), strExpected)))
+    if (JxFailed(JxCalculateDigest(rstrHashA1, strNonce, strNonceCount, strCnonce, strQop, rRequest.GetRequestLine()->GetMethodToken(), strUri,
+                                   rRequest.GetBody(), strExpected)))
     {
         return Refuse("VerifyAuthentication-Problem computing checksum.", resFE_TIMEOUT);
     }

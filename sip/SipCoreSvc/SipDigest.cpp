@@ -42,6 +42,26 @@ void RemoveQuotationMarks(CString& rstrText)
     }
 }
 
+CString AddQuotationMarks(std::string_view text)
+{
+    CString strQuoted("\"");
+    strQuoted += text;
+    strQuoted += '"';
+    return strQuoted;
+}
+
+bool ReadDigestParam(const CSipHeader& rHeader, const char* pszName, CString& rstrValue)
+{
+    const CToken* const ptokValue = rHeader.GetParam(pszName);
+    if (ptokValue == nullptr)
+    {
+        return false;
+    }
+    rstrValue = *ptokValue;
+    RemoveQuotationMarks(rstrValue);
+    return true;
+}
+
 void JxCreateAuthA1(const CString& rstrUser, const CString& rstrRealm, const CString& rstrPassword, CString& rstrA1)
 {
     rstrA1 = Join({rstrUser, rstrRealm, rstrPassword});
@@ -71,7 +91,7 @@ JxResult JxCreateMd5SessA1(const CString& rstrUser, const CString& rstrRealm, co
 {
     rstrA1.EraseAll();
     CString strHash;
-    const JxResult res = Hash(Join({rstrUser, rstrRealm, rstrPassword}), strHash);
+    const JxResult res = JxGetMd5HashA1(rstrUser, rstrRealm, rstrPassword, strHash);
     if (JxSucceeded(res))
     {
         rstrA1 = Join({strHash, rstrNonce, rstrCnonce});
@@ -103,6 +123,30 @@ JxResult JxGetMd5HashA1(const CString& rstrUser, const CString& rstrRealm, const
     return JxSucceeded(Hash(Join({rstrUser, rstrRealm, rstrPassword}), rstrHashA1)) ? resS_OK : resFE_FAIL;
 }
 
+JxResult JxCalculateDigest(const CString& rstrHashA1, const CString& rstrNonce, const CString& rstrNonceCount, const CString& rstrCnonce,
+                           const CString& rstrQop, const CString& rstrMethod, const CString& rstrUri, const CBlob* pBody, CString& rstrDigest)
+{
+    rstrDigest.EraseAll();
+    CString strA2;
+    JxResult res = resS_OK;
+    if (rstrQop.CaseInsCmp("auth-int") == 0)
+    {
+        res = JxCalculateAuthIntA2(rstrMethod, rstrUri, pBody, strA2);
+    }
+    else
+    {
+        JxCreateAuthA2(rstrMethod, rstrUri, strA2);
+    }
+    CString strHashA2;
+    res = JxSucceeded(res) ? Hash(strA2, strHashA2) : res;
+    if (JxFailed(res))
+    {
+        return res;
+    }
+    return Hash(rstrQop.IsEmpty() ? Join({rstrHashA1, rstrNonce, strHashA2})
+                                  : Join({rstrHashA1, rstrNonce, rstrNonceCount, rstrCnonce, rstrQop, strHashA2}), rstrDigest);
+}
+
 JxResult JxCalculateDigestResponse(const CString& rstrMethod, const CString& rstrUser, const CString& rstrRealm, const CString& rstrPassword,
                                    const CString& rstrUri, const CString& rstrQop, const CString& rstrAlgorithm, CString& rstrResponse,
                                    const CString& rstrNonce, const CString& rstrNonceCount, const CString& rstrCnonce, const CBlob* pBody)
@@ -115,32 +159,25 @@ JxResult JxCalculateDigestResponse(const CString& rstrMethod, const CString& rst
     }
     rstrResponse.EraseAll();
 
+    CString strA1;
+    JxResult res = resS_OK;
+    if (bSession)
+    {
+        res = JxCreateMd5SessA1(rstrUser, rstrRealm, rstrPassword, rstrNonce, rstrCnonce, strA1);
+    }
+    else
+    {
+        JxCreateAuthA1(rstrUser, rstrRealm, rstrPassword, strA1);
+    }
     CString strHashA1;
-    JxResult res = Hash(Join({rstrUser, rstrRealm, rstrPassword}), strHashA1);
-    if (bSession && JxSucceeded(res))
-    {
-        res = Hash(Join({strHashA1, rstrNonce, rstrCnonce}), strHashA1);
-    }
-    const bool bAuthInt = rstrQop.CaseInsCmp("auth-int") == 0;
-    CString strA2 = Join({rstrMethod, rstrUri});
-    if (bAuthInt && JxSucceeded(res))
-    {
-        res = JxCalculateAuthIntA2(rstrMethod, rstrUri, pBody, strA2);
-    }
-    CString strHashA2;
-    res = JxSucceeded(res) ? Hash(strA2, strHashA2) : res;
-    if (JxFailed(res))
-    {
-        return res;
-    }
-
-    const bool bWithQop = bAuthInt || rstrQop.CaseInsCmp("auth") == 0;
-    CString strHash;
-    res = Hash(bWithQop ? Join({strHashA1, rstrNonce, rstrNonceCount, rstrCnonce, rstrQop, strHashA2})
-                        : Join({strHashA1, rstrNonce, strHashA2}), strHash);
+    CString strDigest;
+    const bool bWithQop = rstrQop.CaseInsCmp("auth") == 0 || rstrQop.CaseInsCmp("auth-int") == 0;
+    res = JxSucceeded(res) ? Hash(strA1, strHashA1) : res;
+    res = JxFailed(res) ? res : JxCalculateDigest(strHashA1, rstrNonce, rstrNonceCount, rstrCnonce, bWithQop ? rstrQop : CString(), rstrMethod,
+                                                  rstrUri, pBody, strDigest);
     if (JxSucceeded(res))
     {
-        rstrResponse = '"' + strHash + '"';
+        rstrResponse = AddQuotationMarks(strDigest);
     }
     return res;
 }

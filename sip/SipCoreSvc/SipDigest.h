@@ -2,6 +2,7 @@
 
 #include "Cap/CBlob.h"
 #include "Cap/CString.h"
+#include "SipParser/CSipHeader.h"
 
 // Digest authentication after RFC 2617, with MD5 or MD5-sess and "auth", "auth-int" or no quality of protection.
 //
@@ -11,6 +12,9 @@ namespace JxTech
 
 // Those around the text. A text that does not begin with one stays as it is.
 void RemoveQuotationMarks(CString& rstrText);
+CString AddQuotationMarks(std::string_view text);
+// Of a challenge or of credentials, without quotation marks. False: it is not there.
+bool ReadDigestParam(const CSipHeader& rHeader, const char* pszName, CString& rstrValue);
 
 void JxCreateAuthA1(const CString& rstrUser, const CString& rstrRealm, const CString& rstrPassword, CString& rstrA1);
 void JxCreateAuthA2(const CString& rstrMethod, const CString& rstrUri, CString& rstrA2);
@@ -24,6 +28,11 @@ JxResult JxCreateMd5SessA1(const CString& rstrUser, const CString& rstrRealm, co
 JxResult JxCalculateMd5Checksum(const uint8_t* puData, unsigned uSize, CString& rstrText);
 // H(A1), which serves in place of the password.
 JxResult JxGetMd5HashA1(const CString& rstrUser, const CString& rstrRealm, const CString& rstrPassword, CString& rstrHashA1);
+
+// The hash that proves the knowledge of H(A1): of a request, or with an empty method of a response. An empty quality of
+// protection is none; the nonce count and the cnonce count only with one, the body only for "auth-int".
+JxResult JxCalculateDigest(const CString& rstrHashA1, const CString& rstrNonce, const CString& rstrNonceCount, const CString& rstrCnonce,
+                           const CString& rstrQop, const CString& rstrMethod, const CString& rstrUri, const CBlob* pBody, CString& rstrDigest);
 
 // The value of the "response" parameter, in its quotation marks. An empty algorithm is MD5; any quality of protection but
 // "auth" and "auth-int" stands for none. The nonce count is the text that goes into the message.

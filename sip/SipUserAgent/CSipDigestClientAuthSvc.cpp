@@ -21,35 +21,11 @@ constexpr uint16_t uPROXY_AUTHENTICATION_REQUIRED = 407;
 constexpr unsigned uCNONCE_LENGTH = 8;
 constexpr JxResult resFE_NO_AUTHENTICATION_INFO = 0x8000000C; // None that is for this realm.
 
-JxResult Hash(const CString& rstrText, CString& rstrHash)
-{
-    rstrHash.EraseAll();
-    return JxCalculateMd5Checksum(reinterpret_cast<const uint8_t*>(rstrText.CStr()), rstrText.GetSize(), rstrHash);
-}
-
-CString Quote(const CString& rstrText)
-{
-    return '"' + rstrText + '"';
-}
-
 CString FormatNonceCount(uint32_t uNonceCount)
 {
     CString strCount;
     strCount.Format(0, "%08x", uNonceCount);
     return strCount;
-}
-
-// Without its quotation marks. False: it is not there.
-bool ReadParam(const CSipHeader& rHeader, const char* pszName, CString& rstrValue)
-{
-    const CToken* const ptokValue = rHeader.GetParam(pszName);
-    if (ptokValue == nullptr)
-    {
-        return false;
-    }
-    rstrValue = *ptokValue;
-    RemoveQuotationMarks(rstrValue);
-    return true;
 }
 
 // As it is sent.
@@ -75,21 +51,8 @@ CBlob GetBodyBytes(const CSipPacket& rPacket)
 JxResult MakeDigest(const CString& rstrHashA1, const CString& rstrNonce, uint32_t uNonceCount, const CString& rstrCnonce, const CString& rstrQop,
                     const CString& rstrMethod, const CString& rstrUri, const CSipPacket& rPacket, CString& rstrDigest)
 {
-    CString strA2;
-    JxResult res = resS_OK;
-    if (rstrQop == "auth-int")
-    {
-        const CBlob blobBody = GetBodyBytes(rPacket);
-        res = JxCalculateAuthIntA2(rstrMethod, rstrUri, &blobBody, strA2);
-    }
-    else
-    {
-        JxCreateAuthA2(rstrMethod, rstrUri, strA2);
-    }
-    CString strHashA2;
-    res = JxFailed(res) ? res : Hash(strA2, strHashA2);
-    const CString strQopPart = rstrQop.IsEmpty() ? CString() : FormatNonceCount(uNonceCount) + ':' + rstrCnonce + ':' + rstrQop + ':';
-    return JxFailed(res) ? res : Hash(rstrHashA1 + ':' + rstrNonce + ':' + strQopPart + strHashA2, rstrDigest);
+    const CBlob blobBody = rstrQop == "auth-int" ? GetBodyBytes(rPacket) : CBlob();
+    return JxCalculateDigest(rstrHashA1, rstrNonce, FormatNonceCount(uNonceCount), rstrCnonce, rstrQop, rstrMethod, rstrUri, &blobBody, rstrDigest);
 }
 
 } // namespace
@@ -236,22 +199,22 @@ std::unique_ptr<CSipHeader> CSipDigestClientAuthSvc::MakeCredentials(SRealm& rst
     auto pCredentials = std::make_unique<CSipHeader>(bProxy ? eHDR_PROXY_AUTHORIZATION : eHDR_AUTHORIZATION);
     pCredentials->GetValue() = "Digest";
     pCredentials->SetParam("username", strUsername);
-    pCredentials->SetParam("realm", Quote(rstRealm.m_strRealm));
-    pCredentials->SetParam("nonce", Quote(rstRealm.m_strNonce));
-    pCredentials->SetParam("uri", Quote(strUri));
-    pCredentials->SetParam("response", Quote(strResponse));
+    pCredentials->SetParam("realm", AddQuotationMarks(rstRealm.m_strRealm));
+    pCredentials->SetParam("nonce", AddQuotationMarks(rstRealm.m_strNonce));
+    pCredentials->SetParam("uri", AddQuotationMarks(strUri));
+    pCredentials->SetParam("response", AddQuotationMarks(strResponse));
     if (!rstRealm.m_strAlgorithm.IsEmpty())
     {
         pCredentials->SetParam("algorithm", rstRealm.m_strAlgorithm);
     }
     if (!rstRealm.m_strOpaque.IsEmpty())
     {
-        pCredentials->SetParam("opaque", Quote(rstRealm.m_strOpaque));
+        pCredentials->SetParam("opaque", AddQuotationMarks(rstRealm.m_strOpaque));
     }
     if (!rstRealm.m_strQop.IsEmpty())
     {
         pCredentials->SetParam("qop", rstRealm.m_strQop);
-        pCredentials->SetParam("cnonce", Quote(rstRealm.m_strCnonce));
+        pCredentials->SetParam("cnonce", AddQuotationMarks(rstRealm.m_strCnonce));
         pCredentials->SetParam("nc", FormatNonceCount(rstRealm.m_uNonceCount++));
     }
     if (m_bValidate)
@@ -267,7 +230,7 @@ bool CSipDigestClientAuthSvc::ReadQop(const CSipHeader& rHeader, CString& rstrQo
 {
     CString strOffered;
     rstrQop.EraseAll();
-    if (!ReadParam(rHeader, "qop", strOffered))
+    if (!ReadDigestParam(rHeader, "qop", strOffered))
     {
         return true;
     }
@@ -298,23 +261,23 @@ bool CSipDigestClientAuthSvc::ReadQop(const CSipHeader& rHeader, CString& rstrQo
 
 bool CSipDigestClientAuthSvc::ReadChallenge(const CSipHeader& rHeader, SChallengeData& rstChallenge) const
 {
-    if (!ReadParam(rHeader, "realm", rstChallenge.m_strRealm))
+    if (!ReadDigestParam(rHeader, "realm", rstChallenge.m_strRealm))
     {
         JxTrace2(nullptr, g_rNode, "CSipDigestClientAuthSvc(%p)::GetRealm-Missing realm parameter", this);
         return false;
     }
-    if (!ReadParam(rHeader, "nonce", rstChallenge.m_strNonce))
+    if (!ReadDigestParam(rHeader, "nonce", rstChallenge.m_strNonce))
     {
         JxTrace2(nullptr, g_rNode, "CSipDigestClientAuthSvc(%p)::GetNonce-Nonce not present", this);
         return false;
     }
     CString& rstrAlgorithm = rstChallenge.m_strAlgorithm;
-    if (ReadParam(rHeader, "algorithm", rstrAlgorithm) && rstrAlgorithm.CaseInsCmp("MD5") != 0 && rstrAlgorithm.CaseInsCmp("MD5-sess") != 0)
+    if (ReadDigestParam(rHeader, "algorithm", rstrAlgorithm) && rstrAlgorithm.CaseInsCmp("MD5") != 0 && rstrAlgorithm.CaseInsCmp("MD5-sess") != 0)
     {
         JxTrace2(nullptr, g_rNode, "CSipDigestClientAuthSvc(%p)::GetAlgorithm-Invalid algorithm parameter %s", this, rstrAlgorithm.CStr());
         return false;
     }
-    ReadParam(rHeader, "opaque", rstChallenge.m_strOpaque);
+    ReadDigestParam(rHeader, "opaque", rstChallenge.m_strOpaque);
     return ReadQop(rHeader, rstChallenge.m_strQop);
 }
 
@@ -394,7 +357,7 @@ void CSipDigestClientAuthSvc::OnChallenged(const CSipPacket& rResponse, CSipCore
         }
         MakeKey(*pstRealm);
         CString strStale;
-        if (!pstRealm->m_bAccepted && !(ReadParam(*pHeader, "stale", strStale) && strStale.CaseInsCmp("true") == 0))
+        if (!pstRealm->m_bAccepted && !(ReadDigestParam(*pHeader, "stale", strStale) && strStale.CaseInsCmp("true") == 0))
         {
             m_strRefusedRealm = pstRealm->m_strRealm;
             bRefused = true;
@@ -477,17 +440,17 @@ JxResult CSipDigestClientAuthSvc::ValidateServer(const CSipHeader& rInfo, const 
     {
         return refuse("no qop.");
     }
-    if (!ReadParam(rInfo, "cnonce", strCnonce))
+    if (!ReadDigestParam(rInfo, "cnonce", strCnonce))
     {
         return refuse("CNonce not present inreceived packet");
     }
     uint32_t uNonceCount = 0;
-    if (!ReadParam(rInfo, "nc", strNonceCount)
+    if (!ReadDigestParam(rInfo, "nc", strNonceCount)
         || std::from_chars(strNonceCount.CStr(), strNonceCount.CStr() + strNonceCount.GetSize(), uNonceCount, 16).ec != std::errc())
     {
         return refuse("NonceCount not present inreceived packet");
     }
-    if (!ReadParam(rInfo, "rspauth", strProof))
+    if (!ReadDigestParam(rInfo, "rspauth", strProof))
     {
         return refuse(" rspauth not present inreceived packet");
     }
@@ -514,7 +477,7 @@ JxResult CSipDigestClientAuthSvc::ValidateServer(const CSipHeader& rInfo, const 
             return refuse("Invalid server response.");
         }
         CString strNextNonce;
-        if (ReadParam(rInfo, "nextnonce", strNextNonce) && !(strNextNonce == rstRealm.m_strNonce))
+        if (ReadDigestParam(rInfo, "nextnonce", strNextNonce) && !(strNextNonce == rstRealm.m_strNonce))
         {
             rstRealm.m_strNonce = strNextNonce;
             rstRealm.m_uNonceCount = 1;
