@@ -166,7 +166,8 @@ uint32_t CSipNotifierSvc::GetRemainingSec(const SSubscription& rstSubscription)
 {
     const uint64_t uNowMs = CTimer::GetSystemUpTimeMs();
     const uint64_t uRemainingMs = rstSubscription.m_uExpirationTimeMs > uNowMs ? rstSubscription.m_uExpirationTimeMs - uNowMs : 0;
-    return static_cast<uint32_t>(std::min<uint64_t>(uRemainingMs / uMS_PER_SECOND, uNO_EXPIRATION));
+    // A second that has begun counts: what was granted just now may be announced whole.
+    return static_cast<uint32_t>(std::min<uint64_t>((uRemainingMs + uMS_PER_SECOND - 1) / uMS_PER_SECOND, uNO_EXPIRATION));
 }
 
 void CSipNotifierSvc::OnTimer(SSubscription& rstSubscription)
