@@ -179,6 +179,12 @@ void CNetLinkManager::HandleAddress(const nlmsghdr& rMessage)
     }
 
     CMutexLock lock(m_mutex);
+    const CString* const pstrOwner = bLinkLocal ? nullptr : m_mapNetworkNames.FindPtr(address);
+    const SNetwork* const pstOwner = pstrOwner == nullptr ? nullptr : m_mapNetworks.FindPtr(*pstrOwner);
+    if (pstOwner != nullptr && pstOwner->uIfIndex != rBody.ifa_index)
+    {
+        return; // The same address on another link is not this network.
+    }
     const bool* const pbReported = m_mapReported.FindPtr(address);
     if (bAdded && pbReported != nullptr && *pbReported == bFailed && IsUpdate(rMessage))
     {
@@ -187,12 +193,11 @@ void CNetLinkManager::HandleAddress(const nlmsghdr& rMessage)
     m_mapReported.EraseElement(address);
     if (!bLinkLocal)
     {
-        const CString* const pstrNetwork = m_mapNetworkNames.FindPtr(address);
-        if (pstrNetwork == nullptr)
+        if (pstrOwner == nullptr)
         {
             return;
         }
-        strNetwork = *pstrNetwork;
+        strNetwork = *pstrOwner;
     }
     else if (bAdded)
     {
