@@ -3,10 +3,71 @@
 #include "SipCore/SipCoreResults.h"
 
 #include <algorithm>
+#include <charconv>
 #include <sstream>
 
 namespace JxTech
 {
+
+namespace
+{
+
+// 0: it is none.
+unsigned ParseNumber(const std::string& text)
+{
+    unsigned uNumber = 0;
+    const auto [pcEnd, error] = std::from_chars(text.data(), text.data() + text.size(), uNumber);
+    return error == std::errc() && pcEnd == text.data() + text.size() ? uNumber : 0;
+}
+
+enum class EArgument { eNONE, eURI, eCODE, eCALL };
+
+// What is done with a call.
+struct SCallCommand
+{
+    std::string_view m_verb;
+    EArgument m_eArgument;
+    JxResult (*m_pfnDo)(CUa& rUa, CUaCall& rCall, const std::string& argument);
+};
+
+template <JxResult (CUaCall::*pfn)()>
+JxResult Do(CUa&, CUaCall& rCall, const std::string&)
+{
+    return (rCall.*pfn)();
+}
+
+JxResult Refuse(CUa&, CUaCall& rCall, const std::string& argument)
+{
+    const unsigned uCode = ParseNumber(argument);
+    return rCall.Refuse(uCode >= 300 && uCode < 700 ? static_cast<uint16_t>(uCode) : 486);
+}
+
+JxResult Refer(CUa&, CUaCall& rCall, const std::string& argument)
+{
+    const std::unique_ptr<IUri> pUri = ParseUri(argument);
+    return pUri == nullptr ? resFE_INVALID_ARGUMENT : rCall.Refer(*pUri);
+}
+
+JxResult ReferReplace(CUa& rUa, CUaCall& rCall, const std::string& argument)
+{
+    const CUaCall* const pOther = rUa.FindCall(ParseNumber(argument));
+    return pOther == nullptr || pOther == &rCall ? resFE_INVALID_ARGUMENT : rCall.ReferReplace(*pOther);
+}
+
+constexpr SCallCommand astCALL_COMMANDS[] = {
+    {"ring", EArgument::eNONE, &Do<&CUaCall::Ring>},
+    {"progress", EArgument::eNONE, &Do<&CUaCall::Progress>},
+    {"answer", EArgument::eNONE, &Do<&CUaCall::Answer>},
+    {"refuse", EArgument::eCODE, &Refuse},
+    {"hold", EArgument::eNONE, &Do<&CUaCall::Hold>},
+    {"resume", EArgument::eNONE, &Do<&CUaCall::Resume>},
+    {"update", EArgument::eNONE, &Do<&CUaCall::Update>},
+    {"refer", EArgument::eURI, &Refer},
+    {"refer-replace", EArgument::eCALL, &ReferReplace},
+    {"bye", EArgument::eNONE, &Do<&CUaCall::Bye>},
+};
+
+} // namespace
 
 // Received packets
 
@@ -38,13 +99,7 @@ void CUa::EvPacketReceived(const CSipPacket& rPacket)
 
 void CUa::EvCommandResult(JxResult res, void*)
 {
-    const SUaSettings& rst = g_stUaSettings;
-    if (JxFailed(res))
-    {
-        Say("error: cannot listen on %s:%u", rst.m_listenAddr.GetAddress(false).CStr(), rst.m_listenAddr.GetPort());
-        return;
-    }
-    Say("listening %s:%u", rst.m_listenAddr.GetAddress(false).CStr(), rst.m_listenAddr.GetPort());
+    m_onListening(JxSucceeded(res));
 }
 
 // Calls and others
@@ -89,37 +144,13 @@ void CUa::End()
 JxResult CUa::Register(const std::string& address, uint32_t uExpirationSec)
 {
     const std::unique_ptr<IUri> pAddress = ParseUri(address);
-    if (pAddress == nullptr)
+    if (pAddress == nullptr || CNameAddr(*pAddress).GetSipUri() == nullptr)
     {
         return resFE_INVALID_ARGUMENT;
     }
     g_stUaSettings.m_address = address;
     m_pRegistration = std::make_unique<CUaRegistration>(*pAddress, uExpirationSec);
     return m_pRegistration->Register();
-}
-
-JxResult CUa::DoWithCall(CUaCall& rCall, const std::string& verb, std::istringstream& rArguments)
-{
-    std::string argument;
-    rArguments >> argument;
-    const std::unique_ptr<IUri> pUri = ParseUri(argument);
-    const unsigned uNumber = static_cast<unsigned>(std::strtoul(argument.c_str(), nullptr, 10));
-
-    if (verb == "ring") { return rCall.Ring(); }
-    if (verb == "progress") { return rCall.Progress(); }
-    if (verb == "answer") { return rCall.Answer(); }
-    if (verb == "refuse") { return rCall.Refuse(uNumber >= 300 && uNumber < 700 ? static_cast<uint16_t>(uNumber) : 486); }
-    if (verb == "hold") { return rCall.Change("sendonly"); }
-    if (verb == "resume") { return rCall.Change("sendrecv"); }
-    if (verb == "update") { return rCall.Update(); }
-    if (verb == "bye") { return rCall.Bye(); }
-    if (verb == "refer") { return pUri == nullptr ? resFE_INVALID_ARGUMENT : rCall.Refer(*pUri); }
-    if (verb == "refer-replace")
-    {
-        const CUaCall* const pOther = FindCall(uNumber);
-        return pOther == nullptr || pOther == &rCall ? resFE_INVALID_ARGUMENT : rCall.ReferReplace(*pOther);
-    }
-    return resFE_NOT_IMPLEMENTED;
 }
 
 void CUa::Do(const std::string& command)
@@ -171,23 +202,25 @@ void CUa::Do(const std::string& command)
     }
     else
     {
-        // A number in front of the argument that the verb takes is that of the call, else it is the newest.
-        std::string rest;
-        std::getline(words, rest);
-        std::istringstream arguments(rest);
-        const bool bTakesNumber = verb == "refuse" || verb == "refer-replace";
-        unsigned uCall = 0;
-        unsigned uSecond = 0;
-        const bool bNamed = static_cast<bool>(arguments >> uCall) && (!bTakesNumber || static_cast<bool>(arguments >> uSecond));
-        arguments = std::istringstream(bNamed ? rest.substr(rest.find(std::to_string(uCall)) + std::to_string(uCall).size()) : rest);
-        const unsigned uOther = verb == "refer-replace" && !bNamed ? uCall : 0;
-        CUaCall* const pCall = bNamed ? FindCall(uCall) : FindNewestCall(uOther);
+        const auto pstCommand = std::ranges::find(astCALL_COMMANDS, verb, &SCallCommand::m_verb);
+        if (pstCommand == std::end(astCALL_COMMANDS))
+        {
+            Say("error: unknown command %s", verb.c_str());
+            return;
+        }
+        // A number in front of the argument is that of the call, else it is the newest; a call does not replace itself.
+        std::string second;
+        words >> argument >> second;
+        const unsigned uFirst = ParseNumber(argument);
+        const bool bTakesNumber = pstCommand->m_eArgument == EArgument::eCODE || pstCommand->m_eArgument == EArgument::eCALL;
+        const bool bNamed = uFirst != 0 && (!bTakesNumber || !second.empty());
+        CUaCall* const pCall = bNamed ? FindCall(uFirst) : FindNewestCall(pstCommand->m_eArgument == EArgument::eCALL ? uFirst : 0);
         if (pCall == nullptr)
         {
             Say("error: no such call");
             return;
         }
-        res = DoWithCall(*pCall, verb, arguments);
+        res = pstCommand->m_pfnDo(*this, *pCall, bNamed ? second : argument);
     }
     if (JxFailed(res))
     {

@@ -14,7 +14,8 @@ namespace JxTech
 class CUa final : public ISipCoreUser
 {
 public:
-    explicit CUa(std::function<void()> onShutdownCompleted) : m_onShutdownCompleted(std::move(onShutdownCompleted)) {}
+    CUa(std::function<void(bool bListening)> onListening, std::function<void()> onShutdownCompleted)
+        : m_onListening(std::move(onListening)), m_onShutdownCompleted(std::move(onShutdownCompleted)) {}
 
     CSipDialogMatcherList& GetDialogs() { return m_dialogs; }
 
@@ -35,9 +36,9 @@ private:
     void EvShutdownCompleted() override { m_onShutdownCompleted(); }
     void EvCommandResult(JxResult res, void*) override;
 
-    JxResult DoWithCall(CUaCall& rCall, const std::string& verb, std::istringstream& rArguments);
     JxResult Register(const std::string& address, uint32_t uExpirationSec);
 
+    const std::function<void(bool)> m_onListening;
     const std::function<void()> m_onShutdownCompleted;
     CSipDialogMatcherList m_dialogs;
     unsigned m_uLastCall = 0;

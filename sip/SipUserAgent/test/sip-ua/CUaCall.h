@@ -41,7 +41,8 @@ public:
     JxResult Progress() { return Respond(183, true); }
     JxResult Answer() { return Respond(200, true); }
     JxResult Refuse(uint16_t uCode) { return Respond(uCode, false); }
-    JxResult Change(const std::string& direction); // By a new INVITE: "sendonly" holds the call.
+    JxResult Hold() { return Change("sendonly"); }
+    JxResult Resume() { return Change("sendrecv"); }
     JxResult Update();
     JxResult Refer(const IUri& rTarget);
     JxResult ReferReplace(const CUaCall& rOther);
@@ -52,6 +53,7 @@ private:
     enum class EState { eCALLING, eINVITED, eCONNECTED, eENDED };
 
     JxResult Respond(uint16_t uCode, bool bWithSdp);
+    JxResult Change(const std::string& direction); // By a new INVITE.
     void OnAnswered(const char* pszWhat, uint16_t uCode);
     void OnEnded(const char* pszHow);
     void OnSentAgain(CEComPtr<ISipClientTransaction> transaction) override;

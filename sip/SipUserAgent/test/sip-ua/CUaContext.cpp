@@ -53,15 +53,16 @@ CUaContext::CUaContext()
     m_context->AttachService(CLSID_CSipUserAgentSvc);
 
     const SUaSettings& rst = g_stUaSettings;
+    const CNameAddr address(*ParseUri(rst.m_address));
     auto pContact = std::make_unique<CSipHeader>(eHDR_CONTACT);
-    pContact->GetNameAddr().SetSipUri(rst.m_listenAddr.GetAddress(false), rst.m_listenAddr.GetPort(), rst.m_user.c_str());
+    pContact->GetNameAddr().SetSipUri(rst.m_listenAddr.GetAddress(false), rst.m_listenAddr.GetPort(), address.GetSipUri()->GetUser());
     if (rst.m_eTransport != eUDP)
     {
         pContact->GetNameAddr().GetSipUri()->SetParam("transport", rst.m_eTransport == eTCP ? "tcp" : "tls");
     }
     const CEComPtr<ISipUserAgentSvc> userAgent = Get<ISipUserAgentSvc>();
     userAgent->AddLocalContact(std::move(pContact));
-    userAgent->SetLocalAddr(CNameAddr(*ParseUri(rst.m_address)));
+    userAgent->SetLocalAddr(address);
 }
 
 CUaContext::~CUaContext()

@@ -39,6 +39,10 @@ void AnswerGenericRequest(ISipServerEventControl& rControl, const CSipPacket& rR
     case eSIP_METHOD_UNKNOWN:
         rControl.SendResponse(501, nullptr, MakeAllow(), nullptr);
         break;
+    case eSIP_METHOD_REGISTER:
+    case eSIP_METHOD_PUBLISH:
+        rControl.SendResponse(405, nullptr, MakeAllow(), nullptr);
+        break;
     default:
         rControl.SendResponse(481, nullptr, nullptr, nullptr); // Of a dialog that is not, or no longer, there.
         break;
@@ -49,15 +53,13 @@ void AnswerGenericRequest(ISipServerEventControl& rControl, const CSipPacket& rR
 
 CUaRegistration::CUaRegistration(const IUri& rAddress, uint32_t uExpirationSec) : m_uExpirationSec(uExpirationSec)
 {
-    CSipUri registrar;
-    if (rAddress.GetUriType() == IUri::eSIP || rAddress.GetUriType() == IUri::eSIPS)
-    {
-        registrar = static_cast<const CSipUri&>(rAddress);
-        registrar.GetUser() = "";
-    }
+    CSipUri registrar = *CNameAddr(rAddress).GetSipUri();
+    registrar.GetUser() = "";
     SetPeer(registrar, rAddress);
     Attach<ISipRegistrationSvc>(CLSID_CSipRegistrationSvc, static_cast<ISipRegistrationMgr*>(this));
-    Get<ISipRegistrationSvc>()->SetExpiringThreshold(60, ISipRegistrationSvc::eAT_MOST_HALF_EXPIRATION);
+    const CEComPtr<ISipRegistrationSvc> registration = Get<ISipRegistrationSvc>();
+    registration->SetExpiringThreshold(60, ISipRegistrationSvc::eAT_MOST_HALF_EXPIRATION);
+    registration->SetLooseContactMatching(true); // Some registrars leave the transport out.
 }
 
 JxResult CUaRegistration::Register()
@@ -95,7 +97,13 @@ void CUaRegistration::EvSuccess(ISipRegistrationSvc&, ISipClientEventControl& rC
         Say("unregistered");
         return;
     }
-    const CSipHeader* const pContact = rResponse.GetHeaderList().Get(eHDR_CONTACT);
+    // The registrar lists all contacts of the address.
+    const CHostPort own = Get<ISipUserAgentSvc>()->GetLocalContact()->GetNameAddr().GetSipUri()->GetHostPort();
+    const CSipHeader* pContact = rResponse.GetHeaderList().Get(eHDR_CONTACT);
+    while (pContact != nullptr && (pContact->GetNameAddr().GetSipUri() == nullptr || !(pContact->GetNameAddr().GetSipUri()->GetHostPort() == own)))
+    {
+        pContact = pContact->InternalGetNextHeader();
+    }
     const CSipHeader* const pExpires = rResponse.GetHeaderList().Get(eHDR_EXPIRES);
     const CToken* const ptokParam = pContact == nullptr ? nullptr : pContact->GetParam("expires");
     Say("registered %s", ptokParam != nullptr ? ptokParam->CStr() : pExpires != nullptr ? pExpires->GetValue().CStr() : "3600");

@@ -20,11 +20,11 @@
 #include <cstdio>
 #include <cstdlib>
 #include <fstream>
+#include <future>
 #include <getopt.h>
 #include <iostream>
 #include <openssl/pem.h>
 #include <openssl/x509.h>
-#include <semaphore>
 
 using namespace JxTech;
 
@@ -70,6 +70,13 @@ bool SetListenAddress(const std::string& text)
     }
     const int nPort = std::atoi(text.c_str() + uColon + 1);
     return nPort > 0 && nPort < 65536 && JxSucceeded(g_stUaSettings.m_listenAddr.SetAddress(host.c_str(), static_cast<uint16_t>(nPort)));
+}
+
+// As a URI names it.
+std::string GetListenAddress()
+{
+    const CHostPort host(g_stUaSettings.m_listenAddr.GetAddress(false), g_stUaSettings.m_listenAddr.GetPort());
+    return host.GetHost().CStr() + (":" + std::to_string(host.GetPort()));
 }
 
 bool SetTransport(const std::string& text)
@@ -138,8 +145,9 @@ bool Run(ISipDataLogger* pLogger)
     SThread core("SipCore");
     SThread transport("SipTransport");
     SThread resolver("SipDns");
-    std::binary_semaphore ended(0);
-    CUa ua([&ended] { ended.release(); });
+    std::promise<bool> listening;
+    std::promise<void> ended;
+    CUa ua([&](bool bListening) { listening.set_value(bListening); }, [&] { ended.set_value(); });
 
     CEComPtr<ISipCoreConfig> config;
     config.CreateInstance(CLSID_CSipCoreConfig);
@@ -159,7 +167,12 @@ bool Run(ISipDataLogger* pLogger)
     address.SetPort(0);
     const bool bStarted = JxSucceeded(config->Startup()) && (rst.m_eTransport != eTLS || SetUpTls(*config.Get()))
         && JxSucceeded(config->AddLocalAddress(address, {}, {}, pAddress))
-        && JxSucceeded(config->ListenA(pAddress, rst.m_listenAddr.GetPort(), rst.m_eTransport, &ua, nullptr, pListen));
+        && JxSucceeded(config->ListenA(pAddress, rst.m_listenAddr.GetPort(), rst.m_eTransport, &ua, nullptr, pListen))
+        && listening.get_future().get();
+    if (bStarted)
+    {
+        Say("listening %s", GetListenAddress().c_str());
+    }
 
     for (std::string command; bStarted && std::getline(std::cin, command) && command != "quit";)
     {
@@ -168,7 +181,7 @@ bool Run(ISipDataLogger* pLogger)
     CallOnCore([&] { ua.End(); });
     if (JxSucceeded(config->ShutdownA()))
     {
-        ended.acquire();
+        ended.get_future().wait();
     }
     return bStarted;
 }
@@ -203,8 +216,7 @@ int main(int nArguments, char** ppszArguments)
     {
         return Usage();
     }
-    const CHostPort host(rst.m_listenAddr.GetAddress(false), rst.m_listenAddr.GetPort());
-    rst.m_address = "sip:" + rst.m_user + "@" + host.GetHost().CStr() + ":" + std::to_string(host.GetPort());
+    rst.m_address = "sip:" + rst.m_user + "@" + GetListenAddress();
 
     if (JxFailed(CSipStackInitializer::Initialize()))
     {

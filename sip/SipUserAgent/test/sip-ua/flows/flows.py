@@ -93,7 +93,8 @@ def register_with_digest():
                             get("REGISTER", check=verified), *granted(), get("REGISTER"), answer(401, "Unauthorized", challenge.format("two"))])
     a = ua(5070, "--user", "joe", "--password", "secret")
     a.do("register sip:joe@127.0.0.1:5090 3")
-    a.expect("registered 3", "registered 3")
+    for _ in range(2):
+        check(a.expect("registered") == "registered 3", a.lines)
     registers = a.messages()
     check("nc=00000001" in registers[1] and "nc=00000002" in registers[2], registers[2])
     a.quit()
