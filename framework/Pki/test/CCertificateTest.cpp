@@ -40,10 +40,12 @@ TEST(CCertificate, ComesBackFromEveryFormAsTheSame)
         EXPECT_FALSE(restored == authority.Get("root"));
     }
     ASSERT_EQ(InitializeCMarshaler(), resS_OK);
-    CMarshaler marshaler;
     CCertificate received;
-    marshaler << server;
-    marshaler >> received;
+    {
+        CMarshaler marshaler; // It goes before the pool that its segments come from.
+        marshaler << server;
+        marshaler >> received;
+    }
     EXPECT_TRUE(received == server);
 
     const CBlob blobGarbage("no certificate", 14);
