@@ -346,12 +346,10 @@ JxResult CMixValue::ConvertFromText(std::string_view text, EMixValueType eType)
 
     case eMIX_VT_OID:
     {
-        std::array<uint32_t, uMAX_ARCS> aunArcs;
-        unsigned uCount = 0;
-        const CString strText(text);
-        if (JxSucceeded(OIDFromString(&strText, aunArcs.data(), &uCount)))
+        CVector<uint32_t> vecArcs;
+        if (JxSucceeded(OIDFromString(text, &vecArcs)) && vecArcs.GetSize() <= uMAX_ARCS)
         {
-            SetOID(aunArcs.data(), uCount);
+            SetOID(vecArcs.begin(), vecArcs.GetSize());
             return resS_OK;
         }
         break;
@@ -494,21 +492,20 @@ JxResult OIDToString(CString* pstrText, const uint32_t* puArcs, uint32_t uCount)
     return resS_OK;
 }
 
-JxResult OIDFromString(const CString* pstrText, uint32_t* puArcs, uint32_t* puCount)
+JxResult OIDFromString(std::string_view text, CVector<uint32_t>* pvecArcs)
 {
-    *puCount = 0;
-    std::string_view text = *pstrText;
+    pvecArcs->EraseAll();
     while (!text.empty())
     {
         const size_t uEnd = std::min(text.find('.'), text.size());
         uint64_t uArc = 0;
         const char* const pEnd = text.data() + uEnd;
         const auto [pUsed, error] = std::from_chars(text.data(), pEnd, uArc);
-        if (error != std::errc() || pUsed != pEnd || uArc > UINT32_MAX || *puCount == CMixValue::uMAX_ARCS)
+        if (error != std::errc() || pUsed != pEnd || uArc > UINT32_MAX)
         {
             return resFE_MIX_VALUE_OUT_OF_RANGE;
         }
-        puArcs[(*puCount)++] = static_cast<uint32_t>(uArc);
+        pvecArcs->Append(static_cast<uint32_t>(uArc));
         text.remove_prefix(std::min(uEnd + 1, text.size()));
     }
     return resS_OK;

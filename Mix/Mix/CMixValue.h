@@ -113,7 +113,6 @@ CMarshaler& operator>>(CMarshaler& rMarshaler, CMixValue& rValue);
 
 // "1.3.6" and its arcs. A last dot is allowed.
 JxResult OIDToString(CString* pstrText, const uint32_t* puArcs, uint32_t uCount);
-// Room for CMixValue::uMAX_ARCS; more are refused.
-JxResult OIDFromString(const CString* pstrText, uint32_t* puArcs, uint32_t* puCount);
+JxResult OIDFromString(std::string_view text, CVector<uint32_t>* pvecArcs);
 
 } // namespace JxTech

@@ -69,11 +69,9 @@ JxResult KeyFromText(std::string_view service, SUnalignedUInt16 uTable, std::str
     }
     if (text.find('=') == text.npos)
     {
-        uint32_t auArcs[CMixValue::uMAX_ARCS];
-        uint32_t uCount = 0;
-        const CString strText(text);
-        const JxResult res = OIDFromString(&strText, auArcs, &uCount);
-        return JxFailed(res) ? resFE_MIX_SYNTAX : KeyFromOIDSuffix(uTable, auArcs, uCount, &rKey, nullptr);
+        CVector<uint32_t> vecArcs;
+        const JxResult res = OIDFromString(text, &vecArcs);
+        return JxFailed(res) ? resFE_MIX_SYNTAX : KeyFromOIDSuffix(uTable, vecArcs.begin(), vecArcs.GetSize(), &rKey, nullptr);
     }
     std::string strLine(GetMixObject(uTable).GetIdentifier());
     strLine.append(" ").append(text);

@@ -35,6 +35,15 @@ TEST_F(CVornConfigurableTest, KeepsItsSettingsOverARestart)
     EXPECT_EQ(Request({"Demo", "MinSeverity", {}, {}}), "Error");
 }
 
+TEST_F(CVornConfigurableTest, KeepsRowsWithLongNames)
+{
+    const CString strName(std::string(200, 'x'));
+    Start();
+    EXPECT_EQ(Request({"Demo", "AddPeer", {}, {}}, ("Name=" + strName).CStr()), "0");
+    Restart();
+    EXPECT_EQ(Request({"Demo", "Peers", "Port", "Name=" + strName}), "5060");
+}
+
 TEST_F(CVornConfigurableTest, BeginsWithTheProfileUntilSomethingIsChanged)
 {
     std::filesystem::create_directories(RootedPath("/vorn/persistent/profile/DefaultSettings"));
