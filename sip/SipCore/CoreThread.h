@@ -44,7 +44,6 @@ JxResult CallOn(IEComUnknown* pThread, TCall&& call)
     return CPostedCall::Wait([pThread](bool bWait, CMarshaler* pParams) { return PostSipMessage(pThread, bWait, pParams); }, call);
 }
 
-inline bool IsOnCoreThread() { return IsOn(g_pCoreThread); }
 template <typename TCall>
 JxResult CallOnCore(TCall&& call)
 {
