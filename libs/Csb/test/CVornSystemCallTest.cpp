@@ -95,8 +95,12 @@ TEST_F(CVornSystemCallTest, SaysNothingOfACancelledCommand)
 {
     Start("sleep 1000", 2000);
     m_runner.Run([this] { m_call.Cancel(); });
-    Start("exit 1", 20); // Cancelled by the next one, ended or not.
-    EXPECT_EQ(2, Run("exit 2", 20));
+    m_runner.Run([this] {
+        Start("exit 1", 20); // Cancelled by the next one, ended or not.
+        Start("exit 2", 20);
+    });
+    EXPECT_TRUE(m_semDone.Wait(uPATIENCE_MS));
+    EXPECT_EQ(2, m_nExitCode);
     EXPECT_FALSE(m_semDone.Wait(0));
 }
 
