@@ -24,7 +24,7 @@ void CHwWatchdog::Start()
     m_nFd = OpenDevice(szDEVICE, O_RDWR);
     if (m_nFd < 0)
     {
-        JxTrace2(nullptr, g_stAllTracesNode, "CHwWatchdog::Start: Failed to open watchdog device at \"%s\"", szDEVICE);
+        JxTrace2(nullptr, g_stAllTracesNode, "CVornSystemManager::StartWatchdog: Failed to open watchdog device at \"%s\"", szDEVICE);
         return;
     }
     char acTimeout[10];
@@ -35,17 +35,17 @@ void CHwWatchdog::Start()
     }
     else
     {
-        JxTrace2(nullptr, g_stAllTracesNode, "CHwWatchdog::Start: Error reading current watchdog timeout, cannot read device <%s (%d)>",
+        JxTrace2(nullptr, g_stAllTracesNode, "CVornSystemManager::StartWatchdog: Error reading current watchdog timeout, cannot read device <%s (%d)>",
                  szDEVICE, m_nFd);
     }
-    Write(szTIMEOUT_MS, "starting");
+    Write(szTIMEOUT_MS, "CVornSystemManager::StartWatchdog: Error starting");
 }
 
 void CHwWatchdog::Kick()
 {
     if (m_nFd >= 0)
     {
-        Write("reset\n", "kicking");
+        Write("reset\n", "Error kicking");
     }
 }
 
@@ -53,7 +53,7 @@ void CHwWatchdog::Stop()
 {
     if (m_nFd >= 0)
     {
-        Write(m_strFormerTimeout, "stopping");
+        Write(m_strFormerTimeout, "Error stopping");
         close(std::exchange(m_nFd, -1));
     }
 }
@@ -62,7 +62,7 @@ void CHwWatchdog::Write(std::string_view text, const char* pszWhat)
 {
     if (WriteDevice(m_nFd, text.data(), text.size()) != static_cast<ssize_t>(text.size()))
     {
-        JxTrace2(nullptr, g_stAllTracesNode, "Error %s watchdog, cannot write string <%.*s> to device <%s (%d)>", pszWhat,
+        JxTrace2(nullptr, g_stAllTracesNode, "%s watchdog, cannot write string <%.*s> to device <%s (%d)>", pszWhat,
                  static_cast<int>(text.size()), text.data(), szDEVICE, m_nFd);
     }
 }
