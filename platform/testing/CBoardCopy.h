@@ -6,8 +6,8 @@
 namespace JxTech
 {
 
-// Gives a test a played board of its own: a fresh copy in a temporary folder, which is the root
-// while the object lives, and whose programs come before the machine's. One at a time in a process. For tests only: link platform_testing.
+// Gives a test a played board of its own: a fresh copy in a temporary folder, which is the root while the object lives,
+// and whose programs come before the machine's. One at a time in a process. For tests only: link platform_testing.
 class CBoardCopy
 {
 public:
