@@ -35,8 +35,8 @@ void CHwWatchdog::Start()
     }
     else
     {
-        JxTrace2(nullptr, g_stAllTracesNode, "CVornSystemManager::StartWatchdog: Error reading current watchdog timeout, cannot read device <%s (%d)>",
-                 szDEVICE, m_nFd);
+        JxTrace2(nullptr, g_stAllTracesNode,
+                 "CVornSystemManager::StartWatchdog: Error reading current watchdog timeout, cannot read device <%s (%d)>", szDEVICE, m_nFd);
     }
     Write(szTIMEOUT_MS, "CVornSystemManager::StartWatchdog: Error starting");
 }
