@@ -544,6 +544,12 @@ JxResult CSipUserAgentSvc::CreateBasicRequest(CSipPacket& rRequest)
                  this, &rRequest);
         return resFE_FAIL;
     }
+    if (m_stRemote.m_nameAddr.GetUri() == nullptr) // The peer has called, and has no answer yet that makes a dialog.
+    {
+        JxTrace2(nullptr, g_rNode, "CSipUserAgentSvc(%p)::CreateBasicRequest-cannot create request %p because the peer has no address yet", this,
+                 &rRequest);
+        return resFE_FAIL;
+    }
     CSocketAddr localAddr;
     if (g_pSipNetworkInterfaceList == nullptr || !g_pSipNetworkInterfaceList->GetLocalInterface(CSocketAddr(), localAddr))
     {

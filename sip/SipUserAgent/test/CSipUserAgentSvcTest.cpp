@@ -60,6 +60,9 @@ TEST_F(CUserAgent, MakesRequestsFromTheStateOfItsDialog)
     EXPECT_EQ(resS_OK, userAgent->Establish(*answer, ESipDirection::eRECEIVED));
     EXPECT_EQ("b a ", GetRoutes(userAgent->GetEstablishedRoute()));
     EXPECT_EQ(resS_OK, userAgent->TerminateUsage());
+
+    userAgent->SetRemoteAddr(CNameAddr()); // As for one who was called and has not answered.
+    EXPECT_EQ(resFE_FAIL, userAgent->CreateBasicRequest(*MakeNew("REFER")));
 }
 
 TEST_F(CUserAgent, LetsNobodyElseWriteIntoItsRequests)
