@@ -14,8 +14,8 @@ namespace JxTech
 class CSipTransactionMgr final : public ISipTransactionMgr, public ISipTransportObserver, public CCallOnThread
 {
 public:
-    // Everybody can start server transactions here.
-    static constexpr size_t uMAX_TRANSACTIONS = 2000;
+    // Everybody can start server transactions here, and each lasts for half a minute. These suffice for fifty calls a second.
+    static constexpr size_t uMAX_TRANSACTIONS = 5000;
 
     CSipTransactionMgr();
 
