@@ -54,6 +54,8 @@ SReport Crash(void (*pfnCrash)())
     const pid_t nChild = fork();
     if (nChild == 0)
     {
+        constexpr unsigned uLIMIT_SECONDS = 20;
+        alarm(uLIMIT_SECONDS);
         for (const int nSignal : {SIGSEGV, SIGABRT})
         {
             signal(nSignal, SIG_DFL); // A sanitizer may have its own.
@@ -108,9 +110,11 @@ TEST(JxFault, ReportsABrokenHeapWithoutTheHeap)
 }
 #endif
 
+#if !defined(__SANITIZE_THREAD__) // It holds all signals back while one is handled.
 TEST(JxFault, EndsTheProcessWhateverTheReportWaitsFor)
 {
     const SReport stReport = Crash([] {
+        alarm(0); // The limit of the test itself would end it too.
         JxTraceSetOutputHandler([](uint32_t, const void*, const char*, size_t) {
             for (;;)
             {
@@ -121,6 +125,7 @@ TEST(JxFault, EndsTheProcessWhateverTheReportWaitsFor)
     });
     EXPECT_EQ(stReport.m_nSignal, SIGALRM);
 }
+#endif
 
 TEST(JxFault, GivesTheSignalsBack)
 {
