@@ -89,16 +89,18 @@ def register_with_digest():
         ok = answer(200, "OK", "Contact: <sip:joe@127.0.0.1:5070>;expires=3")
         return [ok.replace("<send", '<send condexec="9"', 1), answer(403, "Forbidden").replace("<send", '<send condexec="9" condexec_inverse="true"', 1)]
 
-    registrar = sipp(5090, [get("REGISTER"), answer(401, "Unauthorized", challenge.format("one")), get("REGISTER", check=verified), *granted(),
-                            get("REGISTER", check=verified), *granted(), get("REGISTER"), answer(401, "Unauthorized", challenge.format("two"))])
-    a = ua(5070, "--user", "joe", "--password", "secret")
-    a.do("register sip:joe@127.0.0.1:5090 3")
-    for _ in range(2):
-        check(a.expect("registered") == "registered 3", a.lines)
-    registers = a.messages()
-    check("nc=00000001" in registers[1] and "nc=00000002" in registers[2], registers[2])
-    a.quit()
-    registrar.stop()
+    for transport in ("udp", "tcp"):
+        registrar = sipp(5090, [get("REGISTER"), answer(401, "Unauthorized", challenge.format("one")), get("REGISTER", check=verified), *granted(),
+                                get("REGISTER", check=verified), *granted(), get("REGISTER"), answer(401, "Unauthorized", challenge.format("two"))],
+                         "-t", transport[0] + "1")
+        a = ua(5070, "--transport", transport, "--user", "joe", "--password", "secret")
+        a.do("register sip:joe@127.0.0.1:5090 3")
+        for _ in range(2):
+            check(a.expect("registered") == "registered 3", a.lines)
+        registers = a.messages()
+        check("nc=00000001" in registers[1] and "nc=00000002" in registers[2], registers[2])
+        a.quit()
+        registrar.stop()
 
     sipp(5090, [get("REGISTER"), answer(401, "Unauthorized", challenge.format("one")), get("REGISTER"), answer(401, "Unauthorized", challenge.format("two"))])
     a = ua(5070, "--user", "joe", "--password", "wrong")

@@ -155,7 +155,7 @@ class Sipp(Program):
     def await_port(self):
         """It does not tell when it listens. One that calls may have ended by then."""
         end = time.monotonic() + PATIENCE_S
-        while f":{self.port:04X} " not in open("/proc/net/udp", encoding="ascii").read() and self.process.poll() is None:
+        while self.process.poll() is None and not any(f":{self.port:04X} " in open(f"/proc/net/{kind}", encoding="ascii").read() for kind in ("udp", "tcp")):
             if time.monotonic() > end:
                 raise Failure(f"{self.name} does not listen")
             time.sleep(0.01)

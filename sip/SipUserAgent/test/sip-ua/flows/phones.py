@@ -62,27 +62,29 @@ def baresip(port):
 
 @flow
 def calls_with_a_phone():
-    a, phone = ua(5070), baresip(5080)
-    for number, ends in ((1, a), (2, phone)):
-        if number == 1:
-            a.do("call " + phone.uri())
-        else:
-            phone.do("dial " + a.uri())
-            a.expect("call 2 incoming")
-            a.do("ring")
-            a.do("answer")
-        a.expect(f"call {number} connected 200")
-        a.do("hold")
-        a.expect(f"call {number} held")
-        a.do("resume")
-        a.expect(f"call {number} resumed")
-        phone.do("hold")
-        a.expect(f"call {number} peer sendonly")
-        phone.do("resume")
-        a.expect(f"call {number} peer sendrecv")
-        ends.do("bye" if ends is a else "hangup")
-        a.expect(f"call {number} ended BYE")
-    a.quit()
+    phone = baresip(5080)
+    for transport in ("udp", "tcp"):
+        a, way = ua(5070, "--transport", transport), ";transport=" + transport
+        for number, ends in ((1, a), (2, phone)):
+            if number == 1:
+                a.do("call " + phone.uri() + way)
+            else:
+                phone.do("dial " + a.uri() + way)
+                a.expect("call 2 incoming")
+                a.do("ring")
+                a.do("answer")
+            a.expect(f"call {number} connected 200")
+            a.do("hold")
+            a.expect(f"call {number} held")
+            a.do("resume")
+            a.expect(f"call {number} resumed")
+            phone.do("hold")
+            a.expect(f"call {number} peer sendonly")
+            phone.do("resume")
+            a.expect(f"call {number} peer sendrecv")
+            ends.do("bye" if ends is a else "hangup")
+            a.expect(f"call {number} ended BYE")
+        a.quit()
 
 
 @flow
