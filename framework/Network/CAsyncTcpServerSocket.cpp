@@ -56,6 +56,14 @@ JxResult CAsyncTcpServerSocket::SetAsyncServerSocketMgr(IAsyncServerSocketMgr* p
     return OnThread([&] { m_pServerMgr = pMgr; return resS_OK; });
 }
 
+void CAsyncTcpServerSocket::EvTimerServiceMgrAwaken(bool bStopped, unsigned, void*)
+{
+    if (!bStopped)
+    {
+        EnableEvents(eSOCKET_READABLE);
+    }
+}
+
 void CAsyncTcpServerSocket::EvSocketServiceMgrAwaken(int, unsigned uEvents, void*)
 {
     if ((uEvents & eSOCKET_READABLE) != 0)
@@ -82,7 +90,15 @@ void CAsyncTcpServerSocket::Accept(IEComUnknown* pServicingThread)
     {
         res = resS_OK;
     }
-    res = JxRGetWorstOf(res, EnableEvents(eSOCKET_READABLE));
+    if (res == resFE_TAVIKFW_NET_SOCK_RESOURCES)
+    {
+        // The connection goes on waiting: without a pause it would be reported as fast as the processor can.
+        m_pITimerService->StartTimer(this, uTIMER_LISTEN_AGAIN, uPAUSE_MS, nullptr, ITimerService::eONCE);
+    }
+    else
+    {
+        res = JxRGetWorstOf(res, EnableEvents(eSOCKET_READABLE));
+    }
     if (JxFailed(res))
     {
         Notify(m_pServerMgr, &IAsyncServerSocketMgr::EvAsyncServerSocketMgrAcceptFailed, res);

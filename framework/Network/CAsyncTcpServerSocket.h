@@ -35,8 +35,12 @@ public:
     JxResult SetBackgroundVoipSocket(bool bEnable) override { return SetOption<&CSocket::SetBackgroundVoipSocket>(bEnable); }
 
     void EvSocketServiceMgrAwaken(int nSocket, unsigned uEvents, void* pOpaque) override;
+    void EvTimerServiceMgrAwaken(bool bStopped, unsigned uTimer, void* pOpaque) override;
 
 private:
+    static constexpr unsigned uTIMER_LISTEN_AGAIN = 0;
+    static constexpr uint64_t uPAUSE_MS = 100;
+
     SystemSocket MakeSystemSocket() override { return SystemSocket(new CTcpServerSocket); }
     void OnBound(const CSocketAddr& rLocalAddress) override;
 

@@ -1,8 +1,10 @@
+#include "Kernel/CTimer.h"
 #include "Network/CTcpServerSocket.h"
 #include "Network/test/CSocketUser.h"
 
 #include <algorithm>
 #include <optional>
+#include <sys/resource.h>
 #include <sys/socket.h>
 #include <thread>
 #include <unistd.h>
@@ -51,6 +53,27 @@ struct CAsyncTcpServerSocketTest : CAsyncTcpSocketTest
     uint8_t auBuffer[100] = {};
     unsigned uCount = 0;
 };
+
+TEST_F(CAsyncTcpServerSocketTest, WaitsWithoutHasteWhileThereIsNoDescriptor)
+{
+    Bind(server);
+    ASSERT_EQ(resS_OK, server.pServer->Listen(5));
+    Bind(client);
+    rlimit stFormer;
+    getrlimit(RLIMIT_NOFILE, &stFormer);
+    const int nLowestFree = dup(STDERR_FILENO);
+    close(nLowestFree);
+    const rlimit stFull{static_cast<rlim_t>(nLowestFree), stFormer.rlim_max};
+    ASSERT_EQ(0, setrlimit(RLIMIT_NOFILE, &stFull));
+
+    const uint64_t uStartMs = CTimer::GetSystemUpTimeMs();
+    client.pClient->ConnectA(&server.address);
+    Expect(server, "requested error requested error ");
+    EXPECT_EQ(resFE_TAVIKFW_NET_SOCK_RESOURCES, server.res);
+    EXPECT_GE(CTimer::GetSystemUpTimeMs() - uStartMs, 50u);
+    setrlimit(RLIMIT_NOFILE, &stFormer);
+    Expect(server, "requested accepted ");
+}
 
 TEST_F(CAsyncTcpServerSocketTest, HandsOutItsConnections)
 {
