@@ -14,4 +14,13 @@ void JoinSipServices(ISipRequestContext& rReqCtx, IEComUnknown* pSvc, const CSip
 // Both at once.
 CEComPtr<ISipRequestContext> MakeRequestOfSvc(IEComUnknown* pSvc, ISipReqCtxCoreSvc* pOwner, const CSipPacket& rPacket, ESipDirection eDirection);
 
+// What a manager steers the request with: ISipClientEventControl or ISipServerEventControl. Every request has both.
+template <typename TControl>
+CEComPtr<TControl> GetSipEventControl(ISipRequestContext& rReqCtx)
+{
+    CEComPtr<TControl> control;
+    control.QueryFrom(&rReqCtx);
+    return control;
+}
+
 } // namespace JxTech

@@ -190,8 +190,7 @@ void CSipSessionStatefulProxySvc::TrackDialog(const ISipRequestContext& rReqCtx,
 
 void CSipSessionStatefulProxySvc::CallDialogEvent(ISipRequestContext& rReqCtx, const CSipPacket& rResponse)
 {
-    CEComPtr<ISipClientEventControl> control;
-    control.QueryFrom(&rReqCtx);
+    const auto control = GetSipEventControl<ISipClientEventControl>(rReqCtx);
     const CSipPacketPtr lastBye2xx = std::move(m_lastBye2xx);
     if (m_pMgr == nullptr)
     {

@@ -134,15 +134,12 @@ void CSipSessionStatefulProxySvc::CallEvent(ISipRequestContext& rReqCtx, void* p
         CallClientEvent(rReqCtx, stEvent, rPacket);
         return;
     }
-    CEComPtr<ISipServerEventControl> control;
-    control.QueryFrom(&rReqCtx);
-    CallServerEvent(control.Get(), stEvent, rPacket);
+    CallServerEvent(GetSipEventControl<ISipServerEventControl>(rReqCtx).Get(), stEvent, rPacket);
 }
 
 void CSipSessionStatefulProxySvc::CallClientEvent(ISipRequestContext& rReqCtx, CSipProxyHelper::SEvent& rstEvent, const CSipPacket& rResponse)
 {
-    CEComPtr<ISipClientEventControl> control;
-    control.QueryFrom(&rReqCtx);
+    const auto control = GetSipEventControl<ISipClientEventControl>(rReqCtx);
     STransaction* pst = FindByClient(&rReqCtx);
     const bool bProvisional = rResponse.GetStatusLine()->GetClass() == eSIP_STATUS_CLASS_PROVISIONAL;
     if (pst != nullptr && !bProvisional)

@@ -98,15 +98,12 @@ void CSipTransactionStatefulProxySvc::CallEvent(ISipRequestContext& rReqCtx, voi
         CallClientEvent(rReqCtx, stEvent, rPacket);
         return;
     }
-    CEComPtr<ISipServerEventControl> control;
-    control.QueryFrom(&rReqCtx);
-    CallServerEvent(control.Get(), stEvent, rPacket);
+    CallServerEvent(GetSipEventControl<ISipServerEventControl>(rReqCtx).Get(), stEvent, rPacket);
 }
 
 void CSipTransactionStatefulProxySvc::CallClientEvent(ISipRequestContext& rReqCtx, CSipProxyHelper::SEvent& rstEvent, const CSipPacket& rResponse)
 {
-    CEComPtr<ISipClientEventControl> control;
-    control.QueryFrom(&rReqCtx);
+    const auto control = GetSipEventControl<ISipClientEventControl>(rReqCtx);
     if (rResponse.GetStatusLine()->GetClass() != eSIP_STATUS_CLASS_PROVISIONAL)
     {
         RemoveClient(rReqCtx);

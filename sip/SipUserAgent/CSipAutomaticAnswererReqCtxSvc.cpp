@@ -59,9 +59,8 @@ void CSipAutomaticAnswererReqCtxSvc::OnPacketReceived(ISipRequestContext&, const
 
 void CSipAutomaticAnswererReqCtxSvc::CallEvent(ISipRequestContext& rReqCtx, void*, const CSipPacket& rRequest)
 {
-    CEComPtr<ISipServerEventControl> control;
-    if (JX_ASSERT(JxSucceeded(control.QueryFrom(&rReqCtx)))
-        && JxSucceeded(control->SendResponse(m_uStatusCode, m_pszReason, std::move(m_pExtraHeaders), nullptr)) && m_onAnswered)
+    const auto control = GetSipEventControl<ISipServerEventControl>(rReqCtx);
+    if (JxSucceeded(control->SendResponse(m_uStatusCode, m_pszReason, std::move(m_pExtraHeaders), nullptr)) && m_onAnswered)
     {
         m_onAnswered(control->GetOpaque(), rRequest);
     }

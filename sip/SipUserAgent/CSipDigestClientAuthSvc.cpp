@@ -4,6 +4,7 @@
 #include "Crypto/CUuidGeneratorTavikFw.h"
 #include "SipCore/CSipCoreEventList.h"
 #include "SipCoreSvc/SipDigest.h"
+#include "SipCoreSvc/SipRequestOfSvc.h"
 #include "SipUserAgent/SipUserAgentResults.h"
 
 #include <charconv>
@@ -377,11 +378,7 @@ void CSipDigestClientAuthSvc::OnChallenged(const CSipPacket& rResponse, CSipCore
 
 void CSipDigestClientAuthSvc::CallEvent(ISipRequestContext& rReqCtx, void* pOpaqueEvent, const CSipPacket& rPacket)
 {
-    CEComPtr<ISipClientEventControl> control;
-    if (!JX_ASSERT(JxSucceeded(control.QueryFrom(&rReqCtx))))
-    {
-        return;
-    }
+    const auto control = GetSipEventControl<ISipClientEventControl>(rReqCtx);
     if (m_pMgr == nullptr)
     {
         control->CallNextClientEvent();

@@ -1,6 +1,5 @@
 #include "SipUserAgent/CSipMwiSvc.h"
 
-#include "Basic/JxAssert.h"
 #include "SipUserAgent/SipUserAgentResults.h"
 
 namespace JxTech

@@ -1,7 +1,7 @@
 #include "SipUserAgent/CSipRedirectionSvc.h"
 
-#include "Basic/JxAssert.h"
 #include "SipCore/CSipCoreEventList.h"
+#include "SipCoreSvc/SipRequestOfSvc.h"
 #include "SipUserAgent/ISipUserAgentSvc.h"
 
 #include <algorithm>
@@ -198,11 +198,7 @@ void CSipRedirectionSvc::AddContact(const CSipHeader& rContact)
 
 void CSipRedirectionSvc::CallEvent(ISipRequestContext& rReqCtx, void*, const CSipPacket& rPacket)
 {
-    CEComPtr<ISipClientEventControl> control;
-    if (!JX_ASSERT(JxSucceeded(control.QueryFrom(&rReqCtx))))
-    {
-        return;
-    }
+    const auto control = GetSipEventControl<ISipClientEventControl>(rReqCtx);
     if (m_pMgr == nullptr)
     {
         control->CallNextClientEvent();

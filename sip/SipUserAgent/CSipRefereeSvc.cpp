@@ -116,7 +116,7 @@ void CSipRefereeSvc::OnPacketReceived(ISipRequestContext&, const CSipPacket&, CS
 
 void CSipRefereeSvc::CallEvent(ISipRequestContext& rReqCtx, void*, const CSipPacket& rRefer)
 {
-    const CEComPtr<ISipServerEventControl> control = GetSipEventControl<ISipServerEventControl>(rReqCtx);
+    const auto control = GetSipEventControl<ISipServerEventControl>(rReqCtx);
     if (m_pMgr == nullptr)
     {
         control->SendResponse(500, "Internal Server Error", nullptr, nullptr);

@@ -210,7 +210,7 @@ void CSipReferrerSvc::OnPacketReceived(ISipRequestContext& rReqCtx, const CSipPa
 
 void CSipReferrerSvc::CallEvent(ISipRequestContext& rReqCtx, void* pOpaqueEvent, const CSipPacket& rResponse)
 {
-    const CEComPtr<ISipClientEventControl> control = GetSipEventControl<ISipClientEventControl>(rReqCtx);
+    const auto control = GetSipEventControl<ISipClientEventControl>(rReqCtx);
     const ESipStatusClass eClass = rResponse.GetStatusLine()->GetClass();
     const CEComPtr<ISipUserAgentSvc> userAgent = GetFromContext<ISipUserAgentSvc>();
     if (eClass == eSIP_STATUS_CLASS_SUCCESS && JX_ASSERT(userAgent.Get() != nullptr) && userAgent->GetState() == ISipUserAgentSvc::eINCOMPLETE)

@@ -283,11 +283,7 @@ void CSipRegistrationSvc::OnPacketReceived(ISipRequestContext& rReqCtx, const CS
 
 void CSipRegistrationSvc::CallEvent(ISipRequestContext& rReqCtx, void* pOpaqueEvent, const CSipPacket& rPacket)
 {
-    CEComPtr<ISipClientEventControl> control;
-    if (!JX_ASSERT(JxSucceeded(control.QueryFrom(&rReqCtx))))
-    {
-        return;
-    }
+    const auto control = GetSipEventControl<ISipClientEventControl>(rReqCtx);
     if (m_pMgr == nullptr)
     {
         control->ClearClientEvents();

@@ -102,7 +102,7 @@ void CSipReliableProvisionalResponseSvc::CallEvent(ISipRequestContext& rReqCtx, 
         OnPrack(*GetSipEventControl<ISipServerEventControl>(rReqCtx), rPacket);
         return;
     }
-    const CEComPtr<ISipClientEventControl> control = GetSipEventControl<ISipClientEventControl>(rReqCtx);
+    const auto control = GetSipEventControl<ISipClientEventControl>(rReqCtx);
     if (GetSipMethod(rPacket) == eSIP_METHOD_INVITE)
     {
         OnReliableResponse(*control, rPacket);

@@ -286,7 +286,7 @@ void CSipSessionTimerSvc::CallEvent(ISipRequestContext& rReqCtx, void*, const CS
 {
     if (rPacket.IsResponse())
     {
-        const CEComPtr<ISipClientEventControl> control = GetSipEventControl<ISipClientEventControl>(rReqCtx);
+        const auto control = GetSipEventControl<ISipClientEventControl>(rReqCtx);
         if (m_pMgr != nullptr)
         {
             m_pMgr->EvIntervalTooSmall(*this, *control, rPacket);
@@ -298,7 +298,7 @@ void CSipSessionTimerSvc::CallEvent(ISipRequestContext& rReqCtx, void*, const CS
         return;
     }
 
-    const CEComPtr<ISipServerEventControl> control = GetSipEventControl<ISipServerEventControl>(rReqCtx);
+    const auto control = GetSipEventControl<ISipServerEventControl>(rReqCtx);
     auto pHeaders = std::make_unique<CHeaderList>();
     AddMinSE(*pHeaders);
     AddSipOptionTag(*pHeaders, eHDR_SUPPORTED, pszTIMER);

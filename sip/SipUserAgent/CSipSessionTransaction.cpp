@@ -1,6 +1,5 @@
 #include "SipUserAgent/CSipSessionTransaction.h"
 
-#include "Basic/JxAssert.h"
 #include "SipCore/CSipCoreEventList.h"
 #include "SipUserAgent/CSipSessionSvc.h"
 #include "SipUserAgent/SipOwnedRequests.h"
@@ -35,7 +34,7 @@ CEComPtr<ISipRequestContext> CSipSessionTransaction::MakeRequestContext(void* pO
 void CSipSessionTransaction::TellManager(ISipRequestContext& rReqCtx, const CSipPacket& rResponse, CResponseEvent progress,
                                          CResponseEvent success, CResponseEvent failure)
 {
-    const CEComPtr<ISipClientEventControl> control = GetSipEventControl<ISipClientEventControl>(rReqCtx);
+    const auto control = GetSipEventControl<ISipClientEventControl>(rReqCtx);
     ISipSessionMgr* const pMgr = m_rSession.GetManager();
     if (pMgr == nullptr)
     {
@@ -81,11 +80,7 @@ void CSipSessionTransactionUasBye::OnPacketReceived(ISipRequestContext&, const C
 
 void CSipSessionTransactionUasBye::CallEvent(ISipRequestContext& rReqCtx, void*, const CSipPacket& rBye)
 {
-    CEComPtr<ISipServerEventControl> control;
-    if (!JX_ASSERT(JxSucceeded(control.QueryFrom(&rReqCtx))))
-    {
-        return;
-    }
+    const auto control = GetSipEventControl<ISipServerEventControl>(rReqCtx);
     if (ISipSessionMgr* const pMgr = m_rSession.GetManager(); pMgr != nullptr)
     {
         pMgr->EvTerminated(m_rSession, *control, rBye);

@@ -97,11 +97,11 @@ void CSipSessionTransactionUasInvite::CallEvent(ISipRequestContext& rReqCtx, voi
         return;
     }
 
-    CEComPtr<ISipServerEventControl> control;
-    if (m_eState != EState::eRECEIVED || !JX_ASSERT(JxSucceeded(control.QueryFrom(&rReqCtx))))
+    if (m_eState != EState::eRECEIVED)
     {
         return; // Another service has answered it.
     }
+    const auto control = GetSipEventControl<ISipServerEventControl>(rReqCtx);
     if (pMgr == nullptr)
     {
         JxTrace2(nullptr, g_rNode, "CSipSessionTransactionUasInvite(%p)::CallEvent- No manager; rejecting INVITE %p.", this, &rRequest);
@@ -120,11 +120,11 @@ void CSipSessionTransactionUasInvite::CallEvent(ISipRequestContext& rReqCtx, voi
 void CSipSessionTransactionUasInvite::OnRequestCancelled(ISipRequestContext& rReqCtx, const CSipPacket& rCancel)
 {
     ISipSessionMgr* const pMgr = m_rSession.GetManager();
-    CEComPtr<ISipServerEventControl> control;
-    if (m_eState >= EState::eACCEPTED || pMgr == nullptr || !JX_ASSERT(JxSucceeded(control.QueryFrom(&rReqCtx))))
+    if (m_eState >= EState::eACCEPTED || pMgr == nullptr)
     {
         return;
     }
+    const auto control = GetSipEventControl<ISipServerEventControl>(rReqCtx);
     if (m_bReInvite)
     {
         pMgr->EvReInviteCancelled(m_rSession, *control, rCancel);

@@ -395,7 +395,7 @@ void CSipSubscriberSvc::CallEvent(ISipRequestContext& rReqCtx, void* pOpaqueEven
         OnNotify(*GetSipEventControl<ISipServerEventControl>(rReqCtx), rPacket);
         return;
     }
-    const CEComPtr<ISipClientEventControl> control = GetSipEventControl<ISipClientEventControl>(rReqCtx);
+    const auto control = GetSipEventControl<ISipClientEventControl>(rReqCtx);
     if (m_pMgr == nullptr)
     {
         control->ClearClientEvents(); // The subscription is gone too.

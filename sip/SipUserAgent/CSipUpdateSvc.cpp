@@ -142,7 +142,7 @@ void CSipUpdateSvc::CallEvent(ISipRequestContext& rReqCtx, void*, const CSipPack
 {
     if (rPacket.IsRequest())
     {
-        const CEComPtr<ISipServerEventControl> control = GetSipEventControl<ISipServerEventControl>(rReqCtx);
+        const auto control = GetSipEventControl<ISipServerEventControl>(rReqCtx);
         if (m_pMgr != nullptr)
         {
             m_pMgr->EvUpdated(*this, *control, rPacket);
@@ -154,7 +154,7 @@ void CSipUpdateSvc::CallEvent(ISipRequestContext& rReqCtx, void*, const CSipPack
         return;
     }
 
-    const CEComPtr<ISipClientEventControl> control = GetSipEventControl<ISipClientEventControl>(rReqCtx);
+    const auto control = GetSipEventControl<ISipClientEventControl>(rReqCtx);
     if (m_pMgr == nullptr)
     {
         control->ClearClientEvents();

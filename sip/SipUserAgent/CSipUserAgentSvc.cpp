@@ -1,6 +1,5 @@
 #include "SipUserAgent/CSipUserAgentSvc.h"
 
-#include "Basic/JxAssert.h"
 #include "Crypto/CUuidGeneratorTavikFw.h"
 #include "SipCore/CSipNetworkInterfaceList.h"
 #include "SipCore/ISipForkedDialogGrouper.h"

@@ -36,15 +36,6 @@ JxResult AddSipContact(IEComUnknown* pSvc, CSipPacket& rResponse);
 // The peer wants the next requests of the dialog at this packet's Contact. resFE_INVALID_ARGUMENT: it has none.
 JxResult SetTargetFromContact(IEComUnknown* pSvc, const CSipPacket& rReceived, bool bDropOldHeaders = true);
 
-// What a manager steers the request with: ISipClientEventControl or ISipServerEventControl. Every request has both.
-template <typename TControl>
-CEComPtr<TControl> GetSipEventControl(ISipRequestContext& rReqCtx)
-{
-    CEComPtr<TControl> control;
-    control.QueryFrom(&rReqCtx);
-    return control;
-}
-
 inline bool IsFinalSipResponse(const CSipPacket& rPacket)
 {
     return rPacket.IsResponse() && rPacket.GetStatusLine()->GetClass() != eSIP_STATUS_CLASS_PROVISIONAL;
