@@ -39,6 +39,9 @@ void AnswerGenericRequest(ISipServerEventControl& rControl, const CSipPacket& rR
     case eSIP_METHOD_UNKNOWN:
         rControl.SendResponse(501, nullptr, MakeAllow(), nullptr);
         break;
+    case eSIP_METHOD_SUBSCRIBE:
+        rControl.SendResponse(489, nullptr, MakeAllow(), nullptr);
+        break;
     case eSIP_METHOD_REGISTER:
     case eSIP_METHOD_PUBLISH:
         rControl.SendResponse(405, nullptr, MakeAllow(), nullptr);
