@@ -3,6 +3,7 @@
 #include "CUa.h"
 #include "SipParser/CSipStatusLine.h"
 #include "SipUserAgent/CSipSessionTimerSvc.h"
+#include "SipUserAgent/SipExtensions.h"
 #include "SipUserAgent/SipUserAgentResults.h"
 
 namespace JxTech
@@ -128,8 +129,28 @@ JxResult CUaCall::Bye()
 
 // The peer's INVITE
 
+// An extension that the peer insists on and this side does not know. Null: there is none.
+static const CSipHeader* FindUnsupported(const CSipPacket& rInvite)
+{
+    const CSipHeader* pRequire = rInvite.GetHeaderList().Get(eHDR_REQUIRE);
+    const auto isKnown = [&](const char* pszTag) { return pRequire->GetValue().CaseInsCmp(pszTag) == 0; };
+    while (pRequire != nullptr && (isKnown("100rel") || isKnown("replaces") || isKnown("timer")))
+    {
+        pRequire = pRequire->InternalGetNextHeader();
+    }
+    return pRequire;
+}
+
 void CUaCall::EvInvited(ISipSessionSvc&, ISipServerEventControl& rControl, const CSipPacket& rInvite)
 {
+    if (const CSipHeader* const pUnsupported = FindUnsupported(rInvite); pUnsupported != nullptr)
+    {
+        auto pHeaders = std::make_unique<CHeaderList>();
+        AddSipOptionTag(*pHeaders, eHDR_UNSUPPORTED, pUnsupported->GetValue().CStr());
+        rControl.SendResponse(420, nullptr, std::move(pHeaders), nullptr);
+        m_rUa.ForgetCall(m_uNumber);
+        return;
+    }
     m_eState = EState::eINVITED;
     m_inviteControl = CEComPtr<ISipServerEventControl>::Share(&rControl);
     m_peerInvite = CSipPacketPtr::Share(&rInvite);

@@ -345,12 +345,15 @@ def peer_that_sends_nonsense():
     a.expect("call 1 connected 200", "call 1 ended BYE")
     caller.finish()
 
+    sipp(5092, [request("INVITE", 1, "Require: 100rel, nosuch", to_tag="", body=SDP_BODY), get("100", optional=True), get("420"), request("ACK", 1)],
+         calls=a).finish()
+
     # A redirection to somewhere else each time ends by itself.
     redirection = [get("INVITE"), answer(302, "Moved", "Contact: <sip:[call_number]%s@127.0.0.1:5091>").replace("Contact: <sip:peer@127.0.0.1:[local_port]>\n", ""), get("ACK")]
     steps = [step % i if "%s" in step else step for i in range(40) for step in redirection]
     sipp(5091, steps)
     a.do("call sip:0@127.0.0.1:5091")
-    a.expect("call 2 ended 302")
+    a.expect("call 3 ended 302")
     a.quit()
 
 
