@@ -71,6 +71,7 @@ TEST_F(CForeignPeer, AClientMayRenegotiate)
     setbuf(pInput, nullptr);
     ASSERT_TRUE(loop.TurnUntil([&] { return pAccepted != nullptr && pAccepted->Has("approve"); }));
     pAccepted->pRenegotiation->EnableRenegotiationNotification(true);
+    ASSERT_TRUE(WaitFor(*pAccepted, "renegotiated")); // The first handshake counts too.
     for (unsigned u = 0; u < 3; ++u)
     {
         pAccepted->strEvents.clear();
