@@ -332,6 +332,25 @@ def many_calls():
 
 
 @flow
+def many_calls_at_once():
+    calls = 1200
+    a, b = ua(5070), ua(5072)
+    for _ in range(calls):
+        a.do("call " + b.uri())
+    b.expect_many(calls, "incoming")
+    for number in range(1, calls + 1):
+        b.do(f"answer {number}")
+    for one in (a, b):
+        one.expect_many(calls, "connected 200")
+    for number in range(1, calls + 1):
+        a.do(f"bye {number}")
+    for one in (a, b):
+        one.expect_many(calls, "ended BYE")
+    a.quit()
+    b.quit()
+
+
+@flow
 def peer_that_sends_nonsense():
     a = ua(5070)
     caller = sipp(5090, [

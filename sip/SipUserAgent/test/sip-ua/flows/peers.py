@@ -50,6 +50,12 @@ class Program:
                 self.next += next(i for i, line in enumerate(self.lines[self.next:]) if line.startswith(text)) + 1
         return self.lines[self.next - 1]
 
+    def expect_many(self, number, text, patience=PATIENCE_S):
+        """So many lines with this text, in any order."""
+        with self.changed:
+            if not self.changed.wait_for(lambda: sum(text in line for line in self.lines) >= number, patience):
+                raise Failure(f"{self.name}: {sum(text in line for line in self.lines)} lines with '{text}'")
+
     def complaints(self):
         return ""
 
