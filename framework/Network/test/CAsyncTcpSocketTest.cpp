@@ -54,26 +54,31 @@ struct CAsyncTcpServerSocketTest : CAsyncTcpSocketTest
     unsigned uCount = 0;
 };
 
+#if !defined(__SANITIZE_ADDRESS__) // The sanitizer needs descriptors too.
 TEST_F(CAsyncTcpServerSocketTest, WaitsWithoutHasteWhileThereIsNoDescriptor)
 {
-    Bind(server);
-    ASSERT_EQ(resS_OK, server.pServer->Listen(5));
-    Bind(client);
+    Connect();
+    server.fnAccepted = nullptr;
+    const int nPeer = socket(AF_INET, SOCK_STREAM, 0);
+    ASSERT_EQ(0, connect(nPeer, server.address.GetSockAddr(), server.address.GetSockAddrLength()));
+
     rlimit stFormer;
     getrlimit(RLIMIT_NOFILE, &stFormer);
-    const int nLowestFree = dup(STDERR_FILENO);
+    const int nLowestFree = dup(nPeer);
     close(nLowestFree);
     const rlimit stFull{static_cast<rlim_t>(nLowestFree), stFormer.rlim_max};
     ASSERT_EQ(0, setrlimit(RLIMIT_NOFILE, &stFull));
-
     const uint64_t uStartMs = CTimer::GetSystemUpTimeMs();
-    client.pClient->ConnectA(&server.address);
     Expect(server, "requested error requested error ");
-    EXPECT_EQ(resFE_TAVIKFW_NET_SOCK_RESOURCES, server.res);
-    EXPECT_GE(CTimer::GetSystemUpTimeMs() - uStartMs, 50u);
+    const uint64_t uTakenMs = CTimer::GetSystemUpTimeMs() - uStartMs;
     setrlimit(RLIMIT_NOFILE, &stFormer);
+
+    EXPECT_EQ(resFE_TAVIKFW_NET_SOCK_RESOURCES, server.res);
+    EXPECT_GE(uTakenMs, 50u);
     Expect(server, "requested accepted ");
+    close(nPeer);
 }
+#endif
 
 TEST_F(CAsyncTcpServerSocketTest, HandsOutItsConnections)
 {

@@ -17,8 +17,9 @@ TEST(CCertificateChainValidation, JudgesAgainstTrustRefusalAndTime)
     const CVector<CCertificate> vecServer{server};
     const CVector<CCertificate> vecStranger{stranger.Get("root")};
 
+    // Made first, the intermediate may end a second before the server.
     CTime notAfter(false);
-    ASSERT_EQ(server.GetNotAfterTime(&notAfter), resS_OK);
+    ASSERT_EQ(intermediate.GetNotAfterTime(&notAfter), resS_OK);
     uint32_t uDay = 0;
     uint32_t uMs = 0;
     notAfter.GetJulianDateAndTime(uDay, uMs, true);

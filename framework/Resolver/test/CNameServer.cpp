@@ -82,7 +82,7 @@ CNameServer::~CNameServer()
 {
     LetGo();
     std::unique_lock lock(ms_mutex);
-    ms_changed.wait(lock, [this] { return !m_bHolding; });
+    ms_changed.wait(lock, [this] { return m_uHeld == 0; });
     ms_pServer = nullptr;
 }
 
@@ -106,7 +106,7 @@ void CNameServer::Hold(std::string_view name)
 void CNameServer::WaitUntilHeld()
 {
     std::unique_lock lock(ms_mutex);
-    ms_changed.wait(lock, [this] { return m_bHolding; });
+    ms_changed.wait(lock, [this] { return m_uHeld != 0; });
 }
 
 void CNameServer::LetGo()
@@ -134,10 +134,10 @@ int CNameServer::Query(std::unique_lock<std::mutex>& rLock, const char* pszName,
     m_strQueries += std::string(pszName) + "/" + std::to_string(nType) + " ";
     if (m_strHeld == pszName)
     {
-        m_bHolding = true;
+        ++m_uHeld;
         ms_changed.notify_all();
         ms_changed.wait(rLock, [this] { return m_strHeld.empty(); });
-        m_bHolding = false;
+        --m_uHeld;
         ms_changed.notify_all();
     }
     const auto it = m_mapMessages.find({pszName, static_cast<uint16_t>(nType)});

@@ -55,7 +55,7 @@ private:
 
     std::map<std::pair<std::string, uint16_t>, std::string> m_mapMessages;
     std::string m_strHeld;
-    bool m_bHolding = false;
+    unsigned m_uHeld = 0; // Threads that ask for it now.
     std::string m_strQueries;
 };
 
