@@ -1,7 +1,7 @@
 // A small SIP user agent, to try the stack with other ones:
 //
 //     sip-ua --listen 127.0.0.1:5070 [--transport udp|tcp|tls] [--user NAME --password SECRET] [--proxy HOST:PORT]
-//            [--session-timer SECONDS] [--log FILE]
+//            [--session-timer SECONDS] [--log FILE] [--trace]
 //
 // It reads one command a line and prints one line an event:
 //
@@ -11,7 +11,7 @@
 //     refer sip:Y@HOST                   refer-replace CALL   bye                          quit
 //
 // Where there are several calls, the number of the call follows the verb. For TLS it makes a certificate of its own, and
-// believes every peer.
+// believes every peer. The log has the messages; the trace, on standard error, has what the stack thinks of them.
 #include "CUa.h"
 #include "ServicingThread/IServicingThread.h"
 #include "Startup/CSipStackInitializer.h"
@@ -52,7 +52,7 @@ private:
 int Usage()
 {
     std::fprintf(stderr, "usage: sip-ua --listen ADDRESS:PORT [--transport udp|tcp|tls] [--user NAME --password SECRET] [--proxy HOST:PORT]\n"
-                         "              [--session-timer SECONDS] [--log FILE]\n");
+                         "              [--session-timer SECONDS] [--log FILE] [--trace]\n");
     return 2;
 }
 
@@ -193,10 +193,11 @@ int main(int nArguments, char** ppszArguments)
     static constexpr option astOPTIONS[] = {{"listen", required_argument, nullptr, 'l'},      {"transport", required_argument, nullptr, 't'},
                                             {"user", required_argument, nullptr, 'u'},        {"password", required_argument, nullptr, 'p'},
                                             {"proxy", required_argument, nullptr, 'x'},       {"session-timer", required_argument, nullptr, 's'},
-                                            {"log", required_argument, nullptr, 'f'},
+                                            {"log", required_argument, nullptr, 'f'},         {"trace", no_argument, nullptr, 'd'},
                                             {nullptr, 0, nullptr, 0}};
     SUaSettings& rst = g_stUaSettings;
     std::unique_ptr<CLogFile> pLogFile;
+    bool bTrace = false;
     bool bValid = true;
     for (int nOption; (nOption = getopt_long(nArguments, ppszArguments, "", astOPTIONS, nullptr)) != -1;)
     {
@@ -208,6 +209,7 @@ int main(int nArguments, char** ppszArguments)
         case 'p': rst.m_password = optarg; break;
         case 'x': rst.m_proxy = optarg; break;
         case 's': rst.m_uSessionTimerSec = static_cast<unsigned>(std::strtoul(optarg, nullptr, 10)); break;
+        case 'd': bTrace = true; break;
         case 'f': pLogFile = std::make_unique<CLogFile>(optarg); break;
         default: bValid = false; break;
         }
@@ -223,7 +225,7 @@ int main(int nArguments, char** ppszArguments)
         std::fprintf(stderr, "The SIP stack does not start.\n");
         return 1;
     }
-    JxTraceSetOutputHandler(&JxTraceStdErrOutputHandler); // The events stand alone.
+    JxTraceSetOutputHandler(bTrace ? &JxTraceStdErrOutputHandler : nullptr);
     const bool bStarted = Run(pLogFile.get());
     CSipStackInitializer::Finalize();
     if (!bStarted)
