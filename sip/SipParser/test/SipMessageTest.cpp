@@ -194,6 +194,7 @@ TEST(CSipHeader, ParsesEachKindOfValue)
         {"Retry-After: soon", resFE_UNEXPECTED, nullptr},
         {"WWW-Authenticate: Digest realm=\"a, b\", nonce=\"1\"", resS_OK, "Digest realm=\"a, b\",nonce=\"1\""},
         {"Supported:", resS_OK, ""},
+        {"Subject:", resS_OK, ""},
         {"To:", resFE_INVALID_ARGUMENT, nullptr},
         {"Call-ID: 1;x=2", resFE_UNEXPECTED, nullptr},
         {"Call-ID: a\"b@c)(><:/]", resS_OK, "a\"b@c)(><:/]"},

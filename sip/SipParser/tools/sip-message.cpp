@@ -31,23 +31,34 @@ void Print(const char* pszPrefix, std::string_view text)
     std::printf("%s%.*s", pszPrefix, static_cast<int>(text.size()), text.data());
 }
 
+bool PrintError(const CSipHeader& rReceived, JxResult res)
+{
+    std::printf("%s: error 0x%08X in: %s\n", std::string(rReceived.GetHeaderName()).c_str(), res,
+                std::string(rReceived.GetRawHeader()->View()).c_str());
+    return false;
+}
+
+// Not as it was received, but as it was understood.
+void PrintValue(const std::string& rPrefix, CSipHeader& rParsed)
+{
+    rParsed.RemoveRawHeader();
+    CBlob blob;
+    CHeaderList::WriteSafely(rParsed, blob);
+    Print(rPrefix.c_str(), blob.View());
+}
+
 // False when a value of the header could not be read.
 bool PrintHeader(const CSipHeader& rReceived)
 {
     CSipHeader header(rReceived);
-    const std::string name(header.GetHeaderName());
     const JxResult res = header.Parse(0);
     if (JxFailed(res))
     {
-        std::printf("%s: error 0x%08X in: %s\n", name.c_str(), res, std::string(rReceived.GetRawHeader()->View()).c_str());
-        return false;
+        return PrintError(rReceived, res);
     }
     for (CSipHeader* pValue = &header; pValue != nullptr; pValue = pValue->InternalGetNextHeader())
     {
-        pValue->RemoveRawHeader();
-        CBlob blob;
-        CHeaderList::WriteSafely(*pValue, blob);
-        Print((name + ": ").c_str(), blob.View());
+        PrintValue(std::string(header.GetHeaderName()) + ": ", *pValue);
         std::printf("\n");
     }
     return true;
@@ -57,10 +68,8 @@ void PrintBody(const CSipMessageBody& rBody, const std::string& rNumber)
 {
     if (const CHeaderList* pMimeHeaders = rBody.GetMimeHeaders(); pMimeHeaders != nullptr)
     {
-        const CSipHeader* pContentType = pMimeHeaders->Get(eHDR_CONTENT_TYPE, nullptr, 1);
-        CBlob blob;
-        pContentType->Serialize(blob);
-        Print(("\nbody" + rNumber + " ").c_str(), blob.View());
+        CSipHeader contentType(*pMimeHeaders->Get(eHDR_CONTENT_TYPE, nullptr, 1));
+        PrintValue("\nbody" + rNumber + " ", contentType);
     }
     if (rBody.IsMultipart())
     {
@@ -77,11 +86,16 @@ void PrintBody(const CSipMessageBody& rBody, const std::string& rNumber)
 }
 
 // Line after line, so that the place of an error is known; the body's place on success.
-JxResult ReadHead(CSipPacketParser& rPacket, const std::string& rMessage, size_t& ruPlace)
+JxResult ReadHead(CSipPacketParser& rPacket, const std::string& rMessage, std::vector<std::unique_ptr<CSipHeader>>& rvecRefused, size_t& ruPlace)
 {
     JxResult res = resSW_SIPPARSER_NEED_MORE_DATA;
     size_t uNext = 0;
-    size_t uHeaderLine = 0; // A header is judged when the line behind it shows that it does not go on.
+    while (rMessage.compare(uNext, 2, "\r\n") == 0) // Line ends before a message keep its connection alive.
+    {
+        uNext += 2;
+    }
+    const size_t uStart = uNext;
+    size_t uHeaderLine = uStart; // A header is judged when the line behind it shows that it does not go on.
     while (res != resS_SIPPARSER_HEADERS_COMPLETE && uNext < rMessage.size())
     {
         ruPlace = uNext;
@@ -91,7 +105,8 @@ JxResult ReadHead(CSipPacketParser& rPacket, const std::string& rMessage, size_t
         res = rPacket.AppendRawData(pc, rMessage.data() + uNext);
         if (JxFailed(res))
         {
-            const bool bWholeLine = rMessage[ruPlace] != '\r' && uNext - ruPlace >= 2 && rMessage[uNext - 2] == '\r';
+            const bool bWholeLine = rMessage[ruPlace] != '\r' && uNext - ruPlace >= 2 && rMessage[uNext - 2] == '\r'
+                                    && rMessage.find('\0', ruPlace) >= uNext;
             ruPlace = bWholeLine || rMessage.compare(ruPlace, 2, "\r\n") == 0 ? uHeaderLine : ruPlace;
             return res;
         }
@@ -102,8 +117,8 @@ JxResult ReadHead(CSipPacketParser& rPacket, const std::string& rMessage, size_t
         ruPlace = rMessage.size();
         return resFE_SIPPARSER_INCOMPLETE_PACKET;
     }
-    const JxResult resCommit = rPacket.CommitRawDataList(nullptr);
-    ruPlace = JxFailed(resCommit) ? 0 : uNext;
+    const JxResult resCommit = rPacket.CommitRawDataList(&rvecRefused);
+    ruPlace = JxFailed(resCommit) ? uStart : uNext;
     return resCommit;
 }
 
@@ -120,8 +135,9 @@ int main(int nArguments, char** ppszArguments)
     const std::string message{std::istreambuf_iterator<char>(file), std::istreambuf_iterator<char>()};
 
     CSipPacketParser packet;
+    std::vector<std::unique_ptr<CSipHeader>> vecRefused;
     size_t uPlace = 0;
-    if (const JxResult res = ReadHead(packet, message, uPlace); JxFailed(res))
+    if (const JxResult res = ReadHead(packet, message, vecRefused, uPlace); JxFailed(res))
     {
         return Stopped(res, message, uPlace);
     }
@@ -133,6 +149,10 @@ int main(int nArguments, char** ppszArguments)
     for (unsigned u = 0; u < packet.GetHeaderList().GetSize(); ++u)
     {
         bGood = PrintHeader(*packet.GetHeaderList().GetAt(u)) && bGood;
+    }
+    for (const std::unique_ptr<CSipHeader>& rpSecond : vecRefused)
+    {
+        bGood = PrintError(*rpSecond, resSW_SIPPARSER_HEADERS_REFUSED);
     }
 
     uint32_t uLength = static_cast<uint32_t>(message.size() - uPlace);
