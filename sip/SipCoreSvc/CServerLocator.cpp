@@ -154,6 +154,10 @@ private:
         CList<T> lstAll;
         for (const CSocketAddr::EAddressFamily eFamily : GetFamilies(m_eIpVersion))
         {
+            if (!CServerLocator::IsRunning())
+            {
+                break;
+            }
             CList<T> lst;
             const bool bFound = query(lst, eFamily);
             if (m_statistics)
@@ -261,7 +265,7 @@ JxResult CServerLocator::ResolveUri(const CSipUri& rUri, CTargets& rlststTargets
 
     const JxResult res = PostTo(g_pResolverThread, [lookup = std::move(lookup), onResolved = std::move(onResolved)]() mutable
     {
-        CTargets lststTargets = ms_bRunning ? lookup.Ask() : CTargets();
+        CTargets lststTargets = lookup.Ask();
         CompleteAddresses(lststTargets);
         PostToCore([lststTargets = std::move(lststTargets), onResolved = std::move(onResolved)]() mutable
         {

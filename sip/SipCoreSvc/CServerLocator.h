@@ -62,6 +62,7 @@ public:
 
     // A stack that ends does not wait for name servers: what was not asked yet finds nothing.
     static void SetRunning(bool bRunning) { ms_bRunning = bRunning; }
+    static bool IsRunning() { return ms_bRunning; }
 
 private:
     static inline std::atomic<bool> ms_bRunning{true};

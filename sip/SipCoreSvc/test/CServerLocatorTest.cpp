@@ -141,6 +141,27 @@ TEST_F(CServerLocatorTest, AsksForPointersThenServersThenAddresses)
     }
 }
 
+TEST_F(CServerLocatorTest, AsksNothingMoreWhenTheStackEnds)
+{
+    struct SStatistics : ISipTransactionStatistics
+    {
+        JxResult QueryIf(const SEComGuid&, void**) override { return resFE_FAIL; }
+        unsigned AddIfRef() override { return 1; }
+        unsigned ReleaseIfRef() override { return 1; }
+        void EvPacketReceived(const CSipPacket&, bool) override {}
+        void EvPacketSent(const CSipPacket&, bool) override {}
+        void EvTransactionCreated() override {}
+        void EvTransactionDestroyed() override {}
+        void UpdateDnsQueryStats(bool) override { CServerLocator::SetRunning(false); }
+    };
+    SStatistics statistics;
+    CServerLocator::CTargets lststTargets;
+    CServerLocator::ResolveUri(ParseUri("sip:some.test"), lststTargets, [](CServerLocator::CTargets) {}, &statistics);
+    bed.Run();
+    EXPECT_EQ("some.test/35 ", server.GetQueries());
+    CServerLocator::SetRunning(true);
+}
+
 TEST_F(CServerLocatorTest, OrdersServersOfOnePriorityByName)
 {
     const auto makeServer = [](uint16_t uPriority, const char* pszName, const char* pszAddress)
