@@ -94,6 +94,10 @@ std::string FindStartObstacle()
     {
         return "$VORN_ROOT must be an absolute path without blanks, of at most " + std::to_string(uMAX_ROOT_LENGTH) + " bytes";
     }
+    if (access((rstrRoot + "/.").c_str(), X_OK) != 0)
+    {
+        return "there is no folder " + rstrRoot + " that it may enter";
+    }
     if (geteuid() == 0)
     {
         const char* pszMark = getenv("VORN_NETWORK");

@@ -3,7 +3,9 @@
 
 #include <gtest/gtest.h>
 
+#include <cstdlib>
 #include <memory>
+#include <unistd.h>
 
 namespace JxTech
 {
@@ -31,6 +33,18 @@ TEST(Script, SetsWhatTheGatewayKeepsOverARestart)
 
     const std::string strSecond = RunScript("Nlm.SyslogRemoteHost\nNlm.MinSeverity");
     EXPECT_NE(strSecond.find("\n1: Done.\t10.0.0.9\n2: Done.\tWarning\n"), std::string::npos) << strSecond;
+}
+
+TEST(Script, RootReachesABoardThatIsNotItsOwn)
+{
+    if (geteuid() != 0)
+    {
+        GTEST_SKIP() << "This is no root.";
+    }
+    const CBoardCopy board;
+    ASSERT_EQ(system(("chmod 700 " + GetRoot() + " && chown -R 65534:65534 " + GetRoot()).c_str()), 0);
+    const std::string strOutput = RunScript("Dcm.UnitInfoSerialNumber");
+    EXPECT_NE(strOutput.find("\n1: Done.\tVG00000001\n"), std::string::npos) << strOutput;
 }
 
 } // namespace JxTech

@@ -12,8 +12,11 @@
 
 #include <iostream>
 #include <optional>
+#include <grp.h>
 #include <sched.h>
+#include <sys/stat.h>
 #include <thread>
+#include <unistd.h>
 
 namespace JxTech
 {
@@ -114,6 +117,17 @@ private:
     }
 };
 
+// Root's rights end with the network of its own, so root takes those that the board's files ask for.
+void BecomeOwnerOfBoard()
+{
+    struct stat stBoard;
+    if (geteuid() == 0 && stat(GetRoot().c_str(), &stBoard) == 0 && stBoard.st_uid != 0
+        && (setgroups(0, nullptr) != 0 || setgid(stBoard.st_gid) != 0 || setuid(stBoard.st_uid) != 0))
+    {
+        perror("not as the board's owner");
+    }
+}
+
 void Join(CPcmCore& rCore)
 {
     // Before any service asks for the rights. Whoever manages the users replaces them.
@@ -135,6 +149,7 @@ int main()
     {
         board.emplace();
     }
+    JxTech::BecomeOwnerOfBoard();
     // Its addresses and ports are nobody else's business.
     if (unshare(CLONE_NEWUSER | CLONE_NEWNET) != 0)
     {

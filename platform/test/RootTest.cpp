@@ -50,7 +50,7 @@ TEST_F(CRoot, RefusesToStartWhereItWouldDoHarm)
 {
     unsetenv("VORN_NETWORK");
     EXPECT_NE(FindStartObstacle(), "") << "without a root on a machine that is not the board";
-    for (const char* pszRoot : {"relative", "/with a blank", "/with\ttab"})
+    for (const char* pszRoot : {"relative", "/with a blank", "/with\ttab", "/nowhere", "/proc/version"})
     {
         SetRoot(pszRoot);
         EXPECT_NE(FindStartObstacle(), "") << pszRoot;
@@ -58,7 +58,7 @@ TEST_F(CRoot, RefusesToStartWhereItWouldDoHarm)
     SetRoot("/" + std::string(98, 'x'));
     EXPECT_NE(FindStartObstacle(), "") << "no room for a socket's name";
 
-    SetRoot("/tmp/r");
+    SetRoot("/tmp");
     EXPECT_EQ(FindStartObstacle().empty(), geteuid() != 0) << "root without a network of its own";
     setenv("VORN_NETWORK", "net:[1]", 1);
     EXPECT_EQ(FindStartObstacle().empty(), geteuid() != 0) << "a mark left over from elsewhere";
