@@ -60,11 +60,16 @@ JxResult CUaCall::Call(const IUri& rTarget, unsigned uReferredBy)
     return res;
 }
 
-JxResult CUaCall::Respond(uint16_t uCode, bool bWithSdp)
+JxResult CUaCall::Respond(uint16_t uCode)
 {
     if (!m_inviteControl)
     {
         return resFE_INVALID_STATE;
+    }
+    if (m_bUnacknowledged && (uCode < 200 || (uCode < 300 && !m_vecuNextAnswers.empty())))
+    {
+        m_vecuNextAnswers.push_back(uCode);
+        return resS_OK;
     }
     // A peer that can acknowledge it gets every answer by way of the service that sees to it.
     CEComPtr<ISipServerEventControl> control;
@@ -72,9 +77,11 @@ JxResult CUaCall::Respond(uint16_t uCode, bool bWithSdp)
     const bool bReliable = reliable && JxSucceeded(reliable->GetReliableServerEventControl(*m_inviteControl, control));
     control = bReliable ? control : m_inviteControl;
 
+    const bool bWithSdp = uCode == 183 || uCode == 200;
     std::unique_ptr<CSipMessageBody> pSdp = bWithSdp && !m_bDescribed ? m_sdp.MakeAnswer(*m_peerInvite) : nullptr;
     m_bDescribed |= bReliable && pSdp != nullptr;
     const JxResult res = control->SendResponse(uCode, nullptr, MakeAllow(), std::move(pSdp));
+    m_bUnacknowledged = bReliable && uCode < 200 && JxSucceeded(res);
     if (uCode >= 200 && JxSucceeded(res))
     {
         m_inviteControl.Reset();
@@ -366,6 +373,11 @@ void CUaCall::EvResponseAcknowledged(ISipReliableProvisionalResponseSvc&, ISipSe
 {
     Say("call %u progress acknowledged", m_uNumber);
     rControl.SendResponse(200, nullptr, nullptr, nullptr);
+    m_bUnacknowledged = false;
+    for (const uint16_t uCode : std::exchange(m_vecuNextAnswers, {}))
+    {
+        Respond(uCode); // Those behind it may have to wait again.
+    }
 }
 
 void CUaCall::EvRequest(ISipGenericSvc&, ISipServerEventControl& rControl, const CSipPacket& rRequest)

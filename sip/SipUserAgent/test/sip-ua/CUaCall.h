@@ -37,10 +37,10 @@ public:
 
     // The call to the target of a REFER tells the call that it came with how it fares.
     JxResult Call(const IUri& rTarget, unsigned uReferredBy = 0);
-    JxResult Ring() { return Respond(180, false); }
-    JxResult Progress() { return Respond(183, true); }
-    JxResult Answer() { return Respond(200, true); }
-    JxResult Refuse(uint16_t uCode) { return Respond(uCode, false); }
+    JxResult Ring() { return Respond(180); }
+    JxResult Progress() { return Respond(183); }
+    JxResult Answer() { return Respond(200); }
+    JxResult Refuse(uint16_t uCode) { return Respond(uCode); }
     JxResult Hold() { return Change("sendonly"); }
     JxResult Resume() { return Change("sendrecv"); }
     JxResult Update();
@@ -52,7 +52,7 @@ public:
 private:
     enum class EState { eCALLING, eINVITED, eCONNECTED, eENDED };
 
-    JxResult Respond(uint16_t uCode, bool bWithSdp);
+    JxResult Respond(uint16_t uCode);
     JxResult Change(const std::string& direction); // By a new INVITE.
     void OnAnswered(const char* pszWhat, uint16_t uCode);
     void OnEnded(const char* pszHow);
@@ -129,6 +129,8 @@ private:
     CEComPtr<ISipServerEventControl> m_inviteControl; // Of the peer's, until it has its final answer.
     CSipPacketPtr m_peerInvite;
     bool m_bDescribed = false;                        // The peer's INVITE has its description already.
+    bool m_bUnacknowledged = false;                   // The peer is to acknowledge the last answer before the next one.
+    std::vector<uint16_t> m_vecuNextAnswers;
     bool m_bHangUp = false;                           // As soon as it is possible.
     std::string m_direction = "sendrecv";             // That the last change asked for.
     bool m_bSilentChange = false;                     // It only keeps the session alive.
