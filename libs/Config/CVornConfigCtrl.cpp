@@ -175,6 +175,10 @@ JxResult CVornConfigCtrl::Request(const CVornConfigObjectId& rObject, const CStr
     }
     const STarget target = Find(object);
     const EMixObjectType eType = target.m_object.GetObjectType();
+    if (!rstrArguments.IsEmpty() && !bDeleteAllRows && eType != eMIX_OT_COMMAND && eType != eMIX_OT_NONE)
+    {
+        return Conclude(resFE_MIX_SYNTAX, ms_stOK_EXECUTED, rReply); // A value without its "=", most likely.
+    }
     JxResult res = resFE_MIX_ENTRY_NOT_FOUND;
     switch (bDeleteAllRows && eType != eMIX_OT_TABLE ? eMIX_OT_NONE : eType)
     {

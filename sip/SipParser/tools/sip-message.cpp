@@ -6,7 +6,7 @@
 
 #include <cstdio>
 #include <fstream>
-#include <iterator>
+#include <sstream>
 #include <string>
 
 using namespace JxTech;
@@ -132,7 +132,9 @@ int main(int nArguments, char** ppszArguments)
         std::fprintf(stderr, "usage: %s FILE\n", ppszArguments[0]);
         return 2;
     }
-    const std::string message{std::istreambuf_iterator<char>(file), std::istreambuf_iterator<char>()};
+    std::ostringstream content;
+    content << file.rdbuf();
+    const std::string message = content.str();
 
     CSipPacketParser packet;
     std::vector<std::unique_ptr<CSipHeader>> vecRefused;
