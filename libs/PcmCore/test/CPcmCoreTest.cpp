@@ -111,8 +111,11 @@ TEST(CPcmCore, StartsTheServiceControlFirstAndStopsItLast)
     log.WaitFor("A:started");
     EXPECT_EQ("+Scm +A complete -A A:stopped +A A:started ", log.Get());
 
-    CCoreRun::GetPcm()->ShutdownA();
-    CCoreRun::GetPcm()->ShutdownA();
+    if (const auto spPcm = CCoreRun::GetPcm()) // After the first one it may be gone.
+    {
+        spPcm->ShutdownA();
+        spPcm->ShutdownA();
+    }
     run.Join();
     EXPECT_TRUE(log.Get().ends_with("A:started -A -Scm ~A ~Scm ")) << log.Get();
     EXPECT_EQ(nullptr, CCoreRun::GetPcm());
