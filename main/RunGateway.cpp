@@ -17,13 +17,22 @@
 
 #include <csignal>
 #include <cstdio>
+#include <fcntl.h>
 #include <ranges>
+#include <sys/file.h>
 
 namespace JxTech
 {
 
 namespace
 {
+
+// Two gateways on one played board would overwrite each other's settings. The process keeps it to its end.
+bool TakeBoard()
+{
+    const int nFolder = open(GetRoot().c_str(), O_RDONLY | O_CLOEXEC);
+    return nFolder == -1 || flock(nFolder, LOCK_EX | LOCK_NB) == 0;
+}
 
 // SIGINT waits until somebody listens to it; all threads inherit that.
 void HoldBackSigint()
@@ -108,6 +117,11 @@ int RunGateway(void (*pfnJoin)(CPcmCore& rCore))
     if (!strObstacle.empty())
     {
         fprintf(stderr, "Not started: %s.\n", strObstacle.c_str());
+        return 1;
+    }
+    if (!TakeBoard())
+    {
+        fprintf(stderr, "Not started: another gateway runs on the board in %s.\n", GetRoot().c_str());
         return 1;
     }
 

@@ -119,6 +119,16 @@ TEST(Gateway, StartsAndEndsInOrder)
     EXPECT_TRUE(Exists("/vorn/persistent/Services/Scm/var"));
 }
 
+TEST(Gateway, HasItsBoardForItself)
+{
+    const CBoardCopy board;
+    CGateway first;
+    first.WaitFor("Boot up completed");
+    EXPECT_TRUE(Matches(CGateway("\"$0\" 2>&1 || true").GetAll(), "^Not started: another gateway"));
+    first.Interrupt();
+    first.GetAll();
+}
+
 TEST(Gateway, EndsInOrderWhileItStarts)
 {
     const CBoardCopy board;
