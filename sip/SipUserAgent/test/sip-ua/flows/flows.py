@@ -385,13 +385,20 @@ def peer_that_sends_nonsense():
     a.quit()
 
 
+SKIPPED = 77  # For CTest.
+
+
 def main():
     global PROGRAM
     PROGRAM = os.path.abspath(sys.argv[1])
     if "SIP_FLOWS_INSIDE" not in os.environ:
         os.environ["SIP_FLOWS_INSIDE"] = "1"
         inside = 'ip link set lo up && exec "$@"'
-        os.execvp("unshare", ["unshare", "-Urn", "sh", "-c", inside, "sh", sys.executable, *sys.argv])
+        for kind in ("-Urn", "-n"):  # Root may be refused the first, everybody else the second.
+            if subprocess.run(["unshare", kind, "true"], stderr=subprocess.DEVNULL).returncode == 0:
+                os.execvp("unshare", ["unshare", kind, "sh", "-c", inside, "sh", sys.executable, *sys.argv])
+        print("skipped: this machine gives no network of its own")
+        return SKIPPED
     failed = []
     for name in sys.argv[2:] or FLOWS:
         try:
