@@ -35,7 +35,7 @@ public:
             dup2(anPipe[1], STDOUT_FILENO);
             execl("/bin/sh", "sh", "-c", R"(
                 export VORN_ROOT="$1" TSAN_OPTIONS=report_thread_leaks=0
-                unshare -Urn true 2>/dev/null || eval "$2"
+                unshare -Urn true 2>/dev/null || { eval "$2"; exit; }
                 exec unshare -Urn sh -c 'ip link set lo up; export VORN_NETWORK=$(readlink /proc/self/ns/net); eval "$1"' "$0" "$2")",
                   VORN_PROGRAM, GetRoot().c_str(), pszCommand, nullptr);
             _exit(127);
