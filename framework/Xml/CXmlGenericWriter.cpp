@@ -40,7 +40,7 @@ JxResult CXmlGenericWriter::StartDocument(FOutput output, const char* pszEncodin
 {
     const char* const pszRefusal = m_output                     ? " while another is in progress"
                                  : pszEncoding == nullptr       ? ", no encoding specified"
-                                 : uDocumentType > eDECLARATION ? ", invalid document type specification"
+                                 : uDocumentType > eDECLARATION ? ", invalid document type"
                                  : !output                      ? ", no blob specified"
                                                                 : nullptr;
     if (pszRefusal != nullptr)
