@@ -79,3 +79,12 @@ function(vorn_library NAME)
         target_link_libraries(${PROGRAM} PRIVATE ${NAME} ${ARG_TEST_LINKS})
     endforeach()
 endfunction()
+
+# Takes every folder below the current one that has a CMakeLists.txt.
+function(vorn_folders)
+    file(GLOB LISTS CONFIGURE_DEPENDS */CMakeLists.txt)
+    foreach(LIST ${LISTS})
+        get_filename_component(FOLDER ${LIST} DIRECTORY)
+        add_subdirectory(${FOLDER})
+    endforeach()
+endfunction()
