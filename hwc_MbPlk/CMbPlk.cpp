@@ -28,15 +28,9 @@ struct SLed
     uint16_t m_uControl;
 };
 constexpr SLed ms_astLEDS[] = {
-    {"power", "POWER", 3, 124},
-    {"inuse", "IN USE", 1, 109},
-    {"eth1", "ETH1", 5, 116},
-    {"ready", "READY", 7, 101},
-    {"eth2", "ETH2", 5, 94},
-    {"link1", "BRI 1", 2, 567},
-    {"link2", "BRI 2", 2, 545},
-    {"link3", "BRI 3", 2, 523},
-    {"link4", "BRI 4", 2, 500},
+    {"power", "POWER", 3, 124}, {"inuse", "IN USE", 1, 109}, {"eth1", "ETH1", 5, 116},
+    {"ready", "READY", 7, 101}, {"eth2", "ETH2", 5, 94},     {"link1", "BRI 1", 2, 567},
+    {"link2", "BRI 2", 2, 545}, {"link3", "BRI 3", 2, 523},  {"link4", "BRI 4", 2, 500},
 };
 
 struct SPort
@@ -45,21 +39,13 @@ struct SPort
     const char* m_pszLabel;
 };
 constexpr SPort ms_astPORTS[] = {
-    {"bri0", "Bri1"},
-    {"bri1", "Bri2"},
-    {"bri2", "Bri3"},
-    {"bri3", "Bri4"},
-    {"fxx0", "Port1"},
-    {"fxx1", "Port2"},
-    {"fxx2", "Port3"},
-    {"fxx3", "Port4"},
-    {"network", "ETH1"},
-    {"computer", "ETH2"},
+    {"bri0", "Bri1"},  {"bri1", "Bri2"},  {"bri2", "Bri3"},  {"bri3", "Bri4"},    {"fxx0", "Port1"},
+    {"fxx1", "Port2"}, {"fxx2", "Port3"}, {"fxx3", "Port4"}, {"network", "ETH1"}, {"computer", "ETH2"},
 };
 
 // Hands out one fact of the row with this name, or an empty one.
 template <class TRow, size_t uROWS, typename TField, typename TValue>
-bool Find(const TRow (&rastRows)[uROWS], std::string_view name, TField TRow::* pField, TValue& rValue)
+bool Find(const TRow (&rastRows)[uROWS], std::string_view name, TField TRow::*pField, TValue& rValue)
 {
     const TRow* const pRow = std::ranges::find(rastRows, name, &TRow::m_name);
     const bool bFound = pRow != std::end(rastRows);
@@ -87,7 +73,9 @@ constexpr CMbPlk::SFlavors CMbPlk::ms_astFLAVORS[] = {
 };
 
 const CVornHwComponent::SDescription CMbPlk::ms_stDESCRIPTION{
-    eTYPE_MAINBOARD, 101, "MbPlk",
+    eTYPE_MAINBOARD,
+    101,
+    "MbPlk",
     {stMANAGER<CPramManager>, stMANAGER<CLedManager>, stMANAGER<CButtonManager>, stMANAGER<CEthManager>,
      stMANAGER<CIsdnManager>, stMANAGER<CPotsManager>, stMANAGER<CIpSyncManager>}};
 
@@ -95,13 +83,15 @@ IHardwareDatabase* CMbPlk::SelectFlavor(uint32_t uFlavor)
 {
     if (m_pProvision == nullptr)
     {
-        const SFlavors* const pstFlavors = std::ranges::find_if(
-            ms_astFLAVORS, [uFlavor](const SFlavors& rst) { return rst.m_uFirst <= uFlavor && uFlavor <= rst.m_uLast; });
+        const SFlavors* const pstFlavors = std::ranges::find_if(ms_astFLAVORS, [uFlavor](const SFlavors& rst) {
+            return rst.m_uFirst <= uFlavor && uFlavor <= rst.m_uLast;
+        });
         const bool bKnown = JX_ASSERT(pstFlavors != std::end(ms_astFLAVORS));
         m_pstFlavors = bKnown ? pstFlavors : nullptr;
         IMbPlkBriPorts* const pBriPorts = bKnown && pstFlavors->m_bBriPorts ? this : nullptr;
 
-        m_pProvision = std::make_unique<CMbPlkProvisionSupplier>(pBriPorts, bKnown && pstFlavors->m_bPortsConfiguration);
+        m_pProvision =
+            std::make_unique<CMbPlkProvisionSupplier>(pBriPorts, bKnown && pstFlavors->m_bPortsConfiguration);
         m_pProvision->Initialize(this);
         JX_ASSERT(JxSucceeded(RegisterConfig()));
         JX_ASSERT(StartConfig());
@@ -135,7 +125,8 @@ void CMbPlk::OnInstanceAdded(const SInstance& rstInstance)
     const auto add = [&](auto& rManager) { rManager.OnComponentAdded(rstInstance); };
 
     Drive<CLedManager>(add);
-    Drive<CEthManager>([&](CEthManager& r) { r.OnComponentAdded(rstInstance, m_pProvision->IsPortsBridged() ? szBRIDGE : nullptr); });
+    Drive<CEthManager>(
+        [&](CEthManager& r) { r.OnComponentAdded(rstInstance, m_pProvision->IsPortsBridged() ? szBRIDGE : nullptr); });
     if (m_pProvision->IsButtonEnabled())
     {
         Drive<CButtonManager>([&](CButtonManager& r) { r.Start(m_pProvision->IsPartialResetAllowed()); });
@@ -196,8 +187,8 @@ void CMbPlk::OnInstanceRemoved(const SInstance& rstInstance)
 bool CMbPlk::GetProductName(uint32_t uFlavor, CString& rstrName)
 {
     rstrName.EraseAll();
-    return m_pProvision != nullptr
-           && ExtractKeyValueFromString(m_pProvision->GetProductNames(), CString(std::to_string(uFlavor)), rstrName);
+    return m_pProvision != nullptr &&
+           ExtractKeyValueFromString(m_pProvision->GetProductNames(), CString(std::to_string(uFlavor)), rstrName);
 }
 
 bool CMbPlk::GetLedLabel(const CString& rstrLed, CString& rstrLabel)

@@ -11,7 +11,10 @@ namespace JxTech
 class CIsdnManager;
 
 // The gateway's main board: what is on it, its settings, and its devices.
-class CMbPlk final : public CVornHwComponent, private IMainboardDatabase, private IHardwareDatabase, private IMbPlkBriPorts
+class CMbPlk final : public CVornHwComponent,
+                     private IMainboardDatabase,
+                     private IHardwareDatabase,
+                     private IMbPlkBriPorts
 {
 public:
     uint32_t GetVersion() const override { return 100023024; }

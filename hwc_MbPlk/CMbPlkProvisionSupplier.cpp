@@ -22,10 +22,8 @@ struct SName
     std::string_view m_name;
 };
 constexpr SName ms_astCLOCKS[] = {
-    {CMixOwnerScalar_MbPlk_ClockReference::eNone, "none"},
-    {CMixOwnerScalar_MbPlk_ClockReference::eBri1, "bri0"},
-    {CMixOwnerScalar_MbPlk_ClockReference::eBri2, "bri1"},
-    {CMixOwnerScalar_MbPlk_ClockReference::eBri3, "bri2"},
+    {CMixOwnerScalar_MbPlk_ClockReference::eNone, "none"}, {CMixOwnerScalar_MbPlk_ClockReference::eBri1, "bri0"},
+    {CMixOwnerScalar_MbPlk_ClockReference::eBri2, "bri1"}, {CMixOwnerScalar_MbPlk_ClockReference::eBri3, "bri2"},
     {CMixOwnerScalar_MbPlk_ClockReference::eBri4, "bri3"},
 };
 constexpr SName ms_astPOWER[] = {
@@ -93,20 +91,22 @@ JxResult CMbPlkProvisionSupplier::ValidateScalar(SUnalignedUInt16 uScalar, const
     }
     switch (uScalar)
     {
-        case MixObject::MbPlkResetButtonManagement:
-        case MixObject::MbPlkPortsConfiguration:
-            rReply.m_bNeedRestart |= !(rOld == rNew);
-            return resS_OK;
-        case MixObject::MbPlkClockReference:
-            return rReply.m_bValidateOnly || m_pBriPorts->SetClockReference(ToClockPort(rNew.GetInt32()))
-                ? resS_OK : resFE_MIX_VALUE_OUT_OF_RANGE;
-        default:
-            return resS_OK;
+    case MixObject::MbPlkResetButtonManagement:
+    case MixObject::MbPlkPortsConfiguration:
+        rReply.m_bNeedRestart |= !(rOld == rNew);
+        return resS_OK;
+    case MixObject::MbPlkClockReference:
+        return rReply.m_bValidateOnly || m_pBriPorts->SetClockReference(ToClockPort(rNew.GetInt32()))
+                   ? resS_OK
+                   : resFE_MIX_VALUE_OUT_OF_RANGE;
+    default:
+        return resS_OK;
     }
 }
 
-JxResult CMbPlkProvisionSupplier::ValidateColumnar(SUnalignedUInt16, const CMixKey& rKey, SUnalignedUInt16 uColumnar, const CMixValue&,
-                                                   CMixValue& rNew, CVornConfigRequestInfo& rReply, bool bRegistering, bool)
+JxResult CMbPlkProvisionSupplier::ValidateColumnar(SUnalignedUInt16, const CMixKey& rKey, SUnalignedUInt16 uColumnar,
+                                                   const CMixValue&, CMixValue& rNew, CVornConfigRequestInfo& rReply,
+                                                   bool bRegistering, bool)
 {
     if (bRegistering || uColumnar != MixObject::MbPlkBriPortsPowerFeedingEnable)
     {
@@ -129,11 +129,13 @@ JxResult CMbPlkProvisionSupplier::SwitchPower(const CString& rstrPort, bool bEna
     {
         return bEnable ? resFE_MIX_VALUE_OUT_OF_RANGE : resS_OK; // It is off already.
     }
-    return bValidateOnly || m_pBriPorts->SetPowerFeedingEnable(rstrPort, bEnable) ? resS_OK : resFE_MIX_VALUE_OUT_OF_RANGE;
+    return bValidateOnly || m_pBriPorts->SetPowerFeedingEnable(rstrPort, bEnable) ? resS_OK
+                                                                                  : resFE_MIX_VALUE_OUT_OF_RANGE;
 }
 
 // The board alone says which ports there are: its own rows pass by these checks.
-JxResult CMbPlkProvisionSupplier::ValidateRowInsertion(SUnalignedUInt16, const CMixKey&, bool bRegistering, CVornConfigRequestInfo&)
+JxResult CMbPlkProvisionSupplier::ValidateRowInsertion(SUnalignedUInt16, const CMixKey&, bool bRegistering,
+                                                       CVornConfigRequestInfo&)
 {
     return bRegistering ? resS_OK : resFE_MIX_ROW_INSERTION_REFUSED;
 }
@@ -143,13 +145,14 @@ JxResult CMbPlkProvisionSupplier::ValidateRowDeletion(SUnalignedUInt16, const CM
     return resFE_MIX_ROW_DELETION_REFUSED;
 }
 
-void CMbPlkProvisionSupplier::ApplyScalar(SUnalignedUInt16 uScalar, const CMixValue&, const CMixValue&, CVornConfigRequestInfo&,
-                                          bool bRegistering, bool bInitializing)
+void CMbPlkProvisionSupplier::ApplyScalar(SUnalignedUInt16 uScalar, const CMixValue&, const CMixValue&,
+                                          CVornConfigRequestInfo&, bool bRegistering, bool bInitializing)
 {
     if (uScalar == MixObject::MbPlkClockReference && !bRegistering && !bInitializing)
     {
         constexpr uint8_t uMAINBOARD = 0;
-        GetEventDispatcher<CHwConfigEventsDispatcher>().EvClockReferenceChangedA(uMAINBOARD, m_pBriPorts->GetClockReference());
+        GetEventDispatcher<CHwConfigEventsDispatcher>().EvClockReferenceChangedA(uMAINBOARD,
+                                                                                 m_pBriPorts->GetClockReference());
     }
 }
 
@@ -163,8 +166,8 @@ JxResult CMbPlkProvisionSupplier::GetScalarValue(SUnalignedUInt16 uScalar, CMixV
     return resS_OK;
 }
 
-JxResult CMbPlkProvisionSupplier::SetScalarValue(SUnalignedUInt16 uScalar, const CMixValue& rValue, bool bRegistering, bool,
-                                                 CVornConfigRequestInfo*)
+JxResult CMbPlkProvisionSupplier::SetScalarValue(SUnalignedUInt16 uScalar, const CMixValue& rValue, bool bRegistering,
+                                                 bool, CVornConfigRequestInfo*)
 {
     if (!bRegistering)
     {
@@ -172,38 +175,39 @@ JxResult CMbPlkProvisionSupplier::SetScalarValue(SUnalignedUInt16 uScalar, const
     }
     switch (uScalar)
     {
-        case MixObject::MbPlkHiddenHwcProductNames:
-            rValue.GetString(m_strProductNames);
-            break;
-        case MixObject::MbPlkHiddenHwcProductNames2:
-            rValue.GetString(m_strProductNames2);
-            break;
-        case MixObject::MbPlkHiddenButtonEnable:
-            m_bButtonEnabled = rValue.GetBool();
-            break;
-        default:
-            break;
+    case MixObject::MbPlkHiddenHwcProductNames:
+        rValue.GetString(m_strProductNames);
+        break;
+    case MixObject::MbPlkHiddenHwcProductNames2:
+        rValue.GetString(m_strProductNames2);
+        break;
+    case MixObject::MbPlkHiddenButtonEnable:
+        m_bButtonEnabled = rValue.GetBool();
+        break;
+    default:
+        break;
     }
     return resS_OK;
 }
 
-JxResult CMbPlkProvisionSupplier::GetColumnarValue(SUnalignedUInt16, const CMixValue& rRow, SUnalignedUInt16 uColumnar, CMixValue& rValue)
+JxResult CMbPlkProvisionSupplier::GetColumnarValue(SUnalignedUInt16, const CMixValue& rRow, SUnalignedUInt16 uColumnar,
+                                                   CMixValue& rValue)
 {
     switch (uColumnar)
     {
-        case MixObject::MbPlkBriPortsStatusName:
-            rValue = rRow;
-            return resS_OK;
-        case MixObject::MbPlkBriPortsStatusPowerFeeding:
-            rValue.SetInt32(ToValue(ms_astPOWER, m_pBriPorts->GetPowerFeedingState(CString(rRow.GetText()))));
-            return resS_OK;
-        default:
-            return resFE_MIX_ENTRY_NOT_FOUND;
+    case MixObject::MbPlkBriPortsStatusName:
+        rValue = rRow;
+        return resS_OK;
+    case MixObject::MbPlkBriPortsStatusPowerFeeding:
+        rValue.SetInt32(ToValue(ms_astPOWER, m_pBriPorts->GetPowerFeedingState(CString(rRow.GetText()))));
+        return resS_OK;
+    default:
+        return resFE_MIX_ENTRY_NOT_FOUND;
     }
 }
 
-JxResult CMbPlkProvisionSupplier::SetColumnarValue(SUnalignedUInt16, const CMixValue&, SUnalignedUInt16, const CMixValue&, bool, bool,
-                                                   CVornConfigRequestInfo*)
+JxResult CMbPlkProvisionSupplier::SetColumnarValue(SUnalignedUInt16, const CMixValue&, SUnalignedUInt16,
+                                                   const CMixValue&, bool, bool, CVornConfigRequestInfo*)
 {
     return resFE_MIX_WRITE_FORBIDDEN;
 }

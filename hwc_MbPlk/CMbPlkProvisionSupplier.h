@@ -19,7 +19,7 @@ class CMbPlkProvisionSupplier final : public CVornProvisionSupplier,
 public:
     // Without BRI ports the board has no settings for them. bPortsConfiguration: its Ethernet ports can be bridged.
     CMbPlkProvisionSupplier(IMbPlkBriPorts* pBriPorts, bool bPortsConfiguration)
-    :   m_pBriPorts(pBriPorts), m_bPortsConfiguration(bPortsConfiguration)
+        : m_pBriPorts(pBriPorts), m_bPortsConfiguration(bPortsConfiguration)
     {
     }
 
@@ -34,21 +34,25 @@ public:
 private:
     void InitializeObjects() override;
     void UninitializeObjects() override;
-    JxResult ValidateScalar(SUnalignedUInt16 uScalar, const CMixValue& rOld, CMixValue& rNew, CVornConfigRequestInfo& rReply,
-                            bool bRegistering, bool bInitializing) override;
-    JxResult ValidateColumnar(SUnalignedUInt16 uTable, const CMixKey& rKey, SUnalignedUInt16 uColumnar, const CMixValue& rOld,
-                              CMixValue& rNew, CVornConfigRequestInfo& rReply, bool bRegistering, bool bInitializing) override;
-    JxResult ValidateRowInsertion(SUnalignedUInt16 uTable, const CMixKey& rKey, bool bRegistering, CVornConfigRequestInfo& rReply) override;
+    JxResult ValidateScalar(SUnalignedUInt16 uScalar, const CMixValue& rOld, CMixValue& rNew,
+                            CVornConfigRequestInfo& rReply, bool bRegistering, bool bInitializing) override;
+    JxResult ValidateColumnar(SUnalignedUInt16 uTable, const CMixKey& rKey, SUnalignedUInt16 uColumnar,
+                              const CMixValue& rOld, CMixValue& rNew, CVornConfigRequestInfo& rReply, bool bRegistering,
+                              bool bInitializing) override;
+    JxResult ValidateRowInsertion(SUnalignedUInt16 uTable, const CMixKey& rKey, bool bRegistering,
+                                  CVornConfigRequestInfo& rReply) override;
     JxResult ValidateRowDeletion(SUnalignedUInt16 uTable, const CMixKey& rKey, CVornConfigRequestInfo& rReply) override;
-    void ApplyScalar(SUnalignedUInt16 uScalar, const CMixValue& rOld, const CMixValue& rNew, CVornConfigRequestInfo& rReply,
-                     bool bRegistering, bool bInitializing) override;
+    void ApplyScalar(SUnalignedUInt16 uScalar, const CMixValue& rOld, const CMixValue& rNew,
+                     CVornConfigRequestInfo& rReply, bool bRegistering, bool bInitializing) override;
 
     JxResult GetScalarValue(SUnalignedUInt16 uScalar, CMixValue& rValue) override;
     JxResult SetScalarValue(SUnalignedUInt16 uScalar, const CMixValue& rValue, bool bRegistering, bool bValidateOnly,
                             CVornConfigRequestInfo* pReply) override;
-    JxResult GetColumnarValue(SUnalignedUInt16 uTable, const CMixValue& rRow, SUnalignedUInt16 uColumnar, CMixValue& rValue) override;
-    JxResult SetColumnarValue(SUnalignedUInt16 uTable, const CMixValue& rRow, SUnalignedUInt16 uColumnar, const CMixValue& rValue,
-                              bool bRegistering, bool bValidateOnly, CVornConfigRequestInfo* pReply) override;
+    JxResult GetColumnarValue(SUnalignedUInt16 uTable, const CMixValue& rRow, SUnalignedUInt16 uColumnar,
+                              CMixValue& rValue) override;
+    JxResult SetColumnarValue(SUnalignedUInt16 uTable, const CMixValue& rRow, SUnalignedUInt16 uColumnar,
+                              const CMixValue& rValue, bool bRegistering, bool bValidateOnly,
+                              CVornConfigRequestInfo* pReply) override;
 
     JxResult SwitchPower(const CString& rstrPort, bool bEnable, bool bValidateOnly);
 

@@ -12,9 +12,9 @@ class IMbPlkProvision
 public:
     virtual bool IsButtonEnabled() = 0;
     virtual bool IsPartialResetAllowed() = 0;
-    virtual bool IsPortsBridged() = 0; // The two Ethernet ports.
-    virtual CString GetProductNames() = 0;   // "11 Name;12 Name ..." by flavour.
-    virtual CString GetClockReference() = 0; // A BRI port, or "none".
+    virtual bool IsPortsBridged() = 0;                               // The two Ethernet ports.
+    virtual CString GetProductNames() = 0;                           // "11 Name;12 Name ..." by flavour.
+    virtual CString GetClockReference() = 0;                         // A BRI port, or "none".
     virtual void SetBriPorts(const CVector<CString>& rvecPorts) = 0; // Those that the board has.
     virtual bool IsPowerFeedingEnabled(const CString& rstrPort) = 0;
     virtual ~IMbPlkProvision() = default;

@@ -24,7 +24,8 @@ void CHwWatchdog::Start()
     m_nFd = OpenDevice(szDEVICE, O_RDWR);
     if (m_nFd < 0)
     {
-        JxTrace2(nullptr, g_stAllTracesNode, "CVornSystemManager::StartWatchdog: Failed to open watchdog device at \"%s\"", szDEVICE);
+        JxTrace2(nullptr, g_stAllTracesNode,
+                 "CVornSystemManager::StartWatchdog: Failed to open watchdog device at \"%s\"", szDEVICE);
         return;
     }
     char acTimeout[10];
@@ -35,8 +36,10 @@ void CHwWatchdog::Start()
     }
     else
     {
-        JxTrace2(nullptr, g_stAllTracesNode,
-                 "CVornSystemManager::StartWatchdog: Error reading current watchdog timeout, cannot read device <%s (%d)>", szDEVICE, m_nFd);
+        JxTrace2(
+            nullptr, g_stAllTracesNode,
+            "CVornSystemManager::StartWatchdog: Error reading current watchdog timeout, cannot read device <%s (%d)>",
+            szDEVICE, m_nFd);
     }
     Write(szTIMEOUT_MS, "CVornSystemManager::StartWatchdog: Error starting");
 }

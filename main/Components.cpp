@@ -15,7 +15,10 @@ constexpr uint32_t uPATIENT_WATCHDOG_MS = 300000; // It writes to flash, or wait
 class CPlainComponent final : public CVornComponent
 {
 public:
-    CPlainComponent(const char* pszName, uint16_t uNumKey, uint32_t uVersion) { Initialize(pszName, uNumKey, uVersion); }
+    CPlainComponent(const char* pszName, uint16_t uNumKey, uint32_t uVersion)
+    {
+        Initialize(pszName, uNumKey, uVersion);
+    }
 };
 
 } // namespace

@@ -40,10 +40,7 @@ uint64_t GetBeat()
 
 } // namespace
 
-CTick::CTick()
-:   m_uLastBeat(GetBeat())
-{
-}
+CTick::CTick() : m_uLastBeat(GetBeat()) {}
 
 uint32_t CTick::Wait()
 {

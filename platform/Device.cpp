@@ -88,7 +88,7 @@ private:
         bool IsFile(const struct stat& rStatus) const { return device == rStatus.st_dev && inode == rStatus.st_ino; }
     };
 
-    std::atomic<bool> m_bAny = false;  // False for ever on the board, which then pays nothing.
+    std::atomic<bool> m_bAny = false; // False for ever on the board, which then pays nothing.
     std::shared_mutex m_mutex;
     std::map<std::string, std::shared_ptr<IPlayedDevice>, std::less<>> m_mapPaths;
     std::vector<SOpen> m_vecOpen;
@@ -111,10 +111,7 @@ class CMappedRegisters : public IDspRegisters
 public:
     static constexpr size_t uSIZE = 256;
 
-    explicit CMappedRegisters(void* pWindow)
-    :   m_pWindow(static_cast<volatile uint8_t*>(pWindow))
-    {
-    }
+    explicit CMappedRegisters(void* pWindow) : m_pWindow(static_cast<volatile uint8_t*>(pWindow)) {}
     ~CMappedRegisters() override { munmap(const_cast<uint8_t*>(m_pWindow), uSIZE); }
 
     uint16_t Read(size_t uOffset) override { return IsInside(uOffset) ? *At(uOffset) : 0; }
@@ -127,7 +124,10 @@ public:
     }
 
 private:
-    static bool IsInside(size_t uOffset) { return uOffset <= uSIZE - sizeof(uint16_t) && uOffset % sizeof(uint16_t) == 0; }
+    static bool IsInside(size_t uOffset)
+    {
+        return uOffset <= uSIZE - sizeof(uint16_t) && uOffset % sizeof(uint16_t) == 0;
+    }
     volatile uint16_t* At(size_t uOffset) { return reinterpret_cast<volatile uint16_t*>(m_pWindow + uOffset); }
 
     volatile uint8_t* const m_pWindow;

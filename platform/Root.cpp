@@ -47,8 +47,8 @@ bool IsProcessFolder(std::string_view strPath)
 bool BelongsToMachine(std::string_view strPath)
 {
     return IsProcessFolder(strPath) || std::ranges::any_of(ms_astrMACHINE, [&](std::string_view strOwn) {
-        return strPath.starts_with(strOwn) && (strPath.size() == strOwn.size() || strPath[strOwn.size()] == '/');
-    });
+               return strPath.starts_with(strOwn) && (strPath.size() == strOwn.size() || strPath[strOwn.size()] == '/');
+           });
 }
 
 std::string GetNetworkName()
@@ -88,11 +88,15 @@ std::string FindStartObstacle()
     if (rstrRoot.empty())
     {
         // Only the board has its drivers' folder.
-        return access("/dev/userport", F_OK) == 0 ? "" : "this machine is not the board and $VORN_ROOT names no folder that plays it";
+        return access("/dev/userport", F_OK) == 0
+                   ? ""
+                   : "this machine is not the board and $VORN_ROOT names no folder that plays it";
     }
-    if (rstrRoot[0] != '/' || rstrRoot.find_first_of(" \t\n") != std::string::npos || rstrRoot.size() > uMAX_ROOT_LENGTH)
+    if (rstrRoot[0] != '/' || rstrRoot.find_first_of(" \t\n") != std::string::npos ||
+        rstrRoot.size() > uMAX_ROOT_LENGTH)
     {
-        return "$VORN_ROOT must be an absolute path without blanks, of at most " + std::to_string(uMAX_ROOT_LENGTH) + " bytes";
+        return "$VORN_ROOT must be an absolute path without blanks, of at most " + std::to_string(uMAX_ROOT_LENGTH) +
+               " bytes";
     }
     if (access((rstrRoot + "/.").c_str(), X_OK) != 0)
     {
@@ -103,7 +107,8 @@ std::string FindStartObstacle()
         const char* pszMark = getenv("VORN_NETWORK");
         if (pszMark == nullptr || pszMark != GetNetworkName())
         {
-            return "it would change this machine's own network: as root it needs a network namespace, marked in $VORN_NETWORK";
+            return "it would change this machine's own network: as root it needs a network namespace, marked in "
+                   "$VORN_NETWORK";
         }
     }
     return "";

@@ -23,12 +23,14 @@ JxResult CMixInitializer::Initialize(const SMixMibDescription& rstDescription)
     JxTraceRegisterNode(&g_stMix, &g_stMixMix, "Mix");
     JxTraceRegisterNode(&g_stMixMix, &g_stMixMixCMixManager, "CMixManager");
     JxTraceRegisterNode(&g_stMixMix, &g_stMixMixCMixMibInformation, "CMixMibInformation");
-    JxTraceRegisterNode(&g_stMixPersistenceManager, &g_stMixPersistenceManagerCPersistenceManager, "CPersistenceManager");
+    JxTraceRegisterNode(&g_stMixPersistenceManager, &g_stMixPersistenceManagerCPersistenceManager,
+                        "CPersistenceManager");
 
     res = CMixManager::Create(rstDescription);
     if (JxFailed(res))
     {
-        JxTrace2(nullptr, g_stMix, "CMixInitializer(static)::Initialize-ERROR: Failed to initialize module: \"%s\"", "CMixManager");
+        JxTrace2(nullptr, g_stMix, "CMixInitializer(static)::Initialize-ERROR: Failed to initialize module: \"%s\"",
+                 "CMixManager");
         Finalize();
     }
     return res;

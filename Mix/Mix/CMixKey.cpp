@@ -43,7 +43,8 @@ int CMixKey::Compare(const CMixKey& rOther) const
 
 bool CMixKey::operator==(const CMixKey& rOther) const
 {
-    const bool bSameRow = m_uRowsRevision != 0 && m_uRowsRevision == rOther.m_uRowsRevision && m_uRowPosition == rOther.m_uRowPosition;
+    const bool bSameRow =
+        m_uRowsRevision != 0 && m_uRowsRevision == rOther.m_uRowsRevision && m_uRowPosition == rOther.m_uRowPosition;
     return bSameRow || (GetSize() == rOther.GetSize() && Compare(rOther) == 0);
 }
 
@@ -112,7 +113,9 @@ JxResult CMixKey::ConvertToNumbers(SUnalignedUInt16 uTable)
 
 JxResult CMixKey::ConvertToSymbols(SUnalignedUInt16 uTable)
 {
-    return Convert(uTable, [](const CMixObjectInformation& rColumnar, CMixValue& rValue) { rColumnar.ConvertEnumToSymbol(rValue); });
+    return Convert(uTable, [](const CMixObjectInformation& rColumnar, CMixValue& rValue) {
+        rColumnar.ConvertEnumToSymbol(rValue);
+    });
 }
 
 CMixNormalKey::CMixNormalKey(SUnalignedUInt16 uTable, const CMixKey* pKey) : m_pKey(pKey)

@@ -4,8 +4,8 @@ namespace JxTech
 {
 
 CMixManager::CMixManager(const SMixMibDescription& rstDescription)
-:   m_mibInformation(rstDescription),
-    m_astObjects(std::make_unique<SObject[]>(m_mibInformation.GetLastObjectIndex() + 1u))
+    : m_mibInformation(rstDescription),
+      m_astObjects(std::make_unique<SObject[]>(m_mibInformation.GetLastObjectIndex() + 1u))
 {
 }
 
@@ -107,7 +107,8 @@ JxResult CMixManager::RegisterScalar(SUnalignedUInt16 uScalar, IMixOwner* pOwner
     return res;
 }
 
-JxResult CMixManager::RegisterTable(SUnalignedUInt16 uTable, IMixOwner* pOwner, CMixOwnerTable* pTable, const CVector<CMixKey>* pvecInitialRows)
+JxResult CMixManager::RegisterTable(SUnalignedUInt16 uTable, IMixOwner* pOwner, CMixOwnerTable* pTable,
+                                    const CVector<CMixKey>* pvecInitialRows)
 {
     const JxResult res = SetOwner(uTable, eMIX_OT_TABLE, pOwner, pTable);
     if (JxFailed(res))

@@ -40,7 +40,8 @@ public:
     // Scalars.
     JxResult GetScalar(SUnalignedUInt16 uScalar, CMixValue* pValue, bool bCheckAccess, bool bCheckRange,
                        bool bValidateOnly, void* pInfo, bool bSymbolic);
-    JxResult GetScalarProperty(SUnalignedUInt16 uScalar, uint16_t uProperty, CMixValue* pValue, bool bValidateOnly, void* pInfo);
+    JxResult GetScalarProperty(SUnalignedUInt16 uScalar, uint16_t uProperty, CMixValue* pValue, bool bValidateOnly,
+                               void* pInfo);
     JxResult SetScalar(SUnalignedUInt16 uScalar, const CMixValue* pValue, bool bCheckAccess, bool bCheckRange,
                        bool bNotify, bool bValidateOnly, void* pInfo)
     {
@@ -50,40 +51,52 @@ public:
     // Cells.
     JxResult GetColumnar(SUnalignedUInt16 uTable, const CMixKey* pKey, SUnalignedUInt16 uColumnar, CMixValue* pValue,
                          bool bCheckAccess, bool bCheckRange, bool bValidateOnly, void* pInfo, bool bSymbolic);
-    JxResult GetColumnarProperty(SUnalignedUInt16 uTable, const CMixKey* pKey, SUnalignedUInt16 uColumnar, uint16_t uProperty,
-                                 CMixValue* pValue, bool bValidateOnly, void* pInfo);
-    JxResult SetColumnar(SUnalignedUInt16 uTable, const CMixKey* pKey, SUnalignedUInt16 uColumnar, const CMixValue* pValue,
-                         bool bCheckAccess, bool bCheckRange, bool bNotify, bool bValidateOnly, void* pInfo)
+    JxResult GetColumnarProperty(SUnalignedUInt16 uTable, const CMixKey* pKey, SUnalignedUInt16 uColumnar,
+                                 uint16_t uProperty, CMixValue* pValue, bool bValidateOnly, void* pInfo);
+    JxResult SetColumnar(SUnalignedUInt16 uTable, const CMixKey* pKey, SUnalignedUInt16 uColumnar,
+                         const CMixValue* pValue, bool bCheckAccess, bool bCheckRange, bool bNotify, bool bValidateOnly,
+                         void* pInfo)
     {
-        return SetColumnar(uTable, pKey, uColumnar, pValue, bCheckAccess, bCheckRange, bNotify, false, bValidateOnly, pInfo);
+        return SetColumnar(uTable, pKey, uColumnar, pValue, bCheckAccess, bCheckRange, bNotify, false, bValidateOnly,
+                           pInfo);
     }
 
     // Rows. bRefuseAugmenting: not in a table whose rows follow those of another one. bCheckReferences: rows of other
     // tables that the key names must exist.
-    JxResult DeleteAllRows(SUnalignedUInt16 uTable, bool bRefuseAugmenting, bool bCheckRule, bool bNotify, bool bValidateOnly, void* pInfo);
+    JxResult DeleteAllRows(SUnalignedUInt16 uTable, bool bRefuseAugmenting, bool bCheckRule, bool bNotify,
+                           bool bValidateOnly, void* pInfo);
     JxResult DeleteRow(SUnalignedUInt16 uTable, const CMixKey* pKey, bool bRefuseAugmenting, bool bCheckRule,
                        bool bNotify, bool bValidateOnly, void* pInfo);
     JxResult InsertRow(SUnalignedUInt16 uTable, const CMixKey* pKey, bool bRefuseAugmenting, bool bCheckReferences,
                        bool bCheckRule, bool bNotify, bool bValidateOnly, void* pInfo)
     {
-        return InsertRow(uTable, pKey, bRefuseAugmenting, bCheckReferences, bCheckRule, bNotify, false, bValidateOnly, pInfo);
+        return InsertRow(uTable, pKey, bRefuseAugmenting, bCheckReferences, bCheckRule, bNotify, false, bValidateOnly,
+                         pInfo);
     }
     // *pbEnd: there is no such row.
-    JxResult GetFirstRow(SUnalignedUInt16 uTable, CMixKey* pKey, bool* pbEnd, bool bValidateOnly, void* pInfo, bool bSymbolic);
-    JxResult GetLastRow(SUnalignedUInt16 uTable, CMixKey* pKey, bool* pbEnd, bool bValidateOnly, void* pInfo, bool bSymbolic);
-    JxResult GetNextRow(SUnalignedUInt16 uTable, CMixKey* pKey, bool* pbEnd, bool bValidateOnly, void* pInfo, bool bSymbolic);
-    JxResult GetPreviousRow(SUnalignedUInt16 uTable, CMixKey* pKey, bool* pbEnd, bool bValidateOnly, void* pInfo, bool bSymbolic);
-    JxResult GetRowExistence(SUnalignedUInt16 uTable, const CMixKey* pKey, bool* pbExists, bool bValidateOnly, void* pInfo);
+    JxResult GetFirstRow(SUnalignedUInt16 uTable, CMixKey* pKey, bool* pbEnd, bool bValidateOnly, void* pInfo,
+                         bool bSymbolic);
+    JxResult GetLastRow(SUnalignedUInt16 uTable, CMixKey* pKey, bool* pbEnd, bool bValidateOnly, void* pInfo,
+                        bool bSymbolic);
+    JxResult GetNextRow(SUnalignedUInt16 uTable, CMixKey* pKey, bool* pbEnd, bool bValidateOnly, void* pInfo,
+                        bool bSymbolic);
+    JxResult GetPreviousRow(SUnalignedUInt16 uTable, CMixKey* pKey, bool* pbEnd, bool bValidateOnly, void* pInfo,
+                            bool bSymbolic);
+    JxResult GetRowExistence(SUnalignedUInt16 uTable, const CMixKey* pKey, bool* pbExists, bool bValidateOnly,
+                             void* pInfo);
     JxResult GetTableSize(SUnalignedUInt16 uTable, unsigned* puSize, bool bValidateOnly, void* pInfo);
 
     // The arguments are a value vector, in which checked symbols become numbers.
-    JxResult ExecuteCommand(SUnalignedUInt16 uCommand, CMixValue* pArguments, bool bCheckArguments, bool bValidateOnly, void* pInfo);
+    JxResult ExecuteCommand(SUnalignedUInt16 uCommand, CMixValue* pArguments, bool bCheckArguments, bool bValidateOnly,
+                            void* pInfo);
 
     // Values of objects without an owner.
     JxResult GetValueStoreScalar(SUnalignedUInt16 uScalar, CMixValue* pValue);
     JxResult SetValueStoreScalar(SUnalignedUInt16 uScalar, const CMixValue* pValue);
-    JxResult GetValueStoreColumnar(SUnalignedUInt16 uTable, const CMixKey* pKey, SUnalignedUInt16 uColumnar, CMixValue* pValue);
-    JxResult SetValueStoreColumnar(SUnalignedUInt16 uTable, const CMixKey* pKey, SUnalignedUInt16 uColumnar, const CMixValue* pValue);
+    JxResult GetValueStoreColumnar(SUnalignedUInt16 uTable, const CMixKey* pKey, SUnalignedUInt16 uColumnar,
+                                   CMixValue* pValue);
+    JxResult SetValueStoreColumnar(SUnalignedUInt16 uTable, const CMixKey* pKey, SUnalignedUInt16 uColumnar,
+                                   const CMixValue* pValue);
     JxResult InsertValueStoreRow(SUnalignedUInt16 uTable, const CMixKey* pKey);
     JxResult GetValueStoreFirstRow(SUnalignedUInt16 uTable, CMixKey* pKey, bool* pbEnd);
     JxResult GetValueStoreNextRow(SUnalignedUInt16 uTable, CMixKey* pKey, bool* pbEnd);
@@ -103,9 +116,11 @@ public:
     // one that has an owner keeps it, and answers resFE_DUPLICATE.
     JxResult RegisterScalar(SUnalignedUInt16 uScalar, IMixOwner* pOwner, CMixOwnerScalar* pScalar);
     // Of the stored rows those among the initial ones; without initial ones all.
-    JxResult RegisterTable(SUnalignedUInt16 uTable, IMixOwner* pOwner, CMixOwnerTable* pTable, const CVector<CMixKey>* pvecInitialRows);
+    JxResult RegisterTable(SUnalignedUInt16 uTable, IMixOwner* pOwner, CMixOwnerTable* pTable,
+                           const CVector<CMixKey>* pvecInitialRows);
     JxResult RegisterCommand(SUnalignedUInt16 uCommand, IMixOwner* pOwner, CMixOwnerCommand* pCommand);
-    JxResult RegisterColumnar(SUnalignedUInt16 uTable, const CMixKey* pKey, SUnalignedUInt16 uColumnar); // Of a new row.
+    JxResult RegisterColumnar(SUnalignedUInt16 uTable, const CMixKey* pKey,
+                              SUnalignedUInt16 uColumnar); // Of a new row.
     JxResult Unregister(SUnalignedUInt16 uObject);
 
     // For owners, and services that change values themselves: tell the observers, and wait until they know. Rows of
@@ -157,29 +172,32 @@ private:
     template <class REQUEST>
     JxResult Run(REQUEST request, JxResult (IMixOwner::*pfnHook)(REQUEST*)) const;
     template <class REQUEST>
-    JxResult GetEndRow(SUnalignedUInt16 uTable, CMixKey* pKey, bool* pbEnd, bool bValidateOnly, void* pInfo, bool bSymbolic,
-                       JxResult (IMixOwner::*pfnHook)(REQUEST*)) const;
+    JxResult GetEndRow(SUnalignedUInt16 uTable, CMixKey* pKey, bool* pbEnd, bool bValidateOnly, void* pInfo,
+                       bool bSymbolic, JxResult (IMixOwner::*pfnHook)(REQUEST*)) const;
     template <class REQUEST>
-    JxResult GetNeighbourRow(SUnalignedUInt16 uTable, CMixKey* pKey, bool* pbEnd, bool bValidateOnly, void* pInfo, bool bSymbolic,
-                             JxResult (IMixOwner::*pfnHook)(REQUEST*)) const;
+    JxResult GetNeighbourRow(SUnalignedUInt16 uTable, CMixKey* pKey, bool* pbEnd, bool bValidateOnly, void* pInfo,
+                             bool bSymbolic, JxResult (IMixOwner::*pfnHook)(REQUEST*)) const;
     JxResult CheckTable(SUnalignedUInt16 uTable, bool bRefuseAugmenting) const;
 
     JxResult SetScalar(SUnalignedUInt16 uScalar, const CMixValue* pValue, bool bCheckAccess, bool bCheckRange,
                        bool bNotify, bool bRegistering, bool bValidateOnly, void* pInfo);
-    JxResult SetColumnar(SUnalignedUInt16 uTable, const CMixKey* pKey, SUnalignedUInt16 uColumnar, const CMixValue* pValue,
-                         bool bCheckAccess, bool bCheckRange, bool bNotify, bool bRegistering, bool bValidateOnly, void* pInfo);
+    JxResult SetColumnar(SUnalignedUInt16 uTable, const CMixKey* pKey, SUnalignedUInt16 uColumnar,
+                         const CMixValue* pValue, bool bCheckAccess, bool bCheckRange, bool bNotify, bool bRegistering,
+                         bool bValidateOnly, void* pInfo);
     JxResult InsertRow(SUnalignedUInt16 uTable, const CMixKey* pKey, bool bRefuseAugmenting, bool bCheckReferences,
                        bool bCheckRule, bool bNotify, bool bRegistering, bool bValidateOnly, void* pInfo);
 
     // The keys of those rows of another table that agree with this key in the columns that both tables share.
-    JxResult GetRelatedRows(SUnalignedUInt16 uTable, const CMixKey& rKey, SUnalignedUInt16 uOther, CVector<CMixKey>* pvecKeys);
+    JxResult GetRelatedRows(SUnalignedUInt16 uTable, const CMixKey& rKey, SUnalignedUInt16 uOther,
+                            CVector<CMixKey>* pvecKeys);
     JxResult CheckReferences(const CMixObjectInformation& rTable, const CMixKey& rKey);
     void InsertDependentRow(SUnalignedUInt16 uTable, const CMixKey& rKey, bool bCheckRule);
 
     template <class CALL>
     JxResult OnManagerThread(const CALL& call) const;
     template <class OBSERVER, class CALL>
-    JxResult Tell(const CObservers<OBSERVER>& rmapObservers, SUnalignedUInt16 uObject, const CMixKey& rKey, const CALL& call) const;
+    JxResult Tell(const CObservers<OBSERVER>& rmapObservers, SUnalignedUInt16 uObject, const CMixKey& rKey,
+                  const CALL& call) const;
     template <class OBSERVER>
     JxResult AddObserver(CObservers<OBSERVER>& rmapObservers, SUnalignedUInt16 uObject, OBSERVER* pObserver);
     template <class OBSERVER>
@@ -188,7 +206,7 @@ private:
     static inline CMixManager* ms_pInstance = nullptr;
 
     CMixMibInformation m_mibInformation;
-    CMutex m_mutex; // For the objects' owners and the store.
+    CMutex m_mutex;                                // For the objects' owners and the store.
     const std::unique_ptr<SObject[]> m_astObjects; // By number.
     CMixValueStore m_valueStore;
 

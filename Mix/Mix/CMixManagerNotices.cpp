@@ -42,7 +42,8 @@ JxResult CMixManager::RemoveObserver(CObservers<OBSERVER>& rmapObservers, SUnali
 }
 
 template <class OBSERVER, class CALL>
-JxResult CMixManager::Tell(const CObservers<OBSERVER>& rmapObservers, SUnalignedUInt16 uObject, const CMixKey& rKey, const CALL& call) const
+JxResult CMixManager::Tell(const CObservers<OBSERVER>& rmapObservers, SUnalignedUInt16 uObject, const CMixKey& rKey,
+                           const CALL& call) const
 {
     const auto tellAll = [&rmapObservers, uObject, call](const CMixKey& rRow) {
         for (SUnalignedUInt16 uListed : {uObject, uEVERY_OBJECT})
@@ -72,7 +73,8 @@ JxResult CMixManager::RegisterScalarObserver(SUnalignedUInt16 uScalar, IMixScala
 
 JxResult CMixManager::RegisterColumnarObserver(SUnalignedUInt16 uColumnar, IMixColumnarObserver* pObserver)
 {
-    return JX_ASSERT(uColumnar != 0) ? AddObserver(m_mapColumnarObservers, uColumnar, pObserver) : resFE_MIX_INVALID_OBJECT;
+    return JX_ASSERT(uColumnar != 0) ? AddObserver(m_mapColumnarObservers, uColumnar, pObserver)
+                                     : resFE_MIX_INVALID_OBJECT;
 }
 
 JxResult CMixManager::RegisterTableObserver(SUnalignedUInt16 uTable, IMixTableObserver* pObserver)
@@ -132,9 +134,10 @@ JxResult CMixManager::OnColumnarModificationA(SUnalignedUInt16 uTable, const CMi
         return resFE_MIX_INVALID_OBJECT;
     }
     const CMixNormalKey key(uTable, pKey);
-    return Tell(m_mapColumnarObservers, uColumnar, *key.Get(), [uTable, uColumnar](IMixColumnarObserver& rObserver, const CMixKey* pRow) {
-        rObserver.EvColumnarModified(uTable, pRow, uColumnar);
-    });
+    return Tell(m_mapColumnarObservers, uColumnar, *key.Get(),
+                [uTable, uColumnar](IMixColumnarObserver& rObserver, const CMixKey* pRow) {
+                    rObserver.EvColumnarModified(uTable, pRow, uColumnar);
+                });
 }
 
 // The rows that depend on this one follow here, and not on the manager's thread: their service may be the one that
@@ -165,7 +168,8 @@ void CMixManager::InsertDependentRow(SUnalignedUInt16 uTable, const CMixKey& rKe
     const JxResult res = InsertRow(uTable, &rKey, false, true, bCheckRule, true, false, nullptr);
     if (res == resFE_MIX_NO_OWNER)
     {
-        JxTrace2(this, g_stMixMixCMixManager, "CMixManager(%p)::InternalOnRowInsertionA()No Owner, Table not handled in MIX (%u)", this, uTable);
+        JxTrace2(this, g_stMixMixCMixManager,
+                 "CMixManager(%p)::InternalOnRowInsertionA()No Owner, Table not handled in MIX (%u)", this, uTable);
         return;
     }
     JX_ASSERT(JxSucceeded(res) || res == resFE_MIX_DUPLICATE_ROW); // The row whose insertion made this one.

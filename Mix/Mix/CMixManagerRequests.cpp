@@ -6,7 +6,8 @@ namespace JxTech
 namespace
 {
 
-JxResult FinishRead(JxResult res, const CMixObjectInformation& rObject, CMixValue& rValue, bool bCheckRange, bool bSymbolic)
+JxResult FinishRead(JxResult res, const CMixObjectInformation& rObject, CMixValue& rValue, bool bCheckRange,
+                    bool bSymbolic)
 {
     if (JxSucceeded(res) && bCheckRange)
     {
@@ -32,7 +33,8 @@ JxResult PrepareWrite(const CMixObjectInformation& rObject, CMixValue& rValue, b
 
 JxResult CheckArguments(const CMixObjectInformation& rCommand, CMixValue& rArguments)
 {
-    if (rArguments.GetValueType() != eMIX_VT_VALUEVECTOR || rArguments.GetValueVector().GetSize() < rCommand.GetArgumentCount())
+    if (rArguments.GetValueType() != eMIX_VT_VALUEVECTOR ||
+        rArguments.GetValueVector().GetSize() < rCommand.GetArgumentCount())
     {
         return resFE_INVALID_ARGUMENT;
     }
@@ -41,7 +43,8 @@ JxResult CheckArguments(const CMixObjectInformation& rCommand, CMixValue& rArgum
         const CMixObjectInformation argument = rCommand.GetArgument(u);
         CMixValue& rValue = *rArguments.GetValueVector()[u];
         const bool bList = rValue.GetValueType() == eMIX_VT_VALUEVECTOR;
-        for (CMixValue& rElement : bList ? std::span(rValue.GetValueVector().begin(), rValue.GetValueVector().end()) : std::span(&rValue, 1))
+        for (CMixValue& rElement :
+             bList ? std::span(rValue.GetValueVector().begin(), rValue.GetValueVector().end()) : std::span(&rValue, 1))
         {
             if (JxFailed(argument.ConvertWritten(rElement)) || !argument.IsWithinRanges(&rElement))
             {
@@ -97,12 +100,14 @@ JxResult CMixManager::GetScalar(SUnalignedUInt16 uScalar, CMixValue* pValue, boo
     {
         return resFE_MIX_READ_FORBIDDEN;
     }
-    const JxResult res = Run(CMixGetScalarRequest{uScalar, bValidateOnly, pInfo, nullptr, pValue}, &IMixOwner::OnGetScalarRequest);
+    const JxResult res =
+        Run(CMixGetScalarRequest{uScalar, bValidateOnly, pInfo, nullptr, pValue}, &IMixOwner::OnGetScalarRequest);
     return FinishRead(res, scalar, *pValue, bCheckRange, bSymbolic);
 }
 
-JxResult CMixManager::GetColumnar(SUnalignedUInt16 uTable, const CMixKey* pKey, SUnalignedUInt16 uColumnar, CMixValue* pValue,
-                                  bool bCheckAccess, bool bCheckRange, bool bValidateOnly, void* pInfo, bool bSymbolic)
+JxResult CMixManager::GetColumnar(SUnalignedUInt16 uTable, const CMixKey* pKey, SUnalignedUInt16 uColumnar,
+                                  CMixValue* pValue, bool bCheckAccess, bool bCheckRange, bool bValidateOnly,
+                                  void* pInfo, bool bSymbolic)
 {
     const CMixObjectInformation columnar = m_mibInformation.GetObjectInformation(uColumnar);
     if (!JX_ASSERT(columnar.GetObjectType() == eMIX_OT_COLUMNAR))
@@ -119,12 +124,14 @@ JxResult CMixManager::GetColumnar(SUnalignedUInt16 uTable, const CMixKey* pKey, 
     {
         return key.GetResult();
     }
-    const JxResult res = Run(CMixGetColumnarRequest{uTable, bValidateOnly, pInfo, nullptr, key.Get(), uColumnar, pValue},
-                             &IMixOwner::OnGetColumnarRequest);
+    const JxResult res =
+        Run(CMixGetColumnarRequest{uTable, bValidateOnly, pInfo, nullptr, key.Get(), uColumnar, pValue},
+            &IMixOwner::OnGetColumnarRequest);
     return FinishRead(res, columnar, *pValue, bCheckRange, bSymbolic);
 }
 
-JxResult CMixManager::GetScalarProperty(SUnalignedUInt16 uScalar, uint16_t uProperty, CMixValue* pValue, bool bValidateOnly, void* pInfo)
+JxResult CMixManager::GetScalarProperty(SUnalignedUInt16 uScalar, uint16_t uProperty, CMixValue* pValue,
+                                        bool bValidateOnly, void* pInfo)
 {
     if (!JX_ASSERT(m_mibInformation.GetObjectInformation(uScalar).GetObjectType() == eMIX_OT_SCALAR))
     {
@@ -134,8 +141,8 @@ JxResult CMixManager::GetScalarProperty(SUnalignedUInt16 uScalar, uint16_t uProp
                &IMixOwner::OnGetScalarPropertyRequest);
 }
 
-JxResult CMixManager::GetColumnarProperty(SUnalignedUInt16 uTable, const CMixKey* pKey, SUnalignedUInt16 uColumnar, uint16_t uProperty,
-                                          CMixValue* pValue, bool bValidateOnly, void* pInfo)
+JxResult CMixManager::GetColumnarProperty(SUnalignedUInt16 uTable, const CMixKey* pKey, SUnalignedUInt16 uColumnar,
+                                          uint16_t uProperty, CMixValue* pValue, bool bValidateOnly, void* pInfo)
 {
     const CMixObjectInformation columnar = m_mibInformation.GetObjectInformation(uColumnar);
     if (!JX_ASSERT(columnar.GetObjectType() == eMIX_OT_COLUMNAR))
@@ -144,10 +151,10 @@ JxResult CMixManager::GetColumnarProperty(SUnalignedUInt16 uTable, const CMixKey
     }
     uTable = uTable == 0 ? columnar.GetTable() : uTable;
     const CMixNormalKey key(uTable, pKey);
-    return JxFailed(key.GetResult())
-               ? key.GetResult()
-               : Run(CMixGetColumnarPropertyRequest{uTable, bValidateOnly, pInfo, nullptr, key.Get(), uColumnar, uProperty, pValue},
-                     &IMixOwner::OnGetColumnarPropertyRequest);
+    return JxFailed(key.GetResult()) ? key.GetResult()
+                                     : Run(CMixGetColumnarPropertyRequest{uTable, bValidateOnly, pInfo, nullptr,
+                                                                          key.Get(), uColumnar, uProperty, pValue},
+                                           &IMixOwner::OnGetColumnarPropertyRequest);
 }
 
 JxResult CMixManager::SetScalar(SUnalignedUInt16 uScalar, const CMixValue* pValue, bool bCheckAccess, bool bCheckRange,
@@ -160,13 +167,15 @@ JxResult CMixManager::SetScalar(SUnalignedUInt16 uScalar, const CMixValue* pValu
     }
     CMixValue value(*pValue);
     const JxResult res = PrepareWrite(scalar, value, bCheckAccess, bCheckRange);
-    return JxFailed(res) ? res
-                         : Run(CMixSetScalarRequest{uScalar, bValidateOnly, pInfo, nullptr, &value, bNotify, bRegistering},
-                               &IMixOwner::OnSetScalarRequest);
+    return JxFailed(res)
+               ? res
+               : Run(CMixSetScalarRequest{uScalar, bValidateOnly, pInfo, nullptr, &value, bNotify, bRegistering},
+                     &IMixOwner::OnSetScalarRequest);
 }
 
-JxResult CMixManager::SetColumnar(SUnalignedUInt16 uTable, const CMixKey* pKey, SUnalignedUInt16 uColumnar, const CMixValue* pValue,
-                                  bool bCheckAccess, bool bCheckRange, bool bNotify, bool bRegistering, bool bValidateOnly, void* pInfo)
+JxResult CMixManager::SetColumnar(SUnalignedUInt16 uTable, const CMixKey* pKey, SUnalignedUInt16 uColumnar,
+                                  const CMixValue* pValue, bool bCheckAccess, bool bCheckRange, bool bNotify,
+                                  bool bRegistering, bool bValidateOnly, void* pInfo)
 {
     const CMixObjectInformation columnar = m_mibInformation.GetObjectInformation(uColumnar);
     if (!JX_ASSERT(columnar.GetObjectType() == eMIX_OT_COLUMNAR))
@@ -181,10 +190,10 @@ JxResult CMixManager::SetColumnar(SUnalignedUInt16 uTable, const CMixKey* pKey, 
     }
     uTable = uTable == 0 ? columnar.GetTable() : uTable;
     const CMixNormalKey key(uTable, pKey);
-    return JxFailed(key.GetResult())
-               ? key.GetResult()
-               : Run(CMixSetColumnarRequest{uTable, bValidateOnly, pInfo, nullptr, key.Get(), uColumnar, &value, bNotify, bRegistering},
-                     &IMixOwner::OnSetColumnarRequest);
+    return JxFailed(key.GetResult()) ? key.GetResult()
+                                     : Run(CMixSetColumnarRequest{uTable, bValidateOnly, pInfo, nullptr, key.Get(),
+                                                                  uColumnar, &value, bNotify, bRegistering},
+                                           &IMixOwner::OnSetColumnarRequest);
 }
 
 // ---- Rows
@@ -192,12 +201,14 @@ JxResult CMixManager::SetColumnar(SUnalignedUInt16 uTable, const CMixKey* pKey, 
 JxResult CMixManager::CheckTable(SUnalignedUInt16 uTable, bool bRefuseAugmenting) const
 {
     const CMixObjectInformation table = m_mibInformation.GetObjectInformation(uTable);
-    return JX_ASSERT(table.GetObjectType() == eMIX_OT_TABLE) && (!bRefuseAugmenting || JX_ASSERT(table.GetAugmentsTable() == 0))
+    return JX_ASSERT(table.GetObjectType() == eMIX_OT_TABLE) &&
+                   (!bRefuseAugmenting || JX_ASSERT(table.GetAugmentsTable() == 0))
                ? resS_OK
                : resFE_MIX_INVALID_OBJECT;
 }
 
-JxResult CMixManager::DeleteAllRows(SUnalignedUInt16 uTable, bool bRefuseAugmenting, bool bCheckRule, bool bNotify, bool bValidateOnly, void* pInfo)
+JxResult CMixManager::DeleteAllRows(SUnalignedUInt16 uTable, bool bRefuseAugmenting, bool bCheckRule, bool bNotify,
+                                    bool bValidateOnly, void* pInfo)
 {
     const JxResult res = CheckTable(uTable, bRefuseAugmenting);
     if (JxFailed(res))
@@ -208,7 +219,8 @@ JxResult CMixManager::DeleteAllRows(SUnalignedUInt16 uTable, bool bRefuseAugment
     {
         return resFE_MIX_DELETE_ALL_REFUSED;
     }
-    return Run(CMixDeleteAllRowsRequest{uTable, bValidateOnly, pInfo, nullptr, bNotify}, &IMixOwner::OnDeleteAllRowsRequest);
+    return Run(CMixDeleteAllRowsRequest{uTable, bValidateOnly, pInfo, nullptr, bNotify},
+               &IMixOwner::OnDeleteAllRowsRequest);
 }
 
 JxResult CMixManager::DeleteRow(SUnalignedUInt16 uTable, const CMixKey* pKey, bool bRefuseAugmenting, bool bCheckRule,
@@ -228,11 +240,13 @@ JxResult CMixManager::DeleteRow(SUnalignedUInt16 uTable, const CMixKey* pKey, bo
     {
         return resFE_MIX_ROW_DELETION_REFUSED;
     }
-    return Run(CMixDeleteRowRequest{uTable, bValidateOnly, pInfo, nullptr, key.Get(), bNotify}, &IMixOwner::OnDeleteRowRequest);
+    return Run(CMixDeleteRowRequest{uTable, bValidateOnly, pInfo, nullptr, key.Get(), bNotify},
+               &IMixOwner::OnDeleteRowRequest);
 }
 
-JxResult CMixManager::InsertRow(SUnalignedUInt16 uTable, const CMixKey* pKey, bool bRefuseAugmenting, bool bCheckReferences,
-                                bool bCheckRule, bool bNotify, bool bRegistering, bool bValidateOnly, void* pInfo)
+JxResult CMixManager::InsertRow(SUnalignedUInt16 uTable, const CMixKey* pKey, bool bRefuseAugmenting,
+                                bool bCheckReferences, bool bCheckRule, bool bNotify, bool bRegistering,
+                                bool bValidateOnly, void* pInfo)
 {
     JxResult res = CheckTable(uTable, bRefuseAugmenting);
     if (JxFailed(res))
@@ -257,7 +271,8 @@ JxResult CMixManager::InsertRow(SUnalignedUInt16 uTable, const CMixKey* pKey, bo
             return res;
         }
     }
-    return Run(CMixInsertRowRequest{uTable, bValidateOnly, pInfo, nullptr, key.Get(), bNotify, bRegistering}, &IMixOwner::OnInsertRowRequest);
+    return Run(CMixInsertRowRequest{uTable, bValidateOnly, pInfo, nullptr, key.Get(), bNotify, bRegistering},
+               &IMixOwner::OnInsertRowRequest);
 }
 
 JxResult CMixManager::CheckReferences(const CMixObjectInformation& rTable, const CMixKey& rKey)
@@ -282,7 +297,8 @@ JxResult CMixManager::CheckReferences(const CMixObjectInformation& rTable, const
     return resS_OK;
 }
 
-JxResult CMixManager::GetRelatedRows(SUnalignedUInt16 uTable, const CMixKey& rKey, SUnalignedUInt16 uOther, CVector<CMixKey>* pvecKeys)
+JxResult CMixManager::GetRelatedRows(SUnalignedUInt16 uTable, const CMixKey& rKey, SUnalignedUInt16 uOther,
+                                     CVector<CMixKey>* pvecKeys)
 {
     const CMixObjectList indexes = m_mibInformation.GetObjectInformation(uTable).GetIndexes();
     const CMixObjectList otherIndexes = m_mibInformation.GetObjectInformation(uOther).GetIndexes();
@@ -313,8 +329,8 @@ JxResult CMixManager::GetRelatedRows(SUnalignedUInt16 uTable, const CMixKey& rKe
 }
 
 template <class REQUEST>
-JxResult CMixManager::GetEndRow(SUnalignedUInt16 uTable, CMixKey* pKey, bool* pbEnd, bool bValidateOnly, void* pInfo, bool bSymbolic,
-                                JxResult (IMixOwner::*pfnHook)(REQUEST*)) const
+JxResult CMixManager::GetEndRow(SUnalignedUInt16 uTable, CMixKey* pKey, bool* pbEnd, bool bValidateOnly, void* pInfo,
+                                bool bSymbolic, JxResult (IMixOwner::*pfnHook)(REQUEST*)) const
 {
     JxResult res = CheckTable(uTable, false);
     if (JxSucceeded(res))
@@ -329,8 +345,8 @@ JxResult CMixManager::GetEndRow(SUnalignedUInt16 uTable, CMixKey* pKey, bool* pb
 }
 
 template <class REQUEST>
-JxResult CMixManager::GetNeighbourRow(SUnalignedUInt16 uTable, CMixKey* pKey, bool* pbEnd, bool bValidateOnly, void* pInfo, bool bSymbolic,
-                                      JxResult (IMixOwner::*pfnHook)(REQUEST*)) const
+JxResult CMixManager::GetNeighbourRow(SUnalignedUInt16 uTable, CMixKey* pKey, bool* pbEnd, bool bValidateOnly,
+                                      void* pInfo, bool bSymbolic, JxResult (IMixOwner::*pfnHook)(REQUEST*)) const
 {
     JxResult res = CheckTable(uTable, false);
     if (JxSucceeded(res))
@@ -341,27 +357,32 @@ JxResult CMixManager::GetNeighbourRow(SUnalignedUInt16 uTable, CMixKey* pKey, bo
     return JxFailed(res) ? res : GetEndRow(uTable, pKey, pbEnd, bValidateOnly, pInfo, bSymbolic, pfnHook);
 }
 
-JxResult CMixManager::GetFirstRow(SUnalignedUInt16 uTable, CMixKey* pKey, bool* pbEnd, bool bValidateOnly, void* pInfo, bool bSymbolic)
+JxResult CMixManager::GetFirstRow(SUnalignedUInt16 uTable, CMixKey* pKey, bool* pbEnd, bool bValidateOnly, void* pInfo,
+                                  bool bSymbolic)
 {
     return GetEndRow(uTable, pKey, pbEnd, bValidateOnly, pInfo, bSymbolic, &IMixOwner::OnGetFirstRowRequest);
 }
 
-JxResult CMixManager::GetLastRow(SUnalignedUInt16 uTable, CMixKey* pKey, bool* pbEnd, bool bValidateOnly, void* pInfo, bool bSymbolic)
+JxResult CMixManager::GetLastRow(SUnalignedUInt16 uTable, CMixKey* pKey, bool* pbEnd, bool bValidateOnly, void* pInfo,
+                                 bool bSymbolic)
 {
     return GetEndRow(uTable, pKey, pbEnd, bValidateOnly, pInfo, bSymbolic, &IMixOwner::OnGetLastRowRequest);
 }
 
-JxResult CMixManager::GetNextRow(SUnalignedUInt16 uTable, CMixKey* pKey, bool* pbEnd, bool bValidateOnly, void* pInfo, bool bSymbolic)
+JxResult CMixManager::GetNextRow(SUnalignedUInt16 uTable, CMixKey* pKey, bool* pbEnd, bool bValidateOnly, void* pInfo,
+                                 bool bSymbolic)
 {
     return GetNeighbourRow(uTable, pKey, pbEnd, bValidateOnly, pInfo, bSymbolic, &IMixOwner::OnGetNextRowRequest);
 }
 
-JxResult CMixManager::GetPreviousRow(SUnalignedUInt16 uTable, CMixKey* pKey, bool* pbEnd, bool bValidateOnly, void* pInfo, bool bSymbolic)
+JxResult CMixManager::GetPreviousRow(SUnalignedUInt16 uTable, CMixKey* pKey, bool* pbEnd, bool bValidateOnly,
+                                     void* pInfo, bool bSymbolic)
 {
     return GetNeighbourRow(uTable, pKey, pbEnd, bValidateOnly, pInfo, bSymbolic, &IMixOwner::OnGetPreviousRowRequest);
 }
 
-JxResult CMixManager::GetRowExistence(SUnalignedUInt16 uTable, const CMixKey* pKey, bool* pbExists, bool bValidateOnly, void* pInfo)
+JxResult CMixManager::GetRowExistence(SUnalignedUInt16 uTable, const CMixKey* pKey, bool* pbExists, bool bValidateOnly,
+                                      void* pInfo)
 {
     const JxResult res = CheckTable(uTable, false);
     if (JxFailed(res))
@@ -369,20 +390,24 @@ JxResult CMixManager::GetRowExistence(SUnalignedUInt16 uTable, const CMixKey* pK
         return res;
     }
     const CMixNormalKey key(uTable, pKey);
-    return JxFailed(key.GetResult()) ? key.GetResult()
-                                     : Run(CMixGetRowExistenceRequest{uTable, bValidateOnly, pInfo, nullptr, key.Get(), pbExists},
-                                           &IMixOwner::OnGetRowExistenceRequest);
+    return JxFailed(key.GetResult())
+               ? key.GetResult()
+               : Run(CMixGetRowExistenceRequest{uTable, bValidateOnly, pInfo, nullptr, key.Get(), pbExists},
+                     &IMixOwner::OnGetRowExistenceRequest);
 }
 
 JxResult CMixManager::GetTableSize(SUnalignedUInt16 uTable, unsigned* puSize, bool bValidateOnly, void* pInfo)
 {
     const JxResult res = CheckTable(uTable, false);
-    return JxFailed(res) ? res : Run(CMixGetTableSizeRequest{uTable, bValidateOnly, pInfo, nullptr, puSize}, &IMixOwner::OnGetTableSizeRequest);
+    return JxFailed(res) ? res
+                         : Run(CMixGetTableSizeRequest{uTable, bValidateOnly, pInfo, nullptr, puSize},
+                               &IMixOwner::OnGetTableSizeRequest);
 }
 
 // ---- Commands
 
-JxResult CMixManager::ExecuteCommand(SUnalignedUInt16 uCommand, CMixValue* pArguments, bool bCheckArguments, bool bValidateOnly, void* pInfo)
+JxResult CMixManager::ExecuteCommand(SUnalignedUInt16 uCommand, CMixValue* pArguments, bool bCheckArguments,
+                                     bool bValidateOnly, void* pInfo)
 {
     const CMixObjectInformation command = m_mibInformation.GetObjectInformation(uCommand);
     if (!JX_ASSERT(command.GetObjectType() == eMIX_OT_COMMAND))
@@ -391,7 +416,8 @@ JxResult CMixManager::ExecuteCommand(SUnalignedUInt16 uCommand, CMixValue* pArgu
     }
     const JxResult res = bCheckArguments ? CheckArguments(command, *pArguments) : resS_OK;
     return JxFailed(res) ? res
-                         : Run(CMixExecuteCommandRequest{uCommand, bValidateOnly, pInfo, nullptr, pArguments}, &IMixOwner::OnExecuteCommandRequest);
+                         : Run(CMixExecuteCommandRequest{uCommand, bValidateOnly, pInfo, nullptr, pArguments},
+                               &IMixOwner::OnExecuteCommandRequest);
 }
 
 } // namespace JxTech

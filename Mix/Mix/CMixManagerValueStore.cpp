@@ -59,7 +59,8 @@ JxResult CMixManager::SetValueStoreScalar(SUnalignedUInt16 uScalar, const CMixVa
     return res;
 }
 
-JxResult CMixManager::GetValueStoreColumnar(SUnalignedUInt16 uTable, const CMixKey* pKey, SUnalignedUInt16 uColumnar, CMixValue* pValue)
+JxResult CMixManager::GetValueStoreColumnar(SUnalignedUInt16 uTable, const CMixKey* pKey, SUnalignedUInt16 uColumnar,
+                                            CMixValue* pValue)
 {
     const CMixObjectInformation columnar = m_mibInformation.GetObjectInformation(uColumnar);
     if (!JX_ASSERT(columnar.GetObjectType() == eMIX_OT_COLUMNAR))
@@ -83,7 +84,8 @@ JxResult CMixManager::GetValueStoreColumnar(SUnalignedUInt16 uTable, const CMixK
     return columnar.CheckRead(*pValue);
 }
 
-JxResult CMixManager::SetValueStoreColumnar(SUnalignedUInt16 uTable, const CMixKey* pKey, SUnalignedUInt16 uColumnar, const CMixValue* pValue)
+JxResult CMixManager::SetValueStoreColumnar(SUnalignedUInt16 uTable, const CMixKey* pKey, SUnalignedUInt16 uColumnar,
+                                            const CMixValue* pValue)
 {
     const CMixObjectInformation columnar = m_mibInformation.GetObjectInformation(uColumnar);
     if (!JX_ASSERT(columnar.GetObjectType() == eMIX_OT_COLUMNAR))

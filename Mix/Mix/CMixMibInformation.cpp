@@ -16,20 +16,24 @@ constexpr uint8_t auNO_OBJECT[32] = {0, 0, eMIX_OT_NONE << 5, 0};
 constexpr unsigned uNODE_CHILD_COUNT = 6;
 constexpr unsigned uNODE_CHILDREN = 7;
 
-bool IsLeaf(const uint8_t* puNode) { return puNode[uNODE_CHILD_COUNT] == 0; }
+bool IsLeaf(const uint8_t* puNode)
+{
+    return puNode[uNODE_CHILD_COUNT] == 0;
+}
 
 } // namespace
 
 CMixMibInformation::CMixMibInformation(const SMixMibDescription& rstDescription)
-:   m_rstDescription(rstDescription),
-    m_uLastObject(static_cast<SUnalignedUInt16>(rstDescription.ObjectOffsets.size() / 4 - 1)),
-    m_apChanges(new std::atomic<const SChanges*>[m_uLastObject + 1u]())
+    : m_rstDescription(rstDescription),
+      m_uLastObject(static_cast<SUnalignedUInt16>(rstDescription.ObjectOffsets.size() / 4 - 1)),
+      m_apChanges(new std::atomic<const SChanges*>[m_uLastObject + 1u]())
 {
 }
 
 CMixObjectInformation CMixMibInformation::GetObjectInformation(SUnalignedUInt16 uObject) const
 {
-    const uint32_t uOffset = uObject == 0 || uObject > m_uLastObject ? 0 : ReadUInt32(&m_rstDescription.ObjectOffsets[4u * uObject]);
+    const uint32_t uOffset =
+        uObject == 0 || uObject > m_uLastObject ? 0 : ReadUInt32(&m_rstDescription.ObjectOffsets[4u * uObject]);
     return uOffset == 0 ? CMixObjectInformation(*this, auNO_OBJECT, 0)
                         : CMixObjectInformation(*this, &m_rstDescription.ObjectInfo[uOffset], uObject);
 }
@@ -99,7 +103,8 @@ SUnalignedUInt16 CMixMibInformation::GetFirstTableIndex(std::span<const uint32_t
     return GetObjectInformation(uObject).GetObjectType() == eMIX_OT_COLUMNAR ? uObject : 0;
 }
 
-SUnalignedUInt16 CMixMibInformation::GetObjectIndex(std::string_view moduleIdentifier, std::string_view identifier, bool bCaseSensitive) const
+SUnalignedUInt16 CMixMibInformation::GetObjectIndex(std::string_view moduleIdentifier, std::string_view identifier,
+                                                    bool bCaseSensitive) const
 {
     // Only the last byte of a record is 0, so that a record is found from any place in it.
     const std::span<const uint8_t> records = m_rstDescription.Identifiers;

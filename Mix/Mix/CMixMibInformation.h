@@ -36,7 +36,8 @@ public:
     // The same, if it is a columnar.
     SUnalignedUInt16 GetFirstTableIndex(std::span<const uint32_t> oid) const;
     // By the name of the service and the rest of the object's name; 0 when there is none.
-    SUnalignedUInt16 GetObjectIndex(std::string_view moduleIdentifier, std::string_view identifier, bool bCaseSensitive) const;
+    SUnalignedUInt16 GetObjectIndex(std::string_view moduleIdentifier, std::string_view identifier,
+                                    bool bCaseSensitive) const;
 
     // Another default for a scalar or columnar, in the object's type; null: none.
     JxResult SetDefaultValue(SUnalignedUInt16 uObject, const CMixValue* pValue);
@@ -59,7 +60,10 @@ private:
     };
 
     // Null when nothing was set.
-    const SChanges* GetChanges(SUnalignedUInt16 uObject) const { return m_apChanges[uObject].load(std::memory_order_acquire); }
+    const SChanges* GetChanges(SUnalignedUInt16 uObject) const
+    {
+        return m_apChanges[uObject].load(std::memory_order_acquire);
+    }
     template <class CHANGE>
     JxResult Change(SUnalignedUInt16 uObject, const CHANGE& change);
     const uint8_t* GetOidNode(const uint8_t* puOffset) const;

@@ -31,7 +31,10 @@ constexpr unsigned uARGUMENT_SIZE = 16;
 
 constexpr uint32_t uSIGN = 0x80000000; // Turned over, signed numbers sort like unsigned ones.
 
-std::string_view TextAt(const uint8_t* pu, size_t uLength) { return {reinterpret_cast<const char*>(pu), uLength}; }
+std::string_view TextAt(const uint8_t* pu, size_t uLength)
+{
+    return {reinterpret_cast<const char*>(pu), uLength};
+}
 
 } // namespace
 
@@ -131,10 +134,22 @@ SUnalignedUInt16 CMixObjectInformation::GetTable() const
     return GetObjectType() == eMIX_OT_COLUMNAR ? ReadUInt16(m_puRecord + uCOLUMNAR_TABLE) : 0;
 }
 
-CMixObjectList CMixObjectInformation::GetIndexes() const { return GetList(uTABLE_INDEXES); }
-CMixObjectList CMixObjectInformation::GetColumnars() const { return GetList(uTABLE_COLUMNARS); }
-CMixObjectList CMixObjectInformation::GetAugmentedByTables() const { return GetList(uTABLE_AUGMENTED_BY); }
-CMixObjectList CMixObjectInformation::GetIndexedByTables() const { return GetList(uTABLE_INDEXED_BY); }
+CMixObjectList CMixObjectInformation::GetIndexes() const
+{
+    return GetList(uTABLE_INDEXES);
+}
+CMixObjectList CMixObjectInformation::GetColumnars() const
+{
+    return GetList(uTABLE_COLUMNARS);
+}
+CMixObjectList CMixObjectInformation::GetAugmentedByTables() const
+{
+    return GetList(uTABLE_AUGMENTED_BY);
+}
+CMixObjectList CMixObjectInformation::GetIndexedByTables() const
+{
+    return GetList(uTABLE_INDEXED_BY);
+}
 
 SUnalignedUInt16 CMixObjectInformation::GetAugmentsTable() const
 {
@@ -157,7 +172,8 @@ CMixObjectInformation CMixObjectInformation::GetArgument(unsigned uPosition) con
     {
         return m_pMib->GetObjectInformation(0);
     }
-    return {*m_pMib, GetInfo(uCOMMAND_ARGUMENTS) + uARGUMENT_SIZE * uPosition, m_uObject, static_cast<uint16_t>(uPosition)};
+    return {*m_pMib, GetInfo(uCOMMAND_ARGUMENTS) + uARGUMENT_SIZE * uPosition, m_uObject,
+            static_cast<uint16_t>(uPosition)};
 }
 
 // One range of any type, in an order that all types share.
@@ -177,10 +193,14 @@ uint64_t GetPlace(const CMixValue& rValue)
 {
     switch (rValue.GetValueType())
     {
-    case eMIX_VT_INT32: return static_cast<uint32_t>(rValue.GetInt32()) ^ uSIGN;
-    case eMIX_VT_UINT32: return rValue.GetUInt32();
-    case eMIX_VT_UINT64: return rValue.GetUInt64();
-    default: return rValue.GetText().size();
+    case eMIX_VT_INT32:
+        return static_cast<uint32_t>(rValue.GetInt32()) ^ uSIGN;
+    case eMIX_VT_UINT32:
+        return rValue.GetUInt32();
+    case eMIX_VT_UINT64:
+        return rValue.GetUInt64();
+    default:
+        return rValue.GetText().size();
     }
 }
 
@@ -188,9 +208,14 @@ void SetNumberAt(uint64_t uPlace, EMixValueType eType, CMixValue& rValue)
 {
     switch (eType)
     {
-    case eMIX_VT_INT32: rValue.SetInt32(static_cast<int32_t>(static_cast<uint32_t>(uPlace) ^ uSIGN)); break;
-    case eMIX_VT_UINT32: rValue.SetUInt32(static_cast<uint32_t>(uPlace)); break;
-    default: rValue.SetUInt64(uPlace);
+    case eMIX_VT_INT32:
+        rValue.SetInt32(static_cast<int32_t>(static_cast<uint32_t>(uPlace) ^ uSIGN));
+        break;
+    case eMIX_VT_UINT32:
+        rValue.SetUInt32(static_cast<uint32_t>(uPlace));
+        break;
+    default:
+        rValue.SetUInt64(uPlace);
     }
 }
 
@@ -260,7 +285,8 @@ bool CMixObjectInformation::UpdateToNearestRange(const CMixValue* pValue, CMixVa
         return true;
     }
     const uint8_t* const puRanges = GetRanges();
-    if (pValue->GetValueType() != GetValueType() || GetValueType() == eMIX_VT_OCTETSTRING || puRanges == nullptr || puRanges[0] == 0)
+    if (pValue->GetValueType() != GetValueType() || GetValueType() == eMIX_VT_OCTETSTRING || puRanges == nullptr ||
+        puRanges[0] == 0)
     {
         return false;
     }
@@ -296,7 +322,8 @@ std::optional<unsigned> CMixObjectInformation::GetFixedLength() const
 
 bool CMixObjectInformation::GetDescribedDefault(CMixValue& rValue) const
 {
-    const uint8_t* const puDefault = GetInfo(GetObjectType() == eMIX_OT_COMMAND_ARGUMENT ? uDEFAULT - uARGUMENT_SHIFT : uDEFAULT);
+    const uint8_t* const puDefault =
+        GetInfo(GetObjectType() == eMIX_OT_COMMAND_ARGUMENT ? uDEFAULT - uARGUMENT_SHIFT : uDEFAULT);
     if (puDefault == nullptr)
     {
         return false;
@@ -397,7 +424,9 @@ std::span<const SMixMibDescription::SSymbol> CMixObjectInformation::GetSymbols()
 
     if (GetObjectType() == eMIX_OT_COMMAND_ARGUMENT)
     {
-        const auto place = [](const SMixMibDescription::SArgumentEnumeration& rst) { return std::pair(rst.uCommand, rst.uPosition); };
+        const auto place = [](const SMixMibDescription::SArgumentEnumeration& rst) {
+            return std::pair(rst.uCommand, rst.uPosition);
+        };
         const std::pair wanted(m_uObject, m_uPosition);
         const auto it = std::ranges::lower_bound(rstDescription.ArgumentEnumerations, wanted, {}, place);
         if (it != rstDescription.ArgumentEnumerations.end() && place(*it) == wanted)
@@ -406,7 +435,8 @@ std::span<const SMixMibDescription::SSymbol> CMixObjectInformation::GetSymbols()
         }
         return {};
     }
-    const auto it = std::ranges::lower_bound(rstDescription.Enumerations, m_uObject, {}, &SMixMibDescription::SEnumeration::uObject);
+    const auto it = std::ranges::lower_bound(rstDescription.Enumerations, m_uObject, {},
+                                             &SMixMibDescription::SEnumeration::uObject);
     if (it != rstDescription.Enumerations.end() && it->uObject == m_uObject)
     {
         return select(rstDescription.Symbols, *it);
@@ -480,14 +510,16 @@ JxResult CMixObjectInformation::ConvertWritten(CMixValue& rValue) const
         }
         rValue = std::move(converted);
     }
-    return eTo == eMIX_VT_OCTETSTRING && rValue.GetText().size() > CString::uCSTRING_MAX_VALID_SIZE ? resFE_MIX_LENGTH_OUT_OF_RANGE
-                                                                                                    : resS_OK;
+    return eTo == eMIX_VT_OCTETSTRING && rValue.GetText().size() > CString::uCSTRING_MAX_VALID_SIZE
+               ? resFE_MIX_LENGTH_OUT_OF_RANGE
+               : resS_OK;
 }
 
 JxResult CMixObjectInformation::GetRangeFailure() const
 {
-    return GetValueType() == eMIX_VT_OCTETSTRING && GetObjectType() != eMIX_OT_COMMAND_ARGUMENT ? resFE_MIX_LENGTH_OUT_OF_RANGE
-                                                                                                : resFE_MIX_VALUE_OUT_OF_RANGE;
+    return GetValueType() == eMIX_VT_OCTETSTRING && GetObjectType() != eMIX_OT_COMMAND_ARGUMENT
+               ? resFE_MIX_LENGTH_OUT_OF_RANGE
+               : resFE_MIX_VALUE_OUT_OF_RANGE;
 }
 
 JxResult CMixObjectInformation::CheckWritten(CMixValue& rValue) const
@@ -511,8 +543,8 @@ JxResult CMixObjectInformation::TakeWritten(CMixValue& rValue) const
 
 JxResult CMixObjectInformation::CheckRead(CMixValue& rValue) const
 {
-    const bool bAccepted = IsWithinRanges(&rValue) ||
-                           (GetOutOfRangeType() == eMIX_OUT_OF_RANGE_ADJUST_READ && UpdateToNearestRange(&rValue, &rValue));
+    const bool bAccepted = IsWithinRanges(&rValue) || (GetOutOfRangeType() == eMIX_OUT_OF_RANGE_ADJUST_READ &&
+                                                       UpdateToNearestRange(&rValue, &rValue));
     return bAccepted ? resS_OK : GetRangeFailure();
 }
 

@@ -46,7 +46,7 @@ enum EMixRowInsertion : uint8_t
     eMIX_INSERTION_REQUESTED = 1, // On request only.
     eMIX_INSERTION_READ = 2,      // Also whoever reads a value in it,
     eMIX_INSERTION_READ_WRITE = 3,
-    eMIX_INSERTION_WRITE = 4      // or writes one.
+    eMIX_INSERTION_WRITE = 4 // or writes one.
 };
 
 // What becomes of a value outside all ranges of its object.
@@ -72,7 +72,11 @@ public:
 
         explicit CIterator(const uint8_t* pu) : m_pu(pu) {}
         SUnalignedUInt16 operator*() const { return static_cast<SUnalignedUInt16>(m_pu[0] << 8 | m_pu[1]); }
-        CIterator& operator++() { m_pu += 2; return *this; }
+        CIterator& operator++()
+        {
+            m_pu += 2;
+            return *this;
+        }
         bool operator==(const CIterator&) const = default;
 
     private:
@@ -83,7 +87,10 @@ public:
 
     unsigned GetSize() const { return m_puList == nullptr ? 0 : m_puList[0]; }
     bool IsEmpty() const { return GetSize() == 0; }
-    SUnalignedUInt16 operator[](unsigned uIndex) const { return *CIterator(m_puList + 1 + 2 * uIndex); } // Within the size.
+    SUnalignedUInt16 operator[](unsigned uIndex) const
+    {
+        return *CIterator(m_puList + 1 + 2 * uIndex);
+    } // Within the size.
     CIterator begin() const { return CIterator(m_puList == nullptr ? nullptr : m_puList + 1); }
     CIterator end() const { return CIterator(m_puList == nullptr ? nullptr : m_puList + 1 + 2 * GetSize()); }
     // The place of an object in the list; the size when it is not there.
@@ -108,8 +115,14 @@ public:
     // 3 IpAddress, 4 Counter32, 5 Gauge32, 6 TimeTicks, 8 Counter64, 9 Unsigned32).
     unsigned GetValueTypeSnmp() const;
     EMixAccess GetMaxAccessRule() const { return static_cast<EMixAccess>(GetFlags(6, 3)); }
-    bool IsReadable() const { return GetMaxAccessRule() == eMIX_ACCESS_READ || GetMaxAccessRule() == eMIX_ACCESS_READ_WRITE; }
-    bool IsWritable() const { return GetMaxAccessRule() == eMIX_ACCESS_READ_WRITE || GetMaxAccessRule() == eMIX_ACCESS_READ_CREATE; }
+    bool IsReadable() const
+    {
+        return GetMaxAccessRule() == eMIX_ACCESS_READ || GetMaxAccessRule() == eMIX_ACCESS_READ_WRITE;
+    }
+    bool IsWritable() const
+    {
+        return GetMaxAccessRule() == eMIX_ACCESS_READ_WRITE || GetMaxAccessRule() == eMIX_ACCESS_READ_CREATE;
+    }
     EMixPersistence GetPersistenceType() const { return static_cast<EMixPersistence>(GetFlags(4, 2)); }
     EMixOutOfRange GetOutOfRangeType() const;
 
@@ -167,8 +180,9 @@ public:
 private:
     friend class CMixMibInformation;
 
-    CMixObjectInformation(const CMixMibInformation& rMib, const uint8_t* puRecord, SUnalignedUInt16 uObject, uint16_t uPosition = 0)
-    :   m_pMib(&rMib), m_puRecord(puRecord), m_uObject(uObject), m_uPosition(uPosition)
+    CMixObjectInformation(const CMixMibInformation& rMib, const uint8_t* puRecord, SUnalignedUInt16 uObject,
+                          uint16_t uPosition = 0)
+        : m_pMib(&rMib), m_puRecord(puRecord), m_uObject(uObject), m_uPosition(uPosition)
     {
     }
 
@@ -177,8 +191,11 @@ private:
     unsigned GetFlags(unsigned uFirstBit, unsigned uBits) const;
     const uint8_t* GetInfo(unsigned uField) const; // What an offset in the record points at; null for 0.
     const uint8_t* GetName() const;                // The identifier record; null for arguments.
-    CMixObjectList GetList(unsigned uField) const { return CMixObjectList(GetObjectType() == eMIX_OT_TABLE ? GetInfo(uField) : nullptr); }
-    const uint8_t* GetRanges() const;              // The count, then the ranges; null without.
+    CMixObjectList GetList(unsigned uField) const
+    {
+        return CMixObjectList(GetObjectType() == eMIX_OT_TABLE ? GetInfo(uField) : nullptr);
+    }
+    const uint8_t* GetRanges() const; // The count, then the ranges; null without.
     SRange GetRange(const uint8_t* puRanges, unsigned uIndex) const;
     JxResult GetRangeFailure() const;
     bool GetDescribedDefault(CMixValue& rValue) const;

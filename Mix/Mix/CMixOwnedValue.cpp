@@ -10,8 +10,8 @@ bool CMixOwnedValue::IsDefaultValue() const
     const CMixObjectInformation object = GetMixObject(m_uObject);
     CMixValue standard;
     CMixValue value;
-    return object.IsScalarOrColumnar() && object.GetDefaultValue(&standard, false) && JxSucceeded(ReadAsDescribed(&value)) &&
-           value == standard;
+    return object.IsScalarOrColumnar() && object.GetDefaultValue(&standard, false) &&
+           JxSucceeded(ReadAsDescribed(&value)) && value == standard;
 }
 
 JxResult CMixOwnedValue::ReadProperty(uint16_t uProperty, CMixValue* pValue) const
@@ -37,7 +37,8 @@ JxResult CMixOwnedValue::ReadAsDescribed(CMixValue* pValue) const
     return pValue->SetValue(&value, eType);
 }
 
-JxResult CMixOwnedValue::PrepareChange(const CMixValue& rWritten, bool bRegistering, CMixValue& rOld, CMixValue& rNew) const
+JxResult CMixOwnedValue::PrepareChange(const CMixValue& rWritten, bool bRegistering, CMixValue& rOld,
+                                       CMixValue& rNew) const
 {
     rNew = rWritten;
     const JxResult res = GetMixObject(m_uObject).ConvertWritten(rNew);
@@ -57,7 +58,10 @@ JxResult CMixOwnedValue::PrepareChange(const CMixValue& rWritten, bool bRegister
     return ReadAsDescribed(&rOld);
 }
 
-JxResult CMixOwnedValue::GetRefusal(JxResult res) { return IsMixFailure(res) ? res : resFE_MIX_WRITE_FORBIDDEN; }
+JxResult CMixOwnedValue::GetRefusal(JxResult res)
+{
+    return IsMixFailure(res) ? res : resFE_MIX_WRITE_FORBIDDEN;
+}
 
 JxResult CMixOwnedValue::StoreDefault(bool* pbTell)
 {

@@ -53,7 +53,8 @@ void CMixOwnerColumnarBase::OnColumnarModification() const
     CMixManager::Instance()->OnColumnarModificationA(m_pRow->GetTable()->GetTableObjectIndex(), &key, m_uObject);
 }
 
-JxResult CMixOwnerColumnarBase::GetProperty(SUnalignedUInt16 uColumnar, uint16_t uProperty, bool, void*, CMixValue* pValue) const
+JxResult CMixOwnerColumnarBase::GetProperty(SUnalignedUInt16 uColumnar, uint16_t uProperty, bool, void*,
+                                            CMixValue* pValue) const
 {
     JX_ASSERT(uColumnar == m_uObject);
     return ReadProperty(uProperty, pValue);
@@ -65,8 +66,8 @@ JxResult CMixOwnerColumnarBase::GetValue(SUnalignedUInt16 uColumnar, bool, void*
     return ReadAsDescribed(pValue);
 }
 
-JxResult CMixOwnerColumnarBase::SetValue(SUnalignedUInt16 uColumnar, const CMixValue* pValue, bool bNotify, bool bRegistering,
-                                         bool bValidateOnly, void* pInfo)
+JxResult CMixOwnerColumnarBase::SetValue(SUnalignedUInt16 uColumnar, const CMixValue* pValue, bool bNotify,
+                                         bool bRegistering, bool bValidateOnly, void* pInfo)
 {
     JX_ASSERT(uColumnar == m_uObject);
     CMixOwnerTableBase* const pTable = m_pRow->GetTable();

@@ -25,7 +25,8 @@ public:
 
     using CMixOwnedValue::Compare;
 
-    JxResult GetProperty(SUnalignedUInt16 uColumnar, uint16_t uProperty, bool bValidateOnly, void* pInfo, CMixValue* pValue) const;
+    JxResult GetProperty(SUnalignedUInt16 uColumnar, uint16_t uProperty, bool bValidateOnly, void* pInfo,
+                         CMixValue* pValue) const;
     JxResult GetValue(SUnalignedUInt16 uColumnar, bool bValidateOnly, void* pInfo, CMixValue* pValue) const;
     // The service's checks may delete the row: the cell is then gone when this returns.
     JxResult SetValue(SUnalignedUInt16 uColumnar, const CMixValue* pValue, bool bNotify, bool bRegistering,
@@ -33,7 +34,10 @@ public:
 
 protected:
     template <typename T>
-    const T& HandOut(const T& rValue) const { return rValue; }
+    const T& HandOut(const T& rValue) const
+    {
+        return rValue;
+    }
     void OnModification() const { OnColumnarModification(); }
 
 private:

@@ -27,7 +27,8 @@ JxResult CMixOwnerCommand::Uninitialize()
     return std::exchange(m_pValidator, nullptr) == nullptr ? resS_OK : CMixManager::Instance()->Unregister(m_uCommand);
 }
 
-JxResult CMixOwnerCommand::Execute(SUnalignedUInt16 uCommand, const CMixValue& rArguments, bool bValidateOnly, void* pInfo)
+JxResult CMixOwnerCommand::Execute(SUnalignedUInt16 uCommand, const CMixValue& rArguments, bool bValidateOnly,
+                                   void* pInfo)
 {
     JX_ASSERT(uCommand == m_uCommand);
     IMixOwnerValidator* const pValidator = m_pValidator;

@@ -40,13 +40,19 @@ class CMixOwnerCommandPtr : public CMixOwnerCommand
 protected:
     // The member function is (rSupplier.*pfnMember)(const CMixValue& arguments, void* pInfo).
     template <class SUPPLIER, class MEMBER>
-    JxResult Initialize(SUnalignedUInt16 uCommand, IMixOwnerValidator* pValidator, SUPPLIER& rSupplier, MEMBER pfnMember)
+    JxResult Initialize(SUnalignedUInt16 uCommand, IMixOwnerValidator* pValidator, SUPPLIER& rSupplier,
+                        MEMBER pfnMember)
     {
-        m_plug = [&rSupplier, pfnMember](const CMixValue& rArguments, void* pInfo) { return (rSupplier.*pfnMember)(rArguments, pInfo); };
+        m_plug = [&rSupplier, pfnMember](const CMixValue& rArguments, void* pInfo) {
+            return (rSupplier.*pfnMember)(rArguments, pInfo);
+        };
         return CMixOwnerCommand::Initialize(uCommand, pValidator);
     }
 
-    JxResult DoExecute(SUnalignedUInt16, const CMixValue& rArguments, void* pInfo) override { return m_plug(rArguments, pInfo); }
+    JxResult DoExecute(SUnalignedUInt16, const CMixValue& rArguments, void* pInfo) override
+    {
+        return m_plug(rArguments, pInfo);
+    }
 
 private:
     std::function<JxResult(const CMixValue&, void*)> m_plug;

@@ -13,7 +13,10 @@ public:
     JxResult OnGetScalarPropertyRequest(CMixGetScalarPropertyRequest*) override { return resFE_MIX_WRITE_FORBIDDEN; }
     JxResult OnSetScalarRequest(CMixSetScalarRequest*) override { return resFE_MIX_WRITE_FORBIDDEN; }
     JxResult OnGetColumnarRequest(CMixGetColumnarRequest*) override { return resFE_MIX_WRITE_FORBIDDEN; }
-    JxResult OnGetColumnarPropertyRequest(CMixGetColumnarPropertyRequest*) override { return resFE_MIX_WRITE_FORBIDDEN; }
+    JxResult OnGetColumnarPropertyRequest(CMixGetColumnarPropertyRequest*) override
+    {
+        return resFE_MIX_WRITE_FORBIDDEN;
+    }
     JxResult OnSetColumnarRequest(CMixSetColumnarRequest*) override { return resFE_MIX_WRITE_FORBIDDEN; }
     JxResult OnDeleteAllRowsRequest(CMixDeleteAllRowsRequest*) override { return resFE_MIX_DELETE_ALL_REFUSED; }
     JxResult OnDeleteRowRequest(CMixDeleteRowRequest*) override { return resFE_MIX_WRITE_FORBIDDEN; }

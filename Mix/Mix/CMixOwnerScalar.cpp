@@ -40,7 +40,10 @@ JxResult CMixOwnerScalarBase::SetToDefaultValue(bool bNotify)
     return res;
 }
 
-void CMixOwnerScalarBase::OnScalarModification() const { CMixManager::Instance()->OnScalarModificationA(m_uObject); }
+void CMixOwnerScalarBase::OnScalarModification() const
+{
+    CMixManager::Instance()->OnScalarModificationA(m_uObject);
+}
 
 JxResult CMixOwnerScalarBase::GetProperty(SUnalignedUInt16 uScalar, uint16_t uProperty, bool, void*, CMixValue* pValue)
 {
@@ -54,8 +57,8 @@ JxResult CMixOwnerScalarBase::GetValue(SUnalignedUInt16 uScalar, bool, void*, CM
     return ReadAsDescribed(pValue);
 }
 
-JxResult CMixOwnerScalarBase::SetValue(SUnalignedUInt16 uScalar, const CMixValue* pValue, bool bNotify, bool bRegistering,
-                                       bool bValidateOnly, void* pInfo)
+JxResult CMixOwnerScalarBase::SetValue(SUnalignedUInt16 uScalar, const CMixValue* pValue, bool bNotify,
+                                       bool bRegistering, bool bValidateOnly, void* pInfo)
 {
     JX_ASSERT(uScalar == m_uObject);
     IMixOwnerValidator* const pValidator = m_pValidator;

@@ -19,7 +19,8 @@ public:
     // Tells the observers, for services that change values without bNotify.
     void OnScalarModification() const;
 
-    JxResult GetProperty(SUnalignedUInt16 uScalar, uint16_t uProperty, bool bValidateOnly, void* pInfo, CMixValue* pValue) override;
+    JxResult GetProperty(SUnalignedUInt16 uScalar, uint16_t uProperty, bool bValidateOnly, void* pInfo,
+                         CMixValue* pValue) override;
     JxResult GetValue(SUnalignedUInt16 uScalar, bool bValidateOnly, void* pInfo, CMixValue* pValue) override;
     JxResult SetValue(SUnalignedUInt16 uScalar, const CMixValue* pValue, bool bNotify, bool bRegistering,
                       bool bValidateOnly, void* pInfo) override;

@@ -8,16 +8,21 @@ namespace JxTech
 namespace
 {
 
-bool IsCreating(int32_t nStatus) { return nStatus == eROW_CREATE_AND_GO || nStatus == eROW_CREATE_AND_WAIT; }
+bool IsCreating(int32_t nStatus)
+{
+    return nStatus == eROW_CREATE_AND_GO || nStatus == eROW_CREATE_AND_WAIT;
+}
 
 } // namespace
 
-JxResult CMixOwnerSpecializedTableBase::SetValue(SUnalignedUInt16 uTable, const CMixKey* pKey, SUnalignedUInt16 uColumnar,
-                                                 const CMixValue* pValue, bool bNotify, bool bRegistering, bool bValidateOnly, void* pInfo)
+JxResult CMixOwnerSpecializedTableBase::SetValue(SUnalignedUInt16 uTable, const CMixKey* pKey,
+                                                 SUnalignedUInt16 uColumnar, const CMixValue* pValue, bool bNotify,
+                                                 bool bRegistering, bool bValidateOnly, void* pInfo)
 {
     if (uColumnar != m_uStatusColumnar)
     {
-        return CMixOwnerTableBase::SetValue(uTable, pKey, uColumnar, pValue, bNotify, bRegistering, bValidateOnly, pInfo);
+        return CMixOwnerTableBase::SetValue(uTable, pKey, uColumnar, pValue, bNotify, bRegistering, bValidateOnly,
+                                            pInfo);
     }
 
     const int32_t nWanted = pValue->GetInt32();
@@ -32,13 +37,13 @@ JxResult CMixOwnerSpecializedTableBase::SetValue(SUnalignedUInt16 uTable, const 
     // A new row has no status, whatever was stored or is its default.
     CMixValue none;
     none.SetInt32(eROW_NONE);
-    const JxResult res = CMixOwnerTableBase::SetValue(uTable, pKey, uColumnar, bRegistering ? &none : pValue, bNotify, bRegistering,
-                                                      bValidateOnly, pInfo);
+    const JxResult res = CMixOwnerTableBase::SetValue(uTable, pKey, uColumnar, bRegistering ? &none : pValue, bNotify,
+                                                      bRegistering, bValidateOnly, pInfo);
     return JxSucceeded(res) && nWanted == eROW_DESTROY ? DeleteRow(uTable, pKey, bNotify, bValidateOnly, pInfo) : res;
 }
 
-JxResult CMixOwnerSpecializedRowBase::SetValue(SUnalignedUInt16 uColumnar, const CMixValue* pValue, bool bNotify, bool bRegistering,
-                                               bool bValidateOnly, void* pInfo)
+JxResult CMixOwnerSpecializedRowBase::SetValue(SUnalignedUInt16 uColumnar, const CMixValue* pValue, bool bNotify,
+                                               bool bRegistering, bool bValidateOnly, void* pInfo)
 {
     if (m_pAction != nullptr && m_pStatus != nullptr)
     {

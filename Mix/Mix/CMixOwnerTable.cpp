@@ -51,20 +51,24 @@ int CMixOwnerRowBase::Compare(const CMixKey* pKey) const
     return 0;
 }
 
-JxResult CMixOwnerRowBase::GetProperty(SUnalignedUInt16 uColumnar, uint16_t uProperty, bool bValidateOnly, void* pInfo, CMixValue* pValue) const
+JxResult CMixOwnerRowBase::GetProperty(SUnalignedUInt16 uColumnar, uint16_t uProperty, bool bValidateOnly, void* pInfo,
+                                       CMixValue* pValue) const
 {
     const CMixOwnerColumnarBase* const pCell = FindCell(uColumnar);
-    return JX_ASSERT(pCell != nullptr) ? pCell->GetProperty(uColumnar, uProperty, bValidateOnly, pInfo, pValue) : resFE_MIX_INVALID_OBJECT;
+    return JX_ASSERT(pCell != nullptr) ? pCell->GetProperty(uColumnar, uProperty, bValidateOnly, pInfo, pValue)
+                                       : resFE_MIX_INVALID_OBJECT;
 }
 
-JxResult CMixOwnerRowBase::GetValue(SUnalignedUInt16 uColumnar, bool bValidateOnly, void* pInfo, CMixValue* pValue) const
+JxResult CMixOwnerRowBase::GetValue(SUnalignedUInt16 uColumnar, bool bValidateOnly, void* pInfo,
+                                    CMixValue* pValue) const
 {
     const CMixOwnerColumnarBase* const pCell = FindCell(uColumnar);
-    return JX_ASSERT(pCell != nullptr) ? pCell->GetValue(uColumnar, bValidateOnly, pInfo, pValue) : resFE_MIX_INVALID_OBJECT;
+    return JX_ASSERT(pCell != nullptr) ? pCell->GetValue(uColumnar, bValidateOnly, pInfo, pValue)
+                                       : resFE_MIX_INVALID_OBJECT;
 }
 
-JxResult CMixOwnerRowBase::SetValue(SUnalignedUInt16 uColumnar, const CMixValue* pValue, bool bNotify, bool bRegistering,
-                                    bool bValidateOnly, void* pInfo)
+JxResult CMixOwnerRowBase::SetValue(SUnalignedUInt16 uColumnar, const CMixValue* pValue, bool bNotify,
+                                    bool bRegistering, bool bValidateOnly, void* pInfo)
 {
     CMixOwnerColumnarBase* const pCell = GetColumnar(uColumnar);
     return JX_ASSERT(pCell != nullptr) ? pCell->SetValue(uColumnar, pValue, bNotify, bRegistering, bValidateOnly, pInfo)
@@ -73,7 +77,8 @@ JxResult CMixOwnerRowBase::SetValue(SUnalignedUInt16 uColumnar, const CMixValue*
 
 // ---- Registration
 
-JxResult CMixOwnerTableBase::Initialize(SUnalignedUInt16 uTable, IMixOwnerValidator* pValidator, const CVector<CMixKey>* pvecInitialRows)
+JxResult CMixOwnerTableBase::Initialize(SUnalignedUInt16 uTable, IMixOwnerValidator* pValidator,
+                                        const CVector<CMixKey>* pvecInitialRows)
 {
     const CMixOwnerLock lock(pValidator);
     if (!JX_ASSERT(m_pValidator == nullptr))
@@ -93,7 +98,8 @@ JxResult CMixOwnerTableBase::Initialize(SUnalignedUInt16 uTable, IMixOwnerValida
     {
         for (const CMixKey& rKey : *pvecInitialRows)
         {
-            res = GetRow(&rKey) == nullptr ? InternalInsertRow(uTable, &rKey, true, false, false, false, nullptr) : resS_OK;
+            res = GetRow(&rKey) == nullptr ? InternalInsertRow(uTable, &rKey, true, false, false, false, nullptr)
+                                           : resS_OK;
             JX_ASSERT(JxSucceeded(res));
         }
     }
@@ -190,8 +196,8 @@ JxResult CMixOwnerTableBase::FindPlace(const CMixKey& rKey, unsigned* puPosition
     return nWhere == 0 ? resFE_MIX_DUPLICATE_ROW : resS_OK;
 }
 
-JxResult CMixOwnerTableBase::InternalInsertRow(SUnalignedUInt16 uTable, const CMixKey* pKey, bool bNotify, bool bRegistering, bool bHooks,
-                                               bool bValidateOnly, void* pInfo)
+JxResult CMixOwnerTableBase::InternalInsertRow(SUnalignedUInt16 uTable, const CMixKey* pKey, bool bNotify,
+                                               bool bRegistering, bool bHooks, bool bValidateOnly, void* pInfo)
 {
     JX_ASSERT(uTable == m_uTable);
     const CMixOwnerLock lock(m_pValidator);
@@ -259,8 +265,8 @@ JxResult CMixOwnerTableBase::Insert(const CMixKey& rKey, unsigned uPosition)
     return resS_OK;
 }
 
-JxResult CMixOwnerTableBase::InternalDeleteRow(SUnalignedUInt16 uTable, const CMixKey* pKey, bool bNotify, bool bHooks, bool bValidateOnly,
-                                               void* pInfo)
+JxResult CMixOwnerTableBase::InternalDeleteRow(SUnalignedUInt16 uTable, const CMixKey* pKey, bool bNotify, bool bHooks,
+                                               bool bValidateOnly, void* pInfo)
 {
     JX_ASSERT(uTable == m_uTable);
     const CMixOwnerLock lock(m_pValidator);
@@ -301,7 +307,8 @@ void CMixOwnerTableBase::Erase(const CMixKey& rKey, unsigned uPosition, bool bNo
     }
 }
 
-JxResult CMixOwnerTableBase::InternalDeleteAllRows(SUnalignedUInt16 uTable, bool bNotify, bool bHooks, bool bValidateOnly, void* pInfo)
+JxResult CMixOwnerTableBase::InternalDeleteAllRows(SUnalignedUInt16 uTable, bool bNotify, bool bHooks,
+                                                   bool bValidateOnly, void* pInfo)
 {
     JX_ASSERT(uTable == m_uTable);
     const CMixOwnerLock lock(m_pValidator);
@@ -345,12 +352,13 @@ JxResult CMixOwnerTableBase::InternalDeleteAllRows(SUnalignedUInt16 uTable, bool
 
 // ---- Requests
 
-JxResult CMixOwnerTableBase::GetProperty(SUnalignedUInt16, const CMixKey* pKey, SUnalignedUInt16 uColumnar, uint16_t uProperty,
-                                         bool bValidateOnly, void* pInfo, CMixValue* pValue)
+JxResult CMixOwnerTableBase::GetProperty(SUnalignedUInt16, const CMixKey* pKey, SUnalignedUInt16 uColumnar,
+                                         uint16_t uProperty, bool bValidateOnly, void* pInfo, CMixValue* pValue)
 {
     const CMixOwnerLock lock(m_pValidator);
     const CMixOwnerRowBase* const pRow = GetRow(pKey);
-    return pRow == nullptr ? resFE_MIX_ROW_NOT_FOUND : pRow->GetProperty(uColumnar, uProperty, bValidateOnly, pInfo, pValue);
+    return pRow == nullptr ? resFE_MIX_ROW_NOT_FOUND
+                           : pRow->GetProperty(uColumnar, uProperty, bValidateOnly, pInfo, pValue);
 }
 
 JxResult CMixOwnerTableBase::GetValue(SUnalignedUInt16 uTable, const CMixKey* pKey, SUnalignedUInt16 uColumnar,
@@ -381,8 +389,9 @@ JxResult CMixOwnerTableBase::GetValue(SUnalignedUInt16 uTable, const CMixKey* pK
     return res;
 }
 
-JxResult CMixOwnerTableBase::SetValue(SUnalignedUInt16 uTable, const CMixKey* pKey, SUnalignedUInt16 uColumnar, const CMixValue* pValue,
-                                      bool bNotify, bool bRegistering, bool bValidateOnly, void* pInfo)
+JxResult CMixOwnerTableBase::SetValue(SUnalignedUInt16 uTable, const CMixKey* pKey, SUnalignedUInt16 uColumnar,
+                                      const CMixValue* pValue, bool bNotify, bool bRegistering, bool bValidateOnly,
+                                      void* pInfo)
 {
     const CMixOwnerLock lock(m_pValidator);
     CMixOwnerRowBase* pRow = GetRow(pKey);
@@ -414,13 +423,14 @@ JxResult CMixOwnerTableBase::DeleteAllRows(SUnalignedUInt16 uTable, bool bNotify
     return InternalDeleteAllRows(uTable, bNotify, true, bValidateOnly, pInfo);
 }
 
-JxResult CMixOwnerTableBase::DeleteRow(SUnalignedUInt16 uTable, const CMixKey* pKey, bool bNotify, bool bValidateOnly, void* pInfo)
+JxResult CMixOwnerTableBase::DeleteRow(SUnalignedUInt16 uTable, const CMixKey* pKey, bool bNotify, bool bValidateOnly,
+                                       void* pInfo)
 {
     return InternalDeleteRow(uTable, pKey, bNotify, true, bValidateOnly, pInfo);
 }
 
-JxResult CMixOwnerTableBase::InsertRow(SUnalignedUInt16 uTable, const CMixKey* pKey, bool bNotify, bool bRegistering, bool bValidateOnly,
-                                       void* pInfo)
+JxResult CMixOwnerTableBase::InsertRow(SUnalignedUInt16 uTable, const CMixKey* pKey, bool bNotify, bool bRegistering,
+                                       bool bValidateOnly, void* pInfo)
 {
     return InternalInsertRow(uTable, pKey, bNotify, bRegistering, true, bValidateOnly, pInfo);
 }
@@ -452,8 +462,14 @@ JxResult CMixOwnerTableBase::Step(int nStep, CMixKey* pKey, bool* pbEnd) const
     return resS_OK;
 }
 
-JxResult CMixOwnerTableBase::GetNextRow(SUnalignedUInt16, bool, void*, CMixKey* pKey, bool* pbEnd) { return Step(1, pKey, pbEnd); }
-JxResult CMixOwnerTableBase::GetPreviousRow(SUnalignedUInt16, bool, void*, CMixKey* pKey, bool* pbEnd) { return Step(-1, pKey, pbEnd); }
+JxResult CMixOwnerTableBase::GetNextRow(SUnalignedUInt16, bool, void*, CMixKey* pKey, bool* pbEnd)
+{
+    return Step(1, pKey, pbEnd);
+}
+JxResult CMixOwnerTableBase::GetPreviousRow(SUnalignedUInt16, bool, void*, CMixKey* pKey, bool* pbEnd)
+{
+    return Step(-1, pKey, pbEnd);
+}
 
 JxResult CMixOwnerTableBase::GetRowExistence(SUnalignedUInt16, const CMixKey* pKey, bool, void*, bool* pbExists)
 {

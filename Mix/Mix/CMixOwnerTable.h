@@ -30,7 +30,8 @@ public:
     // Negative, 0 or positive as the row sorts before, with or after the key. Of OIDs the shorter one comes first.
     int Compare(const CMixKey* pKey) const;
 
-    JxResult GetProperty(SUnalignedUInt16 uColumnar, uint16_t uProperty, bool bValidateOnly, void* pInfo, CMixValue* pValue) const;
+    JxResult GetProperty(SUnalignedUInt16 uColumnar, uint16_t uProperty, bool bValidateOnly, void* pInfo,
+                         CMixValue* pValue) const;
     JxResult GetValue(SUnalignedUInt16 uColumnar, bool bValidateOnly, void* pInfo, CMixValue* pValue) const;
     // The service's checks may delete the row: it is then gone when this returns.
     virtual JxResult SetValue(SUnalignedUInt16 uColumnar, const CMixValue* pValue, bool bNotify, bool bRegistering,
@@ -69,31 +70,37 @@ public:
     CMixOwnerRowBase* GetRowAt(unsigned uPosition) const; // In the order of the keys; null past the last.
 
     // The operations below with a say in whether the service's checks are asked (bHooks).
-    JxResult InternalInsertRow(SUnalignedUInt16 uTable, const CMixKey* pKey, bool bNotify, bool bRegistering, bool bHooks,
+    JxResult InternalInsertRow(SUnalignedUInt16 uTable, const CMixKey* pKey, bool bNotify, bool bRegistering,
+                               bool bHooks, bool bValidateOnly, void* pInfo);
+    JxResult InternalDeleteRow(SUnalignedUInt16 uTable, const CMixKey* pKey, bool bNotify, bool bHooks,
                                bool bValidateOnly, void* pInfo);
-    JxResult InternalDeleteRow(SUnalignedUInt16 uTable, const CMixKey* pKey, bool bNotify, bool bHooks, bool bValidateOnly, void* pInfo);
     JxResult InternalDeleteAllRows(SUnalignedUInt16 uTable, bool bNotify, bool bHooks, bool bValidateOnly, void* pInfo);
 
     JxResult GetProperty(SUnalignedUInt16 uTable, const CMixKey* pKey, SUnalignedUInt16 uColumnar, uint16_t uProperty,
                          bool bValidateOnly, void* pInfo, CMixValue* pValue) override;
-    JxResult GetValue(SUnalignedUInt16 uTable, const CMixKey* pKey, SUnalignedUInt16 uColumnar,
-                      bool bValidateOnly, void* pInfo, CMixValue* pValue) override;
+    JxResult GetValue(SUnalignedUInt16 uTable, const CMixKey* pKey, SUnalignedUInt16 uColumnar, bool bValidateOnly,
+                      void* pInfo, CMixValue* pValue) override;
     JxResult SetValue(SUnalignedUInt16 uTable, const CMixKey* pKey, SUnalignedUInt16 uColumnar, const CMixValue* pValue,
                       bool bNotify, bool bRegistering, bool bValidateOnly, void* pInfo) override;
     JxResult DeleteAllRows(SUnalignedUInt16 uTable, bool bNotify, bool bValidateOnly, void* pInfo) override;
-    JxResult DeleteRow(SUnalignedUInt16 uTable, const CMixKey* pKey, bool bNotify, bool bValidateOnly, void* pInfo) override;
-    JxResult InsertRow(SUnalignedUInt16 uTable, const CMixKey* pKey, bool bNotify, bool bRegistering, bool bValidateOnly, void* pInfo) override;
+    JxResult DeleteRow(SUnalignedUInt16 uTable, const CMixKey* pKey, bool bNotify, bool bValidateOnly,
+                       void* pInfo) override;
+    JxResult InsertRow(SUnalignedUInt16 uTable, const CMixKey* pKey, bool bNotify, bool bRegistering,
+                       bool bValidateOnly, void* pInfo) override;
     JxResult GetFirstRow(SUnalignedUInt16 uTable, bool bValidateOnly, void* pInfo, CMixKey* pKey, bool* pbEnd) override;
     JxResult GetLastRow(SUnalignedUInt16 uTable, bool bValidateOnly, void* pInfo, CMixKey* pKey, bool* pbEnd) override;
     JxResult GetNextRow(SUnalignedUInt16 uTable, bool bValidateOnly, void* pInfo, CMixKey* pKey, bool* pbEnd) override;
-    JxResult GetPreviousRow(SUnalignedUInt16 uTable, bool bValidateOnly, void* pInfo, CMixKey* pKey, bool* pbEnd) override;
-    JxResult GetRowExistence(SUnalignedUInt16 uTable, const CMixKey* pKey, bool bValidateOnly, void* pInfo, bool* pbExists) override;
+    JxResult GetPreviousRow(SUnalignedUInt16 uTable, bool bValidateOnly, void* pInfo, CMixKey* pKey,
+                            bool* pbEnd) override;
+    JxResult GetRowExistence(SUnalignedUInt16 uTable, const CMixKey* pKey, bool bValidateOnly, void* pInfo,
+                             bool* pbExists) override;
     JxResult GetTableSize(SUnalignedUInt16 uTable, bool bValidateOnly, void* pInfo, unsigned* puSize) override;
 
 protected:
     // Registers it. Stored rows come back first: all of them, or with initial rows only those among them. Then the
     // missing initial rows are made. The validator outlives the table.
-    JxResult Initialize(SUnalignedUInt16 uTable, IMixOwnerValidator* pValidator, const CVector<CMixKey>* pvecInitialRows);
+    JxResult Initialize(SUnalignedUInt16 uTable, IMixOwnerValidator* pValidator,
+                        const CVector<CMixKey>* pvecInitialRows);
 
     virtual JxResult CreateRow(std::unique_ptr<CMixOwnerRowBase>* ppRow, const CMixKey* pKey) = 0;
 

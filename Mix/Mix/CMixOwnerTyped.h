@@ -52,7 +52,10 @@ struct SMixOctetString
         return CBlob(text.data(), static_cast<unsigned>(text.size()));
     }
     static bool Accepts(const CMixValue&) { return true; }
-    static int Compare(const CBlob& rblobValue, const CMixValue& rOther) { return rblobValue.View().compare(rOther.GetText()); }
+    static int Compare(const CBlob& rblobValue, const CMixValue& rOther)
+    {
+        return rblobValue.View().compare(rOther.GetText());
+    }
 };
 
 // Text of printable characters, white space and the bell.
@@ -64,16 +67,23 @@ struct SMixString
     static CString Convert(const CMixValue& rValue) { return CString(rValue.GetText()); }
     static bool Accepts(const CMixValue& rValue)
     {
-        return std::ranges::all_of(rValue.GetText(), [](char c) { return ('\a' <= c && c <= '\r') || (' ' <= c && c <= '~'); });
+        return std::ranges::all_of(rValue.GetText(),
+                                   [](char c) { return ('\a' <= c && c <= '\r') || (' ' <= c && c <= '~'); });
     }
-    static int Compare(const CString& rstrValue, const CMixValue& rOther) { return rstrValue.View().compare(rOther.GetText()); }
+    static int Compare(const CString& rstrValue, const CMixValue& rOther)
+    {
+        return rstrValue.View().compare(rOther.GetText());
+    }
 };
 
 struct SMixOID
 {
     using TValue = CVector<uint32_t>;
     static constexpr bool bTELLS_ALWAYS = true;
-    static void Read(const CVector<uint32_t>& rvecArcs, CMixValue& rValue) { rValue.SetOID(rvecArcs.begin(), rvecArcs.GetSize()); }
+    static void Read(const CVector<uint32_t>& rvecArcs, CMixValue& rValue)
+    {
+        rValue.SetOID(rvecArcs.begin(), rvecArcs.GetSize());
+    }
     static CVector<uint32_t> Convert(const CMixValue& rValue)
     {
         CVector<uint32_t> vecArcs;
@@ -121,8 +131,7 @@ public:
             this->OnModification();
         }
     }
-    void Set(const char* pszText, unsigned uLength, bool bNotify)
-        requires std::is_same_v<TYPE, SMixString>
+    void Set(const char* pszText, unsigned uLength, bool bNotify) requires std::is_same_v<TYPE, SMixString>
     {
         Set(CString(pszText, uLength), bNotify);
     }

@@ -34,10 +34,15 @@ public:
     void OnCommandValidated(SUnalignedUInt16, const CMixValue&, void*) override {}
     JxResult OnValidateScalar(SUnalignedUInt16, const CMixValue&, CMixValue&, void*, bool) override { return resS_OK; }
     void OnScalarModified(SUnalignedUInt16, const CMixValue&, const CMixValue&, void*, bool) override {}
-    JxResult OnValidateColumnar(SUnalignedUInt16, const CMixKey&, SUnalignedUInt16, const CMixValue&, CMixValue&,
-                                void*, bool) override { return resS_OK; }
+    JxResult OnValidateColumnar(SUnalignedUInt16, const CMixKey&, SUnalignedUInt16, const CMixValue&, CMixValue&, void*,
+                                bool) override
+    {
+        return resS_OK;
+    }
     void OnColumnarModified(SUnalignedUInt16, const CMixKey&, SUnalignedUInt16, const CMixValue&, const CMixValue&,
-                            void*, bool) override {}
+                            void*, bool) override
+    {
+    }
     JxResult OnValidateRowInsertion(SUnalignedUInt16, const CMixKey&, bool, void*) override { return resS_OK; }
     void OnRowInserted(SUnalignedUInt16, const CMixKey&, bool, void*) override {}
     JxResult OnValidateAllRowsDeletion(SUnalignedUInt16, void*) override { return resS_OK; }

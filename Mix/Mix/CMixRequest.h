@@ -48,7 +48,10 @@ struct CMixGetScalarPropertyRequest : CMixScalarRequest
     uint16_t m_uProperty;
     CMixValue* m_pValue;
 
-    JxResult Execute() const { return m_pOwned->GetProperty(m_uObject, m_uProperty, m_bValidateOnly, m_pInfo, m_pValue); }
+    JxResult Execute() const
+    {
+        return m_pOwned->GetProperty(m_uObject, m_uProperty, m_bValidateOnly, m_pInfo, m_pValue);
+    }
 };
 
 struct CMixSetScalarRequest : CMixScalarRequest
@@ -69,7 +72,10 @@ struct CMixGetColumnarRequest : CMixTableRequest
     SUnalignedUInt16 m_uColumnar;
     CMixValue* m_pValue;
 
-    JxResult Execute() const { return m_pOwned->GetValue(m_uObject, m_pKey, m_uColumnar, m_bValidateOnly, m_pInfo, m_pValue); }
+    JxResult Execute() const
+    {
+        return m_pOwned->GetValue(m_uObject, m_pKey, m_uColumnar, m_bValidateOnly, m_pInfo, m_pValue);
+    }
 };
 
 struct CMixGetColumnarPropertyRequest : CMixTableRequest
@@ -95,7 +101,8 @@ struct CMixSetColumnarRequest : CMixTableRequest
 
     JxResult Execute() const
     {
-        return m_pOwned->SetValue(m_uObject, m_pKey, m_uColumnar, m_pValue, m_bNotify, m_bRegistering, m_bValidateOnly, m_pInfo);
+        return m_pOwned->SetValue(m_uObject, m_pKey, m_uColumnar, m_pValue, m_bNotify, m_bRegistering, m_bValidateOnly,
+                                  m_pInfo);
     }
 };
 
@@ -120,7 +127,10 @@ struct CMixInsertRowRequest : CMixTableRequest
     bool m_bNotify;
     bool m_bRegistering;
 
-    JxResult Execute() const { return m_pOwned->InsertRow(m_uObject, m_pKey, m_bNotify, m_bRegistering, m_bValidateOnly, m_pInfo); }
+    JxResult Execute() const
+    {
+        return m_pOwned->InsertRow(m_uObject, m_pKey, m_bNotify, m_bRegistering, m_bValidateOnly, m_pInfo);
+    }
 };
 
 struct CMixGetFirstRowRequest : CMixTableRequest
@@ -160,7 +170,10 @@ struct CMixGetRowExistenceRequest : CMixTableRequest
     const CMixKey* m_pKey;
     bool* m_pbExists;
 
-    JxResult Execute() const { return m_pOwned->GetRowExistence(m_uObject, m_pKey, m_bValidateOnly, m_pInfo, m_pbExists); }
+    JxResult Execute() const
+    {
+        return m_pOwned->GetRowExistence(m_uObject, m_pKey, m_bValidateOnly, m_pInfo, m_pbExists);
+    }
 };
 
 struct CMixGetTableSizeRequest : CMixTableRequest

@@ -30,18 +30,20 @@ class CMixUserColumnar
 {
 public:
     CMixUserColumnar(SUnalignedUInt16 uTable, const CMixKey& rKey, SUnalignedUInt16 uColumnar)
-    :   m_uTable(uTable), m_uObject(uColumnar), m_key(rKey)
+        : m_uTable(uTable), m_uObject(uColumnar), m_key(rKey)
     {
     }
 
 protected:
     JxResult SetValue(const CMixValue& rValue) const
     {
-        return CMixManager::Instance()->SetColumnar(m_uTable, &m_key, m_uObject, &rValue, true, true, true, false, nullptr);
+        return CMixManager::Instance()->SetColumnar(m_uTable, &m_key, m_uObject, &rValue, true, true, true, false,
+                                                    nullptr);
     }
     JxResult GetValue(CMixValue& rValue) const
     {
-        return CMixManager::Instance()->GetColumnar(m_uTable, &m_key, m_uObject, &rValue, true, true, false, nullptr, false);
+        return CMixManager::Instance()->GetColumnar(m_uTable, &m_key, m_uObject, &rValue, true, true, false, nullptr,
+                                                    false);
     }
 
 private:

@@ -12,8 +12,14 @@ namespace JxTech
 namespace
 {
 
-bool IsDigit(char c) { return c >= '0' && c <= '9'; }
-bool IsBlank(char c) { return c == ' ' || (c >= '\t' && c <= '\r'); }
+bool IsDigit(char c)
+{
+    return c >= '0' && c <= '9';
+}
+bool IsBlank(char c)
+{
+    return c == ' ' || (c >= '\t' && c <= '\r');
+}
 
 std::string_view SkipBlanks(std::string_view text)
 {
@@ -43,7 +49,8 @@ int32_t ReadInt32(std::string_view text, std::string_view& rRest)
     rRest = digits.substr(static_cast<size_t>(pEnd - digits.data()));
 
     const uint64_t uBound = static_cast<uint64_t>(INT32_MAX) + (bNegative ? 1 : 0);
-    const int64_t nValue = static_cast<int64_t>(error == std::errc::result_out_of_range ? uBound : std::min(uValue, uBound));
+    const int64_t nValue =
+        static_cast<int64_t>(error == std::errc::result_out_of_range ? uBound : std::min(uValue, uBound));
     return static_cast<int32_t>(bNegative ? -nValue : nValue);
 }
 
@@ -173,9 +180,18 @@ void CMixValue::SetNumber(EMixValueType eType, uint64_t uNumber)
     m_uNumber = uNumber;
 }
 
-void CMixValue::SetInt32(int32_t nValue) { SetNumber(eMIX_VT_INT32, static_cast<uint32_t>(nValue)); }
-void CMixValue::SetUInt32(uint32_t uValue) { SetNumber(eMIX_VT_UINT32, uValue); }
-void CMixValue::SetUInt64(uint64_t uValue) { SetNumber(eMIX_VT_UINT64, uValue); }
+void CMixValue::SetInt32(int32_t nValue)
+{
+    SetNumber(eMIX_VT_INT32, static_cast<uint32_t>(nValue));
+}
+void CMixValue::SetUInt32(uint32_t uValue)
+{
+    SetNumber(eMIX_VT_UINT32, uValue);
+}
+void CMixValue::SetUInt64(uint64_t uValue)
+{
+    SetNumber(eMIX_VT_UINT64, uValue);
+}
 
 void CMixValue::SetOctetString(const uint8_t* puBytes, uint32_t uLength)
 {
@@ -258,10 +274,17 @@ void CMixValue::Flush()
 {
     switch (m_eType)
     {
-    case eMIX_VT_OCTETSTRING: delete[] m_puBytes; break;
-    case eMIX_VT_OID: delete[] m_puArcs; break;
-    case eMIX_VT_VALUEVECTOR: delete m_pvecValues; break;
-    default: break;
+    case eMIX_VT_OCTETSTRING:
+        delete[] m_puBytes;
+        break;
+    case eMIX_VT_OID:
+        delete[] m_puArcs;
+        break;
+    case eMIX_VT_VALUEVECTOR:
+        delete m_pvecValues;
+        break;
+    default:
+        break;
     }
     m_eType = eMIX_VT_UINT32;
     m_uNumber = 0;
@@ -283,8 +306,8 @@ JxResult CMixValue::SetValue(const CMixValue* pFrom, EMixValueType eType)
         SetValue(pFrom);
         return resS_OK;
     }
-    if (!JX_ASSERT(eType != eMIX_VT_VALUEVECTOR && pFrom->m_eType != eMIX_VT_VALUEVECTOR) ||
-        eType == eMIX_VT_OID || pFrom->m_eType == eMIX_VT_OID)
+    if (!JX_ASSERT(eType != eMIX_VT_VALUEVECTOR && pFrom->m_eType != eMIX_VT_VALUEVECTOR) || eType == eMIX_VT_OID ||
+        pFrom->m_eType == eMIX_VT_OID)
     {
         return resFE_MIX_INVALID_OBJECT;
     }
@@ -320,9 +343,10 @@ JxResult CMixValue::SetValue(const CMixValue* pFrom, EMixValueType eType)
     }
 
     // Of texts, too, only those numbers convert that a signed number of 64 bits holds.
-    const uint64_t uMaximum = eType == eMIX_VT_INT32                          ? INT32_MAX
-                              : eType == eMIX_VT_UINT32                       ? UINT32_MAX
-                              : pFrom->m_eType == eMIX_VT_OCTETSTRING ? INT64_MAX : UINT64_MAX;
+    const uint64_t uMaximum = eType == eMIX_VT_INT32                  ? INT32_MAX
+                              : eType == eMIX_VT_UINT32               ? UINT32_MAX
+                              : pFrom->m_eType == eMIX_VT_OCTETSTRING ? INT64_MAX
+                                                                      : UINT64_MAX;
     if (uNumber > uMaximum)
     {
         return resFE_MIX_VALUE_OUT_OF_RANGE;
@@ -419,7 +443,8 @@ int CMixValue::Compare(const CMixValue* pOther) const
     case eMIX_VT_OID:
         return CompareRuns(GetArcs(), pOther->GetArcs());
     case eMIX_VT_VALUEVECTOR:
-        return CompareRuns(std::span<const CMixValue>(*m_pvecValues), std::span<const CMixValue>(*pOther->m_pvecValues));
+        return CompareRuns(std::span<const CMixValue>(*m_pvecValues),
+                           std::span<const CMixValue>(*pOther->m_pvecValues));
     default:
         return m_uNumber < pOther->m_uNumber ? -1 : m_uNumber > pOther->m_uNumber;
     }

@@ -32,8 +32,16 @@ public:
     CMixValue(const CMixValue& rFrom) : CMixValue() { SetValue(&rFrom); }
     CMixValue(CMixValue&& rFrom) noexcept : CMixValue() { Swap(rFrom); }
     ~CMixValue() { Flush(); }
-    CMixValue& operator=(const CMixValue& rFrom) { SetValue(&rFrom); return *this; }
-    CMixValue& operator=(CMixValue&& rFrom) noexcept { Swap(rFrom); return *this; }
+    CMixValue& operator=(const CMixValue& rFrom)
+    {
+        SetValue(&rFrom);
+        return *this;
+    }
+    CMixValue& operator=(CMixValue&& rFrom) noexcept
+    {
+        Swap(rFrom);
+        return *this;
+    }
 
     EMixValueType GetValueType() const { return m_eType; }
 
@@ -44,7 +52,7 @@ public:
 
     // The bytes and arcs stay with the value.
     const uint8_t* GetOctetString(unsigned* puLength) const;
-    std::string_view GetText() const; // The same bytes.
+    std::string_view GetText() const;        // The same bytes.
     void GetString(CString& rstrText) const; // Untouched when this is no text.
     void GetString(CString* pstrText) const;
     const uint32_t* GetOID(unsigned* puCount) const;
@@ -58,9 +66,9 @@ public:
     void SetOctetString(const uint8_t* puBytes, uint32_t uLength); // Null: that many blanks.
     void SetText(std::string_view text);
     void SetString(const CString& rstrText) { SetText(rstrText); }
-    void SetString(const CString* pstrText); // Null: nothing happens.
+    void SetString(const CString* pstrText);              // Null: nothing happens.
     void SetOID(const uint32_t* puArcs, uint32_t uCount); // At most uMAX_ARCS of them.
-    void SetValueVector(); // An empty one.
+    void SetValueVector();                                // An empty one.
     void SetValue(const CMixValue* pFrom);
     void Flush(); // Back to a new value.
 

@@ -42,7 +42,8 @@ unsigned CMixValueStore::STable::Find(const CMixKey& rKey) const
     const SRow* const pLast = m_rows[m_uLastFound];
     if (pLast == nullptr || !(pLast->m_key == rKey))
     {
-        m_uLastFound = m_rows.Find(0, rKey, [](const SRow& rRow, const CMixKey& rOther) { return rRow.m_key == rOther ? 0 : 1; });
+        m_uLastFound =
+            m_rows.Find(0, rKey, [](const SRow& rRow, const CMixKey& rOther) { return rRow.m_key == rOther ? 0 : 1; });
     }
     return m_uLastFound;
 }
@@ -57,7 +58,8 @@ bool CMixValueStore::GetScalar(SUnalignedUInt16 uScalar, CMixValue* pValue, bool
     return Take(m_mapScalars, uScalar, *pValue, bRemove);
 }
 
-void CMixValueStore::SetColumnar(SUnalignedUInt16 uTable, const CMixKey* pKey, SUnalignedUInt16 uColumnar, const CMixValue* pValue)
+void CMixValueStore::SetColumnar(SUnalignedUInt16 uTable, const CMixKey* pKey, SUnalignedUInt16 uColumnar,
+                                 const CMixValue* pValue)
 {
     STable* const pTable = MakeTable(uTable);
     if (pTable == nullptr)
@@ -78,7 +80,8 @@ void CMixValueStore::SetColumnar(SUnalignedUInt16 uTable, const CMixKey* pKey, S
     Store(pTable->m_rows[uRow]->m_mapValues, uColumnar, *pValue);
 }
 
-bool CMixValueStore::GetColumnar(SUnalignedUInt16 uTable, const CMixKey* pKey, SUnalignedUInt16 uColumnar, CMixValue* pValue, bool bRemove)
+bool CMixValueStore::GetColumnar(SUnalignedUInt16 uTable, const CMixKey* pKey, SUnalignedUInt16 uColumnar,
+                                 CMixValue* pValue, bool bRemove)
 {
     STable* const pTable = m_mapTables.FindPtr(uTable);
     const unsigned uRow = pTable == nullptr ? 0 : pTable->Find(*pKey);
@@ -108,7 +111,10 @@ bool CMixValueStore::InsertRow(SUnalignedUInt16 uTable, const CMixKey* pKey)
     return JxSucceeded(pTable->m_rows.Append(SRow{*pKey, {}}));
 }
 
-void CMixValueStore::RemoveTable(SUnalignedUInt16 uTable) { m_mapTables.EraseElement(uTable); }
+void CMixValueStore::RemoveTable(SUnalignedUInt16 uTable)
+{
+    m_mapTables.EraseElement(uTable);
+}
 
 const CMixValueStore::CRows* CMixValueStore::GetRows(SUnalignedUInt16 uTable) const
 {

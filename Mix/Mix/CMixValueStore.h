@@ -28,7 +28,8 @@ public:
     // A row that this makes comes before all others.
     void SetColumnar(SUnalignedUInt16 uTable, const CMixKey* pKey, SUnalignedUInt16 uColumnar, const CMixValue* pValue);
     // Rows and tables go with their last value.
-    bool GetColumnar(SUnalignedUInt16 uTable, const CMixKey* pKey, SUnalignedUInt16 uColumnar, CMixValue* pValue, bool bRemove);
+    bool GetColumnar(SUnalignedUInt16 uTable, const CMixKey* pKey, SUnalignedUInt16 uColumnar, CMixValue* pValue,
+                     bool bRemove);
 
     // Adds a row without values behind the others; false when there is one with this key.
     bool InsertRow(SUnalignedUInt16 uTable, const CMixKey* pKey);

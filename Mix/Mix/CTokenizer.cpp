@@ -11,18 +11,18 @@ namespace
 {
 
 // strchr finds the end of the text too.
-const char* Find(const char* pszCharacters, char c) { return c == '\0' ? nullptr : std::strchr(pszCharacters, c); }
+const char* Find(const char* pszCharacters, char c)
+{
+    return c == '\0' ? nullptr : std::strchr(pszCharacters, c);
+}
 
 } // namespace
 
-CTokenizer::CTokenizer(char* pszText, const char* const* ppszSeparators, const char* pszAlternate, const char* pszEscapes,
-                       const char* pszEscapables, bool bEmptyTokens)
-:   m_pszPosition(pszText),
-    m_ppszSeparators(ppszSeparators),
-    m_pszAlternate(JX_ASSERT(std::strlen(pszAlternate) % 2 == 0) ? pszAlternate : ""),
-    m_pszEscapes(pszEscapes),
-    m_pszEscapables(pszEscapables),
-    m_bEmptyTokens(bEmptyTokens)
+CTokenizer::CTokenizer(char* pszText, const char* const* ppszSeparators, const char* pszAlternate,
+                       const char* pszEscapes, const char* pszEscapables, bool bEmptyTokens)
+    : m_pszPosition(pszText), m_ppszSeparators(ppszSeparators),
+      m_pszAlternate(JX_ASSERT(std::strlen(pszAlternate) % 2 == 0) ? pszAlternate : ""), m_pszEscapes(pszEscapes),
+      m_pszEscapables(pszEscapables), m_bEmptyTokens(bEmptyTokens)
 {
 }
 
@@ -64,7 +64,7 @@ CTokenizer::EState CTokenizer::GetNextState(const char* pszSeparator)
     const char* const pszQuote = Find(m_pszAlternate, c);
     if (bQuoted)
     {
-        return c == m_cClosingQuote                                     ? EState::eTOKEN
+        return c == m_cClosingQuote                                      ? EState::eTOKEN
                : pszQuote == nullptr && Find(m_pszEscapes, c) != nullptr ? EState::eESCAPED
                                                                          : EState::eQUOTED;
     }

@@ -24,7 +24,16 @@ public:
     static JxResult Straighten(const char* pszToken, const char* pszAlternate, const char* pszEscapes, char* pszOut);
 
 private:
-    enum class EState { eSTART, eTOKEN, eQUOTED, eESCAPED, eERROR, eSEPARATED, eEND };
+    enum class EState
+    {
+        eSTART,
+        eTOKEN,
+        eQUOTED,
+        eESCAPED,
+        eERROR,
+        eSEPARATED,
+        eEND
+    };
 
     const char* FindSeparator() const; // That starts here; null when there is none.
     bool MayFollowEscape(char c) const;

@@ -12,7 +12,8 @@ namespace JxTech
 inline int CompareNames(std::string_view first, std::string_view second)
 {
     const size_t uCommon = std::min(first.size(), second.size());
-    const int nOrder = uCommon == 0 ? 0 : JxStringCaseCompareLength(first.data(), second.data(), uCommon); // No name may be null.
+    const int nOrder =
+        uCommon == 0 ? 0 : JxStringCaseCompareLength(first.data(), second.data(), uCommon); // No name may be null.
     return nOrder != 0 ? nOrder : first.size() < second.size() ? -1 : first.size() > second.size();
 }
 

@@ -89,19 +89,21 @@ class IMixOwnerValidator : public IMixOwner
 {
 public:
     virtual JxResult OnValidateCommand(SUnalignedUInt16 uCommand, const CMixValue& rArguments, void* pInfo) = 0;
-    virtual void OnCommandValidated(SUnalignedUInt16 uCommand, const CMixValue& rArguments, void* pInfo) = 0; // It has run.
+    virtual void OnCommandValidated(SUnalignedUInt16 uCommand, const CMixValue& rArguments,
+                                    void* pInfo) = 0; // It has run.
 
-    virtual JxResult OnValidateScalar(SUnalignedUInt16 uScalar, const CMixValue& rOld, CMixValue& rNew,
-                                      void* pInfo, bool bRegistering) = 0;
-    virtual void OnScalarModified(SUnalignedUInt16 uScalar, const CMixValue& rOld, const CMixValue& rNew,
-                                  void* pInfo, bool bRegistering) = 0;
+    virtual JxResult OnValidateScalar(SUnalignedUInt16 uScalar, const CMixValue& rOld, CMixValue& rNew, void* pInfo,
+                                      bool bRegistering) = 0;
+    virtual void OnScalarModified(SUnalignedUInt16 uScalar, const CMixValue& rOld, const CMixValue& rNew, void* pInfo,
+                                  bool bRegistering) = 0;
 
     virtual JxResult OnValidateColumnar(SUnalignedUInt16 uTable, const CMixKey& rKey, SUnalignedUInt16 uColumnar,
                                         const CMixValue& rOld, CMixValue& rNew, void* pInfo, bool bRegistering) = 0;
     virtual void OnColumnarModified(SUnalignedUInt16 uTable, const CMixKey& rKey, SUnalignedUInt16 uColumnar,
                                     const CMixValue& rOld, const CMixValue& rNew, void* pInfo, bool bRegistering) = 0;
 
-    virtual JxResult OnValidateRowInsertion(SUnalignedUInt16 uTable, const CMixKey& rKey, bool bRegistering, void* pInfo) = 0;
+    virtual JxResult OnValidateRowInsertion(SUnalignedUInt16 uTable, const CMixKey& rKey, bool bRegistering,
+                                            void* pInfo) = 0;
     virtual void OnRowInserted(SUnalignedUInt16 uTable, const CMixKey& rKey, bool bRegistering, void* pInfo) = 0;
 
     virtual JxResult OnValidateAllRowsDeletion(SUnalignedUInt16 uTable, void* pInfo) = 0;
@@ -119,7 +121,8 @@ class CMixOwnerScalar
 {
 public:
     // Property 0 is the persistence: 1 saved, 2 volatile.
-    virtual JxResult GetProperty(SUnalignedUInt16 uScalar, uint16_t uProperty, bool bValidateOnly, void* pInfo, CMixValue* pValue) = 0;
+    virtual JxResult GetProperty(SUnalignedUInt16 uScalar, uint16_t uProperty, bool bValidateOnly, void* pInfo,
+                                 CMixValue* pValue) = 0;
     virtual JxResult GetValue(SUnalignedUInt16 uScalar, bool bValidateOnly, void* pInfo, CMixValue* pValue) = 0;
     virtual JxResult SetValue(SUnalignedUInt16 uScalar, const CMixValue* pValue, bool bNotify, bool bRegistering,
                               bool bValidateOnly, void* pInfo) = 0;
@@ -130,24 +133,31 @@ public:
 class CMixOwnerTable
 {
 public:
-    virtual JxResult GetProperty(SUnalignedUInt16 uTable, const CMixKey* pKey, SUnalignedUInt16 uColumnar, uint16_t uProperty,
-                                 bool bValidateOnly, void* pInfo, CMixValue* pValue) = 0;
+    virtual JxResult GetProperty(SUnalignedUInt16 uTable, const CMixKey* pKey, SUnalignedUInt16 uColumnar,
+                                 uint16_t uProperty, bool bValidateOnly, void* pInfo, CMixValue* pValue) = 0;
     virtual JxResult GetValue(SUnalignedUInt16 uTable, const CMixKey* pKey, SUnalignedUInt16 uColumnar,
                               bool bValidateOnly, void* pInfo, CMixValue* pValue) = 0;
-    virtual JxResult SetValue(SUnalignedUInt16 uTable, const CMixKey* pKey, SUnalignedUInt16 uColumnar, const CMixValue* pValue,
-                              bool bNotify, bool bRegistering, bool bValidateOnly, void* pInfo) = 0;
+    virtual JxResult SetValue(SUnalignedUInt16 uTable, const CMixKey* pKey, SUnalignedUInt16 uColumnar,
+                              const CMixValue* pValue, bool bNotify, bool bRegistering, bool bValidateOnly,
+                              void* pInfo) = 0;
 
     virtual JxResult DeleteAllRows(SUnalignedUInt16 uTable, bool bNotify, bool bValidateOnly, void* pInfo) = 0;
-    virtual JxResult DeleteRow(SUnalignedUInt16 uTable, const CMixKey* pKey, bool bNotify, bool bValidateOnly, void* pInfo) = 0;
+    virtual JxResult DeleteRow(SUnalignedUInt16 uTable, const CMixKey* pKey, bool bNotify, bool bValidateOnly,
+                               void* pInfo) = 0;
     virtual JxResult InsertRow(SUnalignedUInt16 uTable, const CMixKey* pKey, bool bNotify, bool bRegistering,
                                bool bValidateOnly, void* pInfo) = 0;
 
     // *pbEnd: there is no such row, and the key stays.
-    virtual JxResult GetFirstRow(SUnalignedUInt16 uTable, bool bValidateOnly, void* pInfo, CMixKey* pKey, bool* pbEnd) = 0;
-    virtual JxResult GetLastRow(SUnalignedUInt16 uTable, bool bValidateOnly, void* pInfo, CMixKey* pKey, bool* pbEnd) = 0;
-    virtual JxResult GetNextRow(SUnalignedUInt16 uTable, bool bValidateOnly, void* pInfo, CMixKey* pKey, bool* pbEnd) = 0;
-    virtual JxResult GetPreviousRow(SUnalignedUInt16 uTable, bool bValidateOnly, void* pInfo, CMixKey* pKey, bool* pbEnd) = 0;
-    virtual JxResult GetRowExistence(SUnalignedUInt16 uTable, const CMixKey* pKey, bool bValidateOnly, void* pInfo, bool* pbExists) = 0;
+    virtual JxResult GetFirstRow(SUnalignedUInt16 uTable, bool bValidateOnly, void* pInfo, CMixKey* pKey,
+                                 bool* pbEnd) = 0;
+    virtual JxResult GetLastRow(SUnalignedUInt16 uTable, bool bValidateOnly, void* pInfo, CMixKey* pKey,
+                                bool* pbEnd) = 0;
+    virtual JxResult GetNextRow(SUnalignedUInt16 uTable, bool bValidateOnly, void* pInfo, CMixKey* pKey,
+                                bool* pbEnd) = 0;
+    virtual JxResult GetPreviousRow(SUnalignedUInt16 uTable, bool bValidateOnly, void* pInfo, CMixKey* pKey,
+                                    bool* pbEnd) = 0;
+    virtual JxResult GetRowExistence(SUnalignedUInt16 uTable, const CMixKey* pKey, bool bValidateOnly, void* pInfo,
+                                     bool* pbExists) = 0;
     virtual JxResult GetTableSize(SUnalignedUInt16 uTable, bool bValidateOnly, void* pInfo, unsigned* puSize) = 0;
     virtual ~CMixOwnerTable() = default;
 };

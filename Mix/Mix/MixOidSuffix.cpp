@@ -16,7 +16,8 @@ JxResult AppendArcs(CVector<uint32_t>& rvecArcs, const CMixValue& rValue, bool b
     switch (rValue.GetValueType())
     {
     case eMIX_VT_INT32:
-        return rValue.GetInt32() < 0 ? resFE_MIX_OID_SUFFIX_RANGE : rvecArcs.Append(static_cast<uint32_t>(rValue.GetInt32()));
+        return rValue.GetInt32() < 0 ? resFE_MIX_OID_SUFFIX_RANGE
+                                     : rvecArcs.Append(static_cast<uint32_t>(rValue.GetInt32()));
     case eMIX_VT_UINT32:
         return rvecArcs.Append(rValue.GetUInt32());
     case eMIX_VT_OCTETSTRING:
@@ -92,7 +93,8 @@ JxResult TakeValue(std::span<const uint32_t>& rArcs, const CMixObjectInformation
     case eMIX_VT_OCTETSTRING:
     {
         CString strText;
-        if (uCount > CString::uCSTRING_MAX_VALID_SIZE || JxFailed(strText.ReserveCapacity(static_cast<unsigned>(uCount))))
+        if (uCount > CString::uCSTRING_MAX_VALID_SIZE ||
+            JxFailed(strText.ReserveCapacity(static_cast<unsigned>(uCount))))
         {
             return resFE_MIX_OID_SUFFIX_RANGE;
         }
@@ -123,8 +125,9 @@ JxResult KeyToOIDSuffix(SUnalignedUInt16 uTable, CVector<uint32_t>* pvecArcs, co
     for (SUnalignedUInt16 uColumnar : indexes)
     {
         const CMixObjectInformation columnar = rMib.GetObjectInformation(uColumnar);
-        const JxResult res = columnar.IsWithinRanges(pValue) ? AppendArcs(*pvecArcs, *pValue, !columnar.GetFixedLength())
-                                                             : resFE_MIX_OID_SUFFIX_RANGE;
+        const JxResult res = columnar.IsWithinRanges(pValue)
+                                 ? AppendArcs(*pvecArcs, *pValue, !columnar.GetFixedLength())
+                                 : resFE_MIX_OID_SUFFIX_RANGE;
         if (JxFailed(res))
         {
             return res;
@@ -134,7 +137,8 @@ JxResult KeyToOIDSuffix(SUnalignedUInt16 uTable, CVector<uint32_t>* pvecArcs, co
     return resS_OK;
 }
 
-JxResult KeyFromOIDSuffix(SUnalignedUInt16 uTable, const uint32_t* puArcs, unsigned uCount, CMixKey* pKey, CString* pstrText)
+JxResult KeyFromOIDSuffix(SUnalignedUInt16 uTable, const uint32_t* puArcs, unsigned uCount, CMixKey* pKey,
+                          CString* pstrText)
 {
     const CMixMibInformation& rMib = CMixManager::Instance()->GetMibInformation();
     std::span<const uint32_t> arcs(puArcs, uCount);

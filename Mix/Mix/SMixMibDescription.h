@@ -58,7 +58,7 @@ struct SMixMibDescription
     std::span<const uint8_t> Identifiers;
     std::span<const uint8_t> ObjectInfo;
     std::span<const uint8_t> Oids;
-    std::span<const SEnumeration> Enumerations;                 // Sorted by object.
+    std::span<const SEnumeration> Enumerations; // Sorted by object.
     std::span<const SSymbol> Symbols;
     std::span<const SArgumentEnumeration> ArgumentEnumerations; // Sorted by command, then position.
     std::span<const SSymbol> ArgumentSymbols;

@@ -14,7 +14,10 @@ constexpr char szQUOTES[] = "\"\"";
 constexpr char szESCAPES[] = "\\";
 constexpr char szESCAPABLES[] = "\"'";
 
-const CMixMibInformation& GetMib() { return CMixManager::Instance()->GetMibInformation(); }
+const CMixMibInformation& GetMib()
+{
+    return CMixManager::Instance()->GetMibInformation();
+}
 
 JxResult GetDefault(const CMixObjectInformation& rElement, CMixValue* pValue, bool* pbHasDefault)
 {
@@ -97,7 +100,12 @@ JxResult ParseElement(char* pszText, bool bAllowSymbols, CMixValue& rValue)
     return resFE_UNEXPECTED;
 }
 
-enum class EInitState : uint8_t { eNONE, eDEFAULT, eGIVEN };
+enum class EInitState : uint8_t
+{
+    eNONE,
+    eDEFAULT,
+    eGIVEN
+};
 
 struct SElements
 {
@@ -140,8 +148,8 @@ JxResult ParseItem(char* pszItem, bool bAllowSymbols, SElements& rElements)
     char* pszName = nullptr;
     char* pszValue = nullptr;
     char* pszRest = nullptr;
-    if (JxFailed(CutToken(tokenizer, pszName)) || JxFailed(CutToken(tokenizer, pszValue)) || JxFailed(CutToken(tokenizer, pszRest)) ||
-        pszValue == nullptr || pszRest != nullptr)
+    if (JxFailed(CutToken(tokenizer, pszName)) || JxFailed(CutToken(tokenizer, pszValue)) ||
+        JxFailed(CutToken(tokenizer, pszRest)) || pszValue == nullptr || pszRest != nullptr)
     {
         return resFE_UNEXPECTED;
     }
@@ -182,7 +190,8 @@ int CMixColumnarDatabase::GetElementPosition(SUnalignedUInt16 uObject, const cha
     return -1;
 }
 
-JxResult CMixColumnarDatabase::GetElementDefault(SUnalignedUInt16 uObject, int nPosition, CMixValue* pValue, bool* pbHasDefault)
+JxResult CMixColumnarDatabase::GetElementDefault(SUnalignedUInt16 uObject, int nPosition, CMixValue* pValue,
+                                                 bool* pbHasDefault)
 {
     if (nPosition < 0 || nPosition >= GetElementCount(uObject))
     {
@@ -216,13 +225,15 @@ int CMixCommandDatabase::GetElementPosition(SUnalignedUInt16 uObject, const char
     return -1;
 }
 
-JxResult CMixCommandDatabase::GetElementDefault(SUnalignedUInt16 uObject, int nPosition, CMixValue* pValue, bool* pbHasDefault)
+JxResult CMixCommandDatabase::GetElementDefault(SUnalignedUInt16 uObject, int nPosition, CMixValue* pValue,
+                                                bool* pbHasDefault)
 {
-    return GetDefault(GetMib().GetObjectInformation(uObject).GetArgument(static_cast<unsigned>(nPosition)), pValue, pbHasDefault);
+    return GetDefault(GetMib().GetObjectInformation(uObject).GetArgument(static_cast<unsigned>(nPosition)), pValue,
+                      pbHasDefault);
 }
 
-JxResult VectorGenerator(const char* pszModuleIdentifier, char* pszText, ICommandDatabase& rDatabase, bool bAllowSymbols,
-                         SUnalignedUInt16& ruObject, CVector<CMixValue>& rvecValues)
+JxResult VectorGenerator(const char* pszModuleIdentifier, char* pszText, ICommandDatabase& rDatabase,
+                         bool bAllowSymbols, SUnalignedUInt16& ruObject, CVector<CMixValue>& rvecValues)
 {
     static constexpr const char* apszSEPARATORS[] = {" ", nullptr};
 

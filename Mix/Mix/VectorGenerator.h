@@ -6,7 +6,8 @@
 namespace JxTech
 {
 
-// What the line may name: the elements of an object, which are the key columns of a table or the arguments of a command.
+// What the line may name: the elements of an object, which are the key columns of a table or the arguments of a
+// command.
 class ICommandDatabase
 {
 public:
@@ -14,7 +15,8 @@ public:
     virtual int GetElementCount(SUnalignedUInt16 uObject) = 0;
     virtual int GetElementPosition(SUnalignedUInt16 uObject, const char* pszName) = 0; // -1: none.
     // A value of the element's type in any case; *pbHasDefault tells whether it may stand for one that is not given.
-    virtual JxResult GetElementDefault(SUnalignedUInt16 uObject, int nPosition, CMixValue* pValue, bool* pbHasDefault) = 0;
+    virtual JxResult GetElementDefault(SUnalignedUInt16 uObject, int nPosition, CMixValue* pValue,
+                                       bool* pbHasDefault) = 0;
     virtual ~ICommandDatabase() = default;
 };
 
@@ -41,7 +43,7 @@ public:
 // Finds the object that the first word names, and fills a value for each of its elements: as written, or its default.
 // "-Name" is Name=1. The text is changed. With bAllowSymbols a number may be a symbol, which stays text.
 // resFE_UNEXPECTED for whatever is wrong; the object may be known by then.
-JxResult VectorGenerator(const char* pszModuleIdentifier, char* pszText, ICommandDatabase& rDatabase, bool bAllowSymbols,
-                         SUnalignedUInt16& ruObject, CVector<CMixValue>& rvecValues);
+JxResult VectorGenerator(const char* pszModuleIdentifier, char* pszText, ICommandDatabase& rDatabase,
+                         bool bAllowSymbols, SUnalignedUInt16& ruObject, CVector<CMixValue>& rvecValues);
 
 } // namespace JxTech

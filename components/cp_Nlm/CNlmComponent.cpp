@@ -7,8 +7,11 @@ namespace JxTech
 
 void CNlmComponent::CreateServices()
 {
-    (new CNlmService)->Initialize({.m_pszTextKey = CNlmService::szTEXT_KEY, .m_uNumKey = CNlmService::uNUM_KEY, .m_pComponent = this,
-                                   .m_uStartOrder = CNlmService::uSTART_ORDER});
+    (new CNlmService)
+        ->Initialize({.m_pszTextKey = CNlmService::szTEXT_KEY,
+                      .m_uNumKey = CNlmService::uNUM_KEY,
+                      .m_pComponent = this,
+                      .m_uStartOrder = CNlmService::uSTART_ORDER});
 }
 
 } // namespace JxTech

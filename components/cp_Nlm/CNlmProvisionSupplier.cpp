@@ -44,27 +44,29 @@ void CNlmProvisionSupplier::UninitializeObjects()
     m_diagnosticTracesFilter.Uninitialize();
 }
 
-JxResult CNlmProvisionSupplier::ValidateScalar(SUnalignedUInt16 uScalar, const CMixValue&, CMixValue& rNew, CVornConfigRequestInfo&, bool, bool)
+JxResult CNlmProvisionSupplier::ValidateScalar(SUnalignedUInt16 uScalar, const CMixValue&, CMixValue& rNew,
+                                               CVornConfigRequestInfo&, bool, bool)
 {
     const CString strNew(uScalar == MixObject::NlmSyslogRemoteHost ? rNew.GetText() : std::string_view());
     return strNew.IsEmpty() || ValidateIpHostNamePort(strNew, true, false) ? resS_OK : resFE_MIX_SYNTAX;
 }
 
-void CNlmProvisionSupplier::ApplyScalar(SUnalignedUInt16 uScalar, const CMixValue&, const CMixValue& rNew, CVornConfigRequestInfo&, bool, bool)
+void CNlmProvisionSupplier::ApplyScalar(SUnalignedUInt16 uScalar, const CMixValue&, const CMixValue& rNew,
+                                        CVornConfigRequestInfo&, bool, bool)
 {
     switch (uScalar)
     {
-        case MixObject::NlmSyslogRemoteHost:
-            SetSyslogServer(CString(rNew.GetText()));
-            break;
-        case MixObject::NlmDiagnosticTracesEnable:
-            CVornDiagnosticTraces::Instance()->SetDiagnosticTracesEnable(rNew.GetBool());
-            break;
-        case MixObject::NlmDiagnosticTracesFilter:
-            CVornDiagnosticTraces::Instance()->SetDiagnosticTracesFilter(CString(rNew.GetText()));
-            break;
-        default:
-            break;
+    case MixObject::NlmSyslogRemoteHost:
+        SetSyslogServer(CString(rNew.GetText()));
+        break;
+    case MixObject::NlmDiagnosticTracesEnable:
+        CVornDiagnosticTraces::Instance()->SetDiagnosticTracesEnable(rNew.GetBool());
+        break;
+    case MixObject::NlmDiagnosticTracesFilter:
+        CVornDiagnosticTraces::Instance()->SetDiagnosticTracesFilter(CString(rNew.GetText()));
+        break;
+    default:
+        break;
     }
 }
 

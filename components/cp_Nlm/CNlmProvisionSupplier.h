@@ -17,10 +17,10 @@ public:
     void UninitializeObjects() override;
 
 private:
-    JxResult ValidateScalar(SUnalignedUInt16 uScalar, const CMixValue& rOld, CMixValue& rNew, CVornConfigRequestInfo& rReply, bool bRegistering,
-                            bool bInitializing) override;
-    void ApplyScalar(SUnalignedUInt16 uScalar, const CMixValue& rOld, const CMixValue& rNew, CVornConfigRequestInfo& rReply, bool bRegistering,
-                     bool bInitializing) override;
+    JxResult ValidateScalar(SUnalignedUInt16 uScalar, const CMixValue& rOld, CMixValue& rNew,
+                            CVornConfigRequestInfo& rReply, bool bRegistering, bool bInitializing) override;
+    void ApplyScalar(SUnalignedUInt16 uScalar, const CMixValue& rOld, const CMixValue& rNew,
+                     CVornConfigRequestInfo& rReply, bool bRegistering, bool bInitializing) override;
 
     CMixOwnerScalar_Nlm_SyslogRemoteHost m_syslogRemoteHost;
     CMixOwnerScalar_Nlm_DiagnosticTracesEnable m_diagnosticTracesEnable;

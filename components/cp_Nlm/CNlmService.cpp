@@ -15,6 +15,9 @@ void CNlmService::OnServiceStarting()
     m_pSupplier->Initialize(this);
 }
 
-void CNlmService::OnServiceStopped() { m_pSupplier.reset(); }
+void CNlmService::OnServiceStopped()
+{
+    m_pSupplier.reset();
+}
 
 } // namespace JxTech

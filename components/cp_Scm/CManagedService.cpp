@@ -101,7 +101,8 @@ bool CScmManager::CManagedService::IsAvailable()
 
 bool CScmManager::CManagedService::CanStart()
 {
-    return std::ranges::all_of(m_stInfo.m_vecDependencies, [&](uint16_t uDependency) { return m_rManager.IsAvailable(uDependency); });
+    return std::ranges::all_of(m_stInfo.m_vecDependencies,
+                               [&](uint16_t uDependency) { return m_rManager.IsAvailable(uDependency); });
 }
 
 CVector<CString> CScmManager::CManagedService::GetMissing() const
@@ -122,8 +123,7 @@ CVector<CString> CScmManager::CManagedService::GetMissing() const
 bool CScmManager::CManagedService::CanStop()
 {
     return m_vecUnacknowledged.IsEmpty() &&
-           std::ranges::none_of(m_rManager.m_vecServices, [&](const std::unique_ptr<CManagedService>& rpOther)
-           {
+           std::ranges::none_of(m_rManager.m_vecServices, [&](const std::unique_ptr<CManagedService>& rpOther) {
                const CVector<uint16_t>& rvecDependencies = rpOther->m_stInfo.m_vecDependencies;
                return (rpOther->IsStarted() || rpOther->GetCurrentState() == eSTATE_STARTING) &&
                       rvecDependencies.Find(0, m_stInfo.m_uNumKey) < rvecDependencies.GetSize();
@@ -183,15 +183,16 @@ void CScmManager::CManagedService::OnTerminate()
 
 bool CScmManager::CManagedService::Listens(const CManagedService& rTo) const
 {
-    return this != &rTo && std::ranges::any_of(m_stInfo.m_vecRelatedServices, [&](uint16_t uRelated)
-                                               { return uRelated == rTo.m_stInfo.m_uNumKey || uRelated == uALL_SERVICES; });
+    return this != &rTo && std::ranges::any_of(m_stInfo.m_vecRelatedServices, [&](uint16_t uRelated) {
+               return uRelated == rTo.m_stInfo.m_uNumKey || uRelated == uALL_SERVICES;
+           });
 }
 
 void CScmManager::CManagedService::OnStartedIdle()
 {
-    const auto notify = [](const CManagedService& rListener, const CManagedService& rStarted)
-    {
-        if (const auto spListener = QueryCtrl<IVornServiceCtrl>(rListener.GetName()); spListener != nullptr && rListener.Listens(rStarted))
+    const auto notify = [](const CManagedService& rListener, const CManagedService& rStarted) {
+        if (const auto spListener = QueryCtrl<IVornServiceCtrl>(rListener.GetName());
+            spListener != nullptr && rListener.Listens(rStarted))
         {
             spListener->NotifyServiceStartedA(rStarted.m_stInfo.m_uNumKey);
         }
@@ -234,7 +235,8 @@ void CScmManager::CManagedService::OnAckServiceStopping(uint16_t uListener)
 
 void CScmManager::CManagedService::StartTimer(ETimer eTimer, uint32_t uTimeoutMs)
 {
-    const JxResult res = m_rManager.m_pITimerService->StartTimer(this, eTimer, uTimeoutMs, nullptr, ITimerService::eONCE);
+    const JxResult res =
+        m_rManager.m_pITimerService->StartTimer(this, eTimer, uTimeoutMs, nullptr, ITimerService::eONCE);
     JX_ASSERT(JxSucceeded(res));
 }
 

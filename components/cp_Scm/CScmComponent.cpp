@@ -31,8 +31,7 @@ void CScmComponent::CreateServices()
 {
     m_manager.Publish(*GetThread()); // The services look for it.
 
-    const auto add = [this](CVornService* pService, const char* pszTextKey, uint16_t uNumKey)
-    {
+    const auto add = [this](CVornService* pService, const char* pszTextKey, uint16_t uNumKey) {
         CVornService::CInitializeParam param{pszTextKey, uNumKey, this};
         param.m_eClass = IScmCtrl::eCLASS_SYSTEM;
         const JxResult res = pService->Initialize(param);

@@ -19,7 +19,8 @@ constexpr uint16_t uSERVICE_CONTROL = 400;
 constexpr uint16_t uENDPOINT_ADMINISTRATION = 1500;
 
 template <typename... TArguments>
-void Answer(const CString& rstrRequester, void (IScmCallbackCtrl::*pfnResult)(TArguments...), std::type_identity_t<TArguments>... arguments)
+void Answer(const CString& rstrRequester, void (IScmCallbackCtrl::*pfnResult)(TArguments...),
+            std::type_identity_t<TArguments>... arguments)
 {
     if (const auto spRequester = QueryCtrl<IScmCallbackCtrl>(rstrRequester))
     {
@@ -29,9 +30,7 @@ void Answer(const CString& rstrRequester, void (IScmCallbackCtrl::*pfnResult)(TA
 
 } // namespace
 
-CScmManager::CScmManager(uint32_t uAcknowledgeMs) : m_uAcknowledgeMs(uAcknowledgeMs)
-{
-}
+CScmManager::CScmManager(uint32_t uAcknowledgeMs) : m_uAcknowledgeMs(uAcknowledgeMs) {}
 
 CScmManager::~CScmManager()
 {
@@ -61,15 +60,17 @@ void CScmManager::Withdraw()
 
 CScmManager::CManagedService* CScmManager::Find(uint16_t uService) const
 {
-    const auto itService = std::ranges::find_if(m_vecServices, [&](const std::unique_ptr<CManagedService>& rpService)
-                                                { return rpService->GetInfo().m_uNumKey == uService; });
+    const auto itService = std::ranges::find_if(m_vecServices, [&](const std::unique_ptr<CManagedService>& rpService) {
+        return rpService->GetInfo().m_uNumKey == uService;
+    });
     return itService == m_vecServices.end() ? nullptr : itService->get();
 }
 
 CScmManager::CManagedService* CScmManager::Find(const CString& rstrTextKey) const
 {
-    const auto itService = std::ranges::find_if(m_vecServices, [&](const std::unique_ptr<CManagedService>& rpService)
-                                                { return rpService->GetInfo().m_strTextKey == rstrTextKey; });
+    const auto itService = std::ranges::find_if(m_vecServices, [&](const std::unique_ptr<CManagedService>& rpService) {
+        return rpService->GetInfo().m_strTextKey == rstrTextKey;
+    });
     return itService == m_vecServices.end() ? nullptr : itService->get();
 }
 
@@ -214,7 +215,8 @@ CVector<CScmManager::CManagedService*> CScmManager::GetByStartOrder() const
     {
         vecServices.Append(rpService.get());
     }
-    std::ranges::stable_sort(vecServices, {}, [](const CManagedService* pService) { return pService->GetInfo().m_uStartOrder; });
+    std::ranges::stable_sort(vecServices, {},
+                             [](const CManagedService* pService) { return pService->GetInfo().m_uStartOrder; });
     return vecServices;
 }
 
@@ -249,13 +251,14 @@ void CScmManager::AnnounceInitialStart()
 
 bool CScmManager::IsSettled() const
 {
-    return !m_bRoundQueued && std::ranges::none_of(m_vecServices, [](const std::unique_ptr<CManagedService>& rpService) { return rpService->IsBusy(); });
+    return !m_bRoundQueued &&
+           std::ranges::none_of(m_vecServices,
+                                [](const std::unique_ptr<CManagedService>& rpService) { return rpService->IsBusy(); });
 }
 
 void CScmManager::StartServices(const CString& rstrRequester, uint16_t uService)
 {
-    WhenUnlocked([this, rstrRequester, uService]
-    {
+    WhenUnlocked([this, rstrRequester, uService] {
         if (CManagedService* pService = Find(uService))
         {
             pService->Want(true);
@@ -270,8 +273,7 @@ void CScmManager::StartServices(const CString& rstrRequester, uint16_t uService)
 
 void CScmManager::Order(uint16_t uService, EOrder eOrder)
 {
-    WhenUnlocked([this, uService, eOrder]
-    {
+    WhenUnlocked([this, uService, eOrder] {
         CManagedService* pService = Find(uService);
         if (pService == nullptr)
         {
@@ -331,8 +333,7 @@ void CScmManager::WhenUnlocked(std::function<void()> fn)
 
 void CScmManager::RestartRequiredServices(const CString& rstrRequester, uint32_t uDelayMs)
 {
-    WhenUnlocked([this, rstrRequester, uDelayMs]
-    {
+    WhenUnlocked([this, rstrRequester, uDelayMs] {
         EndDraining();
         if (uDelayMs == 0 || !IsAvailable(uENDPOINT_ADMINISTRATION) || !IsRestartRequired())
         {
@@ -342,7 +343,8 @@ void CScmManager::RestartRequiredServices(const CString& rstrRequester, uint32_t
         m_bDraining = true;
         m_strRestartRequester = rstrRequester;
         GetEventDispatcher<CServiceEventDispatcher>().EvDrainingRequestedA(uENDPOINT_ADMINISTRATION);
-        const JxResult res = m_pITimerService->StartTimer(this, eTIMER_DRAINING, uDelayMs, nullptr, ITimerService::eONCE);
+        const JxResult res =
+            m_pITimerService->StartTimer(this, eTIMER_DRAINING, uDelayMs, nullptr, ITimerService::eONCE);
         JX_ASSERT(JxSucceeded(res));
     });
 }
@@ -411,8 +413,9 @@ void CScmManager::Restart(const CString& rstrRequester)
 void CScmManager::StartRestartedServices()
 {
     // All of them stop first: who waits for the services to be back then sees them go and come once.
-    if (std::ranges::none_of(m_vecServices, [](const std::unique_ptr<CManagedService>& rpService)
-                             { return rpService->IsRestarting() && !rpService->HasStopped(); }))
+    if (std::ranges::none_of(m_vecServices, [](const std::unique_ptr<CManagedService>& rpService) {
+            return rpService->IsRestarting() && !rpService->HasStopped();
+        }))
     {
         for (CManagedService* pService : GetByStartOrder())
         {

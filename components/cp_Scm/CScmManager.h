@@ -99,7 +99,7 @@ private:
     const uint32_t m_uAcknowledgeMs;
     CVornPublishedCtrl<CScmCtrlSerializer> m_ctrl;
     CVector<std::unique_ptr<CManagedService>> m_vecServices; // In the order of registration.
-    CMap<CString, EStartupType> m_mapStartupTypes; // Those that operators have chosen, by text key.
+    CMap<CString, EStartupType> m_mapStartupTypes;           // Those that operators have chosen, by text key.
     std::function<void()> m_fnOnServices = [] {};
     bool m_bRoundQueued = false;
 

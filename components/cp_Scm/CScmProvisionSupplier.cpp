@@ -22,12 +22,17 @@ int32_t ToExecState(const CScmManager::CManagedService& rService)
     using CExecState = CMixOwnerColumnar_Scm_ServicesInfo_ExecState;
     switch (rService.GetCurrentState())
     {
-        case CMachine::eSTATE_STARTING: return CExecState::eStarting;
-        case CMachine::eSTATE_STARTED_IDLE: return CExecState::eStarted;
-        case CMachine::eSTATE_STOP_PENDING:
-        case CMachine::eSTATE_STOPPING: return CExecState::eStopping;
-        case CMachine::eSTATE_NOT_RESPONDING: return CExecState::eNotResponding;
-        default: return CExecState::eStopped;
+    case CMachine::eSTATE_STARTING:
+        return CExecState::eStarting;
+    case CMachine::eSTATE_STARTED_IDLE:
+        return CExecState::eStarted;
+    case CMachine::eSTATE_STOP_PENDING:
+    case CMachine::eSTATE_STOPPING:
+        return CExecState::eStopping;
+    case CMachine::eSTATE_NOT_RESPONDING:
+        return CExecState::eNotResponding;
+    default:
+        return CExecState::eStopped;
     }
 }
 
@@ -72,7 +77,8 @@ void CScmProvisionSupplier::OnServices()
 
         // The choice for a service that is away just now stays. For a system service there is none.
         const CMixKey key(CVector<CMixValue>{row});
-        if (m_rManager.Find(rstrTextKey)->GetInfo().m_eClass != IScmCtrl::eCLASS_SYSTEM && m_servicesConfig.GetRow(&key) == nullptr)
+        if (m_rManager.Find(rstrTextKey)->GetInfo().m_eClass != IScmCtrl::eCLASS_SYSTEM &&
+            m_servicesConfig.GetRow(&key) == nullptr)
         {
             m_servicesConfig.InternalInsertRow(MixObject::ScmServicesConfig, &key, true, false, false, false, nullptr);
         }
@@ -81,19 +87,22 @@ void CScmProvisionSupplier::OnServices()
     m_serviceCommands.SetAllRows(vecRows);
 }
 
-void CScmProvisionSupplier::ApplyColumnar(SUnalignedUInt16, const CMixKey& rKey, SUnalignedUInt16 uColumnar, const CMixValue&, const CMixValue& rNew,
-                                          CVornConfigRequestInfo&, bool, bool bInitializing)
+void CScmProvisionSupplier::ApplyColumnar(SUnalignedUInt16, const CMixKey& rKey, SUnalignedUInt16 uColumnar,
+                                          const CMixValue&, const CMixValue& rNew, CVornConfigRequestInfo&, bool,
+                                          bool bInitializing)
 {
     if (uColumnar == MixObject::ScmServicesConfigStartupType)
     {
         CString strTextKey;
         CMixKey_Scm_ServicesConfig(rKey).Get_Name(&strTextKey);
         const bool bManual = rNew.GetInt32() == CMixOwnerColumnar_Scm_ServicesConfig_StartupType::eManual;
-        m_rManager.SetStartupType(strTextKey, bManual ? IScmCtrl::eSTARTUP_MANUAL : IScmCtrl::eSTARTUP_AUTOMATIC, bInitializing);
+        m_rManager.SetStartupType(strTextKey, bManual ? IScmCtrl::eSTARTUP_MANUAL : IScmCtrl::eSTARTUP_AUTOMATIC,
+                                  bInitializing);
     }
 }
 
-JxResult CScmProvisionSupplier::ExecuteCommand(SUnalignedUInt16 uCommand, const CMixValue& rArguments, CVornConfigRequestInfo& rReply)
+JxResult CScmProvisionSupplier::ExecuteCommand(SUnalignedUInt16 uCommand, const CMixValue& rArguments,
+                                               CVornConfigRequestInfo& rReply)
 {
     constexpr uint32_t uMINUTE_MS = 60000;
     if (uCommand == MixObject::ScmCancelRestartRequiredServices)
@@ -106,7 +115,8 @@ JxResult CScmProvisionSupplier::ExecuteCommand(SUnalignedUInt16 uCommand, const 
     return resS_OK;
 }
 
-JxResult CScmProvisionSupplier::GetColumnarValue(SUnalignedUInt16 uTable, const CMixValue& rRow, SUnalignedUInt16 uColumnar, CMixValue& rValue)
+JxResult CScmProvisionSupplier::GetColumnarValue(SUnalignedUInt16 uTable, const CMixValue& rRow,
+                                                 SUnalignedUInt16 uColumnar, CMixValue& rValue)
 {
     const CScmManager::CManagedService* pService = m_rManager.Find(CString(rRow.GetText()));
     if (pService == nullptr)
@@ -116,30 +126,30 @@ JxResult CScmProvisionSupplier::GetColumnarValue(SUnalignedUInt16 uTable, const 
     const IScmCtrl::SServiceInfo& rstInfo = pService->GetInfo();
     switch (uColumnar)
     {
-        case MixObject::ScmServicesInfoName:
-        case MixObject::ScmServiceCommandsName:
-            rValue = rRow;
-            break;
-        case MixObject::ScmServicesInfoId:
-            rValue.SetUInt32(rstInfo.m_uNumKey);
-            break;
-        case MixObject::ScmServicesInfoClass:
-        {
-            using CClass = CMixOwnerColumnar_Scm_ServicesInfo_Class;
-            rValue.SetInt32(rstInfo.m_eClass == IScmCtrl::eCLASS_SYSTEM ? CClass::eSystem : CClass::eUser);
-            break;
-        }
-        case MixObject::ScmServicesInfoStartupType:
-            rValue.SetInt32(ToStartupType(m_rManager.GetStartupType(rstInfo)));
-            break;
-        case MixObject::ScmServicesInfoExecState:
-            rValue.SetInt32(ToExecState(*pService));
-            break;
-        case MixObject::ScmServicesInfoComment:
-            rValue.SetString(GetComment(*pService));
-            break;
-        default: // The orders, which are carried out at once.
-            rValue.SetInt32(0);
+    case MixObject::ScmServicesInfoName:
+    case MixObject::ScmServiceCommandsName:
+        rValue = rRow;
+        break;
+    case MixObject::ScmServicesInfoId:
+        rValue.SetUInt32(rstInfo.m_uNumKey);
+        break;
+    case MixObject::ScmServicesInfoClass:
+    {
+        using CClass = CMixOwnerColumnar_Scm_ServicesInfo_Class;
+        rValue.SetInt32(rstInfo.m_eClass == IScmCtrl::eCLASS_SYSTEM ? CClass::eSystem : CClass::eUser);
+        break;
+    }
+    case MixObject::ScmServicesInfoStartupType:
+        rValue.SetInt32(ToStartupType(m_rManager.GetStartupType(rstInfo)));
+        break;
+    case MixObject::ScmServicesInfoExecState:
+        rValue.SetInt32(ToExecState(*pService));
+        break;
+    case MixObject::ScmServicesInfoComment:
+        rValue.SetString(GetComment(*pService));
+        break;
+    default: // The orders, which are carried out at once.
+        rValue.SetInt32(0);
     }
     return resS_OK;
 }
@@ -157,12 +167,13 @@ CString CScmProvisionSupplier::GetComment(const CScmManager::CManagedService& rS
         strMissing += rstrTextKey;
     }
     const CVornConfigurable& rScm = *GetConfigurable();
-    return CVornCatalogManager::Instance()->GetMessageDisplayText(rScm.GetComponentTextKey(), rScm.GetTextKey(), ms_stWAITS_FOR,
-                                                                  rScm.GetCatalogEntity(), {strMissing});
+    return CVornCatalogManager::Instance()->GetMessageDisplayText(
+        rScm.GetComponentTextKey(), rScm.GetTextKey(), ms_stWAITS_FOR, rScm.GetCatalogEntity(), {strMissing});
 }
 
-JxResult CScmProvisionSupplier::SetColumnarValue(SUnalignedUInt16 uTable, const CMixValue& rRow, SUnalignedUInt16 uColumnar,
-                                                 const CMixValue& rValue, bool bRegistering, bool bValidateOnly, CVornConfigRequestInfo* pReply)
+JxResult CScmProvisionSupplier::SetColumnarValue(SUnalignedUInt16 uTable, const CMixValue& rRow,
+                                                 SUnalignedUInt16 uColumnar, const CMixValue& rValue, bool bRegistering,
+                                                 bool bValidateOnly, CVornConfigRequestInfo* pReply)
 {
     if (bRegistering || rValue.GetInt32() == 0)
     {
@@ -183,9 +194,10 @@ JxResult CScmProvisionSupplier::SetColumnarValue(SUnalignedUInt16 uTable, const 
     }
     if (!bValidateOnly)
     {
-        const CScmManager::EOrder eOrder = uColumnar == MixObject::ScmServiceCommandsStart  ? CScmManager::EOrder::eSTART
-                                           : uColumnar == MixObject::ScmServiceCommandsStop ? CScmManager::EOrder::eSTOP
-                                                                                            : CScmManager::EOrder::eRESTART;
+        const CScmManager::EOrder eOrder = uColumnar == MixObject::ScmServiceCommandsStart ? CScmManager::EOrder::eSTART
+                                           : uColumnar == MixObject::ScmServiceCommandsStop
+                                               ? CScmManager::EOrder::eSTOP
+                                               : CScmManager::EOrder::eRESTART;
         if (pReply != nullptr)
         {
             pReply->m_bRestartServices |= eOrder == CScmManager::EOrder::eRESTART && pService->IsStarted();

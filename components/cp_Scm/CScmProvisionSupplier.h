@@ -18,13 +18,17 @@ private:
     void InitializeObjects() override;
     void UninitializeObjects() override;
     void ExportTable(SUnalignedUInt16, CVector<CVornConfigCommandId>&) override {} // The rows come with the services.
-    void ApplyColumnar(SUnalignedUInt16 uTable, const CMixKey& rKey, SUnalignedUInt16 uColumnar, const CMixValue& rOld, const CMixValue& rNew,
-                       CVornConfigRequestInfo& rReply, bool bRegistering, bool bInitializing) override;
-    JxResult ExecuteCommand(SUnalignedUInt16 uCommand, const CMixValue& rArguments, CVornConfigRequestInfo& rReply) override;
+    void ApplyColumnar(SUnalignedUInt16 uTable, const CMixKey& rKey, SUnalignedUInt16 uColumnar, const CMixValue& rOld,
+                       const CMixValue& rNew, CVornConfigRequestInfo& rReply, bool bRegistering,
+                       bool bInitializing) override;
+    JxResult ExecuteCommand(SUnalignedUInt16 uCommand, const CMixValue& rArguments,
+                            CVornConfigRequestInfo& rReply) override;
 
-    JxResult GetColumnarValue(SUnalignedUInt16 uTable, const CMixValue& rRow, SUnalignedUInt16 uColumnar, CMixValue& rValue) override;
-    JxResult SetColumnarValue(SUnalignedUInt16 uTable, const CMixValue& rRow, SUnalignedUInt16 uColumnar, const CMixValue& rValue,
-                              bool bRegistering, bool bValidateOnly, CVornConfigRequestInfo* pReply) override;
+    JxResult GetColumnarValue(SUnalignedUInt16 uTable, const CMixValue& rRow, SUnalignedUInt16 uColumnar,
+                              CMixValue& rValue) override;
+    JxResult SetColumnarValue(SUnalignedUInt16 uTable, const CMixValue& rRow, SUnalignedUInt16 uColumnar,
+                              const CMixValue& rValue, bool bRegistering, bool bValidateOnly,
+                              CVornConfigRequestInfo* pReply) override;
 
     void OnServices();
     CString GetComment(const CScmManager::CManagedService& rService) const;

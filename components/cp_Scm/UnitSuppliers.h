@@ -17,7 +17,8 @@ public:
 private:
     void InitializeObjects() override { m_restart.Initialize(this); }
     void UninitializeObjects() override { m_restart.Uninitialize(); }
-    JxResult ExecuteCommand(SUnalignedUInt16 uCommand, const CMixValue& rArguments, CVornConfigRequestInfo& rReply) override;
+    JxResult ExecuteCommand(SUnalignedUInt16 uCommand, const CMixValue& rArguments,
+                            CVornConfigRequestInfo& rReply) override;
 
     CMixOwnerCommand_Pcm_Restart m_restart;
 };

@@ -10,22 +10,31 @@ namespace
 
 constexpr uint32_t uANY_DIGIT = 0x3FF;
 
-constexpr bool IsDigit(char c) { return c >= '0' && c <= '9'; }
-constexpr bool IsBlank(char c) { return c == ' ' || c == '\t' || c == '\r'; }
+constexpr bool IsDigit(char c)
+{
+    return c >= '0' && c <= '9';
+}
+constexpr bool IsBlank(char c)
+{
+    return c == ' ' || c == '\t' || c == '\r';
+}
 
 // Each character that can be dialled is one bit of a set; 0 for every other one.
 constexpr uint32_t SetOf(char c)
 {
     const char cLower = c >= 'A' && c <= 'Z' ? static_cast<char>(c - 'A' + 'a') : c;
-    return IsDigit(c)                         ? 1u << (c - '0')
-           : cLower >= 'a' && cLower <= 'd'   ? 1u << (cLower - 'a' + 10)
-           : c == '#'                         ? 1u << 14
-           : c == '*'                         ? 1u << 15
-           : cLower == 't'                    ? 1u << 16
-                                              : 0;
+    return IsDigit(c)                       ? 1u << (c - '0')
+           : cLower >= 'a' && cLower <= 'd' ? 1u << (cLower - 'a' + 10)
+           : c == '#'                       ? 1u << 14
+           : c == '*'                       ? 1u << 15
+           : cLower == 't'                  ? 1u << 16
+                                            : 0;
 }
 
-constexpr uint32_t SetOfElement(char c) { return c == 'x' || c == 'X' ? uANY_DIGIT : SetOf(c); }
+constexpr uint32_t SetOfElement(char c)
+{
+    return c == 'x' || c == 'X' ? uANY_DIGIT : SetOf(c);
+}
 
 const char* SkipBlanks(const char* psz)
 {
@@ -181,7 +190,8 @@ bool CDigitMap::Set(const char* pszDigitMap)
         {
             return false;
         }
-    } while (bInParentheses && *psz == '|');
+    }
+    while (bInParentheses && *psz == '|');
 
     if (bInParentheses && *psz++ != ')')
     {

@@ -16,7 +16,8 @@ SAssertTraceHandler ms_stTrace{};
 SAssertCallStackTraceHandler ms_stCallStackTrace{};
 SAssertFinalBehaviorHandler ms_stFinalBehavior{};
 
-void FailByDefault(void*, const char* pszExpression, int nError, const char* pszMessage, const char* pszFile, unsigned uLine)
+void FailByDefault(void*, const char* pszExpression, int nError, const char* pszMessage, const char* pszFile,
+                   unsigned uLine)
 {
     if (ms_stTrace.m_pfn != nullptr)
     {
@@ -32,14 +33,15 @@ void FailByDefault(void*, const char* pszExpression, int nError, const char* psz
     }
 }
 
-void TraceByDefault(void*, const char* pszExpression, int nError, const char* pszMessage, const char* pszFile, unsigned uLine)
+void TraceByDefault(void*, const char* pszExpression, int nError, const char* pszMessage, const char* pszFile,
+                    unsigned uLine)
 {
     const char* pszShownMessage = pszMessage != nullptr ? pszMessage : "";
     const char* pszShownFile = pszFile != nullptr ? pszFile : "unknown file";
     if (nError != 0)
     {
-        JxTrace(uJX_TRACE_ALL_LEVELS, nullptr, g_stAssert, "Assertion Failed (errno == %d) %s [%u]%s",
-                nError, pszShownMessage, uLine, pszShownFile);
+        JxTrace(uJX_TRACE_ALL_LEVELS, nullptr, g_stAssert, "Assertion Failed (errno == %d) %s [%u]%s", nError,
+                pszShownMessage, uLine, pszShownFile);
     }
     else
     {

@@ -69,7 +69,9 @@ JxResult InitializeJxFault()
 
     for (SSignal& rstSignal : ms_astSignals)
     {
-        struct sigaction stAction{};
+        struct sigaction stAction
+        {
+        };
         stAction.sa_sigaction = OnFault;
         stAction.sa_flags = SA_SIGINFO;
         if (sigaction(rstSignal.m_nSignal, &stAction, &rstSignal.m_stFormer) != 0)

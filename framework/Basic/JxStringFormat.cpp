@@ -21,7 +21,8 @@ constexpr unsigned uNO_DIGIT = 0xFF;
 
 bool IsBase(EJxBase eBase)
 {
-    return eBase == EJxBase::eBINARY || eBase == EJxBase::eOCTAL || eBase == EJxBase::eDECIMAL || eBase == EJxBase::eHEXADECIMAL;
+    return eBase == EJxBase::eBINARY || eBase == EJxBase::eOCTAL || eBase == EJxBase::eDECIMAL ||
+           eBase == EJxBase::eHEXADECIMAL;
 }
 
 unsigned DigitValue(char c)
@@ -92,7 +93,8 @@ char* JxUintToString(uint64_t uValue, size_t uSize, char* pszDestination, size_t
     {
         *--pcFirst = DigitCharacter(uValue % uBase);
         uValue /= uBase;
-    } while (uValue != 0);
+    }
+    while (uValue != 0);
 
     const size_t uDigits = pcEnd - pcFirst;
     if (uDigits >= uSize)
@@ -177,7 +179,8 @@ int64_t JxStringToInt(const char* pszText, EJxBase eBase, JxResult* pres, size_t
     return static_cast<int64_t>(bNegative ? 0 - uMagnitude : uMagnitude);
 }
 
-size_t JxByteArrayNumberToString(const uint8_t* puNumber, size_t uNumberSize, char* pszText, size_t uTextSize, EJxBase eBase)
+size_t JxByteArrayNumberToString(const uint8_t* puNumber, size_t uNumberSize, char* pszText, size_t uTextSize,
+                                 EJxBase eBase)
 {
     if (puNumber == nullptr || uNumberSize == 0 || pszText == nullptr || uTextSize == 0 || !IsBase(eBase))
     {
@@ -230,9 +233,10 @@ JxResult JxStringToByteArrayNumber(const char* pszText, EJxBase eBase, uint8_t* 
     return resS_OK;
 }
 
-size_t JxByteArrayToHexString(bool bUpperCase, const uint8_t* puData, size_t uAsciiSize, char* pszHex, size_t uHexBufSize)
+size_t JxByteArrayToHexString(bool bUpperCase, const uint8_t* puData, size_t uAsciiSize, char* pszHex,
+                              size_t uHexBufSize)
 {
-    JX_ASSERT(uHexBufSize >= uAsciiSize*2);
+    JX_ASSERT(uHexBufSize >= uAsciiSize * 2);
     if (uAsciiSize == 0 || uHexBufSize <= 1)
     {
         return 0;
@@ -249,7 +253,8 @@ size_t JxByteArrayToHexString(bool bUpperCase, const uint8_t* puData, size_t uAs
     return 2 * uBytes;
 }
 
-size_t JxHexStringToByteArray(const char* pszHex, size_t uHexSize, uint8_t* puData, size_t uAsciiBufSize, JxResult* pres)
+size_t JxHexStringToByteArray(const char* pszHex, size_t uHexSize, uint8_t* puData, size_t uAsciiBufSize,
+                              JxResult* pres)
 {
     if (pres != nullptr)
     {
@@ -330,8 +335,6 @@ JxResult InitializeJxStringFormat()
     return resS_OK;
 }
 
-void FinalizeJxStringFormat()
-{
-}
+void FinalizeJxStringFormat() {}
 
 } // namespace JxTech

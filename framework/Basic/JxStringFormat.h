@@ -30,15 +30,19 @@ int64_t JxStringToInt(const char* pszText, EJxBase eBase, JxResult* pres, size_t
 // Unsigned numbers of any length, most significant byte first.
 //
 // The text gets a NUL only where room is left behind the last digit; the count of characters is answered.
-size_t JxByteArrayNumberToString(const uint8_t* puNumber, size_t uNumberSize, char* pszText, size_t uTextSize, EJxBase eBase);
+size_t JxByteArrayNumberToString(const uint8_t* puNumber, size_t uNumberSize, char* pszText, size_t uTextSize,
+                                 EJxBase eBase);
 JxResult JxStringToByteArrayNumber(const char* pszText, EJxBase eBase, uint8_t* puNumber, size_t uNumberSize);
 
 // Bytes to pairs of hexadecimal digits and back. Answer the count of characters or bytes written.
-size_t JxByteArrayToHexString(bool bUpperCase, const uint8_t* puData, size_t uAsciiSize, char* pszHex, size_t uHexBufSize);
-size_t JxHexStringToByteArray(const char* pszHex, size_t uHexSize, uint8_t* puData, size_t uAsciiBufSize, JxResult* pres);
+size_t JxByteArrayToHexString(bool bUpperCase, const uint8_t* puData, size_t uAsciiSize, char* pszHex,
+                              size_t uHexBufSize);
+size_t JxHexStringToByteArray(const char* pszHex, size_t uHexSize, uint8_t* puData, size_t uAsciiBufSize,
+                              JxResult* pres);
 
 // Bounded printf: the text always ends with a NUL. Answers its length, or uSize when it was cut.
-[[gnu::format(printf, 3, 0)]] size_t JxVsnprintf(char* pszBuffer, size_t uSize, const char* pszFormat, va_list arguments);
+[[gnu::format(printf, 3, 0)]] size_t JxVsnprintf(char* pszBuffer, size_t uSize, const char* pszFormat,
+                                                 va_list arguments);
 [[gnu::format(printf, 3, 4)]] size_t JxSnprintf(char* pszBuffer, size_t uSize, const char* pszFormat, ...);
 
 // Without regard to case; negative, 0 or positive.

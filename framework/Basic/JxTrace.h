@@ -32,7 +32,7 @@ inline constexpr uint32_t uJX_TRACE_ALL_LEVELS = 0xFFFFFFFFu;
 
 // JxTraceN(context, node, format, ...): one line at level N. Errors are level 2 and read
 // "Class(%p)::Method-text". The context is handed to the handlers unchanged; it is null nearly everywhere.
-#define JxTrace(mask, context, node, ...) \
+#define JxTrace(mask, context, node, ...)                                                                              \
     ((node).IsOn(mask) ? ::JxTech::JxTraceLine((mask), (context), __VA_ARGS__) : static_cast<void>(0))
 #define JxTrace0(context, node, ...) JxTrace(0x001u, context, node, __VA_ARGS__)
 #define JxTrace1(context, node, ...) JxTrace(0x002u, context, node, __VA_ARGS__)
@@ -46,7 +46,8 @@ inline constexpr uint32_t uJX_TRACE_ALL_LEVELS = 0xFFFFFFFFu;
 #define JxTrace9(context, node, ...) JxTrace(0x200u, context, node, __VA_ARGS__)
 
 // Emits a line without asking a node; use the macros above.
-[[gnu::cold, gnu::format(printf, 3, 4)]] void JxTraceLine(uint32_t uMask, const void* pContext, const char* pszFormat, ...);
+[[gnu::cold, gnu::format(printf, 3, 4)]] void JxTraceLine(uint32_t uMask, const void* pContext, const char* pszFormat,
+                                                          ...);
 
 // The formatted header line (when there is a format), then the data, 16 bytes a line.
 [[gnu::format(printf, 6, 7)]] void JxTraceHex(uint32_t uMask, const void* pContext, const SJxTraceNode& rstNode,

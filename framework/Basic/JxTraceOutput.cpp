@@ -27,9 +27,12 @@ constexpr size_t uTEXT_SIZE = uLINE_SIZE - 2; // What a line feed and a NUL leav
 constexpr size_t uHOST_NAME_SIZE = 16;
 constexpr unsigned uFIELDS = 9;
 
-constexpr uint32_t Bit(unsigned uField) { return 1u << uField; }
-constexpr uint32_t uDEFAULT_FIELDS = Bit(eTRACE_FIELD_PRIORITY) | Bit(eTRACE_FIELD_LEVEL) | Bit(eTRACE_FIELD_THREAD)
-                                   | Bit(eTRACE_FIELD_SYSTEM_TIME) | Bit(eTRACE_FIELD_SEQUENCE);
+constexpr uint32_t Bit(unsigned uField)
+{
+    return 1u << uField;
+}
+constexpr uint32_t uDEFAULT_FIELDS = Bit(eTRACE_FIELD_PRIORITY) | Bit(eTRACE_FIELD_LEVEL) | Bit(eTRACE_FIELD_THREAD) |
+                                     Bit(eTRACE_FIELD_SYSTEM_TIME) | Bit(eTRACE_FIELD_SEQUENCE);
 
 std::atomic<uint32_t> ms_uFields{uDEFAULT_FIELDS};
 std::atomic<uint32_t> ms_uSequence{0};
@@ -99,12 +102,14 @@ private:
     size_t m_uUsed = 0;
 };
 
-size_t FormatLine(uint32_t uMask, const void*, char* pszBuffer, const char* pszFormat, va_list* pArguments, uint32_t uSequence)
+size_t FormatLine(uint32_t uMask, const void*, char* pszBuffer, const char* pszFormat, va_list* pArguments,
+                  uint32_t uSequence)
 {
     constexpr unsigned uSEVERAL_LEVELS = 9;
     constexpr unsigned uFIRST_PRIORITY = 8;
     constexpr unsigned uLAST_PRIORITY = 15;
-    const unsigned uLevel = std::has_single_bit(uMask) ? std::min<unsigned>(std::countr_zero(uMask), uSEVERAL_LEVELS) : uSEVERAL_LEVELS;
+    const unsigned uLevel =
+        std::has_single_bit(uMask) ? std::min<unsigned>(std::countr_zero(uMask), uSEVERAL_LEVELS) : uSEVERAL_LEVELS;
 
     CLineWriter line(pszBuffer);
     if (IsOn(eTRACE_FIELD_PRIORITY))
@@ -119,7 +124,8 @@ size_t FormatLine(uint32_t uMask, const void*, char* pszBuffer, const char* pszF
     }
     if (IsOn(eTRACE_FIELD_HOST_NAME))
     {
-        const auto szHostName = std::bit_cast<std::array<char, uHOST_NAME_SIZE>>(SHostName{{ms_auHostName[0], ms_auHostName[1]}});
+        const auto szHostName =
+            std::bit_cast<std::array<char, uHOST_NAME_SIZE>>(SHostName{{ms_auHostName[0], ms_auHostName[1]}});
         line.Add(szHostName.data());
         line.Add(" ");
     }
@@ -180,7 +186,8 @@ void EmitLine(uint32_t uMask, const void* pContext, const char* pszFormat, va_li
     char szLine[uLINE_SIZE];
     const uint32_t uSequence = ms_uSequence.fetch_add(1, std::memory_order_relaxed) + 1;
     const JxTraceFormatHandler pfnFormat = ms_pfnFormat.load(std::memory_order_relaxed);
-    const size_t uLength = (pfnFormat != nullptr ? pfnFormat : FormatNothing)(uMask, pContext, szLine, pszFormat, &argumentsCopy, uSequence);
+    const size_t uLength = (pfnFormat != nullptr ? pfnFormat : FormatNothing)(uMask, pContext, szLine, pszFormat,
+                                                                              &argumentsCopy, uSequence);
     va_end(argumentsCopy);
 
     for (const std::atomic<JxTraceOutputHandler>& rpfnOutput : ms_apfnOutput)
@@ -420,8 +427,6 @@ JxResult InitializeJxTrace()
     return resS_OK;
 }
 
-void FinalizeJxTrace()
-{
-}
+void FinalizeJxTrace() {}
 
 } // namespace JxTech

@@ -13,8 +13,6 @@ JxResult InitializeResult()
     return resS_OK;
 }
 
-void FinalizeResult()
-{
-}
+void FinalizeResult() {}
 
 } // namespace JxTech

@@ -23,8 +23,14 @@ constexpr JxResult JxMakeResult(EResultSeverity eSeverity, uint32_t uPackage, ui
     return (static_cast<uint32_t>(eSeverity) << 30) | (uPackage << 14) | 0x400u | uCode;
 }
 
-constexpr bool JxSucceeded(JxResult res) { return (res & 0x80000000u) == 0; }
-constexpr bool JxFailed(JxResult res) { return !JxSucceeded(res); }
+constexpr bool JxSucceeded(JxResult res)
+{
+    return (res & 0x80000000u) == 0;
+}
+constexpr bool JxFailed(JxResult res)
+{
+    return !JxSucceeded(res);
+}
 
 inline constexpr JxResult resS_OK = 0x00000000;
 inline constexpr JxResult resS_TRUE = 0x00000001;

@@ -127,8 +127,8 @@ void TraceRegisters(const SRegisters& rstRegisters)
     for (unsigned uFirst = 0; uFirst < rstRegisters.m_uGeneralCount; uFirst += 8)
     {
         const unsigned long* pu = &rstRegisters.m_auGeneral[uFirst];
-        JxTrace1(nullptr, g_stAllTracesNode, "GPR%02d-%02d: %08lx %08lx %08lx %08lx %08lx %08lx %08lx %08lx",
-                 uFirst, uFirst + 7, pu[0], pu[1], pu[2], pu[3], pu[4], pu[5], pu[6], pu[7]);
+        JxTrace1(nullptr, g_stAllTracesNode, "GPR%02d-%02d: %08lx %08lx %08lx %08lx %08lx %08lx %08lx %08lx", uFirst,
+                 uFirst + 7, pu[0], pu[1], pu[2], pu[3], pu[4], pu[5], pu[6], pu[7]);
     }
 }
 

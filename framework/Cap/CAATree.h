@@ -38,8 +38,17 @@ class CAATree : public CAATreeBase
 
         TElement& operator*() const { return static_cast<SElementNode*>(m_pNode)->m_element; }
         TElement* operator->() const { return &**this; }
-        CIterator& operator++() { m_pNode = Next(m_pNode); return *this; }
-        CIterator operator++(int) { CIterator old = *this; ++*this; return old; }
+        CIterator& operator++()
+        {
+            m_pNode = Next(m_pNode);
+            return *this;
+        }
+        CIterator operator++(int)
+        {
+            CIterator old = *this;
+            ++*this;
+            return old;
+        }
         bool operator==(const CIterator&) const = default;
 
     private:
@@ -53,7 +62,9 @@ public:
 
     CAATree() : CAATree(SCompare<TOrdered>()) {}
     explicit CAATree(SCompare<TOrdered> compare, IAllocator* pAllocator = nullptr)
-        : CAATreeBase(sizeof(SElementNode), pAllocator), m_compare(compare) {}
+        : CAATreeBase(sizeof(SElementNode), pAllocator), m_compare(compare)
+    {
+    }
     CAATree(const CAATree& rFrom) : CAATree(rFrom.m_compare, rFrom.m_nodes.GetParent()) { *this = rFrom; }
     CAATree(CAATree&& rFrom) noexcept : CAATreeBase(std::move(rFrom)), m_compare(rFrom.m_compare) {}
     ~CAATree() { EraseAll(); }
@@ -80,8 +91,14 @@ public:
     CIterator<const T> end() const { return CIterator<const T>(Null()); }
 
     // resFE_DUPLICATE when an equal element is there.
-    JxResult Insert(const T& rElement) { return Build(KeyOf(rElement), [&](void* p) { new (p) T(rElement); }); }
-    JxResult Insert(T&& rElement) { return Build(KeyOf(rElement), [&](void* p) { new (p) T(std::move(rElement)); }); }
+    JxResult Insert(const T& rElement)
+    {
+        return Build(KeyOf(rElement), [&](void* p) { new (p) T(rElement); });
+    }
+    JxResult Insert(T&& rElement)
+    {
+        return Build(KeyOf(rElement), [&](void* p) { new (p) T(std::move(rElement)); });
+    }
     // Links an uninitialised element; the caller constructs there at once one that equals the key.
     JxResult AllocateSorted(TKey key, T** ppAllocatedZone);
 
@@ -129,7 +146,10 @@ private:
             return rElement.first;
         }
     }
-    static T* ElementOf(SNode* pNode) { return pNode == Null() ? nullptr : &static_cast<SElementNode*>(pNode)->m_element; }
+    static T* ElementOf(SNode* pNode)
+    {
+        return pNode == Null() ? nullptr : &static_cast<SElementNode*>(pNode)->m_element;
+    }
     static SElementNode* NodeOf(T* pElement)
     {
         // The element stands behind the links, at the first place that is aligned for it.

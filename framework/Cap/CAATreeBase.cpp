@@ -89,7 +89,9 @@ CAATreeBase::SNode* CAATreeBase::Lower(SNode* pNode)
 void CAATreeBase::Link(SNode* pNode, SPlace place)
 {
     *pNode = {Null(), Null(), place.m_pParent, 1, 1};
-    SNode*& rpLink = place.m_pParent == Null() ? m_pRoot : place.m_bLeft ? place.m_pParent->m_pLeft : place.m_pParent->m_pRight;
+    SNode*& rpLink = place.m_pParent == Null() ? m_pRoot
+                     : place.m_bLeft           ? place.m_pParent->m_pLeft
+                                               : place.m_pParent->m_pRight;
     rpLink = pNode;
 
     // Only a node on the level of its parent can upset the balance above it.
@@ -185,8 +187,6 @@ JxResult InitializeCAATreeBase()
     return resS_OK;
 }
 
-void FinalizeCAATreeBase()
-{
-}
+void FinalizeCAATreeBase() {}
 
 } // namespace JxTech

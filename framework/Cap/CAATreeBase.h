@@ -33,7 +33,10 @@ protected:
     };
 
     using CNodeStock::CNodeStock;
-    CAATreeBase(CAATreeBase&& rFrom) noexcept : CNodeStock(rFrom.m_nodes.GetBlockSize(), rFrom.m_nodes.GetParent()) { SwapTree(rFrom); }
+    CAATreeBase(CAATreeBase&& rFrom) noexcept : CNodeStock(rFrom.m_nodes.GetBlockSize(), rFrom.m_nodes.GetParent())
+    {
+        SwapTree(rFrom);
+    }
 
     void SwapTree(CAATreeBase& rOther) noexcept;
 

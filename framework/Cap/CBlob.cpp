@@ -32,7 +32,8 @@ void CopyBits(uint8_t* puTo, uint64_t uTo, const uint8_t* puFrom, uint64_t uFrom
         const unsigned uOffset = uTo % 8;
         const unsigned uCount = static_cast<unsigned>(std::min<uint64_t>(8 - uOffset, uBits));
         uint8_t& ru = puTo[uTo / 8];
-        ru = static_cast<uint8_t>((ru & ~(0xFFu >> uOffset)) | GetBits(puFrom, uFrom, uCount) << (8 - uOffset - uCount));
+        ru =
+            static_cast<uint8_t>((ru & ~(0xFFu >> uOffset)) | GetBits(puFrom, uFrom, uCount) << (8 - uOffset - uCount));
         uTo += uCount;
         uFrom += uCount;
         uBits -= uCount;
@@ -164,7 +165,8 @@ JxResult CBlob::Insert(unsigned uIndex, const void* pData, unsigned uSize)
         // Half as much again, so that a blob grown piece by piece is seldom moved.
         const uint64_t uNeeded = uint64_t{m_uSize} + uSize;
         const uint64_t uRoomy = std::min<uint64_t>(std::max<uint64_t>(uNeeded, m_uCapacity * uint64_t{3} / 2), uTO_END);
-        if (uNeeded > uTO_END || (JxFailed(SetCapacity(static_cast<unsigned>(uRoomy))) && JxFailed(SetCapacity(static_cast<unsigned>(uNeeded)))))
+        if (uNeeded > uTO_END || (JxFailed(SetCapacity(static_cast<unsigned>(uRoomy))) &&
+                                  JxFailed(SetCapacity(static_cast<unsigned>(uNeeded)))))
         {
             return resFE_OUT_OF_MEMORY;
         }
@@ -284,7 +286,8 @@ JxResult CBlob::AppendBits(const uint8_t* puSource, unsigned uBits, unsigned uSt
     }
     if (uNewSize > m_uCapacity)
     {
-        const JxResult res = SetCapacity(static_cast<unsigned>(std::min<uint64_t>(uNewSize + uNewSize / 2 + 4, uTO_END)));
+        const JxResult res =
+            SetCapacity(static_cast<unsigned>(std::min<uint64_t>(uNewSize + uNewSize / 2 + 4, uTO_END)));
         if (JxFailed(res))
         {
             return res;

@@ -84,10 +84,10 @@ private:
     uint8_t* m_puData = nullptr;
     unsigned m_uSize = 0;
     unsigned m_uCapacity = 0;
-    unsigned m_uReadIndex = 0;       // The next whole byte to read.
-    unsigned m_uAppendIndex = 0;     // The byte that receives appended bits.
-    uint8_t m_uReadBitOffset = 0;    // Not 0: this many bits of the byte before the read index are read.
-    uint8_t m_uAppendBitOffset = 0;  // Bits already used in the append byte.
+    unsigned m_uReadIndex = 0;      // The next whole byte to read.
+    unsigned m_uAppendIndex = 0;    // The byte that receives appended bits.
+    uint8_t m_uReadBitOffset = 0;   // Not 0: this many bits of the byte before the read index are read.
+    uint8_t m_uAppendBitOffset = 0; // Bits already used in the append byte.
 };
 
 CMarshaler& operator<<(CMarshaler& rMarshaler, const CBlob& rblob);

@@ -18,7 +18,10 @@ public:
     // The same kind of blocks; free blocks are never shared.
     CBlockAllocator(const CBlockAllocator& rFrom) : CBlockAllocator(rFrom.m_uBlockSize, rFrom.m_pParent) {}
     // Takes the free blocks too.
-    CBlockAllocator(CBlockAllocator&& rFrom) noexcept : CBlockAllocator(rFrom.m_uBlockSize, rFrom.m_pParent) { Swap(rFrom); }
+    CBlockAllocator(CBlockAllocator&& rFrom) noexcept : CBlockAllocator(rFrom.m_uBlockSize, rFrom.m_pParent)
+    {
+        Swap(rFrom);
+    }
     ~CBlockAllocator() { Reduce(0); }
     CBlockAllocator& operator=(const CBlockAllocator&) = delete;
 
@@ -54,7 +57,10 @@ public:
     IAllocator* GetParent() const { return m_pParent; }
 
 private:
-    struct SBlock { SBlock* m_pNext; };
+    struct SBlock
+    {
+        SBlock* m_pNext;
+    };
 
     void FreeChain(SBlock* pFirst, size_t uCount);
 

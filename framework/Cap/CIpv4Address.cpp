@@ -11,8 +11,8 @@ bool CIpv4Address::Set(const char* pszAddress)
 {
     // Numbers too long for their type come out as its largest value.
     unsigned long au[4];
-    if (pszAddress == nullptr || std::sscanf(pszAddress, "%lu.%lu.%lu.%lu", &au[0], &au[1], &au[2], &au[3]) != 4
-        || au[0] > 255 || au[1] > 255 || au[2] > 255 || au[3] > 255)
+    if (pszAddress == nullptr || std::sscanf(pszAddress, "%lu.%lu.%lu.%lu", &au[0], &au[1], &au[2], &au[3]) != 4 ||
+        au[0] > 255 || au[1] > 255 || au[2] > 255 || au[3] > 255)
     {
         return false;
     }

@@ -31,7 +31,10 @@ public:
     // In the order of the bytes.
     auto operator<=>(const CIpv4Address&) const = default;
 
-    bool IsInRange(const CIpv4Address& rLow, const CIpv4Address& rHigh) const { return *this >= rLow && *this <= rHigh; }
+    bool IsInRange(const CIpv4Address& rLow, const CIpv4Address& rHigh) const
+    {
+        return *this >= rLow && *this <= rHigh;
+    }
 
 private:
     uint8_t m_au[4] = {};

@@ -37,10 +37,28 @@ class CList : public CListBase, public CSequence<CList<T>, T>
 
         TElement& operator*() const { return static_cast<SNode*>(m_pLink)->m_element; }
         TElement* operator->() const { return &**this; }
-        CIterator& operator++() { m_pLink = m_pLink->m_pNext; return *this; }
-        CIterator operator++(int) { CIterator old = *this; ++*this; return old; }
-        CIterator& operator--() { m_pLink = m_pLink->m_pPrevious; return *this; } // Not from the end.
-        CIterator operator--(int) { CIterator old = *this; --*this; return old; }
+        CIterator& operator++()
+        {
+            m_pLink = m_pLink->m_pNext;
+            return *this;
+        }
+        CIterator operator++(int)
+        {
+            CIterator old = *this;
+            ++*this;
+            return old;
+        }
+        CIterator& operator--()
+        {
+            m_pLink = m_pLink->m_pPrevious;
+            return *this;
+        } // Not from the end.
+        CIterator operator--(int)
+        {
+            CIterator old = *this;
+            --*this;
+            return old;
+        }
         bool operator==(const CIterator&) const = default;
 
         // False behind the last element.
@@ -106,7 +124,10 @@ public:
     void MoveToLast(SPtr element) { Move(element, nullptr); }
 
     // Moves all elements of the other list in before uIndex.
-    JxResult Merge(unsigned uIndex, CList& rOther) { return this == &rOther ? resFE_INVALID_ARGUMENT : MoveRun(uIndex, rOther, 0); }
+    JxResult Merge(unsigned uIndex, CList& rOther)
+    {
+        return this == &rOther ? resFE_INVALID_ARGUMENT : MoveRun(uIndex, rOther, 0);
+    }
     // Moves the elements from uIndex on to the front of the other list.
     JxResult Split(unsigned uIndex, CList& rOther)
     {

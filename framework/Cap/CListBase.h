@@ -23,7 +23,10 @@ protected:
     };
 
     using CNodeStock::CNodeStock;
-    CListBase(CListBase&& rFrom) noexcept : CNodeStock(rFrom.m_nodes.GetBlockSize(), rFrom.m_nodes.GetParent()) { SwapLinks(rFrom); }
+    CListBase(CListBase&& rFrom) noexcept : CNodeStock(rFrom.m_nodes.GetBlockSize(), rFrom.m_nodes.GetParent())
+    {
+        SwapLinks(rFrom);
+    }
 
     void SwapLinks(CListBase& rOther) noexcept;
 

@@ -84,7 +84,8 @@ CMarshaler& CMarshaler::operator=(const CMarshaler& rFrom)
 
     Clear();
     const uint8_t* puFrom = rFrom.m_puExtract;
-    for (uint8_t* puEnd = rFrom.m_puExtractEnd; puEnd != rFrom.m_puInsertEnd; puEnd = const_cast<uint8_t*>(puFrom) + uSEGMENT_SIZE)
+    for (uint8_t* puEnd = rFrom.m_puExtractEnd; puEnd != rFrom.m_puInsertEnd;
+         puEnd = const_cast<uint8_t*>(puFrom) + uSEGMENT_SIZE)
     {
         Insert(puFrom, static_cast<size_t>(puEnd - puFrom));
         puFrom = LinkBehind(puEnd);

@@ -50,11 +50,19 @@ public:
         }
         ExtractAcross(static_cast<uint8_t*>(pBuffer), uSize);
     }
-    bool Load(void* pBuffer, size_t uSize) { Extract(pBuffer, uSize); return true; }
+    bool Load(void* pBuffer, size_t uSize)
+    {
+        Extract(pBuffer, uSize);
+        return true;
+    }
 
     bool IsEmpty() const { return m_puInsert == m_puExtract; }
     size_t GetUnreadSize() const;
-    void Clear() { ReleaseSegments(); ResetMembers(); }
+    void Clear()
+    {
+        ReleaseSegments();
+        ResetMembers();
+    }
 
 private:
     static constexpr size_t uFIRST_SEGMENT_SIZE = 60;
@@ -103,16 +111,14 @@ private:
 
 // Plain values travel as their bytes; strings, blobs and other classes bring their own operators.
 template <typename T>
-    requires(std::is_trivially_copyable_v<T>)
-CMarshaler& operator<<(CMarshaler& rMarshaler, const T& rValue)
+requires(std::is_trivially_copyable_v<T>) CMarshaler& operator<<(CMarshaler& rMarshaler, const T& rValue)
 {
     rMarshaler.Insert(&rValue, sizeof(T));
     return rMarshaler;
 }
 
 template <typename T>
-    requires(std::is_trivially_copyable_v<T>)
-CMarshaler& operator>>(CMarshaler& rMarshaler, T& rValue)
+requires(std::is_trivially_copyable_v<T>) CMarshaler& operator>>(CMarshaler& rMarshaler, T& rValue)
 {
     rMarshaler.Extract(&rValue, sizeof(T));
     return rMarshaler;

@@ -22,7 +22,10 @@ public:
 
 protected:
     CNodeStock(size_t uNodeSize, IAllocator* pAllocator) : m_nodes(uNodeSize, pAllocator) {}
-    CNodeStock(CNodeStock&& rFrom) noexcept : CNodeStock(rFrom.m_nodes.GetBlockSize(), rFrom.m_nodes.GetParent()) { SwapNodes(rFrom); }
+    CNodeStock(CNodeStock&& rFrom) noexcept : CNodeStock(rFrom.m_nodes.GetBlockSize(), rFrom.m_nodes.GetParent())
+    {
+        SwapNodes(rFrom);
+    }
     ~CNodeStock() = default;
 
     void SwapNodes(CNodeStock& rOther) noexcept;

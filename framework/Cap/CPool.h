@@ -229,7 +229,8 @@ private:
     // The caller holds ms_mutex.
     static void GiveBack(SStock& rStock)
     {
-        ms_uAllocatedCount -= GiveBack(std::exchange(rStock.m_pFirst, nullptr)) + GiveBack(std::exchange(rStock.m_pBundle, nullptr));
+        ms_uAllocatedCount -=
+            GiveBack(std::exchange(rStock.m_pFirst, nullptr)) + GiveBack(std::exchange(rStock.m_pBundle, nullptr));
         rStock.m_uCount = 0;
     }
     static unsigned GiveBack(SFreeBlock* pBlock)

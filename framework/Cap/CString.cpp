@@ -22,7 +22,10 @@ namespace
 // Most texts are this short; their buffers come from the thread's own stock.
 constexpr unsigned uSMALL_CAPACITY = 32;
 
-constexpr size_t GetBufferSize(unsigned uCapacity) { return sizeof(CString::SStringInfo) + uCapacity + 1; }
+constexpr size_t GetBufferSize(unsigned uCapacity)
+{
+    return sizeof(CString::SStringInfo) + uCapacity + 1;
+}
 
 using SmallBuffers = CThreadStock<GetBufferSize(uSMALL_CAPACITY)>;
 
@@ -211,8 +214,8 @@ JxResult CString::InsertCopies(unsigned uIndex, unsigned uCount, std::string_vie
         return resS_OK;
     }
     const unsigned uSize = GetSize();
-    if (uIndex > uSize || text.size() > uCSTRING_MAX_VALID_SIZE
-        || uint64_t{uCount} * text.size() > uCSTRING_MAX_VALID_SIZE - uSize)
+    if (uIndex > uSize || text.size() > uCSTRING_MAX_VALID_SIZE ||
+        uint64_t{uCount} * text.size() > uCSTRING_MAX_VALID_SIZE - uSize)
     {
         return resFE_INVALID_ARGUMENT;
     }
@@ -249,7 +252,8 @@ JxResult CString::Insert(unsigned uIndex, unsigned uCount, const char* pszText, 
     {
         return resS_OK;
     }
-    return InsertCopies(uIndex, uCount, uLength == uWHOLE ? std::string_view(pszText) : std::string_view(pszText, uLength));
+    return InsertCopies(uIndex, uCount,
+                        uLength == uWHOLE ? std::string_view(pszText) : std::string_view(pszText, uLength));
 }
 
 JxResult CString::Insert(unsigned uIndex, unsigned uCount, const CString& rstrOther, unsigned uStart, unsigned uLength)
@@ -382,11 +386,26 @@ CString Join(std::string_view a, std::string_view b)
 
 } // namespace
 
-CString operator+(const CString& rstrA, const CString& rstrB) { return Join(rstrA, rstrB); }
-CString operator+(const CString& rstrA, const char* pszB) { return Join(rstrA, ViewOf(pszB)); }
-CString operator+(const CString& rstrA, char c) { return Join(rstrA, {&c, 1}); }
-CString operator+(const char* pszA, const CString& rstrB) { return Join(ViewOf(pszA), rstrB); }
-CString operator+(char c, const CString& rstrB) { return Join({&c, 1}, rstrB); }
+CString operator+(const CString& rstrA, const CString& rstrB)
+{
+    return Join(rstrA, rstrB);
+}
+CString operator+(const CString& rstrA, const char* pszB)
+{
+    return Join(rstrA, ViewOf(pszB));
+}
+CString operator+(const CString& rstrA, char c)
+{
+    return Join(rstrA, {&c, 1});
+}
+CString operator+(const char* pszA, const CString& rstrB)
+{
+    return Join(ViewOf(pszA), rstrB);
+}
+CString operator+(char c, const CString& rstrB)
+{
+    return Join({&c, 1}, rstrB);
+}
 
 CMarshaler& operator<<(CMarshaler& rMarshaler, const CString& rstrText)
 {
@@ -412,8 +431,6 @@ JxResult InitializeCString()
     return resS_OK;
 }
 
-void FinalizeCString()
-{
-}
+void FinalizeCString() {}
 
 } // namespace JxTech

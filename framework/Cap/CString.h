@@ -24,7 +24,10 @@ public:
 
     CString() noexcept : m_pstStringInfo(&ms_stEmpty) {}
     CString(const CString& rstrFrom) noexcept : m_pstStringInfo(Share(rstrFrom.m_pstStringInfo)) {}
-    CString(CString&& rstrFrom) noexcept : m_pstStringInfo(rstrFrom.m_pstStringInfo) { rstrFrom.m_pstStringInfo = &ms_stEmpty; }
+    CString(CString&& rstrFrom) noexcept : m_pstStringInfo(rstrFrom.m_pstStringInfo)
+    {
+        rstrFrom.m_pstStringInfo = &ms_stEmpty;
+    }
     CString(const char* pszText) : CString() { *this = pszText; }
     CString(const char* pszText, unsigned uLength) : CString() { Insert(0, 1, pszText, uLength); }
     explicit CString(std::string_view text) : CString() { Assign(text); }
@@ -54,8 +57,8 @@ public:
     // The writable characters, capacity + 1 of them; none may be written at capacity 0.
     char* GetBuffer();
 
-    const char* GetAt(unsigned uIndex) const; // Up to the place of the NUL.
-    void SetAt(unsigned uIndex, char c);      // Ignored past the end.
+    const char* GetAt(unsigned uIndex) const;                         // Up to the place of the NUL.
+    void SetAt(unsigned uIndex, char c);                              // Ignored past the end.
     char operator[](unsigned uIndex) const { return CStr()[uIndex]; } // uIndex <= GetSize()
 
     // Inserts the first uLength characters of a text uCount times.
@@ -73,10 +76,26 @@ public:
     // Replaces the text from uIndex on by a printf-style one.
     [[gnu::format(printf, 3, 4)]] JxResult Format(unsigned uIndex, const char* pszFormat, ...);
 
-    CString& operator+=(char c) { Append({&c, 1}); return *this; }
-    CString& operator+=(const char* pszText) { Append(pszText == nullptr ? std::string_view() : std::string_view(pszText)); return *this; }
-    CString& operator+=(const CString& rstrText) { Append(rstrText.View()); return *this; }
-    CString& operator+=(std::string_view text) { Append(text); return *this; }
+    CString& operator+=(char c)
+    {
+        Append({&c, 1});
+        return *this;
+    }
+    CString& operator+=(const char* pszText)
+    {
+        Append(pszText == nullptr ? std::string_view() : std::string_view(pszText));
+        return *this;
+    }
+    CString& operator+=(const CString& rstrText)
+    {
+        Append(rstrText.View());
+        return *this;
+    }
+    CString& operator+=(std::string_view text)
+    {
+        Append(text);
+        return *this;
+    }
 
     // The place of the first occurrence at or after uStart; the size when there is none.
     unsigned FindSubstring(unsigned uStart, const char* pszPattern) const;
@@ -127,10 +146,22 @@ private:
     SStringInfo* m_pstStringInfo;
 };
 
-inline bool operator==(const CString& rstrA, const CString& rstrB) { return rstrA.View() == rstrB.View(); }
-inline bool operator==(const CString& rstrA, const char* pszB) { return rstrA.View() == (pszB == nullptr ? "" : pszB); }
-inline bool operator==(const CString& rstrA, std::string_view b) { return rstrA.View() == b; }
-inline bool operator<(const CString& rstrA, const CString& rstrB) { return rstrA.View() < rstrB.View(); }
+inline bool operator==(const CString& rstrA, const CString& rstrB)
+{
+    return rstrA.View() == rstrB.View();
+}
+inline bool operator==(const CString& rstrA, const char* pszB)
+{
+    return rstrA.View() == (pszB == nullptr ? "" : pszB);
+}
+inline bool operator==(const CString& rstrA, std::string_view b)
+{
+    return rstrA.View() == b;
+}
+inline bool operator<(const CString& rstrA, const CString& rstrB)
+{
+    return rstrA.View() < rstrB.View();
+}
 
 CString operator+(const CString& rstrA, const CString& rstrB);
 CString operator+(const CString& rstrA, const char* pszB);

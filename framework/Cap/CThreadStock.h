@@ -48,7 +48,10 @@ private:
     static_assert(uSIZE >= sizeof(void*));
     static constexpr unsigned uLIMIT = 64;
 
-    struct SBlock { SBlock* m_pNext; };
+    struct SBlock
+    {
+        SBlock* m_pNext;
+    };
 
     // Empties the stock at the thread's end; what is given back after that goes to the heap.
     struct SEnd

@@ -28,7 +28,11 @@ class CVList : public CSequence<CVList<T>, T>
 
         TElement& operator*() const { return **m_ppElement; }
         TElement* operator->() const { return *m_ppElement; }
-        CIterator& operator++() { ++m_ppElement; return *this; }
+        CIterator& operator++()
+        {
+            ++m_ppElement;
+            return *this;
+        }
         CIterator operator++(int) { return CIterator(m_ppElement++); }
         bool operator==(const CIterator&) const = default;
 
@@ -87,21 +91,26 @@ public:
     void Swap(unsigned uFirst, unsigned uSecond) { m_vecpElements.Swap(uFirst, uSecond); }
 
     // Moves all elements of the other list in before uIndex.
-    JxResult Merge(unsigned uIndex, CVList& rOther) { return this == &rOther ? resFE_INVALID_ARGUMENT : MoveRun(uIndex, rOther, 0); }
+    JxResult Merge(unsigned uIndex, CVList& rOther)
+    {
+        return this == &rOther ? resFE_INVALID_ARGUMENT : MoveRun(uIndex, rOther, 0);
+    }
     // Moves the elements from uIndex on to the other list, in place of what it held.
     JxResult Split(unsigned uIndex, CVList& rOther);
 
     template <typename TCompare = SNaturalOrder>
     void Sort(const TCompare& compare = {})
     {
-        ShellSort(m_vecpElements.begin(), GetSize(), [&](const T* pFirst, const T* pSecond) { return compare(*pFirst, *pSecond); });
+        ShellSort(m_vecpElements.begin(), GetSize(),
+                  [&](const T* pFirst, const T* pSecond) { return compare(*pFirst, *pSecond); });
     }
 
     // The first element of a sorted list that is not less than the key; the size when there is none.
     template <typename TKey, typename TCompare>
     unsigned LowerBound(const TKey& rKey, const TCompare& compare) const
     {
-        return m_vecpElements.LowerBound(rKey, [&](const T* pElement, const TKey& rOther) { return compare(*pElement, rOther); });
+        return m_vecpElements.LowerBound(
+            rKey, [&](const T* pElement, const TKey& rOther) { return compare(*pElement, rOther); });
     }
 
 private:

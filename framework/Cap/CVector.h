@@ -96,7 +96,10 @@ public:
     JxResult Split(unsigned uIndex, CVector& rOther);
 
     template <typename TCompare = SNaturalOrder>
-    void Sort(const TCompare& compare = {}) { ShellSort(begin(), m_uSize, compare); }
+    void Sort(const TCompare& compare = {})
+    {
+        ShellSort(begin(), m_uSize, compare);
+    }
 
     // The first element of a sorted vector that is not less than the key; the size when there is none.
     template <typename TKey, typename TCompare>

@@ -56,7 +56,10 @@ protected:
 private:
     JxResult SetCapacity(const SElementType& rType, unsigned uCapacity);
     static void Relocate(const SElementType& rType, void* pTo, void* pFrom, unsigned uCount);
-    void* At(const SElementType& rType, unsigned uIndex) { return static_cast<char*>(m_pElements) + uIndex * rType.m_uSize; }
+    void* At(const SElementType& rType, unsigned uIndex)
+    {
+        return static_cast<char*>(m_pElements) + uIndex * rType.m_uSize;
+    }
 };
 
 } // namespace JxTech

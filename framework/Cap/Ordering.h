@@ -54,8 +54,11 @@ class CTextKey : public std::string_view
 public:
     CTextKey(const char* pszText) : std::string_view(pszText == nullptr ? "" : pszText) {}
     template <typename T>
-        requires(std::convertible_to<const T&, std::string_view> && !std::convertible_to<const T&, const char*>)
-    CTextKey(const T& rText) : std::string_view(rText) {}
+    requires(std::convertible_to<const T&, std::string_view> && !std::convertible_to<const T&, const char*>)
+        CTextKey(const T& rText)
+        : std::string_view(rText)
+    {
+    }
 };
 
 // Sorts in place, whatever the comparison answers: a contradictory one gives some order, never a stray access.
@@ -78,7 +81,8 @@ void ShellSort(T* pElements, unsigned uSize, const TCompare& compare)
             {
                 pElements[j] = std::move(pElements[j - uGap]);
                 j -= uGap;
-            } while (j >= uGap && compare(pElements[j - uGap], element) > 0);
+            }
+            while (j >= uGap && compare(pElements[j - uGap], element) > 0);
             pElements[j] = std::move(element);
         }
     }

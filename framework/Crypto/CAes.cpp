@@ -15,7 +15,8 @@ namespace JxTech
 namespace
 {
 
-constexpr CCipher::EMode ms_aeMODES[] = {CCipher::eMODE_CBC, CCipher::eMODE_CFB, CCipher::eMODE_ECB, CCipher::eMODE_OFB, CCipher::eMODE_CTR};
+constexpr CCipher::EMode ms_aeMODES[] = {CCipher::eMODE_CBC, CCipher::eMODE_CFB, CCipher::eMODE_ECB, CCipher::eMODE_OFB,
+                                         CCipher::eMODE_CTR};
 
 // All forms of the cipher, looked up once: that takes longer than to encrypt a packet.
 class CMethods
@@ -67,10 +68,7 @@ void CAes::SKey::Set(const uint8_t* puKey, unsigned uSize)
     m_uSize = uSize;
 }
 
-CAes::CAes()
-    : m_pContext(EVP_CIPHER_CTX_new())
-{
-}
+CAes::CAes() : m_pContext(EVP_CIPHER_CTX_new()) {}
 
 CAes::~CAes()
 {
@@ -104,7 +102,8 @@ JxResult CAes::SetDefaultIV(const uint8_t* puIv, unsigned uSize)
     return resS_OK;
 }
 
-JxResult CAes::Begin(EAction eAction, EMode eMode, const uint8_t* puKey, unsigned uKeySize, const uint8_t* puIv, unsigned uIvSize)
+JxResult CAes::Begin(EAction eAction, EMode eMode, const uint8_t* puKey, unsigned uKeySize, const uint8_t* puIv,
+                     unsigned uIvSize)
 {
     m_bRunning = false;
     m_uPartialSize = 0;
@@ -139,13 +138,16 @@ JxResult CAes::Begin(EAction eAction, EMode eMode, const uint8_t* puKey, unsigne
         static const CMethods methods;
         const EVP_CIPHER* const pMethod = methods.Find(eMode, uKeySize);
         m_stScheduledKey.m_uSize = 0;
-        m_bRunning = m_pContext != nullptr && pMethod != nullptr
-            && EVP_CipherInit_ex2(m_pContext, pMethod, puKey, puIv, eAction == eACTION_ENCRYPT, nullptr) == 1
-            && EVP_CIPHER_CTX_set_padding(m_pContext, 0) == 1;
+        m_bRunning = m_pContext != nullptr && pMethod != nullptr &&
+                     EVP_CipherInit_ex2(m_pContext, pMethod, puKey, puIv, eAction == eACTION_ENCRYPT, nullptr) == 1 &&
+                     EVP_CIPHER_CTX_set_padding(m_pContext, 0) == 1;
     }
     if (!m_bRunning)
     {
-        return Refuse(this, eAction == eACTION_ENCRYPT ? "Begin-Error setting encryption key." : "Begin-Error setting decryption key.", resFE_FAIL);
+        return Refuse(this,
+                      eAction == eACTION_ENCRYPT ? "Begin-Error setting encryption key."
+                                                 : "Begin-Error setting decryption key.",
+                      resFE_FAIL);
     }
     if (m_stScheduledKey.m_uSize == 0)
     {
@@ -159,9 +161,10 @@ JxResult CAes::Begin(EAction eAction, EMode eMode, const uint8_t* puKey, unsigne
 JxResult CAes::Run(const uint8_t* puIn, unsigned uSize, uint8_t* puOut)
 {
     int nWritten = 0;
-    return EVP_CipherUpdate(m_pContext, puOut, &nWritten, puIn, static_cast<int>(uSize)) == 1 && static_cast<unsigned>(nWritten) == uSize
-        ? resS_OK
-        : Refuse(this, "Run-Failure.", resFE_FAIL);
+    return EVP_CipherUpdate(m_pContext, puOut, &nWritten, puIn, static_cast<int>(uSize)) == 1 &&
+                   static_cast<unsigned>(nWritten) == uSize
+               ? resS_OK
+               : Refuse(this, "Run-Failure.", resFE_FAIL);
 }
 
 JxResult CAes::Update(const uint8_t* puIn, unsigned uInSize, uint8_t* puOut, unsigned* puOutSize)
@@ -242,8 +245,9 @@ JxResult CAes::End(uint8_t* puOut, unsigned* puOutSize)
 
 JxResult CAes::Begin(EAction eAction, EMode eMode, const CBlob* pKey, const CBlob* pIv)
 {
-    return Begin(eAction, eMode, pKey == nullptr ? nullptr : pKey->GetFirstIndexPtr(), pKey == nullptr ? 0 : pKey->GetSize(),
-                 pIv == nullptr ? nullptr : pIv->GetFirstIndexPtr(), pIv == nullptr ? 0 : pIv->GetSize());
+    return Begin(eAction, eMode, pKey == nullptr ? nullptr : pKey->GetFirstIndexPtr(),
+                 pKey == nullptr ? 0 : pKey->GetSize(), pIv == nullptr ? nullptr : pIv->GetFirstIndexPtr(),
+                 pIv == nullptr ? 0 : pIv->GetSize());
 }
 
 JxResult CAes::Update(const CBlob* pIn, CBlob* pOut, bool bAppend)

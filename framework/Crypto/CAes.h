@@ -29,7 +29,8 @@ public:
     void SetDefaultAction(EAction eAction) { m_eDefaultAction = eAction; }
     void SetDefaultMode(EMode eMode) { m_eDefaultMode = eMode; }
 
-    JxResult Begin(EAction eAction, EMode eMode, const uint8_t* puKey, unsigned uKeySize, const uint8_t* puIv, unsigned uIvSize) override;
+    JxResult Begin(EAction eAction, EMode eMode, const uint8_t* puKey, unsigned uKeySize, const uint8_t* puIv,
+                   unsigned uIvSize) override;
     JxResult Update(const uint8_t* puIn, unsigned uInSize, uint8_t* puOut, unsigned* puOutSize) override;
     JxResult End(uint8_t* puOut, unsigned* puOutSize) override;
 

@@ -22,14 +22,22 @@ struct CAsymmetricKey::SKind
 };
 
 constexpr CAsymmetricKey::SKind CAsymmetricKey::ms_stPRIVATE = {
-    "CPrivateKeyOpenSsl", i2d_PrivateKey, d2i_PrivateKey,
-    "StoreDer-i2d_PrivateKey returns a value lower than zero.", "RestoreDer-Invalid private key.",
-    "StorePem-Invalid private key.", "RestorePem-Invalid private key."};
+    "CPrivateKeyOpenSsl",
+    i2d_PrivateKey,
+    d2i_PrivateKey,
+    "StoreDer-i2d_PrivateKey returns a value lower than zero.",
+    "RestoreDer-Invalid private key.",
+    "StorePem-Invalid private key.",
+    "RestorePem-Invalid private key."};
 
 constexpr CAsymmetricKey::SKind CAsymmetricKey::ms_stPUBLIC = {
-    "CPublicKeyOpenSsl", i2d_PublicKey, d2i_PublicKey,
-    "StoreDer-i2d_PublicKey returns a value lower than zero.", "RestoreDer-Invalid public key.",
-    "StorePem-Invalid public key.", "RestorePem-Invalid public key."};
+    "CPublicKeyOpenSsl",
+    i2d_PublicKey,
+    d2i_PublicKey,
+    "StoreDer-i2d_PublicKey returns a value lower than zero.",
+    "RestoreDer-Invalid public key.",
+    "StorePem-Invalid public key.",
+    "RestorePem-Invalid public key."};
 
 JxResult CAsymmetricKey::Refuse(const char* pszText, JxResult res) const
 {
@@ -59,7 +67,8 @@ JxResult CAsymmetricKey::SetKey(EVP_PKEY* pKey)
 JxResult CAsymmetricKey::GetAlgorithm(EAlgorithm* peAlgorithm) const
 {
     const CKeyRef key = m_key;
-    const JxResult resChecked = CheckCrypto(g_stFrameworkCrypto, this, m_pstKind->m_pszClass, "GetAlgorithm", peAlgorithm != nullptr, static_cast<bool>(key));
+    const JxResult resChecked = CheckCrypto(g_stFrameworkCrypto, this, m_pstKind->m_pszClass, "GetAlgorithm",
+                                            peAlgorithm != nullptr, static_cast<bool>(key));
     if (JxFailed(resChecked))
     {
         return resChecked;
@@ -72,7 +81,8 @@ JxResult CAsymmetricKey::GetAlgorithm(EAlgorithm* peAlgorithm) const
 JxResult CAsymmetricKey::StoreDer(CBlob* pBlob) const
 {
     const CKeyRef key = m_key;
-    const JxResult resChecked = CheckCrypto(g_stFrameworkCrypto, this, m_pstKind->m_pszClass, "StoreDer", pBlob != nullptr, static_cast<bool>(key));
+    const JxResult resChecked = CheckCrypto(g_stFrameworkCrypto, this, m_pstKind->m_pszClass, "StoreDer",
+                                            pBlob != nullptr, static_cast<bool>(key));
     if (JxFailed(resChecked))
     {
         return resChecked;
@@ -105,7 +115,8 @@ JxResult CAsymmetricKey::RestoreDer(const CBlob* pBlob, EAlgorithm eAlgorithm)
     }
     const unsigned char* puDer = pBlob->GetFirstIndexPtr();
     const int nType = eAlgorithm == eALGORITHM_DSA ? EVP_PKEY_DSA : EVP_PKEY_RSA;
-    CKeyRef key = CKeyRef::Attach(pBlob->IsEmpty() ? nullptr : m_pstKind->m_pfnFromDer(nType, nullptr, &puDer, pBlob->GetSize()));
+    CKeyRef key =
+        CKeyRef::Attach(pBlob->IsEmpty() ? nullptr : m_pstKind->m_pfnFromDer(nType, nullptr, &puDer, pBlob->GetSize()));
     if (!key)
     {
         return Refuse(m_pstKind->m_pszRestoreDerFailure, resFE_FAIL);
@@ -115,10 +126,12 @@ JxResult CAsymmetricKey::RestoreDer(const CBlob* pBlob, EAlgorithm eAlgorithm)
     return resS_OK;
 }
 
-JxResult CAsymmetricKey::WritePem(CBlob* pBlob, int (*pfnWrite)(BIO*, EVP_PKEY*, const void*), const void* pContext) const
+JxResult CAsymmetricKey::WritePem(CBlob* pBlob, int (*pfnWrite)(BIO*, EVP_PKEY*, const void*),
+                                  const void* pContext) const
 {
     const CKeyRef key = m_key;
-    const JxResult resChecked = CheckCrypto(g_stFrameworkCrypto, this, m_pstKind->m_pszClass, "StorePem", pBlob != nullptr, static_cast<bool>(key));
+    const JxResult resChecked = CheckCrypto(g_stFrameworkCrypto, this, m_pstKind->m_pszClass, "StorePem",
+                                            pBlob != nullptr, static_cast<bool>(key));
     if (JxFailed(resChecked))
     {
         return resChecked;

@@ -74,7 +74,8 @@ unsigned CBase64::GetOutputSize(const uint8_t* puIn, unsigned uInSize) const
 void CBase64::EncodeGroup(const uint8_t* puIn, unsigned uSize, char* pcOut) const
 {
     const char* const pszCharacters = ms_aszCHARACTERS[static_cast<unsigned>(m_eAlphabet)];
-    const uint32_t uGroup = static_cast<uint32_t>(puIn[0] << 16) | (uSize > 1 ? puIn[1] << 8 : 0) | (uSize > 2 ? puIn[2] : 0);
+    const uint32_t uGroup =
+        static_cast<uint32_t>(puIn[0] << 16) | (uSize > 1 ? puIn[1] << 8 : 0) | (uSize > 2 ? puIn[2] : 0);
     pcOut[0] = pszCharacters[uGroup >> 18];
     pcOut[1] = pszCharacters[(uGroup >> 12) & 0x3F];
     pcOut[2] = uSize > 1 ? pszCharacters[(uGroup >> 6) & 0x3F] : '=';
@@ -97,7 +98,8 @@ JxResult CBase64::Decode(const uint8_t* puIn, unsigned uSize, uint8_t* puOut, un
             const uint8_t uValue = u < 4 - uPadding ? rauValues[puIn[u]] : 0;
             if (uValue == uNO_VALUE)
             {
-                JxTrace2(nullptr, g_stFrameworkCrypto, "CBase64(%p)::Decode-Character is not in the Base64 encoding table : %i.",
+                JxTrace2(nullptr, g_stFrameworkCrypto,
+                         "CBase64(%p)::Decode-Character is not in the Base64 encoding table : %i.",
                          static_cast<const void*>(this), puIn[u]);
                 return resFE_FAIL;
             }

@@ -19,12 +19,14 @@ public:
 
     explicit CBase64(EAlphabet eAlphabet = EAlphabet::eSTANDARD) : m_eAlphabet(eAlphabet) {}
 
-    JxResult Begin(EAction eAction, EMode eMode, const uint8_t* puKey, unsigned uKeySize, const uint8_t* puIv, unsigned uIvSize) override;
+    JxResult Begin(EAction eAction, EMode eMode, const uint8_t* puKey, unsigned uKeySize, const uint8_t* puIv,
+                   unsigned uIvSize) override;
     // With a null output they only answer the size.
     JxResult Update(const uint8_t* puIn, unsigned uInSize, uint8_t* puOut, unsigned* puOutSize) override;
     JxResult End(uint8_t* puOut, unsigned* puOutSize) override;
 
-    JxResult Begin(EAction eAction, EMode eMode = eMODE_DEFAULT, const CBlob* pKey = nullptr, const CBlob* pIv = nullptr) override;
+    JxResult Begin(EAction eAction, EMode eMode = eMODE_DEFAULT, const CBlob* pKey = nullptr,
+                   const CBlob* pIv = nullptr) override;
     JxResult Update(const CBlob* pIn, CBlob* pOut, bool bAppend) override;
     JxResult End(CBlob* pOut, bool bAppend) override;
 

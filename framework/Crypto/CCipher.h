@@ -39,7 +39,8 @@ public:
     virtual ~CCipher() = default;
 
     // A null key or IV stands for the object's default one.
-    virtual JxResult Begin(EAction eAction, EMode eMode, const uint8_t* puKey, unsigned uKeySize, const uint8_t* puIv, unsigned uIvSize) = 0;
+    virtual JxResult Begin(EAction eAction, EMode eMode, const uint8_t* puKey, unsigned uKeySize, const uint8_t* puIv,
+                           unsigned uIvSize) = 0;
     virtual JxResult Update(const uint8_t* puIn, unsigned uInSize, uint8_t* puOut, unsigned* puOutSize) = 0;
     virtual JxResult End(uint8_t* puOut, unsigned* puOutSize) = 0;
 

@@ -11,9 +11,9 @@ class CCrc
 public:
     enum EType : uint32_t
     {
-        eTYPE_CRC16 = 0,  // CRC-16/X-25, the frame check sequence of HDLC.
-        eTYPE_CRC32 = 1,  // IEEE 802.3.
-        eTYPE_CRC32C = 2  // Castagnoli, the result with its bytes reversed.
+        eTYPE_CRC16 = 0, // CRC-16/X-25, the frame check sequence of HDLC.
+        eTYPE_CRC32 = 1, // IEEE 802.3.
+        eTYPE_CRC32C = 2 // Castagnoli, the result with its bytes reversed.
     };
 
     JxResult Begin(EType eType); // Refused while a computation runs.

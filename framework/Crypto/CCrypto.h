@@ -38,7 +38,7 @@ inline void FinalizeCCrypto() {}
 
 // What most operations ask first: resFE_INVALID_ARGUMENT without their arguments, resFE_INVALID_STATE without an
 // object of the library to work on, each with its trace "Class(%p)::Operation-Invalid ...".
-JxResult CheckCrypto(const SJxTraceNode& rstNode, const void* pObject, const char* pszClass, const char* pszOperation, bool bHasArguments,
-                     bool bHasObject);
+JxResult CheckCrypto(const SJxTraceNode& rstNode, const void* pObject, const char* pszClass, const char* pszOperation,
+                     bool bHasArguments, bool bHasObject);
 
 } // namespace JxTech

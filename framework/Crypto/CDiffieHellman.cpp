@@ -50,14 +50,17 @@ CKeyRef MakeKey(const BIGNUM* pPrime, const BIGNUM* pGenerator, const BIGNUM* pP
     const auto push = [&](const char* pszName, const BIGNUM* pNumber) {
         return pNumber == nullptr || OSSL_PARAM_BLD_push_BN(pBuilder.get(), pszName, pNumber) == 1;
     };
-    if (pBuilder == nullptr || pPrime == nullptr || pGenerator == nullptr || !push(OSSL_PKEY_PARAM_FFC_P, pPrime)
-        || !push(OSSL_PKEY_PARAM_FFC_G, pGenerator) || !push(OSSL_PKEY_PARAM_PUB_KEY, pPublic) || !push(OSSL_PKEY_PARAM_PRIV_KEY, pPrivate))
+    if (pBuilder == nullptr || pPrime == nullptr || pGenerator == nullptr || !push(OSSL_PKEY_PARAM_FFC_P, pPrime) ||
+        !push(OSSL_PKEY_PARAM_FFC_G, pGenerator) || !push(OSSL_PKEY_PARAM_PUB_KEY, pPublic) ||
+        !push(OSSL_PKEY_PARAM_PRIV_KEY, pPrivate))
     {
         return {};
     }
     const CParameters pParameters(OSSL_PARAM_BLD_to_param(pBuilder.get()));
     const CContext pContext(EVP_PKEY_CTX_new_from_name(nullptr, "DH", nullptr));
-    const int nSelection = pPublic == nullptr ? EVP_PKEY_KEY_PARAMETERS : pPrivate == nullptr ? EVP_PKEY_PUBLIC_KEY : EVP_PKEY_KEYPAIR;
+    const int nSelection = pPublic == nullptr    ? EVP_PKEY_KEY_PARAMETERS
+                           : pPrivate == nullptr ? EVP_PKEY_PUBLIC_KEY
+                                                 : EVP_PKEY_KEYPAIR;
     EVP_PKEY* pKey = nullptr;
     if (pParameters != nullptr && EVP_PKEY_fromdata_init(pContext.get()) == 1)
     {
@@ -70,9 +73,11 @@ CKeyRef MakeKey(const BIGNUM* pPrime, const BIGNUM* pGenerator, const BIGNUM* pP
 CKeyRef MakeKeyPair(EVP_PKEY* pParameters, int nPrivateKeyBits)
 {
     const CContext pContext(EVP_PKEY_CTX_new_from_pkey(nullptr, pParameters, nullptr));
-    const OSSL_PARAM astLength[] = {OSSL_PARAM_construct_int(OSSL_PKEY_PARAM_DH_PRIV_LEN, &nPrivateKeyBits), OSSL_PARAM_construct_end()};
+    const OSSL_PARAM astLength[] = {OSSL_PARAM_construct_int(OSSL_PKEY_PARAM_DH_PRIV_LEN, &nPrivateKeyBits),
+                                    OSSL_PARAM_construct_end()};
     EVP_PKEY* pKey = nullptr;
-    if (EVP_PKEY_keygen_init(pContext.get()) == 1 && (nPrivateKeyBits == 0 || EVP_PKEY_CTX_set_params(pContext.get(), astLength) == 1))
+    if (EVP_PKEY_keygen_init(pContext.get()) == 1 &&
+        (nPrivateKeyBits == 0 || EVP_PKEY_CTX_set_params(pContext.get(), astLength) == 1))
     {
         EVP_PKEY_keygen(pContext.get(), &pKey);
     }
@@ -81,7 +86,8 @@ CKeyRef MakeKeyPair(EVP_PKEY* pParameters, int nPrivateKeyBits)
 
 } // namespace
 
-JxResult CDiffieHellman::SetParameters(const CBlob* pPrime, unsigned uGenerator, const CBlob* pPublicKey, const CBlob* pPrivateKey)
+JxResult CDiffieHellman::SetParameters(const CBlob* pPrime, unsigned uGenerator, const CBlob* pPublicKey,
+                                       const CBlob* pPrivateKey)
 {
     if (pPrime == nullptr || uGenerator < 2 || (pPublicKey == nullptr) != (pPrivateKey == nullptr))
     {
@@ -93,9 +99,9 @@ JxResult CDiffieHellman::SetParameters(const CBlob* pPrime, unsigned uGenerator,
     }
     const CNumber pGenerator(BN_new());
     BN_set_word(pGenerator.get(), uGenerator);
-    CKeyRef key = pPublicKey == nullptr
-        ? MakeKey(ToNumber(*pPrime).get(), pGenerator.get(), nullptr, nullptr)
-        : MakeKey(ToNumber(*pPrime).get(), pGenerator.get(), ToNumber(*pPublicKey).get(), ToNumber(*pPrivateKey).get());
+    CKeyRef key = pPublicKey == nullptr ? MakeKey(ToNumber(*pPrime).get(), pGenerator.get(), nullptr, nullptr)
+                                        : MakeKey(ToNumber(*pPrime).get(), pGenerator.get(),
+                                                  ToNumber(*pPublicKey).get(), ToNumber(*pPrivateKey).get());
     if (!key)
     {
         return RefuseWithError(this, "SetParameters-Error converting prime to BIGNUM:");
@@ -108,8 +114,10 @@ JxResult CDiffieHellman::GeneratePrime(int nPrimeBits, int nGenerator)
 {
     const CContext pContext(EVP_PKEY_CTX_new_from_name(nullptr, "DH", nullptr));
     EVP_PKEY* pGenerated = nullptr;
-    if (EVP_PKEY_paramgen_init(pContext.get()) != 1 || EVP_PKEY_CTX_set_dh_paramgen_prime_len(pContext.get(), nPrimeBits) != 1
-        || EVP_PKEY_CTX_set_dh_paramgen_generator(pContext.get(), nGenerator) != 1 || EVP_PKEY_paramgen(pContext.get(), &pGenerated) != 1)
+    if (EVP_PKEY_paramgen_init(pContext.get()) != 1 ||
+        EVP_PKEY_CTX_set_dh_paramgen_prime_len(pContext.get(), nPrimeBits) != 1 ||
+        EVP_PKEY_CTX_set_dh_paramgen_generator(pContext.get(), nGenerator) != 1 ||
+        EVP_PKEY_paramgen(pContext.get(), &pGenerated) != 1)
     {
         return Refuse(this, "GeneratePrime-No parameters were generated.", resFE_FAIL);
     }
@@ -156,8 +164,9 @@ JxResult CDiffieHellman::GenerateSharedKey(const CBlob* pRemotePublicKey)
     {
         return Refuse(this, "GenerateSharedKey-Invalid class member value.", resFE_FAIL);
     }
-    const CKeyRef remote = MakeKey(GetParameter(own.Get(), OSSL_PKEY_PARAM_FFC_P).get(), GetParameter(own.Get(), OSSL_PKEY_PARAM_FFC_G).get(),
-                                   ToNumber(*pRemotePublicKey).get(), nullptr);
+    const CKeyRef remote =
+        MakeKey(GetParameter(own.Get(), OSSL_PKEY_PARAM_FFC_P).get(),
+                GetParameter(own.Get(), OSSL_PKEY_PARAM_FFC_G).get(), ToNumber(*pRemotePublicKey).get(), nullptr);
     if (!remote)
     {
         return RefuseWithError(this, "GenerateSharedKey-Error converting remote public key to BIGNUM keys:");
@@ -167,9 +176,10 @@ JxResult CDiffieHellman::GenerateSharedKey(const CBlob* pRemotePublicKey)
     CBlob blobSecret(static_cast<unsigned>(uSize));
     const CContext pContext(EVP_PKEY_CTX_new_from_pkey(nullptr, own.Get(), nullptr));
     // Padded: a secret that happens to start with zeros is as long as any other.
-    if (JxFailed(blobSecret.Resize(static_cast<unsigned>(uSize))) || EVP_PKEY_derive_init(pContext.get()) != 1
-        || EVP_PKEY_CTX_set_dh_pad(pContext.get(), 1) != 1 || EVP_PKEY_derive_set_peer(pContext.get(), remote.Get()) != 1
-        || EVP_PKEY_derive(pContext.get(), blobSecret.GetFirstIndexPtr(), &uSize) != 1)
+    if (JxFailed(blobSecret.Resize(static_cast<unsigned>(uSize))) || EVP_PKEY_derive_init(pContext.get()) != 1 ||
+        EVP_PKEY_CTX_set_dh_pad(pContext.get(), 1) != 1 ||
+        EVP_PKEY_derive_set_peer(pContext.get(), remote.Get()) != 1 ||
+        EVP_PKEY_derive(pContext.get(), blobSecret.GetFirstIndexPtr(), &uSize) != 1)
     {
         return RefuseWithError(this, "GenerateSharedKey-Error generating keys:");
     }
@@ -183,8 +193,8 @@ JxResult CDiffieHellman::GetNumber(const char* pszName, bool bPadded, CBlob* pOu
     const CNumber pNumber = key ? GetParameter(key.Get(), pszName) : nullptr;
     if (pOut == nullptr || pNumber == nullptr)
     {
-        JxTrace2(nullptr, g_stFrameworkCrypto, "CDiffieHellmanOpenSsl(%p)::%s-%s", static_cast<const void*>(this), pszOperation,
-                 pOut == nullptr ? "Invalid argument." : "Invalid class member value.");
+        JxTrace2(nullptr, g_stFrameworkCrypto, "CDiffieHellmanOpenSsl(%p)::%s-%s", static_cast<const void*>(this),
+                 pszOperation, pOut == nullptr ? "Invalid argument." : "Invalid class member value.");
         ERR_clear_error();
         return pOut == nullptr ? resFE_INVALID_ARGUMENT : resFE_FAIL;
     }

@@ -18,9 +18,12 @@ namespace
 EVP_MAC_CTX* NewContext(CHash::EAlgorithm eAlgorithm)
 {
     static EVP_MAC* const pMethod = EVP_MAC_fetch(nullptr, "HMAC", nullptr);
-    const char* const pszDigest = eAlgorithm == CHash::eHASH_MD5 ? "MD5" : eAlgorithm == CHash::eHASH_SHA1 ? "SHA1" : "SHA256";
+    const char* const pszDigest = eAlgorithm == CHash::eHASH_MD5    ? "MD5"
+                                  : eAlgorithm == CHash::eHASH_SHA1 ? "SHA1"
+                                                                    : "SHA256";
     const OSSL_PARAM astParameters[] = {
-        OSSL_PARAM_construct_utf8_string(OSSL_MAC_PARAM_DIGEST, const_cast<char*>(pszDigest), 0), OSSL_PARAM_construct_end()};
+        OSSL_PARAM_construct_utf8_string(OSSL_MAC_PARAM_DIGEST, const_cast<char*>(pszDigest), 0),
+        OSSL_PARAM_construct_end()};
 
     EVP_MAC_CTX* const pContext = EVP_MAC_CTX_new(pMethod);
     if (pContext != nullptr && EVP_MAC_CTX_set_params(pContext, astParameters) != 1)
@@ -38,11 +41,7 @@ JxResult Refuse(const CHMac* pThis, const char* pszText, JxResult res)
 
 } // namespace
 
-CHMac::CHMac(CHash::EAlgorithm eAlgorithm)
-    : m_eAlgorithm(eAlgorithm)
-    , m_pContext(NewContext(eAlgorithm))
-{
-}
+CHMac::CHMac(CHash::EAlgorithm eAlgorithm) : m_eAlgorithm(eAlgorithm), m_pContext(NewContext(eAlgorithm)) {}
 
 CHMac::~CHMac()
 {
@@ -84,7 +83,8 @@ JxResult CHMac::Begin(const uint8_t* puKey, unsigned uKeySize, CHash::EAlgorithm
 
 JxResult CHMac::Begin(const CBlob* pKey, CHash::EAlgorithm eAlgorithm)
 {
-    return Begin(pKey == nullptr ? nullptr : pKey->GetFirstIndexPtr(), pKey == nullptr ? 0 : pKey->GetSize(), eAlgorithm);
+    return Begin(pKey == nullptr ? nullptr : pKey->GetFirstIndexPtr(), pKey == nullptr ? 0 : pKey->GetSize(),
+                 eAlgorithm);
 }
 
 JxResult CHMac::Update(const uint8_t* puData, unsigned uSize)
@@ -109,7 +109,8 @@ JxResult CHMac::End(uint8_t* puMac)
     }
     m_bRunning = false;
     size_t uSize = 0;
-    return EVP_MAC_final(m_pContext, puMac, &uSize, GetDigestSize()) == 1 ? resS_OK : Refuse(this, "End-Failure.", resFE_FAIL);
+    return EVP_MAC_final(m_pContext, puMac, &uSize, GetDigestSize()) == 1 ? resS_OK
+                                                                          : Refuse(this, "End-Failure.", resFE_FAIL);
 }
 
 JxResult CHMac::End(CBlob* pMac)

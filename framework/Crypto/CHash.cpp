@@ -13,7 +13,7 @@ namespace
 
 struct SDigest
 {
-    const char* m_pszClass; // In traces.
+    const char* m_pszClass;  // In traces.
     const EVP_MD* m_pMethod; // Looking one up takes longer than hashing a packet.
     unsigned m_uSize;
 };
@@ -33,14 +33,9 @@ JxResult Refuse(const CHash* pThis, const char* pszText, JxResult res)
 
 } // namespace
 
-CHash::CHash(EAlgorithm eAlgorithm)
-    : m_eAlgorithm(eAlgorithm)
-    , m_pContext(EVP_MD_CTX_new())
-{
-}
+CHash::CHash(EAlgorithm eAlgorithm) : m_eAlgorithm(eAlgorithm), m_pContext(EVP_MD_CTX_new()) {}
 
-CHash::CHash(const CHash& rFrom)
-    : CHash(rFrom.m_eAlgorithm)
+CHash::CHash(const CHash& rFrom) : CHash(rFrom.m_eAlgorithm)
 {
     CopyState(&rFrom);
 }

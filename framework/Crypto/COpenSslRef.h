@@ -42,7 +42,12 @@ public:
     }
 
     // Takes over a reference that the caller holds.
-    static COpenSslRef Attach(T* p) { COpenSslRef owned; owned.m_p = p; return owned; }
+    static COpenSslRef Attach(T* p)
+    {
+        COpenSslRef owned;
+        owned.m_p = p;
+        return owned;
+    }
     // Adds a reference of its own.
     static COpenSslRef Share(T* p) { return Attach(AddTo(p)); }
 

@@ -9,7 +9,10 @@ template <auto pfnRelease>
 struct SRelease
 {
     template <typename T>
-    void operator()(T* p) const { pfnRelease(p); }
+    void operator()(T* p) const
+    {
+        pfnRelease(p);
+    }
 };
 
 // The only holder of an object of the crypto library, with the library's function that ends it.

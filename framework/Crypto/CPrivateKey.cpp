@@ -60,11 +60,12 @@ int WriteKey(BIO* pBio, EVP_PKEY* pKey, const void* pPassPhrase)
     if (pszPassPhrase == nullptr)
     {
         // Newer algorithms have no traditional form.
-        return PEM_write_bio_PrivateKey_traditional(pBio, pKey, nullptr, nullptr, 0, nullptr, nullptr) == 1
-            || PEM_write_bio_PrivateKey(pBio, pKey, nullptr, nullptr, 0, nullptr, nullptr) == 1;
+        return PEM_write_bio_PrivateKey_traditional(pBio, pKey, nullptr, nullptr, 0, nullptr, nullptr) == 1 ||
+               PEM_write_bio_PrivateKey(pBio, pKey, nullptr, nullptr, 0, nullptr, nullptr) == 1;
     }
     // The traditional form would derive its key from the pass phrase with a single round of MD5.
-    return PEM_write_bio_PKCS8PrivateKey(pBio, pKey, EVP_aes_256_cbc(), pszPassPhrase, static_cast<int>(std::strlen(pszPassPhrase)), nullptr, nullptr);
+    return PEM_write_bio_PKCS8PrivateKey(pBio, pKey, EVP_aes_256_cbc(), pszPassPhrase,
+                                         static_cast<int>(std::strlen(pszPassPhrase)), nullptr, nullptr);
 }
 
 // There is always a callback: without one the library would ask on the terminal, and wait.

@@ -7,7 +7,8 @@ namespace JxTech
 
 JxResult CPublicKey::StorePem(CBlob* pBlob) const
 {
-    return WritePem(pBlob, [](BIO* pBio, EVP_PKEY* pKey, const void*) { return PEM_write_bio_PUBKEY(pBio, pKey); }, nullptr);
+    return WritePem(
+        pBlob, [](BIO* pBio, EVP_PKEY* pKey, const void*) { return PEM_write_bio_PUBKEY(pBio, pKey); }, nullptr);
 }
 
 JxResult CPublicKey::Store(CBlob* pBlob, EEncoding eEncoding) const
@@ -24,7 +25,8 @@ JxResult CPublicKey::Store(CBlob* pBlob, EEncoding eEncoding) const
 
 JxResult CPublicKey::RestorePem(const CBlob* pBlob)
 {
-    return ReadPem(pBlob, [](BIO* pBio, void*) { return PEM_read_bio_PUBKEY(pBio, nullptr, nullptr, nullptr); }, nullptr);
+    return ReadPem(
+        pBlob, [](BIO* pBio, void*) { return PEM_read_bio_PUBKEY(pBio, nullptr, nullptr, nullptr); }, nullptr);
 }
 
 JxResult CPublicKey::Restore(const CBlob* pBlob, EAlgorithm eAlgorithm)

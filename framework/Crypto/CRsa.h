@@ -25,7 +25,8 @@ public:
 
     // PKCS#1 v1.5 over a finished digest. Signs MD5 and SHA-1, verifies SHA-256 too.
     JxResult Sign(const CBlob* pDigest, CHash::EAlgorithm eDigest, CBlob* pSignature) const;
-    JxResult Verify(const CPublicKey* pKey, const CBlob* pSignature, const CBlob* pDigest, CHash::EAlgorithm eDigest) const;
+    JxResult Verify(const CPublicKey* pKey, const CBlob* pSignature, const CBlob* pDigest,
+                    CHash::EAlgorithm eDigest) const;
 
     JxResult PrivateKeyEncrypt(const CBlob* pIn, EPadding ePadding, CBlob* pOut) const;
     JxResult PrivateKeyDecrypt(const CBlob* pIn, EPadding ePadding, CBlob* pOut) const;

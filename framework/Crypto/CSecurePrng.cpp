@@ -90,8 +90,8 @@ JxResult CSecurePrng::Generate(unsigned uSize, uint8_t* puOut)
         return Refuse("Generate-Invalid argument.", resFE_INVALID_ARGUMENT);
     }
     return RAND_bytes(puOut, static_cast<int>(uSize)) == 1
-        ? resS_OK
-        : RefuseCryptoWithError(g_stFrameworkCrypto, nullptr, "CSecurePrngOpenSsl", "Generate-", resFE_FAIL);
+               ? resS_OK
+               : RefuseCryptoWithError(g_stFrameworkCrypto, nullptr, "CSecurePrngOpenSsl", "Generate-", resFE_FAIL);
 }
 
 JxResult CSecurePrng::Generate(unsigned uSize, CBlob* pOut)

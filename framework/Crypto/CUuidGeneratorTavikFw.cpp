@@ -20,7 +20,8 @@ uint8_t ms_auRun[16]; // Up-time and counter alone repeat from boot to boot, and
 JxResult Digest(CHash& rHash, const CString& rstrName, uint8_t* puDigest)
 {
     char szMoment[18];
-    JxSnprintf(szMoment, sizeof(szMoment), "%08x:%08x", static_cast<uint32_t>(CTimer::GetSystemUpTimeMs()), ++ms_uCounter);
+    JxSnprintf(szMoment, sizeof(szMoment), "%08x:%08x", static_cast<uint32_t>(CTimer::GetSystemUpTimeMs()),
+               ++ms_uCounter);
 
     const JxResult res = rHash.Begin();
     if (JxFailed(res))
@@ -42,7 +43,8 @@ void CUuidGeneratorTavikFw::SetMachineId(const CString& rstrMachineId)
     JxSnprintf(ms_szMachineId, sizeof(ms_szMachineId), "%s", rstrMachineId.CStr());
 }
 
-void CUuidGeneratorTavikFw::Generate(CHash::EAlgorithm eAlgorithm, const CString& rstrName, unsigned uLength, CString& rstrUuid)
+void CUuidGeneratorTavikFw::Generate(CHash::EAlgorithm eAlgorithm, const CString& rstrName, unsigned uLength,
+                                     CString& rstrUuid)
 {
     uint8_t auDigest[CHash::uMAX_DIGEST_SIZE];
     char acText[2 * CHash::uMAX_DIGEST_SIZE + 1];

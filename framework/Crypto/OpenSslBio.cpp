@@ -6,7 +6,8 @@ namespace JxTech
 COwnedBio ReadBlob(const CBlob& rblob)
 {
     // The library refuses a null pointer even for no bytes.
-    return COwnedBio(BIO_new_mem_buf(rblob.IsEmpty() ? static_cast<const void*>("") : rblob.GetFirstIndexPtr(), static_cast<int>(rblob.GetSize())));
+    return COwnedBio(BIO_new_mem_buf(rblob.IsEmpty() ? static_cast<const void*>("") : rblob.GetFirstIndexPtr(),
+                                     static_cast<int>(rblob.GetSize())));
 }
 
 JxResult StoreBio(BIO* pBio, CBlob& rblob)

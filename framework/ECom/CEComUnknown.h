@@ -60,7 +60,10 @@ private:
     {
     public:
         explicit CIdentity(CEComUnknown& rObject) : m_rObject(rObject) {}
-        JxResult QueryIf(const SEComGuid& riid, void** ppInterface) override { return m_rObject.NonDelegatingQueryIf(riid, ppInterface); }
+        JxResult QueryIf(const SEComGuid& riid, void** ppInterface) override
+        {
+            return m_rObject.NonDelegatingQueryIf(riid, ppInterface);
+        }
         unsigned AddIfRef() override { return m_rObject.NonDelegatingAddIfRef(); }
         unsigned ReleaseIfRef() override { return m_rObject.NonDelegatingReleaseIfRef(); }
 
@@ -93,10 +96,16 @@ public:
 } // namespace JxTech
 
 // The three operations of IEComUnknown, for all interfaces of a class at once.
-#define JX_ECOM_UNKNOWN                                                                      \
-    ::JxTech::JxResult QueryIf(const ::JxTech::SEComGuid& riid, void** ppInterface) override \
-    {                                                                                        \
-        return GetOuterIEComUnknown()->QueryIf(riid, ppInterface);                           \
-    }                                                                                        \
-    unsigned AddIfRef() override { return GetOuterIEComUnknown()->AddIfRef(); }              \
-    unsigned ReleaseIfRef() override { return GetOuterIEComUnknown()->ReleaseIfRef(); }
+#define JX_ECOM_UNKNOWN                                                                                                \
+    ::JxTech::JxResult QueryIf(const ::JxTech::SEComGuid& riid, void** ppInterface) override                           \
+    {                                                                                                                  \
+        return GetOuterIEComUnknown()->QueryIf(riid, ppInterface);                                                     \
+    }                                                                                                                  \
+    unsigned AddIfRef() override                                                                                       \
+    {                                                                                                                  \
+        return GetOuterIEComUnknown()->AddIfRef();                                                                     \
+    }                                                                                                                  \
+    unsigned ReleaseIfRef() override                                                                                   \
+    {                                                                                                                  \
+        return GetOuterIEComUnknown()->ReleaseIfRef();                                                                 \
+    }

@@ -98,7 +98,8 @@ JxResult UnregisterECom(const SEComGuid& rclsid)
     return resS_OK;
 }
 
-JxResult CreateEComInstance(const SEComGuid& rclsid, IEComUnknown* pOuterIEComUnknown, const SEComGuid& riid, void** ppInterface)
+JxResult CreateEComInstance(const SEComGuid& rclsid, IEComUnknown* pOuterIEComUnknown, const SEComGuid& riid,
+                            void** ppInterface)
 {
     if (ppInterface == nullptr)
     {
@@ -116,7 +117,8 @@ JxResult CreateEComInstance(const SEComGuid& rclsid, IEComUnknown* pOuterIEComUn
     const EComCreator pfnCreator = FindCreator(rclsid);
     if (pfnCreator == nullptr)
     {
-        JxTrace2(nullptr, g_stFrameworkECom, "EComFactory::CreateEComInstance-ECOM class %s not registered.", rclsid.m_pszName);
+        JxTrace2(nullptr, g_stFrameworkECom, "EComFactory::CreateEComInstance-ECOM class %s not registered.",
+                 rclsid.m_pszName);
         return resFE_TAVIKFW_ECOM_CLASS_NOT_REGISTERED;
     }
 
@@ -158,8 +160,8 @@ bool IsEqualECom(IEComUnknown* pA, IEComUnknown* pB)
     // Every object answers the query for IEComUnknown with one and the same pointer.
     CEComPtr<IEComUnknown> identityA;
     CEComPtr<IEComUnknown> identityB;
-    return JX_ASSERT(JxSucceeded(identityA.QueryFrom(pA))) && JX_ASSERT(JxSucceeded(identityB.QueryFrom(pB)))
-        && identityA.Get() == identityB.Get();
+    return JX_ASSERT(JxSucceeded(identityA.QueryFrom(pA))) && JX_ASSERT(JxSucceeded(identityB.QueryFrom(pB))) &&
+           identityA.Get() == identityB.Get();
 }
 
 JxResult InitializeECom()

@@ -27,7 +27,8 @@ JxResult UnregisterECom(const SEComGuid& rclsid);
 
 // Makes an object and answers one reference on the wanted interface; with an outer object only
 // IEComUnknown may be wanted, and the answer is the private handle on the new part.
-JxResult CreateEComInstance(const SEComGuid& rclsid, IEComUnknown* pOuterIEComUnknown, const SEComGuid& riid, void** ppInterface);
+JxResult CreateEComInstance(const SEComGuid& rclsid, IEComUnknown* pOuterIEComUnknown, const SEComGuid& riid,
+                            void** ppInterface);
 
 template <typename TInterface>
 JxResult CreateEComInstance(const SEComGuid& rclsid, IEComUnknown* pOuterIEComUnknown, TInterface** ppInterface)

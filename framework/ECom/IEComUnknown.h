@@ -10,16 +10,18 @@ namespace JxTech
 // The name of an ECom class or interface. Equal names are equal, wherever they stand.
 struct SEComGuid
 {
-    uint32_t m_uSize;       // The name's length with its NUL.
+    uint32_t m_uSize; // The name's length with its NUL.
     const char* m_pszName;
 
     template <size_t uSIZE>
-    constexpr SEComGuid(const char (&szName)[uSIZE]) : m_uSize(uSIZE), m_pszName(szName) {}
+    constexpr SEComGuid(const char (&szName)[uSIZE]) : m_uSize(uSIZE), m_pszName(szName)
+    {
+    }
 
     bool operator==(const SEComGuid& rOther) const
     {
-        return m_uSize == rOther.m_uSize
-            && (m_pszName == rOther.m_pszName || std::memcmp(m_pszName, rOther.m_pszName, m_uSize) == 0);
+        return m_uSize == rOther.m_uSize &&
+               (m_pszName == rOther.m_pszName || std::memcmp(m_pszName, rOther.m_pszName, m_uSize) == 0);
     }
 };
 

@@ -25,7 +25,12 @@ protected:
     virtual void OnBehaviorEnded() {}
 
 private:
-    enum class EAliveState { eINACTIVE, eALIVE, eENDED };
+    enum class EAliveState
+    {
+        eINACTIVE,
+        eALIVE,
+        eENDED
+    };
 
     static void* AliveBody(void* pThis);
 

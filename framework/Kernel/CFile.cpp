@@ -30,21 +30,22 @@ bool TranslateFlags(unsigned uFlags, int& rnSystemFlags)
     {
         return false;
     }
-    rnSystemFlags = O_CLOEXEC | ((uFlags & CFile::eCREATE) != 0 ? O_CREAT : 0) | ((uFlags & CFile::eTRUNCATE) != 0 ? O_TRUNC : 0);
+    rnSystemFlags =
+        O_CLOEXEC | ((uFlags & CFile::eCREATE) != 0 ? O_CREAT : 0) | ((uFlags & CFile::eTRUNCATE) != 0 ? O_TRUNC : 0);
     switch (uFlags & uACCESS)
     {
-        case 0:
-        case CFile::eREAD_WRITE:
-            rnSystemFlags |= O_RDWR;
-            return true;
-        case CFile::eWRITE_ONLY:
-            rnSystemFlags |= O_WRONLY;
-            return true;
-        case CFile::eREAD_ONLY:
-            rnSystemFlags |= O_RDONLY;
-            return (uFlags & uCHANGES) == 0;
-        default:
-            return false;
+    case 0:
+    case CFile::eREAD_WRITE:
+        rnSystemFlags |= O_RDWR;
+        return true;
+    case CFile::eWRITE_ONLY:
+        rnSystemFlags |= O_WRONLY;
+        return true;
+    case CFile::eREAD_ONLY:
+        rnSystemFlags |= O_RDONLY;
+        return (uFlags & uCHANGES) == 0;
+    default:
+        return false;
     }
 }
 
@@ -84,12 +85,16 @@ JxResult CFile::Close()
 
 int CFile::Read(void* pBuffer, unsigned uSize)
 {
-    return pBuffer == nullptr ? -1 : static_cast<int>(TEMP_FAILURE_RETRY(read(m_nDescriptor, pBuffer, std::min<unsigned>(uSize, INT_MAX))));
+    return pBuffer == nullptr
+               ? -1
+               : static_cast<int>(TEMP_FAILURE_RETRY(read(m_nDescriptor, pBuffer, std::min<unsigned>(uSize, INT_MAX))));
 }
 
 int CFile::Write(const void* pData, unsigned uSize)
 {
-    return pData == nullptr ? -1 : static_cast<int>(TEMP_FAILURE_RETRY(write(m_nDescriptor, pData, std::min<unsigned>(uSize, INT_MAX))));
+    return pData == nullptr
+               ? -1
+               : static_cast<int>(TEMP_FAILURE_RETRY(write(m_nDescriptor, pData, std::min<unsigned>(uSize, INT_MAX))));
 }
 
 int CFile::Seek(int nOffset, ESeekPositions ePosition)
@@ -224,7 +229,8 @@ JxResult Rename(const char* pszFrom, const char* pszTo)
     {
         return resFE_INVALID_ARGUMENT;
     }
-    return FromSystem(renameat2(AT_FDCWD, RootedPath(pszFrom).c_str(), AT_FDCWD, RootedPath(pszTo).c_str(), RENAME_NOREPLACE));
+    return FromSystem(
+        renameat2(AT_FDCWD, RootedPath(pszFrom).c_str(), AT_FDCWD, RootedPath(pszTo).c_str(), RENAME_NOREPLACE));
 }
 
 JxResult Remove(const char* pszPath)

@@ -22,7 +22,12 @@ public:
         eTRUNCATE = 0x200
     };
     using EMode = unsigned; // POSIX permission bits of a created file; never 0.
-    enum ESeekPositions { eSTART = 0, eCURRENT = 1, eEND = 2 };
+    enum ESeekPositions
+    {
+        eSTART = 0,
+        eCURRENT = 1,
+        eEND = 2
+    };
 
     struct SStat
     {
@@ -76,8 +81,17 @@ JxResult MakeDirectory(const char* pszPath);
 } // namespace CFileTools
 
 // The same with a plain answer.
-inline bool JxRemove(const char* pszPath) { return JxSucceeded(CFileTools::Remove(pszPath)); }
-inline bool JxChangeMode(const char* pszPath, CFile::EMode uMode) { return JxSucceeded(CFileTools::ChangeMode(pszPath, uMode)); }
-inline bool JxRename(const char* pszFrom, const char* pszTo) { return JxSucceeded(CFileTools::Rename(pszFrom, pszTo)); }
+inline bool JxRemove(const char* pszPath)
+{
+    return JxSucceeded(CFileTools::Remove(pszPath));
+}
+inline bool JxChangeMode(const char* pszPath, CFile::EMode uMode)
+{
+    return JxSucceeded(CFileTools::ChangeMode(pszPath, uMode));
+}
+inline bool JxRename(const char* pszFrom, const char* pszTo)
+{
+    return JxSucceeded(CFileTools::Rename(pszFrom, pszTo));
+}
 
 } // namespace JxTech

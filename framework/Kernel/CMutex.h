@@ -10,7 +10,10 @@ class CMutex
 {
 public:
     // For locks that real-time and time-shared threads take in turn: the holder runs at the waiter's priority.
-    enum class EProtocol { ePRIORITY_INHERITANCE };
+    enum class EProtocol
+    {
+        ePRIORITY_INHERITANCE
+    };
 
     constexpr CMutex() = default;
 

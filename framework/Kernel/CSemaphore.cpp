@@ -18,8 +18,9 @@ namespace
 // Answers false once that has come.
 bool SleepWhile(std::atomic<uint32_t>& ruWord, uint32_t uValue, const timespec* pstDeadline)
 {
-    return syscall(SYS_futex, &ruWord, FUTEX_WAIT_BITSET_PRIVATE, uValue, pstDeadline, nullptr, FUTEX_BITSET_MATCH_ANY) == 0
-        || errno != ETIMEDOUT;
+    return syscall(SYS_futex, &ruWord, FUTEX_WAIT_BITSET_PRIVATE, uValue, pstDeadline, nullptr,
+                   FUTEX_BITSET_MATCH_ANY) == 0 ||
+           errno != ETIMEDOUT;
 }
 
 timespec GetDeadline(uint64_t uMilliseconds)
@@ -47,7 +48,8 @@ void CSemaphore::Signal(bool bYield) const
     {
         const uint32_t uCount = uState & ~uSOMEBODY_WAITS;
         uNewState = uCount < m_uMaximum ? uCount + 1 : uCount;
-    } while (!m_uState.compare_exchange_weak(uState, uNewState, std::memory_order_release, std::memory_order_relaxed));
+    }
+    while (!m_uState.compare_exchange_weak(uState, uNewState, std::memory_order_release, std::memory_order_relaxed));
 
     // From here on the object may be gone; the kernel only looks for sleepers at its address.
     if ((uState & uSOMEBODY_WAITS) != 0)
@@ -90,7 +92,8 @@ bool CSemaphore::Wait(uint64_t uMilliseconds) const
     while (bInTime)
     {
         uint32_t uNobody = 0;
-        if (m_uState.compare_exchange_strong(uNobody, uSOMEBODY_WAITS, std::memory_order_relaxed) || uNobody == uSOMEBODY_WAITS)
+        if (m_uState.compare_exchange_strong(uNobody, uSOMEBODY_WAITS, std::memory_order_relaxed) ||
+            uNobody == uSOMEBODY_WAITS)
         {
             bInTime = SleepWhile(m_uState, uSOMEBODY_WAITS, bForever ? nullptr : &stDeadline);
         }

@@ -16,8 +16,7 @@ public:
     static constexpr uint64_t uFOREVER = 0xFFFFFFFFFFFFFFFF;
 
     constexpr CSemaphore(unsigned uInitialCount, unsigned uMaximumCount)
-    :   m_uState(uInitialCount),
-        m_uMaximum(uMaximumCount < uSOMEBODY_WAITS ? uMaximumCount : uSOMEBODY_WAITS - 1)
+        : m_uState(uInitialCount), m_uMaximum(uMaximumCount < uSOMEBODY_WAITS ? uMaximumCount : uSOMEBODY_WAITS - 1)
     {
     }
     CSemaphore(const CSemaphore&) = delete;

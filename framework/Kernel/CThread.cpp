@@ -24,8 +24,8 @@ struct SScheduling
 
 constexpr SScheduling ms_stTIME_SHARED = {SCHED_OTHER, 0};
 constexpr SScheduling ms_astSCHEDULING[] = {
-    ms_stTIME_SHARED, ms_stTIME_SHARED, ms_stTIME_SHARED, ms_stTIME_SHARED, ms_stTIME_SHARED,
-    {SCHED_RR, 10},   {SCHED_RR, 30},   {SCHED_RR, 50},   {SCHED_RR, 70},   {SCHED_RR, 90},   {SCHED_RR, 95},
+    ms_stTIME_SHARED, ms_stTIME_SHARED, ms_stTIME_SHARED, ms_stTIME_SHARED, ms_stTIME_SHARED, {SCHED_RR, 10},
+    {SCHED_RR, 30},   {SCHED_RR, 50},   {SCHED_RR, 70},   {SCHED_RR, 90},   {SCHED_RR, 95},
 };
 
 struct SKey
@@ -164,7 +164,8 @@ CThread::~CThread()
     }
 }
 
-JxResult CThread::StartThread(void* (*pfnEntry)(void*), void* pArgument, const char* pszName, unsigned uStackSize, EPriority ePriority)
+JxResult CThread::StartThread(void* (*pfnEntry)(void*), void* pArgument, const char* pszName, unsigned uStackSize,
+                              EPriority ePriority)
 {
     constexpr unsigned uDEFAULT_STACK_SIZE = 16384;
 
@@ -199,7 +200,8 @@ JxResult CThread::StartThread(void* (*pfnEntry)(void*), void* pArgument, const c
     }
     if (nError != 0)
     {
-        JxTrace2(nullptr, g_stFrameworkKernelCThread, "CThread(%p)::StartThread-Failed to create thread \"%s\".", this, m_szName);
+        JxTrace2(nullptr, g_stFrameworkKernelCThread, "CThread(%p)::StartThread-Failed to create thread \"%s\".", this,
+                 m_szName);
         m_bHasHandle = false;
         m_semJoin.Signal();
         OnThreadEnded();
@@ -302,7 +304,8 @@ JxResult CThread::DeleteKey(unsigned uKey)
 {
     CMutexLock lock(ms_mutexKeys);
     return std::erase_if(ms_vecKeys, [uKey](const SKey& rst) { return rst.m_uKey == uKey; }) != 0
-        ? resS_OK : resFE_TAVIKFW_THREAD_UNKNOWN_KEY;
+               ? resS_OK
+               : resFE_TAVIKFW_THREAD_UNKNOWN_KEY;
 }
 
 JxResult CThread::GetSpecific(unsigned uKey, void*& rpValue)

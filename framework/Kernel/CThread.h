@@ -39,7 +39,8 @@ public:
 
     // Returns once the thread runs, after the end of a former run. The name is cut to 31 characters; the
     // stack size is only recorded: threads get the platform's default stack, which the crypto library needs.
-    JxResult StartThread(void* (*pfnEntry)(void*), void* pArgument, const char* pszName, unsigned uStackSize, EPriority ePriority);
+    JxResult StartThread(void* (*pfnEntry)(void*), void* pArgument, const char* pszName, unsigned uStackSize,
+                         EPriority ePriority);
 
     // Waits for the thread's end, all its thread-specific values included. Called by the thread itself it
     // answers resFE_TAVIKFW_THREAD_SELF_JOIN.

@@ -55,9 +55,7 @@ JxResult InitializeCTimer()
     return resS_OK;
 }
 
-void FinalizeCTimer()
-{
-}
+void FinalizeCTimer() {}
 
 JxResult InitializeJxTraceKernel()
 {
@@ -69,8 +67,6 @@ JxResult InitializeJxTraceKernel()
     return resS_OK;
 }
 
-void FinalizeJxTraceKernel()
-{
-}
+void FinalizeJxTraceKernel() {}
 
 } // namespace JxTech

@@ -5,13 +5,15 @@ namespace JxTech
 
 JxResult CAsyncIoSocketBase::SetAsyncClientSocketMgr(IAsyncClientSocketMgr* pMgr)
 {
-    return OnThread([&] { m_pClientMgr = pMgr; return resS_OK; });
+    return OnThread([&] {
+        m_pClientMgr = pMgr;
+        return resS_OK;
+    });
 }
 
 JxResult CAsyncIoSocketBase::SetAsyncIoSocketMgr(IAsyncIoSocketMgr* pMgr)
 {
-    return OnThread([&]
-    {
+    return OnThread([&] {
         // What has arrived before there was a manager is reported to it.
         const JxResult res = EnableEvents(eSOCKET_READABLE);
         if (JxSucceeded(res))
@@ -24,8 +26,7 @@ JxResult CAsyncIoSocketBase::SetAsyncIoSocketMgr(IAsyncIoSocketMgr* pMgr)
 
 JxResult CAsyncIoSocketBase::GetPeerAddress(CSocketAddr* pPeerAddress)
 {
-    return OnThread([&]
-    {
+    return OnThread([&] {
         if (pPeerAddress == nullptr || m_pSocket == nullptr)
         {
             return Refuse("GetPeerAddress", pPeerAddress == nullptr ? resFE_INVALID_ARGUMENT : resFE_INVALID_STATE);
@@ -47,8 +48,7 @@ JxResult CAsyncIoSocketBase::Recv(CBlob* pblobData)
 
 JxResult CAsyncIoSocketBase::Recv(uint8_t* puData, unsigned uSize, unsigned* puReceived)
 {
-    return OnThread([&]
-    {
+    return OnThread([&] {
         if (puData == nullptr || puReceived == nullptr)
         {
             return Refuse("Recv", resFE_INVALID_ARGUMENT);
@@ -73,8 +73,7 @@ JxResult CAsyncIoSocketBase::Send(const CBlob* pblobData, unsigned* puSent)
 
 JxResult CAsyncIoSocketBase::Send(const uint8_t* puData, unsigned uSize, unsigned* puSent)
 {
-    return OnThread([&]
-    {
+    return OnThread([&] {
         if (puData == nullptr || puSent == nullptr)
         {
             return Refuse("Send", resFE_INVALID_ARGUMENT);

@@ -24,7 +24,10 @@ public:
     JxResult SetAsyncIoSocketMgr(IAsyncIoSocketMgr* pMgr) override;
 
     JxResult SetReceiveBufferSize(unsigned uSize) override { return SetOption<&CSocket::SetReceiveBufferSize>(uSize); }
-    JxResult SetTransmitBufferSize(unsigned uSize) override { return SetOption<&CSocket::SetTransmitBufferSize>(uSize); }
+    JxResult SetTransmitBufferSize(unsigned uSize) override
+    {
+        return SetOption<&CSocket::SetTransmitBufferSize>(uSize);
+    }
 
 protected:
     using CAsyncSocketBase::CAsyncSocketBase;

@@ -105,7 +105,8 @@ JxResult CAsyncSocketBase::OpenSystemSocket(CSocketAddr::EAddressFamily eFamily)
 
 JxResult CAsyncSocketBase::RegisterSocket(CSocket& rSocket)
 {
-    return m_pISocketService != nullptr ? m_pISocketService->RegisterSocket(rSocket.GetHandle(), this, nullptr) : resFE_INVALID_STATE;
+    return m_pISocketService != nullptr ? m_pISocketService->RegisterSocket(rSocket.GetHandle(), this, nullptr)
+                                        : resFE_INVALID_STATE;
 }
 
 JxResult CAsyncSocketBase::EnableEvents(unsigned uEvents)
@@ -120,8 +121,7 @@ JxResult CAsyncSocketBase::DisableEvents(unsigned uEvents)
 
 JxResult CAsyncSocketBase::CloseA(unsigned uCloseMode)
 {
-    return PostToThread([this, uCloseMode]
-    {
+    return PostToThread([this, uCloseMode] {
         const JxResult res = CloseSystemSocket(uCloseMode);
         OnClosed();
         if (JxFailed(res))
@@ -149,8 +149,7 @@ JxResult CAsyncSocketBase::CloseSystemSocket(unsigned uCloseMode)
 
 JxResult CAsyncSocketBase::GetHandle(int* pnHandle)
 {
-    return OnThread([&]
-    {
+    return OnThread([&] {
         if (pnHandle == nullptr || m_pSocket == nullptr)
         {
             return Refuse("GetHandle", pnHandle == nullptr ? resFE_INVALID_ARGUMENT : resFE_INVALID_STATE);
@@ -162,8 +161,7 @@ JxResult CAsyncSocketBase::GetHandle(int* pnHandle)
 
 JxResult CAsyncSocketBase::GetLocalAddress(CSocketAddr* pLocalAddress)
 {
-    return OnThread([&]
-    {
+    return OnThread([&] {
         if (pLocalAddress == nullptr)
         {
             return Refuse("GetLocalAddress", resFE_INVALID_ARGUMENT);
@@ -178,8 +176,7 @@ JxResult CAsyncSocketBase::GetLocalAddress(CSocketAddr* pLocalAddress)
 
 JxResult CAsyncSocketBase::GetOpaque(void** ppOpaque)
 {
-    return OnThread([&]
-    {
+    return OnThread([&] {
         if (ppOpaque == nullptr)
         {
             return Refuse("GetOpaque", resFE_INVALID_ARGUMENT);
@@ -201,8 +198,7 @@ JxResult CAsyncSocketBase::GetServicingThreadIEcomUnknown(IEComUnknown** ppServi
 
 JxResult CAsyncSocketBase::GetSocketType(ISocket::ESocketType* peType)
 {
-    return OnThread([&]
-    {
+    return OnThread([&] {
         if (peType == nullptr || m_pSocket == nullptr)
         {
             return Refuse("GetSocketType", peType == nullptr ? resFE_INVALID_ARGUMENT : resFE_INVALID_STATE);
@@ -213,21 +209,27 @@ JxResult CAsyncSocketBase::GetSocketType(ISocket::ESocketType* peType)
 
 JxResult CAsyncSocketBase::SetAsyncSocketMgr(IAsyncSocketMgr* pMgr)
 {
-    return OnThread([&] { m_pSocketMgr = pMgr; return resS_OK; });
+    return OnThread([&] {
+        m_pSocketMgr = pMgr;
+        return resS_OK;
+    });
 }
 
 JxResult CAsyncSocketBase::SetOpaque(void* pOpaque)
 {
-    return OnThread([&] { m_pOpaque = pOpaque; return resS_OK; });
+    return OnThread([&] {
+        m_pOpaque = pOpaque;
+        return resS_OK;
+    });
 }
 
 const char* const* CAsyncSocketBase::GetSocketType(unsigned* puSize)
 {
-    return OnThread([&]() -> const char* const*
-    {
+    return OnThread([&]() -> const char* const* {
         if (puSize == nullptr)
         {
-            JxTrace2(nullptr, m_rstKind.m_rstNode, "%s(%p)::GetSocketType-ERROR: puSize is NULL.", m_rstKind.m_pszClass, static_cast<void*>(this));
+            JxTrace2(nullptr, m_rstKind.m_rstNode, "%s(%p)::GetSocketType-ERROR: puSize is NULL.", m_rstKind.m_pszClass,
+                     static_cast<void*>(this));
             return nullptr;
         }
         *puSize = m_description.GetSize();
@@ -237,8 +239,7 @@ const char* const* CAsyncSocketBase::GetSocketType(unsigned* puSize)
 
 JxResult CAsyncSocketBase::SetSocketType(const char* const* ppszType, unsigned uSize)
 {
-    return OnThread([&]
-    {
+    return OnThread([&] {
         const JxResult res = m_description.Set(ppszType, uSize);
         return JxSucceeded(res) ? res : Refuse("SetSocketType", res);
     });
@@ -246,13 +247,15 @@ JxResult CAsyncSocketBase::SetSocketType(const char* const* ppszType, unsigned u
 
 JxResult CAsyncSocketBase::EraseAllUserInfo()
 {
-    return OnThread([&] { m_mapUserInfo.EraseAll(); return resS_OK; });
+    return OnThread([&] {
+        m_mapUserInfo.EraseAll();
+        return resS_OK;
+    });
 }
 
 JxResult CAsyncSocketBase::EraseUserInfo(const char* pszName)
 {
-    return OnThread([&]
-    {
+    return OnThread([&] {
         if (pszName == nullptr)
         {
             return Refuse("EraseUserInfo", resFE_INVALID_ARGUMENT);
@@ -264,8 +267,7 @@ JxResult CAsyncSocketBase::EraseUserInfo(const char* pszName)
 
 JxResult CAsyncSocketBase::GetUserInfo(const char* pszName, CBlob* pblobValue)
 {
-    return OnThread([&]
-    {
+    return OnThread([&] {
         if (pszName == nullptr || pblobValue == nullptr)
         {
             return Refuse("GetUserInfo", resFE_INVALID_ARGUMENT);
@@ -282,8 +284,7 @@ JxResult CAsyncSocketBase::GetUserInfo(const char* pszName, CBlob* pblobValue)
 
 JxResult CAsyncSocketBase::InsertUserInfo(const char* pszName, const CBlob* pblobValue)
 {
-    return OnThread([&]() -> JxResult
-    {
+    return OnThread([&]() -> JxResult {
         if (pszName == nullptr || pblobValue == nullptr)
         {
             return Refuse("InsertUserInfo", resFE_INVALID_ARGUMENT);
@@ -294,14 +295,14 @@ JxResult CAsyncSocketBase::InsertUserInfo(const char* pszName, const CBlob* pblo
             *pblobStored = *pblobValue;
             return resS_REPLACED;
         }
-        return JxSucceeded(m_mapUserInfo.Insert(CString(pszName), *pblobValue)) ? resS_OK : Refuse("InsertUserInfo", resFE_FAIL);
+        return JxSucceeded(m_mapUserInfo.Insert(CString(pszName), *pblobValue)) ? resS_OK
+                                                                                : Refuse("InsertUserInfo", resFE_FAIL);
     });
 }
 
 JxResult CAsyncSocketBase::SetOption(CRecordedOptions<CSocket>::Setter pfnSet, uint64_t uValue)
 {
-    return OnThread([&]
-    {
+    return OnThread([&] {
         if (m_pSocket != nullptr)
         {
             return pfnSet(*m_pSocket, uValue);
@@ -314,8 +315,11 @@ JxResult CAsyncSocketBase::SetOption(CRecordedOptions<CSocket>::Setter pfnSet, u
 JxResult CAsyncSocketBase::Set8021QUserPriority(bool bEnable, uint8_t uPriority)
 {
     constexpr unsigned uENABLED = 0x100;
-    return SetOption([](CSocket& rSocket, uint64_t u) { return rSocket.Set8021QUserPriority((u & uENABLED) != 0, static_cast<uint8_t>(u)); },
-                     (bEnable ? uENABLED : 0) | uPriority);
+    return SetOption(
+        [](CSocket& rSocket, uint64_t u) {
+            return rSocket.Set8021QUserPriority((u & uENABLED) != 0, static_cast<uint8_t>(u));
+        },
+        (bEnable ? uENABLED : 0) | uPriority);
 }
 
 } // namespace JxTech

@@ -44,14 +44,17 @@ public:
 
     JxResult Set8021QUserPriority(bool bEnable, uint8_t uPriority) override;
     JxResult SetTos(uint8_t uTos) override { return SetOption<&CSocket::SetTos>(uTos); }
-    JxResult SetTrafficClass(uint8_t uTrafficClass) override { return SetOption<&CSocket::SetTrafficClass>(uTrafficClass); }
+    JxResult SetTrafficClass(uint8_t uTrafficClass) override
+    {
+        return SetOption<&CSocket::SetTrafficClass>(uTrafficClass);
+    }
 
 protected:
     struct SKind
     {
         const char* m_pszClass;
         const SJxTraceNode& m_rstNode;
-        const char* m_pszType;  // The description until another is set.
+        const char* m_pszType; // The description until another is set.
         bool m_bReuseAddress;
     };
     struct SRelease

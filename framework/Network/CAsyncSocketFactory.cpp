@@ -31,7 +31,8 @@ struct SFactory
     // The caller holds the mutex. The size when the socket is not there.
     unsigned Find(IAsyncSocket* pSocket)
     {
-        return m_vecpSockets.Find(0, pSocket, [](const CEComPtr<IAsyncSocket>& rp, IAsyncSocket* p) { return rp.Get() != p; });
+        return m_vecpSockets.Find(0, pSocket,
+                                  [](const CEComPtr<IAsyncSocket>& rp, IAsyncSocket* p) { return rp.Get() != p; });
     }
 };
 
@@ -57,16 +58,16 @@ void Unregister(CVector<TMgr*>& rvecpMgrs, TMgr* pMgr)
 
 JxResult Refuse(const char* pszOperation, JxResult res)
 {
-    JxTrace2(nullptr, g_stFrameworkNetworkCAsyncSocketFactory, "CAsyncSocketFactory(static)::%s-ERROR: (%x) \"%s\"", pszOperation, res,
-             JxResultGetMsgStr(res));
+    JxTrace2(nullptr, g_stFrameworkNetworkCAsyncSocketFactory, "CAsyncSocketFactory(static)::%s-ERROR: (%x) \"%s\"",
+             pszOperation, res, JxResultGetMsgStr(res));
     return res;
 }
 
 JxResult RefuseMgr(const char* pszOperation, unsigned uIndex, JxResult res)
 {
     JxTrace2(nullptr, g_stFrameworkNetworkCAsyncSocketFactory,
-             "CAsyncSocketFactory(static)::%s-The manager at index %u returned a failure or unhandled result code %s.", pszOperation, uIndex,
-             JxResultGetMsgStr(res));
+             "CAsyncSocketFactory(static)::%s-The manager at index %u returned a failure or unhandled result code %s.",
+             pszOperation, uIndex, JxResultGetMsgStr(res));
     return resFE_FAIL;
 }
 
@@ -108,13 +109,14 @@ JxResult CreateOwnSocket(IEComUnknown* pServicingThread, const char* pszTranspor
 
 } // namespace
 
-JxResult CAsyncSocketFactory::AskCreationMgrs(IEComUnknown* pServicingThread, const char* const* ppszType, unsigned uSize,
-                                              IAsyncSocket** ppSocket)
+JxResult CAsyncSocketFactory::AskCreationMgrs(IEComUnknown* pServicingThread, const char* const* ppszType,
+                                              unsigned uSize, IAsyncSocket** ppSocket)
 {
     std::shared_lock lock(g_rFactory.m_mutexMgrs);
     for (unsigned u = g_rFactory.m_vecpCreationMgrs.GetSize(); u > 0; --u)
     {
-        const JxResult res = (*g_rFactory.m_vecpCreationMgrs[u - 1])->EvCreationRequested(pServicingThread, ppszType, uSize, ppSocket);
+        const JxResult res =
+            (*g_rFactory.m_vecpCreationMgrs[u - 1])->EvCreationRequested(pServicingThread, ppszType, uSize, ppSocket);
         if (res == resS_TRUE)
         {
             return res;
@@ -127,10 +129,11 @@ JxResult CAsyncSocketFactory::AskCreationMgrs(IEComUnknown* pServicingThread, co
     return resS_FALSE;
 }
 
-JxResult CAsyncSocketFactory::CreateAsyncSocket(IEComUnknown* pServicingThread, const char* const* ppszType, unsigned uSize,
-                                                IAsyncSocket** ppSocket)
+JxResult CAsyncSocketFactory::CreateAsyncSocket(IEComUnknown* pServicingThread, const char* const* ppszType,
+                                                unsigned uSize, IAsyncSocket** ppSocket)
 {
-    if (ppszType == nullptr || ppSocket == nullptr || uSize == 0 || std::find(ppszType, ppszType + uSize, nullptr) != ppszType + uSize)
+    if (ppszType == nullptr || ppSocket == nullptr || uSize == 0 ||
+        std::find(ppszType, ppszType + uSize, nullptr) != ppszType + uSize)
     {
         return Refuse("CreateAsyncSocket", resFE_INVALID_ARGUMENT);
     }
@@ -147,7 +150,8 @@ JxResult CAsyncSocketFactory::CreateAsyncSocket(IEComUnknown* pServicingThread, 
         if (JxFailed(res))
         {
             JxTrace2(nullptr, g_stFrameworkNetworkCAsyncSocketFactory,
-                     "CAsyncSocketFactory(static)::CreateAsyncSocket-Error: Set the socket's type. [%x \"%s\"]", res, JxResultGetMsgStr(res));
+                     "CAsyncSocketFactory(static)::CreateAsyncSocket-Error: Set the socket's type. [%x \"%s\"]", res,
+                     JxResultGetMsgStr(res));
         }
     }
     if (JxFailed(res))
@@ -193,7 +197,8 @@ JxResult CAsyncSocketFactory::CallConfigurationMgr(IAsyncSocket* pSocket)
     std::shared_lock lock(g_rFactory.m_mutexMgrs);
     for (unsigned u = 0; u < g_rFactory.m_vecpConfigurationMgrs.GetSize(); ++u)
     {
-        const JxResult res = (*g_rFactory.m_vecpConfigurationMgrs[u])->EvConfigurationRequested(ppszType, uSize, pSocket);
+        const JxResult res =
+            (*g_rFactory.m_vecpConfigurationMgrs[u])->EvConfigurationRequested(ppszType, uSize, pSocket);
         if (res != resS_TRUE && res != resS_FALSE)
         {
             return RefuseMgr("CallConfigurationMgr", u, res);

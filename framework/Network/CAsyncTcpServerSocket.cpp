@@ -9,7 +9,8 @@ namespace JxTech
 
 CAsyncTcpServerSocket::CAsyncTcpServerSocket(IEComUnknown* pOuterIEComUnknown)
     : CAsyncSocketBase(pOuterIEComUnknown, []() -> const SKind& {
-          static constexpr SKind s_stKIND = {"CAsyncTcpServerSocket", g_stFrameworkNetworkCAsyncTcpServerSocket, "TCP, m=server", true};
+          static constexpr SKind s_stKIND = {"CAsyncTcpServerSocket", g_stFrameworkNetworkCAsyncTcpServerSocket,
+                                             "TCP, m=server", true};
           return s_stKIND;
       }())
 {
@@ -17,9 +18,10 @@ CAsyncTcpServerSocket::CAsyncTcpServerSocket(IEComUnknown* pOuterIEComUnknown)
 
 JxResult CAsyncTcpServerSocket::NonDelegatingQueryIf(const SEComGuid& riid, void** ppInterface)
 {
-    return OfferIf<IAsyncServerSocket, IAsyncSocket, IAsyncSocketQualityOfServiceOptions, IAsyncSocketTcpOptions>(this, riid, ppInterface)
-        ? resS_OK
-        : CEComDelegatingUnknown::NonDelegatingQueryIf(riid, ppInterface);
+    return OfferIf<IAsyncServerSocket, IAsyncSocket, IAsyncSocketQualityOfServiceOptions, IAsyncSocketTcpOptions>(
+               this, riid, ppInterface)
+               ? resS_OK
+               : CEComDelegatingUnknown::NonDelegatingQueryIf(riid, ppInterface);
 }
 
 JxResult CAsyncTcpServerSocket::InitializeInstance()
@@ -35,8 +37,7 @@ void CAsyncTcpServerSocket::OnBound(const CSocketAddr& rLocalAddress)
 
 JxResult CAsyncTcpServerSocket::Listen(unsigned uBacklog)
 {
-    return OnThread([&]
-    {
+    return OnThread([&] {
         if (m_pSocket == nullptr)
         {
             return Refuse("Listen", resFE_INVALID_STATE);
@@ -53,7 +54,10 @@ JxResult CAsyncTcpServerSocket::QueryAcceptedOptionsIf(const SEComGuid& riid, vo
 
 JxResult CAsyncTcpServerSocket::SetAsyncServerSocketMgr(IAsyncServerSocketMgr* pMgr)
 {
-    return OnThread([&] { m_pServerMgr = pMgr; return resS_OK; });
+    return OnThread([&] {
+        m_pServerMgr = pMgr;
+        return resS_OK;
+    });
 }
 
 void CAsyncTcpServerSocket::EvTimerServiceMgrAwaken(bool bStopped, unsigned, void*)
@@ -163,7 +167,8 @@ JxResult CAsyncTcpServerSocket::MakeAcceptedSocket(IEComUnknown* pServicingThrea
 
     if (CAsyncSocketFactory::IsAsyncSocketInList(this))
     {
-        return CAsyncSocketFactory::CreateAsyncSocket(pThread.Get(), vecpszType.begin(), vecpszType.GetSize(), ppSocket);
+        return CAsyncSocketFactory::CreateAsyncSocket(pThread.Get(), vecpszType.begin(), vecpszType.GetSize(),
+                                                      ppSocket);
     }
     JxResult res = CreateEComInstance(CLSID_CAsyncTcpSocket, nullptr, ppSocket);
     if (JxSucceeded(res))

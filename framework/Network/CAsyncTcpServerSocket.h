@@ -32,7 +32,10 @@ public:
     JxResult SetKeepAlive(bool) override { return resFE_NOT_IMPLEMENTED; }
     JxResult SetNagle(bool) override { return resFE_NOT_IMPLEMENTED; }
     void SetConnectTimeoutMs(uint64_t) override {}
-    JxResult SetBackgroundVoipSocket(bool bEnable) override { return SetOption<&CSocket::SetBackgroundVoipSocket>(bEnable); }
+    JxResult SetBackgroundVoipSocket(bool bEnable) override
+    {
+        return SetOption<&CSocket::SetBackgroundVoipSocket>(bEnable);
+    }
 
     void EvSocketServiceMgrAwaken(int nSocket, unsigned uEvents, void* pOpaque) override;
     void EvTimerServiceMgrAwaken(bool bStopped, unsigned uTimer, void* pOpaque) override;

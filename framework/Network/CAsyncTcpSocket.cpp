@@ -8,7 +8,8 @@ namespace JxTech
 
 CAsyncTcpSocket::CAsyncTcpSocket(IEComUnknown* pOuterIEComUnknown)
     : CAsyncIoSocketBase(pOuterIEComUnknown, []() -> const SKind& {
-          static constexpr SKind s_stKIND = {"CAsyncTcpSocket", g_stFrameworkNetworkCAsyncTcpSocket, "TCP, m=client", true};
+          static constexpr SKind s_stKIND = {"CAsyncTcpSocket", g_stFrameworkNetworkCAsyncTcpSocket, "TCP, m=client",
+                                             true};
           return s_stKIND;
       }())
 {
@@ -22,8 +23,8 @@ JxResult CAsyncTcpSocket::NonDelegatingQueryIf(const SEComGuid& riid, void** ppI
     }
     return OfferIf<IPrivateAsyncTcpSocket, IAsyncIoSocket, IAsyncSocket, IAsyncSocketBufferSizeOptions,
                    IAsyncSocketQualityOfServiceOptions, IAsyncSocketTcpOptions>(this, riid, ppInterface)
-        ? resS_OK
-        : CEComDelegatingUnknown::NonDelegatingQueryIf(riid, ppInterface);
+               ? resS_OK
+               : CEComDelegatingUnknown::NonDelegatingQueryIf(riid, ppInterface);
 }
 
 CAsyncSocketBase::SystemSocket CAsyncTcpSocket::MakeSystemSocket()
@@ -138,8 +139,7 @@ JxResult CAsyncTcpSocket::FinishRecv(JxResult res, unsigned uSize, unsigned* puR
     }
     if (JxSucceeded(res) && *puReceived == 0 && uSize != 0)
     {
-        PostToThread([this]
-        {
+        PostToThread([this] {
             // Not for the next connection of the same socket.
             if (m_eState == EState::eCONNECTED)
             {
@@ -153,8 +153,7 @@ JxResult CAsyncTcpSocket::FinishRecv(JxResult res, unsigned uSize, unsigned* puR
 
 JxResult CAsyncTcpSocket::SetTcpSocket(CTcpSocket* pTcpSocket)
 {
-    return OnThread([&]
-    {
+    return OnThread([&] {
         if (pTcpSocket == nullptr || m_pSocket != nullptr || m_pClientMgr != nullptr)
         {
             return Refuse("SetTcpSocket", pTcpSocket == nullptr ? resFE_INVALID_ARGUMENT : resFE_INVALID_STATE);

@@ -26,7 +26,10 @@ public:
     JxResult SetKeepAlive(bool bEnable) override { return SetOption<&CSocket::SetKeepAlive>(bEnable); }
     JxResult SetNagle(bool bEnable) override { return SetOption<&CSocket::SetNagle>(bEnable); }
     void SetConnectTimeoutMs(uint64_t uTimeoutMs) override;
-    JxResult SetBackgroundVoipSocket(bool bEnable) override { return SetOption<&CSocket::SetBackgroundVoipSocket>(bEnable); }
+    JxResult SetBackgroundVoipSocket(bool bEnable) override
+    {
+        return SetOption<&CSocket::SetBackgroundVoipSocket>(bEnable);
+    }
 
     JxResult SetTcpSocket(CTcpSocket* pTcpSocket) override;
 

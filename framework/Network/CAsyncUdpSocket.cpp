@@ -17,9 +17,10 @@ CAsyncUdpSocket::CAsyncUdpSocket(IEComUnknown* pOuterIEComUnknown)
 JxResult CAsyncUdpSocket::NonDelegatingQueryIf(const SEComGuid& riid, void** ppInterface)
 {
     return OfferIf<IAsyncClientSocket, IAsyncIoSocket, IAsyncSocket, IAsyncSocketBufferSizeOptions,
-                   IAsyncSocketQualityOfServiceOptions, IAsyncSocketUdpOptions, IAsyncUnconnectedIoSocket>(this, riid, ppInterface)
-        ? resS_OK
-        : CEComDelegatingUnknown::NonDelegatingQueryIf(riid, ppInterface);
+                   IAsyncSocketQualityOfServiceOptions, IAsyncSocketUdpOptions, IAsyncUnconnectedIoSocket>(this, riid,
+                                                                                                           ppInterface)
+               ? resS_OK
+               : CEComDelegatingUnknown::NonDelegatingQueryIf(riid, ppInterface);
 }
 
 CAsyncSocketBase::SystemSocket CAsyncUdpSocket::MakeSystemSocket()
@@ -44,8 +45,7 @@ JxResult CAsyncUdpSocket::ConnectA(const CSocketAddr* pPeerAddress)
     }
     if (!IsOnThread())
     {
-        return PostToThread([this, peerAddress = *pPeerAddress]
-        {
+        return PostToThread([this, peerAddress = *pPeerAddress] {
             const bool bBound = m_pSocket != nullptr && m_pSocket->IsBound();
             FinishConnect(bBound ? IoSocket().Connect(&peerAddress) : Refuse("InternalConnectA", resFE_INVALID_STATE));
         });
@@ -54,8 +54,7 @@ JxResult CAsyncUdpSocket::ConnectA(const CSocketAddr* pPeerAddress)
     {
         return Refuse("ConnectA", resFE_INVALID_STATE);
     }
-    return PostToThread([this, res = IoSocket().Connect(pPeerAddress)]
-    {
+    return PostToThread([this, res = IoSocket().Connect(pPeerAddress)] {
         // The socket may have been closed since.
         if (m_pSocket != nullptr)
         {
@@ -83,13 +82,15 @@ void CAsyncUdpSocket::EvSocketServiceMgrAwaken(int, unsigned uEvents, void*)
     const bool bConnected = IsConnected();
     if ((uEvents & eSOCKET_READABLE) != 0)
     {
-        bConnected ? Notify(m_pIoMgr, &IAsyncIoSocketMgr::EvAsyncIoSocketMgrReadyToRecv)
-                   : Notify(m_pUnconnectedIoMgr, &IAsyncUnconnectedIoSocketMgr::EvAsyncUnconnectedIoSocketMgrReadyToRecv);
+        bConnected
+            ? Notify(m_pIoMgr, &IAsyncIoSocketMgr::EvAsyncIoSocketMgrReadyToRecv)
+            : Notify(m_pUnconnectedIoMgr, &IAsyncUnconnectedIoSocketMgr::EvAsyncUnconnectedIoSocketMgrReadyToRecv);
     }
     if ((uEvents & eSOCKET_WRITABLE) != 0)
     {
-        bConnected ? Notify(m_pIoMgr, &IAsyncIoSocketMgr::EvAsyncIoSocketMgrReadyToSend)
-                   : Notify(m_pUnconnectedIoMgr, &IAsyncUnconnectedIoSocketMgr::EvAsyncUnconnectedIoSocketMgrReadyToSend);
+        bConnected
+            ? Notify(m_pIoMgr, &IAsyncIoSocketMgr::EvAsyncIoSocketMgrReadyToSend)
+            : Notify(m_pUnconnectedIoMgr, &IAsyncUnconnectedIoSocketMgr::EvAsyncUnconnectedIoSocketMgrReadyToSend);
     }
 }
 
@@ -118,8 +119,7 @@ JxResult CAsyncUdpSocket::RecvFrom(CBlob* pblobData, CSocketAddr* pPeerAddress)
 
 JxResult CAsyncUdpSocket::RecvFrom(uint8_t* puData, unsigned uSize, unsigned* puReceived, CSocketAddr* pPeerAddress)
 {
-    return OnThread([&]
-    {
+    return OnThread([&] {
         if (puData == nullptr || puReceived == nullptr || pPeerAddress == nullptr)
         {
             return Refuse("RecvFrom", resFE_INVALID_ARGUMENT);
@@ -142,10 +142,10 @@ JxResult CAsyncUdpSocket::SendTo(const CBlob* pblobData, unsigned* puSent, const
     return SendTo(pblobData->GetFirstIndexPtr(), pblobData->GetSize(), puSent, pPeerAddress);
 }
 
-JxResult CAsyncUdpSocket::SendTo(const uint8_t* puData, unsigned uSize, unsigned* puSent, const CSocketAddr* pPeerAddress)
+JxResult CAsyncUdpSocket::SendTo(const uint8_t* puData, unsigned uSize, unsigned* puSent,
+                                 const CSocketAddr* pPeerAddress)
 {
-    return OnThread([&]
-    {
+    return OnThread([&] {
         if (puData == nullptr || puSent == nullptr || pPeerAddress == nullptr)
         {
             return Refuse("SendTo", resFE_INVALID_ARGUMENT);
@@ -160,8 +160,7 @@ JxResult CAsyncUdpSocket::SendTo(const uint8_t* puData, unsigned uSize, unsigned
 
 JxResult CAsyncUdpSocket::SetAsyncUnconnectedIoSocketMgr(IAsyncUnconnectedIoSocketMgr* pMgr)
 {
-    return OnThread([&]
-    {
+    return OnThread([&] {
         m_pUnconnectedIoMgr = pMgr;
         return pMgr != nullptr ? EnableEvents(eSOCKET_READABLE) : resS_OK;
     });

@@ -25,8 +25,14 @@ private:
     CString m_strHost;
     uint16_t m_uPort = 0;
 
-    friend CMarshaler& operator<<(CMarshaler& rMarshaler, const CFqdn& rFqdn) { return rMarshaler << rFqdn.m_strHost << rFqdn.m_uPort; }
-    friend CMarshaler& operator>>(CMarshaler& rMarshaler, CFqdn& rFqdn) { return rMarshaler >> rFqdn.m_strHost >> rFqdn.m_uPort; }
+    friend CMarshaler& operator<<(CMarshaler& rMarshaler, const CFqdn& rFqdn)
+    {
+        return rMarshaler << rFqdn.m_strHost << rFqdn.m_uPort;
+    }
+    friend CMarshaler& operator>>(CMarshaler& rMarshaler, CFqdn& rFqdn)
+    {
+        return rMarshaler >> rFqdn.m_strHost >> rFqdn.m_uPort;
+    }
 };
 
 } // namespace JxTech

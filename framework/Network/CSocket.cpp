@@ -117,7 +117,8 @@ JxResult CSocket::SetTos(uint8_t uTos)
 
 JxResult CSocket::SetTrafficClass(uint8_t uTrafficClass)
 {
-    return m_nSocket != -1 && m_eFamily == CSocketAddr::eINET6 ? SetSockOptTrafficClass(m_nSocket, uTrafficClass) : resS_OK;
+    return m_nSocket != -1 && m_eFamily == CSocketAddr::eINET6 ? SetSockOptTrafficClass(m_nSocket, uTrafficClass)
+                                                               : resS_OK;
 }
 
 JxResult CSocket::SetBroadcast(bool bEnable)
@@ -130,8 +131,6 @@ JxResult InitializeCSocket()
     return resS_OK;
 }
 
-void FinalizeCSocket()
-{
-}
+void FinalizeCSocket() {}
 
 } // namespace JxTech

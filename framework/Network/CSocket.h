@@ -35,7 +35,11 @@ public:
     virtual JxResult SetTrafficClass(uint8_t uTrafficClass);
     JxResult SetBroadcast(bool bEnable);
     // A mark for the traffic of calls that run in the background; accepted connections inherit it.
-    JxResult SetBackgroundVoipSocket(bool bEnable) { m_bBackgroundVoip = bEnable; return resS_OK; }
+    JxResult SetBackgroundVoipSocket(bool bEnable)
+    {
+        m_bBackgroundVoip = bEnable;
+        return resS_OK;
+    }
     bool IsBackgroundVoipSocket() const { return m_bBackgroundVoip; }
 
     JxResult Set8021QUserPriority(bool bEnable, uint8_t uPriority) override;

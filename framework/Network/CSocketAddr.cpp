@@ -56,8 +56,8 @@ bool ReadInetPart(std::string_view& rText, EJxBase eBase, uint32_t& ruValue)
         rText.remove_prefix(2);
         nBase = 16;
     }
-    else if ((eBase == CSocketAddr::eBASE_BY_PREFIX || eBase == EJxBase::eOCTAL) &&
-             rText.size() >= 2 && rText[0] == '0' && rText[1] != '.')
+    else if ((eBase == CSocketAddr::eBASE_BY_PREFIX || eBase == EJxBase::eOCTAL) && rText.size() >= 2 &&
+             rText[0] == '0' && rText[1] != '.')
     {
         rText.remove_prefix(1);
         nBase = 8;
@@ -76,7 +76,8 @@ bool ParseInet(std::string_view text, EJxBase eBase, bool bFullIpv4, uint8_t (&r
         {
             return false;
         }
-    } while (ReadCharacter(text, '.') && uParts < uINET_SIZE);
+    }
+    while (ReadCharacter(text, '.') && uParts < uINET_SIZE);
 
     if (!text.empty() || (bFullIpv4 && uParts != uINET_SIZE))
     {
@@ -233,7 +234,8 @@ CSocketAddr::CSocketAddr(EStandardAddress eAddress, uint16_t uPort) : m_inet6{}
     }
 }
 
-CSocketAddr::CSocketAddr(const char* pszAddress, uint16_t uPort, EJxBase eBase, bool bFullIpv4) : CSocketAddr(eINET_ANY, uPort)
+CSocketAddr::CSocketAddr(const char* pszAddress, uint16_t uPort, EJxBase eBase, bool bFullIpv4)
+    : CSocketAddr(eINET_ANY, uPort)
 {
     JX_ASSERT(pszAddress != nullptr);
     SetAddress(pszAddress, 0, eBase, bFullIpv4);
@@ -414,7 +416,8 @@ CString CSocketAddr::GetAddress(bool bWithZone) const
     char* const pszEnd = szText + sizeof szText;
     if (GetAddressFamily() == eINET)
     {
-        return CString(szText, static_cast<unsigned>(JxSnprintf(szText, sizeof szText, "%u.%u.%u.%u", bytes[0], bytes[1], bytes[2], bytes[3])));
+        return CString(szText, static_cast<unsigned>(JxSnprintf(szText, sizeof szText, "%u.%u.%u.%u", bytes[0],
+                                                                bytes[1], bytes[2], bytes[3])));
     }
 
     char* pszText = WriteInet6(bytes, szText, pszEnd);
@@ -459,8 +462,9 @@ bool CSocketAddr::IsInet6AddressGlobal() const
         return false;
     }
     const in6_addr& rAddress = m_inet6.sin6_addr;
-    return !IN6_IS_ADDR_UNSPECIFIED(&rAddress) && !IN6_IS_ADDR_LOOPBACK(&rAddress) && !IN6_IS_ADDR_MULTICAST(&rAddress) &&
-           !IN6_IS_ADDR_LINKLOCAL(&rAddress) && !IN6_IS_ADDR_SITELOCAL(&rAddress) && !IN6_IS_ADDR_V4MAPPED(&rAddress);
+    return !IN6_IS_ADDR_UNSPECIFIED(&rAddress) && !IN6_IS_ADDR_LOOPBACK(&rAddress) &&
+           !IN6_IS_ADDR_MULTICAST(&rAddress) && !IN6_IS_ADDR_LINKLOCAL(&rAddress) &&
+           !IN6_IS_ADDR_SITELOCAL(&rAddress) && !IN6_IS_ADDR_V4MAPPED(&rAddress);
 }
 
 bool CSocketAddr::IsEqualScope(const CSocketAddr& rOther) const
@@ -469,7 +473,9 @@ bool CSocketAddr::IsEqualScope(const CSocketAddr& rOther) const
     {
         return false;
     }
-    const auto areBoth = [&](uint8_t uScope) { return IsOfScope(GetBytes(), uScope) && IsOfScope(rOther.GetBytes(), uScope); };
+    const auto areBoth = [&](uint8_t uScope) {
+        return IsOfScope(GetBytes(), uScope) && IsOfScope(rOther.GetBytes(), uScope);
+    };
     return (IsInet6AddressGlobal() && rOther.IsInet6AddressGlobal()) || areBoth(uLINK_LOCAL) || areBoth(uSITE_LOCAL);
 }
 
@@ -492,8 +498,6 @@ JxResult InitializeCSocketAddr()
     return resS_OK;
 }
 
-void FinalizeCSocketAddr()
-{
-}
+void FinalizeCSocketAddr() {}
 
 } // namespace JxTech

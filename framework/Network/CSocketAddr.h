@@ -27,7 +27,7 @@ public:
         eINET_ANY = 0,
         eINET_BROADCAST = 1,
         eINET_LOOPBACK = 2,
-        eINET_NONE = 3,      // The same bytes as the broadcast address.
+        eINET_NONE = 3, // The same bytes as the broadcast address.
         eINET6_ANY = 4,
         eINET6_LOOPBACK = 5
     };
@@ -38,7 +38,8 @@ public:
     CSocketAddr() : CSocketAddr(eINET_ANY) {}
     // What is unusable here becomes the IPv4 any address, with the port.
     explicit CSocketAddr(EStandardAddress eAddress, uint16_t uPort = 0);
-    explicit CSocketAddr(const char* pszAddress, uint16_t uPort = 0, EJxBase eBase = eBASE_BY_PREFIX, bool bFullIpv4 = false);
+    explicit CSocketAddr(const char* pszAddress, uint16_t uPort = 0, EJxBase eBase = eBASE_BY_PREFIX,
+                         bool bFullIpv4 = false);
     CSocketAddr(const uint8_t* puAddress, unsigned uSize, EAddressFamily eFamily, uint16_t uPort = 0);
 
     static const CSocketAddr& InetAnyAddress();
@@ -51,7 +52,8 @@ public:
     //
     // A text with a ':' is IPv6, where "%" and a zone may follow. IPv4 may be written in one to four parts
     // ("10.1" is 10.0.0.1) unless bFullIpv4 asks for all four.
-    JxResult SetAddress(const char* pszAddress, uint16_t uPort = 0, EJxBase eBase = eBASE_BY_PREFIX, bool bFullIpv4 = false);
+    JxResult SetAddress(const char* pszAddress, uint16_t uPort = 0, EJxBase eBase = eBASE_BY_PREFIX,
+                        bool bFullIpv4 = false);
     JxResult SetAddress(const uint8_t* puAddress, unsigned uSize, EAddressFamily eFamily, uint16_t uPort = 0);
     JxResult SetAddress(EStandardAddress eAddress, uint16_t uPort = 0);
 

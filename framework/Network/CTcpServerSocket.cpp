@@ -10,14 +10,15 @@ namespace JxTech
 
 CTcpServerSocket::CTcpServerSocket()
     : CSocket([]() -> const SKind& {
-          static constexpr SKind s_stKIND = {
-              "CTcpServerSocket", g_stFrameworkNetworkCTcpServerSocket, eSTREAM,
-              "Create-Cannot be created twice.",
-              "Create-Protocol family other than IPv4 or IPv6 not currently supported.",
-              "Create-Error creating the socket.",
-              "Bind-Cannot bind the socket to local address.",
-              "GetLocalAddress-Socket is not binded.",
-              "GetLocalAddress-Cannot retrieve the local name for the socket."};
+          static constexpr SKind s_stKIND = {"CTcpServerSocket",
+                                             g_stFrameworkNetworkCTcpServerSocket,
+                                             eSTREAM,
+                                             "Create-Cannot be created twice.",
+                                             "Create-Protocol family other than IPv4 or IPv6 not currently supported.",
+                                             "Create-Error creating the socket.",
+                                             "Bind-Cannot bind the socket to local address.",
+                                             "GetLocalAddress-Socket is not binded.",
+                                             "GetLocalAddress-Cannot retrieve the local name for the socket."};
           return s_stKIND;
       }())
 {
@@ -29,7 +30,9 @@ JxResult CTcpServerSocket::Listen(int nBacklog)
     {
         return Refuse(resFE_INVALID_STATE, "Listen-Socket is not binded.");
     }
-    return listen(m_nSocket, nBacklog) == 0 ? resS_OK : Refuse(GetSocketErrorId(), "Listen-Cannot listen to an incoming connection.");
+    return listen(m_nSocket, nBacklog) == 0
+               ? resS_OK
+               : Refuse(GetSocketErrorId(), "Listen-Cannot listen to an incoming connection.");
 }
 
 JxResult CTcpServerSocket::Accept(IIoSocket** ppAccepted)
@@ -57,17 +60,18 @@ JxResult CTcpServerSocket::Accept(CTcpSocket** ppAccepted)
     }
     JxResult res = pAccepted->Create(m_eFamily, nSocket, peerAddress);
 
-    const auto inherit = [&](const auto& roValue, const auto& set)
-    {
+    const auto inherit = [&](const auto& roValue, const auto& set) {
         if (JxSucceeded(res) && roValue)
         {
             res = set(*roValue);
         }
     };
     inherit(m_stInherited.m_obBlocking, [&](bool bBlocking) { return pAccepted->SetBlocking(bBlocking); });
-    inherit(m_stInherited.m_ostUserPriority, [&](const SUserPriority& rst) { return pAccepted->Set8021QUserPriority(rst.m_bEnable, rst.m_uPriority); });
+    inherit(m_stInherited.m_ostUserPriority,
+            [&](const SUserPriority& rst) { return pAccepted->Set8021QUserPriority(rst.m_bEnable, rst.m_uPriority); });
     inherit(m_stInherited.m_ouTos, [&](uint8_t uTos) { return pAccepted->SetTos(uTos); });
-    inherit(m_stInherited.m_ouTrafficClass, [&](uint8_t uTrafficClass) { return pAccepted->SetTrafficClass(uTrafficClass); });
+    inherit(m_stInherited.m_ouTrafficClass,
+            [&](uint8_t uTrafficClass) { return pAccepted->SetTrafficClass(uTrafficClass); });
     pAccepted->SetBackgroundVoipSocket(m_bBackgroundVoip);
 
     if (JxSucceeded(res))
@@ -95,7 +99,8 @@ JxResult CTcpServerSocket::SetTrafficClass(uint8_t uTrafficClass)
 
 JxResult CTcpServerSocket::Set8021QUserPriority(bool bEnable, uint8_t uPriority)
 {
-    return Inherit(CSocket::Set8021QUserPriority(bEnable, uPriority), m_stInherited.m_ostUserPriority, SUserPriority{bEnable, uPriority});
+    return Inherit(CSocket::Set8021QUserPriority(bEnable, uPriority), m_stInherited.m_ostUserPriority,
+                   SUserPriority{bEnable, uPriority});
 }
 
 JxResult CTcpServerSocket::SetTos(uint8_t uTos)

@@ -30,7 +30,11 @@ public:
     JxResult SetTos(uint8_t uTos) override;
 
 private:
-    struct SUserPriority { bool m_bEnable; uint8_t m_uPriority; };
+    struct SUserPriority
+    {
+        bool m_bEnable;
+        uint8_t m_uPriority;
+    };
 
     struct SInherited
     {

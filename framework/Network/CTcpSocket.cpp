@@ -9,14 +9,15 @@ namespace JxTech
 
 CTcpSocket::CTcpSocket()
     : CIoSocket([]() -> const SKind& {
-          static constexpr SKind s_stKIND = {
-              "CTcpSocket", g_stFrameworkNetworkCTcpSocket, eSTREAM,
-              "-Cannot create the socket.",
-              "Create-Families other than IPv4 and IPv6 not supported.",
-              "Create-Cannot create the socket.",
-              "Bind-Cannot bind the socket.",
-              "GetLocalAddress-Socket must be binded.",
-              "GetLocalAddress-Cannot retrieve the socket name."};
+          static constexpr SKind s_stKIND = {"CTcpSocket",
+                                             g_stFrameworkNetworkCTcpSocket,
+                                             eSTREAM,
+                                             "-Cannot create the socket.",
+                                             "Create-Families other than IPv4 and IPv6 not supported.",
+                                             "Create-Cannot create the socket.",
+                                             "Bind-Cannot bind the socket.",
+                                             "GetLocalAddress-Socket must be binded.",
+                                             "GetLocalAddress-Cannot retrieve the socket name."};
           return s_stKIND;
       }())
 {
@@ -67,7 +68,8 @@ JxResult CTcpSocket::Connect(const CSocketAddr* pPeerAddress)
 JxResult CTcpSocket::RefuseData(const char* pszText) const
 {
     const JxResult res = GetSocketErrorId();
-    return res == resFE_TAVIKFW_NET_SOCK_WOULDBLOCK ? res : Refuse(res, pszText, g_stFrameworkNetworkCTcpSocketSendRecv);
+    return res == resFE_TAVIKFW_NET_SOCK_WOULDBLOCK ? res
+                                                    : Refuse(res, pszText, g_stFrameworkNetworkCTcpSocketSendRecv);
 }
 
 JxResult CTcpSocket::Send(const uint8_t* puData, unsigned uSize, unsigned* puSizeSent)
@@ -85,7 +87,8 @@ JxResult CTcpSocket::Send(const uint8_t* puData, unsigned uSize, unsigned* puSiz
     return nSent >= 0 ? resS_OK : RefuseData("Send-Cannot send the message to the socket.");
 }
 
-JxResult CTcpSocket::SendTo(const uint8_t* puData, unsigned uSize, unsigned* puSizeSent, const CSocketAddr* pPeerAddress)
+JxResult CTcpSocket::SendTo(const uint8_t* puData, unsigned uSize, unsigned* puSizeSent,
+                            const CSocketAddr* pPeerAddress)
 {
     if (!JX_ASSERT(puData != nullptr && puSizeSent != nullptr && pPeerAddress != nullptr))
     {
@@ -95,7 +98,8 @@ JxResult CTcpSocket::SendTo(const uint8_t* puData, unsigned uSize, unsigned* puS
     {
         return Refuse(resFE_INVALID_STATE, "SendTo-Socket must be connected.", g_stFrameworkNetworkCTcpSocketSendRecv);
     }
-    const ssize_t nSent = sendto(m_nSocket, puData, uSize, MSG_NOSIGNAL, pPeerAddress->GetSockAddr(), pPeerAddress->GetSockAddrLength());
+    const ssize_t nSent =
+        sendto(m_nSocket, puData, uSize, MSG_NOSIGNAL, pPeerAddress->GetSockAddr(), pPeerAddress->GetSockAddrLength());
     *puSizeSent = static_cast<unsigned>(nSent);
     return nSent >= 0 ? resS_OK : RefuseData("SendTo-Cannot send the message to the socket.");
 }
@@ -132,7 +136,8 @@ JxResult CTcpSocket::RecvFrom(uint8_t* puData, unsigned uSize, unsigned* puSize,
 
 JxResult CTcpSocket::Close(unsigned uCloseMode)
 {
-    const JxResult resLinger = m_nSocket != -1 && uCloseMode == eABORTIVE ? SetSockOptLinger(m_nSocket, true, 0) : resS_OK;
+    const JxResult resLinger =
+        m_nSocket != -1 && uCloseMode == eABORTIVE ? SetSockOptLinger(m_nSocket, true, 0) : resS_OK;
     if (JxFailed(resLinger))
     {
         Refuse(resLinger, "Close-Cannot set the socket option linger.");

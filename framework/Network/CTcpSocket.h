@@ -32,7 +32,8 @@ public:
     JxResult Recv(uint8_t* puData, unsigned uSize, unsigned* puSize) override;
     JxResult RecvFrom(uint8_t* puData, unsigned uSize, unsigned* puSize, CSocketAddr* pPeerAddress) override;
     JxResult Send(const uint8_t* puData, unsigned uSize, unsigned* puSizeSent) override;
-    JxResult SendTo(const uint8_t* puData, unsigned uSize, unsigned* puSizeSent, const CSocketAddr* pPeerAddress) override;
+    JxResult SendTo(const uint8_t* puData, unsigned uSize, unsigned* puSizeSent,
+                    const CSocketAddr* pPeerAddress) override;
 
 private:
     // The result of the failed call; a would-block is not worth a trace.

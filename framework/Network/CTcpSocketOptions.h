@@ -37,15 +37,30 @@ public:
     JX_ECOM_UNKNOWN
     JxResult NonDelegatingQueryIf(const SEComGuid& riid, void** ppInterface) override;
 
-    JxResult SetReceiveBufferSize(unsigned uSize) override { return Record<&IAsyncSocketBufferSizeOptions::SetReceiveBufferSize>(uSize); }
-    JxResult SetTransmitBufferSize(unsigned uSize) override { return Record<&IAsyncSocketBufferSizeOptions::SetTransmitBufferSize>(uSize); }
+    JxResult SetReceiveBufferSize(unsigned uSize) override
+    {
+        return Record<&IAsyncSocketBufferSizeOptions::SetReceiveBufferSize>(uSize);
+    }
+    JxResult SetTransmitBufferSize(unsigned uSize) override
+    {
+        return Record<&IAsyncSocketBufferSizeOptions::SetTransmitBufferSize>(uSize);
+    }
     JxResult Set8021QUserPriority(bool bEnable, uint8_t uPriority) override;
     JxResult SetTos(uint8_t uTos) override { return Record<&IAsyncSocketQualityOfServiceOptions::SetTos>(uTos); }
-    JxResult SetTrafficClass(uint8_t uTrafficClass) override { return Record<&IAsyncSocketQualityOfServiceOptions::SetTrafficClass>(uTrafficClass); }
+    JxResult SetTrafficClass(uint8_t uTrafficClass) override
+    {
+        return Record<&IAsyncSocketQualityOfServiceOptions::SetTrafficClass>(uTrafficClass);
+    }
     JxResult SetKeepAlive(bool bEnable) override { return Record<&IAsyncSocketTcpOptions::SetKeepAlive>(bEnable); }
     JxResult SetNagle(bool bEnable) override { return Record<&IAsyncSocketTcpOptions::SetNagle>(bEnable); }
-    void SetConnectTimeoutMs(uint64_t uTimeoutMs) override { Record<&IAsyncSocketTcpOptions::SetConnectTimeoutMs>(uTimeoutMs); }
-    JxResult SetBackgroundVoipSocket(bool bEnable) override { return Record<&IAsyncSocketTcpOptions::SetBackgroundVoipSocket>(bEnable); }
+    void SetConnectTimeoutMs(uint64_t uTimeoutMs) override
+    {
+        Record<&IAsyncSocketTcpOptions::SetConnectTimeoutMs>(uTimeoutMs);
+    }
+    JxResult SetBackgroundVoipSocket(bool bEnable) override
+    {
+        return Record<&IAsyncSocketTcpOptions::SetBackgroundVoipSocket>(bEnable);
+    }
 
     JxResult SetTcpSocket(IEComUnknown* pSocket) override;
 

@@ -25,14 +25,15 @@ JxResult AcceptCutDatagram(JxResult res, unsigned uSize, unsigned* puSize)
 
 CUdpSocket::CUdpSocket()
     : CIoSocket([]() -> const SKind& {
-          static constexpr SKind s_stKIND = {
-              "CUdpSocket", g_stFrameworkNetworkCUdpSocket, eDATAGRAM,
-              "Create-UDP socket is already created.",
-              "Create-Families other than IPv4 and IPv6 are not supported.",
-              "Create-Cannot create the socket.",
-              "Bind-Cannot bind the socket. [(%x) \"%s\"]",
-              "GetLocalAddress-Socket must be binded.",
-              "GetLocalAddress-Cannot retrieve the socket name."};
+          static constexpr SKind s_stKIND = {"CUdpSocket",
+                                             g_stFrameworkNetworkCUdpSocket,
+                                             eDATAGRAM,
+                                             "Create-UDP socket is already created.",
+                                             "Create-Families other than IPv4 and IPv6 are not supported.",
+                                             "Create-Cannot create the socket.",
+                                             "Bind-Cannot bind the socket. [(%x) \"%s\"]",
+                                             "GetLocalAddress-Socket must be binded.",
+                                             "GetLocalAddress-Cannot retrieve the socket name."};
           return s_stKIND;
       }())
 {
@@ -131,7 +132,8 @@ JxResult CUdpSocket::Send(const uint8_t* puData, unsigned uSize, unsigned* puSiz
     return nSent >= 0 ? resS_OK : GetSocketErrorId();
 }
 
-JxResult CUdpSocket::SendTo(const uint8_t* puData, unsigned uSize, unsigned* puSizeSent, const CSocketAddr* pPeerAddress)
+JxResult CUdpSocket::SendTo(const uint8_t* puData, unsigned uSize, unsigned* puSizeSent,
+                            const CSocketAddr* pPeerAddress)
 {
     if (!JX_ASSERT(puData != nullptr && puSizeSent != nullptr && pPeerAddress != nullptr))
     {
@@ -145,7 +147,8 @@ JxResult CUdpSocket::SendTo(const uint8_t* puData, unsigned uSize, unsigned* puS
     {
         return Refuse(resFE_INVALID_STATE, "SendTo-Socket is already connected.");
     }
-    const ssize_t nSent = sendto(m_nSocket, puData, uSize, MSG_NOSIGNAL, pPeerAddress->GetSockAddr(), pPeerAddress->GetSockAddrLength());
+    const ssize_t nSent =
+        sendto(m_nSocket, puData, uSize, MSG_NOSIGNAL, pPeerAddress->GetSockAddr(), pPeerAddress->GetSockAddrLength());
     *puSizeSent = static_cast<unsigned>(nSent);
     if (nSent >= 0)
     {

@@ -27,7 +27,8 @@ public:
     JxResult Send(const uint8_t* puData, unsigned uSize, unsigned* puSizeSent) override;
     // These two are for a socket that is not connected.
     JxResult RecvFrom(uint8_t* puData, unsigned uSize, unsigned* puSize, CSocketAddr* pPeerAddress) override;
-    JxResult SendTo(const uint8_t* puData, unsigned uSize, unsigned* puSizeSent, const CSocketAddr* pPeerAddress) override;
+    JxResult SendTo(const uint8_t* puData, unsigned uSize, unsigned* puSizeSent,
+                    const CSocketAddr* pPeerAddress) override;
 };
 
 } // namespace JxTech

@@ -101,7 +101,7 @@ public:
     // Data that users attach to the socket by name.
     virtual JxResult EraseAllUserInfo() = 0;
     virtual JxResult EraseUserInfo(const char* pszName) = 0;
-    virtual JxResult GetUserInfo(const char* pszName, CBlob* pblobValue) = 0; // resFE_FAIL: no such name.
+    virtual JxResult GetUserInfo(const char* pszName, CBlob* pblobValue) = 0;          // resFE_FAIL: no such name.
     virtual JxResult InsertUserInfo(const char* pszName, const CBlob* pblobValue) = 0; // resS_REPLACED: the name stood.
 
     static constexpr JxResult resS_REPLACED = 0x00008402;
@@ -151,7 +151,8 @@ public:
     virtual JxResult RecvFrom(CBlob* pblobData, CSocketAddr* pPeerAddress) = 0;
     virtual JxResult RecvFrom(uint8_t* puData, unsigned uSize, unsigned* puReceived, CSocketAddr* pPeerAddress) = 0;
     virtual JxResult SendTo(const CBlob* pblobData, unsigned* puSent, const CSocketAddr* pPeerAddress) = 0;
-    virtual JxResult SendTo(const uint8_t* puData, unsigned uSize, unsigned* puSent, const CSocketAddr* pPeerAddress) = 0;
+    virtual JxResult SendTo(const uint8_t* puData, unsigned uSize, unsigned* puSent,
+                            const CSocketAddr* pPeerAddress) = 0;
     virtual JxResult SetAsyncUnconnectedIoSocketMgr(IAsyncUnconnectedIoSocketMgr* pMgr) = 0;
 
 protected:

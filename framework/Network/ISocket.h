@@ -65,7 +65,8 @@ public:
     virtual JxResult Recv(uint8_t* puData, unsigned uSize, unsigned* puSize) = 0;
     virtual JxResult RecvFrom(uint8_t* puData, unsigned uSize, unsigned* puSize, CSocketAddr* pPeerAddress) = 0;
     virtual JxResult Send(const uint8_t* puData, unsigned uSize, unsigned* puSizeSent) = 0;
-    virtual JxResult SendTo(const uint8_t* puData, unsigned uSize, unsigned* puSizeSent, const CSocketAddr* pPeerAddress) = 0;
+    virtual JxResult SendTo(const uint8_t* puData, unsigned uSize, unsigned* puSizeSent,
+                            const CSocketAddr* pPeerAddress) = 0;
 
     virtual JxResult Recv(CBlob* pblobData) = 0;
     virtual JxResult RecvFrom(CBlob* pblobData, CSocketAddr* pPeerAddress) = 0;

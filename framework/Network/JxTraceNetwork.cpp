@@ -26,8 +26,6 @@ JxResult InitializeJxTraceNetwork()
     return resS_OK;
 }
 
-void FinalizeJxTraceNetwork()
-{
-}
+void FinalizeJxTraceNetwork() {}
 
 } // namespace JxTech

@@ -86,7 +86,8 @@ JxResult GetAllLocalIpAddresses(CVector<SLocalIpAddress>* pvecAllLocalIpAddresse
     ifaddrs* pstAddresses = nullptr;
     if (getifaddrs(&pstAddresses) != 0)
     {
-        JxTrace2(nullptr, g_stFrameworkNetwork, "NetworkTools::GetAllLocalIpAddresses-Cannot open the interface information base.");
+        JxTrace2(nullptr, g_stFrameworkNetwork,
+                 "NetworkTools::GetAllLocalIpAddresses-Cannot open the interface information base.");
         return resFE_FAIL;
     }
     const std::unique_ptr<ifaddrs, decltype(&freeifaddrs)> pOwned(pstAddresses, &freeifaddrs);

@@ -125,7 +125,8 @@ JxResult SetSockOptTransmitBufferSize(int nSocket, unsigned uSize)
 {
     if (uSize == 0)
     {
-        JxTrace2(nullptr, g_stFrameworkNetwork, "SocketOptions::SetSockOptTransmitBufferSize-Size of the transmit buffer is set to zero.");
+        JxTrace2(nullptr, g_stFrameworkNetwork,
+                 "SocketOptions::SetSockOptTransmitBufferSize-Size of the transmit buffer is set to zero.");
         return resFE_INVALID_ARGUMENT;
     }
     return SetOption("SetSockOptTransmitBufferSize", nSocket, SOL_SOCKET, SO_SNDBUF, static_cast<int>(uSize));
@@ -135,7 +136,8 @@ JxResult SetSockOptReceiveBufferSize(int nSocket, unsigned uSize)
 {
     if (uSize == 0)
     {
-        JxTrace2(nullptr, g_stFrameworkNetwork, "SocketOptions::SetSockOptReceiveBufferSize-Size of the receive buffer is set to zero.");
+        JxTrace2(nullptr, g_stFrameworkNetwork,
+                 "SocketOptions::SetSockOptReceiveBufferSize-Size of the receive buffer is set to zero.");
         return resFE_INVALID_ARGUMENT;
     }
     return SetOption("SetSockOptReceiveBufferSize", nSocket, SOL_SOCKET, SO_RCVBUF, static_cast<int>(uSize));
@@ -151,7 +153,8 @@ JxResult SetSockOptTrafficClass(int nSocket, uint8_t uTrafficClass)
     const JxResult res = SetOption("SetSockOptTrafficClass", nSocket, IPPROTO_IPV6, IPV6_TCLASS, uTrafficClass);
     if (res == resFE_TAVIKFW_NET_SOCK_NOPROTOOPT)
     {
-        std::printf("Warning: Cannot set traffic class %d. The socket option IPV6_TCLASS is not yet supported!!!\n", uTrafficClass);
+        std::printf("Warning: Cannot set traffic class %d. The socket option IPV6_TCLASS is not yet supported!!!\n",
+                    uTrafficClass);
         return resS_OK;
     }
     return res;
@@ -170,7 +173,9 @@ JxResult SetSockOptLinger(int nSocket, bool bEnable, unsigned uSeconds)
         return resS_OK;
     }
     const JxResult res = GetSocketErrorId();
-    JxTrace2(nullptr, g_stFrameworkNetwork, "SocketOptions::SetSockOptLinger-Cannot set the socket option, error %x : %s.", res, JxResultGetMsgStr(res));
+    JxTrace2(nullptr, g_stFrameworkNetwork,
+             "SocketOptions::SetSockOptLinger-Cannot set the socket option, error %x : %s.", res,
+             JxResultGetMsgStr(res));
     return res;
 }
 
@@ -182,13 +187,15 @@ JxResult SetSockOptBlocking(int nSocket, bool bBlocking)
         return resS_OK;
     }
     const JxResult res = GetSocketErrorId();
-    JxTrace2(nullptr, g_stFrameworkNetwork, "SocketOptions::SetSockOptBlocking-Cannot control the I/O mode of the socket.");
+    JxTrace2(nullptr, g_stFrameworkNetwork,
+             "SocketOptions::SetSockOptBlocking-Cannot control the I/O mode of the socket.");
     return res;
 }
 
 JxResult SetSockOpt8021QUserPriority(int nSocket, bool bEnable, uint8_t uPriority)
 {
-    return SetOption("SetSockOpt8021QUserPriority", nSocket, SOL_SOCKET, nSO_8021Q_USER_PRIORITY, bEnable ? uPriority : -1);
+    return SetOption("SetSockOpt8021QUserPriority", nSocket, SOL_SOCKET, nSO_8021Q_USER_PRIORITY,
+                     bEnable ? uPriority : -1);
 }
 
 JxResult SetSockOptAllowAnySource(int nSocket, bool bEnable)

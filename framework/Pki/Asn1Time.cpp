@@ -77,7 +77,8 @@ bool Match(std::string_view text, std::string_view form, CFields& rauFields)
 
 JxResult ReadAsn1Time(const ASN1_TIME* pAsn1Time, CTime* pTime)
 {
-    const std::string_view text(reinterpret_cast<const char*>(ASN1_STRING_get0_data(pAsn1Time)), static_cast<size_t>(ASN1_STRING_length(pAsn1Time)));
+    const std::string_view text(reinterpret_cast<const char*>(ASN1_STRING_get0_data(pAsn1Time)),
+                                static_cast<size_t>(ASN1_STRING_length(pAsn1Time)));
     for (const SForm& rstForm : ms_astFORMS)
     {
         CFields anFields;
@@ -91,8 +92,10 @@ JxResult ReadAsn1Time(const ASN1_TIME* pAsn1Time, CTime* pTime)
             nYear += nYear < nFIRST_YEAR_OF_TWO_DIGITS ? 2000 : 1900;
         }
         int nDay = static_cast<int>(CTime::GetJulianDate(nYear, anFields['M'], anFields['D']));
-        int nMs = ((anFields['h'] - anFields['+'] * anFields['H']) * 3600 + (anFields['m'] - anFields['+'] * anFields['N']) * 60 + anFields['s']) * 1000
-            + anFields['f'];
+        int nMs = ((anFields['h'] - anFields['+'] * anFields['H']) * 3600 +
+                   (anFields['m'] - anFields['+'] * anFields['N']) * 60 + anFields['s']) *
+                      1000 +
+                  anFields['f'];
         if (nMs < 0)
         {
             nMs += nMS_OF_DAY;

@@ -18,7 +18,8 @@ namespace JxTech
 namespace
 {
 
-constexpr int ms_anRSA_SIGNATURES[] = {NID_rsaEncryption, NID_md5WithRSAEncryption, NID_rsa, NID_sha1WithRSAEncryption, NID_sha256WithRSAEncryption};
+constexpr int ms_anRSA_SIGNATURES[] = {NID_rsaEncryption, NID_md5WithRSAEncryption, NID_rsa, NID_sha1WithRSAEncryption,
+                                       NID_sha256WithRSAEncryption};
 constexpr int ms_anDSA_SIGNATURES[] = {NID_dsaWithSHA, NID_dsa_2, NID_dsaWithSHA1_2, NID_dsaWithSHA1, NID_dsa};
 
 } // namespace
@@ -30,7 +31,8 @@ JxResult CCertificate::Refuse(const char* pszText, JxResult res) const
 
 JxResult CCertificate::Check(const char* pszOperation, bool bHasArguments, const CX509Ref& rx509) const
 {
-    return CheckCrypto(g_stFrameworkPki, this, "CCertificateOpenSsl", pszOperation, bHasArguments, static_cast<bool>(rx509));
+    return CheckCrypto(g_stFrameworkPki, this, "CCertificateOpenSsl", pszOperation, bHasArguments,
+                       static_cast<bool>(rx509));
 }
 
 JxResult CCertificate::Restore(const CBlob* pBlob)
@@ -102,7 +104,8 @@ JxResult CCertificate::StorePem(CBlob* pBlob) const
     {
         return Refuse("StorePem-Invalid pBio value.", resFE_FAIL);
     }
-    return PEM_write_bio_X509(pBio.get(), x509.Get()) == 1 ? StoreBio(pBio.get(), *pBlob) : Refuse("StorePem-Invalid X509 value.", resFE_FAIL);
+    return PEM_write_bio_X509(pBio.get(), x509.Get()) == 1 ? StoreBio(pBio.get(), *pBlob)
+                                                           : Refuse("StorePem-Invalid X509 value.", resFE_FAIL);
 }
 
 JxResult CCertificate::StoreDer(CBlob* pBlob) const
@@ -153,7 +156,8 @@ JxResult CCertificate::GetSerialNumber(CBlob* pBlob) const
     return pBlob->Append(ASN1_STRING_get0_data(pSerial), static_cast<unsigned>(ASN1_STRING_length(pSerial)));
 }
 
-JxResult CCertificate::GetTime(const ASN1_TIME* (*pfnGetTime)(const X509*), CTime* pTime, const char* pszOperation) const
+JxResult CCertificate::GetTime(const ASN1_TIME* (*pfnGetTime)(const X509*), CTime* pTime,
+                               const char* pszOperation) const
 {
     const CX509Ref x509 = m_x509;
     const JxResult resChecked = Check(pszOperation, pTime != nullptr, x509);
@@ -164,8 +168,8 @@ JxResult CCertificate::GetTime(const ASN1_TIME* (*pfnGetTime)(const X509*), CTim
     const JxResult res = ReadAsn1Time(pfnGetTime(x509.Get()), pTime);
     if (JxFailed(res))
     {
-        JxTrace2(nullptr, g_stFrameworkPki, "CCertificateOpenSsl(%p)::%s-Failure converting ASN1 time to CTime.", static_cast<const void*>(this),
-                 pszOperation);
+        JxTrace2(nullptr, g_stFrameworkPki, "CCertificateOpenSsl(%p)::%s-Failure converting ASN1 time to CTime.",
+                 static_cast<const void*>(this), pszOperation);
     }
     return res;
 }
@@ -182,12 +186,14 @@ JxResult CCertificate::GetNotAfterTime(CTime* pTime) const
 
 JxResult CCertificate::GetIssuer(CCertificateIssuer* pIssuer) const
 {
-    return pIssuer == nullptr ? Refuse("GetIssuer-Invalid argument.", resFE_INVALID_ARGUMENT) : pIssuer->Initialize(m_x509);
+    return pIssuer == nullptr ? Refuse("GetIssuer-Invalid argument.", resFE_INVALID_ARGUMENT)
+                              : pIssuer->Initialize(m_x509);
 }
 
 JxResult CCertificate::GetSubject(CCertificateSubject* pSubject) const
 {
-    return pSubject == nullptr ? Refuse("GetSubject-Invalid argument.", resFE_INVALID_ARGUMENT) : pSubject->Initialize(m_x509);
+    return pSubject == nullptr ? Refuse("GetSubject-Invalid argument.", resFE_INVALID_ARGUMENT)
+                               : pSubject->Initialize(m_x509);
 }
 
 JxResult CCertificate::GetPublicKey(CPublicKey* pKey) const
@@ -199,7 +205,8 @@ JxResult CCertificate::GetPublicKey(CPublicKey* pKey) const
         return resChecked;
     }
     EVP_PKEY* const pLibraryKey = X509_get0_pubkey(x509.Get());
-    return pLibraryKey != nullptr ? pKey->SetKey(pLibraryKey) : Refuse("GetPublicKey-Invalid public key from X509.", resFE_FAIL);
+    return pLibraryKey != nullptr ? pKey->SetKey(pLibraryKey)
+                                  : Refuse("GetPublicKey-Invalid public key from X509.", resFE_FAIL);
 }
 
 JxResult CCertificate::GetSignature(CPublicKey::EAlgorithm* peAlgorithm, CBlob* pSignature) const
@@ -253,7 +260,8 @@ JxResult CCertificate::GetExtension(unsigned uIndex, CCertificateExtension* pExt
     {
         return res;
     }
-    return uIndex < uCount ? pExtension->Initialize(m_x509, uIndex) : Refuse("GetExtension-Invalid extension value.", resFE_INVALID_ARGUMENT);
+    return uIndex < uCount ? pExtension->Initialize(m_x509, uIndex)
+                           : Refuse("GetExtension-Invalid extension value.", resFE_INVALID_ARGUMENT);
 }
 
 JxResult CCertificate::GetExtensionByType(CCertificateExtension::EType eType, CCertificateExtension* pExtension) const
@@ -311,7 +319,9 @@ JxResult CCertificate::VerifySignature(const CPublicKey* pKey) const
     {
         return Refuse("VerifySignature-Invalid public key.", resFE_FAIL);
     }
-    return X509_verify(x509.Get(), pLibraryKey) == 1 ? resS_OK : Refuse("VerifySignature-Error verifying certificate signature.", resFE_FAIL);
+    return X509_verify(x509.Get(), pLibraryKey) == 1
+               ? resS_OK
+               : Refuse("VerifySignature-Error verifying certificate signature.", resFE_FAIL);
 }
 
 JxResult CCertificate::VerifySignature(const CCertificate* pIssuer) const

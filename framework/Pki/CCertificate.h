@@ -102,7 +102,10 @@ public:
 
 private:
     template <typename TExtension>
-    JxResult GetTyped(TExtension* pExtension) const { return GetExtensionByType(TExtension::eTYPE, pExtension); }
+    JxResult GetTyped(TExtension* pExtension) const
+    {
+        return GetExtensionByType(TExtension::eTYPE, pExtension);
+    }
     JxResult GetTime(const ASN1_TIME* (*pfnGetTime)(const X509*), CTime* pTime, const char* pszOperation) const;
     JxResult Refuse(const char* pszText, JxResult res) const;
     JxResult Check(const char* pszOperation, bool bHasArguments, const CX509Ref& rx509) const;

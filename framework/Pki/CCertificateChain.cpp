@@ -10,8 +10,9 @@ namespace
 
 bool Holds(const CVector<CCertificate>& rvecCertificates, const CCertificate& rCertificate)
 {
-    return rvecCertificates.Find(0, rCertificate, [](const CCertificate& rA, const CCertificate& rB) { return rA == rB ? 0 : 1; })
-        < rvecCertificates.GetSize();
+    return rvecCertificates.Find(0, rCertificate, [](const CCertificate& rA, const CCertificate& rB) {
+        return rA == rB ? 0 : 1;
+    }) < rvecCertificates.GetSize();
 }
 
 // The first certificate that the issuer has issued; the size when there is none.
@@ -84,7 +85,8 @@ JxResult CCertificateChain::Extend(const CCertificate* pCertificate, bool bAddSe
     return resSelfIssued == resS_FALSE || bAddSelfIssued ? m_vecCertificates.Append(*pCertificate) : resS_OK;
 }
 
-JxResult CCertificateChain::Extend(const CVector<CCertificate>* pvecCertificates, bool bAddSelfIssued, bool bAllMustLink)
+JxResult CCertificateChain::Extend(const CVector<CCertificate>* pvecCertificates, bool bAddSelfIssued,
+                                   bool bAllMustLink)
 {
     if (pvecCertificates == nullptr)
     {
@@ -107,7 +109,8 @@ JxResult CCertificateChain::Extend(const CVector<CCertificate>* pvecCertificates
 }
 
 // Moves what links from the pending certificates to the chain, until nothing more does.
-JxResult CCertificateChain::Link(CVector<CCertificate>& rvecChain, CVector<CCertificate>& rvecPending, bool bAddSelfIssued) const
+JxResult CCertificateChain::Link(CVector<CCertificate>& rvecChain, CVector<CCertificate>& rvecPending,
+                                 bool bAddSelfIssued) const
 {
     const bool bWasEmpty = rvecChain.IsEmpty();
     if (bWasEmpty && !rvecPending.IsEmpty())
@@ -145,7 +148,8 @@ JxResult CCertificateChain::Link(CVector<CCertificate>& rvecChain, CVector<CCert
             {
                 if (!bWasEmpty)
                 {
-                    return Refuse("AddCertificateChain- Current certificate chain is not empty.", resFE_INVALID_ARGUMENT);
+                    return Refuse("AddCertificateChain- Current certificate chain is not empty.",
+                                  resFE_INVALID_ARGUMENT);
                 }
                 rvecChain.Insert(0, 1, &certificate);
             }
@@ -161,7 +165,7 @@ JxResult CCertificateChain::Link(CVector<CCertificate>& rvecChain, CVector<CCert
 }
 
 // From the end entity to the top.
-JxResult CCertificateChain::Order(const STACK_OF(X509)* pStack, CVector<CCertificate>& rvecOrdered) const
+JxResult CCertificateChain::Order(const STACK_OF(X509) * pStack, CVector<CCertificate>& rvecOrdered) const
 {
     const int nCount = pStack == nullptr ? 0 : sk_X509_num(pStack);
     if (nCount == 0)
@@ -186,7 +190,8 @@ JxResult CCertificateChain::Order(const STACK_OF(X509)* pStack, CVector<CCertifi
     if (rvecOrdered.IsEmpty())
     {
         return RefuseCrypto(g_stFrameworkPki, this, "CCertificateChainOpenSsl",
-                            "OrderCertificateChain-Cannot reorder a circular certificate chain.", resFE_INVALID_ARGUMENT);
+                            "OrderCertificateChain-Cannot reorder a circular certificate chain.",
+                            resFE_INVALID_ARGUMENT);
     }
     while (!vecPending.IsEmpty())
     {
@@ -194,7 +199,8 @@ JxResult CCertificateChain::Order(const STACK_OF(X509)* pStack, CVector<CCertifi
         if (uNext == vecPending.GetSize())
         {
             return RefuseCrypto(g_stFrameworkPki, this, "CCertificateChainOpenSsl",
-                                "OrderCertificateChain-A certificate chain cannot contain more than one root.", resFE_INVALID_ARGUMENT);
+                                "OrderCertificateChain-A certificate chain cannot contain more than one root.",
+                                resFE_INVALID_ARGUMENT);
         }
         rvecOrdered.Insert(0, 1, vecPending[uNext]);
         vecPending.Erase(uNext);
@@ -202,7 +208,7 @@ JxResult CCertificateChain::Order(const STACK_OF(X509)* pStack, CVector<CCertifi
     return resS_OK;
 }
 
-JxResult CCertificateChain::Set(const STACK_OF(X509)* pStack)
+JxResult CCertificateChain::Set(const STACK_OF(X509) * pStack)
 {
     CMutexLock lock(CCrypto::Instance()->GetMutex());
     CVector<CCertificate> vecOrdered;
@@ -218,7 +224,7 @@ JxResult CCertificateChain::Set(const STACK_OF(X509)* pStack)
     return res;
 }
 
-JxResult CCertificateChain::Set(const STACK_OF(X509)* pStack, X509* pEndCertificate)
+JxResult CCertificateChain::Set(const STACK_OF(X509) * pStack, X509* pEndCertificate)
 {
     if (pEndCertificate == nullptr)
     {
@@ -276,7 +282,8 @@ JxResult CCertificateChain::RemoveHighest(CCertificate* pCertificate)
 JxResult CCertificateChain::RemoveLowest(CCertificate* pCertificate)
 {
     CMutexLock lock(CCrypto::Instance()->GetMutex());
-    return m_vecCertificates.IsEmpty() ? Refuse("RemoveLowest-Certificate chain is empty.", resFE_INVALID_STATE) : Remove(0, pCertificate);
+    return m_vecCertificates.IsEmpty() ? Refuse("RemoveLowest-Certificate chain is empty.", resFE_INVALID_STATE)
+                                       : Remove(0, pCertificate);
 }
 
 void CCertificateChain::EraseAll()

@@ -26,10 +26,10 @@ public:
     JxResult Extend(const CVector<CCertificate>* pvecCertificates, bool bAddSelfIssued, bool bAllMustLink);
 
     // Orders the library's certificates and extends the chain with them. The stack stays the caller's.
-    JxResult Set(const STACK_OF(X509)* pStack);
+    JxResult Set(const STACK_OF(X509) * pStack);
     // The same after extending it with the end certificate, which a server's view of the peer's stack lacks.
     // Without one nothing happens.
-    JxResult Set(const STACK_OF(X509)* pStack, X509* pEndCertificate);
+    JxResult Set(const STACK_OF(X509) * pStack, X509* pEndCertificate);
 
     JxResult GetCertificates(CVector<CCertificate>* pvecCertificates) const;
     JxResult GetEndEntityCertificate(CCertificate* pCertificate) const; // resS_FALSE when the chain is empty.
@@ -44,7 +44,7 @@ public:
 private:
     JxResult Refuse(const char* pszText, JxResult res) const;
     JxResult Link(CVector<CCertificate>& rvecChain, CVector<CCertificate>& rvecPending, bool bAddSelfIssued) const;
-    JxResult Order(const STACK_OF(X509)* pStack, CVector<CCertificate>& rvecOrdered) const;
+    JxResult Order(const STACK_OF(X509) * pStack, CVector<CCertificate>& rvecOrdered) const;
     JxResult Remove(unsigned uIndex, CCertificate* pCertificate);
 
     CVector<CCertificate> m_vecCertificates;

@@ -54,7 +54,8 @@ JxResult CCertificateChainValidation::IsCertificateTimeValid(const CTime* pTime,
     return count(notBefore) <= count(*pTime) && count(*pTime) <= count(notAfter) ? resS_TRUE : resS_FALSE;
 }
 
-JxResult CCertificateChainValidation::IsCertificateInVector(const CVector<CCertificate>* pvecCertificates, const CCertificate* pCertificate) const
+JxResult CCertificateChainValidation::IsCertificateInVector(const CVector<CCertificate>* pvecCertificates,
+                                                            const CCertificate* pCertificate) const
 {
     if (pvecCertificates == nullptr || pCertificate == nullptr)
     {
@@ -70,7 +71,8 @@ JxResult CCertificateChainValidation::IsCertificateInVector(const CVector<CCerti
     return resS_FALSE;
 }
 
-JxResult CCertificateChainValidation::FindIssuerCertificateInVector(const CVector<CCertificate>* pvecCertificates, const CCertificate* pCertificate,
+JxResult CCertificateChainValidation::FindIssuerCertificateInVector(const CVector<CCertificate>* pvecCertificates,
+                                                                    const CCertificate* pCertificate,
                                                                     CCertificate* pIssuer) const
 {
     if (pvecCertificates == nullptr || pCertificate == nullptr || pIssuer == nullptr)
@@ -110,7 +112,8 @@ JxResult CCertificateChainValidation::CheckConstraints(const CCertificate& rCert
     const bool bSigns = resSigns == resS_TRUE;
     if (resHasConstraints == resS_FALSE)
     {
-        return uIndex == 0 ? resS_TRUE : Refuse("Validate- Certificate does not have a Basic Constraints extension.", resS_FALSE);
+        return uIndex == 0 ? resS_TRUE
+                           : Refuse("Validate- Certificate does not have a Basic Constraints extension.", resS_FALSE);
     }
     if (bSigns && constraints.IsCritical() != resS_TRUE)
     {
@@ -128,27 +131,34 @@ JxResult CCertificateChainValidation::CheckConstraints(const CCertificate& rCert
     const bool bLimited = resLimited == resS_TRUE;
     if (uIndex > 0 && !bAuthority)
     {
-        return Refuse("Validate- Intermediate certificate is having CA flag of Basic Constraints extension not set.", resS_FALSE);
+        return Refuse("Validate- Intermediate certificate is having CA flag of Basic Constraints extension not set.",
+                      resS_FALSE);
     }
     if (bSigns && !bAuthority)
     {
-        return Refuse("Validate- Certificate Signing flag is set while having the CA flag of the Basic Constraints extension is not set.", resS_FALSE);
+        return Refuse("Validate- Certificate Signing flag is set while having the CA flag of the Basic Constraints "
+                      "extension is not set.",
+                      resS_FALSE);
     }
     if (bLimited && !(bAuthority && bSigns))
     {
-        return Refuse("Validate- Path Length Constraint of the Basic Constraints extension is set while having the CA flag of the Basic Constraints "
-                      "extension is not set or the Certificate Signing flag of the Key Usage extension is not set.", resS_FALSE);
+        return Refuse("Validate- Path Length Constraint of the Basic Constraints extension is set while having the CA "
+                      "flag of the Basic Constraints "
+                      "extension is not set or the Certificate Signing flag of the Key Usage extension is not set.",
+                      resS_FALSE);
     }
     // Between this certificate and the end entity stand uIndex - 1 others.
     if (bLimited && uint64_t{uPathLength} + 1 < uIndex)
     {
-        return Refuse("Validate- Path Length Constraint of the Basic Constraints extension is set and the path legth is longer than the fixed value.",
+        return Refuse("Validate- Path Length Constraint of the Basic Constraints extension is set and the path legth "
+                      "is longer than the fixed value.",
                       resS_FALSE);
     }
     return resS_TRUE;
 }
 
-JxResult CCertificateChainValidation::Validate(const CCertificateChain* pChain, const CVector<CCertificate>* pvecTrusted,
+JxResult CCertificateChainValidation::Validate(const CCertificateChain* pChain,
+                                               const CVector<CCertificate>* pvecTrusted,
                                                const CVector<CCertificate>* pvecUntrusted, const CTime* pTime) const
 {
     if (pChain == nullptr)

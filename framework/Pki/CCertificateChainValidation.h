@@ -21,9 +21,10 @@ public:
 
     // Both ends of the validity period count as valid.
     JxResult IsCertificateTimeValid(const CTime* pTime, const CCertificate* pCertificate) const;
-    JxResult IsCertificateInVector(const CVector<CCertificate>* pvecCertificates, const CCertificate* pCertificate) const;
-    JxResult FindIssuerCertificateInVector(const CVector<CCertificate>* pvecCertificates, const CCertificate* pCertificate,
-                                           CCertificate* pIssuer) const;
+    JxResult IsCertificateInVector(const CVector<CCertificate>* pvecCertificates,
+                                   const CCertificate* pCertificate) const;
+    JxResult FindIssuerCertificateInVector(const CVector<CCertificate>* pvecCertificates,
+                                           const CCertificate* pCertificate, CCertificate* pIssuer) const;
 
 private:
     JxResult Refuse(const char* pszText, JxResult res) const;

@@ -53,7 +53,9 @@ JxResult Answer(bool b)
 JxResult Assign(CBlob* pBlob, const ASN1_STRING* pString)
 {
     pBlob->EraseAll();
-    return pString == nullptr ? resS_OK : pBlob->Append(ASN1_STRING_get0_data(pString), static_cast<unsigned>(ASN1_STRING_length(pString)));
+    return pString == nullptr
+               ? resS_OK
+               : pBlob->Append(ASN1_STRING_get0_data(pString), static_cast<unsigned>(ASN1_STRING_length(pString)));
 }
 
 // What the bit kinds compare, in their order, and the traces of a difference.
@@ -64,7 +66,8 @@ struct SFlag
 };
 
 template <typename TExtension, size_t uFLAGS>
-bool HasSameFlags(const TExtension& rOwn, const TExtension& rOther, const char* pszClass, const SFlag (&rastFlags)[uFLAGS])
+bool HasSameFlags(const TExtension& rOwn, const TExtension& rOther, const char* pszClass,
+                  const SFlag (&rastFlags)[uFLAGS])
 {
     for (const SFlag& rstFlag : rastFlags)
     {
@@ -111,11 +114,11 @@ CCertificateExtension::ENameType GetNameTypeOf(const GENERAL_NAME* pName)
 // The types as the library writes them in front of a name.
 CCertificateExtension::ENameType GetNameTypeOf(std::string_view name)
 {
-    return name == "DNS" ? CCertificateExtension::eNAME_TYPE_DNS
-        : name == "IP" || name == "IP Address" ? CCertificateExtension::eNAME_TYPE_IP_ADDRESS
-        : name == "email" ? CCertificateExtension::eNAME_TYPE_RFC822
-        : name == "URI" ? CCertificateExtension::eNAME_TYPE_URI
-                        : CCertificateExtension::eNAME_TYPE_OTHER;
+    return name == "DNS"                          ? CCertificateExtension::eNAME_TYPE_DNS
+           : name == "IP" || name == "IP Address" ? CCertificateExtension::eNAME_TYPE_IP_ADDRESS
+           : name == "email"                      ? CCertificateExtension::eNAME_TYPE_RFC822
+           : name == "URI"                        ? CCertificateExtension::eNAME_TYPE_URI
+                                                  : CCertificateExtension::eNAME_TYPE_OTHER;
 }
 
 } // namespace
@@ -163,9 +166,10 @@ JxResult CCertificateExtension::GetType(EType* peType) const
     }
     *peType = eTYPE_UNKNOWN;
     const int nNid = GetNid(pExtension);
-    for (const EType eType : {eTYPE_NETSCAPE_CERTIFICATE_TYPE, eTYPE_SUBJECT_KEY_IDENTIFIER, eTYPE_KEY_USAGE, eTYPE_SUBJECT_ALTERNATE_NAME,
-                              eTYPE_ISSUER_ALTERNATE_NAME, eTYPE_BASIC_CONSTRAINTS, eTYPE_CERTIFICATE_POLICIES,
-                              eTYPE_AUTHORITY_KEY_IDENTIFIER, eTYPE_EXTENDED_KEY_USAGE, eTYPE_AUTHORITY_INFORMATION_ACCESS})
+    for (const EType eType :
+         {eTYPE_NETSCAPE_CERTIFICATE_TYPE, eTYPE_SUBJECT_KEY_IDENTIFIER, eTYPE_KEY_USAGE, eTYPE_SUBJECT_ALTERNATE_NAME,
+          eTYPE_ISSUER_ALTERNATE_NAME, eTYPE_BASIC_CONSTRAINTS, eTYPE_CERTIFICATE_POLICIES,
+          eTYPE_AUTHORITY_KEY_IDENTIFIER, eTYPE_EXTENDED_KEY_USAGE, eTYPE_AUTHORITY_INFORMATION_ACCESS})
     {
         if (nNid == eType)
         {
@@ -179,7 +183,9 @@ JxResult CCertificateExtension::CheckType(EType eType) const
 {
     EType eOwn = eTYPE_UNKNOWN;
     const JxResult res = GetType(&eOwn);
-    return JxFailed(res) || eOwn == eType ? res : Refuse(this, "CCertificateExtensionOpenSsl", "GetAs-Wrong extension type.", resFE_FAIL);
+    return JxFailed(res) || eOwn == eType
+               ? res
+               : Refuse(this, "CCertificateExtensionOpenSsl", "GetAs-Wrong extension type.", resFE_FAIL);
 }
 
 bool CCertificateExtension::operator==(const CCertificateExtension& rOther) const
@@ -239,16 +245,17 @@ JxResult CBasicConstraints::IsACertificateAuthority() const
         return Refuse(this, "CBasicConstraintsOpenSsl", "IsACertificateAuthority-Invalid state.", resFE_INVALID_STATE);
     }
     const COwnedConstraints pConstraints = Decode<COwnedConstraints>(Find(), eTYPE);
-    return pConstraints != nullptr
-        ? Answer(pConstraints->ca != 0)
-        : Refuse(this, "CBasicConstraintsOpenSsl", "IsACertificateAuthority-Invalid basic constraints extension.", resFE_FAIL);
+    return pConstraints != nullptr ? Answer(pConstraints->ca != 0)
+                                   : Refuse(this, "CBasicConstraintsOpenSsl",
+                                            "IsACertificateAuthority-Invalid basic constraints extension.", resFE_FAIL);
 }
 
 JxResult CBasicConstraints::GetPathLengthConstraint(unsigned* puPathLength) const
 {
     if (puPathLength == nullptr)
     {
-        return Refuse(this, "CBasicConstraintsOpenSsl", "GetPathLengthConstraint-Invalid argument.", resFE_INVALID_ARGUMENT);
+        return Refuse(this, "CBasicConstraintsOpenSsl", "GetPathLengthConstraint-Invalid argument.",
+                      resFE_INVALID_ARGUMENT);
     }
     if (!m_x509)
     {
@@ -256,11 +263,12 @@ JxResult CBasicConstraints::GetPathLengthConstraint(unsigned* puPathLength) cons
     }
     const COwnedConstraints pConstraints = Decode<COwnedConstraints>(Find(), eTYPE);
     int64_t nLength = 0;
-    if (pConstraints == nullptr
-        || (pConstraints->pathlen != nullptr
-            && (ASN1_INTEGER_get_int64(&nLength, pConstraints->pathlen) != 1 || nLength < 0 || nLength > UINT32_MAX)))
+    if (pConstraints == nullptr ||
+        (pConstraints->pathlen != nullptr &&
+         (ASN1_INTEGER_get_int64(&nLength, pConstraints->pathlen) != 1 || nLength < 0 || nLength > UINT32_MAX)))
     {
-        return Refuse(this, "CBasicConstraintsOpenSsl", "GetPathLengthConstraint-Invalid basic constraints extension.", resFE_FAIL);
+        return Refuse(this, "CBasicConstraintsOpenSsl", "GetPathLengthConstraint-Invalid basic constraints extension.",
+                      resFE_FAIL);
     }
     *puPathLength = static_cast<unsigned>(nLength);
     return Answer(pConstraints->pathlen != nullptr);
@@ -328,9 +336,17 @@ bool CKeyUsage::operator==(const CKeyUsage& rOther) const
 
 JxResult CExtendedKeyUsage::GetFlag(unsigned uFlag) const
 {
-    static constexpr struct { int m_nNid; unsigned m_uFlag; } astPURPOSES[] = {
-        {NID_server_auth, eSERVER_AUTHENTICATION}, {NID_client_auth, eCLIENT_AUTHENTICATION}, {NID_email_protect, eEMAIL_PROTECTION},
-        {NID_code_sign, eCODE_SIGNING}, {NID_OCSP_sign, eOCSP_SIGNING}, {NID_time_stamp, eTIME_STAMPING},
+    static constexpr struct
+    {
+        int m_nNid;
+        unsigned m_uFlag;
+    } astPURPOSES[] = {
+        {NID_server_auth, eSERVER_AUTHENTICATION},
+        {NID_client_auth, eCLIENT_AUTHENTICATION},
+        {NID_email_protect, eEMAIL_PROTECTION},
+        {NID_code_sign, eCODE_SIGNING},
+        {NID_OCSP_sign, eOCSP_SIGNING},
+        {NID_time_stamp, eTIME_STAMPING},
     };
 
     if (!m_x509)
@@ -388,7 +404,8 @@ bool CNetscapeCertificateType::operator==(const CNetscapeCertificateType& rOther
     static constexpr SFlag astFLAGS[] = {
         {eSSL_CLIENT, "operator==-Netscape certificate type client authentication settings are different."},
         {eOBJECT_SIGNING, "operator==-Netscape certificate type object signature settings are different."},
-        {eOBJECT_SIGNING_CA, "operator==-Netscape certificate type object signature certificate authority settings are different."},
+        {eOBJECT_SIGNING_CA,
+         "operator==-Netscape certificate type object signature certificate authority settings are different."},
         {eSSL_SERVER, "operator==-Netscape certificate type server authentication are different."},
         {eSMIME, "operator==-Netscape certificate type SMIME settings are different."},
         {eSMIME_CA, "operator==-Netscape certificate type SMIME certificate authority settings are different."},
@@ -412,7 +429,8 @@ JxResult CAlternateName::GetNames(CVector<SName>& rvecNames) const
     }
     const int nNid = GetNid(pExtension);
     const X509V3_EXT_METHOD* const pMethod = X509V3_EXT_get(pExtension);
-    if ((nNid != eTYPE_SUBJECT_ALTERNATE_NAME && nNid != eTYPE_ISSUER_ALTERNATE_NAME) || pMethod == nullptr || pMethod->i2v == nullptr)
+    if ((nNid != eTYPE_SUBJECT_ALTERNATE_NAME && nNid != eTYPE_ISSUER_ALTERNATE_NAME) || pMethod == nullptr ||
+        pMethod->i2v == nullptr)
     {
         return Refuse(this, "CAlternateNameOpenSsl", "GetStackOfName-Invalid X509v3 extension.", resFE_FAIL);
     }
@@ -470,7 +488,8 @@ JxResult CAlternateName::GetNameType(unsigned uIndex, ENameType* peType) const
 
 JxResult CAlternateName::GetNameValue(unsigned uIndex, ENameType eType, CString* pstrName) const
 {
-    static constexpr const char* apszMISMATCHES[] = { // In the order of ENameType.
+    static constexpr const char* apszMISMATCHES[] = {
+        // In the order of ENameType.
         "GetNameValue-DNS configuration name is not matching.",
         "GetNameValue-IP and IP address configuration name are not matching.",
         "GetNameValue-Email configuration name is not matching.",
@@ -490,7 +509,9 @@ JxResult CAlternateName::GetNameValue(unsigned uIndex, ENameType eType, CString*
     const SName* const pstName = vecNames[uIndex];
     if (pstName == nullptr)
     {
-        return Refuse(this, "CAlternateNameOpenSsl", "GetNameValue-Index of the issuer to retrieve is outside the list of issuers.", resFE_INVALID_ARGUMENT);
+        return Refuse(this, "CAlternateNameOpenSsl",
+                      "GetNameValue-Index of the issuer to retrieve is outside the list of issuers.",
+                      resFE_INVALID_ARGUMENT);
     }
     if (pstName->m_eType != eType)
     {
@@ -502,8 +523,11 @@ JxResult CAlternateName::GetNameValue(unsigned uIndex, ENameType eType, CString*
 
 bool CAlternateName::operator==(const CAlternateName& rOther) const
 {
-    static constexpr const char* apszDIFFERENCES[] = { // In the order of ENameType.
-        "operator==-DNS are different.", "operator==-IP addresses are different.", "operator==-RFC 822 names are different.",
+    static constexpr const char* apszDIFFERENCES[] = {
+        // In the order of ENameType.
+        "operator==-DNS are different.",
+        "operator==-IP addresses are different.",
+        "operator==-RFC 822 names are different.",
         "operator==-Uniform resource identifier are different.",
     };
 
@@ -513,7 +537,8 @@ bool CAlternateName::operator==(const CAlternateName& rOther) const
     {
         return false;
     }
-    const char* pszDifference = vecOwn.GetSize() == vecOther.GetSize() ? nullptr : "operator==-Name counts are different.";
+    const char* pszDifference =
+        vecOwn.GetSize() == vecOther.GetSize() ? nullptr : "operator==-Name counts are different.";
     for (unsigned u = 0; u < vecOwn.GetSize() && pszDifference == nullptr; ++u)
     {
         const SName& rstOwn = *vecOwn[u];
@@ -538,7 +563,9 @@ bool CAlternateName::operator==(const CAlternateName& rOther) const
 
 JxResult CAuthorityInformationAccess::GetOcspAccessLocationUri(CString* pstrUri) const
 {
-    const auto refuse = [this](const char* pszText, JxResult res) { return Refuse(this, "CAuthorityInformationAccessOpenSsl", pszText, res); };
+    const auto refuse = [this](const char* pszText, JxResult res) {
+        return Refuse(this, "CAuthorityInformationAccessOpenSsl", pszText, res);
+    };
     if (pstrUri == nullptr)
     {
         return refuse("GetOcspAccessLocationUri-Invalid argument.", resFE_INVALID_ARGUMENT);
@@ -561,10 +588,12 @@ JxResult CAuthorityInformationAccess::GetOcspAccessLocationUri(CString* pstrUri)
         }
         if (pDescription->location->type != GEN_URI)
         {
-            return refuse("GetOcspAccessLocationUri-Invalid authority information access extension location type.", resFE_FAIL);
+            return refuse("GetOcspAccessLocationUri-Invalid authority information access extension location type.",
+                          resFE_FAIL);
         }
         const ASN1_STRING* const pUri = pDescription->location->d.uniformResourceIdentifier;
-        const JxResult res = pstrUri->Append({reinterpret_cast<const char*>(ASN1_STRING_get0_data(pUri)), static_cast<size_t>(ASN1_STRING_length(pUri))});
+        const JxResult res = pstrUri->Append({reinterpret_cast<const char*>(ASN1_STRING_get0_data(pUri)),
+                                              static_cast<size_t>(ASN1_STRING_length(pUri))});
         return JxFailed(res) ? res : resS_TRUE;
     }
     return resS_FALSE;
@@ -575,21 +604,24 @@ JxResult CAuthorityInformationAccess::GetOcspAccessLocationUri(CString* pstrUri)
 JxResult CAuthorityKeyIdentifier::GetKeyIdentifier(CBlob* pKeyId) const
 {
     const COwnedKeyId pId = Decode<COwnedKeyId>(Find(), eTYPE);
-    const JxResult res = CheckCrypto(g_stFrameworkPki, this, "CAuthorityKeyIdentifierOpenSsl", "GetKeyIdentifier", pKeyId != nullptr, pId != nullptr);
+    const JxResult res = CheckCrypto(g_stFrameworkPki, this, "CAuthorityKeyIdentifierOpenSsl", "GetKeyIdentifier",
+                                     pKeyId != nullptr, pId != nullptr);
     return JxFailed(res) ? res : Assign(pKeyId, pId->keyid);
 }
 
 JxResult CAuthorityKeyIdentifier::GetCertificateSerialNumber(CBlob* pSerial) const
 {
     const COwnedKeyId pId = Decode<COwnedKeyId>(Find(), eTYPE);
-    const JxResult res = CheckCrypto(g_stFrameworkPki, this, "CAuthorityKeyIdentifierOpenSsl", "GetCertificateSerialNumber", pSerial != nullptr, pId != nullptr);
+    const JxResult res = CheckCrypto(g_stFrameworkPki, this, "CAuthorityKeyIdentifierOpenSsl",
+                                     "GetCertificateSerialNumber", pSerial != nullptr, pId != nullptr);
     return JxFailed(res) ? res : Assign(pSerial, pId->serial);
 }
 
 JxResult CAuthorityKeyIdentifier::GetCertificateIssuerCount(unsigned* puCount) const
 {
     const COwnedKeyId pId = Decode<COwnedKeyId>(Find(), eTYPE);
-    const JxResult res = CheckCrypto(g_stFrameworkPki, this, "CAuthorityKeyIdentifierOpenSsl", "GetCertificateIssuerCount", puCount != nullptr, pId != nullptr);
+    const JxResult res = CheckCrypto(g_stFrameworkPki, this, "CAuthorityKeyIdentifierOpenSsl",
+                                     "GetCertificateIssuerCount", puCount != nullptr, pId != nullptr);
     if (JxSucceeded(res))
     {
         *puCount = pId->issuer == nullptr ? 0 : static_cast<unsigned>(sk_GENERAL_NAME_num(pId->issuer));
@@ -599,9 +631,12 @@ JxResult CAuthorityKeyIdentifier::GetCertificateIssuerCount(unsigned* puCount) c
 
 JxResult CAuthorityKeyIdentifier::GetIssuerType(unsigned uIndex, ENameType* peType) const
 {
-    const auto refuse = [this](const char* pszText, JxResult res) { return Refuse(this, "CAuthorityKeyIdentifierOpenSsl", pszText, res); };
+    const auto refuse = [this](const char* pszText, JxResult res) {
+        return Refuse(this, "CAuthorityKeyIdentifierOpenSsl", pszText, res);
+    };
     const COwnedKeyId pId = Decode<COwnedKeyId>(Find(), eTYPE);
-    const JxResult res = CheckCrypto(g_stFrameworkPki, this, "CAuthorityKeyIdentifierOpenSsl", "GetIssuerType", peType != nullptr, pId != nullptr);
+    const JxResult res = CheckCrypto(g_stFrameworkPki, this, "CAuthorityKeyIdentifierOpenSsl", "GetIssuerType",
+                                     peType != nullptr, pId != nullptr);
     if (JxFailed(res))
     {
         return res;
@@ -609,7 +644,8 @@ JxResult CAuthorityKeyIdentifier::GetIssuerType(unsigned uIndex, ENameType* peTy
     const GENERAL_NAME* const pName = sk_GENERAL_NAME_value(pId->issuer, static_cast<int>(uIndex));
     if (pName == nullptr)
     {
-        return refuse("GetIssuerType-Index of the issuer to retrieve is outside the list of issuers.", resFE_INVALID_ARGUMENT);
+        return refuse("GetIssuerType-Index of the issuer to retrieve is outside the list of issuers.",
+                      resFE_INVALID_ARGUMENT);
     }
     *peType = GetNameTypeOf(pName);
     return resS_OK;
@@ -617,9 +653,12 @@ JxResult CAuthorityKeyIdentifier::GetIssuerType(unsigned uIndex, ENameType* peTy
 
 JxResult CAuthorityKeyIdentifier::GetCertificateIssuer(unsigned uIndex, ENameType eType, CString* pstrName) const
 {
-    const auto refuse = [this](const char* pszText, JxResult res) { return Refuse(this, "CAuthorityKeyIdentifierOpenSsl", pszText, res); };
+    const auto refuse = [this](const char* pszText, JxResult res) {
+        return Refuse(this, "CAuthorityKeyIdentifierOpenSsl", pszText, res);
+    };
     const COwnedKeyId pId = Decode<COwnedKeyId>(Find(), eTYPE);
-    const JxResult res = CheckCrypto(g_stFrameworkPki, this, "CAuthorityKeyIdentifierOpenSsl", "GetCertificateIssuer", pstrName != nullptr, pId != nullptr);
+    const JxResult res = CheckCrypto(g_stFrameworkPki, this, "CAuthorityKeyIdentifierOpenSsl", "GetCertificateIssuer",
+                                     pstrName != nullptr, pId != nullptr);
     if (JxFailed(res))
     {
         return res;
@@ -628,7 +667,8 @@ JxResult CAuthorityKeyIdentifier::GetCertificateIssuer(unsigned uIndex, ENameTyp
     const GENERAL_NAME* const pName = sk_GENERAL_NAME_value(pId->issuer, static_cast<int>(uIndex));
     if (pName == nullptr)
     {
-        return refuse("GetCertificateIssuer-Index of the issuer to retrieve is outside the list of issuers.", resFE_INVALID_ARGUMENT);
+        return refuse("GetCertificateIssuer-Index of the issuer to retrieve is outside the list of issuers.",
+                      resFE_INVALID_ARGUMENT);
     }
     const ENameType eOwn = GetNameTypeOf(pName);
     if (eOwn == eNAME_TYPE_OTHER)
@@ -640,7 +680,8 @@ JxResult CAuthorityKeyIdentifier::GetCertificateIssuer(unsigned uIndex, ENameTyp
         return resFE_FAIL;
     }
     const ASN1_STRING* const pText = pName->d.ia5; // All four types are strings, and share their place.
-    return pstrName->Assign({reinterpret_cast<const char*>(ASN1_STRING_get0_data(pText)), static_cast<size_t>(ASN1_STRING_length(pText))});
+    return pstrName->Assign(
+        {reinterpret_cast<const char*>(ASN1_STRING_get0_data(pText)), static_cast<size_t>(ASN1_STRING_length(pText))});
 }
 
 bool CAuthorityKeyIdentifier::operator==(const CAuthorityKeyIdentifier& rOther) const
@@ -655,8 +696,8 @@ bool CAuthorityKeyIdentifier::operator==(const CAuthorityKeyIdentifier& rOther) 
         return pA == nullptr || pB == nullptr ? pA == pB : ASN1_STRING_cmp(pA, pB) == 0;
     };
     const int nNames = pOwn->issuer == nullptr ? 0 : sk_GENERAL_NAME_num(pOwn->issuer);
-    if (!isSame(pOwn->keyid, pOther->keyid) || !isSame(pOwn->serial, pOther->serial)
-        || nNames != (pOther->issuer == nullptr ? 0 : sk_GENERAL_NAME_num(pOther->issuer)))
+    if (!isSame(pOwn->keyid, pOther->keyid) || !isSame(pOwn->serial, pOther->serial) ||
+        nNames != (pOther->issuer == nullptr ? 0 : sk_GENERAL_NAME_num(pOther->issuer)))
     {
         return false;
     }
@@ -676,11 +717,13 @@ JxResult CSubjectKeyIdentifier::GetSubjectKeyIdentifier(CBlob* pKeyId) const
 {
     if (pKeyId == nullptr)
     {
-        return Refuse(this, "CSubjectKeyIdentifierOpenSsl", "GetSubjectKeyIdentifier-Invalid parameter.", resFE_INVALID_ARGUMENT);
+        return Refuse(this, "CSubjectKeyIdentifierOpenSsl", "GetSubjectKeyIdentifier-Invalid parameter.",
+                      resFE_INVALID_ARGUMENT);
     }
     const COwnedOctets pId = Decode<COwnedOctets>(Find(), eTYPE);
     return pId != nullptr ? Assign(pKeyId, pId.get())
-                          : Refuse(this, "CSubjectKeyIdentifierOpenSsl", "GetSubjectKeyIdentifier-Invalid state.", resFE_INVALID_STATE);
+                          : Refuse(this, "CSubjectKeyIdentifierOpenSsl", "GetSubjectKeyIdentifier-Invalid state.",
+                                   resFE_INVALID_STATE);
 }
 
 bool CSubjectKeyIdentifier::operator==(const CSubjectKeyIdentifier& rOther) const

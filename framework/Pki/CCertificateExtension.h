@@ -151,10 +151,22 @@ public:
     JxResult GetNameType(unsigned uIndex, ENameType* peType) const;
 
     // Refused when the name is of another type.
-    JxResult GetDnsName(unsigned uIndex, CString* pstrName) const { return GetNameValue(uIndex, eNAME_TYPE_DNS, pstrName); }
-    JxResult GetIpAddress(unsigned uIndex, CString* pstrName) const { return GetNameValue(uIndex, eNAME_TYPE_IP_ADDRESS, pstrName); }
-    JxResult GetRfc822Name(unsigned uIndex, CString* pstrName) const { return GetNameValue(uIndex, eNAME_TYPE_RFC822, pstrName); }
-    JxResult GetUniformResourceIdentifier(unsigned uIndex, CString* pstrName) const { return GetNameValue(uIndex, eNAME_TYPE_URI, pstrName); }
+    JxResult GetDnsName(unsigned uIndex, CString* pstrName) const
+    {
+        return GetNameValue(uIndex, eNAME_TYPE_DNS, pstrName);
+    }
+    JxResult GetIpAddress(unsigned uIndex, CString* pstrName) const
+    {
+        return GetNameValue(uIndex, eNAME_TYPE_IP_ADDRESS, pstrName);
+    }
+    JxResult GetRfc822Name(unsigned uIndex, CString* pstrName) const
+    {
+        return GetNameValue(uIndex, eNAME_TYPE_RFC822, pstrName);
+    }
+    JxResult GetUniformResourceIdentifier(unsigned uIndex, CString* pstrName) const
+    {
+        return GetNameValue(uIndex, eNAME_TYPE_URI, pstrName);
+    }
 
     bool operator==(const CAlternateName& rOther) const;
 

@@ -16,16 +16,25 @@ struct CCertificateName::SKind
 };
 
 constexpr CCertificateName::SKind CCertificateName::ms_stISSUER = {
-    "CCertificateIssuerOpenSsl", X509_get_issuer_name, "GetName-Invalid X509 issuer name.",
+    "CCertificateIssuerOpenSsl",
+    X509_get_issuer_name,
+    "GetName-Invalid X509 issuer name.",
     {"operator==-Certificate issuer names are different.", "operator==-Certificate issuer country names are different.",
-     "operator==-Certificate issuer locality names are different.", "operator==-Certificate issuer province names are different.",
-     "operator==-Certificate issuer organisation names are different.", "operator==-Certificate issuer organisational unit names are different."}};
+     "operator==-Certificate issuer locality names are different.",
+     "operator==-Certificate issuer province names are different.",
+     "operator==-Certificate issuer organisation names are different.",
+     "operator==-Certificate issuer organisational unit names are different."}};
 
 constexpr CCertificateName::SKind CCertificateName::ms_stSUBJECT = {
-    "CCertificateSubjectOpenSsl", X509_get_subject_name, "GetName-Invalid X509 subject name.",
-    {"operator==-Certificate subject names are different.", "operator==-Certificate subject country names are different.",
-     "operator==-Certificate subject locality names are different.", "operator==-Certificate subject province names are different.",
-     "operator==-Certificate subject organization names are different.", "operator==-Certificate subject organizational unit names are different."}};
+    "CCertificateSubjectOpenSsl",
+    X509_get_subject_name,
+    "GetName-Invalid X509 subject name.",
+    {"operator==-Certificate subject names are different.",
+     "operator==-Certificate subject country names are different.",
+     "operator==-Certificate subject locality names are different.",
+     "operator==-Certificate subject province names are different.",
+     "operator==-Certificate subject organization names are different.",
+     "operator==-Certificate subject organizational unit names are different."}};
 
 namespace
 {
@@ -38,7 +47,8 @@ std::string_view FindNext(const X509_NAME* pName, int nNid, int& rnPosition)
     while ((rnPosition = X509_NAME_get_index_by_NID(pName, nNid, rnPosition)) >= 0)
     {
         const ASN1_STRING* const pData = X509_NAME_ENTRY_get_data(X509_NAME_get_entry(pName, rnPosition));
-        const std::string_view value(reinterpret_cast<const char*>(ASN1_STRING_get0_data(pData)), static_cast<size_t>(ASN1_STRING_length(pData)));
+        const std::string_view value(reinterpret_cast<const char*>(ASN1_STRING_get0_data(pData)),
+                                     static_cast<size_t>(ASN1_STRING_length(pData)));
         if (value.find('\0') == std::string_view::npos)
         {
             return value;
@@ -103,7 +113,8 @@ JxResult CCertificateName::GetNames(EName eName, CVector<CString>* pvecNames) co
     }
     pvecNames->EraseAll();
     int nPosition = -1;
-    for (std::string_view value = FindNext(pName, eName, nPosition); nPosition >= 0; value = FindNext(pName, eName, nPosition))
+    for (std::string_view value = FindNext(pName, eName, nPosition); nPosition >= 0;
+         value = FindNext(pName, eName, nPosition))
     {
         const JxResult res = pvecNames->Append(CString(value));
         if (JxFailed(res))
@@ -122,7 +133,8 @@ bool CCertificateName::operator==(const CCertificateName& rOther) const
         CString strOther;
         bool bOwn = false;
         bool bOther = false;
-        if (JxFailed(GetName(static_cast<EName>(nName), &strOwn, &bOwn)) || JxFailed(rOther.GetName(static_cast<EName>(nName), &strOther, &bOther)))
+        if (JxFailed(GetName(static_cast<EName>(nName), &strOwn, &bOwn)) ||
+            JxFailed(rOther.GetName(static_cast<EName>(nName), &strOther, &bOther)))
         {
             return false;
         }

@@ -43,7 +43,8 @@ struct SResponder
 CString GetAuthority(const CString& rstrHost, const CString& rstrPort)
 {
     CString strAuthority;
-    strAuthority.Format(0, std::strchr(rstrHost.CStr(), ':') != nullptr ? "[%s]:%s" : "%s:%s", rstrHost.CStr(), rstrPort.CStr());
+    strAuthority.Format(0, std::strchr(rstrHost.CStr(), ':') != nullptr ? "[%s]:%s" : "%s:%s", rstrHost.CStr(),
+                        rstrPort.CStr());
     return strAuthority;
 }
 
@@ -51,7 +52,10 @@ CString GetAuthority(const CString& rstrHost, const CString& rstrPort)
 class COcspQuery
 {
 public:
-    COcspQuery(const CCertificate* pCertificate, unsigned uTimeoutS) : m_pCertificate(pCertificate), m_uTimeoutMs(uint64_t{uTimeoutS} * 1000) {}
+    COcspQuery(const CCertificate* pCertificate, unsigned uTimeoutS)
+        : m_pCertificate(pCertificate), m_uTimeoutMs(uint64_t{uTimeoutS} * 1000)
+    {
+    }
 
     JxResult Refuse(const char* pszText, JxResult res) const
     {
@@ -72,9 +76,9 @@ private:
 
     static bool FindAddress(const CString& rstrHost, CSocketAddr& rAddress, uint64_t uDeadlineMs)
     {
-        return JxSucceeded(rAddress.SetAddress(rstrHost.CStr()))
-            || GetHostByName(rstrHost.CStr(), rAddress, CSocketAddr::eINET, GetLeftMs(uDeadlineMs))
-            || GetHostByName(rstrHost.CStr(), rAddress, CSocketAddr::eINET6, GetLeftMs(uDeadlineMs));
+        return JxSucceeded(rAddress.SetAddress(rstrHost.CStr())) ||
+               GetHostByName(rstrHost.CStr(), rAddress, CSocketAddr::eINET, GetLeftMs(uDeadlineMs)) ||
+               GetHostByName(rstrHost.CStr(), rAddress, CSocketAddr::eINET6, GetLeftMs(uDeadlineMs));
     }
 
     // Waits until the connection can go on; false when the deadline has come.
@@ -151,9 +155,9 @@ COwnedResponse COcspQuery::Exchange(BIO* pBio, const SResponder& rstResponder, c
     const CString strAuthority = GetAuthority(rstResponder.strHost, rstResponder.strPort);
     // Responders that share a server need the host's name, which must come before the request.
     const COwnedHttpRequest pHttp(OCSP_sendreq_new(pBio, rstResponder.strPath.CStr(), nullptr, 0));
-    if (pHttp == nullptr || OSSL_HTTP_REQ_CTX_add1_header(pHttp.get(), "Host", strAuthority.CStr()) != 1
-        || OSSL_HTTP_REQ_CTX_set1_req(pHttp.get(), "application/ocsp-request", ASN1_ITEM_rptr(OCSP_REQUEST),
-                                      reinterpret_cast<const ASN1_VALUE*>(pRequest)) != 1)
+    if (pHttp == nullptr || OSSL_HTTP_REQ_CTX_add1_header(pHttp.get(), "Host", strAuthority.CStr()) != 1 ||
+        OSSL_HTTP_REQ_CTX_set1_req(pHttp.get(), "application/ocsp-request", ASN1_ITEM_rptr(OCSP_REQUEST),
+                                   reinterpret_cast<const ASN1_VALUE*>(pRequest)) != 1)
     {
         Refuse("SendOcspRequestAndWaitResponse-Failed to create OCSP request context.", resFE_FAIL);
         return nullptr;
@@ -193,7 +197,8 @@ JxResult COcspQuery::Judge(OCSP_RESPONSE* pResponse, OCSP_CERTID* pId, const CVe
         if (rCertificate.IsEmpty() || X509_STORE_add_cert(pStore.get(), rCertificate.GetX509()) != 1)
         {
             JxTrace2(nullptr, g_stFrameworkPki, "CCertificateOpenSsl(%p)::VerifyOcspResponse-ERROR: (%x) \"%s\"",
-                     static_cast<const void*>(m_pCertificate), resFE_INVALID_ARGUMENT, JxResultGetMsgStr(resFE_INVALID_ARGUMENT));
+                     static_cast<const void*>(m_pCertificate), resFE_INVALID_ARGUMENT,
+                     JxResultGetMsgStr(resFE_INVALID_ARGUMENT));
             break;
         }
     }
@@ -207,15 +212,16 @@ JxResult COcspQuery::Judge(OCSP_RESPONSE* pResponse, OCSP_CERTID* pId, const CVe
     ASN1_GENERALIZEDTIME* pNextUpdate = nullptr;
     if (OCSP_resp_find_status(pBasic.get(), pId, &nStatus, nullptr, nullptr, &pThisUpdate, &pNextUpdate) != 1)
     {
-        return Refuse("VerifyOcspResponse - OCSP responder did not reply to our request", resFE_TAVIKFW_OCSP_NOVALIDSTATUS);
+        return Refuse("VerifyOcspResponse - OCSP responder did not reply to our request",
+                      resFE_TAVIKFW_OCSP_NOVALIDSTATUS);
     }
     if (OCSP_check_validity(pThisUpdate, pNextUpdate, nMAX_CLOCK_DIFFERENCE_S, nANY_AGE) != 1)
     {
         return Refuse("VerifyOcspResponse - OCSP Response is no longer valid", resFE_TAVIKFW_OCSP_NOVALIDSTATUS);
     }
-    return nStatus == V_OCSP_CERTSTATUS_GOOD ? resS_OK
-        : nStatus == V_OCSP_CERTSTATUS_REVOKED ? resFE_TAVIKFW_OCSP_REVOKED
-                                               : resFE_TAVIKFW_OCSP_STATUSUNKNOWN;
+    return nStatus == V_OCSP_CERTSTATUS_GOOD      ? resS_OK
+           : nStatus == V_OCSP_CERTSTATUS_REVOKED ? resFE_TAVIKFW_OCSP_REVOKED
+                                                  : resFE_TAVIKFW_OCSP_STATUSUNKNOWN;
 }
 
 bool SResponder::Set(const char* pszUrl)
@@ -223,7 +229,8 @@ bool SResponder::Set(const char* pszUrl)
     char* pszHost = nullptr;
     char* pszPort = nullptr;
     char* pszPath = nullptr;
-    const bool bValid = OSSL_HTTP_parse_url(pszUrl, nullptr, nullptr, &pszHost, &pszPort, nullptr, &pszPath, nullptr, nullptr) == 1;
+    const bool bValid =
+        OSSL_HTTP_parse_url(pszUrl, nullptr, nullptr, &pszHost, &pszPort, nullptr, &pszPath, nullptr, nullptr) == 1;
     strHost = pszHost;
     strPort = pszPort;
     strPath = pszPath;
@@ -263,7 +270,8 @@ JxResult CCertificate::VerifyRevocationWithOcsp(const CCertificate* pIssuer, con
     SResponder stResponder;
     if (!stResponder.Set(strUrl.CStr()))
     {
-        return query.Refuse("VerifyRevocationWithOcsp-Failed to parse OCSP responder's URL.", resFE_TAVIKFW_OCSP_INVALIDURL);
+        return query.Refuse("VerifyRevocationWithOcsp-Failed to parse OCSP responder's URL.",
+                            resFE_TAVIKFW_OCSP_INVALIDURL);
     }
     const COwnedCertificateId pId(x509 && issuer ? OCSP_cert_to_id(nullptr, x509.Get(), issuer.Get()) : nullptr);
     if (pId == nullptr)
@@ -276,8 +284,10 @@ JxResult CCertificate::VerifyRevocationWithOcsp(const CCertificate* pIssuer, con
         return resFE_INVALID_ARGUMENT;
     }
     const COwnedBio pBio = query.Connect(stResponder);
-    const COwnedResponse pResponse = pBio == nullptr ? nullptr : query.Exchange(pBio.get(), stResponder, pRequest.get());
-    const JxResult res = pResponse == nullptr ? resFE_TAVIKFW_OCSP_UNREACHABLE : query.Judge(pResponse.get(), pId.get(), rvecTrusted);
+    const COwnedResponse pResponse =
+        pBio == nullptr ? nullptr : query.Exchange(pBio.get(), stResponder, pRequest.get());
+    const JxResult res =
+        pResponse == nullptr ? resFE_TAVIKFW_OCSP_UNREACHABLE : query.Judge(pResponse.get(), pId.get(), rvecTrusted);
     ERR_clear_error();
     return res;
 }

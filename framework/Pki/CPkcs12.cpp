@@ -22,7 +22,8 @@ JxResult CPkcs12::Restore(const CBlob* pData, const char* pszPassPhrase)
         return Refuse("Restore-Invalid parameter.", resFE_INVALID_ARGUMENT);
     }
     const unsigned char* puDer = pData->GetFirstIndexPtr();
-    const COwned<PKCS12, PKCS12_free> pPkcs12(pData->IsEmpty() ? nullptr : d2i_PKCS12(nullptr, &puDer, pData->GetSize()));
+    const COwned<PKCS12, PKCS12_free> pPkcs12(pData->IsEmpty() ? nullptr
+                                                               : d2i_PKCS12(nullptr, &puDer, pData->GetSize()));
     if (pPkcs12 == nullptr)
     {
         return Refuse("Restore-Invalid pPkcs12 value.", resFE_FAIL);
@@ -78,7 +79,8 @@ JxResult CPkcs12::Restore(const CBlob* pData, IPassPhraseProvider* pProvider, vo
     }
     if (JxSucceeded(res))
     {
-        res = Restore(pData, bHasPassPhrase ? reinterpret_cast<const char*>(blobPassPhrase.GetFirstIndexPtr()) : nullptr);
+        res =
+            Restore(pData, bHasPassPhrase ? reinterpret_cast<const char*>(blobPassPhrase.GetFirstIndexPtr()) : nullptr);
     }
     OPENSSL_cleanse(blobPassPhrase.GetFirstIndexPtr(), blobPassPhrase.GetSize());
     return res;

@@ -39,7 +39,8 @@ JxResult CAsyncResolver::Activate()
 {
     if (JxFailed(CCallOnThread::Activate(nullptr, "CAsyncResolver", 0, CThread::eREAL_TIME_NORMAL)))
     {
-        JxTrace2(nullptr, g_stFrameworkResolver, "CAsyncResolver(%p)::CAsyncResolvercould not activate the async resolver.", this);
+        JxTrace2(nullptr, g_stFrameworkResolver,
+                 "CAsyncResolver(%p)::CAsyncResolvercould not activate the async resolver.", this);
         return resFE_FAIL;
     }
     for (SCore& rstCore : m_astCores)
@@ -47,7 +48,8 @@ JxResult CAsyncResolver::Activate()
         rstCore.pCore = new CResolverCore(*this);
         if (JxFailed(rstCore.pCore->Activate(nullptr, "CResolverCore", 0, CThread::eNORMAL)))
         {
-            JxTrace2(nullptr, g_stFrameworkResolver, "CAsyncResolver(%p)::CAsyncResolvercould not activate the resolver core.", this);
+            JxTrace2(nullptr, g_stFrameworkResolver,
+                     "CAsyncResolver(%p)::CAsyncResolvercould not activate the resolver core.", this);
             return resFE_FAIL;
         }
     }
@@ -87,7 +89,8 @@ JxResult CAsyncResolver::GetServicesA(const CString& rstrName, IAsyncResolverUse
 }
 
 JxResult CAsyncResolver::GetNamingAuthorityPointersA(const CString& rstrName, IAsyncResolverUser* pUser, void* pOpaque,
-                                                     CSocketAddr::EAddressFamily eFamily, const CVector<CString>* pvecServices)
+                                                     CSocketAddr::EAddressFamily eFamily,
+                                                     const CVector<CString>* pvecServices)
 {
     return RequestA("GetNamingAuthorityPointersA", rstrName, CDnsPacket::eNAPTR, eFamily, pUser, pOpaque,
                     pvecServices == nullptr ? CVector<CString>() : *pvecServices);
@@ -110,8 +113,7 @@ JxResult CAsyncResolver::RequestA(const char* pszOperation, const CString& rstrN
 
 JxResult CAsyncResolver::Cancel(IAsyncResolverUser* pUser, void* pOpaque)
 {
-    return OnThread([&]
-    {
+    return OnThread([&] {
         for (CQueryPtr it = m_lstQueries.begin(); it;)
         {
             const CQueryPtr query = it++;
@@ -132,7 +134,8 @@ void CAsyncResolver::Start(SQuery query)
     }
     const CDnsPacket::SQuestion& rRequest = query.stRequest;
     CSocketAddr address;
-    if ((rRequest.uType == CDnsPacket::eA || rRequest.uType == CDnsPacket::eAAAA) && JxSucceeded(address.SetAddress(rRequest.strName.CStr())))
+    if ((rRequest.uType == CDnsPacket::eA || rRequest.uType == CDnsPacket::eAAAA) &&
+        JxSucceeded(address.SetAddress(rRequest.strName.CStr())))
     {
         CList<CSocketAddr> lstAddresses;
         if (address.GetAddressFamily() == query.eFamily)
@@ -177,8 +180,7 @@ void CAsyncResolver::OnResponse(const CDnsPacket::SQuestion& rQuestion, const CD
 {
     FindCore(rQuestion)->stQuestion = {};
     // A user who is called may cancel any other request.
-    const auto findAsker = [&]
-    {
+    const auto findAsker = [&] {
         CQueryPtr query = m_lstQueries.begin();
         while (query && !(query->stQuestion == rQuestion))
         {
@@ -200,19 +202,19 @@ void CAsyncResolver::Notify(CQueryPtr query)
     const CString& rstrName = query->stRequest.strName;
     switch (query->stRequest.uType)
     {
-        case CDnsPacket::ePTR:
-            Notify(query, rSearch.FindHostNames(rstrName), &IAsyncResolverUser::EvGetHostByAddressResponse);
-            break;
-        case CDnsPacket::eSRV:
-            Notify(query, rSearch.FindServices(rstrName, query->eFamily), &IAsyncResolverUser::EvGetServicesResponse);
-            break;
-        case CDnsPacket::eNAPTR:
-            Notify(query, rSearch.FindPointers(rstrName, query->eFamily, query->vecServices),
-                   &IAsyncResolverUser::EvGetNamingAuthorityPointersResponse);
-            break;
-        default:
-            Notify(query, rSearch.FindAddresses(rstrName, query->eFamily),
-                   &IAsyncResolverUser::EvAsyncResolverUserResponseReceived);
+    case CDnsPacket::ePTR:
+        Notify(query, rSearch.FindHostNames(rstrName), &IAsyncResolverUser::EvGetHostByAddressResponse);
+        break;
+    case CDnsPacket::eSRV:
+        Notify(query, rSearch.FindServices(rstrName, query->eFamily), &IAsyncResolverUser::EvGetServicesResponse);
+        break;
+    case CDnsPacket::eNAPTR:
+        Notify(query, rSearch.FindPointers(rstrName, query->eFamily, query->vecServices),
+               &IAsyncResolverUser::EvGetNamingAuthorityPointersResponse);
+        break;
+    default:
+        Notify(query, rSearch.FindAddresses(rstrName, query->eFamily),
+               &IAsyncResolverUser::EvAsyncResolverUserResponseReceived);
     }
 }
 
@@ -225,7 +227,8 @@ void CAsyncResolver::Notify(CQueryPtr query, CList<T> lstAnswer, void (IAsyncRes
     {
         JxTrace2(nullptr, g_stFrameworkResolver, "CAsyncResolver(%p)::%s-recursively querying for %s", this,
                  rNext.uType == CDnsPacket::eNAPTR ? "RetrievePointers"
-                     : rNext.uType == CDnsPacket::eSRV ? "RetrieveServices" : "RetrieveAddresses",
+                 : rNext.uType == CDnsPacket::eSRV ? "RetrieveServices"
+                                                   : "RetrieveAddresses",
                  rNext.strName.CStr());
         ++query->uFollowUps;
         query->stQuestion = rNext;

@@ -23,10 +23,12 @@ public:
     static CAsyncResolver* GetInstance() { return ms_pInstance.load(std::memory_order_acquire); }
 
     // The answer comes through the user, who gets pOpaque back. Only what cannot be asked is refused at once.
-    JxResult GetHostByNameA(const CString& rstrName, IAsyncResolverUser* pUser, void* pOpaque, CSocketAddr::EAddressFamily eFamily);
+    JxResult GetHostByNameA(const CString& rstrName, IAsyncResolverUser* pUser, void* pOpaque,
+                            CSocketAddr::EAddressFamily eFamily);
     JxResult GetHostByAddressA(const CSocketAddr& rAddress, IAsyncResolverUser* pUser, void* pOpaque);
     // The servers in the order in which they are to be tried, each with its addresses of the family.
-    JxResult GetServicesA(const CString& rstrName, IAsyncResolverUser* pUser, void* pOpaque, CSocketAddr::EAddressFamily eFamily);
+    JxResult GetServicesA(const CString& rstrName, IAsyncResolverUser* pUser, void* pOpaque,
+                          CSocketAddr::EAddressFamily eFamily);
     // pvecServices names the services wanted; null or empty: all.
     JxResult GetNamingAuthorityPointersA(const CString& rstrName, IAsyncResolverUser* pUser, void* pOpaque,
                                          CSocketAddr::EAddressFamily eFamily, const CVector<CString>* pvecServices);
@@ -63,8 +65,9 @@ private:
     JxResult Activate();
     void ReleasionFirstStep() override;
 
-    JxResult RequestA(const char* pszOperation, const CString& rstrName, CDnsPacket::EType eType, CSocketAddr::EAddressFamily eFamily,
-                      IAsyncResolverUser* pUser, void* pOpaque, const CVector<CString>& rvecServices = {});
+    JxResult RequestA(const char* pszOperation, const CString& rstrName, CDnsPacket::EType eType,
+                      CSocketAddr::EAddressFamily eFamily, IAsyncResolverUser* pUser, void* pOpaque,
+                      const CVector<CString>& rvecServices = {});
     void Start(SQuery query);
     void AskNext();
     SCore* FindCore(const CDnsPacket::SQuestion& rQuestion);

@@ -40,8 +40,7 @@ public:
         {
             return false;
         }
-        const auto take = [&pu]<typename TNumber>(TNumber& rNumber)
-        {
+        const auto take = [&pu]<typename TNumber>(TNumber& rNumber) {
             rNumber = 0;
             for (size_t u = 0; u < sizeof(TNumber); ++u)
             {
@@ -65,12 +64,13 @@ public:
     {
         char szName[CDnsPacket::uMAX_DOMAIN_NAME_SIZE];
         const uint8_t* const puStart = m_message.data();
-        const int nSize = GetUnread() == 0
-            ? -1
-            : dn_expand(puStart, puStart + m_message.size(), puStart + m_uPosition, szName, sizeof szName);
+        const int nSize = GetUnread() == 0 ? -1
+                                           : dn_expand(puStart, puStart + m_message.size(), puStart + m_uPosition,
+                                                       szName, sizeof szName);
         if (nSize < 0 || Read(static_cast<size_t>(nSize)) == nullptr)
         {
-            JxTrace2(nullptr, g_stFrameworkResolver, "CUnixResolver(%p)::ExpandName-%s", this, JxResultGetMsgStr(resFE_FAIL));
+            JxTrace2(nullptr, g_stFrameworkResolver, "CUnixResolver(%p)::ExpandName-%s", this,
+                     JxResultGetMsgStr(resFE_FAIL));
             return false;
         }
         rstrName = szName;
@@ -125,7 +125,8 @@ bool CReader::ReadEntry(CDnsPacket::SRecord& rRecord)
 {
     if (!ReadName(rRecord.strName))
     {
-        JxTrace2(nullptr, g_stFrameworkResolver, "CResolverCore(%p)::ParseRecord-invalid record, failed to expand.", this);
+        JxTrace2(nullptr, g_stFrameworkResolver, "CResolverCore(%p)::ParseRecord-invalid record, failed to expand.",
+                 this);
         return false;
     }
     uint16_t uDataLength = 0;
@@ -152,46 +153,46 @@ const char* CReader::ReadData(uint16_t uType, TData& rData)
 {
     switch (uType)
     {
-        case CDnsPacket::eA:
-            return ReadAddress<4>(CSocketAddr::eINET, rData) ? nullptr : "ParseARecord-invalid address.";
-        case CDnsPacket::eAAAA:
-            return ReadAddress<16>(CSocketAddr::eINET6, rData) ? nullptr : "ParseAAAARecord-invalid address.";
-        case CDnsPacket::eNS:
-            return ReadName(rData.emplace<CString>()) ? nullptr : "ParseNsRecord-invalid name.";
-        case CDnsPacket::eCNAME:
-            return ReadName(rData.emplace<CString>()) ? nullptr : "ParseCnameRecord-invalid name";
-        case CDnsPacket::ePTR:
-            return ReadName(rData.emplace<CString>()) ? nullptr : "ParsePtrRecord-invalid name.";
-        case CDnsPacket::eSOA:
+    case CDnsPacket::eA:
+        return ReadAddress<4>(CSocketAddr::eINET, rData) ? nullptr : "ParseARecord-invalid address.";
+    case CDnsPacket::eAAAA:
+        return ReadAddress<16>(CSocketAddr::eINET6, rData) ? nullptr : "ParseAAAARecord-invalid address.";
+    case CDnsPacket::eNS:
+        return ReadName(rData.emplace<CString>()) ? nullptr : "ParseNsRecord-invalid name.";
+    case CDnsPacket::eCNAME:
+        return ReadName(rData.emplace<CString>()) ? nullptr : "ParseCnameRecord-invalid name";
+    case CDnsPacket::ePTR:
+        return ReadName(rData.emplace<CString>()) ? nullptr : "ParsePtrRecord-invalid name.";
+    case CDnsPacket::eSOA:
+    {
+        auto& rSoa = rData.emplace<CDnsPacket::SSoaRecordData>();
+        if (!ReadName(rSoa.strPrimaryServer) || !ReadName(rSoa.strMailbox))
         {
-            auto& rSoa = rData.emplace<CDnsPacket::SSoaRecordData>();
-            if (!ReadName(rSoa.strPrimaryServer) || !ReadName(rSoa.strMailbox))
-            {
-                return "ParseSoaRecord-invalid name.";
-            }
-            return ReadNumbers(rSoa.uSerial, rSoa.uRefresh, rSoa.uRetry, rSoa.uExpire, rSoa.uMinimum)
-                ? nullptr
-                : "ParseSoaRecord-invalid record data.";
+            return "ParseSoaRecord-invalid name.";
         }
-        case CDnsPacket::eSRV:
+        return ReadNumbers(rSoa.uSerial, rSoa.uRefresh, rSoa.uRetry, rSoa.uExpire, rSoa.uMinimum)
+                   ? nullptr
+                   : "ParseSoaRecord-invalid record data.";
+    }
+    case CDnsPacket::eSRV:
+    {
+        auto& rSrv = rData.emplace<SSrvRecord>();
+        if (!ReadNumbers(rSrv.uPriority, rSrv.uWeight, rSrv.uPort))
         {
-            auto& rSrv = rData.emplace<SSrvRecord>();
-            if (!ReadNumbers(rSrv.uPriority, rSrv.uWeight, rSrv.uPort))
-            {
-                return "ParseSrvRecord-invalid record data.";
-            }
-            return ReadName(rSrv.strTarget) ? nullptr : "ParseSrvRecord-invalid name.";
+            return "ParseSrvRecord-invalid record data.";
         }
-        case CDnsPacket::eNAPTR:
-        {
-            auto& rNaptr = rData.emplace<SNaptrRecord>();
-            return ReadNumbers(rNaptr.uOrder, rNaptr.uPreference) && ReadText(rNaptr.strFlags) && ReadText(rNaptr.strService)
-                    && ReadText(rNaptr.strRegexp) && ReadName(rNaptr.strReplacement)
-                ? nullptr
-                : "ParseNaptrRecord-invalid name.";
-        }
-        default:
-            return "ParseRecord-NULL record data.";
+        return ReadName(rSrv.strTarget) ? nullptr : "ParseSrvRecord-invalid name.";
+    }
+    case CDnsPacket::eNAPTR:
+    {
+        auto& rNaptr = rData.emplace<SNaptrRecord>();
+        return ReadNumbers(rNaptr.uOrder, rNaptr.uPreference) && ReadText(rNaptr.strFlags) &&
+                       ReadText(rNaptr.strService) && ReadText(rNaptr.strRegexp) && ReadName(rNaptr.strReplacement)
+                   ? nullptr
+                   : "ParseNaptrRecord-invalid name.";
+    }
+    default:
+        return "ParseRecord-NULL record data.";
     }
 }
 
@@ -206,12 +207,13 @@ JxResult CDnsPacket::Parse(std::span<const uint8_t> message)
     uint16_t uAdditionals = 0;
     if (!reader.ReadNumbers(uIdentifier, uFlags, uQuestions, uAnswers, uAuthorities, uAdditionals))
     {
-        JxTrace2(nullptr, g_stFrameworkResolver, "CResolverCore(%p)::ParseHeader-%s", this, JxResultGetMsgStr(resFE_FAIL));
+        JxTrace2(nullptr, g_stFrameworkResolver, "CResolverCore(%p)::ParseHeader-%s", this,
+                 JxResultGetMsgStr(resFE_FAIL));
         return resFE_FAIL;
     }
 
-    if (!reader.ReadSection(lstQuestions, uQuestions) || !reader.ReadSection(lstAnswers, uAnswers)
-        || !reader.ReadSection(lstAuthorities, uAuthorities) || !reader.ReadSection(lstAdditionals, uAdditionals))
+    if (!reader.ReadSection(lstQuestions, uQuestions) || !reader.ReadSection(lstAnswers, uAnswers) ||
+        !reader.ReadSection(lstAuthorities, uAuthorities) || !reader.ReadSection(lstAdditionals, uAdditionals))
     {
         JxTrace2(nullptr, g_stFrameworkResolver, "CResolverCore(%p)::Parse-%s", this, JxResultGetMsgStr(resFE_FAIL));
         return resFE_FAIL;

@@ -14,8 +14,14 @@ namespace
 constexpr unsigned uMAX_ALIASES = 16; // One after the other. More of them are a circle.
 
 // The kinds of pointer by their flag.
-bool LeadsToServices(const SNaptrRecord& rPointer) { return rPointer.strFlags[0] == 's' || rPointer.strFlags[0] == 'S'; }
-bool LeadsToPointers(const SNaptrRecord& rPointer) { return rPointer.strFlags.IsEmpty(); }
+bool LeadsToServices(const SNaptrRecord& rPointer)
+{
+    return rPointer.strFlags[0] == 's' || rPointer.strFlags[0] == 'S';
+}
+bool LeadsToPointers(const SNaptrRecord& rPointer)
+{
+    return rPointer.strFlags.IsEmpty();
+}
 
 // Puts the servers in the order of RFC 2782: by priority, and at random by their weights within one. Those
 // without a weight come last.
@@ -24,8 +30,9 @@ CList<SSrvRecord> Order(CList<SSrvRecord> lstServices)
     CList<SSrvRecord> lstOrdered;
     while (!lstServices.IsEmpty())
     {
-        const unsigned uFirst = lstServices.FindMinimum(
-            [](const SSrvRecord& rA, const SSrvRecord& rB) { return static_cast<int>(rA.uPriority) - static_cast<int>(rB.uPriority); });
+        const unsigned uFirst = lstServices.FindMinimum([](const SSrvRecord& rA, const SSrvRecord& rB) {
+            return static_cast<int>(rA.uPriority) - static_cast<int>(rB.uPriority);
+        });
         const uint16_t uPriority = lstServices[uFirst]->uPriority;
         uint32_t uSum = 0;
         for (const SSrvRecord& rService : lstServices)
@@ -71,7 +78,8 @@ void CDnsSearch::Add(const CDnsPacket::SQuestion& rQuestion, const CDnsPacket& r
             if (pPointer != nullptr && !LeadsToServices(*pPointer) && !LeadsToPointers(*pPointer))
             {
                 JxTrace2(nullptr, g_stFrameworkResolver,
-                         "CAsyncResolver(%p)::RetrievePointers-unknown flag, removing the record from the response.", this);
+                         "CAsyncResolver(%p)::RetrievePointers-unknown flag, removing the record from the response.",
+                         this);
                 continue;
             }
             m_lstRecords.Append(rRecord);
@@ -129,13 +137,13 @@ void CDnsSearch::Miss(const CString& rstrName, CDnsPacket::EType eType)
 CList<CSocketAddr> CDnsSearch::FindAddresses(const CString& rstrName, CSocketAddr::EAddressFamily eFamily)
 {
     CList<CSocketAddr> lst;
-    Visit<CSocketAddr>(rstrName, eFamily == CSocketAddr::eINET6 ? CDnsPacket::eAAAA : CDnsPacket::eA, [&](const CSocketAddr& rAddress)
-    {
-        if (lst.Find(0, rAddress) == lst.GetSize())
-        {
-            lst.Append(rAddress);
-        }
-    });
+    Visit<CSocketAddr>(rstrName, eFamily == CSocketAddr::eINET6 ? CDnsPacket::eAAAA : CDnsPacket::eA,
+                       [&](const CSocketAddr& rAddress) {
+                           if (lst.Find(0, rAddress) == lst.GetSize())
+                           {
+                               lst.Append(rAddress);
+                           }
+                       });
     return lst;
 }
 
@@ -149,10 +157,8 @@ CList<CString> CDnsSearch::FindHostNames(const CString& rstrName)
 CList<SSrvRecord> CDnsSearch::FindServices(const CString& rstrName, CSocketAddr::EAddressFamily eFamily)
 {
     CList<SSrvRecord> lst;
-    Visit<SSrvRecord>(rstrName, CDnsPacket::eSRV, [&](const SSrvRecord& rService)
-    {
-        const auto compare = [](const SSrvRecord& rA, const SSrvRecord& rB)
-        {
+    Visit<SSrvRecord>(rstrName, CDnsPacket::eSRV, [&](const SSrvRecord& rService) {
+        const auto compare = [](const SSrvRecord& rA, const SSrvRecord& rB) {
             return rA.uPort == rB.uPort && IsSameDomainName(rA.strTarget, rB.strTarget) ? 0 : 1;
         };
         if (lst.Find(0, rService, compare) != lst.GetSize())
@@ -169,15 +175,15 @@ CList<SSrvRecord> CDnsSearch::FindServices(const CString& rstrName, CSocketAddr:
     return Order(std::move(lst));
 }
 
-CList<SNaptrRecord> CDnsSearch::FindPointers(const CString& rstrName, CSocketAddr::EAddressFamily eFamily, const CVector<CString>& rvecServices)
+CList<SNaptrRecord> CDnsSearch::FindPointers(const CString& rstrName, CSocketAddr::EAddressFamily eFamily,
+                                             const CVector<CString>& rvecServices)
 {
     CList<SNaptrRecord> lst;
     // Pointers may lead to further domains, and back to those that were read.
     CList<CString> lstDomains{rstrName};
     for (const CString& rstrDomain : lstDomains)
     {
-        Visit<SNaptrRecord>(rstrDomain, CDnsPacket::eNAPTR, [&](const SNaptrRecord& rPointer)
-        {
+        Visit<SNaptrRecord>(rstrDomain, CDnsPacket::eNAPTR, [&](const SNaptrRecord& rPointer) {
             if (LeadsToPointers(rPointer))
             {
                 if (lstDomains.Find(0, rPointer.strReplacement) == lstDomains.GetSize())
@@ -194,8 +200,7 @@ CList<SNaptrRecord> CDnsSearch::FindPointers(const CString& rstrName, CSocketAdd
             stPointer.lstSrvRecord = FindServices(rPointer.strReplacement, eFamily);
             if (!stPointer.lstSrvRecord.IsEmpty())
             {
-                lst.InsertSorted(stPointer, [](const SNaptrRecord& rA, const SNaptrRecord& rB)
-                {
+                lst.InsertSorted(stPointer, [](const SNaptrRecord& rA, const SNaptrRecord& rB) {
                     return rA.uOrder != rB.uOrder ? rA.uOrder - rB.uOrder : rA.uPreference - rB.uPreference;
                 });
             }

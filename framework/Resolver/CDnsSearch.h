@@ -20,7 +20,8 @@ public:
     // In the order in which they are to be tried, and only those that have addresses.
     CList<SSrvRecord> FindServices(const CString& rstrName, CSocketAddr::EAddressFamily eFamily);
     // The preferred ones first, and only those that have servers. Without vecServices all services are wanted.
-    CList<SNaptrRecord> FindPointers(const CString& rstrName, CSocketAddr::EAddressFamily eFamily, const CVector<CString>& rvecServices);
+    CList<SNaptrRecord> FindPointers(const CString& rstrName, CSocketAddr::EAddressFamily eFamily,
+                                     const CVector<CString>& rvecServices);
 
     // What the finds since the last answer have missed; its name is empty when that is nothing.
     const CDnsPacket::SQuestion& GetNextQuestion() const { return m_stNext; }

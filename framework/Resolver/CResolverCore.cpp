@@ -21,7 +21,8 @@ CDnsPacket Query(const CDnsPacket::SQuestion& rQuestion)
     uint8_t auResponse[uMAX_RESPONSE_SIZE] = {};
     // It answers the whole size of a response that was cut.
     int nSize = std::min<int>(
-        res_query(rQuestion.strName.CStr(), rQuestion.uClass, rQuestion.uType, auResponse, sizeof auResponse), sizeof auResponse);
+        res_query(rQuestion.strName.CStr(), rQuestion.uClass, rQuestion.uType, auResponse, sizeof auResponse),
+        sizeof auResponse);
     if (nSize < 0 && (h_errno == HOST_NOT_FOUND || h_errno == NO_DATA))
     {
         // The server's negative response stands in the buffer; only its size is not told.

@@ -39,8 +39,9 @@ JxResult CUdpTracing::InitializeInstance(const CFqdn& rRemote, const CSocketAddr
     CSocketAddr address;
     if (!GetHostByName(rRemote.GetHost().CStr(), address, CSocketAddr::eINET))
     {
-        JxTrace2(nullptr, g_stFramework, "CUdpTracing(%p)::InitializeInstance - Remote address can not be resolved. ERROR: (%x) \"%s\"",
-                 this, resFE_INVALID_STATE, JxResultGetMsgStr(resFE_INVALID_STATE));
+        JxTrace2(nullptr, g_stFramework,
+                 "CUdpTracing(%p)::InitializeInstance - Remote address can not be resolved. ERROR: (%x) \"%s\"", this,
+                 resFE_INVALID_STATE, JxResultGetMsgStr(resFE_INVALID_STATE));
         return resFE_INVALID_STATE;
     }
     JxTraceSetHostNameField(address.GetAddress(false).CStr());
@@ -59,7 +60,8 @@ JxResult CUdpTracing::Open(const CSocketAddr& rRemoteAddress)
 {
     m_socket.Close();
     JxResult res = m_socket.Create(rRemoteAddress.GetAddressFamily());
-    if (JxSucceeded(res) && JxSucceeded(res = m_socket.SetBlocking(false)) && JxSucceeded(res = m_socket.Bind(&m_localAddress)))
+    if (JxSucceeded(res) && JxSucceeded(res = m_socket.SetBlocking(false)) &&
+        JxSucceeded(res = m_socket.Bind(&m_localAddress)))
     {
         res = m_socket.Connect(&rRemoteAddress);
     }
@@ -80,7 +82,8 @@ void CUdpTracing::Send(const char* pszLine, size_t uLength)
         unsigned uSent = 0;
         for (unsigned uAttempts = m_socket.IsConnected() ? uMAX_ATTEMPTS : 0; uAttempts > 0; --uAttempts)
         {
-            if (JxSucceeded(m_socket.Send(reinterpret_cast<const uint8_t*>(pszLine), static_cast<unsigned>(uLength), &uSent)))
+            if (JxSucceeded(
+                    m_socket.Send(reinterpret_cast<const uint8_t*>(pszLine), static_cast<unsigned>(uLength), &uSent)))
             {
                 break;
             }
@@ -110,7 +113,8 @@ void CUdpTracing::EvAsyncResolverUserResponseReceived(CList<CSocketAddr>& rlstAd
     }
     if (rlstAddresses.IsEmpty())
     {
-        JxTrace1(nullptr, g_stFramework, "CUdpTracing(%p)::EvAsyncResolverUserResponseReceived - %s can not be resolved.", this,
+        JxTrace1(nullptr, g_stFramework,
+                 "CUdpTracing(%p)::EvAsyncResolverUserResponseReceived - %s can not be resolved.", this,
                  m_remote.GetHost().CStr());
         return;
     }
@@ -118,7 +122,8 @@ void CUdpTracing::EvAsyncResolverUserResponseReceived(CList<CSocketAddr>& rlstAd
     address.SetPort(m_remote.GetPort());
     if (address != m_remoteAddress && JxFailed(Open(address)))
     {
-        JxTrace1(nullptr, g_stFramework, "CUdpTracing(%p)::EvAsyncResolverUserResponseReceived - Can not reconnect to new address %s.", this,
+        JxTrace1(nullptr, g_stFramework,
+                 "CUdpTracing(%p)::EvAsyncResolverUserResponseReceived - Can not reconnect to new address %s.", this,
                  address.GetAddress(false).CStr());
     }
 }

@@ -29,7 +29,10 @@ private:
     JxResult InitializeInstance(const CFqdn& rRemote, const CSocketAddr* pLocalAddress, unsigned uRefreshMs);
     JxResult Open(const CSocketAddr& rRemoteAddress);
     void Send(const char* pszLine, size_t uLength);
-    static void OutputHandler(uint32_t, const void*, const char* pszLine, size_t uLength) { Instance()->Send(pszLine, uLength); }
+    static void OutputHandler(uint32_t, const void*, const char* pszLine, size_t uLength)
+    {
+        Instance()->Send(pszLine, uLength);
+    }
 
     void EvAsyncResolverUserResponseReceived(CList<CSocketAddr>& rlstAddresses, void* pOpaque) override;
     void EvGetHostByAddressResponse(CList<CString>&, void*) override {}

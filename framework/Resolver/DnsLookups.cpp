@@ -39,17 +39,23 @@ private:
     void EvAsyncResolverUserResponseReceived(CList<CSocketAddr>& rlst, void* pOpaque) override { Keep(rlst, pOpaque); }
     void EvGetHostByAddressResponse(CList<CString>& rlst, void* pOpaque) override { Keep(rlst, pOpaque); }
     void EvGetServicesResponse(CList<SSrvRecord>& rlst, void* pOpaque) override { Keep(rlst, pOpaque); }
-    void EvGetNamingAuthorityPointersResponse(CList<SNaptrRecord>& rlst, void* pOpaque) override { Keep(rlst, pOpaque); }
+    void EvGetNamingAuthorityPointersResponse(CList<SNaptrRecord>& rlst, void* pOpaque) override
+    {
+        Keep(rlst, pOpaque);
+    }
 
     const CBinarySemaphore m_semAnswered{0};
 };
 
 } // namespace
 
-bool GetHostByName(const char* pszName, CList<CSocketAddr>& rlstAddresses, CSocketAddr::EAddressFamily eFamily, uint64_t uTimeoutMs)
+bool GetHostByName(const char* pszName, CList<CSocketAddr>& rlstAddresses, CSocketAddr::EAddressFamily eFamily,
+                   uint64_t uTimeoutMs)
 {
     CList<CSocketAddr> lst;
-    const auto request = [&](CAsyncResolver& rResolver, auto... user) { return rResolver.GetHostByNameA(pszName, user..., eFamily); };
+    const auto request = [&](CAsyncResolver& rResolver, auto... user) {
+        return rResolver.GetHostByNameA(pszName, user..., eFamily);
+    };
     if (!CAnswerWaiter().Ask(lst, request, uTimeoutMs))
     {
         return false;
@@ -72,12 +78,14 @@ bool GetHostByName(const char* pszName, CSocketAddr& rAddress, CSocketAddr::EAdd
 bool GetSrvRecord(const char* pszName, CList<SSrvRecord>& rlstRecords, CSocketAddr::EAddressFamily eFamily)
 {
     CList<SSrvRecord> lst;
-    const auto request = [&](CAsyncResolver& rResolver, auto... user) { return rResolver.GetServicesA(pszName, user..., eFamily); };
+    const auto request = [&](CAsyncResolver& rResolver, auto... user) {
+        return rResolver.GetServicesA(pszName, user..., eFamily);
+    };
     return CAnswerWaiter().Ask(lst, request) && JxSucceeded(rlstRecords.Merge(rlstRecords.GetSize(), lst));
 }
 
-bool GetSrvRecord(const char* pszService, const char* pszProtocol, const char* pszDomain, CList<SSrvRecord>& rlstRecords,
-                  CSocketAddr::EAddressFamily eFamily)
+bool GetSrvRecord(const char* pszService, const char* pszProtocol, const char* pszDomain,
+                  CList<SSrvRecord>& rlstRecords, CSocketAddr::EAddressFamily eFamily)
 {
     CString strName;
     for (const char* pszPart : {pszService, pszProtocol, pszDomain})
@@ -95,8 +103,7 @@ bool GetNaptrRecord(const char* pszDomain, CList<SNaptrRecord>& rlstRecords, CSo
                     const CVector<CString>* pvecServices)
 {
     CList<SNaptrRecord> lst;
-    const auto request = [&](CAsyncResolver& rResolver, auto... user)
-    {
+    const auto request = [&](CAsyncResolver& rResolver, auto... user) {
         return rResolver.GetNamingAuthorityPointersA(pszDomain, user..., eFamily, pvecServices);
     };
     return CAnswerWaiter().Ask(lst, request) && JxSucceeded(rlstRecords.Merge(rlstRecords.GetSize(), lst));
@@ -105,7 +112,9 @@ bool GetNaptrRecord(const char* pszDomain, CList<SNaptrRecord>& rlstRecords, CSo
 bool GetHostNameByAddress(const CSocketAddr& rAddress, unsigned uSize, char* pszName)
 {
     CList<CString> lst;
-    const auto request = [&](CAsyncResolver& rResolver, auto... user) { return rResolver.GetHostByAddressA(rAddress, user...); };
+    const auto request = [&](CAsyncResolver& rResolver, auto... user) {
+        return rResolver.GetHostByAddressA(rAddress, user...);
+    };
     if (!CAnswerWaiter().Ask(lst, request) || lst[0]->GetSize() >= uSize)
     {
         return false;

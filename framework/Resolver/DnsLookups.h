@@ -21,8 +21,8 @@ bool GetHostByName(const char* pszName, CSocketAddr& rAddress, CSocketAddr::EAdd
 // Appends the servers in the order in which they are to be tried, each with its addresses of the family.
 bool GetSrvRecord(const char* pszName, CList<SSrvRecord>& rlstRecords, CSocketAddr::EAddressFamily eFamily);
 // Of "_service._protocol.domain".
-bool GetSrvRecord(const char* pszService, const char* pszProtocol, const char* pszDomain, CList<SSrvRecord>& rlstRecords,
-                  CSocketAddr::EAddressFamily eFamily);
+bool GetSrvRecord(const char* pszService, const char* pszProtocol, const char* pszDomain,
+                  CList<SSrvRecord>& rlstRecords, CSocketAddr::EAddressFamily eFamily);
 
 // Appends the services of the domain, the preferred ones first, each with its servers. pvecServices names the
 // services wanted; null or empty: all.

@@ -17,7 +17,8 @@ CEventDriven::~CEventDriven()
     ReleaseInterfaces();
 }
 
-JxResult CEventDriven::Activate(IEComUnknown* pServicingThread, const char* pszName, unsigned uStackSize, CThread::EPriority ePriority)
+JxResult CEventDriven::Activate(IEComUnknown* pServicingThread, const char* pszName, unsigned uStackSize,
+                                CThread::EPriority ePriority)
 {
     if (m_pIActivationService != nullptr)
     {
@@ -117,8 +118,8 @@ JxResult CEventDriven::GetServicingThread(IEComUnknown** ppServicingThread) cons
 JxResult CEventDriven::PostMessage(bool bWaitCompletion, unsigned uMessage, CMarshaler* pParams) const
 {
     return m_pIMessageService == nullptr
-        ? resFE_INVALID_STATE
-        : m_pIMessageService->PostMessage(const_cast<CEventDriven*>(this), bWaitCompletion, uMessage, pParams);
+               ? resFE_INVALID_STATE
+               : m_pIMessageService->PostMessage(const_cast<CEventDriven*>(this), bWaitCompletion, uMessage, pParams);
 }
 
 JxResult CEventDriven::StopTimer(unsigned uTimer) const
@@ -131,14 +132,14 @@ void CEventDriven::EvMessageServiceMgrAwaken(bool, unsigned uMessage, CMarshaler
 {
     switch (uMessage)
     {
-        case uMSG_RELEASE_FIRST_STEP:
-            ReleasionFirstStep();
-            break;
-        case uMSG_RELEASE_SECOND_STEP:
-            ReleasionSecondStep();
-            break;
-        default:
-            JX_ASSERT_MSG(false, "Unknown Message");
+    case uMSG_RELEASE_FIRST_STEP:
+        ReleasionFirstStep();
+        break;
+    case uMSG_RELEASE_SECOND_STEP:
+        ReleasionSecondStep();
+        break;
+    default:
+        JX_ASSERT_MSG(false, "Unknown Message");
     }
 }
 

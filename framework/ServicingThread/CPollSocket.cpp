@@ -46,8 +46,8 @@ JxResult CPollSocket::RegisterSocket(int nSocket, IPolledSocketMgr* pMgr, void* 
     }
     if (Find(nSocket) != nullptr)
     {
-        JxTrace2(nullptr, g_stFrameworkNetworkCPollSocket, "CPollSocket(%p)::RegisterSocket-Socket %d is registered already.",
-                 this, nSocket);
+        JxTrace2(nullptr, g_stFrameworkNetworkCPollSocket,
+                 "CPollSocket(%p)::RegisterSocket-Socket %d is registered already.", this, nSocket);
         return resFE_INVALID_ARGUMENT;
     }
     m_vecSockets.push_back({nSocket, 0, 0, pMgr, pOpaque});
@@ -165,11 +165,13 @@ JxResult CPollSocket::Look(uint64_t uTimeoutMs)
         writable = m_writable;
         nReady = select(m_nHighest + 1, &readable, &writable, &exceptional,
                         uTimeoutMs == CSemaphore::uFOREVER ? nullptr : &left); // Linux leaves the rest of the time.
-    } while (nReady < 0 && errno == EINTR);
+    }
+    while (nReady < 0 && errno == EINTR);
 
     if (nReady < 0)
     {
-        JxTrace2(nullptr, g_stFrameworkNetworkCPollSocketPoll, "CPollSocket(%p)::Poll-select failed (%d).", this, errno);
+        JxTrace2(nullptr, g_stFrameworkNetworkCPollSocketPoll, "CPollSocket(%p)::Poll-select failed (%d).", this,
+                 errno);
         DisableClosedSockets();
         return resFE_FAIL;
     }
@@ -180,9 +182,9 @@ JxResult CPollSocket::Look(uint64_t uTimeoutMs)
 
     for (SPolledSocket& rSocket : m_vecSockets)
     {
-        rSocket.m_uDetected = (FD_ISSET(rSocket.m_nSocket, &exceptional) ? eSOCKET_EXCEPTION : 0u)
-                            | (FD_ISSET(rSocket.m_nSocket, &readable) ? eSOCKET_READABLE : 0u)
-                            | (FD_ISSET(rSocket.m_nSocket, &writable) ? eSOCKET_WRITABLE : 0u);
+        rSocket.m_uDetected = (FD_ISSET(rSocket.m_nSocket, &exceptional) ? eSOCKET_EXCEPTION : 0u) |
+                              (FD_ISSET(rSocket.m_nSocket, &readable) ? eSOCKET_READABLE : 0u) |
+                              (FD_ISSET(rSocket.m_nSocket, &writable) ? eSOCKET_WRITABLE : 0u);
     }
     Dispatch();
     return resS_TRUE;
@@ -203,7 +205,8 @@ void CPollSocket::Dispatch()
                 rSocket.m_pMgr->EvPolledSocketMgrAwaken(rSocket.m_nSocket, uEvents, rSocket.m_pOpaque);
             }
         }
-    } while (m_bUnregistered);
+    }
+    while (m_bUnregistered);
 }
 
 void CPollSocket::DisableClosedSockets()
@@ -212,8 +215,8 @@ void CPollSocket::DisableClosedSockets()
     {
         if (rSocket.m_uEnabled != 0 && fcntl(rSocket.m_nSocket, F_GETFD) < 0)
         {
-            JxTrace2(nullptr, g_stFrameworkNetworkCPollSocketPoll, "CPollSocket(%p)::Poll-Socket %d was closed while it was watched.",
-                     this, rSocket.m_nSocket);
+            JxTrace2(nullptr, g_stFrameworkNetworkCPollSocketPoll,
+                     "CPollSocket(%p)::Poll-Socket %d was closed while it was watched.", this, rSocket.m_nSocket);
             SetEnabled(rSocket, 0);
         }
     }

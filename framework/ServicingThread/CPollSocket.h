@@ -63,8 +63,8 @@ private:
     fd_set m_exceptional;
     fd_set m_readable;
     fd_set m_writable;
-    int m_nHighest = -1;                     // Of the descriptors with enabled events.
-    bool m_bUnregistered = false;            // The dispatch that runs must start over.
+    int m_nHighest = -1;          // Of the descriptors with enabled events.
+    bool m_bUnregistered = false; // The dispatch that runs must start over.
 };
 
 } // namespace JxTech

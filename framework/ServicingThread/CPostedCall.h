@@ -25,8 +25,7 @@ struct CPostedCall
     template <typename TPost, typename TCall>
     static JxResult Wait(const TPost& post, TCall& rCall)
     {
-        return Send(post, true, &rCall, [](CMarshaler& rParams)
-        {
+        return Send(post, true, &rCall, [](CMarshaler& rParams) {
             TCall* pCall = nullptr;
             rParams >> pCall;
             (*pCall)();
@@ -39,8 +38,7 @@ struct CPostedCall
     {
         if constexpr (std::is_trivially_copyable_v<TCall>)
         {
-            return Send(post, false, call, [](CMarshaler& rParams)
-            {
+            return Send(post, false, call, [](CMarshaler& rParams) {
                 alignas(TCall) unsigned char auCall[sizeof(TCall)];
                 rParams.Extract(auCall, sizeof auCall);
                 (*std::launder(reinterpret_cast<TCall*>(auCall)))();
@@ -49,8 +47,7 @@ struct CPostedCall
         else
         {
             auto pCall = std::make_unique<TCall>(std::move(call));
-            const JxResult res = Send(post, false, pCall.get(), [](CMarshaler& rParams)
-            {
+            const JxResult res = Send(post, false, pCall.get(), [](CMarshaler& rParams) {
                 TCall* pPosted = nullptr;
                 rParams >> pPosted;
                 const std::unique_ptr<TCall> pOwned(pPosted);

@@ -66,7 +66,8 @@ JxResult CServicingThread::NonDelegatingQueryIf(const SEComGuid& riid, void** pp
         return resFE_INVALID_ARGUMENT;
     }
     return OfferIf<IActivationService, IMessageService, ISocketService, ITimerService>(this, riid, ppInterface)
-        ? resS_OK : CEComDelegatingUnknown::NonDelegatingQueryIf(riid, ppInterface);
+               ? resS_OK
+               : CEComDelegatingUnknown::NonDelegatingQueryIf(riid, ppInterface);
 }
 
 JxResult CServicingThread::InitializeInstance()
@@ -197,7 +198,8 @@ JxResult CServicingThread::Serve(uint64_t uTimeoutMs)
             CTimer::ms_semWait.Wait(uPAUSE_AFTER_FAILURE_MS);
             m_pollSocket.EnableEventsDetection(m_queue.GetWakeUpDescriptor(), eSOCKET_READABLE);
         }
-    } while (!m_queue.IsStopRequested() && (uDeadlineMs == uFOREVER || CTimer::GetSystemUpTimeMs() < uDeadlineMs));
+    }
+    while (!m_queue.IsStopRequested() && (uDeadlineMs == uFOREVER || CTimer::GetSystemUpTimeMs() < uDeadlineMs));
 
     if (!bOwnThread)
     {
@@ -248,7 +250,8 @@ void CServicingThread::ServeMessage(const SMessage& rMessage)
         Handle(rMessage, false);
         return;
     }
-    const unsigned uChainLength = std::exchange(CSynchronousPost::ms_uChainLength, rMessage.m_pWaiter->GetChainLength() + 1);
+    const unsigned uChainLength =
+        std::exchange(CSynchronousPost::ms_uChainLength, rMessage.m_pWaiter->GetChainLength() + 1);
     Handle(rMessage, true);
     CSynchronousPost::ms_uChainLength = uChainLength;
     rMessage.m_pWaiter->Complete(resS_OK);
@@ -260,7 +263,8 @@ bool CServicingThread::IsCurrentServicingThread()
     return m_uRunner == uCaller || CSynchronousPost::IsRunnerWaitingFor(m_uRunner, uCaller);
 }
 
-JxResult CServicingThread::PostMessage(IMessageServiceMgr* pMgr, bool bWaitCompletion, unsigned uMessage, CMarshaler* pParams)
+JxResult CServicingThread::PostMessage(IMessageServiceMgr* pMgr, bool bWaitCompletion, unsigned uMessage,
+                                       CMarshaler* pParams)
 {
     if (pMgr == nullptr)
     {
@@ -289,19 +293,19 @@ JxResult CServicingThread::PostAndWait(const SMessage& rMessage)
     CSynchronousPost post(m_uRunner, uCaller);
     switch (post.Begin())
     {
-        case CSynchronousPost::EOutcome::eCLOSES_CIRCLE:
-            JxTrace2(nullptr, g_stFrameworkServicingThreadCServicingThreadMessageService,
-                     "CServicingThread(%p)::PostMessage-Dead lock found and fixed.", this);
-            Handle(rMessage, true);
-            return resS_OK;
+    case CSynchronousPost::EOutcome::eCLOSES_CIRCLE:
+        JxTrace2(nullptr, g_stFrameworkServicingThreadCServicingThreadMessageService,
+                 "CServicingThread(%p)::PostMessage-Dead lock found and fixed.", this);
+        Handle(rMessage, true);
+        return resS_OK;
 
-        case CSynchronousPost::EOutcome::eTOO_LONG:
-            JxTrace2(nullptr, g_stFrameworkServicingThreadCServicingThreadMessageService,
-                     "CServicingThread(%p)::PostMessage-Out of memory while waiting for completion.", this);
-            return resFE_OUT_OF_MEMORY;
+    case CSynchronousPost::EOutcome::eTOO_LONG:
+        JxTrace2(nullptr, g_stFrameworkServicingThreadCServicingThreadMessageService,
+                 "CServicingThread(%p)::PostMessage-Out of memory while waiting for completion.", this);
+        return resFE_OUT_OF_MEMORY;
 
-        case CSynchronousPost::EOutcome::eWAITS:
-            break;
+    case CSynchronousPost::EOutcome::eWAITS:
+        break;
     }
     m_queue.Post({rMessage.m_pMgr, rMessage.m_pParams, &post, rMessage.m_uMessage});
     return post.Wait(); // The handler may have ended this object.
@@ -340,14 +344,15 @@ void CServicingThread::ServeTimer(const STimer& rDue)
     }
 }
 
-JxResult CServicingThread::StartTimer(ITimerServiceMgr* pMgr, unsigned uTimer, uint64_t uInitialTimeoutMs, uint64_t uFinalTimeoutMs,
-                                      unsigned uMultBy, unsigned uDivBy, bool bStopAtFinalTimeout, void* pOpaque, unsigned uPeriodicity)
+JxResult CServicingThread::StartTimer(ITimerServiceMgr* pMgr, unsigned uTimer, uint64_t uInitialTimeoutMs,
+                                      uint64_t uFinalTimeoutMs, unsigned uMultBy, unsigned uDivBy,
+                                      bool bStopAtFinalTimeout, void* pOpaque, unsigned uPeriodicity)
 {
-    const char* pszFault = pMgr == nullptr                                         ? "Invalid parameter."
-                         : uFinalTimeoutMs < uInitialTimeoutMs                     ? "Invalid timeout value."
-                         : uMultBy > 255 || uDivBy > 255 || uDivBy == 0            ? "Invalid uMultBy or uDivBy value."
-                         : uPeriodicity == eONCE || uPeriodicity > eAFTER_DEADLINE ? "Invalid periodicity."
-                                                                                   : nullptr;
+    const char* pszFault = pMgr == nullptr                                ? "Invalid parameter."
+                           : uFinalTimeoutMs < uInitialTimeoutMs          ? "Invalid timeout value."
+                           : uMultBy > 255 || uDivBy > 255 || uDivBy == 0 ? "Invalid uMultBy or uDivBy value."
+                           : uPeriodicity == eONCE || uPeriodicity > eAFTER_DEADLINE ? "Invalid periodicity."
+                                                                                     : nullptr;
     if (pszFault != nullptr)
     {
         JxTrace2(nullptr, g_stFrameworkServicingThreadCServicingThreadTimerService,
@@ -364,7 +369,8 @@ JxResult CServicingThread::StartTimer(ITimerServiceMgr* pMgr, unsigned uTimer, u
     return RunOnThread([&] { return StartTimerOnThread(timer); });
 }
 
-JxResult CServicingThread::StartTimer(ITimerServiceMgr* pMgr, unsigned uTimer, uint64_t uTimeoutMs, void* pOpaque, unsigned uPeriodicity)
+JxResult CServicingThread::StartTimer(ITimerServiceMgr* pMgr, unsigned uTimer, uint64_t uTimeoutMs, void* pOpaque,
+                                      unsigned uPeriodicity)
 {
     if (pMgr == nullptr)
     {

@@ -38,11 +38,14 @@ public:
     JxResult Activate(uint64_t uTimeoutMs, bool* pbLastReference) override;
     bool IsCurrentServicingThread() override;
 
-    JxResult PostMessage(IMessageServiceMgr* pMgr, bool bWaitCompletion, unsigned uMessage, CMarshaler* pParams) override;
+    JxResult PostMessage(IMessageServiceMgr* pMgr, bool bWaitCompletion, unsigned uMessage,
+                         CMarshaler* pParams) override;
 
     JxResult StartTimer(ITimerServiceMgr* pMgr, unsigned uTimer, uint64_t uInitialTimeoutMs, uint64_t uFinalTimeoutMs,
-                        unsigned uMultBy, unsigned uDivBy, bool bStopAtFinalTimeout, void* pOpaque, unsigned uPeriodicity) override;
-    JxResult StartTimer(ITimerServiceMgr* pMgr, unsigned uTimer, uint64_t uTimeoutMs, void* pOpaque, unsigned uPeriodicity) override;
+                        unsigned uMultBy, unsigned uDivBy, bool bStopAtFinalTimeout, void* pOpaque,
+                        unsigned uPeriodicity) override;
+    JxResult StartTimer(ITimerServiceMgr* pMgr, unsigned uTimer, uint64_t uTimeoutMs, void* pOpaque,
+                        unsigned uPeriodicity) override;
     JxResult StopTimer(ITimerServiceMgr* pMgr, unsigned uTimer) override;
     JxResult StopAllTimers(ITimerServiceMgr* pMgr) override;
     JxResult DropAllTimers(ITimerServiceMgr* pMgr) override;
@@ -55,7 +58,12 @@ public:
 private:
     friend void FinalizeCServicingThread();
 
-    enum class EMode { eNOT_ACTIVATED, eOWN_THREAD, eCALLERS_THREAD };
+    enum class EMode
+    {
+        eNOT_ACTIVATED,
+        eOWN_THREAD,
+        eCALLERS_THREAD
+    };
 
     // Counts the objects; as the first member it is the last to go.
     struct CLiveCount

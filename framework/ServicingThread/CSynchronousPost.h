@@ -24,7 +24,9 @@ public:
     };
 
     // ruRunner: the id of the thread that will handle the message; 0 while nobody does.
-    CSynchronousPost(const std::atomic<unsigned>& ruRunner, unsigned uCaller) : m_ruRunner(ruRunner), m_uCaller(uCaller) {}
+    CSynchronousPost(const std::atomic<unsigned>& ruRunner, unsigned uCaller) : m_ruRunner(ruRunner), m_uCaller(uCaller)
+    {
+    }
     CSynchronousPost(const CSynchronousPost&) = delete;
     CSynchronousPost& operator=(const CSynchronousPost&) = delete;
 

@@ -26,19 +26,19 @@ bool STimer::Advance(uint64_t uNowMs)
 
     switch (m_uPeriodicity)
     {
-        case ITimerService::eAFTER_SERVICE:
-            m_uExpiryMs = AddMs(uNowMs, m_uPeriodMs);
-            return true;
+    case ITimerService::eAFTER_SERVICE:
+        m_uExpiryMs = AddMs(uNowMs, m_uPeriodMs);
+        return true;
 
-        case ITimerService::eAFTER_DEADLINE:
-            m_uExpiryMs = AddMs(m_uExpiryMs, m_uPeriodMs);
-            return true;
+    case ITimerService::eAFTER_DEADLINE:
+        m_uExpiryMs = AddMs(m_uExpiryMs, m_uPeriodMs);
+        return true;
 
-        case ITimerService::eON_GRID:
-            break;
+    case ITimerService::eON_GRID:
+        break;
 
-        default:
-            return false;
+    default:
+        return false;
     }
 
     if (!m_bExponential)

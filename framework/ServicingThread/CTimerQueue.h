@@ -66,13 +66,17 @@ public:
 
 private:
     using CIdentity = std::pair<uintptr_t, unsigned>;
-    static CIdentity GetIdentity(const STimer& rTimer) { return {reinterpret_cast<uintptr_t>(rTimer.m_pMgr), rTimer.m_uTimer}; }
+    static CIdentity GetIdentity(const STimer& rTimer)
+    {
+        return {reinterpret_cast<uintptr_t>(rTimer.m_pMgr), rTimer.m_uTimer};
+    }
 
     struct SExpiresFirst
     {
         bool operator()(const STimer* pA, const STimer* pB) const
         {
-            return pA->m_uExpiryMs != pB->m_uExpiryMs ? pA->m_uExpiryMs < pB->m_uExpiryMs : GetIdentity(*pA) < GetIdentity(*pB);
+            return pA->m_uExpiryMs != pB->m_uExpiryMs ? pA->m_uExpiryMs < pB->m_uExpiryMs
+                                                      : GetIdentity(*pA) < GetIdentity(*pB);
         }
     };
     using CTimers = std::pmr::map<CIdentity, STimer>;

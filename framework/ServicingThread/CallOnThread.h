@@ -79,7 +79,9 @@ private:
 
     auto Poster() const
     {
-        return [this](bool bWaitCompletion, CMarshaler* pParams) { return PostMessage(bWaitCompletion, uMSG_CALL, pParams); };
+        return [this](bool bWaitCompletion, CMarshaler* pParams) {
+            return PostMessage(bWaitCompletion, uMSG_CALL, pParams);
+        };
     }
 };
 

@@ -63,7 +63,8 @@ public:
     // Messages are served in posting order. With bWaitCompletion the call returns when the handler has; a
     // post that would close a circle of waiting threads is handled in place. On failure pParams stays with
     // the caller.
-    virtual JxResult PostMessage(IMessageServiceMgr* pMgr, bool bWaitCompletion, unsigned uMessage, CMarshaler* pParams) = 0;
+    virtual JxResult PostMessage(IMessageServiceMgr* pMgr, bool bWaitCompletion, unsigned uMessage,
+                                 CMarshaler* pParams) = 0;
 };
 
 // Timers belong to a manager and a number; starting one that runs replaces it.
@@ -75,15 +76,17 @@ public:
     enum EPeriodicity : unsigned
     {
         eONCE = 0,
-        eAFTER_SERVICE = 1,   // One period after the expiry was served.
-        eON_GRID = 2,         // On the grid of the first expiry; missed ones are dropped.
-        eAFTER_DEADLINE = 3   // One period after the former deadline; missed ones are made up.
+        eAFTER_SERVICE = 1, // One period after the expiry was served.
+        eON_GRID = 2,       // On the grid of the first expiry; missed ones are dropped.
+        eAFTER_DEADLINE = 3 // One period after the former deadline; missed ones are made up.
     };
 
     // Periods from the initial to the final time-out, each the former one times uMultBy / uDivBy.
-    virtual JxResult StartTimer(ITimerServiceMgr* pMgr, unsigned uTimer, uint64_t uInitialTimeoutMs, uint64_t uFinalTimeoutMs,
-                                unsigned uMultBy, unsigned uDivBy, bool bStopAtFinalTimeout, void* pOpaque, unsigned uPeriodicity) = 0;
-    virtual JxResult StartTimer(ITimerServiceMgr* pMgr, unsigned uTimer, uint64_t uTimeoutMs, void* pOpaque, unsigned uPeriodicity) = 0;
+    virtual JxResult StartTimer(ITimerServiceMgr* pMgr, unsigned uTimer, uint64_t uInitialTimeoutMs,
+                                uint64_t uFinalTimeoutMs, unsigned uMultBy, unsigned uDivBy, bool bStopAtFinalTimeout,
+                                void* pOpaque, unsigned uPeriodicity) = 0;
+    virtual JxResult StartTimer(ITimerServiceMgr* pMgr, unsigned uTimer, uint64_t uTimeoutMs, void* pOpaque,
+                                unsigned uPeriodicity) = 0;
     virtual JxResult StopTimer(ITimerServiceMgr* pMgr, unsigned uTimer) = 0;
     virtual JxResult StopAllTimers(ITimerServiceMgr* pMgr) = 0;
     // Without a word to the manager, which is just going.

@@ -41,8 +41,14 @@ namespace JxTech
 namespace
 {
 
-#define MODULE(name) {[] { return Initialize##name(); }, [] { Finalize##name(); }}
-#define MODULE_THAT_ENDS_FIRST(name) {[] { return Initialize##name(); }, [] { Finalize##name(); }, true}
+#define MODULE(name)                                                                                                   \
+    {                                                                                                                  \
+        [] { return Initialize##name(); }, [] { Finalize##name(); }                                                    \
+    }
+#define MODULE_THAT_ENDS_FIRST(name)                                                                                   \
+    {                                                                                                                  \
+        [] { return Initialize##name(); }, [] { Finalize##name(); }, true                                              \
+    }
 
 // A module that calls another while it comes up or goes down stands behind it.
 constexpr SFrameworkModule ms_astMODULES[] = {
@@ -129,9 +135,12 @@ constexpr STracePlace ms_astTRACE_NODES[] = {
     {&g_stFrameworkServicingThread, &g_stFrameworkServicingThreadCEventDriven, "CEventDriven"},
     {&g_stFrameworkServicingThread, &g_stFrameworkServicingThreadCServicingThread, "CServicingThread"},
     {&g_stFrameworkServicingThreadCServicingThread, &g_stFrameworkServicingThreadCServicingThreadActivate, "Activate"},
-    {&g_stFrameworkServicingThreadCServicingThread, &g_stFrameworkServicingThreadCServicingThreadMessageService, "MessageService"},
-    {&g_stFrameworkServicingThreadCServicingThread, &g_stFrameworkServicingThreadCServicingThreadSocketService, "SocketService"},
-    {&g_stFrameworkServicingThreadCServicingThread, &g_stFrameworkServicingThreadCServicingThreadTimerService, "TimerService"},
+    {&g_stFrameworkServicingThreadCServicingThread, &g_stFrameworkServicingThreadCServicingThreadMessageService,
+     "MessageService"},
+    {&g_stFrameworkServicingThreadCServicingThread, &g_stFrameworkServicingThreadCServicingThreadSocketService,
+     "SocketService"},
+    {&g_stFrameworkServicingThreadCServicingThread, &g_stFrameworkServicingThreadCServicingThreadTimerService,
+     "TimerService"},
     {&g_stFrameworkServicingThread, &g_stFrameworkServicingThreadWatchdogService, "WatchdogService"},
     {&g_stFrameworkServicingThread, &g_stFrameworkServicingThreadCWatchdogMonitor, "CWatchdogMonitor"},
 

@@ -92,8 +92,8 @@ JxResult CSntpClient::Connect(const CFqdn& rServer, uint64_t uDeadlineMs, CUdpSo
         bResolved = true;
         address.SetPort(rServer.GetPort());
         // Many servers have an IPv6 address, and many networks no way there.
-        if (JxSucceeded(res = rSocket.Create(eFamily)) && JxSucceeded(res = rSocket.SetBlocking(false))
-            && JxSucceeded(res = rSocket.Bind(nullptr)) && JxSucceeded(res = rSocket.Connect(&address)))
+        if (JxSucceeded(res = rSocket.Create(eFamily)) && JxSucceeded(res = rSocket.SetBlocking(false)) &&
+            JxSucceeded(res = rSocket.Bind(nullptr)) && JxSucceeded(res = rSocket.Connect(&address)))
         {
             return res;
         }
@@ -158,7 +158,8 @@ JxResult CSntpClient::ProtectedQueryServer(const SConfig& rConfig, uint64_t uDea
             return res;
         }
     }
-    JxTrace2(nullptr, g_stFrameworkTime, "CSntpClient(%p)::ProtectedQueryServer-Time is exceeding timeout value.", this);
+    JxTrace2(nullptr, g_stFrameworkTime, "CSntpClient(%p)::ProtectedQueryServer-Time is exceeding timeout value.",
+             this);
     return resFE_FAIL;
 }
 
@@ -181,7 +182,8 @@ bool CSntpClient::ReadAnswer(std::span<const uint8_t> answer, uint32_t uQuery, C
     constexpr uint32_t uJULIAN_DAY_OF_1900 = 2'415'021;
     constexpr uint32_t uSECONDS_PER_DAY = 86'400;
     rTime.SetJulianDateAndTime(static_cast<uint32_t>(uJULIAN_DAY_OF_1900 + uSeconds / uSECONDS_PER_DAY),
-                               static_cast<uint32_t>(uSeconds % uSECONDS_PER_DAY * 1000 + (uFraction * 1000 >> 32)), true);
+                               static_cast<uint32_t>(uSeconds % uSECONDS_PER_DAY * 1000 + (uFraction * 1000 >> 32)),
+                               true);
     return true;
 }
 

@@ -28,14 +28,20 @@ CTimeZone& SystemZone()
     return ms_zone;
 }
 
-int64_t MomentOf(uint32_t uJulianDay, uint32_t uMilliseconds = 0) { return int64_t{uJulianDay} * CTime::uMS_PER_DAY + uMilliseconds; }
+int64_t MomentOf(uint32_t uJulianDay, uint32_t uMilliseconds = 0)
+{
+    return int64_t{uJulianDay} * CTime::uMS_PER_DAY + uMilliseconds;
+}
 uint32_t TimeOf(int64_t nMoment)
 {
     // West of Greenwich, a time that was never set lies before the first day.
     const int64_t nTime = nMoment % CTime::uMS_PER_DAY;
     return static_cast<uint32_t>(nTime < 0 ? nTime + CTime::uMS_PER_DAY : nTime);
 }
-uint32_t DayOf(int64_t nMoment) { return static_cast<uint32_t>((nMoment - TimeOf(nMoment)) / CTime::uMS_PER_DAY); }
+uint32_t DayOf(int64_t nMoment)
+{
+    return static_cast<uint32_t>((nMoment - TimeOf(nMoment)) / CTime::uMS_PER_DAY);
+}
 int64_t TimeOf(uint16_t uHour, uint16_t uMinute, uint16_t uSecond, uint16_t uMillisecond)
 {
     return int64_t{uHour} * uMS_PER_HOUR + uMinute * uMS_PER_MINUTE + uSecond * 1000u + uMillisecond;
@@ -73,8 +79,8 @@ bool CTime::GetTime(uint16_t& ruHour, uint16_t& ruMinute, uint16_t& ruSecond, ui
     return m_bSet;
 }
 
-bool CTime::GetDateAndTime(uint16_t& ruYear, uint16_t& ruMonth, uint16_t& ruDay, uint16_t& ruHour, uint16_t& ruMinute, uint16_t& ruSecond,
-                           uint16_t& ruMillisecond, bool bUtc) const
+bool CTime::GetDateAndTime(uint16_t& ruYear, uint16_t& ruMonth, uint16_t& ruDay, uint16_t& ruHour, uint16_t& ruMinute,
+                           uint16_t& ruSecond, uint16_t& ruMillisecond, bool bUtc) const
 {
     GetDate(ruYear, ruMonth, ruDay, bUtc);
     return GetTime(ruHour, ruMinute, ruSecond, ruMillisecond, bUtc);
@@ -104,8 +110,8 @@ void CTime::SetTime(uint16_t uHour, uint16_t uMinute, uint16_t uSecond, uint16_t
     SetMoment(MomentOf(DayOf(GetMoment(bUtc))) + TimeOf(uHour, uMinute, uSecond, uMillisecond), bUtc);
 }
 
-void CTime::SetDateAndTime(uint16_t uYear, uint16_t uMonth, uint16_t uDay, uint16_t uHour, uint16_t uMinute, uint16_t uSecond,
-                           uint16_t uMillisecond, bool bUtc)
+void CTime::SetDateAndTime(uint16_t uYear, uint16_t uMonth, uint16_t uDay, uint16_t uHour, uint16_t uMinute,
+                           uint16_t uSecond, uint16_t uMillisecond, bool bUtc)
 {
     SetMoment(MomentOf(GetJulianDate(uYear, uMonth, uDay)) + TimeOf(uHour, uMinute, uSecond, uMillisecond), bUtc);
 }
@@ -137,8 +143,8 @@ void CTime::SetNow(int64_t nMoment)
     ms_nAheadMs.store(nMoment - static_cast<int64_t>(CTimer::GetSystemUpTimeMs()), std::memory_order_relaxed);
 }
 
-JxResult CTime::GetTimeFromSystem(uint16_t& ruYear, uint16_t& ruMonth, uint16_t& ruDay, uint16_t& ruHour, uint16_t& ruMinute,
-                                  uint16_t& ruSecond, uint16_t& ruMillisecond)
+JxResult CTime::GetTimeFromSystem(uint16_t& ruYear, uint16_t& ruMonth, uint16_t& ruDay, uint16_t& ruHour,
+                                  uint16_t& ruMinute, uint16_t& ruSecond, uint16_t& ruMillisecond)
 {
     CTime now;
     now.PinTime();
@@ -207,7 +213,8 @@ uint32_t CTime::GetJulianDate(int nYear, int nMonth, int nDay)
         --nYear;
         nMonth += 12;
     }
-    return static_cast<uint32_t>(nDay + (153 * nMonth - 457) / 5 + 146097 * (nYear / 100) / 4 + 1461 * (nYear % 100) / 4 + 1721119);
+    return static_cast<uint32_t>(nDay + (153 * nMonth - 457) / 5 + 146097 * (nYear / 100) / 4 +
+                                 1461 * (nYear % 100) / 4 + 1721119);
 }
 
 void CTime::GetGregorianDate(uint32_t uJulianDay, uint16_t* puYear, uint16_t* puMonth, uint16_t* puDay)
@@ -243,15 +250,13 @@ JxResult InitializeCTime()
     return resS_OK;
 }
 
-void FinalizeCTime()
-{
-}
+void FinalizeCTime() {}
 
 JxResult InitializeJxTraceTime()
 {
-    JxTraceSetTimeFormatHandler([](char* pszBuffer, size_t uRoom)
-    {
-        constexpr const char* apszMONTHS[] = {"Jan", "Feb", "Mar", "Apr", "May", "Jun", "Jul", "Aug", "Sep", "Oct", "Nov", "Dec"};
+    JxTraceSetTimeFormatHandler([](char* pszBuffer, size_t uRoom) {
+        constexpr const char* apszMONTHS[] = {"Jan", "Feb", "Mar", "Apr", "May", "Jun",
+                                              "Jul", "Aug", "Sep", "Oct", "Nov", "Dec"};
         uint16_t uYear;
         uint16_t uMonth;
         uint16_t uDay;
@@ -261,7 +266,8 @@ JxResult InitializeJxTraceTime()
         uint16_t uMillisecond;
         CTime::GetTimeFromSystem(uYear, uMonth, uDay, uHour, uMinute, uSecond, uMillisecond);
         char szTime[sizeof "Jan  5 13:04:09 "];
-        const int nSize = std::snprintf(szTime, sizeof szTime, "%s %2u %02u:%02u:%02u ", apszMONTHS[uMonth - 1], uDay, uHour, uMinute, uSecond);
+        const int nSize = std::snprintf(szTime, sizeof szTime, "%s %2u %02u:%02u:%02u ", apszMONTHS[uMonth - 1], uDay,
+                                        uHour, uMinute, uSecond);
         const size_t uSize = std::min<size_t>(nSize, uRoom);
         std::memcpy(pszBuffer, szTime, uSize);
         return uSize;
@@ -269,8 +275,6 @@ JxResult InitializeJxTraceTime()
     return resS_OK;
 }
 
-void FinalizeJxTraceTime()
-{
-}
+void FinalizeJxTraceTime() {}
 
 } // namespace JxTech

@@ -30,15 +30,15 @@ public:
 
     bool GetDate(uint16_t& ruYear, uint16_t& ruMonth, uint16_t& ruDay, bool bUtc) const;
     bool GetTime(uint16_t& ruHour, uint16_t& ruMinute, uint16_t& ruSecond, uint16_t& ruMillisecond, bool bUtc) const;
-    bool GetDateAndTime(uint16_t& ruYear, uint16_t& ruMonth, uint16_t& ruDay, uint16_t& ruHour, uint16_t& ruMinute, uint16_t& ruSecond,
-                        uint16_t& ruMillisecond, bool bUtc) const;
+    bool GetDateAndTime(uint16_t& ruYear, uint16_t& ruMonth, uint16_t& ruDay, uint16_t& ruHour, uint16_t& ruMinute,
+                        uint16_t& ruSecond, uint16_t& ruMillisecond, bool bUtc) const;
     bool GetJulianDateAndTime(uint32_t& ruJulianDay, uint32_t& ruMilliseconds, bool bUtc) const;
 
     // These two keep the time of the day, and the day.
     void SetDate(uint16_t uYear, uint16_t uMonth, uint16_t uDay, bool bUtc);
     void SetTime(uint16_t uHour, uint16_t uMinute, uint16_t uSecond, uint16_t uMillisecond, bool bUtc);
-    void SetDateAndTime(uint16_t uYear, uint16_t uMonth, uint16_t uDay, uint16_t uHour, uint16_t uMinute, uint16_t uSecond,
-                        uint16_t uMillisecond, bool bUtc);
+    void SetDateAndTime(uint16_t uYear, uint16_t uMonth, uint16_t uDay, uint16_t uHour, uint16_t uMinute,
+                        uint16_t uSecond, uint16_t uMillisecond, bool bUtc);
     void SetJulianDateAndTime(uint32_t uJulianDay, uint32_t uMilliseconds, bool bUtc);
 
     bool IsLeapYear(bool bUtc) const;
@@ -48,8 +48,8 @@ public:
     bool IsDayLightSavingInEffect() const;
 
     // The system's clock.
-    static JxResult GetTimeFromSystem(uint16_t& ruYear, uint16_t& ruMonth, uint16_t& ruDay, uint16_t& ruHour, uint16_t& ruMinute,
-                                      uint16_t& ruSecond, uint16_t& ruMillisecond);
+    static JxResult GetTimeFromSystem(uint16_t& ruYear, uint16_t& ruMonth, uint16_t& ruDay, uint16_t& ruHour,
+                                      uint16_t& ruMinute, uint16_t& ruSecond, uint16_t& ruMillisecond);
     static JxResult GetTimeFromSystem(CTime& rTime);
     static bool GetTmFromSystem(std::tm* pstTm);
     static unsigned GetDayOfWeek(bool bUtc); // 0: Sunday.

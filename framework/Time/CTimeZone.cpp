@@ -52,9 +52,9 @@ public:
         if (Take('M') || Take('m'))
         {
             // Alone it stands for the default day.
-            if (!IsAt('/') && !IsAt(',')
-                && !(ReadNumber(1, 12, &pstRule->uDayOrMonth) && Take('.') && ReadNumber(1, 5, &pstRule->uWeek) && Take('.')
-                     && ReadNumber(0, 6, &pstRule->uWeekday)))
+            if (!IsAt('/') && !IsAt(',') &&
+                !(ReadNumber(1, 12, &pstRule->uDayOrMonth) && Take('.') && ReadNumber(1, 5, &pstRule->uWeek) &&
+                  Take('.') && ReadNumber(0, 6, &pstRule->uWeekday)))
             {
                 return false;
             }
@@ -89,7 +89,8 @@ private:
         uint16_t uHours = 0;
         uint16_t uMinutes = 0;
         uint16_t uSeconds = 0;
-        if (!ReadNumber(0, 23, &uHours) || (Take(':') && (!ReadNumber(0, 59, &uMinutes) || (Take(':') && !ReadNumber(0, 59, &uSeconds)))))
+        if (!ReadNumber(0, 23, &uHours) ||
+            (Take(':') && (!ReadNumber(0, 59, &uMinutes) || (Take(':') && !ReadNumber(0, 59, &uSeconds)))))
         {
             return false;
         }
@@ -122,9 +123,9 @@ JxResult CTimeZone::SetTimeZone(const char* pszTimeZone)
         {
             return resFE_INVALID_ARGUMENT;
         }
-        if (!reader.IsAtEnd()
-            && !(reader.Take(',') && reader.ReadRule(stFIRST_SUNDAY_OF_APRIL, &zone.m_stStart) && reader.Take(',')
-                 && reader.ReadRule(stLAST_SUNDAY_OF_OCTOBER, &zone.m_stEnd) && reader.IsAtEnd()))
+        if (!reader.IsAtEnd() &&
+            !(reader.Take(',') && reader.ReadRule(stFIRST_SUNDAY_OF_APRIL, &zone.m_stStart) && reader.Take(',') &&
+              reader.ReadRule(stLAST_SUNDAY_OF_OCTOBER, &zone.m_stEnd) && reader.IsAtEnd()))
         {
             return resFE_INVALID_ARGUMENT;
         }

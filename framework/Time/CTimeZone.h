@@ -44,7 +44,10 @@ private:
     };
     class CReader;
 
-    int GetOffset(int64_t nMoment, bool bUtc) const { return IsDayLightSavingInEffect(nMoment, bUtc) ? m_nDaylightOffsetMs : m_nStandardOffsetMs; }
+    int GetOffset(int64_t nMoment, bool bUtc) const
+    {
+        return IsDayLightSavingInEffect(nMoment, bUtc) ? m_nDaylightOffsetMs : m_nStandardOffsetMs;
+    }
 
     CString m_strText;
     int m_nStandardOffsetMs = 0; // What local time is ahead of UTC.

@@ -17,8 +17,10 @@ constexpr long nMAX_SESSIONS = 1024;
 
 CAsyncTlsServerSocket::CAsyncTlsServerSocket(IEComUnknown* pOuterIEComUnknown)
     : CAsyncTlsSocketBase(pOuterIEComUnknown, []() -> const SKind& {
-          static constexpr SKind s_stKIND = {"CAsyncTlsServerSocketBase", g_stFrameworkTlsCAsyncTlsServerSocketBase,
-                                             CLSID_CAsyncTcpServerSocket, {"TLS, m=server", "TCP, m=server"}};
+          static constexpr SKind s_stKIND = {"CAsyncTlsServerSocketBase",
+                                             g_stFrameworkTlsCAsyncTlsServerSocketBase,
+                                             CLSID_CAsyncTcpServerSocket,
+                                             {"TLS, m=server", "TCP, m=server"}};
           return s_stKIND;
       }())
 {
@@ -27,8 +29,8 @@ CAsyncTlsServerSocket::CAsyncTlsServerSocket(IEComUnknown* pOuterIEComUnknown)
 JxResult CAsyncTlsServerSocket::NonDelegatingQueryIf(const SEComGuid& riid, void** ppInterface)
 {
     return OfferIf<IAsyncTlsServerSocket, IAsyncServerSocket>(this, riid, ppInterface)
-        ? resS_OK
-        : CAsyncTlsSocketBase::NonDelegatingQueryIf(riid, ppInterface);
+               ? resS_OK
+               : CAsyncTlsSocketBase::NonDelegatingQueryIf(riid, ppInterface);
 }
 
 JxResult CAsyncTlsServerSocket::ManageTcpSocket(IAsyncSocket* pTcpSocket)
@@ -47,13 +49,15 @@ JxResult CAsyncTlsServerSocket::ManageTcpSocket(IAsyncSocket* pTcpSocket)
 
 JxResult CAsyncTlsServerSocket::SetAsyncServerSocketMgr(IAsyncServerSocketMgr* pMgr)
 {
-    return OnThread([&] { m_pServerMgr = pMgr; return resS_OK; });
+    return OnThread([&] {
+        m_pServerMgr = pMgr;
+        return resS_OK;
+    });
 }
 
 JxResult CAsyncTlsServerSocket::GetAcceptedTlsContext(CTlsContext* pContext)
 {
-    return OnThread([&]
-    {
+    return OnThread([&] {
         if (pContext == nullptr || !m_acceptedContext)
         {
             return Refuse("GetAcceptedTlsContext", pContext == nullptr ? resFE_INVALID_ARGUMENT : resFE_INVALID_STATE);
@@ -65,8 +69,7 @@ JxResult CAsyncTlsServerSocket::GetAcceptedTlsContext(CTlsContext* pContext)
 
 JxResult CAsyncTlsServerSocket::SetAcceptedTlsContext(const CTlsContext* pContext)
 {
-    return OnThread([&]
-    {
+    return OnThread([&] {
         if (pContext == nullptr)
         {
             return Refuse("SetAcceptedTlsContext", resFE_INVALID_ARGUMENT);
@@ -111,7 +114,8 @@ void CAsyncTlsServerSocket::EvAsyncServerSocketMgrConnectionAccepted(void*, IAsy
     const JxResult res = ServeConnection(pAcceptedSocket);
     if (JxFailed(res))
     {
-        Notify(m_pServerMgr, &IAsyncServerSocketMgr::EvAsyncServerSocketMgrAcceptFailed, Refuse("EvAsyncServerSocketMgrConnectionAccepted", res));
+        Notify(m_pServerMgr, &IAsyncServerSocketMgr::EvAsyncServerSocketMgrAcceptFailed,
+               Refuse("EvAsyncServerSocketMgrConnectionAccepted", res));
     }
 }
 
@@ -167,12 +171,15 @@ JxResult CAsyncTlsServerSocket::MakeAcceptedSocket(IEComUnknown* pServicingThrea
     for (unsigned u = 0; u < uSize; ++u)
     {
         const std::string_view text = ppszType[u];
-        vecpszType.Append(text.find(gs_szTLS) != text.npos ? "TLS, m=accepted" : text.find(gs_szTCP) != text.npos ? "TCP, m=accepted" : ppszType[u]);
+        vecpszType.Append(text.find(gs_szTLS) != text.npos   ? "TLS, m=accepted"
+                          : text.find(gs_szTCP) != text.npos ? "TCP, m=accepted"
+                                                             : ppszType[u]);
     }
 
     if (CAsyncSocketFactory::IsAsyncSocketInList(this))
     {
-        return CAsyncSocketFactory::CreateAsyncSocket(pServicingThread, vecpszType.begin(), vecpszType.GetSize(), ppSocket);
+        return CAsyncSocketFactory::CreateAsyncSocket(pServicingThread, vecpszType.begin(), vecpszType.GetSize(),
+                                                      ppSocket);
     }
     JxResult res = CreateEComInstance(CLSID_CAsyncTlsSocket, nullptr, ppSocket);
     if (JxSucceeded(res))

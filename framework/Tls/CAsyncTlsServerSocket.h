@@ -31,7 +31,10 @@ public:
     JxResult AcceptA(IEComUnknown* pServicingThread) override { return m_pTcpServer->AcceptA(pServicingThread); }
     JxResult BindA(const CSocketAddr* pLocalAddress) override { return m_pTcpServer->BindA(pLocalAddress); }
     JxResult Listen(unsigned uBacklog) override { return m_pTcpServer->Listen(uBacklog); }
-    JxResult QueryAcceptedOptionsIf(const SEComGuid& riid, void** ppInterface) override { return m_pTcpServer->QueryAcceptedOptionsIf(riid, ppInterface); }
+    JxResult QueryAcceptedOptionsIf(const SEComGuid& riid, void** ppInterface) override
+    {
+        return m_pTcpServer->QueryAcceptedOptionsIf(riid, ppInterface);
+    }
     JxResult SetAsyncServerSocketMgr(IAsyncServerSocketMgr* pMgr) override;
 
     JxResult GetAcceptedTlsContext(CTlsContext* pContext) override;

@@ -9,8 +9,10 @@ namespace JxTech
 
 CAsyncTlsSocket::CAsyncTlsSocket(IEComUnknown* pOuterIEComUnknown)
     : CAsyncTlsSocketBase(pOuterIEComUnknown, []() -> const SKind& {
-          static constexpr SKind s_stKIND = {
-              "CAsyncTlsSocketBase", g_stFrameworkTlsCAsyncTlsSocketBase, CLSID_CAsyncTcpSocket, {"TLS, m=client", "TCP, m=client"}};
+          static constexpr SKind s_stKIND = {"CAsyncTlsSocketBase",
+                                             g_stFrameworkTlsCAsyncTlsSocketBase,
+                                             CLSID_CAsyncTcpSocket,
+                                             {"TLS, m=client", "TCP, m=client"}};
           return s_stKIND;
       }())
 {
@@ -22,9 +24,10 @@ JxResult CAsyncTlsSocket::NonDelegatingQueryIf(const SEComGuid& riid, void** ppI
     {
         return resS_OK;
     }
-    return OfferIf<IAsyncIoSocket, IAsyncTlsSocket, IAsyncTlsRenegotiation, IPrivateAsyncTlsSocket>(this, riid, ppInterface)
-        ? resS_OK
-        : CAsyncTlsSocketBase::NonDelegatingQueryIf(riid, ppInterface);
+    return OfferIf<IAsyncIoSocket, IAsyncTlsSocket, IAsyncTlsRenegotiation, IPrivateAsyncTlsSocket>(this, riid,
+                                                                                                    ppInterface)
+               ? resS_OK
+               : CAsyncTlsSocketBase::NonDelegatingQueryIf(riid, ppInterface);
 }
 
 JxResult CAsyncTlsSocket::ManageTcpSocket(IAsyncSocket* pTcpSocket)
@@ -112,8 +115,7 @@ void CAsyncTlsSocket::EvAsyncClientSocketMgrConnected(void*)
 
 JxResult CAsyncTlsSocket::SetTcpSocket(IAsyncSocket* pTcpSocket)
 {
-    return OnThread([&]
-    {
+    return OnThread([&] {
         if (pTcpSocket == nullptr || m_eState != eCLOSED)
         {
             return Refuse("SetTcpSocket", pTcpSocket == nullptr ? resFE_INVALID_ARGUMENT : resFE_INVALID_STATE);
@@ -131,8 +133,7 @@ JxResult CAsyncTlsSocket::PerformTlsHandshakingA(const CTlsContext* pContext, SS
         return Refuse("PerformTlsHandshakingA", resFE_INVALID_ARGUMENT);
     }
     SSL_CTX_up_ref(pLibraryContext);
-    return PostToThread([this, context = *pContext, pServerContext = CTlsLibraryContext(pLibraryContext)]
-    {
+    return PostToThread([this, context = *pContext, pServerContext = CTlsLibraryContext(pLibraryContext)] {
         // Unless the user has closed it already, or not kept it.
         if (m_eState == eCONNECTED_TCP && !IsReleasing())
         {
@@ -145,8 +146,9 @@ JxResult CAsyncTlsSocket::PerformTlsHandshakingA(const CTlsContext* pContext, SS
 void CAsyncTlsSocket::OpenTls(SSL_CTX* pServerContext)
 {
     auto pConnection = std::make_unique<CTlsConnection>();
-    const JxResult res = m_context ? pConnection->Open(pServerContext, *m_context, m_session ? &*m_session : nullptr, m_pTcpIo.Get())
-                                   : Refuse("CreateTls", resFE_INVALID_STATE);
+    const JxResult res =
+        m_context ? pConnection->Open(pServerContext, *m_context, m_session ? &*m_session : nullptr, m_pTcpIo.Get())
+                  : Refuse("CreateTls", resFE_INVALID_STATE);
     if (JxFailed(res))
     {
         Fail(res);
@@ -190,7 +192,8 @@ void CAsyncTlsSocket::Handshake()
 
 void CAsyncTlsSocket::AskForApproval()
 {
-    Notify(m_pTlsMgr, &IAsyncTlsSocketMgr::EvAsyncTlsSocketMgrTlsHandshakingCompletedAwaitingApproval, &m_peerChain, this);
+    Notify(m_pTlsMgr, &IAsyncTlsSocketMgr::EvAsyncTlsSocketMgrTlsHandshakingCompletedAwaitingApproval, &m_peerChain,
+           this);
 }
 
 JxResult CAsyncTlsSocket::TlsHandshakingApprovalCompletedA(JxResult resApproval)
@@ -255,7 +258,10 @@ void CAsyncTlsSocket::PostProgress()
 {
     if (!m_bProgressPosted)
     {
-        m_bProgressPosted = JxSucceeded(PostToThread([this] { m_bProgressPosted = false; Progress(); }));
+        m_bProgressPosted = JxSucceeded(PostToThread([this] {
+            m_bProgressPosted = false;
+            Progress();
+        }));
     }
 }
 
@@ -290,7 +296,8 @@ void CAsyncTlsSocket::Progress()
     if (IsRenegotiationDue())
     {
         m_bRenegotiationRequested = m_uRequestedTimeoutMs != 0;
-        BeginRenegotiation(m_bRenegotiationRequested ? std::exchange(m_uRequestedTimeoutMs, 0) : m_uRenegotiationTimeoutMs);
+        BeginRenegotiation(m_bRenegotiationRequested ? std::exchange(m_uRequestedTimeoutMs, 0)
+                                                     : m_uRenegotiationTimeoutMs);
         m_pConnection->Renegotiate();
         PostProgress();
     }
@@ -351,8 +358,7 @@ void CAsyncTlsSocket::HandleEnd(CTlsConnection::EOutcome eOutcome)
     m_eState = eCLOSED_BY_PEER_TLS;
     RestartTimer(eTIMER_RENEGOTIATE, 0);
     RestartTimer(eTIMER_RENEGOTIATION, 0);
-    PostToThread([this, resAlert = m_pConnection->TakeAlert(resS_OK)]
-    {
+    PostToThread([this, resAlert = m_pConnection->TakeAlert(resS_OK)] {
         if (m_eState != eCLOSED_BY_PEER_TLS || m_bCloseRequested)
         {
             FinishClose();
@@ -380,8 +386,7 @@ void CAsyncTlsSocket::Fail(JxResult res)
     }
     m_pITimerService->DropAllTimers(this);
     m_eState = eERRORED;
-    PostToThread([this, res]
-    {
+    PostToThread([this, res] {
         if (m_eState == eERRORED)
         {
             NotifyError(res);
@@ -402,8 +407,7 @@ JxResult CAsyncTlsSocket::Recv(CBlob* pblobData)
 
 JxResult CAsyncTlsSocket::Recv(uint8_t* puData, unsigned uSize, unsigned* puReceived)
 {
-    return OnThread([&]
-    {
+    return OnThread([&] {
         if (puData == nullptr || puReceived == nullptr)
         {
             return Refuse("Recv", resFE_INVALID_ARGUMENT);
@@ -441,8 +445,7 @@ JxResult CAsyncTlsSocket::Send(const CBlob* pblobData, unsigned* puSent)
 
 JxResult CAsyncTlsSocket::Send(const uint8_t* puData, unsigned uSize, unsigned* puSent)
 {
-    return OnThread([&]
-    {
+    return OnThread([&] {
         if (puData == nullptr || puSent == nullptr)
         {
             return Refuse("Send", resFE_INVALID_ARGUMENT);
@@ -500,8 +503,8 @@ void CAsyncTlsSocket::Close(unsigned uCloseMode)
 void CAsyncTlsSocket::FinishClose()
 {
     // The peer is not waited for: neither its closure nor, after it has ended its side, the data that it would miss.
-    const bool bAllSent = (m_eState == eCONNECTED_TLS && m_blobUnsent.IsEmpty()) || m_eState == eRENEGOTIATING_AWAITING_APPROVAL
-        || m_eState == eCLOSED_BY_PEER_TLS;
+    const bool bAllSent = (m_eState == eCONNECTED_TLS && m_blobUnsent.IsEmpty()) ||
+                          m_eState == eRENEGOTIATING_AWAITING_APPROVAL || m_eState == eCLOSED_BY_PEER_TLS;
     if (m_bCloseRequested && bAllSent)
     {
         m_eState = eCLOSING_TLS;
@@ -570,19 +573,19 @@ void CAsyncTlsSocket::EvTimerServiceMgrAwaken(bool bStopped, unsigned uTimer, vo
     }
     switch (uTimer)
     {
-        case eTIMER_RENEGOTIATE:
-            m_bRenegotiationPeriodOver = true;
-            Progress();
-            break;
-        case eTIMER_HANDSHAKE:
-            Fail(Refuse("ConnectingTls", resFE_TAVIKFW_TLS_SOCK_CONNECTIONTIMEREXPIRED));
-            break;
-        case eTIMER_RENEGOTIATION:
-            Fail(Refuse("RenegotiatingTls", resFE_TAVIKFW_TLS_SOCK_RENEGOTIATIONTIMEREXPIRED));
-            break;
-        case eTIMER_CLOSE:
-            CloseTcp(ISocket::eABORTIVE);
-            break;
+    case eTIMER_RENEGOTIATE:
+        m_bRenegotiationPeriodOver = true;
+        Progress();
+        break;
+    case eTIMER_HANDSHAKE:
+        Fail(Refuse("ConnectingTls", resFE_TAVIKFW_TLS_SOCK_CONNECTIONTIMEREXPIRED));
+        break;
+    case eTIMER_RENEGOTIATION:
+        Fail(Refuse("RenegotiatingTls", resFE_TAVIKFW_TLS_SOCK_RENEGOTIATIONTIMEREXPIRED));
+        break;
+    case eTIMER_CLOSE:
+        CloseTcp(ISocket::eABORTIVE);
+        break;
     }
 }
 
@@ -590,8 +593,7 @@ void CAsyncTlsSocket::EvTimerServiceMgrAwaken(bool bStopped, unsigned uTimer, vo
 
 JxResult CAsyncTlsSocket::SetAsyncClientSocketMgr(IAsyncClientSocketMgr* pMgr)
 {
-    return OnThread([&]
-    {
+    return OnThread([&] {
         if (m_bAccepted)
         {
             return Refuse("SetAsyncClientSocketMgr", resFE_INVALID_STATE);
@@ -603,8 +605,7 @@ JxResult CAsyncTlsSocket::SetAsyncClientSocketMgr(IAsyncClientSocketMgr* pMgr)
 
 JxResult CAsyncTlsSocket::SetAsyncIoSocketMgr(IAsyncIoSocketMgr* pMgr)
 {
-    return OnThread([&]
-    {
+    return OnThread([&] {
         // What has arrived before there was a manager is reported to it.
         m_pIoMgr = pMgr;
         m_bReadyToRecvTold = false;
@@ -615,13 +616,15 @@ JxResult CAsyncTlsSocket::SetAsyncIoSocketMgr(IAsyncIoSocketMgr* pMgr)
 
 JxResult CAsyncTlsSocket::SetAsyncTlsSocketMgr(IAsyncTlsSocketMgr* pMgr)
 {
-    return OnThread([&] { m_pTlsMgr = pMgr; return resS_OK; });
+    return OnThread([&] {
+        m_pTlsMgr = pMgr;
+        return resS_OK;
+    });
 }
 
 JxResult CAsyncTlsSocket::GetTlsContext(CTlsContext* pContext)
 {
-    return OnThread([&]
-    {
+    return OnThread([&] {
         if (pContext == nullptr || !m_context)
         {
             return Refuse("GetTlsContext", pContext == nullptr ? resFE_INVALID_ARGUMENT : resFE_INVALID_STATE);
@@ -633,8 +636,7 @@ JxResult CAsyncTlsSocket::GetTlsContext(CTlsContext* pContext)
 
 JxResult CAsyncTlsSocket::SetTlsContext(const CTlsContext* pContext)
 {
-    return OnThread([&]
-    {
+    return OnThread([&] {
         if (pContext == nullptr || m_bRenegotiationRequested)
         {
             return Refuse("SetTlsContext", pContext == nullptr ? resFE_INVALID_ARGUMENT : resFE_INVALID_STATE);
@@ -646,8 +648,7 @@ JxResult CAsyncTlsSocket::SetTlsContext(const CTlsContext* pContext)
 
 JxResult CAsyncTlsSocket::SetTlsSession(const CTlsSession* pSession)
 {
-    return OnThread([&]
-    {
+    return OnThread([&] {
         if (pSession == nullptr)
         {
             return Refuse("SetTlsSession", resFE_INVALID_ARGUMENT);
@@ -659,8 +660,7 @@ JxResult CAsyncTlsSocket::SetTlsSession(const CTlsSession* pSession)
 
 JxResult CAsyncTlsSocket::GetUsedCipher(CString* pstrCipher)
 {
-    return OnThread([&]
-    {
+    return OnThread([&] {
         if (pstrCipher == nullptr)
         {
             return Refuse("GetUsedCipher", resFE_INVALID_ARGUMENT);
@@ -672,13 +672,14 @@ JxResult CAsyncTlsSocket::GetUsedCipher(CString* pstrCipher)
 
 JxResult CAsyncTlsSocket::GetUsedCipherStrength(unsigned* puBits)
 {
-    return OnThread([&]
-    {
+    return OnThread([&] {
         if (puBits == nullptr)
         {
             return Refuse("GetUsedCipherStrength", resFE_INVALID_ARGUMENT);
         }
-        *puBits = m_pConnection != nullptr ? static_cast<unsigned>(SSL_CIPHER_get_bits(m_pConnection->GetCipher(), nullptr)) : 0;
+        *puBits = m_pConnection != nullptr
+                      ? static_cast<unsigned>(SSL_CIPHER_get_bits(m_pConnection->GetCipher(), nullptr))
+                      : 0;
         return m_pConnection != nullptr ? resS_OK : Refuse("GetUsedCipherStrength", resFE_INVALID_STATE);
     });
 }

@@ -102,7 +102,10 @@ private:
     void EvAsyncIoSocketMgrReadyToRecv(void*) override { Progress(); }
     void EvAsyncIoSocketMgrReadyToSend(void*) override { Progress(); }
 
-    bool IsAwaitingApproval() const { return m_eState == eCONNECTING_TLS_AWAITING_APPROVAL || m_eState == eRENEGOTIATING_AWAITING_APPROVAL; }
+    bool IsAwaitingApproval() const
+    {
+        return m_eState == eCONNECTING_TLS_AWAITING_APPROVAL || m_eState == eRENEGOTIATING_AWAITING_APPROVAL;
+    }
     // Approved once, and neither side has ended it.
     bool IsEstablished() const { return m_eState >= eCONNECTED_TLS && m_eState <= eRENEGOTIATING_AWAITING_APPROVAL; }
     // The user has the accepted connection already, but nothing moves before its peer is approved.
@@ -149,7 +152,7 @@ private:
     std::optional<CTlsContext> m_context;
     std::optional<CTlsSession> m_session; // A client's, to resume and then its own.
     CCertificateChain m_peerChain;
-    CBlob m_blobUnsent; // Read up to where it is encrypted.
+    CBlob m_blobUnsent;              // Read up to where it is encrypted.
     bool m_bReadyToRecvTold = false; // Once, until a Recv answers 0 bytes.
     bool m_bReadyToSendOwed = false;
 
@@ -158,7 +161,8 @@ private:
     unsigned m_uRenegotiationThreshold = 65536;
     uint64_t m_uRenegotiationPeriodMs = 30'000;
     uint64_t m_uRenegotiationTimeoutMs = 60'000;
-    uint64_t m_uRequestedTimeoutMs = 0; // Of a renegotiation that the user has asked for and that has not begun; 0: none.
+    uint64_t m_uRequestedTimeoutMs =
+        0; // Of a renegotiation that the user has asked for and that has not begun; 0: none.
     bool m_bRenegotiationPeriodOver = false;
     bool m_bRenegotiationRequested = false; // The one under way is the user's.
     bool m_bNotifyAllRenegotiations = false;

@@ -15,8 +15,8 @@ CAsyncTlsSocketBase::CAsyncTlsSocketBase(IEComUnknown* pOuterIEComUnknown, const
 
 JxResult CAsyncTlsSocketBase::Refuse(const char* pszOperation, JxResult res) const
 {
-    JxTrace2(nullptr, m_rstKind.m_rstNode, "%s(%p)::%s-ERROR: (%x) \"%s\"", m_rstKind.m_pszClass, static_cast<const void*>(this), pszOperation,
-             res, JxResultGetMsgStr(res));
+    JxTrace2(nullptr, m_rstKind.m_rstNode, "%s(%p)::%s-ERROR: (%x) \"%s\"", m_rstKind.m_pszClass,
+             static_cast<const void*>(this), pszOperation, res, JxResultGetMsgStr(res));
     return res;
 }
 
@@ -26,9 +26,10 @@ JxResult CAsyncTlsSocketBase::NonDelegatingQueryIf(const SEComGuid& riid, void**
     {
         return resS_OK;
     }
-    const bool bOption = riid == IAsyncSocketBufferSizeOptions::ms_iid || riid == IAsyncSocketQualityOfServiceOptions::ms_iid
-        || riid == IAsyncSocketTcpOptions::ms_iid;
-    return bOption ? m_pTcpSocket->QueryIf(riid, ppInterface) : CEComDelegatingUnknown::NonDelegatingQueryIf(riid, ppInterface);
+    const bool bOption = riid == IAsyncSocketBufferSizeOptions::ms_iid ||
+                         riid == IAsyncSocketQualityOfServiceOptions::ms_iid || riid == IAsyncSocketTcpOptions::ms_iid;
+    return bOption ? m_pTcpSocket->QueryIf(riid, ppInterface)
+                   : CEComDelegatingUnknown::NonDelegatingQueryIf(riid, ppInterface);
 }
 
 unsigned CAsyncTlsSocketBase::NonDelegatingReleaseIfRef()
@@ -93,8 +94,7 @@ JxResult CAsyncTlsSocketBase::Configure()
 
 JxResult CAsyncTlsSocketBase::GetOpaque(void** ppOpaque)
 {
-    return OnThread([&]
-    {
+    return OnThread([&] {
         if (ppOpaque == nullptr)
         {
             return Refuse("GetOpaque", resFE_INVALID_ARGUMENT);
@@ -111,21 +111,27 @@ JxResult CAsyncTlsSocketBase::GetServicingThreadIEcomUnknown(IEComUnknown** ppSe
 
 JxResult CAsyncTlsSocketBase::SetAsyncSocketMgr(IAsyncSocketMgr* pMgr)
 {
-    return OnThread([&] { m_pSocketMgr = pMgr; return resS_OK; });
+    return OnThread([&] {
+        m_pSocketMgr = pMgr;
+        return resS_OK;
+    });
 }
 
 JxResult CAsyncTlsSocketBase::SetOpaque(void* pOpaque)
 {
-    return OnThread([&] { m_pOpaque = pOpaque; return resS_OK; });
+    return OnThread([&] {
+        m_pOpaque = pOpaque;
+        return resS_OK;
+    });
 }
 
 const char* const* CAsyncTlsSocketBase::GetSocketType(unsigned* puSize)
 {
-    return OnThread([&]() -> const char* const*
-    {
+    return OnThread([&]() -> const char* const* {
         if (puSize == nullptr)
         {
-            JxTrace2(nullptr, m_rstKind.m_rstNode, "%s(%p)::GetSocketType-ERROR: puSize is NULL.", m_rstKind.m_pszClass, static_cast<void*>(this));
+            JxTrace2(nullptr, m_rstKind.m_rstNode, "%s(%p)::GetSocketType-ERROR: puSize is NULL.", m_rstKind.m_pszClass,
+                     static_cast<void*>(this));
             return nullptr;
         }
         *puSize = m_description.GetSize();
@@ -135,8 +141,7 @@ const char* const* CAsyncTlsSocketBase::GetSocketType(unsigned* puSize)
 
 JxResult CAsyncTlsSocketBase::SetSocketType(const char* const* ppszType, unsigned uSize)
 {
-    return OnThread([&]
-    {
+    return OnThread([&] {
         const JxResult res = m_description.Set(ppszType, uSize);
         return JxSucceeded(res) ? res : Refuse("SetSocketType", res);
     });

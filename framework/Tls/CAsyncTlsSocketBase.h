@@ -12,7 +12,10 @@ namespace JxTech
 
 // What the TLS sockets share: each stands on a TCP socket, which it manages on the same thread and to which all
 // goes that is not about TLS.
-class CAsyncTlsSocketBase : public CEComDelegatingUnknown, public CCallOnThread, public IAsyncSocket, private IAsyncSocketMgr
+class CAsyncTlsSocketBase : public CEComDelegatingUnknown,
+                            public CCallOnThread,
+                            public IAsyncSocket,
+                            private IAsyncSocketMgr
 {
 public:
     // The options are those of the TCP socket.
@@ -23,8 +26,14 @@ public:
 
     JxResult Activate(IEComUnknown* pServicingThread) override;
     JxResult GetHandle(int* pnHandle) override { return m_pTcpSocket->GetHandle(pnHandle); }
-    JxResult GetLocalAddress(CSocketAddr* pLocalAddress) override { return m_pTcpSocket->GetLocalAddress(pLocalAddress); }
-    JxResult GetLocalInterfaceAddress(CSocketAddr* pLocalAddress) override { return m_pTcpSocket->GetLocalInterfaceAddress(pLocalAddress); }
+    JxResult GetLocalAddress(CSocketAddr* pLocalAddress) override
+    {
+        return m_pTcpSocket->GetLocalAddress(pLocalAddress);
+    }
+    JxResult GetLocalInterfaceAddress(CSocketAddr* pLocalAddress) override
+    {
+        return m_pTcpSocket->GetLocalInterfaceAddress(pLocalAddress);
+    }
     JxResult GetOpaque(void** ppOpaque) override;
     JxResult GetServicingThreadIEcomUnknown(IEComUnknown** ppServicingThread) override;
     JxResult GetSocketType(ISocket::ESocketType* peType) override { return m_pTcpSocket->GetSocketType(peType); }
@@ -34,8 +43,14 @@ public:
     JxResult SetSocketType(const char* const* ppszType, unsigned uSize) override;
     JxResult EraseAllUserInfo() override { return m_pTcpSocket->EraseAllUserInfo(); }
     JxResult EraseUserInfo(const char* pszName) override { return m_pTcpSocket->EraseUserInfo(pszName); }
-    JxResult GetUserInfo(const char* pszName, CBlob* pblobValue) override { return m_pTcpSocket->GetUserInfo(pszName, pblobValue); }
-    JxResult InsertUserInfo(const char* pszName, const CBlob* pblobValue) override { return m_pTcpSocket->InsertUserInfo(pszName, pblobValue); }
+    JxResult GetUserInfo(const char* pszName, CBlob* pblobValue) override
+    {
+        return m_pTcpSocket->GetUserInfo(pszName, pblobValue);
+    }
+    JxResult InsertUserInfo(const char* pszName, const CBlob* pblobValue) override
+    {
+        return m_pTcpSocket->InsertUserInfo(pszName, pblobValue);
+    }
 
 protected:
     struct SKind

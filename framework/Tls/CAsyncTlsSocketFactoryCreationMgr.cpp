@@ -15,10 +15,12 @@ CAsyncTlsSocketFactoryCreationMgr s_mgr;
 
 } // namespace
 
-JxResult CAsyncTlsSocketFactoryCreationMgr::EvCreationRequested(IEComUnknown* pServicingThread, const char* const* ppszType, unsigned uSize,
+JxResult CAsyncTlsSocketFactoryCreationMgr::EvCreationRequested(IEComUnknown* pServicingThread,
+                                                                const char* const* ppszType, unsigned uSize,
                                                                 IAsyncSocket** ppSocket)
 {
-    if (uSize < 2 || !std::string_view(ppszType[uSize - 1]).starts_with(gs_szTCP) || !std::string_view(ppszType[uSize - 2]).starts_with(gs_szTLS))
+    if (uSize < 2 || !std::string_view(ppszType[uSize - 1]).starts_with(gs_szTCP) ||
+        !std::string_view(ppszType[uSize - 2]).starts_with(gs_szTLS))
     {
         return resS_FALSE;
     }
@@ -28,11 +30,14 @@ JxResult CAsyncTlsSocketFactoryCreationMgr::EvCreationRequested(IEComUnknown* pS
     const bool bConnection = has(gs_szOPTION_CLIENT) || has(gs_szOPTION_ACCEPTED);
     if (!bConnection && !has(gs_szOPTION_SERVER))
     {
-        JxTrace2(nullptr, g_stFrameworkTlsCTlsSocketFactoryCreationMgr,
-                 "CAsyncTlsSocketFactoryCreationMgr(%p)::EvCreationRequested-Error: TLS specified with no \"m=\" option.", static_cast<void*>(this));
+        JxTrace2(
+            nullptr, g_stFrameworkTlsCTlsSocketFactoryCreationMgr,
+            "CAsyncTlsSocketFactoryCreationMgr(%p)::EvCreationRequested-Error: TLS specified with no \"m=\" option.",
+            static_cast<void*>(this));
         return resFE_FAIL;
     }
-    JxResult res = CreateEComInstance(bConnection ? CLSID_CAsyncTlsSocket : CLSID_CAsyncTlsServerSocket, nullptr, ppSocket);
+    JxResult res =
+        CreateEComInstance(bConnection ? CLSID_CAsyncTlsSocket : CLSID_CAsyncTlsServerSocket, nullptr, ppSocket);
     if (JxSucceeded(res))
     {
         res = (*ppSocket)->Activate(pServicingThread);

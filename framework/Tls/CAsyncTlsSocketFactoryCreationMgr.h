@@ -9,7 +9,8 @@ namespace JxTech
 class CAsyncTlsSocketFactoryCreationMgr final : public IAsyncSocketFactoryCreationMgr
 {
 public:
-    JxResult EvCreationRequested(IEComUnknown* pServicingThread, const char* const* ppszType, unsigned uSize, IAsyncSocket** ppSocket) override;
+    JxResult EvCreationRequested(IEComUnknown* pServicingThread, const char* const* ppszType, unsigned uSize,
+                                 IAsyncSocket** ppSocket) override;
 };
 
 JxResult InitializeCAsyncTlsSocketFactoryCreationMgr();

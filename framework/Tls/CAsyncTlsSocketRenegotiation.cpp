@@ -34,7 +34,8 @@ bool CAsyncTlsSocket::IsRenegotiationDue() const
     {
         return false;
     }
-    const bool bManyBytes = m_uRenegotiationThreshold != 0 && std::max(m_uReceivedBytes, m_uSentBytes) > m_uRenegotiationThreshold;
+    const bool bManyBytes =
+        m_uRenegotiationThreshold != 0 && std::max(m_uReceivedBytes, m_uSentBytes) > m_uRenegotiationThreshold;
     return m_uRequestedTimeoutMs != 0 || m_bRenegotiationPeriodOver || bManyBytes;
 }
 
@@ -62,8 +63,7 @@ void CAsyncTlsSocket::FinishRenegotiation()
     if (chain == m_peerChain)
     {
         m_eState = eCONNECTED_TLS;
-        PostToThread([this]
-        {
+        PostToThread([this] {
             if (IsEstablished())
             {
                 FinishHandshake();
@@ -73,8 +73,7 @@ void CAsyncTlsSocket::FinishRenegotiation()
     }
     m_peerChain = chain;
     m_eState = eRENEGOTIATING_AWAITING_APPROVAL;
-    PostToThread([this]
-    {
+    PostToThread([this] {
         if (m_eState == eRENEGOTIATING_AWAITING_APPROVAL)
         {
             AskForApproval();
@@ -84,18 +83,23 @@ void CAsyncTlsSocket::FinishRenegotiation()
 
 JxResult CAsyncTlsSocket::EnableRenegotiationNotification(bool bNotifyAll)
 {
-    return OnThread([&] { m_bNotifyAllRenegotiations = bNotifyAll; return resS_OK; });
+    return OnThread([&] {
+        m_bNotifyAllRenegotiations = bNotifyAll;
+        return resS_OK;
+    });
 }
 
 JxResult CAsyncTlsSocket::SetAutoRenegotiationThreshold(unsigned uBytes)
 {
-    return OnThread([&] { m_uRenegotiationThreshold = uBytes; return resS_OK; });
+    return OnThread([&] {
+        m_uRenegotiationThreshold = uBytes;
+        return resS_OK;
+    });
 }
 
 JxResult CAsyncTlsSocket::SetAutoRenegotiationPeriodMs(uint64_t uPeriodMs)
 {
-    return OnThread([&]
-    {
+    return OnThread([&] {
         m_uRenegotiationPeriodMs = uPeriodMs;
         if (m_eState == eCONNECTED_TLS)
         {
@@ -107,8 +111,7 @@ JxResult CAsyncTlsSocket::SetAutoRenegotiationPeriodMs(uint64_t uPeriodMs)
 
 JxResult CAsyncTlsSocket::SetRenegotiationTimeoutMs(uint64_t uTimeoutMs)
 {
-    return OnThread([&]
-    {
+    return OnThread([&] {
         m_uRenegotiationTimeoutMs = uTimeoutMs;
         if (m_eState == eRENEGOTIATING)
         {
@@ -120,7 +123,10 @@ JxResult CAsyncTlsSocket::SetRenegotiationTimeoutMs(uint64_t uTimeoutMs)
 
 JxResult CAsyncTlsSocket::SetAsyncTlsRenegotiationMgr(IAsyncTlsRenegotiationMgr* pMgr)
 {
-    return OnThread([&] { m_pRenegotiationMgr = pMgr; return resS_OK; });
+    return OnThread([&] {
+        m_pRenegotiationMgr = pMgr;
+        return resS_OK;
+    });
 }
 
 } // namespace JxTech

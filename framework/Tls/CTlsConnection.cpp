@@ -43,7 +43,8 @@ constexpr SAlert ms_astALERTS[] = {
 JxResult GetAlertResult(uint8_t uDescription, bool bOutgoing)
 {
     const SAlert* pstAlert = std::ranges::find(ms_astALERTS, uDescription, &SAlert::m_uDescription);
-    const JxResult resIncoming = pstAlert != std::end(ms_astALERTS) ? pstAlert->m_resIncoming : resFE_TAVIKFW_TLS_SOCK_INCOMINGUNKNOWN;
+    const JxResult resIncoming =
+        pstAlert != std::end(ms_astALERTS) ? pstAlert->m_resIncoming : resFE_TAVIKFW_TLS_SOCK_INCOMINGUNKNOWN;
     return resIncoming + (bOutgoing ? 1 : 0);
 }
 
@@ -77,7 +78,8 @@ bool ApplyVersions(SSL* pSsl, const CTlsContext& rContext)
 
 bool ApplyCompression(SSL* pSsl, const CTlsContext& rContext)
 {
-    rContext.IsCompressionEnabled() ? SSL_clear_options(pSsl, SSL_OP_NO_COMPRESSION) : SSL_set_options(pSsl, SSL_OP_NO_COMPRESSION);
+    rContext.IsCompressionEnabled() ? SSL_clear_options(pSsl, SSL_OP_NO_COMPRESSION)
+                                    : SSL_set_options(pSsl, SSL_OP_NO_COMPRESSION);
     return true;
 }
 
@@ -134,7 +136,8 @@ bool ApplyCertificates(SSL* pSsl, const CTlsContext& rContext)
     }
     CPrivateKey privateKey;
     EVP_PKEY* pKey = nullptr;
-    if (JxSucceeded(rOwn.GetPrivateKey(&privateKey)) && JxSucceeded(privateKey.GetKey(&pKey)) && SSL_use_PrivateKey(pSsl, pKey) != 1)
+    if (JxSucceeded(rOwn.GetPrivateKey(&privateKey)) && JxSucceeded(privateKey.GetKey(&pKey)) &&
+        SSL_use_PrivateKey(pSsl, pKey) != 1)
     {
         return false;
     }
@@ -164,16 +167,16 @@ bool ApplyTrustedCertificates(SSL* pSsl, const CTlsContext& rContext)
 }
 
 constexpr bool (*ms_apfnAPPLY[])(SSL*, const CTlsContext&) = {
-    &ApplyVersions,      &ApplyCompression,  &ApplyCiphers,            &ApplyPeerAuthentication,
-    &ApplyDiffieHellman, &ApplyCertificates, &ApplyTrustedCertificates};
+    &ApplyVersions,     &ApplyCompression,        &ApplyCiphers, &ApplyPeerAuthentication, &ApplyDiffieHellman,
+    &ApplyCertificates, &ApplyTrustedCertificates};
 
 } // namespace
 
 JxResult CTlsConnection::Refuse(const char* pszOperation, JxResult res) const
 {
     DisplayErrors();
-    JxTrace2(nullptr, g_stFrameworkTlsCAsyncTlsSocket, "CAsyncTlsSocket(%p)::%s-ERROR: (%x) \"%s\"", static_cast<const void*>(this), pszOperation,
-             res, JxResultGetMsgStr(res));
+    JxTrace2(nullptr, g_stFrameworkTlsCAsyncTlsSocket, "CAsyncTlsSocket(%p)::%s-ERROR: (%x) \"%s\"",
+             static_cast<const void*>(this), pszOperation, res, JxResultGetMsgStr(res));
     return res;
 }
 
@@ -186,7 +189,8 @@ void CTlsConnection::DisplayErrors() const
     {
         char szText[512];
         ERR_error_string_n(uError, szText, sizeof szText);
-        JxTrace2(nullptr, g_stFrameworkTlsCAsyncTlsSocket, "CAsyncTlsSocket(%p)::DisplayErrors-OpenSSL Error %u in %s:%d is \"%s\"",
+        JxTrace2(nullptr, g_stFrameworkTlsCAsyncTlsSocket,
+                 "CAsyncTlsSocket(%p)::DisplayErrors-OpenSSL Error %u in %s:%d is \"%s\"",
                  static_cast<const void*>(this), static_cast<unsigned>(uError), pszFile, nLine, szText);
     }
 }
@@ -200,7 +204,8 @@ CTlsConnection::~CTlsConnection()
     }
 }
 
-JxResult CTlsConnection::Open(SSL_CTX* pServerContext, const CTlsContext& rContext, const CTlsSession* pSession, IAsyncIoSocket* pSocket)
+JxResult CTlsConnection::Open(SSL_CTX* pServerContext, const CTlsContext& rContext, const CTlsSession* pSession,
+                              IAsyncIoSocket* pSocket)
 {
     ERR_clear_error();
     SSL_CTX* const pLibraryContext = pServerContext != nullptr ? pServerContext : GetClientContext();
@@ -263,17 +268,17 @@ CTlsConnection::EOutcome CTlsConnection::Judge(int nResult)
     DisplayErrors();
     switch (nError)
     {
-        case SSL_ERROR_WANT_READ:
-        case SSL_ERROR_WANT_WRITE:
-            return eWAITS;
-        case SSL_ERROR_ZERO_RETURN:
-            return eCLOSED_BY_PEER;
-        case SSL_ERROR_SYSCALL:
-            return eLOST;
-        default:
-            // A closure in the middle of a renegotiation is an error to the library.
-            return (SSL_get_shutdown(m_pSsl.get()) & SSL_RECEIVED_SHUTDOWN) != 0 && m_resAlert == resS_OK ? eCLOSED_BY_PEER
-                                                                                                          : eFAILED;
+    case SSL_ERROR_WANT_READ:
+    case SSL_ERROR_WANT_WRITE:
+        return eWAITS;
+    case SSL_ERROR_ZERO_RETURN:
+        return eCLOSED_BY_PEER;
+    case SSL_ERROR_SYSCALL:
+        return eLOST;
+    default:
+        // A closure in the middle of a renegotiation is an error to the library.
+        return (SSL_get_shutdown(m_pSsl.get()) & SSL_RECEIVED_SHUTDOWN) != 0 && m_resAlert == resS_OK ? eCLOSED_BY_PEER
+                                                                                                      : eFAILED;
     }
 }
 
@@ -293,21 +298,24 @@ CTlsConnection::EOutcome CTlsConnection::Peek()
         uint8_t uFirst;
         ERR_clear_error();
         eOutcome = Judge(SSL_peek(m_pSsl.get(), &uFirst, sizeof uFirst));
-    } while (eOutcome == eWAITS && !m_bSocketDrained);
+    }
+    while (eOutcome == eWAITS && !m_bSocketDrained);
     return eOutcome;
 }
 
 unsigned CTlsConnection::Read(uint8_t* puData, unsigned uSize)
 {
     ERR_clear_error();
-    const int nRead = SSL_read(m_pSsl.get(), puData, static_cast<int>(std::min<unsigned>(uSize, SSL3_RT_MAX_PLAIN_LENGTH)));
+    const int nRead =
+        SSL_read(m_pSsl.get(), puData, static_cast<int>(std::min<unsigned>(uSize, SSL3_RT_MAX_PLAIN_LENGTH)));
     return nRead > 0 ? static_cast<unsigned>(nRead) : 0;
 }
 
 CTlsConnection::EOutcome CTlsConnection::Write(const uint8_t* puData, unsigned uSize, unsigned* puWritten)
 {
     ERR_clear_error();
-    const int nWritten = SSL_write(m_pSsl.get(), puData, static_cast<int>(std::min<unsigned>(uSize, SSL3_RT_MAX_PLAIN_LENGTH)));
+    const int nWritten =
+        SSL_write(m_pSsl.get(), puData, static_cast<int>(std::min<unsigned>(uSize, SSL3_RT_MAX_PLAIN_LENGTH)));
     *puWritten = nWritten > 0 ? static_cast<unsigned>(nWritten) : 0;
     return Judge(nWritten);
 }
@@ -363,7 +371,8 @@ JxResult CTlsConnection::GetPeerChain(CCertificateChain* pChain) const
     }
     if (JxFailed(res))
     {
-        JxTrace2(nullptr, g_stFrameworkTlsCAsyncTlsSocket, "CAsyncTlsSocket(%p)::GetPeerCertificateChain-ERROR: invalid certificate chain.",
+        JxTrace2(nullptr, g_stFrameworkTlsCAsyncTlsSocket,
+                 "CAsyncTlsSocket(%p)::GetPeerCertificateChain-ERROR: invalid certificate chain.",
                  static_cast<const void*>(this));
         return resFE_TAVIKFW_TLS_SOCK_INCOMINGBADCERTIFICATE;
     }
@@ -394,8 +403,7 @@ void CTlsConnection::OnInfo(const SSL* pSsl, int nWhere, int)
 
 const BIO_METHOD* CTlsConnection::GetBioMethod()
 {
-    static BIO_METHOD* const s_pMethod = []
-    {
+    static BIO_METHOD* const s_pMethod = [] {
         BIO_METHOD* pMethod = BIO_meth_new(BIO_get_new_index() | BIO_TYPE_SOURCE_SINK, "socket");
         BIO_meth_set_read(pMethod, &BioRead);
         BIO_meth_set_write(pMethod, &BioWrite);
@@ -410,12 +418,13 @@ int CTlsConnection::BioRead(BIO* pBio, char* pcData, int nSize)
     CTlsConnection& rThis = *static_cast<CTlsConnection*>(BIO_get_data(pBio));
     BIO_clear_retry_flags(pBio);
     unsigned uReceived = 0;
-    const JxResult res = rThis.m_pSocket->Recv(reinterpret_cast<uint8_t*>(pcData), static_cast<unsigned>(nSize), &uReceived);
+    const JxResult res =
+        rThis.m_pSocket->Recv(reinterpret_cast<uint8_t*>(pcData), static_cast<unsigned>(nSize), &uReceived);
     rThis.m_bSocketDrained = uReceived == 0;
     if (JxFailed(res))
     {
-        JxTrace2(nullptr, g_stFrameworkTlsCAsyncTlsSocket, "CAsyncTlsSocket(static)::BioRead-TCP Recv ERROR: (%x) \"%s\"", res,
-                 JxResultGetMsgStr(res));
+        JxTrace2(nullptr, g_stFrameworkTlsCAsyncTlsSocket,
+                 "CAsyncTlsSocket(static)::BioRead-TCP Recv ERROR: (%x) \"%s\"", res, JxResultGetMsgStr(res));
         return -1;
     }
     if (uReceived == 0)
@@ -433,11 +442,12 @@ int CTlsConnection::BioWrite(BIO* pBio, const char* pcData, int nSize)
     unsigned uSent = 0;
     if (rThis.m_blobUnsent.IsEmpty())
     {
-        const JxResult res = rThis.m_pSocket->Send(reinterpret_cast<const uint8_t*>(pcData), static_cast<unsigned>(nSize), &uSent);
+        const JxResult res =
+            rThis.m_pSocket->Send(reinterpret_cast<const uint8_t*>(pcData), static_cast<unsigned>(nSize), &uSent);
         if (JxFailed(res))
         {
-            JxTrace2(nullptr, g_stFrameworkTlsCAsyncTlsSocket, "CAsyncTlsSocket(static)::BioWrite-TCP Send ERROR: (%x) \"%s\"", res,
-                     JxResultGetMsgStr(res));
+            JxTrace2(nullptr, g_stFrameworkTlsCAsyncTlsSocket,
+                     "CAsyncTlsSocket(static)::BioWrite-TCP Send ERROR: (%x) \"%s\"", res, JxResultGetMsgStr(res));
             return -1;
         }
     }

@@ -34,7 +34,8 @@ public:
 
     // With a library context it is the server's side, else the client's. The session may be null. The socket
     // outlives the connection.
-    JxResult Open(SSL_CTX* pServerContext, const CTlsContext& rContext, const CTlsSession* pSession, IAsyncIoSocket* pSocket);
+    JxResult Open(SSL_CTX* pServerContext, const CTlsContext& rContext, const CTlsSession* pSession,
+                  IAsyncIoSocket* pSocket);
     // On an open connection, for the next renegotiation.
     JxResult SetContext(const CTlsContext& rContext);
 
@@ -48,13 +49,20 @@ public:
 
     // Peek carries it out, once all that waits has been read. Nothing can be written until it is over.
     void Renegotiate();
-    bool IsRenegotiating() const { return SSL_renegotiate_pending(m_pSsl.get()) != 0 || SSL_in_init(m_pSsl.get()) != 0; }
+    bool IsRenegotiating() const
+    {
+        return SSL_renegotiate_pending(m_pSsl.get()) != 0 || SSL_in_init(m_pSsl.get()) != 0;
+    }
     bool HasUnread() const { return SSL_pending(m_pSsl.get()) != 0; }
     // Whether a handshake has ended since the last call.
     bool TakeHandshakeDone() { return std::exchange(m_bHandshakeDone, false); }
 
     // The last alert that either side has sent, once.
-    JxResult TakeAlert(JxResult resNone) { const JxResult res = std::exchange(m_resAlert, resS_OK); return res != resS_OK ? res : resNone; }
+    JxResult TakeAlert(JxResult resNone)
+    {
+        const JxResult res = std::exchange(m_resAlert, resS_OK);
+        return res != resS_OK ? res : resNone;
+    }
 
     bool IsResumed() const { return SSL_session_reused(m_pSsl.get()) != 0; }
     JxResult GetPeerChain(CCertificateChain* pChain) const; // Empty when the peer showed none.
@@ -65,7 +73,8 @@ private:
     static const BIO_METHOD* GetBioMethod();
     static int BioRead(BIO* pBio, char* pcData, int nSize);
     static int BioWrite(BIO* pBio, const char* pcData, int nSize);
-    static void OnMessage(int nWritten, int nVersion, int nContentType, const void* pData, size_t uSize, SSL* pSsl, void* pThis);
+    static void OnMessage(int nWritten, int nVersion, int nContentType, const void* pData, size_t uSize, SSL* pSsl,
+                          void* pThis);
     static void OnInfo(const SSL* pSsl, int nWhere, int nResult);
 
     EOutcome Judge(int nResult);

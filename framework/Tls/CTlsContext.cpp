@@ -47,18 +47,54 @@ void CTlsContext::Get(T SSettings::*pSetting, T* pValue) const
     }
 }
 
-void CTlsContext::SetCertificateChain(const CCertificateChain* p) { Set(&SSettings::m_certificateChain, p); }
-void CTlsContext::GetCertificateChain(CCertificateChain* p) const { Get(&SSettings::m_certificateChain, p); }
-void CTlsContext::GetCiphers(CString* p) const { Get(&SSettings::m_strCiphers, p); }
-void CTlsContext::SetEphemeralDiffieHellman(const CDiffieHellman* p) { Set(&SSettings::m_ephemeralDiffieHellman, p); }
-void CTlsContext::GetEphemeralDiffieHellman(CDiffieHellman* p) const { Get(&SSettings::m_ephemeralDiffieHellman, p); }
-void CTlsContext::SetProtocolVersions(const CVector<ETlsVersion>* p) { Set(&SSettings::m_veceProtocolVersions, p); }
-void CTlsContext::GetProtocolVersions(CVector<ETlsVersion>* p) const { Get(&SSettings::m_veceProtocolVersions, p); }
-void CTlsContext::SetTrustedCertificates(const CVector<CCertificate>* p) { Set(&SSettings::m_vecTrustedCertificates, p); }
-void CTlsContext::GetTrustedCertificates(CVector<CCertificate>* p) const { Get(&SSettings::m_vecTrustedCertificates, p); }
-void CTlsContext::SetPeerAuthentication(bool b) { Set(&SSettings::m_bAuthenticatePeer, &b); }
-void CTlsContext::GetPeerAuthentication(bool* p) const { Get(&SSettings::m_bAuthenticatePeer, p); }
-void CTlsContext::EnableCompression(bool b) { Set(&SSettings::m_bCompression, &b); }
+void CTlsContext::SetCertificateChain(const CCertificateChain* p)
+{
+    Set(&SSettings::m_certificateChain, p);
+}
+void CTlsContext::GetCertificateChain(CCertificateChain* p) const
+{
+    Get(&SSettings::m_certificateChain, p);
+}
+void CTlsContext::GetCiphers(CString* p) const
+{
+    Get(&SSettings::m_strCiphers, p);
+}
+void CTlsContext::SetEphemeralDiffieHellman(const CDiffieHellman* p)
+{
+    Set(&SSettings::m_ephemeralDiffieHellman, p);
+}
+void CTlsContext::GetEphemeralDiffieHellman(CDiffieHellman* p) const
+{
+    Get(&SSettings::m_ephemeralDiffieHellman, p);
+}
+void CTlsContext::SetProtocolVersions(const CVector<ETlsVersion>* p)
+{
+    Set(&SSettings::m_veceProtocolVersions, p);
+}
+void CTlsContext::GetProtocolVersions(CVector<ETlsVersion>* p) const
+{
+    Get(&SSettings::m_veceProtocolVersions, p);
+}
+void CTlsContext::SetTrustedCertificates(const CVector<CCertificate>* p)
+{
+    Set(&SSettings::m_vecTrustedCertificates, p);
+}
+void CTlsContext::GetTrustedCertificates(CVector<CCertificate>* p) const
+{
+    Get(&SSettings::m_vecTrustedCertificates, p);
+}
+void CTlsContext::SetPeerAuthentication(bool b)
+{
+    Set(&SSettings::m_bAuthenticatePeer, &b);
+}
+void CTlsContext::GetPeerAuthentication(bool* p) const
+{
+    Get(&SSettings::m_bAuthenticatePeer, p);
+}
+void CTlsContext::EnableCompression(bool b)
+{
+    Set(&SSettings::m_bCompression, &b);
+}
 
 bool CTlsContext::IsCompressionEnabled() const
 {

@@ -18,7 +18,8 @@ class IAsyncTlsSocketMgr
 public:
     // The peer has proved who it is, for the first time or anew after a renegotiation; the user answers with
     // TlsHandshakingApprovalCompletedA. A resumed session is not asked about. The chain stays the socket's.
-    virtual void EvAsyncTlsSocketMgrTlsHandshakingCompletedAwaitingApproval(void* pOpaque, CCertificateChain* pPeerChain,
+    virtual void EvAsyncTlsSocketMgrTlsHandshakingCompletedAwaitingApproval(void* pOpaque,
+                                                                            CCertificateChain* pPeerChain,
                                                                             IAsyncTlsSocket* pSocket) = 0;
     // A client has a new session, which it may resume on another connection. It stays the socket's.
     virtual void EvAsyncTlsSocketMgrTlsSessionUpdated(void* pOpaque, CTlsSession* pSession) = 0;

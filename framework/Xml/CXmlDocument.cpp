@@ -15,8 +15,9 @@ namespace JxTech
 
 JxResult CXmlDocument::NonDelegatingQueryIf(const SEComGuid& riid, void** ppInterface)
 {
-    return OfferIf<IXmlDocument>(this, riid, ppInterface) ? resS_OK
-                                                          : CEComDelegatingUnknown::NonDelegatingQueryIf(riid, ppInterface);
+    return OfferIf<IXmlDocument>(this, riid, ppInterface)
+               ? resS_OK
+               : CEComDelegatingUnknown::NonDelegatingQueryIf(riid, ppInterface);
 }
 
 JxResult CXmlDocument::SetAllocator(IAllocator* pAllocator)
@@ -35,12 +36,14 @@ JxResult CXmlDocument::SetDictionary(const CVector<const char*>* pvecpszDictiona
 {
     if (pvecpszDictionary == nullptr)
     {
-        JxTrace2(nullptr, g_stFrameworkXmlDocument, "CXmlDocument(%p)::SetDictionary- cannot set NULL dictionary.", this);
+        JxTrace2(nullptr, g_stFrameworkXmlDocument, "CXmlDocument(%p)::SetDictionary- cannot set NULL dictionary.",
+                 this);
         return resFE_INVALID_ARGUMENT;
     }
     if (m_pvecpszDictionary != nullptr)
     {
-        JxTrace2(nullptr, g_stFrameworkXmlDocument, "CXmlDocument(%p)::SetDictionary- there is already a dictionary set.", this);
+        JxTrace2(nullptr, g_stFrameworkXmlDocument,
+                 "CXmlDocument(%p)::SetDictionary- there is already a dictionary set.", this);
         return resFE_INVALID_STATE;
     }
     m_pvecpszDictionary = pvecpszDictionary;
@@ -51,7 +54,8 @@ CXmlElement* CXmlDocument::CreateRootElement(const char* pszNamespaceUri, const 
 {
     if (m_pRootElement)
     {
-        JxTrace2(nullptr, g_stFrameworkXmlDocument, "CXmlDocument(%p)::CreateRootElement-Root element already exists.", this);
+        JxTrace2(nullptr, g_stFrameworkXmlDocument, "CXmlDocument(%p)::CreateRootElement-Root element already exists.",
+                 this);
         return nullptr;
     }
     if (pszName == nullptr)
@@ -62,7 +66,8 @@ CXmlElement* CXmlDocument::CreateRootElement(const char* pszNamespaceUri, const 
     }
     m_pRootElement = CXmlElement::AllocateElement(this, nullptr, pszName, nullptr);
     if (m_pRootElement && pszNamespaceUri != nullptr &&
-        (JxFailed(m_pRootElement->PrivateDeclareNamespace(pszNamespaceUri, pszPrefix, eNSDECLARE_OPTIMIZE, eNSDECLPOS_ROOT)) ||
+        (JxFailed(m_pRootElement->PrivateDeclareNamespace(pszNamespaceUri, pszPrefix, eNSDECLARE_OPTIMIZE,
+                                                          eNSDECLPOS_ROOT)) ||
          JxFailed(m_pRootElement->PrivateSetNamespace(pszNamespaceUri))))
     {
         m_pRootElement.reset();
@@ -110,8 +115,8 @@ JxResult CXmlDocument::Parse(std::string_view text)
     return res;
 }
 
-void CXmlDocument::EvStartElement(const char* pszNamespaceUri, const char* pszName, std::span<const SAttribute> attributes,
-                                  std::span<const SDeclaration> namespaces)
+void CXmlDocument::EvStartElement(const char* pszNamespaceUri, const char* pszName,
+                                  std::span<const SAttribute> attributes, std::span<const SDeclaration> namespaces)
 {
     // Text before a child element is layout.
     m_strText.EraseAll();
@@ -131,12 +136,14 @@ void CXmlDocument::EvStartElement(const char* pszNamespaceUri, const char* pszNa
         }
     }
 
-    m_pWorkingElement = m_pWorkingElement == nullptr
-                          ? CreateRootElement(pszNamespaceUri, pstOwn == nullptr ? nullptr : pstOwn->m_pszPrefix, pszName)
-                          : m_pWorkingElement->PrivateCreateElement(nullptr, pszName, nullptr, eCREATE_LAST_CHILD);
+    m_pWorkingElement =
+        m_pWorkingElement == nullptr
+            ? CreateRootElement(pszNamespaceUri, pstOwn == nullptr ? nullptr : pstOwn->m_pszPrefix, pszName)
+            : m_pWorkingElement->PrivateCreateElement(nullptr, pszName, nullptr, eCREATE_LAST_CHILD);
     if (m_pWorkingElement == nullptr)
     {
-        JxTrace2(nullptr, g_stFrameworkXmlDocument, "CXmlDocument(%p)::EvStartElement- failed to create the element.", this);
+        JxTrace2(nullptr, g_stFrameworkXmlDocument, "CXmlDocument(%p)::EvStartElement- failed to create the element.",
+                 this);
         m_resBuild = resFE_FAIL;
         return;
     }
@@ -144,11 +151,13 @@ void CXmlDocument::EvStartElement(const char* pszNamespaceUri, const char* pszNa
     const auto declare = [this](const SDeclaration& rstDeclaration) {
         // Without a URI it takes the default namespace away.
         const char* const pszUri = rstDeclaration.m_pszNamespaceUri == nullptr ? "" : rstDeclaration.m_pszNamespaceUri;
-        if (JxFailed(m_pWorkingElement->PrivateDeclareNamespace(pszUri, rstDeclaration.m_pszPrefix, eNSDECLARE_FORCE, eNSDECLPOS_CURRENT)))
+        if (JxFailed(m_pWorkingElement->PrivateDeclareNamespace(pszUri, rstDeclaration.m_pszPrefix, eNSDECLARE_FORCE,
+                                                                eNSDECLPOS_CURRENT)))
         {
-            JxTrace2(nullptr, g_stFrameworkXmlDocument,
-                     "CXmlDocument(%p)::EvStartElement- failed to declare the \"%s\" (\"%s\") namespace; ignoringerror.", this, pszUri,
-                     rstDeclaration.m_pszPrefix == nullptr ? "" : rstDeclaration.m_pszPrefix);
+            JxTrace2(
+                nullptr, g_stFrameworkXmlDocument,
+                "CXmlDocument(%p)::EvStartElement- failed to declare the \"%s\" (\"%s\") namespace; ignoringerror.",
+                this, pszUri, rstDeclaration.m_pszPrefix == nullptr ? "" : rstDeclaration.m_pszPrefix);
         }
     };
     // The element's own declaration comes first; meeting it again changes nothing.
@@ -165,9 +174,9 @@ void CXmlDocument::EvStartElement(const char* pszNamespaceUri, const char* pszNa
     }
     for (const SAttribute& rstAttribute : attributes)
     {
-        m_resBuild = JxRGetWorstOf(m_resBuild,
-                                   m_pWorkingElement->PrivateAppendAttribute(rstAttribute.m_pszNamespaceUri, rstAttribute.m_pszName,
-                                                                             rstAttribute.m_pszValue));
+        m_resBuild = JxRGetWorstOf(m_resBuild, m_pWorkingElement->PrivateAppendAttribute(rstAttribute.m_pszNamespaceUri,
+                                                                                         rstAttribute.m_pszName,
+                                                                                         rstAttribute.m_pszValue));
     }
 }
 

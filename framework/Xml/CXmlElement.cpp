@@ -30,8 +30,8 @@ CXmlElement::~CXmlElement()
     }
 }
 
-CXmlPtr<CXmlElement> CXmlElement::AllocateElement(IXmlDocument* pDocument, const SNamespace* pstNamespace, const char* pszName,
-                                                  const char* pszValue)
+CXmlPtr<CXmlElement> CXmlElement::AllocateElement(IXmlDocument* pDocument, const SNamespace* pstNamespace,
+                                                  const char* pszName, const char* pszValue)
 {
     if (pDocument == nullptr)
     {
@@ -202,7 +202,8 @@ JxResult CXmlElement::GetAttribute(const char* pszNamespaceUri, const char* pszN
     *ppszValue = nullptr;
     if (pszName == nullptr)
     {
-        JxTrace2(nullptr, g_stFrameworkXmlElement, "CXmlElement(%p)::GetAttribute-The attribute name cannot be NULL.", this);
+        JxTrace2(nullptr, g_stFrameworkXmlElement, "CXmlElement(%p)::GetAttribute-The attribute name cannot be NULL.",
+                 this);
         return resFE_FAIL;
     }
     const SAttribute* const pstAttribute = FindAttribute(pszNamespaceUri, pszName);
@@ -218,7 +219,8 @@ const CXmlElement::SAttribute* CXmlElement::FindAttribute(const char* pszNamespa
 {
     for (const SAttribute& rstAttribute : m_vecAttributes)
     {
-        if (IsSame(UriOf(rstAttribute.m_pstNamespace), pszNamespaceUri) && IsSame(rstAttribute.m_pszName.get(), pszName))
+        if (IsSame(UriOf(rstAttribute.m_pstNamespace), pszNamespaceUri) &&
+            IsSame(rstAttribute.m_pszName.get(), pszName))
         {
             return &rstAttribute;
         }
@@ -226,13 +228,14 @@ const CXmlElement::SAttribute* CXmlElement::FindAttribute(const char* pszNamespa
     return nullptr;
 }
 
-JxResult CXmlElement::PrivateAppendAttribute(const char* pszNamespaceUri, const char* pszName, const char* pszValue, bool bNotify)
+JxResult CXmlElement::PrivateAppendAttribute(const char* pszNamespaceUri, const char* pszName, const char* pszValue,
+                                             bool bNotify)
 {
     if (pszName == nullptr || pszValue == nullptr)
     {
         JxTrace2(nullptr, g_stFrameworkXmlElement,
-                 "CXmlElement(%p)::PrivateAppendAttribute- The attribute name (%p) and value (%p) must not be NULL.", this,
-                 pszName, pszValue);
+                 "CXmlElement(%p)::PrivateAppendAttribute- The attribute name (%p) and value (%p) must not be NULL.",
+                 this, pszName, pszValue);
         return resFE_INVALID_ARGUMENT;
     }
     // An attribute without prefix is in no namespace, whatever the default one is.
@@ -240,7 +243,8 @@ JxResult CXmlElement::PrivateAppendAttribute(const char* pszNamespaceUri, const 
     if (pszNamespaceUri != nullptr && pstNamespace == nullptr)
     {
         JxTrace2(nullptr, g_stFrameworkXmlElement,
-                 "CXmlElement(%p)::PrivateAppendAttribute- The specified namespace (\"%s\") is not declared.", this, pszNamespaceUri);
+                 "CXmlElement(%p)::PrivateAppendAttribute- The specified namespace (\"%s\") is not declared.", this,
+                 pszNamespaceUri);
         return resFE_INVALID_ARGUMENT;
     }
     SAttribute stNew{pstNamespace, FromDictionary(pszName), Duplicate(pszValue)};
@@ -257,7 +261,8 @@ JxResult CXmlElement::PrivateAppendAttribute(const char* pszNamespaceUri, const 
     return resS_OK;
 }
 
-JxResult CXmlElement::PrivateSetAttribute(const char* pszNamespaceUri, const char* pszName, const char* pszValue, bool bNotify)
+JxResult CXmlElement::PrivateSetAttribute(const char* pszNamespaceUri, const char* pszName, const char* pszValue,
+                                          bool bNotify)
 {
     SAttribute* const pstAttribute = FindAttribute(pszNamespaceUri, pszName);
     return pstAttribute == nullptr ? PrivateAppendAttribute(pszNamespaceUri, pszName, pszValue, bNotify)
@@ -289,7 +294,8 @@ JxResult CXmlElement::UpdateAttribute(const char* pszNamespaceUri, const char* p
     if (pstAttribute == nullptr)
     {
         JxTrace2(nullptr, g_stFrameworkXmlElement,
-                 "CXmlElement(%p)::UpdateAttribute(name)- Did not find element described by %p and %p.", this, pszNamespaceUri, pszName);
+                 "CXmlElement(%p)::UpdateAttribute(name)- Did not find element described by %p and %p.", this,
+                 pszNamespaceUri, pszName);
         return resFE_INVALID_ARGUMENT;
     }
     const JxResult res = InternalUpdateAttribute(*pstAttribute, pszValue, true);
@@ -377,8 +383,10 @@ CXmlElement* CXmlElement::PrivateCreateElement(const char* pszNamespaceUri, cons
     const SPlace stPlace = PlaceOf(ePosition);
     if (stPlace.m_pParent == nullptr)
     {
-        JxTrace2(nullptr, g_stFrameworkXmlElement,
-                 "CXmlElement(%p)::PrivateCreateElement- This method cannot be called for a new sibling of a root element.", this);
+        JxTrace2(
+            nullptr, g_stFrameworkXmlElement,
+            "CXmlElement(%p)::PrivateCreateElement- This method cannot be called for a new sibling of a root element.",
+            this);
         return nullptr;
     }
     const SNamespace* pstNamespace = nullptr;
@@ -388,7 +396,8 @@ CXmlElement* CXmlElement::PrivateCreateElement(const char* pszNamespaceUri, cons
         if (pstNamespace == nullptr)
         {
             JxTrace2(nullptr, g_stFrameworkXmlElement,
-                     "CXmlElement(%p)::PrivateCreateElement- undeclared namespace is specified (%p).", this, pszNamespaceUri);
+                     "CXmlElement(%p)::PrivateCreateElement- undeclared namespace is specified (%p).", this,
+                     pszNamespaceUri);
             return nullptr;
         }
     }
@@ -434,7 +443,8 @@ JxResult CXmlElement::PrivateDelete(bool bNotify)
     if (m_pParent == nullptr)
     {
         JxTrace2(nullptr, g_stFrameworkXmlElement,
-                 "CXmlElement(%p)::PrivateDelete- this is the root element; it cannot be deleted by this method.", this);
+                 "CXmlElement(%p)::PrivateDelete- this is the root element; it cannot be deleted by this method.",
+                 this);
         return resFE_NOT_PERMITTED;
     }
     unsigned uIndex = 0;

@@ -70,8 +70,8 @@ public:
     CXmlElement& operator=(const CXmlElement&) = delete;
 
     // An element outside the tree, made without notification. Null without a document or memory.
-    static CXmlPtr<CXmlElement> AllocateElement(IXmlDocument* pDocument, const SNamespace* pstNamespace, const char* pszName,
-                                                const char* pszValue);
+    static CXmlPtr<CXmlElement> AllocateElement(IXmlDocument* pDocument, const SNamespace* pstNamespace,
+                                                const char* pszName, const char* pszValue);
 
     IXmlDocument& GetXmlDocument() const { return m_rDocument; }
     const char* GetName() const { return m_pszName.get(); }
@@ -97,12 +97,15 @@ public:
     JxResult PrivateSetName(const char* pszName, bool bNotify = true);
 
     unsigned GetNumAttributes() const { return m_vecAttributes.GetSize(); }
-    JxResult GetAttribute(unsigned uIndex, const char** ppszNamespaceUri, const char** ppszName, const char** ppszValue) const;
+    JxResult GetAttribute(unsigned uIndex, const char** ppszNamespaceUri, const char** ppszName,
+                          const char** ppszValue) const;
     JxResult GetAttribute(const char* pszNamespaceUri, const char* pszName, const char** ppszValue) const;
     // The namespace must be declared with a prefix. A second attribute of the same name is not refused.
-    JxResult PrivateAppendAttribute(const char* pszNamespaceUri, const char* pszName, const char* pszValue, bool bNotify = true);
+    JxResult PrivateAppendAttribute(const char* pszNamespaceUri, const char* pszName, const char* pszValue,
+                                    bool bNotify = true);
     // Updates the attribute, or appends it.
-    JxResult PrivateSetAttribute(const char* pszNamespaceUri, const char* pszName, const char* pszValue, bool bNotify = true);
+    JxResult PrivateSetAttribute(const char* pszNamespaceUri, const char* pszName, const char* pszValue,
+                                 bool bNotify = true);
     JxResult SetAttribute(const char* pszNamespaceUri, const char* pszName, const char* pszValue)
     {
         return PrivateSetAttribute(pszNamespaceUri, pszName, pszValue);
@@ -131,8 +134,9 @@ public:
     const SNamespace* GetNamespaceByPrefix(const char* pszPrefix) const;
     const SNamespace* GetNamespaceByUri(const char* pszNamespaceUri) const;
 
-    JxResult PrivateDeclareNamespace(const char* pszNamespaceUri, const char* pszPrefix, ENsDeclarationBehavior eBehavior,
-                                     ENsDeclarationPosition ePosition, bool bNotify = true);
+    JxResult PrivateDeclareNamespace(const char* pszNamespaceUri, const char* pszPrefix,
+                                     ENsDeclarationBehavior eBehavior, ENsDeclarationPosition ePosition,
+                                     bool bNotify = true);
     // The element moves to a namespace that is seen here.
     JxResult PrivateSetNamespace(const char* pszNamespaceUri, bool bNotify = true);
     // Both change a declaration of this very element; one in use is not deleted.
@@ -140,12 +144,12 @@ public:
     JxResult DeleteNamespaceDeclaration(const char* pszPrefix);
 
     // Children placed in a prescribed order. SetChildElement sets the value of the child if it is there already.
-    CXmlElement* SetChildElement(const char* pszNamespaceUri, const char* pszPrefix, const char* pszName, const char* pszValue,
-                                 std::span<const SIdentificationInfo> order, ENsDeclarationBehavior eBehavior,
-                                 ENsDeclarationPosition eDeclarationPosition);
-    CXmlElement* CreateChildElement(const char* pszNamespaceUri, const char* pszPrefix, const char* pszName, const char* pszValue,
-                                    std::span<const SIdentificationInfo> order, ENsDeclarationBehavior eBehavior,
-                                    ENsDeclarationPosition eDeclarationPosition);
+    CXmlElement* SetChildElement(const char* pszNamespaceUri, const char* pszPrefix, const char* pszName,
+                                 const char* pszValue, std::span<const SIdentificationInfo> order,
+                                 ENsDeclarationBehavior eBehavior, ENsDeclarationPosition eDeclarationPosition);
+    CXmlElement* CreateChildElement(const char* pszNamespaceUri, const char* pszPrefix, const char* pszName,
+                                    const char* pszValue, std::span<const SIdentificationInfo> order,
+                                    ENsDeclarationBehavior eBehavior, ENsDeclarationPosition eDeclarationPosition);
 
     // Deep copies, from any document. The source may not hold the place of its copy.
     CXmlElement* CreateChildElement(const CXmlElement& rSource, std::span<const SIdentificationInfo> order,
@@ -153,7 +157,8 @@ public:
     CXmlElement* CreateElement(const CXmlElement& rSource, ECreatePosition ePosition, ENsDeclarationBehavior eBehavior,
                                ENsDeclarationPosition eDeclarationPosition);
     // This element becomes the copy. After a failure it holds what was copied until then.
-    JxResult Copy(const CXmlElement& rSource, ENsDeclarationBehavior eBehavior, ENsDeclarationPosition eDeclarationPosition);
+    JxResult Copy(const CXmlElement& rSource, ENsDeclarationBehavior eBehavior,
+                  ENsDeclarationPosition eDeclarationPosition);
 
 private:
     struct SAttribute
@@ -209,30 +214,33 @@ private:
     JxResult StartIn(IXmlGenericWriter& rWriter) const;
 
     const CXmlElement* GetNextWithin(const CXmlElement& rTop) const; // In document order; null behind the last.
-    SNamespace* FindDeclaration(const char* pszPrefix) const; // On this very element.
+    SNamespace* FindDeclaration(const char* pszPrefix) const;        // On this very element.
     const SNamespace* FindNamespace(const char* pszNamespaceUri, bool bWithPrefix) const;
     CXmlElement* GetNamespaceDeclarationElement(ENsDeclarationPosition ePosition);
-    JxResult Declare(const char* pszNamespaceUri, const char* pszPrefix, ENsDeclarationBehavior eBehavior, CXmlElement& rOn, bool bNotify);
+    JxResult Declare(const char* pszNamespaceUri, const char* pszPrefix, ENsDeclarationBehavior eBehavior,
+                     CXmlElement& rOn, bool bNotify);
     JxResult DeclareUnderFreePrefix(const char* pszNamespaceUri, const char* pszPrefix, CXmlElement& rOn, bool bNotify);
     JxResult DeclareNamespaceHelper(const char* pszNamespaceUri, const char* pszPrefix, bool bNotify);
 
-    CXmlElement* CreateDeclared(const SPlace& rstPlace, const char* pszNamespaceUri, const char* pszPrefix, const char* pszName,
-                                const char* pszValue, ENsDeclarationBehavior eBehavior, CXmlElement* pDeclareOn, bool bNotify);
+    CXmlElement* CreateDeclared(const SPlace& rstPlace, const char* pszNamespaceUri, const char* pszPrefix,
+                                const char* pszName, const char* pszValue, ENsDeclarationBehavior eBehavior,
+                                CXmlElement* pDeclareOn, bool bNotify);
     CXmlElement* PrivateSetChildElement(const char* pszOperation, const char* pszNamespaceUri, const char* pszPrefix,
-                                        const char* pszName, const char* pszValue, std::span<const SIdentificationInfo> order,
-                                        ENsDeclarationBehavior eBehavior, ENsDeclarationPosition eDeclarationPosition,
-                                        bool bCreateAlways);
+                                        const char* pszName, const char* pszValue,
+                                        std::span<const SIdentificationInfo> order, ENsDeclarationBehavior eBehavior,
+                                        ENsDeclarationPosition eDeclarationPosition, bool bCreateAlways);
     // Answers the place of a new child, or the child itself when ppExisting is given and it is there. False
     // when the order has no place for it.
     bool FindOrderedPlace(const char* pszNamespaceUri, const char* pszName, std::span<const SIdentificationInfo> order,
                           SPlace* pstPlace, CXmlElement** ppExisting);
     // The first entry from uFrom on that names a child, else that for all others, else the size.
-    size_t FindIndexInInfoVector(const char* pszNamespaceUri, const char* pszName, std::span<const SIdentificationInfo> order,
-                                 size_t uFrom) const;
+    size_t FindIndexInInfoVector(const char* pszNamespaceUri, const char* pszName,
+                                 std::span<const SIdentificationInfo> order, size_t uFrom) const;
     CXmlElement* CreateCopy(const CXmlElement& rSource, const SPlace& rstPlace, ENsDeclarationBehavior eBehavior,
                             ENsDeclarationPosition eDeclarationPosition);
     JxResult CopyFrom(const CXmlElement& rSource, ENsDeclarationBehavior eBehavior, CXmlElement* pDeclareOn);
-    JxResult CopyWithoutChildren(const CXmlElement& rSource, ENsDeclarationBehavior eBehavior, CXmlElement* pDeclareOn, CXmlElement& rTop);
+    JxResult CopyWithoutChildren(const CXmlElement& rSource, ENsDeclarationBehavior eBehavior, CXmlElement* pDeclareOn,
+                                 CXmlElement& rTop);
 
     IXmlDocument& m_rDocument;
     CXmlText m_pszName;

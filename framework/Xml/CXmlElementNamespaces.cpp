@@ -57,7 +57,8 @@ const SNamespace* CXmlElement::GetNamespaceByUri(const char* pszNamespaceUri) co
 {
     if (pszNamespaceUri == nullptr)
     {
-        JxTrace2(nullptr, g_stFrameworkXmlElement, "CXmlElement(%p)::GetNamespaceByUri- pszNamespaceUri is NULL.", this);
+        JxTrace2(nullptr, g_stFrameworkXmlElement, "CXmlElement(%p)::GetNamespaceByUri- pszNamespaceUri is NULL.",
+                 this);
         return nullptr;
     }
     return FindNamespace(pszNamespaceUri, false);
@@ -101,8 +102,9 @@ CXmlElement* CXmlElement::GetNamespaceDeclarationElement(ENsDeclarationPosition 
     return nullptr;
 }
 
-JxResult CXmlElement::PrivateDeclareNamespace(const char* pszNamespaceUri, const char* pszPrefix, ENsDeclarationBehavior eBehavior,
-                                              ENsDeclarationPosition ePosition, bool bNotify)
+JxResult CXmlElement::PrivateDeclareNamespace(const char* pszNamespaceUri, const char* pszPrefix,
+                                              ENsDeclarationBehavior eBehavior, ENsDeclarationPosition ePosition,
+                                              bool bNotify)
 {
     if (pszNamespaceUri == nullptr || eBehavior == eNSDECLARE_NONE || ePosition == eNSDECLPOS_NONE ||
         ePosition == eNSDECLPOS_NEW_ELEMENT || (eBehavior == eNSDECLARE_FORCE && ePosition != eNSDECLPOS_CURRENT))
@@ -117,7 +119,8 @@ JxResult CXmlElement::PrivateDeclareNamespace(const char* pszNamespaceUri, const
 JxResult CXmlElement::Declare(const char* pszNamespaceUri, const char* pszPrefix, ENsDeclarationBehavior eBehavior,
                               CXmlElement& rOn, bool bNotify)
 {
-    if (eBehavior == eNSDECLARE_NONE || (eBehavior == eNSDECLARE_OPTIMIZE && GetNamespaceByUri(pszNamespaceUri) != nullptr))
+    if (eBehavior == eNSDECLARE_NONE ||
+        (eBehavior == eNSDECLARE_OPTIMIZE && GetNamespaceByUri(pszNamespaceUri) != nullptr))
     {
         return resS_OK;
     }
@@ -135,12 +138,13 @@ JxResult CXmlElement::Declare(const char* pszNamespaceUri, const char* pszPrefix
     {
         return resS_OK;
     }
-    JxTrace2(nullptr, g_stFrameworkXmlElement, "CXmlElement(%p)::PrivateDeclareNamespaceExit-Prefix already in use%s.", this,
-             bForce ? " to declare another namespace" : "");
+    JxTrace2(nullptr, g_stFrameworkXmlElement, "CXmlElement(%p)::PrivateDeclareNamespaceExit-Prefix already in use%s.",
+             this, bForce ? " to declare another namespace" : "");
     return resFE_FAIL;
 }
 
-JxResult CXmlElement::DeclareUnderFreePrefix(const char* pszNamespaceUri, const char* pszPrefix, CXmlElement& rOn, bool bNotify)
+JxResult CXmlElement::DeclareUnderFreePrefix(const char* pszNamespaceUri, const char* pszPrefix, CXmlElement& rOn,
+                                             bool bNotify)
 {
     if (GetNamespaceByPrefix(pszPrefix) == nullptr)
     {
@@ -155,7 +159,8 @@ JxResult CXmlElement::DeclareUnderFreePrefix(const char* pszNamespaceUri, const 
     do
     {
         strCandidate = pszPrefix + std::to_string(++uNumber);
-    } while (GetNamespaceByPrefix(strCandidate.c_str()) != nullptr);
+    }
+    while (GetNamespaceByPrefix(strCandidate.c_str()) != nullptr);
     return rOn.DeclareNamespaceHelper(pszNamespaceUri, strCandidate.c_str(), bNotify);
 }
 
@@ -184,7 +189,8 @@ JxResult CXmlElement::PrivateSetNamespace(const char* pszNamespaceUri, bool bNot
     const SNamespace* const pstNamespace = GetNamespaceByUri(pszNamespaceUri);
     if (pstNamespace == nullptr)
     {
-        JxTrace2(nullptr, g_stFrameworkXmlElement, "CXmlElement(%p)::PrivateSetNamespace- namespace is not defined!", this);
+        JxTrace2(nullptr, g_stFrameworkXmlElement, "CXmlElement(%p)::PrivateSetNamespace- namespace is not defined!",
+                 this);
         return resFE_INVALID_ARGUMENT;
     }
     m_pstNamespace = pstNamespace;
@@ -252,7 +258,8 @@ const CXmlElement* CXmlElement::GetNextWithin(const CXmlElement& rTop) const
 }
 
 CXmlElement* CXmlElement::PrivateCreateElement(const char* pszNamespaceUri, const char* pszPrefix, const char* pszName,
-                                               const char* pszValue, ECreatePosition ePosition, ENsDeclarationBehavior eBehavior,
+                                               const char* pszValue, ECreatePosition ePosition,
+                                               ENsDeclarationBehavior eBehavior,
                                                ENsDeclarationPosition eDeclarationPosition, bool bNotify)
 {
     const bool bOnParent = eDeclarationPosition == eNSDECLPOS_CURRENT;
@@ -266,8 +273,10 @@ CXmlElement* CXmlElement::PrivateCreateElement(const char* pszNamespaceUri, cons
     const SPlace stPlace = PlaceOf(ePosition);
     if (stPlace.m_pParent == nullptr)
     {
-        JxTrace2(nullptr, g_stFrameworkXmlElement,
-                 "CXmlElement(%p)::PrivateCreateElement- This method cannot be called for a new sibling of a root element.", this);
+        JxTrace2(
+            nullptr, g_stFrameworkXmlElement,
+            "CXmlElement(%p)::PrivateCreateElement- This method cannot be called for a new sibling of a root element.",
+            this);
         return nullptr;
     }
     return CreateDeclared(stPlace, pszNamespaceUri, pszPrefix, pszName, pszValue, eBehavior,
@@ -280,13 +289,15 @@ CXmlElement* CXmlElement::CreateDeclared(const SPlace& rstPlace, const char* psz
 {
     if (pszNamespaceUri == nullptr)
     {
-        JxTrace2(nullptr, g_stFrameworkXmlElement, "CXmlElement(%p)::PrivateCreateElement- no namespace to define.", this);
+        JxTrace2(nullptr, g_stFrameworkXmlElement, "CXmlElement(%p)::PrivateCreateElement- no namespace to define.",
+                 this);
         return nullptr;
     }
     CXmlPtr<CXmlElement> pNew = AllocateElement(&m_rDocument, nullptr, pszName, pszValue);
     if (!pNew)
     {
-        JxTrace2(nullptr, g_stFrameworkXmlElement, "CXmlElement(%p)::PrivateCreateElement- failed to create an element.", this);
+        JxTrace2(nullptr, g_stFrameworkXmlElement,
+                 "CXmlElement(%p)::PrivateCreateElement- failed to create an element.", this);
         return nullptr;
     }
     // It sees what its place sees before it is there, so that a failure leaves the tree alone.
@@ -310,19 +321,22 @@ CXmlElement* CXmlElement::SetChildElement(const char* pszNamespaceUri, const cha
 
 CXmlElement* CXmlElement::CreateChildElement(const char* pszNamespaceUri, const char* pszPrefix, const char* pszName,
                                              const char* pszValue, std::span<const SIdentificationInfo> order,
-                                             ENsDeclarationBehavior eBehavior, ENsDeclarationPosition eDeclarationPosition)
+                                             ENsDeclarationBehavior eBehavior,
+                                             ENsDeclarationPosition eDeclarationPosition)
 {
     return PrivateSetChildElement("CreateChildElement", pszNamespaceUri, pszPrefix, pszName, pszValue, order, eBehavior,
                                   eDeclarationPosition, true);
 }
 
-CXmlElement* CXmlElement::PrivateSetChildElement(const char* pszOperation, const char* pszNamespaceUri, const char* pszPrefix,
-                                                 const char* pszName, const char* pszValue,
-                                                 std::span<const SIdentificationInfo> order, ENsDeclarationBehavior eBehavior,
+CXmlElement* CXmlElement::PrivateSetChildElement(const char* pszOperation, const char* pszNamespaceUri,
+                                                 const char* pszPrefix, const char* pszName, const char* pszValue,
+                                                 std::span<const SIdentificationInfo> order,
+                                                 ENsDeclarationBehavior eBehavior,
                                                  ENsDeclarationPosition eDeclarationPosition, bool bCreateAlways)
 {
-    if (eBehavior == eNSDECLARE_FORCE ? eDeclarationPosition != eNSDECLPOS_NONE && eDeclarationPosition != eNSDECLPOS_CURRENT
-                                      : eDeclarationPosition == eNSDECLPOS_NEW_ELEMENT)
+    if (eBehavior == eNSDECLARE_FORCE
+            ? eDeclarationPosition != eNSDECLPOS_NONE && eDeclarationPosition != eNSDECLPOS_CURRENT
+            : eDeclarationPosition == eNSDECLPOS_NEW_ELEMENT)
     {
         JxTrace2(nullptr, g_stFrameworkXmlElement, "CXmlElement(%p)::%s-Bad parameters", this, pszOperation);
         return nullptr;
@@ -341,20 +355,23 @@ CXmlElement* CXmlElement::PrivateSetChildElement(const char* pszOperation, const
                           GetNamespaceDeclarationElement(eDeclarationPosition), true);
 }
 
-bool CXmlElement::FindOrderedPlace(const char* pszNamespaceUri, const char* pszName, std::span<const SIdentificationInfo> order,
-                                   SPlace* pstPlace, CXmlElement** ppExisting)
+bool CXmlElement::FindOrderedPlace(const char* pszNamespaceUri, const char* pszName,
+                                   std::span<const SIdentificationInfo> order, SPlace* pstPlace,
+                                   CXmlElement** ppExisting)
 {
     if (pszNamespaceUri == nullptr || pszName == nullptr)
     {
-        JxTrace2(nullptr, g_stFrameworkXmlElement, "CXmlElement(%p)::PrivateSetChildElement- invalid parameter(%p, %p, %p).", this,
-                 pszNamespaceUri, pszName, order.data());
+        JxTrace2(nullptr, g_stFrameworkXmlElement,
+                 "CXmlElement(%p)::PrivateSetChildElement- invalid parameter(%p, %p, %p).", this, pszNamespaceUri,
+                 pszName, order.data());
         return false;
     }
     const size_t uTarget = FindIndexInInfoVector(pszNamespaceUri, pszName, order, 0);
     if (uTarget == order.size())
     {
         JxTrace2(nullptr, g_stFrameworkXmlElement,
-                 "CXmlElement(%p)::PrivateSetChildElement- specified element \"%s\" from \"%s\" was not specified in %p; it cannot be set.",
+                 "CXmlElement(%p)::PrivateSetChildElement- specified element \"%s\" from \"%s\" was not specified in "
+                 "%p; it cannot be set.",
                  this, pszName, pszNamespaceUri, order.data());
         return false;
     }
@@ -378,7 +395,8 @@ bool CXmlElement::FindOrderedPlace(const char* pszNamespaceUri, const char* pszN
         if (uIndex == order.size())
         {
             JxTrace2(nullptr, g_stFrameworkXmlElement,
-                     "CXmlElement(%p)::PrivateSetChildElement- the element %p should not be present in the children as per the "
+                     "CXmlElement(%p)::PrivateSetChildElement- the element %p should not be present in the children as "
+                     "per the "
                      "received CVector %p; Ignoring element.",
                      this, pChild, order.data());
             continue;
@@ -418,12 +436,13 @@ size_t CXmlElement::FindIndexInInfoVector(const char* pszNamespaceUri, const cha
     return uWildcard;
 }
 
-CXmlElement* CXmlElement::CreateElement(const CXmlElement& rSource, ECreatePosition ePosition, ENsDeclarationBehavior eBehavior,
-                                        ENsDeclarationPosition eDeclarationPosition)
+CXmlElement* CXmlElement::CreateElement(const CXmlElement& rSource, ECreatePosition ePosition,
+                                        ENsDeclarationBehavior eBehavior, ENsDeclarationPosition eDeclarationPosition)
 {
     const SPlace stPlace = PlaceOf(ePosition);
-    const bool bFits = eBehavior == eNSDECLARE_OPTIMIZE ? eDeclarationPosition != eNSDECLPOS_CURRENT || IsChildPosition(ePosition)
-                                                        : eBehavior == eNSDECLARE_FORCE && eDeclarationPosition == eNSDECLPOS_NEW_ELEMENT;
+    const bool bFits = eBehavior == eNSDECLARE_OPTIMIZE
+                           ? eDeclarationPosition != eNSDECLPOS_CURRENT || IsChildPosition(ePosition)
+                           : eBehavior == eNSDECLARE_FORCE && eDeclarationPosition == eNSDECLPOS_NEW_ELEMENT;
     if (!bFits || stPlace.m_pParent == nullptr || stPlace.m_pParent->IsWithin(rSource))
     {
         JxTrace2(nullptr, g_stFrameworkXmlElement, "CXmlElement(%p)::CreateElement- Bad parameter.", this);
@@ -433,9 +452,11 @@ CXmlElement* CXmlElement::CreateElement(const CXmlElement& rSource, ECreatePosit
 }
 
 CXmlElement* CXmlElement::CreateChildElement(const CXmlElement& rSource, std::span<const SIdentificationInfo> order,
-                                             ENsDeclarationBehavior eBehavior, ENsDeclarationPosition eDeclarationPosition)
+                                             ENsDeclarationBehavior eBehavior,
+                                             ENsDeclarationPosition eDeclarationPosition)
 {
-    if ((eBehavior != eNSDECLARE_OPTIMIZE && !(eBehavior == eNSDECLARE_FORCE && eDeclarationPosition == eNSDECLPOS_NEW_ELEMENT)) ||
+    if ((eBehavior != eNSDECLARE_OPTIMIZE &&
+         !(eBehavior == eNSDECLARE_FORCE && eDeclarationPosition == eNSDECLPOS_NEW_ELEMENT)) ||
         IsWithin(rSource))
     {
         JxTrace2(nullptr, g_stFrameworkXmlElement, "CXmlElement(%p)::CreateChildElement- Bad parameter.", this);
@@ -443,12 +464,12 @@ CXmlElement* CXmlElement::CreateChildElement(const CXmlElement& rSource, std::sp
     }
     SPlace stPlace{};
     return FindOrderedPlace(UriOf(rSource.m_pstNamespace), rSource.GetName(), order, &stPlace, nullptr)
-             ? CreateCopy(rSource, stPlace, eBehavior, eDeclarationPosition)
-             : nullptr;
+               ? CreateCopy(rSource, stPlace, eBehavior, eDeclarationPosition)
+               : nullptr;
 }
 
-CXmlElement* CXmlElement::CreateCopy(const CXmlElement& rSource, const SPlace& rstPlace, ENsDeclarationBehavior eBehavior,
-                                     ENsDeclarationPosition eDeclarationPosition)
+CXmlElement* CXmlElement::CreateCopy(const CXmlElement& rSource, const SPlace& rstPlace,
+                                     ENsDeclarationBehavior eBehavior, ENsDeclarationPosition eDeclarationPosition)
 {
     CXmlPtr<CXmlElement> pNew = XmlNew<CXmlElement>(m_rDocument.GetAllocator(), m_rDocument);
     if (!pNew)
@@ -461,10 +482,12 @@ CXmlElement* CXmlElement::CreateCopy(const CXmlElement& rSource, const SPlace& r
     return JxFailed(pNew->CopyFrom(rSource, eBehavior, pDeclareOn)) ? nullptr : Insert(std::move(pNew), rstPlace, true);
 }
 
-JxResult CXmlElement::Copy(const CXmlElement& rSource, ENsDeclarationBehavior eBehavior, ENsDeclarationPosition eDeclarationPosition)
+JxResult CXmlElement::Copy(const CXmlElement& rSource, ENsDeclarationBehavior eBehavior,
+                           ENsDeclarationPosition eDeclarationPosition)
 {
-    const bool bFits = eBehavior == eNSDECLARE_OPTIMIZE ? eDeclarationPosition != eNSDECLPOS_NONE
-                                                        : eBehavior == eNSDECLARE_FORCE && eDeclarationPosition == eNSDECLPOS_NEW_ELEMENT;
+    const bool bFits = eBehavior == eNSDECLARE_OPTIMIZE
+                           ? eDeclarationPosition != eNSDECLPOS_NONE
+                           : eBehavior == eNSDECLARE_FORCE && eDeclarationPosition == eNSDECLPOS_NEW_ELEMENT;
     if (!bFits || IsWithin(rSource) || rSource.IsWithin(*this))
     {
         JxTrace2(nullptr, g_stFrameworkXmlElement, "CXmlElement(%p)::Copy- Bad parameter.", this);
@@ -516,8 +539,8 @@ JxResult CXmlElement::CopyFrom(const CXmlElement& rSource, ENsDeclarationBehavio
     }
 }
 
-JxResult CXmlElement::CopyWithoutChildren(const CXmlElement& rSource, ENsDeclarationBehavior eBehavior, CXmlElement* pDeclareOn,
-                                          CXmlElement& rTop)
+JxResult CXmlElement::CopyWithoutChildren(const CXmlElement& rSource, ENsDeclarationBehavior eBehavior,
+                                          CXmlElement* pDeclareOn, CXmlElement& rTop)
 {
     m_pstNamespace = nullptr;
     m_vecAttributes.EraseAll();
@@ -542,7 +565,8 @@ JxResult CXmlElement::CopyWithoutChildren(const CXmlElement& rSource, ENsDeclara
     if (JxSucceeded(res) && rSource.m_pstNamespace != nullptr)
     {
         const char* const pszUri = UriOf(rSource.m_pstNamespace);
-        res = Declare(pszUri, PrefixOf(rSource.m_pstNamespace), eNSDECLARE_OPTIMIZE, pDeclareOn == nullptr ? rTop : *pDeclareOn, bNotify);
+        res = Declare(pszUri, PrefixOf(rSource.m_pstNamespace), eNSDECLARE_OPTIMIZE,
+                      pDeclareOn == nullptr ? rTop : *pDeclareOn, bNotify);
         if (JxSucceeded(res))
         {
             res = PrivateSetNamespace(pszUri, false);

@@ -22,11 +22,12 @@ std::string QualifiedName(const char* pszPrefix, const char* pszName)
 JxResult CXmlGenericWriter::NonDelegatingQueryIf(const SEComGuid& riid, void** ppInterface)
 {
     return OfferIf<IXmlGenericWriter>(this, riid, ppInterface)
-             ? resS_OK
-             : CEComDelegatingUnknown::NonDelegatingQueryIf(riid, ppInterface);
+               ? resS_OK
+               : CEComDelegatingUnknown::NonDelegatingQueryIf(riid, ppInterface);
 }
 
-JxResult CXmlGenericWriter::StartDocument(CBlob* pBlob, const char* pszEncoding, EEolMode eEolMode, unsigned uDocumentType)
+JxResult CXmlGenericWriter::StartDocument(CBlob* pBlob, const char* pszEncoding, EEolMode eEolMode,
+                                          unsigned uDocumentType)
 {
     FOutput output;
     if (pBlob != nullptr)
@@ -36,17 +37,18 @@ JxResult CXmlGenericWriter::StartDocument(CBlob* pBlob, const char* pszEncoding,
     return StartDocument(std::move(output), pszEncoding, eEolMode, uDocumentType);
 }
 
-JxResult CXmlGenericWriter::StartDocument(FOutput output, const char* pszEncoding, EEolMode eEolMode, unsigned uDocumentType)
+JxResult CXmlGenericWriter::StartDocument(FOutput output, const char* pszEncoding, EEolMode eEolMode,
+                                          unsigned uDocumentType)
 {
-    const char* const pszRefusal = m_output                     ? " while another is in progress"
-                                 : pszEncoding == nullptr       ? ", no encoding specified"
-                                 : uDocumentType > eDECLARATION ? ", invalid document type"
-                                 : !output                      ? ", no blob specified"
-                                                                : nullptr;
+    const char* const pszRefusal = m_output                       ? " while another is in progress"
+                                   : pszEncoding == nullptr       ? ", no encoding specified"
+                                   : uDocumentType > eDECLARATION ? ", invalid document type"
+                                   : !output                      ? ", no blob specified"
+                                                                  : nullptr;
     if (pszRefusal != nullptr)
     {
-        JxTrace2(nullptr, g_stFrameworkXmlGenericWriter, "CXmlGenericWriter(%p)::StartDocument-Cannot start a new document%s.",
-                 this, pszRefusal);
+        JxTrace2(nullptr, g_stFrameworkXmlGenericWriter,
+                 "CXmlGenericWriter(%p)::StartDocument-Cannot start a new document%s.", this, pszRefusal);
         return resFE_FAIL;
     }
     m_output = std::move(output);
@@ -184,7 +186,8 @@ JxResult CXmlGenericWriter::AppendEscaped(const char* pszText, unsigned uReferen
         return resS_OK;
     }
     m_strPiece.clear();
-    JxTrace2(nullptr, g_stFrameworkXmlGenericWriter, "CXmlGenericWriter(%p)::Write-The text cannot stand in XML.", this);
+    JxTrace2(nullptr, g_stFrameworkXmlGenericWriter, "CXmlGenericWriter(%p)::Write-The text cannot stand in XML.",
+             this);
     return resFE_FAIL;
 }
 
@@ -198,7 +201,8 @@ JxResult CXmlGenericWriter::Write(EState eState)
     }
     else
     {
-        JxTrace2(nullptr, g_stFrameworkXmlGenericWriter, "CXmlGenericWriter(%p)::Write-No output to write message to.", this);
+        JxTrace2(nullptr, g_stFrameworkXmlGenericWriter, "CXmlGenericWriter(%p)::Write-No output to write message to.",
+                 this);
     }
     m_strPiece.clear();
     return res;
@@ -207,7 +211,8 @@ JxResult CXmlGenericWriter::Write(EState eState)
 JxResult InitializeCXmlGenericWriter()
 {
     return RegisterECom(CLSID_CXmlWriter, [](IEComUnknown* pOuterIEComUnknown, CEComDelegatingUnknown** ppObject) {
-        return pOuterIEComUnknown != nullptr ? resFE_INVALID_ARGUMENT : CreateEComObject<CXmlGenericWriter>(nullptr, ppObject);
+        return pOuterIEComUnknown != nullptr ? resFE_INVALID_ARGUMENT
+                                             : CreateEComObject<CXmlGenericWriter>(nullptr, ppObject);
     });
 }
 

@@ -69,8 +69,8 @@ bool CXmlWriter::WriteElement(const char* pszName, int nValue)
 
 bool CXmlWriter::WriteElement(const char* pszName, const char* pszValue)
 {
-    return JX_ASSERT(pszValue != nullptr) && StartElement(pszName, eNO_INDENT) && Write(pszValue)
-        && EndElement(pszName, eNO_INDENT);
+    return JX_ASSERT(pszValue != nullptr) && StartElement(pszName, eNO_INDENT) && Write(pszValue) &&
+           EndElement(pszName, eNO_INDENT);
 }
 
 bool CXmlWriter::StartElementAttribute(const char* pszName, EIndentingMode eIndentingMode)
@@ -88,7 +88,8 @@ bool CXmlWriter::WriteAttributes(const char* pszName, const char* pszValue)
     m_strPiece.append(pszName).append("=\"");
     if (!AppendXmlEscaped(m_strPiece, pszValue, m_uReferences))
     {
-        JxTrace2(nullptr, g_stFrameworkXml, "CXmlWriter(%p)::WriteAttributes-The value of %s cannot stand in XML.", this, pszName);
+        JxTrace2(nullptr, g_stFrameworkXml, "CXmlWriter(%p)::WriteAttributes-The value of %s cannot stand in XML.",
+                 this, pszName);
         return false;
     }
     m_strPiece += '"';
@@ -137,7 +138,8 @@ bool CXmlWriter::WriteTag(unsigned uIndent, const char* pszStart, const char* ps
 
 bool CXmlWriter::Write(std::string_view text)
 {
-    return JX_ASSERT(m_pXmlWriterOutputHandler != nullptr) && m_pXmlWriterOutputHandler->EvXmlWriterOutputHandlerWrite(text);
+    return JX_ASSERT(m_pXmlWriterOutputHandler != nullptr) &&
+           m_pXmlWriterOutputHandler->EvXmlWriterOutputHandlerWrite(text);
 }
 
 } // namespace JxTech

@@ -28,10 +28,10 @@ public:
     // Writes nothing; false while an element is open.
     bool EndDocument();
 
-    bool StartElement(const char* pszName, EIndentingMode eIndentingMode);        // <name>
-    bool EndElement(const char* pszName, EIndentingMode eIndentingMode);          // </name>, indented with eINDENT
-    bool EmptyElement(const char* pszName, EIndentingMode eIndentingMode);        // <name/>
-    bool WriteElement(const char* pszName, unsigned uValue);                      // <name>value</name>
+    bool StartElement(const char* pszName, EIndentingMode eIndentingMode); // <name>
+    bool EndElement(const char* pszName, EIndentingMode eIndentingMode);   // </name>, indented with eINDENT
+    bool EmptyElement(const char* pszName, EIndentingMode eIndentingMode); // <name/>
+    bool WriteElement(const char* pszName, unsigned uValue);               // <name>value</name>
     bool WriteElement(const char* pszName, int nValue);
     bool WriteElement(const char* pszName, const char* pszValue);
 
@@ -40,11 +40,13 @@ public:
     bool WriteAttributes(const char* pszName, const char* pszValue);
     bool WriteAttributeUInt(const char* pszName, unsigned uValue);
     bool WriteAttributeInt(const char* pszName, int nValue);
-    bool EndElementAttribute(EIndentingMode eIndentingMode, const char* pszValue = nullptr); // > and the value; still open
-    bool EndEmptyElementAttribute(EIndentingMode eIndentingMode);                            // />
+    bool EndElementAttribute(EIndentingMode eIndentingMode,
+                             const char* pszValue = nullptr);     // > and the value; still open
+    bool EndEmptyElementAttribute(EIndentingMode eIndentingMode); // />
 
 private:
-    bool WriteTag(unsigned uIndent, const char* pszStart, const char* pszName, const char* pszEnd, EIndentingMode eIndentingMode);
+    bool WriteTag(unsigned uIndent, const char* pszStart, const char* pszName, const char* pszEnd,
+                  EIndentingMode eIndentingMode);
     bool Write(std::string_view text);
 
     IXmlWriterOutputHandler* m_pXmlWriterOutputHandler = nullptr;

@@ -20,16 +20,24 @@ class IXmlDocumentMgr
 public:
     virtual void EvElementCreated(IXmlDocument& rDocument, CXmlElement& rElement) {}
     // The element has already left its parent, where it was the child with this index.
-    virtual void EvElementDeleted(IXmlDocument& rDocument, CXmlElement& rElement, CXmlElement& rParent, unsigned uIndex) {}
+    virtual void EvElementDeleted(IXmlDocument& rDocument, CXmlElement& rElement, CXmlElement& rParent, unsigned uIndex)
+    {
+    }
     virtual void EvElementCopied(IXmlDocument& rDocument, CXmlElement& rElement) {}
     virtual void EvElementRenamed(IXmlDocument& rDocument, CXmlElement& rElement) {}
     virtual void EvElementValueChanged(IXmlDocument& rDocument, CXmlElement& rElement) {}
     virtual void EvAttributeAppended(IXmlDocument& rDocument, CXmlElement& rElement, const SNamespace* pstNamespace,
-                                     const char* pszName, const char* pszValue) {}
+                                     const char* pszName, const char* pszValue)
+    {
+    }
     virtual void EvAttributeDeleted(IXmlDocument& rDocument, CXmlElement& rElement, const SNamespace* pstNamespace,
-                                    const char* pszName) {}
+                                    const char* pszName)
+    {
+    }
     virtual void EvAttributeUpdated(IXmlDocument& rDocument, CXmlElement& rElement, const SNamespace* pstNamespace,
-                                    const char* pszName, const char* pszValue) {}
+                                    const char* pszName, const char* pszValue)
+    {
+    }
     virtual void EvNamespaceDeclared(IXmlDocument& rDocument, CXmlElement& rElement, const SNamespace& rstNamespace) {}
     virtual void EvNamespaceUpdated(IXmlDocument& rDocument, CXmlElement& rElement, const SNamespace& rstNamespace) {}
     virtual void EvNamespaceDeleted(IXmlDocument& rDocument, CXmlElement& rElement, const SNamespace& rstNamespace) {}

@@ -31,8 +31,10 @@ public:
 
     // One document at a time. The text goes to the end of the blob, which stays the caller's and must live
     // until EndDocument, or piece by piece to a function. With eEOL_NONE nothing is indented either.
-    virtual JxResult StartDocument(CBlob* pBlob, const char* pszEncoding, EEolMode eEolMode, unsigned uDocumentType) = 0;
-    virtual JxResult StartDocument(FOutput output, const char* pszEncoding, EEolMode eEolMode, unsigned uDocumentType) = 0;
+    virtual JxResult StartDocument(CBlob* pBlob, const char* pszEncoding, EEolMode eEolMode,
+                                   unsigned uDocumentType) = 0;
+    virtual JxResult StartDocument(FOutput output, const char* pszEncoding, EEolMode eEolMode,
+                                   unsigned uDocumentType) = 0;
     // Refused while elements are open.
     virtual JxResult EndDocument() = 0;
 
@@ -45,17 +47,12 @@ public:
     virtual JxResult EndElement(bool bForceEndTag) = 0;
 
     template <typename T>
-        requires(std::is_arithmetic_v<T>)
-    JxResult WriteAttribute(const char* pszPrefix, const char* pszName, T value)
+    requires(std::is_arithmetic_v<T>) JxResult WriteAttribute(const char* pszPrefix, const char* pszName, T value)
     {
         return WriteAttribute(pszPrefix, pszName, std::to_string(value).c_str());
     }
     template <typename T>
-        requires(std::is_arithmetic_v<T>)
-    JxResult WriteValue(T value)
-    {
-        return WriteValue(std::to_string(value).c_str());
-    }
+    requires(std::is_arithmetic_v<T>) JxResult WriteValue(T value) { return WriteValue(std::to_string(value).c_str()); }
 
 protected:
     ~IXmlGenericWriter() = default;

@@ -24,8 +24,8 @@ public:
         const char* m_pszNamespaceUri;
     };
 
-    virtual void EvStartElement(const char* pszNamespaceUri, const char* pszName, std::span<const SAttribute> attributes,
-                                std::span<const SDeclaration> namespaces) = 0;
+    virtual void EvStartElement(const char* pszNamespaceUri, const char* pszName,
+                                std::span<const SAttribute> attributes, std::span<const SDeclaration> namespaces) = 0;
     virtual void EvEndElement() = 0;
     virtual void EvCharacterData(std::string_view text) = 0;
 

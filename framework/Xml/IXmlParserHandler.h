@@ -34,13 +34,19 @@ public:
         return nullptr;
     }
 
-    struct SEnd {};
+    struct SEnd
+    {
+    };
     struct SIterator
     {
         const char* const* m_ppszPair;
 
         SXmlAttribute operator*() const { return {m_ppszPair[0], m_ppszPair[1]}; }
-        SIterator& operator++() { m_ppszPair += 2; return *this; }
+        SIterator& operator++()
+        {
+            m_ppszPair += 2;
+            return *this;
+        }
         bool operator==(SEnd) const { return *m_ppszPair == nullptr; }
     };
     SIterator begin() const { return m_begin; }
@@ -56,7 +62,8 @@ private:
 class IXmlParserHandler
 {
 public:
-    virtual void EvXmlParserHandlerStartElement(const char* pszName, const CXmlAttributes& rAttributes, size_t uByteIndex) = 0;
+    virtual void EvXmlParserHandlerStartElement(const char* pszName, const CXmlAttributes& rAttributes,
+                                                size_t uByteIndex) = 0;
     virtual void EvXmlParserHandlerEndElement(const char* pszName, size_t uByteIndex) {}
 
     // One text may arrive in several pieces.

@@ -48,7 +48,8 @@ inline CXmlText XmlDuplicate(IAllocator* pAllocator, const char* pszText)
 {
     const size_t uSize = std::strlen(pszText) + 1;
     void* const pArea = XmlAllocate(pAllocator, uSize);
-    return {pArea == nullptr ? nullptr : static_cast<const char*>(std::memcpy(pArea, pszText, uSize)), SXmlFree{pAllocator}};
+    return {pArea == nullptr ? nullptr : static_cast<const char*>(std::memcpy(pArea, pszText, uSize)),
+            SXmlFree{pAllocator}};
 }
 
 // Holds a text that belongs to somebody else and outlives the holder.

@@ -78,7 +78,7 @@ bool AppendXmlEscaped(std::string& rstrTo, std::string_view text, unsigned uRefe
             continue;
         }
         const SCharacter stCharacter = uKind == uFORBIDDEN       ? SCharacter{}
-                                     : uKind == eXML_NON_ASCII   ? DecodeUtf8(text.substr(u))
+                                       : uKind == eXML_NON_ASCII ? DecodeUtf8(text.substr(u))
                                                                  : SCharacter{static_cast<uint8_t>(text[u]), 1};
         if (stCharacter.m_uLength == 0)
         {
@@ -86,7 +86,10 @@ bool AppendXmlEscaped(std::string& rstrTo, std::string_view text, unsigned uRefe
         }
         if ((uKind & (uReferences | uALWAYS)) != 0)
         {
-            rstrTo.append(text, uCopied, u - uCopied).append("&#").append(std::to_string(stCharacter.m_uCode)).append(";");
+            rstrTo.append(text, uCopied, u - uCopied)
+                .append("&#")
+                .append(std::to_string(stCharacter.m_uCode))
+                .append(";");
             uCopied = u + stCharacter.m_uLength;
         }
         u += stCharacter.m_uLength;

@@ -26,8 +26,8 @@ enum EXmlReference : unsigned
 {
     eXML_MARKUP_ONLY = 0,
     eXML_APOSTROPHE = 1,
-    eXML_BLANKS = 2,    // Tab and line feed, which a reader turns into spaces within an attribute.
-    eXML_NON_ASCII = 4  // For every encoding but UTF-8.
+    eXML_BLANKS = 2,   // Tab and line feed, which a reader turns into spaces within an attribute.
+    eXML_NON_ASCII = 4 // For every encoding but UTF-8.
 };
 
 // Appends UTF-8 text with the named characters (and always markup and carriage returns) as decimal references.

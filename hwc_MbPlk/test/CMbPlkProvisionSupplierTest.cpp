@@ -5,8 +5,8 @@
 #include "GeneratedDefs/MixMib.h"
 #include "Mix/CMixInitializer.h"
 #include "Mix/CMixManager.h"
-#include "testing/CRunner.h"
 #include "platform/testing/CBoardCopy.h"
+#include "testing/CRunner.h"
 
 #include <gtest/gtest.h>
 
@@ -43,7 +43,10 @@ private:
         m_log.push_back("power " + std::string(rstrPort.View()) + (bEnable ? " on" : " off"));
         return !m_bRefuse;
     }
-    CString GetPowerFeedingState(const CString& rstrPort) override { return CString(m_mapPower[std::string(rstrPort.View())]); }
+    CString GetPowerFeedingState(const CString& rstrPort) override
+    {
+        return CString(m_mapPower[std::string(rstrPort.View())]);
+    }
 
     CString m_strClock = "none";
     CLog m_log;
@@ -65,13 +68,14 @@ protected:
     {
         InitializeVornStorage(true, false);
         CMixInitializer::Initialize(g_stMixMib);
-        CMixManager::Instance()->Initialize(CEComPtr<IEComUnknown>::Attach(m_model.GetThread()->GetIEComUnknown()).Get());
-        m_runner.Run([this] { GetEventDispatcher<CHwConfigEventsDispatcher>().RegisterListener(this, m_runner.GetThread()); });
+        CMixManager::Instance()->Initialize(
+            CEComPtr<IEComUnknown>::Attach(m_model.GetThread()->GetIEComUnknown()).Get());
+        m_runner.Run(
+            [this] { GetEventDispatcher<CHwConfigEventsDispatcher>().RegisterListener(this, m_runner.GetThread()); });
     }
     ~CMbPlkProvisionSupplierTest() override
     {
-        m_runner.Run([this]
-        {
+        m_runner.Run([this] {
             m_pBoard->StopConfig();
             m_pBoard->UnregisterConfig();
             m_pSupplier.reset();
@@ -85,8 +89,7 @@ protected:
     void Start(IMbPlkBriPorts* pBriPorts, bool bPortsConfiguration)
     {
         m_pSupplier = std::make_unique<CMbPlkProvisionSupplier>(pBriPorts, bPortsConfiguration);
-        m_runner.Run([this]
-        {
+        m_runner.Run([this] {
             EXPECT_EQ(resS_OK, m_pBoard->Initialize(m_runner.GetThread(), 0));
             EXPECT_EQ(resS_OK, m_pSupplier->Initialize(m_pBoard));
             EXPECT_EQ(resS_OK, m_pBoard->RegisterConfig());
@@ -110,8 +113,9 @@ protected:
         CMixValue value;
         value.SetInt32(nValue);
         const CMixKey key = Key(pszPort);
-        return CMixManager::Instance()->SetColumnar(MixObject::MbPlkBriPorts, &key, MixObject::MbPlkBriPortsPowerFeedingEnable, &value,
-                                                    true, true, true, bValidateOnly, &m_reply);
+        return CMixManager::Instance()->SetColumnar(MixObject::MbPlkBriPorts, &key,
+                                                    MixObject::MbPlkBriPortsPowerFeedingEnable, &value, true, true,
+                                                    true, bValidateOnly, &m_reply);
     }
     static std::string Get(uint16_t uScalar)
     {
@@ -195,7 +199,8 @@ TEST_F(CMbPlkProvisionSupplierTest, SwitchesThePowerOfPortsThatCanFeed)
     };
     for (const SCase& rstCase : astCASES)
     {
-        SCOPED_TRACE(testing::Message() << rstCase.pszPort << rstCase.nValue << rstCase.bValidateOnly << rstCase.bRefuse);
+        SCOPED_TRACE(testing::Message() << rstCase.pszPort << rstCase.nValue << rstCase.bValidateOnly
+                                        << rstCase.bRefuse);
         m_briPorts.m_bRefuse = rstCase.bRefuse;
         EXPECT_EQ(rstCase.bAccepted ? resS_OK : resFE_MIX_VALUE_OUT_OF_RANGE,
                   SetPower(rstCase.pszPort, rstCase.nValue, rstCase.bValidateOnly));
@@ -216,8 +221,10 @@ TEST_F(CMbPlkProvisionSupplierTest, OnlyTheBoardSaysWhichPortsThereAre)
     CMixManager& rManager = *CMixManager::Instance();
     const CMixKey newKey = Key("Bri3");
     const CMixKey oldKey = Key("Bri1");
-    EXPECT_EQ(resFE_MIX_ROW_INSERTION_REFUSED, rManager.InsertRow(MixObject::MbPlkBriPorts, &newKey, true, true, false, true, false, &m_reply));
-    EXPECT_EQ(resFE_MIX_ROW_DELETION_REFUSED, rManager.DeleteRow(MixObject::MbPlkBriPorts, &oldKey, true, false, true, false, &m_reply));
+    EXPECT_EQ(resFE_MIX_ROW_INSERTION_REFUSED,
+              rManager.InsertRow(MixObject::MbPlkBriPorts, &newKey, true, true, false, true, false, &m_reply));
+    EXPECT_EQ(resFE_MIX_ROW_DELETION_REFUSED,
+              rManager.DeleteRow(MixObject::MbPlkBriPorts, &oldKey, true, false, true, false, &m_reply));
     for (const uint16_t uTable : {MixObject::MbPlkBriPorts, MixObject::MbPlkBriPortsStatus})
     {
         unsigned uSize = 0;
@@ -225,8 +232,9 @@ TEST_F(CMbPlkProvisionSupplierTest, OnlyTheBoardSaysWhichPortsThereAre)
         EXPECT_EQ(2u, uSize);
     }
     CMixValue state;
-    EXPECT_EQ(resS_OK, rManager.GetColumnar(MixObject::MbPlkBriPortsStatus, &oldKey, MixObject::MbPlkBriPortsStatusPowerFeeding, &state,
-                                            true, true, false, nullptr, true));
+    EXPECT_EQ(resS_OK,
+              rManager.GetColumnar(MixObject::MbPlkBriPortsStatus, &oldKey, MixObject::MbPlkBriPortsStatusPowerFeeding,
+                                   &state, true, true, false, nullptr, true));
     EXPECT_EQ("On", state.GetText());
 }
 
@@ -235,7 +243,12 @@ TEST_F(CMbPlkProvisionSupplierTest, WhatTheDevicesReadAtTheirStartNeedsARestart)
     Start(nullptr, true);
     EXPECT_FALSE(m_pSupplier->IsPortsBridged());
     EXPECT_TRUE(m_pSupplier->IsPartialResetAllowed());
-    struct SCase { uint16_t uScalar; int32_t nValue; bool bNeedRestart; };
+    struct SCase
+    {
+        uint16_t uScalar;
+        int32_t nValue;
+        bool bNeedRestart;
+    };
     constexpr SCase astCASES[] = {
         {MixObject::MbPlkPortsConfiguration, 100, false},
         {MixObject::MbPlkPortsConfiguration, 200, true},
@@ -255,7 +268,8 @@ TEST_F(CMbPlkProvisionSupplierTest, ABoardHasOnlyTheSettingsOfItsPorts)
 {
     Start(nullptr, false);
     EXPECT_EQ("All", Get(MixObject::MbPlkResetButtonManagement));
-    for (const uint16_t uScalar : {MixObject::MbPlkPortsConfiguration, MixObject::MbPlkClockReference, MixObject::MbPlkClockReferenceState})
+    for (const uint16_t uScalar :
+         {MixObject::MbPlkPortsConfiguration, MixObject::MbPlkClockReference, MixObject::MbPlkClockReferenceState})
     {
         EXPECT_EQ("failed", Get(uScalar)) << uScalar;
     }

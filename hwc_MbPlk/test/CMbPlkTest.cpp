@@ -35,16 +35,25 @@ constexpr char szBRI_PORT[] = "bri[0].device=/dev/bri0\nbri[0].name=bri0\n";
 
 TEST(CMbPlk, EachFlavourHasItsNameObjectsAndPorts)
 {
-    struct SCase { const char* pszFlavor; const char* pszProduct; bool bBriPorts; bool bPotsPorts; bool bPortsConfiguration; };
+    struct SCase
+    {
+        const char* pszFlavor;
+        const char* pszProduct;
+        bool bBriPorts;
+        bool bPotsPorts;
+        bool bPortsConfiguration;
+    };
     constexpr SCase astCASES[] = {
-        {"1", "Vorn-B1", true, false, false}, {"9", "Vorn-P4", false, true, false}, {"10", "Vorn-P4E", false, true, true},
-        {"11", "Vorn-B1E", true, false, true}, {"16", "Vorn-B6E", true, false, true}, {"17", "", false, false, false},
+        {"1", "Vorn-B1", true, false, false},  {"9", "Vorn-P4", false, true, false},
+        {"10", "Vorn-P4E", false, true, true}, {"11", "Vorn-B1E", true, false, true},
+        {"16", "Vorn-B6E", true, false, true}, {"17", "", false, false, false},
     };
     CMbPlkUnit unit;
     for (const SCase& rstCase : astCASES)
     {
         SCOPED_TRACE(rstCase.pszFlavor);
-        unit.Start("flavor_id=" + std::string(rstCase.pszFlavor) + "\nfxx[0].device=/dev/fxx0\nfxx[0].name=fxx0\n" + szBRI_PORT);
+        unit.Start("flavor_id=" + std::string(rstCase.pszFlavor) + "\nfxx[0].device=/dev/fxx0\nfxx[0].name=fxx0\n" +
+                   szBRI_PORT);
         CVornHwComponent::SInstance stMainboard;
         QueryCtrl<IDcmCtrl>("Dcm")->GetMainboardInstance(stMainboard);
         EXPECT_EQ(rstCase.pszProduct, stMainboard.m_strProductName);
@@ -95,8 +104,7 @@ TEST(CMbPlk, KnowsItsLedsAndPorts)
 {
     CMbPlkUnit unit;
     unit.Start();
-    unit.With([](CDcmCore& rCore)
-    {
+    unit.With([](CDcmCore& rCore) {
         IHardwareDatabase* const pHwDb = rCore.GetHwDb(101);
         ASSERT_NE(nullptr, pHwDb);
         CString strLabel;

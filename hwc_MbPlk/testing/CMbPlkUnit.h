@@ -27,7 +27,10 @@ public:
         With([&](CDcmCore& rCore) { call(*static_cast<TManager*>(rCore.FindDeviceMgr(&TManager::Delete))); });
     }
     template <class TCall>
-    void With(const TCall& call) { m_spLink->Wait(call); }
+    void With(const TCall& call)
+    {
+        m_spLink->Wait(call);
+    }
 
     const CBoardCopy m_board;
 

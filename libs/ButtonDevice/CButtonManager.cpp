@@ -71,8 +71,8 @@ void CButtonManager::Start(bool bPartialResetEnabled)
 
 void CButtonManager::Watch()
 {
-    if (JX_ASSERT(m_watch.Open(szBUTTON_FILE))
-        && JX_ASSERT(JxSucceeded(m_pISocketService->RegisterSocket(m_watch.GetDescriptor(), this, nullptr))))
+    if (JX_ASSERT(m_watch.Open(szBUTTON_FILE)) &&
+        JX_ASSERT(JxSucceeded(m_pISocketService->RegisterSocket(m_watch.GetDescriptor(), this, nullptr))))
     {
         JX_ASSERT(JxSucceeded(m_pISocketService->EnableEventsDetection(m_watch.GetDescriptor(), eSOCKET_READABLE)));
     }
@@ -132,7 +132,8 @@ void CButtonManager::EvTimerServiceMgrAwaken(bool bStopped, unsigned, void*)
         return;
     }
     const SStage* pstNext = m_pstStage + 1;
-    if (pstNext != std::end(ms_astSTAGES) && pstNext->m_eHeld == IButtonEvents::eBUTTON_PARTIAL_RESET_ARMED && !m_bPartialResetEnabled)
+    if (pstNext != std::end(ms_astSTAGES) && pstNext->m_eHeld == IButtonEvents::eBUTTON_PARTIAL_RESET_ARMED &&
+        !m_bPartialResetEnabled)
     {
         ++pstNext;
     }

@@ -36,7 +36,8 @@ private:
     CDeviceWatch m_watch;
     bool m_bPartialResetEnabled = true;
     bool m_bPressed = false;
-    const SStage* m_pstStage = nullptr; // Of the present hold; null while there is none, or when it has lasted too long.
+    const SStage* m_pstStage =
+        nullptr; // Of the present hold; null while there is none, or when it has lasted too long.
 };
 
 } // namespace JxTech

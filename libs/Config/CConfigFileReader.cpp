@@ -22,7 +22,8 @@ bool ReadHex(std::string_view text, std::string& rstrBytes)
 {
     JxResult res = resS_OK;
     rstrBytes.resize(text.size() / 2);
-    JxHexStringToByteArray(text.data(), text.size(), reinterpret_cast<uint8_t*>(rstrBytes.data()), rstrBytes.size(), &res);
+    JxHexStringToByteArray(text.data(), text.size(), reinterpret_cast<uint8_t*>(rstrBytes.data()), rstrBytes.size(),
+                           &res);
     return JxSucceeded(res);
 }
 
@@ -85,7 +86,8 @@ void CConfigFileReader::EvXmlParserHandlerStartElement(const char* pszName, cons
         }
         else
         {
-            JxTrace2(nullptr, g_stMixPersistenceManager, "CConfigFileReader(%p)-%s has no row \"%s\".", this, m_strTable.CStr(), strKey.CStr());
+            JxTrace2(nullptr, g_stMixPersistenceManager, "CConfigFileReader(%p)-%s has no row \"%s\".", this,
+                     m_strTable.CStr(), strKey.CStr());
             ++m_uUnknown;
         }
     }
@@ -111,16 +113,19 @@ void CConfigFileReader::EvXmlParserHandlerEndElement(const char* pszName, size_t
 SUnalignedUInt16 CConfigFileReader::FindObject(const CString& rstrPrefix, const CXmlAttributes& rAttributes)
 {
     const CString strName = rstrPrefix + CString(Attribute(rAttributes, "Name"));
-    const SUnalignedUInt16 uObject = CMixManager::Instance()->GetMibInformation().GetObjectIndex(m_strService, strName, false);
+    const SUnalignedUInt16 uObject =
+        CMixManager::Instance()->GetMibInformation().GetObjectIndex(m_strService, strName, false);
     if (uObject == 0)
     {
-        JxTrace2(nullptr, g_stMixPersistenceManager, "CConfigFileReader(%p)-%s has no object \"%s\".", this, m_strService.CStr(), strName.CStr());
+        JxTrace2(nullptr, g_stMixPersistenceManager, "CConfigFileReader(%p)-%s has no object \"%s\".", this,
+                 m_strService.CStr(), strName.CStr());
         ++m_uUnknown;
     }
     return uObject;
 }
 
-void CConfigFileReader::OnValue(CVector<SSavedObject>& rvecTo, SUnalignedUInt16 uObject, const CXmlAttributes& rAttributes)
+void CConfigFileReader::OnValue(CVector<SSavedObject>& rvecTo, SUnalignedUInt16 uObject,
+                                const CXmlAttributes& rAttributes)
 {
     if (!GetMixObject(uObject).IsScalarOrColumnar())
     {

@@ -20,7 +20,10 @@ class CConfigFileReader final : private IXmlParserHandler
 {
 public:
     // The service whose objects the file holds; a profile names its services itself.
-    explicit CConfigFileReader(const char* pszRoot, const CString& rstrService = {}) : m_pszRoot(pszRoot), m_strService(rstrService) {}
+    explicit CConfigFileReader(const char* pszRoot, const CString& rstrService = {})
+        : m_pszRoot(pszRoot), m_strService(rstrService)
+    {
+    }
 
     // A failure for what is no such file. Objects found before the fault are there all the same.
     JxResult Read(std::string_view text);
@@ -31,7 +34,8 @@ public:
     unsigned GetUnknownCount() const { return m_uUnknown; }
 
 private:
-    void EvXmlParserHandlerStartElement(const char* pszName, const CXmlAttributes& rAttributes, size_t uByteIndex) override;
+    void EvXmlParserHandlerStartElement(const char* pszName, const CXmlAttributes& rAttributes,
+                                        size_t uByteIndex) override;
     void EvXmlParserHandlerEndElement(const char* pszName, size_t uByteIndex) override;
 
     void OnRoot(const char* pszName, const CXmlAttributes& rAttributes);
@@ -41,7 +45,7 @@ private:
     const char* const m_pszRoot;
     CString m_strService;
     bool m_bRootRead = false;
-    bool m_bRootFound = false; // It was the right one.
+    bool m_bRootFound = false;     // It was the right one.
     SUnalignedUInt16 m_uTable = 0; // Open at present; 0: none, or an unknown one.
     CString m_strTable;
     bool m_bRow = false;

@@ -67,7 +67,8 @@ private:
     static std::string ToHex(std::string_view bytes)
     {
         std::string strHex(2 * bytes.size() + 1, '\0');
-        strHex.resize(JxByteArrayToHexString(false, reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size(), strHex.data(), strHex.size()));
+        strHex.resize(JxByteArrayToHexString(false, reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size(),
+                                             strHex.data(), strHex.size()));
         return strHex;
     }
 
@@ -116,10 +117,11 @@ bool WriteTable(const CMixObjectInformation& rTable, CFileWriter& rWriter)
 
 } // namespace
 
-CPersistenceManager::CPersistenceManager(EVornStorageEntity eEntity, const char* pszService, std::function<void()> onChange)
-:   m_eEntity(eEntity), m_strService(pszService),
-    m_strPath(VornGetRepositoryPath(eSTORAGE_TYPE_PERSISTENT, eSTORAGE_CLASS_VARIABLE, eEntity, pszService, szFILE)),
-    m_onChange(std::move(onChange))
+CPersistenceManager::CPersistenceManager(EVornStorageEntity eEntity, const char* pszService,
+                                         std::function<void()> onChange)
+    : m_eEntity(eEntity), m_strService(pszService),
+      m_strPath(VornGetRepositoryPath(eSTORAGE_TYPE_PERSISTENT, eSTORAGE_CLASS_VARIABLE, eEntity, pszService, szFILE)),
+      m_onChange(std::move(onChange))
 {
 }
 
@@ -137,7 +139,8 @@ bool CPersistenceManager::Load()
     const bool bFile = ReadWholeFile(m_strPath, strText);
     if (bFile && JxFailed(reader.Read(strText)))
     {
-        JxTrace2(nullptr, g_stMixPersistenceManagerCPersistenceManager, "CPersistenceManager(%p)::Load-\"%s\" is broken.", this, m_strPath.CStr());
+        JxTrace2(nullptr, g_stMixPersistenceManagerCPersistenceManager,
+                 "CPersistenceManager(%p)::Load-\"%s\" is broken.", this, m_strPath.CStr());
         const std::string strPath = RootedPath(m_strPath);
         rename(strPath.c_str(), (strPath + ".bad").c_str());
         bReadable = false;
@@ -213,7 +216,10 @@ void CPersistenceManager::EvRowInserted(SUnalignedUInt16 uTable, const CMixKey*)
     }
 }
 
-void CPersistenceManager::EvRowDeleted(SUnalignedUInt16 uTable, const CMixKey* pKey) { EvRowInserted(uTable, pKey); }
+void CPersistenceManager::EvRowDeleted(SUnalignedUInt16 uTable, const CMixKey* pKey)
+{
+    EvRowInserted(uTable, pKey);
+}
 
 uint64_t CPersistenceManager::GetSaveDelayMs() const
 {
@@ -249,7 +255,8 @@ bool CPersistenceManager::Write(std::string& rstrText) const
         {
             bComplete &= WriteTable(rObject, writer);
         }
-        else if (rObject.GetObjectType() == eMIX_OT_SCALAR && IsSaved(rObject) && JxSucceeded(ReadObject(rObject.GetObjectIndex(), {}, value)))
+        else if (rObject.GetObjectType() == eMIX_OT_SCALAR && IsSaved(rObject) &&
+                 JxSucceeded(ReadObject(rObject.GetObjectIndex(), {}, value)))
         {
             writer.WriteValue("Scalar", rObject.GetIdentifier(), value);
         }
@@ -265,7 +272,8 @@ JxResult CPersistenceManager::Replace(std::string_view text)
     {
         return resS_OK; // Flash memory wears out.
     }
-    const JxResult res = VornMakeRepositoryDir(eSTORAGE_TYPE_PERSISTENT, eSTORAGE_CLASS_VARIABLE, m_eEntity, m_strService.CStr());
+    const JxResult res =
+        VornMakeRepositoryDir(eSTORAGE_TYPE_PERSISTENT, eSTORAGE_CLASS_VARIABLE, m_eEntity, m_strService.CStr());
     return JxFailed(res) ? res : ReplaceFile(m_strPath, text);
 }
 
@@ -298,7 +306,8 @@ JxResult CPersistenceManager::Export(CBlob& rblobText)
     std::string strText;
     const size_t uRoot = ReadWholeFile(m_strPath, strText) ? strText.find(std::string("<") + szROOT) : strText.npos;
     rblobText.EraseAll();
-    return rblobText.Append(uRoot == strText.npos ? std::string_view(szEMPTY_FILE) : std::string_view(strText).substr(uRoot));
+    return rblobText.Append(uRoot == strText.npos ? std::string_view(szEMPTY_FILE)
+                                                  : std::string_view(strText).substr(uRoot));
 }
 
 JxResult CPersistenceManager::Reset()

@@ -13,7 +13,7 @@ class CFinder final : public IXmlParserHandler
 {
 public:
     CFinder(std::string_view element, std::string_view attribute, CString& rstrValue)
-    :   m_element(element), m_attribute(attribute), m_rstrValue(rstrValue)
+        : m_element(element), m_attribute(attribute), m_rstrValue(rstrValue)
     {
     }
     JxResult GetResult() const { return m_res; }

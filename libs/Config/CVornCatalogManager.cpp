@@ -48,7 +48,8 @@ void Read(std::string_view text, CMap<CString, CString>& rmapCatalog)
         }
         else if (!line.starts_with('#') && uEquals != line.npos)
         {
-            rmapCatalog.Insert(strSection + CString(Trim(line.substr(0, uEquals))), Unescape(Trim(line.substr(uEquals + 1))));
+            rmapCatalog.Insert(strSection + CString(Trim(line.substr(0, uEquals))),
+                               Unescape(Trim(line.substr(uEquals + 1))));
         }
     }
 }
@@ -84,26 +85,28 @@ ESyslogTracesLevel GetLevel(EVornMessageSeverity eSeverity)
 {
     switch (eSeverity)
     {
-        case eSEV_CRITICAL:
-            return eTRACE_CRITICAL;
-        case eSEV_ERROR:
-            return eTRACE_ERROR;
-        case eSEV_WARNING:
-            return eTRACE_WARNING;
-        case eSEV_INFO:
-            return eTRACE_INFO;
-        default:
-            JX_ASSERT(eSeverity == eSEV_DEBUG);
-            return eTRACE_DEBUG;
+    case eSEV_CRITICAL:
+        return eTRACE_CRITICAL;
+    case eSEV_ERROR:
+        return eTRACE_ERROR;
+    case eSEV_WARNING:
+        return eTRACE_WARNING;
+    case eSEV_INFO:
+        return eTRACE_INFO;
+    default:
+        JX_ASSERT(eSeverity == eSEV_DEBUG);
+        return eTRACE_DEBUG;
     }
 }
 
 } // namespace
 
-bool CVornCatalogManager::Find(const char* pszComponent, const char* pszService, EVornStorageEntity eEntity, const CString& rstrKey,
-                               CString& rstrText)
+bool CVornCatalogManager::Find(const char* pszComponent, const char* pszService, EVornStorageEntity eEntity,
+                               const CString& rstrKey, CString& rstrText)
 {
-    const CString strPath = VornGetRepositoryPath(eSTORAGE_TYPE_PERSISTENT, eSTORAGE_CLASS_INSTALL, eEntity, pszComponent) + pszService + ".cat";
+    const CString strPath =
+        VornGetRepositoryPath(eSTORAGE_TYPE_PERSISTENT, eSTORAGE_CLASS_INSTALL, eEntity, pszComponent) + pszService +
+        ".cat";
     const CMutexLock lock(m_mutex);
     CCatalog* pmapCatalog = m_mapCatalogs.FindPtr(strPath);
     if (pmapCatalog == nullptr)
@@ -124,16 +127,17 @@ bool CVornCatalogManager::Find(const char* pszComponent, const char* pszService,
     return pstrText != nullptr;
 }
 
-CString CVornCatalogManager::GetConfigObjDisplayName(const char* pszComponent, const char* pszService, const char* pszName,
-                                                     EVornStorageEntity eEntity)
+CString CVornCatalogManager::GetConfigObjDisplayName(const char* pszComponent, const char* pszService,
+                                                     const char* pszName, EVornStorageEntity eEntity)
 {
     CString strText(pszName);
     Find(pszComponent, pszService, eEntity, CString("[Names]") + pszName, strText);
     return strText;
 }
 
-CString CVornCatalogManager::GetMessageDisplayText(const char* pszComponent, const char* pszService, const SVornMsgInfo& rstMessage,
-                                                   EVornStorageEntity eEntity, CVornMsgArguments arguments)
+CString CVornCatalogManager::GetMessageDisplayText(const char* pszComponent, const char* pszService,
+                                                   const SVornMsgInfo& rstMessage, EVornStorageEntity eEntity,
+                                                   CVornMsgArguments arguments)
 {
     const CString strKey = CString("[Messages]") + rstMessage.m_pszKey;
     CString strText;
@@ -142,7 +146,8 @@ CString CVornCatalogManager::GetMessageDisplayText(const char* pszComponent, con
     return bFound ? Format(strText, arguments) : CString(rstMessage.m_pszKey);
 }
 
-CString CVornCatalogManager::GetUiDisplayText(const char* pszComponent, const char* pszService, uint16_t uTextId, EVornStorageEntity eEntity)
+CString CVornCatalogManager::GetUiDisplayText(const char* pszComponent, const char* pszService, uint16_t uTextId,
+                                              EVornStorageEntity eEntity)
 {
     CString strText;
     strText.Format(0, "%u", uTextId);
@@ -156,8 +161,8 @@ void VornSendMessage(const char* pszComponent, EVornStorageEntity eEntity, uint1
     CVornCatalogManager& rCatalogs = *CVornCatalogManager::Instance();
     const CString strName = rCatalogs.GetConfigObjDisplayName(pszComponent, pszService, pszService, eEntity);
     const CString strText = rCatalogs.GetMessageDisplayText(pszComponent, pszService, rstMessage, eEntity, arguments);
-    NlmCoreSendSyslog(pszService, GetLevel(rstMessage.m_eSeverity), eLOG_NOTIFICATION, "%u-%s: %u-%s", uService, strName.CStr(),
-                      rstMessage.m_uId, strText.CStr());
+    NlmCoreSendSyslog(pszService, GetLevel(rstMessage.m_eSeverity), eLOG_NOTIFICATION, "%u-%s: %u-%s", uService,
+                      strName.CStr(), rstMessage.m_uId, strText.CStr());
 }
 
 } // namespace JxTech

@@ -24,19 +24,22 @@ class CVornCatalogManager : public CSingleton<CVornCatalogManager>
 {
 public:
     // pszName: an object, a column, or the service itself.
-    CString GetConfigObjDisplayName(const char* pszComponent, const char* pszService, const char* pszName, EVornStorageEntity eEntity);
+    CString GetConfigObjDisplayName(const char* pszComponent, const char* pszService, const char* pszName,
+                                    EVornStorageEntity eEntity);
 
     // With the arguments in their places.
     CString GetMessageDisplayText(const char* pszComponent, const char* pszService, const SVornMsgInfo& rstMessage,
                                   EVornStorageEntity eEntity, CVornMsgArguments arguments = {});
 
-    CString GetUiDisplayText(const char* pszComponent, const char* pszService, uint16_t uTextId, EVornStorageEntity eEntity);
+    CString GetUiDisplayText(const char* pszComponent, const char* pszService, uint16_t uTextId,
+                             EVornStorageEntity eEntity);
 
 private:
     using CCatalog = CMap<CString, CString>; // By "[Section]key".
 
     // False when it is not there.
-    bool Find(const char* pszComponent, const char* pszService, EVornStorageEntity eEntity, const CString& rstrKey, CString& rstrText);
+    bool Find(const char* pszComponent, const char* pszService, EVornStorageEntity eEntity, const CString& rstrKey,
+              CString& rstrText);
 
     CMutex m_mutex;
     CMap<CString, CCatalog> m_mapCatalogs; // By path, each read once.

@@ -8,7 +8,8 @@ void CVornConfigAccess::LimitToAdmin(SUnalignedUInt16 uObject, bool bRead, bool 
     uint32_t* puRights = m_mapAdminOnly.FindPtr(uObject);
     if (puRights != nullptr || JxSucceeded(m_mapAdminOnly.InsertKey(uObject, &puRights)))
     {
-        *puRights |= (bRead ? IUsersConfigEvents::eRIGHTS_READ : 0u) | (bWrite ? IUsersConfigEvents::eRIGHTS_WRITE : 0u);
+        *puRights |=
+            (bRead ? IUsersConfigEvents::eRIGHTS_READ : 0u) | (bWrite ? IUsersConfigEvents::eRIGHTS_WRITE : 0u);
     }
 }
 

@@ -19,23 +19,23 @@ const SVornMsgInfo& GetMessage(JxResult res)
 {
     switch (res)
     {
-        case resFE_MIX_LENGTH_OUT_OF_RANGE:
-        case resFE_MIX_VALUE_OUT_OF_RANGE:
-            return ms_stERR_RANGE;
-        case resFE_MIX_SYNTAX:
-            return ms_stERR_SYNTAX;
-        case resFE_MIX_READ_FORBIDDEN:
-        case resFE_MIX_WRITE_FORBIDDEN:
-            return ms_stERR_WRITE_FORBIDDEN;
-        case resFE_MIX_INVALID_OBJECT:
-        case resFE_MIX_NO_OWNER:
-        case resFE_MIX_ENTRY_NOT_FOUND:
-        case resFE_MIX_ROW_NOT_FOUND:
-        case resFE_MIX_OID_SUFFIX_RANGE:
-        case resFE_MIX_NOT_SUPPORTED:
-            return ms_stERR_NOT_FOUND;
-        default:
-            return ms_stERR_FAILED;
+    case resFE_MIX_LENGTH_OUT_OF_RANGE:
+    case resFE_MIX_VALUE_OUT_OF_RANGE:
+        return ms_stERR_RANGE;
+    case resFE_MIX_SYNTAX:
+        return ms_stERR_SYNTAX;
+    case resFE_MIX_READ_FORBIDDEN:
+    case resFE_MIX_WRITE_FORBIDDEN:
+        return ms_stERR_WRITE_FORBIDDEN;
+    case resFE_MIX_INVALID_OBJECT:
+    case resFE_MIX_NO_OWNER:
+    case resFE_MIX_ENTRY_NOT_FOUND:
+    case resFE_MIX_ROW_NOT_FOUND:
+    case resFE_MIX_OID_SUFFIX_RANGE:
+    case resFE_MIX_NOT_SUPPORTED:
+        return ms_stERR_NOT_FOUND;
+    default:
+        return ms_stERR_FAILED;
     }
 }
 
@@ -99,7 +99,8 @@ CVornConfigCtrl::STarget CVornConfigCtrl::Find(const CVornConfigObjectId& rObjec
     {
         return target;
     }
-    const CMixObjectInformation object = rMib.GetObjectInformation(rMib.GetObjectIndex(strService, rObject.m_strObject, false));
+    const CMixObjectInformation object =
+        rMib.GetObjectInformation(rMib.GetObjectIndex(strService, rObject.m_strObject, false));
     if (object.GetObjectType() != eMIX_OT_TABLE || rObject.m_strColumn.IsEmpty())
     {
         if (rObject.m_strColumn.IsEmpty() && object.GetObjectType() != eMIX_OT_COLUMNAR)
@@ -129,12 +130,14 @@ JxResult CVornConfigCtrl::CheckWrite(SUnalignedUInt16 uObject, CVornConfigReques
     return resS_OK;
 }
 
-JxResult CVornConfigCtrl::SetValue(const CVornConfigObjectId& rObject, const CMixValue& rValue, CVornConfigRequestInfo& rReply)
+JxResult CVornConfigCtrl::SetValue(const CVornConfigObjectId& rObject, const CMixValue& rValue,
+                                   CVornConfigRequestInfo& rReply)
 {
     return Conclude(Write(rObject, rValue, rReply), ms_stOK_WRITTEN, rReply);
 }
 
-JxResult CVornConfigCtrl::Write(const CVornConfigObjectId& rObject, const CMixValue& rValue, CVornConfigRequestInfo& rReply) const
+JxResult CVornConfigCtrl::Write(const CVornConfigObjectId& rObject, const CMixValue& rValue,
+                                CVornConfigRequestInfo& rReply) const
 {
     const STarget target = Find(rObject);
     const SUnalignedUInt16 uObject = target.m_object.GetObjectIndex();
@@ -160,15 +163,17 @@ JxResult CVornConfigCtrl::Write(const CVornConfigObjectId& rObject, const CMixVa
     CMixManager& rManager = *CMixManager::Instance();
     return target.m_object.GetObjectType() == eMIX_OT_SCALAR
                ? rManager.SetScalar(uObject, &value, true, true, true, rReply.m_bValidateOnly, &rReply)
-               : rManager.SetColumnar(0, &target.m_key, uObject, &value, true, true, true, rReply.m_bValidateOnly, &rReply);
+               : rManager.SetColumnar(0, &target.m_key, uObject, &value, true, true, true, rReply.m_bValidateOnly,
+                                      &rReply);
 }
 
-JxResult CVornConfigCtrl::Request(const CVornConfigObjectId& rObject, const CString& rstrArguments, CVornConfigRequestInfo& rReply,
-                                  CMixValue& rResult)
+JxResult CVornConfigCtrl::Request(const CVornConfigObjectId& rObject, const CString& rstrArguments,
+                                  CVornConfigRequestInfo& rReply, CMixValue& rResult)
 {
     // The primitive is named like a column, or like the argument of a command.
     CVornConfigObjectId object(rObject);
-    const bool bDeleteAllRows = CompareNames(object.m_strColumn.IsEmpty() ? rstrArguments : object.m_strColumn, szMIX_PRIMITIVE_DELETEALLROWS) == 0;
+    const bool bDeleteAllRows = CompareNames(object.m_strColumn.IsEmpty() ? rstrArguments : object.m_strColumn,
+                                             szMIX_PRIMITIVE_DELETEALLROWS) == 0;
     if (bDeleteAllRows)
     {
         object.m_strColumn.EraseAll();
@@ -182,19 +187,19 @@ JxResult CVornConfigCtrl::Request(const CVornConfigObjectId& rObject, const CStr
     JxResult res = resFE_MIX_ENTRY_NOT_FOUND;
     switch (bDeleteAllRows && eType != eMIX_OT_TABLE ? eMIX_OT_NONE : eType)
     {
-        case eMIX_OT_TABLE:
-            res = bDeleteAllRows ? DeleteAllRows(target.m_object, rReply) : ReadTable(target.m_object, rReply, rResult);
-            break;
-        case eMIX_OT_COMMAND:
-            res = Execute(target.m_object, rstrArguments, rReply);
-            break;
-        case eMIX_OT_SCALAR:
-        case eMIX_OT_COLUMNAR:
-            rReply.m_bSecret = m_rAccess.IsSecret(target.m_object.GetObjectIndex());
-            res = Read(target, rReply, rResult);
-            break;
-        default:
-            break;
+    case eMIX_OT_TABLE:
+        res = bDeleteAllRows ? DeleteAllRows(target.m_object, rReply) : ReadTable(target.m_object, rReply, rResult);
+        break;
+    case eMIX_OT_COMMAND:
+        res = Execute(target.m_object, rstrArguments, rReply);
+        break;
+    case eMIX_OT_SCALAR:
+    case eMIX_OT_COLUMNAR:
+        rReply.m_bSecret = m_rAccess.IsSecret(target.m_object.GetObjectIndex());
+        res = Read(target, rReply, rResult);
+        break;
+    default:
+        break;
     }
     return Conclude(res, ms_stOK_EXECUTED, rReply);
 }
@@ -212,7 +217,8 @@ JxResult CVornConfigCtrl::Read(const STarget& rTarget, const CVornConfigRequestI
                : rManager.GetColumnar(0, &rTarget.m_key, uObject, &rResult, true, true, false, nullptr, true);
 }
 
-JxResult CVornConfigCtrl::ReadTable(const CMixObjectInformation& rTable, const CVornConfigRequestInfo& rReply, CMixValue& rResult) const
+JxResult CVornConfigCtrl::ReadTable(const CMixObjectInformation& rTable, const CVornConfigRequestInfo& rReply,
+                                    CMixValue& rResult) const
 {
     CVector<SUnalignedUInt16> vecColumns = GetColumns(rTable);
     unsigned uKeys = 0;
@@ -261,7 +267,8 @@ JxResult CVornConfigCtrl::ReadTable(const CMixObjectInformation& rTable, const C
     return res;
 }
 
-JxResult CVornConfigCtrl::Execute(const CMixObjectInformation& rCommand, const CString& rstrArguments, CVornConfigRequestInfo& rReply) const
+JxResult CVornConfigCtrl::Execute(const CMixObjectInformation& rCommand, const CString& rstrArguments,
+                                  CVornConfigRequestInfo& rReply) const
 {
     const JxResult res = CheckWrite(rCommand.GetObjectIndex(), rReply);
     if (JxFailed(res))
@@ -274,7 +281,8 @@ JxResult CVornConfigCtrl::Execute(const CMixObjectInformation& rCommand, const C
     SUnalignedUInt16 uCommand = 0;
     CMixValue arguments;
     arguments.SetValueVector();
-    if (JxFailed(VectorGenerator(m_rOwner.GetTextKey(), strLine.data(), database, true, uCommand, arguments.GetValueVector())))
+    if (JxFailed(VectorGenerator(m_rOwner.GetTextKey(), strLine.data(), database, true, uCommand,
+                                 arguments.GetValueVector())))
     {
         return resFE_MIX_SYNTAX;
     }
@@ -285,12 +293,14 @@ JxResult CVornConfigCtrl::DeleteAllRows(const CMixObjectInformation& rTable, CVo
 {
     const JxResult res = CheckWrite(rTable.GetObjectIndex(), rReply);
     return JxFailed(res) ? res
-                         : CMixManager::Instance()->DeleteAllRows(rTable.GetObjectIndex(), true, true, true, rReply.m_bValidateOnly, &rReply);
+                         : CMixManager::Instance()->DeleteAllRows(rTable.GetObjectIndex(), true, true, true,
+                                                                  rReply.m_bValidateOnly, &rReply);
 }
 
 JxResult CVornConfigCtrl::Conclude(JxResult res, const SVornMsgInfo& rstSuccess, CVornConfigRequestInfo& rReply)
 {
-    m_rOwner.BuildReply(rReply, JxFailed(res) ? GetMessage(res) : rstSuccess); // The service's own message stays when it is as bad.
+    m_rOwner.BuildReply(rReply, JxFailed(res) ? GetMessage(res)
+                                              : rstSuccess); // The service's own message stays when it is as bad.
     if (rReply.m_bValidateOnly)
     {
         rReply.m_bNeedRestart = rReply.m_bRestartServices = rReply.m_bStop = false;
@@ -332,14 +342,15 @@ void CVornConfigCtrl::Export(const CString& rstrUser, bool bAll, const CVector<C
 }
 
 void CVornConfigCtrl::ExportTable(const CString& rstrUser, bool bAll, const CMixObjectInformation& rTable,
-                                  const CVector<CVornProvisionSupplier*>& rvecSuppliers, CVector<CVornConfigCommandId>& rvecLines) const
+                                  const CVector<CVornProvisionSupplier*>& rvecSuppliers,
+                                  CVector<CVornConfigCommandId>& rvecLines) const
 {
     // The lines of the rows delete them all and make them anew. In the script of somebody who cannot read a column,
     // they would empty it.
     const CVector<SUnalignedUInt16> vecColumns = GetColumns(rTable);
     const bool bRows = rTable.GetRowDeletionRule() && std::ranges::all_of(vecColumns, [&](SUnalignedUInt16 uColumnar) {
-        return !IsSaved(GetMixObject(uColumnar)) || m_rAccess.MayRead(rstrUser, uColumnar);
-    });
+                           return !IsSaved(GetMixObject(uColumnar)) || m_rAccess.MayRead(rstrUser, uColumnar);
+                       });
     if (bRows)
     {
         for (CVornProvisionSupplier* const pSupplier : rvecSuppliers)
@@ -348,7 +359,8 @@ void CVornConfigCtrl::ExportTable(const CString& rstrUser, bool bAll, const CMix
         }
     }
     ForEachRow(rTable.GetObjectIndex(), [&](const CMixKey& rKey) {
-        CVornConfigObjectId id{CString(m_rOwner.GetTextKey()), CString(rTable.GetIdentifier()), {}, ToKeyText(rTable, rKey)};
+        CVornConfigObjectId id{
+            CString(m_rOwner.GetTextKey()), CString(rTable.GetIdentifier()), {}, ToKeyText(rTable, rKey)};
         for (const SUnalignedUInt16 uColumnar : vecColumns)
         {
             if (IsExported(rstrUser, uColumnar))
@@ -360,8 +372,9 @@ void CVornConfigCtrl::ExportTable(const CString& rstrUser, bool bAll, const CMix
     });
 }
 
-void CVornConfigCtrl::ExportValue(const CVornConfigObjectId& rId, const CMixObjectInformation& rObject, const CMixKey& rKey, bool bAll,
-                                  bool bNewRow, CVector<CVornConfigCommandId>& rvecLines) const
+void CVornConfigCtrl::ExportValue(const CVornConfigObjectId& rId, const CMixObjectInformation& rObject,
+                                  const CMixKey& rKey, bool bAll, bool bNewRow,
+                                  CVector<CVornConfigCommandId>& rvecLines) const
 {
     CMixValue value;
     if (JxFailed(ReadObject(rObject.GetObjectIndex(), rKey, value)))

@@ -16,10 +16,13 @@ class CVornProvisionSupplier;
 class CVornConfigCtrl
 {
 public:
-    CVornConfigCtrl(CVornConfigurable& rOwner, const CVornConfigAccess& rAccess) : m_rOwner(rOwner), m_rAccess(rAccess) {}
+    CVornConfigCtrl(CVornConfigurable& rOwner, const CVornConfigAccess& rAccess) : m_rOwner(rOwner), m_rAccess(rAccess)
+    {
+    }
 
     JxResult SetValue(const CVornConfigObjectId& rObject, const CMixValue& rValue, CVornConfigRequestInfo& rReply);
-    JxResult Request(const CVornConfigObjectId& rObject, const CString& rstrArguments, CVornConfigRequestInfo& rReply, CMixValue& rResult);
+    JxResult Request(const CVornConfigObjectId& rObject, const CString& rstrArguments, CVornConfigRequestInfo& rReply,
+                     CMixValue& rResult);
 
     void Export(const CString& rstrUser, bool bAll, const CVector<CVornProvisionSupplier*>& rvecSuppliers,
                 CVector<CVornConfigCommandId>& rvecLines) const;
@@ -37,20 +40,23 @@ private:
 
     JxResult Write(const CVornConfigObjectId& rObject, const CMixValue& rValue, CVornConfigRequestInfo& rReply) const;
     JxResult Read(const STarget& rTarget, const CVornConfigRequestInfo& rReply, CMixValue& rResult) const;
-    JxResult ReadTable(const CMixObjectInformation& rTable, const CVornConfigRequestInfo& rReply, CMixValue& rResult) const;
-    JxResult Execute(const CMixObjectInformation& rCommand, const CString& rstrArguments, CVornConfigRequestInfo& rReply) const;
+    JxResult ReadTable(const CMixObjectInformation& rTable, const CVornConfigRequestInfo& rReply,
+                       CMixValue& rResult) const;
+    JxResult Execute(const CMixObjectInformation& rCommand, const CString& rstrArguments,
+                     CVornConfigRequestInfo& rReply) const;
     JxResult DeleteAllRows(const CMixObjectInformation& rTable, CVornConfigRequestInfo& rReply) const;
 
     // Completes the reply by the result, and the service's state by the reply.
     JxResult Conclude(JxResult res, const SVornMsgInfo& rstSuccess, CVornConfigRequestInfo& rReply);
 
     bool IsExported(const CString& rstrUser, SUnalignedUInt16 uObject) const;
-    void ExportTable(const CString& rstrUser, bool bAll, const CMixObjectInformation& rTable, const CVector<CVornProvisionSupplier*>& rvecSuppliers,
+    void ExportTable(const CString& rstrUser, bool bAll, const CMixObjectInformation& rTable,
+                     const CVector<CVornProvisionSupplier*>& rvecSuppliers,
                      CVector<CVornConfigCommandId>& rvecLines) const;
 
     // Nothing for a value that everybody has anyway, unless bAll. bNewRow: a line before this one makes the row anew.
-    void ExportValue(const CVornConfigObjectId& rId, const CMixObjectInformation& rObject, const CMixKey& rKey, bool bAll, bool bNewRow,
-                     CVector<CVornConfigCommandId>& rvecLines) const;
+    void ExportValue(const CVornConfigObjectId& rId, const CMixObjectInformation& rObject, const CMixKey& rKey,
+                     bool bAll, bool bNewRow, CVector<CVornConfigCommandId>& rvecLines) const;
 
     CVornConfigurable& m_rOwner;
     const CVornConfigAccess& m_rAccess;

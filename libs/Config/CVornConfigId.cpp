@@ -31,7 +31,8 @@ CString Quote(std::string_view text)
 
 } // namespace
 
-CVornConfigCommandId CVornConfigCommandId::Command(const CString& rstrService, const CString& rstrObject, const CString& rstrPrimitive)
+CVornConfigCommandId CVornConfigCommandId::Command(const CString& rstrService, const CString& rstrObject,
+                                                   const CString& rstrPrimitive)
 {
     CVornConfigCommandId id;
     id.m_eKind = EKind::eCOMMAND;

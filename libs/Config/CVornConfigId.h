@@ -5,7 +5,8 @@
 namespace JxTech
 {
 
-// A configuration object by its names, without the service's prefix: {"Bni", "NetworkInterfaces", "Address", "InterfaceName=Uplink"}.
+// A configuration object by its names, without the service's prefix: {"Bni", "NetworkInterfaces", "Address",
+// "InterfaceName=Uplink"}.
 struct CVornConfigObjectId
 {
     CString m_strService;
@@ -29,7 +30,8 @@ public:
     };
 
     // A command of the service, or a primitive on one of its tables. AddParam gives the arguments.
-    static CVornConfigCommandId Command(const CString& rstrService, const CString& rstrObject, const CString& rstrPrimitive = {});
+    static CVornConfigCommandId Command(const CString& rstrService, const CString& rstrObject,
+                                        const CString& rstrPrimitive = {});
     static CVornConfigCommandId Assignment(const CVornConfigObjectId& rObject, const CString& rstrValue);
     static CVornConfigCommandId Text(const CString& rstrLine); // Stands as it is.
 

@@ -20,8 +20,9 @@ constexpr uint64_t uLOCK_TIMEOUT_MS = 15 * 60 * 1000;
 } // namespace
 
 CVornConfigurable::CVornConfigurable()
-:   m_pAccess(std::make_unique<CVornConfigAccess>()), m_pConfigCtrl(std::make_unique<CVornConfigCtrl>(*this, *m_pAccess)),
-    m_pServiceObjects(std::make_unique<CVornServiceObjects>())
+    : m_pAccess(std::make_unique<CVornConfigAccess>()),
+      m_pConfigCtrl(std::make_unique<CVornConfigCtrl>(*this, *m_pAccess)),
+      m_pServiceObjects(std::make_unique<CVornServiceObjects>())
 {
 }
 
@@ -50,13 +51,20 @@ JxResult CVornConfigurable::Initialize(CVornThread* pThread, uint16_t uMode)
     m_pThread = pThread;
     m_uMode = uMode;
     CVornProfile::Instance()->LoadOnce();
-    m_pPersistence = std::make_unique<CPersistenceManager>(GetStorageEntity(), GetTextKey(), [this] { PostToThread([this] { OnConfigChanged(); }); });
+    m_pPersistence = std::make_unique<CPersistenceManager>(GetStorageEntity(), GetTextKey(),
+                                                           [this] { PostToThread([this] { OnConfigChanged(); }); });
     return m_pServiceObjects->Initialize(this);
 }
 
-JxResult CVornConfigurable::RegisterConfig() { return m_ieConfigCtrl.Publish(GetTextKey(), this, this); }
+JxResult CVornConfigurable::RegisterConfig()
+{
+    return m_ieConfigCtrl.Publish(GetTextKey(), this, this);
+}
 
-void CVornConfigurable::UnregisterConfig() { m_ieConfigCtrl.Withdraw(); }
+void CVornConfigurable::UnregisterConfig()
+{
+    m_ieConfigCtrl.Withdraw();
+}
 
 bool CVornConfigurable::StartConfig()
 {
@@ -130,27 +138,40 @@ void CVornConfigurable::Notify(const SVornMsgInfo& rstMessage, CVornMsgArguments
     }
 }
 
-void CVornConfigurable::BuildReply(CVornConfigRequestInfo& rReply, const SVornMsgInfo& rstMessage, CVornMsgArguments arguments) const
+void CVornConfigurable::BuildReply(CVornConfigRequestInfo& rReply, const SVornMsgInfo& rstMessage,
+                                   CVornMsgArguments arguments) const
 {
     if (rstMessage.m_eSeverity < rReply.m_eSeverity)
     {
         rReply.m_strKey = rstMessage.m_pszKey;
         rReply.m_uId = rstMessage.m_uId;
         rReply.m_eSeverity = rstMessage.m_eSeverity;
-        rReply.m_strText = CVornCatalogManager::Instance()->GetMessageDisplayText(GetComponentTextKey(), GetTextKey(), rstMessage,
-                                                                                  GetCatalogEntity(), arguments);
+        rReply.m_strText = CVornCatalogManager::Instance()->GetMessageDisplayText(
+            GetComponentTextKey(), GetTextKey(), rstMessage, GetCatalogEntity(), arguments);
     }
 }
 
 // ---- State
 
-void CVornConfigurable::LimitVariableToAdmin(SUnalignedUInt16 uObject, bool bRead, bool bWrite) { m_pAccess->LimitToAdmin(uObject, bRead, bWrite); }
+void CVornConfigurable::LimitVariableToAdmin(SUnalignedUInt16 uObject, bool bRead, bool bWrite)
+{
+    m_pAccess->LimitToAdmin(uObject, bRead, bWrite);
+}
 
-void CVornConfigurable::SetNeedRestart(bool bNeedRestart) { m_pServiceObjects->SetNeedRestart(bNeedRestart); }
+void CVornConfigurable::SetNeedRestart(bool bNeedRestart)
+{
+    m_pServiceObjects->SetNeedRestart(bNeedRestart);
+}
 
-bool CVornConfigurable::IsRestartNeededS() { return m_pServiceObjects->IsRestartNeeded(); }
+bool CVornConfigurable::IsRestartNeededS()
+{
+    return m_pServiceObjects->IsRestartNeeded();
+}
 
-uint32_t CVornConfigurable::GetPrivateEnterpriseNumber() const { return CVornProfile::Instance()->GetPrivateEnterpriseNumber(); }
+uint32_t CVornConfigurable::GetPrivateEnterpriseNumber() const
+{
+    return CVornProfile::Instance()->GetPrivateEnterpriseNumber();
+}
 
 void CVornConfigurable::StartTimer(ETimer eTimer, uint64_t uTimeoutMs)
 {
@@ -161,20 +182,20 @@ void CVornConfigurable::EvTimerServiceMgrAwaken(bool bStopped, unsigned uTimer, 
 {
     switch (uTimer)
     {
-        case eTIMER_SAVE:
-            if (!bStopped)
-            {
-                OnConfigChanged();
-            }
-            break;
-        case eTIMER_UNLOCK:
-            if (!bStopped)
-            {
-                m_pAccess->ReleaseLock();
-            }
-            break;
-        default:
-            CCallOnThread::EvTimerServiceMgrAwaken(bStopped, uTimer, pOpaque);
+    case eTIMER_SAVE:
+        if (!bStopped)
+        {
+            OnConfigChanged();
+        }
+        break;
+    case eTIMER_UNLOCK:
+        if (!bStopped)
+        {
+            m_pAccess->ReleaseLock();
+        }
+        break;
+    default:
+        CCallOnThread::EvTimerServiceMgrAwaken(bStopped, uTimer, pOpaque);
     }
 }
 
@@ -271,31 +292,43 @@ void CVornConfigurable::BeginRequest(CVornConfigRequestInfo& rReply)
     RenewLock(rReply.m_strRequester);
 }
 
-JxResult CVornConfigurable::SetValueS(const CVornConfigObjectId& rObject, const CMixValue& rValue, CVornConfigRequestInfo& rReply)
+JxResult CVornConfigurable::SetValueS(const CVornConfigObjectId& rObject, const CMixValue& rValue,
+                                      CVornConfigRequestInfo& rReply)
 {
     BeginRequest(rReply);
     return m_pConfigCtrl->SetValue(rObject, rValue, rReply);
 }
 
-JxResult CVornConfigurable::RequestS(const CVornConfigObjectId& rObject, const CString& rstrArguments, CVornConfigRequestInfo& rReply,
-                                     CMixValue& rResult)
+JxResult CVornConfigurable::RequestS(const CVornConfigObjectId& rObject, const CString& rstrArguments,
+                                     CVornConfigRequestInfo& rReply, CMixValue& rResult)
 {
     BeginRequest(rReply);
     return m_pConfigCtrl->Request(rObject, rstrArguments, rReply, rResult);
 }
 
-JxResult CVornConfigurable::ImportConfigS(const CBlob& rblobText) { return m_pPersistence->Import(rblobText.View()); }
+JxResult CVornConfigurable::ImportConfigS(const CBlob& rblobText)
+{
+    return m_pPersistence->Import(rblobText.View());
+}
 
-JxResult CVornConfigurable::ExportConfigS(CBlob& rblobText) { return m_pPersistence->Export(rblobText); }
+JxResult CVornConfigurable::ExportConfigS(CBlob& rblobText)
+{
+    return m_pPersistence->Export(rblobText);
+}
 
-JxResult CVornConfigurable::ResetConfigS() { return m_pPersistence->Reset(); }
+JxResult CVornConfigurable::ResetConfigS()
+{
+    return m_pPersistence->Reset();
+}
 
-JxResult CVornConfigurable::ExportCurrentConfigS(const CString& rstrUser, bool bAll, CVector<CVornConfigCommandId>& rvecLines)
+JxResult CVornConfigurable::ExportCurrentConfigS(const CString& rstrUser, bool bAll,
+                                                 CVector<CVornConfigCommandId>& rvecLines)
 {
     if (!m_bStarted)
     {
         // Its objects are not there. Silence would look like a service without settings.
-        rvecLines.Append(CVornConfigCommandId::Text(CString("# ") + GetTextKey() + ": not running, its settings are not in this export."));
+        rvecLines.Append(CVornConfigCommandId::Text(CString("# ") + GetTextKey() +
+                                                    ": not running, its settings are not in this export."));
         return resS_OK;
     }
     m_pConfigCtrl->Export(rstrUser, bAll, m_vecSuppliers, rvecLines);

@@ -1,8 +1,8 @@
 #pragma once
 
+#include "Config/CVornServiceConfigManager.h"
 #include "Config/IVornConfigCtrl.h"
 #include "Config/IVornIEConfigCtrl.h"
-#include "Config/CVornServiceConfigManager.h"
 #include "Csb/VornStorage.h"
 #include "Events/IButtonEvents.h"
 #include "Events/IUsersConfigEvents.h"
@@ -56,7 +56,8 @@ public:
 
     // A line of syslog, unless the service's MinSeverity holds it back.
     void Notify(const SVornMsgInfo& rstMessage, CVornMsgArguments arguments = {}) const;
-    void BuildReply(CVornConfigRequestInfo& rReply, const SVornMsgInfo& rstMessage, CVornMsgArguments arguments = {}) const;
+    void BuildReply(CVornConfigRequestInfo& rReply, const SVornMsgInfo& rstMessage,
+                    CVornMsgArguments arguments = {}) const;
 
     // Keeps an object for administrators; running a command counts as writing.
     void LimitVariableToAdmin(SUnalignedUInt16 uObject, bool bRead, bool bWrite);
@@ -74,7 +75,8 @@ public:
     static constexpr unsigned uFIRST_SERVICE_TIMER = 200;
     void EvTimerServiceMgrAwaken(bool bStopped, unsigned uTimer, void* pOpaque) override;
 
-    JxResult SetValueS(const CVornConfigObjectId& rObject, const CMixValue& rValue, CVornConfigRequestInfo& rReply) override;
+    JxResult SetValueS(const CVornConfigObjectId& rObject, const CMixValue& rValue,
+                       CVornConfigRequestInfo& rReply) override;
     JxResult RequestS(const CVornConfigObjectId& rObject, const CString& rstrArguments, CVornConfigRequestInfo& rReply,
                       CMixValue& rResult) override;
     void LockConfigA(const CString& rstrRequester, const CString& rstrUser) override;
@@ -84,7 +86,8 @@ public:
     JxResult ImportConfigS(const CBlob& rblobText) override;
     JxResult ImportExternalFileS(uint32_t uMask, const CVector<SExternalFile>& rvecFiles) override { return resS_OK; }
     JxResult ExportConfigS(CBlob& rblobText) override;
-    JxResult ExportCurrentConfigS(const CString& rstrUser, bool bAll, CVector<CVornConfigCommandId>& rvecLines) override;
+    JxResult ExportCurrentConfigS(const CString& rstrUser, bool bAll,
+                                  CVector<CVornConfigCommandId>& rvecLines) override;
     JxResult ExportExternalFileS(uint32_t uMask, CVector<SExternalFile>& rvecFiles) override { return resS_OK; }
     JxResult ResetConfigS() override;
 
@@ -106,7 +109,7 @@ private:
     void DetachProvisionSupplier(CVornProvisionSupplier* pSupplier);
 
     void StartTimer(ETimer eTimer, uint64_t uTimeoutMs);
-    void OnConfigChanged(); // Sees to it that it is saved.
+    void OnConfigChanged();                  // Sees to it that it is saved.
     void RenewLock(const CString& rstrUser); // If he holds it.
     void BeginRequest(CVornConfigRequestInfo& rReply);
 

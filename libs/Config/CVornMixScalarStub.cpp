@@ -6,7 +6,8 @@
 namespace JxTech
 {
 
-JxResult CVornMixScalarStub::Initialize(SUnalignedUInt16 uScalar, CVornProvisionSupplier* pSupplier, IVornMixScalarImplementer* pImplementer)
+JxResult CVornMixScalarStub::Initialize(SUnalignedUInt16 uScalar, CVornProvisionSupplier* pSupplier,
+                                        IVornMixScalarImplementer* pImplementer)
 {
     if (!JX_ASSERT(pSupplier != nullptr && pImplementer != nullptr))
     {
@@ -39,14 +40,15 @@ JxResult CVornMixScalarStub::GetValue(SUnalignedUInt16 uScalar, bool, void*, CMi
     return JxFailed(res) ? res : ConvertToDescribed(uScalar, *pValue);
 }
 
-JxResult CVornMixScalarStub::SetValue(SUnalignedUInt16 uScalar, const CMixValue* pValue, bool bNotify, bool bRegistering, bool bValidateOnly,
-                                      void* pInfo)
+JxResult CVornMixScalarStub::SetValue(SUnalignedUInt16 uScalar, const CMixValue* pValue, bool bNotify,
+                                      bool bRegistering, bool bValidateOnly, void* pInfo)
 {
     if (bValidateOnly)
     {
         return resS_OK;
     }
-    const JxResult res = m_pImplementer->SetScalarValue(uScalar, *pValue, bRegistering, false, static_cast<CVornConfigRequestInfo*>(pInfo));
+    const JxResult res = m_pImplementer->SetScalarValue(uScalar, *pValue, bRegistering, false,
+                                                        static_cast<CVornConfigRequestInfo*>(pInfo));
     if (bRegistering)
     {
         return IsMixRangeFailure(res) ? res : resS_OK; // Who has no use for a first value still answers for the object.

@@ -6,11 +6,13 @@
 namespace JxTech
 {
 
-JxResult CVornMixStatusTableStub::Initialize(SUnalignedUInt16 uTable, CVornProvisionSupplier* pSupplier, IVornMixTableImplementer* pImplementer,
+JxResult CVornMixStatusTableStub::Initialize(SUnalignedUInt16 uTable, CVornProvisionSupplier* pSupplier,
+                                             IVornMixTableImplementer* pImplementer,
                                              IVornMixStatusTableImplementer* pRows)
 {
     const unsigned uNbIndexes = GetMixObject(uTable).GetIndexes().GetSize();
-    if (!JX_ASSERT(uNbIndexes == 1) || !JX_ASSERT(pSupplier != nullptr && pImplementer != nullptr && pRows != nullptr && m_pSupplier == nullptr))
+    if (!JX_ASSERT(uNbIndexes == 1) ||
+        !JX_ASSERT(pSupplier != nullptr && pImplementer != nullptr && pRows != nullptr && m_pSupplier == nullptr))
     {
         return resFE_INVALID_ARGUMENT;
     }
@@ -43,14 +45,15 @@ JxResult CVornMixStatusTableStub::CheckRow(const CMixKey* pKey) const
     return JxFailed(res) ? res : bExists ? resS_OK : resFE_MIX_ROW_NOT_FOUND;
 }
 
-JxResult CVornMixStatusTableStub::GetProperty(SUnalignedUInt16, const CMixKey* pKey, SUnalignedUInt16 uColumnar, uint16_t uProperty, bool, void*,
-                                              CMixValue* pValue)
+JxResult CVornMixStatusTableStub::GetProperty(SUnalignedUInt16, const CMixKey* pKey, SUnalignedUInt16 uColumnar,
+                                              uint16_t uProperty, bool, void*, CMixValue* pValue)
 {
     const JxResult res = CheckRow(pKey);
     return JxFailed(res) ? res : GetStubProperty(uColumnar, uProperty, pValue);
 }
 
-JxResult CVornMixStatusTableStub::GetValue(SUnalignedUInt16 uTable, const CMixKey* pKey, SUnalignedUInt16 uColumnar, bool, void*, CMixValue* pValue)
+JxResult CVornMixStatusTableStub::GetValue(SUnalignedUInt16 uTable, const CMixKey* pKey, SUnalignedUInt16 uColumnar,
+                                           bool, void*, CMixValue* pValue)
 {
     JxResult res = CheckRow(pKey);
     if (JxFailed(res))
@@ -66,8 +69,9 @@ JxResult CVornMixStatusTableStub::GetValue(SUnalignedUInt16 uTable, const CMixKe
     return JxFailed(res) ? res : ConvertToDescribed(uColumnar, *pValue);
 }
 
-JxResult CVornMixStatusTableStub::SetValue(SUnalignedUInt16 uTable, const CMixKey* pKey, SUnalignedUInt16 uColumnar, const CMixValue* pValue,
-                                           bool bNotify, bool bRegistering, bool bValidateOnly, void* pInfo)
+JxResult CVornMixStatusTableStub::SetValue(SUnalignedUInt16 uTable, const CMixKey* pKey, SUnalignedUInt16 uColumnar,
+                                           const CMixValue* pValue, bool bNotify, bool bRegistering, bool bValidateOnly,
+                                           void* pInfo)
 {
     // Only actions come here: the model refuses to write what is status.
     JxResult res = CheckRow(pKey);
@@ -75,7 +79,8 @@ JxResult CVornMixStatusTableStub::SetValue(SUnalignedUInt16 uTable, const CMixKe
     {
         return res;
     }
-    res = m_pImplementer->SetColumnarValue(uTable, *(*pKey)[0], uColumnar, *pValue, bRegistering, false, static_cast<CVornConfigRequestInfo*>(pInfo));
+    res = m_pImplementer->SetColumnarValue(uTable, *(*pKey)[0], uColumnar, *pValue, bRegistering, false,
+                                           static_cast<CVornConfigRequestInfo*>(pInfo));
     if (JxSucceeded(res) && bNotify)
     {
         CMixManager::Instance()->OnColumnarModificationA(uTable, pKey, uColumnar);
@@ -83,11 +88,20 @@ JxResult CVornMixStatusTableStub::SetValue(SUnalignedUInt16 uTable, const CMixKe
     return res;
 }
 
-JxResult CVornMixStatusTableStub::InsertRow(SUnalignedUInt16, const CMixKey*, bool, bool, bool, void*) { return resFE_MIX_ROW_INSERTION_REFUSED; }
+JxResult CVornMixStatusTableStub::InsertRow(SUnalignedUInt16, const CMixKey*, bool, bool, bool, void*)
+{
+    return resFE_MIX_ROW_INSERTION_REFUSED;
+}
 
-JxResult CVornMixStatusTableStub::DeleteRow(SUnalignedUInt16, const CMixKey*, bool, bool, void*) { return resFE_MIX_ROW_DELETION_REFUSED; }
+JxResult CVornMixStatusTableStub::DeleteRow(SUnalignedUInt16, const CMixKey*, bool, bool, void*)
+{
+    return resFE_MIX_ROW_DELETION_REFUSED;
+}
 
-JxResult CVornMixStatusTableStub::DeleteAllRows(SUnalignedUInt16, bool, bool, void*) { return resFE_MIX_DELETE_ALL_REFUSED; }
+JxResult CVornMixStatusTableStub::DeleteAllRows(SUnalignedUInt16, bool, bool, void*)
+{
+    return resFE_MIX_DELETE_ALL_REFUSED;
+}
 
 JxResult CVornMixStatusTableStub::GetFirstRow(SUnalignedUInt16, bool, void*, CMixKey* pKey, bool* pbEnd)
 {
@@ -114,6 +128,9 @@ JxResult CVornMixStatusTableStub::GetRowExistence(SUnalignedUInt16, const CMixKe
     return m_pRows->GetRowExistence(*pKey, *pbExists);
 }
 
-JxResult CVornMixStatusTableStub::GetTableSize(SUnalignedUInt16, bool, void*, unsigned* puSize) { return m_pRows->GetTableSize(*puSize); }
+JxResult CVornMixStatusTableStub::GetTableSize(SUnalignedUInt16, bool, void*, unsigned* puSize)
+{
+    return m_pRows->GetTableSize(*puSize);
+}
 
 } // namespace JxTech

@@ -26,25 +26,29 @@ class CVornMixStatusTableStub final : private CMixOwnerTable
 public:
     ~CVornMixStatusTableStub() override { Uninitialize(); }
 
-    JxResult Initialize(SUnalignedUInt16 uTable, CVornProvisionSupplier* pSupplier, IVornMixTableImplementer* pImplementer,
-                        IVornMixStatusTableImplementer* pRows);
+    JxResult Initialize(SUnalignedUInt16 uTable, CVornProvisionSupplier* pSupplier,
+                        IVornMixTableImplementer* pImplementer, IVornMixStatusTableImplementer* pRows);
     void Uninitialize();
 
 private:
     JxResult GetProperty(SUnalignedUInt16 uTable, const CMixKey* pKey, SUnalignedUInt16 uColumnar, uint16_t uProperty,
                          bool bValidateOnly, void* pInfo, CMixValue* pValue) override;
-    JxResult GetValue(SUnalignedUInt16 uTable, const CMixKey* pKey, SUnalignedUInt16 uColumnar, bool bValidateOnly, void* pInfo,
-                      CMixValue* pValue) override;
-    JxResult SetValue(SUnalignedUInt16 uTable, const CMixKey* pKey, SUnalignedUInt16 uColumnar, const CMixValue* pValue, bool bNotify,
-                      bool bRegistering, bool bValidateOnly, void* pInfo) override;
+    JxResult GetValue(SUnalignedUInt16 uTable, const CMixKey* pKey, SUnalignedUInt16 uColumnar, bool bValidateOnly,
+                      void* pInfo, CMixValue* pValue) override;
+    JxResult SetValue(SUnalignedUInt16 uTable, const CMixKey* pKey, SUnalignedUInt16 uColumnar, const CMixValue* pValue,
+                      bool bNotify, bool bRegistering, bool bValidateOnly, void* pInfo) override;
     JxResult DeleteAllRows(SUnalignedUInt16 uTable, bool bNotify, bool bValidateOnly, void* pInfo) override;
-    JxResult DeleteRow(SUnalignedUInt16 uTable, const CMixKey* pKey, bool bNotify, bool bValidateOnly, void* pInfo) override;
-    JxResult InsertRow(SUnalignedUInt16 uTable, const CMixKey* pKey, bool bNotify, bool bRegistering, bool bValidateOnly, void* pInfo) override;
+    JxResult DeleteRow(SUnalignedUInt16 uTable, const CMixKey* pKey, bool bNotify, bool bValidateOnly,
+                       void* pInfo) override;
+    JxResult InsertRow(SUnalignedUInt16 uTable, const CMixKey* pKey, bool bNotify, bool bRegistering,
+                       bool bValidateOnly, void* pInfo) override;
     JxResult GetFirstRow(SUnalignedUInt16 uTable, bool bValidateOnly, void* pInfo, CMixKey* pKey, bool* pbEnd) override;
     JxResult GetLastRow(SUnalignedUInt16 uTable, bool bValidateOnly, void* pInfo, CMixKey* pKey, bool* pbEnd) override;
     JxResult GetNextRow(SUnalignedUInt16 uTable, bool bValidateOnly, void* pInfo, CMixKey* pKey, bool* pbEnd) override;
-    JxResult GetPreviousRow(SUnalignedUInt16 uTable, bool bValidateOnly, void* pInfo, CMixKey* pKey, bool* pbEnd) override;
-    JxResult GetRowExistence(SUnalignedUInt16 uTable, const CMixKey* pKey, bool bValidateOnly, void* pInfo, bool* pbExists) override;
+    JxResult GetPreviousRow(SUnalignedUInt16 uTable, bool bValidateOnly, void* pInfo, CMixKey* pKey,
+                            bool* pbEnd) override;
+    JxResult GetRowExistence(SUnalignedUInt16 uTable, const CMixKey* pKey, bool bValidateOnly, void* pInfo,
+                             bool* pbExists) override;
     JxResult GetTableSize(SUnalignedUInt16 uTable, bool bValidateOnly, void* pInfo, unsigned* puSize) override;
 
     JxResult CheckRow(const CMixKey* pKey) const;

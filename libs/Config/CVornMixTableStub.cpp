@@ -20,11 +20,13 @@ CMixKey ToKey(const CMixValue& rRow)
 
 // ---- Registration
 
-JxResult CVornMixTableStub::Initialize(SUnalignedUInt16 uTable, CVornProvisionSupplier* pSupplier, IVornMixTableImplementer* pImplementer,
-                                       const CVector<CMixValue>& rvecRows, const CVector<SUnalignedUInt16>& rvecSilentColumns)
+JxResult CVornMixTableStub::Initialize(SUnalignedUInt16 uTable, CVornProvisionSupplier* pSupplier,
+                                       IVornMixTableImplementer* pImplementer, const CVector<CMixValue>& rvecRows,
+                                       const CVector<SUnalignedUInt16>& rvecSilentColumns)
 {
     const unsigned uNbIndexes = GetMixObject(uTable).GetIndexes().GetSize();
-    if (!JX_ASSERT(uNbIndexes == 1) || !JX_ASSERT(pSupplier != nullptr && pImplementer != nullptr && m_pSupplier == nullptr))
+    if (!JX_ASSERT(uNbIndexes == 1) ||
+        !JX_ASSERT(pSupplier != nullptr && pImplementer != nullptr && m_pSupplier == nullptr))
     {
         return resFE_INVALID_ARGUMENT;
     }
@@ -75,7 +77,8 @@ CMixValue CVornMixTableStub::Normalize(const CMixValue& rRow) const
 
 unsigned CVornMixTableStub::FindPlace(const CMixValue& rRow) const
 {
-    return m_vecRows.LowerBound(rRow, [](const CMixValue& rElement, const CMixValue& rOther) { return rElement.Compare(&rOther); });
+    return m_vecRows.LowerBound(
+        rRow, [](const CMixValue& rElement, const CMixValue& rOther) { return rElement.Compare(&rOther); });
 }
 
 bool CVornMixTableStub::IsRowAt(unsigned uPlace, const CMixValue& rRow) const
@@ -162,13 +165,14 @@ const CMixValue* CVornMixTableStub::GetRow(const CMixKey* pKey) const
     return pRow != nullptr && IsRowAt(uPlace, *pRow) ? m_vecRows[uPlace] : nullptr;
 }
 
-JxResult CVornMixTableStub::GetProperty(SUnalignedUInt16, const CMixKey* pKey, SUnalignedUInt16 uColumnar, uint16_t uProperty, bool, void*,
-                                        CMixValue* pValue)
+JxResult CVornMixTableStub::GetProperty(SUnalignedUInt16, const CMixKey* pKey, SUnalignedUInt16 uColumnar,
+                                        uint16_t uProperty, bool, void*, CMixValue* pValue)
 {
     return GetRow(pKey) == nullptr ? resFE_MIX_ROW_NOT_FOUND : GetStubProperty(uColumnar, uProperty, pValue);
 }
 
-JxResult CVornMixTableStub::GetValue(SUnalignedUInt16 uTable, const CMixKey* pKey, SUnalignedUInt16 uColumnar, bool, void*, CMixValue* pValue)
+JxResult CVornMixTableStub::GetValue(SUnalignedUInt16 uTable, const CMixKey* pKey, SUnalignedUInt16 uColumnar, bool,
+                                     void*, CMixValue* pValue)
 {
     const CMixValue* const pRow = GetRow(pKey);
     if (pRow == nullptr)
@@ -184,8 +188,9 @@ JxResult CVornMixTableStub::GetValue(SUnalignedUInt16 uTable, const CMixKey* pKe
     return JxFailed(res) ? res : ConvertToDescribed(uColumnar, *pValue);
 }
 
-JxResult CVornMixTableStub::SetValue(SUnalignedUInt16 uTable, const CMixKey* pKey, SUnalignedUInt16 uColumnar, const CMixValue* pValue,
-                                     bool bNotify, bool bRegistering, bool bValidateOnly, void* pInfo)
+JxResult CVornMixTableStub::SetValue(SUnalignedUInt16 uTable, const CMixKey* pKey, SUnalignedUInt16 uColumnar,
+                                     const CMixValue* pValue, bool bNotify, bool bRegistering, bool bValidateOnly,
+                                     void* pInfo)
 {
     const CMixValue* const pRow = GetRow(pKey);
     if (pRow == nullptr)
@@ -197,8 +202,8 @@ JxResult CVornMixTableStub::SetValue(SUnalignedUInt16 uTable, const CMixKey* pKe
         return resS_OK;
     }
     // The implementer may delete the row.
-    const JxResult res = m_pImplementer->SetColumnarValue(uTable, CMixValue(*pRow), uColumnar, *pValue, bRegistering, false,
-                                                          static_cast<CVornConfigRequestInfo*>(pInfo));
+    const JxResult res = m_pImplementer->SetColumnarValue(uTable, CMixValue(*pRow), uColumnar, *pValue, bRegistering,
+                                                          false, static_cast<CVornConfigRequestInfo*>(pInfo));
     if (bRegistering)
     {
         return IsMixRangeFailure(res) ? res : resS_OK; // Who has no use for a first value still answers for the cell.
@@ -216,9 +221,15 @@ JxResult CVornMixTableStub::InsertRow(SUnalignedUInt16, const CMixKey* pKey, boo
     return bRegistering && pRow != nullptr ? AddRow(*pRow) : resFE_MIX_ROW_INSERTION_REFUSED;
 }
 
-JxResult CVornMixTableStub::DeleteRow(SUnalignedUInt16, const CMixKey*, bool, bool, void*) { return resFE_MIX_ROW_DELETION_REFUSED; }
+JxResult CVornMixTableStub::DeleteRow(SUnalignedUInt16, const CMixKey*, bool, bool, void*)
+{
+    return resFE_MIX_ROW_DELETION_REFUSED;
+}
 
-JxResult CVornMixTableStub::DeleteAllRows(SUnalignedUInt16, bool, bool, void*) { return resFE_MIX_DELETE_ALL_REFUSED; }
+JxResult CVornMixTableStub::DeleteAllRows(SUnalignedUInt16, bool, bool, void*)
+{
+    return resFE_MIX_DELETE_ALL_REFUSED;
+}
 
 void CVornMixTableStub::ReadKey(unsigned uPlace, CMixKey* pKey, bool* pbEnd) const
 {
@@ -236,7 +247,8 @@ JxResult CVornMixTableStub::Step(int nStep, CMixKey* pKey, bool* pbEnd) const
     {
         return resFE_MIX_ROW_NOT_FOUND;
     }
-    ReadKey(static_cast<unsigned>(pRow - m_vecRows.begin()) + nStep, pKey, pbEnd); // Before the first there is none either: the place wraps.
+    ReadKey(static_cast<unsigned>(pRow - m_vecRows.begin()) + nStep, pKey,
+            pbEnd); // Before the first there is none either: the place wraps.
     return resS_OK;
 }
 
@@ -252,9 +264,15 @@ JxResult CVornMixTableStub::GetLastRow(SUnalignedUInt16, bool, void*, CMixKey* p
     return resS_OK;
 }
 
-JxResult CVornMixTableStub::GetNextRow(SUnalignedUInt16, bool, void*, CMixKey* pKey, bool* pbEnd) { return Step(1, pKey, pbEnd); }
+JxResult CVornMixTableStub::GetNextRow(SUnalignedUInt16, bool, void*, CMixKey* pKey, bool* pbEnd)
+{
+    return Step(1, pKey, pbEnd);
+}
 
-JxResult CVornMixTableStub::GetPreviousRow(SUnalignedUInt16, bool, void*, CMixKey* pKey, bool* pbEnd) { return Step(-1, pKey, pbEnd); }
+JxResult CVornMixTableStub::GetPreviousRow(SUnalignedUInt16, bool, void*, CMixKey* pKey, bool* pbEnd)
+{
+    return Step(-1, pKey, pbEnd);
+}
 
 JxResult CVornMixTableStub::GetRowExistence(SUnalignedUInt16, const CMixKey* pKey, bool, void*, bool* pbExists)
 {

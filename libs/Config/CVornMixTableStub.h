@@ -9,10 +9,12 @@ namespace JxTech
 class IVornMixTableImplementer
 {
 public:
-    virtual JxResult GetColumnarValue(SUnalignedUInt16 uTable, const CMixValue& rRow, SUnalignedUInt16 uColumnar, CMixValue& rValue) = 0;
+    virtual JxResult GetColumnarValue(SUnalignedUInt16 uTable, const CMixValue& rRow, SUnalignedUInt16 uColumnar,
+                                      CMixValue& rValue) = 0;
     // bRegistering: the value that the cell starts with, and no reply.
-    virtual JxResult SetColumnarValue(SUnalignedUInt16 uTable, const CMixValue& rRow, SUnalignedUInt16 uColumnar, const CMixValue& rValue,
-                                      bool bRegistering, bool bValidateOnly, CVornConfigRequestInfo* pReply) = 0;
+    virtual JxResult SetColumnarValue(SUnalignedUInt16 uTable, const CMixValue& rRow, SUnalignedUInt16 uColumnar,
+                                      const CMixValue& rValue, bool bRegistering, bool bValidateOnly,
+                                      CVornConfigRequestInfo* pReply) = 0;
 
 protected:
     ~IVornMixTableImplementer() = default;
@@ -25,8 +27,9 @@ public:
     ~CVornMixTableStub() override { Uninitialize(m_uTable); }
 
     // Writes to the silent columns tell no observer.
-    JxResult Initialize(SUnalignedUInt16 uTable, CVornProvisionSupplier* pSupplier, IVornMixTableImplementer* pImplementer,
-                        const CVector<CMixValue>& rvecRows = {}, const CVector<SUnalignedUInt16>& rvecSilentColumns = {});
+    JxResult Initialize(SUnalignedUInt16 uTable, CVornProvisionSupplier* pSupplier,
+                        IVornMixTableImplementer* pImplementer, const CVector<CMixValue>& rvecRows = {},
+                        const CVector<SUnalignedUInt16>& rvecSilentColumns = {});
     void Uninitialize(SUnalignedUInt16 uTable);
 
     JxResult AddRow(const CMixValue& rRow);    // resFE_MIX_DUPLICATE_ROW when it is there.
@@ -38,18 +41,22 @@ public:
 private:
     JxResult GetProperty(SUnalignedUInt16 uTable, const CMixKey* pKey, SUnalignedUInt16 uColumnar, uint16_t uProperty,
                          bool bValidateOnly, void* pInfo, CMixValue* pValue) override;
-    JxResult GetValue(SUnalignedUInt16 uTable, const CMixKey* pKey, SUnalignedUInt16 uColumnar, bool bValidateOnly, void* pInfo,
-                      CMixValue* pValue) override;
-    JxResult SetValue(SUnalignedUInt16 uTable, const CMixKey* pKey, SUnalignedUInt16 uColumnar, const CMixValue* pValue, bool bNotify,
-                      bool bRegistering, bool bValidateOnly, void* pInfo) override;
+    JxResult GetValue(SUnalignedUInt16 uTable, const CMixKey* pKey, SUnalignedUInt16 uColumnar, bool bValidateOnly,
+                      void* pInfo, CMixValue* pValue) override;
+    JxResult SetValue(SUnalignedUInt16 uTable, const CMixKey* pKey, SUnalignedUInt16 uColumnar, const CMixValue* pValue,
+                      bool bNotify, bool bRegistering, bool bValidateOnly, void* pInfo) override;
     JxResult DeleteAllRows(SUnalignedUInt16 uTable, bool bNotify, bool bValidateOnly, void* pInfo) override;
-    JxResult DeleteRow(SUnalignedUInt16 uTable, const CMixKey* pKey, bool bNotify, bool bValidateOnly, void* pInfo) override;
-    JxResult InsertRow(SUnalignedUInt16 uTable, const CMixKey* pKey, bool bNotify, bool bRegistering, bool bValidateOnly, void* pInfo) override;
+    JxResult DeleteRow(SUnalignedUInt16 uTable, const CMixKey* pKey, bool bNotify, bool bValidateOnly,
+                       void* pInfo) override;
+    JxResult InsertRow(SUnalignedUInt16 uTable, const CMixKey* pKey, bool bNotify, bool bRegistering,
+                       bool bValidateOnly, void* pInfo) override;
     JxResult GetFirstRow(SUnalignedUInt16 uTable, bool bValidateOnly, void* pInfo, CMixKey* pKey, bool* pbEnd) override;
     JxResult GetLastRow(SUnalignedUInt16 uTable, bool bValidateOnly, void* pInfo, CMixKey* pKey, bool* pbEnd) override;
     JxResult GetNextRow(SUnalignedUInt16 uTable, bool bValidateOnly, void* pInfo, CMixKey* pKey, bool* pbEnd) override;
-    JxResult GetPreviousRow(SUnalignedUInt16 uTable, bool bValidateOnly, void* pInfo, CMixKey* pKey, bool* pbEnd) override;
-    JxResult GetRowExistence(SUnalignedUInt16 uTable, const CMixKey* pKey, bool bValidateOnly, void* pInfo, bool* pbExists) override;
+    JxResult GetPreviousRow(SUnalignedUInt16 uTable, bool bValidateOnly, void* pInfo, CMixKey* pKey,
+                            bool* pbEnd) override;
+    JxResult GetRowExistence(SUnalignedUInt16 uTable, const CMixKey* pKey, bool bValidateOnly, void* pInfo,
+                             bool* pbExists) override;
     JxResult GetTableSize(SUnalignedUInt16 uTable, bool bValidateOnly, void* pInfo, unsigned* puSize) override;
 
     CMixValue Normalize(const CMixValue& rRow) const; // In the type of the index column.

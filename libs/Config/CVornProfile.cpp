@@ -45,14 +45,16 @@ void CVornProfile::Load()
     m_vecObjects.EraseAll();
     m_uPrivateEnterpriseNumber = 0;
 
-    const CString strPath = VornGetRepositoryPath(eSTORAGE_TYPE_PERSISTENT, eSTORAGE_CLASS_INSTALL, eSTORAGE_ENTITY_PROFILE, szFILE);
+    const CString strPath =
+        VornGetRepositoryPath(eSTORAGE_TYPE_PERSISTENT, eSTORAGE_CLASS_INSTALL, eSTORAGE_ENTITY_PROFILE, szFILE);
     std::string strText;
     CConfigFileReader reader(szROOT);
     const JxResult res = ReadWholeFile(strPath, strText) ? reader.Read(strText) : resFE_FAIL;
     if (JxFailed(res))
     {
         // Half a profile would be a configuration that nobody has ever seen.
-        JxTrace2(nullptr, g_stMixPersistenceManager, "CVornProfile(%p)::Load-\"%s\" cannot be read, %x.", this, strPath.CStr(), res);
+        JxTrace2(nullptr, g_stMixPersistenceManager, "CVornProfile(%p)::Load-\"%s\" cannot be read, %x.", this,
+                 strPath.CStr(), res);
         return;
     }
     m_vecObjects = reader.GetObjects();
@@ -62,8 +64,9 @@ void CVornProfile::Load()
         const JxResult resDefault = SetDefault(rDefault);
         if (JxFailed(resDefault))
         {
-            JxTrace2(nullptr, g_stMixPersistenceManager, "CVornProfile(%p)::Load-the default of object %u is not taken, %x.", this,
-                     rDefault.m_uObject, resDefault);
+            JxTrace2(nullptr, g_stMixPersistenceManager,
+                     "CVornProfile(%p)::Load-the default of object %u is not taken, %x.", this, rDefault.m_uObject,
+                     resDefault);
         }
     }
 }

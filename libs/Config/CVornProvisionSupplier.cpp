@@ -15,7 +15,8 @@ class CReply
 {
 public:
     CReply(void* pInfo, CVornConfigurable* pConfigurable)
-    :   m_pReply(pInfo == nullptr ? &m_own : static_cast<CVornConfigRequestInfo*>(pInfo)), m_pConfigurable(pConfigurable)
+        : m_pReply(pInfo == nullptr ? &m_own : static_cast<CVornConfigRequestInfo*>(pInfo)),
+          m_pConfigurable(pConfigurable)
     {
     }
     ~CReply()
@@ -58,7 +59,8 @@ JxResult CVornProvisionSupplier::Initialize(CVornConfigurable* pConfigurable)
     return resS_OK;
 }
 
-void CVornProvisionSupplier::BuildReply(CVornConfigRequestInfo& rReply, const SVornMsgInfo& rstMessage, CVornMsgArguments arguments)
+void CVornProvisionSupplier::BuildReply(CVornConfigRequestInfo& rReply, const SVornMsgInfo& rstMessage,
+                                        CVornMsgArguments arguments)
 {
     if (JX_ASSERT(m_pConfigurable != nullptr))
     {
@@ -68,7 +70,8 @@ void CVornProvisionSupplier::BuildReply(CVornConfigRequestInfo& rReply, const SV
 
 void CVornProvisionSupplier::ExportTable(SUnalignedUInt16 uTable, CVector<CVornConfigCommandId>&)
 {
-    JxTrace2(nullptr, g_stMixPersistenceManager, "CVornProvisionSupplier(%p)::ExportTable-no export defined for table %u.", this, uTable);
+    JxTrace2(nullptr, g_stMixPersistenceManager,
+             "CVornProvisionSupplier(%p)::ExportTable-no export defined for table %u.", this, uTable);
 }
 
 JxResult CVornProvisionSupplier::ExecuteCommand(SUnalignedUInt16, const CMixValue&, CVornConfigRequestInfo&)
@@ -106,8 +109,8 @@ JxResult CVornProvisionSupplier::OnExecuteCommand(SUnalignedUInt16 uCommand, con
     return ExecuteCommand(uCommand, rArguments, *CReply(pInfo, m_pConfigurable));
 }
 
-JxResult CVornProvisionSupplier::OnValidateScalar(SUnalignedUInt16 uScalar, const CMixValue& rOld, CMixValue& rNew, void* pInfo,
-                                                  bool bRegistering)
+JxResult CVornProvisionSupplier::OnValidateScalar(SUnalignedUInt16 uScalar, const CMixValue& rOld, CMixValue& rNew,
+                                                  void* pInfo, bool bRegistering)
 {
     const CReply reply(pInfo, m_pConfigurable);
     const JxResult res = ValidateScalar(uScalar, rOld, rNew, *reply, bRegistering, m_bInitializing);
@@ -115,8 +118,8 @@ JxResult CVornProvisionSupplier::OnValidateScalar(SUnalignedUInt16 uScalar, cons
     return res;
 }
 
-void CVornProvisionSupplier::OnScalarModified(SUnalignedUInt16 uScalar, const CMixValue& rOld, const CMixValue& rNew, void* pInfo,
-                                              bool bRegistering)
+void CVornProvisionSupplier::OnScalarModified(SUnalignedUInt16 uScalar, const CMixValue& rOld, const CMixValue& rNew,
+                                              void* pInfo, bool bRegistering)
 {
     if (bRegistering || !(rOld == rNew))
     {
@@ -124,8 +127,9 @@ void CVornProvisionSupplier::OnScalarModified(SUnalignedUInt16 uScalar, const CM
     }
 }
 
-JxResult CVornProvisionSupplier::OnValidateColumnar(SUnalignedUInt16 uTable, const CMixKey& rKey, SUnalignedUInt16 uColumnar,
-                                                    const CMixValue& rOld, CMixValue& rNew, void* pInfo, bool bRegistering)
+JxResult CVornProvisionSupplier::OnValidateColumnar(SUnalignedUInt16 uTable, const CMixKey& rKey,
+                                                    SUnalignedUInt16 uColumnar, const CMixValue& rOld, CMixValue& rNew,
+                                                    void* pInfo, bool bRegistering)
 {
     const CReply reply(pInfo, m_pConfigurable);
     const JxResult res = ValidateColumnar(uTable, rKey, uColumnar, rOld, rNew, *reply, bRegistering, m_bInitializing);
@@ -133,16 +137,19 @@ JxResult CVornProvisionSupplier::OnValidateColumnar(SUnalignedUInt16 uTable, con
     return res;
 }
 
-void CVornProvisionSupplier::OnColumnarModified(SUnalignedUInt16 uTable, const CMixKey& rKey, SUnalignedUInt16 uColumnar,
-                                                const CMixValue& rOld, const CMixValue& rNew, void* pInfo, bool bRegistering)
+void CVornProvisionSupplier::OnColumnarModified(SUnalignedUInt16 uTable, const CMixKey& rKey,
+                                                SUnalignedUInt16 uColumnar, const CMixValue& rOld,
+                                                const CMixValue& rNew, void* pInfo, bool bRegistering)
 {
     if (bRegistering || !(rOld == rNew))
     {
-        ApplyColumnar(uTable, rKey, uColumnar, rOld, rNew, *CReply(pInfo, m_pConfigurable), bRegistering, m_bInitializing);
+        ApplyColumnar(uTable, rKey, uColumnar, rOld, rNew, *CReply(pInfo, m_pConfigurable), bRegistering,
+                      m_bInitializing);
     }
 }
 
-JxResult CVornProvisionSupplier::OnValidateRowInsertion(SUnalignedUInt16 uTable, const CMixKey& rKey, bool bRegistering, void* pInfo)
+JxResult CVornProvisionSupplier::OnValidateRowInsertion(SUnalignedUInt16 uTable, const CMixKey& rKey, bool bRegistering,
+                                                        void* pInfo)
 {
     return ValidateRowInsertion(uTable, rKey, bRegistering, *CReply(pInfo, m_pConfigurable));
 }

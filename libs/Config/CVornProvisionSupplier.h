@@ -39,28 +39,56 @@ public:
     virtual void OnPartialReset() {} // By the reset button: back to where the unit can be reached.
 
 protected:
-    virtual JxResult ValidateCommand(SUnalignedUInt16 uCommand, const CMixValue& rArguments, CVornConfigRequestInfo& rReply) { return resS_OK; }
-    virtual JxResult ValidateScalar(SUnalignedUInt16 uScalar, const CMixValue& rOld, CMixValue& rNew, CVornConfigRequestInfo& rReply,
-                                    bool bRegistering, bool bInitializing) { return resS_OK; }
-    virtual JxResult ValidateColumnar(SUnalignedUInt16 uTable, const CMixKey& rKey, SUnalignedUInt16 uColumnar, const CMixValue& rOld,
-                                      CMixValue& rNew, CVornConfigRequestInfo& rReply, bool bRegistering, bool bInitializing) { return resS_OK; }
+    virtual JxResult ValidateCommand(SUnalignedUInt16 uCommand, const CMixValue& rArguments,
+                                     CVornConfigRequestInfo& rReply)
+    {
+        return resS_OK;
+    }
+    virtual JxResult ValidateScalar(SUnalignedUInt16 uScalar, const CMixValue& rOld, CMixValue& rNew,
+                                    CVornConfigRequestInfo& rReply, bool bRegistering, bool bInitializing)
+    {
+        return resS_OK;
+    }
+    virtual JxResult ValidateColumnar(SUnalignedUInt16 uTable, const CMixKey& rKey, SUnalignedUInt16 uColumnar,
+                                      const CMixValue& rOld, CMixValue& rNew, CVornConfigRequestInfo& rReply,
+                                      bool bRegistering, bool bInitializing)
+    {
+        return resS_OK;
+    }
     virtual JxResult ValidateRowInsertion(SUnalignedUInt16 uTable, const CMixKey& rKey, bool bRegistering,
-                                          CVornConfigRequestInfo& rReply) { return resS_OK; }
-    virtual JxResult ValidateAllRowsDeletion(SUnalignedUInt16 uTable, CVornConfigRequestInfo& rReply) { return resS_OK; }
-    virtual JxResult ValidateRowDeletion(SUnalignedUInt16 uTable, const CMixKey& rKey, CVornConfigRequestInfo& rReply) { return resS_OK; }
+                                          CVornConfigRequestInfo& rReply)
+    {
+        return resS_OK;
+    }
+    virtual JxResult ValidateAllRowsDeletion(SUnalignedUInt16 uTable, CVornConfigRequestInfo& rReply)
+    {
+        return resS_OK;
+    }
+    virtual JxResult ValidateRowDeletion(SUnalignedUInt16 uTable, const CMixKey& rKey, CVornConfigRequestInfo& rReply)
+    {
+        return resS_OK;
+    }
 
     virtual void ApplyCommand(SUnalignedUInt16 uCommand, const CMixValue& rArguments, CVornConfigRequestInfo& rReply) {}
-    virtual void ApplyScalar(SUnalignedUInt16 uScalar, const CMixValue& rOld, const CMixValue& rNew, CVornConfigRequestInfo& rReply,
-                             bool bRegistering, bool bInitializing) {}
-    virtual void ApplyColumnar(SUnalignedUInt16 uTable, const CMixKey& rKey, SUnalignedUInt16 uColumnar, const CMixValue& rOld,
-                               const CMixValue& rNew, CVornConfigRequestInfo& rReply, bool bRegistering, bool bInitializing) {}
+    virtual void ApplyScalar(SUnalignedUInt16 uScalar, const CMixValue& rOld, const CMixValue& rNew,
+                             CVornConfigRequestInfo& rReply, bool bRegistering, bool bInitializing)
+    {
+    }
+    virtual void ApplyColumnar(SUnalignedUInt16 uTable, const CMixKey& rKey, SUnalignedUInt16 uColumnar,
+                               const CMixValue& rOld, const CMixValue& rNew, CVornConfigRequestInfo& rReply,
+                               bool bRegistering, bool bInitializing)
+    {
+    }
     virtual void ApplyRowInsertion(SUnalignedUInt16 uTable, const CMixKey& rKey, bool bRegistering, bool bInitializing,
-                                   CVornConfigRequestInfo& rReply) {}
+                                   CVornConfigRequestInfo& rReply)
+    {
+    }
     virtual void ApplyAllRowsDeletion(SUnalignedUInt16 uTable, CVornConfigRequestInfo& rReply) {}
     virtual void ApplyRowDeletion(SUnalignedUInt16 uTable, const CMixKey& rKey, CVornConfigRequestInfo& rReply) {}
 
     // Runs a command of the group.
-    virtual JxResult ExecuteCommand(SUnalignedUInt16 uCommand, const CMixValue& rArguments, CVornConfigRequestInfo& rReply);
+    virtual JxResult ExecuteCommand(SUnalignedUInt16 uCommand, const CMixValue& rArguments,
+                                    CVornConfigRequestInfo& rReply);
 
     // Deletes all rows of a table, which ValidateAllRowsDeletion has allowed.
     virtual JxResult OnDeleteAllRowsRequest(CMixDeleteAllRowsRequest* pRequest, CVornConfigRequestInfo& rReply);
@@ -77,12 +105,14 @@ private:
     JxResult OnDeleteAllRowsRequest(CMixDeleteAllRowsRequest* pRequest) final;
     JxResult OnValidateCommand(SUnalignedUInt16 uCommand, const CMixValue& rArguments, void* pInfo) final;
     void OnCommandValidated(SUnalignedUInt16 uCommand, const CMixValue& rArguments, void* pInfo) final;
-    JxResult OnValidateScalar(SUnalignedUInt16 uScalar, const CMixValue& rOld, CMixValue& rNew, void* pInfo, bool bRegistering) final;
-    void OnScalarModified(SUnalignedUInt16 uScalar, const CMixValue& rOld, const CMixValue& rNew, void* pInfo, bool bRegistering) final;
-    JxResult OnValidateColumnar(SUnalignedUInt16 uTable, const CMixKey& rKey, SUnalignedUInt16 uColumnar, const CMixValue& rOld,
-                                CMixValue& rNew, void* pInfo, bool bRegistering) final;
-    void OnColumnarModified(SUnalignedUInt16 uTable, const CMixKey& rKey, SUnalignedUInt16 uColumnar, const CMixValue& rOld,
-                            const CMixValue& rNew, void* pInfo, bool bRegistering) final;
+    JxResult OnValidateScalar(SUnalignedUInt16 uScalar, const CMixValue& rOld, CMixValue& rNew, void* pInfo,
+                              bool bRegistering) final;
+    void OnScalarModified(SUnalignedUInt16 uScalar, const CMixValue& rOld, const CMixValue& rNew, void* pInfo,
+                          bool bRegistering) final;
+    JxResult OnValidateColumnar(SUnalignedUInt16 uTable, const CMixKey& rKey, SUnalignedUInt16 uColumnar,
+                                const CMixValue& rOld, CMixValue& rNew, void* pInfo, bool bRegistering) final;
+    void OnColumnarModified(SUnalignedUInt16 uTable, const CMixKey& rKey, SUnalignedUInt16 uColumnar,
+                            const CMixValue& rOld, const CMixValue& rNew, void* pInfo, bool bRegistering) final;
     JxResult OnValidateRowInsertion(SUnalignedUInt16 uTable, const CMixKey& rKey, bool bRegistering, void* pInfo) final;
     void OnRowInserted(SUnalignedUInt16 uTable, const CMixKey& rKey, bool bRegistering, void* pInfo) final;
     JxResult OnValidateAllRowsDeletion(SUnalignedUInt16 uTable, void* pInfo) final;

@@ -11,7 +11,8 @@ class CVornServiceConfigManager
 public:
     // Of the rows of a table, or of the table of a columnar.
     void GetDefaultKeys(SUnalignedUInt16 uTable, CVector<CMixKey>& rvecKeys) const;
-    void GetDefaultValue(SUnalignedUInt16 uObject, const CMixKey& rKey, CMixValue& rValue) const; // An empty key for a scalar.
+    void GetDefaultValue(SUnalignedUInt16 uObject, const CMixKey& rKey,
+                         CMixValue& rValue) const; // An empty key for a scalar.
 };
 
 } // namespace JxTech

@@ -19,7 +19,8 @@ uint32_t GetLeastSevere(int32_t nMinSeverity)
         int32_t m_nMinSeverity;
         EVornMessageSeverity m_eLeastSevere;
     };
-    constexpr SRow astROWS[] = {{500, eSEV_CRITICAL}, {400, eSEV_ERROR}, {300, eSEV_WARNING}, {200, eSEV_INFO}, {100, eSEV_DEBUG}};
+    constexpr SRow astROWS[] = {
+        {500, eSEV_CRITICAL}, {400, eSEV_ERROR}, {300, eSEV_WARNING}, {200, eSEV_INFO}, {100, eSEV_DEBUG}};
     for (const SRow& rstRow : astROWS)
     {
         if (rstRow.m_nMinSeverity == nMinSeverity)
@@ -35,7 +36,8 @@ uint32_t GetLeastSevere(int32_t nMinSeverity)
 template <class OWNER>
 void CVornServiceObjects::CObject<OWNER>::Initialize(std::string_view name, CVornServiceObjects& rSupplier)
 {
-    m_uIndex = CMixManager::Instance()->GetMibInformation().GetObjectIndex(rSupplier.GetConfigurable()->GetTextKey(), name, true);
+    m_uIndex = CMixManager::Instance()->GetMibInformation().GetObjectIndex(rSupplier.GetConfigurable()->GetTextKey(),
+                                                                           name, true);
     if (m_uIndex != 0)
     {
         OWNER::Initialize(m_uIndex, &rSupplier);
@@ -69,7 +71,8 @@ void CVornServiceObjects::SetNeedRestart(bool bNeedRestart)
     }
 }
 
-void CVornServiceObjects::ApplyScalar(SUnalignedUInt16 uScalar, const CMixValue&, const CMixValue& rNew, CVornConfigRequestInfo&, bool, bool)
+void CVornServiceObjects::ApplyScalar(SUnalignedUInt16 uScalar, const CMixValue&, const CMixValue& rNew,
+                                      CVornConfigRequestInfo&, bool, bool)
 {
     if (uScalar == m_minSeverity.m_uIndex)
     {
@@ -77,10 +80,12 @@ void CVornServiceObjects::ApplyScalar(SUnalignedUInt16 uScalar, const CMixValue&
     }
 }
 
-JxResult CVornServiceObjects::ExecuteCommand(SUnalignedUInt16 uCommand, const CMixValue&, CVornConfigRequestInfo& rReply)
+JxResult CVornServiceObjects::ExecuteCommand(SUnalignedUInt16 uCommand, const CMixValue&,
+                                             CVornConfigRequestInfo& rReply)
 {
     const bool bLock = uCommand == m_lockConfig.m_uIndex;
-    if (!(bLock ? GetConfigurable()->LockConfig(rReply.m_strRequester) : GetConfigurable()->UnlockConfig(rReply.m_strRequester)))
+    if (!(bLock ? GetConfigurable()->LockConfig(rReply.m_strRequester)
+                : GetConfigurable()->UnlockConfig(rReply.m_strRequester)))
     {
         BuildReply(rReply, ms_stERR_LOCKED);
         return resFE_MIX_WRITE_FORBIDDEN;

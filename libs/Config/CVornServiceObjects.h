@@ -23,7 +23,10 @@ public:
     void ExportTable(SUnalignedUInt16, CVector<CVornConfigCommandId>&) override {} // It has none.
 
     // Any thread may ask.
-    bool IsNotified(EVornMessageSeverity eSeverity) const { return eSeverity <= m_uLeastSevere.load(std::memory_order_relaxed); }
+    bool IsNotified(EVornMessageSeverity eSeverity) const
+    {
+        return eSeverity <= m_uLeastSevere.load(std::memory_order_relaxed);
+    }
     bool IsRestartNeeded() const { return m_bNeedRestart.load(std::memory_order_relaxed); }
     void SetNeedRestart(bool bNeedRestart);
 
@@ -38,9 +41,10 @@ private:
         SUnalignedUInt16 m_uIndex = 0;
     };
 
-    void ApplyScalar(SUnalignedUInt16 uScalar, const CMixValue& rOld, const CMixValue& rNew, CVornConfigRequestInfo& rReply,
-                     bool bRegistering, bool bInitializing) override;
-    JxResult ExecuteCommand(SUnalignedUInt16 uCommand, const CMixValue& rArguments, CVornConfigRequestInfo& rReply) override;
+    void ApplyScalar(SUnalignedUInt16 uScalar, const CMixValue& rOld, const CMixValue& rNew,
+                     CVornConfigRequestInfo& rReply, bool bRegistering, bool bInitializing) override;
+    JxResult ExecuteCommand(SUnalignedUInt16 uCommand, const CMixValue& rArguments,
+                            CVornConfigRequestInfo& rReply) override;
 
     CObject<CMixOwnerInt32Scalar> m_minSeverity;
     CObject<CMixOwnerInt32Scalar> m_needRestartInfo;

@@ -16,12 +16,13 @@ public:
     static constexpr char szINTERFACE[] = "IVornConfigCtrl";
 
     // A text is converted to the object's type; enumerations take symbols and numbers.
-    virtual JxResult SetValueS(const CVornConfigObjectId& rObject, const CMixValue& rValue, CVornConfigRequestInfo& rReply) = 0;
+    virtual JxResult SetValueS(const CVornConfigObjectId& rObject, const CMixValue& rValue,
+                               CVornConfigRequestInfo& rReply) = 0;
 
     // Reads a scalar or a cell, reads a table (the vector of column names, then one for each row), or runs a command
     // with these arguments: "Name=value Other=\"two words\"".
-    virtual JxResult RequestS(const CVornConfigObjectId& rObject, const CString& rstrArguments, CVornConfigRequestInfo& rReply,
-                              CMixValue& rResult) = 0;
+    virtual JxResult RequestS(const CVornConfigObjectId& rObject, const CString& rstrArguments,
+                              CVornConfigRequestInfo& rReply, CMixValue& rResult) = 0;
 
     // While one user holds the lock, others can only read. The answer comes to the requester's IVornConfigCallbackCtrl.
     virtual void LockConfigA(const CString& rstrRequester, const CString& rstrUser) = 0;
@@ -33,7 +34,8 @@ public:
 class CVornConfigCtrlSerializer final : public CVornCtrlSerializer<IVornConfigCtrl>
 {
 public:
-    JxResult SetValueS(const CVornConfigObjectId& rObject, const CMixValue& rValue, CVornConfigRequestInfo& rReply) override
+    JxResult SetValueS(const CVornConfigObjectId& rObject, const CMixValue& rValue,
+                       CVornConfigRequestInfo& rReply) override
     {
         return CallS(&IVornConfigCtrl::SetValueS, rObject, rValue, rReply);
     }
@@ -66,7 +68,10 @@ public:
 class CVornConfigCallbackCtrlSerializer final : public CVornCtrlSerializer<IVornConfigCallbackCtrl>
 {
 public:
-    void EvConfigLockResult(uint16_t uService, bool bSuccess) override { CallA(&IVornConfigCallbackCtrl::EvConfigLockResult, uService, bSuccess); }
+    void EvConfigLockResult(uint16_t uService, bool bSuccess) override
+    {
+        CallA(&IVornConfigCallbackCtrl::EvConfigLockResult, uService, bSuccess);
+    }
     void EvConfigUnlockResult(uint16_t uService, bool bSuccess) override
     {
         CallA(&IVornConfigCallbackCtrl::EvConfigUnlockResult, uService, bSuccess);

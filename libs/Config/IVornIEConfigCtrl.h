@@ -29,7 +29,8 @@ public:
     virtual JxResult ImportExternalFileS(uint32_t uMask, const CVector<SExternalFile>& rvecFiles) = 0;
     virtual JxResult ExportConfigS(CBlob& rblobText) = 0;
     // What runs now, as far as the user may read it; only what differs from the defaults unless bAll.
-    virtual JxResult ExportCurrentConfigS(const CString& rstrUser, bool bAll, CVector<CVornConfigCommandId>& rvecLines) = 0;
+    virtual JxResult ExportCurrentConfigS(const CString& rstrUser, bool bAll,
+                                          CVector<CVornConfigCommandId>& rvecLines) = 0;
     virtual JxResult ExportExternalFileS(uint32_t uMask, CVector<SExternalFile>& rvecFiles) = 0;
     virtual JxResult ResetConfigS() = 0; // Defaults from the next start on.
 };
@@ -37,7 +38,10 @@ public:
 class CVornIEConfigCtrlSerializer final : public CVornCtrlSerializer<IVornIEConfigCtrl>
 {
 public:
-    JxResult ImportConfigS(const CBlob& rblobText) override { return CallS(&IVornIEConfigCtrl::ImportConfigS, rblobText); }
+    JxResult ImportConfigS(const CBlob& rblobText) override
+    {
+        return CallS(&IVornIEConfigCtrl::ImportConfigS, rblobText);
+    }
     JxResult ImportExternalFileS(uint32_t uMask, const CVector<SExternalFile>& rvecFiles) override
     {
         return CallS(&IVornIEConfigCtrl::ImportExternalFileS, uMask, rvecFiles);

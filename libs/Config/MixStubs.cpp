@@ -23,7 +23,8 @@ JxResult GetStubProperty(SUnalignedUInt16 uObject, uint16_t uProperty, CMixValue
         return resFE_MIX_INVALID_PROPERTY;
     }
     const CMixObjectInformation object = GetMixObject(uObject);
-    pValue->SetUInt32(object.GetPersistenceType() == eMIX_PERSISTENCE_VOLATILE ? eMIX_PERSISTENCE_VOLATILE : eMIX_PERSISTENCE_SAVED);
+    pValue->SetUInt32(object.GetPersistenceType() == eMIX_PERSISTENCE_VOLATILE ? eMIX_PERSISTENCE_VOLATILE
+                                                                               : eMIX_PERSISTENCE_SAVED);
     return resS_OK;
 }
 

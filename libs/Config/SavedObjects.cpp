@@ -18,14 +18,14 @@ JxResult Store(const SSavedObject& rObject)
     CMixManager& rManager = *CMixManager::Instance();
     switch (GetMixObject(rObject.m_uObject).GetObjectType())
     {
-        case eMIX_OT_SCALAR:
-            return rManager.SetValueStoreScalar(rObject.m_uObject, &rObject.m_value);
-        case eMIX_OT_COLUMNAR:
-            return rManager.SetValueStoreColumnar(0, &rObject.m_key, rObject.m_uObject, &rObject.m_value);
-        case eMIX_OT_TABLE:
-            return rManager.InsertValueStoreRow(rObject.m_uObject, &rObject.m_key);
-        default:
-            return resFE_MIX_INVALID_OBJECT;
+    case eMIX_OT_SCALAR:
+        return rManager.SetValueStoreScalar(rObject.m_uObject, &rObject.m_value);
+    case eMIX_OT_COLUMNAR:
+        return rManager.SetValueStoreColumnar(0, &rObject.m_key, rObject.m_uObject, &rObject.m_value);
+    case eMIX_OT_TABLE:
+        return rManager.InsertValueStoreRow(rObject.m_uObject, &rObject.m_key);
+    default:
+        return resFE_MIX_INVALID_OBJECT;
     }
 }
 
@@ -40,7 +40,8 @@ unsigned StoreObjects(const CVector<SSavedObject>& rvecObjects)
         if (JxFailed(res))
         {
             const CString strName(GetMixObject(rObject.m_uObject).GetFullIdentifier());
-            JxTrace2(nullptr, g_stMixPersistenceManager, "StoreObjects-%s: the stored value is not taken, %x.", strName.CStr(), res);
+            JxTrace2(nullptr, g_stMixPersistenceManager, "StoreObjects-%s: the stored value is not taken, %x.",
+                     strName.CStr(), res);
             ++uLeftOut;
         }
     }
@@ -50,14 +51,16 @@ unsigned StoreObjects(const CVector<SSavedObject>& rvecObjects)
 bool IsSaved(const CMixObjectInformation& rObject)
 {
     return rObject.IsScalarOrColumnar() && rObject.GetPersistenceType() == eMIX_PERSISTENCE_SAVED &&
-           std::ranges::none_of(rObject.GetSymbols(), [](const auto& rSymbol) { return std::string_view(rSymbol.pszSymbol) == "noOp"; });
+           std::ranges::none_of(rObject.GetSymbols(),
+                                [](const auto& rSymbol) { return std::string_view(rSymbol.pszSymbol) == "noOp"; });
 }
 
 bool HasSavedRows(const CMixObjectInformation& rTable)
 {
     const CMixObjectList columnars = rTable.GetColumnars();
     return rTable.GetRowDeletionRule() ||
-           std::any_of(columnars.begin(), columnars.end(), [](SUnalignedUInt16 uColumnar) { return IsSaved(GetMixObject(uColumnar)); });
+           std::any_of(columnars.begin(), columnars.end(),
+                       [](SUnalignedUInt16 uColumnar) { return IsSaved(GetMixObject(uColumnar)); });
 }
 
 JxResult KeyFromText(std::string_view service, SUnalignedUInt16 uTable, std::string_view text, CMixKey& rKey)
@@ -71,27 +74,31 @@ JxResult KeyFromText(std::string_view service, SUnalignedUInt16 uTable, std::str
     {
         CVector<uint32_t> vecArcs;
         const JxResult res = OIDFromString(text, &vecArcs);
-        return JxFailed(res) ? resFE_MIX_SYNTAX : KeyFromOIDSuffix(uTable, vecArcs.begin(), vecArcs.GetSize(), &rKey, nullptr);
+        return JxFailed(res) ? resFE_MIX_SYNTAX
+                             : KeyFromOIDSuffix(uTable, vecArcs.begin(), vecArcs.GetSize(), &rKey, nullptr);
     }
     std::string strLine(GetMixObject(uTable).GetIdentifier());
     strLine.append(" ").append(text);
     CMixColumnarDatabase database;
     SUnalignedUInt16 uFound = 0;
-    return JxFailed(VectorGenerator(CString(service).CStr(), strLine.data(), database, true, uFound, rKey)) ? resFE_MIX_SYNTAX
-                                                                                                            : rKey.ConvertToNumbers(uTable);
+    return JxFailed(VectorGenerator(CString(service).CStr(), strLine.data(), database, true, uFound, rKey))
+               ? resFE_MIX_SYNTAX
+               : rKey.ConvertToNumbers(uTable);
 }
 
 JxResult ReadObject(SUnalignedUInt16 uObject, const CMixKey& rKey, CMixValue& rValue)
 {
     CMixManager& rManager = *CMixManager::Instance();
     const bool bScalar = GetMixObject(uObject).GetObjectType() == eMIX_OT_SCALAR;
-    const JxResult res = bScalar ? rManager.GetScalar(uObject, &rValue, false, false, false, nullptr, false)
-                                 : rManager.GetColumnar(0, &rKey, uObject, &rValue, false, false, false, nullptr, false);
+    const JxResult res = bScalar
+                             ? rManager.GetScalar(uObject, &rValue, false, false, false, nullptr, false)
+                             : rManager.GetColumnar(0, &rKey, uObject, &rValue, false, false, false, nullptr, false);
     if (res != resFE_MIX_NO_OWNER)
     {
         return res;
     }
-    return bScalar ? rManager.GetValueStoreScalar(uObject, &rValue) : rManager.GetValueStoreColumnar(0, &rKey, uObject, &rValue);
+    return bScalar ? rManager.GetValueStoreScalar(uObject, &rValue)
+                   : rManager.GetValueStoreColumnar(0, &rKey, uObject, &rValue);
 }
 
 } // namespace JxTech

@@ -18,8 +18,14 @@ namespace
 constexpr size_t uMAX_MESSAGE_SIZE = 65536;
 constexpr int nLONGEST_GAP_MS = 200;
 
-bool IsDigit(char c) { return c >= '0' && c <= '9'; }
-bool IsLetter(char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '_'; }
+bool IsDigit(char c)
+{
+    return c >= '0' && c <= '9';
+}
+bool IsLetter(char c)
+{
+    return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '_';
+}
 
 // The writer may have been interrupted in the middle of a message.
 bool WaitForMore(int nDescriptor)
@@ -82,7 +88,8 @@ public:
                 {
                     return false;
                 }
-            } while (Take(','));
+            }
+            while (Take(','));
             if (!Take(')'))
             {
                 return false;
@@ -125,10 +132,7 @@ private:
         return true;
     }
 
-    bool ReadValue()
-    {
-        return Take('"') ? ReadText() : Take('{') ? ReadBytes() : ReadNumber();
-    }
+    bool ReadValue() { return Take('"') ? ReadText() : Take('{') ? ReadBytes() : ReadNumber(); }
     bool ReadText()
     {
         std::string strText;
@@ -170,8 +174,8 @@ private:
     bool ReadNumber()
     {
         size_t uLength = 0;
-        while (uLength < m_rest.size() &&
-               (IsLetter(m_rest[uLength]) || IsDigit(m_rest[uLength]) || std::string_view("+-.").find(m_rest[uLength]) != std::string_view::npos))
+        while (uLength < m_rest.size() && (IsLetter(m_rest[uLength]) || IsDigit(m_rest[uLength]) ||
+                                           std::string_view("+-.").find(m_rest[uLength]) != std::string_view::npos))
         {
             ++uLength;
         }
@@ -191,16 +195,16 @@ private:
         const size_t uDigits = std::min(token.find_first_not_of("-0123456789"), token.size());
         const std::string_view digits = token.substr(0, uDigits);
         const std::string_view suffix = token.substr(uDigits);
-        return suffix.empty() || suffix == "s32" ? ReadInteger<int32_t>(digits)
-               : suffix == "s8"                  ? ReadInteger<int8_t>(digits)
-               : suffix == "s16"                 ? ReadInteger<int16_t>(digits)
-               : suffix == "s64"                 ? ReadInteger<int64_t>(digits)
-               : bSigned                         ? false
+        return suffix.empty() || suffix == "s32"  ? ReadInteger<int32_t>(digits)
+               : suffix == "s8"                   ? ReadInteger<int8_t>(digits)
+               : suffix == "s16"                  ? ReadInteger<int16_t>(digits)
+               : suffix == "s64"                  ? ReadInteger<int64_t>(digits)
+               : bSigned                          ? false
                : suffix == "u" || suffix == "u32" ? ReadInteger<uint32_t>(digits)
-               : suffix == "u8"                  ? ReadInteger<uint8_t>(digits)
-               : suffix == "u16"                 ? ReadInteger<uint16_t>(digits)
-               : suffix == "u64"                 ? ReadInteger<uint64_t>(digits)
-                                                 : false;
+               : suffix == "u8"                   ? ReadInteger<uint8_t>(digits)
+               : suffix == "u16"                  ? ReadInteger<uint16_t>(digits)
+               : suffix == "u64"                  ? ReadInteger<uint64_t>(digits)
+                                                  : false;
     }
     template <typename T>
     bool ReadInteger(std::string_view digits)

@@ -15,11 +15,26 @@ constexpr size_t uMAX_HOST_LENGTH = 255;
 constexpr size_t uMAX_LABEL_LENGTH = 62;
 
 // Of ASCII, whatever the locale.
-bool IsDigit(char c) { return c >= '0' && c <= '9'; }
-bool IsLetter(char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z'); }
-bool IsAlphanumeric(char c) { return IsLetter(c) || IsDigit(c); }
-bool IsWordCharacter(char c) { return IsAlphanumeric(c) || c == '_'; }
-bool IsHexDigit(char c) { return IsDigit(c) || (c >= 'a' && c <= 'f') || (c >= 'A' && c <= 'F'); }
+bool IsDigit(char c)
+{
+    return c >= '0' && c <= '9';
+}
+bool IsLetter(char c)
+{
+    return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z');
+}
+bool IsAlphanumeric(char c)
+{
+    return IsLetter(c) || IsDigit(c);
+}
+bool IsWordCharacter(char c)
+{
+    return IsAlphanumeric(c) || c == '_';
+}
+bool IsHexDigit(char c)
+{
+    return IsDigit(c) || (c >= 'a' && c <= 'f') || (c >= 'A' && c <= 'F');
+}
 
 std::string_view Trim(std::string_view text)
 {
@@ -36,7 +51,8 @@ bool ReadNumber(std::string_view text, unsigned uHighest, unsigned& ruNumber)
 
 bool ParseAddress(std::string_view text, CSocketAddr& rAddress)
 {
-    return !text.empty() && JxSucceeded(rAddress.SetAddress(CString(text).CStr(), 0, CSocketAddr::eBASE_BY_PREFIX, true));
+    return !text.empty() &&
+           JxSucceeded(rAddress.SetAddress(CString(text).CStr(), 0, CSocketAddr::eBASE_BY_PREFIX, true));
 }
 
 uint8_t GetClassPrefix(const CSocketAddr& rAddress)
@@ -85,7 +101,8 @@ bool HasOnlyUrlCharacters(std::string_view text, bool bExtended)
             }
             u += 2;
         }
-        else if (!IsAlphanumeric(text[u]) && szHOST_MARKS.find(text[u]) == text.npos && (!bExtended || szURL_MARKS.find(text[u]) == text.npos))
+        else if (!IsAlphanumeric(text[u]) && szHOST_MARKS.find(text[u]) == text.npos &&
+                 (!bExtended || szURL_MARKS.find(text[u]) == text.npos))
         {
             return false;
         }
@@ -109,7 +126,8 @@ bool ExtractIpAddrMask(const CString& rstrText, CSocketAddr& rAddress, uint8_t& 
     const std::string_view text = Trim(rstrText);
     const size_t uSlash = text.find('/');
     unsigned uPrefix = 0;
-    if (!ParseAddress(text.substr(0, uSlash), rAddress) || (uSlash != text.npos && !ReadNumber(text.substr(uSlash + 1), 128, uPrefix)))
+    if (!ParseAddress(text.substr(0, uSlash), rAddress) ||
+        (uSlash != text.npos && !ReadNumber(text.substr(uSlash + 1), 128, uPrefix)))
     {
         return false;
     }
@@ -190,7 +208,8 @@ bool ExtractIpHostNamePort(const CString& rstrText, CFqdn& rFqdn, bool bBrackets
     CString strHost;
     CString strPort;
     unsigned uPort = 0;
-    if (!ExtractIpHostNamePort(rstrText, strHost, strPort, bBrackets) || (!Trim(strPort).empty() && !ReadNumber(Trim(strPort), UINT16_MAX, uPort)))
+    if (!ExtractIpHostNamePort(rstrText, strHost, strPort, bBrackets) ||
+        (!Trim(strPort).empty() && !ReadNumber(Trim(strPort), UINT16_MAX, uPort)))
     {
         return false;
     }
@@ -224,7 +243,10 @@ bool ValidateIpHostName(const CString& rstrText, bool bFqdn, bool bExtended)
     return ParseAddress(text, address) || (HasOnlyUrlCharacters(text, bExtended) && (!bFqdn || IsDomainName(text)));
 }
 
-bool ValidateFqdnHostName(const CString& rstrText) { return rstrText.GetSize() <= uMAX_LABEL_LENGTH && IsLabel(rstrText); }
+bool ValidateFqdnHostName(const CString& rstrText)
+{
+    return rstrText.GetSize() <= uMAX_LABEL_LENGTH && IsLabel(rstrText);
+}
 
 // ---- Names
 
@@ -304,8 +326,8 @@ bool ReplaceStandardMacro(const CString& rstrMacro, const CString& rstrValue, CS
     return true;
 }
 
-void ReplaceUserAgentMacros(const CString& rstrMac, const CString& rstrProduct, const CString& rstrVersion, const CString& rstrProfile,
-                            CString& rstrText)
+void ReplaceUserAgentMacros(const CString& rstrMac, const CString& rstrProduct, const CString& rstrVersion,
+                            const CString& rstrProfile, CString& rstrText)
 {
     ReplaceStandardMacro("%mac%", rstrMac, rstrText);
     ReplaceStandardMacro("%product%", rstrProduct, rstrText);

@@ -40,7 +40,7 @@ bool ExtractKeyValueFromString(const CString& rstrText, const CString& rstrKey, 
 // Puts the value wherever "%name%" stands.
 bool ReplaceStandardMacro(const CString& rstrMacro, const CString& rstrValue, CString& rstrText);
 // "%mac%", "%product%", "%version%" and "%profile%"; "%%" is a percent sign.
-void ReplaceUserAgentMacros(const CString& rstrMac, const CString& rstrProduct, const CString& rstrVersion, const CString& rstrProfile,
-                            CString& rstrText);
+void ReplaceUserAgentMacros(const CString& rstrMac, const CString& rstrProduct, const CString& rstrVersion,
+                            const CString& rstrProfile, CString& rstrText);
 
 } // namespace JxTech

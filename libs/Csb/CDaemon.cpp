@@ -87,7 +87,7 @@ bool HasArguments(int nPid, const CVector<CString>& rvecArguments)
 } // namespace
 
 CDaemon::CDaemon(const char* pszProgram, const CString& rstrFolder)
-:   CSubProcess(pszProgram), m_strName(BaseName(pszProgram))
+    : CSubProcess(pszProgram), m_strName(BaseName(pszProgram))
 {
     m_stStart.m_bNewSession = true;
     FindProgram(pszProgram, rstrFolder);
@@ -113,7 +113,8 @@ JxResult CDaemon::Start(const CVector<CString>& rvecArguments)
         return m_res;
     }
     m_bStarted = true;
-    printf("CDaemon: Starting daemon [%s] from [%s] PID %d.\n", m_strName.CStr(), m_stStart.m_strProgram.CStr(), m_nPid);
+    printf("CDaemon: Starting daemon [%s] from [%s] PID %d.\n", m_strName.CStr(), m_stStart.m_strProgram.CStr(),
+           m_nPid);
     return m_strPidFile.IsEmpty() ? resS_OK : WaitForPidFile();
 }
 
@@ -129,7 +130,8 @@ JxResult CDaemon::WaitForPidFile()
         }
         if (uWaitedMs == uPATIENCE_NOTE_MS)
         {
-            printf("CDaemon: Waiting for daemon [%s] to produce PID file [%s]...\n", m_strName.CStr(), m_strPidFile.CStr());
+            printf("CDaemon: Waiting for daemon [%s] to produce PID file [%s]...\n", m_strName.CStr(),
+                   m_strPidFile.CStr());
         }
         CTimer::ms_semWait.Wait(uPID_FILE_POLL_MS);
     }
@@ -165,7 +167,8 @@ JxResult CDaemon::TryToAttach(bool& rbAttached, bool bCheckArguments)
         nPid = FindOldest(nPid, m_strName);
         if (nPid > 0 && IsWanted(nPid, bCheckArguments))
         {
-            printf("CDaemon: Attached to daemon [%s] from [%s] (PID %d).\n", m_strName.CStr(), m_stStart.m_strProgram.CStr(), nPid);
+            printf("CDaemon: Attached to daemon [%s] from [%s] (PID %d).\n", m_strName.CStr(),
+                   m_stStart.m_strProgram.CStr(), nPid);
             m_nPid = nPid;
             rbAttached = m_bStarted = true;
         }
@@ -176,7 +179,8 @@ JxResult CDaemon::TryToAttach(bool& rbAttached, bool bCheckArguments)
 bool CDaemon::IsWanted(int nPid, bool bCheckArguments)
 {
     std::error_code error;
-    const std::filesystem::path running = std::filesystem::read_symlink("/proc/" + std::to_string(nPid) + "/exe", error);
+    const std::filesystem::path running =
+        std::filesystem::read_symlink("/proc/" + std::to_string(nPid) + "/exe", error);
     if (error)
     {
         return false;
@@ -194,7 +198,8 @@ bool CDaemon::IsWanted(int nPid, bool bCheckArguments)
     {
         return true;
     }
-    printf("CDaemon: WARNING! Could not attach to daemon [%s] (PID %d). It looks like the wrong one.\n", m_strName.CStr(), nPid);
+    printf("CDaemon: WARNING! Could not attach to daemon [%s] (PID %d). It looks like the wrong one.\n",
+           m_strName.CStr(), nPid);
     if (bSameProgram)
     {
         printf("CDaemon: Argument mismatch\n");
@@ -209,8 +214,8 @@ bool CDaemon::IsWanted(int nPid, bool bCheckArguments)
 bool CDaemon::IsAlive()
 {
     SProcess stProcess;
-    return !ReapChild() && m_nPid > 0 && ReadProcess(m_nPid, stProcess) && HasName(stProcess, m_strName)
-        && std::string_view("RSDTW").find(stProcess.m_cState) != std::string_view::npos;
+    return !ReapChild() && m_nPid > 0 && ReadProcess(m_nPid, stProcess) && HasName(stProcess, m_strName) &&
+           std::string_view("RSDTW").find(stProcess.m_cState) != std::string_view::npos;
 }
 
 bool CDaemon::ReapChild()
@@ -266,11 +271,13 @@ JxResult CDaemon::Stop()
 
     const std::string strPidFile = m_strPidFile.IsEmpty() ? std::string() : RootedPath(m_strPidFile);
     std::error_code error;
-    for (uint64_t uWaitedMs = 0; !strPidFile.empty() && std::filesystem::exists(strPidFile, error); uWaitedMs += uPID_FILE_POLL_MS)
+    for (uint64_t uWaitedMs = 0; !strPidFile.empty() && std::filesystem::exists(strPidFile, error);
+         uWaitedMs += uPID_FILE_POLL_MS)
     {
         if (uWaitedMs >= uPID_FILE_WAIT_MS)
         {
-            printf("CDaemon: Failed to stop the daemon [%s]. The PID file [%s] is still present.\n", m_strName.CStr(), m_strPidFile.CStr());
+            printf("CDaemon: Failed to stop the daemon [%s]. The PID file [%s] is still present.\n", m_strName.CStr(),
+                   m_strPidFile.CStr());
             return Fail(resFE_DAEMON_PID_FILE_STAYS);
         }
         CTimer::ms_semWait.Wait(uPID_FILE_POLL_MS);

@@ -70,7 +70,8 @@ void CSubProcess::Report(const char* pszSubject, std::source_location place)
     const int nError = errno;
     char szError[128];
     JxStrError(szError, sizeof szError, nError);
-    fprintf(stderr, "%s:%u - \"%s\" (%d) - %s\n", place.file_name(), static_cast<unsigned>(place.line()), szError, nError, pszSubject);
+    fprintf(stderr, "%s:%u - \"%s\" (%d) - %s\n", place.file_name(), static_cast<unsigned>(place.line()), szError,
+            nError, pszSubject);
 }
 
 } // namespace JxTech

@@ -7,7 +7,7 @@ namespace JxTech
 {
 
 CSynchronousCommand::CSynchronousCommand(const char* pszProgram, const CVector<CString>& rvecArguments)
-:   CSubProcess(pszProgram == nullptr ? "" : pszProgram)
+    : CSubProcess(pszProgram == nullptr ? "" : pszProgram)
 {
     AppendArguments(rvecArguments);
     if (pszProgram == nullptr)

@@ -54,11 +54,13 @@ protected:
     TResult CallA(TResult (TInterface::*pfnOperation)(TArguments...), std::type_identity_t<TArguments>... arguments)
     {
         static_assert(std::is_void_v<TResult> || std::is_same_v<TResult, JxResult>);
-        const JxResult res = m_spLink == nullptr ? resFE_INVALID_STATE : m_spLink->Post(
-            [pfnOperation, copies = std::tuple<std::decay_t<TArguments>...>(arguments...)](TInterface& rListener)
-            {
-                std::apply([&](const auto&... copy) { (rListener.*pfnOperation)(copy...); }, copies);
-            });
+        const JxResult res =
+            m_spLink == nullptr
+                ? resFE_INVALID_STATE
+                : m_spLink->Post([pfnOperation, copies = std::tuple<std::decay_t<TArguments>...>(arguments...)](
+                                     TInterface& rListener) {
+                      std::apply([&](const auto&... copy) { (rListener.*pfnOperation)(copy...); }, copies);
+                  });
         return static_cast<TResult>(res);
     }
 
@@ -67,8 +69,7 @@ protected:
     template <typename TResult, typename... TArguments>
     TResult CallS(TResult (TInterface::*pfnOperation)(TArguments...), std::type_identity_t<TArguments>... arguments)
     {
-        const auto call = [&](TInterface& rListener) -> TResult
-        {
+        const auto call = [&](TInterface& rListener) -> TResult {
             return (rListener.*pfnOperation)(std::forward<TArguments>(arguments)...);
         };
         if constexpr (std::is_void_v<TResult>)
@@ -82,7 +83,8 @@ protected:
         {
             TResult result{};
             const JxResult res = m_spLink == nullptr
-                ? resFE_INVALID_STATE : m_spLink->Wait([&](TInterface& rListener) { result = call(rListener); });
+                                     ? resFE_INVALID_STATE
+                                     : m_spLink->Wait([&](TInterface& rListener) { result = call(rListener); });
             if constexpr (std::is_same_v<TResult, JxResult>)
             {
                 return JxFailed(res) ? res : result;

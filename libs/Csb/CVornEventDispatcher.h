@@ -19,7 +19,8 @@ protected:
 // Tells the events of one family to everybody who listens, each on a thread of their own. Whoever raises an event
 // calls it on the dispatcher, from any thread, and never waits. One line for each event:
 //
-//     void EvLinkUpA(uint32_t uIndex, const CString& rstrName) override { Raise(&IIfTableEvents::EvLinkUpA, uIndex, rstrName); }
+//     void EvLinkUpA(uint32_t uIndex, const CString& rstrName) override { Raise(&IIfTableEvents::EvLinkUpA, uIndex,
+//     rstrName); }
 //
 // GetEventDispatcher hands out the process's own dispatcher of a family.
 template <class TEvents>
@@ -66,8 +67,7 @@ protected:
         const auto spCopies = std::make_shared<const std::tuple<std::decay_t<TArguments>...>>(arguments...);
         for (const std::shared_ptr<TLink>& rspLink : m_vecListeners)
         {
-            rspLink->Post([pfnEvent, spCopies](TEvents& rListener)
-            {
+            rspLink->Post([pfnEvent, spCopies](TEvents& rListener) {
                 std::apply([&](const auto&... copy) { (rListener.*pfnEvent)(copy...); }, *spCopies);
             });
         }

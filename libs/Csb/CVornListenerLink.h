@@ -56,17 +56,17 @@ public:
         {
             return resFE_INVALID_STATE;
         }
-        return CPostedCall::Post(PosterOf(service), [spThis = this->shared_from_this(), service, call = std::move(call)]
-        {
-            if (TListener* pListener = spThis->GetListener())
-            {
-                call(*pListener);
-            }
-            else
-            {
-                TraceDropped(false);
-            }
-        });
+        return CPostedCall::Post(PosterOf(service),
+                                 [spThis = this->shared_from_this(), service, call = std::move(call)] {
+                                     if (TListener* pListener = spThis->GetListener())
+                                     {
+                                         call(*pListener);
+                                     }
+                                     else
+                                     {
+                                         TraceDropped(false);
+                                     }
+                                 });
     }
 
     // Runs call(listener) there and returns afterwards; in place when that thread waits for the caller.
@@ -79,8 +79,7 @@ public:
         {
             return res;
         }
-        auto run = [&]
-        {
+        auto run = [&] {
             if (TListener* pListener = GetListener())
             {
                 call(*pListener);
@@ -98,14 +97,14 @@ public:
 private:
     static auto PosterOf(const CEComPtr<IMessageService>& rService)
     {
-        return [&rService](bool bWaitCompletion, CMarshaler* pParams)
-        {
+        return [&rService](bool bWaitCompletion, CMarshaler* pParams) {
             return rService->PostMessage(&CPostedCallRunner::ms_instance, bWaitCompletion, 0, pParams);
         };
     }
     static void TraceDropped(bool bWaitCompletion)
     {
-        JxTrace1(nullptr, g_stAllTracesNode, "CVornListenerLink::Call dropped, its object has gone. WaitingCompletion=%d", bWaitCompletion);
+        JxTrace1(nullptr, g_stAllTracesNode,
+                 "CVornListenerLink::Call dropped, its object has gone. WaitingCompletion=%d", bWaitCompletion);
     }
 
     CEComPtr<IMessageService> GetService() const

@@ -45,13 +45,13 @@ void CVornSignalHandler::RegisterHandler(int nSignal, IVornSignalMgr* pMgr)
 
 void CVornSignalHandler::StartThread(int nSignal)
 {
-    constexpr auto pfnBody = [](void* pSignal) -> void*
-    {
+    constexpr auto pfnBody = [](void* pSignal) -> void* {
         Instance()->Serve(static_cast<int>(reinterpret_cast<intptr_t>(pSignal)));
         return nullptr;
     };
     auto* pThread = new CThread; // It runs as long as the process.
-    const JxResult res = pThread->StartThread(pfnBody, reinterpret_cast<void*>(intptr_t{nSignal}), "VornSignal", 0, CThread::eNORMAL);
+    const JxResult res =
+        pThread->StartThread(pfnBody, reinterpret_cast<void*>(intptr_t{nSignal}), "VornSignal", 0, CThread::eNORMAL);
     int nThreadId = 0;
     if (!JX_ASSERT(JxSucceeded(res) && JxSucceeded(pThread->GetOsThreadId(nThreadId))))
     {

@@ -48,8 +48,8 @@ void CVornSystemCall::Execute(const CEventDriven& rOwner, const CString& rstrCom
     if (m_nPid >= 0)
     {
         m_nPidFd = static_cast<int>(syscall(SYS_pidfd_open, m_nPid, 0));
-        if (!JX_ASSERT(m_nPidFd >= 0) || JxFailed(m_sockets->RegisterSocket(m_nPidFd, this, nullptr))
-            || JxFailed(m_sockets->EnableEventsDetection(m_nPidFd, eSOCKET_READABLE)) || uTimeoutSec == 0)
+        if (!JX_ASSERT(m_nPidFd >= 0) || JxFailed(m_sockets->RegisterSocket(m_nPidFd, this, nullptr)) ||
+            JxFailed(m_sockets->EnableEventsDetection(m_nPidFd, eSOCKET_READABLE)) || uTimeoutSec == 0)
         {
             Kill();
         }

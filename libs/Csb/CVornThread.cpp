@@ -79,7 +79,8 @@ void CVornThread::Serve()
     if (m_uWatchdogMs != 0)
     {
         m_pWatchdogHandle = CVornWatchdog::Instance()->Register(m_strName.CStr(), m_uWatchdogMs);
-        m_pITimerService->StartTimer(this, uWATCHDOG_TIMER_ID, m_uWatchdogMs / 2, nullptr, ITimerService::eAFTER_SERVICE);
+        m_pITimerService->StartTimer(this, uWATCHDOG_TIMER_ID, m_uWatchdogMs / 2, nullptr,
+                                     ITimerService::eAFTER_SERVICE);
     }
     m_semStarted.Signal();
 

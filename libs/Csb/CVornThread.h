@@ -21,7 +21,8 @@ public:
     ~CVornThread() override; // Deactivates it.
 
     // Starts the thread and returns once it serves. A time-out of 0: not watched. Only once.
-    JxResult Activate(const char* pszName, uint32_t uWatchdogMs = uDEFAULT_WATCHDOG_MS, CThread::EPriority ePriority = CThread::eNORMAL);
+    JxResult Activate(const char* pszName, uint32_t uWatchdogMs = uDEFAULT_WATCHDOG_MS,
+                      CThread::EPriority ePriority = CThread::eNORMAL);
 
     // Makes the calling thread the servicing thread "Main" until Deactivate. With InitializeWrapper before, objects
     // can join and messages wait already.

@@ -19,7 +19,8 @@ constexpr char szFLASH[] = "/vorn/persistent/";
 constexpr char szFLASH_FROM_RAM[] = "/flash/tavikrfs.1/vorn/persistent/"; // The root file system lies in RAM.
 constexpr char szRAM[] = "/tmp/vornvolatile/persistent/";
 
-constexpr std::string_view ms_astrENTITIES[] = {"Services/", "Components/", "Libraries/", "Users/", "HwComponents/", "profile/"};
+constexpr std::string_view ms_astrENTITIES[] = {"Services/", "Components/",   "Libraries/",
+                                                "Users/",    "HwComponents/", "profile/"};
 constexpr std::string_view ms_astrCLASSES[] = {"/usr/", "/bin/", "/var/"};
 
 bool ms_bExecutedFromFlash = true;
@@ -91,10 +92,12 @@ void AppendClass(std::string& rstrPath, EVornStorageClass eClass, EVornStorageEn
     }
 }
 
-std::string GetFolder(EVornStorageType eType, EVornStorageClass eClass, EVornStorageEntity eEntity, const char* pszTextKey)
+std::string GetFolder(EVornStorageType eType, EVornStorageClass eClass, EVornStorageEntity eEntity,
+                      const char* pszTextKey)
 {
     JX_ASSERT(eClass != eSTORAGE_CLASS_USER || eEntity == eSTORAGE_ENTITY_USER);
-    JX_ASSERT(eEntity != eSTORAGE_ENTITY_PROFILE || (eClass == eSTORAGE_CLASS_INSTALL && eType == eSTORAGE_TYPE_PERSISTENT));
+    JX_ASSERT(eEntity != eSTORAGE_ENTITY_PROFILE ||
+              (eClass == eSTORAGE_CLASS_INSTALL && eType == eSTORAGE_TYPE_PERSISTENT));
 
     std::string strPath(GetStorageRoot(eType, eClass, eEntity));
     AppendEntity(strPath, eEntity);
@@ -174,11 +177,12 @@ bool VornGetValidatedRepositoryPath(EVornStorageType eType, EVornStorageClass eC
 
     // Follow the name as far as it exists. What does not exist yet must not lead back up, nor through a link whose
     // target may appear later.
-    std::filesystem::path existing = folder / std::filesystem::path(pszFileName == nullptr ? "" : pszFileName).relative_path();
+    std::filesystem::path existing =
+        folder / std::filesystem::path(pszFileName == nullptr ? "" : pszFileName).relative_path();
     while (!std::filesystem::exists(existing, error))
     {
-        if (error || std::filesystem::is_symlink(std::filesystem::symlink_status(existing, error)) || existing.filename() == ".."
-            || !existing.has_relative_path())
+        if (error || std::filesystem::is_symlink(std::filesystem::symlink_status(existing, error)) ||
+            existing.filename() == ".." || !existing.has_relative_path())
         {
             return false;
         }
@@ -193,7 +197,8 @@ bool VornGetValidatedRepositoryPath(EVornStorageType eType, EVornStorageClass eC
     return true;
 }
 
-JxResult VornMakeRepositoryDir(EVornStorageType eType, EVornStorageClass eClass, EVornStorageEntity eEntity, const char* pszTextKey)
+JxResult VornMakeRepositoryDir(EVornStorageType eType, EVornStorageClass eClass, EVornStorageEntity eEntity,
+                               const char* pszTextKey)
 {
     if (!Exists(std::string(GetStorageRoot(eType, eClass, eEntity)).c_str()))
     {
@@ -218,10 +223,13 @@ CString VornFactorySettingsCommand()
     std::string strCommand;
     for (const SErased& rstErased : astERASED)
     {
-        strCommand += "rm -rf " + RootedPath(GetFolder(eSTORAGE_TYPE_PERSISTENT, rstErased.m_eClass, rstErased.m_eEntity, "*")) + "*; ";
+        strCommand += "rm -rf " +
+                      RootedPath(GetFolder(eSTORAGE_TYPE_PERSISTENT, rstErased.m_eClass, rstErased.m_eEntity, "*")) +
+                      "*; ";
     }
     const std::string strScripts = RootedPath("/etc/netscripts");
-    strCommand += "rm -rf " + strScripts + "/*; mkdir -p " + strScripts + "; " + RootedPath("/sbin/remove_root_password") + " \n";
+    strCommand +=
+        "rm -rf " + strScripts + "/*; mkdir -p " + strScripts + "; " + RootedPath("/sbin/remove_root_password") + " \n";
     return CString(std::string_view(strCommand));
 }
 

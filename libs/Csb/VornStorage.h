@@ -47,7 +47,8 @@ CString VornGetRepositoryPath(EVornStorageType eType, EVornStorageClass eClass, 
 bool VornGetValidatedRepositoryPath(EVornStorageType eType, EVornStorageClass eClass, EVornStorageEntity eEntity,
                                     const char* pszTextKey, const char* pszFileName, CString& rstrPath);
 
-JxResult VornMakeRepositoryDir(EVornStorageType eType, EVornStorageClass eClass, EVornStorageEntity eEntity, const char* pszTextKey);
+JxResult VornMakeRepositoryDir(EVornStorageType eType, EVornStorageClass eClass, EVornStorageEntity eEntity,
+                               const char* pszTextKey);
 
 // The shell command that erases all settings and user files.
 CString VornFactorySettingsCommand();

@@ -52,10 +52,12 @@ CVornHwComponent::SInstance ReadInstance(CDriverParser& rDriver, const CString& 
 void Print(const CVornHwComponent::SInstance& rstInstance)
 {
     constexpr char szRULE[] = "******************************************";
-    const CString strPlace = rstInstance.m_uPortIndex == 0 ? CString("Mainboard")
-                                                          : "Port " + CString(std::to_string(rstInstance.m_uPortIndex));
+    const CString strPlace = rstInstance.m_uPortIndex == 0
+                                 ? CString("Mainboard")
+                                 : "Port " + CString(std::to_string(rstInstance.m_uPortIndex));
     printf("%s\n* %s: %s (%u-%u) rev %s\n* Serial#: %s\n%s\n", szRULE, strPlace.CStr(), rstInstance.m_strName.CStr(),
-           rstInstance.m_uHwType, rstInstance.m_uFlavor, rstInstance.m_strRevision.CStr(), rstInstance.m_strSerialNumber.CStr(), szRULE);
+           rstInstance.m_uHwType, rstInstance.m_uFlavor, rstInstance.m_strRevision.CStr(),
+           rstInstance.m_strSerialNumber.CStr(), szRULE);
 }
 
 } // namespace
@@ -73,7 +75,10 @@ JxResult CDcmCore::StartS()
         return res;
     }
     m_bRunning = true;
-    return OnThread([this] { Start(); return resS_OK; });
+    return OnThread([this] {
+        Start();
+        return resS_OK;
+    });
 }
 
 JxResult CDcmCore::StopS()
@@ -83,7 +88,10 @@ JxResult CDcmCore::StopS()
         return resFE_INVALID_STATE;
     }
     m_bRunning = false;
-    const JxResult res = OnThread([this] { Stop(); return resS_OK; });
+    const JxResult res = OnThread([this] {
+        Stop();
+        return resS_OK;
+    });
     Deactivate();
     return res;
 }
@@ -187,7 +195,8 @@ void CDcmCore::DetectBoards(const CVector<CString>& rvecPorts)
         }
         else
         {
-            JxTrace3(nullptr, g_stAllTracesNode, "Warning: This application is not built with support for HW component %s (%u)\n",
+            JxTrace3(nullptr, g_stAllTracesNode,
+                     "Warning: This application is not built with support for HW component %s (%u)\n",
                      stInstance.m_strName.CStr(), stInstance.m_uHwType);
         }
         m_vecInstances.Append(stInstance);
@@ -242,8 +251,9 @@ void CDcmCore::Stop()
 
 CVornHwComponent* CDcmCore::FindComponent(uint32_t uHwType) const
 {
-    const auto it = std::ranges::find_if(m_vecComponents, [uHwType](const CVornHwComponent* pComponent)
-                                         { return pComponent->GetDescription().m_uHwType == uHwType; });
+    const auto it = std::ranges::find_if(m_vecComponents, [uHwType](const CVornHwComponent* pComponent) {
+        return pComponent->GetDescription().m_uHwType == uHwType;
+    });
     return it == m_vecComponents.end() ? nullptr : *it;
 }
 

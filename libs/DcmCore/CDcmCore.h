@@ -19,7 +19,7 @@ public:
 
     // For the hardware components and device managers, on the core's thread.
     IMainboardDatabase* GetMainboardHwDb() const { return m_pMainboardHwDb; } // Null before the start.
-    IHardwareDatabase* GetHwDb(uint32_t uHwType) const;                       // Null for a kind of board that nobody knows.
+    IHardwareDatabase* GetHwDb(uint32_t uHwType) const; // Null for a kind of board that nobody knows.
     IVornDeviceManager* FindDeviceMgr(void (*pfnDelete)(IVornDeviceManager*)) const;
 
     // The reset button was held at boot: set while the core starts.

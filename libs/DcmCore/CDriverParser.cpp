@@ -110,7 +110,8 @@ bool CDriverParser::GetScalarValue(const char* pszKey, CString& rstrValue, bool 
     return false;
 }
 
-bool CDriverParser::GetVectorValue(const char* pszKey, const char* pszSubkey, CVector<CString>& rvecValues, bool bUseCache)
+bool CDriverParser::GetVectorValue(const char* pszKey, const char* pszSubkey, CVector<CString>& rvecValues,
+                                   bool bUseCache)
 {
     rvecValues.EraseAll();
     if (!JX_ASSERT(pszKey[0] != '\0'))

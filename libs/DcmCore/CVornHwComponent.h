@@ -35,8 +35,8 @@ public:
         CString m_strRevision;
         CString m_strProductName;
         CString m_strSerialNumber;
-        CString m_strLocation;     // Empty for the main board.
-        uint8_t m_uPortIndex = 0;  // 0: the main board.
+        CString m_strLocation;    // Empty for the main board.
+        uint8_t m_uPortIndex = 0; // 0: the main board.
         CString m_strDeviceFile;
         uint32_t m_uMaxSyncSlaves = 0;
     };

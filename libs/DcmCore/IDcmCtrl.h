@@ -27,11 +27,23 @@ public:
     void GetMacAddress(CString& rstrMac) override { CallS(&IDcmCtrl::GetMacAddress, rstrMac); }
     void GetSerialNumber(CString& rstrSerialNumber) override { CallS(&IDcmCtrl::GetSerialNumber, rstrSerialNumber); }
     void GetMainboardRevision(CString& rstrRevision) override { CallS(&IDcmCtrl::GetMainboardRevision, rstrRevision); }
-    void GetInstances(CVector<CVornHwComponent::SInstance>& rvecInstances) override { CallS(&IDcmCtrl::GetInstances, rvecInstances); }
-    void GetMainboardInstance(CVornHwComponent::SInstance& rstInstance) override { CallS(&IDcmCtrl::GetMainboardInstance, rstInstance); }
-    void GetHwComponents(CVector<CVornHwComponent*>& rvecComponents) override { CallS(&IDcmCtrl::GetHwComponents, rvecComponents); }
+    void GetInstances(CVector<CVornHwComponent::SInstance>& rvecInstances) override
+    {
+        CallS(&IDcmCtrl::GetInstances, rvecInstances);
+    }
+    void GetMainboardInstance(CVornHwComponent::SInstance& rstInstance) override
+    {
+        CallS(&IDcmCtrl::GetMainboardInstance, rstInstance);
+    }
+    void GetHwComponents(CVector<CVornHwComponent*>& rvecComponents) override
+    {
+        CallS(&IDcmCtrl::GetHwComponents, rvecComponents);
+    }
     void GetNbFileSystems(uint32_t& ruCount) override { CallS(&IDcmCtrl::GetNbFileSystems, ruCount); }
-    void GetMaxStorageAllowedKb(uint32_t& ruKilobytes) override { CallS(&IDcmCtrl::GetMaxStorageAllowedKb, ruKilobytes); }
+    void GetMaxStorageAllowedKb(uint32_t& ruKilobytes) override
+    {
+        CallS(&IDcmCtrl::GetMaxStorageAllowedKb, ruKilobytes);
+    }
 };
 
 } // namespace JxTech

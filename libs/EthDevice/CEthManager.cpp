@@ -27,8 +27,10 @@ bool WriteBridgeFile(const char* pszBridge)
     CFileTools::MakeDirectory(szBRIDGE_FOLDER); // It may be there from the last start.
     CFile file;
     const CString strInterface = CString("interface=") + pszBridge;
-    return JX_ASSERT(JxSucceeded(file.Open(szBRIDGE_FILE, CFile::eWRITE_ONLY | CFile::eCREATE | CFile::eTRUNCATE, uBRIDGE_FILE_MODE)))
-           && JX_ASSERT(file.Write(strInterface.CStr(), strInterface.GetSize()) == static_cast<int>(strInterface.GetSize()));
+    return JX_ASSERT(JxSucceeded(
+               file.Open(szBRIDGE_FILE, CFile::eWRITE_ONLY | CFile::eCREATE | CFile::eTRUNCATE, uBRIDGE_FILE_MODE))) &&
+           JX_ASSERT(file.Write(strInterface.CStr(), strInterface.GetSize()) ==
+                     static_cast<int>(strInterface.GetSize()));
 }
 
 void BuildBridge(const char* pszBridge, const CVector<CString>& rvecstrLink)
@@ -54,7 +56,8 @@ void CEthManager::OnComponentAdded(const CVornHwComponent::SInstance& rstBoard, 
     for (const SBoardDevice& rstPort : ReadBoardDevices(board, "linkport"))
     {
         m_vecPorts.Append({GetPortDisplayName(GetCore(), rstBoard, rstPort.m_strName), rstPort.m_strDevice,
-                           pszBridge != nullptr ? szBRIDGE_FILE : ReadLinkOfPort(rstPort.m_strDevice), rstBoard.m_uPortIndex});
+                           pszBridge != nullptr ? szBRIDGE_FILE : ReadLinkOfPort(rstPort.m_strDevice),
+                           rstBoard.m_uPortIndex});
     }
 
     CVector<CString> vecstrLink;

@@ -10,7 +10,8 @@ namespace JxTech
 class CEthManager final : public CVornDeviceManager<CEthManager, CEthDevicesCtrlSerializer>
 {
 public:
-    // With a bridge's name the board's links are joined in a new one, which stands in their place; null: they stay apart.
+    // With a bridge's name the board's links are joined in a new one, which stands in their place; null: they stay
+    // apart.
     void OnComponentAdded(const CVornHwComponent::SInstance& rstBoard, const char* pszBridge);
     void OnComponentRemoved(const CVornHwComponent::SInstance& rstBoard); // Its bridge stays.
 

@@ -15,7 +15,8 @@ void CAutoConfigEventDispatcher::Store(const CString& rstrNetwork, T SConfigCach
 }
 
 template <typename T>
-bool CAutoConfigEventDispatcher::Read(const CString& rstrNetwork, std::optional<T> SConfigCache::*pMember, T& rValue) const
+bool CAutoConfigEventDispatcher::Read(const CString& rstrNetwork, std::optional<T> SConfigCache::*pMember,
+                                      T& rValue) const
 {
     CMutexLock lock(m_mutexNetworks);
     const SConfigCache* pstNetwork = m_mapNetworks.FindPtr(rstrNetwork);
@@ -28,7 +29,8 @@ bool CAutoConfigEventDispatcher::Read(const CString& rstrNetwork, std::optional<
 }
 
 template <typename K, typename T>
-bool CAutoConfigEventDispatcher::ReadOption(const CString& rstrNetwork, CMap<K, T> SConfigCache::*pMember, K uOption, T& rValue) const
+bool CAutoConfigEventDispatcher::ReadOption(const CString& rstrNetwork, CMap<K, T> SConfigCache::*pMember, K uOption,
+                                            T& rValue) const
 {
     CMutexLock lock(m_mutexNetworks);
     const SConfigCache* pstNetwork = m_mapNetworks.FindPtr(rstrNetwork);
@@ -46,7 +48,8 @@ void CAutoConfigEventDispatcher::SetReceivedDnsList(const CVector<CSocketAddr>& 
     Store(rstrNetwork, &SConfigCache::m_vecDnsServers, rvecServers);
 }
 
-void CAutoConfigEventDispatcher::SetReceivedRouterList(const CVector<CSocketAddr>& rvecRouters, const CString& rstrNetwork)
+void CAutoConfigEventDispatcher::SetReceivedRouterList(const CVector<CSocketAddr>& rvecRouters,
+                                                       const CString& rstrNetwork)
 {
     Store(rstrNetwork, &SConfigCache::m_vecDefaultRouters, rvecRouters);
 }
@@ -62,17 +65,19 @@ void CAutoConfigEventDispatcher::SetReceivedDomainName(const CString& rstrDomain
 }
 
 void CAutoConfigEventDispatcher::SetReceivedClasslessStaticRoutesList(const CVector<SClasslessStaticRoute>& rvecRoutes,
-                                                                     const CString& rstrNetwork)
+                                                                      const CString& rstrNetwork)
 {
     Store(rstrNetwork, &SConfigCache::m_vecRoutes, rvecRoutes);
 }
 
-void CAutoConfigEventDispatcher::SetOptionsReceived(const CString& rstrNetwork, const CMap<uint32_t, CString>& rmapOptions)
+void CAutoConfigEventDispatcher::SetOptionsReceived(const CString& rstrNetwork,
+                                                    const CMap<uint32_t, CString>& rmapOptions)
 {
     Store(rstrNetwork, &SConfigCache::m_mapOptions, rmapOptions);
 }
 
-void CAutoConfigEventDispatcher::SetVendorOptionsReceived(const CString& rstrNetwork, const CMap<uint8_t, CBlob>& rmapOptions)
+void CAutoConfigEventDispatcher::SetVendorOptionsReceived(const CString& rstrNetwork,
+                                                          const CMap<uint8_t, CBlob>& rmapOptions)
 {
     Store(rstrNetwork, &SConfigCache::m_mapVendorOptions, rmapOptions);
 }
@@ -83,17 +88,20 @@ void CAutoConfigEventDispatcher::ClearNetworkData(const CString& rstrNetwork)
     m_mapNetworks.EraseElement(rstrNetwork);
 }
 
-bool CAutoConfigEventDispatcher::GetLastDnsServersChange(const CString& rstrNetwork, CVector<CSocketAddr>& rvecServers) const
+bool CAutoConfigEventDispatcher::GetLastDnsServersChange(const CString& rstrNetwork,
+                                                         CVector<CSocketAddr>& rvecServers) const
 {
     return Read(rstrNetwork, &SConfigCache::m_vecDnsServers, rvecServers);
 }
 
-bool CAutoConfigEventDispatcher::GetLastDefaultRoutersChange(const CString& rstrNetwork, CVector<CSocketAddr>& rvecRouters) const
+bool CAutoConfigEventDispatcher::GetLastDefaultRoutersChange(const CString& rstrNetwork,
+                                                             CVector<CSocketAddr>& rvecRouters) const
 {
     return Read(rstrNetwork, &SConfigCache::m_vecDefaultRouters, rvecRouters);
 }
 
-bool CAutoConfigEventDispatcher::GetLastNtpServersChange(const CString& rstrNetwork, CVector<CString>& rvecServers) const
+bool CAutoConfigEventDispatcher::GetLastNtpServersChange(const CString& rstrNetwork,
+                                                         CVector<CString>& rvecServers) const
 {
     return Read(rstrNetwork, &SConfigCache::m_vecNtpServers, rvecServers);
 }
@@ -104,12 +112,13 @@ bool CAutoConfigEventDispatcher::GetLastDomainNameChange(const CString& rstrNetw
 }
 
 bool CAutoConfigEventDispatcher::GetLastClasslessStaticRoutesReceived(const CString& rstrNetwork,
-                                                                     CVector<SClasslessStaticRoute>& rvecRoutes) const
+                                                                      CVector<SClasslessStaticRoute>& rvecRoutes) const
 {
     return Read(rstrNetwork, &SConfigCache::m_vecRoutes, rvecRoutes);
 }
 
-bool CAutoConfigEventDispatcher::GetLastOptionReceived(const CString& rstrNetwork, uint32_t uOption, CString& rstrValue) const
+bool CAutoConfigEventDispatcher::GetLastOptionReceived(const CString& rstrNetwork, uint32_t uOption,
+                                                       CString& rstrValue) const
 {
     CString strValue;
     if (!ReadOption(rstrNetwork, &SConfigCache::m_mapOptions, uOption, strValue) || strValue.IsEmpty())
@@ -120,7 +129,8 @@ bool CAutoConfigEventDispatcher::GetLastOptionReceived(const CString& rstrNetwor
     return true;
 }
 
-bool CAutoConfigEventDispatcher::GetLastVendorOptionReceived(const CString& rstrNetwork, uint8_t uOption, CBlob& rblobValue) const
+bool CAutoConfigEventDispatcher::GetLastVendorOptionReceived(const CString& rstrNetwork, uint8_t uOption,
+                                                             CBlob& rblobValue) const
 {
     return ReadOption(rstrNetwork, &SConfigCache::m_mapVendorOptions, uOption, rblobValue);
 }

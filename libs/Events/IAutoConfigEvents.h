@@ -37,26 +37,54 @@ public:
         uint32_t m_uPrefixLength;
     };
 
-    void EvDnsServersReceivedA(const CString& rstrNetwork) override { Raise(&IAutoConfigEvents::EvDnsServersReceivedA, rstrNetwork); }
+    void EvDnsServersReceivedA(const CString& rstrNetwork) override
+    {
+        Raise(&IAutoConfigEvents::EvDnsServersReceivedA, rstrNetwork);
+    }
     void EvClasslessStaticRoutesReceivedA(const CString& rstrNetwork) override
     {
         Raise(&IAutoConfigEvents::EvClasslessStaticRoutesReceivedA, rstrNetwork);
     }
-    void EvDefaultRoutersReceivedA(const CString& rstrNetwork) override { Raise(&IAutoConfigEvents::EvDefaultRoutersReceivedA, rstrNetwork); }
-    void EvNtpServersReceivedA(const CString& rstrNetwork) override { Raise(&IAutoConfigEvents::EvNtpServersReceivedA, rstrNetwork); }
-    void EvDomainNameReceivedA(const CString& rstrNetwork) override { Raise(&IAutoConfigEvents::EvDomainNameReceivedA, rstrNetwork); }
-    void EvAutoConfigStartedA(const CString& rstrNetwork) override { Raise(&IAutoConfigEvents::EvAutoConfigStartedA, rstrNetwork); }
-    void EvAutoConfigStoppedA(const CString& rstrNetwork) override { Raise(&IAutoConfigEvents::EvAutoConfigStoppedA, rstrNetwork); }
-    void EvAutoConfigCompletedA(const CString& rstrNetwork) override { Raise(&IAutoConfigEvents::EvAutoConfigCompletedA, rstrNetwork); }
-    void EvOptionsReceivedA(const CString& rstrNetwork) override { Raise(&IAutoConfigEvents::EvOptionsReceivedA, rstrNetwork); }
-    void EvVendorOptionsReceivedA(const CString& rstrNetwork) override { Raise(&IAutoConfigEvents::EvVendorOptionsReceivedA, rstrNetwork); }
+    void EvDefaultRoutersReceivedA(const CString& rstrNetwork) override
+    {
+        Raise(&IAutoConfigEvents::EvDefaultRoutersReceivedA, rstrNetwork);
+    }
+    void EvNtpServersReceivedA(const CString& rstrNetwork) override
+    {
+        Raise(&IAutoConfigEvents::EvNtpServersReceivedA, rstrNetwork);
+    }
+    void EvDomainNameReceivedA(const CString& rstrNetwork) override
+    {
+        Raise(&IAutoConfigEvents::EvDomainNameReceivedA, rstrNetwork);
+    }
+    void EvAutoConfigStartedA(const CString& rstrNetwork) override
+    {
+        Raise(&IAutoConfigEvents::EvAutoConfigStartedA, rstrNetwork);
+    }
+    void EvAutoConfigStoppedA(const CString& rstrNetwork) override
+    {
+        Raise(&IAutoConfigEvents::EvAutoConfigStoppedA, rstrNetwork);
+    }
+    void EvAutoConfigCompletedA(const CString& rstrNetwork) override
+    {
+        Raise(&IAutoConfigEvents::EvAutoConfigCompletedA, rstrNetwork);
+    }
+    void EvOptionsReceivedA(const CString& rstrNetwork) override
+    {
+        Raise(&IAutoConfigEvents::EvOptionsReceivedA, rstrNetwork);
+    }
+    void EvVendorOptionsReceivedA(const CString& rstrNetwork) override
+    {
+        Raise(&IAutoConfigEvents::EvVendorOptionsReceivedA, rstrNetwork);
+    }
 
     // Each replaces the network's former values; an empty list is known too.
     void SetReceivedDnsList(const CVector<CSocketAddr>& rvecServers, const CString& rstrNetwork);
     void SetReceivedRouterList(const CVector<CSocketAddr>& rvecRouters, const CString& rstrNetwork);
     void SetReceivedNtpsList(const CVector<CString>& rvecServers, const CString& rstrNetwork);
     void SetReceivedDomainName(const CString& rstrDomain, const CString& rstrNetwork);
-    void SetReceivedClasslessStaticRoutesList(const CVector<SClasslessStaticRoute>& rvecRoutes, const CString& rstrNetwork);
+    void SetReceivedClasslessStaticRoutesList(const CVector<SClasslessStaticRoute>& rvecRoutes,
+                                              const CString& rstrNetwork);
     void SetOptionsReceived(const CString& rstrNetwork, const CMap<uint32_t, CString>& rmapOptions);
     void SetVendorOptionsReceived(const CString& rstrNetwork, const CMap<uint8_t, CBlob>& rmapOptions);
     void ClearNetworkData(const CString& rstrNetwork);
@@ -66,7 +94,8 @@ public:
     bool GetLastDefaultRoutersChange(const CString& rstrNetwork, CVector<CSocketAddr>& rvecRouters) const;
     bool GetLastNtpServersChange(const CString& rstrNetwork, CVector<CString>& rvecServers) const;
     bool GetLastDomainNameChange(const CString& rstrNetwork, CString& rstrDomain) const;
-    bool GetLastClasslessStaticRoutesReceived(const CString& rstrNetwork, CVector<SClasslessStaticRoute>& rvecRoutes) const;
+    bool GetLastClasslessStaticRoutesReceived(const CString& rstrNetwork,
+                                              CVector<SClasslessStaticRoute>& rvecRoutes) const;
     bool GetLastOptionReceived(const CString& rstrNetwork, uint32_t uOption, CString& rstrValue) const;
     bool GetLastVendorOptionReceived(const CString& rstrNetwork, uint8_t uOption, CBlob& rblobValue) const;
 

@@ -21,7 +21,7 @@ public:
         CString m_strSipCallId;
         CString m_strInitialCallingNumber; // Before any change of the call.
         CString m_strCallingNumber;
-        CString m_strInitialCalledNumber;  // Before any redirection.
+        CString m_strInitialCalledNumber; // Before any redirection.
         CString m_strCalledNumber;
         CString m_strOriginatingInterface;
         CString m_strDestinationInterface;
@@ -54,7 +54,10 @@ public:
 class CCallManagementEventDispatcher final : public CVornEventDispatcher<ICallManagementEvents>
 {
 public:
-    void EvCallReleasedA(const SCallReleaseInfo& rstInfo) override { Raise(&ICallManagementEvents::EvCallReleasedA, rstInfo); }
+    void EvCallReleasedA(const SCallReleaseInfo& rstInfo) override
+    {
+        Raise(&ICallManagementEvents::EvCallReleasedA, rstInfo);
+    }
 };
 
 } // namespace JxTech

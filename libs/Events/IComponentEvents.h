@@ -17,8 +17,14 @@ public:
 class CComponentEventDispatcher final : public CVornEventDispatcher<IComponentEvents>
 {
 public:
-    void EvComponentStarted(const CString& rstrComponent) override { Raise(&IComponentEvents::EvComponentStarted, rstrComponent); }
-    void EvComponentStopped(const CString& rstrComponent) override { Raise(&IComponentEvents::EvComponentStopped, rstrComponent); }
+    void EvComponentStarted(const CString& rstrComponent) override
+    {
+        Raise(&IComponentEvents::EvComponentStarted, rstrComponent);
+    }
+    void EvComponentStopped(const CString& rstrComponent) override
+    {
+        Raise(&IComponentEvents::EvComponentStopped, rstrComponent);
+    }
     void EvComponentsRestartCompleted() override
     {
         m_bRestartCompleted = true;

@@ -10,7 +10,7 @@ class IHwConfigEvents : public IVornEvents
 {
 public:
     virtual void EvClockReferenceChangedA(uint8_t uBoard, const CString& rstrReference) {} // "none", or a port.
-    virtual void EvIsdnPortStatusChangedA(uint8_t uBoard) {}                                // Of one of its ports.
+    virtual void EvIsdnPortStatusChangedA(uint8_t uBoard) {}                               // Of one of its ports.
 };
 
 class CHwConfigEventsDispatcher final : public CVornEventDispatcher<IHwConfigEvents>
@@ -20,7 +20,10 @@ public:
     {
         Raise(&IHwConfigEvents::EvClockReferenceChangedA, uBoard, rstrReference);
     }
-    void EvIsdnPortStatusChangedA(uint8_t uBoard) override { Raise(&IHwConfigEvents::EvIsdnPortStatusChangedA, uBoard); }
+    void EvIsdnPortStatusChangedA(uint8_t uBoard) override
+    {
+        Raise(&IHwConfigEvents::EvIsdnPortStatusChangedA, uBoard);
+    }
 };
 
 } // namespace JxTech

@@ -21,10 +21,22 @@ public:
 class CIfTableEventDispatcher final : public CVornEventDispatcher<IIfTableEvents>
 {
 public:
-    void EvLinkAddedA(uint32_t uLink, const CString& rstrLink) override { Raise(&IIfTableEvents::EvLinkAddedA, uLink, rstrLink); }
-    void EvLinkRemovedA(uint32_t uLink, const CString& rstrLink) override { Raise(&IIfTableEvents::EvLinkRemovedA, uLink, rstrLink); }
-    void EvLinkUpA(uint32_t uLink, const CString& rstrLink) override { Raise(&IIfTableEvents::EvLinkUpA, uLink, rstrLink); }
-    void EvLinkDownA(uint32_t uLink, const CString& rstrLink) override { Raise(&IIfTableEvents::EvLinkDownA, uLink, rstrLink); }
+    void EvLinkAddedA(uint32_t uLink, const CString& rstrLink) override
+    {
+        Raise(&IIfTableEvents::EvLinkAddedA, uLink, rstrLink);
+    }
+    void EvLinkRemovedA(uint32_t uLink, const CString& rstrLink) override
+    {
+        Raise(&IIfTableEvents::EvLinkRemovedA, uLink, rstrLink);
+    }
+    void EvLinkUpA(uint32_t uLink, const CString& rstrLink) override
+    {
+        Raise(&IIfTableEvents::EvLinkUpA, uLink, rstrLink);
+    }
+    void EvLinkDownA(uint32_t uLink, const CString& rstrLink) override
+    {
+        Raise(&IIfTableEvents::EvLinkDownA, uLink, rstrLink);
+    }
     void EvNetworkAddedA(uint32_t uLink, const CSocketAddr& rAddress, const CString& rstrNetwork) override
     {
         Raise(&IIfTableEvents::EvNetworkAddedA, uLink, rAddress, rstrNetwork);

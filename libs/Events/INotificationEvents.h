@@ -15,7 +15,10 @@ public:
 class CNotificationEventDispatcher final : public CVornEventDispatcher<INotificationEvents>
 {
 public:
-    void EvDiagnosticTracesEnableChangedA(bool bEnabled) override { Raise(&INotificationEvents::EvDiagnosticTracesEnableChangedA, bEnabled); }
+    void EvDiagnosticTracesEnableChangedA(bool bEnabled) override
+    {
+        Raise(&INotificationEvents::EvDiagnosticTracesEnableChangedA, bEnabled);
+    }
     void EvDiagnosticTracesFilterChangedA(const CString& rstrFilter) override
     {
         Raise(&INotificationEvents::EvDiagnosticTracesFilterChangedA, rstrFilter);

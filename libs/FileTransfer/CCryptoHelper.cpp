@@ -23,9 +23,8 @@ struct SAlgorithm
     bool m_bHexadecimalKey;
 };
 
-constexpr SAlgorithm ms_astALGORITHMS[] = {
-    {CTransferConfiguration::eENCRYPTION_BLOWFISH_CBC, 201, &EVP_bf_cbc, false},
-    {CTransferConfiguration::eENCRYPTION_BLOWFISH_ECB, 1, &EVP_bf_ecb, true}};
+constexpr SAlgorithm ms_astALGORITHMS[] = {{CTransferConfiguration::eENCRYPTION_BLOWFISH_CBC, 201, &EVP_bf_cbc, false},
+                                           {CTransferConfiguration::eENCRYPTION_BLOWFISH_ECB, 1, &EVP_bf_ecb, true}};
 
 constexpr uint8_t ms_auIV[] = {0x4A, 0x91, 0x2E, 0xD7, 0x60, 0xBC, 0x15, 0xF8};
 constexpr unsigned uMAX_HEXADECIMAL_KEY = 112; // Digits; what follows plays no part.
@@ -53,11 +52,12 @@ JxResult DeriveKey(const SAlgorithm& rstAlgorithm, const CString& rstrKey, CBlob
 }
 
 // Appends the output.
-JxResult RunCipher(const SAlgorithm& rstAlgorithm, bool bEncrypt, const CBlob& rblobKey, std::span<const uint8_t> input, CBlob& rblobOutput)
+JxResult RunCipher(const SAlgorithm& rstAlgorithm, bool bEncrypt, const CBlob& rblobKey, std::span<const uint8_t> input,
+                   CBlob& rblobOutput)
 {
     const unsigned uStart = rblobOutput.GetSize();
-    if (input.size() > INT_MAX - EVP_MAX_BLOCK_LENGTH - uStart
-        || JxFailed(rblobOutput.ReserveCapacity(uStart + input.size() + EVP_MAX_BLOCK_LENGTH)))
+    if (input.size() > INT_MAX - EVP_MAX_BLOCK_LENGTH - uStart ||
+        JxFailed(rblobOutput.ReserveCapacity(uStart + input.size() + EVP_MAX_BLOCK_LENGTH)))
     {
         return resFE_FAIL;
     }
@@ -65,11 +65,12 @@ JxResult RunCipher(const SAlgorithm& rstAlgorithm, bool bEncrypt, const CBlob& r
     const COwned<EVP_CIPHER_CTX, EVP_CIPHER_CTX_free> spContext(EVP_CIPHER_CTX_new());
     int nUpdated = 0;
     int nFinal = 0;
-    if (spContext == nullptr || EVP_CipherInit_ex(spContext.get(), rstAlgorithm.m_pfnGetCipher(), nullptr, nullptr, nullptr, bEncrypt) != 1
-        || EVP_CIPHER_CTX_set_key_length(spContext.get(), rblobKey.GetSize()) != 1
-        || EVP_CipherInit_ex(spContext.get(), nullptr, nullptr, rblobKey.GetFirstIndexPtr(), ms_auIV, bEncrypt) != 1
-        || EVP_CipherUpdate(spContext.get(), puOutput, &nUpdated, input.data(), input.size()) != 1
-        || EVP_CipherFinal_ex(spContext.get(), puOutput + nUpdated, &nFinal) != 1)
+    if (spContext == nullptr ||
+        EVP_CipherInit_ex(spContext.get(), rstAlgorithm.m_pfnGetCipher(), nullptr, nullptr, nullptr, bEncrypt) != 1 ||
+        EVP_CIPHER_CTX_set_key_length(spContext.get(), rblobKey.GetSize()) != 1 ||
+        EVP_CipherInit_ex(spContext.get(), nullptr, nullptr, rblobKey.GetFirstIndexPtr(), ms_auIV, bEncrypt) != 1 ||
+        EVP_CipherUpdate(spContext.get(), puOutput, &nUpdated, input.data(), input.size()) != 1 ||
+        EVP_CipherFinal_ex(spContext.get(), puOutput + nUpdated, &nFinal) != 1)
     {
         ERR_clear_error(); // A later TLS call on this thread would take it for its own.
         return resFE_FAIL;
@@ -79,7 +80,8 @@ JxResult RunCipher(const SAlgorithm& rstAlgorithm, bool bEncrypt, const CBlob& r
 
 } // namespace
 
-JxResult CCryptoHelper::Encrypt(CTransferConfiguration::EEncryptionAlgo eAlgo, const CString& rstrKey, const CBlob& rblobPlain, CBlob& rblobCipher)
+JxResult CCryptoHelper::Encrypt(CTransferConfiguration::EEncryptionAlgo eAlgo, const CString& rstrKey,
+                                const CBlob& rblobPlain, CBlob& rblobCipher)
 {
     rblobCipher.EraseAll();
     const auto pstAlgorithm = std::ranges::find(ms_astALGORITHMS, eAlgo, &SAlgorithm::m_eAlgo);

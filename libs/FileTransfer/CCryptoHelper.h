@@ -13,7 +13,8 @@ namespace JxTech
 class CCryptoHelper
 {
 public:
-    static JxResult Encrypt(CTransferConfiguration::EEncryptionAlgo eAlgo, const CString& rstrKey, const CBlob& rblobPlain, CBlob& rblobCipher);
+    static JxResult Encrypt(CTransferConfiguration::EEncryptionAlgo eAlgo, const CString& rstrKey,
+                            const CBlob& rblobPlain, CBlob& rblobCipher);
     static JxResult Decrypt(const CString& rstrKey, const uint8_t* puData, unsigned uSize, CBlob& rblobPlain);
 };
 

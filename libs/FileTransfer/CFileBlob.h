@@ -37,7 +37,7 @@ private:
     JxResult StoreContent(const std::string& strPath) const;
 
     int m_nFile = -1;
-    std::string m_strTempPath; // As it is opened.
+    std::string m_strTempPath;            // As it is opened.
     const uint8_t* m_puContent = nullptr; // The mapped file.
     unsigned m_uSize = 0;
 };

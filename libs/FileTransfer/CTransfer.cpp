@@ -29,45 +29,48 @@ constexpr unsigned uMAX_CHAIN = 10; // A server could keep the thread busy with 
 constexpr char szUSER_FOLDER[] = "admin";
 
 // What the library's results mean; every other one is eTM_COULDNT_CONNECT.
-constexpr struct { CURLcode m_eResult; EError m_eError; } ms_astERRORS[] = {
-    {CURLE_OK, CTransferManager::eTM_NO_ERROR},
-    {CURLE_UNSUPPORTED_PROTOCOL, CTransferManager::eTM_INVALID_CONFIGURATION},
-    {CURLE_URL_MALFORMAT, CTransferManager::eTM_INVALID_CONFIGURATION},
-    {CURLE_FAILED_INIT, CTransferManager::eTM_INTERNAL_ERROR},
-    {CURLE_NOT_BUILT_IN, CTransferManager::eTM_INTERNAL_ERROR},
-    {CURLE_WRITE_ERROR, CTransferManager::eTM_INTERNAL_ERROR},
-    {CURLE_READ_ERROR, CTransferManager::eTM_INTERNAL_ERROR},
-    {CURLE_OUT_OF_MEMORY, CTransferManager::eTM_INTERNAL_ERROR},
-    {CURLE_FUNCTION_NOT_FOUND, CTransferManager::eTM_INTERNAL_ERROR},
-    {CURLE_BAD_FUNCTION_ARGUMENT, CTransferManager::eTM_INTERNAL_ERROR},
-    {CURLE_INTERFACE_FAILED, CTransferManager::eTM_INTERNAL_ERROR},
-    {CURLE_UNKNOWN_OPTION, CTransferManager::eTM_INTERNAL_ERROR},
-    {CURLE_SETOPT_OPTION_SYNTAX, CTransferManager::eTM_INTERNAL_ERROR},
-    {CURLE_SSL_ENGINE_NOTFOUND, CTransferManager::eTM_INTERNAL_ERROR},
-    {CURLE_SSL_ENGINE_SETFAILED, CTransferManager::eTM_INTERNAL_ERROR},
-    {CURLE_SEND_ERROR, CTransferManager::eTM_INTERNAL_ERROR},
-    {CURLE_RECV_ERROR, CTransferManager::eTM_INTERNAL_ERROR},
-    {CURLE_SSL_CIPHER, CTransferManager::eTM_INTERNAL_ERROR},
-    {CURLE_BAD_CONTENT_ENCODING, CTransferManager::eTM_INTERNAL_ERROR},
-    {CURLE_FILESIZE_EXCEEDED, CTransferManager::eTM_INTERNAL_ERROR},
-    {CURLE_USE_SSL_FAILED, CTransferManager::eTM_INTERNAL_ERROR},
-    {CURLE_ABORTED_BY_CALLBACK, CTransferManager::eTM_CANCELLED},
-    {CURLE_PEER_FAILED_VERIFICATION, CTransferManager::eTM_UNTRUSTED_CERTIFICATE},
-    {CURLE_SSL_ISSUER_ERROR, CTransferManager::eTM_UNTRUSTED_CERTIFICATE},
-    {CURLE_COULDNT_RESOLVE_PROXY, CTransferManager::eTM_COULDNT_RESOLVE_HOST},
-    {CURLE_COULDNT_RESOLVE_HOST, CTransferManager::eTM_COULDNT_RESOLVE_HOST},
-    {CURLE_SSL_CERTPROBLEM, CTransferManager::eTM_AUTH_FAILED},
-    {CURLE_LOGIN_DENIED, CTransferManager::eTM_AUTH_FAILED},
-    {CURLE_TFTP_NOSUCHUSER, CTransferManager::eTM_AUTH_FAILED},
-    {CURLE_OPERATION_TIMEDOUT, CTransferManager::eTM_TIMEOUT},
-    {CURLE_REMOTE_ACCESS_DENIED, CTransferManager::eTM_FILE_NOT_FOUND},
-    {CURLE_FTP_COULDNT_RETR_FILE, CTransferManager::eTM_FILE_NOT_FOUND},
-    {CURLE_FILE_COULDNT_READ_FILE, CTransferManager::eTM_FILE_NOT_FOUND},
-    {CURLE_TFTP_NOTFOUND, CTransferManager::eTM_FILE_NOT_FOUND},
-    {CURLE_REMOTE_FILE_NOT_FOUND, CTransferManager::eTM_FILE_NOT_FOUND},
-    {CURLE_REMOTE_FILE_EXISTS, CTransferManager::eTM_FILE_EXISTS},
-    {CURLE_COULDNT_CONNECT, CTransferManager::eTM_HOST_OR_PORT_UNREACHABLE},
-    {CURLE_FTP_CANT_GET_HOST, CTransferManager::eTM_HOST_OR_PORT_UNREACHABLE}};
+constexpr struct
+{
+    CURLcode m_eResult;
+    EError m_eError;
+} ms_astERRORS[] = {{CURLE_OK, CTransferManager::eTM_NO_ERROR},
+                    {CURLE_UNSUPPORTED_PROTOCOL, CTransferManager::eTM_INVALID_CONFIGURATION},
+                    {CURLE_URL_MALFORMAT, CTransferManager::eTM_INVALID_CONFIGURATION},
+                    {CURLE_FAILED_INIT, CTransferManager::eTM_INTERNAL_ERROR},
+                    {CURLE_NOT_BUILT_IN, CTransferManager::eTM_INTERNAL_ERROR},
+                    {CURLE_WRITE_ERROR, CTransferManager::eTM_INTERNAL_ERROR},
+                    {CURLE_READ_ERROR, CTransferManager::eTM_INTERNAL_ERROR},
+                    {CURLE_OUT_OF_MEMORY, CTransferManager::eTM_INTERNAL_ERROR},
+                    {CURLE_FUNCTION_NOT_FOUND, CTransferManager::eTM_INTERNAL_ERROR},
+                    {CURLE_BAD_FUNCTION_ARGUMENT, CTransferManager::eTM_INTERNAL_ERROR},
+                    {CURLE_INTERFACE_FAILED, CTransferManager::eTM_INTERNAL_ERROR},
+                    {CURLE_UNKNOWN_OPTION, CTransferManager::eTM_INTERNAL_ERROR},
+                    {CURLE_SETOPT_OPTION_SYNTAX, CTransferManager::eTM_INTERNAL_ERROR},
+                    {CURLE_SSL_ENGINE_NOTFOUND, CTransferManager::eTM_INTERNAL_ERROR},
+                    {CURLE_SSL_ENGINE_SETFAILED, CTransferManager::eTM_INTERNAL_ERROR},
+                    {CURLE_SEND_ERROR, CTransferManager::eTM_INTERNAL_ERROR},
+                    {CURLE_RECV_ERROR, CTransferManager::eTM_INTERNAL_ERROR},
+                    {CURLE_SSL_CIPHER, CTransferManager::eTM_INTERNAL_ERROR},
+                    {CURLE_BAD_CONTENT_ENCODING, CTransferManager::eTM_INTERNAL_ERROR},
+                    {CURLE_FILESIZE_EXCEEDED, CTransferManager::eTM_INTERNAL_ERROR},
+                    {CURLE_USE_SSL_FAILED, CTransferManager::eTM_INTERNAL_ERROR},
+                    {CURLE_ABORTED_BY_CALLBACK, CTransferManager::eTM_CANCELLED},
+                    {CURLE_PEER_FAILED_VERIFICATION, CTransferManager::eTM_UNTRUSTED_CERTIFICATE},
+                    {CURLE_SSL_ISSUER_ERROR, CTransferManager::eTM_UNTRUSTED_CERTIFICATE},
+                    {CURLE_COULDNT_RESOLVE_PROXY, CTransferManager::eTM_COULDNT_RESOLVE_HOST},
+                    {CURLE_COULDNT_RESOLVE_HOST, CTransferManager::eTM_COULDNT_RESOLVE_HOST},
+                    {CURLE_SSL_CERTPROBLEM, CTransferManager::eTM_AUTH_FAILED},
+                    {CURLE_LOGIN_DENIED, CTransferManager::eTM_AUTH_FAILED},
+                    {CURLE_TFTP_NOSUCHUSER, CTransferManager::eTM_AUTH_FAILED},
+                    {CURLE_OPERATION_TIMEDOUT, CTransferManager::eTM_TIMEOUT},
+                    {CURLE_REMOTE_ACCESS_DENIED, CTransferManager::eTM_FILE_NOT_FOUND},
+                    {CURLE_FTP_COULDNT_RETR_FILE, CTransferManager::eTM_FILE_NOT_FOUND},
+                    {CURLE_FILE_COULDNT_READ_FILE, CTransferManager::eTM_FILE_NOT_FOUND},
+                    {CURLE_TFTP_NOTFOUND, CTransferManager::eTM_FILE_NOT_FOUND},
+                    {CURLE_REMOTE_FILE_NOT_FOUND, CTransferManager::eTM_FILE_NOT_FOUND},
+                    {CURLE_REMOTE_FILE_EXISTS, CTransferManager::eTM_FILE_EXISTS},
+                    {CURLE_COULDNT_CONNECT, CTransferManager::eTM_HOST_OR_PORT_UNREACHABLE},
+                    {CURLE_FTP_CANT_GET_HOST, CTransferManager::eTM_HOST_OR_PORT_UNREACHABLE}};
 
 EError ConvertCurlCodeToTransferManagerError(CURLcode eResult)
 {
@@ -81,7 +84,12 @@ EError ConvertCurlCodeToTransferManagerError(CURLcode eResult)
     return CTransferManager::eTM_COULDNT_CONNECT;
 }
 
-constexpr struct { JxResult m_res; ITransferCallback::EOcspStatus m_eStatus; const char* m_pszStatus; } ms_astOCSP_STATUSES[] = {
+constexpr struct
+{
+    JxResult m_res;
+    ITransferCallback::EOcspStatus m_eStatus;
+    const char* m_pszStatus;
+} ms_astOCSP_STATUSES[] = {
     {resS_OK, ITransferCallback::eOCSP_STATUS_GOOD, "Good"},
     {resFE_TAVIKFW_OCSP_REVOKED, ITransferCallback::eOCSP_STATUS_REVOKED, "Revoked"},
     {resFE_TAVIKFW_OCSP_UNREACHABLE, ITransferCallback::eOCSP_STATUS_RESPONDER_UNREACHABLE, "Unreachable"},
@@ -89,16 +97,23 @@ constexpr struct { JxResult m_res; ITransferCallback::EOcspStatus m_eStatus; con
     {resFE_TAVIKFW_OCSP_UNKNOWNRESPONDER, ITransferCallback::eOCSP_STATUS_UNKNOWN_RESPONDER, "Unreachable"},
     {resFE_TAVIKFW_OCSP_INVALIDRESPONSE, ITransferCallback::eOCSP_STATUS_INVALID_RESPONSE, "Unreachable"},
     {resFE_TAVIKFW_OCSP_NOVALIDSTATUS, ITransferCallback::eOCSP_STATUS_NO_VALID_STATUS, "Unreachable"},
-    {resFE_TAVIKFW_OCSP_STATUSUNKNOWN, ITransferCallback::eOCSP_STATUS_UNKNOWN, "Unknown"}}; // Also for every other result.
+    {resFE_TAVIKFW_OCSP_STATUSUNKNOWN, ITransferCallback::eOCSP_STATUS_UNKNOWN,
+     "Unknown"}}; // Also for every other result.
 
-constexpr struct { std::string_view m_prefix; EVornStorageType m_eType; } ms_astSTORES[] = {
-    {"Persistent:", eSTORAGE_TYPE_PERSISTENT}, {"Volatile:", eSTORAGE_TYPE_VOLATILE}, {"External:", eSTORAGE_TYPE_EXTERNAL}};
+constexpr struct
+{
+    std::string_view m_prefix;
+    EVornStorageType m_eType;
+} ms_astSTORES[] = {{"Persistent:", eSTORAGE_TYPE_PERSISTENT},
+                    {"Volatile:", eSTORAGE_TYPE_VOLATILE},
+                    {"External:", eSTORAGE_TYPE_EXTERNAL}};
 
 // Replaces "%XX" as the library will, for a check of what it will really open.
 CString DecodeUrl(const CString& rstrText)
 {
     int nSize = 0;
-    const COwned<char, curl_free> spText(curl_easy_unescape(nullptr, rstrText.CStr(), static_cast<int>(rstrText.GetSize()), &nSize));
+    const COwned<char, curl_free> spText(
+        curl_easy_unescape(nullptr, rstrText.CStr(), static_cast<int>(rstrText.GetSize()), &nSize));
     return spText == nullptr ? CString() : CString(std::string_view(spText.get(), nSize));
 }
 
@@ -136,8 +151,9 @@ EError CTransfer::PrepareUpload(CBlob&& rblobContent)
     if (m_eError == CTransferManager::eTM_NO_ERROR && m_config.m_eProtocol == CTransferConfiguration::ePROTOCOL_FILE)
     {
         const auto spFileSystem = QueryCtrl<IFileSystemCtrl>("Dcm");
-        return spFileSystem == nullptr || spFileSystem->IsAllowed(m_blobUpload.GetSize()) ? CTransferManager::eTM_NO_ERROR
-                                                                                          : CTransferManager::eTM_NOT_ENOUGH_SPACE;
+        return spFileSystem == nullptr || spFileSystem->IsAllowed(m_blobUpload.GetSize())
+                   ? CTransferManager::eTM_NO_ERROR
+                   : CTransferManager::eTM_NOT_ENOUGH_SPACE;
     }
     return m_eError;
 }
@@ -151,14 +167,16 @@ EError CTransfer::PrepareDownload(const char* pszFilePath)
         return m_eError; // The file that may be there stays as it is.
     }
     m_spDownload = std::make_unique<CFileBlob>();
-    return JxSucceeded(m_spDownload->InitializeForDownload(pszFilePath)) ? CTransferManager::eTM_NO_ERROR : CTransferManager::eTM_INTERNAL_ERROR;
+    return JxSucceeded(m_spDownload->InitializeForDownload(pszFilePath)) ? CTransferManager::eTM_NO_ERROR
+                                                                         : CTransferManager::eTM_INTERNAL_ERROR;
 }
 
 // The first error of the preparation is the one that counts.
 template <typename T>
 void CTransfer::Set(CURLoption eOption, T value)
 {
-    const CURLcode eResult = m_spHandle == nullptr ? CURLE_FAILED_INIT : curl_easy_setopt(m_spHandle.get(), eOption, value);
+    const CURLcode eResult =
+        m_spHandle == nullptr ? CURLE_FAILED_INIT : curl_easy_setopt(m_spHandle.get(), eOption, value);
     if (eResult != CURLE_OK && m_eError == CTransferManager::eTM_NO_ERROR)
     {
         m_eError = ConvertCurlCodeToTransferManagerError(eResult);
@@ -195,7 +213,8 @@ void CTransfer::Prepare()
         Set(CURLOPT_LOW_SPEED_TIME, nTFTP_SILENCE_S);
         break;
     default:
-        Set(CURLOPT_HTTPAUTH, EVP_default_properties_is_fips_enabled(nullptr) == 1 ? CURLAUTH_ANY & ~CURLAUTH_DIGEST : CURLAUTH_ANY);
+        Set(CURLOPT_HTTPAUTH,
+            EVP_default_properties_is_fips_enabled(nullptr) == 1 ? CURLAUTH_ANY & ~CURLAUTH_DIGEST : CURLAUTH_ANY);
         if (!m_config.m_strUserAgent.IsEmpty())
         {
             Set(CURLOPT_USERAGENT, m_config.m_strUserAgent.CStr());
@@ -293,8 +312,9 @@ CString CTransfer::BuildFileUrl()
 
     CString strPath;
     VornMakeRepositoryDir(eType, eSTORAGE_CLASS_USER, eSTORAGE_ENTITY_USER, szUSER_FOLDER);
-    if (strName.View().find('\0') != std::string_view::npos
-        || !VornGetValidatedRepositoryPath(eType, eSTORAGE_CLASS_USER, eSTORAGE_ENTITY_USER, szUSER_FOLDER, strName.CStr(), strPath))
+    if (strName.View().find('\0') != std::string_view::npos ||
+        !VornGetValidatedRepositoryPath(eType, eSTORAGE_CLASS_USER, eSTORAGE_ENTITY_USER, szUSER_FOLDER, strName.CStr(),
+                                        strPath))
     {
         m_eError = CTransferManager::eTM_ILLEGAL_FILE_PATH;
         return {};
@@ -335,7 +355,8 @@ EError CTransfer::GetError(CURLcode eResult) const
         constexpr long nNOT_VERIFIED = 1;
         long nVerification = 0;
         curl_easy_getinfo(m_spHandle.get(), CURLINFO_SSL_VERIFYRESULT, &nVerification);
-        return nVerification == nNOT_VERIFIED ? CTransferManager::eTM_CERTIFICATE_HOSTNAME_ERROR : CTransferManager::eTM_UNTRUSTED_CERTIFICATE;
+        return nVerification == nNOT_VERIFIED ? CTransferManager::eTM_CERTIFICATE_HOSTNAME_ERROR
+                                              : CTransferManager::eTM_UNTRUSTED_CERTIFICATE;
     }
     return ConvertCurlCodeToTransferManagerError(eResult);
 }
@@ -355,7 +376,8 @@ size_t CTransfer::OnWriteData(char* pData, size_t uSize, size_t uCount, void* pT
     {
         return CURL_WRITEFUNC_ERROR; // Nothing comes back from an upload.
     }
-    if (rThis.m_config.m_uMaxFileSize != 0 && rThis.m_spDownload->GetSize() + uint64_t{uWritten} > rThis.m_config.m_uMaxFileSize)
+    if (rThis.m_config.m_uMaxFileSize != 0 &&
+        rThis.m_spDownload->GetSize() + uint64_t{uWritten} > rThis.m_config.m_uMaxFileSize)
     {
         rThis.m_eError = CTransferManager::eTM_FILE_TOO_LARGE;
         return CURL_WRITEFUNC_ERROR;
@@ -382,7 +404,8 @@ int CTransfer::OnConnected(void* pThis, char*, char*, int, int)
     CTransfer& rThis = *static_cast<CTransfer*>(pThis);
     const curl_tlssessioninfo* pstSession = nullptr;
     curl_easy_getinfo(rThis.m_spHandle.get(), CURLINFO_TLS_SSL_PTR, &pstSession);
-    if (pstSession == nullptr || pstSession->internals == nullptr || rThis.IsServerRefused(static_cast<const SSL*>(pstSession->internals)))
+    if (pstSession == nullptr || pstSession->internals == nullptr ||
+        rThis.IsServerRefused(static_cast<const SSL*>(pstSession->internals)))
     {
         rThis.m_eError = CTransferManager::eTM_UNTRUSTED_CERTIFICATE;
         return CURL_PREREQFUNC_ABORT;
@@ -408,7 +431,8 @@ bool CTransfer::IsServerRefused(const SSL* pSsl) const
     for (unsigned u = 1; u < vecChain.GetSize(); ++u)
     {
         const JxResult res = CheckRevocation(*vecChain[u - 1], *vecChain[u]);
-        if (res == resFE_TAVIKFW_OCSP_REVOKED || (JxFailed(res) && m_config.m_eOcspMode == CTransferConfiguration::eOCSP_MANDATORY))
+        if (res == resFE_TAVIKFW_OCSP_REVOKED ||
+            (JxFailed(res) && m_config.m_eOcspMode == CTransferConfiguration::eOCSP_MANDATORY))
         {
             return true;
         }
@@ -426,7 +450,8 @@ JxResult CTransfer::CheckRevocation(const CCertificate& rSubject, const CCertifi
     {
         strUrl = *m_config.m_vecOcspUrls[uConfigured];
     }
-    const JxResult res = rSubject.VerifyRevocationWithOcsp(&rIssuer, m_config.m_vecCertificates, &strUrl, uOCSP_TIMEOUT_S);
+    const JxResult res =
+        rSubject.VerifyRevocationWithOcsp(&rIssuer, m_config.m_vecCertificates, &strUrl, uOCSP_TIMEOUT_S);
 
     const auto pstStatus = std::find_if(std::begin(ms_astOCSP_STATUSES), std::end(ms_astOCSP_STATUSES) - 1,
                                         [res](const auto& rstStatus) { return rstStatus.m_res == res; });

@@ -12,10 +12,15 @@ namespace JxTech
 namespace
 {
 
-constexpr struct { const char* m_pszScheme; CTransferConfiguration::EProtocol m_eProtocol; } ms_astSCHEMES[] = {
-    {"http", CTransferConfiguration::ePROTOCOL_HTTP}, {"https", CTransferConfiguration::ePROTOCOL_HTTPS},
-    {"ftp", CTransferConfiguration::ePROTOCOL_FTP}, {"tftp", CTransferConfiguration::ePROTOCOL_TFTP},
-    {"file", CTransferConfiguration::ePROTOCOL_FILE}};
+constexpr struct
+{
+    const char* m_pszScheme;
+    CTransferConfiguration::EProtocol m_eProtocol;
+} ms_astSCHEMES[] = {{"http", CTransferConfiguration::ePROTOCOL_HTTP},
+                     {"https", CTransferConfiguration::ePROTOCOL_HTTPS},
+                     {"ftp", CTransferConfiguration::ePROTOCOL_FTP},
+                     {"tftp", CTransferConfiguration::ePROTOCOL_TFTP},
+                     {"file", CTransferConfiguration::ePROTOCOL_FILE}};
 
 // The groups of a POSIX expression; those that took no part are empty.
 using TGroups = std::array<std::string_view, 9>;
@@ -55,18 +60,20 @@ JxResult CTransferConfiguration::ParseUrl(const CString& rstrUrl, bool bAllowIpv
     }
     const CString strUrl = rstrUrl; // It may be one of the fields.
     Clear();
-    return strUrl.View().find("file://") != std::string_view::npos ? ParseAsFileProto(strUrl) : ExtractInfo(strUrl, bAllowIpv6);
+    return strUrl.View().find("file://") != std::string_view::npos ? ParseAsFileProto(strUrl)
+                                                                   : ExtractInfo(strUrl, bAllowIpv6);
 }
 
 JxResult CTransferConfiguration::ExtractInfo(const CString& rstrUrl, bool bAllowIpv6)
 {
     // Scheme 1, credentials 2, host 3, port 7, path 8.
     const std::string host = bAllowIpv6 ? R"((([a-zA-Z0-9.-]+)|(\[[0-9a-fA-F:]+(%[^:]+)?\])))" : "((([a-zA-Z0-9.-]+)))";
-    const auto match = [&](const char* pszCredentials, TGroups& rGroups)
-    {
-        return Match(R"(^\s*(\w+)://)" + std::string(pszCredentials) + host + R"((:[0-9]+)?/(.+)\s*$)", rstrUrl, rGroups);
+    const auto match = [&](const char* pszCredentials, TGroups& rGroups) {
+        return Match(R"(^\s*(\w+)://)" + std::string(pszCredentials) + host + R"((:[0-9]+)?/(.+)\s*$)", rstrUrl,
+                     rGroups);
     };
-    // An "@" in the path is none of the credentials. Only when the URL makes no sense otherwise, a password may hold a "/".
+    // An "@" in the path is none of the credentials. Only when the URL makes no sense otherwise, a password may hold a
+    // "/".
     TGroups groups;
     if (!match("([^/]*@)?", groups) && !match("(.*@)?", groups))
     {

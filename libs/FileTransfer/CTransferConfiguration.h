@@ -52,19 +52,20 @@ public:
     virtual JxResult ParseUrl(const CString& rstrUrl, bool bAllowIpv6);
 
     EProtocol m_eProtocol = ePROTOCOL_HTTPS;
-    CString m_strHost;         // An IPv6 address stands in brackets.
-    CString m_strPort = "0";   // "0" or nothing: the protocol's own.
-    CString m_strPath;         // The folder, without the "/" before the file name.
+    CString m_strHost;       // An IPv6 address stands in brackets.
+    CString m_strPort = "0"; // "0" or nothing: the protocol's own.
+    CString m_strPath;       // The folder, without the "/" before the file name.
     CString m_strFileName;
     CString m_strUserName;
     CString m_strPassword;
-    CString m_strUserAgent;    // For downloads over HTTP.
-    uint32_t m_uMaxFileSize = 0; // Of a download, in bytes; 0: any.
+    CString m_strUserAgent;                               // For downloads over HTTP.
+    uint32_t m_uMaxFileSize = 0;                          // Of a download, in bytes; 0: any.
     EEncryptionAlgo m_eEncryptionAlgo = eENCRYPTION_NONE; // Of an upload. A download tells its own.
     CString m_strEncryptionKey;
-    CString m_strRequester;    // The text key of the service that wants it.
+    CString m_strRequester;                  // The text key of the service that wants it.
     CVector<CCertificate> m_vecCertificates; // The only authorities that are trusted.
-    CVector<CString> m_vecOcspUrls; // The responder for what the certificate at the same index has issued. None: as certified.
+    CVector<CString>
+        m_vecOcspUrls; // The responder for what the certificate at the same index has issued. None: as certified.
     ECertificateValidation m_eCertificateValidation = eVALIDATION_PEER_AND_HOST;
     EOcspMode m_eOcspMode = eOCSP_NONE;
 

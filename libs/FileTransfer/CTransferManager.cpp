@@ -48,10 +48,10 @@ CTransferManager::~CTransferManager()
 uint32_t CTransferManager::StartUpload(const CTransferConfiguration& rConfig, const CBlob& rblobContent)
 {
     uint32_t uTransfer = 0;
-    OnThread([&]
-    {
+    OnThread([&] {
         CBlob blobCipher;
-        const JxResult res = CCryptoHelper::Encrypt(rConfig.m_eEncryptionAlgo, rConfig.m_strEncryptionKey, rblobContent, blobCipher);
+        const JxResult res =
+            CCryptoHelper::Encrypt(rConfig.m_eEncryptionAlgo, rConfig.m_strEncryptionKey, rblobContent, blobCipher);
         if (JxFailed(res))
         {
             m_eLastError = res == resFE_INVALID_ARGUMENT ? eTM_MISSING_CRYPTO_PASSWORD : eTM_ENCRYPTION_FAILED;
@@ -67,8 +67,7 @@ uint32_t CTransferManager::StartUpload(const CTransferConfiguration& rConfig, co
 uint32_t CTransferManager::StartDownload(const CTransferConfiguration& rConfig, const char* pszDownloadFilePath)
 {
     uint32_t uTransfer = 0;
-    OnThread([&]
-    {
+    OnThread([&] {
         auto spTransfer = std::make_unique<CTransfer>(m_strService, m_thread, rConfig);
         const ETransferManagerError eError = spTransfer->PrepareDownload(pszDownloadFilePath);
         uTransfer = Start(std::move(spTransfer), eError);
@@ -177,8 +176,7 @@ void CTransferManager::CancelTransfer(uint32_t uTransfer)
 
 void CTransferManager::CancelAllTransfers()
 {
-    OnThread([&]
-    {
+    OnThread([&] {
         while (!m_vecTransfers.IsEmpty())
         {
             AbortTransfer((*m_vecTransfers[0])->m_uId, eTM_CANCELLED);
@@ -188,15 +186,15 @@ void CTransferManager::CancelAllTransfers()
 
 bool CTransferManager::GetDownloadedContent(uint32_t uTransfer, CBlob& rblobContent)
 {
-    return OnThread([&]
-    {
+    return OnThread([&] {
         CString strKey;
         const std::unique_ptr<CFileBlob> spDownload = CollectDownload(uTransfer, strKey);
         if (spDownload == nullptr)
         {
             return false;
         }
-        const JxResult res = CCryptoHelper::Decrypt(strKey, spDownload->GetFirstIndexPtr(), spDownload->GetSize(), rblobContent);
+        const JxResult res =
+            CCryptoHelper::Decrypt(strKey, spDownload->GetFirstIndexPtr(), spDownload->GetSize(), rblobContent);
         if (JxFailed(res))
         {
             m_eLastError = res == resFE_INVALID_ARGUMENT ? eTM_MISSING_CRYPTO_PASSWORD : eTM_DECRYPTION_FAILED;
@@ -207,8 +205,7 @@ bool CTransferManager::GetDownloadedContent(uint32_t uTransfer, CBlob& rblobCont
 
 std::unique_ptr<CFileBlob> CTransferManager::GetDownloadedFile(uint32_t uTransfer)
 {
-    return OnThread([&]
-    {
+    return OnThread([&] {
         CString strKey;
         return CollectDownload(uTransfer, strKey);
     });

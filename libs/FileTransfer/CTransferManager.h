@@ -48,7 +48,7 @@ public:
     };
 
     explicit CTransferManager(const CString& rstrService); // The owner's text key.
-    ~CTransferManager() override; // Cancels what still runs.
+    ~CTransferManager() override;                          // Cancels what still runs.
 
     // Both answer the transfer's number, or 0 when it could not start: GetLastTransferError tells why.
     //
@@ -56,7 +56,8 @@ public:
     uint32_t StartUpload(const CTransferConfiguration& rConfig, const CBlob& rblobContent);
     uint32_t StartDownload(const CTransferConfiguration& rConfig, const char* pszDownloadFilePath = nullptr);
 
-    // Collect a download that has succeeded, deciphered or as it came. Only once: it is gone afterwards, whatever the result.
+    // Collect a download that has succeeded, deciphered or as it came. Only once: it is gone afterwards, whatever the
+    // result.
     bool GetDownloadedContent(uint32_t uTransfer, CBlob& rblobContent);
     std::unique_ptr<CFileBlob> GetDownloadedFile(uint32_t uTransfer); // Null on failure.
 
@@ -82,7 +83,7 @@ private:
     const CString m_strService;
     CVornThread m_thread;
     // All that follows belongs to the thread.
-    void* const m_pMulti; // The library's handle for all of them.
+    void* const m_pMulti;                               // The library's handle for all of them.
     CVector<std::unique_ptr<CTransfer>> m_vecTransfers; // Running, or waiting to be collected.
     uint32_t m_uLastTransfer = 0;
     ETransferManagerError m_eLastError = eTM_NO_ERROR;

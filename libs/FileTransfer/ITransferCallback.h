@@ -26,14 +26,21 @@ public:
     // Every transfer that was started ends with one call. After a failure GetLastTransferError tells why.
     virtual void NotifyTransferCompletedA(uint32_t uTransfer, bool bSuccess) = 0;
     // A server's certificate was checked. The serial number is hexadecimal.
-    virtual void NotifyOcspStatusA(const CString& rstrResponderUrl, const CString& rstrSubject, const CString& rstrSerial, EOcspStatus eStatus) {}
+    virtual void NotifyOcspStatusA(const CString& rstrResponderUrl, const CString& rstrSubject,
+                                   const CString& rstrSerial, EOcspStatus eStatus)
+    {
+    }
 };
 
 class CTransferCallbackCtrlSerializer final : public CVornCtrlSerializer<ITransferCallback>
 {
 public:
-    void NotifyTransferCompletedA(uint32_t uTransfer, bool bSuccess) override { CallA(&ITransferCallback::NotifyTransferCompletedA, uTransfer, bSuccess); }
-    void NotifyOcspStatusA(const CString& rstrResponderUrl, const CString& rstrSubject, const CString& rstrSerial, EOcspStatus eStatus) override
+    void NotifyTransferCompletedA(uint32_t uTransfer, bool bSuccess) override
+    {
+        CallA(&ITransferCallback::NotifyTransferCompletedA, uTransfer, bSuccess);
+    }
+    void NotifyOcspStatusA(const CString& rstrResponderUrl, const CString& rstrSubject, const CString& rstrSerial,
+                           EOcspStatus eStatus) override
     {
         CallA(&ITransferCallback::NotifyOcspStatusA, rstrResponderUrl, rstrSubject, rstrSerial, eStatus);
     }

@@ -28,7 +28,10 @@ public:
 class CIpSyncDevicesCtrlSerializer final : public CVornCtrlSerializer<IIpSyncDevicesCtrl>
 {
 public:
-    void GetDevicesInfoS(CVector<SInfo>& rvecDevices) override { CallS(&IIpSyncDevicesCtrl::GetDevicesInfoS, rvecDevices); }
+    void GetDevicesInfoS(CVector<SInfo>& rvecDevices) override
+    {
+        CallS(&IIpSyncDevicesCtrl::GetDevicesInfoS, rvecDevices);
+    }
     void GetNumberOfDevicesS(uint32_t& ruCount) override { CallS(&IIpSyncDevicesCtrl::GetNumberOfDevicesS, ruCount); }
     void GetMaxSlavesS(uint32_t& ruCount) override { CallS(&IIpSyncDevicesCtrl::GetMaxSlavesS, ruCount); }
 };

@@ -35,8 +35,8 @@ bool ReadClockReference(const IIsdnDevicesCtrl::SInfo* pstPort, CString& rstrRef
         return false;
     }
     CDriverParser board(pstPort->m_strInstanceDevice);
-    return board.GetScalarValue("clock_reference_used", rstrReference, false)
-           || board.GetScalarValue("clock_reference", rstrReference, true);
+    return board.GetScalarValue("clock_reference_used", rstrReference, false) ||
+           board.GetScalarValue("clock_reference", rstrReference, true);
 }
 
 } // namespace
@@ -44,10 +44,16 @@ bool ReadClockReference(const IIsdnDevicesCtrl::SInfo* pstPort, CString& rstrRef
 void CIsdnManager::OnComponentAdded(const CVornHwComponent::SInstance& rstBoard, bool bIsdnSignaling)
 {
     CDriverParser board(rstBoard.m_strDeviceFile);
-    const auto addPort = [&](const SBoardDevice& rstPort, const char* pszSignaling, const char* pszLineType)
-    {
-        m_vecInfo.Append({GetPortDisplayName(GetCore(), rstBoard, rstPort.m_strName), rstPort.m_strName, rstPort.m_strDevice,
-                          rstBoard.m_strLocation, rstBoard.m_uPortIndex, rstBoard.m_strDeviceFile, pszSignaling, {}, pszLineType});
+    const auto addPort = [&](const SBoardDevice& rstPort, const char* pszSignaling, const char* pszLineType) {
+        m_vecInfo.Append({GetPortDisplayName(GetCore(), rstBoard, rstPort.m_strName),
+                          rstPort.m_strName,
+                          rstPort.m_strDevice,
+                          rstBoard.m_strLocation,
+                          rstBoard.m_uPortIndex,
+                          rstBoard.m_strDeviceFile,
+                          pszSignaling,
+                          {},
+                          pszLineType});
     };
     for (const SBoardDevice& rstPort : ReadBoardDevices(board, "pri"))
     {
@@ -102,10 +108,11 @@ bool CIsdnManager::GetClockReference(const CString& rstrLocation, CString& rstrR
 bool CIsdnManager::SetClockReference(const CString& rstrLocation, const CString& rstrReference)
 {
     const SInfo* const pstPort = FindPort(&SInfo::m_strLocation, rstrLocation);
-    const bool bIsPort = std::ranges::any_of(m_vecInfo, [&](const SInfo& rst)
-                                             { return rst.m_strLocation == rstrLocation && rst.m_strDriverName == rstrReference; });
-    return pstPort != nullptr && (bIsPort || rstrReference == szCLOCK_REFERENCE_NONE || rstrReference == "other")
-           && CDriverParser(pstPort->m_strInstanceDevice).SetScalarValue("clock_reference", rstrReference.CStr());
+    const bool bIsPort = std::ranges::any_of(m_vecInfo, [&](const SInfo& rst) {
+        return rst.m_strLocation == rstrLocation && rst.m_strDriverName == rstrReference;
+    });
+    return pstPort != nullptr && (bIsPort || rstrReference == szCLOCK_REFERENCE_NONE || rstrReference == "other") &&
+           CDriverParser(pstPort->m_strInstanceDevice).SetScalarValue("clock_reference", rstrReference.CStr());
 }
 
 bool CIsdnManager::SetPowerFeedingEnable(const CString& rstrPort, bool bEnable)
@@ -157,8 +164,8 @@ bool CIsdnManager::SetLineMode(const CString& rstrLocation, const CString& rstrP
                                const CString& rstrSignaling)
 {
     const CString strLineMode = rstrLineType + " HDB3 CRC4" + (rstrSignaling == "CAS" ? " CAS" : "");
-    return SetActivationState(rstrLocation, rstrPort, false)
-           && Write(GetDisplayName(rstrLocation, rstrPort), szLINE_MODE, strLineMode.CStr());
+    return SetActivationState(rstrLocation, rstrPort, false) &&
+           Write(GetDisplayName(rstrLocation, rstrPort), szLINE_MODE, strLineMode.CStr());
 }
 
 bool CIsdnManager::SetDChannelNumber(const CString& rstrLocation, const CString& rstrPort, const CString& rstrNumber)
@@ -200,7 +207,7 @@ uint8_t CIsdnManager::GetPortIndex(const CString& rstrLocation) const
 }
 
 template <typename TValue>
-const IIsdnDevicesCtrl::SInfo* CIsdnManager::FindPort(TValue SInfo::* pField, const TValue& rValue) const
+const IIsdnDevicesCtrl::SInfo* CIsdnManager::FindPort(TValue SInfo::*pField, const TValue& rValue) const
 {
     const SInfo* const pstPort = std::ranges::find(m_vecInfo, rValue, pField);
     return pstPort == m_vecInfo.end() ? nullptr : pstPort;

@@ -9,8 +9,8 @@ namespace JxTech
 // Knows the BRI and PRI ports of all boards, and is where their lines are set up.
 //
 // The settings live in the drivers alone: each call asks or tells them at once. A call answers false when there is no
-// such port or board, or when its driver refuses; texts that it should have read stay as they were. While no board comes
-// or goes, any thread may make these calls.
+// such port or board, or when its driver refuses; texts that it should have read stay as they were. While no board
+// comes or goes, any thread may make these calls.
 class CIsdnManager final : public CVornDeviceManager<CIsdnManager, CIsdnDevicesCtrlSerializer>
 {
 public:
@@ -41,10 +41,13 @@ public:
     // Of a port, by its board's location and its name there.
     bool SetActivationState(const CString& rstrLocation, const CString& rstrPort, bool bActivate);
     bool GetActivationState(const CString& rstrLocation, const CString& rstrPort, bool& rbActivated) const;
-    bool GetPortSignaling(const CString& rstrLocation, const CString& rstrPort, CString& rstrSignaling) const; // "ISDN", "CAS"
-    bool GetPriLineType(const CString& rstrLocation, const CString& rstrPort, CString& rstrLineType) const;    // "E1", "T1"
+    bool GetPortSignaling(const CString& rstrLocation, const CString& rstrPort,
+                          CString& rstrSignaling) const; // "ISDN", "CAS"
+    bool GetPriLineType(const CString& rstrLocation, const CString& rstrPort,
+                        CString& rstrLineType) const; // "E1", "T1"
     // Leaves the port deactivated.
-    bool SetLineMode(const CString& rstrLocation, const CString& rstrPort, const CString& rstrLineType, const CString& rstrSignaling);
+    bool SetLineMode(const CString& rstrLocation, const CString& rstrPort, const CString& rstrLineType,
+                     const CString& rstrSignaling);
     bool SetDChannelNumber(const CString& rstrLocation, const CString& rstrPort, const CString& rstrNumber);
     bool SetCasInitValue(const CString& rstrLocation, const CString& rstrPort, const CString& rstrValue);
 
@@ -56,7 +59,7 @@ public:
 
 private:
     template <typename TValue>
-    const SInfo* FindPort(TValue SInfo::* pField, const TValue& rValue) const; // The first one, or null.
+    const SInfo* FindPort(TValue SInfo::*pField, const TValue& rValue) const; // The first one, or null.
 
     void GetPorts(const char* pszSignaling, CVector<SInfo>& rvecPorts) const;
     uint32_t CountPorts(const char* pszSignaling) const;

@@ -33,17 +33,30 @@ public:
     virtual void GetNumberOfCasDevicesS(uint32_t& ruCount) = 0;
     virtual void GetMaxChannelsS(uint32_t& ruCount) = 0; // That one range may span; 0: no limit.
 
-    // The port that gives a board its clock, by driver name, or "none". False, and the text stays, when it cannot be told.
+    // The port that gives a board its clock, by driver name, or "none". False, and the text stays, when it cannot be
+    // told.
     virtual bool GetClockReferenceS(uint8_t uPortIndex, CString& rstrReference) = 0;
 };
 
 class CIsdnDevicesCtrlSerializer final : public CVornCtrlSerializer<IIsdnDevicesCtrl>
 {
 public:
-    void GetIsdnDevicesInfoS(CVector<SInfo>& rvecPorts) override { CallS(&IIsdnDevicesCtrl::GetIsdnDevicesInfoS, rvecPorts); }
-    void GetNumberOfIsdnDevicesS(uint32_t& ruCount) override { CallS(&IIsdnDevicesCtrl::GetNumberOfIsdnDevicesS, ruCount); }
-    void GetCasDevicesInfoS(CVector<SInfo>& rvecPorts) override { CallS(&IIsdnDevicesCtrl::GetCasDevicesInfoS, rvecPorts); }
-    void GetNumberOfCasDevicesS(uint32_t& ruCount) override { CallS(&IIsdnDevicesCtrl::GetNumberOfCasDevicesS, ruCount); }
+    void GetIsdnDevicesInfoS(CVector<SInfo>& rvecPorts) override
+    {
+        CallS(&IIsdnDevicesCtrl::GetIsdnDevicesInfoS, rvecPorts);
+    }
+    void GetNumberOfIsdnDevicesS(uint32_t& ruCount) override
+    {
+        CallS(&IIsdnDevicesCtrl::GetNumberOfIsdnDevicesS, ruCount);
+    }
+    void GetCasDevicesInfoS(CVector<SInfo>& rvecPorts) override
+    {
+        CallS(&IIsdnDevicesCtrl::GetCasDevicesInfoS, rvecPorts);
+    }
+    void GetNumberOfCasDevicesS(uint32_t& ruCount) override
+    {
+        CallS(&IIsdnDevicesCtrl::GetNumberOfCasDevicesS, ruCount);
+    }
     void GetMaxChannelsS(uint32_t& ruCount) override { CallS(&IIsdnDevicesCtrl::GetMaxChannelsS, ruCount); }
     bool GetClockReferenceS(uint8_t uPortIndex, CString& rstrReference) override
     {

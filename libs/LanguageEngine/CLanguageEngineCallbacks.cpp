@@ -32,7 +32,8 @@ CString ToText(const CVornConfigObjectId& rObject)
 bool Exists(const CVornConfigObjectId& rObject)
 {
     // Every service has this one.
-    const CString strName = rObject.m_strObject.IsEmpty() ? CString("MinSeverity") : rObject.m_strObject + rObject.m_strColumn;
+    const CString strName =
+        rObject.m_strObject.IsEmpty() ? CString("MinSeverity") : rObject.m_strObject + rObject.m_strColumn;
     return CompareNames(rObject.m_strColumn, szMIX_PRIMITIVE_DELETEALLROWS) == 0 ||
            CMixManager::Instance()->GetMibInformation().GetObjectIndex(rObject.m_strService, strName, false) != 0;
 }
@@ -57,7 +58,8 @@ bool IsKeyword(const CString& rstrName)
 {
     const auto isIt = [&](const char* pszWord) { return CompareNames(rstrName, pszWord) == 0; };
     return isIt(szSTATEMENT_ADD_ALIAS) || isIt(szSTATEMENT_REMOVE_ALIAS) ||
-           std::ranges::any_of(CLanguageEngineCallbacks::ms_astMACROS, isIt, &CLanguageEngineCallbacks::SMacro::m_pszName);
+           std::ranges::any_of(CLanguageEngineCallbacks::ms_astMACROS, isIt,
+                               &CLanguageEngineCallbacks::SMacro::m_pszName);
 }
 
 void BuildReply(CVornConfigRequestInfo& rReply, const SVornMsgInfo& rstMessage)
@@ -65,7 +67,8 @@ void BuildReply(CVornConfigRequestInfo& rReply, const SVornMsgInfo& rstMessage)
     rReply.m_strKey = rstMessage.m_pszKey;
     rReply.m_uId = rstMessage.m_uId;
     rReply.m_eSeverity = rstMessage.m_eSeverity;
-    rReply.m_strText = CVornCatalogManager::Instance()->GetMessageDisplayText("Csb", "Csb", rstMessage, eSTORAGE_ENTITY_LIBRARIES);
+    rReply.m_strText =
+        CVornCatalogManager::Instance()->GetMessageDisplayText("Csb", "Csb", rstMessage, eSTORAGE_ENTITY_LIBRARIES);
 }
 
 } // namespace
@@ -79,12 +82,12 @@ bool CLanguageEngineCallbacks::Run(std::string strLine, CMixValue* pResult)
     }
     switch (statement->m_eKind)
     {
-        case SStatement::EKind::eADD_ALIAS:
-            return AddAlias(*statement);
-        case SStatement::EKind::eREMOVE_ALIAS:
-            return RemoveAlias(statement->m_strText);
-        default:
-            return Request(*statement, pResult);
+    case SStatement::EKind::eADD_ALIAS:
+        return AddAlias(*statement);
+    case SStatement::EKind::eREMOVE_ALIAS:
+        return RemoveAlias(statement->m_strText);
+    default:
+        return Request(*statement, pResult);
     }
 }
 

@@ -31,7 +31,8 @@ public:
         {"Hoc.sntpTimeZone", "SntpTimeZone is moved", {"Hoc", "StaticTimeZone", ""}},
         {"Lfw.LocalRules.State", "State renamed in Activation", {"Lfw", "LocalRules", "Activation"}},
         {"Isdn.BasicRateInterface.Msn1", "Msn1 renamed in Msn", {"Isdn", "BasicRateInterface", "Msn"}},
-        {"Isdn.SignalingChannelInterop.Dms100CnipDelivery", "Dms100CnipDelivery renamed in CallingNameDelivery",
+        {"Isdn.SignalingChannelInterop.Dms100CnipDelivery",
+         "Dms100CnipDelivery renamed in CallingNameDelivery",
          {"Isdn", "SignalingChannelInterop", "CallingNameDelivery"}},
     };
     static constexpr char ms_pszGLOBAL_CONTEXT[] = "Global"; // Of the aliases of services.

@@ -29,7 +29,10 @@ public:
     void ProcessPendingLines() { ProcessText({}, false); } // Goes on after a stop.
 
     unsigned GetLineNumber() const { return m_uLine; } // Of the present line, from 1.
-    bool IsLastLine() const { return IsBlank(std::string_view(m_strText).substr(m_uPosition)); } // No statement follows.
+    bool IsLastLine() const
+    {
+        return IsBlank(std::string_view(m_strText).substr(m_uPosition));
+    } // No statement follows.
     void Reset();
 
     static bool IsBlank(std::string_view text); // Holds no statement.

@@ -14,8 +14,10 @@ class IConfCtrl : public IVornCtrl
 public:
     static constexpr char szINTERFACE[] = "IConfCtrl";
 
-    virtual bool GetAliasEntityS(const CString& rstrAlias, const CString& rstrContext, CString& rstrEntity) = 0; // False: no such alias.
-    virtual bool AddAliasS(const CString& rstrAlias, const CString& rstrEntity, const CString& rstrContext) = 0; // False when the name is taken.
+    virtual bool GetAliasEntityS(const CString& rstrAlias, const CString& rstrContext,
+                                 CString& rstrEntity) = 0; // False: no such alias.
+    virtual bool AddAliasS(const CString& rstrAlias, const CString& rstrEntity,
+                           const CString& rstrContext) = 0; // False when the name is taken.
     virtual bool RemoveAliasS(const CString& rstrAlias) = 0;
 };
 

@@ -21,10 +21,11 @@ public:
     // The value reads "***" unless everybody may know it.
     virtual bool OnAssignResult(bool bServiceAvailable, const CVornConfigObjectId& rStatement, const CString& rstrValue,
                                 const CVornConfigRequestInfo& rReply) = 0;
-    virtual bool OnEvaluateResult(bool bServiceAvailable, const CVornConfigObjectId& rStatement, const CVornConfigRequestInfo& rReply) = 0;
-    // bEntityValid: there is something of the entity's name. bReserved: the alias's own name means something else.
-    virtual bool OnAddAliasResult(bool bEntityValid, bool bReserved, const CString& rstrAlias, const CString& rstrEntity,
+    virtual bool OnEvaluateResult(bool bServiceAvailable, const CVornConfigObjectId& rStatement,
                                   const CVornConfigRequestInfo& rReply) = 0;
+    // bEntityValid: there is something of the entity's name. bReserved: the alias's own name means something else.
+    virtual bool OnAddAliasResult(bool bEntityValid, bool bReserved, const CString& rstrAlias,
+                                  const CString& rstrEntity, const CVornConfigRequestInfo& rReply) = 0;
     virtual bool OnRemoveAliasResult(const CString& rstrAlias, const CVornConfigRequestInfo& rReply) = 0;
     virtual bool OnParseError() = 0;
 

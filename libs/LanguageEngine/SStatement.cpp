@@ -48,7 +48,8 @@ bool TakeKey(char*& rpszText, CString& rstrKey)
     char* pszKey = nullptr;
     unsigned uLength = 0;
     const char* pszSeparator = nullptr;
-    if (JxFailed(tokenizer.GetToken(&pszKey, &uLength, nullptr, &pszSeparator)) || pszKey == nullptr || pszSeparator == nullptr)
+    if (JxFailed(tokenizer.GetToken(&pszKey, &uLength, nullptr, &pszSeparator)) || pszKey == nullptr ||
+        pszSeparator == nullptr)
     {
         return false;
     }

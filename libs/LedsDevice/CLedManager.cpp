@@ -287,7 +287,8 @@ SLedSetting CLedManager::ShowUnitState(const SLedInfo& rstLed) const
     case eLED_TYPE_DARK_6:
         return {};
     default:
-        JxTrace3(nullptr, g_stAllTracesNode, "CLedManager: Unknown LED %s (%s)\n", rstLed.m_strName.CStr(), rstLed.m_strDevice.CStr());
+        JxTrace3(nullptr, g_stAllTracesNode, "CLedManager: Unknown LED %s (%s)\n", rstLed.m_strName.CStr(),
+                 rstLed.m_strDevice.CStr());
         return {};
     }
 }

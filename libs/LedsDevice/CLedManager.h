@@ -43,10 +43,10 @@ private:
     struct SLedInfo
     {
         CString m_strName;
-        CString m_strDevice;   // Its driver file.
-        uint32_t m_uType;      // An ELedType, or any other number for an LED that nobody knows.
-        uint8_t m_uPortIndex;  // Of its board, which is its slot in the telephony's events; 0 is the main board.
-        uint16_t m_uPosition;  // On the front.
+        CString m_strDevice;  // Its driver file.
+        uint32_t m_uType;     // An ELedType, or any other number for an LED that nobody knows.
+        uint8_t m_uPortIndex; // Of its board, which is its slot in the telephony's events; 0 is the main board.
+        uint16_t m_uPosition; // On the front.
     };
     struct SSlot
     {
@@ -86,8 +86,8 @@ private:
 
     CDcmCore& m_rCore;
     CVector<SLedInfo> m_vecLeds;
-    CMap<uint8_t, SSlot> m_mapSlots;          // Of the boards, by their port index.
-    CAATree<CString> m_setAutoConfiguring;    // Networks.
+    CMap<uint8_t, SSlot> m_mapSlots;       // Of the boards, by their port index.
+    CAATree<CString> m_setAutoConfiguring; // Networks.
     EButtonState m_eButtonState = eBUTTON_UNKNOWN;
     EAdminState m_eUnitAdminState = eADMIN_NONE;
     bool m_bComponentsStarting = true;

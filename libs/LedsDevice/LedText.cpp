@@ -35,8 +35,8 @@ CString BuildBlinkingText(const SBlink& rstBlink, const char* pszColor, unsigned
     }
     else
     {
-        strText.Format(strText.GetSize(), "%u-%u-%u\nduty_color=%s-%s-%s", uEnd - uPERIOD, uPERIOD - rstBlink.m_uOnShare,
-                       uPERIOD - uPhase, pszColor, pszDark, pszColor);
+        strText.Format(strText.GetSize(), "%u-%u-%u\nduty_color=%s-%s-%s", uEnd - uPERIOD,
+                       uPERIOD - rstBlink.m_uOnShare, uPERIOD - uPhase, pszColor, pszDark, pszColor);
     }
     return strText + "\nblink=on";
 }
@@ -51,11 +51,11 @@ CString BuildLedText(const SLedSetting& rstSetting)
         return "blink=off \nhwcontrol=on \nrate=100 \nduty_time= \nduty_color=";
     case eLED_PATTERN_OFF:
     case eLED_PATTERN_STEADY:
-        return CString("hwcontrol=off \nblink=off \nrate=100 \nduty_time= \nduty_color= \nstate=")
-               + GetColorName(rstSetting.m_ePattern == eLED_PATTERN_OFF ? eLED_COLOR_OFF : rstSetting.m_eColor);
+        return CString("hwcontrol=off \nblink=off \nrate=100 \nduty_time= \nduty_color= \nstate=") +
+               GetColorName(rstSetting.m_ePattern == eLED_PATTERN_OFF ? eLED_COLOR_OFF : rstSetting.m_eColor);
     default:
-        return BuildBlinkingText(ms_astBLINKS[rstSetting.m_ePattern - eLED_PATTERN_BLINK], GetColorName(rstSetting.m_eColor),
-                                 rstSetting.m_uPhase);
+        return BuildBlinkingText(ms_astBLINKS[rstSetting.m_ePattern - eLED_PATTERN_BLINK],
+                                 GetColorName(rstSetting.m_eColor), rstSetting.m_uPhase);
     }
 }
 

@@ -10,18 +10,12 @@ namespace
 
 // The state that each one lies in, by number.
 constexpr CServiceLifeCycleStateMachine::EState ms_aePARENTS[] = {
-    CServiceLifeCycleStateMachine::eSTATE_NONE,
-    CServiceLifeCycleStateMachine::eSTATE_NONE,
-    CServiceLifeCycleStateMachine::eSTATE_STOPPED,
-    CServiceLifeCycleStateMachine::eSTATE_STOPPED,
-    CServiceLifeCycleStateMachine::eSTATE_START_NEEDED,
-    CServiceLifeCycleStateMachine::eSTATE_START_NEEDED,
-    CServiceLifeCycleStateMachine::eSTATE_STOPPED,
-    CServiceLifeCycleStateMachine::eSTATE_NONE,
-    CServiceLifeCycleStateMachine::eSTATE_STARTED,
-    CServiceLifeCycleStateMachine::eSTATE_STARTED,
-    CServiceLifeCycleStateMachine::eSTATE_STOP_NEEDED,
-    CServiceLifeCycleStateMachine::eSTATE_STOP_NEEDED,
+    CServiceLifeCycleStateMachine::eSTATE_NONE,         CServiceLifeCycleStateMachine::eSTATE_NONE,
+    CServiceLifeCycleStateMachine::eSTATE_STOPPED,      CServiceLifeCycleStateMachine::eSTATE_STOPPED,
+    CServiceLifeCycleStateMachine::eSTATE_START_NEEDED, CServiceLifeCycleStateMachine::eSTATE_START_NEEDED,
+    CServiceLifeCycleStateMachine::eSTATE_STOPPED,      CServiceLifeCycleStateMachine::eSTATE_NONE,
+    CServiceLifeCycleStateMachine::eSTATE_STARTED,      CServiceLifeCycleStateMachine::eSTATE_STARTED,
+    CServiceLifeCycleStateMachine::eSTATE_STOP_NEEDED,  CServiceLifeCycleStateMachine::eSTATE_STOP_NEEDED,
 };
 
 } // namespace
@@ -36,42 +30,42 @@ void CServiceLifeCycleStateMachine::Enter(EState eState)
     m_eState = eState;
     switch (eState)
     {
-        case eSTATE_STOPPED:
-            EnterStopped();
-            break;
-        case eSTATE_START_NEEDED:
-            Enter(CanStart() ? eSTATE_STARTING : eSTATE_START_PENDING);
-            break;
-        case eSTATE_STARTING:
-            DoStart();
-            break;
-        case eSTATE_NOT_RESPONDING:
-            OnStateChanged();
-            if (GetDesiredState() == eDESIRED_END && m_eState == eSTATE_NOT_RESPONDING)
-            {
-                Enter(eSTATE_STOPPED);
-            }
-            break;
-        case eSTATE_STARTED:
-            Enter(CanStart() && GetDesiredState() == eDESIRED_STARTED ? eSTATE_STARTED_IDLE : eSTATE_STOP_NEEDED);
-            break;
-        case eSTATE_STARTED_IDLE:
-            OnStartedIdle();
-            OnStateChanged();
-            break;
-        case eSTATE_STOP_NEEDED:
-            OnStopNeeded();
-            Enter(CanStop() ? eSTATE_STOPPING : eSTATE_STOP_PENDING);
-            break;
-        case eSTATE_STOPPING:
-            DoStop();
-            break;
-        case eSTATE_STOPPED_IDLE:
-        case eSTATE_START_PENDING:
-        case eSTATE_STOP_PENDING:
-        case eSTATE_NONE:
-            OnStateChanged();
-            break;
+    case eSTATE_STOPPED:
+        EnterStopped();
+        break;
+    case eSTATE_START_NEEDED:
+        Enter(CanStart() ? eSTATE_STARTING : eSTATE_START_PENDING);
+        break;
+    case eSTATE_STARTING:
+        DoStart();
+        break;
+    case eSTATE_NOT_RESPONDING:
+        OnStateChanged();
+        if (GetDesiredState() == eDESIRED_END && m_eState == eSTATE_NOT_RESPONDING)
+        {
+            Enter(eSTATE_STOPPED);
+        }
+        break;
+    case eSTATE_STARTED:
+        Enter(CanStart() && GetDesiredState() == eDESIRED_STARTED ? eSTATE_STARTED_IDLE : eSTATE_STOP_NEEDED);
+        break;
+    case eSTATE_STARTED_IDLE:
+        OnStartedIdle();
+        OnStateChanged();
+        break;
+    case eSTATE_STOP_NEEDED:
+        OnStopNeeded();
+        Enter(CanStop() ? eSTATE_STOPPING : eSTATE_STOP_PENDING);
+        break;
+    case eSTATE_STOPPING:
+        DoStop();
+        break;
+    case eSTATE_STOPPED_IDLE:
+    case eSTATE_START_PENDING:
+    case eSTATE_STOP_PENDING:
+    case eSTATE_NONE:
+        OnStateChanged();
+        break;
     }
 }
 
@@ -79,17 +73,17 @@ void CServiceLifeCycleStateMachine::EnterStopped()
 {
     switch (GetDesiredState())
     {
-        case eDESIRED_END:
-            End();
-            break;
-        case eDESIRED_STOPPED:
-            Enter(eSTATE_STOPPED_IDLE);
-            break;
-        case eDESIRED_STARTED:
-            Enter(eSTATE_START_NEEDED);
-            break;
-        default:
-            JX_ASSERT_MSG(false, "Invalid desired state");
+    case eDESIRED_END:
+        End();
+        break;
+    case eDESIRED_STOPPED:
+        Enter(eSTATE_STOPPED_IDLE);
+        break;
+    case eDESIRED_STARTED:
+        Enter(eSTATE_START_NEEDED);
+        break;
+    default:
+        JX_ASSERT_MSG(false, "Invalid desired state");
     }
 }
 
@@ -104,33 +98,33 @@ void CServiceLifeCycleStateMachine::PrivEvDesiredStateChanged()
     const EDesiredState eDesired = GetDesiredState();
     switch (m_eState)
     {
-        case eSTATE_STOPPED:
-        case eSTATE_STOPPED_IDLE:
-        case eSTATE_START_PENDING:
-            if (eDesired == eDESIRED_END)
-            {
-                End();
-            }
-            else if (m_eState == eSTATE_STOPPED_IDLE && eDesired == eDESIRED_STARTED)
-            {
-                Enter(eSTATE_START_NEEDED);
-            }
-            else if (m_eState == eSTATE_START_PENDING && eDesired == eDESIRED_STOPPED)
-            {
-                Enter(eSTATE_STOPPED_IDLE);
-            }
-            break;
-        case eSTATE_NOT_RESPONDING:
-            Enter(eSTATE_STOPPED);
-            break;
-        case eSTATE_STARTED_IDLE:
-            if (eDesired == eDESIRED_END || eDesired == eDESIRED_STOPPED)
-            {
-                Enter(eSTATE_STOP_NEEDED);
-            }
-            break;
-        default:
-            break; // The end of the present start or stop looks at it.
+    case eSTATE_STOPPED:
+    case eSTATE_STOPPED_IDLE:
+    case eSTATE_START_PENDING:
+        if (eDesired == eDESIRED_END)
+        {
+            End();
+        }
+        else if (m_eState == eSTATE_STOPPED_IDLE && eDesired == eDESIRED_STARTED)
+        {
+            Enter(eSTATE_START_NEEDED);
+        }
+        else if (m_eState == eSTATE_START_PENDING && eDesired == eDESIRED_STOPPED)
+        {
+            Enter(eSTATE_STOPPED_IDLE);
+        }
+        break;
+    case eSTATE_NOT_RESPONDING:
+        Enter(eSTATE_STOPPED);
+        break;
+    case eSTATE_STARTED_IDLE:
+        if (eDesired == eDESIRED_END || eDesired == eDESIRED_STOPPED)
+        {
+            Enter(eSTATE_STOP_NEEDED);
+        }
+        break;
+    default:
+        break; // The end of the present start or stop looks at it.
     }
 }
 

@@ -70,7 +70,8 @@ public:
             messages.Clear();
             if (pszOperation != nullptr)
             {
-                JxTrace2(nullptr, g_stAllTracesNode, "CNetlinkManager::%s received unexpected message...", pszOperation);
+                JxTrace2(nullptr, g_stAllTracesNode, "CNetlinkManager::%s received unexpected message...",
+                         pszOperation);
                 JxTrace2(nullptr, g_stAllTracesNode, "    RTNETLINK error: %s", std::strerror(nError));
             }
         }
@@ -154,17 +155,17 @@ size_t GetBodySize(uint16_t uType)
 {
     switch (uType)
     {
-        case RTM_NEWLINK:
-            return sizeof(ifinfomsg);
-        case RTM_NEWADDR:
-        case RTM_DELADDR:
-            return sizeof(ifaddrmsg);
-        case RTM_NEWROUTE:
-            return sizeof(rtmsg);
-        case RTM_NEWQDISC:
-            return sizeof(tcmsg);
-        default:
-            return 0;
+    case RTM_NEWLINK:
+        return sizeof(ifinfomsg);
+    case RTM_NEWADDR:
+    case RTM_DELADDR:
+        return sizeof(ifaddrmsg);
+    case RTM_NEWROUTE:
+        return sizeof(rtmsg);
+    case RTM_NEWQDISC:
+        return sizeof(tcmsg);
+    default:
+        return 0;
     }
 }
 
@@ -204,7 +205,8 @@ bool CNetlinkMessages::Receive(int nSocket, int nFlags)
     ssize_t nSize;
     do
     {
-        nSize = recvfrom(nSocket, &m_vecuBytes[uPlace], uMAX_DATAGRAM, nFlags, reinterpret_cast<sockaddr*>(&sender), &uSenderSize);
+        nSize = recvfrom(nSocket, &m_vecuBytes[uPlace], uMAX_DATAGRAM, nFlags, reinterpret_cast<sockaddr*>(&sender),
+                         &uSenderSize);
     }
     while (nSize < 0 && errno == EINTR);
 
@@ -305,7 +307,8 @@ CNetlinkMessages CKernelNetLink::GetTrafficClass(int nIfIndex)
 bool CKernelNetLink::AddAddress(unsigned uIfIndex, const CSocketAddr& rAddress, uint8_t uPrefixLength, bool bReplace,
                                 const uint32_t* puValidLifetime, const uint32_t* puPreferredLifetime)
 {
-    CRequest request(RTM_NEWADDR, NLM_F_ACK | (bReplace ? NLM_F_REPLACE : NLM_F_CREATE), AddressOfLink(uIfIndex, rAddress, uPrefixLength));
+    CRequest request(RTM_NEWADDR, NLM_F_ACK | (bReplace ? NLM_F_REPLACE : NLM_F_CREATE),
+                     AddressOfLink(uIfIndex, rAddress, uPrefixLength));
     request.AddRtAttribute(IFA_LOCAL, rAddress);
     request.AddRtAttribute(IFA_ADDRESS, rAddress);
     if (rAddress.GetAddressFamily() == CSocketAddr::eINET)
@@ -333,8 +336,8 @@ bool CKernelNetLink::DelAddress(unsigned uIfIndex, const CSocketAddr& rAddress, 
     return request.Change();
 }
 
-bool CKernelNetLink::AddRoute(uint8_t uFamily, int nProtocol, const CSocketAddr& rDestination, uint8_t uPrefixLength, int nIfIndex,
-                              const CSocketAddr* pGateway)
+bool CKernelNetLink::AddRoute(uint8_t uFamily, int nProtocol, const CSocketAddr& rDestination, uint8_t uPrefixLength,
+                              int nIfIndex, const CSocketAddr* pGateway)
 {
     const bool bHasDestination = rDestination.IsValidAddress();
     rtmsg body = RouteOfMainTable(uFamily, bHasDestination ? uPrefixLength : 0);
@@ -431,7 +434,8 @@ bool CKernelNetLink::GetRtAttributeValue(const nlmsghdr& rMessage, int nAttribut
 {
     const std::span<const uint8_t> data = GetRtAttribute(rMessage, nAttribute);
     rAddress.Reset();
-    const CSocketAddr::EAddressFamily eFamily = data.size() == sizeof(in6_addr) ? CSocketAddr::eINET6 : CSocketAddr::eINET;
+    const CSocketAddr::EAddressFamily eFamily =
+        data.size() == sizeof(in6_addr) ? CSocketAddr::eINET6 : CSocketAddr::eINET;
     if (data.empty() || JxFailed(rAddress.SetAddress(data.data(), static_cast<unsigned>(data.size()), eFamily)))
     {
         return false;
@@ -450,7 +454,8 @@ std::span<const uint8_t> CKernelNetLink::GetRtAttribute(const nlmsghdr& rMessage
     {
         return {};
     }
-    const auto* pAttribute = reinterpret_cast<const rtattr*>(reinterpret_cast<const uint8_t*>(&rMessage) + NLMSG_SPACE(uBodySize));
+    const auto* pAttribute =
+        reinterpret_cast<const rtattr*>(reinterpret_cast<const uint8_t*>(&rMessage) + NLMSG_SPACE(uBodySize));
     int nRemaining = static_cast<int>(rMessage.nlmsg_len) - static_cast<int>(NLMSG_SPACE(uBodySize));
     for (; RTA_OK(pAttribute, nRemaining); pAttribute = RTA_NEXT(pAttribute, nRemaining))
     {

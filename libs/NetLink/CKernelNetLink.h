@@ -19,7 +19,9 @@ public:
     {
     public:
         explicit CIterator(std::span<const uint8_t> bytes)
-        :   m_pMessage(reinterpret_cast<const nlmsghdr*>(bytes.data())), m_nRemaining(static_cast<int>(bytes.size())) {}
+            : m_pMessage(reinterpret_cast<const nlmsghdr*>(bytes.data())), m_nRemaining(static_cast<int>(bytes.size()))
+        {
+        }
 
         const nlmsghdr& operator*() const { return *m_pMessage; }
         CIterator& operator++()
@@ -75,8 +77,8 @@ public:
     static bool DelAddress(unsigned uIfIndex, const CSocketAddr& rAddress, uint8_t uPrefixLength);
 
     // Of the main table. An any address as destination is the default route, interface -1 is none or any.
-    static bool AddRoute(uint8_t uFamily, int nProtocol, const CSocketAddr& rDestination, uint8_t uPrefixLength, int nIfIndex,
-                         const CSocketAddr* pGateway);
+    static bool AddRoute(uint8_t uFamily, int nProtocol, const CSocketAddr& rDestination, uint8_t uPrefixLength,
+                         int nIfIndex, const CSocketAddr* pGateway);
     static bool DelRoute(uint8_t uFamily, const CSocketAddr& rDestination, uint8_t uPrefixLength, int nIfIndex);
 
     // Sets the root discipline of a link; its one option is a number.
@@ -84,14 +86,20 @@ public:
     static bool DelTrafficClass(int nIfIndex);
 
     // AF_INET or AF_INET6.
-    static uint8_t GetAddressFamily(const CSocketAddr& rAddress) { return static_cast<uint8_t>(rAddress.GetSockAddr()->sa_family); }
+    static uint8_t GetAddressFamily(const CSocketAddr& rAddress)
+    {
+        return static_cast<uint8_t>(rAddress.GetSockAddr()->sa_family);
+    }
 
     // A socket that hears the events of the given groups (RTMGRP_...); -1 on failure. The caller closes it.
     static int OpenNetlinkSocket(uint32_t uGroups);
 
     // What stands in front of a message's attributes: ifinfomsg, ifaddrmsg, rtmsg or tcmsg.
     template <typename T>
-    static const T& GetBody(const nlmsghdr& rMessage) { return *static_cast<const T*>(NLMSG_DATA(&rMessage)); }
+    static const T& GetBody(const nlmsghdr& rMessage)
+    {
+        return *static_cast<const T*>(NLMSG_DATA(&rMessage));
+    }
 
     // Reads an attribute; false, and an empty value (-1 for the signed one), when the message has none.
     static bool GetRtAttributeValue(const nlmsghdr& rMessage, int nAttribute, uint32_t& ruValue);

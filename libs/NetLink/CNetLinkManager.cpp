@@ -85,12 +85,11 @@ void Put(CMap<K, V>& rMap, const K& rKey, const V& rValue)
 } // namespace
 
 CNetLinkManager::CNetLinkManager()
-:   m_nNetlinkSocket(CKernelNetLink::OpenNetlinkSocket(RTMGRP_LINK | RTMGRP_IPV4_IFADDR | RTMGRP_IPV6_IFADDR)),
-    m_nAdvertisementSocket(ListenToRouterAdvertisement())
+    : m_nNetlinkSocket(CKernelNetLink::OpenNetlinkSocket(RTMGRP_LINK | RTMGRP_IPV4_IFADDR | RTMGRP_IPV6_IFADDR)),
+      m_nAdvertisementSocket(ListenToRouterAdvertisement())
 {
     // The sockets hear all that happens from here on, however late the thread begins.
-    const auto pfnBody = [](void* pThis) -> void*
-    {
+    const auto pfnBody = [](void* pThis) -> void* {
         static_cast<CNetLinkManager*>(pThis)->ListenNetlinkEvents();
         return nullptr;
     };
@@ -108,7 +107,8 @@ void CNetLinkManager::ListenNetlinkEvents()
 {
     CVornWatchdog* const pWatchdog = CVornWatchdog::Instance();
     CVornWatchdog::STimerInfo* const pHandle = pWatchdog->Register("NetLink events listening", uWATCHDOG_MS);
-    pollfd astSockets[] = {{m_nNetlinkSocket, POLLIN, 0}, {m_nAdvertisementSocket, POLLIN, 0}}; // Those that failed are passed over.
+    pollfd astSockets[] = {{m_nNetlinkSocket, POLLIN, 0},
+                           {m_nAdvertisementSocket, POLLIN, 0}}; // Those that failed are passed over.
     CNetlinkMessages messages;
     for (;;)
     {
@@ -143,20 +143,20 @@ void CNetLinkManager::HandleNetlinkMessage(const nlmsghdr& rMessage)
 {
     switch (rMessage.nlmsg_type)
     {
-        case RTM_NEWADDR:
-        case RTM_DELADDR:
-            HandleAddress(rMessage);
-            break;
-        case RTM_NEWLINK:
-        {
-            CString strName;
-            CKernelNetLink::GetRtAttributeValue(rMessage, IFLA_IFNAME, strName);
-            CMutexLock lock(m_mutex);
-            m_mapLinkNames.Insert(CKernelNetLink::GetBody<ifinfomsg>(rMessage).ifi_index, strName); // The first name stays.
-            break;
-        }
-        default:
-            break;
+    case RTM_NEWADDR:
+    case RTM_DELADDR:
+        HandleAddress(rMessage);
+        break;
+    case RTM_NEWLINK:
+    {
+        CString strName;
+        CKernelNetLink::GetRtAttributeValue(rMessage, IFLA_IFNAME, strName);
+        CMutexLock lock(m_mutex);
+        m_mapLinkNames.Insert(CKernelNetLink::GetBody<ifinfomsg>(rMessage).ifi_index, strName); // The first name stays.
+        break;
+    }
+    default:
+        break;
     }
 }
 
@@ -201,7 +201,8 @@ void CNetLinkManager::HandleAddress(const nlmsghdr& rMessage)
     }
     else if (bAdded)
     {
-        Put(m_mapNetworks, strNetwork, {strNetwork, rBody.ifa_index, address, rBody.ifa_prefixlen, CTimer::GetSystemUpTimeMs()});
+        Put(m_mapNetworks, strNetwork,
+            {strNetwork, rBody.ifa_index, address, rBody.ifa_prefixlen, CTimer::GetSystemUpTimeMs()});
     }
     else
     {
@@ -238,8 +239,9 @@ void CNetLinkManager::Forget(const CString& rstrName, const CSocketAddr& rAddres
     }
 }
 
-bool CNetLinkManager::AddNetwork(unsigned uIfIndex, const CSocketAddr& rAddress, uint8_t uPrefixLength, const CString& rstrName,
-                                 const uint32_t* puValidLifetime, const uint32_t* puPreferredLifetime)
+bool CNetLinkManager::AddNetwork(unsigned uIfIndex, const CSocketAddr& rAddress, uint8_t uPrefixLength,
+                                 const CString& rstrName, const uint32_t* puValidLifetime,
+                                 const uint32_t* puPreferredLifetime)
 {
     // Recorded first: the kernel's event may come before its answer.
     CString strFormerName;
@@ -255,7 +257,8 @@ bool CNetLinkManager::AddNetwork(unsigned uIfIndex, const CSocketAddr& rAddress,
     }
     if (bExists)
     {
-        JxTrace2(nullptr, g_stAllTracesNode, "CNetLinkManager::AddNetwork Network(%s) already exists!", rstrName.CStr());
+        JxTrace2(nullptr, g_stAllTracesNode, "CNetLinkManager::AddNetwork Network(%s) already exists!",
+                 rstrName.CStr());
         PrintNetworksInfo(true);
         PrintNetworksInfo(false);
         return false;
@@ -265,7 +268,8 @@ bool CNetLinkManager::AddNetwork(unsigned uIfIndex, const CSocketAddr& rAddress,
         return true;
     }
 
-    JxTrace2(nullptr, g_stAllTracesNode, "CNetLinkManager::AddNetwork failed to add network %s with IP address %s/%u on ifindex %u.",
+    JxTrace2(nullptr, g_stAllTracesNode,
+             "CNetLinkManager::AddNetwork failed to add network %s with IP address %s/%u on ifindex %u.",
              rstrName.CStr(), rAddress.GetAddress(true).CStr(), uPrefixLength, uIfIndex);
     CMutexLock lock(m_mutex);
     Forget(rstrName, rAddress);
@@ -276,7 +280,8 @@ bool CNetLinkManager::AddNetwork(unsigned uIfIndex, const CSocketAddr& rAddress,
     return false;
 }
 
-bool CNetLinkManager::RemoveNetwork(unsigned uIfIndex, const CSocketAddr& rAddress, uint8_t uPrefixLength, const CString& rstrName)
+bool CNetLinkManager::RemoveNetwork(unsigned uIfIndex, const CSocketAddr& rAddress, uint8_t uPrefixLength,
+                                    const CString& rstrName)
 {
     // Forgotten first, so that the kernel's event does not report it a second time.
     {
@@ -298,7 +303,8 @@ bool CNetLinkManager::RemoveNetwork(const CString& rstrName)
     SNetwork stNetwork;
     if (!FindNetwork(rstrName, stNetwork))
     {
-        JxTrace2(nullptr, g_stAllTracesNode, "CNetLinkManager::RemoveNetwork failed to get if index of network %s.", rstrName.CStr());
+        JxTrace2(nullptr, g_stAllTracesNode, "CNetLinkManager::RemoveNetwork failed to get if index of network %s.",
+                 rstrName.CStr());
         PrintNetworksInfo(true);
         return false;
     }
@@ -311,7 +317,8 @@ bool CNetLinkManager::UpdateNetworkLifeTime(unsigned uIfIndex, const CSocketAddr
     return CKernelNetLink::AddAddress(uIfIndex, rAddress, uPrefixLength, true, puValidLifetime, puPreferredLifetime);
 }
 
-void CNetLinkManager::AddNetworkInfo(const CString& rstrName, const CSocketAddr& rAddress, uint8_t uPrefixLength, unsigned uIfIndex)
+void CNetLinkManager::AddNetworkInfo(const CString& rstrName, const CSocketAddr& rAddress, uint8_t uPrefixLength,
+                                     unsigned uIfIndex)
 {
     CMutexLock lock(m_mutex);
     Record({rstrName, uIfIndex, WithoutPort(rAddress), uPrefixLength, CTimer::GetSystemUpTimeMs()});
@@ -384,10 +391,12 @@ bool CNetLinkManager::GetNetworkUptime(const CString& rstrName, uint64_t& ruUpti
     return bFound;
 }
 
-bool CNetLinkManager::GetNetworkIfIndex(const CSocketAddr& rAddress, unsigned& ruIfIndex, const uint8_t* puPrefixLength) const
+bool CNetLinkManager::GetNetworkIfIndex(const CSocketAddr& rAddress, unsigned& ruIfIndex,
+                                        const uint8_t* puPrefixLength) const
 {
     ruIfIndex = 0;
-    for (const nlmsghdr& rMessage : CKernelNetLink::GetAddresses(CKernelNetLink::GetAddressFamily(rAddress), "GetNetworkIfIndex"))
+    for (const nlmsghdr& rMessage :
+         CKernelNetLink::GetAddresses(CKernelNetLink::GetAddressFamily(rAddress), "GetNetworkIfIndex"))
     {
         const ifaddrmsg& rBody = GetAddressBody(rMessage);
         if ((puPrefixLength == nullptr || *puPrefixLength == rBody.ifa_prefixlen) && GetAddress(rMessage) == rAddress)
@@ -412,7 +421,8 @@ bool CNetLinkManager::GetNetworkIpAddr(unsigned uIfIndex, CSocketAddr& rAddress,
     return bFound;
 }
 
-bool CNetLinkManager::GetLinkAddresses(int nIfIndex, CVList<CSocketAddr>& rlstAddresses, CVList<uint8_t>* plstPrefixLengths) const
+bool CNetLinkManager::GetLinkAddresses(int nIfIndex, CVList<CSocketAddr>& rlstAddresses,
+                                       CVList<uint8_t>* plstPrefixLengths) const
 {
     rlstAddresses.EraseAll();
     if (plstPrefixLengths != nullptr)
@@ -435,12 +445,13 @@ bool CNetLinkManager::GetLinkAddresses(int nIfIndex, CVList<CSocketAddr>& rlstAd
     return !rlstAddresses.IsEmpty();
 }
 
-void CNetLinkManager::GetNetworks(CVList<SNetwork>& rlstNetworks, bool bFromBookkeeping, uint8_t uFamily, bool bIncludeLoopback) const
+void CNetLinkManager::GetNetworks(CVList<SNetwork>& rlstNetworks, bool bFromBookkeeping, uint8_t uFamily,
+                                  bool bIncludeLoopback) const
 {
     rlstNetworks.EraseAll();
-    const auto append = [&](const SNetwork& rstNetwork)
-    {
-        if ((uFamily == 0 || uFamily == CKernelNetLink::GetAddressFamily(rstNetwork.ipAddress)) && (bIncludeLoopback || !IsLoopback(rstNetwork.ipAddress)))
+    const auto append = [&](const SNetwork& rstNetwork) {
+        if ((uFamily == 0 || uFamily == CKernelNetLink::GetAddressFamily(rstNetwork.ipAddress)) &&
+            (bIncludeLoopback || !IsLoopback(rstNetwork.ipAddress)))
         {
             rlstNetworks.Append(rstNetwork);
         }
@@ -467,7 +478,8 @@ bool CNetLinkManager::IsNetworkInConflict(const CSocketAddr& rAddress, uint8_t u
 {
     rstrNetwork.EraseAll();
     rConflictingAddress.Reset();
-    for (const nlmsghdr& rMessage : CKernelNetLink::GetAddresses(CKernelNetLink::GetAddressFamily(rAddress), "IsNetworkConflict"))
+    for (const nlmsghdr& rMessage :
+         CKernelNetLink::GetAddresses(CKernelNetLink::GetAddressFamily(rAddress), "IsNetworkConflict"))
     {
         const ifaddrmsg& rBody = GetAddressBody(rMessage);
         const CSocketAddr address = GetAddress(rMessage);
@@ -487,7 +499,8 @@ bool CNetLinkManager::IsNetworkInConflict(const CSocketAddr& rAddress, uint8_t u
     return false;
 }
 
-bool CNetLinkManager::IsIpReachable(const CSocketAddr& rAddress, CString& rstrNetwork, CSocketAddr& rSourceAddress, bool bAcceptGateway) const
+bool CNetLinkManager::IsIpReachable(const CSocketAddr& rAddress, CString& rstrNetwork, CSocketAddr& rSourceAddress,
+                                    bool bAcceptGateway) const
 {
     rstrNetwork.EraseAll();
     rSourceAddress.Reset();
@@ -515,8 +528,9 @@ void CNetLinkManager::PrintNetworksInfo(bool bFromBookkeeping) const
     unsigned uNumber = 0;
     for (const SNetwork& rst : lstNetworks)
     {
-        JxTrace2(nullptr, g_stAllTracesNode, "Network #%u name(%s) ifIndex(%u) IpAddress(%s) PrefixLength(%u)", uNumber++,
-                 rst.strName.IsEmpty() ? "NoName" : rst.strName.CStr(), rst.uIfIndex, rst.ipAddress.GetAddress(true).CStr(), rst.uPrefixLength);
+        JxTrace2(nullptr, g_stAllTracesNode, "Network #%u name(%s) ifIndex(%u) IpAddress(%s) PrefixLength(%u)",
+                 uNumber++, rst.strName.IsEmpty() ? "NoName" : rst.strName.CStr(), rst.uIfIndex,
+                 rst.ipAddress.GetAddress(true).CStr(), rst.uPrefixLength);
     }
     JxTrace2(nullptr, g_stAllTracesNode, "CNetLinkManager::PrintNetworksInfo END");
 }

@@ -103,8 +103,8 @@ public:
     // Forgets the network and tells the receiver, whether or not the kernel still had the address.
     bool RemoveNetwork(unsigned uIfIndex, const CSocketAddr& rAddress, uint8_t uPrefixLength, const CString& rstrName);
     bool RemoveNetwork(const CString& rstrName);
-    bool UpdateNetworkLifeTime(unsigned uIfIndex, const CSocketAddr& rAddress, uint8_t uPrefixLength, const uint32_t* puValidLifetime,
-                               const uint32_t* puPreferredLifetime);
+    bool UpdateNetworkLifeTime(unsigned uIfIndex, const CSocketAddr& rAddress, uint8_t uPrefixLength,
+                               const uint32_t* puValidLifetime, const uint32_t* puPreferredLifetime);
 
     // Names for addresses that others configure (DHCP, PPP). The kernel is not asked.
     void AddNetworkInfo(const CString& rstrName, const CSocketAddr& rAddress, uint8_t uPrefixLength, unsigned uIfIndex);
@@ -117,21 +117,27 @@ public:
     bool GetNetworkIpAddr(const CString& rstrName, CSocketAddr& rAddress, uint8_t* puPrefixLength = nullptr) const;
     bool GetNetworkUptime(const CString& rstrName, uint64_t& ruUptimeMs) const;
 
-    // From the kernel. The interface of an address, whose port and scope count too; a prefix length, when given, must match.
-    bool GetNetworkIfIndex(const CSocketAddr& rAddress, unsigned& ruIfIndex, const uint8_t* puPrefixLength = nullptr) const;
+    // From the kernel. The interface of an address, whose port and scope count too; a prefix length, when given, must
+    // match.
+    bool GetNetworkIfIndex(const CSocketAddr& rAddress, unsigned& ruIfIndex,
+                           const uint8_t* puPrefixLength = nullptr) const;
     // The first address of an interface, IPv4 before IPv6.
     bool GetNetworkIpAddr(unsigned uIfIndex, CSocketAddr& rAddress, uint8_t* puPrefixLength = nullptr) const;
     // All of them; a prefix length stands at the place of its address.
-    bool GetLinkAddresses(int nIfIndex, CVList<CSocketAddr>& rlstAddresses, CVList<uint8_t>* plstPrefixLengths = nullptr) const;
+    bool GetLinkAddresses(int nIfIndex, CVList<CSocketAddr>& rlstAddresses,
+                          CVList<uint8_t>* plstPrefixLengths = nullptr) const;
 
     // The named networks in the order of their names, or all addresses of the kernel with the names that they have.
-    void GetNetworks(CVList<SNetwork>& rlstNetworks, bool bFromBookkeeping, uint8_t uFamily, bool bIncludeLoopback) const;
+    void GetNetworks(CVList<SNetwork>& rlstNetworks, bool bFromBookkeeping, uint8_t uFamily,
+                     bool bIncludeLoopback) const;
 
-    // Whether an address of the unit lies in the given subnet, or the other way round: which one, and its network's name.
-    bool IsNetworkInConflict(const CSocketAddr& rAddress, uint8_t uPrefixLength, CString& rstrNetwork, CSocketAddr& rConflictingAddress,
-                             uint8_t* puConflictingPrefixLength = nullptr) const;
+    // Whether an address of the unit lies in the given subnet, or the other way round: which one, and its network's
+    // name.
+    bool IsNetworkInConflict(const CSocketAddr& rAddress, uint8_t uPrefixLength, CString& rstrNetwork,
+                             CSocketAddr& rConflictingAddress, uint8_t* puConflictingPrefixLength = nullptr) const;
     // Whether there is a way to the address, without a gateway unless that is accepted; from which address and network.
-    bool IsIpReachable(const CSocketAddr& rAddress, CString& rstrNetwork, CSocketAddr& rSourceAddress, bool bAcceptGateway) const;
+    bool IsIpReachable(const CSocketAddr& rAddress, CString& rstrNetwork, CSocketAddr& rSourceAddress,
+                       bool bAcceptGateway) const;
     void PrintNetworksInfo(bool bFromBookkeeping) const;
 
     // Links
@@ -150,8 +156,8 @@ public:
     // Routes, changed in the main table only
     //
     // An invalid destination (the any address) or gateway is left out, and so is interface -1.
-    bool AddStaticRoute(uint8_t uFamily, const CSocketAddr& rDestination, uint8_t uPrefixLength, const CSocketAddr& rGateway,
-                        ERouteProtocol eProtocol, int nIfIndex) const;
+    bool AddStaticRoute(uint8_t uFamily, const CSocketAddr& rDestination, uint8_t uPrefixLength,
+                        const CSocketAddr& rGateway, ERouteProtocol eProtocol, int nIfIndex) const;
     bool DelStaticRoute(uint8_t uFamily, int nIfIndex, const CSocketAddr& rDestination, uint8_t uPrefixLength) const;
     // An IPv4 router outside all subnets is reached over the link of the network, when one is named.
     bool SetDefaultRouter(uint8_t uFamily, const CSocketAddr& rRouter, const CString* pstrNetwork = nullptr) const;
@@ -170,8 +176,10 @@ public:
     // IPv6 of a device
     //
     // What the kernel does by itself with the advertisements of routers.
-    bool SetIPv6AutoConfig(const CString& rstrDevice, bool bAutoConf, bool bAcceptDefaultRouter, bool bAcceptPrefixInfo) const;
-    bool GetIPv6AutoConfig(const CString& rstrDevice, bool& rbAutoConf, bool& rbAcceptDefaultRouter, bool& rbAcceptPrefixInfo) const;
+    bool SetIPv6AutoConfig(const CString& rstrDevice, bool bAutoConf, bool bAcceptDefaultRouter,
+                           bool bAcceptPrefixInfo) const;
+    bool GetIPv6AutoConfig(const CString& rstrDevice, bool& rbAutoConf, bool& rbAcceptDefaultRouter,
+                           bool& rbAcceptPrefixInfo) const;
     // Off also takes the device's IPv6 addresses away.
     bool SetIPv6DeviceEnable(const CString& rstrDevice, bool bEnable) const;
     bool IsIPv6DeviceEnabled(const CString& rstrDevice, bool& rbEnabled) const;

@@ -137,8 +137,8 @@ void CNetLinkManager::PrintLinksInfo() const
     unsigned uNumber = 0;
     for (const SLink& rst : lstLinks)
     {
-        JxTrace2(nullptr, g_stAllTracesNode, "Link #%u name(%s) type(%s) ifIndex(%d) UP(%s)", uNumber++, rst.strName.CStr(),
-                 GetLinkTypeString(rst.eType), rst.nIfIndex, rst.bUp ? "up" : "down");
+        JxTrace2(nullptr, g_stAllTracesNode, "Link #%u name(%s) type(%s) ifIndex(%d) UP(%s)", uNumber++,
+                 rst.strName.CStr(), GetLinkTypeString(rst.eType), rst.nIfIndex, rst.bUp ? "up" : "down");
     }
     JxTrace2(nullptr, g_stAllTracesNode, "CNetLinkManager::PrintLinksInfo END");
 }
@@ -147,14 +147,14 @@ const char* CNetLinkManager::GetLinkTypeString(ELinkType eType)
 {
     switch (eType)
     {
-        case eLINK_TYPE_ETHERNET:
-            return "Ethernet";
-        case eLINK_TYPE_PPP:
-            return "PPP";
-        case eLINK_TYPE_LOOPBACK:
-            return "Loopback";
-        default:
-            return "Unknown";
+    case eLINK_TYPE_ETHERNET:
+        return "Ethernet";
+    case eLINK_TYPE_PPP:
+        return "PPP";
+    case eLINK_TYPE_LOOPBACK:
+        return "Loopback";
+    default:
+        return "Unknown";
     }
 }
 
@@ -162,14 +162,14 @@ CNetLinkManager::ELinkType CNetLinkManager::ConvertLinkType(uint16_t uHardwareTy
 {
     switch (uHardwareType)
     {
-        case ARPHRD_ETHER:
-            return eLINK_TYPE_ETHERNET;
-        case ARPHRD_PPP:
-            return eLINK_TYPE_PPP;
-        case ARPHRD_LOOPBACK:
-            return eLINK_TYPE_LOOPBACK;
-        default:
-            return eLINK_TYPE_OTHER;
+    case ARPHRD_ETHER:
+        return eLINK_TYPE_ETHERNET;
+    case ARPHRD_PPP:
+        return eLINK_TYPE_PPP;
+    case ARPHRD_LOOPBACK:
+        return eLINK_TYPE_LOOPBACK;
+    default:
+        return eLINK_TYPE_OTHER;
     }
 }
 
@@ -179,7 +179,8 @@ bool CNetLinkManager::SetTrafficClass(int nIfIndex, const CString& rstrKind, uin
     {
         return true;
     }
-    JxTrace2(nullptr, g_stAllTracesNode, "CNetlinkManager::SetTrafficClass failed to set traffic class on link(%d) sch(%s) rate(%u)", nIfIndex,
+    JxTrace2(nullptr, g_stAllTracesNode,
+             "CNetlinkManager::SetTrafficClass failed to set traffic class on link(%d) sch(%s) rate(%u)", nIfIndex,
              rstrKind.CStr(), uRate);
     return false;
 }
@@ -190,7 +191,8 @@ bool CNetLinkManager::RemoveTrafficClass(int nIfIndex) const
     {
         return true;
     }
-    JxTrace2(nullptr, g_stAllTracesNode, "CNetlinkManager::RemoveTrafficClass failed to remove traffic class on link(%d)", nIfIndex);
+    JxTrace2(nullptr, g_stAllTracesNode,
+             "CNetlinkManager::RemoveTrafficClass failed to remove traffic class on link(%d)", nIfIndex);
     return false;
 }
 
@@ -210,7 +212,8 @@ void CNetLinkManager::GetTrafficClasses(CVList<STrafficClass>& rlstTrafficClasse
     }
 }
 
-bool CNetLinkManager::SetIPv6AutoConfig(const CString& rstrDevice, bool bAutoConf, bool bAcceptDefaultRouter, bool bAcceptPrefixInfo) const
+bool CNetLinkManager::SetIPv6AutoConfig(const CString& rstrDevice, bool bAutoConf, bool bAcceptDefaultRouter,
+                                        bool bAcceptPrefixInfo) const
 {
     const bool bAccept = bAcceptDefaultRouter || bAcceptPrefixInfo;
     SetIPv6ConfValue(rstrDevice, "autoconf", bAutoConf);
@@ -221,7 +224,8 @@ bool CNetLinkManager::SetIPv6AutoConfig(const CString& rstrDevice, bool bAutoCon
     return true;
 }
 
-bool CNetLinkManager::GetIPv6AutoConfig(const CString& rstrDevice, bool& rbAutoConf, bool& rbAcceptDefaultRouter, bool& rbAcceptPrefixInfo) const
+bool CNetLinkManager::GetIPv6AutoConfig(const CString& rstrDevice, bool& rbAutoConf, bool& rbAcceptDefaultRouter,
+                                        bool& rbAcceptPrefixInfo) const
 {
     rbAutoConf = rbAcceptDefaultRouter = rbAcceptPrefixInfo = false;
     bool bEnabled = false;
@@ -230,7 +234,8 @@ bool CNetLinkManager::GetIPv6AutoConfig(const CString& rstrDevice, bool& rbAutoC
         return false;
     }
     bool bAccept = false;
-    if (bEnabled && GetIPv6ConfValue(rstrDevice, "autoconf", rbAutoConf) && GetIPv6ConfValue(rstrDevice, "accept_ra", bAccept) && bAccept)
+    if (bEnabled && GetIPv6ConfValue(rstrDevice, "autoconf", rbAutoConf) &&
+        GetIPv6ConfValue(rstrDevice, "accept_ra", bAccept) && bAccept)
     {
         GetIPv6ConfValue(rstrDevice, "accept_ra_pinfo", rbAcceptPrefixInfo);
         GetIPv6ConfValue(rstrDevice, "accept_ra_defrtr", rbAcceptDefaultRouter);
@@ -253,9 +258,10 @@ bool CNetLinkManager::SetIPv6DeviceEnable(const CString& rstrDevice, bool bEnabl
             {
                 continue;
             }
-            JxTrace2(nullptr, g_stAllTracesNode,
-                     "CNetlinkManager::SetIPv6DeviceEnable removing IPv6 address(%s) on link(%d) before disabling IPv6.",
-                     rAddress.GetAddress(true).CStr(), nIfIndex);
+            JxTrace2(
+                nullptr, g_stAllTracesNode,
+                "CNetlinkManager::SetIPv6DeviceEnable removing IPv6 address(%s) on link(%d) before disabling IPv6.",
+                rAddress.GetAddress(true).CStr(), nIfIndex);
             CKernelNetLink::DelAddress(static_cast<unsigned>(nIfIndex), rAddress, *lstPrefixLengths[u]);
         }
     }
@@ -273,14 +279,16 @@ bool CNetLinkManager::IsIPv6DeviceEnabled(const CString& rstrDevice, bool& rbEna
 bool CNetLinkManager::SetIPv6ConfValue(const CString& rstrDevice, const CString& rstrSwitch, bool bOn) const
 {
     CFile file;
-    return JxSucceeded(file.Open(GetConfPath(rstrDevice, rstrSwitch).CStr(), CFile::eWRITE_ONLY, 0644)) && file.Write(bOn ? "1" : "0", 1) == 1;
+    return JxSucceeded(file.Open(GetConfPath(rstrDevice, rstrSwitch).CStr(), CFile::eWRITE_ONLY, 0644)) &&
+           file.Write(bOn ? "1" : "0", 1) == 1;
 }
 
 bool CNetLinkManager::GetIPv6ConfValue(const CString& rstrDevice, const CString& rstrSwitch, bool& rbOn) const
 {
     CFile file;
     char cValue = '0';
-    const bool bRead = JxSucceeded(file.Open(GetConfPath(rstrDevice, rstrSwitch).CStr(), CFile::eREAD_ONLY, 0644)) && file.Read(&cValue, 1) == 1;
+    const bool bRead = JxSucceeded(file.Open(GetConfPath(rstrDevice, rstrSwitch).CStr(), CFile::eREAD_ONLY, 0644)) &&
+                       file.Read(&cValue, 1) == 1;
     rbOn = bRead && cValue == '1';
     return bRead;
 }
@@ -298,9 +306,11 @@ void CNetLinkManager::SendRouterSolicitation(int nIfIndex) const
     message.nd_rs_type = ND_ROUTER_SOLICIT;
     CSocketAddr allRouters("ff02::2");
     allRouters.SetScopeId(static_cast<uint32_t>(nIfIndex));
-    if (sendto(nSocket, &message, sizeof message, 0, allRouters.GetSockAddr(), allRouters.GetSockAddrLength()) != sizeof message)
+    if (sendto(nSocket, &message, sizeof message, 0, allRouters.GetSockAddr(), allRouters.GetSockAddrLength()) !=
+        sizeof message)
     {
-        JxTrace2(nullptr, g_stAllTracesNode, "CNetLinkManager::SendRouterSolicitation error in sendto Error=%d:%s", errno, std::strerror(errno));
+        JxTrace2(nullptr, g_stAllTracesNode, "CNetLinkManager::SendRouterSolicitation error in sendto Error=%d:%s",
+                 errno, std::strerror(errno));
     }
     close(nSocket);
 }

@@ -18,13 +18,14 @@ const rtmsg& GetRouteBody(const nlmsghdr& rMessage)
 
 } // namespace
 
-bool CNetLinkManager::AddStaticRoute(uint8_t uFamily, const CSocketAddr& rDestination, uint8_t uPrefixLength, const CSocketAddr& rGateway,
-                                     ERouteProtocol eProtocol, int nIfIndex) const
+bool CNetLinkManager::AddStaticRoute(uint8_t uFamily, const CSocketAddr& rDestination, uint8_t uPrefixLength,
+                                     const CSocketAddr& rGateway, ERouteProtocol eProtocol, int nIfIndex) const
 {
     return CKernelNetLink::AddRoute(uFamily, eProtocol, rDestination, uPrefixLength, nIfIndex, &rGateway);
 }
 
-bool CNetLinkManager::DelStaticRoute(uint8_t uFamily, int nIfIndex, const CSocketAddr& rDestination, uint8_t uPrefixLength) const
+bool CNetLinkManager::DelStaticRoute(uint8_t uFamily, int nIfIndex, const CSocketAddr& rDestination,
+                                     uint8_t uPrefixLength) const
 {
     return CKernelNetLink::DelRoute(uFamily, rDestination, uPrefixLength, nIfIndex);
 }
@@ -44,7 +45,8 @@ bool CNetLinkManager::SetDefaultRouter(uint8_t uFamily, const CSocketAddr& rRout
         return false;
     }
     // The kernel wants to know first how to reach the router.
-    return CKernelNetLink::AddRoute(AF_INET, eROUTE_PROTOCOL_STATIC, rRouter, 32, static_cast<int>(uNetworkIfIndex), nullptr) &&
+    return CKernelNetLink::AddRoute(AF_INET, eROUTE_PROTOCOL_STATIC, rRouter, 32, static_cast<int>(uNetworkIfIndex),
+                                    nullptr) &&
            CKernelNetLink::AddRoute(AF_INET, eROUTE_PROTOCOL_STATIC, rAny, 0, nNO_INTERFACE, &rRouter);
 }
 
@@ -68,7 +70,8 @@ bool CNetLinkManager::RemoveDefaultRouter(uint8_t uFamily) const
     return CKernelNetLink::DelRoute(uFamily, CSocketAddr::InetAnyAddress(), 0, nNO_INTERFACE);
 }
 
-void CNetLinkManager::GetRoutes(uint8_t uFamily, CVList<SRoute>& rlstRoutes, bool bIncludeLoopback, ERouteTable eTable) const
+void CNetLinkManager::GetRoutes(uint8_t uFamily, CVList<SRoute>& rlstRoutes, bool bIncludeLoopback,
+                                ERouteTable eTable) const
 {
     int nLoopback = nNO_INTERFACE;
     GetLinkIfIndex("lo", nLoopback);
@@ -111,8 +114,8 @@ void CNetLinkManager::PrintRoutes(uint8_t uFamily) const
         CString strDestination = rst.destination.IsValidAddress() ? rst.destination.GetAddress(true) : "::";
         strDestination.Format(strDestination.GetSize(), "/%u", rst.uDestPrefixLength);
         const CString strGateway = rst.gateway.IsValidAddress() ? rst.gateway.GetAddress(true) : "";
-        JxTrace2(nullptr, g_stAllTracesNode, " %-40s %-40s %-10s %s", strDestination.CStr(), strGateway.CStr(), rst.strLinkName.CStr(),
-                 CKernelNetLink::GetProtocolTypeString(rst.eProtocol));
+        JxTrace2(nullptr, g_stAllTracesNode, " %-40s %-40s %-10s %s", strDestination.CStr(), strGateway.CStr(),
+                 rst.strLinkName.CStr(), CKernelNetLink::GetProtocolTypeString(rst.eProtocol));
     }
     JxTrace2(nullptr, g_stAllTracesNode, "\n");
     JxTrace2(nullptr, g_stAllTracesNode, "CNetLinkManager::PrintRoutes END");

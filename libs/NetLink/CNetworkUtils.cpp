@@ -20,11 +20,12 @@ void CNetworkUtils::GetIpv6InterfaceIdFromMacAddress(const CString& rstrMacAddre
         std::from_chars(strPair.data(), strPair.data() + strPair.size(), auMac[u], 16);
     }
     constexpr uint8_t uLOCALLY_ADMINISTERED = 0x02; // IPv6 turns its meaning round.
-    rstrInterfaceId.Format(0, "%02x%02x:%02xff:fe%02x:%02x%02x", auMac[0] ^ uLOCALLY_ADMINISTERED, auMac[1], auMac[2], auMac[3],
-                           auMac[4], auMac[5]);
+    rstrInterfaceId.Format(0, "%02x%02x:%02xff:fe%02x:%02x%02x", auMac[0] ^ uLOCALLY_ADMINISTERED, auMac[1], auMac[2],
+                           auMac[3], auMac[4], auMac[5]);
 }
 
-void CNetworkUtils::GetNetworkAddress(const CSocketAddr& rAddress, uint8_t uPrefixLength, CSocketAddr& rNetwork, bool bSetHostBits)
+void CNetworkUtils::GetNetworkAddress(const CSocketAddr& rAddress, uint8_t uPrefixLength, CSocketAddr& rNetwork,
+                                      bool bSetHostBits)
 {
     uint8_t auBytes[16];
     unsigned uSize = 0;
@@ -38,7 +39,8 @@ void CNetworkUtils::GetNetworkAddress(const CSocketAddr& rAddress, uint8_t uPref
     rNetwork = CSocketAddr(auBytes, uSize, rAddress.GetAddressFamily());
 }
 
-bool CNetworkUtils::CompareSubnets(const CSocketAddr& rFirst, uint8_t uFirstPrefixLength, const CSocketAddr& rSecond, uint8_t uSecondPrefixLength)
+bool CNetworkUtils::CompareSubnets(const CSocketAddr& rFirst, uint8_t uFirstPrefixLength, const CSocketAddr& rSecond,
+                                   uint8_t uSecondPrefixLength)
 {
     const uint8_t uPrefixLength = std::min(uFirstPrefixLength, uSecondPrefixLength);
     CSocketAddr first;

@@ -14,10 +14,12 @@ public:
     static void GetIpv6InterfaceIdFromMacAddress(const CString& rstrMacAddress, CString& rstrInterfaceId);
 
     // The address with all bits behind the prefix cleared, or set; without port and scope.
-    static void GetNetworkAddress(const CSocketAddr& rAddress, uint8_t uPrefixLength, CSocketAddr& rNetwork, bool bSetHostBits = false);
+    static void GetNetworkAddress(const CSocketAddr& rAddress, uint8_t uPrefixLength, CSocketAddr& rNetwork,
+                                  bool bSetHostBits = false);
 
     // Whether both lie in one subnet under the shorter of the prefixes. Scopes play no part.
-    static bool CompareSubnets(const CSocketAddr& rFirst, uint8_t uFirstPrefixLength, const CSocketAddr& rSecond, uint8_t uSecondPrefixLength);
+    static bool CompareSubnets(const CSocketAddr& rFirst, uint8_t uFirstPrefixLength, const CSocketAddr& rSecond,
+                               uint8_t uSecondPrefixLength);
 
     // An IPv6 address of fe80::/10, which says little without its scope.
     static bool IsLinkLocal(const CSocketAddr& rAddress);

@@ -23,11 +23,11 @@ public:
 
     struct SRouterAdvertisement
     {
-        int nIfIndex = -1;        // -1: unknown.
-        bool bManaged = false;     // Addresses come from DHCP.
-        bool bOtherConfig = false; // The rest of the configuration does.
-        CSocketAddr routerAddr;    // The any address when the sender is no default router.
-        CSocketAddr senderAddr;    // With its scope.
+        int nIfIndex = -1;                        // -1: unknown.
+        bool bManaged = false;                    // Addresses come from DHCP.
+        bool bOtherConfig = false;                // The rest of the configuration does.
+        CSocketAddr routerAddr;                   // The any address when the sender is no default router.
+        CSocketAddr senderAddr;                   // With its scope.
         CVList<SRouterAdvPrefixInfo> lstPrefixes; // Those that a host may form addresses from.
     };
 

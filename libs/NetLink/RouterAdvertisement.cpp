@@ -31,16 +31,17 @@ void ReadPrefix(const nd_opt_prefix_info& rOption, INetLinkEventMgr::SRouterAdve
         .uPreferredLifetime = ntohl(rOption.nd_opt_pi_preferred_time),
     };
     const uint8_t uFlags = rOption.nd_opt_pi_flags_reserved;
-    if ((uFlags & ND_OPT_PI_FLAG_AUTO) != 0 && !CNetworkUtils::IsLinkLocal(prefix) && stPrefix.uPrefixLength <= uMAX_PREFIX_LENGTH &&
-        stPrefix.uValidLifetime >= stPrefix.uPreferredLifetime)
+    if ((uFlags & ND_OPT_PI_FLAG_AUTO) != 0 && !CNetworkUtils::IsLinkLocal(prefix) &&
+        stPrefix.uPrefixLength <= uMAX_PREFIX_LENGTH && stPrefix.uValidLifetime >= stPrefix.uPreferredLifetime)
     {
         rAdvertisement.lstPrefixes.Append(stPrefix);
         return;
     }
-    VornDiagnosticTrace(ePACKAGE_NETWORK, eTRACE_DEBUG,
-                        "Ignoring router advertisement on interface(%d) with prefix(%s/%u) resevedFlag(%x) preferred(%d) valid(%d)",
-                        rAdvertisement.nIfIndex, stPrefix.strPrefix.CStr(), stPrefix.uPrefixLength, uFlags,
-                        static_cast<int>(stPrefix.uPreferredLifetime), static_cast<int>(stPrefix.uValidLifetime));
+    VornDiagnosticTrace(
+        ePACKAGE_NETWORK, eTRACE_DEBUG,
+        "Ignoring router advertisement on interface(%d) with prefix(%s/%u) resevedFlag(%x) preferred(%d) valid(%d)",
+        rAdvertisement.nIfIndex, stPrefix.strPrefix.CStr(), stPrefix.uPrefixLength, uFlags,
+        static_cast<int>(stPrefix.uPreferredLifetime), static_cast<int>(stPrefix.uValidLifetime));
 }
 
 bool Enable(int nSocket, int nOption)
@@ -60,7 +61,8 @@ int ListenToRouterAdvertisement()
     }
     if (!Enable(nSocket, IPV6_RECVPKTINFO) || !Enable(nSocket, IPV6_RECVHOPLIMIT))
     {
-        JxTrace2(nullptr, g_stAllTracesNode, "CNetLinkManager::ListenToRouterAdvertisement setsockopt(IPV6_RECVPKTINFO): %s", std::strerror(errno));
+        JxTrace2(nullptr, g_stAllTracesNode,
+                 "CNetLinkManager::ListenToRouterAdvertisement setsockopt(IPV6_RECVPKTINFO): %s", std::strerror(errno));
     }
     icmp6_filter filter;
     ICMP6_FILTER_SETBLOCKALL(&filter);

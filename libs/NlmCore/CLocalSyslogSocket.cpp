@@ -39,7 +39,8 @@ bool IsLocal7(std::string_view line)
     constexpr unsigned uLOCAL7 = 23;
     const char* const pEnd = line.data() + uPRIORITY_LENGTH - 1;
     unsigned uPriority = 0;
-    return line[0] == '<' && *pEnd == '>' && std::from_chars(line.data() + 1, pEnd, uPriority).ptr == pEnd && uPriority / 8 == uLOCAL7;
+    return line[0] == '<' && *pEnd == '>' && std::from_chars(line.data() + 1, pEnd, uPriority).ptr == pEnd &&
+           uPriority / 8 == uLOCAL7;
 }
 
 } // namespace
@@ -59,12 +60,13 @@ void CLocalSyslogSocket::Open(ISocketService* pSocketService)
     m_nSocket = socket(AF_UNIX, SOCK_DGRAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0);
     m_service = CEComPtr<ISocketService>::Share(pSocketService);
     const char* const pszFault =
-        m_nSocket < 0                                                                          ? "Could not get file descriptor for socket"
-        : bind(m_nSocket, reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0    ? "Could not connect to socket"
-        : chmod(strPath.c_str(), 0666) != 0                                                    ? "Could not set permission on"
-        : JxFailed(m_service->RegisterSocket(m_nSocket, this, nullptr))                        ? "Cannot register socket"
-        : JxFailed(m_service->EnableEventsDetection(m_nSocket, eSOCKET_READABLE))              ? "Cannot enable event for socket"
-                                                                                               : nullptr;
+        m_nSocket < 0 ? "Could not get file descriptor for socket"
+        : bind(m_nSocket, reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0
+            ? "Could not connect to socket"
+        : chmod(strPath.c_str(), 0666) != 0                                       ? "Could not set permission on"
+        : JxFailed(m_service->RegisterSocket(m_nSocket, this, nullptr))           ? "Cannot register socket"
+        : JxFailed(m_service->EnableEventsDetection(m_nSocket, eSOCKET_READABLE)) ? "Cannot enable event for socket"
+                                                                                  : nullptr;
     if (pszFault != nullptr)
     {
         JxTrace2(nullptr, g_stAllTracesNode, "InternalActivateA: %s %s.", pszFault, szPATH);

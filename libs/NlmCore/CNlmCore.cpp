@@ -21,8 +21,7 @@ JxResult CNlmCore::StartS()
         return res;
     }
     m_bStarted = true;
-    return OnThread([this]
-    {
+    return OnThread([this] {
         const JxResult resSyslog = CNlmCoreSyslogLogger::Instance()->Activate(CThread::eREAL_TIME_NORMAL);
         JX_ASSERT(JxSucceeded(resSyslog));
         m_localSyslog.Open(m_pISocketService);
@@ -37,8 +36,7 @@ JxResult CNlmCore::StopS()
         return resFE_INVALID_STATE;
     }
     m_bStarted = false;
-    OnThread([this]
-    {
+    OnThread([this] {
         m_ctrl.Withdraw();
         m_localSyslog.Close();
         CNlmCoreSyslogLogger::Instance()->Terminate();

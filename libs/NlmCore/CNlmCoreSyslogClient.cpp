@@ -26,9 +26,9 @@ constexpr uint8_t uFACILITY_LOCAL7 = 23 << 3;
 constexpr uint8_t SeverityOf(uint32_t uLevel)
 {
     return (uLevel & (eTRACE_CRITICAL | 0x01)) != 0 ? 2
-         : (uLevel & eTRACE_ERROR) != 0             ? 3
-         : (uLevel & eTRACE_WARNING) != 0           ? 4
-         : (uLevel & eTRACE_INFO) != 0              ? 6
+           : (uLevel & eTRACE_ERROR) != 0           ? 3
+           : (uLevel & eTRACE_WARNING) != 0         ? 4
+           : (uLevel & eTRACE_INFO) != 0            ? 6
                                                     : 7;
 }
 
@@ -171,20 +171,20 @@ void CNlmCoreSyslogClient::Queue(uint32_t uMaxSize, const TWrite& write)
     SendWaitingLines();
 }
 
-void CNlmCoreSyslogClient::SendMessage(const char* pszTag, ESyslogTracesLevel eLevel, ELogClass eClass, uint8_t uFacility,
-                                       const char* pszFormat, va_list* pArguments)
+void CNlmCoreSyslogClient::SendMessage(const char* pszTag, ESyslogTracesLevel eLevel, ELogClass eClass,
+                                       uint8_t uFacility, const char* pszFormat, va_list* pArguments)
 {
     constexpr size_t uROOM = uMAX_LINE + 1; // With the NUL.
-    Queue(uROOM, [&](char* pszLine) -> size_t
-    {
+    Queue(uROOM, [&](char* pszLine) -> size_t {
         const unsigned uPriority = PriorityOf(eClass, uFacility, eLevel);
-        size_t uHeader = eClass == eLOG_DIAGNOSTIC_TRACE ? JxSnprintf(pszLine, uROOM, "<%03u>syslog: %s [%04X] ", uPriority, pszTag, m_uSequence)
-                       : pszTag != nullptr               ? JxSnprintf(pszLine, uROOM, "<%03u>%s: ", uPriority, pszTag)
-                                                         : JxSnprintf(pszLine, uROOM, "<%03u>", uPriority);
+        size_t uHeader = eClass == eLOG_DIAGNOSTIC_TRACE
+                             ? JxSnprintf(pszLine, uROOM, "<%03u>syslog: %s [%04X] ", uPriority, pszTag, m_uSequence)
+                         : pszTag != nullptr ? JxSnprintf(pszLine, uROOM, "<%03u>%s: ", uPriority, pszTag)
+                                             : JxSnprintf(pszLine, uROOM, "<%03u>", uPriority);
         const size_t uLeft = uROOM - uHeader;
-        const size_t uText = uLeft == 0            ? 0
-                           : pArguments == nullptr ? JxSnprintf(pszLine + uHeader, uLeft, "%s", pszFormat)
-                                                   : JxVsnprintf(pszLine + uHeader, uLeft, pszFormat, *pArguments);
+        const size_t uText = uLeft == 0              ? 0
+                             : pArguments == nullptr ? JxSnprintf(pszLine + uHeader, uLeft, "%s", pszFormat)
+                                                     : JxVsnprintf(pszLine + uHeader, uLeft, pszFormat, *pArguments);
         if (uText == uLeft)
         {
             return 0;
@@ -349,7 +349,8 @@ void CNlmCoreSyslogClient::LookUpServer(CSocketAddr::EAddressFamily eFamily)
     }
     m_eLookUpFamily = eFamily;
     CAsyncResolver* const pResolver = CAsyncResolver::GetInstance();
-    if (pResolver == nullptr || strHost.IsEmpty() || JxFailed(pResolver->GetHostByNameA(strHost, this, nullptr, eFamily)))
+    if (pResolver == nullptr || strHost.IsEmpty() ||
+        JxFailed(pResolver->GetHostByNameA(strHost, this, nullptr, eFamily)))
     {
         UseServer(CSocketAddr());
     }
@@ -379,8 +380,8 @@ void CNlmCoreSyslogClient::UseServer(CSocketAddr address)
     {
         return;
     }
-    if (JxSucceeded(m_socket.Create(address.GetAddressFamily())) && JxSucceeded(m_socket.SetBlocking(false))
-        && JxSucceeded(m_socket.Bind(nullptr)) && JxSucceeded(m_socket.Connect(&address)))
+    if (JxSucceeded(m_socket.Create(address.GetAddressFamily())) && JxSucceeded(m_socket.SetBlocking(false)) &&
+        JxSucceeded(m_socket.Bind(nullptr)) && JxSucceeded(m_socket.Connect(&address)))
     {
         ResumeAt(0);
     }

@@ -39,8 +39,8 @@ public:
 
     // The tag may be null, except for a diagnostic trace. The facility counts for eLOG_CALLERS_FACILITY alone: 128 is
     // local0. Without arguments (null) the format is plain text. A line of more than 1024 characters is dropped.
-    void SendMessage(const char* pszTag, ESyslogTracesLevel eLevel, ELogClass eClass, uint8_t uFacility, const char* pszFormat,
-                     va_list* pArguments);
+    void SendMessage(const char* pszTag, ESyslogTracesLevel eLevel, ELogClass eClass, uint8_t uFacility,
+                     const char* pszFormat, va_list* pArguments);
     // A line that is complete, with its priority.
     void ForwardLine(std::string_view line);
 
@@ -55,15 +55,15 @@ private:
 
     // Each sends what it may and asks for a later pass when something is left.
     void SendWaitingLines();
-    bool SendOldestLine();                   // Whether another may follow. The caller holds the mutex.
+    bool SendOldestLine(); // Whether another may follow. The caller holds the mutex.
     bool Send(const void* pLine, unsigned uLength);
-    void ResumeAt(uint64_t uTimeMs);         // The caller holds the mutex.
+    void ResumeAt(uint64_t uTimeMs); // The caller holds the mutex.
 
     static void* ThreadBody(void* pThis);
     void Serve();
     void FindServer();
     void LookUpServer(CSocketAddr::EAddressFamily eFamily);
-    void UseServer(CSocketAddr address);     // An any address: there is none.
+    void UseServer(CSocketAddr address); // An any address: there is none.
 
     void EvAsyncResolverUserResponseReceived(CList<CSocketAddr>& rlstAddresses, void* pOpaque) override;
     void EvGetHostByAddressResponse(CList<CString>&, void*) override {}
@@ -71,15 +71,15 @@ private:
     void EvGetNamingAuthorityPointersResponse(CList<SNaptrRecord>&, void*) override {}
 
     CMutex m_mutex{CMutex::EProtocol::ePRIORITY_INHERITANCE};
-    CMemoryQueue m_queue;                    // One line in each record, without an end.
-    bool m_bLost = false;                    // Lines were, and the server does not know yet.
-    uint16_t m_uSequence = 0;                // Of the next diagnostic trace.
+    CMemoryQueue m_queue;     // One line in each record, without an end.
+    bool m_bLost = false;     // Lines were, and the server does not know yet.
+    uint16_t m_uSequence = 0; // Of the next diagnostic trace.
     CNlmCoreSyslogHandler m_pfnHandler = nullptr;
     void* m_pHandlerOpaque = nullptr;
 
     bool m_bStarted = false;
     CFqdn m_server;
-    CUdpSocket m_socket;                     // Connected to the server whenever lines can be sent.
+    CUdpSocket m_socket; // Connected to the server whenever lines can be sent.
 
     bool m_bLimited = false;
     uint32_t m_uMaxLines = 100;
@@ -90,8 +90,8 @@ private:
     CThread m_thread;
     CBinarySemaphore m_semWake{0};
     bool m_bTerminating = false;
-    uint64_t m_uLookUpMs = 0;                // When the thread looks for the server,
-    uint64_t m_uResumeMs = UINT64_MAX;       // and when it goes on sending.
+    uint64_t m_uLookUpMs = 0;                                          // When the thread looks for the server,
+    uint64_t m_uResumeMs = UINT64_MAX;                                 // and when it goes on sending.
     CSocketAddr::EAddressFamily m_eLookUpFamily = CSocketAddr::eINET6; // Of the look-up that runs.
 };
 

@@ -63,9 +63,10 @@ void ToSyslog(uint32_t uMask, const void*, const char* pszLine, size_t)
     constexpr uint32_t uCRITICAL_LEVELS = 0x003;
     constexpr uint32_t uERROR_LEVELS = 0x00C;
     const ESyslogTracesLevel eLevel = (uMask & uCRITICAL_LEVELS) != 0 ? eTRACE_CRITICAL
-                                    : (uMask & uERROR_LEVELS) != 0    ? eTRACE_ERROR
+                                      : (uMask & uERROR_LEVELS) != 0  ? eTRACE_ERROR
                                                                       : eTRACE_DEBUG;
-    NlmCoreSendSyslog("system", eLevel, eLOG_DIAGNOSTIC_TRACE, "%.*s", static_cast<int>(strcspn(pszLine, "\n")), pszLine);
+    NlmCoreSendSyslog("system", eLevel, eLOG_DIAGNOSTIC_TRACE, "%.*s", static_cast<int>(strcspn(pszLine, "\n")),
+                      pszLine);
 }
 
 } // namespace
@@ -116,8 +117,7 @@ void CVornDiagnosticTraces::Apply()
     auLevels.fill(m_bEnabled ? 0xFFFFFFFF : 0);
     if (m_bEnabled)
     {
-        ForEachPair(m_strFilter, [&](int nPackage, int nLevel)
-        {
+        ForEachPair(m_strFilter, [&](int nPackage, int nLevel) {
             for (size_t uId = 0; uId < auLevels.size(); ++uId)
             {
                 if (g_astDIAGNOSTIC_PACKAGES[uId].m_nFilterNumber == nPackage)

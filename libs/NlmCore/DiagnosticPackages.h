@@ -12,8 +12,7 @@ struct SDiagnosticPackage
     int m_nFilterNumber = 0;
 };
 
-inline constexpr auto g_astDIAGNOSTIC_PACKAGES = []
-{
+inline constexpr auto g_astDIAGNOSTIC_PACKAGES = [] {
     struct SRow
     {
         uint32_t m_uId;

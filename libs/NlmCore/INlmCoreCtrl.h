@@ -39,7 +39,10 @@ public:
 class CNlmCoreCtrlSerializer final : public CVornCtrlSerializer<INlmCoreCtrl>
 {
 public:
-    JxResult SendNotification(const SNlmSnmpMsg& rstMessage) override { return CallS(&INlmCoreCtrl::SendNotification, rstMessage); }
+    JxResult SendNotification(const SNlmSnmpMsg& rstMessage) override
+    {
+        return CallS(&INlmCoreCtrl::SendNotification, rstMessage);
+    }
     bool IsPendingNotification() override { return CallS(&INlmCoreCtrl::IsPendingNotification); }
     JxResult GetNotification(SNlmSnmpMsg& rstMessage, uint64_t& ruTimeMs) override
     {

@@ -5,7 +5,8 @@
 namespace JxTech
 {
 
-void NlmCoreSendSyslog(const char* pszTag, ESyslogTracesLevel eLevel, ELogClass eClass, const char* pszFormat, va_list* pArguments)
+void NlmCoreSendSyslog(const char* pszTag, ESyslogTracesLevel eLevel, ELogClass eClass, const char* pszFormat,
+                       va_list* pArguments)
 {
     CNlmCoreSyslogLogger::Instance()->SendMessage(pszTag, eLevel, eClass, 0, pszFormat, pArguments);
 }

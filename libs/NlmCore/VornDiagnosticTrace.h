@@ -72,10 +72,12 @@ enum EJxPackageId : uint32_t
 
 // VornDiagnosticTrace(ePACKAGE_CDR, eTRACE_INFO, "Call %u released", uCall): one load, and no argument is evaluated,
 // while the trace is off.
-#define VornDiagnosticTrace(id, level, ...) \
-    (::JxTech::IsVornDiagnosticTraceOn((id), (level)) ? ::JxTech::VornDiagnosticTraceLine((id), (level), __VA_ARGS__) : static_cast<void>(0))
+#define VornDiagnosticTrace(id, level, ...)                                                                            \
+    (::JxTech::IsVornDiagnosticTraceOn((id), (level)) ? ::JxTech::VornDiagnosticTraceLine((id), (level), __VA_ARGS__)  \
+                                                      : static_cast<void>(0))
 
-[[gnu::cold, gnu::format(printf, 3, 4)]] void VornDiagnosticTraceLine(EJxPackageId eId, ESyslogTracesLevel eLevel, const char* pszFormat, ...);
+[[gnu::cold, gnu::format(printf, 3, 4)]] void VornDiagnosticTraceLine(EJxPackageId eId, ESyslogTracesLevel eLevel,
+                                                                      const char* pszFormat, ...);
 
 // Zero for every package while traces are off.
 extern std::array<std::atomic<uint32_t>, ePACKAGE_COUNT> g_auVornDiagnosticLevels;

@@ -39,7 +39,8 @@ void CPcmCore::CComponentInfo::OnStopCompleted()
 
 void CPcmCore::CComponentInfo::LimitTime()
 {
-    const JxResult res = m_rCore.m_pITimerService->StartTimer(this, 0, m_rCore.m_uPatienceMs, nullptr, ITimerService::eONCE);
+    const JxResult res =
+        m_rCore.m_pITimerService->StartTimer(this, 0, m_rCore.m_uPatienceMs, nullptr, ITimerService::eONCE);
     JX_ASSERT(JxSucceeded(res));
 }
 

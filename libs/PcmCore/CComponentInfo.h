@@ -10,8 +10,8 @@ class CPcmCore::CComponentInfo : public CServiceLifeCycleStateMachine, private I
 {
 public:
     CComponentInfo(CPcmCore& rCore, CVornComponent* pComponent, bool bStart, uint32_t uWatchdogMs)
-        : CServiceLifeCycleStateMachine(pComponent->GetName()), m_rCore(rCore), m_pComponent(pComponent), m_uWatchdogMs(uWatchdogMs),
-          m_eDesiredState(bStart ? eDESIRED_STARTED : eDESIRED_STOPPED)
+        : CServiceLifeCycleStateMachine(pComponent->GetName()), m_rCore(rCore), m_pComponent(pComponent),
+          m_uWatchdogMs(uWatchdogMs), m_eDesiredState(bStart ? eDESIRED_STARTED : eDESIRED_STOPPED)
     {
     }
     ~CComponentInfo() override; // Waits until the component has gone and its thread has ended.

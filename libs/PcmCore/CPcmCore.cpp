@@ -8,9 +8,7 @@
 namespace JxTech
 {
 
-CPcmCore::CPcmCore(uint32_t uPatienceMs) : m_uPatienceMs(uPatienceMs)
-{
-}
+CPcmCore::CPcmCore(uint32_t uPatienceMs) : m_uPatienceMs(uPatienceMs) {}
 
 CPcmCore::~CPcmCore() = default;
 
@@ -20,7 +18,8 @@ bool CPcmCore::RegisterComponent(CVornComponent* pComponent, bool bStart, uint32
     {
         return false;
     }
-    return JxSucceeded(m_vecComponents.Append(std::make_unique<CComponentInfo>(*this, pComponent, bStart, uWatchdogMs)));
+    return JxSucceeded(
+        m_vecComponents.Append(std::make_unique<CComponentInfo>(*this, pComponent, bStart, uWatchdogMs)));
 }
 
 void CPcmCore::Start(CVornComponent* pServiceControl)
@@ -50,8 +49,10 @@ void CPcmCore::ComponentStartCompletedA(uint16_t uComponent)
     {
         rEvents.EvComponentStarted(pInfo->GetName());
     }
-    else if (m_eState == EState::eSTARTING && std::ranges::all_of(m_vecComponents, [](const std::unique_ptr<CComponentInfo>& rpInfo)
-             { return rpInfo->IsStarted() || rpInfo->GetDesiredState() != CComponentInfo::eDESIRED_STARTED; }))
+    else if (m_eState == EState::eSTARTING &&
+             std::ranges::all_of(m_vecComponents, [](const std::unique_ptr<CComponentInfo>& rpInfo) {
+                 return rpInfo->IsStarted() || rpInfo->GetDesiredState() != CComponentInfo::eDESIRED_STARTED;
+             }))
     {
         m_eState = EState::eRUNNING;
         rEvents.EvComponentsRestartCompleted();
@@ -108,8 +109,9 @@ void CPcmCore::StopComponentA(const CString& rstrComponent)
 
 void CPcmCore::SetDesiredState(const CString& rstrComponent, bool bStarted)
 {
-    const auto itInfo = std::ranges::find_if(m_vecComponents, [&](const std::unique_ptr<CComponentInfo>& rpInfo)
-                                             { return rpInfo->GetName() == rstrComponent; });
+    const auto itInfo = std::ranges::find_if(m_vecComponents, [&](const std::unique_ptr<CComponentInfo>& rpInfo) {
+        return rpInfo->GetName() == rstrComponent;
+    });
     if (m_eState == EState::eRUNNING && itInfo != m_vecComponents.end())
     {
         (*itInfo)->SetDesiredState(bStarted ? CComponentInfo::eDESIRED_STARTED : CComponentInfo::eDESIRED_STOPPED);
@@ -118,15 +120,17 @@ void CPcmCore::SetDesiredState(const CString& rstrComponent, bool bStarted)
 
 CPcmCore::CComponentInfo* CPcmCore::Find(uint16_t uComponent) const
 {
-    const auto itInfo = std::ranges::find_if(m_vecComponents, [&](const std::unique_ptr<CComponentInfo>& rpInfo)
-                                             { return rpInfo->GetNumKey() == uComponent; });
+    const auto itInfo = std::ranges::find_if(m_vecComponents, [&](const std::unique_ptr<CComponentInfo>& rpInfo) {
+        return rpInfo->GetNumKey() == uComponent;
+    });
     return itInfo == m_vecComponents.end() ? nullptr : itInfo->get();
 }
 
 bool CPcmCore::IsAnyRunningBut(const CComponentInfo* pOne) const
 {
-    return std::ranges::any_of(m_vecComponents, [&](const std::unique_ptr<CComponentInfo>& rpInfo)
-                               { return rpInfo.get() != pOne && rpInfo->IsRunning(); });
+    return std::ranges::any_of(m_vecComponents, [&](const std::unique_ptr<CComponentInfo>& rpInfo) {
+        return rpInfo.get() != pOne && rpInfo->IsRunning();
+    });
 }
 
 void CPcmCore::FinalizeWhenStopped()
@@ -137,8 +141,7 @@ void CPcmCore::FinalizeWhenStopped()
     }
     m_eState = EState::eDONE;
     // The components must not go while one of them is being served.
-    PostToThread([this]
-    {
+    PostToThread([this] {
         m_vecComponents.EraseAll(); // In order, the service control manager's last.
         m_ctrl.Withdraw();
         Deactivate();

@@ -10,7 +10,8 @@ void CPotsManager::OnComponentAdded(const CVornHwComponent::SInstance& rstBoard)
     CDriverParser board(rstBoard.m_strDeviceFile);
     for (const SBoardDevice& rstPort : ReadBoardDevices(board, "fxx"))
     {
-        m_vecInfo.Append({GetPortDisplayName(GetCore(), rstBoard, rstPort.m_strName), rstPort.m_strDevice, rstBoard.m_uPortIndex});
+        m_vecInfo.Append(
+            {GetPortDisplayName(GetCore(), rstBoard, rstPort.m_strName), rstPort.m_strDevice, rstBoard.m_uPortIndex});
     }
 }
 

@@ -27,10 +27,7 @@ uint32_t ReadBootCounter()
 
 } // namespace
 
-CPramManager::CPramManager()
-:   m_uBootCount(ReadBootCounter())
-{
-}
+CPramManager::CPramManager() : m_uBootCount(ReadBootCounter()) {}
 
 // The board counts the next start before anybody asks for it: it keeps one less.
 void CPramManager::GetNextBootCountS(uint32_t& ruCount)

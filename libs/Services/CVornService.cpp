@@ -33,7 +33,8 @@ JxResult CVornService::Initialize(const CInitializeParam& rParam)
     CVornRegistry::Instance()->RegisterServiceKey(GetNumKey(), m_strTextKey);
     GetComponent()->AttachService(this);
     constexpr unsigned uMODE_SHIFT = 2;
-    static_assert(eFLAG_PARTIAL_RESET >> uMODE_SHIFT == uMODE_PARTIAL_RESET && eFLAG_BUTTON >> uMODE_SHIFT == uMODE_BUTTON);
+    static_assert(eFLAG_PARTIAL_RESET >> uMODE_SHIFT == uMODE_PARTIAL_RESET &&
+                  eFLAG_BUTTON >> uMODE_SHIFT == uMODE_BUTTON);
     return CVornConfigurable::Initialize(GetComponent()->GetThread(),
                                          (rParam.m_uFlags & (eFLAG_PARTIAL_RESET | eFLAG_BUTTON)) >> uMODE_SHIFT);
 }
@@ -45,7 +46,8 @@ const char* CVornService::GetComponentTextKey() const
 
 void CVornService::DoRegister()
 {
-    const JxResult resFolder = VornMakeRepositoryDir(eSTORAGE_TYPE_PERSISTENT, eSTORAGE_CLASS_VARIABLE, eSTORAGE_ENTITY_SERVICES, GetTextKey());
+    const JxResult resFolder = VornMakeRepositoryDir(eSTORAGE_TYPE_PERSISTENT, eSTORAGE_CLASS_VARIABLE,
+                                                     eSTORAGE_ENTITY_SERVICES, GetTextKey());
     JX_ASSERT(JxSucceeded(resFolder));
     const JxResult resPublish = m_ctrl.Publish(m_strTextKey, this, this);
     JX_ASSERT(JxSucceeded(resPublish));
@@ -60,8 +62,8 @@ void CVornService::DoRegister()
         spScm->RegisterService({
             .m_uNumKey = GetNumKey(),
             .m_strTextKey = m_strTextKey,
-            .m_strDisplayName = CVornCatalogManager::Instance()->GetConfigObjDisplayName(GetComponentTextKey(), GetTextKey(), GetTextKey(),
-                                                                                        GetCatalogEntity()),
+            .m_strDisplayName = CVornCatalogManager::Instance()->GetConfigObjDisplayName(
+                GetComponentTextKey(), GetTextKey(), GetTextKey(), GetCatalogEntity()),
             .m_uComponent = GetComponent()->GetNumKey(),
             .m_eClass = m_param.m_eClass,
             .m_eStartupType = IScmCtrl::eSTARTUP_AUTOMATIC,
@@ -275,7 +277,8 @@ void CVornService::GetComponentVersionS(uint32_t& ruVersion)
 CString CVornService::ConvertVersionToString(uint32_t uVersion)
 {
     CString strVersion;
-    strVersion.Format(0, "%u.%u.%u.%u", uVersion / 100000000, uVersion % 100000000 / 1000000, uVersion % 1000000 / 1000, uVersion % 1000);
+    strVersion.Format(0, "%u.%u.%u.%u", uVersion / 100000000, uVersion % 100000000 / 1000000, uVersion % 1000000 / 1000,
+                      uVersion % 1000);
     return strVersion;
 }
 

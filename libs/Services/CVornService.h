@@ -29,10 +29,19 @@ class CVornServiceCtrlSerializer final : public CVornCtrlSerializer<IVornService
 public:
     void ServiceStartA() override { CallA(&IVornServiceCtrl::ServiceStartA); }
     void ServiceStopA() override { CallA(&IVornServiceCtrl::ServiceStopA); }
-    void NotifyServiceStartedA(uint16_t uRelatedService) override { CallA(&IVornServiceCtrl::NotifyServiceStartedA, uRelatedService); }
-    void NotifyServiceStoppingA(uint16_t uRelatedService) override { CallA(&IVornServiceCtrl::NotifyServiceStoppingA, uRelatedService); }
+    void NotifyServiceStartedA(uint16_t uRelatedService) override
+    {
+        CallA(&IVornServiceCtrl::NotifyServiceStartedA, uRelatedService);
+    }
+    void NotifyServiceStoppingA(uint16_t uRelatedService) override
+    {
+        CallA(&IVornServiceCtrl::NotifyServiceStoppingA, uRelatedService);
+    }
     void GetComponentNameS(CString& rstrName) override { CallS(&IVornServiceCtrl::GetComponentNameS, rstrName); }
-    void GetComponentVersionS(uint32_t& ruVersion) override { CallS(&IVornServiceCtrl::GetComponentVersionS, ruVersion); }
+    void GetComponentVersionS(uint32_t& ruVersion) override
+    {
+        CallS(&IVornServiceCtrl::GetComponentVersionS, ruVersion);
+    }
     void ServiceRegisterCompletedA() override { CallA(&IVornServiceCtrl::ServiceRegisterCompletedA); }
     void ServiceUnregisterCompletedA() override { CallA(&IVornServiceCtrl::ServiceUnregisterCompletedA); }
 };
@@ -47,7 +56,7 @@ class CVornService : public CVornConfigurable, private IVornServiceCtrl
 public:
     enum EFlags : uint16_t
     {
-        eFLAG_MANAGED = 1,       // By the service control manager.
+        eFLAG_MANAGED = 1, // By the service control manager.
         eFLAG_ASYNC = 2,
         eFLAG_PARTIAL_RESET = 4, // Its suppliers take part in partial resets.
         eFLAG_BUTTON = 8         // OnButtonState.
@@ -58,7 +67,7 @@ public:
         const char* m_pszTextKey;
         uint16_t m_uNumKey;
         CVornComponent* m_pComponent;
-        CVector<uint16_t> m_vecDependencies = {};    // See IScmCtrl::SServiceInfo.
+        CVector<uint16_t> m_vecDependencies = {}; // See IScmCtrl::SServiceInfo.
         CVector<uint16_t> m_vecRelatedServices = {};
         uint16_t m_uStartOrder = 600;
         IScmCtrl::EClass m_eClass = IScmCtrl::eCLASS_USER;

@@ -25,8 +25,14 @@ public:
 class CPcmCtrlSerializer final : public CVornCtrlSerializer<IPcmCtrl>
 {
 public:
-    void ComponentStartCompletedA(uint16_t uComponent) override { CallA(&IPcmCtrl::ComponentStartCompletedA, uComponent); }
-    void ComponentStopCompletedA(uint16_t uComponent) override { CallA(&IPcmCtrl::ComponentStopCompletedA, uComponent); }
+    void ComponentStartCompletedA(uint16_t uComponent) override
+    {
+        CallA(&IPcmCtrl::ComponentStartCompletedA, uComponent);
+    }
+    void ComponentStopCompletedA(uint16_t uComponent) override
+    {
+        CallA(&IPcmCtrl::ComponentStopCompletedA, uComponent);
+    }
     void ShutdownA() override { CallA(&IPcmCtrl::ShutdownA); }
     void StartComponentA(const CString& rstrComponent) override { CallA(&IPcmCtrl::StartComponentA, rstrComponent); }
     void StopComponentA(const CString& rstrComponent) override { CallA(&IPcmCtrl::StopComponentA, rstrComponent); }

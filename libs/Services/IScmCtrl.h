@@ -54,7 +54,8 @@ public:
     virtual void LockServices(const CString& rstrRequester) = 0;            // None starts or stops until the unlock.
     virtual void UnlockServices(const CString& rstrRequester) = 0;
 
-    virtual void GetRegisteredServices(CVector<uint16_t>& rvecKeys, CVector<CString>& rvecTextKeys) = 0; // As they registered.
+    virtual void GetRegisteredServices(CVector<uint16_t>& rvecKeys,
+                                       CVector<CString>& rvecTextKeys) = 0; // As they registered.
     virtual bool GetServiceClass(uint16_t uService, EClass& reClass) = 0;
 };
 
@@ -63,22 +64,40 @@ class CScmCtrlSerializer final : public CVornCtrlSerializer<IScmCtrl>
 public:
     void RegisterService(const SServiceInfo& rstInfo) override { CallA(&IScmCtrl::RegisterService, rstInfo); }
     void UnregisterService(uint16_t uService) override { CallA(&IScmCtrl::UnregisterService, uService); }
-    void StartCompleted(uint16_t uService, bool bSuccess) override { CallA(&IScmCtrl::StartCompleted, uService, bSuccess); }
-    void StopCompleted(uint16_t uService, bool bSuccess) override { CallA(&IScmCtrl::StopCompleted, uService, bSuccess); }
+    void StartCompleted(uint16_t uService, bool bSuccess) override
+    {
+        CallA(&IScmCtrl::StartCompleted, uService, bSuccess);
+    }
+    void StopCompleted(uint16_t uService, bool bSuccess) override
+    {
+        CallA(&IScmCtrl::StopCompleted, uService, bSuccess);
+    }
     void AckServiceStopping(uint16_t uService, uint16_t uStoppingService) override
     {
         CallA(&IScmCtrl::AckServiceStopping, uService, uStoppingService);
     }
-    bool IsServiceAllowed(const CString& rstrTextKey) override { return CallS(&IScmCtrl::IsServiceAllowed, rstrTextKey); }
-    void StartServices(const CString& rstrRequester, uint16_t uService) override { CallA(&IScmCtrl::StartServices, rstrRequester, uService); }
-    void RestartRequiredServices(const CString& rstrRequester) override { CallA(&IScmCtrl::RestartRequiredServices, rstrRequester); }
+    bool IsServiceAllowed(const CString& rstrTextKey) override
+    {
+        return CallS(&IScmCtrl::IsServiceAllowed, rstrTextKey);
+    }
+    void StartServices(const CString& rstrRequester, uint16_t uService) override
+    {
+        CallA(&IScmCtrl::StartServices, rstrRequester, uService);
+    }
+    void RestartRequiredServices(const CString& rstrRequester) override
+    {
+        CallA(&IScmCtrl::RestartRequiredServices, rstrRequester);
+    }
     void LockServices(const CString& rstrRequester) override { CallA(&IScmCtrl::LockServices, rstrRequester); }
     void UnlockServices(const CString& rstrRequester) override { CallA(&IScmCtrl::UnlockServices, rstrRequester); }
     void GetRegisteredServices(CVector<uint16_t>& rvecKeys, CVector<CString>& rvecTextKeys) override
     {
         CallS(&IScmCtrl::GetRegisteredServices, rvecKeys, rvecTextKeys);
     }
-    bool GetServiceClass(uint16_t uService, EClass& reClass) override { return CallS(&IScmCtrl::GetServiceClass, uService, reClass); }
+    bool GetServiceClass(uint16_t uService, EClass& reClass) override
+    {
+        return CallS(&IScmCtrl::GetServiceClass, uService, reClass);
+    }
 };
 
 // For those who ask the service control manager for something. Every lock and unlock is answered.
@@ -97,11 +116,20 @@ public:
 class CScmCallbackCtrlSerializer final : public CVornCtrlSerializer<IScmCallbackCtrl>
 {
 public:
-    void EvRestartResult(uint16_t uService, bool bSuccess) override { CallA(&IScmCallbackCtrl::EvRestartResult, uService, bSuccess); }
+    void EvRestartResult(uint16_t uService, bool bSuccess) override
+    {
+        CallA(&IScmCallbackCtrl::EvRestartResult, uService, bSuccess);
+    }
     void EvLockResult(bool bSuccess) override { CallA(&IScmCallbackCtrl::EvLockResult, bSuccess); }
     void EvUnlockResult(bool bSuccess) override { CallA(&IScmCallbackCtrl::EvUnlockResult, bSuccess); }
-    void EvStopResult(uint16_t uService, bool bSuccess) override { CallA(&IScmCallbackCtrl::EvStopResult, uService, bSuccess); }
-    void EvStartResult(uint16_t uService, bool bSuccess) override { CallA(&IScmCallbackCtrl::EvStartResult, uService, bSuccess); }
+    void EvStopResult(uint16_t uService, bool bSuccess) override
+    {
+        CallA(&IScmCallbackCtrl::EvStopResult, uService, bSuccess);
+    }
+    void EvStartResult(uint16_t uService, bool bSuccess) override
+    {
+        CallA(&IScmCallbackCtrl::EvStartResult, uService, bSuccess);
+    }
 };
 
 } // namespace JxTech

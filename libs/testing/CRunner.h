@@ -49,8 +49,16 @@ public:
     CVornThread* GetThread() { return &m_thread; }
 
 private:
-    JxResult RunA(const std::function<void()>& fn) override { fn(); return resS_OK; }
-    JxResult RunS(const std::function<void()>& fn) override { fn(); return resS_OK; }
+    JxResult RunA(const std::function<void()>& fn) override
+    {
+        fn();
+        return resS_OK;
+    }
+    JxResult RunS(const std::function<void()>& fn) override
+    {
+        fn();
+        return resS_OK;
+    }
 
     CVornThread m_thread;
     CRunCtrlSerializer m_ctrl;

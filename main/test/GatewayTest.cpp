@@ -4,8 +4,8 @@
 #include <gtest/gtest.h>
 
 #include <csignal>
-#include <filesystem>
 #include <fcntl.h>
+#include <filesystem>
 #include <poll.h>
 #include <regex>
 #include <sys/wait.h>
@@ -113,7 +113,8 @@ TEST(Gateway, StartsAndEndsInOrder)
     EXPECT_TRUE(Exists("/dev/log"));
     gateway.Interrupt();
     const std::string strOutput = gateway.GetAll();
-    EXPECT_TRUE(Matches(strOutput, "VORN application[^]*Booting up![^]*Mainboard: MbPlk[^]*Boot up completed[^]*Shutdown initiated[^]*Shutdown completed"))
+    EXPECT_TRUE(Matches(strOutput, "VORN application[^]*Booting up![^]*Mainboard: MbPlk[^]*Boot up "
+                                   "completed[^]*Shutdown initiated[^]*Shutdown completed"))
         << strOutput;
     EXPECT_TRUE(Matches(board.Read("/dev/watchdog"), "^30000\n10000\n(reset\n)*30000\n$"));
     EXPECT_TRUE(Exists("/vorn/persistent/Services/Scm/var"));
@@ -167,7 +168,8 @@ TEST(Gateway, StartsAgainAfterItsFactorySettings)
     CGateway gateway("exec bash " VORN_SCRIPTS "/on-board \"$0\"");
     gateway.WaitFor("Boot up completed");
     gateway.Interrupt();
-    EXPECT_TRUE(Matches(gateway.GetAll(), "Shutdown completed[^]*asked for a restart[^]*Boot up completed[^]*Shutdown completed"));
+    EXPECT_TRUE(Matches(gateway.GetAll(),
+                        "Shutdown completed[^]*asked for a restart[^]*Boot up completed[^]*Shutdown completed"));
 }
 
 } // namespace JxTech

@@ -19,7 +19,8 @@ class COwnNetwork : public testing::Environment
             return;
         }
         char szName[PATH_MAX] = "";
-        if (unshare(CLONE_NEWNET) != 0 || std::system("ip link set lo up") != 0 || readlink("/proc/self/ns/net", szName, sizeof szName - 1) < 0)
+        if (unshare(CLONE_NEWNET) != 0 || std::system("ip link set lo up") != 0 ||
+            readlink("/proc/self/ns/net", szName, sizeof szName - 1) < 0)
         {
             GTEST_SKIP() << "This machine gives root no network of its own.";
         }

@@ -13,7 +13,8 @@ namespace JxTech
 // What the gateway says while it runs a script.
 std::string RunScript(const std::string& rstrScript)
 {
-    const std::string strCommand = "TSAN_OPTIONS=report_thread_leaks=0 VORN_ROOT=" + GetRoot() + " " VORN_SCRIPT_PROGRAM " <<'END'\n" + rstrScript + "\nEND";
+    const std::string strCommand = "TSAN_OPTIONS=report_thread_leaks=0 VORN_ROOT=" + GetRoot() +
+                                   " " VORN_SCRIPT_PROGRAM " <<'END'\n" + rstrScript + "\nEND";
     const std::unique_ptr<FILE, int (*)(FILE*)> spOutput(popen(strCommand.c_str(), "r"), pclose);
     std::string strOutput;
     for (int c; (c = fgetc(spOutput.get())) != EOF;)
@@ -26,7 +27,8 @@ std::string RunScript(const std::string& rstrScript)
 TEST(Script, SetsWhatTheGatewayKeepsOverARestart)
 {
     const CBoardCopy board;
-    const std::string strFirst = RunScript("Nlm.SyslogRemoteHost=10.0.0.9\nNlm.MinSeverity=Loud\nReboot\nNlm.SyslogRemoteHost=10.0.0.8");
+    const std::string strFirst =
+        RunScript("Nlm.SyslogRemoteHost=10.0.0.9\nNlm.MinSeverity=Loud\nReboot\nNlm.SyslogRemoteHost=10.0.0.8");
     EXPECT_NE(strFirst.find("\n1: Written."), std::string::npos) << strFirst;
     EXPECT_NE(strFirst.find("\n2: This is not understood."), std::string::npos) << strFirst;
     EXPECT_NE(strFirst.find("Shutdown completed"), std::string::npos) << strFirst;

@@ -1,5 +1,5 @@
-// vorn_script < SCRIPT: runs the lines of a script in a gateway of its own and prints the replies. The gateway stands on
-// the played board in $VORN_ROOT, or on a fresh one.
+// vorn_script < SCRIPT: runs the lines of a script in a gateway of its own and prints the replies. The gateway stands
+// on the played board in $VORN_ROOT, or on a fresh one.
 
 #include "Events/IServiceEvents.h"
 #include "Events/IUsersConfigEvents.h"
@@ -10,9 +10,9 @@
 #include "platform/Root.h"
 #include "platform/testing/CBoardCopy.h"
 
+#include <grp.h>
 #include <iostream>
 #include <optional>
-#include <grp.h>
 #include <sched.h>
 #include <sys/stat.h>
 #include <thread>
@@ -40,7 +40,8 @@ public:
     }
 
 private:
-    bool OnAssignResult(bool bAvailable, const CVornConfigObjectId&, const CString&, const CVornConfigRequestInfo& rReply) override
+    bool OnAssignResult(bool bAvailable, const CVornConfigObjectId&, const CString&,
+                        const CVornConfigRequestInfo& rReply) override
     {
         return Print(bAvailable, rReply);
     }
@@ -52,7 +53,10 @@ private:
     {
         return Print(true, rReply);
     }
-    bool OnRemoveAliasResult(const CString&, const CVornConfigRequestInfo& rReply) override { return Print(true, rReply); }
+    bool OnRemoveAliasResult(const CString&, const CVornConfigRequestInfo& rReply) override
+    {
+        return Print(true, rReply);
+    }
     bool OnParseError() override
     {
         std::cout << m_engine.GetLineNumber() << ": This is no statement." << std::endl;
@@ -82,7 +86,8 @@ private:
 
     bool Print(bool bAvailable, const CVornConfigRequestInfo& rReply)
     {
-        std::cout << m_engine.GetLineNumber() << ": " << (bAvailable ? rReply.m_strText.CStr() : "The service does not run.");
+        std::cout << m_engine.GetLineNumber() << ": "
+                  << (bAvailable ? rReply.m_strText.CStr() : "The service does not run.");
         PrintValue(m_result);
         std::cout << std::endl;
         m_bGoOn = !rReply.m_bStop;
@@ -121,8 +126,8 @@ private:
 void BecomeOwnerOfBoard()
 {
     struct stat stBoard;
-    if (geteuid() == 0 && stat(GetRoot().c_str(), &stBoard) == 0 && stBoard.st_uid != 0
-        && (setgroups(0, nullptr) != 0 || setgid(stBoard.st_gid) != 0 || setuid(stBoard.st_uid) != 0))
+    if (geteuid() == 0 && stat(GetRoot().c_str(), &stBoard) == 0 && stBoard.st_uid != 0 &&
+        (setgroups(0, nullptr) != 0 || setgid(stBoard.st_gid) != 0 || setuid(stBoard.st_uid) != 0))
     {
         perror("not as the board's owner");
     }
@@ -133,7 +138,8 @@ void Join(CPcmCore& rCore)
     // Before any service asks for the rights. Whoever manages the users replaces them.
     for (const bool bAdmin : {false, true})
     {
-        GetEventDispatcher<CUsersConfigEventDispatcher>().SetUserAccessRight(szUSER, bAdmin, IUsersConfigEvents::eRIGHTS_READ_WRITE);
+        GetEventDispatcher<CUsersConfigEventDispatcher>().SetUserAccessRight(szUSER, bAdmin,
+                                                                             IUsersConfigEvents::eRIGHTS_READ_WRITE);
     }
     rCore.RegisterComponent(new CScriptComponent, true, CPcmCore::uWATCHDOG_MS);
 }

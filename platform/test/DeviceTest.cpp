@@ -31,9 +31,12 @@ struct CPlayed : IPlayedDevice
     {
         switch (uRequest)
         {
-        case 1: return -EBUSY;
-        case 2: return static_cast<int>(reinterpret_cast<intptr_t>(pArgument)) + 1;
-        default: return std::nullopt;
+        case 1:
+            return -EBUSY;
+        case 2:
+            return static_cast<int>(reinterpret_cast<intptr_t>(pArgument)) + 1;
+        default:
+            return std::nullopt;
         }
     }
     std::unique_ptr<IDspRegisters> MapDspRegisters() override

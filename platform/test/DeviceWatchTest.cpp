@@ -17,8 +17,7 @@ TEST(CDeviceWatch, TellsWhoeverChangesAPlainFile)
     const CBoardCopy board;
     CDeviceWatch watch;
     ASSERT_TRUE(watch.Open(pszFile));
-    const auto hasChanged = [&]
-    {
+    const auto hasChanged = [&] {
         pollfd device = {watch.GetDescriptor(), POLLIN, 0};
         const bool bChanged = poll(&device, 1, 0) == 1;
         watch.Forget();

@@ -19,7 +19,11 @@ struct CRoot : testing::Test
 
 TEST_F(CRoot, GoesBeforeTheBoardsPathsOnly)
 {
-    struct SCase { const char* pszPath; const char* pszRooted; };
+    struct SCase
+    {
+        const char* pszPath;
+        const char* pszRooted;
+    };
     constexpr SCase astCASES[] = {
         {"/dev/log", "/tmp/r/dev/log"},
         {"/", "/tmp/r/"},

@@ -11,12 +11,10 @@
 namespace JxTech
 {
 
-CBoardCopy::CBoardCopy()
-:   m_strFolder("/tmp/board.XXXXXX"),
-    m_strFormerPath(getenv("PATH"))
+CBoardCopy::CBoardCopy() : m_strFolder("/tmp/board.XXXXXX"), m_strFormerPath(getenv("PATH"))
 {
-    if (mkdtemp(m_strFolder.data()) == nullptr
-        || system((VORN_SOURCE_DIR "/scripts/copy-board " + m_strFolder).c_str()) != 0)
+    if (mkdtemp(m_strFolder.data()) == nullptr ||
+        system((VORN_SOURCE_DIR "/scripts/copy-board " + m_strFolder).c_str()) != 0)
     {
         throw std::runtime_error("no copy of the played board in " + m_strFolder);
     }

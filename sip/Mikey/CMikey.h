@@ -11,9 +11,23 @@ namespace JxTech
 struct SMikeySettings
 {
     // Bits of a set. Only the pre-shared key method is built.
-    enum EKeyAgreementMethod : uint8_t { eKAM_DH_HMAC = 1, eKAM_DH_SIGN = 2, eKAM_PK = 4, eKAM_PS = 8 };
-    enum EEncryptionAlgorithm : uint8_t { eEA_NULL = 0, eEA_AES_CM_128 = 1 };
-    enum EMacAlgorithm : uint8_t { eMA_NULL = 0, eMA_HMAC_SHA_1_160 = 1 };
+    enum EKeyAgreementMethod : uint8_t
+    {
+        eKAM_DH_HMAC = 1,
+        eKAM_DH_SIGN = 2,
+        eKAM_PK = 4,
+        eKAM_PS = 8
+    };
+    enum EEncryptionAlgorithm : uint8_t
+    {
+        eEA_NULL = 0,
+        eEA_AES_CM_128 = 1
+    };
+    enum EMacAlgorithm : uint8_t
+    {
+        eMA_NULL = 0,
+        eMA_HMAC_SHA_1_160 = 1
+    };
 
     EKeyAgreementMethod m_eKeyAgreementMethod = eKAM_PS; // Of the messages to build.
     uint8_t m_uKeyAgreementMethodsEnabled = 0xFF;

@@ -24,8 +24,10 @@ JxResult CMikeyCryptoSession::GetTek(unsigned uKeyLength, CMikeyKey& rTek)
     if (!rKey.IsTek())
     {
         const SMikeyKeyMaterial& rst = *m_pMaterial;
-        const auto Derive = [&](CMikeyPrf::EConstant eConstant, CBlob& rblob)
-        { return CMikeyPrf::GenerateKeyFromTgk(rKey.m_blobKey, eConstant, m_uCsId, rst.m_uCsbId, rst.m_blobRandom, uKeyLength, rblob); };
+        const auto Derive = [&](CMikeyPrf::EConstant eConstant, CBlob& rblob) {
+            return CMikeyPrf::GenerateKeyFromTgk(rKey.m_blobKey, eConstant, m_uCsId, rst.m_uCsbId, rst.m_blobRandom,
+                                                 uKeyLength, rblob);
+        };
 
         JxResult res = Derive(CMikeyPrf::eTEK, rTek.m_blobKey);
         if (JxSucceeded(res) && !rKey.HasSalt())

@@ -22,7 +22,8 @@ class CMikeyCryptoSession
 public:
     static constexpr unsigned uMAX_KEY_LENGTH = 255;
 
-    CMikeyCryptoSession(std::shared_ptr<const SMikeyKeyMaterial> pMaterial, uint8_t uCsId, const CMikeySecurityPolicy& rPolicy)
+    CMikeyCryptoSession(std::shared_ptr<const SMikeyKeyMaterial> pMaterial, uint8_t uCsId,
+                        const CMikeySecurityPolicy& rPolicy)
         : m_pMaterial(std::move(pMaterial)), m_policy(rPolicy), m_uCsId(uCsId)
     {
     }

@@ -60,8 +60,9 @@ std::shared_ptr<CMikeyCryptoSessionBundle> CMikeyCryptoSessionBundle::Create(std
 
     const std::shared_ptr<CMikeyCryptoSessionBundle> pBundle(new CMikeyCryptoSessionBundle(std::move(pMikey)));
     SMikeyKeyMaterial& rstMaterial = *pBundle->m_pMaterial;
-    if (JxFailed(CSecurePrng::Generate(sizeof(rstMaterial.m_uCsbId), reinterpret_cast<uint8_t*>(&rstMaterial.m_uCsbId)))
-        || JxFailed(CSecurePrng::Generate(uRANDOM_SIZE, &rstMaterial.m_blobRandom)))
+    if (JxFailed(
+            CSecurePrng::Generate(sizeof(rstMaterial.m_uCsbId), reinterpret_cast<uint8_t*>(&rstMaterial.m_uCsbId))) ||
+        JxFailed(CSecurePrng::Generate(uRANDOM_SIZE, &rstMaterial.m_blobRandom)))
     {
         return nullptr;
     }
@@ -73,7 +74,8 @@ JxResult CMikeyCryptoSessionBundle::CreateCryptoSession(const CMikeySecurityPoli
 {
     if (m_vecCryptoSessions.size() == uMAX_CRYPTO_SESSIONS)
     {
-        JxTrace2(nullptr, g_stMikey, "CMikeyCryptoSessionBundle(%p)::CreateCryptoSession-too many crypto sessions", this);
+        JxTrace2(nullptr, g_stMikey, "CMikeyCryptoSessionBundle(%p)::CreateCryptoSession-too many crypto sessions",
+                 this);
         return resFE_INVALID_STATE;
     }
     const uint8_t uCsId = static_cast<uint8_t>(m_vecCryptoSessions.size() + 1);
@@ -86,7 +88,8 @@ JxResult CMikeyCryptoSessionBundle::GenerateInitiate(bool bVerification, CMikeyM
     if (GetSettings().m_eKeyAgreementMethod != CSettings::eKAM_PS || !IsPreSharedKeyMethodEnabled())
     {
         JxTrace2(nullptr, g_stMikey,
-                 "CMikeyCryptoSessionBundle (%p) - ::GenerateInitiate() generating an initiate message for an unsupported key agreement method",
+                 "CMikeyCryptoSessionBundle (%p) - ::GenerateInitiate() generating an initiate message for an "
+                 "unsupported key agreement method",
                  this);
         return resFE_INVALID_STATE;
     }
@@ -135,7 +138,8 @@ JxResult CMikeyCryptoSessionBundle::GenerateResponse(CMikeyMessage& rMessage)
     const auto IsSsrcUnknown = [](const CMikeyCryptoSession& rSession) { return rSession.GetSsrc() == 0; };
     if (std::count_if(m_vecCryptoSessions.begin(), m_vecCryptoSessions.end(), IsSsrcUnknown) > 1)
     {
-        JxTrace2(nullptr, g_stMikey, "CMikeyCryptoSessionBundle (%p) - ::GenerateMapInfo() multiple SSRCs are not set", this);
+        JxTrace2(nullptr, g_stMikey, "CMikeyCryptoSessionBundle (%p) - ::GenerateMapInfo() multiple SSRCs are not set",
+                 this);
         return resFE_MIKEY_UNSPECIFIED_ERROR;
     }
     if (GetSettings().m_localIdentity && GetSettings().m_bIdentitiesIncluded)
@@ -153,8 +157,10 @@ JxResult CMikeyCryptoSessionBundle::GenerateError(JxResult resError, CMikeyMessa
     StartMessage(rMessage, CMessage::eDT_ERROR);
     rMessage.m_vecuErrors = {static_cast<uint8_t>(resTold - resFE_MIKEY_AUTH_FAILURE)};
 
-    // Nothing to base a MAC on: the two sides do not agree on the time or the algorithm, or an unknown one is turned away.
-    const bool bStranger = GetSettings().m_eMacAlgorithm != CSettings::eMA_NULL && (!GetSettings().m_localIdentity || !m_peerIdentity);
+    // Nothing to base a MAC on: the two sides do not agree on the time or the algorithm, or an unknown one is turned
+    // away.
+    const bool bStranger =
+        GetSettings().m_eMacAlgorithm != CSettings::eMA_NULL && (!GetSettings().m_localIdentity || !m_peerIdentity);
     const bool bPlain = bStranger || resTold == resFE_MIKEY_INVALID_TS || resTold == resFE_MIKEY_INVALID_MAC;
     return bPlain ? rMessage.GenerateMessage() : GenerateVerification(rMessage);
 }
@@ -172,7 +178,9 @@ void CMikeyCryptoSessionBundle::StartMessage(CMikeyMessage& rMessage, CMikeyMess
     std::vector<const CMikeySecurityPolicy*> vecpPolicies;
     for (const CMikeyCryptoSession& rSession : m_vecCryptoSessions)
     {
-        const auto IsSame = [&](const CMikeySecurityPolicy* pPolicy) { return pPolicy->Match(rSession.GetSecurityPolicy()); };
+        const auto IsSame = [&](const CMikeySecurityPolicy* pPolicy) {
+            return pPolicy->Match(rSession.GetSecurityPolicy());
+        };
         const auto it = std::find_if(vecpPolicies.begin(), vecpPolicies.end(), IsSame);
         const uint8_t uPolicyNumber = static_cast<uint8_t>(it - vecpPolicies.begin());
         if (it == vecpPolicies.end())
@@ -223,22 +231,26 @@ JxResult CMikeyCryptoSessionBundle::GenerateVerification(CMikeyMessage& rMessage
     const std::optional<CMikeyIdentity>& rLocalIdentity = GetSettings().m_localIdentity;
     if (!rLocalIdentity || !m_peerIdentity)
     {
-        JxTrace2(nullptr, g_stMikey, "CMikeyCryptoSessionBundle(%p)::GenerateVerification-an identity is missing", this);
+        JxTrace2(nullptr, g_stMikey, "CMikeyCryptoSessionBundle(%p)::GenerateVerification-an identity is missing",
+                 this);
         return resFE_INVALID_ARGUMENT;
     }
     CBlob blobPreSharedKey;
     res = GetPreSharedKey(m_peerIdentity, blobPreSharedKey);
     return JxFailed(res) ? res
-                         : rMessage.WriteMac(m_stExchange.GetAuthenticationKey(blobPreSharedKey),
-                                             {GetBytes(m_peerIdentity), GetBytes(rLocalIdentity), m_stExchange.GetTimestampBytes()});
+                         : rMessage.WriteMac(
+                               m_stExchange.GetAuthenticationKey(blobPreSharedKey),
+                               {GetBytes(m_peerIdentity), GetBytes(rLocalIdentity), m_stExchange.GetTimestampBytes()});
 }
 
 JxResult CMikeyCryptoSessionBundle::ParseInitiate(const CMikeyMessage& rMessage, bool& rbVerification)
 {
     // Also a refusal needs these. A message without RAND goes on with the one that both sides have.
     m_stExchange.m_uCsbId = rMessage.m_uCsbId;
-    m_stExchange.m_blobRandom = rMessage.m_vecblobRandoms.empty() ? m_pMaterial->m_blobRandom : rMessage.m_vecblobRandoms.front();
-    m_stExchange.m_stTimestamp = rMessage.m_vecTimestamps.empty() ? CMessage::STimestamp() : rMessage.m_vecTimestamps.front();
+    m_stExchange.m_blobRandom =
+        rMessage.m_vecblobRandoms.empty() ? m_pMaterial->m_blobRandom : rMessage.m_vecblobRandoms.front();
+    m_stExchange.m_stTimestamp =
+        rMessage.m_vecTimestamps.empty() ? CMessage::STimestamp() : rMessage.m_vecTimestamps.front();
 
     const CMikeyDigest digest = rMessage.GetMessageHash();
     JxResult res = CheckMessageReplay(rMessage, digest);
@@ -261,13 +273,16 @@ JxResult CMikeyCryptoSessionBundle::CheckMessageReplay(const CMikeyMessage& rMes
 {
     if (rMessage.m_vecTimestamps.size() != 1 || m_stExchange.m_stTimestamp.m_uType > CMessage::STimestamp::eNTP)
     {
-        JxTrace2(nullptr, g_stMikey, "CMikeyCryptoSessionBundle (%p) - ::CheckMessageReplay() error retrieving timestamp", this);
+        JxTrace2(nullptr, g_stMikey,
+                 "CMikeyCryptoSessionBundle (%p) - ::CheckMessageReplay() error retrieving timestamp", this);
         return resFE_MIKEY_INVALID_TS;
     }
     const bool bUtc = m_stExchange.m_stTimestamp.m_uType == CMessage::STimestamp::eNTP_UTC;
-    if (GetDistanceMs(m_stExchange.m_stTimestamp.m_uValue, GetNtpTime(bUtc)) > m_pMikey->GetReplayCache().GetCurrentClockSkewMs())
+    if (GetDistanceMs(m_stExchange.m_stTimestamp.m_uValue, GetNtpTime(bUtc)) >
+        m_pMikey->GetReplayCache().GetCurrentClockSkewMs())
     {
-        JxTrace2(nullptr, g_stMikey, "CMikeyCryptoSessionBundle (%p) - ::CheckMessageReplay() timestamp out of date", this);
+        JxTrace2(nullptr, g_stMikey, "CMikeyCryptoSessionBundle (%p) - ::CheckMessageReplay() timestamp out of date",
+                 this);
         return resFE_MIKEY_INVALID_TS;
     }
     return m_pMikey->GetReplayCache().IsAReplayedMessage(rDigest);
@@ -277,39 +292,46 @@ JxResult CMikeyCryptoSessionBundle::ValidateMessageHeader(const CMikeyMessage& r
 {
     if (rMessage.m_uVersion != CMessage::uVERSION)
     {
-        JxTrace2(nullptr, g_stMikey, "CMikeyCryptoSessionBundle(%p)::ValidateMessageHeader() - invalid MIKEY version", this);
+        JxTrace2(nullptr, g_stMikey, "CMikeyCryptoSessionBundle(%p)::ValidateMessageHeader() - invalid MIKEY version",
+                 this);
         return resFE_MIKEY_UNSPECIFIED_ERROR;
     }
     if (rMessage.m_uPseudoRandomFunction != 0)
     {
-        JxTrace2(nullptr, g_stMikey, "CMikeyCryptoSessionBundle(%p)::ValidateMessageHeader() - unknown pseudo random function", this);
+        JxTrace2(nullptr, g_stMikey,
+                 "CMikeyCryptoSessionBundle(%p)::ValidateMessageHeader() - unknown pseudo random function", this);
         return resFE_MIKEY_INVALID_PRF;
     }
     return resS_OK;
 }
 
-JxResult CMikeyCryptoSessionBundle::ValidateReplyHeader(const CMikeyMessage& rMessage, CMikeyMessage::EDataType eDataType) const
+JxResult CMikeyCryptoSessionBundle::ValidateReplyHeader(const CMikeyMessage& rMessage,
+                                                        CMikeyMessage::EDataType eDataType) const
 {
     if (rMessage.m_uCsbId != m_stExchange.m_uCsbId)
     {
-        JxTrace2(nullptr, g_stMikey, "CMikeyCryptoSessionBundle(%p)::ValidateMessageHeader() - invalid crypto session Id", this);
+        JxTrace2(nullptr, g_stMikey,
+                 "CMikeyCryptoSessionBundle(%p)::ValidateMessageHeader() - invalid crypto session Id", this);
         return resFE_MIKEY_UNSPECIFIED_ERROR;
     }
     const JxResult res = ValidateMessageHeader(rMessage);
     if (JxSucceeded(res) && rMessage.m_uDataType != eDataType)
     {
-        JxTrace2(nullptr, g_stMikey, "CMikeyCryptoSessionBundle (%p) - ::ParseResponse() unsupported response message received", this);
+        JxTrace2(nullptr, g_stMikey,
+                 "CMikeyCryptoSessionBundle (%p) - ::ParseResponse() unsupported response message received", this);
         return resFE_FAIL;
     }
     return res;
 }
 
 // Nothing of the bundle changes before all of the message has proved good.
-JxResult CMikeyCryptoSessionBundle::ProcessInitiatePreSharedKey(const CMikeyMessage& rMessage, const CMikeyDigest& rDigest)
+JxResult CMikeyCryptoSessionBundle::ProcessInitiatePreSharedKey(const CMikeyMessage& rMessage,
+                                                                const CMikeyDigest& rDigest)
 {
     if (rMessage.m_uDataType != CMessage::eDT_PRE_SHARED_KEY)
     {
-        JxTrace2(nullptr, g_stMikey, "CMikeyCryptoSessionBundle (%p) - ::ParseInitiate() unsupported key agreement method received", this);
+        JxTrace2(nullptr, g_stMikey,
+                 "CMikeyCryptoSessionBundle (%p) - ::ParseInitiate() unsupported key agreement method received", this);
         return resFE_FAIL;
     }
     if (!IsPreSharedKeyMethodEnabled())
@@ -318,13 +340,15 @@ JxResult CMikeyCryptoSessionBundle::ProcessInitiatePreSharedKey(const CMikeyMess
     }
     if (rMessage.m_vecblobRandoms.size() > 1)
     {
-        JxTrace2(nullptr, g_stMikey, "CMikeyCryptoSessionBundle (%p) - ::GetRandomPayload() Second random payload found", this);
+        JxTrace2(nullptr, g_stMikey,
+                 "CMikeyCryptoSessionBundle (%p) - ::GetRandomPayload() Second random payload found", this);
         return resFE_MIKEY_UNSPECIFIED_ERROR;
     }
 
     std::optional<CMikeyIdentity> peerIdentity = m_peerIdentity;
     CBlob blobPreSharedKey;
-    if (GetSettings().m_eEncryptionAlgorithm != CSettings::eEA_NULL || GetSettings().m_eMacAlgorithm != CSettings::eMA_NULL)
+    if (GetSettings().m_eEncryptionAlgorithm != CSettings::eEA_NULL ||
+        GetSettings().m_eMacAlgorithm != CSettings::eMA_NULL)
     {
         JxResult res = GetPeerIdentity(rMessage, peerIdentity);
         if (JxSucceeded(res))
@@ -371,16 +395,19 @@ JxResult CMikeyCryptoSessionBundle::CheckKemac(const CMikeyMessage& rMessage, co
         return resFE_FAIL;
     }
     // The message does not choose whether it is checked.
-    if (GetSettings().m_eMacAlgorithm != CSettings::eMA_NULL && rMessage.m_uMacAlgorithm != GetSettings().m_eMacAlgorithm)
+    if (GetSettings().m_eMacAlgorithm != CSettings::eMA_NULL &&
+        rMessage.m_uMacAlgorithm != GetSettings().m_eMacAlgorithm)
     {
         JxTrace2(nullptr, g_stMikey, "CMikeyCryptoSessionBundle(%p)::CheckKemac-the message has no MAC", this);
         return resFE_MIKEY_INVALID_MAC;
     }
-    const bool bAuthentic = rMessage.m_uMacAlgorithm == CSettings::eMA_NULL || rMessage.CheckMac(m_stExchange.GetAuthenticationKey(rblobPreSharedKey));
+    const bool bAuthentic = rMessage.m_uMacAlgorithm == CSettings::eMA_NULL ||
+                            rMessage.CheckMac(m_stExchange.GetAuthenticationKey(rblobPreSharedKey));
     return bAuthentic ? resS_OK : resFE_FAIL;
 }
 
-JxResult CMikeyCryptoSessionBundle::ProcessMap(const CMikeyMessage& rMessage, const std::shared_ptr<SMikeyKeyMaterial>& rpMaterial,
+JxResult CMikeyCryptoSessionBundle::ProcessMap(const CMikeyMessage& rMessage,
+                                               const std::shared_ptr<SMikeyKeyMaterial>& rpMaterial,
                                                std::vector<CMikeyCryptoSession>& rvecCryptoSessions)
 {
     if (rMessage.m_uMapType != 0)
@@ -393,12 +420,15 @@ JxResult CMikeyCryptoSessionBundle::ProcessMap(const CMikeyMessage& rMessage, co
         const CMessage::SMapEntry& rstEntry = rMessage.m_vecMap[uIndex];
         if (uIndex == rvecCryptoSessions.size())
         {
-            const auto HasNumber = [&](const CMessage::SNumberedPolicy& rst) { return rst.m_uNumber == rstEntry.m_uPolicyNumber; };
+            const auto HasNumber = [&](const CMessage::SNumberedPolicy& rst) {
+                return rst.m_uNumber == rstEntry.m_uPolicyNumber;
+            };
             const auto it = std::find_if(rMessage.m_vecPolicies.begin(), rMessage.m_vecPolicies.end(), HasNumber);
             if (it == rMessage.m_vecPolicies.end())
             {
                 JxTrace2(nullptr, g_stMikey,
-                         "CMikeyCryptoSessionBundle(static)::ProcessMap-Policy number does not match a policy payload in the message");
+                         "CMikeyCryptoSessionBundle(static)::ProcessMap-Policy number does not match a policy payload "
+                         "in the message");
                 return resFE_MIKEY_INVALID_DT;
             }
             rvecCryptoSessions.emplace_back(rpMaterial, static_cast<uint8_t>(uIndex + 1), it->m_policy);
@@ -420,7 +450,8 @@ JxResult CMikeyCryptoSessionBundle::ProcessKeyData(const CMikeyMessage& rMessage
     }
     if (rMessage.m_uEncryptionAlgorithm > CSettings::eEA_AES_CM_128)
     {
-        JxTrace2(nullptr, g_stMikey, "CMikeyCryptoSessionBundle (%p) - ::ProcessKemacPayload() invalid encryption algorithm", this);
+        JxTrace2(nullptr, g_stMikey,
+                 "CMikeyCryptoSessionBundle (%p) - ::ProcessKemacPayload() invalid encryption algorithm", this);
         return resFE_MIKEY_INVALID_EA;
     }
     CBlob blobKeyData = rMessage.m_blobEncryptedData;
@@ -443,7 +474,9 @@ JxResult CMikeyCryptoSessionBundle::ParseResponse(const CMikeyMessage& rMessage)
     res = GetPeerIdentity(rMessage, peerIdentity);
     if (JxSucceeded(res) && m_peerIdentity && peerIdentity != m_peerIdentity)
     {
-        JxTrace2(nullptr, g_stMikey, "CMikeyCryptoSessionBundle(%p)::MatchPeerIdentity-Peer identity does not match the one already set.", this);
+        JxTrace2(nullptr, g_stMikey,
+                 "CMikeyCryptoSessionBundle(%p)::MatchPeerIdentity-Peer identity does not match the one already set.",
+                 this);
         res = resFE_MIKEY_INVALID_ID;
     }
     if (JxSucceeded(res))
@@ -470,7 +503,8 @@ JxResult CMikeyCryptoSessionBundle::ParseError(const CMikeyMessage& rMessage, Jx
 
     JxResult res = ValidateReplyHeader(rMessage, CMessage::eDT_ERROR);
     // A side that has no key to share, or does not trust the time, sends its error without a MAC.
-    if (JxSucceeded(res) && rMessage.m_uLastPayload == CMessage::ePT_V && rMessage.m_uMacAlgorithm != CSettings::eMA_NULL)
+    if (JxSucceeded(res) && rMessage.m_uLastPayload == CMessage::ePT_V &&
+        rMessage.m_uMacAlgorithm != CSettings::eMA_NULL)
     {
         res = CheckVerification(rMessage, m_peerIdentity);
     }
@@ -482,18 +516,22 @@ JxResult CMikeyCryptoSessionBundle::ParseError(const CMikeyMessage& rMessage, Jx
     const auto IsKnown = [](uint8_t uError) { return JxIsMikeyError(JxMakeMikeyError(uError)); };
     if (!std::all_of(rMessage.m_vecuErrors.begin(), rMessage.m_vecuErrors.end(), IsKnown))
     {
-        JxTrace2(nullptr, g_stMikey, "CMikeyCryptoSessionBundle (%p) - ::ParseError() error received is not RFC 3830 conformant", this);
+        JxTrace2(nullptr, g_stMikey,
+                 "CMikeyCryptoSessionBundle (%p) - ::ParseError() error received is not RFC 3830 conformant", this);
         return resFE_MIKEY_UNSPECIFIED_ERROR;
     }
-    rresError = rMessage.m_vecuErrors.empty() ? resFE_MIKEY_UNSPECIFIED_ERROR : JxMakeMikeyError(rMessage.m_vecuErrors.front());
+    rresError =
+        rMessage.m_vecuErrors.empty() ? resFE_MIKEY_UNSPECIFIED_ERROR : JxMakeMikeyError(rMessage.m_vecuErrors.front());
     return resS_OK;
 }
 
 // Checks the V payload. It also vouches for the time of our initiation, so that an old response does not pass.
-JxResult CMikeyCryptoSessionBundle::CheckVerification(const CMikeyMessage& rMessage, const std::optional<CMikeyIdentity>& rPeerIdentity) const
+JxResult CMikeyCryptoSessionBundle::CheckVerification(const CMikeyMessage& rMessage,
+                                                      const std::optional<CMikeyIdentity>& rPeerIdentity) const
 {
     const bool bMacWanted = GetSettings().m_eMacAlgorithm != CSettings::eMA_NULL;
-    if (rMessage.m_uLastPayload != CMessage::ePT_V || (bMacWanted && rMessage.m_uMacAlgorithm != GetSettings().m_eMacAlgorithm))
+    if (rMessage.m_uLastPayload != CMessage::ePT_V ||
+        (bMacWanted && rMessage.m_uMacAlgorithm != GetSettings().m_eMacAlgorithm))
     {
         JxTrace2(nullptr, g_stMikey, "CMikeyCryptoSessionBundle(%p)::CheckVerification-the message has no MAC", this);
         return resFE_MIKEY_AUTH_FAILURE;
@@ -514,15 +552,18 @@ JxResult CMikeyCryptoSessionBundle::CheckVerification(const CMikeyMessage& rMess
     {
         return res;
     }
-    const bool bAuthentic = rMessage.CheckMac(m_stExchange.GetAuthenticationKey(blobPreSharedKey),
-                                              {GetBytes(rLocalIdentity), GetBytes(rPeerIdentity), m_stExchange.GetTimestampBytes()});
+    const bool bAuthentic =
+        rMessage.CheckMac(m_stExchange.GetAuthenticationKey(blobPreSharedKey),
+                          {GetBytes(rLocalIdentity), GetBytes(rPeerIdentity), m_stExchange.GetTimestampBytes()});
     return bAuthentic ? resS_OK : resFE_MIKEY_AUTH_FAILURE;
 }
 
 // The first identity that is not ours. Leaves the peer as it is when there is none.
-JxResult CMikeyCryptoSessionBundle::GetPeerIdentity(const CMikeyMessage& rMessage, std::optional<CMikeyIdentity>& rPeerIdentity) const
+JxResult CMikeyCryptoSessionBundle::GetPeerIdentity(const CMikeyMessage& rMessage,
+                                                    std::optional<CMikeyIdentity>& rPeerIdentity) const
 {
-    const bool bProtected = GetSettings().m_eEncryptionAlgorithm != CSettings::eEA_NULL && GetSettings().m_eMacAlgorithm != CSettings::eMA_NULL;
+    const bool bProtected = GetSettings().m_eEncryptionAlgorithm != CSettings::eEA_NULL &&
+                            GetSettings().m_eMacAlgorithm != CSettings::eMA_NULL;
     bool bLocalFound = false;
     bool bPeerFound = false;
     for (const CMikeyIdentity& rIdentity : rMessage.m_vecIdentities)
@@ -540,7 +581,9 @@ JxResult CMikeyCryptoSessionBundle::GetPeerIdentity(const CMikeyMessage& rMessag
         else if (bLocal || bProtected)
         {
             JxTrace2(nullptr, g_stMikey,
-                     "CMikeyCryptoSessionBundle (%p) - ::GetIdentityPayloads() found two identity payloads and none match the local identity", this);
+                     "CMikeyCryptoSessionBundle (%p) - ::GetIdentityPayloads() found two identity payloads and none "
+                     "match the local identity",
+                     this);
             return resFE_MIKEY_INVALID_ID;
         }
     }
@@ -552,11 +595,13 @@ bool CMikeyCryptoSessionBundle::IsPreSharedKeyMethodEnabled() const
     return (GetSettings().m_uKeyAgreementMethodsEnabled & CSettings::eKAM_PS) != 0;
 }
 
-JxResult CMikeyCryptoSessionBundle::GetPreSharedKey(const std::optional<CMikeyIdentity>& rPeerIdentity, CBlob& rblobKey) const
+JxResult CMikeyCryptoSessionBundle::GetPreSharedKey(const std::optional<CMikeyIdentity>& rPeerIdentity,
+                                                    CBlob& rblobKey) const
 {
     if (rPeerIdentity && m_pMikey->GetPreSharedKeyCache().GetPreSharedKey(*rPeerIdentity, rblobKey) == resS_NOT_FOUND)
     {
-        JxTrace2(nullptr, g_stMikey, "CMikeyCryptoSessionBundle (%p) - ::GetPreSharedKey() No key found for identity", this);
+        JxTrace2(nullptr, g_stMikey, "CMikeyCryptoSessionBundle (%p) - ::GetPreSharedKey() No key found for identity",
+                 this);
         return resFE_FAIL;
     }
     return resS_OK;

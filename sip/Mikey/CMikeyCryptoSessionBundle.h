@@ -62,7 +62,8 @@ private:
     JxResult ProcessInitiatePreSharedKey(const CMikeyMessage& rMessage, const CMikeyDigest& rDigest);
     JxResult CheckKemac(const CMikeyMessage& rMessage, const CBlob& rblobPreSharedKey) const;
     JxResult CheckVerification(const CMikeyMessage& rMessage, const std::optional<CMikeyIdentity>& rPeerIdentity) const;
-    JxResult ProcessKeyData(const CMikeyMessage& rMessage, const CBlob& rblobPreSharedKey, std::vector<CMikeyKey>& rvecKeys) const;
+    JxResult ProcessKeyData(const CMikeyMessage& rMessage, const CBlob& rblobPreSharedKey,
+                            std::vector<CMikeyKey>& rvecKeys) const;
     JxResult GetPeerIdentity(const CMikeyMessage& rMessage, std::optional<CMikeyIdentity>& rPeerIdentity) const;
 
     // Gives the sessions what the map says, and creates those that are missing.
@@ -73,7 +74,8 @@ private:
     JxResult GetPreSharedKey(const std::optional<CMikeyIdentity>& rPeerIdentity, CBlob& rblobKey) const;
 
     const std::shared_ptr<CMikey> m_pMikey;
-    std::shared_ptr<SMikeyKeyMaterial> m_pMaterial = std::make_shared<SMikeyKeyMaterial>(); // The sessions hold it, too.
+    std::shared_ptr<SMikeyKeyMaterial> m_pMaterial =
+        std::make_shared<SMikeyKeyMaterial>(); // The sessions hold it, too.
     std::vector<CMikeyCryptoSession> m_vecCryptoSessions;
     std::optional<CMikeyIdentity> m_peerIdentity;
     SMikeyExchange m_stExchange;

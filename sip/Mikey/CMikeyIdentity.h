@@ -9,7 +9,11 @@ namespace JxTech
 class CMikeyIdentity
 {
 public:
-    enum EType : uint8_t { eNAI = 0, eURI = 1 };
+    enum EType : uint8_t
+    {
+        eNAI = 0,
+        eURI = 1
+    };
 
     bool operator==(const CMikeyIdentity&) const = default;
 

@@ -52,7 +52,8 @@ JxResult CMikeyKey::Parse(std::span<const uint8_t> keyData, std::vector<CMikeyKe
         const uint8_t uKeyValidityType = uTypes & 0x0F;
         if (uKeyType > eTEK_SALT || uKeyValidityType > eKVT_INTERVAL)
         {
-            JxTrace2(nullptr, g_stMikey, "CMikeyKey(static)::Parse-unknown key type %u or key validity type %u", uKeyType, uKeyValidityType);
+            JxTrace2(nullptr, g_stMikey, "CMikeyKey(static)::Parse-unknown key type %u or key validity type %u",
+                     uKeyType, uKeyValidityType);
             return resFE_FAIL;
         }
 

@@ -13,8 +13,19 @@ class CMikeyKey
 {
 public:
     // A TEK encrypts; from a TGK each crypto session derives its own TEK.
-    enum EKeyType : uint8_t { eTGK = 0, eTGK_SALT = 1, eTEK = 2, eTEK_SALT = 3 };
-    enum EKeyValidityType : uint8_t { eKVT_NULL = 0, eKVT_SPI = 1, eKVT_INTERVAL = 2 };
+    enum EKeyType : uint8_t
+    {
+        eTGK = 0,
+        eTGK_SALT = 1,
+        eTEK = 2,
+        eTEK_SALT = 3
+    };
+    enum EKeyValidityType : uint8_t
+    {
+        eKVT_NULL = 0,
+        eKVT_SPI = 1,
+        eKVT_INTERVAL = 2
+    };
 
     bool HasSalt() const { return m_eKeyType == eTGK_SALT || m_eKeyType == eTEK_SALT; }
     bool IsTek() const { return m_eKeyType == eTEK || m_eKeyType == eTEK_SALT; }

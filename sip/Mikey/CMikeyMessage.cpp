@@ -118,7 +118,8 @@ JxResult CMikeyMessage::ParsePayload(uint8_t uType, CMikeyReader& rReader)
             JxTrace2(nullptr, g_stMikey, "CMikeyTimestamp (%p) - ::Parse() invalid timestamp type", this);
             return resFE_INVALID_STATE;
         }
-        rstTimestamp.m_uValue = rstTimestamp.m_uType == STimestamp::eCOUNTER ? rReader.Read<uint32_t>() : rReader.Read<uint64_t>();
+        rstTimestamp.m_uValue =
+            rstTimestamp.m_uType == STimestamp::eCOUNTER ? rReader.Read<uint32_t>() : rReader.Read<uint64_t>();
         return resS_OK;
     }
 
@@ -294,8 +295,8 @@ JxResult CMikeyMessage::WriteMac(const CBlob& rblobKey, std::initializer_list<st
 bool CMikeyMessage::CheckMac(const CBlob& rblobKey, std::initializer_list<std::span<const uint8_t>> rest) const
 {
     CMikeyDigest mac;
-    const bool bAuthentic = JxSucceeded(CalculateMac(rblobKey, rest, mac))
-        && CRYPTO_memcmp(mac.data(), m_blobBytes.Span().last(uMAC_SIZE).data(), uMAC_SIZE) == 0;
+    const bool bAuthentic = JxSucceeded(CalculateMac(rblobKey, rest, mac)) &&
+                            CRYPTO_memcmp(mac.data(), m_blobBytes.Span().last(uMAC_SIZE).data(), uMAC_SIZE) == 0;
     if (!bAuthentic)
     {
         JxTrace2(nullptr, g_stMikey, "CMikeyMessage(%p)::CheckMac-message authentication failed", this);
@@ -303,7 +304,8 @@ bool CMikeyMessage::CheckMac(const CBlob& rblobKey, std::initializer_list<std::s
     return bAuthentic;
 }
 
-JxResult CMikeyMessage::CalculateMac(const CBlob& rblobKey, std::initializer_list<std::span<const uint8_t>> rest, CMikeyDigest& rMac) const
+JxResult CMikeyMessage::CalculateMac(const CBlob& rblobKey, std::initializer_list<std::span<const uint8_t>> rest,
+                                     CMikeyDigest& rMac) const
 {
     if (rblobKey.IsEmpty() || m_blobBytes.GetSize() < uMAC_SIZE)
     {

@@ -18,9 +18,20 @@ class CMikeyReader;
 class CMikeyMessage
 {
 public:
-    enum EMessageType { eMT_ERROR = 0, eMT_INITIATE = 1, eMT_RESPONSE = 2, eMT_UNKNOWN };
+    enum EMessageType
+    {
+        eMT_ERROR = 0,
+        eMT_INITIATE = 1,
+        eMT_RESPONSE = 2,
+        eMT_UNKNOWN
+    };
 
-    enum EDataType : uint8_t { eDT_PRE_SHARED_KEY = 0, eDT_PRE_SHARED_KEY_VERIFICATION = 1, eDT_ERROR = 6 };
+    enum EDataType : uint8_t
+    {
+        eDT_PRE_SHARED_KEY = 0,
+        eDT_PRE_SHARED_KEY_VERIFICATION = 1,
+        eDT_ERROR = 6
+    };
 
     enum EPayloadType : uint8_t
     {
@@ -47,7 +58,12 @@ public:
 
     struct STimestamp
     {
-        enum EType : uint8_t { eNTP_UTC = 0, eNTP = 1, eCOUNTER = 2 };
+        enum EType : uint8_t
+        {
+            eNTP_UTC = 0,
+            eNTP = 1,
+            eCOUNTER = 2
+        };
 
         uint8_t m_uType = eNTP_UTC;
         uint64_t m_uValue = 0; // NTP: seconds since 1900 in the high word, the fraction in the low word.
@@ -84,7 +100,7 @@ public:
     bool m_bVerification = false; // The initiator wants a response.
     uint8_t m_uPseudoRandomFunction = 0;
     uint32_t m_uCsbId = 0;
-    uint8_t m_uMapType = 0; // The map is meaningless unless it is 0.
+    uint8_t m_uMapType = 0;          // The map is meaningless unless it is 0.
     std::vector<SMapEntry> m_vecMap; // One for each crypto session.
 
     std::vector<SGeneralExtension> m_vecGeneralExtensions;
@@ -107,7 +123,8 @@ private:
     bool ParseMac(CMikeyReader& rReader);
     void GenerateHeader(CWriter& rWriter) const;
     void GenerateLastPayload(CWriter& rWriter) const;
-    JxResult CalculateMac(const CBlob& rblobKey, std::initializer_list<std::span<const uint8_t>> rest, CMikeyDigest& rMac) const;
+    JxResult CalculateMac(const CBlob& rblobKey, std::initializer_list<std::span<const uint8_t>> rest,
+                          CMikeyDigest& rMac) const;
 
     CBlob m_blobBytes;
 };

@@ -12,10 +12,14 @@ const char* GetMessageTypeName(CMikeyMessage::EMessageType eType)
 {
     switch (eType)
     {
-    case CMikeyMessage::eMT_ERROR: return "eMT_ERROR";
-    case CMikeyMessage::eMT_INITIATE: return "eMT_INITIATE";
-    case CMikeyMessage::eMT_RESPONSE: return "eMT_RESPONSE";
-    default: return "Unknown message type";
+    case CMikeyMessage::eMT_ERROR:
+        return "eMT_ERROR";
+    case CMikeyMessage::eMT_INITIATE:
+        return "eMT_INITIATE";
+    case CMikeyMessage::eMT_RESPONSE:
+        return "eMT_RESPONSE";
+    default:
+        return "Unknown message type";
     }
 }
 
@@ -23,15 +27,24 @@ const char* GetPayloadTypeName(uint8_t uType)
 {
     switch (uType)
     {
-    case CMikeyMessage::ePT_KEMAC: return "ePT_KEMAC";
-    case CMikeyMessage::ePT_T: return "ePT_T";
-    case CMikeyMessage::ePT_ID: return "ePT_ID";
-    case CMikeyMessage::ePT_V: return "ePT_V";
-    case CMikeyMessage::ePT_SP: return "ePT_SP";
-    case CMikeyMessage::ePT_RAND: return "ePT_RAND";
-    case CMikeyMessage::ePT_ERR: return "ePT_ERR";
-    case CMikeyMessage::ePT_GENERAL_EXT: return "ePT_GENERAL_EXT";
-    default: return "Unknown Payload Type";
+    case CMikeyMessage::ePT_KEMAC:
+        return "ePT_KEMAC";
+    case CMikeyMessage::ePT_T:
+        return "ePT_T";
+    case CMikeyMessage::ePT_ID:
+        return "ePT_ID";
+    case CMikeyMessage::ePT_V:
+        return "ePT_V";
+    case CMikeyMessage::ePT_SP:
+        return "ePT_SP";
+    case CMikeyMessage::ePT_RAND:
+        return "ePT_RAND";
+    case CMikeyMessage::ePT_ERR:
+        return "ePT_ERR";
+    case CMikeyMessage::ePT_GENERAL_EXT:
+        return "ePT_GENERAL_EXT";
+    default:
+        return "Unknown Payload Type";
     }
 }
 
@@ -40,7 +53,8 @@ const char* GetPayloadTypeName(uint8_t uType)
 void CMikeyMessageTracer::TraceHeader(const CMikeyMessage& rMessage)
 {
     JxTrace8(nullptr, g_stMikey, "Crypto session bundle ID = %u", rMessage.m_uCsbId);
-    JxTrace8(nullptr, g_stMikey, "Message Type = %s (%u)", GetMessageTypeName(rMessage.GetMessageType()), rMessage.GetMessageType());
+    JxTrace8(nullptr, g_stMikey, "Message Type = %s (%u)", GetMessageTypeName(rMessage.GetMessageType()),
+             rMessage.GetMessageType());
 }
 
 void CMikeyMessageTracer::TracePayload(uint8_t uType, std::span<const uint8_t> body)

@@ -21,11 +21,13 @@ JxResult CMikeyPreSharedKeyCache::GetPreSharedKey(const CMikeyIdentity& rPeer, C
     return resS_OK;
 }
 
-void CMikeyPreSharedKeyCache::InsertPreSharedKey(const CMikeyIdentity& rPeer, const CBlob& rblobKey, uint64_t uValidityMs)
+void CMikeyPreSharedKeyCache::InsertPreSharedKey(const CMikeyIdentity& rPeer, const CBlob& rblobKey,
+                                                 uint64_t uValidityMs)
 {
     CMutexLock lock(m_mutex);
     const uint64_t uNowMs = CTimer::GetSystemUpTimeMs();
-    const uint64_t uExpiryMs = uValidityMs == 0 ? 0 : uNowMs + std::min(uValidityMs, std::numeric_limits<uint64_t>::max() - uNowMs);
+    const uint64_t uExpiryMs =
+        uValidityMs == 0 ? 0 : uNowMs + std::min(uValidityMs, std::numeric_limits<uint64_t>::max() - uNowMs);
     if (SCacheEntry* const pstEntry = Find(rPeer, uNowMs); pstEntry != nullptr)
     {
         pstEntry->m_blobKey = rblobKey;
@@ -45,8 +47,10 @@ void CMikeyPreSharedKeyCache::RemovePreSharedKey(const CMikeyIdentity& rPeer)
 
 CMikeyPreSharedKeyCache::SCacheEntry* CMikeyPreSharedKeyCache::Find(const CMikeyIdentity& rPeer, uint64_t uNowMs)
 {
-    std::erase_if(m_vecEntries, [=](const SCacheEntry& rst) { return rst.m_uExpiryMs != 0 && rst.m_uExpiryMs < uNowMs; });
-    const auto it = std::find_if(m_vecEntries.begin(), m_vecEntries.end(), [&](const SCacheEntry& rst) { return rst.m_peer == rPeer; });
+    std::erase_if(m_vecEntries,
+                  [=](const SCacheEntry& rst) { return rst.m_uExpiryMs != 0 && rst.m_uExpiryMs < uNowMs; });
+    const auto it = std::find_if(m_vecEntries.begin(), m_vecEntries.end(),
+                                 [&](const SCacheEntry& rst) { return rst.m_peer == rPeer; });
     return it == m_vecEntries.end() ? nullptr : &*it;
 }
 

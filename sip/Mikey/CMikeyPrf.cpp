@@ -42,7 +42,8 @@ private:
     {
         std::array<uint8_t, SHA_CBLOCK> auBlock;
         auBlock.fill(uPad);
-        std::transform(key.begin(), key.end(), auBlock.begin(), [=](uint8_t uByte) { return static_cast<uint8_t>(uByte ^ uPad); });
+        std::transform(key.begin(), key.end(), auBlock.begin(),
+                       [=](uint8_t uByte) { return static_cast<uint8_t>(uByte ^ uPad); });
         SHA_CTX stContext;
         SHA1_Init(&stContext);
         SHA1_Update(&stContext, auBlock.data(), auBlock.size());
@@ -70,8 +71,8 @@ void P(std::span<const uint8_t> keyPart, std::span<const uint8_t> label, std::sp
 
 } // namespace
 
-JxResult CMikeyPrf::GenerateKeyFromTgk(const CBlob& rblobTgk, EConstant eConstant, uint8_t uCsId, uint32_t uCsbId, const CBlob& rblobRandom,
-                                       unsigned uKeyLength, CBlob& rblobKey)
+JxResult CMikeyPrf::GenerateKeyFromTgk(const CBlob& rblobTgk, EConstant eConstant, uint8_t uCsId, uint32_t uCsbId,
+                                       const CBlob& rblobRandom, unsigned uKeyLength, CBlob& rblobKey)
 {
     constexpr size_t uKEY_PART_SIZE = 32;
 
@@ -89,11 +90,13 @@ JxResult CMikeyPrf::GenerateKeyFromTgk(const CBlob& rblobTgk, EConstant eConstan
     std::fill(key.begin(), key.end(), 0);
 
     const auto Byte = [](uint32_t uValue, unsigned uShift) { return static_cast<uint8_t>(uValue >> uShift); };
-    const std::array<uint8_t, 9> auHeader = {Byte(eConstant, 24), Byte(eConstant, 16), Byte(eConstant, 8), Byte(eConstant, 0), uCsId,
-                                             Byte(uCsbId, 24),    Byte(uCsbId, 16),    Byte(uCsbId, 8),    Byte(uCsbId, 0)};
+    const std::array<uint8_t, 9> auHeader = {
+        Byte(eConstant, 24), Byte(eConstant, 16), Byte(eConstant, 8), Byte(eConstant, 0), uCsId,
+        Byte(uCsbId, 24),    Byte(uCsbId, 16),    Byte(uCsbId, 8),    Byte(uCsbId, 0)};
     std::array<uint8_t, auHeader.size() + uMAX_RANDOM_SIZE> auLabel;
     const std::span<const uint8_t> random = rblobRandom.Span();
-    const auto itEnd = std::copy(random.begin(), random.end(), std::copy(auHeader.begin(), auHeader.end(), auLabel.begin()));
+    const auto itEnd =
+        std::copy(random.begin(), random.end(), std::copy(auHeader.begin(), auHeader.end(), auLabel.begin()));
     const std::span<const uint8_t> label(auLabel.begin(), itEnd);
 
     for (std::span<const uint8_t> rest = rblobTgk.Span(); !rest.empty();)

@@ -23,8 +23,8 @@ public:
     static constexpr unsigned uMAX_RANDOM_SIZE = 255;
 
     // Gives the key exactly uKeyLength bytes. Allocates nothing when it has the room.
-    static JxResult GenerateKeyFromTgk(const CBlob& rblobTgk, EConstant eConstant, uint8_t uCsId, uint32_t uCsbId, const CBlob& rblobRandom,
-                                       unsigned uKeyLength, CBlob& rblobKey);
+    static JxResult GenerateKeyFromTgk(const CBlob& rblobTgk, EConstant eConstant, uint8_t uCsId, uint32_t uCsbId,
+                                       const CBlob& rblobRandom, unsigned uKeyLength, CBlob& rblobKey);
 };
 
 } // namespace JxTech

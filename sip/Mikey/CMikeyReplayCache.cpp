@@ -48,7 +48,8 @@ JxResult CMikeyReplayCache::AddMessage(const CMikeyDigest& rDigest)
 
 bool CMikeyReplayCache::Holds(const CMikeyDigest& rDigest) const
 {
-    const bool bFound = std::any_of(m_records.begin(), m_records.end(), [&](const SRecord& rst) { return rst.m_digest == rDigest; });
+    const bool bFound =
+        std::any_of(m_records.begin(), m_records.end(), [&](const SRecord& rst) { return rst.m_digest == rDigest; });
     if (bFound)
     {
         JxTrace2(nullptr, g_stMikey, "CMikeyReplayCache (%p) - ::IsAReplayedMessage() found a duplicate item", this);

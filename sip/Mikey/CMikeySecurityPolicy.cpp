@@ -41,16 +41,14 @@ JxResult CMikeySecurityPolicy::GetParameter(EParameterType eType, uint32_t& ruVa
 {
     bool bFound = false;
     std::span<const uint8_t> value;
-    ForEachParameter(
-        [&](uint8_t uType, std::span<const uint8_t> bytes)
+    ForEachParameter([&](uint8_t uType, std::span<const uint8_t> bytes) {
+        if (!bFound && uType == eType)
         {
-            if (!bFound && uType == eType)
-            {
-                bFound = true;
-                value = bytes;
-            }
-            return resS_OK;
-        });
+            bFound = true;
+            value = bytes;
+        }
+        return resS_OK;
+    });
     if (!bFound)
     {
         return resS_NOT_FOUND;
@@ -60,7 +58,8 @@ JxResult CMikeySecurityPolicy::GetParameter(EParameterType eType, uint32_t& ruVa
     const SParameterForm& rstForm = astFORMS[eType];
     if (const JxResult res = ReadValue(value, uValue); JxFailed(res) || uValue > rstForm.m_uMax)
     {
-        JxTrace2(nullptr, g_stMikey, "CMikeySecurityPolicy(%p)::GetParameter-parameter %u has an invalid value", this, eType);
+        JxTrace2(nullptr, g_stMikey, "CMikeySecurityPolicy(%p)::GetParameter-parameter %u has an invalid value", this,
+                 eType);
         return resFE_FAIL;
     }
     ruValue = uValue;
@@ -86,8 +85,7 @@ void CMikeySecurityPolicy::SetParameter(EParameterType eType, uint32_t uValue)
 {
     CBlob blobParameters;
     CMikeyWriter writer(blobParameters);
-    const auto WriteParameter = [&]
-    {
+    const auto WriteParameter = [&] {
         writer.Write<uint8_t>(eType);
         writer.Write(astFORMS[eType].m_uSize);
         if (astFORMS[eType].m_uSize == 1)
@@ -101,17 +99,15 @@ void CMikeySecurityPolicy::SetParameter(EParameterType eType, uint32_t uValue)
     };
 
     bool bWritten = false;
-    ForEachParameter(
-        [&](uint8_t uType, std::span<const uint8_t> bytes)
+    ForEachParameter([&](uint8_t uType, std::span<const uint8_t> bytes) {
+        if (uType == eType && !bWritten)
         {
-            if (uType == eType && !bWritten)
-            {
-                bWritten = true;
-                WriteParameter();
-                return resS_OK;
-            }
-            return blobParameters.Append(bytes.data() - uHEADER_SIZE, static_cast<unsigned>(bytes.size() + uHEADER_SIZE));
-        });
+            bWritten = true;
+            WriteParameter();
+            return resS_OK;
+        }
+        return blobParameters.Append(bytes.data() - uHEADER_SIZE, static_cast<unsigned>(bytes.size() + uHEADER_SIZE));
+    });
     if (!bWritten)
     {
         WriteParameter();
@@ -130,7 +126,8 @@ JxResult CMikeySecurityPolicy::ParseParameters(std::span<const uint8_t> paramete
     }
     if (reader.HasFailed())
     {
-        JxTrace2(nullptr, g_stMikey, "CMikeySecurityPolicy (%p) - ::Parse() parameter length smaller than parameter size", this);
+        JxTrace2(nullptr, g_stMikey,
+                 "CMikeySecurityPolicy (%p) - ::Parse() parameter length smaller than parameter size", this);
         return resFE_INVALID_ARGUMENT;
     }
     m_blobParameters = CBlob(parameters.data(), static_cast<unsigned>(parameters.size()));

@@ -31,8 +31,17 @@ public:
         eSRTP_PREFIX_SIZE = 12,
         eNUMBER_OF_PARAMETER_TYPES
     };
-    enum EEncryptionAlgorithm : uint8_t { eEA_NULL = 0, eEA_AES_CM = 1, eEA_AES_F8 = 2 };
-    enum EAuthenticationAlgorithm : uint8_t { eAA_NULL = 0, eAA_HMAC_SHA_1 = 1 };
+    enum EEncryptionAlgorithm : uint8_t
+    {
+        eEA_NULL = 0,
+        eEA_AES_CM = 1,
+        eEA_AES_F8 = 2
+    };
+    enum EAuthenticationAlgorithm : uint8_t
+    {
+        eAA_NULL = 0,
+        eAA_HMAC_SHA_1 = 1
+    };
 
     // resS_NOT_FOUND leaves the value as it is, so that it can start as the default. A failure when the
     // parameter has no such value.

@@ -13,7 +13,10 @@ class CMikeySecurityPolicyCapabilities
 public:
     // Several ranges may stand for one type.
     JxResult AddParameter(CMikeySecurityPolicy::EParameterType eType, uint32_t uMin, uint32_t uMax);
-    JxResult AddParameter(CMikeySecurityPolicy::EParameterType eType, uint32_t uValue) { return AddParameter(eType, uValue, uValue); }
+    JxResult AddParameter(CMikeySecurityPolicy::EParameterType eType, uint32_t uValue)
+    {
+        return AddParameter(eType, uValue, uValue);
+    }
 
     // resFE_MIKEY_INVALID_SP for another protocol, resFE_MIKEY_INVALID_SPPAR for a value that is not accepted.
     // What the policy does not mention is accepted.

@@ -71,7 +71,10 @@ public:
         WriteBytes(auBytes);
     }
 
-    void WriteBytes(std::span<const uint8_t> bytes) { m_rblob.Append(bytes.data(), static_cast<unsigned>(bytes.size())); }
+    void WriteBytes(std::span<const uint8_t> bytes)
+    {
+        m_rblob.Append(bytes.data(), static_cast<unsigned>(bytes.size()));
+    }
 
     // A length of the type TLength and the bytes.
     template <std::unsigned_integral TLength>

@@ -8,7 +8,10 @@ namespace JxTech
 
 // The errors that a MIKEY message can tell the other side: the code holds the number of RFC 3830, section 6.12.
 inline constexpr uint32_t uMIKEY_PACKAGE = 22;
-constexpr JxResult JxMakeMikeyError(uint32_t uNumber) { return JxMakeResult(EResultSeverity::eFAILURE, uMIKEY_PACKAGE, uNumber); }
+constexpr JxResult JxMakeMikeyError(uint32_t uNumber)
+{
+    return JxMakeResult(EResultSeverity::eFAILURE, uMIKEY_PACKAGE, uNumber);
+}
 
 inline constexpr JxResult resFE_MIKEY_AUTH_FAILURE = JxMakeMikeyError(0);
 inline constexpr JxResult resFE_MIKEY_INVALID_TS = JxMakeMikeyError(1);
@@ -25,7 +28,10 @@ inline constexpr JxResult resFE_MIKEY_INVALID_DT = JxMakeMikeyError(11);
 inline constexpr JxResult resFE_MIKEY_UNSPECIFIED_ERROR = JxMakeMikeyError(12);
 static_assert(resFE_MIKEY_UNSPECIFIED_ERROR == 0x8005840C);
 
-constexpr bool JxIsMikeyError(JxResult res) { return res >= resFE_MIKEY_AUTH_FAILURE && res <= resFE_MIKEY_UNSPECIFIED_ERROR; }
+constexpr bool JxIsMikeyError(JxResult res)
+{
+    return res >= resFE_MIKEY_AUTH_FAILURE && res <= resFE_MIKEY_UNSPECIFIED_ERROR;
+}
 
 // What a look-up answers, as a success, when there is nothing.
 inline constexpr JxResult resS_NOT_FOUND = resS_FALSE;

@@ -9,14 +9,16 @@
 namespace JxTech
 {
 
-CBlob SMikeyExchange::GenerateKey(const CBlob& rblobPreSharedKey, CMikeyPrf::EConstant eConstant, unsigned uLength) const
+CBlob SMikeyExchange::GenerateKey(const CBlob& rblobPreSharedKey, CMikeyPrf::EConstant eConstant,
+                                  unsigned uLength) const
 {
     constexpr uint8_t uNO_CRYPTO_SESSION = 0xFF;
 
     CBlob blobKey;
     if (!rblobPreSharedKey.IsEmpty())
     {
-        CMikeyPrf::GenerateKeyFromTgk(rblobPreSharedKey, eConstant, uNO_CRYPTO_SESSION, m_uCsbId, m_blobRandom, uLength, blobKey);
+        CMikeyPrf::GenerateKeyFromTgk(rblobPreSharedKey, eConstant, uNO_CRYPTO_SESSION, m_uCsbId, m_blobRandom, uLength,
+                                      blobKey);
     }
     return blobKey;
 }
@@ -50,7 +52,8 @@ JxResult SMikeyExchange::CryptKeyData(const CBlob& rblobPreSharedKey, CBlob& rbl
     writer.Write(m_stTimestamp.m_uValue);
     writer.Write<uint16_t>(0);
     const std::span<const uint8_t> salt = blobSalt.Span();
-    std::transform(salt.begin(), salt.end(), blobCounter.GetFirstIndexPtr(), blobCounter.GetFirstIndexPtr(), std::bit_xor<uint8_t>());
+    std::transform(salt.begin(), salt.end(), blobCounter.GetFirstIndexPtr(), blobCounter.GetFirstIndexPtr(),
+                   std::bit_xor<uint8_t>());
 
     // In counter mode both directions are the same.
     CAes aes;

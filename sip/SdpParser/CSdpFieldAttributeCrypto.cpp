@@ -82,7 +82,8 @@ JxResult CCryptoKeyParam::ParseMki(std::string_view mki)
         return resFE_INVALID_ARGUMENT;
     }
     m_uMkiLength = static_cast<unsigned>(nLength);
-    if (JxFailed(JxStringToByteArrayNumber(CString(value).CStr(), EJxBase::eDECIMAL, m_auMkiValue.end() - m_uMkiLength, m_uMkiLength)))
+    if (JxFailed(JxStringToByteArrayNumber(CString(value).CStr(), EJxBase::eDECIMAL, m_auMkiValue.end() - m_uMkiLength,
+                                           m_uMkiLength)))
     {
         // An identifier that does not fit its length reads as 0.
         m_auMkiValue.fill(0);
@@ -112,9 +113,9 @@ void CCryptoKeyParam::SetMkiValue(int nValue)
 
 bool CCryptoKeyParam::operator==(const CCryptoKeyParam& rOther) const
 {
-    return m_strKeyMethod == rOther.m_strKeyMethod && m_strKeyInfo == rOther.m_strKeyInfo && m_uLifetime == rOther.m_uLifetime
-        && m_uMkiLength == rOther.m_uMkiLength
-        && std::equal(m_auMkiValue.end() - std::min(m_uMkiLength, uMAX_MKI_LENGTH), m_auMkiValue.end(),
+    return m_strKeyMethod == rOther.m_strKeyMethod && m_strKeyInfo == rOther.m_strKeyInfo &&
+           m_uLifetime == rOther.m_uLifetime && m_uMkiLength == rOther.m_uMkiLength &&
+           std::equal(m_auMkiValue.end() - std::min(m_uMkiLength, uMAX_MKI_LENGTH), m_auMkiValue.end(),
                       rOther.m_auMkiValue.end() - std::min(m_uMkiLength, uMAX_MKI_LENGTH));
 }
 
@@ -132,13 +133,16 @@ void CCryptoKeyParam::Serialize(CBlob& rblob) const
     if (m_uMkiLength != 0 && JX_ASSERT(m_uMkiLength <= uMAX_MKI_LENGTH))
     {
         char acValue[310]; // 2^1024 has 309 digits.
-        const size_t uDigits = JxByteArrayNumberToString(m_auMkiValue.end() - m_uMkiLength, m_uMkiLength, acValue, sizeof(acValue),
-                                                         EJxBase::eDECIMAL);
+        const size_t uDigits = JxByteArrayNumberToString(m_auMkiValue.end() - m_uMkiLength, m_uMkiLength, acValue,
+                                                         sizeof(acValue), EJxBase::eDECIMAL);
         Write(rblob, "|", std::string_view(acValue, uDigits), ":", m_uMkiLength);
     }
 }
 
-void CCryptoSessionParam::Serialize(CBlob& rblob) const { Write(rblob, m_strName, m_strValue.IsEmpty() ? "" : "=", m_strValue); }
+void CCryptoSessionParam::Serialize(CBlob& rblob) const
+{
+    Write(rblob, m_strName, m_strValue.IsEmpty() ? "" : "=", m_strValue);
+}
 
 JxResult CSdpFieldAttributeCrypto::Parse(CSdpLine line)
 {
@@ -159,7 +163,8 @@ JxResult CSdpFieldAttributeCrypto::Parse(CSdpLine line)
             return res;
         }
         line.SkipRun(' ');
-    } while (line.Peek() == ';');
+    }
+    while (line.Peek() == ';');
     return ParseSessionParams(line);
 }
 
@@ -193,9 +198,10 @@ bool CSdpFieldAttributeCrypto::Validate()
 {
     constexpr unsigned uMAX_TAG_LENGTH = 9;
     const auto IsParamValid = [](auto& rParam) { return rParam.Validate(); };
-    return m_bIsValid = IsNumeric(m_strTag) && m_strTag.GetSize() <= uMAX_TAG_LENGTH && !m_strCryptoSuite.IsEmpty() && !m_vecKeyParams.empty()
-        && std::all_of(m_vecKeyParams.begin(), m_vecKeyParams.end(), IsParamValid)
-        && std::all_of(m_vecSessionParams.begin(), m_vecSessionParams.end(), IsParamValid);
+    return m_bIsValid = IsNumeric(m_strTag) && m_strTag.GetSize() <= uMAX_TAG_LENGTH && !m_strCryptoSuite.IsEmpty() &&
+                        !m_vecKeyParams.empty() &&
+                        std::all_of(m_vecKeyParams.begin(), m_vecKeyParams.end(), IsParamValid) &&
+                        std::all_of(m_vecSessionParams.begin(), m_vecSessionParams.end(), IsParamValid);
 }
 
 void CSdpFieldAttributeCrypto::Serialize(CBlob& rblob) const

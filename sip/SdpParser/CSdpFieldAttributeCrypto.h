@@ -15,7 +15,10 @@ public:
 
     // Takes one key off the line; another one may follow behind a ";".
     JxResult Parse(CSdpLine& rLine);
-    bool Validate() { return m_bIsValid = !m_strKeyMethod.IsEmpty() && !m_strKeyInfo.IsEmpty() && m_uMkiLength <= uMAX_MKI_LENGTH; }
+    bool Validate()
+    {
+        return m_bIsValid = !m_strKeyMethod.IsEmpty() && !m_strKeyInfo.IsEmpty() && m_uMkiLength <= uMAX_MKI_LENGTH;
+    }
     void Reset() { *this = CCryptoKeyParam(); }
     void Serialize(CBlob& rblob) const;
 
@@ -25,8 +28,8 @@ public:
 
     bool operator==(const CCryptoKeyParam& rOther) const;
 
-    CString m_strKeyMethod; // "inline"
-    CString m_strKeyInfo;   // Key and salt in Base64.
+    CString m_strKeyMethod;    // "inline"
+    CString m_strKeyInfo;      // Key and salt in Base64.
     uint64_t m_uLifetime = 0;  // In packets; 0: not given.
     unsigned m_uMkiLength = 0; // In bytes; 0: there is no identifier.
 

@@ -37,7 +37,10 @@ JxResult CSdpFieldAttributeFmtp::Parse(CSdpLine line)
     return parameters.empty() ? resFE_INVALID_ARGUMENT : ParseParameters(parameters);
 }
 
-JxResult CSdpFieldAttributeFmtp::ParseParameters(std::string_view parameters) { return m_strParameters.Assign(parameters); }
+JxResult CSdpFieldAttributeFmtp::ParseParameters(std::string_view parameters)
+{
+    return m_strParameters.Assign(parameters);
+}
 
 void CSdpFieldAttributeFmtp::Serialize(CBlob& rblob) const
 {
@@ -127,8 +130,10 @@ void CSdpFmtpTelEvent::SetTelEventSupport(ETelEventGroup eGroup, bool bSupport)
         unsigned m_uFirst;
         unsigned m_uLast;
     };
-    constexpr SRange astRANGES[] = {
-        {eTEL_EVENT_DTMF, 0, 15}, {eTEL_EVENT_FLASH, 16, 16}, {eTEL_EVENT_FAX_MODEM, 32, 36}, {eTEL_EVENT_FAX_MODEM, 49, 49}};
+    constexpr SRange astRANGES[] = {{eTEL_EVENT_DTMF, 0, 15},
+                                    {eTEL_EVENT_FLASH, 16, 16},
+                                    {eTEL_EVENT_FAX_MODEM, 32, 36},
+                                    {eTEL_EVENT_FAX_MODEM, 49, 49}};
 
     for (const SRange& rstRange : astRANGES)
     {
@@ -164,7 +169,8 @@ JxResult CSdpFmtpRedundancy::ParseParameters(std::string_view parameters)
             return resFE_INVALID_ARGUMENT;
         }
         vecstrFormats.emplace_back(format);
-    } while (!TakeRun(parameters, "/ \t").empty());
+    }
+    while (!TakeRun(parameters, "/ \t").empty());
     m_vecstrFormats = std::move(vecstrFormats);
     return resS_OK;
 }

@@ -11,7 +11,12 @@ namespace JxTech
 class CSdpFieldAttributeFmtp : public CSdpParser
 {
 public:
-    enum EFmtpType { eFMTP_TELEPHONE_EVENT, eFMTP_REDUNDANCY, eFMTP_GENERIC };
+    enum EFmtpType
+    {
+        eFMTP_TELEPHONE_EVENT,
+        eFMTP_REDUNDANCY,
+        eFMTP_GENERIC
+    };
     static constexpr unsigned uINVALID_MEDIA_FORMAT = 0xFFFFFFFF;
 
     CSdpFieldAttributeFmtp() = default;
@@ -20,7 +25,10 @@ public:
     virtual ~CSdpFieldAttributeFmtp() = default;
 
     virtual EFmtpType GetFmtpType() const { return eFMTP_GENERIC; }
-    virtual std::unique_ptr<CSdpFieldAttributeFmtp> Clone() const { return std::make_unique<CSdpFieldAttributeFmtp>(*this); }
+    virtual std::unique_ptr<CSdpFieldAttributeFmtp> Clone() const
+    {
+        return std::make_unique<CSdpFieldAttributeFmtp>(*this);
+    }
 
     // The special forms make their text from what they hold, and setting one does not change them.
     virtual CString GetParameters() const { return m_strParameters; }
@@ -50,7 +58,12 @@ private:
 class CSdpFmtpTelEvent : public CSdpFieldAttributeFmtp
 {
 public:
-    enum ETelEventGroup { eTEL_EVENT_DTMF, eTEL_EVENT_FLASH, eTEL_EVENT_FAX_MODEM };
+    enum ETelEventGroup
+    {
+        eTEL_EVENT_DTMF,
+        eTEL_EVENT_FLASH,
+        eTEL_EVENT_FAX_MODEM
+    };
 
     EFmtpType GetFmtpType() const override { return eFMTP_TELEPHONE_EVENT; }
     std::unique_ptr<CSdpFieldAttributeFmtp> Clone() const override { return std::make_unique<CSdpFmtpTelEvent>(*this); }
@@ -69,7 +82,10 @@ class CSdpFmtpRedundancy : public CSdpFieldAttributeFmtp
 {
 public:
     EFmtpType GetFmtpType() const override { return eFMTP_REDUNDANCY; }
-    std::unique_ptr<CSdpFieldAttributeFmtp> Clone() const override { return std::make_unique<CSdpFmtpRedundancy>(*this); }
+    std::unique_ptr<CSdpFieldAttributeFmtp> Clone() const override
+    {
+        return std::make_unique<CSdpFmtpRedundancy>(*this);
+    }
     CString GetParameters() const override;
     JxResult ParseParameters(std::string_view parameters) override;
     bool Validate() override { return m_bIsValid = !m_strMediaFormat.IsEmpty() && !m_vecstrFormats.empty(); }

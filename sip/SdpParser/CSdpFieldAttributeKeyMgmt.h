@@ -11,14 +11,23 @@ class CSdpFieldAttributeKeyMgmt : public CSdpParser
 {
 public:
     // Silent attributes need no data and are never written.
-    enum EKeyManagementAttributeRole { eROLE_SILENT_OFFER, eROLE_OFFER, eROLE_SILENT_ANSWER, eROLE_ANSWER };
+    enum EKeyManagementAttributeRole
+    {
+        eROLE_SILENT_OFFER,
+        eROLE_OFFER,
+        eROLE_SILENT_ANSWER,
+        eROLE_ANSWER
+    };
 
     CSdpFieldAttributeKeyMgmt() = default;
     CSdpFieldAttributeKeyMgmt(const CSdpFieldAttributeKeyMgmt&) = default;
     CSdpFieldAttributeKeyMgmt& operator=(const CSdpFieldAttributeKeyMgmt&) = default;
     virtual ~CSdpFieldAttributeKeyMgmt() = default;
 
-    virtual std::unique_ptr<CSdpFieldAttributeKeyMgmt> Clone() const { return std::make_unique<CSdpFieldAttributeKeyMgmt>(*this); }
+    virtual std::unique_ptr<CSdpFieldAttributeKeyMgmt> Clone() const
+    {
+        return std::make_unique<CSdpFieldAttributeKeyMgmt>(*this);
+    }
 
     JxResult Parse(CSdpLine line);
     bool Validate() { return m_bIsValid = !m_strProtocolId.IsEmpty() && (IsSilent() || !m_strKeyMgmtData.IsEmpty()); }

@@ -50,7 +50,8 @@ JxResult CSdpFieldAttributeKeyMgmtMikey::ParseMikey()
 JxResult CSdpFieldAttributeKeyMgmtMikey::Decode(CMikeyMessage& rMessage)
 {
     CBlob blobMessage;
-    JxResult res = Transcode(CCipher::eACTION_DECRYPT, CBlob(m_strKeyMgmtData.CStr(), m_strKeyMgmtData.GetSize()), blobMessage);
+    JxResult res =
+        Transcode(CCipher::eACTION_DECRYPT, CBlob(m_strKeyMgmtData.CStr(), m_strKeyMgmtData.GetSize()), blobMessage);
     if (JxSucceeded(res))
     {
         res = rMessage.ParseMessage(blobMessage.Span());

@@ -17,18 +17,33 @@ public:
     static constexpr const char* pszPROTOCOL_ID = "mikey";
 
     CSdpFieldAttributeKeyMgmtMikey() { m_strProtocolId = pszPROTOCOL_ID; }
-    explicit CSdpFieldAttributeKeyMgmtMikey(const CSdpFieldAttributeKeyMgmt& rParsed) : CSdpFieldAttributeKeyMgmt(rParsed) {}
+    explicit CSdpFieldAttributeKeyMgmtMikey(const CSdpFieldAttributeKeyMgmt& rParsed)
+        : CSdpFieldAttributeKeyMgmt(rParsed)
+    {
+    }
 
-    std::unique_ptr<CSdpFieldAttributeKeyMgmt> Clone() const override { return std::make_unique<CSdpFieldAttributeKeyMgmtMikey>(*this); }
+    std::unique_ptr<CSdpFieldAttributeKeyMgmt> Clone() const override
+    {
+        return std::make_unique<CSdpFieldAttributeKeyMgmtMikey>(*this);
+    }
     void Reset() override; // Ends the exchange and lets go of the bundle. The text stays.
 
-    void SetMikeyCryptoSessionBundle(std::shared_ptr<CMikeyCryptoSessionBundle> pBundle) { m_pMikeyCryptoSessionBundle = std::move(pBundle); }
-    const std::shared_ptr<CMikeyCryptoSessionBundle>& GetMikeyCryptoSessionBundle() const { return m_pMikeyCryptoSessionBundle; }
+    void SetMikeyCryptoSessionBundle(std::shared_ptr<CMikeyCryptoSessionBundle> pBundle)
+    {
+        m_pMikeyCryptoSessionBundle = std::move(pBundle);
+    }
+    const std::shared_ptr<CMikeyCryptoSessionBundle>& GetMikeyCryptoSessionBundle() const
+    {
+        return m_pMikeyCryptoSessionBundle;
+    }
 
     // The protocols that the description names, for the message to confirm (RFC 4567).
     void SetSdpKeyMgmtIds(const CBlob& rblobIds) { m_blobSdpKeyMgmtIds = rblobIds; }
     // Whether the parsed message confirms these.
-    JxResult ValidateSdpKeyMgmtIds(const CBlob& rblobExpected) const { return m_blobSdpKeyMgmtIds == rblobExpected ? resS_OK : resFE_FAIL; }
+    JxResult ValidateSdpKeyMgmtIds(const CBlob& rblobExpected) const
+    {
+        return m_blobSdpKeyMgmtIds == rblobExpected ? resS_OK : resFE_FAIL;
+    }
 
     // Hands the message to the bundle. When the other side refused, the result is its reason. An initiation that
     // fails is answered with an error message.

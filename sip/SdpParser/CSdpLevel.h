@@ -65,11 +65,20 @@ protected:
 
 private:
     template <typename T>
-    static T& Deref(T& rItem) { return rItem; }
+    static T& Deref(T& rItem)
+    {
+        return rItem;
+    }
     template <typename T>
-    static T& Deref(const std::unique_ptr<T>& rpItem) { return *rpItem; }
+    static T& Deref(const std::unique_ptr<T>& rpItem)
+    {
+        return *rpItem;
+    }
     template <typename T>
-    static T& Deref(std::unique_ptr<T>& rpItem) { return *rpItem; }
+    static T& Deref(std::unique_ptr<T>& rpItem)
+    {
+        return *rpItem;
+    }
 };
 
 } // namespace JxTech

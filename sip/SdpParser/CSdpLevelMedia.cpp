@@ -59,7 +59,8 @@ JxResult CSdpLevelMedia::Parse(const char*& rpc)
         EParserType m_eType;
         bool m_bRepeats;
     };
-    constexpr SPlace astORDER[] = {{eINFORMATION, false}, {eCONNECTION, true}, {eBANDWIDTH, true}, {eENCRYPTION_KEY, false}, {eATTRIBUTE, true}};
+    constexpr SPlace astORDER[] = {
+        {eINFORMATION, false}, {eCONNECTION, true}, {eBANDWIDTH, true}, {eENCRYPTION_KEY, false}, {eATTRIBUTE, true}};
 
     Reset();
     JxResult res = m_mediaAnnouncement.Parse(CSdpLine::Take(rpc));
@@ -105,23 +106,39 @@ JxResult CSdpLevelMedia::ParseAttribute(const SSdpAttribute& rstAttribute)
     const CSdpLine value = rstAttribute.m_value;
     switch (rstAttribute.m_eType)
     {
-    case eRTPMAP: return ParseAndAppend(m_vecRtpmaps, value);
-    case eFMTP: return ParseAndAppend(m_vecpFmtps, value);
-    case eCRYPTO: return ParseAndAppend(m_vecCryptos, value);
-    case eKEY_MGMT: return ParseKeyMgmt(value);
-    case ePTIME: return m_ptime.Parse(value);
-    case eRTCP: return m_rtcp.Parse(value);
-    case eMID: return m_mid.Parse(value);
+    case eRTPMAP:
+        return ParseAndAppend(m_vecRtpmaps, value);
+    case eFMTP:
+        return ParseAndAppend(m_vecpFmtps, value);
+    case eCRYPTO:
+        return ParseAndAppend(m_vecCryptos, value);
+    case eKEY_MGMT:
+        return ParseKeyMgmt(value);
+    case ePTIME:
+        return m_ptime.Parse(value);
+    case eRTCP:
+        return m_rtcp.Parse(value);
+    case eMID:
+        return m_mid.Parse(value);
 
-    case eT38_FILL_BIT_REMOVAL: return ParseOnce(m_fillBitRemoval, rstAttribute);
-    case eT38_TRANSCODING_MMR: return ParseOnce(m_transcodingMmr, rstAttribute);
-    case eT38_TRANSCODING_JBIG: return ParseOnce(m_transcodingJbig, rstAttribute);
-    case eT38_MAX_BIT_RATE: return ParseOnce(m_maxBitRate, rstAttribute);
-    case eT38_MAX_DATAGRAM: return ParseOnce(m_maxDatagram, rstAttribute);
-    case eT38_MAX_BUFFER: return ParseOnce(m_t38MaxBuffer, rstAttribute);
-    case eT38_RATE_MANAGEMENT: return ParseOnce(m_t38RateMgmnt, rstAttribute);
-    case eT38_VERSION: return ParseOnce(m_t38Version, rstAttribute);
-    case eT38_ERROR_CONTROL: return m_t38ErrorControl.Parse(value);
+    case eT38_FILL_BIT_REMOVAL:
+        return ParseOnce(m_fillBitRemoval, rstAttribute);
+    case eT38_TRANSCODING_MMR:
+        return ParseOnce(m_transcodingMmr, rstAttribute);
+    case eT38_TRANSCODING_JBIG:
+        return ParseOnce(m_transcodingJbig, rstAttribute);
+    case eT38_MAX_BIT_RATE:
+        return ParseOnce(m_maxBitRate, rstAttribute);
+    case eT38_MAX_DATAGRAM:
+        return ParseOnce(m_maxDatagram, rstAttribute);
+    case eT38_MAX_BUFFER:
+        return ParseOnce(m_t38MaxBuffer, rstAttribute);
+    case eT38_RATE_MANAGEMENT:
+        return ParseOnce(m_t38RateMgmnt, rstAttribute);
+    case eT38_VERSION:
+        return ParseOnce(m_t38Version, rstAttribute);
+    case eT38_ERROR_CONTROL:
+        return m_t38ErrorControl.Parse(value);
 
     case eSENDONLY:
     case eRECVONLY:
@@ -140,8 +157,11 @@ JxResult CSdpLevelMedia::ParseAttribute(const SSdpAttribute& rstAttribute)
     {
         CSdpFieldAttributePreCond preCond(rstAttribute.m_eType);
         const JxResult res = preCond.Parse(value);
-        const auto IsBefore = [](EAttributeType eField, const CSdpFieldAttributePreCond& rOther) { return eField < rOther.m_eField; };
-        m_vecPreConds.insert(std::upper_bound(m_vecPreConds.begin(), m_vecPreConds.end(), preCond.m_eField, IsBefore), preCond);
+        const auto IsBefore = [](EAttributeType eField, const CSdpFieldAttributePreCond& rOther) {
+            return eField < rOther.m_eField;
+        };
+        m_vecPreConds.insert(std::upper_bound(m_vecPreConds.begin(), m_vecPreConds.end(), preCond.m_eField, IsBefore),
+                             preCond);
         return res;
     }
 
@@ -156,7 +176,8 @@ JxResult CSdpLevelMedia::SpecializeFmtps()
     for (std::unique_ptr<CSdpFieldAttributeFmtp>& rpFmtp : m_vecpFmtps)
     {
         const CSdpFieldAttributeRtpmap* const pRtpmap = GetRtpmap(rpFmtp->GetMediaFormat());
-        const ERtpCompressionAlgorithm eAlgorithm = pRtpmap == nullptr ? eUNKNOWN_RTP_COMPRESSION_ALGORITHM : pRtpmap->GetCompressionAlgorithm();
+        const ERtpCompressionAlgorithm eAlgorithm =
+            pRtpmap == nullptr ? eUNKNOWN_RTP_COMPRESSION_ALGORITHM : pRtpmap->GetCompressionAlgorithm();
         std::unique_ptr<CSdpFieldAttributeFmtp> pSpecial;
         if (eAlgorithm == eTELEPHONE_EVENT)
         {
@@ -206,9 +227,10 @@ bool CSdpLevelMedia::Validate()
     // Media in use need an address, and media on several ports exactly one.
     const bool bInUse = m_mediaAnnouncement.m_nPort != 0;
     const bool bOneAddress = m_vecConnectionData.size() < 2 && GetConnectionData(0).m_nNbAddresses == 1;
-    return m_bIsValid = (!bInUse || !m_vecConnectionData.empty() || m_pSession->m_connectionData.IsValid())
-        && (m_mediaAnnouncement.m_nNbPorts == 1 || bOneAddress) && ValidateAll(m_vecRtpmaps) && ValidateAll(m_vecCryptos)
-        && ValidateAll(m_vecpFmtps) && ValidateAll(m_vecpKeyMgmt) && ValidateAll(m_vecOthers) && ValidateAll(m_vecPreConds);
+    return m_bIsValid = (!bInUse || !m_vecConnectionData.empty() || m_pSession->m_connectionData.IsValid()) &&
+                        (m_mediaAnnouncement.m_nNbPorts == 1 || bOneAddress) && ValidateAll(m_vecRtpmaps) &&
+                        ValidateAll(m_vecCryptos) && ValidateAll(m_vecpFmtps) && ValidateAll(m_vecpKeyMgmt) &&
+                        ValidateAll(m_vecOthers) && ValidateAll(m_vecPreConds);
 }
 
 void CSdpLevelMedia::Serialize(CBlob& rblob) const
@@ -278,15 +300,19 @@ bool CSdpLevelMedia::IsT38() const
 
 const CSdpFieldAttributeRtpmap* CSdpLevelMedia::GetRtpmap(unsigned uPayloadType) const
 {
-    const auto it = std::find_if(m_vecRtpmaps.begin(), m_vecRtpmaps.end(), [=](const CSdpFieldAttributeRtpmap& rRtpmap)
-                                 { return static_cast<unsigned>(rRtpmap.m_nPayloadType) == uPayloadType; });
+    const auto it =
+        std::find_if(m_vecRtpmaps.begin(), m_vecRtpmaps.end(), [=](const CSdpFieldAttributeRtpmap& rRtpmap) {
+            return static_cast<unsigned>(rRtpmap.m_nPayloadType) == uPayloadType;
+        });
     return it == m_vecRtpmaps.end() ? nullptr : &*it;
 }
 
 const CSdpFieldAttributeRtpmap* CSdpLevelMedia::GetRtpmap(std::string_view encodingName) const
 {
-    const auto it = std::find_if(m_vecRtpmaps.begin(), m_vecRtpmaps.end(), [=](const CSdpFieldAttributeRtpmap& rRtpmap)
-                                 { return IsEqualNoCase(rRtpmap.m_strEncodingName, encodingName); });
+    const auto it =
+        std::find_if(m_vecRtpmaps.begin(), m_vecRtpmaps.end(), [=](const CSdpFieldAttributeRtpmap& rRtpmap) {
+            return IsEqualNoCase(rRtpmap.m_strEncodingName, encodingName);
+        });
     return it == m_vecRtpmaps.end() ? nullptr : &*it;
 }
 

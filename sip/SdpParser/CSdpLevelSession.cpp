@@ -91,16 +91,26 @@ JxResult CSdpLevelSession::ParseLine(EParserType eType, CSdpLine line)
 {
     switch (eType)
     {
-    case eORIGIN: return m_origin.Parse(line);
-    case eSESSION_NAME: return m_sessionName.Parse(line);
-    case eCONNECTION: return m_connectionData.Parse(line);
-    case eINFORMATION: return ParseText(m_strInformation, line);
-    case eURI: return ParseText(m_strUri, line);
-    case eENCRYPTION_KEY: return ParseText(m_strEncryptionKey, line);
-    case eEMAIL: return AppendText(m_vecstrEmails, line);
-    case eBANDWIDTH: return AppendText(m_vecstrBandwidths, line);
-    case ePHONE: return ParseAndAppend(m_vecPhones, line);
-    default: return resS_OK; // Nothing that the gateway knows.
+    case eORIGIN:
+        return m_origin.Parse(line);
+    case eSESSION_NAME:
+        return m_sessionName.Parse(line);
+    case eCONNECTION:
+        return m_connectionData.Parse(line);
+    case eINFORMATION:
+        return ParseText(m_strInformation, line);
+    case eURI:
+        return ParseText(m_strUri, line);
+    case eENCRYPTION_KEY:
+        return ParseText(m_strEncryptionKey, line);
+    case eEMAIL:
+        return AppendText(m_vecstrEmails, line);
+    case eBANDWIDTH:
+        return AppendText(m_vecstrBandwidths, line);
+    case ePHONE:
+        return ParseAndAppend(m_vecPhones, line);
+    default:
+        return resS_OK; // Nothing that the gateway knows.
     }
 }
 
@@ -113,10 +123,14 @@ JxResult CSdpLevelSession::ParseAttribute(const SSdpAttribute& rstAttribute)
     }
     switch (rstAttribute.m_eType)
     {
-    case eKEY_MGMT: return ParseKeyMgmt(rstAttribute.m_value);
-    case eGROUP: return ParseAndAppend(m_vecGroups, rstAttribute.m_value);
-    case eUNKNOWN_ATTRIBUTE_TYPE: return m_vecOthers.emplace_back().Parse(rstAttribute);
-    default: return resFE_INVALID_ARGUMENT; // Those of media descriptions.
+    case eKEY_MGMT:
+        return ParseKeyMgmt(rstAttribute.m_value);
+    case eGROUP:
+        return ParseAndAppend(m_vecGroups, rstAttribute.m_value);
+    case eUNKNOWN_ATTRIBUTE_TYPE:
+        return m_vecOthers.emplace_back().Parse(rstAttribute);
+    default:
+        return resFE_INVALID_ARGUMENT; // Those of media descriptions.
     }
 }
 
@@ -126,8 +140,9 @@ bool CSdpLevelSession::Validate()
     m_origin.Validate();
     m_sessionName.Validate();
     const bool bConnection = !m_connectionData.Validate() || m_connectionData.m_nNbAddresses == 1;
-    return m_bIsValid = m_protocolVersion.Validate() && bConnection && ValidateAll(m_vecTimes) && ValidateAll(m_vecOthers)
-        && ValidateAll(m_vecPhones) && ValidateAll(m_vecMedias) && ValidateAll(m_vecpKeyMgmt) && ValidateAll(m_vecGroups);
+    return m_bIsValid = m_protocolVersion.Validate() && bConnection && ValidateAll(m_vecTimes) &&
+                        ValidateAll(m_vecOthers) && ValidateAll(m_vecPhones) && ValidateAll(m_vecMedias) &&
+                        ValidateAll(m_vecpKeyMgmt) && ValidateAll(m_vecGroups);
 }
 
 void CSdpLevelSession::Serialize(CBlob& rblob) const
@@ -160,7 +175,8 @@ void CSdpLevelSession::AddMedia(const CSdpLevelMedia& rMedia)
     m_vecMedias.back().SetSession(this);
 }
 
-void CSdpLevelSession::AddKeyMgmt(const CSdpFieldAttributeKeyMgmt& rKeyMgmt, CSdpFieldAttributeKeyMgmt::EKeyManagementAttributeRole eRole)
+void CSdpLevelSession::AddKeyMgmt(const CSdpFieldAttributeKeyMgmt& rKeyMgmt,
+                                  CSdpFieldAttributeKeyMgmt::EKeyManagementAttributeRole eRole)
 {
     m_vecpKeyMgmt.push_back(rKeyMgmt.Clone());
     m_vecpKeyMgmt.back()->m_eRole = eRole;
@@ -198,23 +214,23 @@ void CSdpLevelSession::SetT38BooleanEncoding(bool bBooleanEncoding)
 
 const CSdpFieldAttributeGroup* CSdpLevelSession::FindGroupOfAMid(std::string_view mid) const
 {
-    const auto it = std::find_if(m_vecGroups.begin(), m_vecGroups.end(), [=](const CSdpFieldAttributeGroup& rGroup) { return rGroup.IsMember(mid); });
+    const auto it = std::find_if(m_vecGroups.begin(), m_vecGroups.end(),
+                                 [=](const CSdpFieldAttributeGroup& rGroup) { return rGroup.IsMember(mid); });
     return it == m_vecGroups.end() ? nullptr : &*it;
 }
 
 bool CSdpLevelSession::IsMidUsed(std::string_view mid, bool bIncludeDisabled) const
 {
-    return std::any_of(m_vecMedias.begin(), m_vecMedias.end(),
-                       [=](const CSdpLevelMedia& rMedia)
-                       {
-                           return rMedia.m_mid.IsValid() && rMedia.m_mid.m_strValue == mid
-                               && (bIncludeDisabled || rMedia.m_mediaAnnouncement.m_nPort != 0);
-                       });
+    return std::any_of(m_vecMedias.begin(), m_vecMedias.end(), [=](const CSdpLevelMedia& rMedia) {
+        return rMedia.m_mid.IsValid() && rMedia.m_mid.m_strValue == mid &&
+               (bIncludeDisabled || rMedia.m_mediaAnnouncement.m_nPort != 0);
+    });
 }
 
 bool CSdpLevelSession::IsFirstMidOfGroup(const CSdpLevelMedia& rMedia) const
 {
-    const CSdpFieldAttributeGroup* const pGroup = rMedia.m_mid.IsValid() ? FindGroupOfAMid(rMedia.m_mid.m_strValue) : nullptr;
+    const CSdpFieldAttributeGroup* const pGroup =
+        rMedia.m_mid.IsValid() ? FindGroupOfAMid(rMedia.m_mid.m_strValue) : nullptr;
     return pGroup == nullptr || pGroup->m_vecstrMids.front() == rMedia.m_mid.m_strValue;
 }
 
@@ -231,12 +247,10 @@ void CSdpLevelSession::ValidateGrouping()
     const auto HasMid = [](const CSdpLevelMedia& rMedia) { return rMedia.m_mid.IsValid(); };
     const bool bAllTagged = std::all_of(m_vecMedias.begin(), m_vecMedias.end(), HasMid);
     const auto IsUsed = [this](const CString& rstrMid) { return IsMidUsed(rstrMid, true); };
-    std::erase_if(m_vecGroups,
-                  [&](const CSdpFieldAttributeGroup& rGroup)
-                  {
-                      return !bAllTagged || !IsEqualNoCase(rGroup.m_strSemantics, ms_apszGroupingMethodMap[eANAT])
-                          || !std::all_of(rGroup.m_vecstrMids.begin(), rGroup.m_vecstrMids.end(), IsUsed);
-                  });
+    std::erase_if(m_vecGroups, [&](const CSdpFieldAttributeGroup& rGroup) {
+        return !bAllTagged || !IsEqualNoCase(rGroup.m_strSemantics, ms_apszGroupingMethodMap[eANAT]) ||
+               !std::all_of(rGroup.m_vecstrMids.begin(), rGroup.m_vecstrMids.end(), IsUsed);
+    });
 }
 
 } // namespace JxTech

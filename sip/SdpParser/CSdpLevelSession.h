@@ -40,7 +40,8 @@ public:
     unsigned GetNbMedias() const { return static_cast<unsigned>(m_vecMedias.size()); }
     void AddMedia(const CSdpLevelMedia& rMedia);
 
-    void AddKeyMgmt(const CSdpFieldAttributeKeyMgmt& rKeyMgmt, CSdpFieldAttributeKeyMgmt::EKeyManagementAttributeRole eRole);
+    void AddKeyMgmt(const CSdpFieldAttributeKeyMgmt& rKeyMgmt,
+                    CSdpFieldAttributeKeyMgmt::EKeyManagementAttributeRole eRole);
     void RemoveKeyMgmt(uint16_t uIndex);
 
     // Whether the session and its media write their directions.
@@ -52,8 +53,8 @@ public:
     const CSdpFieldAttributeGroup* FindGroupOfAMid(std::string_view mid) const; // Null when there is none.
     bool IsMidUsed(std::string_view mid, bool bIncludeDisabled) const;
     bool IsFirstMidOfGroup(const CSdpLevelMedia& rMedia) const; // Also true outside any group.
-    void UpdateGroupsIds();   // Takes the tags that no enabled media has out of the groups.
-    void ValidateGrouping();  // Removes the groups that are not ANAT or name missing media.
+    void UpdateGroupsIds();  // Takes the tags that no enabled media has out of the groups.
+    void ValidateGrouping(); // Removes the groups that are not ANAT or name missing media.
 
 private:
     void AdoptMedias();

@@ -61,9 +61,15 @@ std::string_view CSdpLine::GetSubToken(char cSeparator)
     return GetItem(m_rest.find_first_of(std::string_view(acEnds, sizeof(acEnds))), uMAX_SUB_TOKEN);
 }
 
-std::string_view CSdpLine::GetMembers(std::string_view characters) { return GetItem(m_rest.find_first_not_of(characters), uMAX_LONG_TEXT); }
+std::string_view CSdpLine::GetMembers(std::string_view characters)
+{
+    return GetItem(m_rest.find_first_not_of(characters), uMAX_LONG_TEXT);
+}
 
-std::string_view CSdpLine::GetText(size_t uMaxLength) { return GetItem(m_rest.size(), uMaxLength); }
+std::string_view CSdpLine::GetText(size_t uMaxLength)
+{
+    return GetItem(m_rest.size(), uMaxLength);
+}
 
 std::string_view CSdpLine::GetItem(size_t uLength, size_t uMaxLength)
 {

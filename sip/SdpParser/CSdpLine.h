@@ -30,10 +30,10 @@ public:
     bool Skip(char c); // One character.
     bool SkipRun(char c);
 
-    std::string_view GetToken(); // The next item, with the spaces around it skipped.
-    std::string_view GetSubToken(char cSeparator); // From here to a separator or a space, which stays.
+    std::string_view GetToken();                              // The next item, with the spaces around it skipped.
+    std::string_view GetSubToken(char cSeparator);            // From here to a separator or a space, which stays.
     std::string_view GetMembers(std::string_view characters); // From here on, while there are only these.
-    std::string_view GetText(size_t uMaxLength = uMAX_TEXT); // All that is left.
+    std::string_view GetText(size_t uMaxLength = uMAX_TEXT);  // All that is left.
 
 private:
     std::string_view GetItem(size_t uLength, size_t uMaxLength);

@@ -34,7 +34,8 @@ public:
 
     bool operator==(const CSdpObjectList& rOther) const
     {
-        return std::equal(this->begin(), this->end(), rOther.begin(), rOther.end(), [](const auto& rpA, const auto& rpB) { return *rpA == *rpB; });
+        return std::equal(this->begin(), this->end(), rOther.begin(), rOther.end(),
+                          [](const auto& rpA, const auto& rpB) { return *rpA == *rpB; });
     }
 };
 

@@ -11,27 +11,78 @@ namespace JxTech
 namespace
 {
 
-constexpr const char* apszRTP_ENCODINGS[] = {
-    "PCMU", "G726-32", "GSM", "G723", "DVI4", "DVI4", "LPC", "PCMA", "G722", "L16", "L16", "QCELP", "CN", "MPA", "G728",
-    "DVI4", "DVI4", "G729", "G726-40", "G726-24", "G726-16", "G729D", "G729E", "L8", "red", "VDVI", "H263", "CLEARMODE",
-    "telephone-event", "BV16", "BV32", "iLBC", "h224", "AMR", "AMR-WB", "EG711U", "EG711A", ""};
+constexpr const char* apszRTP_ENCODINGS[] = {"PCMU",
+                                             "G726-32",
+                                             "GSM",
+                                             "G723",
+                                             "DVI4",
+                                             "DVI4",
+                                             "LPC",
+                                             "PCMA",
+                                             "G722",
+                                             "L16",
+                                             "L16",
+                                             "QCELP",
+                                             "CN",
+                                             "MPA",
+                                             "G728",
+                                             "DVI4",
+                                             "DVI4",
+                                             "G729",
+                                             "G726-40",
+                                             "G726-24",
+                                             "G726-16",
+                                             "G729D",
+                                             "G729E",
+                                             "L8",
+                                             "red",
+                                             "VDVI",
+                                             "H263",
+                                             "CLEARMODE",
+                                             "telephone-event",
+                                             "BV16",
+                                             "BV32",
+                                             "iLBC",
+                                             "h224",
+                                             "AMR",
+                                             "AMR-WB",
+                                             "EG711U",
+                                             "EG711A",
+                                             ""};
 
-bool IsEqual(std::string_view a, std::string_view b) { return a == b; }
+bool IsEqual(std::string_view a, std::string_view b)
+{
+    return a == b;
+}
 
 // Every map ends with the entry of the unknown value.
 template <typename TId, size_t uSIZE>
-TId Find(const char* const (&rapszMap)[uSIZE], std::string_view text, bool (*pfnIsEqual)(std::string_view, std::string_view))
+TId Find(const char* const (&rapszMap)[uSIZE], std::string_view text,
+         bool (*pfnIsEqual)(std::string_view, std::string_view))
 {
     const auto pEnd = std::end(rapszMap) - 1;
-    return static_cast<TId>(std::find_if(std::begin(rapszMap), pEnd, [=](const char* psz) { return pfnIsEqual(psz, text); })
-                            - std::begin(rapszMap));
+    return static_cast<TId>(
+        std::find_if(std::begin(rapszMap), pEnd, [=](const char* psz) { return pfnIsEqual(psz, text); }) -
+        std::begin(rapszMap));
 }
 
-bool IsDigit(char c) { return c >= '0' && c <= '9'; }
-bool IsLetterOrDigit(char c) { return IsDigit(c) || ((c | 0x20) >= 'a' && (c | 0x20) <= 'z'); }
-bool IsTokenCharacter(char c) { return c > ' ' && c < 0x7F && std::string_view("\"(),/:;<=>?@[\\]").find(c) == std::string_view::npos; }
+bool IsDigit(char c)
+{
+    return c >= '0' && c <= '9';
+}
+bool IsLetterOrDigit(char c)
+{
+    return IsDigit(c) || ((c | 0x20) >= 'a' && (c | 0x20) <= 'z');
+}
+bool IsTokenCharacter(char c)
+{
+    return c > ' ' && c < 0x7F && std::string_view("\"(),/:;<=>?@[\\]").find(c) == std::string_view::npos;
+}
 
-bool AreAll(std::string_view text, bool (*pfnIsMember)(char)) { return !text.empty() && std::all_of(text.begin(), text.end(), pfnIsMember); }
+bool AreAll(std::string_view text, bool (*pfnIsMember)(char))
+{
+    return !text.empty() && std::all_of(text.begin(), text.end(), pfnIsMember);
+}
 
 } // namespace
 
@@ -80,9 +131,18 @@ CSdpParser::ERtpCompressionAlgorithm CSdpParser::GetRtpCompressionAlgorithmIdFro
     return Find<ERtpCompressionAlgorithm>(apszRTP_ENCODINGS, text, IsEqualNoCase);
 }
 
-bool CSdpParser::IsNumeric(std::string_view text) { return AreAll(text, IsDigit); }
-bool CSdpParser::IsAlphaNumeric(std::string_view text) { return AreAll(text, IsLetterOrDigit); }
-bool CSdpParser::IsToken(std::string_view text) { return AreAll(text, IsTokenCharacter); }
+bool CSdpParser::IsNumeric(std::string_view text)
+{
+    return AreAll(text, IsDigit);
+}
+bool CSdpParser::IsAlphaNumeric(std::string_view text)
+{
+    return AreAll(text, IsLetterOrDigit);
+}
+bool CSdpParser::IsToken(std::string_view text)
+{
+    return AreAll(text, IsTokenCharacter);
+}
 
 bool CSdpParser::IsEqualNoCase(std::string_view a, std::string_view b)
 {

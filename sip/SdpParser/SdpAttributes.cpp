@@ -9,8 +9,9 @@ namespace
 // "G.729", "G729A" and "G.729A" all mean G729; a name that stays unknown is left as it came.
 CString GetKnownEncodingName(std::string_view name)
 {
-    const auto IsKnown = [](std::string_view text)
-    { return CSdpParser::GetRtpCompressionAlgorithmIdFromStr(text) != CSdpParser::eUNKNOWN_RTP_COMPRESSION_ALGORITHM; };
+    const auto IsKnown = [](std::string_view text) {
+        return CSdpParser::GetRtpCompressionAlgorithmIdFromStr(text) != CSdpParser::eUNKNOWN_RTP_COMPRESSION_ALGORITHM;
+    };
 
     CString strName(name);
     if (IsKnown(name))
@@ -73,7 +74,8 @@ JxResult CSdpFieldAttributeRtcp::Parse(CSdpLine line)
     {
         return resS_OK;
     }
-    const bool bTypes = ParseTypes(line) && GetNetworkType() != eUNKNOWN_NETWORK_TYPE && GetAddressType() != eUNKNOWN_ADDRESS_TYPE;
+    const bool bTypes =
+        ParseTypes(line) && GetNetworkType() != eUNKNOWN_NETWORK_TYPE && GetAddressType() != eUNKNOWN_ADDRESS_TYPE;
     m_strAddress.Assign(line.GetToken());
     return bTypes && !m_strAddress.IsEmpty() && line.IsAtEnd() ? resS_OK : resFE_INVALID_ARGUMENT;
 }
@@ -159,8 +161,8 @@ JxResult CSdpFieldAttributePreCond::Parse(CSdpLine line)
 bool CSdpFieldAttributePreCond::Validate()
 {
     const bool bStrength = m_eStrength != ePRE_COND_STRENGTH_INVALID;
-    return m_bIsValid = IsToken(m_strPreCondType) && bStrength == (m_eField == ePRE_COND_DES) && m_eStatus != ePRE_COND_STATUS_INVALID
-        && m_eDirection != ePRE_COND_DIRECTION_INVALID;
+    return m_bIsValid = IsToken(m_strPreCondType) && bStrength == (m_eField == ePRE_COND_DES) &&
+                        m_eStatus != ePRE_COND_STATUS_INVALID && m_eDirection != ePRE_COND_DIRECTION_INVALID;
 }
 
 void CSdpFieldAttributePreCond::Serialize(CBlob& rblob) const

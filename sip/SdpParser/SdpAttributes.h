@@ -17,7 +17,10 @@ public:
     void Reset() { *this = CSdpFieldAttributeRtpmap(); }
     void Serialize(CBlob& rblob) const;
 
-    ERtpCompressionAlgorithm GetCompressionAlgorithm() const { return GetRtpCompressionAlgorithmIdFromStr(m_strEncodingName); }
+    ERtpCompressionAlgorithm GetCompressionAlgorithm() const
+    {
+        return GetRtpCompressionAlgorithmIdFromStr(m_strEncodingName);
+    }
 
     bool operator==(const CSdpFieldAttributeRtpmap&) const = default;
 
@@ -50,7 +53,10 @@ public:
     void Reset() { *this = CSdpFieldAttributeGroup(); }
     void Serialize(CBlob& rblob) const;
 
-    bool IsMember(std::string_view mid) const { return std::find(m_vecstrMids.begin(), m_vecstrMids.end(), mid) != m_vecstrMids.end(); }
+    bool IsMember(std::string_view mid) const
+    {
+        return std::find(m_vecstrMids.begin(), m_vecstrMids.end(), mid) != m_vecstrMids.end();
+    }
 
     bool operator==(const CSdpFieldAttributeGroup&) const = default;
 

@@ -29,7 +29,8 @@ bool CSdpAddressHolder::ParseTypes(CSdpLine& rLine)
 JxResult CSdpFieldProtocolVersion::Parse(CSdpLine line)
 {
     Reset();
-    return ParseNumber(line.GetToken(), m_nVersion) && m_nVersion == 0 && line.IsAtEnd() ? resS_OK : resFE_INVALID_ARGUMENT;
+    return ParseNumber(line.GetToken(), m_nVersion) && m_nVersion == 0 && line.IsAtEnd() ? resS_OK
+                                                                                         : resFE_INVALID_ARGUMENT;
 }
 
 void CSdpFieldProtocolVersion::Serialize(CBlob& rblob) const
@@ -46,20 +47,22 @@ JxResult CSdpFieldOrigin::Parse(CSdpLine line)
     m_strSessionVersion.Assign(line.GetToken());
     const bool bTypes = ParseTypes(line);
     m_strAddress.Assign(line.GetToken());
-    const bool bComplete = bTypes && !m_strAddress.IsEmpty() && IsNumeric(m_strSessionId) && IsNumeric(m_strSessionVersion);
+    const bool bComplete =
+        bTypes && !m_strAddress.IsEmpty() && IsNumeric(m_strSessionId) && IsNumeric(m_strSessionVersion);
     return bComplete && line.IsAtEnd() ? resS_OK : resFE_INVALID_ARGUMENT;
 }
 
 bool CSdpFieldOrigin::Validate()
 {
-    return m_bIsValid = IsAddressComplete() && !m_strUserName.IsEmpty() && !m_strSessionId.IsEmpty() && !m_strSessionVersion.IsEmpty();
+    return m_bIsValid = IsAddressComplete() && !m_strUserName.IsEmpty() && !m_strSessionId.IsEmpty() &&
+                        !m_strSessionVersion.IsEmpty();
 }
 
 void CSdpFieldOrigin::Serialize(CBlob& rblob) const
 {
     JX_ASSERT(m_bIsValid);
-    Write(rblob, "o=", m_strUserName, " ", m_strSessionId, " ", m_strSessionVersion, " ", m_strNetworkType, " ", m_strAddressType, " ",
-          m_strAddress, "\r\n");
+    Write(rblob, "o=", m_strUserName, " ", m_strSessionId, " ", m_strSessionVersion, " ", m_strNetworkType, " ",
+          m_strAddressType, " ", m_strAddress, "\r\n");
 }
 
 JxResult CSdpFieldConnectionData::Parse(CSdpLine line)
@@ -85,7 +88,10 @@ JxResult CSdpFieldConnectionData::Parse(CSdpLine line)
     return !m_strAddress.IsEmpty() && line.IsAtEnd() ? resS_OK : resFE_INVALID_ARGUMENT;
 }
 
-bool CSdpFieldConnectionData::Validate() { return m_bIsValid = IsAddressComplete() && m_nTtl >= -1 && m_nTtl <= 255; }
+bool CSdpFieldConnectionData::Validate()
+{
+    return m_bIsValid = IsAddressComplete() && m_nTtl >= -1 && m_nTtl <= 255;
+}
 
 void CSdpFieldConnectionData::Serialize(CBlob& rblob) const
 {
@@ -178,7 +184,8 @@ JxResult CSdpFieldMediaAnnouncement::Parse(CSdpLine line)
     m_strTransport.Assign(line.GetToken());
 
     const ETransportProto eTransport = GetTransport();
-    const bool bUdpPort = eTransport == eRTP_AVP || eTransport == eRTP_SAVP || eTransport == eUDP || eTransport == eUDPTL;
+    const bool bUdpPort =
+        eTransport == eRTP_AVP || eTransport == eRTP_SAVP || eTransport == eUDP || eTransport == eUDPTL;
     if (m_strTransport.IsEmpty() || (bUdpPort && m_nPort > UINT16_MAX))
     {
         return resFE_INVALID_ARGUMENT;

@@ -22,7 +22,10 @@ public:
 
 protected:
     bool ParseTypes(CSdpLine& rLine);
-    bool IsAddressComplete() const { return !m_strNetworkType.IsEmpty() && !m_strAddressType.IsEmpty() && !m_strAddress.IsEmpty(); }
+    bool IsAddressComplete() const
+    {
+        return !m_strNetworkType.IsEmpty() && !m_strAddressType.IsEmpty() && !m_strAddress.IsEmpty();
+    }
 };
 
 // v=

@@ -70,7 +70,10 @@ public:
     int m_nValue = nABSENT;
 };
 
-inline bool IsNotEmpty(std::string_view text) { return !text.empty(); }
+inline bool IsNotEmpty(std::string_view text)
+{
+    return !text.empty();
+}
 
 // An attribute that is one word, of the kind that the check accepts.
 template <CSdpParser::EAttributeType eTYPE, bool (*pfnCHECK)(std::string_view)>
@@ -106,7 +109,8 @@ using CSdpFieldAttributeT38FacsimileMaxBuffer = CSdpIntAttribute<CSdpParser::eT3
 using CSdpFieldAttributeVersion = CSdpIntAttribute<CSdpParser::eT38_VERSION, -1>;
 
 using CSdpFieldAttributeT38ErrorControl = CSdpTextAttribute<CSdpParser::eT38_ERROR_CONTROL, IsNotEmpty>;
-using CSdpFieldAttributeT38FacsimileRateMgmnt = CSdpTextAttribute<CSdpParser::eT38_RATE_MANAGEMENT, CSdpParser::IsAlphaNumeric>;
+using CSdpFieldAttributeT38FacsimileRateMgmnt =
+    CSdpTextAttribute<CSdpParser::eT38_RATE_MANAGEMENT, CSdpParser::IsAlphaNumeric>;
 
 // The tag by which a=group names a media description.
 class CSdpFieldAttributeMid : public CSdpTextAttribute<CSdpParser::eMID, CSdpParser::IsToken>

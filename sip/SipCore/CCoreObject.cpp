@@ -5,8 +5,7 @@ namespace JxTech
 
 void CCoreObject::UninitializeInstance(bool* pbDeleteThis)
 {
-    const JxResult res = PostToCore([this]
-    {
+    const JxResult res = PostToCore([this] {
         // What was still on the stack may have taken another reference, which then ends the object as this one would.
         if (GetReferenceCount() > 1)
         {

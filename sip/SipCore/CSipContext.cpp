@@ -32,7 +32,8 @@ JxResult CSipContext::CreateInstance(IEComUnknown* pOuterIEComUnknown, CEComDele
     if (pOuterIEComUnknown != nullptr)
     {
         JxTrace2(nullptr, g_stSipFeatureEComNode<CSipContext>,
-                 "CSipContext(static)::CreateInstance-Cannot be aggregated. pOuterIEComUnknown (%p) must be NULL", pOuterIEComUnknown);
+                 "CSipContext(static)::CreateInstance-Cannot be aggregated. pOuterIEComUnknown (%p) must be NULL",
+                 pOuterIEComUnknown);
         return resFE_INVALID_ARGUMENT;
     }
     *ppObject = new CSipContext;
@@ -70,8 +71,7 @@ unsigned CSipContext::GetCount()
 std::vector<CEComPtr<ISipContext>> CSipContext::DebugGetContextTable()
 {
     std::vector<CEComPtr<ISipContext>> vecContexts;
-    CallOnCore([&]
-    {
+    CallOnCore([&] {
         CMutexLock lock(g_mutexContexts);
         for (CSipContext* pContext : g_setContexts)
         {
@@ -83,8 +83,7 @@ std::vector<CEComPtr<ISipContext>> CSipContext::DebugGetContextTable()
 
 void CSipContext::Dump(CBlob& rblob)
 {
-    CallOnCore([&]
-    {
+    CallOnCore([&] {
         const std::vector<CEComPtr<ISipContext>> vecContexts = DebugGetContextTable();
         char szLine[256];
         std::snprintf(szLine, sizeof szLine, "Dumping %zu ISipContext:\n", vecContexts.size());
@@ -93,12 +92,13 @@ void CSipContext::Dump(CBlob& rblob)
         for (const CEComPtr<ISipContext>& rContext : vecContexts)
         {
             CString strCallId, strLocalTag, strRemoteTag;
-            int nLength = std::snprintf(szLine, sizeof szLine, "%u - Address=%p, ", ++uNumber, static_cast<void*>(rContext.Get()));
+            int nLength = std::snprintf(szLine, sizeof szLine, "%u - Address=%p, ", ++uNumber,
+                                        static_cast<void*>(rContext.Get()));
             if (CEComPtr<ISipDialogMatcher> dialog; JxSucceeded(dialog.QueryFrom(rContext.Get())))
             {
                 dialog->GetDialogIdentifiers(strCallId, strLocalTag, strRemoteTag);
-                std::snprintf(szLine + nLength, sizeof szLine - nLength, "Call-Id=%s, LocalTag=%s, RemoteTag=%s", strCallId.CStr(),
-                              strLocalTag.CStr(), strRemoteTag.CStr());
+                std::snprintf(szLine + nLength, sizeof szLine - nLength, "Call-Id=%s, LocalTag=%s, RemoteTag=%s",
+                              strCallId.CStr(), strLocalTag.CStr(), strRemoteTag.CStr());
             }
             const std::string_view line = szLine;
             if (strDump.GetSize() + line.size() + 1 >= uMAX_DUMP_SIZE)
@@ -127,7 +127,9 @@ JxResult CSipContext::NonDelegatingQueryIf(const SEComGuid& riid, void** ppInter
     if (riid == ISipCoreSvc::ms_iid || riid == ISipConnectionSvc::ms_iid)
     {
         JxTrace2(nullptr, g_stSipFeatureEComNode<CSipContext>,
-                 "CSipContext(%p)::NonDelegatingQueryIf-Cannot obtain ISipCoreSvc nor ISipConnectionSvc: ambiguous interface.", this);
+                 "CSipContext(%p)::NonDelegatingQueryIf-Cannot obtain ISipCoreSvc nor ISipConnectionSvc: ambiguous "
+                 "interface.",
+                 this);
         return resFE_TAVIKFW_ECOM_NO_INTERFACE;
     }
     for (const SService& rstService : m_vecServices)
@@ -156,8 +158,10 @@ JxResult CSipContext::AttachService(const SEComGuid& rclsid)
     if (JxFailed(coreSvc.QueryFrom(pUnknown)) && JxFailed(connectionSvc.QueryFrom(pUnknown)))
     {
         pUnknown->ReleaseIfRef();
-        JxTrace2(nullptr, g_rNode,
-                 "CSipContext(%p)::AttachService-Service must implement either ISipCoreSvc or ISipConnectionSvc interface.", this);
+        JxTrace2(
+            nullptr, g_rNode,
+            "CSipContext(%p)::AttachService-Service must implement either ISipCoreSvc or ISipConnectionSvc interface.",
+            this);
         return resFE_FAIL;
     }
     m_vecServices.push_back({pUnknown, coreSvc.Get(), connectionSvc.Get()});
@@ -188,7 +192,9 @@ JxResult CSipContext::HandlePacket(const CSipPacket& rPacket)
     {
         if (!rPacket.IsRequest() || rPacket.GetRequestLine()->GetMethod() != eSIP_METHOD_ACK)
         {
-            JxTrace2(nullptr, g_rNode, "CSipContext(%p)::HandlePacket-No service available to handle the received packet (%p)", this, &rPacket);
+            JxTrace2(nullptr, g_rNode,
+                     "CSipContext(%p)::HandlePacket-No service available to handle the received packet (%p)", this,
+                     &rPacket);
         }
         return resFE_FAIL;
     }
@@ -234,11 +240,14 @@ JxResult CSipContext::Clear()
     return res;
 }
 
-void CSipContext::CollectReqCtxCoreSvc(const CSipPacket& rPacket, ESipDirection eDirection, std::vector<CReqCtxCoreSvcPtr>& rvecParts)
+void CSipContext::CollectReqCtxCoreSvc(const CSipPacket& rPacket, ESipDirection eDirection,
+                                       std::vector<CReqCtxCoreSvcPtr>& rvecParts)
 {
     for (const SService& rstService : m_vecServices)
     {
-        CReqCtxCoreSvcPtr pPart = rstService.m_pCoreSvc == nullptr ? CReqCtxCoreSvcPtr() : rstService.m_pCoreSvc->GetReqCtxCoreSvc(rPacket, eDirection);
+        CReqCtxCoreSvcPtr pPart = rstService.m_pCoreSvc == nullptr
+                                      ? CReqCtxCoreSvcPtr()
+                                      : rstService.m_pCoreSvc->GetReqCtxCoreSvc(rPacket, eDirection);
         if (pPart)
         {
             rvecParts.push_back(std::move(pPart));
@@ -246,12 +255,15 @@ void CSipContext::CollectReqCtxCoreSvc(const CSipPacket& rPacket, ESipDirection 
     }
 }
 
-void CSipContext::CollectReqCtxConnectionSvc(const CSipPacket& rPacket, ESipDirection eDirection, std::vector<ISipReqCtxConnectionSvc*>& rvecParts)
+void CSipContext::CollectReqCtxConnectionSvc(const CSipPacket& rPacket, ESipDirection eDirection,
+                                             std::vector<ISipReqCtxConnectionSvc*>& rvecParts)
 {
     for (const SService& rstService : m_vecServices)
     {
         ISipReqCtxConnectionSvc* const pPart =
-            rstService.m_pConnectionSvc == nullptr ? nullptr : rstService.m_pConnectionSvc->GetReqCtxConnectionSvc(rPacket, eDirection);
+            rstService.m_pConnectionSvc == nullptr
+                ? nullptr
+                : rstService.m_pConnectionSvc->GetReqCtxConnectionSvc(rPacket, eDirection);
         if (pPart != nullptr)
         {
             rvecParts.push_back(pPart);
@@ -263,8 +275,8 @@ JxResult CSipContext::SetForkedDialogGrouper(std::shared_ptr<ISipForkedDialogGro
 {
     if (m_pForkedDialogGrouper != nullptr && pGrouper != nullptr)
     {
-        JxTrace2(nullptr, g_rNode, "CSipContext(%p)::SetForkedDialogGrouper-Attempting to set (%p) over (%p)", this, pGrouper.get(),
-                 m_pForkedDialogGrouper.get());
+        JxTrace2(nullptr, g_rNode, "CSipContext(%p)::SetForkedDialogGrouper-Attempting to set (%p) over (%p)", this,
+                 pGrouper.get(), m_pForkedDialogGrouper.get());
         return resFE_INVALID_STATE;
     }
     m_pForkedDialogGrouper.swap(pGrouper); // The former one may go with this call, not before.

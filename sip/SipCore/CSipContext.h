@@ -40,12 +40,14 @@ public:
     JxResult HandlePacket(const CSipPacket& rPacket) override;
     JxResult SetForkedDialogGrouper(std::shared_ptr<ISipForkedDialogGrouper> pGrouper) override;
     std::shared_ptr<ISipForkedDialogGrouper> GetForkedDialogGrouper() override { return m_pForkedDialogGrouper; }
-    void CollectReqCtxCoreSvc(const CSipPacket& rPacket, ESipDirection eDirection, std::vector<CReqCtxCoreSvcPtr>& rvecParts) override;
+    void CollectReqCtxCoreSvc(const CSipPacket& rPacket, ESipDirection eDirection,
+                              std::vector<CReqCtxCoreSvcPtr>& rvecParts) override;
     void CollectReqCtxConnectionSvc(const CSipPacket& rPacket, ESipDirection eDirection,
                                     std::vector<ISipReqCtxConnectionSvc*>& rvecParts) override;
 
 private:
-    // A service with what it is asked for most; these pointers hold no references, the context holds the service itself.
+    // A service with what it is asked for most; these pointers hold no references, the context holds the service
+    // itself.
     struct SService
     {
         IEComUnknown* m_pUnknown; // The service's own identity, with the only reference on it.

@@ -27,13 +27,14 @@ public:
     JX_ECOM_UNKNOWN
     JxResult NonDelegatingQueryIf(const SEComGuid& riid, void** ppInterface) override
     {
-        return OfferIf<TInterfaces...>(this, riid, ppInterface) ? resS_OK
-                                                                : CEComDelegatingUnknown::NonDelegatingQueryIf(riid, ppInterface);
+        return OfferIf<TInterfaces...>(this, riid, ppInterface)
+                   ? resS_OK
+                   : CEComDelegatingUnknown::NonDelegatingQueryIf(riid, ppInterface);
     }
 
 protected:
-    // Another service of the context, or the context itself; null when it is not there. To be held for a moment only: it
-    // keeps the context alive.
+    // Another service of the context, or the context itself; null when it is not there. To be held for a moment only:
+    // it keeps the context alive.
     template <typename TInterface>
     CEComPtr<TInterface> GetFromContext() const
     {
@@ -81,7 +82,8 @@ JxResult CreateSipContextSvc(IEComUnknown* pOuterIEComUnknown, CEComDelegatingUn
 {
     if (pOuterIEComUnknown == nullptr)
     {
-        JxTrace2(nullptr, g_stSipFeatureEComNode<TService>, "%s(static)::CreateInstance-must be aggregated", TService::ms_clsid.m_pszName);
+        JxTrace2(nullptr, g_stSipFeatureEComNode<TService>, "%s(static)::CreateInstance-must be aggregated",
+                 TService::ms_clsid.m_pszName);
         *ppObject = nullptr;
         return resFE_INVALID_ARGUMENT;
     }

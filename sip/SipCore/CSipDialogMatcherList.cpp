@@ -30,18 +30,23 @@ JxResult CSipDialogMatcherList::UnregisterSipDialogMatcher(ISipDialogMatcher& rM
     if (itDialog == m_mapDialogs.end())
     {
         JxTrace2(nullptr, g_stSipNode<CSipDialogMatcherList>,
-                 "CSipDialogMatcherList(%p)::UnregisterSipDialogMatcher-Cannot unregister ISipDialogMatcher (%p) because no dialog with "
-                 "Call-ID: %s is registered", this, &rMatcher, rtokCallId.CStr());
+                 "CSipDialogMatcherList(%p)::UnregisterSipDialogMatcher-Cannot unregister ISipDialogMatcher (%p) "
+                 "because no dialog with "
+                 "Call-ID: %s is registered",
+                 this, &rMatcher, rtokCallId.CStr());
         return resFE_UNEXPECTED;
     }
 
     CMatchers& rvecMatchers = itDialog->second;
-    const auto itMatcher = std::find_if(rvecMatchers.begin(), rvecMatchers.end(), [&](const auto& rOther) { return rOther.Get() == &rMatcher; });
+    const auto itMatcher = std::find_if(rvecMatchers.begin(), rvecMatchers.end(),
+                                        [&](const auto& rOther) { return rOther.Get() == &rMatcher; });
     if (itMatcher == rvecMatchers.end())
     {
         JxTrace2(nullptr, g_stSipNode<CSipDialogMatcherList>,
-                 "CSipDialogMatcherList(%p)::UnregisterSipDialogMatcher-Cannot unregister ISipDialogMatcher (%p) because this dialog was not "
-                 "found in the dialogs registered with Call-ID: %s", this, &rMatcher, rtokCallId.CStr());
+                 "CSipDialogMatcherList(%p)::UnregisterSipDialogMatcher-Cannot unregister ISipDialogMatcher (%p) "
+                 "because this dialog was not "
+                 "found in the dialogs registered with Call-ID: %s",
+                 this, &rMatcher, rtokCallId.CStr());
         return resFE_UNEXPECTED;
     }
     const CEComPtr<ISipDialogMatcher> released = std::move(*itMatcher); // Its release may come back to this list.
@@ -78,8 +83,8 @@ JxResult CSipDialogMatcherList::OnPacketReceived(const CSipPacket& rPacket)
 bool CSipDialogMatcherList::IsRegistered(const ISipDialogMatcher& rMatcher, std::string_view callId) const
 {
     const auto itDialog = m_mapDialogs.find(callId);
-    return itDialog != m_mapDialogs.end()
-        && std::any_of(itDialog->second.begin(), itDialog->second.end(), [&](const auto& rOther) { return rOther.Get() == &rMatcher; });
+    return itDialog != m_mapDialogs.end() && std::any_of(itDialog->second.begin(), itDialog->second.end(),
+                                                         [&](const auto& rOther) { return rOther.Get() == &rMatcher; });
 }
 
 } // namespace JxTech

@@ -21,7 +21,8 @@ void CSipEntity::InternalEvPacketReceived(const CSipPacket& rPacket)
     if (ms_pCoreUser == nullptr || m_bIsShuttingDown)
     {
         JxTrace2(nullptr, g_stSipNode<CSipEntity>,
-                 "CSipEntity(%p)::InternalEvPacketReceived-ISipCoreUser not initialized (%p) or CSipEntity shutting down (%d). Packet ignored.",
+                 "CSipEntity(%p)::InternalEvPacketReceived-ISipCoreUser not initialized (%p) or CSipEntity shutting "
+                 "down (%d). Packet ignored.",
                  this, ms_pCoreUser, m_bIsShuttingDown);
         return;
     }

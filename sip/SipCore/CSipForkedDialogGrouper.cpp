@@ -46,7 +46,8 @@ bool IsFailure(const CSipPacket& rPacket)
 
 } // namespace
 
-CSipForkedDialogGrouper::CSipForkedDialogGrouper(ISipForkedDialogGrouperMgr& rMgr, IPrivateSipContext& rOriginatorContext,
+CSipForkedDialogGrouper::CSipForkedDialogGrouper(ISipForkedDialogGrouperMgr& rMgr,
+                                                 IPrivateSipContext& rOriginatorContext,
                                                  const CToken* ptokCreatingMethod)
     : m_rMgr(rMgr), m_originatorContext(CEComPtr<IPrivateSipContext>::Share(&rOriginatorContext))
 {
@@ -68,15 +69,18 @@ bool CSipForkedDialogGrouper::IsActiveFor(const CSipPacket& rRequest) const
     {
         if (m_eState != EState::eNO_FINAL_RESPONSE || !m_vecDialogs.empty())
         {
-            JxTrace2(nullptr, g_rNode, "CSipForkedDialogGrouper(%p)::IsActiveFor- This object already received responses (%i, %zu, %zu)!", this,
-                     static_cast<int>(m_eState), m_vecDialogs.size(), static_cast<size_t>(std::ranges::count_if(m_vecDialogs, &SDialog::m_bPending)));
+            JxTrace2(nullptr, g_rNode,
+                     "CSipForkedDialogGrouper(%p)::IsActiveFor- This object already received responses (%i, %zu, %zu)!",
+                     this, static_cast<int>(m_eState), m_vecDialogs.size(),
+                     static_cast<size_t>(std::ranges::count_if(m_vecDialogs, &SDialog::m_bPending)));
             return false;
         }
         return m_initialRequest.Get() == &rRequest;
     }
     const CSipHeader* pCallId = rRequest.GetHeaderList().Get(eHDR_CALL_ID);
     const CToken* ptokTag = GetTag(rRequest, eHDR_FROM);
-    return pCallId != nullptr && ptokTag != nullptr && pCallId->GetValue().View() == m_tokCallId.View() && ptokTag->View() == m_tokLocalTag.View();
+    return pCallId != nullptr && ptokTag != nullptr && pCallId->GetValue().View() == m_tokCallId.View() &&
+           ptokTag->View() == m_tokLocalTag.View();
 }
 
 JxResult CSipForkedDialogGrouper::Activate(const CSipPacket& rRequest)
@@ -90,10 +94,12 @@ JxResult CSipForkedDialogGrouper::Activate(const CSipPacket& rRequest)
     const CSipHeader* pCallId = rRequest.GetHeaderList().Get(eHDR_CALL_ID);
     const CToken* ptokTag = GetTag(rRequest, eHDR_FROM);
     const bool bGroupsResponses = m_tokCreatingMethod.IsEmpty();
-    if (!rRequest.IsRequest() || pCallId == nullptr || pCallId->GetValue().IsEmpty() || ptokTag == nullptr
-        || (bGroupsResponses && (pCSeq == nullptr || pCSeq->GetValue().IsEmpty())))
+    if (!rRequest.IsRequest() || pCallId == nullptr || pCallId->GetValue().IsEmpty() || ptokTag == nullptr ||
+        (bGroupsResponses && (pCSeq == nullptr || pCSeq->GetValue().IsEmpty())))
     {
-        JxTrace2(nullptr, g_rNode, "CSipForkedDialogGrouper(%p)::Activate- Missing or invalid CSeq, Call-ID or From in %p.", this, &rRequest);
+        JxTrace2(nullptr, g_rNode,
+                 "CSipForkedDialogGrouper(%p)::Activate- Missing or invalid CSeq, Call-ID or From in %p.", this,
+                 &rRequest);
         return resFE_INVALID_ARGUMENT;
     }
 
@@ -107,7 +113,8 @@ JxResult CSipForkedDialogGrouper::Activate(const CSipPacket& rRequest)
     m_tokLocalTag = *ptokTag;
     if (JxFailed(m_originatorContext->SetForkedDialogGrouper(shared_from_this())))
     {
-        JxTrace2(nullptr, g_rNode, "CSipForkedDialogGrouper(%p)::Activate- Failed to set grouper on %p.", this, m_originatorContext.Get());
+        JxTrace2(nullptr, g_rNode, "CSipForkedDialogGrouper(%p)::Activate- Failed to set grouper on %p.", this,
+                 m_originatorContext.Get());
         return resFE_FAIL;
     }
     return resS_OK;
@@ -118,15 +125,16 @@ bool CSipForkedDialogGrouper::DoIdentifiersMatch(const CSipPacket& rPacket) cons
     const CSipHeader* pCallId = rPacket.GetHeaderList().Get(eHDR_CALL_ID);
     const CSipHeader* pCSeq = rPacket.GetHeaderList().Get(eHDR_CSEQ);
     const CToken* ptokLocalTag = GetTag(rPacket, m_initialRequest ? eHDR_FROM : eHDR_TO);
-    return pCallId != nullptr && pCSeq != nullptr && ptokLocalTag != nullptr && pCallId->GetValue().View() == m_tokCallId.View()
-        && ptokLocalTag->View() == m_tokLocalTag.View() && pCSeq->GetSecondValue().View() == m_tokCreatingMethod.View();
+    return pCallId != nullptr && pCSeq != nullptr && ptokLocalTag != nullptr &&
+           pCallId->GetValue().View() == m_tokCallId.View() && ptokLocalTag->View() == m_tokLocalTag.View() &&
+           pCSeq->GetSecondValue().View() == m_tokCreatingMethod.View();
 }
 
 bool CSipForkedDialogGrouper::MatchResponse(const CSipPacket& rResponse) const
 {
-    if (!m_initialRequest || !DoIdentifiersMatch(rResponse) || m_eState == EState::eFAILED
-        || (m_eState == EState::eSUCCEEDED && !IsSuccess(rResponse))
-        || rResponse.GetHeaderList().Get(eHDR_CSEQ)->GetValue().View() != m_tokSequenceNumber.View())
+    if (!m_initialRequest || !DoIdentifiersMatch(rResponse) || m_eState == EState::eFAILED ||
+        (m_eState == EState::eSUCCEEDED && !IsSuccess(rResponse)) ||
+        rResponse.GetHeaderList().Get(eHDR_CSEQ)->GetValue().View() != m_tokSequenceNumber.View())
     {
         return false;
     }
@@ -149,7 +157,9 @@ bool CSipForkedDialogGrouper::MatchPacket(const CSipPacket& rPacket) const
 
 CSipForkedDialogGrouper::SDialog* CSipForkedDialogGrouper::FindDialog(const CString& rstrRemoteTag)
 {
-    const auto it = std::ranges::find_if(m_vecDialogs, [&](const SDialog& rstDialog) { return rstDialog.m_strRemoteTag.CaseInsCmp(rstrRemoteTag.CStr()) == 0; });
+    const auto it = std::ranges::find_if(m_vecDialogs, [&](const SDialog& rstDialog) {
+        return rstDialog.m_strRemoteTag.CaseInsCmp(rstrRemoteTag.CStr()) == 0;
+    });
     return it == m_vecDialogs.end() ? nullptr : &*it;
 }
 
@@ -188,7 +198,8 @@ JxResult CSipForkedDialogGrouper::OnPacketReceived(const CSipPacket& rPacket)
     }
     const CEComPtr<IPrivateSipContext> context = pstDialog->m_context;
     // An early response of the first dialog is a matter of the request that is still under way.
-    const bool bOwnResponse = rPacket.IsResponse() && m_eState == EState::eNO_FINAL_RESPONSE && context.Get() == m_originatorContext.Get();
+    const bool bOwnResponse =
+        rPacket.IsResponse() && m_eState == EState::eNO_FINAL_RESPONSE && context.Get() == m_originatorContext.Get();
     if (IsSuccess(rPacket))
     {
         OnSuccess(strRemoteTag); // Also when nobody wants the dialog any more: the others wait no longer than this.
@@ -199,7 +210,8 @@ JxResult CSipForkedDialogGrouper::OnPacketReceived(const CSipPacket& rPacket)
     }
     if (!bOwnResponse && JxFailed(context->HandlePacket(rPacket)))
     {
-        JxTrace2(nullptr, g_rNode, "CSipForkedDialogGrouper(%p)::OnPacketReceived- Error %p failed to handle packet %p", this, context.Get(), &rPacket);
+        JxTrace2(nullptr, g_rNode, "CSipForkedDialogGrouper(%p)::OnPacketReceived- Error %p failed to handle packet %p",
+                 this, context.Get(), &rPacket);
         return resFE_FAIL;
     }
     return bOwnResponse ? resFE_FAIL : resS_OK;
@@ -251,14 +263,16 @@ JxResult CSipForkedDialogGrouper::ContextCreated(ISipContext& rNewContext, const
     }
     if (FindDialog(*ptokRemoteTag) != nullptr)
     {
-        JxTrace2(nullptr, g_rNode, "CSipForkedDialogGrouper(%p)::ContextCreated-Dialog already exist (%p)", this, &rPacket);
+        JxTrace2(nullptr, g_rNode, "CSipForkedDialogGrouper(%p)::ContextCreated-Dialog already exist (%p)", this,
+                 &rPacket);
         return resFE_DUPLICATE;
     }
     CEComPtr<IPrivateSipContext> context;
     context.QueryFrom(&rNewContext);
     if (!JX_ASSERT(context.Get() != nullptr) || JxFailed(context->SetForkedDialogGrouper(pSelf)))
     {
-        JxTrace2(nullptr, g_rNode, "CSipForkedDialogGrouper(%p)::ContextCreated-unable to set grouper in context (%p)", this, &rNewContext);
+        JxTrace2(nullptr, g_rNode, "CSipForkedDialogGrouper(%p)::ContextCreated-unable to set grouper in context (%p)",
+                 this, &rNewContext);
         return resFE_INVALID_ARGUMENT;
     }
 
@@ -273,9 +287,11 @@ JxResult CSipForkedDialogGrouper::ContextCreated(ISipContext& rNewContext, const
     m_pCurrentOpaque = nullptr;
     if (JxFailed(res))
     {
-        JxTrace2(nullptr, g_rNode, "CSipForkedDialogGrouper(%p)::ContextCreated-context (%p) failed to handle packet (%p)", this, context.Get(),
-                 &rPacket);
-        std::erase_if(m_vecDialogs, [&](const SDialog& rstDialog) { return rstDialog.m_context.Get() == context.Get(); });
+        JxTrace2(nullptr, g_rNode,
+                 "CSipForkedDialogGrouper(%p)::ContextCreated-context (%p) failed to handle packet (%p)", this,
+                 context.Get(), &rPacket);
+        std::erase_if(m_vecDialogs,
+                      [&](const SDialog& rstDialog) { return rstDialog.m_context.Get() == context.Get(); });
         Detach(*context);
     }
     return res;
@@ -358,8 +374,9 @@ void CSipForkedDialogGrouper::TerminateGrouper(const CSipPacket* pFinalResponse)
     {
         if (rstDialog.m_bPending && JxFailed(rstDialog.m_context->HandlePacket(*answer)))
         {
-            JxTrace2(nullptr, g_rNode, "CSipForkedDialogGrouper(%p)::TerminateGrouper- Failed to handle packet %p in %p", this, answer.Get(),
-                     rstDialog.m_context.Get());
+            JxTrace2(nullptr, g_rNode,
+                     "CSipForkedDialogGrouper(%p)::TerminateGrouper- Failed to handle packet %p in %p", this,
+                     answer.Get(), rstDialog.m_context.Get());
         }
     }
 }

@@ -10,17 +10,19 @@ namespace JxTech
 
 // Groups the dialogs that one request makes: several responses to a forked INVITE, or the NOTIFYs of several notifiers.
 //
-// The context that sent the request keeps the first dialog; its manager finds a context for each further one. Packets of
-// a known dialog go to its context. An early dialog that gets no final response ends with that of the others, or with a
-// 408 made here when none comes. On the core thread; it is made by std::make_shared.
-class CSipForkedDialogGrouper : public ISipForkedDialogGrouper, public std::enable_shared_from_this<CSipForkedDialogGrouper>
+// The context that sent the request keeps the first dialog; its manager finds a context for each further one. Packets
+// of a known dialog go to its context. An early dialog that gets no final response ends with that of the others, or
+// with a 408 made here when none comes. On the core thread; it is made by std::make_shared.
+class CSipForkedDialogGrouper : public ISipForkedDialogGrouper,
+                                public std::enable_shared_from_this<CSipForkedDialogGrouper>
 {
 public:
     // Packets of further dialogs are absorbed: whoever answers can invent any number of them.
     static constexpr size_t uMAX_DIALOGS = 32;
 
     // Without a creating method, the responses to the request are grouped; with it, received requests of that method.
-    CSipForkedDialogGrouper(ISipForkedDialogGrouperMgr& rMgr, IPrivateSipContext& rOriginatorContext, const CToken* ptokCreatingMethod);
+    CSipForkedDialogGrouper(ISipForkedDialogGrouperMgr& rMgr, IPrivateSipContext& rOriginatorContext,
+                            const CToken* ptokCreatingMethod);
     virtual ~CSipForkedDialogGrouper();
 
     // For the request context: whether the group waits for the answers to this very request, and how it begins to.
@@ -37,11 +39,19 @@ public:
     void* GetCurrentOpaque() const override { return m_pCurrentOpaque; }
 
     ISipForkedDialogGrouperMgr& GetMgr() const { return m_rMgr; }
-    CEComPtr<IPrivateSipContext> GetOriginatorContext() const { return m_originatorContext; } // Null once it was cleared.
+    CEComPtr<IPrivateSipContext> GetOriginatorContext() const
+    {
+        return m_originatorContext;
+    } // Null once it was cleared.
     bool IsGroupingResponses() const { return static_cast<bool>(m_initialRequest); }
 
 private:
-    enum class EState { eNO_FINAL_RESPONSE, eSUCCEEDED, eFAILED };
+    enum class EState
+    {
+        eNO_FINAL_RESPONSE,
+        eSUCCEEDED,
+        eFAILED
+    };
 
     struct SDialog
     {

@@ -5,8 +5,8 @@
 namespace JxTech
 {
 
-// A core service with a manager, which is the application's; null before SetManager and after the context was cleared. It is
-// its own part in all requests, see CSipSharedCoreSvc:
+// A core service with a manager, which is the application's; null before SetManager and after the context was cleared.
+// It is its own part in all requests, see CSipSharedCoreSvc:
 //
 //     class CSipGlareSvc final : public CSipManagedSvc<CSipGlareSvc, ISipGlareSvc, ISipGlareMgr>
 //     {
@@ -23,7 +23,8 @@ public:
     {
         if (pMgr == nullptr)
         {
-            JxTrace2(nullptr, g_stSipNode<TSvc>, "%s(%p)::SetManager-manager cannot be NULL", TSvc::ms_clsid.m_pszName, this);
+            JxTrace2(nullptr, g_stSipNode<TSvc>, "%s(%p)::SetManager-manager cannot be NULL", TSvc::ms_clsid.m_pszName,
+                     this);
             return resFE_INVALID_ARGUMENT;
         }
         m_pMgr = pMgr;

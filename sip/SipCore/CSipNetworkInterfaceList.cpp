@@ -29,7 +29,8 @@ bool Contains(const ISipCoreConfig::SAccessibleNetwork& rstNetwork, const CSocke
     const auto network = rstNetwork.m_address.GetBytes();
     const auto mask = rstNetwork.m_mask.GetBytes();
     const auto bytes = rAddr.GetBytes();
-    if (network.size() != bytes.size() || mask.size() != bytes.size() || rstNetwork.m_address.GetScopeId() != rAddr.GetScopeId())
+    if (network.size() != bytes.size() || mask.size() != bytes.size() ||
+        rstNetwork.m_address.GetScopeId() != rAddr.GetScopeId())
     {
         return false;
     }
@@ -56,7 +57,8 @@ CSipNetworkInterfaceList::~CSipNetworkInterfaceList()
 // Local addresses
 
 JxResult CSipNetworkInterfaceList::AddLocalAddress(const CSocketAddr& rAddress, CVector<CString> vecstrFqdn,
-                                                   CVector<ISipCoreConfig::SAccessibleNetwork> vecstNetworks, void*& rpAddress)
+                                                   CVector<ISipCoreConfig::SAccessibleNetwork> vecstNetworks,
+                                                   void*& rpAddress)
 {
     rpAddress = nullptr;
     if (!rAddress.IsValidAddress())
@@ -84,8 +86,7 @@ JxResult CSipNetworkInterfaceList::RemoveLocalAddress(void* pAddress)
     {
         return resFE_FAIL;
     }
-    CloseConnections([pstInterface](IAsyncSocket& rSocket, const CSocketAddr&)
-    {
+    CloseConnections([pstInterface](IAsyncSocket& rSocket, const CSocketAddr&) {
         CSocketAddr localAddr;
         return JxSucceeded(rSocket.GetLocalAddress(&localAddr)) && localAddr.IsEqualAddress(pstInterface->m_address);
     });
@@ -108,7 +109,8 @@ JxResult CSipNetworkInterfaceList::ForceVisibleLocalAddress(void* pAddress, std:
     SNetworkInterface* const pstInterface = FindInterface(pAddress);
     if (pstInterface == nullptr)
     {
-        JxTrace2(nullptr, g_rNode, "CSipNetworkInterfaceList(%p)::ForceVisibleLocalAddress-Network interface has not been found.", this);
+        JxTrace2(nullptr, g_rNode,
+                 "CSipNetworkInterfaceList(%p)::ForceVisibleLocalAddress-Network interface has not been found.", this);
         return resFE_FAIL;
     }
     ChangeForcedAddress(*pstInterface, false);
@@ -167,7 +169,8 @@ void CSipNetworkInterfaceList::CloseConnections(TMatch match) const
         }
         const std::string_view type = ppszType[1];
         const bool bConnection = type == gs_szUDP ? peerAddr.IsValidAddress() && peerAddr.GetPort() != 0
-                                                  : type.find(gs_szOPTION_CLIENT) != type.npos || type.find(gs_szOPTION_ACCEPTED) != type.npos;
+                                                  : type.find(gs_szOPTION_CLIENT) != type.npos ||
+                                                        type.find(gs_szOPTION_ACCEPTED) != type.npos;
         if (bConnection && match(*rpSocket, peerAddr))
         {
             rpSocket->CloseA(m_eSocketClosureType);
@@ -177,13 +180,14 @@ void CSipNetworkInterfaceList::CloseConnections(TMatch match) const
 
 void CSipNetworkInterfaceList::CloseAllConnections(const CSocketAddr* pPeer) const
 {
-    CloseConnections([pPeer](IAsyncSocket&, const CSocketAddr& rPeerAddr) { return pPeer == nullptr || *pPeer == rPeerAddr; });
+    CloseConnections(
+        [pPeer](IAsyncSocket&, const CSocketAddr& rPeerAddr) { return pPeer == nullptr || *pPeer == rPeerAddr; });
 }
 
 // Listening sockets
 
-JxResult CSipNetworkInterfaceList::ListenA(void* pAddress, uint16_t uPort, ESipTransport eTransport, ISipCoreUser* pUser, void* pOpaque,
-                                           void*& rpListen)
+JxResult CSipNetworkInterfaceList::ListenA(void* pAddress, uint16_t uPort, ESipTransport eTransport,
+                                           ISipCoreUser* pUser, void* pOpaque, void*& rpListen)
 {
     rpListen = nullptr;
     SNetworkInterface* const pstInterface = FindInterface(pAddress);
@@ -198,7 +202,8 @@ JxResult CSipNetworkInterfaceList::ListenA(void* pAddress, uint16_t uPort, ESipT
     CSocketAddr localAddr = pstInterface->m_address;
     localAddr.SetPort(uPort);
     ++m_uPendingCommands;
-    const JxResult res = m_rTransportMgr.ListenA(eTransport, localAddr, this, new SCommand{pstListen, false, pUser, pOpaque});
+    const JxResult res =
+        m_rTransportMgr.ListenA(eTransport, localAddr, this, new SCommand{pstListen, false, pUser, pOpaque});
     if (JxSucceeded(res))
     {
         rpListen = pstListen;
@@ -211,12 +216,14 @@ JxResult CSipNetworkInterfaceList::StopListeningA(void* pListen, ISipCoreUser* p
     SListeningInfo* const pstListen = FindListeningInfo(pListen);
     if (pstListen == nullptr)
     {
-        JxTrace2(nullptr, g_rNode, "CSipNetworkInterfaceList(%p)::StopListeningA- no listening information found for %p.", this, pListen);
+        JxTrace2(nullptr, g_rNode,
+                 "CSipNetworkInterfaceList(%p)::StopListeningA- no listening information found for %p.", this, pListen);
         return resFE_INVALID_ARGUMENT;
     }
     if (pstListen->m_bBusy)
     {
-        JxTrace2(nullptr, g_rNode, "CSipNetworkInterfaceList(%p)::StopListeningA- already processing action for %p.", this, pListen);
+        JxTrace2(nullptr, g_rNode, "CSipNetworkInterfaceList(%p)::StopListeningA- already processing action for %p.",
+                 this, pListen);
         return resFE_INVALID_STATE;
     }
     Stop(*pstListen, pUser, pOpaque);
@@ -229,7 +236,8 @@ void CSipNetworkInterfaceList::Stop(SListeningInfo& rstListen, ISipCoreUser* pUs
     CSocketAddr localAddr = rstListen.m_pstInterface->m_address;
     localAddr.SetPort(rstListen.m_uPort);
     ++m_uPendingCommands;
-    m_rTransportMgr.StopListeningA(rstListen.m_eTransport, localAddr, this, new SCommand{&rstListen, true, pUser, pOpaque});
+    m_rTransportMgr.StopListeningA(rstListen.m_eTransport, localAddr, this,
+                                   new SCommand{&rstListen, true, pUser, pOpaque});
 }
 
 JxResult CSipNetworkInterfaceList::SetEntityId(void* pListen, unsigned uEntityId)
@@ -263,8 +271,9 @@ void CSipNetworkInterfaceList::OnCommandResult(const SCommand& rstCommand, JxRes
     }
     else if (JxFailed(res))
     {
-        JxTrace2(nullptr, g_rNode, "CSipNetworkInterfaceList(%p)::InternalEvCommandResult-Unable to start listening on NI %p port %u", this,
-                 static_cast<void*>(&rstInterface), rstListen.m_uPort);
+        JxTrace2(nullptr, g_rNode,
+                 "CSipNetworkInterfaceList(%p)::InternalEvCommandResult-Unable to start listening on NI %p port %u",
+                 this, static_cast<void*>(&rstInterface), rstListen.m_uPort);
         EraseListeningInfo(rstListen);
     }
     else
@@ -301,7 +310,8 @@ void CSipNetworkInterfaceList::ChangeListenAddresses(const SListeningInfo& rstLi
 
 void CSipNetworkInterfaceList::EraseListeningInfo(const SListeningInfo& rstListen)
 {
-    std::erase_if(rstListen.m_pstInterface->m_vecpstListeningInfo, [&](const auto& rpstEntry) { return rpstEntry.get() == &rstListen; });
+    std::erase_if(rstListen.m_pstInterface->m_vecpstListeningInfo,
+                  [&](const auto& rpstEntry) { return rpstEntry.get() == &rstListen; });
 }
 
 void CSipNetworkInterfaceList::EraseIfUnused(SNetworkInterface& rstInterface)
@@ -309,7 +319,8 @@ void CSipNetworkInterfaceList::EraseIfUnused(SNetworkInterface& rstInterface)
     if (rstInterface.m_bBeingRemoved && rstInterface.m_vecpstListeningInfo.empty())
     {
         ChangeForcedAddress(rstInterface, false);
-        std::erase_if(m_vecpstNetworkInterfaces, [&](const auto& rpstEntry) { return rpstEntry.get() == &rstInterface; });
+        std::erase_if(m_vecpstNetworkInterfaces,
+                      [&](const auto& rpstEntry) { return rpstEntry.get() == &rstInterface; });
     }
 }
 
@@ -339,7 +350,8 @@ void CSipNetworkInterfaceList::CheckShutdownCompleted()
 
 CSipNetworkInterfaceList::SNetworkInterface* CSipNetworkInterfaceList::FindInterface(const void* pAddress) const
 {
-    const auto it = std::ranges::find(m_vecpstNetworkInterfaces, pAddress, [](const auto& rpstInterface) { return rpstInterface.get(); });
+    const auto it = std::ranges::find(m_vecpstNetworkInterfaces, pAddress,
+                                      [](const auto& rpstInterface) { return rpstInterface.get(); });
     return it != m_vecpstNetworkInterfaces.end() ? it->get() : nullptr;
 }
 
@@ -358,10 +370,10 @@ CSipNetworkInterfaceList::SListeningInfo* CSipNetworkInterfaceList::FindListenin
     return nullptr;
 }
 
-const CSipNetworkInterfaceList::SNetworkInterface* CSipNetworkInterfaceList::FindInterfaceOf(const CSocketAddr& rLocalAddr) const
+const CSipNetworkInterfaceList::SNetworkInterface* CSipNetworkInterfaceList::FindInterfaceOf(
+    const CSocketAddr& rLocalAddr) const
 {
-    const auto it = std::ranges::find_if(m_vecpstNetworkInterfaces, [&](const auto& rpstInterface)
-    {
+    const auto it = std::ranges::find_if(m_vecpstNetworkInterfaces, [&](const auto& rpstInterface) {
         return rpstInterface->m_address.IsEqualAddress(rLocalAddr);
     });
     return it != m_vecpstNetworkInterfaces.end() ? it->get() : nullptr;
@@ -408,17 +420,21 @@ const CVector<CString>* CSipNetworkInterfaceList::GetFqdnVector(const CSocketAdd
 
 bool CSipNetworkInterfaceList::Reaches(const SNetworkInterface& rstInterface, const CSocketAddr& rDestination)
 {
-    return rstInterface.m_address.GetAddressFamily() == rDestination.GetAddressFamily()
-        && (rstInterface.m_vecstNetworks.IsEmpty()
-            || std::ranges::any_of(rstInterface.m_vecstNetworks, [&](const auto& rstNetwork) { return Contains(rstNetwork, rDestination); }));
+    return rstInterface.m_address.GetAddressFamily() == rDestination.GetAddressFamily() &&
+           (rstInterface.m_vecstNetworks.IsEmpty() ||
+            std::ranges::any_of(rstInterface.m_vecstNetworks,
+                                [&](const auto& rstNetwork) { return Contains(rstNetwork, rDestination); }));
 }
 
-CSipNetworkInterfaceList::SChoice CSipNetworkInterfaceList::Choose(const CSocketAddr& rDestination, ESipTransport eTransport,
-                                                                   unsigned uEntityId) const
+CSipNetworkInterfaceList::SChoice CSipNetworkInterfaceList::Choose(const CSocketAddr& rDestination,
+                                                                   ESipTransport eTransport, unsigned uEntityId) const
 {
     if (m_vecpstNetworkInterfaces.empty())
     {
-        JxTrace2(nullptr, g_rNode, "CSipNetworkInterfaceList(%p)::FindLocalAddress-The CVector m_vecpstNetworkInterfaces cannot be empty.", this);
+        JxTrace2(
+            nullptr, g_rNode,
+            "CSipNetworkInterfaceList(%p)::FindLocalAddress-The CVector m_vecpstNetworkInterfaces cannot be empty.",
+            this);
         return {};
     }
     const SNetworkInterface* pstFirst = nullptr;
@@ -442,14 +458,17 @@ CSipNetworkInterfaceList::SChoice CSipNetworkInterfaceList::Choose(const CSocket
         return {pstFirst, nullptr, true};
     }
     JxTrace2(nullptr, g_rNode,
-             "CSipNetworkInterfaceList(%p)::GetLocalInterface-No local address mask matches the destination address, using the first "
-             "configured interface.", this);
+             "CSipNetworkInterfaceList(%p)::GetLocalInterface-No local address mask matches the destination address, "
+             "using the first "
+             "configured interface.",
+             this);
     return {m_vecpstNetworkInterfaces.front().get(), nullptr, false};
 }
 
 bool CSipNetworkInterfaceList::GetLocalInterface(const CSocketAddr& rDestination, CSocketAddr& rLocalAddr) const
 {
-    const auto it = std::ranges::find_if(m_vecpstNetworkInterfaces, [&](const auto& rpstInterface) { return Reaches(*rpstInterface, rDestination); });
+    const auto it = std::ranges::find_if(
+        m_vecpstNetworkInterfaces, [&](const auto& rpstInterface) { return Reaches(*rpstInterface, rDestination); });
     const SNetworkInterface* const pstInterface =
         it != m_vecpstNetworkInterfaces.end() ? it->get() : Choose(rDestination, eINVALID_TRANSPORT, 0).m_pstInterface;
     if (pstInterface != nullptr)
@@ -459,8 +478,9 @@ bool CSipNetworkInterfaceList::GetLocalInterface(const CSocketAddr& rDestination
     return pstInterface != nullptr;
 }
 
-JxResult CSipNetworkInterfaceList::GetLocalAddress(const CSocketAddr& rDestination, ESipTransport eTransport, unsigned uEntityId,
-                                                   CSocketAddr& rLocalAddr, CHostPort* pHostPort, bool* pbForced) const
+JxResult CSipNetworkInterfaceList::GetLocalAddress(const CSocketAddr& rDestination, ESipTransport eTransport,
+                                                   unsigned uEntityId, CSocketAddr& rLocalAddr, CHostPort* pHostPort,
+                                                   bool* pbForced) const
 {
     if (pbForced != nullptr)
     {
@@ -475,17 +495,19 @@ JxResult CSipNetworkInterfaceList::GetLocalAddress(const CSocketAddr& rDestinati
     rLocalAddr = rstInterface.m_address;
 
     // Without a socket of its own, the answer names another one of the interface.
-    const SListeningInfo* const pstListen = stChoice.m_pstListen != nullptr              ? stChoice.m_pstListen
-                                          : !rstInterface.m_vecpstListeningInfo.empty() ? rstInterface.m_vecpstListeningInfo.front().get()
-                                                                                        : nullptr;
+    const SListeningInfo* const pstListen = stChoice.m_pstListen != nullptr ? stChoice.m_pstListen
+                                            : !rstInterface.m_vecpstListeningInfo.empty()
+                                                ? rstInterface.m_vecpstListeningInfo.front().get()
+                                                : nullptr;
     const JxResult res = stChoice.m_pstListen != nullptr ? resS_OK
-                       : stChoice.m_bReaches             ? resSW_SIPCORE_NO_LISTENING_INFO
-                       : pstListen != nullptr            ? resS_OK
+                         : stChoice.m_bReaches           ? resSW_SIPCORE_NO_LISTENING_INFO
+                         : pstListen != nullptr          ? resS_OK
                                                          : resFE_FAIL;
     if (JxFailed(res))
     {
-        JxTrace2(nullptr, g_rNode, "CSipNetworkInterfaceList(%p)::GetLocalAddress-No listening port configured on network interface %p.", this,
-                 static_cast<const void*>(&rstInterface));
+        JxTrace2(nullptr, g_rNode,
+                 "CSipNetworkInterfaceList(%p)::GetLocalAddress-No listening port configured on network interface %p.",
+                 this, static_cast<const void*>(&rstInterface));
     }
     if (pHostPort == nullptr)
     {
@@ -505,8 +527,9 @@ JxResult CSipNetworkInterfaceList::GetLocalAddress(const CSocketAddr& rDestinati
                            : rstInterface.m_address.GetAddress(false));
     if (pstListen != nullptr)
     {
-        pHostPort->SetPort(IsDefaultPort(pstListen->m_uPort, pstListen->m_eTransport) ? CHostPort::ms_uUSE_SIP_DEFAULT_DONT_OUTPUT_PORT
-                                                                                     : pstListen->m_uPort);
+        pHostPort->SetPort(IsDefaultPort(pstListen->m_uPort, pstListen->m_eTransport)
+                               ? CHostPort::ms_uUSE_SIP_DEFAULT_DONT_OUTPUT_PORT
+                               : pstListen->m_uPort);
     }
     return res;
 }

@@ -27,7 +27,8 @@ public:
     JxResult AddLocalAddress(const CSocketAddr& rAddress, CVector<CString> vecstrFqdn,
                              CVector<ISipCoreConfig::SAccessibleNetwork> vecstNetworks, void*& rpAddress);
     JxResult RemoveLocalAddress(void* pAddress);
-    JxResult ListenA(void* pAddress, uint16_t uPort, ESipTransport eTransport, ISipCoreUser* pUser, void* pOpaque, void*& rpListen);
+    JxResult ListenA(void* pAddress, uint16_t uPort, ESipTransport eTransport, ISipCoreUser* pUser, void* pOpaque,
+                     void*& rpListen);
     JxResult StopListeningA(void* pListen, ISipCoreUser* pUser, void* pOpaque);
     JxResult SetEntityId(void* pListen, unsigned uEntityId);
     JxResult ForceVisibleLocalAddress(void* pAddress, std::unique_ptr<CHostPort> pVisible);
@@ -50,8 +51,8 @@ public:
     bool GetLocalInterface(const CSocketAddr& rDestination, CSocketAddr& rLocalAddr) const;
     // The same with what Via and Contact say. resSW_SIPCORE_NO_LISTENING_INFO: the entity has no listening socket of
     // that transport there. The last two may be null.
-    JxResult GetLocalAddress(const CSocketAddr& rDestination, ESipTransport eTransport, unsigned uEntityId, CSocketAddr& rLocalAddr,
-                             CHostPort* pHostPort, bool* pbForced) const;
+    JxResult GetLocalAddress(const CSocketAddr& rDestination, ESipTransport eTransport, unsigned uEntityId,
+                             CSocketAddr& rLocalAddr, CHostPort* pHostPort, bool* pbForced) const;
 
 private:
     struct SNetworkInterface;
@@ -105,7 +106,7 @@ private:
     {
         const SNetworkInterface* m_pstInterface; // Null: there are none at all.
         const SListeningInfo* m_pstListen;
-        bool m_bReaches;                         // Else it is just the first one.
+        bool m_bReaches; // Else it is just the first one.
     };
     SChoice Choose(const CSocketAddr& rDestination, ESipTransport eTransport, unsigned uEntityId) const;
 

@@ -18,8 +18,9 @@ public:
     JxResult UpdatePacket(ISipRequestContext& rReqCtx, CSipPacket& rPacket) override;
     JxResult OnPacketUpdated(ISipRequestContext& rReqCtx, CSipPacket& rPacket) override;
     void OnPacketReadyToSend(ISipRequestContext&, CSipPacket&) override {}
-    JxResult SendResponse(ISipRequestContext& rReqCtx, const CSipPacket& rRequest, uint16_t uStatusCode, const char* pszReason,
-                          std::unique_ptr<CHeaderList> pExtraHeaders, std::unique_ptr<CSipMessageBody> pBody) override;
+    JxResult SendResponse(ISipRequestContext& rReqCtx, const CSipPacket& rRequest, uint16_t uStatusCode,
+                          const char* pszReason, std::unique_ptr<CHeaderList> pExtraHeaders,
+                          std::unique_ptr<CSipMessageBody> pBody) override;
     void OnRequestCancelled(ISipRequestContext& rReqCtx, const CSipPacket& rCancel) override;
 
 protected:

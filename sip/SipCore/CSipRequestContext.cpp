@@ -45,9 +45,10 @@ CSipRequestContext::~CSipRequestContext()
 
 JxResult CSipRequestContext::NonDelegatingQueryIf(const SEComGuid& riid, void** ppInterface)
 {
-    return OfferIf<ISipRequestContext, ISipClientTransaction, ISipClientEventControl, ISipServerEventControl>(this, riid, ppInterface)
-        ? resS_OK
-        : CCoreObject::NonDelegatingQueryIf(riid, ppInterface);
+    return OfferIf<ISipRequestContext, ISipClientTransaction, ISipClientEventControl, ISipServerEventControl>(
+               this, riid, ppInterface)
+               ? resS_OK
+               : CCoreObject::NonDelegatingQueryIf(riid, ppInterface);
 }
 
 bool CSipRequestContext::IsMethod(const CSipPacket& rPacket, ESipMethod eMethod)
@@ -116,27 +117,30 @@ JxResult CSipRequestContext::EnableForkedDialogGrouper(std::shared_ptr<CSipForke
 {
     if (pGrouper == nullptr)
     {
-        JxTrace2(nullptr, g_rNode, "CSipRequestContext(%p)::EnableForkedDialogGrouper-pForkedDialogGrouper is NULL.", this);
+        JxTrace2(nullptr, g_rNode, "CSipRequestContext(%p)::EnableForkedDialogGrouper-pForkedDialogGrouper is NULL.",
+                 this);
         return resFE_INVALID_ARGUMENT;
     }
     if (m_pGrouper != nullptr || m_lastPacketReceived || m_lastPacketSent)
     {
-        JxTrace2(nullptr, g_rNode, "CSipRequestContext(%p)::EnableForkedDialogGrouper- Invalid state (%p, %p, %p)", this, m_pGrouper.get(),
-                 m_lastPacketReceived.Get(), m_lastPacketSent.Get());
+        JxTrace2(nullptr, g_rNode, "CSipRequestContext(%p)::EnableForkedDialogGrouper- Invalid state (%p, %p, %p)",
+                 this, m_pGrouper.get(), m_lastPacketReceived.Get(), m_lastPacketSent.Get());
         return resFE_INVALID_STATE;
     }
     m_pGrouper = std::move(pGrouper);
     return resS_OK;
 }
 
-void CSipRequestContext::SetReIssueData(ISipClientSvc* pClientSvc, const CToken& rtokMethod, const CHeaderList* pExtraHeaders,
-                                        const CSipMessageBody* pBody, void* pOpaqueService)
+void CSipRequestContext::SetReIssueData(ISipClientSvc* pClientSvc, const CToken& rtokMethod,
+                                        const CHeaderList* pExtraHeaders, const CSipMessageBody* pBody,
+                                        void* pOpaqueService)
 {
     if (JX_ASSERT(!m_reIssueData) && pClientSvc != nullptr)
     {
-        m_reIssueData.emplace(SReIssueData{CEComPtr<ISipClientSvc>::Share(pClientSvc), rtokMethod,
-                                           pExtraHeaders == nullptr ? nullptr : std::make_unique<CHeaderList>(*pExtraHeaders),
-                                           pBody == nullptr ? nullptr : std::make_unique<CSipMessageBody>(*pBody), pOpaqueService});
+        m_reIssueData.emplace(
+            SReIssueData{CEComPtr<ISipClientSvc>::Share(pClientSvc), rtokMethod,
+                         pExtraHeaders == nullptr ? nullptr : std::make_unique<CHeaderList>(*pExtraHeaders),
+                         pBody == nullptr ? nullptr : std::make_unique<CSipMessageBody>(*pBody), pOpaqueService});
     }
 }
 
@@ -172,8 +176,10 @@ JxResult CSipRequestContext::UpdatePacketHelper(CSipPacket& rPacket, bool bNotif
     const ERole eRole = rPacket.IsRequest() ? ERole::eCLIENT : ERole::eSERVER;
     if (m_eRole != ERole::eNONE && m_eRole != eRole)
     {
-        JxTrace2(nullptr, g_rNode, "CSipRequestContext(%p)::UpdatePacketHelper-Attempting to update a %s (%p) with a %s request context", this,
-                 rPacket.IsRequest() ? "request" : "response", &rPacket, rPacket.IsRequest() ? "server" : "client");
+        JxTrace2(nullptr, g_rNode,
+                 "CSipRequestContext(%p)::UpdatePacketHelper-Attempting to update a %s (%p) with a %s request context",
+                 this, rPacket.IsRequest() ? "request" : "response", &rPacket,
+                 rPacket.IsRequest() ? "server" : "client");
         return resFE_INVALID_STATE;
     }
     m_eRole = eRole;
@@ -183,7 +189,8 @@ JxResult CSipRequestContext::UpdatePacketHelper(CSipPacket& rPacket, bool bNotif
     {
         if (rPacket.IsRequest())
         {
-            JxTrace2(nullptr, g_rNode, "CSipRequestContext(%p)::UpdatePacketHelper-Already asynchronously updating a request", this);
+            JxTrace2(nullptr, g_rNode,
+                     "CSipRequestContext(%p)::UpdatePacketHelper-Already asynchronously updating a request", this);
             return resFE_INVALID_STATE;
         }
         m_bFinalResponseGiven |= bFinalResponse;
@@ -237,7 +244,7 @@ JxResult CSipRequestContext::UpdateWithCoreSvcs(CSipPacket& rPacket, bool bNotif
         // An answer still leaves when its owner has gone meanwhile.
         const CReqCtxCoreSvcPtr pOwner = m_pOwner;
         res = pOwner                               ? pOwner->OnPacketUpdated(*this, rPacket)
-            : IsMethod(rPacket, eSIP_METHOD_ACK)   ? SendPacketThroughTransport(rPacket)
+              : IsMethod(rPacket, eSIP_METHOD_ACK) ? SendPacketThroughTransport(rPacket)
                                                    : SendPacketThroughTransaction(rPacket);
     }
     if (JxFailed(res) && m_lastPacketSent.Get() != &rPacket) // Else its sending has dealt with it.
@@ -285,7 +292,9 @@ JxResult CSipRequestContext::SendPacketThroughTransaction(CSipPacket& rPacket)
 {
     if (m_pGrouper != nullptr && !m_pGrouper->IsActiveFor(rPacket) && JxFailed(m_pGrouper->Activate(rPacket)))
     {
-        JxTrace2(nullptr, g_rNode, "CSipRequestContext(%p)::SendPacketThroughTransaction- failed to activate dialog grouper %p with packet %p.",
+        JxTrace2(nullptr, g_rNode,
+                 "CSipRequestContext(%p)::SendPacketThroughTransaction- failed to activate dialog grouper %p with "
+                 "packet %p.",
                  this, m_pGrouper.get(), &rPacket);
         std::exchange(m_pGrouper, nullptr)->Abort();
         return resFE_FAIL;
@@ -293,7 +302,8 @@ JxResult CSipRequestContext::SendPacketThroughTransaction(CSipPacket& rPacket)
     const JxResult res = SendPacketHelper(rPacket, ESendThrough::eTRANSACTION, false);
     if (JxFailed(res))
     {
-        JxTrace2(nullptr, g_rNode, "CSipRequestContext(%p)::SendPacketThroughTransaction- failed to send packet %p.", this, &rPacket);
+        JxTrace2(nullptr, g_rNode, "CSipRequestContext(%p)::SendPacketThroughTransaction- failed to send packet %p.",
+                 this, &rPacket);
         if (m_pGrouper != nullptr)
         {
             std::exchange(m_pGrouper, nullptr)->Abort();
@@ -316,7 +326,9 @@ JxResult CSipRequestContext::SendPacketHelper(CSipPacket& rPacket, ESendThrough 
 {
     if (IsUpdating())
     {
-        JxTrace2(nullptr, g_rNode, "CSipRequestContext(%p)::SendPacketHelper-Called when already updating a packet with Core or Connection services",
+        JxTrace2(nullptr, g_rNode,
+                 "CSipRequestContext(%p)::SendPacketHelper-Called when already updating a packet with Core or "
+                 "Connection services",
                  this);
         return resFE_INVALID_STATE;
     }
@@ -399,15 +411,19 @@ JxResult CSipRequestContext::DoSendPacket(CSipPacket& rPacket)
     {
         if (m_pTransaction == nullptr)
         {
-            JxTrace2(nullptr, g_rNode, "CSipRequestContext(%p)::DoSendPacket-Attempting to send a response through an invalid transaction", this);
+            JxTrace2(
+                nullptr, g_rNode,
+                "CSipRequestContext(%p)::DoSendPacket-Attempting to send a response through an invalid transaction",
+                this);
             return resFE_INVALID_ARGUMENT;
         }
         rPacket.GetHeaderList().RemoveHeaderType("X-K4W-Origin");
         rPacket.GetHeaderList().Sort();
         if (JxFailed(ms_pTransactionMgr->SendResponse(rPacket, m_pTransaction)))
         {
-            JxTrace2(nullptr, g_rNode, "CSipRequestContext(%p)::DoSendPacket-Unable to send response %p through transaction %p", this, &rPacket,
-                     m_pTransaction);
+            JxTrace2(nullptr, g_rNode,
+                     "CSipRequestContext(%p)::DoSendPacket-Unable to send response %p through transaction %p", this,
+                     &rPacket, m_pTransaction);
             return resFE_FAIL;
         }
         m_bOutcomeExpected = true;
@@ -416,9 +432,12 @@ JxResult CSipRequestContext::DoSendPacket(CSipPacket& rPacket)
 
     rPacket.GetHeaderList().Sort();
     CSipTransaction* pTransaction = nullptr;
-    if (JxFailed(ms_pTransactionMgr->CreateTransaction(ISipTransactionMgr::eCLIENT, rPacket, this, m_statistics.Get(), &pTransaction, GetTimers())))
+    if (JxFailed(ms_pTransactionMgr->CreateTransaction(ISipTransactionMgr::eCLIENT, rPacket, this, m_statistics.Get(),
+                                                       &pTransaction, GetTimers())))
     {
-        JxTrace2(nullptr, g_rNode, "CSipRequestContext(%p)::DoSendPacket-Unable to create the transaction to send the request %p", this, &rPacket);
+        JxTrace2(nullptr, g_rNode,
+                 "CSipRequestContext(%p)::DoSendPacket-Unable to create the transaction to send the request %p", this,
+                 &rPacket);
         return resFE_FAIL;
     }
     SetTransaction(pTransaction);
@@ -433,14 +452,16 @@ bool CSipRequestContext::AskForRetry(JxResult resReason)
     unsigned uRetries = 0;
     for (size_t u = m_vecpConnectionSvcs.size(); u > 0; --u)
     {
-        if (m_vecpConnectionSvcs[u - 1]->OnSendFailure(*this, *m_lastPacketSent, resReason, eRetryState) == resSW_SIPCORE_MUST_RETRY)
+        if (m_vecpConnectionSvcs[u - 1]->OnSendFailure(*this, *m_lastPacketSent, resReason, eRetryState) ==
+            resSW_SIPCORE_MUST_RETRY)
         {
             ++uRetries;
         }
     }
     if (uRetries > 1 && m_lastPacketSent->IsRequest())
     {
-        JxTrace2(nullptr, g_rNode, "CSipRequestContext(%p)::RequestFailedHelper - More than one service returned a must retry.", this);
+        JxTrace2(nullptr, g_rNode,
+                 "CSipRequestContext(%p)::RequestFailedHelper - More than one service returned a must retry.", this);
     }
     return uRetries > 0 && ++m_uRetries < uMAX_RETRIES;
 }
@@ -487,8 +508,7 @@ void CSipRequestContext::OnUpdateFailed(CSipPacket& rPacket, uint16_t uStatusCod
 // Who sent the request hears of it once; when it was told so by a result, it hears nothing here.
 void CSipRequestContext::ReportFailure(const CSipPacket& rResponse)
 {
-    WhenIdle([this, response = CSipPacketPtr::Share(&rResponse)]
-    {
+    WhenIdle([this, response = CSipPacketPtr::Share(&rResponse)] {
         m_bCancelPending = false;
         m_cancelTimer.Stop();
         if (std::exchange(m_bOutcomeExpected, false) && m_pOwner)
@@ -500,8 +520,7 @@ void CSipRequestContext::ReportFailure(const CSipPacket& rResponse)
 
 void CSipRequestContext::EvProvisionalResponse(const CSipPacket& rResponse, CSipTransaction*)
 {
-    WhenIdle([this, response = CSipPacketPtr::Share(&rResponse)]
-    {
+    WhenIdle([this, response = CSipPacketPtr::Share(&rResponse)] {
         OnResponse(*response);
         if (std::exchange(m_bCancelPending, false))
         {
@@ -512,8 +531,7 @@ void CSipRequestContext::EvProvisionalResponse(const CSipPacket& rResponse, CSip
 
 void CSipRequestContext::EvSuccessResponse(const CSipPacket& rResponse, CSipTransaction*)
 {
-    WhenIdle([this, response = CSipPacketPtr::Share(&rResponse)]
-    {
+    WhenIdle([this, response = CSipPacketPtr::Share(&rResponse)] {
         m_bOutcomeExpected = false;
         m_bCancelPending = false;
         m_cancelTimer.Stop();
@@ -546,8 +564,8 @@ void CSipRequestContext::OnRequestFailed(const CSipPacket& rResponse, JxResult r
     if (!m_lastPacketReceived && m_pOwner)
     {
         // A peer that answers is there, but for one that says to go elsewhere.
-        const bool bUnavailable = rResponse.GetStatusLine()->GetCode() == uSERVICE_UNAVAILABLE
-            && ms_eServiceUnavailableHandlingMode == ISipCoreConfig::eTRY_NEXT_TARGET;
+        const bool bUnavailable = rResponse.GetStatusLine()->GetCode() == uSERVICE_UNAVAILABLE &&
+                                  ms_eServiceUnavailableHandlingMode == ISipCoreConfig::eTRY_NEXT_TARGET;
         if (JxSucceeded(res) && !bUnavailable)
         {
             TellSendSuccess();
@@ -595,8 +613,10 @@ void CSipRequestContext::GiveUpResponse(const CSipPacket& rResponse, JxResult re
     {
         const CSipHeader* pCSeq = rResponse.GetHeaderList().Get(eHDR_CSEQ);
         JxTrace2(nullptr, g_rNode,
-                 "CSipRequestContext(%p)::ResponseFailedHelper-Giving up on sending %u response to %s.(Res = %x, Trans = %p, Packet = %p)", this,
-                 rResponse.GetStatusLine()->GetCode(), pCSeq == nullptr ? "" : pCSeq->GetSecondValue().CStr(), res, m_pTransaction, &rResponse);
+                 "CSipRequestContext(%p)::ResponseFailedHelper-Giving up on sending %u response to %s.(Res = %x, Trans "
+                 "= %p, Packet = %p)",
+                 this, rResponse.GetStatusLine()->GetCode(), pCSeq == nullptr ? "" : pCSeq->GetSecondValue().CStr(),
+                 res, m_pTransaction, &rResponse);
         if (m_pTransaction != nullptr)
         {
             ms_pTransactionMgr->AbortTransaction(m_pTransaction);

@@ -30,7 +30,8 @@ public:
     static void Initialize(ISipTransactionMgr* pTransactionMgr, ISipTransportMgr* pTransportMgr);
     // The stack does not end before they do.
     static unsigned GetCount() { return ms_uReqCtxCount; }
-    static inline ISipCoreConfig::EServiceUnavailableHandlingMode ms_eServiceUnavailableHandlingMode = ISipCoreConfig::eTRY_NEXT_TARGET;
+    static inline ISipCoreConfig::EServiceUnavailableHandlingMode ms_eServiceUnavailableHandlingMode =
+        ISipCoreConfig::eTRY_NEXT_TARGET;
 
     explicit CSipRequestContext(IEComUnknown* pOuterIEComUnknown);
 
@@ -77,9 +78,23 @@ public:
                           std::unique_ptr<CSipMessageBody> pBody) override;
 
 private:
-    enum class ERole { eNONE, eCLIENT, eSERVER }; // The first packet decides.
-    enum class EUpdate { eNONE, eCORE_SVCS, eCONNECTION_SVCS };
-    enum class ESendThrough { eTRANSACTION, eTRANSPORT };
+    enum class ERole
+    {
+        eNONE,
+        eCLIENT,
+        eSERVER
+    }; // The first packet decides.
+    enum class EUpdate
+    {
+        eNONE,
+        eCORE_SVCS,
+        eCONNECTION_SVCS
+    };
+    enum class ESendThrough
+    {
+        eTRANSACTION,
+        eTRANSPORT
+    };
 
     struct SReIssueData
     {
@@ -159,14 +174,19 @@ private:
     void ServeBufferedEvents();
 
     template <typename TData>
-    JxResult RemoveReIssueData(const char* pszOperation, std::unique_ptr<TData> SReIssueData::*pMember, std::unique_ptr<TData>* ppData);
+    JxResult RemoveReIssueData(const char* pszOperation, std::unique_ptr<TData> SReIssueData::*pMember,
+                               std::unique_ptr<TData>* ppData);
     template <typename TData>
-    JxResult ExchangeReIssueData(const char* pszOperation, std::unique_ptr<TData> SReIssueData::*pMember, std::unique_ptr<TData>& rpData);
+    JxResult ExchangeReIssueData(const char* pszOperation, std::unique_ptr<TData> SReIssueData::*pMember,
+                                 std::unique_ptr<TData>& rpData);
 
     bool IsCancelled() const { return m_bCancelPending || m_cancelTimer.IsRunning(); }
     JxResult CancelRequestHelper();
     void SetTransaction(CSipTransaction* pTransaction);
-    const ISipTransactionMgr::STransactionsTimers* GetTimers() const { return m_timers ? m_timers->GetTransactionsTimers() : nullptr; }
+    const ISipTransactionMgr::STransactionsTimers* GetTimers() const
+    {
+        return m_timers ? m_timers->GetTransactionsTimers() : nullptr;
+    }
 
     CEComPtr<ISipContext> m_context;
     CEComPtr<ISipTransactionTimerSvc> m_timers;
@@ -184,25 +204,25 @@ private:
 
     // Of the packet that is being sent.
     EUpdate m_eUpdate = EUpdate::eNONE;
-    size_t m_uNextPart = 0;               // That the update goes on with.
+    size_t m_uNextPart = 0; // That the update goes on with.
     ESendThrough m_eSendThrough = ESendThrough::eTRANSACTION;
     bool m_bSendAsIs = false;
     bool m_bPacketInProgress = false;
-    bool m_bOutcomeExpected = false;      // Somebody was told that it is on its way, and must hear how it went.
+    bool m_bOutcomeExpected = false; // Somebody was told that it is on its way, and must hear how it went.
     unsigned m_uRetries = 0;
     std::vector<CNewSipPacketPtr> m_vecResponsesToSend; // After it.
 
     CSipTransaction* m_pTransaction = nullptr;
-    CEComPtr<ISipRequestContext> m_selfForTransaction;  // As long as the transaction reports here.
+    CEComPtr<ISipRequestContext> m_selfForTransaction; // As long as the transaction reports here.
     bool m_bFinalResponseGiven = false;
     bool m_bIgnoreCancel = false;
 
     ECancelBehavior m_eCancelBehavior = eKEEP_RETRANSMITTING;
-    bool m_bCancelPending = false;        // Until the peer has answered anything.
+    bool m_bCancelPending = false; // Until the peer has answered anything.
     std::unique_ptr<CHeaderList> m_pCancelExtraHeaders;
     std::unique_ptr<CSipMessageBody> m_pCancelBody;
     CSipTransaction* m_pCancelTransaction = nullptr;
-    CCoreTimer m_cancelTimer{[this] { GiveUpRequest(); }};   // From the CANCEL to the end of the request.
+    CCoreTimer m_cancelTimer{[this] { GiveUpRequest(); }}; // From the CANCEL to the end of the request.
 
     CSipCoreEventList m_eventList;
     std::list<std::function<void()>> m_lstBufferedEvents;

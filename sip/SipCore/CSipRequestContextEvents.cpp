@@ -63,8 +63,7 @@ void CSipRequestContext::ProcessResponse(const CSipPacket& rResponse)
 
 void CSipRequestContext::HandleReceivedRequest(const CSipPacket& rRequest)
 {
-    WhenIdle([this, request = CSipPacketPtr::Share(&rRequest)]
-    {
+    WhenIdle([this, request = CSipPacketPtr::Share(&rRequest)] {
         OfferPacket(*request);
         bool bCalled = false;
         while (m_eventList.IsProcessingEvents() && JxSucceeded(m_eventList.CallNextEvent()))
@@ -102,7 +101,8 @@ JxResult CSipRequestContext::CallNextClientEvent()
 {
     if (!m_eventList.IsProcessingEvents())
     {
-        JxTrace2(nullptr, g_rNode, "CSipRequestContext(%p)::CallNextClientEvent-Called when not processing events.", this);
+        JxTrace2(nullptr, g_rNode, "CSipRequestContext(%p)::CallNextClientEvent-Called when not processing events.",
+                 this);
         return resFE_FAIL;
     }
     if (JxFailed(m_eventList.CallNextEvent()))
@@ -117,7 +117,8 @@ JxResult CSipRequestContext::ClearClientEvents()
 {
     if (!m_lastPacketReceived || !m_lastPacketReceived->IsResponse())
     {
-        JxTrace2(nullptr, g_rNode, "CSipRequestContext(%p)::ClearClientEvents-Called when no response was received", this);
+        JxTrace2(nullptr, g_rNode, "CSipRequestContext(%p)::ClearClientEvents-Called when no response was received",
+                 this);
         return resS_OK;
     }
     m_eventList.Finalize();
@@ -138,19 +139,21 @@ JxResult CSipRequestContext::ReIssueRequest(void* pOpaque, CEComPtr<ISipClientTr
 
     const std::shared_ptr<CSipForkedDialogGrouper> pGrouper = m_pGrouper;
     const JxResult res = stData.m_clientSvc->SendRequest(
-        pOpaque, stData.m_tokMethod, std::move(stData.m_pExtraHeaders), std::move(stData.m_pBody), stData.m_pOpaqueService, rTransaction, nullptr,
-        pGrouper == nullptr ? nullptr : &pGrouper->GetMgr(),
+        pOpaque, stData.m_tokMethod, std::move(stData.m_pExtraHeaders), std::move(stData.m_pBody),
+        stData.m_pOpaqueService, rTransaction, nullptr, pGrouper == nullptr ? nullptr : &pGrouper->GetMgr(),
         pGrouper == nullptr || pGrouper->IsGroupingResponses() ? nullptr : &pGrouper->GetCreatingMethod());
     if (JxFailed(res))
     {
-        JxTrace2(nullptr, g_rNode, "CSipRequestContext(%p)::ReIssueRequest- SendRequest failed on the m_pClientSvc (%p)", this,
+        JxTrace2(nullptr, g_rNode,
+                 "CSipRequestContext(%p)::ReIssueRequest- SendRequest failed on the m_pClientSvc (%p)", this,
                  stData.m_clientSvc.Get());
     }
     return res;
 }
 
 template <typename TData>
-JxResult CSipRequestContext::RemoveReIssueData(const char* pszOperation, std::unique_ptr<TData> SReIssueData::*pMember, std::unique_ptr<TData>* ppData)
+JxResult CSipRequestContext::RemoveReIssueData(const char* pszOperation, std::unique_ptr<TData> SReIssueData::*pMember,
+                                               std::unique_ptr<TData>* ppData)
 {
     std::unique_ptr<TData> pRemoved;
     const JxResult res = ExchangeReIssueData(pszOperation, pMember, pRemoved);
@@ -162,11 +165,14 @@ JxResult CSipRequestContext::RemoveReIssueData(const char* pszOperation, std::un
 }
 
 template <typename TData>
-JxResult CSipRequestContext::ExchangeReIssueData(const char* pszOperation, std::unique_ptr<TData> SReIssueData::*pMember, std::unique_ptr<TData>& rpData)
+JxResult CSipRequestContext::ExchangeReIssueData(const char* pszOperation,
+                                                 std::unique_ptr<TData> SReIssueData::*pMember,
+                                                 std::unique_ptr<TData>& rpData)
 {
     if (!m_reIssueData)
     {
-        JxTrace2(nullptr, g_rNode, "CSipRequestContext(%p)::%s- Invalid state: re-issue data not applicable.", this, pszOperation);
+        JxTrace2(nullptr, g_rNode, "CSipRequestContext(%p)::%s- Invalid state: re-issue data not applicable.", this,
+                 pszOperation);
         return resFE_INVALID_STATE;
     }
     std::swap((*m_reIssueData).*pMember, rpData);
@@ -195,18 +201,22 @@ JxResult CSipRequestContext::OverrideReIssueExtraHeaders(std::unique_ptr<CHeader
 
 // Received requests
 
-JxResult CSipRequestContext::CreateServerTransaction(ISipTransactionMgr::ETransactionRole eRole, const CSipPacket& rRequest)
+JxResult CSipRequestContext::CreateServerTransaction(ISipTransactionMgr::ETransactionRole eRole,
+                                                     const CSipPacket& rRequest)
 {
     if (m_eRole == ERole::eCLIENT)
     {
         JxTrace2(nullptr, g_rNode,
-                 "CSipRequestContext(%p)::CreateServerTransaction-Attempting to create a server transaction on a client request context with packet %p",
+                 "CSipRequestContext(%p)::CreateServerTransaction-Attempting to create a server transaction on a "
+                 "client request context with packet %p",
                  this, &rRequest);
     }
     CSipTransaction* pTransaction = nullptr;
-    const JxResult res = m_eRole == ERole::eCLIENT || !JX_ASSERT(m_pTransaction == nullptr && ms_pTransactionMgr != nullptr)
-        ? resFE_FAIL
-        : ms_pTransactionMgr->CreateTransaction(eRole, rRequest, this, m_statistics.Get(), &pTransaction, GetTimers());
+    const JxResult res =
+        m_eRole == ERole::eCLIENT || !JX_ASSERT(m_pTransaction == nullptr && ms_pTransactionMgr != nullptr)
+            ? resFE_FAIL
+            : ms_pTransactionMgr->CreateTransaction(eRole, rRequest, this, m_statistics.Get(), &pTransaction,
+                                                    GetTimers());
     if (JxSucceeded(res))
     {
         m_eRole = ERole::eSERVER;
@@ -217,23 +227,28 @@ JxResult CSipRequestContext::CreateServerTransaction(ISipTransactionMgr::ETransa
     {
         return res;
     }
-    JxTrace2(nullptr, g_rNode, "CSipRequestContext(%p)::CreateServerTransaction-Failed to create the server transaction for packet %p", this,
-             &rRequest);
+    JxTrace2(nullptr, g_rNode,
+             "CSipRequestContext(%p)::CreateServerTransaction-Failed to create the server transaction for packet %p",
+             this, &rRequest);
     return resFE_FAIL;
 }
 
-JxResult CSipRequestContext::SendResponse(uint16_t uStatusCode, const char* pszReason, std::unique_ptr<CHeaderList> pExtraHeaders,
+JxResult CSipRequestContext::SendResponse(uint16_t uStatusCode, const char* pszReason,
+                                          std::unique_ptr<CHeaderList> pExtraHeaders,
                                           std::unique_ptr<CSipMessageBody> pBody)
 {
     const CReqCtxCoreSvcPtr pOwner = m_pOwner;
     if (!pOwner || m_bFinalResponseGiven || !JX_ASSERT(m_lastPacketReceived.Get() != nullptr))
     {
         JxTrace2(nullptr, g_rNode,
-                 "CSipRequestContext(%p)::SendResponse-Cannot send response : owner is done with the context or final response is already "
-                 "sent(m_pOwner=%p, m_bsState=%x).", this, pOwner.Get(), m_bFinalResponseGiven);
+                 "CSipRequestContext(%p)::SendResponse-Cannot send response : owner is done with the context or final "
+                 "response is already "
+                 "sent(m_pOwner=%p, m_bsState=%x).",
+                 this, pOwner.Get(), m_bFinalResponseGiven);
         return resFE_FAIL;
     }
-    return pOwner->SendResponse(*this, *CSipPacketPtr(m_lastPacketReceived), uStatusCode, pszReason, std::move(pExtraHeaders), std::move(pBody));
+    return pOwner->SendResponse(*this, *CSipPacketPtr(m_lastPacketReceived), uStatusCode, pszReason,
+                                std::move(pExtraHeaders), std::move(pBody));
 }
 
 void CSipRequestContext::EvRequestCancelled(const CSipPacket& rCancel, CSipTransaction*)
@@ -243,8 +258,9 @@ void CSipRequestContext::EvRequestCancelled(const CSipPacket& rCancel, CSipTrans
         m_statistics->EvPacketReceived(rCancel, false);
     }
     CSipTransaction* pTransaction = nullptr;
-    if (JxFailed(ms_pTransactionMgr->CreateTransaction(ISipTransactionMgr::eSERVER_WITHOUT_MERGED_REQUEST_DETECTION, rCancel, nullptr,
-                                                       m_statistics.Get(), &pTransaction, GetTimers())))
+    if (JxFailed(ms_pTransactionMgr->CreateTransaction(ISipTransactionMgr::eSERVER_WITHOUT_MERGED_REQUEST_DETECTION,
+                                                       rCancel, nullptr, m_statistics.Get(), &pTransaction,
+                                                       GetTimers())))
     {
         return;
     }
@@ -263,7 +279,8 @@ void CSipRequestContext::EvRequestCancelled(const CSipPacket& rCancel, CSipTrans
 
 // Cancellation
 
-JxResult CSipRequestContext::CancelRequest(std::unique_ptr<CHeaderList> pExtraHeaders, std::unique_ptr<CSipMessageBody> pBody)
+JxResult CSipRequestContext::CancelRequest(std::unique_ptr<CHeaderList> pExtraHeaders,
+                                           std::unique_ptr<CSipMessageBody> pBody)
 {
     if (m_eRole != ERole::eCLIENT || !(m_lastPacketSent || IsUpdating()))
     {
@@ -285,7 +302,8 @@ JxResult CSipRequestContext::CancelRequest(std::unique_ptr<CHeaderList> pExtraHe
 
     // A peer that has not answered yet might not know the request: the CANCEL waits for the first sign of life.
     m_bCancelPending = true;
-    if (m_eCancelBehavior == eSTOP_RETRANSMITTING && m_pTransaction != nullptr && IsMethod(*m_lastPacketSent, eSIP_METHOD_INVITE))
+    if (m_eCancelBehavior == eSTOP_RETRANSMITTING && m_pTransaction != nullptr &&
+        IsMethod(*m_lastPacketSent, eSIP_METHOD_INVITE))
     {
         ms_pTransactionMgr->StopRetransmission(m_pTransaction);
     }
@@ -294,9 +312,10 @@ JxResult CSipRequestContext::CancelRequest(std::unique_ptr<CHeaderList> pExtraHe
 
 JxResult CSipRequestContext::CancelRequestHelper()
 {
-    const CNewSipPacketPtr cancel = m_cancelTimer.IsRunning() || !JX_ASSERT(m_lastPacketSent.Get() != nullptr)
-        ? nullptr
-        : MakeFollowUp(*m_lastPacketSent, "CANCEL", std::move(m_pCancelExtraHeaders), std::move(m_pCancelBody));
+    const CNewSipPacketPtr cancel =
+        m_cancelTimer.IsRunning() || !JX_ASSERT(m_lastPacketSent.Get() != nullptr)
+            ? nullptr
+            : MakeFollowUp(*m_lastPacketSent, "CANCEL", std::move(m_pCancelExtraHeaders), std::move(m_pCancelBody));
     m_pCancelExtraHeaders.reset();
     m_pCancelBody.reset();
     if (!cancel)
@@ -304,10 +323,11 @@ JxResult CSipRequestContext::CancelRequestHelper()
         JxTrace2(nullptr, g_rNode, "CSipRequestContext(%p)::CancelRequestHelper-Called in invalid state", this);
         return resFE_FAIL;
     }
-    if (JxFailed(ms_pTransactionMgr->CreateTransaction(ISipTransactionMgr::eCLIENT, *cancel, nullptr, m_statistics.Get(), &m_pCancelTransaction,
-                                                       GetTimers())))
+    if (JxFailed(ms_pTransactionMgr->CreateTransaction(ISipTransactionMgr::eCLIENT, *cancel, nullptr,
+                                                       m_statistics.Get(), &m_pCancelTransaction, GetTimers())))
     {
-        JxTrace2(nullptr, g_rNode, "CSipRequestContext(%p)::CancelRequestHelper-Unable to create a transaction to send the CANCEL", this);
+        JxTrace2(nullptr, g_rNode,
+                 "CSipRequestContext(%p)::CancelRequestHelper-Unable to create a transaction to send the CANCEL", this);
         return resFE_FAIL;
     }
     if (m_statistics)

@@ -18,8 +18,8 @@ JxResult PostSipMessage(IEComUnknown* pThread, bool bWaitCompletion, CMarshaler*
 {
     CEComPtr<IMessageService> service;
     return pThread == nullptr || JxFailed(service.QueryFrom(pThread))
-        ? resFE_INVALID_STATE
-        : service->PostMessage(&g_postedCallMgr, bWaitCompletion, 0, pParams);
+               ? resFE_INVALID_STATE
+               : service->PostMessage(&g_postedCallMgr, bWaitCompletion, 0, pParams);
 }
 
 bool IsOn(IEComUnknown* pThread)
@@ -50,8 +50,9 @@ JxResult CCoreTimer::Start(uint64_t uTimeoutMs)
 JxResult CCoreTimer::StartPeriodic(uint64_t uPeriodMs)
 {
     ITimerService* const pService = GetService();
-    const JxResult res = pService == nullptr ? resFE_INVALID_STATE
-                                             : pService->StartTimer(this, 0, uPeriodMs, nullptr, ITimerService::eAFTER_SERVICE);
+    const JxResult res = pService == nullptr
+                             ? resFE_INVALID_STATE
+                             : pService->StartTimer(this, 0, uPeriodMs, nullptr, ITimerService::eAFTER_SERVICE);
     m_bRunning = m_bPeriodic = JxSucceeded(res);
     return res;
 }
@@ -59,9 +60,9 @@ JxResult CCoreTimer::StartPeriodic(uint64_t uPeriodMs)
 JxResult CCoreTimer::StartDoubling(uint64_t uFirstMs, uint64_t uCeilingMs)
 {
     ITimerService* const pService = GetService();
-    const JxResult res = pService == nullptr
-        ? resFE_INVALID_STATE
-        : pService->StartTimer(this, 0, uFirstMs, uCeilingMs, 2, 1, false, nullptr, ITimerService::eAFTER_DEADLINE);
+    const JxResult res = pService == nullptr ? resFE_INVALID_STATE
+                                             : pService->StartTimer(this, 0, uFirstMs, uCeilingMs, 2, 1, false, nullptr,
+                                                                    ITimerService::eAFTER_DEADLINE);
     m_bRunning = m_bPeriodic = JxSucceeded(res);
     return res;
 }

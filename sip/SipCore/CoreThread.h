@@ -20,8 +20,9 @@ JxResult PostSipMessage(IEComUnknown* pThread, bool bWaitCompletion, CMarshaler*
 template <typename TCall>
 JxResult PostTo(IEComUnknown* pThread, TCall call)
 {
-    return CPostedCall::Post([pThread](bool bWait, CMarshaler* pParams) { return PostSipMessage(pThread, bWait, pParams); },
-                             std::move(call));
+    return CPostedCall::Post(
+        [pThread](bool bWait, CMarshaler* pParams) { return PostSipMessage(pThread, bWait, pParams); },
+        std::move(call));
 }
 
 // From any thread.
@@ -41,7 +42,8 @@ JxResult CallOn(IEComUnknown* pThread, TCall&& call)
         call();
         return resS_OK;
     }
-    return CPostedCall::Wait([pThread](bool bWait, CMarshaler* pParams) { return PostSipMessage(pThread, bWait, pParams); }, call);
+    return CPostedCall::Wait(
+        [pThread](bool bWait, CMarshaler* pParams) { return PostSipMessage(pThread, bWait, pParams); }, call);
 }
 
 template <typename TCall>

@@ -22,7 +22,8 @@ public:
 
     // The CANCEL leaves when the peer has shown any sign of life. The request still has its one outcome. Headers and
     // body, which may be null, go into the CANCEL.
-    virtual JxResult CancelRequest(std::unique_ptr<CHeaderList> pExtraHeaders, std::unique_ptr<CSipMessageBody> pBody) = 0;
+    virtual JxResult CancelRequest(std::unique_ptr<CHeaderList> pExtraHeaders,
+                                   std::unique_ptr<CSipMessageBody> pBody) = 0;
     virtual void* GetOpaque() = 0;
     virtual void SetOpaque(void* pOpaque) = 0;
     virtual void SetCancelBehavior(ECancelBehavior eBehavior) = 0;
@@ -67,7 +68,8 @@ public:
     static constexpr SEComGuid ms_iid{"ISipServerEventControl"};
 
     // Null: the usual reason, no headers, no body. resFE_FAIL after the final response.
-    virtual JxResult SendResponse(uint16_t uStatusCode, const char* pszReason, std::unique_ptr<CHeaderList> pExtraHeaders,
+    virtual JxResult SendResponse(uint16_t uStatusCode, const char* pszReason,
+                                  std::unique_ptr<CHeaderList> pExtraHeaders,
                                   std::unique_ptr<CSipMessageBody> pBody) = 0;
     virtual void* GetOpaque() = 0;
     virtual void SetOpaque(void* pOpaque) = 0;

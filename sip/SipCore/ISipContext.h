@@ -72,7 +72,8 @@ public:
     virtual std::shared_ptr<ISipForkedDialogGrouper> GetForkedDialogGrouper() = 0;
 
     // Append the parts of all services, in the order of their attachment.
-    virtual void CollectReqCtxCoreSvc(const CSipPacket& rPacket, ESipDirection eDirection, std::vector<CReqCtxCoreSvcPtr>& rvecParts) = 0;
+    virtual void CollectReqCtxCoreSvc(const CSipPacket& rPacket, ESipDirection eDirection,
+                                      std::vector<CReqCtxCoreSvcPtr>& rvecParts) = 0;
     virtual void CollectReqCtxConnectionSvc(const CSipPacket& rPacket, ESipDirection eDirection,
                                             std::vector<ISipReqCtxConnectionSvc*>& rvecParts) = 0;
 

@@ -37,7 +37,8 @@ public:
     virtual ESipOwnerConfidenceLevel GetOwnerConfidenceLevel(const CSipPacket& rPacket) = 0;
     // The part that handles a packet which the service claimed.
     virtual CReqCtxCoreSvcPtr GetOwnerInstance(const CSipPacket& rPacket) = 0;
-    // The context is given up: forget the manager, tell it nothing more, stop all timers. What was answered still leaves.
+    // The context is given up: forget the manager, tell it nothing more, stop all timers. What was answered still
+    // leaves.
     virtual JxResult ClearCoreSvc() = 0;
 
 protected:

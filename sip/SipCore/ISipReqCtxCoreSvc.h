@@ -22,7 +22,8 @@ public:
 
     // A request or response of this request context: every part hears it, the owner last. Who has something to tell
     // its manager does not do it here, but adds an event.
-    virtual void OnPacketReceived(ISipRequestContext& rReqCtx, const CSipPacket& rPacket, CSipCoreEventList& rEvents) = 0;
+    virtual void OnPacketReceived(ISipRequestContext& rReqCtx, const CSipPacket& rPacket,
+                                  CSipCoreEventList& rEvents) = 0;
     virtual void CallEvent(ISipRequestContext& rReqCtx, void* pOpaqueEvent, const CSipPacket& rPacket) = 0;
     virtual void ClearEvent(ISipRequestContext& rReqCtx, void* pOpaqueEvent) = 0; // It will not be called.
 
@@ -37,8 +38,9 @@ public:
     // The last look at a packet; where it goes is settled.
     virtual void OnPacketReadyToSend(ISipRequestContext& rReqCtx, CSipPacket& rPacket) = 0;
     // The application's answer. Without a reason the usual one is sent; headers and body may be null.
-    virtual JxResult SendResponse(ISipRequestContext& rReqCtx, const CSipPacket& rRequest, uint16_t uStatusCode, const char* pszReason,
-                                  std::unique_ptr<CHeaderList> pExtraHeaders, std::unique_ptr<CSipMessageBody> pBody) = 0;
+    virtual JxResult SendResponse(ISipRequestContext& rReqCtx, const CSipPacket& rRequest, uint16_t uStatusCode,
+                                  const char* pszReason, std::unique_ptr<CHeaderList> pExtraHeaders,
+                                  std::unique_ptr<CSipMessageBody> pBody) = 0;
     // The CANCEL has been answered, the request has not.
     virtual void OnRequestCancelled(ISipRequestContext& rReqCtx, const CSipPacket& rCancel) = 0;
 
@@ -55,11 +57,27 @@ class CReqCtxCoreSvcPtr
 {
 public:
     CReqCtxCoreSvcPtr() = default;
-    explicit CReqCtxCoreSvcPtr(ISipReqCtxCoreSvc* p) : m_p(p) { if (m_p != nullptr) { m_p->AddRcsRef(); } }
+    explicit CReqCtxCoreSvcPtr(ISipReqCtxCoreSvc* p) : m_p(p)
+    {
+        if (m_p != nullptr)
+        {
+            m_p->AddRcsRef();
+        }
+    }
     CReqCtxCoreSvcPtr(const CReqCtxCoreSvcPtr& rFrom) : CReqCtxCoreSvcPtr(rFrom.m_p) {}
     CReqCtxCoreSvcPtr(CReqCtxCoreSvcPtr&& rFrom) noexcept : m_p(std::exchange(rFrom.m_p, nullptr)) {}
-    ~CReqCtxCoreSvcPtr() { if (m_p != nullptr) { m_p->ReleaseRcsRef(); } }
-    CReqCtxCoreSvcPtr& operator=(CReqCtxCoreSvcPtr from) noexcept { std::swap(m_p, from.m_p); return *this; }
+    ~CReqCtxCoreSvcPtr()
+    {
+        if (m_p != nullptr)
+        {
+            m_p->ReleaseRcsRef();
+        }
+    }
+    CReqCtxCoreSvcPtr& operator=(CReqCtxCoreSvcPtr from) noexcept
+    {
+        std::swap(m_p, from.m_p);
+        return *this;
+    }
 
     ISipReqCtxCoreSvc* Get() const { return m_p; }
     ISipReqCtxCoreSvc* operator->() const { return m_p; }

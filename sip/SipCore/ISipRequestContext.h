@@ -47,11 +47,12 @@ public:
     // Let the connection parts complete a packet, then send it. Whatever happens to a request from here on is its
     // outcome, which the parts hear as a response, in the worst case a 503 that was made here.
     virtual JxResult SendPacketThroughTransaction(CSipPacket& rPacket) = 0;
-    virtual JxResult SendPacketThroughTransport(CSipPacket& rPacket) = 0; // Without a transaction, as an ACK.
+    virtual JxResult SendPacketThroughTransport(CSipPacket& rPacket) = 0;     // Without a transaction, as an ACK.
     virtual JxResult SendPacketThroughTransportAsIs(CSipPacket& rPacket) = 0; // And without the connection parts.
 
     // resFE_DUPLICATE: the request came by another way too, and is answered already.
-    virtual JxResult CreateServerTransaction(ISipTransactionMgr::ETransactionRole eRole, const CSipPacket& rRequest) = 0;
+    virtual JxResult CreateServerTransaction(ISipTransactionMgr::ETransactionRole eRole,
+                                             const CSipPacket& rRequest) = 0;
     // Offers a received request to the parts and calls their events.
     virtual void HandleReceivedRequest(const CSipPacket& rRequest) = 0;
     // Drops the events of the present packet that were not called yet.
@@ -71,8 +72,8 @@ public:
     virtual void SetOpaque(void* pOpaque) = 0;
     virtual void SetTransactionStatistics(ISipTransactionStatistics* pStatistics) = 0;
 
-    // Brings the request to an end: cancels an INVITE, gives up another request with a 408 made here, answers a received
-    // one with 487.
+    // Brings the request to an end: cancels an INVITE, gives up another request with a 408 made here, answers a
+    // received one with 487.
     virtual JxResult Terminate() = 0;
 
     // Null: none yet.

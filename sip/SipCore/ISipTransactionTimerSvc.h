@@ -8,7 +8,8 @@ namespace JxTech
 
 inline constexpr SEComGuid CLSID_CSipTransactionTimerSvc{"CSipTransactionTimerSvc"};
 
-// Gives the transactions of one context timers of their own, in milliseconds. A change reaches those that begin after it.
+// Gives the transactions of one context timers of their own, in milliseconds. A change reaches those that begin after
+// it.
 class ISipTransactionTimerSvc : public IEComUnknown
 {
 public:

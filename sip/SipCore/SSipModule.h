@@ -18,13 +18,12 @@ template <typename TClass, EComCreator pfnCREATOR>
 constexpr SSipModule MakeSipEComModule(const char* pszName)
 {
     return {pszName,
-            []() -> JxResult
-            {
+            []() -> JxResult {
                 if (JxFailed(RegisterECom(TClass::ms_clsid, pfnCREATOR)))
                 {
                     const char* const pszClass = TClass::ms_clsid.m_pszName;
-                    JxTrace2(nullptr, g_stSipFeatureEComNode<TClass>, "%s(static)::Initialize%s-unable to register to ECOM mechanism",
-                             pszClass, pszClass);
+                    JxTrace2(nullptr, g_stSipFeatureEComNode<TClass>,
+                             "%s(static)::Initialize%s-unable to register to ECOM mechanism", pszClass, pszClass);
                     return resFE_FAIL;
                 }
                 return resS_OK;

@@ -63,10 +63,14 @@ std::vector<CSocketAddr::EAddressFamily> GetFamilies(ISipCoreConfig::EIpVersionC
 {
     switch (eVersion)
     {
-    case ISipCoreConfig::eIPV4_ONLY: return {CSocketAddr::eINET};
-    case ISipCoreConfig::eIPV6_ONLY: return {CSocketAddr::eINET6};
-    case ISipCoreConfig::eIPV4_FIRST: return {CSocketAddr::eINET, CSocketAddr::eINET6};
-    case ISipCoreConfig::eIPV6_FIRST: return {CSocketAddr::eINET6, CSocketAddr::eINET};
+    case ISipCoreConfig::eIPV4_ONLY:
+        return {CSocketAddr::eINET};
+    case ISipCoreConfig::eIPV6_ONLY:
+        return {CSocketAddr::eINET6};
+    case ISipCoreConfig::eIPV4_FIRST:
+        return {CSocketAddr::eINET, CSocketAddr::eINET6};
+    case ISipCoreConfig::eIPV6_FIRST:
+        return {CSocketAddr::eINET6, CSocketAddr::eINET};
     }
     return {};
 }
@@ -75,16 +79,17 @@ std::vector<CSocketAddr::EAddressFamily> GetFamilies(ISipCoreConfig::EIpVersionC
 class CLookup
 {
 public:
-    CLookup(const CSipUri& rUri, unsigned uTransports, ISipCoreConfig::EFailoverMode eFailoverMode, unsigned uDnsQueries,
-            ISipCoreConfig::EIpVersionConfig eIpVersion, ISipTransactionStatistics* pStatistics)
+    CLookup(const CSipUri& rUri, unsigned uTransports, ISipCoreConfig::EFailoverMode eFailoverMode,
+            unsigned uDnsQueries, ISipCoreConfig::EIpVersionConfig eIpVersion, ISipTransactionStatistics* pStatistics)
         : m_strHost(rUri.GetHostPort().GetHost()), m_uPort(rUri.GetHostPort().GetPort()), m_bSecure(rUri.IsSecure()),
           m_uTransports(uTransports), m_uDnsQueries(uDnsQueries), m_eIpVersion(eIpVersion),
           m_statistics(CEComPtr<ISipTransactionStatistics>::Share(pStatistics))
     {
         const CToken* const ptokTransport = rUri.GetParam("transport");
         m_bTransportGiven = ptokTransport != nullptr;
-        m_uCandidates = m_bTransportGiven ? GetGivenTransport(CSipTransportTools::ConvertTransportId(ptokTransport->View()))
-                                          : GetFailoverTransports(eFailoverMode);
+        m_uCandidates = m_bTransportGiven
+                            ? GetGivenTransport(CSipTransportTools::ConvertTransportId(ptokTransport->View()))
+                            : GetFailoverTransports(eFailoverMode);
     }
 
     bool HasTransport() const { return m_uCandidates != 0; }
@@ -98,7 +103,9 @@ public:
             {
                 SNaptrRecord stRecord = MakeRecord(rstService, m_strHost);
                 SSrvRecord stServer;
-                stServer.uPort = m_uPort != 0 ? m_uPort : rstService.m_eTransport == eTLS ? uDEFAULT_SIPS_PORT : uDEFAULT_SIP_PORT;
+                stServer.uPort = m_uPort != 0                      ? m_uPort
+                                 : rstService.m_eTransport == eTLS ? uDEFAULT_SIPS_PORT
+                                                                   : uDEFAULT_SIP_PORT;
                 stServer.strTarget = stRecord.strReplacement;
                 stServer.lstSocketAddr = rlstAddresses;
                 stRecord.lstSrvRecord.Append(std::move(stServer));
@@ -183,10 +190,8 @@ private:
                 vecstrServices.Append(rstService.m_pszName);
             }
         }
-        return AskForEachFamily<SNaptrRecord>([&](auto& rlst, auto eFamily)
-        {
-            return GetNaptrRecord(m_strHost.CStr(), rlst, eFamily, &vecstrServices);
-        });
+        return AskForEachFamily<SNaptrRecord>(
+            [&](auto& rlst, auto eFamily) { return GetNaptrRecord(m_strHost.CStr(), rlst, eFamily, &vecstrServices); });
     }
 
     CServerLocator::CTargets AskForServers(unsigned uTransports) const
@@ -194,15 +199,14 @@ private:
         CServerLocator::CTargets lststTargets;
         for (const SService& rstService : g_astSERVICES)
         {
-            if (m_uDnsQueries == 0 || (uTransports & rstService.m_eTransport) == 0 || (m_bSecure && rstService.m_eTransport != eTLS))
+            if (m_uDnsQueries == 0 || (uTransports & rstService.m_eTransport) == 0 ||
+                (m_bSecure && rstService.m_eTransport != eTLS))
             {
                 continue;
             }
             const CString strName = rstService.m_pszSrvPrefix + m_strHost;
-            CList<SSrvRecord> lstServers = AskForEachFamily<SSrvRecord>([&](auto& rlst, auto eFamily)
-            {
-                return GetSrvRecord(strName.CStr(), rlst, eFamily);
-            });
+            CList<SSrvRecord> lstServers = AskForEachFamily<SSrvRecord>(
+                [&](auto& rlst, auto eFamily) { return GetSrvRecord(strName.CStr(), rlst, eFamily); });
             if (!lstServers.IsEmpty())
             {
                 lststTargets.Append(MakeRecord(rstService, m_strHost, std::move(lstServers)));
@@ -213,15 +217,16 @@ private:
 
     CList<CSocketAddr> AskForAddresses() const
     {
-        return AskForEachFamily<CSocketAddr>([&](auto& rlst, auto eFamily) { return GetHostByName(m_strHost.CStr(), rlst, eFamily); });
+        return AskForEachFamily<CSocketAddr>(
+            [&](auto& rlst, auto eFamily) { return GetHostByName(m_strHost.CStr(), rlst, eFamily); });
     }
 
     CString m_strHost;
     uint16_t m_uPort;
     bool m_bSecure;
     bool m_bTransportGiven;
-    unsigned m_uTransports;     // All that are supported.
-    unsigned m_uCandidates;     // For addresses of the host itself.
+    unsigned m_uTransports; // All that are supported.
+    unsigned m_uCandidates; // For addresses of the host itself.
     unsigned m_uDnsQueries;
     ISipCoreConfig::EIpVersionConfig m_eIpVersion;
     CEComPtr<ISipTransactionStatistics> m_statistics;
@@ -240,8 +245,7 @@ void CompleteAddresses(CServerLocator::CTargets& rlststTargets)
             }
         }
     }
-    CServerLocator::NaptrListCleanup(rlststTargets, [](const CServerLocator::STarget& rstTarget)
-    {
+    CServerLocator::NaptrListCleanup(rlststTargets, [](const CServerLocator::STarget& rstTarget) {
         return rstTarget.m_address.IsValidAddress() && rstTarget.m_address.GetPort() != 0;
     });
 }
@@ -251,7 +255,8 @@ void CompleteAddresses(CServerLocator::CTargets& rlststTargets)
 JxResult CServerLocator::ResolveUri(const CSipUri& rUri, CTargets& rlststTargets, COnResolved onResolved,
                                     ISipTransactionStatistics* pStatistics)
 {
-    CLookup lookup(rUri, ms_uSupportedTransports, ms_eFailoverMode, ms_uSupportedDnsQueries, ms_eSupportedIPVersion, pStatistics);
+    CLookup lookup(rUri, ms_uSupportedTransports, ms_eFailoverMode, ms_uSupportedDnsQueries, ms_eSupportedIPVersion,
+                   pStatistics);
     if (!lookup.HasTransport())
     {
         return resFE_FAIL;
@@ -263,15 +268,14 @@ JxResult CServerLocator::ResolveUri(const CSipUri& rUri, CTargets& rlststTargets
         return rlststTargets.IsEmpty() ? resFE_FAIL : resS_OK;
     }
 
-    const JxResult res = PostTo(g_pResolverThread, [lookup = std::move(lookup), onResolved = std::move(onResolved)]() mutable
-    {
-        CTargets lststTargets = lookup.Ask();
-        CompleteAddresses(lststTargets);
-        PostToCore([lststTargets = std::move(lststTargets), onResolved = std::move(onResolved)]() mutable
-        {
-            onResolved(std::move(lststTargets));
+    const JxResult res =
+        PostTo(g_pResolverThread, [lookup = std::move(lookup), onResolved = std::move(onResolved)]() mutable {
+            CTargets lststTargets = lookup.Ask();
+            CompleteAddresses(lststTargets);
+            PostToCore([lststTargets = std::move(lststTargets), onResolved = std::move(onResolved)]() mutable {
+                onResolved(std::move(lststTargets));
+            });
         });
-    });
     return JxFailed(res) ? res : resSW_SIPCORE_WAIT_ASYNC_RESPONSE;
 }
 
@@ -310,14 +314,14 @@ std::vector<CServerLocator::STarget> CServerLocator::Flatten(const CTargets& rls
 
 void CServerLocator::MoveUdpBack(std::span<STarget> targets)
 {
-    std::stable_partition(targets.begin(), targets.end(), [](const STarget& rstTarget) { return rstTarget.m_eTransport != eUDP; });
+    std::stable_partition(targets.begin(), targets.end(),
+                          [](const STarget& rstTarget) { return rstTarget.m_eTransport != eUDP; });
 }
 
 void CServerLocator::NaptrListCleanup(CTargets& rlststTargets, const std::function<bool(const STarget&)>& isWanted)
 {
     // A list keeps its elements where they are, whatever becomes of the others.
-    const auto eraseIf = [](auto& rlst, const auto& isUnwanted)
-    {
+    const auto eraseIf = [](auto& rlst, const auto& isUnwanted) {
         for (auto it = rlst.begin(); it;)
         {
             const auto present = it++;
@@ -327,12 +331,12 @@ void CServerLocator::NaptrListCleanup(CTargets& rlststTargets, const std::functi
             }
         }
     };
-    eraseIf(rlststTargets, [&](SNaptrRecord& rstRecord)
-    {
+    eraseIf(rlststTargets, [&](SNaptrRecord& rstRecord) {
         const ESipTransport eTransport = GetTransport(rstRecord);
-        eraseIf(rstRecord.lstSrvRecord, [&](SSrvRecord& rstServer)
-        {
-            eraseIf(rstServer.lstSocketAddr, [&](const CSocketAddr& rAddress) { return !isWanted({rAddress, eTransport}); });
+        eraseIf(rstRecord.lstSrvRecord, [&](SSrvRecord& rstServer) {
+            eraseIf(rstServer.lstSocketAddr, [&](const CSocketAddr& rAddress) {
+                return !isWanted({rAddress, eTransport});
+            });
             return rstServer.lstSocketAddr.IsEmpty();
         });
         return rstRecord.lstSrvRecord.IsEmpty();
@@ -344,16 +348,18 @@ void CServerLocator::StatelessModeListModifier(CTargets& rlststTargets)
     for (SNaptrRecord& rstRecord : rlststTargets)
     {
         // The servers of the preferred IP version come first, whatever their priorities.
-        const auto getFamily = [](const SSrvRecord& rstServer)
-        {
-            return rstServer.lstSocketAddr.IsEmpty() ? CSocketAddr::eINET : rstServer.lstSocketAddr.begin()->GetAddressFamily();
+        const auto getFamily = [](const SSrvRecord& rstServer) {
+            return rstServer.lstSocketAddr.IsEmpty() ? CSocketAddr::eINET
+                                                     : rstServer.lstSocketAddr.begin()->GetAddressFamily();
         };
-        const CSocketAddr::EAddressFamily ePreferred = rstRecord.lstSrvRecord.IsEmpty() ? CSocketAddr::eINET : getFamily(*rstRecord.lstSrvRecord[0]);
-        const auto getRank = [&](const SSrvRecord& rstServer)
-        {
-            return std::make_tuple(getFamily(rstServer) != ePreferred, rstServer.uPriority, rstServer.strTarget.View(), rstServer.uPort);
+        const CSocketAddr::EAddressFamily ePreferred =
+            rstRecord.lstSrvRecord.IsEmpty() ? CSocketAddr::eINET : getFamily(*rstRecord.lstSrvRecord[0]);
+        const auto getRank = [&](const SSrvRecord& rstServer) {
+            return std::make_tuple(getFamily(rstServer) != ePreferred, rstServer.uPriority, rstServer.strTarget.View(),
+                                   rstServer.uPort);
         };
-        rstRecord.lstSrvRecord.Sort([&](const SSrvRecord& rstA, const SSrvRecord& rstB) { return getRank(rstA) < getRank(rstB) ? -1 : 1; });
+        rstRecord.lstSrvRecord.Sort(
+            [&](const SSrvRecord& rstA, const SSrvRecord& rstB) { return getRank(rstA) < getRank(rstB) ? -1 : 1; });
     }
 }
 

@@ -46,7 +46,8 @@ public:
     static void MoveUdpBack(std::span<STarget> targets);
 
     // Takes away the targets that are not wanted, with the servers and records that have no other.
-    static void NaptrListCleanup(CTargets& rlststTargets, const std::function<bool(const STarget& rstTarget)>& isWanted);
+    static void NaptrListCleanup(CTargets& rlststTargets,
+                                 const std::function<bool(const STarget& rstTarget)>& isWanted);
     // Orders servers of one priority by name and not by chance, so that every packet goes to the same one.
     static void StatelessModeListModifier(CTargets& rlststTargets);
 

@@ -7,7 +7,8 @@ namespace JxTech
 
 JxResult CSipConnectionBlacklist::AddToBlacklist(const CSocketAddr& rAddr, ESipTransport eTransport)
 {
-    const auto [it, bNew] = m_mapDestinations.try_emplace({rAddr, eTransport}, [=, this] { RemoveFromBlacklist(rAddr, eTransport); });
+    const auto [it, bNew] =
+        m_mapDestinations.try_emplace({rAddr, eTransport}, [=, this] { RemoveFromBlacklist(rAddr, eTransport); });
     if ((bNew && m_mapDestinations.size() > uMAX_DESTINATIONS) || JxFailed(it->second.Start(m_uBlacklistDurationMs)))
     {
         m_mapDestinations.erase(it);

@@ -18,7 +18,10 @@ public:
     void SetBlacklistDuration(uint64_t uDurationMs) { m_uBlacklistDurationMs = uDurationMs; }
 
     // A destination is an address with its port and scope, and a transport.
-    bool IsBlacklisted(const CSocketAddr& rAddr, ESipTransport eTransport) const { return m_mapDestinations.contains({rAddr, eTransport}); }
+    bool IsBlacklisted(const CSocketAddr& rAddr, ESipTransport eTransport) const
+    {
+        return m_mapDestinations.contains({rAddr, eTransport});
+    }
     // resSW_SIPCORESVC_ALREADY_BLACKLISTED: its time has begun anew.
     JxResult AddToBlacklist(const CSocketAddr& rAddr, ESipTransport eTransport);
     JxResult RemoveFromBlacklist(const CSocketAddr& rAddr, ESipTransport eTransport);

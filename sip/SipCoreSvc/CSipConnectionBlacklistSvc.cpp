@@ -23,21 +23,24 @@ JxResult CSipConnectionBlacklistSvc::InitializeInstance()
     if (const CEComPtr<ISipServerLocationSvc> location = GetFromContext<ISipServerLocationSvc>(); location)
     {
         // The requests that use it keep the context, and this service with it.
-        return location->SetTargetListModifier([this](const CHostPort& rHostPort, CServerLocator::CTargets& rlststTargets)
-        {
-            LocationListFilter(rlststTargets);
-            if (m_previousListFilter)
-            {
-                m_previousListFilter(rHostPort, rlststTargets);
-            }
-        }, m_previousListFilter);
+        return location->SetTargetListModifier(
+            [this](const CHostPort& rHostPort, CServerLocator::CTargets& rlststTargets) {
+                LocationListFilter(rlststTargets);
+                if (m_previousListFilter)
+                {
+                    m_previousListFilter(rHostPort, rlststTargets);
+                }
+            },
+            m_previousListFilter);
     }
     m_bFilterByLocation = false;
     if (!GetFromContext<ISipTargetReuseSvc>())
     {
         JxTrace2(nullptr, g_rNode,
-                 "CSipConnectionBlacklistSvc(%p)::InitializeInstance- ISipServerLocationSvc or ISipTargetReuseSvc must be attached before the "
-                 "ISipConnectionBlacklistSvc", this);
+                 "CSipConnectionBlacklistSvc(%p)::InitializeInstance- ISipServerLocationSvc or ISipTargetReuseSvc must "
+                 "be attached before the "
+                 "ISipConnectionBlacklistSvc",
+                 this);
         return resFE_FAIL;
     }
     return resS_OK;
@@ -51,14 +54,12 @@ void CSipConnectionBlacklistSvc::LocationListFilter(CServerLocator::CTargets& rl
         JxTrace2(nullptr, g_rNode, "CSipConnectionBlacklistSvc(static)::LocationListFilter-Blacklist is NULL.");
         return;
     }
-    const auto isUsable = [](const CServerLocator::STarget& rstTarget)
-    {
+    const auto isUsable = [](const CServerLocator::STarget& rstTarget) {
         return !g_pSipConnectionBlacklist->IsBlacklisted(rstTarget.m_address, rstTarget.m_eTransport);
     };
     const std::vector<CServerLocator::STarget> vecstTargets = CServerLocator::Flatten(rlststTargets);
     const bool bAnyUsable = std::any_of(vecstTargets.begin(), vecstTargets.end(), isUsable);
-    CServerLocator::NaptrListCleanup(rlststTargets, [&](const CServerLocator::STarget& rstTarget)
-    {
+    CServerLocator::NaptrListCleanup(rlststTargets, [&](const CServerLocator::STarget& rstTarget) {
         return bAnyUsable ? isUsable(rstTarget) : rstTarget == vecstTargets.front();
     });
 }
@@ -66,10 +67,11 @@ void CSipConnectionBlacklistSvc::LocationListFilter(CServerLocator::CTargets& rl
 JxResult CSipConnectionBlacklistSvc::UpdatePacket(ISipRequestContext& rReqCtx, CSipPacket& rPacket)
 {
     // A peer that waits for a response is there, whatever happened before.
-    if (!m_bFilterByLocation && rPacket.IsRequest() && g_pSipConnectionBlacklist != nullptr
-        && g_pSipConnectionBlacklist->IsBlacklisted(rPacket.GetPeerAddr(), rPacket.GetTransport()))
+    if (!m_bFilterByLocation && rPacket.IsRequest() && g_pSipConnectionBlacklist != nullptr &&
+        g_pSipConnectionBlacklist->IsBlacklisted(rPacket.GetPeerAddr(), rPacket.GetTransport()))
     {
-        JxTrace2(nullptr, g_rNode, "CSipConnectionBlacklistSvc(%p)::UpdatePacket(%p, %p)-Packet blocked", this, &rReqCtx, &rPacket);
+        JxTrace2(nullptr, g_rNode, "CSipConnectionBlacklistSvc(%p)::UpdatePacket(%p, %p)-Packet blocked", this,
+                 &rReqCtx, &rPacket);
         return resFE_SIPCORE_PACKET_UPDATE_FAILED;
     }
     return resS_OK;
@@ -85,12 +87,15 @@ void CSipConnectionBlacklistSvc::OnSendSuccess(ISipRequestContext&, const CSipPa
     g_pSipConnectionBlacklist->RemoveFromBlacklist(rPacket.GetPeerAddr(), rPacket.GetTransport());
 }
 
-JxResult CSipConnectionBlacklistSvc::OnSendFailure(ISipRequestContext&, const CSipPacket& rPacket, JxResult resReason, ERetryState& reRetryState)
+JxResult CSipConnectionBlacklistSvc::OnSendFailure(ISipRequestContext&, const CSipPacket& rPacket, JxResult resReason,
+                                                   ERetryState& reRetryState)
 {
     // These say nothing about the destination.
-    const bool bNotSent = resReason == resFE_SIPCORE_PACKET_UPDATE_FAILED || resReason == resFE_SIPCORE_REQUEST_CANCELLED
-                          || resReason == resFE_SIPTRANSPORT_PACKET_TOO_LARGE;
-    if (bNotSent || reRetryState == eRETRYING_ELSEWHERE || !rPacket.GetPeerAddr().IsValidAddress() || rPacket.GetPeerAddr().GetPort() == 0)
+    const bool bNotSent = resReason == resFE_SIPCORE_PACKET_UPDATE_FAILED ||
+                          resReason == resFE_SIPCORE_REQUEST_CANCELLED ||
+                          resReason == resFE_SIPTRANSPORT_PACKET_TOO_LARGE;
+    if (bNotSent || reRetryState == eRETRYING_ELSEWHERE || !rPacket.GetPeerAddr().IsValidAddress() ||
+        rPacket.GetPeerAddr().GetPort() == 0)
     {
         return resFE_FAIL;
     }

@@ -31,7 +31,8 @@ public:
 
     JxResult UpdatePacket(ISipRequestContext& rReqCtx, CSipPacket& rPacket) override;
     void OnSendSuccess(ISipRequestContext& rReqCtx, const CSipPacket& rPacket) override;
-    JxResult OnSendFailure(ISipRequestContext& rReqCtx, const CSipPacket& rPacket, JxResult resReason, ERetryState& reRetryState) override;
+    JxResult OnSendFailure(ISipRequestContext& rReqCtx, const CSipPacket& rPacket, JxResult resReason,
+                           ERetryState& reRetryState) override;
 
 private:
     static void LocationListFilter(CServerLocator::CTargets& rlststTargets);

@@ -44,16 +44,21 @@ JxResult CSipCoreOutputControllingSvc::UpdatePacket(ISipRequestContext& rReqCtx,
     return JxSucceeded(res) ? resS_OK : resFE_SIPCORE_PACKET_UPDATE_FAILED;
 }
 
-JxResult CSipCoreOutputControllingSvc::PacketAsynchronouslyUpdated(ISipRequestContext* pReqCtx, CSipPacket* pPacket, JxResult res)
+JxResult CSipCoreOutputControllingSvc::PacketAsynchronouslyUpdated(ISipRequestContext* pReqCtx, CSipPacket* pPacket,
+                                                                   JxResult res)
 {
     if (m_vecWaiting.empty())
     {
         return resFE_INVALID_STATE;
     }
-    const auto it = std::find_if(m_vecWaiting.begin(), m_vecWaiting.end(), [&](const auto& rWaiting) { return rWaiting.Get() == pReqCtx; });
+    const auto it = std::find_if(m_vecWaiting.begin(), m_vecWaiting.end(),
+                                 [&](const auto& rWaiting) { return rWaiting.Get() == pReqCtx; });
     if (it == m_vecWaiting.end() || pPacket == nullptr)
     {
-        JxTrace2(nullptr, g_rNode, "CSipCoreOutputControllingSvc(%p)::PacketAsynchronouslyUpdated-this packet was not given by the service.", this);
+        JxTrace2(
+            nullptr, g_rNode,
+            "CSipCoreOutputControllingSvc(%p)::PacketAsynchronouslyUpdated-this packet was not given by the service.",
+            this);
         return resFE_INVALID_ARGUMENT;
     }
     const CEComPtr<ISipRequestContext> reqCtx = std::move(*it);

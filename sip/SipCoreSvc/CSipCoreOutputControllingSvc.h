@@ -26,11 +26,11 @@ protected:
 class ISipCoreOutputControllingMgr
 {
 public:
-    // A packet is about to leave, its destination is known; the manager may change both. It sets the result, which begins
-    // as a failure and then stops the packet, or the asynchronous flag: then it must give the packet back later, on the
-    // core thread. pOpaque is that of the request context.
-    virtual void EvPacketToSend(ISipCoreOutputControllingSvc* pSvc, void* pOpaque, ISipRequestContext* pReqCtx, CSipPacket& rPacket,
-                                bool& rbAsynchronous, JxResult& rres) = 0;
+    // A packet is about to leave, its destination is known; the manager may change both. It sets the result, which
+    // begins as a failure and then stops the packet, or the asynchronous flag: then it must give the packet back later,
+    // on the core thread. pOpaque is that of the request context.
+    virtual void EvPacketToSend(ISipCoreOutputControllingSvc* pSvc, void* pOpaque, ISipRequestContext* pReqCtx,
+                                CSipPacket& rPacket, bool& rbAsynchronous, JxResult& rres) = 0;
 
 protected:
     ~ISipCoreOutputControllingMgr() = default;

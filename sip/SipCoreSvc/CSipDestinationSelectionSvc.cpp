@@ -18,7 +18,8 @@ CSipUri MakeSentByUri(const CSipHeader& rVia)
 {
     const bool bTls = CSipTransportTools::ConvertTransportId(rVia.GetThirdValue().View()) == eTLS;
     CSipUri uri;
-    uri.Set(rVia.GetSentBy().GetHost(), rVia.GetSentBy().GetPort(), CString(), bTls ? CSipUri::eSECURE : CSipUri::eNOT_SECURE);
+    uri.Set(rVia.GetSentBy().GetHost(), rVia.GetSentBy().GetPort(), CString(),
+            bTls ? CSipUri::eSECURE : CSipUri::eNOT_SECURE);
     uri.SetParam("transport", CString(bTls ? "TCP" : rVia.GetThirdValue().CStr()));
     return uri;
 }
@@ -124,7 +125,8 @@ void CSipReqCtxDestinationSelectionSvc::SetPacketPeerAddress(CSipPacket& rPacket
     rPacket.SetPeerAddr(peerAddr);
 }
 
-JxResult CSipReqCtxDestinationSelectionSvc::OnSendFailure(ISipRequestContext&, const CSipPacket&, JxResult, ERetryState& reRetryState)
+JxResult CSipReqCtxDestinationSelectionSvc::OnSendFailure(ISipRequestContext&, const CSipPacket&, JxResult,
+                                                          ERetryState& reRetryState)
 {
     if (reRetryState == eRETRYING_ELSEWHERE)
     {

@@ -20,7 +20,8 @@ SJxTraceNode& g_rNode = g_stSipNode<CSipPersistentConnectionList>;
 
 // Beginning and end
 
-CSipPersistentConnectionList::CSipPersistentConnectionList(ISipTransportMgr& rTransportMgr) : m_rTransportMgr(rTransportMgr)
+CSipPersistentConnectionList::CSipPersistentConnectionList(ISipTransportMgr& rTransportMgr)
+    : m_rTransportMgr(rTransportMgr)
 {
     m_rTransportMgr.AddObserverA(this, ISipTransportMgr::eLAST);
 }
@@ -64,32 +65,39 @@ void CSipPersistentConnectionList::EndTransportCall()
 
 // What the application asks for
 
-JxResult CSipPersistentConnectionList::Establish(ESipTransport eTransport, void* pLocalAddress, uint16_t uLocalPort, const CSocketAddr& rPeerAddr,
-                                                 ISipPersistentConnectionMgr* pMgr, void*& rpConnection, const CString* pstrPeerName,
+JxResult CSipPersistentConnectionList::Establish(ESipTransport eTransport, void* pLocalAddress, uint16_t uLocalPort,
+                                                 const CSocketAddr& rPeerAddr, ISipPersistentConnectionMgr* pMgr,
+                                                 void*& rpConnection, const CString* pstrPeerName,
                                                  ERetryMode eRetryMode, unsigned uConnectionId)
 {
     if (pMgr == nullptr)
     {
-        JxTrace2(nullptr, g_rNode, "CSipPersistentConnectionList(%p)::EstablishHelper-ERROR: Invalid parameter pMgr.", this);
+        JxTrace2(nullptr, g_rNode, "CSipPersistentConnectionList(%p)::EstablishHelper-ERROR: Invalid parameter pMgr.",
+                 this);
         return resFE_INVALID_ARGUMENT;
     }
     if (m_bShutdown)
     {
         JxTrace2(nullptr, g_rNode,
-                 "CSipPersistentConnectionList(%p)::EstablishHelper-ERROR: Cannot establish connection after Shutdown() has been called.", this);
+                 "CSipPersistentConnectionList(%p)::EstablishHelper-ERROR: Cannot establish connection after "
+                 "Shutdown() has been called.",
+                 this);
         return resFE_FAIL;
     }
     const CSocketAddr* const pInterfaceAddr = pLocalAddress == nullptr || g_pSipNetworkInterfaceList == nullptr
-        ? nullptr
-        : g_pSipNetworkInterfaceList->FindNetworkInterface(pLocalAddress);
+                                                  ? nullptr
+                                                  : g_pSipNetworkInterfaceList->FindNetworkInterface(pLocalAddress);
     if (pLocalAddress != nullptr && pInterfaceAddr == nullptr)
     {
-        JxTrace2(nullptr, g_rNode, "CSipPersistentConnectionList(%p)::EstablishHelper-ERROR: Invalid parameter opqLocalAddress.", this);
+        JxTrace2(nullptr, g_rNode,
+                 "CSipPersistentConnectionList(%p)::EstablishHelper-ERROR: Invalid parameter opqLocalAddress.", this);
         return resFE_INVALID_ARGUMENT;
     }
     if (CSipTransportTools::ConvertTransportId(eTransport) == nullptr)
     {
-        JxTrace2(nullptr, g_rNode, "CSipPersistentConnectionList(%p)::GetUriParamsFromTransport-Unsupported transport (%i)", this, eTransport);
+        JxTrace2(nullptr, g_rNode,
+                 "CSipPersistentConnectionList(%p)::GetUriParamsFromTransport-Unsupported transport (%i)", this,
+                 eTransport);
         return resFE_INVALID_ARGUMENT;
     }
 
@@ -113,7 +121,8 @@ JxResult CSipPersistentConnectionList::Establish(ESipTransport eTransport, void*
     const JxResult res = Initiate(pst);
     if (JxFailed(res))
     {
-        JxTrace2(nullptr, g_rNode, "CSipPersistentConnectionList(%p)::Establish-Failed to initiate connection (%x (\"%s\"))", this, res,
+        JxTrace2(nullptr, g_rNode,
+                 "CSipPersistentConnectionList(%p)::Establish-Failed to initiate connection (%x (\"%s\"))", this, res,
                  JxResultGetMsgStr(res));
         return res;
     }
@@ -132,7 +141,8 @@ JxResult CSipPersistentConnectionList::Terminate(void* pConnection)
     }
     if (std::exchange(pst->m_bTerminating, true))
     {
-        JxTrace2(nullptr, g_rNode, "CSipPersistentConnectionList(%p)::Terminate- %p is already terminating", this, pConnection);
+        JxTrace2(nullptr, g_rNode, "CSipPersistentConnectionList(%p)::Terminate- %p is already terminating", this,
+                 pConnection);
         return resFE_FAIL;
     }
     if (pst->m_eState == EState::eIDLE)
@@ -181,7 +191,8 @@ JxResult CSipPersistentConnectionList::ReEstablish(void* pConnection)
     return JxFailed(Initiate(pst)) ? resFE_FAIL : resS_OK;
 }
 
-JxResult CSipPersistentConnectionList::GetConnection(void* pConnection, ESipTransport& reTransport, const CSocketAddr*& rpLocalAddr,
+JxResult CSipPersistentConnectionList::GetConnection(void* pConnection, ESipTransport& reTransport,
+                                                     const CSocketAddr*& rpLocalAddr,
                                                      const CSocketAddr*& rpPeerAddr) const
 {
     const CConnectionPtr pst = Find(pConnection);
@@ -191,9 +202,11 @@ JxResult CSipPersistentConnectionList::GetConnection(void* pConnection, ESipTran
     return pst != nullptr ? resS_OK : resFE_INVALID_ARGUMENT;
 }
 
-JxResult CSipPersistentConnectionList::SetRetryConfig(ERetryMode eMode, unsigned uDelayMs, unsigned uMaxDelayMs, unsigned)
+JxResult CSipPersistentConnectionList::SetRetryConfig(ERetryMode eMode, unsigned uDelayMs, unsigned uMaxDelayMs,
+                                                      unsigned)
 {
-    const bool bValid = uDelayMs != 0 && (eMode == eRETRY_CONSTANT || (eMode == eRETRY_EXPONENTIAL && uMaxDelayMs >= uDelayMs));
+    const bool bValid =
+        uDelayMs != 0 && (eMode == eRETRY_CONSTANT || (eMode == eRETRY_EXPONENTIAL && uMaxDelayMs >= uDelayMs));
     if (!bValid)
     {
         JxTrace2(nullptr, g_rNode, "CSipPersistentConnectionList(%p)::SetRetryConfig-invalid argument", this);
@@ -230,15 +243,19 @@ JxResult CSipPersistentConnectionList::Initiate(const CConnectionPtr& rpst)
         g_pSipNetworkInterfaceList->GetLocalInterface(rst.m_peerAddr, rst.m_localAddr);
     }
     rst.m_localAddr.SetPort(rst.m_uLocalPort);
-    if (const CConnectionPtr pstOther = FindByAddresses(rst.m_localAddr, rst.m_peerAddr, rst.m_eTransport, true, &rst); pstOther != nullptr)
+    if (const CConnectionPtr pstOther = FindByAddresses(rst.m_localAddr, rst.m_peerAddr, rst.m_eTransport, true, &rst);
+        pstOther != nullptr)
     {
         JxTrace2(nullptr, g_rNode,
-                 "CSipPersistentConnectionList(%p)::Initiate-Connection already exists at %u:\r\nrequested: %p (%s:%u to %s:%u over %i)\r\n"
+                 "CSipPersistentConnectionList(%p)::Initiate-Connection already exists at %u:\r\nrequested: %p (%s:%u "
+                 "to %s:%u over %i)\r\n"
                  "existing:  %p (%s:%u to %s:%u over %i)\r\n",
-                 this, static_cast<unsigned>(std::ranges::find(m_vecpstConnections, pstOther) - m_vecpstConnections.begin()),
+                 this,
+                 static_cast<unsigned>(std::ranges::find(m_vecpstConnections, pstOther) - m_vecpstConnections.begin()),
                  static_cast<void*>(&rst), rst.m_localAddr.GetAddress(true).CStr(), rst.m_localAddr.GetPort(),
-                 rst.m_peerAddr.GetAddress(true).CStr(), rst.m_peerAddr.GetPort(), rst.m_eTransport, static_cast<void*>(pstOther.get()),
-                 pstOther->m_localAddr.GetAddress(true).CStr(), pstOther->m_localAddr.GetPort(), pstOther->m_peerAddr.GetAddress(true).CStr(),
+                 rst.m_peerAddr.GetAddress(true).CStr(), rst.m_peerAddr.GetPort(), rst.m_eTransport,
+                 static_cast<void*>(pstOther.get()), pstOther->m_localAddr.GetAddress(true).CStr(),
+                 pstOther->m_localAddr.GetPort(), pstOther->m_peerAddr.GetAddress(true).CStr(),
                  pstOther->m_peerAddr.GetPort(), pstOther->m_eTransport);
         return resFE_DUPLICATE;
     }
@@ -246,16 +263,15 @@ JxResult CSipPersistentConnectionList::Initiate(const CConnectionPtr& rpst)
     rst.m_bDisconnected = false;
     rst.m_eState = EState::eCONNECTING;
     ++m_uTransportCalls;
-    m_rTransportMgr.ConnectA(rst.m_localAddr, rst.m_peerAddr, rst.m_eTransport, rst.m_strPeerName, this, new std::weak_ptr(rpst),
-                             rst.m_uConnectionId);
+    m_rTransportMgr.ConnectA(rst.m_localAddr, rst.m_peerAddr, rst.m_eTransport, rst.m_strPeerName, this,
+                             new std::weak_ptr(rpst), rst.m_uConnectionId);
     return resS_OK;
 }
 
 void CSipPersistentConnectionList::EvCommandResult(JxResult res, void* pOpaque)
 {
     const std::unique_ptr<std::weak_ptr<SConnection>> pConnection(static_cast<std::weak_ptr<SConnection>*>(pOpaque));
-    PostToCore([this, res, connection = *pConnection]
-    {
+    PostToCore([this, res, connection = *pConnection] {
         if (const CConnectionPtr pst = connection.lock(); pst != nullptr && pst->m_eState == EState::eCONNECTING)
         {
             OnConnectResult(pst, res);
@@ -282,13 +298,13 @@ void CSipPersistentConnectionList::OnConnectResult(const CConnectionPtr& rpst, J
     }
 }
 
-// The transport has kept a connection to the peer already. When nobody here knows it any more it is closed; its end is that
-// of this attempt.
+// The transport has kept a connection to the peer already. When nobody here knows it any more it is closed; its end is
+// that of this attempt.
 bool CSipPersistentConnectionList::CloseUnknownConnection(SConnection& rst)
 {
     CSocketAddr localAddr = rst.m_localAddr;
-    if (JxFailed(m_rTransportMgr.GetLocalPortS(localAddr, rst.m_peerAddr, rst.m_eTransport, rst.m_uConnectionId))
-        || FindByAddresses(localAddr, rst.m_peerAddr, rst.m_eTransport, true, &rst) != nullptr)
+    if (JxFailed(m_rTransportMgr.GetLocalPortS(localAddr, rst.m_peerAddr, rst.m_eTransport, rst.m_uConnectionId)) ||
+        FindByAddresses(localAddr, rst.m_peerAddr, rst.m_eTransport, true, &rst) != nullptr)
     {
         return false;
     }
@@ -297,10 +313,10 @@ bool CSipPersistentConnectionList::CloseUnknownConnection(SConnection& rst)
     return true;
 }
 
-void CSipPersistentConnectionList::EvConnectionEstablished(const CSocketAddr& rLocalAddr, const CSocketAddr& rPeerAddr, ESipTransport eTransport)
+void CSipPersistentConnectionList::EvConnectionEstablished(const CSocketAddr& rLocalAddr, const CSocketAddr& rPeerAddr,
+                                                           ESipTransport eTransport)
 {
-    PostToCore([=, this, localAddr = rLocalAddr, peerAddr = rPeerAddr]
-    {
+    PostToCore([=, this, localAddr = rLocalAddr, peerAddr = rPeerAddr] {
         const CConnectionPtr pst = FindByAddresses(localAddr, peerAddr, eTransport, true);
         if (pst != nullptr && pst->m_eState == EState::eCONNECTING)
         {
@@ -326,10 +342,10 @@ void CSipPersistentConnectionList::OnUp(const CConnectionPtr& rpst)
     rst.m_pMgr->EvConnectionEstablished(&rst, rst.m_localAddr, rst.m_peerAddr);
 }
 
-void CSipPersistentConnectionList::EvTransportError(JxResult res, const CSocketAddr& rLocalAddr, const CSocketAddr& rPeerAddr, ESipTransport eTransport)
+void CSipPersistentConnectionList::EvTransportError(JxResult res, const CSocketAddr& rLocalAddr,
+                                                    const CSocketAddr& rPeerAddr, ESipTransport eTransport)
 {
-    PostToCore([=, this, localAddr = rLocalAddr, peerAddr = rPeerAddr]
-    {
+    PostToCore([=, this, localAddr = rLocalAddr, peerAddr = rPeerAddr] {
         if (const CConnectionPtr pst = FindByAddresses(localAddr, peerAddr, eTransport, false); pst != nullptr)
         {
             pst->m_resLastError = res;
@@ -337,11 +353,10 @@ void CSipPersistentConnectionList::EvTransportError(JxResult res, const CSocketA
     });
 }
 
-void CSipPersistentConnectionList::EvConnectionClosed(const CSocketAddr& rLocalAddr, const CSocketAddr& rPeerAddr, ESipTransport eTransport,
-                                                      EClosureType)
+void CSipPersistentConnectionList::EvConnectionClosed(const CSocketAddr& rLocalAddr, const CSocketAddr& rPeerAddr,
+                                                      ESipTransport eTransport, EClosureType)
 {
-    PostToCore([=, this, localAddr = rLocalAddr, peerAddr = rPeerAddr]
-    {
+    PostToCore([=, this, localAddr = rLocalAddr, peerAddr = rPeerAddr] {
         if (const CConnectionPtr pst = FindByAddresses(localAddr, peerAddr, eTransport, true); pst != nullptr)
         {
             OnClosed(pst);
@@ -390,13 +405,13 @@ void CSipPersistentConnectionList::Resolve(const CConnectionPtr& rpst)
     JxResult res = CreateUriToResolve(rst.m_eTransport, rst.m_strPeerName, rst.m_uPeerPort, pUri);
     if (JxSucceeded(res))
     {
-        res = CServerLocator::ResolveUri(*pUri, lststTargets, [connection = std::weak_ptr(rpst)](const CServerLocator::CTargets& rlststFound)
-        {
-            if (const CConnectionPtr pst = connection.lock(); pst != nullptr)
-            {
-                pst->m_rList.OnResolved(pst, rlststFound);
-            }
-        });
+        res = CServerLocator::ResolveUri(
+            *pUri, lststTargets, [connection = std::weak_ptr(rpst)](const CServerLocator::CTargets& rlststFound) {
+                if (const CConnectionPtr pst = connection.lock(); pst != nullptr)
+                {
+                    pst->m_rList.OnResolved(pst, rlststFound);
+                }
+            });
     }
     if (res != resSW_SIPCORE_WAIT_ASYNC_RESPONSE)
     {
@@ -440,7 +455,8 @@ void CSipPersistentConnectionList::ConnectToNextTarget(const CConnectionPtr& rps
     const JxResult res = Initiate(rpst);
     if (JxFailed(res))
     {
-        JxTrace2(nullptr, g_rNode, "CSipPersistentConnectionList(%p)::Connect-Failed %x (\"%s\")", this, res, JxResultGetMsgStr(res));
+        JxTrace2(nullptr, g_rNode, "CSipPersistentConnectionList(%p)::Connect-Failed %x (\"%s\")", this, res,
+                 JxResultGetMsgStr(res));
         rst.m_resLastError = res;
         OnFailed(rpst);
     }
@@ -475,8 +491,9 @@ void CSipPersistentConnectionList::OnFailed(const CConnectionPtr& rpst)
         if (JxFailed(rst.m_retryTimer.Start(uDelayMs)))
         {
             JxTrace2(nullptr, g_rNode,
-                     "CSipPersistentConnectionList(%p)::ConnectionFailedHelper- Failed to start retry timer for %p; ignoring error.", this,
-                     static_cast<void*>(&rst));
+                     "CSipPersistentConnectionList(%p)::ConnectionFailedHelper- Failed to start retry timer for %p; "
+                     "ignoring error.",
+                     this, static_cast<void*>(&rst));
         }
     }
     rst.m_pMgr->EvErrorOnConnection(&rst, rst.m_resLastError);
@@ -492,7 +509,8 @@ void CSipPersistentConnectionList::Remove(const CConnectionPtr& rpst)
 void CSipPersistentConnectionList::PostDisconnect(const SConnection& rst)
 {
     // Its end is told to the observers.
-    m_rTransportMgr.DisconnectA(rst.m_localAddr, rst.m_peerAddr, rst.m_eTransport, nullptr, nullptr, rst.m_uConnectionId);
+    m_rTransportMgr.DisconnectA(rst.m_localAddr, rst.m_peerAddr, rst.m_eTransport, nullptr, nullptr,
+                                rst.m_uConnectionId);
 }
 
 CSipPersistentConnectionList::ERetryMode CSipPersistentConnectionList::GetRetryMode(const SConnection& rst) const
@@ -502,20 +520,21 @@ CSipPersistentConnectionList::ERetryMode CSipPersistentConnectionList::GetRetryM
 
 CSipPersistentConnectionList::CConnectionPtr CSipPersistentConnectionList::Find(const void* pConnection) const
 {
-    const auto it = std::ranges::find(m_vecpstConnections, pConnection, [](const CConnectionPtr& rpst) { return rpst.get(); });
+    const auto it =
+        std::ranges::find(m_vecpstConnections, pConnection, [](const CConnectionPtr& rpst) { return rpst.get(); });
     return it != m_vecpstConnections.end() ? *it : nullptr;
 }
 
-CSipPersistentConnectionList::CConnectionPtr CSipPersistentConnectionList::FindByAddresses(const CSocketAddr& rLocalAddr, const CSocketAddr& rPeerAddr,
-                                                                                           ESipTransport eTransport, bool bLiveOnly,
-                                                                                           const SConnection* pstExcept) const
+CSipPersistentConnectionList::CConnectionPtr CSipPersistentConnectionList::FindByAddresses(
+    const CSocketAddr& rLocalAddr, const CSocketAddr& rPeerAddr, ESipTransport eTransport, bool bLiveOnly,
+    const SConnection* pstExcept) const
 {
     CConnectionPtr pstFound;
     for (const CConnectionPtr& rpst : m_vecpstConnections)
     {
         const bool bLive = rpst->m_eState == EState::eCONNECTED || rpst->m_eState == EState::eCONNECTING;
-        if (rpst.get() == pstExcept || (bLiveOnly && !bLive) || rpst->m_eTransport != eTransport || rpst->m_peerAddr != rPeerAddr
-            || !rpst->m_localAddr.IsEqualAddress(rLocalAddr))
+        if (rpst.get() == pstExcept || (bLiveOnly && !bLive) || rpst->m_eTransport != eTransport ||
+            rpst->m_peerAddr != rPeerAddr || !rpst->m_localAddr.IsEqualAddress(rLocalAddr))
         {
             continue;
         }
@@ -533,20 +552,21 @@ CSipPersistentConnectionList::CConnectionPtr CSipPersistentConnectionList::FindB
 
 // Services
 
-const CSipPersistentConnectionList::SConnection* CSipPersistentConnectionList::FindForPacket(const CSipPacket& rPacket, bool bAnyLocalAddr) const
+const CSipPersistentConnectionList::SConnection* CSipPersistentConnectionList::FindForPacket(const CSipPacket& rPacket,
+                                                                                             bool bAnyLocalAddr) const
 {
     const unsigned uPacketId = rPacket.GetPersistentConnectionId();
     const CSocketAddr& rPeerAddr = rPacket.GetPeerAddr();
     const CSocketAddr& rLocalAddr = rPacket.GetLocalAddr();
-    const auto carries = [&](const CConnectionPtr& rpst)
-    {
+    const auto carries = [&](const CConnectionPtr& rpst) {
         if (uPacketId != 0 || rpst->m_uConnectionId != 0)
         {
             return uPacketId == rpst->m_uConnectionId;
         }
-        return rpst->m_eTransport == rPacket.GetTransport() && rpst->m_peerAddr.IsEqualPort(rPeerAddr)
-            && (rpst->m_peerAddr.IsEqualAddress(rPeerAddr) || rpst->m_strPeerName == rPacket.GetNextHopUri().GetHostPort().GetHost())
-            && (bAnyLocalAddr || !rLocalAddr.IsValidAddress() || rpst->m_localAddr == rLocalAddr);
+        return rpst->m_eTransport == rPacket.GetTransport() && rpst->m_peerAddr.IsEqualPort(rPeerAddr) &&
+               (rpst->m_peerAddr.IsEqualAddress(rPeerAddr) ||
+                rpst->m_strPeerName == rPacket.GetNextHopUri().GetHostPort().GetHost()) &&
+               (bAnyLocalAddr || !rLocalAddr.IsValidAddress() || rpst->m_localAddr == rLocalAddr);
     };
     const auto it = std::ranges::find_if(m_vecpstConnections, carries);
     return it != m_vecpstConnections.end() ? it->get() : nullptr;
@@ -559,7 +579,8 @@ bool CSipPersistentConnectionList::UpdatePacket(CSipPacket& rPacket, void* pConn
     {
         if (pConnection != nullptr)
         {
-            JxTrace2(nullptr, g_rNode, "CSipPersistentConnectionList(%p)::UpdatePacket-Could not find connection, skipping packet update",
+            JxTrace2(nullptr, g_rNode,
+                     "CSipPersistentConnectionList(%p)::UpdatePacket-Could not find connection, skipping packet update",
                      static_cast<const void*>(this));
         }
         return false;
@@ -597,19 +618,22 @@ void CSipPersistentConnectionList::SipErrorOnConnection(void* pConnection, const
     const SConnection* const pst = FindForPacket(rPacket, false);
     if (pst == nullptr)
     {
-        JxTrace2(nullptr, g_rNode, "CSipPersistentConnectionList(%p)::OnSendFailure() - No persistent connection found for the SIP packet %p.",
-                 this, static_cast<const void*>(&rPacket));
+        JxTrace2(
+            nullptr, g_rNode,
+            "CSipPersistentConnectionList(%p)::OnSendFailure() - No persistent connection found for the SIP packet %p.",
+            this, static_cast<const void*>(&rPacket));
         return;
     }
     pst->m_pMgr->EvSipErrorOnConnection(pConnection, rPacket, res);
 }
 
-JxResult CSipPersistentConnectionList::CreateUriToResolve(ESipTransport eTransport, const CString& rstrHost, uint16_t uPort,
-                                                          std::unique_ptr<CSipUri>& rpUri) const
+JxResult CSipPersistentConnectionList::CreateUriToResolve(ESipTransport eTransport, const CString& rstrHost,
+                                                          uint16_t uPort, std::unique_ptr<CSipUri>& rpUri) const
 {
     if (CSipTransportTools::ConvertTransportId(eTransport) == nullptr)
     {
-        JxTrace2(nullptr, g_rNode, "CSipPersistentConnectionList(%p)::GetUriParamsFromTransport-Unsupported transport (%i)",
+        JxTrace2(nullptr, g_rNode,
+                 "CSipPersistentConnectionList(%p)::GetUriParamsFromTransport-Unsupported transport (%i)",
                  static_cast<const void*>(this), eTransport);
         rpUri = nullptr;
         return resFE_INVALID_ARGUMENT;

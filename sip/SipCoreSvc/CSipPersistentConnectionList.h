@@ -14,7 +14,8 @@ namespace JxTech
 class ISipPersistentConnectionMgr
 {
 public:
-    virtual void EvConnectionEstablished(void* pConnection, const CSocketAddr& rLocalAddr, const CSocketAddr& rPeerAddr) = 0;
+    virtual void EvConnectionEstablished(void* pConnection, const CSocketAddr& rLocalAddr,
+                                         const CSocketAddr& rPeerAddr) = 0;
     virtual void EvConnectionTerminated(void* pConnection) = 0; // The last event.
     // It could not be opened, or was lost.
     virtual void EvErrorOnConnection(void* pConnection, JxResult res) = 0;
@@ -33,11 +34,11 @@ class CSipPersistentConnectionList final : private ISipTransportObserver, privat
 public:
     enum ERetryMode
     {
-        eRETRY_DEFAULT = 0,     // That of the list.
+        eRETRY_DEFAULT = 0, // That of the list.
         eRETRY_CONSTANT = 1,
         eRETRY_EXPONENTIAL = 2,
         eRETRY_OUTBOUND = 3,
-        eRETRY_NEVER = 4        // Until ReEstablish.
+        eRETRY_NEVER = 4 // Until ReEstablish.
     };
 
     explicit CSipPersistentConnectionList(ISipTransportMgr& rTransportMgr);
@@ -49,16 +50,17 @@ public:
     // The local address is a value of the network interface list; null: whatever reaches the peer. Without a name the
     // peer goes by its address. An identifier other than 0 ties packets to the connection.
     JxResult Establish(ESipTransport eTransport, void* pLocalAddress, uint16_t uLocalPort, const CSocketAddr& rPeerAddr,
-                       ISipPersistentConnectionMgr* pMgr, void*& rpConnection, const CString* pstrPeerName, ERetryMode eRetryMode,
-                       unsigned uConnectionId);
+                       ISipPersistentConnectionMgr* pMgr, void*& rpConnection, const CString* pstrPeerName,
+                       ERetryMode eRetryMode, unsigned uConnectionId);
     // resS_OK: it is gone. resSW_SIPCORE_WAIT_ASYNC_RESPONSE: EvConnectionTerminated follows.
     JxResult Terminate(void* pConnection);
     // Closes the connection but keeps it in the list.
     JxResult Disconnect(void* pConnection);
     JxResult ReEstablish(void* pConnection);
-    JxResult GetConnection(void* pConnection, ESipTransport& reTransport, const CSocketAddr*& rpLocalAddr, const CSocketAddr*& rpPeerAddr) const;
-    // For all connections, which wait as at first again. eRETRY_CONSTANT or eRETRY_EXPONENTIAL, which becomes the default;
-    // the last value is for neither.
+    JxResult GetConnection(void* pConnection, ESipTransport& reTransport, const CSocketAddr*& rpLocalAddr,
+                           const CSocketAddr*& rpPeerAddr) const;
+    // For all connections, which wait as at first again. eRETRY_CONSTANT or eRETRY_EXPONENTIAL, which becomes the
+    // default; the last value is for neither.
     JxResult SetRetryConfig(ERetryMode eMode, unsigned uDelayMs, unsigned uMaxDelayMs, unsigned uThirdMs);
     // With it a peer is looked up from its NAPTR records on, whatever its transport.
     void ForceDnsNaptr(bool bForce) { m_bForceDnsNaptr = bForce; }
@@ -71,15 +73,16 @@ public:
     JxResult UpdateVia(CSipPacket& rPacket, bool bUpdateSentBy);
     void SipErrorOnConnection(void* pConnection, const CSipPacket& rPacket, JxResult res);
     // What the server locator is asked for.
-    JxResult CreateUriToResolve(ESipTransport eTransport, const CString& rstrHost, uint16_t uPort, std::unique_ptr<CSipUri>& rpUri) const;
+    JxResult CreateUriToResolve(ESipTransport eTransport, const CString& rstrHost, uint16_t uPort,
+                                std::unique_ptr<CSipUri>& rpUri) const;
 
 private:
     enum class EState
     {
         eCONNECTING, // The transport opens it.
         eCONNECTED,
-        eRESOLVING,  // The addresses of its peer are asked for.
-        eIDLE        // Until the retry timer expires or ReEstablish is called.
+        eRESOLVING, // The addresses of its peer are asked for.
+        eIDLE       // Until the retry timer expires or ReEstablish is called.
     };
 
     struct SConnection
@@ -110,9 +113,12 @@ private:
 
     // On the transport thread.
     JxResult EvPacketReceived(const CSipPacket&, bool) override { return resSW_SIPTRANSPORT_NOT_HANDLED; }
-    void EvTransportError(JxResult res, const CSocketAddr& rLocalAddr, const CSocketAddr& rPeerAddr, ESipTransport eTransport) override;
-    void EvConnectionClosed(const CSocketAddr& rLocalAddr, const CSocketAddr& rPeerAddr, ESipTransport eTransport, EClosureType) override;
-    void EvConnectionEstablished(const CSocketAddr& rLocalAddr, const CSocketAddr& rPeerAddr, ESipTransport eTransport) override;
+    void EvTransportError(JxResult res, const CSocketAddr& rLocalAddr, const CSocketAddr& rPeerAddr,
+                          ESipTransport eTransport) override;
+    void EvConnectionClosed(const CSocketAddr& rLocalAddr, const CSocketAddr& rPeerAddr, ESipTransport eTransport,
+                            EClosureType) override;
+    void EvConnectionEstablished(const CSocketAddr& rLocalAddr, const CSocketAddr& rPeerAddr,
+                                 ESipTransport eTransport) override;
     void EvObserverRemoved() override;
     void EvCommandResult(JxResult res, void* pOpaque) override; // Of ConnectA.
     void EndTransportCall();
@@ -133,7 +139,8 @@ private:
     ERetryMode GetRetryMode(const SConnection& rst) const;
     CConnectionPtr Find(const void* pConnection) const; // Null: not, or no longer, listed.
     // The one between two addresses. One that is being opened has no local port yet.
-    CConnectionPtr FindByAddresses(const CSocketAddr& rLocalAddr, const CSocketAddr& rPeerAddr, ESipTransport eTransport, bool bLiveOnly,
+    CConnectionPtr FindByAddresses(const CSocketAddr& rLocalAddr, const CSocketAddr& rPeerAddr,
+                                   ESipTransport eTransport, bool bLiveOnly,
                                    const SConnection* pstExcept = nullptr) const;
     const SConnection* FindForPacket(const CSipPacket& rPacket, bool bAnyLocalAddr) const;
 

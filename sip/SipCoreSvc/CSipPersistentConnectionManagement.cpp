@@ -17,7 +17,8 @@ SJxTraceNode& g_rNode = g_stSipNode<CSipPersistentConnectionManagement>;
 
 } // namespace
 
-JxResult CSipPersistentConnectionManagement::CreateInstance(IEComUnknown* pOuterIEComUnknown, CEComDelegatingUnknown** ppObject)
+JxResult CSipPersistentConnectionManagement::CreateInstance(IEComUnknown* pOuterIEComUnknown,
+                                                            CEComDelegatingUnknown** ppObject)
 {
     *ppObject = nullptr;
     if (pOuterIEComUnknown != nullptr)
@@ -43,7 +44,9 @@ JxResult CSipPersistentConnectionManagement::InitializeInstance()
 
 JxResult CSipPersistentConnectionManagement::NonDelegatingQueryIf(const SEComGuid& riid, void** ppInterface)
 {
-    return OfferIf<ISipSwitchbackPersistentConnection>(this, riid, ppInterface) ? resS_OK : CCoreObject::NonDelegatingQueryIf(riid, ppInterface);
+    return OfferIf<ISipSwitchbackPersistentConnection>(this, riid, ppInterface)
+               ? resS_OK
+               : CCoreObject::NonDelegatingQueryIf(riid, ppInterface);
 }
 
 // What the application asks for
@@ -52,32 +55,37 @@ JxResult CSipPersistentConnectionManagement::SetErrorTimeoutMs(unsigned uTimeout
 {
     if (uTimeoutMs < uMIN_ERROR_TIMEOUT_MS)
     {
-        JxTrace2(nullptr, g_rNode, "CSipPersistentConnectionManagement(%p)::SetErrorTimeoutMs()-Error timeout is less than 5000 ms (%u).", this,
-                 uTimeoutMs);
+        JxTrace2(nullptr, g_rNode,
+                 "CSipPersistentConnectionManagement(%p)::SetErrorTimeoutMs()-Error timeout is less than 5000 ms (%u).",
+                 this, uTimeoutMs);
         return resFE_INVALID_ARGUMENT;
     }
     m_uErrorTimeoutMs = uTimeoutMs;
     return resS_OK;
 }
 
-JxResult CSipPersistentConnectionManagement::Establish(ESipTransport eTransport, void* pLocalAddress, uint16_t uLocalPort, const CString& rstrHost,
-                                                       uint16_t uPort, ISipSwitchbackPersistentConnectionMgr* pMgr)
+JxResult CSipPersistentConnectionManagement::Establish(ESipTransport eTransport, void* pLocalAddress,
+                                                       uint16_t uLocalPort, const CString& rstrHost, uint16_t uPort,
+                                                       ISipSwitchbackPersistentConnectionMgr* pMgr)
 {
     if (pLocalAddress == nullptr || pMgr == nullptr || eTransport == eINVALID_TRANSPORT)
     {
-        JxTrace2(nullptr, g_rNode, "CSipPersistentConnectionManagement(%p)::Establish()-Invalid param (%i, %i, %p).", this, eTransport,
-                 pLocalAddress == nullptr, static_cast<void*>(pMgr));
+        JxTrace2(nullptr, g_rNode, "CSipPersistentConnectionManagement(%p)::Establish()-Invalid param (%i, %i, %p).",
+                 this, eTransport, pLocalAddress == nullptr, static_cast<void*>(pMgr));
         return resFE_INVALID_ARGUMENT;
     }
     if (m_eState != EState::eIDLE || g_pSipPersistentConnectionList == nullptr)
     {
-        JxTrace2(nullptr, g_rNode, "CSipPersistentConnectionManagement(%p)::Establish()-Establish already done (%i) or stack not started (%p).",
+        JxTrace2(nullptr, g_rNode,
+                 "CSipPersistentConnectionManagement(%p)::Establish()-Establish already done (%i) or stack not started "
+                 "(%p).",
                  this, m_eState != EState::eIDLE, static_cast<void*>(g_pSipPersistentConnectionList));
         return resFE_INVALID_STATE;
     }
     if (JxFailed(g_pSipPersistentConnectionList->CreateUriToResolve(eTransport, rstrHost, uPort, m_pUri)))
     {
-        JxTrace2(nullptr, g_rNode, "CSipPersistentConnectionManagement(%p)::Establish()-Could not create URI to resolve.", this);
+        JxTrace2(nullptr, g_rNode,
+                 "CSipPersistentConnectionManagement(%p)::Establish()-Could not create URI to resolve.", this);
         return resFE_INVALID_ARGUMENT;
     }
     m_eTransport = eTransport;
@@ -98,13 +106,18 @@ JxResult CSipPersistentConnectionManagement::Terminate()
     m_untilTerminated = CEComPtr<ISipSwitchbackPersistentConnection>::Share(this);
     m_eState = EState::eTERMINATING;
     m_errorTimer.Stop();
-    std::erase_if(m_vecpstConnections, [](const auto& rpst) { return rpst->m_pListed == nullptr || g_pSipPersistentConnectionList == nullptr; });
+    std::erase_if(m_vecpstConnections, [](const auto& rpst) {
+        return rpst->m_pListed == nullptr || g_pSipPersistentConnectionList == nullptr;
+    });
     for (void* const pConnection : GetHandles())
     {
         const SPersistentConnection* const pst = Find(pConnection);
         if (pst != nullptr && pst->m_eState != EConnectionState::eTERMINATING && JxFailed(Terminate(pConnection)))
         {
-            JxTrace2(nullptr, g_rNode, "CSipPersistentConnectionManagement(%p)::Terminate()-Terminating the persistent connection has failed.", this);
+            JxTrace2(
+                nullptr, g_rNode,
+                "CSipPersistentConnectionManagement(%p)::Terminate()-Terminating the persistent connection has failed.",
+                this);
         }
     }
     FinishTerminationIfDone();
@@ -151,8 +164,9 @@ JxResult CSipPersistentConnectionManagement::ConnectivityVerified(void* pConnect
     if (pst->m_eState != EConnectionState::eESTABLISHED)
     {
         JxTrace2(nullptr, g_rNode,
-                 "CSipPersistentConnectionManagement(%p)::ConnectivityVerified()-Persistent connection is not in established state (%i).", this,
-                 static_cast<int>(pst->m_eState));
+                 "CSipPersistentConnectionManagement(%p)::ConnectivityVerified()-Persistent connection is not in "
+                 "established state (%i).",
+                 this, static_cast<int>(pst->m_eState));
         return resFE_INVALID_STATE;
     }
     pst->m_eState = EConnectionState::eVERIFIED;
@@ -169,7 +183,8 @@ JxResult CSipPersistentConnectionManagement::GenerateError(void* pConnection)
     const JxResult res = g_pSipPersistentConnectionList->Disconnect(pst->m_pListed);
     if (JxFailed(res))
     {
-        JxTrace2(nullptr, g_rNode, "CSipPersistentConnectionManagement(%p)::GenerateError()-Disconnect has failed.", this);
+        JxTrace2(nullptr, g_rNode, "CSipPersistentConnectionManagement(%p)::GenerateError()-Disconnect has failed.",
+                 this);
     }
     return res;
 }
@@ -192,7 +207,8 @@ JxResult CSipPersistentConnectionManagement::GetPriority(void* pConnection, unsi
     return resS_OK;
 }
 
-JxResult CSipPersistentConnectionManagement::GetConnection(void* pConnection, ESipTransport& reTransport, const CSocketAddr*& rpLocalAddr,
+JxResult CSipPersistentConnectionManagement::GetConnection(void* pConnection, ESipTransport& reTransport,
+                                                           const CSocketAddr*& rpLocalAddr,
                                                            const CSocketAddr*& rpPeerAddr)
 {
     const SPersistentConnection* const pst = Find(pConnection, "GetConnection");
@@ -200,10 +216,12 @@ JxResult CSipPersistentConnectionManagement::GetConnection(void* pConnection, ES
     {
         return resFE_INVALID_ARGUMENT;
     }
-    const JxResult res = g_pSipPersistentConnectionList->GetConnection(pst->m_pListed, reTransport, rpLocalAddr, rpPeerAddr);
+    const JxResult res =
+        g_pSipPersistentConnectionList->GetConnection(pst->m_pListed, reTransport, rpLocalAddr, rpPeerAddr);
     if (JxFailed(res))
     {
-        JxTrace2(nullptr, g_rNode, "CSipPersistentConnectionManagement(%p)::GetConnection()-GetConnection has failed.", this);
+        JxTrace2(nullptr, g_rNode, "CSipPersistentConnectionManagement(%p)::GetConnection()-GetConnection has failed.",
+                 this);
     }
     return res;
 }
@@ -221,18 +239,22 @@ JxResult CSipPersistentConnectionManagement::UpdatePacket(CSipPacket& rPacket, v
 {
     if (rPacket.IsResponse())
     {
-        const auto it = std::ranges::find(m_vecpstConnections, rPacket.GetPeerAddr(), [](const auto& rpst) { return rpst->m_addr; });
+        const auto it = std::ranges::find(m_vecpstConnections, rPacket.GetPeerAddr(),
+                                          [](const auto& rpst) { return rpst->m_addr; });
         if (it == m_vecpstConnections.end())
         {
             JxTrace2(nullptr, g_rNode,
-                     "CSipPersistentConnectionManagement(%p)::UpdatePacket()-No connection could be found to send the response.", this);
+                     "CSipPersistentConnectionManagement(%p)::UpdatePacket()-No connection could be found to send the "
+                     "response.",
+                     this);
             return resFE_SIPCORE_PACKET_UPDATE_FAILED;
         }
         if (!(*it)->IsUp())
         {
             JxTrace2(nullptr, g_rNode,
-                     "CSipPersistentConnectionManagement(%p)::UpdatePacket()-The connection state (%i) is not establish or verified.", this,
-                     static_cast<int>((*it)->m_eState));
+                     "CSipPersistentConnectionManagement(%p)::UpdatePacket()-The connection state (%i) is not "
+                     "establish or verified.",
+                     this, static_cast<int>((*it)->m_eState));
             return resFE_SIPCORE_PACKET_UPDATE_FAILED;
         }
         return resS_OK;
@@ -240,12 +262,15 @@ JxResult CSipPersistentConnectionManagement::UpdatePacket(CSipPacket& rPacket, v
 
     if (rpConnection == nullptr)
     {
-        const auto it = std::ranges::find(m_vecpstConnections, EConnectionState::eVERIFIED, [](const auto& rpst) { return rpst->m_eState; });
+        const auto it = std::ranges::find(m_vecpstConnections, EConnectionState::eVERIFIED,
+                                          [](const auto& rpst) { return rpst->m_eState; });
         if (it == m_vecpstConnections.end())
         {
             JxTrace2(nullptr, g_rNode,
-                     "CSipPersistentConnectionManagement(%p)::UpdatePacket()-No connection established and verified could be found to send the "
-                     "request.", this);
+                     "CSipPersistentConnectionManagement(%p)::UpdatePacket()-No connection established and verified "
+                     "could be found to send the "
+                     "request.",
+                     this);
             return resFE_SIPCORE_PACKET_UPDATE_FAILED;
         }
         rpConnection = it->get();
@@ -257,14 +282,17 @@ JxResult CSipPersistentConnectionManagement::UpdatePacket(CSipPacket& rPacket, v
     }
     if (!pst->IsUp())
     {
-        JxTrace2(nullptr, g_rNode, "CSipPersistentConnectionManagement(%p)::UpdatePacket()-Connection is not established (%i).", this,
+        JxTrace2(nullptr, g_rNode,
+                 "CSipPersistentConnectionManagement(%p)::UpdatePacket()-Connection is not established (%i).", this,
                  static_cast<int>(pst->m_eState));
         return resFE_SIPCORE_PACKET_UPDATE_FAILED;
     }
     if (!g_pSipPersistentConnectionList->UpdatePacket(rPacket, pst->m_pListed))
     {
         JxTrace2(nullptr, g_rNode,
-                 "CSipPersistentConnectionManagement(%p)::UpdatePacket()-Could not get the addresses of the persistent connection.", this);
+                 "CSipPersistentConnectionManagement(%p)::UpdatePacket()-Could not get the addresses of the persistent "
+                 "connection.",
+                 this);
         return resFE_SIPCORE_PACKET_UPDATE_FAILED;
     }
     return resS_OK;
@@ -276,8 +304,7 @@ void CSipPersistentConnectionManagement::Resolve()
 {
     // The answer always comes later: the application has to know what it asked for first.
     const auto onResolved = [self = CEComPtr<ISipSwitchbackPersistentConnection>::Share(this), this,
-                             uResolution = ++m_uResolutions](const CServerLocator::CTargets& rlststTargets)
-    {
+                             uResolution = ++m_uResolutions](const CServerLocator::CTargets& rlststTargets) {
         if (m_eState == EState::eACTIVE && uResolution == m_uResolutions)
         {
             OnResolved(rlststTargets);
@@ -301,18 +328,20 @@ void CSipPersistentConnectionManagement::OnResolved(const CServerLocator::CTarge
     if (m_eState == EState::eACTIVE)
     {
         const CHostPort server = m_pUri->GetHostPort();
-        m_pMgr->EvDnsResult(this, m_eTransport, m_pLocalAddress, m_uLocalPort, server.GetHost(), server.GetPort(), vecTargets);
+        m_pMgr->EvDnsResult(this, m_eTransport, m_pLocalAddress, m_uLocalPort, server.GetHost(), server.GetPort(),
+                            vecTargets);
     }
     ConnectToHighestPriorityAvailableTarget();
 }
 
 // Those that the local interface may reach, each once.
-CVector<CSipPersistentConnectionManagement::SResolvedTarget>
-CSipPersistentConnectionManagement::ChooseTargets(const CServerLocator::CTargets& rlststTargets) const
+CVector<CSipPersistentConnectionManagement::SResolvedTarget> CSipPersistentConnectionManagement::ChooseTargets(
+    const CServerLocator::CTargets& rlststTargets) const
 {
     CVector<SResolvedTarget> vecTargets;
-    const CSocketAddr* const pLocalAddr =
-        g_pSipNetworkInterfaceList != nullptr ? g_pSipNetworkInterfaceList->FindNetworkInterface(m_pLocalAddress) : nullptr;
+    const CSocketAddr* const pLocalAddr = g_pSipNetworkInterfaceList != nullptr
+                                              ? g_pSipNetworkInterfaceList->FindNetworkInterface(m_pLocalAddress)
+                                              : nullptr;
     if (pLocalAddr == nullptr)
     {
         return vecTargets;
@@ -329,7 +358,8 @@ CSipPersistentConnectionManagement::ChooseTargets(const CServerLocator::CTargets
             SResolvedTarget stTarget{rstServer.strTarget, {}};
             for (const CSocketAddr& rAddress : rstServer.lstSocketAddr)
             {
-                if (rAddress.GetAddressFamily() == pLocalAddr->GetAddressFamily() && std::ranges::find(vecKnown, rAddress) == vecKnown.end())
+                if (rAddress.GetAddressFamily() == pLocalAddr->GetAddressFamily() &&
+                    std::ranges::find(vecKnown, rAddress) == vecKnown.end())
                 {
                     vecKnown.push_back(rAddress);
                     stTarget.m_vecSocketAddr.Append(rAddress);
@@ -351,10 +381,12 @@ void CSipPersistentConnectionManagement::MergeTargets(const CVector<SResolvedTar
     {
         for (const CSocketAddr& rAddress : rstTarget.m_vecSocketAddr)
         {
-            const auto it = std::find_if(itNext, m_vecpstConnections.end(), [&](const auto& rpst) { return rpst->m_addr == rAddress; });
+            const auto it = std::find_if(itNext, m_vecpstConnections.end(),
+                                         [&](const auto& rpst) { return rpst->m_addr == rAddress; });
             if (it == m_vecpstConnections.end())
             {
-                itNext = m_vecpstConnections.insert(itNext, std::make_unique<SPersistentConnection>(SPersistentConnection{rAddress}));
+                itNext = m_vecpstConnections.insert(
+                    itNext, std::make_unique<SPersistentConnection>(SPersistentConnection{rAddress}));
             }
             else
             {
@@ -394,7 +426,8 @@ void CSipPersistentConnectionManagement::ConnectToHighestPriorityAvailableTarget
     for (void* const pConnection : GetHandles())
     {
         SPersistentConnection* const pst = Find(pConnection);
-        if (pst == nullptr || pst->m_eState == EConnectionState::eERROR || pst->m_eState == EConnectionState::eTERMINATING)
+        if (pst == nullptr || pst->m_eState == EConnectionState::eERROR ||
+            pst->m_eState == EConnectionState::eTERMINATING)
         {
             continue;
         }
@@ -403,10 +436,10 @@ void CSipPersistentConnectionManagement::ConnectToHighestPriorityAvailableTarget
             return;
         }
         const bool bNew = pst->m_pListed == nullptr;
-        const JxResult res = bNew
-            ? g_pSipPersistentConnectionList->Establish(m_eTransport, m_pLocalAddress, m_uLocalPort, pst->m_addr, this, pst->m_pListed,
-                                                        &m_pUri->GetHostPort().GetHost(), CSipPersistentConnectionList::eRETRY_NEVER, 0)
-            : g_pSipPersistentConnectionList->ReEstablish(pst->m_pListed);
+        const JxResult res = bNew ? g_pSipPersistentConnectionList->Establish(
+                                        m_eTransport, m_pLocalAddress, m_uLocalPort, pst->m_addr, this, pst->m_pListed,
+                                        &m_pUri->GetHostPort().GetHost(), CSipPersistentConnectionList::eRETRY_NEVER, 0)
+                                  : g_pSipPersistentConnectionList->ReEstablish(pst->m_pListed);
         if (JxSucceeded(res))
         {
             pst->m_eState = EConnectionState::eCONNECTING;
@@ -416,10 +449,12 @@ void CSipPersistentConnectionManagement::ConnectToHighestPriorityAvailableTarget
             }
             return;
         }
-        JxTrace2(nullptr, g_rNode,
-                 bNew ? "CSipPersistentConnectionManagement(%p)::ConnectToHighestPriorityAvailableTarget()-Establish failed."
-                      : "CSipPersistentConnectionManagement(%p)::ConnectToHighestPriorityAvailableTarget()-ReEstablish failed.",
-                 this);
+        JxTrace2(
+            nullptr, g_rNode,
+            bNew ? "CSipPersistentConnectionManagement(%p)::ConnectToHighestPriorityAvailableTarget()-Establish failed."
+                 : "CSipPersistentConnectionManagement(%p)::ConnectToHighestPriorityAvailableTarget()-ReEstablish "
+                   "failed.",
+            this);
         ReportError(*pst, res);
     }
 }
@@ -491,7 +526,8 @@ void CSipPersistentConnectionManagement::EvErrorOnConnection(void* pListed, JxRe
     }
 }
 
-void CSipPersistentConnectionManagement::EvSipErrorOnConnection(void* pConnection, const CSipPacket& rPacket, JxResult res)
+void CSipPersistentConnectionManagement::EvSipErrorOnConnection(void* pConnection, const CSipPacket& rPacket,
+                                                                JxResult res)
 {
     if (m_pMgr != nullptr)
     {
@@ -504,28 +540,32 @@ void CSipPersistentConnectionManagement::EvSipErrorOnConnection(void* pConnectio
 std::vector<void*> CSipPersistentConnectionManagement::GetHandles() const
 {
     std::vector<void*> vecpConnections;
-    std::ranges::transform(m_vecpstConnections, std::back_inserter(vecpConnections), [](const auto& rpst) { return rpst.get(); });
+    std::ranges::transform(m_vecpstConnections, std::back_inserter(vecpConnections),
+                           [](const auto& rpst) { return rpst.get(); });
     return vecpConnections;
 }
 
-CSipPersistentConnectionManagement::SPersistentConnection* CSipPersistentConnectionManagement::Find(const void* pConnection) const
+CSipPersistentConnectionManagement::SPersistentConnection* CSipPersistentConnectionManagement::Find(
+    const void* pConnection) const
 {
     const auto it = std::ranges::find(m_vecpstConnections, pConnection, [](const auto& rpst) { return rpst.get(); });
     return it != m_vecpstConnections.end() && g_pSipPersistentConnectionList != nullptr ? it->get() : nullptr;
 }
 
-CSipPersistentConnectionManagement::SPersistentConnection* CSipPersistentConnectionManagement::Find(const void* pConnection,
-                                                                                                    const char* pszOperation) const
+CSipPersistentConnectionManagement::SPersistentConnection* CSipPersistentConnectionManagement::Find(
+    const void* pConnection, const char* pszOperation) const
 {
     SPersistentConnection* const pst = Find(pConnection);
     if (pst == nullptr)
     {
-        JxTrace2(nullptr, g_rNode, "CSipPersistentConnectionManagement(%p)::%s()-Connection not found.", static_cast<const void*>(this), pszOperation);
+        JxTrace2(nullptr, g_rNode, "CSipPersistentConnectionManagement(%p)::%s()-Connection not found.",
+                 static_cast<const void*>(this), pszOperation);
     }
     return pst;
 }
 
-CSipPersistentConnectionManagement::SPersistentConnection* CSipPersistentConnectionManagement::FindListed(const void* pListed) const
+CSipPersistentConnectionManagement::SPersistentConnection* CSipPersistentConnectionManagement::FindListed(
+    const void* pListed) const
 {
     const auto it = std::ranges::find(m_vecpstConnections, pListed, [](const auto& rpst) { return rpst->m_pListed; });
     return it != m_vecpstConnections.end() ? it->get() : nullptr;

@@ -21,13 +21,16 @@ public:
         CVector<CSocketAddr> m_vecSocketAddr;
     };
 
-    virtual void EvDnsResult(ISipSwitchbackPersistentConnection* pSwitchback, ESipTransport eTransport, void* pLocalAddress, uint16_t uLocalPort,
-                             const CString& rstrHost, uint16_t uPort, const CVector<SResolvedTarget>& rvecTargets) = 0;
+    virtual void EvDnsResult(ISipSwitchbackPersistentConnection* pSwitchback, ESipTransport eTransport,
+                             void* pLocalAddress, uint16_t uLocalPort, const CString& rstrHost, uint16_t uPort,
+                             const CVector<SResolvedTarget>& rvecTargets) = 0;
     virtual void EvConnectionCreated(ISipSwitchbackPersistentConnection* pSwitchback, void* pConnection) = 0;
     virtual void EvEstablished(ISipSwitchbackPersistentConnection* pSwitchback, void* pConnection) = 0;
-    virtual void EvTerminated(ISipSwitchbackPersistentConnection* pSwitchback, void* pConnection) = 0; // The last event of a connection.
+    virtual void EvTerminated(ISipSwitchbackPersistentConnection* pSwitchback,
+                              void* pConnection) = 0; // The last event of a connection.
     virtual void EvError(ISipSwitchbackPersistentConnection* pSwitchback, void* pConnection, JxResult res) = 0;
-    virtual void EvSipErrorOnConnection(ISipSwitchbackPersistentConnection* pSwitchback, void* pConnection, const CSipPacket& rPacket, JxResult res) = 0;
+    virtual void EvSipErrorOnConnection(ISipSwitchbackPersistentConnection* pSwitchback, void* pConnection,
+                                        const CSipPacket& rPacket, JxResult res) = 0;
 
 protected:
     ~ISipSwitchbackPersistentConnectionMgr() = default;
@@ -41,7 +44,8 @@ public:
 
     // How long the failed addresses rest before they are tried again; at least 5000.
     virtual JxResult SetErrorTimeoutMs(unsigned uTimeoutMs) = 0;
-    virtual JxResult Establish(ESipTransport eTransport, void* pLocalAddress, uint16_t uLocalPort, const CString& rstrHost, uint16_t uPort,
+    virtual JxResult Establish(ESipTransport eTransport, void* pLocalAddress, uint16_t uLocalPort,
+                               const CString& rstrHost, uint16_t uPort,
                                ISipSwitchbackPersistentConnectionMgr* pMgr) = 0;
     virtual JxResult Terminate() = 0; // All of them. Afterwards another server may be chosen.
     // As in CSipPersistentConnectionList.
@@ -52,7 +56,8 @@ public:
     virtual JxResult GenerateError(void* pConnection) = 0;
     virtual bool IsVerified(void* pConnection) = 0;
     virtual JxResult GetPriority(void* pConnection, unsigned& ruPriority) = 0; // 0: the most preferred.
-    virtual JxResult GetConnection(void* pConnection, ESipTransport& reTransport, const CSocketAddr*& rpLocalAddr, const CSocketAddr*& rpPeerAddr) = 0;
+    virtual JxResult GetConnection(void* pConnection, ESipTransport& reTransport, const CSocketAddr*& rpLocalAddr,
+                                   const CSocketAddr*& rpPeerAddr) = 0;
     virtual void GetPersistentConnections(CVector<void*>& rvecpConnections) = 0;
     // Sends a packet over the connection, or over the best one when it is null.
     virtual JxResult UpdatePacket(CSipPacket& rPacket, void*& rpConnection) = 0;
@@ -78,15 +83,16 @@ public:
     JxResult NonDelegatingQueryIf(const SEComGuid& riid, void** ppInterface) override;
 
     JxResult SetErrorTimeoutMs(unsigned uTimeoutMs) override;
-    JxResult Establish(ESipTransport eTransport, void* pLocalAddress, uint16_t uLocalPort, const CString& rstrHost, uint16_t uPort,
-                       ISipSwitchbackPersistentConnectionMgr* pMgr) override;
+    JxResult Establish(ESipTransport eTransport, void* pLocalAddress, uint16_t uLocalPort, const CString& rstrHost,
+                       uint16_t uPort, ISipSwitchbackPersistentConnectionMgr* pMgr) override;
     JxResult Terminate() override;
     JxResult Terminate(void* pConnection) override;
     JxResult ConnectivityVerified(void* pConnection) override;
     JxResult GenerateError(void* pConnection) override;
     bool IsVerified(void* pConnection) override;
     JxResult GetPriority(void* pConnection, unsigned& ruPriority) override;
-    JxResult GetConnection(void* pConnection, ESipTransport& reTransport, const CSocketAddr*& rpLocalAddr, const CSocketAddr*& rpPeerAddr) override;
+    JxResult GetConnection(void* pConnection, ESipTransport& reTransport, const CSocketAddr*& rpLocalAddr,
+                           const CSocketAddr*& rpPeerAddr) override;
     void GetPersistentConnections(CVector<void*>& rvecpConnections) override;
     JxResult UpdatePacket(CSipPacket& rPacket, void*& rpConnection) override;
 
@@ -110,7 +116,10 @@ private:
         EConnectionState m_eState = EConnectionState::eIDLE;
         void* m_pListed = nullptr; // In the persistent connection list; null until it was tried.
 
-        bool IsUp() const { return m_eState == EConnectionState::eESTABLISHED || m_eState == EConnectionState::eVERIFIED; }
+        bool IsUp() const
+        {
+            return m_eState == EConnectionState::eESTABLISHED || m_eState == EConnectionState::eVERIFIED;
+        }
     };
 
     enum class EState
@@ -153,7 +162,7 @@ private:
     ESipTransport m_eTransport = eINVALID_TRANSPORT;
     void* m_pLocalAddress = nullptr;
     uint16_t m_uLocalPort = 0;
-    std::unique_ptr<CSipUri> m_pUri; // Of the server.
+    std::unique_ptr<CSipUri> m_pUri;                                         // Of the server.
     std::vector<std::unique_ptr<SPersistentConnection>> m_vecpstConnections; // The most preferred one first.
     CEComPtr<ISipSwitchbackPersistentConnection> m_untilTerminated; // Itself: the list still has connections to end.
 };

@@ -18,7 +18,9 @@ JxResult CSipPersistentConnectionSvc::SetSwitchbackPersistentConnection(ISipSwit
     if (pSwitchback == nullptr)
     {
         JxTrace2(nullptr, g_rNode,
-                 "CSipPersistentConnectionSvc(%p)::SetSwitchbackPersistentConnection()-pSwitchbackPersistentConnection is NULL.", this);
+                 "CSipPersistentConnectionSvc(%p)::SetSwitchbackPersistentConnection()-pSwitchbackPersistentConnection "
+                 "is NULL.",
+                 this);
         return resFE_INVALID_ARGUMENT;
     }
     m_switchback = CEComPtr<ISipSwitchbackPersistentConnection>::Share(pSwitchback);
@@ -29,7 +31,9 @@ JxResult CSipPersistentConnectionSvc::UpdatePacket(ISipRequestContext&, CSipPack
 {
     if (g_pSipPersistentConnectionList == nullptr)
     {
-        JxTrace2(nullptr, g_rNode, "CSipPersistentConnectionSvc(%p)::UpdatePacket-Attemptingto update packet before the list is set", this);
+        JxTrace2(nullptr, g_rNode,
+                 "CSipPersistentConnectionSvc(%p)::UpdatePacket-Attemptingto update packet before the list is set",
+                 this);
         return resS_OK;
     }
     if (!m_switchback)
@@ -40,13 +44,16 @@ JxResult CSipPersistentConnectionSvc::UpdatePacket(ISipRequestContext&, CSipPack
     const JxResult res = m_switchback->UpdatePacket(rPacket, m_pPersistentConnection);
     if (JxFailed(res))
     {
-        JxTrace2(nullptr, g_rNode,
-                 "CSipPersistentConnectionSvc(%p)::UpdatePacket()-Block the packet as it was not updated by the switchback.", this);
+        JxTrace2(
+            nullptr, g_rNode,
+            "CSipPersistentConnectionSvc(%p)::UpdatePacket()-Block the packet as it was not updated by the switchback.",
+            this);
     }
     return res;
 }
 
-JxResult CSipPersistentConnectionSvc::OnSendFailure(ISipRequestContext&, const CSipPacket& rPacket, JxResult resReason, ERetryState&)
+JxResult CSipPersistentConnectionSvc::OnSendFailure(ISipRequestContext&, const CSipPacket& rPacket, JxResult resReason,
+                                                    ERetryState&)
 {
     // These say nothing about the connection.
     if (resReason == resFE_SIPCORE_PACKET_UPDATE_FAILED || resReason == resFE_SIPCORE_REQUEST_CANCELLED)
@@ -55,7 +62,8 @@ JxResult CSipPersistentConnectionSvc::OnSendFailure(ISipRequestContext&, const C
     }
     if (g_pSipPersistentConnectionList == nullptr)
     {
-        JxTrace2(nullptr, g_rNode, "CSipPersistentConnectionSvc(%p)::OnSendFailure-Failure occurred before the list is set", this);
+        JxTrace2(nullptr, g_rNode,
+                 "CSipPersistentConnectionSvc(%p)::OnSendFailure-Failure occurred before the list is set", this);
         return resS_OK;
     }
     g_pSipPersistentConnectionList->SipErrorOnConnection(m_pPersistentConnection, rPacket, resReason);

@@ -38,7 +38,8 @@ public:
     void SetPersistentConnection(void* pConnection) override { m_pPersistentConnection = pConnection; }
 
     JxResult UpdatePacket(ISipRequestContext& rReqCtx, CSipPacket& rPacket) override;
-    JxResult OnSendFailure(ISipRequestContext& rReqCtx, const CSipPacket& rPacket, JxResult resReason, ERetryState& reRetryState) override;
+    JxResult OnSendFailure(ISipRequestContext& rReqCtx, const CSipPacket& rPacket, JxResult resReason,
+                           ERetryState& reRetryState) override;
 
 private:
     CEComPtr<ISipSwitchbackPersistentConnection> m_switchback;

@@ -24,19 +24,19 @@ JxResult CSipReqCtxServerLocationSvc::UpdatePacket(ISipRequestContext& rReqCtx, 
     {
         return GoToFirstTarget(rPacket);
     }
-    const JxResult res = LocateNextHop(rReqCtx, rPacket, [this](CSipPacket& rLocated, CServerLocator::CTargets lststTargets)
-    {
-        if (m_bStateless)
-        {
-            CServerLocator::StatelessModeListModifier(lststTargets);
-        }
-        if (m_modifier)
-        {
-            m_modifier(rLocated.GetNextHopUri().GetHostPort(), lststTargets);
-        }
-        m_vecstTargets = CServerLocator::Flatten(lststTargets);
-        return GoToFirstTarget(rLocated);
-    });
+    const JxResult res =
+        LocateNextHop(rReqCtx, rPacket, [this](CSipPacket& rLocated, CServerLocator::CTargets lststTargets) {
+            if (m_bStateless)
+            {
+                CServerLocator::StatelessModeListModifier(lststTargets);
+            }
+            if (m_modifier)
+            {
+                m_modifier(rLocated.GetNextHopUri().GetHostPort(), lststTargets);
+            }
+            m_vecstTargets = CServerLocator::Flatten(lststTargets);
+            return GoToFirstTarget(rLocated);
+        });
     if (JxFailed(res))
     {
         JxTrace2(nullptr, g_rNode, "CSipReqCtxServerLocationSvc(%p)::UpdatePacket-Unable to resolve uri", this);
@@ -45,12 +45,14 @@ JxResult CSipReqCtxServerLocationSvc::UpdatePacket(ISipRequestContext& rReqCtx, 
     return res;
 }
 
-JxResult CSipReqCtxServerLocationSvc::LocateNextHop(ISipRequestContext& rReqCtx, CSipPacket& rPacket, CUseTargets useTargets)
+JxResult CSipReqCtxServerLocationSvc::LocateNextHop(ISipRequestContext& rReqCtx, CSipPacket& rPacket,
+                                                    CUseTargets useTargets)
 {
     CServerLocator::CTargets lststTargets;
-    const JxResult res = CServerLocator::ResolveUri(rPacket.GetNextHopUri(), lststTargets,
-        [reqCtx = CEComPtr<ISipRequestContext>::Share(&rReqCtx), packet = CNewSipPacketPtr::Share(&rPacket), useTargets](auto lststResolved)
-        {
+    const JxResult res = CServerLocator::ResolveUri(
+        rPacket.GetNextHopUri(), lststTargets,
+        [reqCtx = CEComPtr<ISipRequestContext>::Share(&rReqCtx), packet = CNewSipPacketPtr::Share(&rPacket),
+         useTargets](auto lststResolved) {
             reqCtx->ContinueUpdatePacket(useTargets(*packet, std::move(lststResolved)), *packet);
         });
     return res == resS_OK ? useTargets(rPacket, std::move(lststTargets)) : res;
@@ -69,7 +71,8 @@ JxResult CSipReqCtxServerLocationSvc::GoToFirstTarget(CSipPacket& rPacket)
     return resS_OK;
 }
 
-void CSipReqCtxServerLocationSvc::SetTarget(CSipPacket& rPacket, const CServerLocator::STarget& rstTarget, bool bLimitSize)
+void CSipReqCtxServerLocationSvc::SetTarget(CSipPacket& rPacket, const CServerLocator::STarget& rstTarget,
+                                            bool bLimitSize)
 {
     rPacket.SetLocalAddr(CSocketAddr());
     rPacket.SetPeerAddr(rstTarget.m_address);
@@ -95,7 +98,8 @@ JxResult CSipReqCtxServerLocationSvc::KeepTarget(CSipPacket& rResponse)
     return resS_OK;
 }
 
-JxResult CSipReqCtxServerLocationSvc::OnSendFailure(ISipRequestContext&, const CSipPacket& rPacket, JxResult resReason, ERetryState& reRetryState)
+JxResult CSipReqCtxServerLocationSvc::OnSendFailure(ISipRequestContext&, const CSipPacket& rPacket, JxResult resReason,
+                                                    ERetryState& reRetryState)
 {
     if (reRetryState == eRETRYING_ELSEWHERE)
     {

@@ -21,7 +21,8 @@ public:
     }
 
     JxResult UpdatePacket(ISipRequestContext& rReqCtx, CSipPacket& rPacket) override;
-    JxResult OnSendFailure(ISipRequestContext& rReqCtx, const CSipPacket& rPacket, JxResult resReason, ERetryState& reRetryState) override;
+    JxResult OnSendFailure(ISipRequestContext& rReqCtx, const CSipPacket& rPacket, JxResult resReason,
+                           ERetryState& reRetryState) override;
     void ReleaseRcsConnectionSvc(ISipRequestContext&) override { delete this; }
 
     // For the services that give packets their destination.

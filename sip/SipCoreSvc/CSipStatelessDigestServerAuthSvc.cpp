@@ -40,7 +40,8 @@ JxResult CSipStatelessDigestServerAuthSvc::SetQopOptions(unsigned uOptions)
     return resS_OK;
 }
 
-JxResult CSipStatelessDigestServerAuthSvc::CalculateHashA1(const CString& rstrUser, const CString& rstrPassword, CString& rstrHashA1)
+JxResult CSipStatelessDigestServerAuthSvc::CalculateHashA1(const CString& rstrUser, const CString& rstrPassword,
+                                                           CString& rstrHashA1)
 {
     return JxGetMd5HashA1(rstrUser, m_strRealm, rstrPassword, rstrHashA1);
 }
@@ -69,7 +70,8 @@ bool CSipStatelessDigestServerAuthSvc::IsValidRequest(const CSipPacket& rPacket,
 
 // Answers
 
-JxResult CSipStatelessDigestServerAuthSvc::ChallengeRequest(const CSipPacket& rRequest, unsigned uStatusCode, bool bStale)
+JxResult CSipStatelessDigestServerAuthSvc::ChallengeRequest(const CSipPacket& rRequest, unsigned uStatusCode,
+                                                            bool bStale)
 {
     CString strRandom;
     CUuidGeneratorTavikFw::Generate(CHash::eHASH_MD5, CString(), uRANDOM_LENGTH, strRandom);
@@ -78,7 +80,8 @@ JxResult CSipStatelessDigestServerAuthSvc::ChallengeRequest(const CSipPacket& rR
     return ChallengeRequestWithNonce(rRequest, uStatusCode, eMD5, MakeNonce(rRequest, strRandom, strExpiry), bStale);
 }
 
-JxResult CSipStatelessDigestServerAuthSvc::ChallengeRequestWithNonce(const CSipPacket& rRequest, unsigned uStatusCode, EDigestAlgorithm eAlgorithm,
+JxResult CSipStatelessDigestServerAuthSvc::ChallengeRequestWithNonce(const CSipPacket& rRequest, unsigned uStatusCode,
+                                                                     EDigestAlgorithm eAlgorithm,
                                                                      const CString& rstrNonce, bool bStale)
 {
     if (!IsValidRequest(rRequest, false))
@@ -101,14 +104,16 @@ JxResult CSipStatelessDigestServerAuthSvc::ChallengeRequestWithNonce(const CSipP
     }
     pChallenge->SetParam("algorithm", eAlgorithm == eMD5_SESS ? "MD5-sess" : "MD5");
 
-    const CNewSipPacketPtr response = bUserAgent
-        ? CNewSipPacketPtr::Make(rRequest, 401, "Unauthorized", CSipPacket::eCOPY_RECORD_ROUTE)
-        : CNewSipPacketPtr::Make(rRequest, 407, "Proxy Authentication Required", CSipPacket::eCOPY_RECORD_ROUTE);
+    const CNewSipPacketPtr response =
+        bUserAgent
+            ? CNewSipPacketPtr::Make(rRequest, 401, "Unauthorized", CSipPacket::eCOPY_RECORD_ROUTE)
+            : CNewSipPacketPtr::Make(rRequest, 407, "Proxy Authentication Required", CSipPacket::eCOPY_RECORD_ROUTE);
     response->GetHeaderList().Insert(std::move(pChallenge));
     return SendStatelessly(rRequest, *response);
 }
 
-JxResult CSipStatelessDigestServerAuthSvc::RejectRequest(const CSipPacket& rRequest, unsigned uStatusCode, const char* pszReason)
+JxResult CSipStatelessDigestServerAuthSvc::RejectRequest(const CSipPacket& rRequest, unsigned uStatusCode,
+                                                         const char* pszReason)
 {
     if (!IsValidRequest(rRequest, false))
     {
@@ -116,16 +121,20 @@ JxResult CSipStatelessDigestServerAuthSvc::RejectRequest(const CSipPacket& rRequ
     }
     if (uStatusCode != 403)
     {
-        JxTrace2(nullptr, g_rNode, "CSipStatelessDigestServerAuthSvc(%p)::RejectRequest(%p), not valid ResponseType %u.", this, &rRequest, uStatusCode);
+        JxTrace2(nullptr, g_rNode,
+                 "CSipStatelessDigestServerAuthSvc(%p)::RejectRequest(%p), not valid ResponseType %u.", this, &rRequest,
+                 uStatusCode);
         return resFE_INVALID_ARGUMENT;
     }
-    return SendStatelessly(rRequest, *CNewSipPacketPtr::Make(rRequest, 403, pszReason != nullptr ? pszReason : "Forbidden", CSipPacket::eCOPY_RECORD_ROUTE));
+    return SendStatelessly(rRequest,
+                           *CNewSipPacketPtr::Make(rRequest, 403, pszReason != nullptr ? pszReason : "Forbidden",
+                                                   CSipPacket::eCOPY_RECORD_ROUTE));
 }
 
 JxResult CSipStatelessDigestServerAuthSvc::SendStatelessly(const CSipPacket& rRequest, CSipPacket& rResponse)
 {
-    const CEComPtr<ISipRequestContext> reqCtx =
-        MakeRequestOfSvc(static_cast<ISipStatelessDigestServerAuthSvc*>(this), this, rRequest, ESipDirection::eRECEIVED);
+    const CEComPtr<ISipRequestContext> reqCtx = MakeRequestOfSvc(static_cast<ISipStatelessDigestServerAuthSvc*>(this),
+                                                                 this, rRequest, ESipDirection::eRECEIVED);
     if (!reqCtx)
     {
         return resFE_FAIL;
@@ -151,7 +160,8 @@ const CSipHeader* CSipStatelessDigestServerAuthSvc::FindCredentials(const CSipPa
 {
     for (const ESipHeaderType eType : {eHDR_AUTHORIZATION, eHDR_PROXY_AUTHORIZATION})
     {
-        for (const CSipHeader* pHeader = rRequest.GetHeaderList().Get(eType); pHeader != nullptr; pHeader = pHeader->InternalGetNextHeader())
+        for (const CSipHeader* pHeader = rRequest.GetHeaderList().Get(eType); pHeader != nullptr;
+             pHeader = pHeader->InternalGetNextHeader())
         {
             if (CString strRealm; ReadDigestParam(*pHeader, "realm", strRealm) && strRealm == m_strRealm)
             {
@@ -162,7 +172,8 @@ const CSipHeader* CSipStatelessDigestServerAuthSvc::FindCredentials(const CSipPa
     return nullptr;
 }
 
-CString CSipStatelessDigestServerAuthSvc::MakeNonce(const CSipPacket& rRequest, std::string_view random, std::string_view expiry) const
+CString CSipStatelessDigestServerAuthSvc::MakeNonce(const CSipPacket& rRequest, std::string_view random,
+                                                    std::string_view expiry) const
 {
     JxResult res = resS_OK;
     const CSipHeader* const pCallId = rRequest.GetHeaderList().Get(eHDR_CALL_ID, &res, 1);
@@ -211,7 +222,8 @@ JxResult CSipStatelessDigestServerAuthSvc::ContainsCredentials(const CSipPacket&
         return Refuse("ContainsCredentials-Username parameter not found");
     }
     CString strValue;
-    if (ReadDigestParam(*pCredentials, "algorithm", strValue) && strValue.CaseInsCmp("MD5") != 0 && strValue.CaseInsCmp("MD5-sess") != 0)
+    if (ReadDigestParam(*pCredentials, "algorithm", strValue) && strValue.CaseInsCmp("MD5") != 0 &&
+        strValue.CaseInsCmp("MD5-sess") != 0)
     {
         return Refuse("ContainsCredentials-Invalid algorithm parameter");
     }
@@ -288,8 +300,9 @@ JxResult CSipStatelessDigestServerAuthSvc::VerifyAuthentication(const CSipPacket
         return Refuse("VerifyAuthentication-Invalid quality of protection");
     }
     CString strExpected;
-    if (JxFailed(JxCalculateDigest(rstrHashA1, strNonce, strNonceCount, strCnonce, strQop, rRequest.GetRequestLine()->GetMethodToken(), strUri,
-                                   rRequest.GetBody(), strExpected)))
+    if (JxFailed(JxCalculateDigest(rstrHashA1, strNonce, strNonceCount, strCnonce, strQop,
+                                   rRequest.GetRequestLine()->GetMethodToken(), strUri, rRequest.GetBody(),
+                                   strExpected)))
     {
         return Refuse("VerifyAuthentication-Problem computing checksum.", resFE_TIMEOUT);
     }

@@ -7,9 +7,9 @@ namespace JxTech
 
 inline constexpr SEComGuid CLSID_CSipStatelessDigestServerAuthSvc{"CSipStatelessDigestServerAuthSvc"};
 
-// For each received request, the server calls ContainsCredentials, looks the user up, and calls VerifyAuthentication with
-// the hash of the user's password. Whatever fails is challenged; resFE_SIPCORESVC_STALE_NONCE with bStale, so that nobody
-// is asked for the password again.
+// For each received request, the server calls ContainsCredentials, looks the user up, and calls VerifyAuthentication
+// with the hash of the user's password. Whatever fails is challenged; resFE_SIPCORESVC_STALE_NONCE with bStale, so that
+// nobody is asked for the password again.
 //
 // An ACK can be checked but not challenged, a CANCEL neither.
 class ISipStatelessDigestServerAuthSvc : public IEComUnknown
@@ -37,8 +37,8 @@ public:
 
     // As a registrar or user agent (401), or as a proxy (any other code).
     virtual JxResult ChallengeRequest(const CSipPacket& rRequest, unsigned uStatusCode, bool bStale) = 0;
-    virtual JxResult ChallengeRequestWithNonce(const CSipPacket& rRequest, unsigned uStatusCode, EDigestAlgorithm eAlgorithm,
-                                               const CString& rstrNonce, bool bStale) = 0;
+    virtual JxResult ChallengeRequestWithNonce(const CSipPacket& rRequest, unsigned uStatusCode,
+                                               EDigestAlgorithm eAlgorithm, const CString& rstrNonce, bool bStale) = 0;
     // With 403, the only code that there is. Null: the usual reason.
     virtual JxResult RejectRequest(const CSipPacket& rRequest, unsigned uStatusCode, const char* pszReason) = 0;
 
@@ -64,8 +64,8 @@ public:
     void SetQopRequired(bool bRequired) override { m_bQopRequired = bRequired; }
     void SetPrivateKey(const CString& rstrKey) override { m_strPrivateKey = rstrKey; }
     JxResult ChallengeRequest(const CSipPacket& rRequest, unsigned uStatusCode, bool bStale) override;
-    JxResult ChallengeRequestWithNonce(const CSipPacket& rRequest, unsigned uStatusCode, EDigestAlgorithm eAlgorithm, const CString& rstrNonce,
-                                       bool bStale) override;
+    JxResult ChallengeRequestWithNonce(const CSipPacket& rRequest, unsigned uStatusCode, EDigestAlgorithm eAlgorithm,
+                                       const CString& rstrNonce, bool bStale) override;
     JxResult RejectRequest(const CSipPacket& rRequest, unsigned uStatusCode, const char* pszReason) override;
     JxResult ContainsCredentials(const CSipPacket& rRequest, CString& rstrUser) override;
     JxResult VerifyAuthentication(const CSipPacket& rRequest, const CString& rstrHashA1) override;

@@ -41,7 +41,8 @@ JxResult CSipTargetReuseSvc::SetResolvedTargets(CResolvedTargets vecstTargets)
 {
     if (!m_nextHopUri)
     {
-        JxTrace2(nullptr, g_rNode, "CSipTargetReuseSvc(%p)::SetResolvedTargets- No next hop URI; cannot set resolved URIs.", this);
+        JxTrace2(nullptr, g_rNode,
+                 "CSipTargetReuseSvc(%p)::SetResolvedTargets- No next hop URI; cannot set resolved URIs.", this);
         return resFE_FAIL;
     }
     m_vecstTargets = std::move(vecstTargets);
@@ -86,8 +87,8 @@ JxResult CSipTargetReuseSvc::SetCurrentTargetIndex(unsigned uIndex)
     }
     if (uIndex >= m_vecstTargets.size())
     {
-        JxTrace2(nullptr, g_rNode, "CSipTargetReuseSvc(%p)::SetCurrentTargetIndex- Invalid index (%u >= %u)!", this, uIndex,
-                 static_cast<unsigned>(m_vecstTargets.size()));
+        JxTrace2(nullptr, g_rNode, "CSipTargetReuseSvc(%p)::SetCurrentTargetIndex- Invalid index (%u >= %u)!", this,
+                 uIndex, static_cast<unsigned>(m_vecstTargets.size()));
         return resFE_FAIL;
     }
     m_current = m_vecstTargets[uIndex];
@@ -99,7 +100,8 @@ bool CSipTargetReuseSvc::IsHigherPriorityTarget(ESipTransport eTransport, const 
     const size_t uIndex = Find({rAddress, eTransport});
     if (uIndex == m_vecstTargets.size())
     {
-        JxTrace2(nullptr, g_rNode, "CSipTargetReuseSvc(%p)::IsHigherPriorityTarget()-Given target was not found in the list", this);
+        JxTrace2(nullptr, g_rNode,
+                 "CSipTargetReuseSvc(%p)::IsHigherPriorityTarget()-Given target was not found in the list", this);
         return false;
     }
     return IsHigherPriorityTargetIndex(static_cast<unsigned>(uIndex));
@@ -135,10 +137,10 @@ JxResult CSipTargetReuseSvc::UpdatePacket(ISipRequestContext& rReqCtx, CSipPacke
     {
         return GoToCurrentTarget(rPacket);
     }
-    const JxResult res = CSipReqCtxServerLocationSvc::LocateNextHop(rReqCtx, rPacket, [this](CSipPacket& rRequest, CServerLocator::CTargets lststTargets)
-    {
-        return OnLocated(rRequest, std::move(lststTargets));
-    });
+    const JxResult res = CSipReqCtxServerLocationSvc::LocateNextHop(
+        rReqCtx, rPacket, [this](CSipPacket& rRequest, CServerLocator::CTargets lststTargets) {
+            return OnLocated(rRequest, std::move(lststTargets));
+        });
     if (JxFailed(res))
     {
         JxTrace2(nullptr, g_rNode, "CSipTargetReuseSvc(%p)::ResolveNewUri()-Unable to resolve uri", this);
@@ -197,7 +199,8 @@ JxResult CSipTargetReuseSvc::GoToCurrentTarget(CSipPacket& rRequest)
     return resS_OK;
 }
 
-JxResult CSipTargetReuseSvc::OnSendFailure(ISipRequestContext& rReqCtx, const CSipPacket& rPacket, JxResult resReason, ERetryState& reRetryState)
+JxResult CSipTargetReuseSvc::OnSendFailure(ISipRequestContext& rReqCtx, const CSipPacket& rPacket, JxResult resReason,
+                                           ERetryState& reRetryState)
 {
     if (reRetryState != eNOT_RETRYING)
     {
@@ -252,7 +255,8 @@ void CSipTargetReuseSvc::ReleaseRcsConnectionSvc(ISipRequestContext& rReqCtx)
 
 size_t CSipTargetReuseSvc::Find(const SResolvedTarget& rstTarget) const
 {
-    return static_cast<size_t>(std::find(m_vecstTargets.begin(), m_vecstTargets.end(), rstTarget) - m_vecstTargets.begin());
+    return static_cast<size_t>(std::find(m_vecstTargets.begin(), m_vecstTargets.end(), rstTarget) -
+                               m_vecstTargets.begin());
 }
 
 void CSipTargetReuseSvc::Select(size_t uIndex)

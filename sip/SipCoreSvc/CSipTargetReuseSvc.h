@@ -48,10 +48,13 @@ class ISipTargetReuseMgr
 public:
     virtual void EvNextHopUriChanged(ISipTargetReuseSvc& rSvc, const CSipUri& rNextHopUri) = 0;
     // The former current target, or null.
-    virtual void EvTargetsResolved(ISipTargetReuseSvc& rSvc, const CSipUri& rNextHopUri, const ISipTargetReuseSvc::CResolvedTargets& rvecstTargets,
+    virtual void EvTargetsResolved(ISipTargetReuseSvc& rSvc, const CSipUri& rNextHopUri,
+                                   const ISipTargetReuseSvc::CResolvedTargets& rvecstTargets,
                                    const ISipTargetReuseSvc::SResolvedTarget* pstCurrent) = 0;
-    virtual void EvCurrentTargetSelected(ISipTargetReuseSvc& rSvc, ESipTransport eTransport, const CSocketAddr& rAddress) = 0;
-    virtual void EvCurrentTargetFailed(ISipTargetReuseSvc& rSvc, ESipTransport eTransport, const CSocketAddr& rAddress, JxResult resReason) = 0;
+    virtual void EvCurrentTargetSelected(ISipTargetReuseSvc& rSvc, ESipTransport eTransport,
+                                         const CSocketAddr& rAddress) = 0;
+    virtual void EvCurrentTargetFailed(ISipTargetReuseSvc& rSvc, ESipTransport eTransport, const CSocketAddr& rAddress,
+                                       JxResult resReason) = 0;
 
 protected:
     ~ISipTargetReuseMgr() = default;
@@ -78,7 +81,8 @@ public:
                                    CServerLocator::CTargetListModifier& rPrevious) override;
 
     JxResult UpdatePacket(ISipRequestContext& rReqCtx, CSipPacket& rPacket) override;
-    JxResult OnSendFailure(ISipRequestContext& rReqCtx, const CSipPacket& rPacket, JxResult resReason, ERetryState& reRetryState) override;
+    JxResult OnSendFailure(ISipRequestContext& rReqCtx, const CSipPacket& rPacket, JxResult resReason,
+                           ERetryState& reRetryState) override;
     void ReleaseRcsConnectionSvc(ISipRequestContext& rReqCtx) override;
 
 private:

@@ -31,7 +31,8 @@ JxResult CSipViaManagementSvc::UpdatePacket(ISipRequestContext&, CSipPacket& rPa
 {
     if (!rPacket.GetPeerAddr().IsValidAddress() || rPacket.GetPeerAddr().GetPort() == 0)
     {
-        JxTrace2(nullptr, g_rNode, "CSipViaManagementSvc(%p)::UpdatePacket-%s", this, JxResultGetMsgStr(resFE_SIPCORE_PACKET_UPDATE_FAILED));
+        JxTrace2(nullptr, g_rNode, "CSipViaManagementSvc(%p)::UpdatePacket-%s", this,
+                 JxResultGetMsgStr(resFE_SIPCORE_PACKET_UPDATE_FAILED));
         return resFE_SIPCORE_PACKET_UPDATE_FAILED;
     }
 
@@ -85,23 +86,30 @@ JxResult CSipViaManagementSvc::ChooseLocalAddress(CSipHeader& rVia, CSipPacket& 
     CSocketAddr localAddr;
     bool bForced = false;
     rVia.GetSentBy().Reset();
-    const JxResult res = g_pSipNetworkInterfaceList == nullptr
-        ? resFE_INVALID_STATE
-        : g_pSipNetworkInterfaceList->GetLocalAddress(rPacket.GetPeerAddr(), rPacket.GetTransport(), uEntityId, localAddr, &rVia.GetSentBy(), &bForced);
+    const JxResult res =
+        g_pSipNetworkInterfaceList == nullptr
+            ? resFE_INVALID_STATE
+            : g_pSipNetworkInterfaceList->GetLocalAddress(rPacket.GetPeerAddr(), rPacket.GetTransport(), uEntityId,
+                                                          localAddr, &rVia.GetSentBy(), &bForced);
     if (JxFailed(res))
     {
-        JxTrace2(nullptr, g_rNode, "CSipViaManagementSvc(%p)::UpdatePacket- No local address found for destination: \"%s\".", this,
+        JxTrace2(nullptr, g_rNode,
+                 "CSipViaManagementSvc(%p)::UpdatePacket- No local address found for destination: \"%s\".", this,
                  rPacket.GetPeerAddr().GetAddress(true).CStr());
         return resFE_SIPCORE_PACKET_UPDATE_FAILED;
     }
 
     // A persistent connection brings its own local address.
-    const JxResult resVia = g_pSipPersistentConnectionList == nullptr ? resFE_FAIL : g_pSipPersistentConnectionList->UpdateVia(rPacket, !bForced);
+    const JxResult resVia = g_pSipPersistentConnectionList == nullptr
+                                ? resFE_FAIL
+                                : g_pSipPersistentConnectionList->UpdateVia(rPacket, !bForced);
     if (res == resSW_SIPCORE_NO_LISTENING_INFO && JxFailed(resVia))
     {
         JxTrace2(nullptr, g_rNode,
-                 "CSipViaManagementSvc(%p)::UpdatePacket- No persistent connection found to send packet and not listening on local network "
-                 "interface: \"%s\".", this, localAddr.GetAddress(true).CStr());
+                 "CSipViaManagementSvc(%p)::UpdatePacket- No persistent connection found to send packet and not "
+                 "listening on local network "
+                 "interface: \"%s\".",
+                 this, localAddr.GetAddress(true).CStr());
         return resFE_SIPCORE_PACKET_UPDATE_FAILED;
     }
     if (resVia == resFE_FAIL)

@@ -12,7 +12,11 @@ class ISipViaManagementSvc : public IEComUnknown
 public:
     static constexpr SEComGuid ms_iid{"ISipViaManagementSvc"};
 
-    enum EBranchMode { eNEW_BRANCH = 0, eKEEP_BRANCH = 1 };
+    enum EBranchMode
+    {
+        eNEW_BRANCH = 0,
+        eKEEP_BRANCH = 1
+    };
     virtual void SetBranchMode(EBranchMode eMode) = 0;
 
 protected:

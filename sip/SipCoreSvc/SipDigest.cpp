@@ -86,8 +86,8 @@ JxResult JxCalculateAuthIntA2(const CString& rstrMethod, const CString& rstrUri,
     return res;
 }
 
-JxResult JxCreateMd5SessA1(const CString& rstrUser, const CString& rstrRealm, const CString& rstrPassword, const CString& rstrNonce,
-                           const CString& rstrCnonce, CString& rstrA1)
+JxResult JxCreateMd5SessA1(const CString& rstrUser, const CString& rstrRealm, const CString& rstrPassword,
+                           const CString& rstrNonce, const CString& rstrCnonce, CString& rstrA1)
 {
     rstrA1.EraseAll();
     CString strHash;
@@ -118,13 +118,15 @@ JxResult JxCalculateMd5Checksum(const uint8_t* puData, unsigned uSize, CString& 
     return res;
 }
 
-JxResult JxGetMd5HashA1(const CString& rstrUser, const CString& rstrRealm, const CString& rstrPassword, CString& rstrHashA1)
+JxResult JxGetMd5HashA1(const CString& rstrUser, const CString& rstrRealm, const CString& rstrPassword,
+                        CString& rstrHashA1)
 {
     return JxSucceeded(Hash(Join({rstrUser, rstrRealm, rstrPassword}), rstrHashA1)) ? resS_OK : resFE_FAIL;
 }
 
-JxResult JxCalculateDigest(const CString& rstrHashA1, const CString& rstrNonce, const CString& rstrNonceCount, const CString& rstrCnonce,
-                           const CString& rstrQop, const CString& rstrMethod, const CString& rstrUri, const CBlob* pBody, CString& rstrDigest)
+JxResult JxCalculateDigest(const CString& rstrHashA1, const CString& rstrNonce, const CString& rstrNonceCount,
+                           const CString& rstrCnonce, const CString& rstrQop, const CString& rstrMethod,
+                           const CString& rstrUri, const CBlob* pBody, CString& rstrDigest)
 {
     rstrDigest.EraseAll();
     CString strA2;
@@ -144,16 +146,20 @@ JxResult JxCalculateDigest(const CString& rstrHashA1, const CString& rstrNonce, 
         return res;
     }
     return Hash(rstrQop.IsEmpty() ? Join({rstrHashA1, rstrNonce, strHashA2})
-                                  : Join({rstrHashA1, rstrNonce, rstrNonceCount, rstrCnonce, rstrQop, strHashA2}), rstrDigest);
+                                  : Join({rstrHashA1, rstrNonce, rstrNonceCount, rstrCnonce, rstrQop, strHashA2}),
+                rstrDigest);
 }
 
-JxResult JxCalculateDigestResponse(const CString& rstrMethod, const CString& rstrUser, const CString& rstrRealm, const CString& rstrPassword,
-                                   const CString& rstrUri, const CString& rstrQop, const CString& rstrAlgorithm, CString& rstrResponse,
-                                   const CString& rstrNonce, const CString& rstrNonceCount, const CString& rstrCnonce, const CBlob* pBody)
+JxResult JxCalculateDigestResponse(const CString& rstrMethod, const CString& rstrUser, const CString& rstrRealm,
+                                   const CString& rstrPassword, const CString& rstrUri, const CString& rstrQop,
+                                   const CString& rstrAlgorithm, CString& rstrResponse, const CString& rstrNonce,
+                                   const CString& rstrNonceCount, const CString& rstrCnonce, const CBlob* pBody)
 {
     const bool bSession = rstrAlgorithm.CaseInsCmp("MD5-sess") == 0;
-    if (rstrMethod.IsEmpty() || rstrUser.IsEmpty() || rstrRealm.IsEmpty() || rstrPassword.IsEmpty() || rstrUri.IsEmpty()
-        || (bSession ? rstrNonce.IsEmpty() || rstrCnonce.IsEmpty() : !rstrAlgorithm.IsEmpty() && rstrAlgorithm.CaseInsCmp("MD5") != 0))
+    if (rstrMethod.IsEmpty() || rstrUser.IsEmpty() || rstrRealm.IsEmpty() || rstrPassword.IsEmpty() ||
+        rstrUri.IsEmpty() ||
+        (bSession ? rstrNonce.IsEmpty() || rstrCnonce.IsEmpty()
+                  : !rstrAlgorithm.IsEmpty() && rstrAlgorithm.CaseInsCmp("MD5") != 0))
     {
         return resFE_INVALID_ARGUMENT;
     }
@@ -173,8 +179,9 @@ JxResult JxCalculateDigestResponse(const CString& rstrMethod, const CString& rst
     CString strDigest;
     const bool bWithQop = rstrQop.CaseInsCmp("auth") == 0 || rstrQop.CaseInsCmp("auth-int") == 0;
     res = JxSucceeded(res) ? Hash(strA1, strHashA1) : res;
-    res = JxFailed(res) ? res : JxCalculateDigest(strHashA1, rstrNonce, rstrNonceCount, rstrCnonce, bWithQop ? rstrQop : CString(), rstrMethod,
-                                                  rstrUri, pBody, strDigest);
+    res = JxFailed(res) ? res
+                        : JxCalculateDigest(strHashA1, rstrNonce, rstrNonceCount, rstrCnonce,
+                                            bWithQop ? rstrQop : CString(), rstrMethod, rstrUri, pBody, strDigest);
     if (JxSucceeded(res))
     {
         rstrResponse = AddQuotationMarks(strDigest);

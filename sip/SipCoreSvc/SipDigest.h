@@ -21,23 +21,26 @@ void JxCreateAuthA2(const CString& rstrMethod, const CString& rstrUri, CString& 
 // For "auth-int": with the hash of the body, which may be null.
 JxResult JxCalculateAuthIntA2(const CString& rstrMethod, const CString& rstrUri, const CBlob* pBody, CString& rstrA2);
 // For MD5-sess.
-JxResult JxCreateMd5SessA1(const CString& rstrUser, const CString& rstrRealm, const CString& rstrPassword, const CString& rstrNonce,
-                           const CString& rstrCnonce, CString& rstrA1);
+JxResult JxCreateMd5SessA1(const CString& rstrUser, const CString& rstrRealm, const CString& rstrPassword,
+                           const CString& rstrNonce, const CString& rstrCnonce, CString& rstrA1);
 
 // Appends the hash to the text.
 JxResult JxCalculateMd5Checksum(const uint8_t* puData, unsigned uSize, CString& rstrText);
 // H(A1), which serves in place of the password.
-JxResult JxGetMd5HashA1(const CString& rstrUser, const CString& rstrRealm, const CString& rstrPassword, CString& rstrHashA1);
+JxResult JxGetMd5HashA1(const CString& rstrUser, const CString& rstrRealm, const CString& rstrPassword,
+                        CString& rstrHashA1);
 
 // The hash that proves the knowledge of H(A1): of a request, or with an empty method of a response. An empty quality of
 // protection is none; the nonce count and the cnonce count only with one, the body only for "auth-int".
-JxResult JxCalculateDigest(const CString& rstrHashA1, const CString& rstrNonce, const CString& rstrNonceCount, const CString& rstrCnonce,
-                           const CString& rstrQop, const CString& rstrMethod, const CString& rstrUri, const CBlob* pBody, CString& rstrDigest);
+JxResult JxCalculateDigest(const CString& rstrHashA1, const CString& rstrNonce, const CString& rstrNonceCount,
+                           const CString& rstrCnonce, const CString& rstrQop, const CString& rstrMethod,
+                           const CString& rstrUri, const CBlob* pBody, CString& rstrDigest);
 
-// The value of the "response" parameter, in its quotation marks. An empty algorithm is MD5; any quality of protection but
-// "auth" and "auth-int" stands for none. The nonce count is the text that goes into the message.
-JxResult JxCalculateDigestResponse(const CString& rstrMethod, const CString& rstrUser, const CString& rstrRealm, const CString& rstrPassword,
-                                   const CString& rstrUri, const CString& rstrQop, const CString& rstrAlgorithm, CString& rstrResponse,
-                                   const CString& rstrNonce, const CString& rstrNonceCount, const CString& rstrCnonce, const CBlob* pBody);
+// The value of the "response" parameter, in its quotation marks. An empty algorithm is MD5; any quality of protection
+// but "auth" and "auth-int" stands for none. The nonce count is the text that goes into the message.
+JxResult JxCalculateDigestResponse(const CString& rstrMethod, const CString& rstrUser, const CString& rstrRealm,
+                                   const CString& rstrPassword, const CString& rstrUri, const CString& rstrQop,
+                                   const CString& rstrAlgorithm, CString& rstrResponse, const CString& rstrNonce,
+                                   const CString& rstrNonceCount, const CString& rstrCnonce, const CBlob* pBody);
 
 } // namespace JxTech

@@ -18,7 +18,8 @@ CEComPtr<ISipRequestContext> MakeSipRequestContext(IEComUnknown* pSvc, ISipReqCt
     return reqCtx;
 }
 
-void JoinSipServices(ISipRequestContext& rReqCtx, IEComUnknown* pSvc, const CSipPacket& rPacket, ESipDirection eDirection)
+void JoinSipServices(ISipRequestContext& rReqCtx, IEComUnknown* pSvc, const CSipPacket& rPacket,
+                     ESipDirection eDirection)
 {
     CEComPtr<IPrivateSipContext> context;
     if (JX_ASSERT(JxSucceeded(context.QueryFrom(pSvc))))
@@ -28,7 +29,8 @@ void JoinSipServices(ISipRequestContext& rReqCtx, IEComUnknown* pSvc, const CSip
     }
 }
 
-CEComPtr<ISipRequestContext> MakeRequestOfSvc(IEComUnknown* pSvc, ISipReqCtxCoreSvc* pOwner, const CSipPacket& rPacket, ESipDirection eDirection)
+CEComPtr<ISipRequestContext> MakeRequestOfSvc(IEComUnknown* pSvc, ISipReqCtxCoreSvc* pOwner, const CSipPacket& rPacket,
+                                              ESipDirection eDirection)
 {
     const CEComPtr<ISipRequestContext> reqCtx = MakeSipRequestContext(pSvc, pOwner, nullptr);
     if (reqCtx)

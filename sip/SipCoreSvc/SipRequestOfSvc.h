@@ -10,9 +10,11 @@ namespace JxTech
 
 CEComPtr<ISipRequestContext> MakeSipRequestContext(IEComUnknown* pSvc, ISipReqCtxCoreSvc* pOwner, void* pOpaque);
 // Lets the other services of the context take part in a new request.
-void JoinSipServices(ISipRequestContext& rReqCtx, IEComUnknown* pSvc, const CSipPacket& rPacket, ESipDirection eDirection);
+void JoinSipServices(ISipRequestContext& rReqCtx, IEComUnknown* pSvc, const CSipPacket& rPacket,
+                     ESipDirection eDirection);
 // Both at once.
-CEComPtr<ISipRequestContext> MakeRequestOfSvc(IEComUnknown* pSvc, ISipReqCtxCoreSvc* pOwner, const CSipPacket& rPacket, ESipDirection eDirection);
+CEComPtr<ISipRequestContext> MakeRequestOfSvc(IEComUnknown* pSvc, ISipReqCtxCoreSvc* pOwner, const CSipPacket& rPacket,
+                                              ESipDirection eDirection);
 
 // What a manager steers the request with: ISipClientEventControl or ISipServerEventControl. Every request has both.
 template <typename TControl>

@@ -24,9 +24,9 @@ JxResult CAbsoluteUri::Parse(ESpecialCharactersAllowed eSpecial, const char*& rp
     const char* pc = rpc;
     while (*pc != '\0')
     {
-        const bool bMember = CStringHelper::IsAlphaNumChar(*pc)
-            || szMARKS.find(*pc) != std::string_view::npos || CStringHelper::IsEscaped(pc)
-            || (eSpecial == eALLOW_SPECIAL_CHARACTERS && szSPECIAL.find(*pc) != std::string_view::npos);
+        const bool bMember = CStringHelper::IsAlphaNumChar(*pc) || szMARKS.find(*pc) != std::string_view::npos ||
+                             CStringHelper::IsEscaped(pc) ||
+                             (eSpecial == eALLOW_SPECIAL_CHARACTERS && szSPECIAL.find(*pc) != std::string_view::npos);
         if (!bMember)
         {
             break;

@@ -11,7 +11,8 @@ namespace JxTech
 namespace
 {
 
-constexpr std::string_view aszMONTHS[] = {"Jan", "Feb", "Mar", "Apr", "May", "Jun", "Jul", "Aug", "Sep", "Oct", "Nov", "Dec"};
+constexpr std::string_view aszMONTHS[] = {"Jan", "Feb", "Mar", "Apr", "May", "Jun",
+                                          "Jul", "Aug", "Sep", "Oct", "Nov", "Dec"};
 constexpr std::string_view aszDAYS[] = {"Sun", "Mon", "Tue", "Wed", "Thu", "Fri", "Sat"};
 
 template <typename TNames>
@@ -41,8 +42,9 @@ bool ReadDigits(std::string_view text, size_t uDigits, TValue& rValue)
 
 } // namespace
 
-#define DATE_FAILURE(method, text, result) \
-    (JxTrace2(nullptr, g_stSipStackSipParserCDate, "CDate(%p)::" method "-" text, static_cast<const void*>(this)), (result))
+#define DATE_FAILURE(method, text, result)                                                                             \
+    (JxTrace2(nullptr, g_stSipStackSipParserCDate, "CDate(%p)::" method "-" text, static_cast<const void*>(this)),     \
+     (result))
 
 JxResult CDate::Parse(const char*& rpc)
 {
@@ -128,12 +130,14 @@ void CDate::Serialize(CBlob& rblob) const
 {
     if (m_uDayOfWeek >= std::size(aszDAYS) || m_uMonth >= std::size(aszMONTHS))
     {
-        JxTrace2(nullptr, g_stSipStackSipParserCDate, "CDate(%p)::Serialize-Invalid week day or month parameter", static_cast<const void*>(this));
+        JxTrace2(nullptr, g_stSipStackSipParserCDate, "CDate(%p)::Serialize-Invalid week day or month parameter",
+                 static_cast<const void*>(this));
         return;
     }
     char szDate[48];
-    const size_t uLength = JxSnprintf(szDate, sizeof(szDate), "%s, %02u %s %04u %02u:%02u:%02u GMT", aszDAYS[m_uDayOfWeek].data(),
-                                      m_uDay, aszMONTHS[m_uMonth].data(), m_uYear, m_uHour, m_uMinute, m_uSecond);
+    const size_t uLength =
+        JxSnprintf(szDate, sizeof(szDate), "%s, %02u %s %04u %02u:%02u:%02u GMT", aszDAYS[m_uDayOfWeek].data(), m_uDay,
+                   aszMONTHS[m_uMonth].data(), m_uYear, m_uHour, m_uMinute, m_uSecond);
     rblob.Append(std::string_view(szDate, uLength));
 }
 

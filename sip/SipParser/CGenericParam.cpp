@@ -13,7 +13,8 @@ CGenericParam::CGenericParam(ECharSet eCharSet)
 }
 
 CGenericParam::CGenericParam(ECharSet eCharSet, const CString& rstrName, const CString& rstrValue)
-    : m_tokName(static_cast<CToken::ECharSet>(eCharSet), rstrName), m_tokValue(static_cast<CToken::ECharSet>(eCharSet), rstrValue)
+    : m_tokName(static_cast<CToken::ECharSet>(eCharSet), rstrName),
+      m_tokValue(static_cast<CToken::ECharSet>(eCharSet), rstrValue)
 {
 }
 
@@ -82,8 +83,8 @@ void CGenericParam::Serialize(CBlob& rblob) const
 bool CGenericParam::ViaBranchStartsWithMagicCookie() const
 {
     const std::string_view value = m_tokValue.View();
-    return value.size() > ms_szMAGIC_COOKIE.size()
-        && CStringHelper::IsEqualNoCase(value.substr(0, ms_szMAGIC_COOKIE.size()), ms_szMAGIC_COOKIE);
+    return value.size() > ms_szMAGIC_COOKIE.size() &&
+           CStringHelper::IsEqualNoCase(value.substr(0, ms_szMAGIC_COOKIE.size()), ms_szMAGIC_COOKIE);
 }
 
 CGenParamList& CGenParamList::operator=(const CGenParamList& rFrom)
@@ -100,7 +101,8 @@ CGenParamList& CGenParamList::operator=(const CGenParamList& rFrom)
     return *this;
 }
 
-JxResult CGenParamList::Parse(CGenericParam::ECharSet eCharSet, const char*& rpc, EStartWithSeparator eStart, char cSeparator)
+JxResult CGenParamList::Parse(CGenericParam::ECharSet eCharSet, const char*& rpc, EStartWithSeparator eStart,
+                              char cSeparator)
 {
     m_vecParams.clear();
     m_vecParams.reserve(uUSUAL_COUNT);
@@ -158,8 +160,9 @@ void CGenParamList::Serialize(CBlob& rblob, char cSeparator) const
 
 unsigned CGenParamList::FindIndex(std::string_view name) const
 {
-    const auto it = std::find_if(m_vecParams.begin(), m_vecParams.end(),
-        [name](const auto& pParam) { return CStringHelper::IsEqualNoCase(pParam->GetName().View(), name); });
+    const auto it = std::find_if(m_vecParams.begin(), m_vecParams.end(), [name](const auto& pParam) {
+        return CStringHelper::IsEqualNoCase(pParam->GetName().View(), name);
+    });
     return static_cast<unsigned>(it - m_vecParams.begin());
 }
 
@@ -168,7 +171,8 @@ CGenericParam& CGenParamList::Append(std::unique_ptr<CGenericParam> pParam)
     return *m_vecParams.emplace_back(std::move(pParam));
 }
 
-CGenericParam& CGenParamList::Append(CGenericParam::ECharSet eCharSet, const CString& rstrName, const CString& rstrValue)
+CGenericParam& CGenParamList::Append(CGenericParam::ECharSet eCharSet, const CString& rstrName,
+                                     const CString& rstrValue)
 {
     return Append(std::make_unique<CGenericParam>(eCharSet, rstrName, rstrValue));
 }
@@ -190,7 +194,9 @@ void CGenParamList::Set(std::unique_ptr<CGenericParam> pParam)
 
 bool CGenParamList::Remove(std::string_view name)
 {
-    return std::erase_if(m_vecParams, [name](const auto& pParam) { return CStringHelper::IsEqualNoCase(pParam->GetName().View(), name); }) != 0;
+    return std::erase_if(m_vecParams, [name](const auto& pParam) {
+               return CStringHelper::IsEqualNoCase(pParam->GetName().View(), name);
+           }) != 0;
 }
 
 // Every parameter of this URI has its equal in the other one, or may be missing there.
@@ -215,7 +221,8 @@ bool CGenParamList::MatchesUriParams(const CGenParamList& rOther) const
         {
             continue;
         }
-        if (!bTel || !(pParam->GetName() == "phone-context") || pParam->GetValue()[0] != '+' || pOther->GetValue()[0] != '+')
+        if (!bTel || !(pParam->GetName() == "phone-context") || pParam->GetValue()[0] != '+' ||
+            pOther->GetValue()[0] != '+')
         {
             return false;
         }
@@ -246,11 +253,11 @@ bool CGenParamList::operator==(const CGenParamList& rOther) const
     {
         return MatchesUriParams(rOther) && rOther.MatchesUriParams(*this);
     }
-    return GetSize() == rOther.GetSize() && std::all_of(m_vecParams.begin(), m_vecParams.end(), [&rOther](const auto& pParam)
-    {
-        const CGenericParam* pOther = rOther[pParam->GetName().View()];
-        return pOther != nullptr && *pParam == *pOther;
-    });
+    return GetSize() == rOther.GetSize() &&
+           std::all_of(m_vecParams.begin(), m_vecParams.end(), [&rOther](const auto& pParam) {
+               const CGenericParam* pOther = rOther[pParam->GetName().View()];
+               return pOther != nullptr && *pParam == *pOther;
+           });
 }
 
 } // namespace JxTech

@@ -33,7 +33,10 @@ public:
     void Serialize(CBlob& rblob) const;
     void Reset();
 
-    bool operator==(const CGenericParam& rOther) const { return m_tokName == rOther.m_tokName && m_tokValue == rOther.m_tokValue; }
+    bool operator==(const CGenericParam& rOther) const
+    {
+        return m_tokName == rOther.m_tokName && m_tokValue == rOther.m_tokValue;
+    }
 
     // What the branch of a Via begins with when it was made by the rules of RFC 3261.
     static constexpr std::string_view ms_szMAGIC_COOKIE = "z9hG4bK";
@@ -48,7 +51,11 @@ private:
 class CGenParamList : public CStocked<CGenParamList>
 {
 public:
-    enum EStartWithSeparator { eSTART_WITHOUT_SEPARATOR, eSTART_WITH_SEPARATOR };
+    enum EStartWithSeparator
+    {
+        eSTART_WITHOUT_SEPARATOR,
+        eSTART_WITH_SEPARATOR
+    };
 
     CGenParamList() = default;
     CGenParamList(const CGenParamList& rFrom) { *this = rFrom; }
@@ -66,7 +73,10 @@ public:
 
     // Names are compared without regard to case. The size, or null, when there is none.
     unsigned FindIndex(std::string_view name) const;
-    CGenericParam* InternalGetAt(unsigned uIndex) const { return uIndex < m_vecParams.size() ? m_vecParams[uIndex].get() : nullptr; }
+    CGenericParam* InternalGetAt(unsigned uIndex) const
+    {
+        return uIndex < m_vecParams.size() ? m_vecParams[uIndex].get() : nullptr;
+    }
     CGenericParam* operator[](std::string_view name) { return InternalGetAt(FindIndex(name)); }
     const CGenericParam* operator[](std::string_view name) const { return InternalGetAt(FindIndex(name)); }
 

@@ -26,13 +26,19 @@ struct CHeaderList::SRawData
 
     JxResult Append(const char*& rpc, const char* pcEnd);
     JxResult ReadName(SLine& rstLine) const;
-    std::string_view GetValue(const SLine& rstLine) const { return m_strText.View().substr(rstLine.m_uValue, rstLine.m_uEnd - rstLine.m_uValue); }
-    CRawHeader GetRawHeader(const SLine& rstLine) const { return CRawHeader(m_strText, rstLine.m_uValue, rstLine.m_uEnd - rstLine.m_uValue); }
+    std::string_view GetValue(const SLine& rstLine) const
+    {
+        return m_strText.View().substr(rstLine.m_uValue, rstLine.m_uEnd - rstLine.m_uValue);
+    }
+    CRawHeader GetRawHeader(const SLine& rstLine) const
+    {
+        return CRawHeader(m_strText, rstLine.m_uValue, rstLine.m_uEnd - rstLine.m_uValue);
+    }
 
     CString m_strText;
     CStockedVector<SLine, uUSUAL_COUNT> m_vecLines; // The last one may go on in the next piece of text.
-    unsigned m_uNamedLines = 0;    // So many are surely whole, and their names are read.
-    size_t m_uOpenLine = 0;        // Where the line begins that has no end yet.
+    unsigned m_uNamedLines = 0;                     // So many are surely whole, and their names are read.
+    size_t m_uOpenLine = 0;                         // Where the line begins that has no end yet.
 };
 
 // Puts names and separators between values, in the form of a message or of a URI.
@@ -128,7 +134,9 @@ JxResult CHeaderList::SRawData::Append(const char*& rpc, const char* pcEnd)
 {
     const char* const pcPiece = rpc;
     const size_t uPiece = m_strText.GetSize();
-    const auto At = [this, pcPiece, uPiece](size_t uPlace) { return uPlace < uPiece ? m_strText.CStr()[uPlace] : pcPiece[uPlace - uPiece]; };
+    const auto At = [this, pcPiece, uPiece](size_t uPlace) {
+        return uPlace < uPiece ? m_strText.CStr()[uPlace] : pcPiece[uPlace - uPiece];
+    };
 
     JxResult res = resSW_SIPPARSER_NEED_MORE_DATA;
     while (res == resSW_SIPPARSER_NEED_MORE_DATA && rpc != pcEnd)
@@ -141,7 +149,8 @@ JxResult CHeaderList::SRawData::Append(const char*& rpc, const char* pcEnd)
         if (cFirst == '\r' && uSize > 1)
         {
             // A line of nothing but its end closes the block; any other line has no name.
-            res = pvLf != nullptr && uSize == 2 && !m_vecLines.empty() ? resS_SIPPARSER_HEADERS_COMPLETE : resFE_UNEXPECTED;
+            res = pvLf != nullptr && uSize == 2 && !m_vecLines.empty() ? resS_SIPPARSER_HEADERS_COMPLETE
+                                                                       : resFE_UNEXPECTED;
         }
         else if (pvLf != nullptr)
         {
@@ -163,7 +172,8 @@ JxResult CHeaderList::SRawData::Append(const char*& rpc, const char* pcEnd)
     }
 
     const std::string_view text(pcPiece, static_cast<size_t>(rpc - pcPiece));
-    if (text.find('\0') != std::string_view::npos || JxFailed(m_strText.Append(text)) || m_vecLines.size() > uMAX_HEADER_LINES)
+    if (text.find('\0') != std::string_view::npos || JxFailed(m_strText.Append(text)) ||
+        m_vecLines.size() > uMAX_HEADER_LINES)
     {
         return resFE_UNEXPECTED;
     }
@@ -181,7 +191,10 @@ JxResult CHeaderList::SRawData::Append(const char*& rpc, const char* pcEnd)
 CHeaderList::CHeaderList() = default;
 CHeaderList::~CHeaderList() = default;
 
-CHeaderList::CHeaderList(const CHeaderList& rFrom) { *this = rFrom; }
+CHeaderList::CHeaderList(const CHeaderList& rFrom)
+{
+    *this = rFrom;
+}
 
 CHeaderList& CHeaderList::operator=(const CHeaderList& rFrom)
 {
@@ -206,9 +219,11 @@ CSipHeader& CHeaderList::Make(SEntry& rstEntry) const
     if (!rstEntry.m_pHeader)
     {
         std::unique_ptr<CSipHeader>* ppNext = &rstEntry.m_pHeader;
-        for (unsigned uLine = rstEntry.m_uFirstLine; uLine != SRawData::uNO_LINE; uLine = m_pReceived->m_vecLines[uLine].m_uNextSame)
+        for (unsigned uLine = rstEntry.m_uFirstLine; uLine != SRawData::uNO_LINE;
+             uLine = m_pReceived->m_vecLines[uLine].m_uNextSame)
         {
-            *ppNext = std::make_unique<CSipHeader>(rstEntry.m_eType, CString(), m_pReceived->GetRawHeader(m_pReceived->m_vecLines[uLine]));
+            *ppNext = std::make_unique<CSipHeader>(rstEntry.m_eType, CString(),
+                                                   m_pReceived->GetRawHeader(m_pReceived->m_vecLines[uLine]));
             ppNext = &(*ppNext)->m_pNext;
         }
     }
@@ -227,16 +242,17 @@ void CHeaderList::AddEntry(std::unique_ptr<CSipHeader>&& rpHeader)
 
 CHeaderList::Entries::iterator CHeaderList::Find(ESipHeaderType eType)
 {
-    return eType == eHDR_EXTENSION ? m_vecEntries.end()
-                                   : std::find_if(m_vecEntries.begin(), m_vecEntries.end(),
-                                                  [eType](const SEntry& rstEntry) { return rstEntry.m_eType == eType; });
+    return eType == eHDR_EXTENSION
+               ? m_vecEntries.end()
+               : std::find_if(m_vecEntries.begin(), m_vecEntries.end(),
+                              [eType](const SEntry& rstEntry) { return rstEntry.m_eType == eType; });
 }
 
 CHeaderList::Entries::iterator CHeaderList::Find(std::string_view name)
 {
-    return std::find_if(m_vecEntries.begin(), m_vecEntries.end(), [name](const SEntry& rstEntry)
-    {
-        const std::string_view entryName = rstEntry.m_pHeader ? rstEntry.m_pHeader->GetHeaderName() : CSipHeader::GetHeaderName(rstEntry.m_eType);
+    return std::find_if(m_vecEntries.begin(), m_vecEntries.end(), [name](const SEntry& rstEntry) {
+        const std::string_view entryName =
+            rstEntry.m_pHeader ? rstEntry.m_pHeader->GetHeaderName() : CSipHeader::GetHeaderName(rstEntry.m_eType);
         return !name.empty() && CStringHelper::IsEqualNoCase(entryName, name);
     });
 }
@@ -249,7 +265,9 @@ CHeaderList::Entries::iterator CHeaderList::FindSame(const CSipHeader& rHeader)
 CSipHeader* CHeaderList::Parse(Entries::iterator it, bool bNamed, JxResult* pres, unsigned uCount)
 {
     CSipHeader* pHeader = it == m_vecEntries.end() ? nullptr : &Make(*it);
-    const JxResult res = pHeader != nullptr ? pHeader->Parse(uCount) : bNamed ? resFE_SIPPARSER_HEADER_NOT_FOUND : resFE_UNEXPECTED;
+    const JxResult res = pHeader != nullptr ? pHeader->Parse(uCount)
+                         : bNamed           ? resFE_SIPPARSER_HEADER_NOT_FOUND
+                                            : resFE_UNEXPECTED;
     if (pres != nullptr)
     {
         *pres = res;
@@ -335,8 +353,14 @@ JxResult CHeaderList::RemoveValue(Entries::iterator it, unsigned uIndex)
     return resS_OK;
 }
 
-JxResult CHeaderList::RemoveHeader(ESipHeaderType eType, unsigned uIndex) { return RemoveValue(Find(eType), uIndex); }
-JxResult CHeaderList::RemoveHeader(std::string_view name, unsigned uIndex) { return RemoveValue(Find(name), uIndex); }
+JxResult CHeaderList::RemoveHeader(ESipHeaderType eType, unsigned uIndex)
+{
+    return RemoveValue(Find(eType), uIndex);
+}
+JxResult CHeaderList::RemoveHeader(std::string_view name, unsigned uIndex)
+{
+    return RemoveValue(Find(name), uIndex);
+}
 
 JxResult CHeaderList::RemoveHeaderType(ESipHeaderType eType, std::unique_ptr<CSipHeader>* ppRemoved)
 {
@@ -417,8 +441,9 @@ void CHeaderList::Reset()
 
 void CHeaderList::Sort()
 {
-    std::stable_sort(m_vecEntries.begin(), m_vecEntries.end(),
-                     [](const SEntry& rstA, const SEntry& rstB) { return g_auHeaderOrder[rstA.m_eType] < g_auHeaderOrder[rstB.m_eType]; });
+    std::stable_sort(m_vecEntries.begin(), m_vecEntries.end(), [](const SEntry& rstA, const SEntry& rstB) {
+        return g_auHeaderOrder[rstA.m_eType] < g_auHeaderOrder[rstB.m_eType];
+    });
 }
 
 JxResult CHeaderList::AppendRawData(const char*& rpc, const char* pcEnd)
@@ -482,7 +507,8 @@ JxResult CHeaderList::CommitRawDataList(std::vector<std::unique_ptr<CSipHeader>>
             res = resSW_SIPPARSER_HEADERS_REFUSED;
             if (pvecRefused != nullptr)
             {
-                pvecRefused->push_back(std::make_unique<CSipHeader>(eType, CString(), m_pReceived->GetRawHeader(rstLine)));
+                pvecRefused->push_back(
+                    std::make_unique<CSipHeader>(eType, CString(), m_pReceived->GetRawHeader(rstLine)));
             }
             continue;
         }
@@ -525,7 +551,8 @@ void CHeaderList::Serialize(IUri::EUriType eUriType, CBlob& rblob, std::span<con
             continue;
         }
         writer.BeginHeader(CSipHeader::GetHeaderName(rstEntry.m_eType), bCombined);
-        for (unsigned uLine = rstEntry.m_uFirstLine; uLine != SRawData::uNO_LINE; uLine = m_pReceived->m_vecLines[uLine].m_uNextSame)
+        for (unsigned uLine = rstEntry.m_uFirstLine; uLine != SRawData::uNO_LINE;
+             uLine = m_pReceived->m_vecLines[uLine].m_uNextSame)
         {
             writer.BeginValue();
             rblob.Append(m_pReceived->GetValue(m_pReceived->m_vecLines[uLine]));
@@ -546,13 +573,12 @@ bool CHeaderList::operator==(const CHeaderList& rOther) const
 
     auto& rThis = const_cast<CHeaderList&>(*this);
     auto& rOtherList = const_cast<CHeaderList&>(rOther);
-    return m_vecEntries.size() == rOther.m_vecEntries.size()
-        && std::all_of(rThis.m_vecEntries.begin(), rThis.m_vecEntries.end(), [&rThis, &rOtherList](SEntry& rstEntry)
-    {
-        CSipHeader& rHeader = rThis.Make(rstEntry);
-        const auto it = rOtherList.FindSame(rHeader);
-        return it != rOtherList.m_vecEntries.end() && rHeader.IsEquivalent(rOtherList.Make(*it));
-    });
+    return m_vecEntries.size() == rOther.m_vecEntries.size() &&
+           std::all_of(rThis.m_vecEntries.begin(), rThis.m_vecEntries.end(), [&rThis, &rOtherList](SEntry& rstEntry) {
+               CSipHeader& rHeader = rThis.Make(rstEntry);
+               const auto it = rOtherList.FindSame(rHeader);
+               return it != rOtherList.m_vecEntries.end() && rHeader.IsEquivalent(rOtherList.Make(*it));
+           });
 }
 
 } // namespace JxTech

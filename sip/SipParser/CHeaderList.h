@@ -16,7 +16,11 @@ namespace JxTech
 class CHeaderList
 {
 public:
-    enum EInsertPosition { eINSERT_BOTTOM, eINSERT_TOP };
+    enum EInsertPosition
+    {
+        eINSERT_BOTTOM,
+        eINSERT_TOP
+    };
 
     CHeaderList();
     CHeaderList(const CHeaderList& rFrom);
@@ -42,8 +46,8 @@ public:
     JxResult RemoveHeaderType(ESipHeaderType eType, std::unique_ptr<CSipHeader>* ppRemoved = nullptr);
     JxResult RemoveHeaderType(std::string_view name);
     JxResult ReplaceHeaderTypeWith(std::unique_ptr<CSipHeader>&& rpHeader);
-    void ReplaceHeaders(const CHeaderList& rOther);           // By copies of the other's.
-    JxResult Append(std::unique_ptr<CHeaderList> pOther);     // Moves all of them here.
+    void ReplaceHeaders(const CHeaderList& rOther);       // By copies of the other's.
+    JxResult Append(std::unique_ptr<CHeaderList> pOther); // Moves all of them here.
     void Reset();
     void Sort();
 

@@ -56,7 +56,8 @@ bool IsHostNameText(std::string_view text)
     {
         const size_t uDot = text.find('.');
         const std::string_view label = text.substr(0, uDot);
-        if (label.empty() || !CStringHelper::IsAlphaNumChar(label.front()) || !CStringHelper::IsAlphaNumChar(label.back()))
+        if (label.empty() || !CStringHelper::IsAlphaNumChar(label.front()) ||
+            !CStringHelper::IsAlphaNumChar(label.back()))
         {
             return false;
         }
@@ -128,9 +129,8 @@ bool IsIpv6ReferenceText(std::string_view text)
 bool ReadIpv6Reference(const CString& rstrHost, CSocketAddr& rAddress)
 {
     CString strAddress = rstrHost;
-    return JxSucceeded(CHostPort::Ipv6ReferenceToIpv6Address(strAddress))
-        && JxSucceeded(rAddress.SetAddress(strAddress.CStr(), 0))
-        && rAddress.GetAddressFamily() == CSocketAddr::eINET6;
+    return JxSucceeded(CHostPort::Ipv6ReferenceToIpv6Address(strAddress)) &&
+           JxSucceeded(rAddress.SetAddress(strAddress.CStr(), 0)) && rAddress.GetAddressFamily() == CSocketAddr::eINET6;
 }
 
 } // namespace
@@ -138,8 +138,8 @@ bool ReadIpv6Reference(const CString& rstrHost, CSocketAddr& rAddress)
 void CHostPort::SetHost(const CString& rstrHost)
 {
     CSocketAddr address;
-    if (rstrHost.View().find(':') != std::string_view::npos && rstrHost[0] != '['
-        && JxSucceeded(address.SetAddress(rstrHost.CStr(), 0)) && address.GetAddressFamily() == CSocketAddr::eINET6)
+    if (rstrHost.View().find(':') != std::string_view::npos && rstrHost[0] != '[' &&
+        JxSucceeded(address.SetAddress(rstrHost.CStr(), 0)) && address.GetAddressFamily() == CSocketAddr::eINET6)
     {
         m_strHost = "[" + address.GetAddress(false) + ']';
         return;
@@ -163,7 +163,8 @@ JxResult CHostPort::Parse(CStringHelper::EAllowLws eAllowLws, const char*& rpc)
         do
         {
             ++pc;
-        } while (*pc == ':' || *pc == '.' || CStringHelper::IsHexDigitChar(*pc));
+        }
+        while (*pc == ':' || *pc == '.' || CStringHelper::IsHexDigitChar(*pc));
         pc += *pc == ']' ? 1 : 0;
     }
     else
@@ -179,10 +180,10 @@ JxResult CHostPort::Parse(CStringHelper::EAllowLws eAllowLws, const char*& rpc)
         return resFE_INVALID_ARGUMENT;
     }
 
-    const auto SkipAllowedLws = [eAllowLws, &pc]
-    {
+    const auto SkipAllowedLws = [eAllowLws, &pc] {
         return eAllowLws == CStringHelper::eALLOW_LWS ? CStringHelper::SkipLWS(pc)
-                                                      : *pc == '\0' ? resS_OK : resS_SIPPARSER_DATA_FOLLOWS;
+               : *pc == '\0'                          ? resS_OK
+                                                      : resS_SIPPARSER_DATA_FOLLOWS;
     };
     JxResult res = SkipAllowedLws();
     unsigned uPort = 0;
@@ -229,7 +230,8 @@ bool CHostPort::IsSameHost(const CHostPort& rOther) const
     }
     CSocketAddr address;
     CSocketAddr otherAddress;
-    return ReadIpv6Reference(m_strHost, address) && ReadIpv6Reference(rOther.m_strHost, otherAddress) && address.IsEqualAddress(otherAddress);
+    return ReadIpv6Reference(m_strHost, address) && ReadIpv6Reference(rOther.m_strHost, otherAddress) &&
+           address.IsEqualAddress(otherAddress);
 }
 
 bool CHostPort::operator==(const CHostPort& rOther) const
@@ -240,15 +242,22 @@ bool CHostPort::operator==(const CHostPort& rOther) const
 bool CHostPort::IsHostEquivalent(const CSocketAddr& rAddress) const
 {
     CSocketAddr address;
-    const bool bNumeric = rAddress.GetAddressFamily() == CSocketAddr::eINET6
-        ? ReadIpv6Reference(m_strHost, address)
-        : IsIpv4Address() && JxSucceeded(address.SetAddress(m_strHost.CStr(), 0, EJxBase::eDECIMAL));
+    const bool bNumeric =
+        rAddress.GetAddressFamily() == CSocketAddr::eINET6
+            ? ReadIpv6Reference(m_strHost, address)
+            : IsIpv4Address() && JxSucceeded(address.SetAddress(m_strHost.CStr(), 0, EJxBase::eDECIMAL));
     return bNumeric && address.IsEqualAddress(rAddress);
 }
 
-bool CHostPort::IsIpv4Address() const { return IsIpv4Text(m_strHost.View()); }
+bool CHostPort::IsIpv4Address() const
+{
+    return IsIpv4Text(m_strHost.View());
+}
 
-bool CHostPort::IsIpv6Reference(const CString& rstrHost) { return IsIpv6ReferenceText(rstrHost.View()); }
+bool CHostPort::IsIpv6Reference(const CString& rstrHost)
+{
+    return IsIpv6ReferenceText(rstrHost.View());
+}
 
 JxResult CHostPort::Ipv6ReferenceToIpv6Address(CString& rstrHost)
 {

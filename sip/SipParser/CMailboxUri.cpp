@@ -30,9 +30,7 @@ CMailboxUri::CMailboxUri(bool bAngleBrackets) : m_bAngleBrackets(bAngleBrackets)
 CMailboxUri::~CMailboxUri() = default;
 
 CMailboxUri::CMailboxUri(const CMailboxUri& rFrom)
-    : IUri(rFrom),
-      m_strDisplayName(rFrom.m_strDisplayName),
-      m_strLocalPart(rFrom.m_strLocalPart),
+    : IUri(rFrom), m_strDisplayName(rFrom.m_strDisplayName), m_strLocalPart(rFrom.m_strLocalPart),
       m_domain(rFrom.m_domain),
       m_pHeaderList(rFrom.m_pHeaderList ? std::make_unique<CHeaderList>(*rFrom.m_pHeaderList) : nullptr),
       m_bAngleBrackets(rFrom.m_bAngleBrackets)
@@ -60,7 +58,10 @@ void CMailboxUri::Set(const CString& rstrHost, const CString& rstrLocalPart, con
     m_strDisplayName = rstrDisplayName;
 }
 
-void CMailboxUri::Reset() { Set(CString(), CString(), CString()); }
+void CMailboxUri::Reset()
+{
+    Set(CString(), CString(), CString());
+}
 
 JxResult CMailboxUri::ParseDisplayName(const char*& rpc)
 {
@@ -156,8 +157,9 @@ bool CMailboxUri::operator==(const IUri& rOther) const
         return false;
     }
     const auto& rUri = static_cast<const CMailboxUri&>(rOther);
-    return m_domain == rUri.m_domain && m_strLocalPart == rUri.m_strLocalPart && m_strDisplayName == rUri.m_strDisplayName
-        && CSipUri::AreUriHeadersEqual(m_pHeaderList.get(), rUri.m_pHeaderList.get());
+    return m_domain == rUri.m_domain && m_strLocalPart == rUri.m_strLocalPart &&
+           m_strDisplayName == rUri.m_strDisplayName &&
+           CSipUri::AreUriHeadersEqual(m_pHeaderList.get(), rUri.m_pHeaderList.get());
 }
 
 } // namespace JxTech

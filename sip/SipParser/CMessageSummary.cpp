@@ -9,8 +9,8 @@ namespace JxTech
 namespace
 {
 
-constexpr std::string_view aszMESSAGE_CLASSES[] = {"voice-message", "fax-message", "pager-message", "multimedia-message",
-                                                   "text-message", "video-message", "none"};
+constexpr std::string_view aszMESSAGE_CLASSES[] = {
+    "voice-message", "fax-message", "pager-message", "multimedia-message", "text-message", "video-message", "none"};
 
 bool SkipLineEnd(const char*& rpc)
 {
@@ -41,11 +41,15 @@ bool ParseName(const char*& rpc, CToken& rtokName)
 bool ParseCounts(const char*& rpc, uint32_t& ruNew, uint32_t& ruOld)
 {
     CToken tok(CToken::eCS_SIP_HEADER);
-    return JxSucceeded(tok.Parse(rpc)) && JxSucceeded(tok.GetUint32(ruNew)) && JxSucceeded(CStringHelper::SkipToData(rpc, '/'))
-        && JxSucceeded(tok.Parse(rpc)) && JxSucceeded(tok.GetUint32(ruOld));
+    return JxSucceeded(tok.Parse(rpc)) && JxSucceeded(tok.GetUint32(ruNew)) &&
+           JxSucceeded(CStringHelper::SkipToData(rpc, '/')) && JxSucceeded(tok.Parse(rpc)) &&
+           JxSucceeded(tok.GetUint32(ruOld));
 }
 
-void AppendCounts(CString& rstr, uint32_t uNew, uint32_t uOld) { rstr.Format(rstr.GetSize(), "%u/%u", uNew, uOld); }
+void AppendCounts(CString& rstr, uint32_t uNew, uint32_t uOld)
+{
+    rstr.Format(rstr.GetSize(), "%u/%u", uNew, uOld);
+}
 
 } // namespace
 
@@ -84,7 +88,8 @@ JxResult CMessageSummary::ParseFields(const char*& rpc)
 {
     CToken tokName(CToken::eCS_SIP_HEADER);
     CToken tokWaiting(CToken::eCS_SIP_HEADER);
-    if (!ParseName(rpc, tokName) || !(tokName == "Messages-Waiting") || JxFailed(tokWaiting.Parse(rpc)) || !SkipLineEnd(rpc))
+    if (!ParseName(rpc, tokName) || !(tokName == "Messages-Waiting") || JxFailed(tokWaiting.Parse(rpc)) ||
+        !SkipLineEnd(rpc))
     {
         return resFE_INVALID_ARGUMENT;
     }
@@ -113,16 +118,18 @@ JxResult CMessageSummary::ParseFields(const char*& rpc)
 
 JxResult CMessageSummary::ParseSummaryLine(const CString& rstrClass, const char*& rpc)
 {
-    const bool bKnown = std::any_of(std::begin(aszMESSAGE_CLASSES), std::end(aszMESSAGE_CLASSES),
-                                    [&rstrClass](std::string_view name) { return CStringHelper::IsEqualNoCase(rstrClass.View(), name); });
+    const bool bKnown =
+        std::any_of(std::begin(aszMESSAGE_CLASSES), std::end(aszMESSAGE_CLASSES), [&rstrClass](std::string_view name) {
+            return CStringHelper::IsEqualNoCase(rstrClass.View(), name);
+        });
     SSummaryLine stLine;
     stLine.m_strMessageClass = rstrClass;
     if (!bKnown || m_vecLines.size() >= uMAX_HEADER_LINES || !ParseCounts(rpc, stLine.m_uNew, stLine.m_uOld))
     {
         return resFE_INVALID_ARGUMENT;
     }
-    if (JxSucceeded(CStringHelper::SkipToData(rpc, '('))
-        && (!ParseCounts(rpc, stLine.m_uNewUrgent, stLine.m_uOldUrgent) || JxFailed(CStringHelper::SkipToData(rpc, ')'))))
+    if (JxSucceeded(CStringHelper::SkipToData(rpc, '(')) &&
+        (!ParseCounts(rpc, stLine.m_uNewUrgent, stLine.m_uOldUrgent) || JxFailed(CStringHelper::SkipToData(rpc, ')'))))
     {
         return resFE_INVALID_ARGUMENT;
     }
@@ -147,11 +154,12 @@ JxResult CMessageSummary::ParseMessageHeaders(const char*& rpc)
         const char* pcBlock = rpc;
         const char* pcEnd = std::strstr(rpc, CStringHelper::ms_pszDOUBLECRLF);
         rpc = pcEnd == nullptr ? rpc + std::strlen(rpc) : pcEnd + 2;
-        const CString strBlock = CString(std::string_view(pcBlock, static_cast<size_t>(rpc - pcBlock))) + CStringHelper::ms_pszCRLF;
+        const CString strBlock =
+            CString(std::string_view(pcBlock, static_cast<size_t>(rpc - pcBlock))) + CStringHelper::ms_pszCRLF;
         const char* pc = strBlock.CStr();
         CHeaderList headers;
-        if (headers.AppendRawData(pc, strBlock.CStr() + strBlock.GetSize()) != resS_SIPPARSER_HEADERS_COMPLETE
-            || JxFailed(headers.CommitRawDataList(nullptr)))
+        if (headers.AppendRawData(pc, strBlock.CStr() + strBlock.GetSize()) != resS_SIPPARSER_HEADERS_COMPLETE ||
+            JxFailed(headers.CommitRawDataList(nullptr)))
         {
             return resFE_INVALID_ARGUMENT;
         }

@@ -11,11 +11,18 @@ namespace JxTech
 class CNameAddr
 {
 public:
-    enum EAngleBracket { eANGLE_BRACKET_REQUIRED, eANGLE_BRACKET_OPTIONAL };
+    enum EAngleBracket
+    {
+        eANGLE_BRACKET_REQUIRED,
+        eANGLE_BRACKET_OPTIONAL
+    };
 
     CNameAddr() = default;
     explicit CNameAddr(const IUri& rUri) : m_pUri(rUri.GenerateCopy()) {}
-    CNameAddr(const CNameAddr& rFrom) : m_tokDisplayName(rFrom.m_tokDisplayName), m_pUri(rFrom.m_pUri ? rFrom.m_pUri->GenerateCopy() : nullptr) {}
+    CNameAddr(const CNameAddr& rFrom)
+        : m_tokDisplayName(rFrom.m_tokDisplayName), m_pUri(rFrom.m_pUri ? rFrom.m_pUri->GenerateCopy() : nullptr)
+    {
+    }
     CNameAddr(CNameAddr&&) noexcept = default;
     CNameAddr& operator=(const CNameAddr& rFrom) { return *this = CNameAddr(rFrom); }
     CNameAddr& operator=(CNameAddr&&) noexcept = default;

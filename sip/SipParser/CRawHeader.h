@@ -12,10 +12,14 @@ namespace JxTech
 class CRawHeader
 {
 public:
-    explicit CRawHeader(const CString& rstrText) : m_strText(rstrText), m_uSize(static_cast<uint16_t>(rstrText.GetSize())) {}
+    explicit CRawHeader(const CString& rstrText)
+        : m_strText(rstrText), m_uSize(static_cast<uint16_t>(rstrText.GetSize()))
+    {
+    }
     // From a received line: its folds are whole, and no other line ends are in it.
     CRawHeader(const CString& rstrBlock, unsigned uStart, unsigned uSize)
-        : m_strText(rstrBlock), m_uStart(static_cast<uint16_t>(uStart)), m_uSize(static_cast<uint16_t>(uSize)), m_bReceived(true)
+        : m_strText(rstrBlock), m_uStart(static_cast<uint16_t>(uStart)), m_uSize(static_cast<uint16_t>(uSize)),
+          m_bReceived(true)
     {
     }
 

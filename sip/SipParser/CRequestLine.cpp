@@ -56,7 +56,8 @@ CRequestLine& CRequestLine::operator=(const CRequestLine& rFrom)
 
 CSipUri* CRequestLine::InternalGetSipUri() const
 {
-    const bool bSip = m_pRequestUri && (m_pRequestUri->GetUriType() == IUri::eSIP || m_pRequestUri->GetUriType() == IUri::eSIPS);
+    const bool bSip =
+        m_pRequestUri && (m_pRequestUri->GetUriType() == IUri::eSIP || m_pRequestUri->GetUriType() == IUri::eSIPS);
     return bSip ? static_cast<CSipUri*>(m_pRequestUri.get()) : nullptr;
 }
 
@@ -84,7 +85,8 @@ JxResult CRequestLine::ParseFields(const char*& rpc)
         return resFE_UNEXPECTED;
     }
     const char* pcUri = rpc;
-    JxResult res = *rpc == '<' ? resFE_UNEXPECTED : CUriFactory::ParseUri(IUri::eALLOW_SPECIAL_CHARACTERS, rpc, m_pRequestUri);
+    JxResult res =
+        *rpc == '<' ? resFE_UNEXPECTED : CUriFactory::ParseUri(IUri::eALLOW_SPECIAL_CHARACTERS, rpc, m_pRequestUri);
     if (JxFailed(res))
     {
         return EndsLikeARequestLine(pcUri) ? resFE_SIPPARSER_INVALID_REQUEST_LINE : res;

@@ -12,7 +12,11 @@ class CRequestLine : public CStocked<CRequestLine>
 public:
     CRequestLine() = default;
     explicit CRequestLine(const CString& rstrMethod) : m_tokMethod(CToken::eCS_SIP_HEADER, rstrMethod) {}
-    CRequestLine(const CRequestLine& rFrom) : m_tokMethod(rFrom.m_tokMethod), m_pRequestUri(rFrom.m_pRequestUri ? rFrom.m_pRequestUri->GenerateCopy() : nullptr) {}
+    CRequestLine(const CRequestLine& rFrom)
+        : m_tokMethod(rFrom.m_tokMethod),
+          m_pRequestUri(rFrom.m_pRequestUri ? rFrom.m_pRequestUri->GenerateCopy() : nullptr)
+    {
+    }
     CRequestLine& operator=(const CRequestLine& rFrom);
 
     const CToken& GetMethodToken() const { return m_tokMethod; }

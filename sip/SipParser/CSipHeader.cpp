@@ -12,17 +12,21 @@ namespace
 {
 
 constexpr ESipHeaderType aeANGLE_BRACKETS_REQUIRED[] = {
-    eHDR_ALERT_INFO, eHDR_CALL_INFO, eHDR_ERROR_INFO, eHDR_HISTORY_INFO, eHDR_IDENTITY_INFO, eHDR_P_ASSOCIATED_URI,
-    eHDR_P_CALLED_PARTY_ID, eHDR_PATH, eHDR_RECORD_ROUTE, eHDR_ROUTE, eHDR_SERVICE_ROUTE};
+    eHDR_ALERT_INFO,       eHDR_CALL_INFO,         eHDR_ERROR_INFO, eHDR_HISTORY_INFO, eHDR_IDENTITY_INFO,
+    eHDR_P_ASSOCIATED_URI, eHDR_P_CALLED_PARTY_ID, eHDR_PATH,       eHDR_RECORD_ROUTE, eHDR_ROUTE,
+    eHDR_SERVICE_ROUTE};
 
 CNameAddr::EAngleBracket GetAngleBracketRule(ESipHeaderType eType)
 {
-    const bool bRequired = std::find(std::begin(aeANGLE_BRACKETS_REQUIRED), std::end(aeANGLE_BRACKETS_REQUIRED), eType)
-        != std::end(aeANGLE_BRACKETS_REQUIRED);
+    const bool bRequired = std::find(std::begin(aeANGLE_BRACKETS_REQUIRED), std::end(aeANGLE_BRACKETS_REQUIRED),
+                                     eType) != std::end(aeANGLE_BRACKETS_REQUIRED);
     return bRequired ? CNameAddr::eANGLE_BRACKET_REQUIRED : CNameAddr::eANGLE_BRACKET_OPTIONAL;
 }
 
-JxResult TellEnd(const char* pc) { return *pc == '\0' ? resS_OK : resS_SIPPARSER_DATA_FOLLOWS; }
+JxResult TellEnd(const char* pc)
+{
+    return *pc == '\0' ? resS_OK : resS_SIPPARSER_DATA_FOLLOWS;
+}
 
 } // namespace
 
@@ -40,7 +44,7 @@ CSipHeader::CSipHeader(ESipHeaderType eType, const CString& rstrName, CRawHeader
 CSipHeader::CSipHeader(const CSipHeader& rFrom) : m_eType(rFrom.m_eType)
 {
     CSipHeader* pTo = this;
-    for (const CSipHeader* pFrom = &rFrom; ; pFrom = pFrom->m_pNext.get())
+    for (const CSipHeader* pFrom = &rFrom;; pFrom = pFrom->m_pNext.get())
     {
         pTo->m_rawHeader = pFrom->m_rawHeader;
         pTo->m_pParamList = pFrom->m_pParamList ? std::make_unique<CGenParamList>(*pFrom->m_pParamList) : nullptr;
@@ -100,7 +104,8 @@ std::string_view CSipHeader::GetShortHeaderName() const
 std::string_view CSipHeader::GetHeaderName(ESipHeaderType eType)
 {
     const SHeaderDescriptor& rstDescriptor = g_astHeaderDescriptor[eType];
-    return ms_bUseShortName && !rstDescriptor.m_compactName.empty() ? rstDescriptor.m_compactName : rstDescriptor.m_longName;
+    return ms_bUseShortName && !rstDescriptor.m_compactName.empty() ? rstDescriptor.m_compactName
+                                                                    : rstDescriptor.m_longName;
 }
 
 std::string_view CSipHeader::GetHeaderName() const
@@ -148,24 +153,62 @@ const TValue& CSipHeader::Value() const
     }
 }
 
-CSipHeader::STokens& CSipHeader::Tokens() { return Value<STokens>(); }
-const CSipHeader::STokens& CSipHeader::Tokens() const { return Value<STokens>(); }
-CNameAddr& CSipHeader::GetNameAddr() { return Value<SAddress>().m_nameAddr; }
-const CNameAddr& CSipHeader::GetNameAddr() const { return Value<SAddress>().m_nameAddr; }
-bool CSipHeader::IsStar() const { return Value<SAddress>().m_bStar; }
-void CSipHeader::SetStar(bool bStar) { Value<SAddress>().m_bStar = bStar; }
-CGenericParam& CSipHeader::GetGenericParam() { return Value<CGenericParam>(); }
-const CGenericParam& CSipHeader::GetGenericParam() const { return Value<CGenericParam>(); }
-CDate& CSipHeader::GetDate() { return Value<CDate>(); }
-const CDate& CSipHeader::GetDate() const { return Value<CDate>(); }
-CMailboxUri& CSipHeader::GetMailbox() { return Value<CMailboxUri>(); }
-const CMailboxUri& CSipHeader::GetMailbox() const { return Value<CMailboxUri>(); }
+CSipHeader::STokens& CSipHeader::Tokens()
+{
+    return Value<STokens>();
+}
+const CSipHeader::STokens& CSipHeader::Tokens() const
+{
+    return Value<STokens>();
+}
+CNameAddr& CSipHeader::GetNameAddr()
+{
+    return Value<SAddress>().m_nameAddr;
+}
+const CNameAddr& CSipHeader::GetNameAddr() const
+{
+    return Value<SAddress>().m_nameAddr;
+}
+bool CSipHeader::IsStar() const
+{
+    return Value<SAddress>().m_bStar;
+}
+void CSipHeader::SetStar(bool bStar)
+{
+    Value<SAddress>().m_bStar = bStar;
+}
+CGenericParam& CSipHeader::GetGenericParam()
+{
+    return Value<CGenericParam>();
+}
+const CGenericParam& CSipHeader::GetGenericParam() const
+{
+    return Value<CGenericParam>();
+}
+CDate& CSipHeader::GetDate()
+{
+    return Value<CDate>();
+}
+const CDate& CSipHeader::GetDate() const
+{
+    return Value<CDate>();
+}
+CMailboxUri& CSipHeader::GetMailbox()
+{
+    return Value<CMailboxUri>();
+}
+const CMailboxUri& CSipHeader::GetMailbox() const
+{
+    return Value<CMailboxUri>();
+}
 
 CGenParamList* CSipHeader::InternalGetParamList(JxResult* pres) const
 {
     if (pres != nullptr)
     {
-        *pres = m_pParamList ? resS_OK : Descriptor().Has(eCFG_PARAMETERS) ? resSW_SIPPARSER_NOT_PRESENT : resFE_UNEXPECTED;
+        *pres = m_pParamList                        ? resS_OK
+                : Descriptor().Has(eCFG_PARAMETERS) ? resSW_SIPPARSER_NOT_PRESENT
+                                                    : resFE_UNEXPECTED;
     }
     return m_pParamList.get();
 }
@@ -264,8 +307,8 @@ JxResult CSipHeader::AppendNextHeader(std::unique_ptr<CSipHeader>&& rpHeader)
 JxResult CSipHeader::InsertNextHeader(unsigned uIndex, std::unique_ptr<CSipHeader>&& rpHeader)
 {
     CSipHeader* pBefore = uIndex == 0 ? this : InternalGetNextHeader(uIndex - 1);
-    if (!JX_ASSERT(rpHeader != nullptr) || !Descriptor().Has(eCFG_MULTIPLE_VALUES) || rpHeader->m_eType != m_eType
-        || rpHeader->m_pNext || pBefore == nullptr)
+    if (!JX_ASSERT(rpHeader != nullptr) || !Descriptor().Has(eCFG_MULTIPLE_VALUES) || rpHeader->m_eType != m_eType ||
+        rpHeader->m_pNext || pBefore == nullptr)
     {
         return resFE_INVALID_ARGUMENT;
     }
@@ -316,13 +359,19 @@ bool CSipHeader::HasValue() const
 {
     switch (Descriptor().GetDataType())
     {
-        case eDT_NAME_ADDR:
-        case eDT_CONTACT: return IsStar() || GetNameAddr().GetUri() != nullptr;
-        case eDT_GENERIC_PARAM: return !GetGenericParam().GetName().IsEmpty();
-        case eDT_DATE: return GetDate().m_uYear != 0 && GetDate().m_uDay != 0;
-        case eDT_MAILBOX: return !GetMailbox().IsEmpty();
-        case eDT_PARAMS_ONLY: return m_pParamList != nullptr;
-        default: return !GetValue().IsEmpty();
+    case eDT_NAME_ADDR:
+    case eDT_CONTACT:
+        return IsStar() || GetNameAddr().GetUri() != nullptr;
+    case eDT_GENERIC_PARAM:
+        return !GetGenericParam().GetName().IsEmpty();
+    case eDT_DATE:
+        return GetDate().m_uYear != 0 && GetDate().m_uDay != 0;
+    case eDT_MAILBOX:
+        return !GetMailbox().IsEmpty();
+    case eDT_PARAMS_ONLY:
+        return m_pParamList != nullptr;
+    default:
+        return !GetValue().IsEmpty();
     }
 }
 
@@ -391,7 +440,8 @@ JxResult CSipHeader::ParseString(const char*& rpc)
                 {
                     return resFE_UNEXPECTED;
                 }
-            } while (*pc != '>');
+            }
+            while (*pc != '>');
         }
         ++pc;
     }
@@ -441,37 +491,49 @@ JxResult CSipHeader::ParseValue(const char*& rpc)
 {
     switch (Descriptor().GetDataType())
     {
-        case eDT_TOKEN:
-        case eDT_CREDENTIALS: return GetValue().Parse(rpc);
-        case eDT_CSEQ: return ParseMoreTokens(GetValue().Parse(rpc), rpc, '\0', 1);
-        case eDT_RACK: return ParseMoreTokens(GetValue().Parse(rpc), rpc, '\0', 2);
-        case eDT_MEDIA_TYPE: return ParseMoreTokens(GetValue().Parse(rpc), rpc, '/', 1);
-        case eDT_VIA:
+    case eDT_TOKEN:
+    case eDT_CREDENTIALS:
+        return GetValue().Parse(rpc);
+    case eDT_CSEQ:
+        return ParseMoreTokens(GetValue().Parse(rpc), rpc, '\0', 1);
+    case eDT_RACK:
+        return ParseMoreTokens(GetValue().Parse(rpc), rpc, '\0', 2);
+    case eDT_MEDIA_TYPE:
+        return ParseMoreTokens(GetValue().Parse(rpc), rpc, '/', 1);
+    case eDT_VIA:
+    {
+        const JxResult res = ParseMoreTokens(GetValue().Parse(rpc), rpc, '/', 2);
+        return JxFailed(res) ? res : GetSentBy().Parse(CStringHelper::eALLOW_LWS, rpc);
+    }
+    case eDT_CONTACT:
+        if (*rpc == '*')
         {
-            const JxResult res = ParseMoreTokens(GetValue().Parse(rpc), rpc, '/', 2);
-            return JxFailed(res) ? res : GetSentBy().Parse(CStringHelper::eALLOW_LWS, rpc);
-        }
-        case eDT_CONTACT:
-            if (*rpc == '*')
+            const char* pc = rpc + 1;
+            CStringHelper::SkipLWS(pc);
+            if (*pc == '\0' || *pc == ',')
             {
-                const char* pc = rpc + 1;
-                CStringHelper::SkipLWS(pc);
-                if (*pc == '\0' || *pc == ',')
-                {
-                    SetStar(true);
-                    rpc = pc;
-                    return TellEnd(pc);
-                }
+                SetStar(true);
+                rpc = pc;
+                return TellEnd(pc);
             }
-            return GetNameAddr().Parse(rpc, CNameAddr::eANGLE_BRACKET_OPTIONAL);
-        case eDT_NAME_ADDR: return GetNameAddr().Parse(rpc, GetAngleBracketRule(m_eType));
-        case eDT_STRING: return ParseString(rpc);
-        case eDT_FREE_STRING: return ParseFreeString(rpc);
-        case eDT_GENERIC_PARAM: return GetGenericParam().Parse(rpc);
-        case eDT_DATE: return GetDate().Parse(rpc);
-        case eDT_RETRY_AFTER: return ParseRetryAfter(rpc);
-        case eDT_MAILBOX: return GetMailbox().Parse(IUri::eDISALLOW_SPECIAL_CHARACTERS, rpc);
-        case eDT_PARAMS_ONLY: return TellEnd(rpc);
+        }
+        return GetNameAddr().Parse(rpc, CNameAddr::eANGLE_BRACKET_OPTIONAL);
+    case eDT_NAME_ADDR:
+        return GetNameAddr().Parse(rpc, GetAngleBracketRule(m_eType));
+    case eDT_STRING:
+        return ParseString(rpc);
+    case eDT_FREE_STRING:
+        return ParseFreeString(rpc);
+    case eDT_GENERIC_PARAM:
+        return GetGenericParam().Parse(rpc);
+    case eDT_DATE:
+        return GetDate().Parse(rpc);
+    case eDT_RETRY_AFTER:
+        return ParseRetryAfter(rpc);
+    case eDT_MAILBOX:
+        return GetMailbox().Parse(IUri::eDISALLOW_SPECIAL_CHARACTERS, rpc);
+    case eDT_PARAMS_ONLY:
+        return TellEnd(rpc);
     }
     return resFE_UNEXPECTED;
 }
@@ -485,9 +547,9 @@ JxResult CSipHeader::ParseParams(const char*& rpc)
         return TellEnd(rpc);
     }
     auto pParamList = std::make_unique<CGenParamList>();
-    const JxResult res = pParamList->Parse(CGenericParam::eCS_SIP_HEADER, rpc,
-                                           bCommas ? CGenParamList::eSTART_WITHOUT_SEPARATOR : CGenParamList::eSTART_WITH_SEPARATOR,
-                                           bCommas ? ',' : ';');
+    const JxResult res = pParamList->Parse(
+        CGenericParam::eCS_SIP_HEADER, rpc,
+        bCommas ? CGenParamList::eSTART_WITHOUT_SEPARATOR : CGenParamList::eSTART_WITH_SEPARATOR, bCommas ? ',' : ';');
     if (JxSucceeded(res))
     {
         m_pParamList = std::move(pParamList);
@@ -528,7 +590,8 @@ void CSipHeader::SplitAtComma(const char* pcComma)
     {
         GetValue().Assign(m_rawHeader->View());
     }
-    auto pNext = std::make_unique<CSipHeader>(m_eType, m_eType == eHDR_EXTENSION ? CString(GetSecondValue()) : CString(), std::move(rest));
+    auto pNext = std::make_unique<CSipHeader>(
+        m_eType, m_eType == eHDR_EXTENSION ? CString(GetSecondValue()) : CString(), std::move(rest));
     pNext->m_pNext = std::move(m_pNext);
     m_pNext = std::move(pNext);
 }
@@ -592,54 +655,63 @@ void CSipHeader::Serialize(CBlob& rblob) const
     const EDataType eDataType = Descriptor().GetDataType();
     switch (eDataType)
     {
-        case eDT_CSEQ:
-        case eDT_RACK:
-        case eDT_MEDIA_TYPE:
-        case eDT_VIA:
+    case eDT_CSEQ:
+    case eDT_RACK:
+    case eDT_MEDIA_TYPE:
+    case eDT_VIA:
+    {
+        const char* pszSeparator = eDataType == eDT_MEDIA_TYPE || eDataType == eDT_VIA ? "/" : " ";
+        if (GetValue().IsEmpty())
         {
-            const char* pszSeparator = eDataType == eDT_MEDIA_TYPE || eDataType == eDT_VIA ? "/" : " ";
-            if (GetValue().IsEmpty())
-            {
-                break;
-            }
-            GetValue().Serialize(rblob);
-            rblob.Append(pszSeparator);
-            GetSecondValue().Serialize(rblob);
-            if (eDataType == eDT_RACK || eDataType == eDT_VIA)
-            {
-                rblob.Append(pszSeparator);
-                GetThirdValue().Serialize(rblob);
-            }
-            if (eDataType == eDT_VIA)
-            {
-                rblob.Append(" ");
-                GetSentBy().Serialize(rblob);
-            }
             break;
         }
-        case eDT_NAME_ADDR:
-        case eDT_CONTACT:
-            if (IsStar())
-            {
-                rblob.Append("*");
-                break;
-            }
-            GetNameAddr().Serialize(rblob);
+        GetValue().Serialize(rblob);
+        rblob.Append(pszSeparator);
+        GetSecondValue().Serialize(rblob);
+        if (eDataType == eDT_RACK || eDataType == eDT_VIA)
+        {
+            rblob.Append(pszSeparator);
+            GetThirdValue().Serialize(rblob);
+        }
+        if (eDataType == eDT_VIA)
+        {
+            rblob.Append(" ");
+            GetSentBy().Serialize(rblob);
+        }
+        break;
+    }
+    case eDT_NAME_ADDR:
+    case eDT_CONTACT:
+        if (IsStar())
+        {
+            rblob.Append("*");
             break;
-        case eDT_GENERIC_PARAM: GetGenericParam().Serialize(rblob); break;
-        case eDT_DATE: GetDate().Serialize(rblob); break;
-        case eDT_RETRY_AFTER:
-            GetValue().Serialize(rblob);
-            if (!GetSecondValue().IsEmpty())
-            {
-                rblob.Append(" (");
-                GetSecondValue().Serialize(rblob);
-                rblob.Append(")");
-            }
-            break;
-        case eDT_MAILBOX: GetMailbox().Serialize(rblob); break;
-        case eDT_PARAMS_ONLY: break;
-        default: GetValue().Serialize(rblob); break;
+        }
+        GetNameAddr().Serialize(rblob);
+        break;
+    case eDT_GENERIC_PARAM:
+        GetGenericParam().Serialize(rblob);
+        break;
+    case eDT_DATE:
+        GetDate().Serialize(rblob);
+        break;
+    case eDT_RETRY_AFTER:
+        GetValue().Serialize(rblob);
+        if (!GetSecondValue().IsEmpty())
+        {
+            rblob.Append(" (");
+            GetSecondValue().Serialize(rblob);
+            rblob.Append(")");
+        }
+        break;
+    case eDT_MAILBOX:
+        GetMailbox().Serialize(rblob);
+        break;
+    case eDT_PARAMS_ONLY:
+        break;
+    default:
+        GetValue().Serialize(rblob);
+        break;
     }
 
     if (m_pParamList && !m_pParamList->IsEmpty())
@@ -659,24 +731,31 @@ bool CSipHeader::IsSingleHdrEquivalent(const CSipHeader& rOther) const
     {
         return true;
     }
-    if (m_eType != rOther.m_eType || (m_pParamList == nullptr) != (rOther.m_pParamList == nullptr)
-        || (m_pParamList && !(*m_pParamList == *rOther.m_pParamList)))
+    if (m_eType != rOther.m_eType || (m_pParamList == nullptr) != (rOther.m_pParamList == nullptr) ||
+        (m_pParamList && !(*m_pParamList == *rOther.m_pParamList)))
     {
         return false;
     }
     switch (Descriptor().GetDataType())
     {
-        case eDT_NAME_ADDR:
-        case eDT_CONTACT: return IsStar() ? rOther.IsStar() : GetNameAddr() == rOther.GetNameAddr();
-        case eDT_GENERIC_PARAM: return !GetGenericParam().GetName().IsEmpty() && GetGenericParam() == rOther.GetGenericParam();
-        case eDT_DATE: return GetDate() == rOther.GetDate();
-        case eDT_MAILBOX: return GetMailbox() == rOther.GetMailbox();
-        case eDT_PARAMS_ONLY: return true;
-        default: break;
+    case eDT_NAME_ADDR:
+    case eDT_CONTACT:
+        return IsStar() ? rOther.IsStar() : GetNameAddr() == rOther.GetNameAddr();
+    case eDT_GENERIC_PARAM:
+        return !GetGenericParam().GetName().IsEmpty() && GetGenericParam() == rOther.GetGenericParam();
+    case eDT_DATE:
+        return GetDate() == rOther.GetDate();
+    case eDT_MAILBOX:
+        return GetMailbox() == rOther.GetMailbox();
+    case eDT_PARAMS_ONLY:
+        return true;
+    default:
+        break;
     }
-    const bool bSameFirst = GetValue().IsEmpty() ? IsEmptyValue() && rOther.IsEmptyValue() : GetValue() == rOther.GetValue();
-    return bSameFirst && GetSecondValue() == rOther.GetSecondValue() && GetThirdValue() == rOther.GetThirdValue()
-        && GetSentBy() == rOther.GetSentBy();
+    const bool bSameFirst =
+        GetValue().IsEmpty() ? IsEmptyValue() && rOther.IsEmptyValue() : GetValue() == rOther.GetValue();
+    return bSameFirst && GetSecondValue() == rOther.GetSecondValue() && GetThirdValue() == rOther.GetThirdValue() &&
+           GetSentBy() == rOther.GetSentBy();
 }
 
 bool CSipHeader::IsEquivalent(CSipHeader& rOther)
@@ -685,16 +764,14 @@ bool CSipHeader::IsEquivalent(CSipHeader& rOther)
     {
         return false;
     }
-    const auto IsIn = [](const CSipHeader& rValue, const CSipHeader* pChain)
-    {
+    const auto IsIn = [](const CSipHeader& rValue, const CSipHeader* pChain) {
         while (pChain != nullptr && !rValue.IsSingleHdrEquivalent(*pChain))
         {
             pChain = pChain->m_pNext.get();
         }
         return pChain != nullptr;
     };
-    const auto AreAllIn = [&IsIn](const CSipHeader* pValues, const CSipHeader* pChain)
-    {
+    const auto AreAllIn = [&IsIn](const CSipHeader* pValues, const CSipHeader* pChain) {
         while (pValues != nullptr && IsIn(*pValues, pChain))
         {
             pValues = pValues->m_pNext.get();

@@ -20,14 +20,21 @@ namespace JxTech
 class CSipHeader : public CStocked<CSipHeader>
 {
 public:
-    enum EParameterCreationBehavior { eDONT_CREATE, eCREATE_IF_NOT_FOUND };
+    enum EParameterCreationBehavior
+    {
+        eDONT_CREATE,
+        eCREATE_IF_NOT_FOUND
+    };
 
     // Writes compact names where there are some.
     static inline bool ms_bUseShortName = false;
 
     explicit CSipHeader(ESipHeaderType eType);
     // A value to be parsed when it is asked for.
-    CSipHeader(const CString& rstrName, CRawHeader rawHeader) : CSipHeader(JxConvertSipHeader(rstrName), rstrName, std::move(rawHeader)) {}
+    CSipHeader(const CString& rstrName, CRawHeader rawHeader)
+        : CSipHeader(JxConvertSipHeader(rstrName), rstrName, std::move(rawHeader))
+    {
+    }
     CSipHeader(ESipHeaderType eType, const CString& rstrName, CRawHeader rawHeader);
     CSipHeader(const CSipHeader& rFrom); // The whole chain.
     ~CSipHeader();
@@ -68,7 +75,8 @@ public:
     // Parameters. Results: resSW_SIPPARSER_NOT_PRESENT without a list, resFE_UNEXPECTED for a header that takes none.
     CGenParamList* InternalGetParamList(JxResult* pres = nullptr) const;
     JxResult SetParamList(std::unique_ptr<CGenParamList> pParamList);
-    CToken* GetParam(std::string_view name, EParameterCreationBehavior eCreate = eDONT_CREATE, JxResult* pres = nullptr);
+    CToken* GetParam(std::string_view name, EParameterCreationBehavior eCreate = eDONT_CREATE,
+                     JxResult* pres = nullptr);
     const CToken* GetParam(std::string_view name) const;
     JxResult SetParam(std::string_view name, const CString& rstrValue);
 
@@ -117,8 +125,10 @@ private:
     };
 
     const SHeaderDescriptor& Descriptor() const { return g_astHeaderDescriptor[m_eType]; }
-    template <typename TValue> TValue& Value();
-    template <typename TValue> const TValue& Value() const;
+    template <typename TValue>
+    TValue& Value();
+    template <typename TValue>
+    const TValue& Value() const;
     STokens& Tokens();
     const STokens& Tokens() const;
 

@@ -40,7 +40,8 @@ std::unique_ptr<CSipHeader> CSipMessageBody::MakeContentType(const char* pszType
     return pContentType;
 }
 
-JxResult CSipMessageBody::SetExternalMimeHeaders(std::unique_ptr<CSipHeader> pContentType, std::unique_ptr<CHeaderList> pMimeHeaders)
+JxResult CSipMessageBody::SetExternalMimeHeaders(std::unique_ptr<CSipHeader> pContentType,
+                                                 std::unique_ptr<CHeaderList> pMimeHeaders)
 {
     if (!pContentType || pContentType->GetType() != eHDR_CONTENT_TYPE)
     {
@@ -50,7 +51,8 @@ JxResult CSipMessageBody::SetExternalMimeHeaders(std::unique_ptr<CSipHeader> pCo
     return m_pMimeHeaders->ReplaceHeaderTypeWith(std::move(pContentType));
 }
 
-JxResult CSipMessageBody::AddBody(CBlob blob, std::unique_ptr<CSipHeader> pContentType, std::unique_ptr<CHeaderList> pMimeHeaders)
+JxResult CSipMessageBody::AddBody(CBlob blob, std::unique_ptr<CSipHeader> pContentType,
+                                  std::unique_ptr<CHeaderList> pMimeHeaders)
 {
     const JxResult res = SetExternalMimeHeaders(std::move(pContentType), std::move(pMimeHeaders));
     if (JxSucceeded(res))
@@ -131,8 +133,8 @@ JxResult CSipMessageBody::FindDelimiter(std::string_view bytes, size_t uFrom, SD
         return resFE_UNEXPECTED;
     }
     const size_t uBoundaryEnd = uDashes + 2 + m_tokBoundary.GetSize();
-    if (uBoundaryEnd >= bytes.size()
-        || !CStringHelper::IsEqualNoCase(bytes.substr(uDashes + 2, m_tokBoundary.GetSize()), m_tokBoundary.View()))
+    if (uBoundaryEnd >= bytes.size() ||
+        !CStringHelper::IsEqualNoCase(bytes.substr(uDashes + 2, m_tokBoundary.GetSize()), m_tokBoundary.View()))
     {
         return resFE_UNEXPECTED;
     }
@@ -146,7 +148,8 @@ JxResult CSipMessageBody::FindDelimiter(std::string_view bytes, size_t uFrom, SD
     const size_t uNext = uLineEnd == std::string_view::npos ? bytes.size() : uBoundaryEnd + uLineEnd + uLINE_END_SIZE;
 
     // The line end in front of the delimiter is its own; there is none when the part is empty.
-    const bool bOwnLineEnd = uDashes >= uFrom + uLINE_END_SIZE && bytes.substr(uDashes - uLINE_END_SIZE, uLINE_END_SIZE) == "\r\n";
+    const bool bOwnLineEnd =
+        uDashes >= uFrom + uLINE_END_SIZE && bytes.substr(uDashes - uLINE_END_SIZE, uLINE_END_SIZE) == "\r\n";
     rstDelimiter = {bOwnLineEnd ? uDashes - uLINE_END_SIZE : uDashes, uNext, bClosing};
     return resS_OK;
 }
@@ -187,8 +190,8 @@ JxResult CSipMessageBody::ParsePart(std::string_view bytes, size_t& ruPosition, 
     {
         pMimeHeaders = std::make_unique<CHeaderList>();
         const char* pc = bytes.data() + ruPosition;
-        if (pMimeHeaders->AppendRawData(pc, bytes.data() + bytes.size()) != resS_SIPPARSER_HEADERS_COMPLETE
-            || JxFailed(pMimeHeaders->CommitRawDataList(nullptr)))
+        if (pMimeHeaders->AppendRawData(pc, bytes.data() + bytes.size()) != resS_SIPPARSER_HEADERS_COMPLETE ||
+            JxFailed(pMimeHeaders->CommitRawDataList(nullptr)))
         {
             return resFE_UNEXPECTED;
         }
@@ -227,7 +230,8 @@ JxResult CSipMessageBody::ParsePart(std::string_view bytes, size_t& ruPosition, 
     if (!bMultipart)
     {
         const std::string_view content = bytes.substr(ruPosition, stDelimiter.m_uContentEnd - ruPosition);
-        pPart->AddBody(CBlob(content.data(), static_cast<unsigned>(content.size())), std::move(pContentType), std::move(pMimeHeaders));
+        pPart->AddBody(CBlob(content.data(), static_cast<unsigned>(content.size())), std::move(pContentType),
+                       std::move(pMimeHeaders));
     }
     AddPart(std::move(pPart));
     ruPosition = stDelimiter.m_uNext;

@@ -24,9 +24,11 @@ public:
     static std::unique_ptr<CSipHeader> MakeContentType(const char* pszType, const char* pszSubtype);
 
     // The Content-Type joins the other MIME headers, which may be null. resFE_FAIL for another header.
-    JxResult SetExternalMimeHeaders(std::unique_ptr<CSipHeader> pContentType, std::unique_ptr<CHeaderList> pMimeHeaders);
+    JxResult SetExternalMimeHeaders(std::unique_ptr<CSipHeader> pContentType,
+                                    std::unique_ptr<CHeaderList> pMimeHeaders);
     // Makes this a single body.
-    JxResult AddBody(CBlob blob, std::unique_ptr<CSipHeader> pContentType, std::unique_ptr<CHeaderList> pMimeHeaders = nullptr);
+    JxResult AddBody(CBlob blob, std::unique_ptr<CSipHeader> pContentType,
+                     std::unique_ptr<CHeaderList> pMimeHeaders = nullptr);
     void AddPart(std::unique_ptr<CSipMessageBody> pPart) { m_vecParts.push_back(std::move(pPart)); }
     void SetBoundary(const CToken& rtokBoundary); // With or without quotes.
 
@@ -35,7 +37,10 @@ public:
     const CBlob* GetBlobBody() const { return m_bHasBytes ? &m_blob : nullptr; }
 
     unsigned GetPartCount() const { return static_cast<unsigned>(m_vecParts.size()); }
-    const CSipMessageBody* GetPart(unsigned uIndex) const { return uIndex < m_vecParts.size() ? m_vecParts[uIndex].get() : nullptr; }
+    const CSipMessageBody* GetPart(unsigned uIndex) const
+    {
+        return uIndex < m_vecParts.size() ? m_vecParts[uIndex].get() : nullptr;
+    }
     CHeaderList* GetMimeHeaders(unsigned uPart) const;
     const CBlob* GetBlobBody(unsigned uPart) const;
 
@@ -46,7 +51,12 @@ public:
 private:
     friend class CSipPacketParser;
 
-    struct SDelimiter { size_t m_uContentEnd; size_t m_uNext; bool m_bClosing; };
+    struct SDelimiter
+    {
+        size_t m_uContentEnd;
+        size_t m_uNext;
+        bool m_bClosing;
+    };
 
     JxResult FindDelimiter(std::string_view bytes, size_t uFrom, SDelimiter& rstDelimiter) const;
     JxResult ParseParts(std::string_view bytes, size_t& ruPosition, unsigned uDepth);

@@ -14,8 +14,9 @@ namespace
 
 // What describes the body, and travels with it when it is structured.
 constexpr ESipHeaderType aeMIME_HEADERS[] = {
-    eHDR_MIME_VERSION, eHDR_CONTENT_DISPOSITION, eHDR_CONTENT_ENCODING, eHDR_CONTENT_LANGUAGE, eHDR_CONTENT_DESCRIPTION,
-    eHDR_CONTENT_ID, eHDR_CONTENT_TRANSFER_ENCODING, eHDR_CONTENT_LENGTH, eHDR_CONTENT_TYPE};
+    eHDR_MIME_VERSION,        eHDR_CONTENT_DISPOSITION, eHDR_CONTENT_ENCODING,          eHDR_CONTENT_LANGUAGE,
+    eHDR_CONTENT_DESCRIPTION, eHDR_CONTENT_ID,          eHDR_CONTENT_TRANSFER_ENCODING, eHDR_CONTENT_LENGTH,
+    eHDR_CONTENT_TYPE};
 
 // A response begins with "SIP" and a slash; behind a method none can stand.
 bool IsStatusLine(const char* pc)
@@ -51,7 +52,10 @@ void AppendContentLength(CBlob& rblob, unsigned uHeaders, unsigned uLength)
 
 CSipPacketParser::CSipPacketParser() = default;
 CSipPacketParser::~CSipPacketParser() = default;
-CSipPacketParser::CSipPacketParser(const CSipPacketParser& rFrom) { *this = rFrom; }
+CSipPacketParser::CSipPacketParser(const CSipPacketParser& rFrom)
+{
+    *this = rFrom;
+}
 
 CSipPacketParser& CSipPacketParser::operator=(const CSipPacketParser& rFrom)
 {
@@ -174,8 +178,9 @@ CSipMessageBody* CSipPacketParser::CreateSipMessageBody() const
         }
     }
     auto pMessageBody = std::make_unique<CSipMessageBody>();
-    if (JxFailed(pMessageBody->SetExternalMimeHeaders(std::make_unique<CSipHeader>(*pContentType), std::move(pMimeHeaders)))
-        || JxFailed(pMessageBody->ParseBody(*this)))
+    if (JxFailed(pMessageBody->SetExternalMimeHeaders(std::make_unique<CSipHeader>(*pContentType),
+                                                      std::move(pMimeHeaders))) ||
+        JxFailed(pMessageBody->ParseBody(*this)))
     {
         return nullptr;
     }

@@ -20,8 +20,8 @@ public:
 
     bool IsRequest() const { return m_pRequestLine != nullptr; }
     bool IsResponse() const { return m_pStatusLine != nullptr; }
-    CRequestLine* GetRequestLine() const { return m_pRequestLine.get(); }   // Null in a response.
-    CSipStatusLine* GetStatusLine() const { return m_pStatusLine.get(); }   // Null in a request.
+    CRequestLine* GetRequestLine() const { return m_pRequestLine.get(); } // Null in a response.
+    CSipStatusLine* GetStatusLine() const { return m_pStatusLine.get(); } // Null in a request.
     void SetRequestLine(std::unique_ptr<CRequestLine> pRequestLine);
     void SetStatusLine(std::unique_ptr<CSipStatusLine> pStatusLine);
 

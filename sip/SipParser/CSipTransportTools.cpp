@@ -9,10 +9,14 @@ const char* CSipTransportTools::ConvertTransportId(ESipTransport eTransport)
 {
     switch (eTransport)
     {
-        case eUDP: return "UDP";
-        case eTCP: return "TCP";
-        case eTLS: return "TLS";
-        default: return nullptr;
+    case eUDP:
+        return "UDP";
+    case eTCP:
+        return "TCP";
+    case eTLS:
+        return "TLS";
+    default:
+        return nullptr;
     }
 }
 

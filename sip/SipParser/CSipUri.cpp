@@ -11,9 +11,7 @@ CSipUri::~CSipUri() = default;
 CSipUri& CSipUri::operator=(CSipUri&&) noexcept = default;
 
 CSipUri::CSipUri(const CSipUri& rFrom)
-    : IUri(rFrom),
-      m_hostPort(rFrom.m_hostPort),
-      m_tokUser(rFrom.m_tokUser),
+    : IUri(rFrom), m_hostPort(rFrom.m_hostPort), m_tokUser(rFrom.m_tokUser),
       m_ptokPassword(rFrom.m_ptokPassword ? std::make_unique<CToken>(*rFrom.m_ptokPassword) : nullptr),
       m_pParamList(rFrom.m_pParamList ? std::make_unique<CGenParamList>(*rFrom.m_pParamList) : nullptr),
       m_pHeaderList(rFrom.m_pHeaderList ? std::make_unique<CHeaderList>(*rFrom.m_pHeaderList) : nullptr),
@@ -21,7 +19,10 @@ CSipUri::CSipUri(const CSipUri& rFrom)
 {
 }
 
-CSipUri& CSipUri::operator=(const CSipUri& rFrom) { return *this = CSipUri(rFrom); }
+CSipUri& CSipUri::operator=(const CSipUri& rFrom)
+{
+    return *this = CSipUri(rFrom);
+}
 
 void CSipUri::Set(const CString& rstrHost, uint16_t uPort, const CString& rstrUser, ESecurityFlag eSecurity)
 {
@@ -46,11 +47,18 @@ void CSipUri::Reset()
 
 void CSipUri::SetPassword(const char* pszPassword)
 {
-    m_ptokPassword = pszPassword == nullptr ? nullptr : std::make_unique<CToken>(CToken::eCS_SIPURI_PASSWORD, pszPassword);
+    m_ptokPassword =
+        pszPassword == nullptr ? nullptr : std::make_unique<CToken>(CToken::eCS_SIPURI_PASSWORD, pszPassword);
 }
 
-void CSipUri::SetParamList(std::unique_ptr<CGenParamList> pParamList) { m_pParamList = std::move(pParamList); }
-void CSipUri::SetHeaderList(std::unique_ptr<CHeaderList> pHeaderList) { m_pHeaderList = std::move(pHeaderList); }
+void CSipUri::SetParamList(std::unique_ptr<CGenParamList> pParamList)
+{
+    m_pParamList = std::move(pParamList);
+}
+void CSipUri::SetHeaderList(std::unique_ptr<CHeaderList> pHeaderList)
+{
+    m_pHeaderList = std::move(pHeaderList);
+}
 
 const CToken* CSipUri::GetParam(std::string_view name) const
 {
@@ -87,7 +95,8 @@ ESipTransport CSipUri::GetParamTransport() const
         return eTLS;
     }
     const CToken* ptokTransport = GetParam("transport");
-    return ptokTransport == nullptr ? eINVALID_TRANSPORT : CSipTransportTools::ConvertTransportId(ptokTransport->View());
+    return ptokTransport == nullptr ? eINVALID_TRANSPORT
+                                    : CSipTransportTools::ConvertTransportId(ptokTransport->View());
 }
 
 void CSipUri::ParseUserInfo(const char*& rpc)
@@ -223,20 +232,21 @@ bool CSipUri::operator==(const IUri& rOther) const
         const uint16_t uDefaultPort = m_bSecure ? 5061 : 5060;
         const uint16_t uPort = m_hostPort.GetPort();
         const uint16_t uOtherPort = rUri.m_hostPort.GetPort();
-        const bool bSameByDefault = (uPort == 0 && uOtherPort == uDefaultPort) || (uPort == uDefaultPort && uOtherPort == 0);
+        const bool bSameByDefault =
+            (uPort == 0 && uOtherPort == uDefaultPort) || (uPort == uDefaultPort && uOtherPort == 0);
         if (!ms_bMissingPortBehavior || !bSameByDefault || !(m_hostPort.GetHost() == rUri.m_hostPort.GetHost()))
         {
             return false;
         }
     }
-    if (!(m_tokUser == rUri.m_tokUser) || (m_ptokPassword == nullptr) != (rUri.m_ptokPassword == nullptr)
-        || (m_ptokPassword && !(*m_ptokPassword == *rUri.m_ptokPassword)))
+    if (!(m_tokUser == rUri.m_tokUser) || (m_ptokPassword == nullptr) != (rUri.m_ptokPassword == nullptr) ||
+        (m_ptokPassword && !(*m_ptokPassword == *rUri.m_ptokPassword)))
     {
         return false;
     }
     const CGenParamList none;
-    return (m_pParamList ? *m_pParamList : none) == (rUri.m_pParamList ? *rUri.m_pParamList : none)
-        && AreUriHeadersEqual(m_pHeaderList.get(), rUri.m_pHeaderList.get());
+    return (m_pParamList ? *m_pParamList : none) == (rUri.m_pParamList ? *rUri.m_pParamList : none) &&
+           AreUriHeadersEqual(m_pHeaderList.get(), rUri.m_pHeaderList.get());
 }
 
 } // namespace JxTech

@@ -15,8 +15,16 @@ class CHeaderList;
 class CSipUri : public IUri, public CStocked<CSipUri>
 {
 public:
-    enum ESecurityFlag { eNOT_SECURE, eSECURE };
-    enum EParameterCreationBehavior { eDONT_CREATE, eCREATE_IF_NOT_FOUND };
+    enum ESecurityFlag
+    {
+        eNOT_SECURE,
+        eSECURE
+    };
+    enum EParameterCreationBehavior
+    {
+        eDONT_CREATE,
+        eCREATE_IF_NOT_FOUND
+    };
 
     // Whether a missing port equals the scheme's default one in comparisons.
     static inline bool ms_bMissingPortBehavior = false;
@@ -38,7 +46,7 @@ public:
     void SetSecure(bool bSecure) { m_bSecure = bSecure; }
 
     const CToken* GetPassword() const { return m_ptokPassword.get(); } // Null when there is none.
-    void SetPassword(const char* pszPassword);                        // Null takes it away.
+    void SetPassword(const char* pszPassword);                         // Null takes it away.
 
     CGenParamList* GetParamList() const { return m_pParamList.get(); } // Null when there are none.
     void SetParamList(std::unique_ptr<CGenParamList> pParamList);

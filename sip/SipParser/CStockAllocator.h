@@ -13,7 +13,11 @@ class CStockAllocator
 {
 public:
     using value_type = TElement;
-    template <typename TOther> struct rebind { using other = CStockAllocator<TOther, uUSUAL>; };
+    template <typename TOther>
+    struct rebind
+    {
+        using other = CStockAllocator<TOther, uUSUAL>;
+    };
 
     TElement* allocate(size_t uCount)
     {

@@ -188,12 +188,14 @@ JxResult CStringHelper::ConvertFromHexAscii(const CString& rstr, CBlob& rblob)
     const std::string_view text = rstr.View();
     if (text.size() % 2 != 0)
     {
-        JxTrace2(nullptr, g_stSipStackSipParser, "CStringHelper(static)::ConvertFromHexAscii-odd number of characters in hex string %s", rstr.CStr());
+        JxTrace2(nullptr, g_stSipStackSipParser,
+                 "CStringHelper(static)::ConvertFromHexAscii-odd number of characters in hex string %s", rstr.CStr());
         return resFE_FAIL;
     }
     if (text.empty() || !std::all_of(text.begin(), text.end(), IsHexDigitChar))
     {
-        JxTrace2(nullptr, g_stSipStackSipParser, "CStringHelper(static)::ConvertFromHexAscii-non hex characters in hex string %s", rstr.CStr());
+        JxTrace2(nullptr, g_stSipStackSipParser,
+                 "CStringHelper(static)::ConvertFromHexAscii-non hex characters in hex string %s", rstr.CStr());
         return resFE_FAIL;
     }
     CBlob blob(static_cast<unsigned>(text.size() / 2));
@@ -284,8 +286,8 @@ JxResult CStringHelper::StringToQuotedString(CString& rstr)
 void CStringHelper::BlankLineEnds(CBlob& rblob, unsigned uFrom)
 {
     const std::string_view written = rblob.View().substr(uFrom);
-    if (written.find('\r') == std::string_view::npos && written.find('\n') == std::string_view::npos
-        && written.find('\0') == std::string_view::npos)
+    if (written.find('\r') == std::string_view::npos && written.find('\n') == std::string_view::npos &&
+        written.find('\0') == std::string_view::npos)
     {
         return;
     }

@@ -13,7 +13,11 @@ namespace JxTech
 class CStringHelper
 {
 public:
-    enum EAllowLws { eDISALLOW_LWS, eALLOW_LWS };
+    enum EAllowLws
+    {
+        eDISALLOW_LWS,
+        eALLOW_LWS
+    };
 
     static constexpr char ms_cCR = '\r';
     static constexpr char ms_cLF = '\n';

@@ -4,8 +4,7 @@ namespace JxTech
 {
 
 CTelUri::CTelUri(const CTelUri& rFrom)
-    : IUri(rFrom),
-      m_tokNumber(rFrom.m_tokNumber),
+    : IUri(rFrom), m_tokNumber(rFrom.m_tokNumber),
       m_pParamList(rFrom.m_pParamList ? std::make_unique<CGenParamList>(*rFrom.m_pParamList) : nullptr)
 {
 }
@@ -92,8 +91,8 @@ bool CTelUri::operator==(const IUri& rOther) const
     CStringHelper::RemoveVisualSeparators(strNumber);
     CStringHelper::RemoveVisualSeparators(strOtherNumber);
     const CGenParamList none;
-    return strNumber == strOtherNumber
-        && (m_pParamList ? *m_pParamList : none) == (rUri.m_pParamList ? *rUri.m_pParamList : none);
+    return strNumber == strOtherNumber &&
+           (m_pParamList ? *m_pParamList : none) == (rUri.m_pParamList ? *rUri.m_pParamList : none);
 }
 
 } // namespace JxTech

@@ -16,7 +16,7 @@ public:
 
     const CToken& GetNumber() const { return m_tokNumber; }
     CGenParamList* GetParamList() const { return m_pParamList.get(); } // Null when there are none.
-    const CToken* GetPhoneContext() const;                            // Null when there is none.
+    const CToken* GetPhoneContext() const;                             // Null when there is none.
 
     JxResult SetGlobalNumber(const CString& rstrNumber); // Puts the "+" in front where it is missing.
 

@@ -110,7 +110,10 @@ JxResult CToken::SetParserGrammar(unsigned uCharacter, bool bMember, ECharSet eC
     return resS_OK;
 }
 
-CToken& CToken::operator=(unsigned uValue) { return *this = static_cast<unsigned long long>(uValue); }
+CToken& CToken::operator=(unsigned uValue)
+{
+    return *this = static_cast<unsigned long long>(uValue);
+}
 
 CToken& CToken::operator=(int nValue)
 {
@@ -196,13 +199,24 @@ bool CToken::operator<(const CToken& rOther) const
     {
         return View() < rOther.View();
     }
-    return std::lexicographical_compare(View().begin(), View().end(), rOther.View().begin(), rOther.View().end(),
-        [](char a, char b) { return static_cast<uint8_t>(CStringHelper::ToLower(a)) < static_cast<uint8_t>(CStringHelper::ToLower(b)); });
+    return std::lexicographical_compare(
+        View().begin(), View().end(), rOther.View().begin(), rOther.View().end(), [](char a, char b) {
+            return static_cast<uint8_t>(CStringHelper::ToLower(a)) < static_cast<uint8_t>(CStringHelper::ToLower(b));
+        });
 }
 
-JxResult CToken::GetUint16(uint16_t& ruValue) const { return GetDecimal(View(), ruValue); }
-JxResult CToken::GetUint32(uint32_t& ruValue) const { return GetDecimal(View(), ruValue); }
-JxResult CToken::GetUint64(uint64_t& ruValue) const { return GetDecimal(View(), ruValue); }
+JxResult CToken::GetUint16(uint16_t& ruValue) const
+{
+    return GetDecimal(View(), ruValue);
+}
+JxResult CToken::GetUint32(uint32_t& ruValue) const
+{
+    return GetDecimal(View(), ruValue);
+}
+JxResult CToken::GetUint64(uint64_t& ruValue) const
+{
+    return GetDecimal(View(), ruValue);
+}
 
 JxResult CToken::GetInt32(int32_t& rnValue) const
 {

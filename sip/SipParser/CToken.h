@@ -37,10 +37,26 @@ public:
     ECharSet GetCharSet() const { return m_eCharSet; }
 
     // Assignments replace the text; the token keeps its own set.
-    CToken& operator=(const CToken& rFrom) { CString::operator=(static_cast<const CString&>(rFrom)); return *this; }
-    CToken& operator=(CToken&& rFrom) noexcept { CString::operator=(static_cast<CString&&>(rFrom)); return *this; }
-    CToken& operator=(const CString& rstrText) { CString::operator=(rstrText); return *this; }
-    CToken& operator=(const char* pszText) { CString::operator=(pszText); return *this; }
+    CToken& operator=(const CToken& rFrom)
+    {
+        CString::operator=(static_cast<const CString&>(rFrom));
+        return *this;
+    }
+    CToken& operator=(CToken&& rFrom) noexcept
+    {
+        CString::operator=(static_cast<CString&&>(rFrom));
+        return *this;
+    }
+    CToken& operator=(const CString& rstrText)
+    {
+        CString::operator=(rstrText);
+        return *this;
+    }
+    CToken& operator=(const char* pszText)
+    {
+        CString::operator=(pszText);
+        return *this;
+    }
     CToken& operator=(unsigned uValue);
     CToken& operator=(int nValue);
     CToken& operator=(unsigned long long uValue);
@@ -65,7 +81,10 @@ public:
 
     // Makes a character a member of a set, or no longer. Before the stack parses.
     static JxResult SetParserGrammar(unsigned uCharacter, bool bMember, ECharSet eCharSet);
-    static bool IsMember(char c, ECharSet eCharSet) { return (ms_auMembership[static_cast<uint8_t>(c)] & (1u << eCharSet)) != 0; }
+    static bool IsMember(char c, ECharSet eCharSet)
+    {
+        return (ms_auMembership[static_cast<uint8_t>(c)] & (1u << eCharSet)) != 0;
+    }
     static const char* SkipMembers(const char* pc, ECharSet eCharSet)
     {
         while (IsMember(*pc, eCharSet))

@@ -22,7 +22,11 @@ public:
     };
 
     // Outside angle brackets ",", ";" and "?" end a URI: they belong to the header.
-    enum ESpecialCharactersAllowed { eDISALLOW_SPECIAL_CHARACTERS, eALLOW_SPECIAL_CHARACTERS };
+    enum ESpecialCharactersAllowed
+    {
+        eDISALLOW_SPECIAL_CHARACTERS,
+        eALLOW_SPECIAL_CHARACTERS
+    };
 
     virtual ~IUri() = default;
 

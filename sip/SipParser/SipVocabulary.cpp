@@ -110,7 +110,11 @@ constexpr std::array<SHeaderDescriptor, uSIP_HEADER_TYPE_COUNT> astDEFAULT_HEADE
     {"UNKNOWN", "", eDT_FREE_STRING | M | C | E | P | G},
 }};
 
-struct SHeaderOrder { ESipHeaderType eType; uint32_t uKey; };
+struct SHeaderOrder
+{
+    ESipHeaderType eType;
+    uint32_t uKey;
+};
 constexpr SHeaderOrder astHEADER_ORDER[] = {
     {eHDR_VIA, 100},
     {eHDR_ROUTE, 200},
@@ -147,7 +151,11 @@ constexpr std::array<uint32_t, uSIP_HEADER_TYPE_COUNT> MakeHeaderOrder()
     return auOrder;
 }
 
-struct SReasonPhrase { uint16_t uCode; const char* pszPhrase; };
+struct SReasonPhrase
+{
+    uint16_t uCode;
+    const char* pszPhrase;
+};
 constexpr SReasonPhrase astREASON_PHRASES[] = {
     {100, "Trying"},
     {180, "Ringing"},
@@ -207,13 +215,18 @@ constexpr SReasonPhrase astREASON_PHRASES[] = {
     {606, "Not Acceptable"},
 };
 
-constexpr uint8_t FoldCase(char c) { return static_cast<uint8_t>(c | 0x20); }
+constexpr uint8_t FoldCase(char c)
+{
+    return static_cast<uint8_t>(c | 0x20);
+}
 
 // Names are found by their length and two of their letters; what shares a bucket is chained.
 constexpr unsigned uBUCKET_COUNT = 256;
 constexpr unsigned GetBucket(std::string_view name)
 {
-    return (FoldCase(name.front()) * 7u + FoldCase(name[name.size() / 2]) * 31u + static_cast<unsigned>(name.size()) * 13u) % uBUCKET_COUNT;
+    return (FoldCase(name.front()) * 7u + FoldCase(name[name.size() / 2]) * 31u +
+            static_cast<unsigned>(name.size()) * 13u) %
+           uBUCKET_COUNT;
 }
 
 struct SNameIndex
@@ -235,7 +248,8 @@ constexpr SNameIndex MakeNameIndex()
         ruFirst = static_cast<uint8_t>(u);
         if (!astDEFAULT_HEADERS[u].m_compactName.empty())
         {
-            index.m_auCompact[static_cast<size_t>(astDEFAULT_HEADERS[u].m_compactName[0] - 'a')] = static_cast<uint8_t>(u);
+            index.m_auCompact[static_cast<size_t>(astDEFAULT_HEADERS[u].m_compactName[0] - 'a')] =
+                static_cast<uint8_t>(u);
         }
     }
     return index;
@@ -261,22 +275,27 @@ ESipHeaderType JxConvertSipHeader(std::string_view name)
     if (name.size() == 1)
     {
         const uint8_t c = FoldCase(name[0]);
-        return c >= 'a' && c <= 'z' ? static_cast<ESipHeaderType>(stNAME_INDEX.m_auCompact[static_cast<size_t>(c - 'a')]) : eHDR_EXTENSION;
+        return c >= 'a' && c <= 'z'
+                   ? static_cast<ESipHeaderType>(stNAME_INDEX.m_auCompact[static_cast<size_t>(c - 'a')])
+                   : eHDR_EXTENSION;
     }
     if (name.empty())
     {
         return eHDR_EXTENSION;
     }
     unsigned uType = stNAME_INDEX.m_auFirst[GetBucket(name)];
-    while (uType != eHDR_EXTENSION && name != astDEFAULT_HEADERS[uType].m_longName
-           && !CStringHelper::IsEqualNoCase(name, astDEFAULT_HEADERS[uType].m_longName))
+    while (uType != eHDR_EXTENSION && name != astDEFAULT_HEADERS[uType].m_longName &&
+           !CStringHelper::IsEqualNoCase(name, astDEFAULT_HEADERS[uType].m_longName))
     {
         uType = stNAME_INDEX.m_auNext[uType];
     }
     return static_cast<ESipHeaderType>(uType);
 }
 
-void JxSetDefaultHeaderOrder() { g_auHeaderOrder = MakeHeaderOrder(); }
+void JxSetDefaultHeaderOrder()
+{
+    g_auHeaderOrder = MakeHeaderOrder();
+}
 
 void JxSetGenCombined(ESipHeaderType eType, bool bCombined)
 {
@@ -303,8 +322,9 @@ ESipStatusClass JxGetSipStatusClass(uint16_t uCode)
 
 const char* JxGetDefaultReasonPhrase(uint16_t uCode)
 {
-    const auto it = std::lower_bound(std::begin(astREASON_PHRASES), std::end(astREASON_PHRASES), uCode,
-                                     [](const SReasonPhrase& rstPhrase, uint16_t uWanted) { return rstPhrase.uCode < uWanted; });
+    const auto it =
+        std::lower_bound(std::begin(astREASON_PHRASES), std::end(astREASON_PHRASES), uCode,
+                         [](const SReasonPhrase& rstPhrase, uint16_t uWanted) { return rstPhrase.uCode < uWanted; });
     return it != std::end(astREASON_PHRASES) && it->uCode == uCode ? it->pszPhrase : g_szEMPTY_STRING;
 }
 

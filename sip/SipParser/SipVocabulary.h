@@ -105,20 +105,20 @@ inline constexpr unsigned uSIP_HEADER_TYPE_COUNT = eHDR_EXTENSION + 1;
 enum EDataType : uint8_t
 {
     eDT_TOKEN = 0,
-    eDT_CSEQ = 1,          // Number and method.
-    eDT_RACK = 2,          // Response number, CSeq number, method.
-    eDT_MEDIA_TYPE = 3,    // type/subtype
-    eDT_VIA = 4,           // protocol/version/transport host:port
+    eDT_CSEQ = 1,       // Number and method.
+    eDT_RACK = 2,       // Response number, CSeq number, method.
+    eDT_MEDIA_TYPE = 3, // type/subtype
+    eDT_VIA = 4,        // protocol/version/transport host:port
     eDT_NAME_ADDR = 5,
-    eDT_CONTACT = 6,       // A name-address or "*".
-    eDT_STRING = 7,        // Text up to the first ";" or "," outside quotes and angle brackets.
-    eDT_FREE_STRING = 8,   // Text up to the end of the line.
-    eDT_CREDENTIALS = 9,   // A scheme and comma-separated parameters.
+    eDT_CONTACT = 6,     // A name-address or "*".
+    eDT_STRING = 7,      // Text up to the first ";" or "," outside quotes and angle brackets.
+    eDT_FREE_STRING = 8, // Text up to the end of the line.
+    eDT_CREDENTIALS = 9, // A scheme and comma-separated parameters.
     eDT_GENERIC_PARAM = 10,
     eDT_DATE = 11,
-    eDT_RETRY_AFTER = 12,  // Seconds and a comment.
+    eDT_RETRY_AFTER = 12, // Seconds and a comment.
     eDT_MAILBOX = 13,
-    eDT_PARAMS_ONLY = 14   // Comma-separated parameters.
+    eDT_PARAMS_ONLY = 14 // Comma-separated parameters.
 };
 
 enum EHeaderConfig : uint16_t
@@ -128,7 +128,7 @@ enum EHeaderConfig : uint16_t
     eCFG_COMMA_LIST = 0x0040,      // ... also on one line.
     eCFG_EMPTY_ALLOWED = 0x0080,
     eCFG_PARAMETERS = 0x0100,
-    eCFG_GEN_COMBINED = 0x0200     // Written on one line, separated by commas.
+    eCFG_GEN_COMBINED = 0x0200 // Written on one line, separated by commas.
 };
 
 struct SHeaderDescriptor
@@ -171,10 +171,14 @@ enum ESipMethod : uint8_t
     eSIP_METHOD_UPDATE,
     eSIP_METHOD_UNKNOWN
 };
-inline constexpr const char* g_aszMETHOD_NAME[] = {"ACK", "BYE", "CANCEL", "INFO", "INVITE", "MESSAGE", "NOTIFY", "OPTIONS", "PING",
-                                                   "PRACK", "PUBLISH", "REFER", "REGISTER", "SERVICE", "SUBSCRIBE", "UPDATE", ""};
+inline constexpr const char* g_aszMETHOD_NAME[] = {"ACK",      "BYE",     "CANCEL",    "INFO",   "INVITE",  "MESSAGE",
+                                                   "NOTIFY",   "OPTIONS", "PING",      "PRACK",  "PUBLISH", "REFER",
+                                                   "REGISTER", "SERVICE", "SUBSCRIBE", "UPDATE", ""};
 
-inline const char* JxConvertSipMethod(ESipMethod eMethod) { return g_aszMETHOD_NAME[eMethod]; }
+inline const char* JxConvertSipMethod(ESipMethod eMethod)
+{
+    return g_aszMETHOD_NAME[eMethod];
+}
 ESipMethod JxConvertSipMethod(std::string_view name); // Case counts.
 
 // Compare by order: above success is a final failure.

@@ -88,10 +88,12 @@ void RemoveReachedMaddr(const CSipProxyConfig& rConfig, const CSipPacket& rRecei
         return;
     }
     const CToken* const ptokTransport = rUri.GetParam("transport");
-    const ESipTransport eTransport = ptokTransport != nullptr ? CSipTransportTools::ConvertTransportId(ptokTransport->View())
-                                   : rUri.IsSecure()          ? eTLS
-                                                              : eUDP;
-    const bool bSameTransport = eTransport == rReceived.GetTransport() || (eTransport == eTCP && rReceived.GetTransport() == eTLS);
+    const ESipTransport eTransport = ptokTransport != nullptr
+                                         ? CSipTransportTools::ConvertTransportId(ptokTransport->View())
+                                     : rUri.IsSecure() ? eTLS
+                                                       : eUDP;
+    const bool bSameTransport =
+        eTransport == rReceived.GetTransport() || (eTransport == eTCP && rReceived.GetTransport() == eTLS);
     const uint16_t uDefaultPort = eTransport == eTLS ? uDEFAULT_SIPS_PORT : uDEFAULT_SIP_PORT;
     const uint16_t uPort = rUri.GetHostPort().GetPort() != 0 ? rUri.GetHostPort().GetPort() : uDefaultPort;
     if (bSameTransport && uPort == rReceived.GetLocalAddr().GetPort())
@@ -116,12 +118,14 @@ void AddVia(const CSipProxyConfig& rConfig, const CSipPacket& rReceived, CSipPac
 {
     const uint16_t uLocalPort = rReceived.GetLocalAddr().GetPort();
     const uint16_t uPeerPort = rReceived.GetPeerAddr().GetPort();
-    std::vector<uint8_t> vecuRouting = {static_cast<uint8_t>(uLocalPort >> 8), static_cast<uint8_t>(uLocalPort), static_cast<uint8_t>(uPeerPort >> 8),
-                                        static_cast<uint8_t>(uPeerPort), static_cast<uint8_t>(rReceived.GetTransport())};
+    std::vector<uint8_t> vecuRouting = {static_cast<uint8_t>(uLocalPort >> 8), static_cast<uint8_t>(uLocalPort),
+                                        static_cast<uint8_t>(uPeerPort >> 8), static_cast<uint8_t>(uPeerPort),
+                                        static_cast<uint8_t>(rReceived.GetTransport())};
     const std::span<const uint8_t> address = rReceived.GetLocalAddr().GetBytes();
     vecuRouting.insert(vecuRouting.end(), address.begin(), address.end());
     CBlob blobHidden;
-    CSipParserSvc::GenerateViaKey(rConfig.m_strProxyKey, rRequest, vecuRouting.data(), static_cast<unsigned>(vecuRouting.size()), blobHidden);
+    CSipParserSvc::GenerateViaKey(rConfig.m_strProxyKey, rRequest, vecuRouting.data(),
+                                  static_cast<unsigned>(vecuRouting.size()), blobHidden);
     CString strHidden;
     CStringHelper::ConvertToHexAscii(blobHidden, strHidden);
 
@@ -145,10 +149,12 @@ void RemoveOwnCredentials(const CSipProxyConfig& rConfig, CSipPacket& rRequest)
 {
     const CString strRealm = '"' + rConfig.m_strRealm + '"';
     unsigned uIndex = 0;
-    const CSipHeader* pCredentials = rConfig.m_strRealm.IsEmpty() ? nullptr : rRequest.GetHeaderList().Get(eHDR_PROXY_AUTHORIZATION);
+    const CSipHeader* pCredentials =
+        rConfig.m_strRealm.IsEmpty() ? nullptr : rRequest.GetHeaderList().Get(eHDR_PROXY_AUTHORIZATION);
     for (; pCredentials != nullptr; pCredentials = pCredentials->InternalGetNextHeader(), ++uIndex)
     {
-        if (const CToken* const ptokRealm = pCredentials->GetParam("realm"); ptokRealm != nullptr && ptokRealm->View() == strRealm.View())
+        if (const CToken* const ptokRealm = pCredentials->GetParam("realm");
+            ptokRealm != nullptr && ptokRealm->View() == strRealm.View())
         {
             rRequest.GetHeaderList().RemoveHeader(eHDR_PROXY_AUTHORIZATION, uIndex);
             return;
@@ -158,8 +164,9 @@ void RemoveOwnCredentials(const CSipProxyConfig& rConfig, CSipPacket& rRequest)
 
 } // namespace
 
-CSipProxyHelper::EServerProxyEvent CSipProxyHelper::ProcessReceivedRequest(const CSipProxyConfig& rConfig, const CSipPacket& rRequest,
-                                                                          CNewSipPacketPtr& rUpdated)
+CSipProxyHelper::EServerProxyEvent CSipProxyHelper::ProcessReceivedRequest(const CSipProxyConfig& rConfig,
+                                                                           const CSipPacket& rRequest,
+                                                                           CNewSipPacketPtr& rUpdated)
 {
     if (!CountHop(rRequest, rUpdated))
     {
@@ -175,17 +182,19 @@ CSipProxyHelper::EServerProxyEvent CSipProxyHelper::ProcessReceivedRequest(const
     RemoveOwnRoute(rConfig, *rUpdated, strRecordRouteUser);
     AddVia(rConfig, rRequest, *rUpdated);
     RemoveOwnCredentials(rConfig, *rUpdated);
-    return pUri != nullptr && (pUri->GetParam("maddr") != nullptr || !IsLocal(rConfig, pUri->GetHostPort())) ? eREQUEST_TO_FORWARD
-                                                                                                           : eREQUEST_FOR_PROXY;
+    return pUri != nullptr && (pUri->GetParam("maddr") != nullptr || !IsLocal(rConfig, pUri->GetHostPort()))
+               ? eREQUEST_TO_FORWARD
+               : eREQUEST_FOR_PROXY;
 }
 
-CSipProxyHelper::EClientProxyEvent CSipProxyHelper::ProcessReceivedResponse(const CSipProxyConfig& rConfig, const CSipPacket& rResponse,
-                                                                           CNewSipPacketPtr& rUpdated)
+CSipProxyHelper::EClientProxyEvent CSipProxyHelper::ProcessReceivedResponse(const CSipProxyConfig& rConfig,
+                                                                            const CSipPacket& rResponse,
+                                                                            CNewSipPacketPtr& rUpdated)
 {
     rUpdated = CNewSipPacketPtr::Make(rResponse);
     const CSipHeader* const pVia = rUpdated->GetHeaderList().Get(eHDR_VIA, nullptr, 2);
-    if (pVia == nullptr || pVia->GetNbNextHeaders() == 0
-        || JxFailed(CSipParserSvc::UpdatePacketInfoFromViaBranch(rConfig.m_strProxyKey, *rUpdated, true)))
+    if (pVia == nullptr || pVia->GetNbNextHeaders() == 0 ||
+        JxFailed(CSipParserSvc::UpdatePacketInfoFromViaBranch(rConfig.m_strProxyKey, *rUpdated, true)))
     {
         rUpdated.Reset();
         return eINVALID_RESPONSE;
@@ -193,16 +202,19 @@ CSipProxyHelper::EClientProxyEvent CSipProxyHelper::ProcessReceivedResponse(cons
     rUpdated->GetHeaderList().RemoveHeader(eHDR_VIA, 0);
     switch (rResponse.GetStatusLine()->GetClass())
     {
-    case eSIP_STATUS_CLASS_PROVISIONAL: return ePROVISIONAL_RESPONSE;
-    case eSIP_STATUS_CLASS_SUCCESS: return eSUCCESS_RESPONSE;
-    default: return eFAILURE_RESPONSE;
+    case eSIP_STATUS_CLASS_PROVISIONAL:
+        return ePROVISIONAL_RESPONSE;
+    case eSIP_STATUS_CLASS_SUCCESS:
+        return eSUCCESS_RESPONSE;
+    default:
+        return eFAILURE_RESPONSE;
     }
 }
 
 // Events
 
-void CSipProxyHelper::ProcessServerTransactionPacket(const CSipProxyConfig& rConfig, const CSipPacket& rRequest, ISipReqCtxCoreSvc* pSvc,
-                                                     CSipCoreEventList& rEvents)
+void CSipProxyHelper::ProcessServerTransactionPacket(const CSipProxyConfig& rConfig, const CSipPacket& rRequest,
+                                                     ISipReqCtxCoreSvc* pSvc, CSipCoreEventList& rEvents)
 {
     auto pstEvent = std::make_unique<SEvent>();
     pstEvent->m_uEvent = ProcessReceivedRequest(rConfig, rRequest, pstEvent->m_updated);
@@ -212,16 +224,18 @@ void CSipProxyHelper::ProcessServerTransactionPacket(const CSipProxyConfig& rCon
     }
 }
 
-void CSipProxyHelper::ProcessClientTransactionPacket(const CSipProxyConfig& rConfig, const CSipPacket& rResponse, const CSipPacket* pReceivedRequest,
-                                                     ISipReqCtxCoreSvc* pSvc, CSipCoreEventList& rEvents)
+void CSipProxyHelper::ProcessClientTransactionPacket(const CSipProxyConfig& rConfig, const CSipPacket& rResponse,
+                                                     const CSipPacket* pReceivedRequest, ISipReqCtxCoreSvc* pSvc,
+                                                     CSipCoreEventList& rEvents)
 {
     auto pstEvent = std::make_unique<SEvent>();
     pstEvent->m_uEvent = ProcessReceivedResponse(rConfig, rResponse, pstEvent->m_updated);
-    if (pstEvent->m_uEvent == eINVALID_RESPONSE && pReceivedRequest != nullptr
-        && rResponse.GetStatusLine()->GetClass() != eSIP_STATUS_CLASS_PROVISIONAL)
+    if (pstEvent->m_uEvent == eINVALID_RESPONSE && pReceivedRequest != nullptr &&
+        rResponse.GetStatusLine()->GetClass() != eSIP_STATUS_CLASS_PROVISIONAL)
     {
         pstEvent->m_uEvent = eFAILURE_RESPONSE;
-        pstEvent->m_updated = CNewSipPacketPtr::Make(*pReceivedRequest, uBAD_GATEWAY, "Bad Gateway", CSipPacket::eDONT_COPY_RECORD_ROUTE);
+        pstEvent->m_updated =
+            CNewSipPacketPtr::Make(*pReceivedRequest, uBAD_GATEWAY, "Bad Gateway", CSipPacket::eDONT_COPY_RECORD_ROUTE);
     }
     if (JxSucceeded(rEvents.AddEvent(pstEvent.get(), pSvc, false)))
     {
@@ -237,18 +251,20 @@ CSipProxyHelper::SEvent CSipProxyHelper::TakeEvent(void* pOpaqueEvent)
 
 // Record-Route
 
-JxResult CSipProxyHelper::AddRecordRoute(const CSipProxyConfig& rConfig, CSipPacket& rRequest, const CNameAddr& rNameAddr,
-                                         const CGenParamList* pParams)
+JxResult CSipProxyHelper::AddRecordRoute(const CSipProxyConfig& rConfig, CSipPacket& rRequest,
+                                         const CNameAddr& rNameAddr, const CGenParamList* pParams)
 {
     if (!rRequest.IsRequest())
     {
-        JxTrace2(nullptr, g_rNode, "CSipProxyHelper(static)::AddRecordRoute-cannot add Record-Route to non request %p", &rRequest);
+        JxTrace2(nullptr, g_rNode, "CSipProxyHelper(static)::AddRecordRoute-cannot add Record-Route to non request %p",
+                 &rRequest);
         return resFE_INVALID_ARGUMENT;
     }
     if (rNameAddr.GetSipUri() == nullptr)
     {
         JxTrace2(nullptr, g_rNode,
-                 "CSipProxyHelper(static)::AddRecordRoute-cannot add URI %p to Record-Route because it is neither a SIP nor a SIPS URI",
+                 "CSipProxyHelper(static)::AddRecordRoute-cannot add URI %p to Record-Route because it is neither a "
+                 "SIP nor a SIPS URI",
                  rNameAddr.GetUri());
         return resFE_INVALID_ARGUMENT;
     }
@@ -268,14 +284,16 @@ JxResult CSipProxyHelper::AddRecordRoute(const CSipProxyConfig& rConfig, CSipPac
     }
     if (JxFailed(rRequest.GetHeaderList().Insert(std::move(pRecordRoute), CHeaderList::eINSERT_TOP)))
     {
-        JxTrace2(nullptr, g_rNode, "CSipProxyHelper(static)::AddRecordRoute-unable to add the Record-Route header to the packet %p", &rRequest);
+        JxTrace2(nullptr, g_rNode,
+                 "CSipProxyHelper(static)::AddRecordRoute-unable to add the Record-Route header to the packet %p",
+                 &rRequest);
         return resFE_FAIL;
     }
     return resS_OK;
 }
 
-JxResult CSipProxyHelper::AddLocalRecordRoute(const CSipProxyConfig& rConfig, CSipPacket& rRequest, const CNameAddr& rNameAddr,
-                                              const CGenParamList* pParams)
+JxResult CSipProxyHelper::AddLocalRecordRoute(const CSipProxyConfig& rConfig, CSipPacket& rRequest,
+                                              const CNameAddr& rNameAddr, const CGenParamList* pParams)
 {
     CNameAddr local = rNameAddr;
     if (CSipUri* const pUri = local.GetSipUri(); pUri != nullptr)
@@ -288,7 +306,8 @@ JxResult CSipProxyHelper::AddLocalRecordRoute(const CSipProxyConfig& rConfig, CS
 JxResult CSipProxyHelper::ProcessLocalRecordRoutes(unsigned uEntityId, CSipPacket& rRequest)
 {
     JxResult res = resS_OK;
-    for (CSipHeader* pRoute = rRequest.GetHeaderList().Get(eHDR_RECORD_ROUTE); pRoute != nullptr; pRoute = pRoute->InternalGetNextHeader())
+    for (CSipHeader* pRoute = rRequest.GetHeaderList().Get(eHDR_RECORD_ROUTE); pRoute != nullptr;
+         pRoute = pRoute->InternalGetNextHeader())
     {
         CSipUri* const pUri = pRoute->GetNameAddr().GetSipUri();
         if (pUri == nullptr)
@@ -300,15 +319,17 @@ JxResult CSipProxyHelper::ProcessLocalRecordRoutes(unsigned uEntityId, CSipPacke
             break;
         }
         CSocketAddr localAddr = rRequest.GetLocalAddr();
-        const JxResult resAddress = g_pSipNetworkInterfaceList == nullptr
-            ? resFE_INVALID_STATE
-            : g_pSipNetworkInterfaceList->GetLocalAddress(rRequest.GetPeerAddr(), rRequest.GetTransport(), uEntityId, localAddr,
-                                                          &pUri->GetHostPort(), nullptr);
+        const JxResult resAddress =
+            g_pSipNetworkInterfaceList == nullptr
+                ? resFE_INVALID_STATE
+                : g_pSipNetworkInterfaceList->GetLocalAddress(rRequest.GetPeerAddr(), rRequest.GetTransport(),
+                                                              uEntityId, localAddr, &pUri->GetHostPort(), nullptr);
         res = JxRGetWorstOf(resAddress, res);
     }
     if (JxFailed(res))
     {
-        JxTrace2(nullptr, g_rNode, "CSipProxyHelper(static)::ProcessLocalRecordRoutes-cannot correctly process Record-Routes(%x)", res);
+        JxTrace2(nullptr, g_rNode,
+                 "CSipProxyHelper(static)::ProcessLocalRecordRoutes-cannot correctly process Record-Routes(%x)", res);
         return resFE_FAIL;
     }
     return res;

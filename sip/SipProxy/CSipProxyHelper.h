@@ -25,8 +25,10 @@ public:
         eINVALID_RESPONSE = 3 // It does not belong to a request that went through here. There is no copy.
     };
 
-    static EServerProxyEvent ProcessReceivedRequest(const CSipProxyConfig& rConfig, const CSipPacket& rRequest, CNewSipPacketPtr& rUpdated);
-    static EClientProxyEvent ProcessReceivedResponse(const CSipProxyConfig& rConfig, const CSipPacket& rResponse, CNewSipPacketPtr& rUpdated);
+    static EServerProxyEvent ProcessReceivedRequest(const CSipProxyConfig& rConfig, const CSipPacket& rRequest,
+                                                    CNewSipPacketPtr& rUpdated);
+    static EClientProxyEvent ProcessReceivedResponse(const CSipProxyConfig& rConfig, const CSipPacket& rResponse,
+                                                     CNewSipPacketPtr& rUpdated);
 
     // The same for a service with transactions, as an event of its request context.
     struct SEvent
@@ -34,17 +36,20 @@ public:
         unsigned m_uEvent; // EServerProxyEvent or EClientProxyEvent.
         CNewSipPacketPtr m_updated;
     };
-    static void ProcessServerTransactionPacket(const CSipProxyConfig& rConfig, const CSipPacket& rRequest, ISipReqCtxCoreSvc* pSvc,
-                                               CSipCoreEventList& rEvents);
-    // A final response that cannot go back becomes a 502 for the received request, if there is one: the caller waits.
-    static void ProcessClientTransactionPacket(const CSipProxyConfig& rConfig, const CSipPacket& rResponse, const CSipPacket* pReceivedRequest,
+    static void ProcessServerTransactionPacket(const CSipProxyConfig& rConfig, const CSipPacket& rRequest,
                                                ISipReqCtxCoreSvc* pSvc, CSipCoreEventList& rEvents);
+    // A final response that cannot go back becomes a 502 for the received request, if there is one: the caller waits.
+    static void ProcessClientTransactionPacket(const CSipProxyConfig& rConfig, const CSipPacket& rResponse,
+                                               const CSipPacket* pReceivedRequest, ISipReqCtxCoreSvc* pSvc,
+                                               CSipCoreEventList& rEvents);
     static SEvent TakeEvent(void* pOpaqueEvent); // Once for each event.
 
     // Keeps the proxy in the way of the dialog that the request makes. The parameters may be null.
-    static JxResult AddRecordRoute(const CSipProxyConfig& rConfig, CSipPacket& rRequest, const CNameAddr& rNameAddr, const CGenParamList* pParams);
+    static JxResult AddRecordRoute(const CSipProxyConfig& rConfig, CSipPacket& rRequest, const CNameAddr& rNameAddr,
+                                   const CGenParamList* pParams);
     // With the address from which the request will leave. It is filled in then:
-    static JxResult AddLocalRecordRoute(const CSipProxyConfig& rConfig, CSipPacket& rRequest, const CNameAddr& rNameAddr, const CGenParamList* pParams);
+    static JxResult AddLocalRecordRoute(const CSipProxyConfig& rConfig, CSipPacket& rRequest,
+                                        const CNameAddr& rNameAddr, const CGenParamList* pParams);
     static JxResult ProcessLocalRecordRoutes(unsigned uEntityId, CSipPacket& rRequest);
 };
 

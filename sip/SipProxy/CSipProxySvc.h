@@ -18,20 +18,23 @@ public:
 
     // For a request that is about to be forwarded, see CSipProxyHelper.
     virtual JxResult AddRecordRoute(CSipPacket& rRequest, const CNameAddr& rNameAddr, const CGenParamList* pParams) = 0;
-    virtual JxResult AddLocalRecordRoute(CSipPacket& rRequest, const CNameAddr& rNameAddr, const CGenParamList* pParams) = 0;
+    virtual JxResult AddLocalRecordRoute(CSipPacket& rRequest, const CNameAddr& rNameAddr,
+                                         const CGenParamList* pParams) = 0;
 
 protected:
     ~ISipProxySvc() = default;
 };
 
-// Who decides what becomes of the requests of a service with transactions. The received request comes with the copy that is
-// to be forwarded; it is forwarded, or answered through its control.
+// Who decides what becomes of the requests of a service with transactions. The received request comes with the copy
+// that is to be forwarded; it is forwarded, or answered through its control.
 template <typename TSvcInterface>
 class ISipStatefulProxyMgr
 {
 public:
-    virtual void EvRequestToForward(TSvcInterface* pSvc, ISipServerEventControl* pControl, const CSipPacket& rReceived, CSipPacket& rUpdated) = 0;
-    virtual void EvRequestForProxy(TSvcInterface* pSvc, ISipServerEventControl* pControl, const CSipPacket& rReceived, CSipPacket& rUpdated) = 0;
+    virtual void EvRequestToForward(TSvcInterface* pSvc, ISipServerEventControl* pControl, const CSipPacket& rReceived,
+                                    CSipPacket& rUpdated) = 0;
+    virtual void EvRequestForProxy(TSvcInterface* pSvc, ISipServerEventControl* pControl, const CSipPacket& rReceived,
+                                   CSipPacket& rUpdated) = 0;
     virtual void EvTooManyHops(TSvcInterface* pSvc, ISipServerEventControl* pControl, const CSipPacket& rReceived) = 0;
     virtual void EvClientTransactionTimeout(TSvcInterface* pSvc, ISipClientTransaction* pTransaction) = 0;
 
@@ -49,11 +52,15 @@ public:
     void SetConfig(std::shared_ptr<const CSipProxyConfig> pConfig) override { m_pConfig = std::move(pConfig); }
     JxResult AddRecordRoute(CSipPacket& rRequest, const CNameAddr& rNameAddr, const CGenParamList* pParams) override
     {
-        return HasConfig("AddRecordRoute") ? CSipProxyHelper::AddRecordRoute(*m_pConfig, rRequest, rNameAddr, pParams) : resFE_FAIL;
+        return HasConfig("AddRecordRoute") ? CSipProxyHelper::AddRecordRoute(*m_pConfig, rRequest, rNameAddr, pParams)
+                                           : resFE_FAIL;
     }
-    JxResult AddLocalRecordRoute(CSipPacket& rRequest, const CNameAddr& rNameAddr, const CGenParamList* pParams) override
+    JxResult AddLocalRecordRoute(CSipPacket& rRequest, const CNameAddr& rNameAddr,
+                                 const CGenParamList* pParams) override
     {
-        return HasConfig("AddLocalRecordRoute") ? CSipProxyHelper::AddLocalRecordRoute(*m_pConfig, rRequest, rNameAddr, pParams) : resFE_FAIL;
+        return HasConfig("AddLocalRecordRoute")
+                   ? CSipProxyHelper::AddLocalRecordRoute(*m_pConfig, rRequest, rNameAddr, pParams)
+                   : resFE_FAIL;
     }
 
     CReqCtxCoreSvcPtr GetReqCtxCoreSvc(const CSipPacket&, ESipDirection) override { return {}; }
@@ -63,7 +70,8 @@ public:
     {
         if (const auto context = this->template GetFromContext<ISipContext>(); context && rPacket.IsRequest())
         {
-            CSipProxyHelper::ProcessLocalRecordRoutes(static_cast<unsigned>(reinterpret_cast<uintptr_t>(context->GetOpaque())), rPacket);
+            CSipProxyHelper::ProcessLocalRecordRoutes(
+                static_cast<unsigned>(reinterpret_cast<uintptr_t>(context->GetOpaque())), rPacket);
         }
     }
 
@@ -75,8 +83,8 @@ protected:
     {
         if (m_pConfig == nullptr)
         {
-            JxTrace2(nullptr, g_stSipNode<TSvc>, "%s(%p)::%s-uninitialized config", TSvc::ms_clsid.m_pszName, static_cast<const void*>(this),
-                     pszOperation);
+            JxTrace2(nullptr, g_stSipNode<TSvc>, "%s(%p)::%s-uninitialized config", TSvc::ms_clsid.m_pszName,
+                     static_cast<const void*>(this), pszOperation);
         }
         return m_pConfig != nullptr;
     }
@@ -92,21 +100,25 @@ protected:
     JxResult MakeServerTransaction(const CSipPacket& rRequest, CEComPtr<ISipRequestContext>& rReqCtx)
     {
         rReqCtx = MakeRequestContext(rRequest, ESipDirection::eRECEIVED);
-        const JxResult res = rReqCtx ? rReqCtx->CreateServerTransaction(ISipTransactionMgr::eSERVER_WITHOUT_MERGED_REQUEST_DETECTION, rRequest) : resFE_FAIL;
+        const JxResult res = rReqCtx ? rReqCtx->CreateServerTransaction(
+                                           ISipTransactionMgr::eSERVER_WITHOUT_MERGED_REQUEST_DETECTION, rRequest)
+                                     : resFE_FAIL;
         if (JxFailed(res) && rReqCtx)
         {
             rReqCtx->SetOwner(nullptr);
         }
         if (JxFailed(res) && res != resFE_DUPLICATE)
         {
-            JxTrace2(nullptr, g_stSipNode<TSvc>, "%s(%p)::HandlePacket-unable to create a server transaction with packet %p",
+            JxTrace2(nullptr, g_stSipNode<TSvc>,
+                     "%s(%p)::HandlePacket-unable to create a server transaction with packet %p",
                      TSvc::ms_clsid.m_pszName, this, &rRequest);
         }
         return res;
     }
 
     // The control is null for an ACK.
-    void CallServerEvent(ISipServerEventControl* pControl, CSipProxyHelper::SEvent& rstEvent, const CSipPacket& rRequest)
+    void CallServerEvent(ISipServerEventControl* pControl, CSipProxyHelper::SEvent& rstEvent,
+                         const CSipPacket& rRequest)
     {
         if (m_pMgr == nullptr)
         {

@@ -59,9 +59,11 @@ bool IsSameHop(const CSipHeader* pA, const CSipHeader* pB)
 
 // Packets that no transaction repeats
 
-void CSipSessionStatefulProxySvc::AddForwardablePacket(const CSipPacket& rPacket, const CEComPtr<ISipRequestContext>& rReqCtx)
+void CSipSessionStatefulProxySvc::AddForwardablePacket(const CSipPacket& rPacket,
+                                                       const CEComPtr<ISipRequestContext>& rReqCtx)
 {
-    m_lststForwardablePackets.emplace_back(*this, CSipPacketPtr::Share(&rPacket), rReqCtx).m_timer.Start(CSipTransaction::ms_uTimeoutTimerMs);
+    m_lststForwardablePackets.emplace_back(*this, CSipPacketPtr::Share(&rPacket), rReqCtx)
+        .m_timer.Start(CSipTransaction::ms_uTimeoutTimerMs);
 }
 
 void CSipSessionStatefulProxySvc::OnForwardableExpired(const SForwardablePacket& rst)
@@ -70,16 +72,18 @@ void CSipSessionStatefulProxySvc::OnForwardableExpired(const SForwardablePacket&
     UnregisterDialogMatcherIfDone();
 }
 
-const CSipSessionStatefulProxySvc::SForwardablePacket* CSipSessionStatefulProxySvc::FindForwardablePacket(const CSipPacket& rReceived) const
+const CSipSessionStatefulProxySvc::SForwardablePacket* CSipSessionStatefulProxySvc::FindForwardablePacket(
+    const CSipPacket& rReceived) const
 {
-    const auto repeats = [&](const SForwardablePacket& rst)
-    {
+    const auto repeats = [&](const SForwardablePacket& rst) {
         const CSipPacket& rSent = *rst.m_packet;
-        return rSent.IsRequest() == rReceived.IsRequest()
-            && (rSent.IsRequest() || rSent.GetStatusLine()->GetClass() == rReceived.GetStatusLine()->GetClass())
-            && GetFirstWord(rSent, eHDR_CSEQ) == GetFirstWord(rReceived, eHDR_CSEQ) && GetCSeqMethod(rSent) == GetCSeqMethod(rReceived)
-            && GetFirstWord(rSent, eHDR_RSEQ) == GetFirstWord(rReceived, eHDR_RSEQ) && GetTag(rSent, eHDR_TO) == GetTag(rReceived, eHDR_TO)
-            && IsSameHop(GetUpstreamVia(rSent, rSent.IsRequest()), GetUpstreamVia(rReceived, rReceived.IsResponse()));
+        return rSent.IsRequest() == rReceived.IsRequest() &&
+               (rSent.IsRequest() || rSent.GetStatusLine()->GetClass() == rReceived.GetStatusLine()->GetClass()) &&
+               GetFirstWord(rSent, eHDR_CSEQ) == GetFirstWord(rReceived, eHDR_CSEQ) &&
+               GetCSeqMethod(rSent) == GetCSeqMethod(rReceived) &&
+               GetFirstWord(rSent, eHDR_RSEQ) == GetFirstWord(rReceived, eHDR_RSEQ) &&
+               GetTag(rSent, eHDR_TO) == GetTag(rReceived, eHDR_TO) &&
+               IsSameHop(GetUpstreamVia(rSent, rSent.IsRequest()), GetUpstreamVia(rReceived, rReceived.IsResponse()));
     };
     const auto it = std::ranges::find_if(m_lststForwardablePackets, repeats);
     return it != m_lststForwardablePackets.end() ? &*it : nullptr;
@@ -110,7 +114,9 @@ JxResult CSipSessionStatefulProxySvc::HandleResponse(const CSipPacket& rResponse
         if (!client)
         {
             JxTrace2(nullptr, g_rNode,
-                     "CSipSessionStatefulProxySvc(%p)::CreateInitialInviteTransactionHelper-unable to create client request context", this);
+                     "CSipSessionStatefulProxySvc(%p)::CreateInitialInviteTransactionHelper-unable to create client "
+                     "request context",
+                     this);
             return resFE_FAIL;
         }
         m_pstInitialInvite = &m_lststTransactions.emplace_back(*this, CEComPtr<ISipRequestContext>(), client);
@@ -128,12 +134,14 @@ CEComPtr<IPrivateSipSessionStatefulProxySvc> CSipSessionStatefulProxySvc::GetOri
 {
     const auto context = GetFromContext<IPrivateSipContext>();
     const auto pGrouper = std::dynamic_pointer_cast<CSipForkedDialogGrouper>(context->GetForkedDialogGrouper());
-    const CEComPtr<IPrivateSipContext> originator = pGrouper != nullptr ? pGrouper->GetOriginatorContext() : CEComPtr<IPrivateSipContext>();
+    const CEComPtr<IPrivateSipContext> originator =
+        pGrouper != nullptr ? pGrouper->GetOriginatorContext() : CEComPtr<IPrivateSipContext>();
     CEComPtr<IPrivateSipSessionStatefulProxySvc> svc;
     if (originator && originator.Get() != context.Get() && JxFailed(svc.QueryFrom(originator.Get())))
     {
         JxTrace2(nullptr, g_rNode,
-                 "CSipSessionStatefulProxySvc(%p)::GetOriginatorSvc- Originator (%p) does not support ISipSessionStatefulProxySvc interface.",
+                 "CSipSessionStatefulProxySvc(%p)::GetOriginatorSvc- Originator (%p) does not support "
+                 "ISipSessionStatefulProxySvc interface.",
                  static_cast<const void*>(this), originator.Get());
     }
     return svc;
@@ -144,7 +152,8 @@ JxResult CSipSessionStatefulProxySvc::GetInitialServerRequestContext(CEComPtr<IS
     rReqCtx.Reset();
     if (m_pstInitialInvite == nullptr || !m_pstInitialInvite->m_server)
     {
-        JxTrace2(nullptr, g_rNode, "CSipSessionStatefulProxySvc(%p)::GetInitialServerRequestContext-no server request context", this);
+        JxTrace2(nullptr, g_rNode,
+                 "CSipSessionStatefulProxySvc(%p)::GetInitialServerRequestContext-no server request context", this);
         return resFE_INVALID_STATE;
     }
     rReqCtx = m_pstInitialInvite->m_server;
@@ -153,7 +162,8 @@ JxResult CSipSessionStatefulProxySvc::GetInitialServerRequestContext(CEComPtr<IS
 
 // The dialog
 
-void CSipSessionStatefulProxySvc::TrackDialog(const ISipRequestContext& rReqCtx, const CSipPacket& rResponse, CSipCoreEventList& rEvents)
+void CSipSessionStatefulProxySvc::TrackDialog(const ISipRequestContext& rReqCtx, const CSipPacket& rResponse,
+                                              CSipCoreEventList& rEvents)
 {
     const ESipMethod eMethod = GetCSeqMethod(rResponse);
     const ESipStatusClass eClass = rResponse.GetStatusLine()->GetClass();
@@ -162,7 +172,8 @@ void CSipSessionStatefulProxySvc::TrackDialog(const ISipRequestContext& rReqCtx,
     const EDialog eFormer = m_eDialog;
     if (m_eDialog == EDialog::eNONE)
     {
-        const bool bEarly = !bFinal && rResponse.GetStatusLine()->GetCode() != uTRYING && !GetTag(rResponse, eHDR_TO).empty();
+        const bool bEarly =
+            !bFinal && rResponse.GetStatusLine()->GetCode() != uTRYING && !GetTag(rResponse, eHDR_TO).empty();
         if (eMethod == eSIP_METHOD_INVITE && (b2xx || bEarly))
         {
             m_eDialog = b2xx ? EDialog::eCONFIRMED : EDialog::eEARLY;
@@ -175,8 +186,8 @@ void CSipSessionStatefulProxySvc::TrackDialog(const ISipRequestContext& rReqCtx,
         m_lastBye2xx = b2xx ? CSipPacketPtr::Share(&rResponse) : m_lastBye2xx;
         m_eDialog = m_uNbOngoingClientBye == 0 && m_lastBye2xx ? EDialog::eNONE : m_eDialog;
     }
-    else if (eMethod == eSIP_METHOD_INVITE && bFinal && m_eDialog == EDialog::eEARLY && m_pstInitialInvite != nullptr
-             && m_pstInitialInvite->m_client.Get() == &rReqCtx)
+    else if (eMethod == eSIP_METHOD_INVITE && bFinal && m_eDialog == EDialog::eEARLY && m_pstInitialInvite != nullptr &&
+             m_pstInitialInvite->m_client.Get() == &rReqCtx)
     {
         m_eDialog = b2xx ? EDialog::eCONFIRMED : EDialog::eNONE;
     }
@@ -219,7 +230,8 @@ void CSipSessionStatefulProxySvc::JoinDialog(const CSipPacket& rPacket)
 
 void CSipSessionStatefulProxySvc::UnregisterDialogMatcherIfDone()
 {
-    if (m_bRegistered && m_eDialog == EDialog::eNONE && m_pstInitialInvite == nullptr && m_lststForwardablePackets.empty())
+    if (m_bRegistered && m_eDialog == EDialog::eNONE && m_pstInitialInvite == nullptr &&
+        m_lststForwardablePackets.empty())
     {
         m_bRegistered = false;
         if (g_pSipDefaultDialogMatcherList != nullptr)
@@ -229,7 +241,8 @@ void CSipSessionStatefulProxySvc::UnregisterDialogMatcherIfDone()
     }
 }
 
-void CSipSessionStatefulProxySvc::GetDialogIdentifiers(CString& rstrCallId, CString& rstrLocalTag, CString& rstrRemoteTag)
+void CSipSessionStatefulProxySvc::GetDialogIdentifiers(CString& rstrCallId, CString& rstrLocalTag,
+                                                       CString& rstrRemoteTag)
 {
     rstrCallId = m_tokCallId;
     rstrLocalTag = m_strFromTag;
@@ -242,18 +255,21 @@ bool CSipSessionStatefulProxySvc::BelongsToDialog(const CSipPacket& rPacket) con
     const std::string_view fromTag = GetTag(rPacket, eHDR_FROM);
     if (rPacket.IsResponse() && m_pForkedDialogGrouperMgr != nullptr && m_pstInitialInvite != nullptr)
     {
-        return fromTag == m_strFromTag.View() || fromTag == m_strToTag.View(); // The other one may be that of a new dialog.
+        return fromTag == m_strFromTag.View() ||
+               fromTag == m_strToTag.View(); // The other one may be that of a new dialog.
     }
-    return (toTag == m_strToTag.View() && fromTag == m_strFromTag.View()) || (toTag == m_strFromTag.View() && fromTag == m_strToTag.View());
+    return (toTag == m_strToTag.View() && fromTag == m_strFromTag.View()) ||
+           (toTag == m_strFromTag.View() && fromTag == m_strToTag.View());
 }
 
 JxResult CSipSessionStatefulProxySvc::OnPacketReceived(const CSipPacket& rPacket)
 {
     const bool bInvite = rPacket.IsRequest() && rPacket.GetRequestLine()->GetMethod() == eSIP_METHOD_INVITE;
-    const bool bMine = GetFirstWord(rPacket, eHDR_CALL_ID) != m_tokCallId.View()                        ? false
-                     : m_eDialog != EDialog::eNONE || (bInvite && m_pstInitialInvite != nullptr) ? BelongsToDialog(rPacket)
-                                                                                                : FindForwardablePacket(rPacket) != nullptr
-                                                                                                      || (rPacket.IsResponse() && m_pstInitialInvite != nullptr);
+    const bool bMine =
+        GetFirstWord(rPacket, eHDR_CALL_ID) != m_tokCallId.View() ? false
+        : m_eDialog != EDialog::eNONE || (bInvite && m_pstInitialInvite != nullptr)
+            ? BelongsToDialog(rPacket)
+            : FindForwardablePacket(rPacket) != nullptr || (rPacket.IsResponse() && m_pstInitialInvite != nullptr);
     if (!bMine)
     {
         return resFE_INVALID_STATE;

@@ -22,7 +22,9 @@ bool IsMethod(const CSipPacket& rPacket, ESipMethod eMethod)
 
 JxResult CSipSessionStatefulProxySvc::NonDelegatingQueryIf(const SEComGuid& riid, void** ppInterface)
 {
-    return OfferIf<ISipSessionStatefulProxySvc>(this, riid, ppInterface) ? resS_OK : CSipProxySvc::NonDelegatingQueryIf(riid, ppInterface);
+    return OfferIf<ISipSessionStatefulProxySvc>(this, riid, ppInterface)
+               ? resS_OK
+               : CSipProxySvc::NonDelegatingQueryIf(riid, ppInterface);
 }
 
 JxResult CSipSessionStatefulProxySvc::SetForkedDialogGrouperMgr(ISipForkedDialogGrouperMgr* pMgr)
@@ -99,7 +101,8 @@ JxResult CSipSessionStatefulProxySvc::HandleRequest(const CSipPacket& rRequest)
 
 // Events
 
-void CSipSessionStatefulProxySvc::OnPacketReceived(ISipRequestContext& rReqCtx, const CSipPacket& rPacket, CSipCoreEventList& rEvents)
+void CSipSessionStatefulProxySvc::OnPacketReceived(ISipRequestContext& rReqCtx, const CSipPacket& rPacket,
+                                                   CSipCoreEventList& rEvents)
 {
     if (rPacket.IsRequest())
     {
@@ -137,7 +140,8 @@ void CSipSessionStatefulProxySvc::CallEvent(ISipRequestContext& rReqCtx, void* p
     CallServerEvent(GetSipEventControl<ISipServerEventControl>(rReqCtx).Get(), stEvent, rPacket);
 }
 
-void CSipSessionStatefulProxySvc::CallClientEvent(ISipRequestContext& rReqCtx, CSipProxyHelper::SEvent& rstEvent, const CSipPacket& rResponse)
+void CSipSessionStatefulProxySvc::CallClientEvent(ISipRequestContext& rReqCtx, CSipProxyHelper::SEvent& rstEvent,
+                                                  const CSipPacket& rResponse)
 {
     const auto control = GetSipEventControl<ISipClientEventControl>(rReqCtx);
     STransaction* pst = FindByClient(&rReqCtx);
@@ -146,7 +150,8 @@ void CSipSessionStatefulProxySvc::CallClientEvent(ISipRequestContext& rReqCtx, C
     {
         ReleaseClient(*pst);
     }
-    if (m_pMgr == nullptr || pst == nullptr || !rstEvent.m_updated || (bProvisional && ResendForwardablePacket(rResponse)))
+    if (m_pMgr == nullptr || pst == nullptr || !rstEvent.m_updated ||
+        (bProvisional && ResendForwardablePacket(rResponse)))
     {
         control->ClearClientEvents();
         return;
@@ -177,7 +182,8 @@ void CSipSessionStatefulProxySvc::ClearEvent(ISipRequestContext& rReqCtx, void* 
         return;
     }
     const CSipProxyHelper::SEvent stEvent = CSipProxyHelper::TakeEvent(pOpaqueEvent);
-    if (STransaction* const pst = FindByClient(&rReqCtx); pst != nullptr && stEvent.m_uEvent != CSipProxyHelper::ePROVISIONAL_RESPONSE)
+    if (STransaction* const pst = FindByClient(&rReqCtx);
+        pst != nullptr && stEvent.m_uEvent != CSipProxyHelper::ePROVISIONAL_RESPONSE)
     {
         ReleaseClient(*pst);
     }
@@ -202,17 +208,25 @@ void CSipSessionStatefulProxySvc::OnRequestCancelled(ISipRequestContext& rReqCtx
 
 // Forwarding requests
 
-JxResult CSipSessionStatefulProxySvc::ForwardRequest(CSipPacket& rRequest, void* pOpaque, ISipServerEventControl* pControl,
+JxResult CSipSessionStatefulProxySvc::ForwardRequest(CSipPacket& rRequest, void* pOpaque,
+                                                     ISipServerEventControl* pControl,
                                                      CEComPtr<ISipClientTransaction>& rTransaction, uint64_t uTimeoutMs)
 {
     rTransaction.Reset();
     const bool bAck = IsMethod(rRequest, eSIP_METHOD_ACK);
     STransaction* const pst = bAck ? nullptr : FindByControl(pControl);
-    const struct { bool m_bRefused; const char* m_pszWhy; JxResult m_res; } astREASONS[] = {
+    const struct
+    {
+        bool m_bRefused;
+        const char* m_pszWhy;
+        JxResult m_res;
+    } astREASONS[] = {
         {!rRequest.IsRequest(), "cannot forward a response", resFE_INVALID_ARGUMENT},
         {m_pMgr == nullptr, "cannot forward request when manager is NULL", resFE_INVALID_STATE},
-        {!bAck && pst == nullptr, "cannot forward non ACK request when server context not found", resFE_INVALID_ARGUMENT},
-        {pst != nullptr && pst->m_client, "cannot forward request to more than one destination at the same time", resFE_INVALID_STATE},
+        {!bAck && pst == nullptr, "cannot forward non ACK request when server context not found",
+         resFE_INVALID_ARGUMENT},
+        {pst != nullptr && pst->m_client, "cannot forward request to more than one destination at the same time",
+         resFE_INVALID_STATE},
     };
     for (const auto& rstReason : astREASONS)
     {
@@ -226,15 +240,17 @@ JxResult CSipSessionStatefulProxySvc::ForwardRequest(CSipPacket& rRequest, void*
     const CEComPtr<ISipRequestContext> reqCtx = MakeRequestContext(rRequest, ESipDirection::eSENT);
     if (!reqCtx)
     {
-        JxTrace2(nullptr, g_rNode, "CSipSessionStatefulProxySvc(%p)::ForwardRequest-unable to create request context", this);
+        JxTrace2(nullptr, g_rNode, "CSipSessionStatefulProxySvc(%p)::ForwardRequest-unable to create request context",
+                 this);
         return resFE_FAIL;
     }
     reqCtx->SetOpaque(pOpaque);
     JxResult res = reqCtx->UpdatePacket(rRequest);
     if (JxFailed(res))
     {
-        JxTrace2(nullptr, g_rNode, "CSipSessionStatefulProxySvc(%p)::ForwardRequest-unable to update packet %p with request context %p", this,
-                 &rRequest, reqCtx.Get());
+        JxTrace2(nullptr, g_rNode,
+                 "CSipSessionStatefulProxySvc(%p)::ForwardRequest-unable to update packet %p with request context %p",
+                 this, &rRequest, reqCtx.Get());
     }
     else if (res == resS_OK)
     {
@@ -259,26 +275,33 @@ JxResult CSipSessionStatefulProxySvc::ForwardRequest(CSipPacket& rRequest, void*
     return rTransaction.QueryFrom(reqCtx.Get());
 }
 
-JxResult CSipSessionStatefulProxySvc::SendRequest(ISipRequestContext& rReqCtx, CSipPacket& rRequest, bool bInitialInvite)
+JxResult CSipSessionStatefulProxySvc::SendRequest(ISipRequestContext& rReqCtx, CSipPacket& rRequest,
+                                                  bool bInitialInvite)
 {
     if (bInitialInvite && m_pForkedDialogGrouperMgr != nullptr)
     {
         const auto context = GetFromContext<IPrivateSipContext>();
-        if (JxFailed(rReqCtx.EnableForkedDialogGrouper(std::make_shared<CSipForkedDialogGrouper>(*m_pForkedDialogGrouperMgr, *context, nullptr))))
+        if (JxFailed(rReqCtx.EnableForkedDialogGrouper(
+                std::make_shared<CSipForkedDialogGrouper>(*m_pForkedDialogGrouperMgr, *context, nullptr))))
         {
             JxTrace2(nullptr, g_rNode,
-                     "CSipSessionStatefulProxySvc(%p)::ForwardRequestHelper-unable to enable forked dialog grouper on ISipRequestContext %p for INVITE "
-                     "request %p", this, &rReqCtx, &rRequest);
+                     "CSipSessionStatefulProxySvc(%p)::ForwardRequestHelper-unable to enable forked dialog grouper on "
+                     "ISipRequestContext %p for INVITE "
+                     "request %p",
+                     this, &rReqCtx, &rRequest);
             return resFE_FAIL;
         }
     }
     const bool bAck = IsMethod(rRequest, eSIP_METHOD_ACK);
-    const JxResult res = bAck ? rReqCtx.SendPacketThroughTransport(rRequest) : rReqCtx.SendPacketThroughTransaction(rRequest);
+    const JxResult res =
+        bAck ? rReqCtx.SendPacketThroughTransport(rRequest) : rReqCtx.SendPacketThroughTransaction(rRequest);
     if (JxFailed(res))
     {
         JxTrace2(nullptr, g_rNode,
-                 bAck ? "CSipSessionStatefulProxySvc(%p)::ForwardRequestHelper-unable to send ACK %p through transport with request context %p"
-                      : "CSipSessionStatefulProxySvc(%p)::ForwardRequestHelper-unable to send packet %p through transaction with request context %p",
+                 bAck ? "CSipSessionStatefulProxySvc(%p)::ForwardRequestHelper-unable to send ACK %p through transport "
+                        "with request context %p"
+                      : "CSipSessionStatefulProxySvc(%p)::ForwardRequestHelper-unable to send packet %p through "
+                        "transaction with request context %p",
                  this, &rRequest, &rReqCtx);
     }
     return res;
@@ -294,7 +317,8 @@ JxResult CSipSessionStatefulProxySvc::OnPacketUpdated(ISipRequestContext& rReqCt
     STransaction* const pst = FindByServer(&rReqCtx);
     if (pst == nullptr)
     {
-        JxTrace2(nullptr, g_rNode, "CSipSessionStatefulProxySvc(%p)::OnPacketUpdated-%punknown server request context", this, &rReqCtx);
+        JxTrace2(nullptr, g_rNode, "CSipSessionStatefulProxySvc(%p)::OnPacketUpdated-%punknown server request context",
+                 this, &rReqCtx);
         return resFE_FAIL;
     }
     return SendAnswer(*pst, rPacket);
@@ -304,13 +328,16 @@ JxResult CSipSessionStatefulProxySvc::CancelAllClientTransactions(ISipServerEven
 {
     if (m_pMgr == nullptr)
     {
-        JxTrace2(nullptr, g_rNode, "CSipSessionStatefulProxySvc(%p)::CancelAllClientTransactions-manager is NULL", this);
+        JxTrace2(nullptr, g_rNode, "CSipSessionStatefulProxySvc(%p)::CancelAllClientTransactions-manager is NULL",
+                 this);
         return resFE_INVALID_STATE;
     }
     const STransaction* const pst = FindByControl(pControl);
     if (pst == nullptr)
     {
-        JxTrace2(nullptr, g_rNode, "CSipSessionStatefulProxySvc(%p)::CancelAllClientTransactions-server event control (%p) not found", this, pControl);
+        JxTrace2(nullptr, g_rNode,
+                 "CSipSessionStatefulProxySvc(%p)::CancelAllClientTransactions-server event control (%p) not found",
+                 this, pControl);
         return resFE_INVALID_ARGUMENT;
     }
     Cancel(*pst);
@@ -328,12 +355,14 @@ void CSipSessionStatefulProxySvc::Cancel(const STransaction& rst)
 
 // Answers
 
-JxResult CSipSessionStatefulProxySvc::SendResponse(ISipRequestContext& rReqCtx, const CSipPacket& rRequest, uint16_t uStatusCode, const char* pszReason,
-                                                   std::unique_ptr<CHeaderList> pExtraHeaders, std::unique_ptr<CSipMessageBody> pBody)
+JxResult CSipSessionStatefulProxySvc::SendResponse(ISipRequestContext& rReqCtx, const CSipPacket& rRequest,
+                                                   uint16_t uStatusCode, const char* pszReason,
+                                                   std::unique_ptr<CHeaderList> pExtraHeaders,
+                                                   std::unique_ptr<CSipMessageBody> pBody)
 {
     STransaction* const pst = FindByServer(&rReqCtx);
-    const CNewSipPacketPtr response = CNewSipPacketPtr::Make(rRequest, uStatusCode, pszReason, CSipPacket::eCOPY_RECORD_ROUTE, std::move(pExtraHeaders),
-                                                             std::move(pBody));
+    const CNewSipPacketPtr response = CNewSipPacketPtr::Make(
+        rRequest, uStatusCode, pszReason, CSipPacket::eCOPY_RECORD_ROUTE, std::move(pExtraHeaders), std::move(pBody));
     return pst != nullptr ? Answer(*pst, *response, false) : resFE_INVALID_STATE;
 }
 
@@ -346,13 +375,15 @@ JxResult CSipSessionStatefulProxySvc::ForwardResponse(CSipPacket& rResponse, voi
     }
     if (rResponse.IsRequest())
     {
-        JxTrace2(nullptr, g_rNode, "CSipSessionStatefulProxySvc(%p)::ForwardResponse-rResponse (%p) is a request", this, &rResponse);
+        JxTrace2(nullptr, g_rNode, "CSipSessionStatefulProxySvc(%p)::ForwardResponse-rResponse (%p) is a request", this,
+                 &rResponse);
         return resFE_INVALID_ARGUMENT;
     }
     STransaction* const pst = Find(pTransaction);
     if (pst == nullptr)
     {
-        JxTrace2(nullptr, g_rNode, "CSipSessionStatefulProxySvc(%p)::ForwardResponse-transaction id (%p) not found", this, pTransaction);
+        JxTrace2(nullptr, g_rNode, "CSipSessionStatefulProxySvc(%p)::ForwardResponse-transaction id (%p) not found",
+                 this, pTransaction);
         return resFE_INVALID_ARGUMENT;
     }
 
@@ -379,7 +410,8 @@ JxResult CSipSessionStatefulProxySvc::ForwardResponse(CSipPacket& rResponse, voi
     }
     const CSipHeader* const pCSeq = rResponse.GetHeaderList().Get(eHDR_CSEQ, nullptr, 1);
     const bool bInvite = pCSeq != nullptr && JxConvertSipMethod(pCSeq->GetSecondValue().View()) == eSIP_METHOD_INVITE;
-    const bool bReliable = eClass == eSIP_STATUS_CLASS_PROVISIONAL && rResponse.GetHeaderList().Get(eHDR_RSEQ, nullptr, 1) != nullptr;
+    const bool bReliable =
+        eClass == eSIP_STATUS_CLASS_PROVISIONAL && rResponse.GetHeaderList().Get(eHDR_RSEQ, nullptr, 1) != nullptr;
     if (JxSucceeded(res) && bInvite && (bReliable || eClass == eSIP_STATUS_CLASS_SUCCESS))
     {
         AddForwardablePacket(rResponse, server);
@@ -389,7 +421,8 @@ JxResult CSipSessionStatefulProxySvc::ForwardResponse(CSipPacket& rResponse, voi
 
 JxResult CSipSessionStatefulProxySvc::ForwardForkedResponse(CSipPacket& rResponse)
 {
-    return m_pstInitialInvite != nullptr && m_pstInitialInvite->m_server ? Answer(*m_pstInitialInvite, rResponse, true) : resFE_INVALID_STATE;
+    return m_pstInitialInvite != nullptr && m_pstInitialInvite->m_server ? Answer(*m_pstInitialInvite, rResponse, true)
+                                                                         : resFE_INVALID_STATE;
 }
 
 JxResult CSipSessionStatefulProxySvc::Answer(STransaction& rst, CSipPacket& rResponse, bool bForked)
@@ -399,29 +432,34 @@ JxResult CSipSessionStatefulProxySvc::Answer(STransaction& rst, CSipPacket& rRes
     if (rst.m_bFinalResponseGiven && !b2xx)
     {
         JxTrace2(nullptr, g_rNode,
-                 "CSipSessionStatefulProxySvc(%p)::ForwardResponse-cannot forward non 2xx response %p because final response already sent", this,
-                 &rResponse);
+                 "CSipSessionStatefulProxySvc(%p)::ForwardResponse-cannot forward non 2xx response %p because final "
+                 "response already sent",
+                 this, &rResponse);
         return resFE_INVALID_STATE;
     }
     if (b2xx && rst.m_client && !bForked)
     {
         JxTrace2(nullptr, g_rNode,
-                 "CSipSessionStatefulProxySvc(%p)::ForwardResponse-cannot forward success response %p because it was not received on transaction %p)",
+                 "CSipSessionStatefulProxySvc(%p)::ForwardResponse-cannot forward success response %p because it was "
+                 "not received on transaction %p)",
                  this, &rResponse, static_cast<void*>(&rst));
         return resFE_INVALID_STATE;
     }
     if (eClass > eSIP_STATUS_CLASS_SUCCESS && (rst.m_client || bForked))
     {
         JxTrace2(nullptr, g_rNode,
-                 "CSipSessionStatefulProxySvc(%p)::ForwardResponse-cannot forward final failure response %p because of pending client transactions",
+                 "CSipSessionStatefulProxySvc(%p)::ForwardResponse-cannot forward final failure response %p because of "
+                 "pending client transactions",
                  this, &rResponse);
         return resFE_INVALID_STATE;
     }
     const JxResult res = rst.m_server->UpdatePacket(rResponse);
     if (JxFailed(res))
     {
-        JxTrace2(nullptr, g_rNode, "CSipSessionStatefulProxySvc(%p)::ForwardResponse-unable to update response %p with request context %p", this,
-                 &rResponse, rst.m_server.Get());
+        JxTrace2(
+            nullptr, g_rNode,
+            "CSipSessionStatefulProxySvc(%p)::ForwardResponse-unable to update response %p with request context %p",
+            this, &rResponse, rst.m_server.Get());
         return resFE_FAIL;
     }
     if (res == resS_OK && JxFailed(SendAnswer(rst, rResponse)))
@@ -448,10 +486,13 @@ JxResult CSipSessionStatefulProxySvc::SendAnswer(STransaction& rst, CSipPacket& 
 {
     const bool bThroughTransport = rst.m_bFinalResponseSent;
     rst.m_bFinalResponseSent |= rResponse.GetStatusLine()->GetClass() != eSIP_STATUS_CLASS_PROVISIONAL;
-    const JxResult res = bThroughTransport ? rst.m_server->SendPacketThroughTransport(rResponse) : rst.m_server->SendPacketThroughTransaction(rResponse);
+    const JxResult res = bThroughTransport ? rst.m_server->SendPacketThroughTransport(rResponse)
+                                           : rst.m_server->SendPacketThroughTransaction(rResponse);
     if (JxFailed(res))
     {
-        JxTrace2(nullptr, g_rNode, "CSipSessionStatefulProxySvc(%p)::ForwardResponseHelper-unable to send response %p through %s with request context %p",
+        JxTrace2(nullptr, g_rNode,
+                 "CSipSessionStatefulProxySvc(%p)::ForwardResponseHelper-unable to send response %p through %s with "
+                 "request context %p",
                  this, &rResponse, bThroughTransport ? "transport" : "transaction", rst.m_server.Get());
     }
     return JxFailed(res) ? resFE_FAIL : resS_OK;
@@ -469,7 +510,8 @@ void CSipSessionStatefulProxySvc::ReleaseClient(STransaction& rst)
 
 void CSipSessionStatefulProxySvc::End(STransaction& rst)
 {
-    const auto it = std::ranges::find(m_lststTransactions, &rst, [](const STransaction& rstOther) { return &rstOther; });
+    const auto it =
+        std::ranges::find(m_lststTransactions, &rst, [](const STransaction& rstOther) { return &rstOther; });
     std::list<STransaction> lststEnded;
     lststEnded.splice(lststEnded.begin(), m_lststTransactions, it);
     if (&rst == m_pstInitialInvite)
@@ -486,19 +528,22 @@ void CSipSessionStatefulProxySvc::End(STransaction& rst)
 
 CSipSessionStatefulProxySvc::STransaction* CSipSessionStatefulProxySvc::Find(const void* pTransaction)
 {
-    const auto it = std::ranges::find(m_lststTransactions, pTransaction, [](const STransaction& rst) { return static_cast<const void*>(&rst); });
+    const auto it = std::ranges::find(m_lststTransactions, pTransaction,
+                                      [](const STransaction& rst) { return static_cast<const void*>(&rst); });
     return it != m_lststTransactions.end() ? &*it : nullptr;
 }
 
 CSipSessionStatefulProxySvc::STransaction* CSipSessionStatefulProxySvc::FindByServer(const ISipRequestContext* pReqCtx)
 {
-    const auto it = std::ranges::find(m_lststTransactions, pReqCtx, [](const STransaction& rst) { return rst.m_server.Get(); });
+    const auto it =
+        std::ranges::find(m_lststTransactions, pReqCtx, [](const STransaction& rst) { return rst.m_server.Get(); });
     return it != m_lststTransactions.end() ? &*it : nullptr;
 }
 
 CSipSessionStatefulProxySvc::STransaction* CSipSessionStatefulProxySvc::FindByClient(const ISipRequestContext* pReqCtx)
 {
-    const auto it = std::ranges::find(m_lststTransactions, pReqCtx, [](const STransaction& rst) { return rst.m_client.Get(); });
+    const auto it =
+        std::ranges::find(m_lststTransactions, pReqCtx, [](const STransaction& rst) { return rst.m_client.Get(); });
     return it != m_lststTransactions.end() ? &*it : nullptr;
 }
 

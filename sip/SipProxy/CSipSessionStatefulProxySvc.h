@@ -19,11 +19,13 @@ class ISipSessionStatefulProxySvc : public ISipProxySvc<ISipSessionStatefulProxy
 public:
     static constexpr SEComGuid ms_iid{"ISipSessionStatefulProxySvc"};
 
-    // Once. With it, each further dialog that a forwarded INVITE makes gets a context of its own, with this service in it.
+    // Once. With it, each further dialog that a forwarded INVITE makes gets a context of its own, with this service in
+    // it.
     virtual JxResult SetForkedDialogGrouperMgr(ISipForkedDialogGrouperMgr* pMgr) = 0;
 
     // The control is that of the received request, null for an ACK, which has no transaction either. A request has one
-    // target at a time; when that has failed it may go to another one. After the time-out, 0 for none, the manager is asked.
+    // target at a time; when that has failed it may go to another one. After the time-out, 0 for none, the manager is
+    // asked.
     virtual JxResult ForwardRequest(CSipPacket& rRequest, void* pOpaque, ISipServerEventControl* pControl,
                                     CEComPtr<ISipClientTransaction>& rTransaction, uint64_t uTimeoutMs) = 0;
     // With the transaction that came with the response.
@@ -50,20 +52,26 @@ protected:
     ~IPrivateSipSessionStatefulProxySvc() = default;
 };
 
-// An ACK has no control. A response comes with the copy that is to be forwarded, too; the manager goes on with its control.
+// An ACK has no control. A response comes with the copy that is to be forwarded, too; the manager goes on with its
+// control.
 class ISipSessionStatefulProxyMgr : public ISipStatefulProxyMgr<ISipSessionStatefulProxySvc>
 {
 public:
-    virtual void EvProvisionalResponse(ISipSessionStatefulProxySvc* pSvc, void* pTransaction, ISipClientEventControl* pControl,
-                                       const CSipPacket& rReceived, CSipPacket& rUpdated) = 0;
-    virtual void EvSuccessResponse(ISipSessionStatefulProxySvc* pSvc, void* pTransaction, ISipClientEventControl* pControl,
-                                   const CSipPacket& rReceived, CSipPacket& rUpdated) = 0;
+    virtual void EvProvisionalResponse(ISipSessionStatefulProxySvc* pSvc, void* pTransaction,
+                                       ISipClientEventControl* pControl, const CSipPacket& rReceived,
+                                       CSipPacket& rUpdated) = 0;
+    virtual void EvSuccessResponse(ISipSessionStatefulProxySvc* pSvc, void* pTransaction,
+                                   ISipClientEventControl* pControl, const CSipPacket& rReceived,
+                                   CSipPacket& rUpdated) = 0;
     // Without a transaction it is not forwarded: the caller has another answer, or gets that of the first dialog.
-    virtual void EvFailureResponse(ISipSessionStatefulProxySvc* pSvc, void* pTransaction, ISipClientEventControl* pControl,
-                                   const CSipPacket& rReceived, CSipPacket& rUpdated) = 0;
+    virtual void EvFailureResponse(ISipSessionStatefulProxySvc* pSvc, void* pTransaction,
+                                   ISipClientEventControl* pControl, const CSipPacket& rReceived,
+                                   CSipPacket& rUpdated) = 0;
     // Before the event of the response that made the dialog, or ended it.
-    virtual void EvDialogCreated(ISipSessionStatefulProxySvc* pSvc, ISipClientEventControl* pControl, const CSipPacket& rResponse) = 0;
-    virtual void EvDialogTerminated(ISipSessionStatefulProxySvc* pSvc, ISipClientEventControl* pControl, const CSipPacket& rResponse) = 0;
+    virtual void EvDialogCreated(ISipSessionStatefulProxySvc* pSvc, ISipClientEventControl* pControl,
+                                 const CSipPacket& rResponse) = 0;
+    virtual void EvDialogTerminated(ISipSessionStatefulProxySvc* pSvc, ISipClientEventControl* pControl,
+                                    const CSipPacket& rResponse) = 0;
 
 protected:
     ~ISipSessionStatefulProxyMgr() = default;
@@ -72,7 +80,8 @@ protected:
 // Stays in the way of a whole session: passes on its requests and their responses, follows its dialog, and repeats what
 // went past the transactions when its sender repeats it.
 class CSipSessionStatefulProxySvc final
-    : public CSipProxySvc<CSipSessionStatefulProxySvc, IPrivateSipSessionStatefulProxySvc, ISipSessionStatefulProxyMgr, ISipDialogMatcher>
+    : public CSipProxySvc<CSipSessionStatefulProxySvc, IPrivateSipSessionStatefulProxySvc, ISipSessionStatefulProxyMgr,
+                          ISipDialogMatcher>
 {
 public:
     static constexpr SEComGuid ms_clsid = CLSID_CSipSessionStatefulProxySvc;
@@ -81,8 +90,8 @@ public:
     JxResult NonDelegatingQueryIf(const SEComGuid& riid, void** ppInterface) override;
 
     JxResult SetForkedDialogGrouperMgr(ISipForkedDialogGrouperMgr* pMgr) override;
-    JxResult ForwardRequest(CSipPacket& rRequest, void* pOpaque, ISipServerEventControl* pControl, CEComPtr<ISipClientTransaction>& rTransaction,
-                            uint64_t uTimeoutMs) override;
+    JxResult ForwardRequest(CSipPacket& rRequest, void* pOpaque, ISipServerEventControl* pControl,
+                            CEComPtr<ISipClientTransaction>& rTransaction, uint64_t uTimeoutMs) override;
     JxResult ForwardResponse(CSipPacket& rResponse, void* pTransaction) override;
     JxResult CancelAllClientTransactions(ISipServerEventControl* pControl) override;
     JxResult GetInitialServerRequestContext(CEComPtr<ISipRequestContext>& rReqCtx) override;
@@ -95,8 +104,9 @@ public:
     void CallEvent(ISipRequestContext& rReqCtx, void* pOpaqueEvent, const CSipPacket& rPacket) override;
     void ClearEvent(ISipRequestContext& rReqCtx, void* pOpaqueEvent) override;
     JxResult OnPacketUpdated(ISipRequestContext& rReqCtx, CSipPacket& rPacket) override;
-    JxResult SendResponse(ISipRequestContext& rReqCtx, const CSipPacket& rRequest, uint16_t uStatusCode, const char* pszReason,
-                          std::unique_ptr<CHeaderList> pExtraHeaders, std::unique_ptr<CSipMessageBody> pBody) override;
+    JxResult SendResponse(ISipRequestContext& rReqCtx, const CSipPacket& rRequest, uint16_t uStatusCode,
+                          const char* pszReason, std::unique_ptr<CHeaderList> pExtraHeaders,
+                          std::unique_ptr<CSipMessageBody> pBody) override;
     void OnRequestCancelled(ISipRequestContext& rReqCtx, const CSipPacket& rCancel) override;
 
     // As the dialog matcher.
@@ -108,12 +118,14 @@ private:
     struct STransaction
     {
         CSipSessionStatefulProxySvc& m_rSvc;
-        CEComPtr<ISipRequestContext> m_server; // Null: the INVITE of a further dialog. The service that received it answers it.
+        CEComPtr<ISipRequestContext>
+            m_server; // Null: the INVITE of a further dialog. The service that received it answers it.
         CEComPtr<ISipRequestContext> m_client; // Null: not forwarded, or answered.
         bool m_bFinalResponseGiven = false;
-        bool m_bFinalResponseSent = false;     // The server transaction has it: what comes now goes past it.
+        bool m_bFinalResponseSent = false; // The server transaction has it: what comes now goes past it.
         CCoreTimer m_clientTimer{[this] { m_rSvc.OnClientTimeout(*this); }};
-        CCoreTimer m_endTimer{[this] { m_rSvc.End(*this); }}; // Of an INVITE, from its 2xx on: there may be more of them.
+        CCoreTimer m_endTimer{
+            [this] { m_rSvc.End(*this); }}; // Of an INVITE, from its 2xx on: there may be more of them.
     };
 
     // What no transaction repeats: an ACK, a 2xx of an INVITE, a reliable provisional response.
@@ -125,7 +137,12 @@ private:
         CCoreTimer m_timer{[this] { m_rSvc.OnForwardableExpired(*this); }};
     };
 
-    enum class EDialog { eNONE, eEARLY, eCONFIRMED };
+    enum class EDialog
+    {
+        eNONE,
+        eEARLY,
+        eCONFIRMED
+    };
 
     // Transactions
     JxResult HandleRequest(const CSipPacket& rRequest);
@@ -144,7 +161,8 @@ private:
 
     // The dialog
     JxResult HandleResponse(const CSipPacket& rResponse);
-    CEComPtr<IPrivateSipSessionStatefulProxySvc> GetOriginatorSvc() const; // Null: this is the first dialog, or that one is gone.
+    CEComPtr<IPrivateSipSessionStatefulProxySvc> GetOriginatorSvc()
+        const; // Null: this is the first dialog, or that one is gone.
     void TrackDialog(const ISipRequestContext& rReqCtx, const CSipPacket& rResponse, CSipCoreEventList& rEvents);
     void CallDialogEvent(ISipRequestContext& rReqCtx, const CSipPacket& rResponse);
     void JoinDialog(const CSipPacket& rPacket);

@@ -59,7 +59,8 @@ JxResult CSipStatelessProxySvc::Forward(CSipPacket& rPacket, const char* pszOper
     const CEComPtr<ISipRequestContext> reqCtx = MakeRequestContext(rPacket, ESipDirection::eSENT);
     if (!reqCtx)
     {
-        JxTrace2(nullptr, g_rNode, "CSipStatelessProxySvc(%p)::%s-unable to create request context", this, pszOperation);
+        JxTrace2(nullptr, g_rNode, "CSipStatelessProxySvc(%p)::%s-unable to create request context", this,
+                 pszOperation);
         return resFE_FAIL;
     }
     const JxResult res = reqCtx->UpdatePacket(rPacket);

@@ -29,14 +29,16 @@ public:
     virtual void EvRequestToForward(ISipStatelessProxySvc* pSvc, const CSipPacket& rReceived, CSipPacket& rUpdated) = 0;
     virtual void EvRequestForProxy(ISipStatelessProxySvc* pSvc, const CSipPacket& rReceived, CSipPacket& rUpdated) = 0;
     virtual void EvTooManyHops(ISipStatelessProxySvc* pSvc, const CSipPacket& rReceived) = 0;
-    virtual void EvResponseToForward(ISipStatelessProxySvc* pSvc, const CSipPacket& rReceived, CSipPacket& rUpdated) = 0;
+    virtual void EvResponseToForward(ISipStatelessProxySvc* pSvc, const CSipPacket& rReceived,
+                                     CSipPacket& rUpdated) = 0;
 
 protected:
     ~ISipStatelessProxyMgr() = default;
 };
 
 // Passes on whatever reaches its context, without transactions: where a response goes stands in its Via.
-class CSipStatelessProxySvc final : public CSipProxySvc<CSipStatelessProxySvc, ISipStatelessProxySvc, ISipStatelessProxyMgr>
+class CSipStatelessProxySvc final
+    : public CSipProxySvc<CSipStatelessProxySvc, ISipStatelessProxySvc, ISipStatelessProxyMgr>
 {
 public:
     static constexpr SEComGuid ms_clsid = CLSID_CSipStatelessProxySvc;
@@ -46,8 +48,12 @@ public:
     JxResult ForwardResponse(CSipPacket& rResponse) override { return Forward(rResponse, "ForwardResponse"); }
 
     JxResult HandlePacket(const CSipPacket& rPacket) override;
-    void OnPacketReceived(ISipRequestContext&, const CSipPacket&, CSipCoreEventList&) override {} // A request that was not sent.
-    JxResult OnPacketUpdated(ISipRequestContext& rReqCtx, CSipPacket& rPacket) override { return rReqCtx.SendPacketThroughTransport(rPacket); }
+    void OnPacketReceived(ISipRequestContext&, const CSipPacket&, CSipCoreEventList&) override {
+    } // A request that was not sent.
+    JxResult OnPacketUpdated(ISipRequestContext& rReqCtx, CSipPacket& rPacket) override
+    {
+        return rReqCtx.SendPacketThroughTransport(rPacket);
+    }
 
 private:
     void HandleRequest(const CSipPacket& rRequest);

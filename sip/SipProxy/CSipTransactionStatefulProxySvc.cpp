@@ -71,7 +71,8 @@ void CSipTransactionStatefulProxySvc::ReleaseServerIfDone()
 
 // Events
 
-void CSipTransactionStatefulProxySvc::OnPacketReceived(ISipRequestContext& rReqCtx, const CSipPacket& rPacket, CSipCoreEventList& rEvents)
+void CSipTransactionStatefulProxySvc::OnPacketReceived(ISipRequestContext& rReqCtx, const CSipPacket& rPacket,
+                                                       CSipCoreEventList& rEvents)
 {
     if (rPacket.IsRequest())
     {
@@ -82,7 +83,8 @@ void CSipTransactionStatefulProxySvc::OnPacketReceived(ISipRequestContext& rReqC
     CSipProxyHelper::ProcessClientTransactionPacket(*m_pConfig, rPacket, request.Get(), this, rEvents);
     if (rPacket.GetStatusLine()->GetClass() != eSIP_STATUS_CLASS_PROVISIONAL)
     {
-        const auto it = std::ranges::find(m_lststClients, &rReqCtx, [](const SClientContext& rst) { return rst.m_reqCtx.Get(); });
+        const auto it =
+            std::ranges::find(m_lststClients, &rReqCtx, [](const SClientContext& rst) { return rst.m_reqCtx.Get(); });
         if (it != m_lststClients.end())
         {
             it->m_timer.Stop();
@@ -90,7 +92,8 @@ void CSipTransactionStatefulProxySvc::OnPacketReceived(ISipRequestContext& rReqC
     }
 }
 
-void CSipTransactionStatefulProxySvc::CallEvent(ISipRequestContext& rReqCtx, void* pOpaqueEvent, const CSipPacket& rPacket)
+void CSipTransactionStatefulProxySvc::CallEvent(ISipRequestContext& rReqCtx, void* pOpaqueEvent,
+                                                const CSipPacket& rPacket)
 {
     CSipProxyHelper::SEvent stEvent = CSipProxyHelper::TakeEvent(pOpaqueEvent);
     if (rPacket.IsResponse())
@@ -101,7 +104,8 @@ void CSipTransactionStatefulProxySvc::CallEvent(ISipRequestContext& rReqCtx, voi
     CallServerEvent(GetSipEventControl<ISipServerEventControl>(rReqCtx).Get(), stEvent, rPacket);
 }
 
-void CSipTransactionStatefulProxySvc::CallClientEvent(ISipRequestContext& rReqCtx, CSipProxyHelper::SEvent& rstEvent, const CSipPacket& rResponse)
+void CSipTransactionStatefulProxySvc::CallClientEvent(ISipRequestContext& rReqCtx, CSipProxyHelper::SEvent& rstEvent,
+                                                      const CSipPacket& rResponse)
 {
     const auto control = GetSipEventControl<ISipClientEventControl>(rReqCtx);
     if (rResponse.GetStatusLine()->GetClass() != eSIP_STATUS_CLASS_PROVISIONAL)
@@ -149,14 +153,15 @@ void CSipTransactionStatefulProxySvc::OnTimeout(CEComPtr<ISipRequestContext> req
 
 // Forwarding
 
-JxResult CSipTransactionStatefulProxySvc::ForwardRequest(CSipPacket& rRequest, void* pOpaque, CEComPtr<ISipClientTransaction>& rTransaction,
+JxResult CSipTransactionStatefulProxySvc::ForwardRequest(CSipPacket& rRequest, void* pOpaque,
+                                                         CEComPtr<ISipClientTransaction>& rTransaction,
                                                          uint64_t uTimeoutMs)
 {
-    const char* const pszWhy = m_pMgr == nullptr     ? "cannot forward request when manager is NULL"
-                             : !m_server             ? "cannot forward request when no request received"
-                             : !rRequest.IsRequest() ? "cannot forward a response"
-                             : IsAck(rRequest)       ? "cannot forward an ACK request"
-                                                     : nullptr;
+    const char* const pszWhy = m_pMgr == nullptr       ? "cannot forward request when manager is NULL"
+                               : !m_server             ? "cannot forward request when no request received"
+                               : !rRequest.IsRequest() ? "cannot forward a response"
+                               : IsAck(rRequest)       ? "cannot forward an ACK request"
+                                                       : nullptr;
     if (pszWhy != nullptr)
     {
         JxTrace2(nullptr, g_rNode, "CSipTransactionStatefulProxySvc(%p)::ForwardRequest-%s", this, pszWhy);
@@ -165,7 +170,8 @@ JxResult CSipTransactionStatefulProxySvc::ForwardRequest(CSipPacket& rRequest, v
     const CEComPtr<ISipRequestContext> reqCtx = MakeRequestContext(rRequest, ESipDirection::eSENT);
     if (!reqCtx)
     {
-        JxTrace2(nullptr, g_rNode, "CSipTransactionStatefulProxySvc(%p)::ForwardRequest-unable to create request context", this);
+        JxTrace2(nullptr, g_rNode,
+                 "CSipTransactionStatefulProxySvc(%p)::ForwardRequest-unable to create request context", this);
         return resFE_FAIL;
     }
     reqCtx->SetOpaque(pOpaque);
@@ -180,8 +186,10 @@ JxResult CSipTransactionStatefulProxySvc::ForwardRequest(CSipPacket& rRequest, v
     if (JxFailed(res))
     {
         JxTrace2(nullptr, g_rNode,
-                 bUpdated ? "CSipTransactionStatefulProxySvc(%p)::ForwardRequest-unable to send packet %p through transaction with request context %p"
-                          : "CSipTransactionStatefulProxySvc(%p)::ForwardRequest-unable to update packet %p with request context %p",
+                 bUpdated ? "CSipTransactionStatefulProxySvc(%p)::ForwardRequest-unable to send packet %p through "
+                            "transaction with request context %p"
+                          : "CSipTransactionStatefulProxySvc(%p)::ForwardRequest-unable to update packet %p with "
+                            "request context %p",
                  this, &rRequest, reqCtx.Get());
         reqCtx->SetOwner(nullptr);
         RemoveClient(*reqCtx);
@@ -196,14 +204,16 @@ JxResult CSipTransactionStatefulProxySvc::ForwardRequest(CSipPacket& rRequest, v
 
 void CSipTransactionStatefulProxySvc::RemoveClient(const ISipRequestContext& rReqCtx)
 {
-    std::erase_if(m_lststClients, [&](const SClientContext& rstClient) { return rstClient.m_reqCtx.Get() == &rReqCtx; });
+    std::erase_if(m_lststClients,
+                  [&](const SClientContext& rstClient) { return rstClient.m_reqCtx.Get() == &rReqCtx; });
 }
 
 JxResult CSipTransactionStatefulProxySvc::CancelAllClientTransactions()
 {
     if (m_pMgr == nullptr)
     {
-        JxTrace2(nullptr, g_rNode, "CSipTransactionStatefulProxySvc(%p)::CancelAllClientTransactions-manager is NULL", this);
+        JxTrace2(nullptr, g_rNode, "CSipTransactionStatefulProxySvc(%p)::CancelAllClientTransactions-manager is NULL",
+                 this);
         return resFE_INVALID_STATE;
     }
     CancelClients();
@@ -213,8 +223,7 @@ JxResult CSipTransactionStatefulProxySvc::CancelAllClientTransactions()
 void CSipTransactionStatefulProxySvc::CancelClients()
 {
     std::vector<CEComPtr<ISipClientTransaction>> vecTransactions(m_lststClients.size());
-    std::ranges::transform(m_lststClients, vecTransactions.begin(), [](const SClientContext& rstClient)
-    {
+    std::ranges::transform(m_lststClients, vecTransactions.begin(), [](const SClientContext& rstClient) {
         CEComPtr<ISipClientTransaction> transaction;
         transaction.QueryFrom(rstClient.m_reqCtx.Get());
         return transaction;
@@ -227,11 +236,14 @@ void CSipTransactionStatefulProxySvc::CancelClients()
 
 // Answers
 
-JxResult CSipTransactionStatefulProxySvc::SendResponse(ISipRequestContext&, const CSipPacket& rRequest, uint16_t uStatusCode, const char* pszReason,
-                                                       std::unique_ptr<CHeaderList> pExtraHeaders, std::unique_ptr<CSipMessageBody> pBody)
+JxResult CSipTransactionStatefulProxySvc::SendResponse(ISipRequestContext&, const CSipPacket& rRequest,
+                                                       uint16_t uStatusCode, const char* pszReason,
+                                                       std::unique_ptr<CHeaderList> pExtraHeaders,
+                                                       std::unique_ptr<CSipMessageBody> pBody)
 {
     // The manager's own answer: a 2xx need not have come from a target.
-    return Answer(*CNewSipPacketPtr::Make(rRequest, uStatusCode, pszReason, CSipPacket::eCOPY_RECORD_ROUTE, std::move(pExtraHeaders), std::move(pBody)));
+    return Answer(*CNewSipPacketPtr::Make(rRequest, uStatusCode, pszReason, CSipPacket::eCOPY_RECORD_ROUTE,
+                                          std::move(pExtraHeaders), std::move(pBody)));
 }
 
 JxResult CSipTransactionStatefulProxySvc::ForwardResponse(CSipPacket& rResponse)
@@ -248,7 +260,9 @@ JxResult CSipTransactionStatefulProxySvc::ForwardResponse(CSipPacket& rResponse)
     const bool b2xx = rResponse.GetStatusLine()->GetClass() == eSIP_STATUS_CLASS_SUCCESS;
     if (b2xx && m_uPending2xx == 0)
     {
-        JxTrace2(nullptr, g_rNode, "CSipTransactionStatefulProxySvc(%p)::ForwardResponse-%p is not a valid 2xx to forward", this, &rResponse);
+        JxTrace2(nullptr, g_rNode,
+                 "CSipTransactionStatefulProxySvc(%p)::ForwardResponse-%p is not a valid 2xx to forward", this,
+                 &rResponse);
         return resFE_INVALID_ARGUMENT;
     }
     m_uPending2xx -= b2xx;
@@ -264,20 +278,23 @@ JxResult CSipTransactionStatefulProxySvc::CheckMayAnswer(const CSipPacket& rResp
     if (m_bFinalResponseGiven && eClass != eSIP_STATUS_CLASS_SUCCESS)
     {
         JxTrace2(nullptr, g_rNode,
-                 "CSipTransactionStatefulProxySvc(%p)::ForwardResponse-cannot forward non 2xx response %p because final response already sent", pvThis,
-                 &rResponse);
+                 "CSipTransactionStatefulProxySvc(%p)::ForwardResponse-cannot forward non 2xx response %p because "
+                 "final response already sent",
+                 pvThis, &rResponse);
         return resFE_INVALID_STATE;
     }
     if (eClass > eSIP_STATUS_CLASS_SUCCESS && !m_lststClients.empty())
     {
         JxTrace2(nullptr, g_rNode,
-                 "CSipTransactionStatefulProxySvc(%p)::ForwardResponse-cannot forward final failure response %p because of pending client transactions",
+                 "CSipTransactionStatefulProxySvc(%p)::ForwardResponse-cannot forward final failure response %p "
+                 "because of pending client transactions",
                  pvThis, &rResponse);
         return resFE_INVALID_STATE;
     }
     if (!m_server)
     {
-        JxTrace2(nullptr, g_rNode, "CSipTransactionStatefulProxySvc(%p)::ForwardResponse-invalid server transaction", pvThis);
+        JxTrace2(nullptr, g_rNode, "CSipTransactionStatefulProxySvc(%p)::ForwardResponse-invalid server transaction",
+                 pvThis);
         return resFE_INVALID_STATE;
     }
     return resS_OK;
@@ -293,8 +310,10 @@ JxResult CSipTransactionStatefulProxySvc::Answer(CSipPacket& rResponse)
     const JxResult res = server->UpdatePacket(rResponse);
     if (JxFailed(res))
     {
-        JxTrace2(nullptr, g_rNode, "CSipTransactionStatefulProxySvc(%p)::ForwardResponse-unable to update response %p with request context %p", this,
-                 &rResponse, server.Get());
+        JxTrace2(
+            nullptr, g_rNode,
+            "CSipTransactionStatefulProxySvc(%p)::ForwardResponse-unable to update response %p with request context %p",
+            this, &rResponse, server.Get());
         return resFE_FAIL;
     }
     const bool bFinal = rResponse.GetStatusLine()->GetClass() != eSIP_STATUS_CLASS_PROVISIONAL;
@@ -316,12 +335,14 @@ JxResult CSipTransactionStatefulProxySvc::SendAnswer(CSipPacket& rResponse)
     const CEComPtr<ISipRequestContext> server = m_server;
     const bool bThroughTransport = m_bFinalResponseSent;
     m_bFinalResponseSent |= rResponse.GetStatusLine()->GetClass() != eSIP_STATUS_CLASS_PROVISIONAL;
-    const JxResult res = bThroughTransport ? server->SendPacketThroughTransport(rResponse) : server->SendPacketThroughTransaction(rResponse);
+    const JxResult res = bThroughTransport ? server->SendPacketThroughTransport(rResponse)
+                                           : server->SendPacketThroughTransaction(rResponse);
     if (JxFailed(res))
     {
         JxTrace2(nullptr, g_rNode,
-                 "CSipTransactionStatefulProxySvc(%p)::SendResponseHelper-Unable to send response %p through %s with request context %p.", this,
-                 &rResponse, bThroughTransport ? "transport" : "transaction", server.Get());
+                 "CSipTransactionStatefulProxySvc(%p)::SendResponseHelper-Unable to send response %p through %s with "
+                 "request context %p.",
+                 this, &rResponse, bThroughTransport ? "transport" : "transaction", server.Get());
     }
     --m_uAnswersUnderWay;
     ReleaseServerIfDone();

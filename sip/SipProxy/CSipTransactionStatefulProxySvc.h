@@ -17,11 +17,13 @@ class ISipTransactionStatefulProxySvc : public ISipProxySvc<ISipTransactionState
 public:
     static constexpr SEComGuid ms_iid{"ISipTransactionStatefulProxySvc"};
 
-    // To one more target. After the time-out, 0 for none, the manager is asked what to do. An ACK is not forwarded here.
-    virtual JxResult ForwardRequest(CSipPacket& rRequest, void* pOpaque, CEComPtr<ISipClientTransaction>& rTransaction, uint64_t uTimeoutMs) = 0;
+    // To one more target. After the time-out, 0 for none, the manager is asked what to do. An ACK is not forwarded
+    // here.
+    virtual JxResult ForwardRequest(CSipPacket& rRequest, void* pOpaque, CEComPtr<ISipClientTransaction>& rTransaction,
+                                    uint64_t uTimeoutMs) = 0;
 
-    // One final response goes back, and every 2xx. A failure has to wait until all targets have answered; any other final
-    // response cancels those that have not.
+    // One final response goes back, and every 2xx. A failure has to wait until all targets have answered; any other
+    // final response cancels those that have not.
     virtual JxResult ForwardResponse(CSipPacket& rResponse) = 0;
     virtual JxResult CancelAllClientTransactions() = 0;
 
@@ -33,27 +35,29 @@ protected:
 class ISipTransactionStatefulProxyMgr : public ISipStatefulProxyMgr<ISipTransactionStatefulProxySvc>
 {
 public:
-    virtual void EvProvisionalResponse(ISipTransactionStatefulProxySvc* pSvc, ISipClientEventControl* pControl, const CSipPacket& rReceived,
-                                       CSipPacket& rUpdated) = 0;
-    virtual void EvSuccessResponse(ISipTransactionStatefulProxySvc* pSvc, ISipClientEventControl* pControl, const CSipPacket& rReceived,
-                                   CSipPacket& rUpdated) = 0;
-    virtual void EvFailureResponse(ISipTransactionStatefulProxySvc* pSvc, ISipClientEventControl* pControl, const CSipPacket& rReceived,
-                                   CSipPacket& rUpdated) = 0;
+    virtual void EvProvisionalResponse(ISipTransactionStatefulProxySvc* pSvc, ISipClientEventControl* pControl,
+                                       const CSipPacket& rReceived, CSipPacket& rUpdated) = 0;
+    virtual void EvSuccessResponse(ISipTransactionStatefulProxySvc* pSvc, ISipClientEventControl* pControl,
+                                   const CSipPacket& rReceived, CSipPacket& rUpdated) = 0;
+    virtual void EvFailureResponse(ISipTransactionStatefulProxySvc* pSvc, ISipClientEventControl* pControl,
+                                   const CSipPacket& rReceived, CSipPacket& rUpdated) = 0;
 
 protected:
     ~ISipTransactionStatefulProxyMgr() = default;
 };
 
-// Passes one request at a time on to one or more targets, each with a transaction, and the best of their responses back.
-// Which one that is, the manager decides.
+// Passes one request at a time on to one or more targets, each with a transaction, and the best of their responses
+// back. Which one that is, the manager decides.
 class CSipTransactionStatefulProxySvc final
-    : public CSipProxySvc<CSipTransactionStatefulProxySvc, ISipTransactionStatefulProxySvc, ISipTransactionStatefulProxyMgr>
+    : public CSipProxySvc<CSipTransactionStatefulProxySvc, ISipTransactionStatefulProxySvc,
+                          ISipTransactionStatefulProxyMgr>
 {
 public:
     static constexpr SEComGuid ms_clsid = CLSID_CSipTransactionStatefulProxySvc;
     using CSipProxySvc::CSipProxySvc;
 
-    JxResult ForwardRequest(CSipPacket& rRequest, void* pOpaque, CEComPtr<ISipClientTransaction>& rTransaction, uint64_t uTimeoutMs) override;
+    JxResult ForwardRequest(CSipPacket& rRequest, void* pOpaque, CEComPtr<ISipClientTransaction>& rTransaction,
+                            uint64_t uTimeoutMs) override;
     JxResult ForwardResponse(CSipPacket& rResponse) override;
     JxResult CancelAllClientTransactions() override;
 
@@ -65,8 +69,9 @@ public:
     void CallEvent(ISipRequestContext& rReqCtx, void* pOpaqueEvent, const CSipPacket& rPacket) override;
     void ClearEvent(ISipRequestContext& rReqCtx, void* pOpaqueEvent) override;
     JxResult OnPacketUpdated(ISipRequestContext& rReqCtx, CSipPacket& rPacket) override;
-    JxResult SendResponse(ISipRequestContext& rReqCtx, const CSipPacket& rRequest, uint16_t uStatusCode, const char* pszReason,
-                          std::unique_ptr<CHeaderList> pExtraHeaders, std::unique_ptr<CSipMessageBody> pBody) override;
+    JxResult SendResponse(ISipRequestContext& rReqCtx, const CSipPacket& rRequest, uint16_t uStatusCode,
+                          const char* pszReason, std::unique_ptr<CHeaderList> pExtraHeaders,
+                          std::unique_ptr<CSipMessageBody> pBody) override;
     void OnRequestCancelled(ISipRequestContext&, const CSipPacket&) override { CancelClients(); }
 
 private:
@@ -88,12 +93,12 @@ private:
     JxResult SendAnswer(CSipPacket& rResponse);
     void ReleaseServerIfDone();
 
-    CEComPtr<ISipRequestContext> m_server;     // Of the received request; null: there is none.
+    CEComPtr<ISipRequestContext> m_server; // Of the received request; null: there is none.
     std::list<SClientContext> m_lststClients;
     bool m_bFinalResponseGiven = false;
-    bool m_bFinalResponseSent = false;         // The server transaction has it: what comes now goes past it.
-    unsigned m_uPending2xx = 0;                // Received, not forwarded yet.
-    unsigned m_uAnswersUnderWay = 0;           // Their update had to wait.
+    bool m_bFinalResponseSent = false; // The server transaction has it: what comes now goes past it.
+    unsigned m_uPending2xx = 0;        // Received, not forwarded yet.
+    unsigned m_uAnswersUnderWay = 0;   // Their update had to wait.
 };
 
 } // namespace JxTech

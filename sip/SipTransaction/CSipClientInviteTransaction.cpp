@@ -15,7 +15,8 @@ constexpr uint32_t uDEFAULT_TIMER_D_MS = 32000;
 } // namespace
 
 CSipClientInviteTransaction::CSipClientInviteTransaction(const SCreation& rstCreation)
-    : CSipClientTransaction(rstCreation, eCALLING, "CSipClientInviteTransaction", g_stSipStackSipTransactionCSipClientInviteTransaction),
+    : CSipClientTransaction(rstCreation, eCALLING, "CSipClientInviteTransaction",
+                            g_stSipStackSipTransactionCSipClientInviteTransaction),
       m_uTimerBMs(rstCreation.m_pstTimers != nullptr ? rstCreation.m_pstTimers->m_uTimerBMs : ms_uGlobalTBMs),
       m_uTimerDMs(rstCreation.m_pstTimers != nullptr ? rstCreation.m_pstTimers->m_uTimerDMs : ms_uGlobalTDMs)
 {
@@ -35,8 +36,11 @@ JxResult CSipClientInviteTransaction::StopRetransmission()
 {
     if (m_eState != eCALLING)
     {
-        JxTrace2(nullptr, m_rstTraceNode, "CSipClientInviteTransaction(%p)::StopRetransmission-Invalid state (%s).", this,
-                 m_eState == ePROCEEDING ? "PROCEEDING" : m_eState == eCOMPLETED ? "COMPLETED" : "TERMINATED");
+        JxTrace2(nullptr, m_rstTraceNode, "CSipClientInviteTransaction(%p)::StopRetransmission-Invalid state (%s).",
+                 this,
+                 m_eState == ePROCEEDING  ? "PROCEEDING"
+                 : m_eState == eCOMPLETED ? "COMPLETED"
+                                          : "TERMINATED");
         return resFE_INVALID_STATE;
     }
     return IsReliable() ? resSW_NO_RETRANSMISSION : StopTimer(eTIMER_A);
@@ -47,25 +51,25 @@ bool CSipClientInviteTransaction::InternalEvProcessPacketA(const CSipPacket& rRe
     const ESipStatusClass eClass = rResponse.GetStatusLine()->GetClass();
     switch (m_eState)
     {
-        case eCALLING:
-        case ePROCEEDING:
-            OnAwaitedResponse(rResponse, eClass);
-            return false;
+    case eCALLING:
+    case ePROCEEDING:
+        OnAwaitedResponse(rResponse, eClass);
+        return false;
 
-        case eCOMPLETED:
-            if (eClass > eSIP_STATUS_CLASS_SUCCESS)
-            {
-                SendAck(rResponse, eRETRANSMISSION);
-            }
-            return true;
+    case eCOMPLETED:
+        if (eClass > eSIP_STATUS_CLASS_SUCCESS)
+        {
+            SendAck(rResponse, eRETRANSMISSION);
+        }
+        return true;
 
-        default:
-            // It had come before the first success was dealt with. The core acknowledges every copy.
-            if (eClass == eSIP_STATUS_CLASS_SUCCESS)
-            {
-                ms_pTransportMgr->ReinjectPacketA(rResponse);
-            }
-            return false;
+    default:
+        // It had come before the first success was dealt with. The core acknowledges every copy.
+        if (eClass == eSIP_STATUS_CLASS_SUCCESS)
+        {
+            ms_pTransportMgr->ReinjectPacketA(rResponse);
+        }
+        return false;
     }
 }
 
@@ -73,28 +77,28 @@ void CSipClientInviteTransaction::OnAwaitedResponse(const CSipPacket& rResponse,
 {
     switch (eClass)
     {
-        case eSIP_STATUS_CLASS_UNKNOWN:
-            return;
+    case eSIP_STATUS_CLASS_UNKNOWN:
+        return;
 
-        case eSIP_STATUS_CLASS_PROVISIONAL:
-            if (m_eState == eCALLING)
-            {
-                m_eState = ePROCEEDING;
-                StopAllTimers();
-            }
-            if (m_pTransactionUser != nullptr)
-            {
-                m_pTransactionUser->EvProvisionalResponse(rResponse, this);
-            }
-            return;
+    case eSIP_STATUS_CLASS_PROVISIONAL:
+        if (m_eState == eCALLING)
+        {
+            m_eState = ePROCEEDING;
+            StopAllTimers();
+        }
+        if (m_pTransactionUser != nullptr)
+        {
+            m_pTransactionUser->EvProvisionalResponse(rResponse, this);
+        }
+        return;
 
-        case eSIP_STATUS_CLASS_SUCCESS:
-            TellSuccess(rResponse);
-            TerminateTransaction();
-            return;
+    case eSIP_STATUS_CLASS_SUCCESS:
+        TellSuccess(rResponse);
+        TerminateTransaction();
+        return;
 
-        default:
-            break;
+    default:
+        break;
     }
 
     SendAck(rResponse, eON_ITS_OWN);
@@ -128,17 +132,17 @@ void CSipClientInviteTransaction::OnTimer(unsigned uTimer, void*)
 {
     switch (uTimer)
     {
-        case eTIMER_A:
-            Retransmit();
-            break;
-        case eTIMER_B:
-            TimeOut("Timer B");
-            break;
-        case eTIMER_D:
-            TerminateTransaction();
-            break;
-        default:
-            JX_ASSERT(false);
+    case eTIMER_A:
+        Retransmit();
+        break;
+    case eTIMER_B:
+        TimeOut("Timer B");
+        break;
+    case eTIMER_D:
+        TerminateTransaction();
+        break;
+    default:
+        JX_ASSERT(false);
     }
 }
 

@@ -19,7 +19,12 @@ public:
     JxResult StopRetransmission() override;
 
 private:
-    enum ETimer { eTIMER_A, eTIMER_B, eTIMER_D };
+    enum ETimer
+    {
+        eTIMER_A,
+        eTIMER_B,
+        eTIMER_D
+    };
 
     bool InternalEvProcessPacketA(const CSipPacket& rResponse) override;
     void OnTimer(unsigned uTimer, void* pOpaque) override;

@@ -7,7 +7,8 @@ namespace JxTech
 {
 
 CSipClientNonInviteTransaction::CSipClientNonInviteTransaction(const SCreation& rstCreation)
-    : CSipClientTransaction(rstCreation, eTRYING, "CSipClientNonInviteTransaction", g_stSipStackSipTransactionCSipClientNonInviteTransaction)
+    : CSipClientTransaction(rstCreation, eTRYING, "CSipClientNonInviteTransaction",
+                            g_stSipStackSipTransactionCSipClientNonInviteTransaction)
 {
 }
 
@@ -30,25 +31,25 @@ bool CSipClientNonInviteTransaction::InternalEvProcessPacketA(const CSipPacket& 
     }
     switch (eClass)
     {
-        case eSIP_STATUS_CLASS_UNKNOWN:
-            break;
+    case eSIP_STATUS_CLASS_UNKNOWN:
+        break;
 
-        case eSIP_STATUS_CLASS_PROVISIONAL:
-            m_eState = ePROCEEDING;
-            if (m_pTransactionUser != nullptr)
-            {
-                m_pTransactionUser->EvProvisionalResponse(rResponse, this);
-            }
-            break;
+    case eSIP_STATUS_CLASS_PROVISIONAL:
+        m_eState = ePROCEEDING;
+        if (m_pTransactionUser != nullptr)
+        {
+            m_pTransactionUser->EvProvisionalResponse(rResponse, this);
+        }
+        break;
 
-        case eSIP_STATUS_CLASS_SUCCESS:
-            TellSuccess(rResponse);
-            Complete();
-            break;
+    case eSIP_STATUS_CLASS_SUCCESS:
+        TellSuccess(rResponse);
+        Complete();
+        break;
 
-        default:
-            TellFailure(rResponse, resS_SIPTRANSACTION_RESPONSE_RECEIVED);
-            Complete();
+    default:
+        TellFailure(rResponse, resS_SIPTRANSACTION_RESPONSE_RECEIVED);
+        Complete();
     }
     return false;
 }
@@ -69,22 +70,22 @@ void CSipClientNonInviteTransaction::OnTimer(unsigned uTimer, void* pOpaque)
 {
     switch (uTimer)
     {
-        case eTIMER_E:
-            Retransmit();
-            if (m_eState == ePROCEEDING && pOpaque == nullptr)
-            {
-                // The peer is at work: from now on it is only reminded.
-                StartRetransmissionTimer(eTIMER_E, ms_uGlobalT2Ms, ms_uGlobalT2Ms, this);
-            }
-            break;
-        case eTIMER_F:
-            TimeOut("Timer F");
-            break;
-        case eTIMER_K:
-            TerminateTransaction();
-            break;
-        default:
-            JX_ASSERT(false);
+    case eTIMER_E:
+        Retransmit();
+        if (m_eState == ePROCEEDING && pOpaque == nullptr)
+        {
+            // The peer is at work: from now on it is only reminded.
+            StartRetransmissionTimer(eTIMER_E, ms_uGlobalT2Ms, ms_uGlobalT2Ms, this);
+        }
+        break;
+    case eTIMER_F:
+        TimeOut("Timer F");
+        break;
+    case eTIMER_K:
+        TerminateTransaction();
+        break;
+    default:
+        JX_ASSERT(false);
     }
 }
 

@@ -16,7 +16,12 @@ public:
     void ProcessFirstRequest(const CSipPacket& rRequest) override;
 
 private:
-    enum ETimer { eTIMER_E, eTIMER_F, eTIMER_K };
+    enum ETimer
+    {
+        eTIMER_E,
+        eTIMER_F,
+        eTIMER_K
+    };
 
     bool InternalEvProcessPacketA(const CSipPacket& rResponse) override;
     void OnTimer(unsigned uTimer, void* pOpaque) override;

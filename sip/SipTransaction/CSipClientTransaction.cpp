@@ -12,7 +12,8 @@ void CSipClientTransaction::InternalEvCommandResultA(JxResult res, bool)
 {
     if (!JxIsSent(res))
     {
-        JxTrace2(nullptr, m_rstTraceNode, "%s(%p)::InternalEvCommandResultA-Packet has failed to be sent.", m_pszClass, this);
+        JxTrace2(nullptr, m_rstTraceNode, "%s(%p)::InternalEvCommandResultA-Packet has failed to be sent.", m_pszClass,
+                 this);
         ReportUnavailable("InternalEvCommandResultA", res);
     }
 }
@@ -26,10 +27,12 @@ void CSipClientTransaction::ReportUnavailable(const char* pszOperation, JxResult
 {
     if (m_pTransactionUser != nullptr)
     {
-        JxTrace2(nullptr, m_rstTraceNode, "%s(%p)::%s-Generating 503 response locally.", m_pszClass, this, pszOperation);
+        JxTrace2(nullptr, m_rstTraceNode, "%s(%p)::%s-Generating 503 response locally.", m_pszClass, this,
+                 pszOperation);
     }
     // With these two the core knows a way to go on. Any other cause counts as a peer that does not answer.
-    const bool bTellCause = resCause == resFE_TAVIKFW_NET_SOCK_CONNECTIONLOST || resCause == resFE_SIPTRANSPORT_PACKET_TOO_LARGE;
+    const bool bTellCause =
+        resCause == resFE_TAVIKFW_NET_SOCK_CONNECTIONLOST || resCause == resFE_SIPTRANSPORT_PACKET_TOO_LARGE;
     GenerateFinalResponseLocally(uSERVICE_UNAVAILABLE, bTellCause ? resCause : resFE_TIMEOUT);
 }
 
@@ -38,7 +41,8 @@ void CSipClientTransaction::TimeOut(const char* pszTimer)
     if (m_pTransactionUser != nullptr)
     {
         JxTrace2(nullptr, m_rstTraceNode,
-                 "%s(%p)::EvTimerServiceMgrAwaken-Packet has failed to be sent because %s has elapsed. Generating 408 response locally.",
+                 "%s(%p)::EvTimerServiceMgrAwaken-Packet has failed to be sent because %s has elapsed. Generating 408 "
+                 "response locally.",
                  m_pszClass, this, pszTimer);
     }
     GenerateFinalResponseLocally(uREQUEST_TIMEOUT, resFE_TIMEOUT);

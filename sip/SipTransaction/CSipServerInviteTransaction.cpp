@@ -14,7 +14,8 @@ constexpr uint32_t uTRYING_DELAY_MS = 200;
 } // namespace
 
 CSipServerInviteTransaction::CSipServerInviteTransaction(const SCreation& rstCreation)
-    : CSipServerTransaction(rstCreation, ePROCEEDING, "CSipServerInviteTransaction", g_stSipStackSipTransactionCSipServerInviteTransaction)
+    : CSipServerTransaction(rstCreation, ePROCEEDING, "CSipServerInviteTransaction",
+                            g_stSipStackSipTransactionCSipServerInviteTransaction)
 {
 }
 
@@ -77,7 +78,8 @@ JxResult CSipServerInviteTransaction::Send(const CSipPacket& rResponse, bool bNo
     }
     else if (eClass == eSIP_STATUS_CLASS_UNKNOWN)
     {
-        JxTrace2(nullptr, m_rstTraceNode, "CSipServerInviteTransaction(%p)::Send-Received invalid/unknown status message", this);
+        JxTrace2(nullptr, m_rstTraceNode,
+                 "CSipServerInviteTransaction(%p)::Send-Received invalid/unknown status message", this);
         return resFE_INVALID_ARGUMENT;
     }
     return resS_OK;
@@ -107,7 +109,8 @@ void CSipServerInviteTransaction::EnterConfirmed()
 
 void CSipServerInviteTransaction::SendTrying()
 {
-    const CNewSipPacketPtr pTrying = CNewSipPacketPtr::Make(*m_pInvite, 100, "Trying", CSipPacket::eDONT_COPY_RECORD_ROUTE);
+    const CNewSipPacketPtr pTrying =
+        CNewSipPacketPtr::Make(*m_pInvite, 100, "Trying", CSipPacket::eDONT_COPY_RECORD_ROUTE);
     pTrying->GetHeaderList().Sort();
     m_pInvite.Reset();
     SendResponse(*pTrying, false);
@@ -117,18 +120,18 @@ void CSipServerInviteTransaction::OnTimer(unsigned uTimer, void*)
 {
     switch (uTimer)
     {
-        case eTIMER_G:
-            Retransmit();
-            break;
-        case eTIMER_H:
-        case eTIMER_I:
-            Terminate();
-            break;
-        case eTIMER_TRYING:
-            SendTrying();
-            break;
-        default:
-            JX_ASSERT(false);
+    case eTIMER_G:
+        Retransmit();
+        break;
+    case eTIMER_H:
+    case eTIMER_I:
+        Terminate();
+        break;
+    case eTIMER_TRYING:
+        SendTrying();
+        break;
+    default:
+        JX_ASSERT(false);
     }
 }
 

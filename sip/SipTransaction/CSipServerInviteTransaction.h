@@ -22,7 +22,13 @@ public:
     JxResult Send(const CSipPacket& rResponse, bool bNotifyUser) override;
 
 private:
-    enum ETimer { eTIMER_G, eTIMER_H, eTIMER_I, eTIMER_TRYING };
+    enum ETimer
+    {
+        eTIMER_G,
+        eTIMER_H,
+        eTIMER_I,
+        eTIMER_TRYING
+    };
 
     bool InternalEvProcessPacketA(const CSipPacket& rRequest) override;
     void OnTimer(unsigned uTimer, void* pOpaque) override;
@@ -31,8 +37,8 @@ private:
     void EnterConfirmed();
     void SendTrying();
 
-    CSipPacketPtr m_pInvite;                 // Until the user has answered.
-    std::atomic<bool> m_bExpectsAck{false};  // The ACK of a failure belongs here, that of a success to the core.
+    CSipPacketPtr m_pInvite;                // Until the user has answered.
+    std::atomic<bool> m_bExpectsAck{false}; // The ACK of a failure belongs here, that of a success to the core.
 };
 
 } // namespace JxTech

@@ -7,7 +7,8 @@ namespace JxTech
 {
 
 CSipServerNonInviteTransaction::CSipServerNonInviteTransaction(const SCreation& rstCreation)
-    : CSipServerTransaction(rstCreation, eTRYING, "CSipServerNonInviteTransaction", g_stSipStackSipTransactionCSipServerNonInviteTransaction)
+    : CSipServerTransaction(rstCreation, eTRYING, "CSipServerNonInviteTransaction",
+                            g_stSipStackSipTransactionCSipServerNonInviteTransaction)
 {
 }
 
@@ -40,7 +41,8 @@ JxResult CSipServerNonInviteTransaction::Send(const CSipPacket& rResponse, bool 
 void CSipServerNonInviteTransaction::OnSendCompleted(JxResult res)
 {
     // Nobody repeats a request over a stream. A user that hears of a failure decides itself.
-    if (m_eState == eCOMPLETED && IsReliable() && !AreSendsPending() && (JxIsSent(res) || m_pTransactionUser == nullptr))
+    if (m_eState == eCOMPLETED && IsReliable() && !AreSendsPending() &&
+        (JxIsSent(res) || m_pTransactionUser == nullptr))
     {
         Terminate();
     }

@@ -5,14 +5,16 @@
 namespace JxTech
 {
 
-CSipServerTransaction::CSipServerTransaction(const SCreation& rstCreation, EState eState, const char* pszClass, SJxTraceNode& rstTraceNode)
+CSipServerTransaction::CSipServerTransaction(const SCreation& rstCreation, EState eState, const char* pszClass,
+                                             SJxTraceNode& rstTraceNode)
     : CSipTransaction(rstCreation, eState, pszClass, rstTraceNode), m_peerAddr(rstCreation.m_rRequest.GetPeerAddr())
 {
 }
 
 bool CSipServerTransaction::IsFromPeer(const CSipPacket& rPacket) const
 {
-    return m_peerAddr.IsEqualAddress(rPacket.GetPeerAddr()) && m_peerAddr.GetScopeId() == rPacket.GetPeerAddr().GetScopeId();
+    return m_peerAddr.IsEqualAddress(rPacket.GetPeerAddr()) &&
+           m_peerAddr.GetScopeId() == rPacket.GetPeerAddr().GetScopeId();
 }
 
 bool CSipServerTransaction::MatchCancel(const CSipPacket& rPacket, ESipMethod eMethod) const
@@ -42,7 +44,8 @@ void CSipServerTransaction::InternalEvCommandResultA(JxResult res, bool bForUser
 {
     if (!JxIsSent(res))
     {
-        JxTrace2(nullptr, m_rstTraceNode, "%s(%p)::InternalEvCommandResultA-Packet failed to be sent.", m_pszClass, this);
+        JxTrace2(nullptr, m_rstTraceNode, "%s(%p)::InternalEvCommandResultA-Packet failed to be sent.", m_pszClass,
+                 this);
         if (bForUser)
         {
             TellSendFailed(res);

@@ -13,13 +13,14 @@ public:
     void EvTransportError(JxResult res) final;
 
 protected:
-    CSipServerTransaction(const SCreation& rstCreation, EState eState, const char* pszClass, SJxTraceNode& rstTraceNode);
+    CSipServerTransaction(const SCreation& rstCreation, EState eState, const char* pszClass,
+                          SJxTraceNode& rstTraceNode);
 
     void InternalEvCommandResultA(JxResult res, bool bForUser) final;
     void InternalEvRequestCancelledA(const CSipPacket& rCancel) final;
     void ReleasionFirstStep() final;
 
-    virtual void OnSendCompleted(JxResult) {} // After the user was told.
+    virtual void OnSendCompleted(JxResult) {}         // After the user was told.
     bool IsFromPeer(const CSipPacket& rPacket) const; // Whatever its port.
     void SendResponse(const CSipPacket& rResponse, bool bNotifyUser);
     void Terminate();

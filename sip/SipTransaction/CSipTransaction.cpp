@@ -55,13 +55,15 @@ std::string CreateRfc2543Key(const CSipPacket& rPacket, const CSipHeader& rVia, 
     rVia.Serialize(blobVia);
     // The tag of our final response comes back in the ACK, but not in a late copy of the INVITE.
     const bool bOfInvite = eMethod == eSIP_METHOD_INVITE || eMethod == eSIP_METHOD_ACK || eMethod == eSIP_METHOD_CANCEL;
-    return Join(cRECEIVED_HEADERS, {GetTag(rPacket, eHDR_FROM), bOfInvite ? "" : GetTag(rPacket, eHDR_TO), GetValue(rPacket, eHDR_CALL_ID),
-                      GetValue(rPacket, eHDR_CSEQ), blobUri.View(), blobVia.View()});
+    return Join(cRECEIVED_HEADERS,
+                {GetTag(rPacket, eHDR_FROM), bOfInvite ? "" : GetTag(rPacket, eHDR_TO), GetValue(rPacket, eHDR_CALL_ID),
+                 GetValue(rPacket, eHDR_CSEQ), blobUri.View(), blobVia.View()});
 }
 
 } // namespace
 
-std::string CSipTransaction::CreateKey(const CSipPacket& rPacket, ISipTransactionMgr::ETransactionRole eRole, ESipMethod eMethod)
+std::string CSipTransaction::CreateKey(const CSipPacket& rPacket, ISipTransactionMgr::ETransactionRole eRole,
+                                       ESipMethod eMethod)
 {
     const bool bClient = eRole == ISipTransactionMgr::eCLIENT;
     JxResult res = resS_OK;
@@ -74,16 +76,17 @@ std::string CSipTransaction::CreateKey(const CSipPacket& rPacket, ISipTransactio
         {
             const std::string_view branch = pBranch->GetValue().View();
             const CHostPort& rSentBy = pVia->GetSentBy();
-            return bClient ? Join(cSENT_BRANCH, {branch})
-                           : Join(cRECEIVED_BRANCH, {branch, std::to_string(rSentBy.GetPort()), rSentBy.GetHost().View()});
+            return bClient
+                       ? Join(cSENT_BRANCH, {branch})
+                       : Join(cRECEIVED_BRANCH, {branch, std::to_string(rSentBy.GetPort()), rSentBy.GetHost().View()});
         }
         if (!bClient)
         {
             return CreateRfc2543Key(rPacket, *pVia, eMethod);
         }
     }
-    JxTrace2(nullptr, g_stSipStackSipTransactionCSipTransaction, "CSipTransaction(static)::CreateKey-Erroneous Via header in %s Request.",
-             bClient ? "Client" : "Server");
+    JxTrace2(nullptr, g_stSipStackSipTransactionCSipTransaction,
+             "CSipTransaction(static)::CreateKey-Erroneous Via header in %s Request.", bClient ? "Client" : "Server");
     return {};
 }
 
@@ -96,24 +99,24 @@ std::string CSipTransaction::CreateMergedRequestKey(const CSipPacket& rRequest)
     {
         return {};
     }
-    return Join(cMERGED_REQUEST, {GetTag(rRequest, eHDR_FROM), GetValue(rRequest, eHDR_CALL_ID), pCSeq->GetValue().View(),
-                                  pCSeq->GetSecondValue().View()})
+    return Join(cMERGED_REQUEST, {GetTag(rRequest, eHDR_FROM), GetValue(rRequest, eHDR_CALL_ID),
+                                  pCSeq->GetValue().View(), pCSeq->GetSecondValue().View()})
         .append(pUri->GetUser().View());
 }
 
-CSipTransaction::CSipTransaction(const SCreation& rstCreation, EState eState, const char* pszClass, SJxTraceNode& rstTraceNode)
-    : m_eState(eState),
-      m_pTransactionUser(rstCreation.m_pUser),
+CSipTransaction::CSipTransaction(const SCreation& rstCreation, EState eState, const char* pszClass,
+                                 SJxTraceNode& rstTraceNode)
+    : m_eState(eState), m_pTransactionUser(rstCreation.m_pUser),
       m_eMethod(rstCreation.m_rRequest.GetRequestLine()->GetMethod()),
       m_eTransport(rstCreation.m_rRequest.GetTransport()),
       m_stTimers(rstCreation.m_pstTimers != nullptr
                      ? *rstCreation.m_pstTimers
                      : ISipTransactionMgr::STransactionsTimers{ms_uGlobalT1Ms, ms_uGlobalT2Ms, ms_uGlobalT4Ms, 0, 0}),
-      m_pszClass(pszClass),
-      m_rstTraceNode(rstTraceNode),
+      m_pszClass(pszClass), m_rstTraceNode(rstTraceNode),
       m_strKey(CreateKey(rstCreation.m_rRequest, rstCreation.m_eRole, m_eMethod)),
       m_strMergedRequestKey(rstCreation.m_eRole == ISipTransactionMgr::eSERVER_WITH_MERGED_REQUEST_DETECTION
-                                ? CreateMergedRequestKey(rstCreation.m_rRequest) : std::string())
+                                ? CreateMergedRequestKey(rstCreation.m_rRequest)
+                                : std::string())
 {
     SetTransactionStatistics(rstCreation.m_pStatistics);
 }
@@ -158,8 +161,7 @@ JxResult CSipTransaction::StopRetransmission()
 
 void CSipTransaction::EvProcessPacketA(const CSipPacket& rPacket)
 {
-    PostToThread([this, pPacket = CSipPacketPtr::Share(&rPacket)]
-    {
+    PostToThread([this, pPacket = CSipPacketPtr::Share(&rPacket)] {
         pPacket->EndWaiting();
         const bool bRetransmission = InternalEvProcessPacketA(*pPacket);
         if (m_statistics)
@@ -171,8 +173,7 @@ void CSipTransaction::EvProcessPacketA(const CSipPacket& rPacket)
 
 void CSipTransaction::EvRequestCancelledA(const CSipPacket& rCancel)
 {
-    PostToThread([this, pCancel = CSipPacketPtr::Share(&rCancel)]
-    {
+    PostToThread([this, pCancel = CSipPacketPtr::Share(&rCancel)] {
         pCancel->EndWaiting();
         InternalEvRequestCancelledA(*pCancel);
     });
@@ -204,8 +205,7 @@ void CSipTransaction::StatelessSend(const CSipPacket& rPacket, ESendReason eReas
 
 void CSipTransaction::EvCommandResult(JxResult res, void* pOpaque)
 {
-    PostToThread([this, res, bForUser = reinterpret_cast<uintptr_t>(pOpaque) == eFOR_USER]
-    {
+    PostToThread([this, res, bForUser = reinterpret_cast<uintptr_t>(pOpaque) == eFOR_USER] {
         --m_uPendingResults;
         InternalEvCommandResultA(res, bForUser);
         if (m_bDeletionDeferred && m_uPendingResults == 0)
@@ -234,7 +234,8 @@ void CSipTransaction::StartRetransmissionTimer(unsigned uTimer, uint64_t uFirstM
 {
     // A time of 0 would never grow.
     uFirstMs = std::max<uint64_t>(uFirstMs, 1);
-    m_pITimerService->StartTimer(this, uTimer, uFirstMs, std::max(uFirstMs, uCeilingMs), 2, 1, false, pOpaque, ITimerService::eAFTER_DEADLINE);
+    m_pITimerService->StartTimer(this, uTimer, uFirstMs, std::max(uFirstMs, uCeilingMs), 2, 1, false, pOpaque,
+                                 ITimerService::eAFTER_DEADLINE);
 }
 
 void CSipTransaction::EvTimerServiceMgrAwaken(bool bStopped, unsigned uTimer, void* pOpaque)

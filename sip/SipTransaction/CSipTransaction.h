@@ -42,7 +42,8 @@ public:
 
     // What all packets of a transaction have in common, as far as it can be told from one of them, the CANCEL and
     // the ACK of an INVITE included. Empty: nothing does.
-    static std::string CreateKey(const CSipPacket& rPacket, ISipTransactionMgr::ETransactionRole eRole, ESipMethod eMethod);
+    static std::string CreateKey(const CSipPacket& rPacket, ISipTransactionMgr::ETransactionRole eRole,
+                                 ESipMethod eMethod);
     // What the copies of a request have in common that reached us by different ways. Empty: it cannot be told.
     static std::string CreateMergedRequestKey(const CSipPacket& rRequest);
 
@@ -69,7 +70,16 @@ public:
 
 protected:
     // Each machine uses those that it has.
-    enum EState { eCALLING, eTRYING, ePROCEEDING, eSUCCEEDED, eCOMPLETED, eCONFIRMED, eTERMINATED };
+    enum EState
+    {
+        eCALLING,
+        eTRYING,
+        ePROCEEDING,
+        eSUCCEEDED,
+        eCOMPLETED,
+        eCONFIRMED,
+        eTERMINATED
+    };
 
     enum ESendReason : uintptr_t
     {

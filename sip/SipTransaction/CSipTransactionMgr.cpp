@@ -47,8 +47,7 @@ bool CSipTransactionMgr::Remove(CSipTransaction* pTransaction)
     {
         return false;
     }
-    const auto erase = [pTransaction](Transactions& rmap, std::string_view key)
-    {
+    const auto erase = [pTransaction](Transactions& rmap, std::string_view key) {
         const auto [itBegin, itEnd] = rmap.equal_range(key);
         const auto it = std::find_if(itBegin, itEnd, [=](const auto& rEntry) { return rEntry.second == pTransaction; });
         if (it != itEnd)
@@ -93,9 +92,9 @@ JxResult CSipTransactionMgr::AbortTransaction(CSipTransaction* pTransaction)
 
 // Creation
 
-JxResult CSipTransactionMgr::CreateTransaction(ETransactionRole eRole, const CSipPacket& rRequest, ISipTransactionUser* pUser,
-                                               ISipTransactionStatistics* pStatistics, CSipTransaction** ppTransaction,
-                                               const STransactionsTimers* pstTimers)
+JxResult CSipTransactionMgr::CreateTransaction(ETransactionRole eRole, const CSipPacket& rRequest,
+                                               ISipTransactionUser* pUser, ISipTransactionStatistics* pStatistics,
+                                               CSipTransaction** ppTransaction, const STransactionsTimers* pstTimers)
 {
     if (ppTransaction != nullptr)
     {
@@ -156,11 +155,12 @@ CSipTransaction* CSipTransactionMgr::MakeTransaction(const CSipTransaction::SCre
     return new CSipServerNonInviteTransaction(rstCreation);
 }
 
-bool CSipTransactionMgr::IsDuplicate(const CSipTransaction& rTransaction, const CSipPacket& rRequest, ESipMethod eMethod) const
+bool CSipTransactionMgr::IsDuplicate(const CSipTransaction& rTransaction, const CSipPacket& rRequest,
+                                     ESipMethod eMethod) const
 {
     const auto [itBegin, itEnd] = m_mapTransactions.equal_range(rTransaction.GetKey());
-    return !rTransaction.GetKey().empty()
-        && std::any_of(itBegin, itEnd, [&](const auto& rEntry) { return rEntry.second->Match(rRequest, eMethod); });
+    return !rTransaction.GetKey().empty() &&
+           std::any_of(itBegin, itEnd, [&](const auto& rEntry) { return rEntry.second->Match(rRequest, eMethod); });
 }
 
 // The same request has reached us by two ways: this one ends here (RFC 3261, 8.2.2.2).
@@ -168,7 +168,8 @@ void CSipTransactionMgr::RejectMergedRequest(const CSipPacket& rRequest, CSipTra
 {
     rTransaction.ForgetUser();
     rTransaction.ProcessFirstRequest(rRequest);
-    const CNewSipPacketPtr pResponse = CNewSipPacketPtr::Make(rRequest, 482, "Loop Detected", CSipPacket::eDONT_COPY_RECORD_ROUTE);
+    const CNewSipPacketPtr pResponse =
+        CNewSipPacketPtr::Make(rRequest, 482, "Loop Detected", CSipPacket::eDONT_COPY_RECORD_ROUTE);
     pResponse->GetHeaderList().Sort();
     rTransaction.Send(*pResponse, false);
 }
@@ -180,7 +181,8 @@ JxResult CSipTransactionMgr::SendResponse(const CSipPacket& rResponse, CSipTrans
     JxResult res = resFE_FAIL;
     if (!IsListed(pTransaction))
     {
-        JxTrace2(nullptr, g_stSipStackSipTransactionCSipTransactionMgr, "CSipTransactionMgr(%p)::SendResponse-Invalid Transaction Handle.", this);
+        JxTrace2(nullptr, g_stSipStackSipTransactionCSipTransactionMgr,
+                 "CSipTransactionMgr(%p)::SendResponse-Invalid Transaction Handle.", this);
     }
     else if (rResponse.IsResponse())
     {
@@ -188,7 +190,8 @@ JxResult CSipTransactionMgr::SendResponse(const CSipPacket& rResponse, CSipTrans
     }
     if (JxFailed(res))
     {
-        JxTrace2(nullptr, g_stSipStackSipTransactionCSipTransactionMgr, "CSipTransactionMgr(%p)::SendResponse-Sending the response failed.", this);
+        JxTrace2(nullptr, g_stSipStackSipTransactionCSipTransactionMgr,
+                 "CSipTransactionMgr(%p)::SendResponse-Sending the response failed.", this);
     }
     return res;
 }
@@ -257,26 +260,28 @@ JxResult CSipTransactionMgr::EvPacketReceived(const CSipPacket& rPacket, bool bH
     return resS_OK;
 }
 
-void CSipTransactionMgr::EvTransportError(JxResult res, const CSocketAddr&, const CSocketAddr& rPeerAddr, ESipTransport eTransport)
+void CSipTransactionMgr::EvTransportError(JxResult res, const CSocketAddr&, const CSocketAddr& rPeerAddr,
+                                          ESipTransport eTransport)
 {
     switch (res)
     {
-        case resFE_TAVIKFW_NET_SOCK_CONNREFUSED:
-        case resFE_TAVIKFW_NET_SOCK_HOST_UNREACHABLE:
-        case resFE_TAVIKFW_NET_SOCK_ADDRESSNOTACCESSIBLE:
-        case resFE_TAVIKFW_NET_SOCK_CONNECTIONLOST:
-            PostToThread([=, this, peerAddr = rPeerAddr] { InternalEvTransportError(res, peerAddr, eTransport); });
-            break;
-        default:
-            break;
+    case resFE_TAVIKFW_NET_SOCK_CONNREFUSED:
+    case resFE_TAVIKFW_NET_SOCK_HOST_UNREACHABLE:
+    case resFE_TAVIKFW_NET_SOCK_ADDRESSNOTACCESSIBLE:
+    case resFE_TAVIKFW_NET_SOCK_CONNECTIONLOST:
+        PostToThread([=, this, peerAddr = rPeerAddr] { InternalEvTransportError(res, peerAddr, eTransport); });
+        break;
+    default:
+        break;
     }
 }
 
 void CSipTransactionMgr::InternalEvTransportError(JxResult res, const CSocketAddr& rPeerAddr, ESipTransport eTransport)
 {
     std::vector<CSipTransaction*> vecConcerned;
-    std::ranges::copy_if(m_setTransactions, std::back_inserter(vecConcerned),
-                         [&](const CSipTransaction* pTransaction) { return pTransaction->IsTalkingTo(rPeerAddr, eTransport); });
+    std::ranges::copy_if(m_setTransactions, std::back_inserter(vecConcerned), [&](const CSipTransaction* pTransaction) {
+        return pTransaction->IsTalkingTo(rPeerAddr, eTransport);
+    });
     for (CSipTransaction* pTransaction : vecConcerned)
     {
         // The user of one may have given up others.
@@ -298,7 +303,8 @@ void CSipTransactionMgr::InternalShutdownA(ISipTransportUser* pUser, void* pOpaq
 {
     if (m_bIsShuttingDown)
     {
-        JxTrace2(nullptr, g_stSipStackSipTransactionCSipTransactionMgr, "CSipTransactionMgr(%p)::InternalShutdownA-already shutting down.", this);
+        JxTrace2(nullptr, g_stSipStackSipTransactionCSipTransactionMgr,
+                 "CSipTransactionMgr(%p)::InternalShutdownA-already shutting down.", this);
         pUser->EvCommandResult(resFE_SIPTRANSACTION_TERMINATED, pOpaque);
         return;
     }

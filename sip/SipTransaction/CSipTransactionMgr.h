@@ -14,7 +14,8 @@ namespace JxTech
 class CSipTransactionMgr final : public ISipTransactionMgr, public ISipTransportObserver, public CCallOnThread
 {
 public:
-    // Everybody can start server transactions here, and each lasts for half a minute. These suffice for fifty calls a second.
+    // Everybody can start server transactions here, and each lasts for half a minute. These suffice for fifty calls a
+    // second.
     static constexpr size_t uMAX_TRANSACTIONS = 5000;
 
     CSipTransactionMgr();
@@ -32,7 +33,8 @@ public:
 
     // On the transport thread.
     JxResult EvPacketReceived(const CSipPacket& rPacket, bool bHandled) override;
-    void EvTransportError(JxResult res, const CSocketAddr& rLocalAddr, const CSocketAddr& rPeerAddr, ESipTransport eTransport) override;
+    void EvTransportError(JxResult res, const CSocketAddr& rLocalAddr, const CSocketAddr& rPeerAddr,
+                          ESipTransport eTransport) override;
     void EvConnectionClosed(const CSocketAddr&, const CSocketAddr&, ESipTransport, EClosureType) override {}
     void EvConnectionEstablished(const CSocketAddr&, const CSocketAddr&, ESipTransport) override {}
     void EvObserverRemoved() override {}

@@ -5,8 +5,8 @@
 namespace JxTech
 {
 
-CNewSipPacketPtr MakeFollowUp(const CSipPacket& rRequest, const char* pszMethod, std::unique_ptr<CHeaderList> pExtraHeaders,
-                              std::unique_ptr<CSipMessageBody> pBody)
+CNewSipPacketPtr MakeFollowUp(const CSipPacket& rRequest, const char* pszMethod,
+                              std::unique_ptr<CHeaderList> pExtraHeaders, std::unique_ptr<CSipMessageBody> pBody)
 {
     CNewSipPacketPtr pFollowUp = CNewSipPacketPtr::Make(pszMethod, std::move(pExtraHeaders), std::move(pBody));
     pFollowUp->SetPeerAddr(rRequest.GetPeerAddr());

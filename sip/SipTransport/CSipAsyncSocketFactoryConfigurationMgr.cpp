@@ -15,19 +15,20 @@ CSipAsyncSocketFactoryConfigurationMgr s_mgr;
 // A layer that carries a connection, and not one that waits for some.
 bool IsConnection(std::string_view type, std::string_view layer)
 {
-    return type.starts_with(layer)
-        && (type.find(gs_szOPTION_CLIENT) != std::string_view::npos || type.find(gs_szOPTION_ACCEPTED) != std::string_view::npos);
+    return type.starts_with(layer) && (type.find(gs_szOPTION_CLIENT) != std::string_view::npos ||
+                                       type.find(gs_szOPTION_ACCEPTED) != std::string_view::npos);
 }
 
 } // namespace
 
-JxResult CSipAsyncSocketFactoryConfigurationMgr::EvConfigurationRequested(const char* const* ppszType, unsigned uSize, IAsyncSocket* pSocket)
+JxResult CSipAsyncSocketFactoryConfigurationMgr::EvConfigurationRequested(const char* const* ppszType, unsigned uSize,
+                                                                          IAsyncSocket* pSocket)
 {
     if (ppszType == nullptr || uSize == 0 || pSocket == nullptr)
     {
         JxTrace2(nullptr, g_stSipStackSipTransportCSocketFactory,
-                 "CSipAsyncSocketFactoryConfigurationMgr(%p)::EvConfigurationRequested-ERROR: (%X) \"%s\"", this, resFE_INVALID_ARGUMENT,
-                 JxResultGetMsgStr(resFE_INVALID_ARGUMENT));
+                 "CSipAsyncSocketFactoryConfigurationMgr(%p)::EvConfigurationRequested-ERROR: (%X) \"%s\"", this,
+                 resFE_INVALID_ARGUMENT, JxResultGetMsgStr(resFE_INVALID_ARGUMENT));
         return resFE_INVALID_ARGUMENT;
     }
     if (uSize < 2 || !std::string_view(ppszType[0]).starts_with("SIP"))
@@ -38,7 +39,8 @@ JxResult CSipAsyncSocketFactoryConfigurationMgr::EvConfigurationRequested(const 
     {
         // Peers need not agree to renegotiate.
         CEComPtr<IAsyncTlsRenegotiation> pRenegotiation;
-        if (JxSucceeded(pRenegotiation.QueryFrom(pSocket)) && JxSucceeded(pRenegotiation->SetAutoRenegotiationThreshold(0)))
+        if (JxSucceeded(pRenegotiation.QueryFrom(pSocket)) &&
+            JxSucceeded(pRenegotiation->SetAutoRenegotiationThreshold(0)))
         {
             pRenegotiation->SetAutoRenegotiationPeriodMs(0);
         }
@@ -56,7 +58,8 @@ JxResult CSipAsyncSocketFactoryConfigurationMgr::EvConfigurationRequested(const 
         }
     }
     JxTrace2(nullptr, g_stSipStackSipTransportCSocketFactory,
-             "CSipAsyncSocketFactoryConfigurationMgr(%p)::EvConfigurationRequested-Error: (%X) \"%s\"", this, res, JxResultGetMsgStr(res));
+             "CSipAsyncSocketFactoryConfigurationMgr(%p)::EvConfigurationRequested-Error: (%X) \"%s\"", this, res,
+             JxResultGetMsgStr(res));
     return res;
 }
 
@@ -66,6 +69,9 @@ JxResult InitializeCSipAsyncSocketFactoryConfigurationMgr()
     return resS_OK;
 }
 
-void FinalizeCSipAsyncSocketFactoryConfigurationMgr() { CAsyncSocketFactory::UnregisterConfigurationMgr(&s_mgr); }
+void FinalizeCSipAsyncSocketFactoryConfigurationMgr()
+{
+    CAsyncSocketFactory::UnregisterConfigurationMgr(&s_mgr);
+}
 
 } // namespace JxTech

@@ -22,10 +22,14 @@ std::span<const char* const> GetSocketType(ESipTransport eTransport)
 {
     switch (eTransport)
     {
-        case eUDP: return apszUDP;
-        case eTCP: return apszTCP;
-        case eTLS: return apszTLS;
-        default: return {};
+    case eUDP:
+        return apszUDP;
+    case eTCP:
+        return apszTCP;
+    case eTLS:
+        return apszTLS;
+    default:
+        return {};
     }
 }
 
@@ -40,14 +44,15 @@ CSipClientSocket::~CSipClientSocket()
 {
     if (m_pAsyncSocket)
     {
-        m_pAsyncSocket->SetAsyncSocketMgr(nullptr); // Who closes all sockets of an address may hold it, and close it once more.
+        m_pAsyncSocket->SetAsyncSocketMgr(
+            nullptr); // Who closes all sockets of an address may hold it, and close it once more.
     }
     TellPendingUser(resFE_FAIL);
     FlushSendQueue();
 }
 
-JxResult CSipClientSocket::Connect(const CSocketAddr& rLocalAddr, const CSocketAddr& rPeerAddr, const CString& rstrPeerHostName,
-                                   unsigned uConnectionId)
+JxResult CSipClientSocket::Connect(const CSocketAddr& rLocalAddr, const CSocketAddr& rPeerAddr,
+                                   const CString& rstrPeerHostName, unsigned uConnectionId)
 {
     m_peerAddr = rPeerAddr;
     m_lastSourceAddr = rPeerAddr;
@@ -88,7 +93,8 @@ JxResult CSipClientSocket::Open(const CSocketAddr& rLocalAddr)
     if (JxFailed(res))
     {
         JxTrace2(nullptr, g_stSipStackSipTransportCSipClientSocket,
-                 "CSipClientSocket(%p)::CSipClientSocket-ERROR creating socket: (%X) \"%s\"", this, res, JxResultGetMsgStr(res));
+                 "CSipClientSocket(%p)::CSipClientSocket-ERROR creating socket: (%X) \"%s\"", this, res,
+                 JxResultGetMsgStr(res));
     }
     return res;
 }
@@ -96,8 +102,8 @@ JxResult CSipClientSocket::Open(const CSocketAddr& rLocalAddr)
 JxResult CSipClientSocket::CreateSocket()
 {
     const std::span<const char* const> type = GetSocketType(m_eTransport);
-    JxResult res = CAsyncSocketFactory::CreateAsyncSocket(g_pTransportThread, type.data(), static_cast<unsigned>(type.size()),
-                                                          m_pAsyncSocket.Receive());
+    JxResult res = CAsyncSocketFactory::CreateAsyncSocket(g_pTransportThread, type.data(),
+                                                          static_cast<unsigned>(type.size()), m_pAsyncSocket.Receive());
     if (JxSucceeded(res))
     {
         res = m_pClientSocket.QueryFrom(m_pAsyncSocket.Get());
@@ -131,7 +137,8 @@ JxResult CSipClientSocket::QueryInterfaces()
     }
     if (JxSucceeded(res))
     {
-        res = m_bListening ? m_pUnconnectedIoSocket->SetAsyncUnconnectedIoSocketMgr(this) : m_pAsyncIoSocket->SetAsyncIoSocketMgr(this);
+        res = m_bListening ? m_pUnconnectedIoSocket->SetAsyncUnconnectedIoSocketMgr(this)
+                           : m_pAsyncIoSocket->SetAsyncIoSocketMgr(this);
     }
     return res;
 }
@@ -201,15 +208,19 @@ void CSipClientSocket::OnReadyToRecv()
         if (res == resFE_TAVIKFW_NET_SOCK_MSGSIZE)
         {
             JxTrace2(nullptr, g_stSipStackSipTransportCSipClientSocket,
-                     "CSipClientSocket(%p)::OnReadyToRecv-resFE_TAVIKFW_NET_SOCK_MSGSIZE error when calling Recv(From). Discarding data.", this);
+                     "CSipClientSocket(%p)::OnReadyToRecv-resFE_TAVIKFW_NET_SOCK_MSGSIZE error when calling "
+                     "Recv(From). Discarding data.",
+                     this);
             continue;
         }
         if (JxFailed(res))
         {
-            JxTrace2(nullptr, g_stSipStackSipTransportCSipClientSocket,
-                     m_bListening ? "CSipClientSocket(%p)::OnReadyToRecv- Error %d calling Recv(From)() for NON-CONNECTED socket!"
-                                  : "CSipClientSocket(%p)::OnReadyToRecv- Error %d calling Recv().",
-                     this, static_cast<int>(res));
+            JxTrace2(
+                nullptr, g_stSipStackSipTransportCSipClientSocket,
+                m_bListening
+                    ? "CSipClientSocket(%p)::OnReadyToRecv- Error %d calling Recv(From)() for NON-CONNECTED socket!"
+                    : "CSipClientSocket(%p)::OnReadyToRecv- Error %d calling Recv().",
+                this, static_cast<int>(res));
             ReportError(res);
             if (m_bListening)
             {
@@ -236,9 +247,9 @@ JxResult CSipClientSocket::Receive(CBlob& rblob)
     // One byte stays free: a datagram that fills all the others was cut.
     const unsigned uLimit = rblob.GetCapacity() - 1;
     unsigned uReceived = 0;
-    const JxResult res = m_bListening
-        ? m_pUnconnectedIoSocket->RecvFrom(rblob.GetFirstIndexPtr(), uLimit, &uReceived, &m_lastSourceAddr)
-        : m_pAsyncIoSocket->Recv(rblob.GetFirstIndexPtr(), uLimit, &uReceived);
+    const JxResult res =
+        m_bListening ? m_pUnconnectedIoSocket->RecvFrom(rblob.GetFirstIndexPtr(), uLimit, &uReceived, &m_lastSourceAddr)
+                     : m_pAsyncIoSocket->Recv(rblob.GetFirstIndexPtr(), uLimit, &uReceived);
     if (JxFailed(res))
     {
         return res;
@@ -253,7 +264,8 @@ void CSipClientSocket::ListenAgain()
         return;
     }
     // Setting the manager again makes the socket report what is waiting, after everybody else has had a turn.
-    m_bListening ? m_pUnconnectedIoSocket->SetAsyncUnconnectedIoSocketMgr(this) : m_pAsyncIoSocket->SetAsyncIoSocketMgr(this);
+    m_bListening ? m_pUnconnectedIoSocket->SetAsyncUnconnectedIoSocketMgr(this)
+                 : m_pAsyncIoSocket->SetAsyncIoSocketMgr(this);
 }
 
 void CSipClientSocket::Send(const CSipPacket& rPacket, const CBlob& rblob, ISipTransportUser* pUser, void* pOpaque)
@@ -271,8 +283,8 @@ void CSipClientSocket::Send(const CSipPacket& rPacket, const CBlob& rblob, ISipT
     TellUser(pUser, res, pOpaque);
     if (JxFailed(res))
     {
-        JxTrace2(nullptr, g_stSipStackSipTransportCSipClientSocket, "CSipClientSocket(%p)::SendHelper-Error %d on Send().", this,
-                 static_cast<int>(res));
+        JxTrace2(nullptr, g_stSipStackSipTransportCSipClientSocket,
+                 "CSipClientSocket(%p)::SendHelper-Error %d on Send().", this, static_cast<int>(res));
         ReportError(res);
     }
 }
@@ -289,7 +301,8 @@ JxResult CSipClientSocket::SendUnconnected(const CSipPacket& rPacket, const CBlo
     return res;
 }
 
-JxResult CSipClientSocket::SendConnected(const CSipPacket& rPacket, const CBlob& rblob, ISipTransportUser* pUser, void* pOpaque)
+JxResult CSipClientSocket::SendConnected(const CSipPacket& rPacket, const CBlob& rblob, ISipTransportUser* pUser,
+                                         void* pOpaque)
 {
     unsigned uSent = 0;
     if (!m_bConnected || !m_sendQueue.empty())
@@ -333,8 +346,8 @@ void CSipClientSocket::SendAllBuffered()
         const JxResult res = SendBytes(*rstFirst.m_pPacket, rstFirst.m_blob, rstFirst.m_uSent, &uSent);
         if (JxFailed(res))
         {
-            JxTrace2(nullptr, g_stSipStackSipTransportCSipClientSocket, "CSipClientSocket(%p)::SendBuffered-Error %d.", this,
-                     static_cast<int>(res));
+            JxTrace2(nullptr, g_stSipStackSipTransportCSipClientSocket, "CSipClientSocket(%p)::SendBuffered-Error %d.",
+                     this, static_cast<int>(res));
             ReportError(res);
             return;
         }
@@ -369,7 +382,8 @@ void CSipClientSocket::ApplyQualityOfService(const CSipPacket& rPacket)
         return;
     }
     CEComPtr<IAsyncSocketQualityOfServiceOptions> pOptions;
-    if (JxSucceeded(pOptions.QueryFrom(m_pAsyncSocket.Get())) && JxSucceeded(pOptions->SetTos(static_cast<uint8_t>(nTypeOfService))))
+    if (JxSucceeded(pOptions.QueryFrom(m_pAsyncSocket.Get())) &&
+        JxSucceeded(pOptions->SetTos(static_cast<uint8_t>(nTypeOfService))))
     {
         m_nTypeOfService = nTypeOfService;
     }
@@ -406,7 +420,8 @@ JxResult CSipClientSocket::Close()
 {
     if (m_bClosing || !m_pAsyncSocket)
     {
-        JxTrace2(nullptr, g_stSipStackSipTransportCSipClientSocket, "CSipClientSocket(%p)::Close-Error on closing client socket.", this);
+        JxTrace2(nullptr, g_stSipStackSipTransportCSipClientSocket,
+                 "CSipClientSocket(%p)::Close-Error on closing client socket.", this);
         return resFE_FAIL;
     }
     m_bClosing = true;
@@ -417,10 +432,14 @@ JxResult CSipClientSocket::Close()
 void CSipClientSocket::EvAsyncSocketMgrClosed(void*)
 {
     // This deletes the socket.
-    m_rNetworkSideSvc.SocketClosed(*this, m_bClosedByPeer ? ISipTransportObserver::eCLOSURE_PEER : ISipTransportObserver::eCLOSURE_LOCAL);
+    m_rNetworkSideSvc.SocketClosed(*this, m_bClosedByPeer ? ISipTransportObserver::eCLOSURE_PEER
+                                                          : ISipTransportObserver::eCLOSURE_LOCAL);
 }
 
-bool CSipClientSocket::IsAuthenticatedConnection() const { return m_pTlsLink && m_pTlsLink->IsPeerAuthenticated(); }
+bool CSipClientSocket::IsAuthenticatedConnection() const
+{
+    return m_pTlsLink && m_pTlsLink->IsPeerAuthenticated();
+}
 
 JxResult InitializeCSipClientSocket()
 {
@@ -430,6 +449,9 @@ JxResult InitializeCSipClientSocket()
     return resS_OK;
 }
 
-void FinalizeCSipClientSocket() { CSipClientSocket::ClearSessionCache(); }
+void FinalizeCSipClientSocket()
+{
+    CSipClientSocket::ClearSessionCache();
+}
 
 } // namespace JxTech

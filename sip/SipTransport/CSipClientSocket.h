@@ -32,10 +32,11 @@ public:
 
     // Judges the certificates of a TLS peer; the host name is empty for a peer that has connected to us. It may
     // block: it runs on the resolver thread.
-    using HandshakeValidator = JxResult (*)(bool bClientSide, bool bPeerAuthentication, const CCertificateChain& rPeerChain,
-                                            const CString& rstrPeerHostName, const CSocketAddr& rPeerAddr);
+    using HandshakeValidator = JxResult (*)(bool bClientSide, bool bPeerAuthentication,
+                                            const CCertificateChain& rPeerChain, const CString& rstrPeerHostName,
+                                            const CSocketAddr& rPeerAddr);
     static inline HandshakeValidator ms_pfnHandshakeValidator = nullptr; // Null: the certificate must name the host.
-    static inline bool ms_bOverrideDefaultBehaviour = true;              // Else the certificate must name it all the same.
+    static inline bool ms_bOverrideDefaultBehaviour = true; // Else the certificate must name it all the same.
 
     static JxResult SetTlsSessionCacheMaxSize(unsigned uMaxSize);
     static JxResult ClearSessionCache();
@@ -47,12 +48,14 @@ public:
     ~CSipClientSocket();
 
     // One of these opens the socket. After a failure there is nothing to do but to delete it.
-    JxResult Connect(const CSocketAddr& rLocalAddr, const CSocketAddr& rPeerAddr, const CString& rstrPeerHostName, unsigned uConnectionId);
+    JxResult Connect(const CSocketAddr& rLocalAddr, const CSocketAddr& rPeerAddr, const CString& rstrPeerHostName,
+                     unsigned uConnectionId);
     JxResult Accept(IAsyncIoSocket* pIoSocket);
     // The user, which may be null, hears once whether the port is bound.
     JxResult ListenForDatagrams(const CSocketAddr& rLocalAddr, ISipTransportUser* pUser, void* pOpaque);
 
-    // The bytes are those of the packet. What cannot leave at once waits; the user, which may be null, hears one outcome.
+    // The bytes are those of the packet. What cannot leave at once waits; the user, which may be null, hears one
+    // outcome.
     void Send(const CSipPacket& rPacket, const CBlob& rblob, ISipTransportUser* pUser, void* pOpaque);
 
     // Refused when it is closing already. The socket reports when it has closed.

@@ -21,19 +21,21 @@ bool EraseSocket(TSockets& rSockets, const TSocket& rSocket)
     return std::erase_if(rSockets, [&](const auto& rpSocket) { return rpSocket.get() == &rSocket; }) != 0;
 }
 
-#define TRACE_ROUTE(format, localAddr, peerAddr, eTransport)                                                                        \
-    JxTrace2(nullptr, g_stSipStackSipTransportCSipConnectionSvc, format, this, (localAddr).GetAddress(true).CStr(), (localAddr).GetPort(), \
-             (peerAddr).GetAddress(true).CStr(), (peerAddr).GetPort(), CSipTransportTools::ConvertTransportId(eTransport))
-
-#define TRACE_LOCAL(format, localAddr, eTransport)                                                                                  \
-    JxTrace2(nullptr, g_stSipStackSipTransportCSipConnectionSvc, format, this, (localAddr).GetAddress(true).CStr(), (localAddr).GetPort(), \
+#define TRACE_ROUTE(format, localAddr, peerAddr, eTransport)                                                           \
+    JxTrace2(nullptr, g_stSipStackSipTransportCSipConnectionSvc, format, this, (localAddr).GetAddress(true).CStr(),    \
+             (localAddr).GetPort(), (peerAddr).GetAddress(true).CStr(), (peerAddr).GetPort(),                          \
              CSipTransportTools::ConvertTransportId(eTransport))
+
+#define TRACE_LOCAL(format, localAddr, eTransport)                                                                     \
+    JxTrace2(nullptr, g_stSipStackSipTransportCSipConnectionSvc, format, this, (localAddr).GetAddress(true).CStr(),    \
+             (localAddr).GetPort(), CSipTransportTools::ConvertTransportId(eTransport))
 
 #define TRACE(format) JxTrace2(nullptr, g_stSipStackSipTransportCSipConnectionSvc, format, this)
 
 } // namespace
 
-JxResult CSipConnectionSvc::SetConnectionParameters(unsigned uTargetCount, unsigned uMaxCount, unsigned uInactivityTimeoutS)
+JxResult CSipConnectionSvc::SetConnectionParameters(unsigned uTargetCount, unsigned uMaxCount,
+                                                    unsigned uInactivityTimeoutS)
 {
     if (uMaxCount < uTargetCount || uInactivityTimeoutS == 0)
     {
@@ -45,7 +47,8 @@ JxResult CSipConnectionSvc::SetConnectionParameters(unsigned uTargetCount, unsig
     return resS_OK;
 }
 
-JxResult CSipConnectionSvc::Initialize(CSipTransportSvc* pLowerSvc, CSipTransportSvc* pUpperSvc, CSipTransportSvc& rNetworkSideSvc)
+JxResult CSipConnectionSvc::Initialize(CSipTransportSvc* pLowerSvc, CSipTransportSvc* pUpperSvc,
+                                       CSipTransportSvc& rNetworkSideSvc)
 {
     if (!JX_ASSERT(g_pTransportThread != nullptr))
     {
@@ -83,18 +86,20 @@ unsigned CSipConnectionSvc::SRoute::ComputeConnectionKey() const
 bool CSipConnectionSvc::IsOnRoute(const CSipClientSocket& rSocket, const SRoute& rstRoute) const
 {
     const CSocketAddr& rLocalAddr = rstRoute.m_rLocalAddr;
-    const bool bSamePeer = rSocket.GetPeerAddr() == rstRoute.m_rPeerAddr && rSocket.GetTransport() == rstRoute.m_eTransport && !rSocket.IsClosing();
+    const bool bSamePeer = rSocket.GetPeerAddr() == rstRoute.m_rPeerAddr &&
+                           rSocket.GetTransport() == rstRoute.m_eTransport && !rSocket.IsClosing();
     if (!rLocalAddr.IsValidAddress())
     {
         return bSamePeer;
     }
     // An identifier names the connection, whoever its peer is.
-    if (rstRoute.m_uConnectionId != 0 ? rSocket.GetConnectionId() != rstRoute.m_uConnectionId : rSocket.GetConnectionId() != 0 || !bSamePeer)
+    if (rstRoute.m_uConnectionId != 0 ? rSocket.GetConnectionId() != rstRoute.m_uConnectionId
+                                      : rSocket.GetConnectionId() != 0 || !bSamePeer)
     {
         return false;
     }
-    return rSocket.GetLocalAddr() == rLocalAddr
-        || (rLocalAddr.GetPort() == 0 && rSocket.GetLocalAddr().GetAddress(true) == rLocalAddr.GetAddress(true));
+    return rSocket.GetLocalAddr() == rLocalAddr ||
+           (rLocalAddr.GetPort() == 0 && rSocket.GetLocalAddr().GetAddress(true) == rLocalAddr.GetAddress(true));
 }
 
 JxResult CSipConnectionSvc::FindClientConnection(const SRoute& rstRoute, CSipClientSocket*& rpSocket) const
@@ -124,14 +129,16 @@ JxResult CSipConnectionSvc::FindClientConnection(const SRoute& rstRoute, CSipCli
     return rpSocket != nullptr ? resS_OK : resFE_TIMEOUT;
 }
 
-JxResult CSipConnectionSvc::OpenClientConnection(const SRoute& rstRoute, const CString& rstrPeerHostName, CSipClientSocket*& rpSocket)
+JxResult CSipConnectionSvc::OpenClientConnection(const SRoute& rstRoute, const CString& rstrPeerHostName,
+                                                 CSipClientSocket*& rpSocket)
 {
     if (m_bShuttingDown || !JX_ASSERT(m_pNetworkSideSvc != nullptr))
     {
         return resFE_SIPTRANSPORT_SHUTTING_DOWN;
     }
     auto pSocket = std::make_unique<CSipClientSocket>(*m_pNetworkSideSvc, rstRoute.m_eTransport);
-    const JxResult res = pSocket->Connect(rstRoute.m_rLocalAddr, rstRoute.m_rPeerAddr, rstrPeerHostName, rstRoute.m_uConnectionId);
+    const JxResult res =
+        pSocket->Connect(rstRoute.m_rLocalAddr, rstRoute.m_rPeerAddr, rstrPeerHostName, rstRoute.m_uConnectionId);
     if (JxSucceeded(res))
     {
         rpSocket = &InsertClientConnection(std::move(pSocket));
@@ -141,7 +148,8 @@ JxResult CSipConnectionSvc::OpenClientConnection(const SRoute& rstRoute, const C
 
 unsigned CSipConnectionSvc::ComputeConnectionKey(const CSipClientSocket& rSocket)
 {
-    return SRoute{rSocket.GetLocalAddr(), rSocket.GetPeerAddr(), rSocket.GetTransport(), rSocket.GetConnectionId()}.ComputeConnectionKey();
+    return SRoute{rSocket.GetLocalAddr(), rSocket.GetPeerAddr(), rSocket.GetTransport(), rSocket.GetConnectionId()}
+        .ComputeConnectionKey();
 }
 
 CSipClientSocket& CSipConnectionSvc::InsertClientConnection(std::unique_ptr<CSipClientSocket> pSocket)
@@ -162,11 +170,13 @@ bool CSipConnectionSvc::EraseClientConnection(const CSipClientSocket& rSocket)
     return true;
 }
 
-JxResult CSipConnectionSvc::SendToNetwork(const CSipPacket& rPacket, CSipClientSocket* pSocket, ISipTransportUser* pUser, void* pOpaque)
+JxResult CSipConnectionSvc::SendToNetwork(const CSipPacket& rPacket, CSipClientSocket* pSocket,
+                                          ISipTransportUser* pUser, void* pOpaque)
 {
     JX_ASSERT(pSocket == nullptr);
 
-    const SRoute stRoute{rPacket.GetLocalAddr(), rPacket.GetPeerAddr(), rPacket.GetTransport(), rPacket.GetPersistentConnectionId()};
+    const SRoute stRoute{rPacket.GetLocalAddr(), rPacket.GetPeerAddr(), rPacket.GetTransport(),
+                         rPacket.GetPersistentConnectionId()};
     JxResult res = FindClientConnection(stRoute, pSocket);
     if (res == resFE_TIMEOUT)
     {
@@ -178,7 +188,8 @@ JxResult CSipConnectionSvc::SendToNetwork(const CSipPacket& rPacket, CSipClientS
         res = OpenClientConnection(stRoute, rPacket.GetNextHopUri().GetHostPort().GetHost(), pSocket);
         if (JxFailed(res))
         {
-            TRACE_ROUTE("CSipConnectionSvc(%p)::GetClientConnection-Could not create a new client connection: %s:%u to %s:%u over %s.",
+            TRACE_ROUTE("CSipConnectionSvc(%p)::GetClientConnection-Could not create a new client connection: %s:%u to "
+                        "%s:%u over %s.",
                         stRoute.m_rLocalAddr, stRoute.m_rPeerAddr, stRoute.m_eTransport);
             return res;
         }
@@ -203,8 +214,8 @@ void CSipConnectionSvc::ReceivedFromNetwork(const CSipPacket* pPacket, CSipClien
 
 // Connections that are kept
 
-JxResult CSipConnectionSvc::Connect(const CSocketAddr& rLocalAddr, const CSocketAddr& rPeerAddr, ESipTransport eTransport,
-                                    const CString& rstrPeerHostName, unsigned uConnectionId)
+JxResult CSipConnectionSvc::Connect(const CSocketAddr& rLocalAddr, const CSocketAddr& rPeerAddr,
+                                    ESipTransport eTransport, const CString& rstrPeerHostName, unsigned uConnectionId)
 {
     const SRoute stRoute{rLocalAddr, rPeerAddr, eTransport, uConnectionId};
     CSipClientSocket* pSocket = nullptr;
@@ -228,14 +239,15 @@ JxResult CSipConnectionSvc::Connect(const CSocketAddr& rLocalAddr, const CSocket
     res = OpenClientConnection(stRoute, rstrPeerHostName, pSocket);
     if (JxFailed(res))
     {
-        TRACE_LOCAL("CSipConnectionSvc(%p)::Connect-Could not add persistent connection for %s:%u over %s.", rLocalAddr, eTransport);
+        TRACE_LOCAL("CSipConnectionSvc(%p)::Connect-Could not add persistent connection for %s:%u over %s.", rLocalAddr,
+                    eTransport);
         return res;
     }
     return resS_SIPTRANSPORT_CONNECTION_PENDING;
 }
 
-JxResult CSipConnectionSvc::Disconnect(const CSocketAddr& rLocalAddr, const CSocketAddr& rPeerAddr, ESipTransport eTransport,
-                                       unsigned uConnectionId)
+JxResult CSipConnectionSvc::Disconnect(const CSocketAddr& rLocalAddr, const CSocketAddr& rPeerAddr,
+                                       ESipTransport eTransport, unsigned uConnectionId)
 {
     CSipClientSocket* pSocket = nullptr;
     if (rLocalAddr.GetPort() == 0)
@@ -258,8 +270,8 @@ JxResult CSipConnectionSvc::Disconnect(const CSocketAddr& rLocalAddr, const CSoc
     return resS_OK;
 }
 
-JxResult CSipConnectionSvc::GetLocalPort(CSocketAddr& rLocalAddr, const CSocketAddr& rPeerAddr, ESipTransport eTransport,
-                                         unsigned uConnectionId)
+JxResult CSipConnectionSvc::GetLocalPort(CSocketAddr& rLocalAddr, const CSocketAddr& rPeerAddr,
+                                         ESipTransport eTransport, unsigned uConnectionId)
 {
     CSipClientSocket* pSocket = nullptr;
     if (JxFailed(FindClientConnection({rLocalAddr, rPeerAddr, eTransport, uConnectionId}, pSocket)))
@@ -275,25 +287,29 @@ JxResult CSipConnectionSvc::GetLocalPort(CSocketAddr& rLocalAddr, const CSocketA
 
 CSipServerSocket* CSipConnectionSvc::FindServerSocket(const CSocketAddr& rLocalAddr) const
 {
-    const auto it = std::ranges::find_if(m_vecServerSockets, [&](const auto& rpSocket) { return rpSocket->GetLocalAddr() == rLocalAddr; });
+    const auto it = std::ranges::find_if(m_vecServerSockets,
+                                         [&](const auto& rpSocket) { return rpSocket->GetLocalAddr() == rLocalAddr; });
     return it == m_vecServerSockets.end() ? nullptr : it->get();
 }
 
-CSipClientSocket* CSipConnectionSvc::FindListeningSocket(const CSocketAddr& rLocalAddr, ESipTransport eTransport, bool bSkipClosing) const
+CSipClientSocket* CSipConnectionSvc::FindListeningSocket(const CSocketAddr& rLocalAddr, ESipTransport eTransport,
+                                                         bool bSkipClosing) const
 {
-    const auto it = std::ranges::find_if(m_vecListeningSockets, [&](const auto& rpSocket)
-    {
-        return rpSocket->GetLocalAddr() == rLocalAddr && rpSocket->GetTransport() == eTransport && !(bSkipClosing && rpSocket->IsClosing());
+    const auto it = std::ranges::find_if(m_vecListeningSockets, [&](const auto& rpSocket) {
+        return rpSocket->GetLocalAddr() == rLocalAddr && rpSocket->GetTransport() == eTransport &&
+               !(bSkipClosing && rpSocket->IsClosing());
     });
     return it == m_vecListeningSockets.end() ? nullptr : it->get();
 }
 
-JxResult CSipConnectionSvc::ListenOnNetwork(ESipTransport eTransport, const CSocketAddr& rLocalAddr, ISipTransportUser* pUser, void* pOpaque)
+JxResult CSipConnectionSvc::ListenOnNetwork(ESipTransport eTransport, const CSocketAddr& rLocalAddr,
+                                            ISipTransportUser* pUser, void* pOpaque)
 {
     const bool bStreaming = CSipTransportTools::IsStreaming(eTransport);
     // Port 0 is another one each time.
-    const bool bExists = rLocalAddr.GetPort() != 0
-        && (bStreaming ? FindServerSocket(rLocalAddr) != nullptr : FindListeningSocket(rLocalAddr, eTransport, false) != nullptr);
+    const bool bExists =
+        rLocalAddr.GetPort() != 0 && (bStreaming ? FindServerSocket(rLocalAddr) != nullptr
+                                                 : FindListeningSocket(rLocalAddr, eTransport, false) != nullptr);
     JxResult res;
     if (m_bShuttingDown || m_pNetworkSideSvc == nullptr)
     {
@@ -324,7 +340,9 @@ JxResult CSipConnectionSvc::ListenOnNetwork(ESipTransport eTransport, const CSoc
     }
     if (JxFailed(res))
     {
-        TRACE_LOCAL("CSipConnectionSvc(%p)::ListenOnNetwork-Could not create a new listening connection on %s:%u over %s.", rLocalAddr, eTransport);
+        TRACE_LOCAL(
+            "CSipConnectionSvc(%p)::ListenOnNetwork-Could not create a new listening connection on %s:%u over %s.",
+            rLocalAddr, eTransport);
         return res;
     }
     return resS_OK;
@@ -344,7 +362,9 @@ JxResult CSipConnectionSvc::StopListeningOnNetwork(ESipTransport eTransport, con
     }
     if (JxFailed(res))
     {
-        TRACE_LOCAL("CSipConnectionSvc(%p)::StopListeningOnNetwork-StopListening called on absent socket: %s:%u over %s.", rLocalAddr, eTransport);
+        TRACE_LOCAL(
+            "CSipConnectionSvc(%p)::StopListeningOnNetwork-StopListening called on absent socket: %s:%u over %s.",
+            rLocalAddr, eTransport);
         return resFE_INVALID_STATE;
     }
     return resS_OK;
@@ -354,10 +374,11 @@ JxResult CSipConnectionSvc::StopListeningOnNetwork(ESipTransport eTransport, con
 
 void CSipConnectionSvc::SocketAccepted(std::unique_ptr<CSipClientSocket> pSocket)
 {
-    if (m_bShuttingDown || m_mapConnections.size() >= uint64_t{uMAX_CONNECTIONS_PER_MAX_COUNT} * ms_stParameters.m_uMaxCount)
+    if (m_bShuttingDown ||
+        m_mapConnections.size() >= uint64_t{uMAX_CONNECTIONS_PER_MAX_COUNT} * ms_stParameters.m_uMaxCount)
     {
-        TRACE_ROUTE("CSipConnectionSvc(%p)::SocketAccepted-Too many connections: %s:%u to %s:%u over %s is reset.", pSocket->GetLocalAddr(),
-                    pSocket->GetPeerAddr(), pSocket->GetTransport());
+        TRACE_ROUTE("CSipConnectionSvc(%p)::SocketAccepted-Too many connections: %s:%u to %s:%u over %s is reset.",
+                    pSocket->GetLocalAddr(), pSocket->GetPeerAddr(), pSocket->GetTransport());
         return;
     }
     CSipClientSocket& rSocket = InsertClientConnection(std::move(pSocket));
@@ -500,7 +521,12 @@ JxResult CSipConnectionSvc::SpecificShutdown(ISipTransportUser* pUser, void* pOp
     m_pShutdownUser = pUser;
     m_pShutdownOpaque = pOpaque;
 
-    const auto closeSocket = [](auto& rSocket) { if (!rSocket.IsClosing()) { rSocket.Close(); } };
+    const auto closeSocket = [](auto& rSocket) {
+        if (!rSocket.IsClosing())
+        {
+            rSocket.Close();
+        }
+    };
     std::ranges::for_each(m_mapConnections, [&](const auto& rPair) { closeSocket(*rPair.second); });
     std::ranges::for_each(m_vecServerSockets, [&](const auto& rpSocket) { closeSocket(*rpSocket); });
     std::ranges::for_each(m_vecListeningSockets, [&](const auto& rpSocket) { closeSocket(*rpSocket); });

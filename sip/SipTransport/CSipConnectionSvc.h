@@ -24,16 +24,20 @@ public:
     void Release() override { CEventDriven::Release(); }
 
     // The user hears a success when the port is bound; a failure here it does not hear.
-    JxResult ListenOnNetwork(ESipTransport eTransport, const CSocketAddr& rLocalAddr, ISipTransportUser* pUser, void* pOpaque);
+    JxResult ListenOnNetwork(ESipTransport eTransport, const CSocketAddr& rLocalAddr, ISipTransportUser* pUser,
+                             void* pOpaque);
     JxResult StopListeningOnNetwork(ESipTransport eTransport, const CSocketAddr& rLocalAddr);
 
     JxResult Connect(const CSocketAddr& rLocalAddr, const CSocketAddr& rPeerAddr, ESipTransport eTransport,
                      const CString& rstrPeerHostName, unsigned uConnectionId);
-    JxResult Disconnect(const CSocketAddr& rLocalAddr, const CSocketAddr& rPeerAddr, ESipTransport eTransport, unsigned uConnectionId);
-    JxResult GetLocalPort(CSocketAddr& rLocalAddr, const CSocketAddr& rPeerAddr, ESipTransport eTransport, unsigned uConnectionId);
+    JxResult Disconnect(const CSocketAddr& rLocalAddr, const CSocketAddr& rPeerAddr, ESipTransport eTransport,
+                        unsigned uConnectionId);
+    JxResult GetLocalPort(CSocketAddr& rLocalAddr, const CSocketAddr& rPeerAddr, ESipTransport eTransport,
+                          unsigned uConnectionId);
 
     void ReceivedFromNetwork(const CSipPacket* pPacket, CSipClientSocket* pSource) override;
-    JxResult SendToNetwork(const CSipPacket& rPacket, CSipClientSocket* pSocket, ISipTransportUser* pUser, void* pOpaque) override;
+    JxResult SendToNetwork(const CSipPacket& rPacket, CSipClientSocket* pSocket, ISipTransportUser* pUser,
+                           void* pOpaque) override;
     void SocketAccepted(std::unique_ptr<CSipClientSocket> pSocket) override;
     void SocketError(CSipClientSocket& rSocket, JxResult res) override;
     void SocketClosed(CSipClientSocket& rSocket, ISipTransportObserver::EClosureType eClosureType) override;
@@ -65,7 +69,7 @@ private:
         const CSocketAddr& m_rLocalAddr; // The any address with port 0: from anywhere.
         const CSocketAddr& m_rPeerAddr;
         ESipTransport m_eTransport;
-        unsigned m_uConnectionId;        // 0: none.
+        unsigned m_uConnectionId; // 0: none.
 
         unsigned ComputeConnectionKey() const;
     };
@@ -77,7 +81,8 @@ private:
     CSipClientSocket& InsertClientConnection(std::unique_ptr<CSipClientSocket> pSocket);
     bool EraseClientConnection(const CSipClientSocket& rSocket);
     CSipServerSocket* FindServerSocket(const CSocketAddr& rLocalAddr) const;
-    CSipClientSocket* FindListeningSocket(const CSocketAddr& rLocalAddr, ESipTransport eTransport, bool bSkipClosing) const;
+    CSipClientSocket* FindListeningSocket(const CSocketAddr& rLocalAddr, ESipTransport eTransport,
+                                          bool bSkipClosing) const;
 
     void InsertIntoLru(CSipClientSocket& rSocket);
     void RemoveFromLru(CSipClientSocket& rSocket);
@@ -93,8 +98,8 @@ private:
     std::vector<std::unique_ptr<CSipServerSocket>> m_vecServerSockets;
     std::vector<std::unique_ptr<CSipClientSocket>> m_vecListeningSockets; // For datagrams.
 
-    std::list<CSipClientSocket*> m_lstLru;             // Least recently used first.
-    CSipClientSocket* m_pLruConnection = nullptr;      // The one that the idle timer runs for.
+    std::list<CSipClientSocket*> m_lstLru;        // Least recently used first.
+    CSipClientSocket* m_pLruConnection = nullptr; // The one that the idle timer runs for.
 
     bool m_bShuttingDown = false;
     ISipTransportUser* m_pShutdownUser = nullptr;

@@ -48,7 +48,8 @@ CSipPacket::CSipPacket() : m_bWaiting(true)
     ms_uWaiting.fetch_add(1, std::memory_order_relaxed);
 }
 
-CSipPacket::CSipPacket(const CString& rstrMethod, std::unique_ptr<CHeaderList> pExtraHeaders, std::unique_ptr<CSipMessageBody> pBody)
+CSipPacket::CSipPacket(const CString& rstrMethod, std::unique_ptr<CHeaderList> pExtraHeaders,
+                       std::unique_ptr<CSipMessageBody> pBody)
 {
     SetRequestLine(std::make_unique<CRequestLine>(rstrMethod));
     InsertEntityHeader(eHDR_USER_AGENT, pExtraHeaders.get());
@@ -65,12 +66,9 @@ CSipPacket::CSipPacket(const CString& rstrMethod, std::unique_ptr<CHeaderList> p
 CSipPacket::CSipPacket(const CSipPacket& rRequest, uint16_t uStatusCode, const CString& rstrReason,
                        ERecordRouteProcessing eRecordRoute, std::unique_ptr<CHeaderList> pExtraHeaders,
                        std::unique_ptr<CSipMessageBody> pBody, bool bDropViaRawText)
-    : m_localAddr(rRequest.m_localAddr),
-      m_eTransport(rRequest.m_eTransport),
-      m_bAuthenticatedConnection(rRequest.m_bAuthenticatedConnection),
-      m_bNewConnectionsAllowed(false),
-      m_uPersistentConnectionId(rRequest.m_uPersistentConnectionId),
-      m_nQualityOfService(rRequest.m_nQualityOfService)
+    : m_localAddr(rRequest.m_localAddr), m_eTransport(rRequest.m_eTransport),
+      m_bAuthenticatedConnection(rRequest.m_bAuthenticatedConnection), m_bNewConnectionsAllowed(false),
+      m_uPersistentConnectionId(rRequest.m_uPersistentConnectionId), m_nQualityOfService(rRequest.m_nQualityOfService)
 {
     SetStatusLine(std::make_unique<CSipStatusLine>(uStatusCode, rstrReason));
     for (const ESipHeaderType eType : {eHDR_FROM, eHDR_TO, eHDR_CALL_ID, eHDR_CSEQ, eHDR_VIA})
@@ -281,7 +279,8 @@ JxResult InitializeCSipPacket()
     CMutexLock lock(s_mutexEntity);
     if (Entity().m_bInitialized)
     {
-        JxTrace2(nullptr, g_stSipStackSipTransportCSipPacket, "CSipPacket(static)::InitializeCSipPacket-already initialized");
+        JxTrace2(nullptr, g_stSipStackSipTransportCSipPacket,
+                 "CSipPacket(static)::InitializeCSipPacket-already initialized");
         return resFE_INVALID_STATE;
     }
     Entity() = SEntity{};

@@ -18,7 +18,7 @@ class CSipPacket : public CSipPacketParser
 public:
     enum ERecordRouteProcessing
     {
-        eCOPY_RECORD_ROUTE,     // For responses that establish a dialog.
+        eCOPY_RECORD_ROUTE, // For responses that establish a dialog.
         eDONT_COPY_RECORD_ROUTE
     };
 
@@ -30,12 +30,13 @@ public:
     // For a message that is being received.
     CSipPacket();
     // A request without a Request-URI yet. The headers, which may be null, are moved into it.
-    CSipPacket(const CString& rstrMethod, std::unique_ptr<CHeaderList> pExtraHeaders, std::unique_ptr<CSipMessageBody> pBody);
+    CSipPacket(const CString& rstrMethod, std::unique_ptr<CHeaderList> pExtraHeaders,
+               std::unique_ptr<CSipMessageBody> pBody);
     // A response to a received request, addressed to its sender. Every response to one request has the same To
     // tag. The raw text of its Via may be dropped when the Via is to be written from its parsed value.
-    CSipPacket(const CSipPacket& rRequest, uint16_t uStatusCode, const CString& rstrReason, ERecordRouteProcessing eRecordRoute,
-               std::unique_ptr<CHeaderList> pExtraHeaders = nullptr, std::unique_ptr<CSipMessageBody> pBody = nullptr,
-               bool bDropViaRawText = true);
+    CSipPacket(const CSipPacket& rRequest, uint16_t uStatusCode, const CString& rstrReason,
+               ERecordRouteProcessing eRecordRoute, std::unique_ptr<CHeaderList> pExtraHeaders = nullptr,
+               std::unique_ptr<CSipMessageBody> pBody = nullptr, bool bDropViaRawText = true);
     CSipPacket(const CSipPacket& rFrom); // Without the size limit.
     CSipPacket& operator=(const CSipPacket& rFrom);
 
@@ -119,16 +120,37 @@ public:
     CPacketPtr(const CPacketPtr& rFrom) : CPacketPtr(Share(rFrom.m_p)) {}
     CPacketPtr(CPacketPtr&& rFrom) noexcept : m_p(rFrom.Detach()) {}
     template <typename TOther>
-    CPacketPtr(CPacketPtr<TOther> from) : m_p(from.Detach()) {}
+    CPacketPtr(CPacketPtr<TOther> from) : m_p(from.Detach())
+    {
+    }
     ~CPacketPtr() { Reset(); }
-    CPacketPtr& operator=(CPacketPtr from) noexcept { std::swap(m_p, from.m_p); return *this; }
+    CPacketPtr& operator=(CPacketPtr from) noexcept
+    {
+        std::swap(m_p, from.m_p);
+        return *this;
+    }
 
     // Takes over a reference that the caller holds.
-    static CPacketPtr Attach(TPacket* p) { CPacketPtr owned; owned.m_p = p; return owned; }
+    static CPacketPtr Attach(TPacket* p)
+    {
+        CPacketPtr owned;
+        owned.m_p = p;
+        return owned;
+    }
     // Adds a reference of its own.
-    static CPacketPtr Share(TPacket* p) { if (p != nullptr) { p->AddRef(); } return Attach(p); }
+    static CPacketPtr Share(TPacket* p)
+    {
+        if (p != nullptr)
+        {
+            p->AddRef();
+        }
+        return Attach(p);
+    }
     template <typename... TArguments>
-    static CPacketPtr Make(TArguments&&... arguments) { return Attach(new TPacket(std::forward<TArguments>(arguments)...)); }
+    static CPacketPtr Make(TArguments&&... arguments)
+    {
+        return Attach(new TPacket(std::forward<TArguments>(arguments)...));
+    }
 
     TPacket* Get() const { return m_p; }
     TPacket* operator->() const { return m_p; }
@@ -136,7 +158,13 @@ public:
     explicit operator bool() const { return m_p != nullptr; }
 
     TPacket* Detach() { return std::exchange(m_p, nullptr); }
-    void Reset() { if (TPacket* p = Detach(); p != nullptr) { p->Release(); } }
+    void Reset()
+    {
+        if (TPacket* p = Detach(); p != nullptr)
+        {
+            p->Release();
+        }
+    }
 
 private:
     TPacket* m_p = nullptr;

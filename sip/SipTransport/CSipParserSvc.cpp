@@ -54,7 +54,8 @@ void MarkTopVia(CSipPacket& rPacket)
 
 } // namespace
 
-JxResult CSipParserSvc::SetUaResponseMultipleViasCheck(bool bEnable, std::unique_ptr<CVector<CString>> pvecstrServerKeys)
+JxResult CSipParserSvc::SetUaResponseMultipleViasCheck(bool bEnable,
+                                                       std::unique_ptr<CVector<CString>> pvecstrServerKeys)
 {
     ms_bUaResponseMultipleViasCheck = bEnable;
     ms_pvecstrServerKeys = std::move(pvecstrServerKeys);
@@ -65,7 +66,9 @@ CSipParserSvc::~CSipParserSvc()
 {
     if (!m_mapListenAddresses.empty())
     {
-        TRACE("CSipParserSvc(%p)::~CSipParserSvc() - There are listening addresses remaining.Cleaning the list to avoid leaks.", this);
+        TRACE("CSipParserSvc(%p)::~CSipParserSvc() - There are listening addresses remaining.Cleaning the list to "
+              "avoid leaks.",
+              this);
     }
 }
 
@@ -73,7 +76,8 @@ CSipParserSvc::~CSipParserSvc()
 
 void CSipParserSvc::ReceivedFromNetwork(const CSipPacket* pPacket, CSipClientSocket* pSource)
 {
-    if (!JX_ASSERT(pPacket == nullptr && pSource != nullptr) || g_pPrincipalBuffer == nullptr || g_pPrincipalBuffer->IsEmpty())
+    if (!JX_ASSERT(pPacket == nullptr && pSource != nullptr) || g_pPrincipalBuffer == nullptr ||
+        g_pPrincipalBuffer->IsEmpty())
     {
         return;
     }
@@ -94,7 +98,8 @@ void CSipParserSvc::HandleDatagramReception(CSipClientSocket& rSocket, const cha
 {
     if (!CToken::IsMember(*pc, CToken::eCS_SIP_HEADER))
     {
-        TRACE("CSipParserSvc(%p)::HandleDatagramReception-Invalid first character (%x); ignoring datagram.", this, static_cast<uint8_t>(*pc));
+        TRACE("CSipParserSvc(%p)::HandleDatagramReception-Invalid first character (%x); ignoring datagram.", this,
+              static_cast<uint8_t>(*pc));
         return;
     }
     if (CSipPacket::GetWaitingCount() >= uMAX_WAITING_PACKETS)
@@ -144,10 +149,16 @@ void CSipParserSvc::HandleStreamReception(CSipClientSocket& rSocket, const char*
         JxResult res = resS_OK;
         switch (rSocket.m_pStreamState->m_eState)
         {
-            case SSipStreamState::eSTREAM_WAIT_START: res = ReceiveStart(rSocket, pc, pcEnd); break;
-            case SSipStreamState::eSTREAM_HEADERS: res = ReceiveHeaders(rSocket, pc, pcEnd); break;
-            case SSipStreamState::eSTREAM_BODY:
-            case SSipStreamState::eSTREAM_SKIP_BODY: ReceiveBody(rSocket, pc, pcEnd); break;
+        case SSipStreamState::eSTREAM_WAIT_START:
+            res = ReceiveStart(rSocket, pc, pcEnd);
+            break;
+        case SSipStreamState::eSTREAM_HEADERS:
+            res = ReceiveHeaders(rSocket, pc, pcEnd);
+            break;
+        case SSipStreamState::eSTREAM_BODY:
+        case SSipStreamState::eSTREAM_SKIP_BODY:
+            ReceiveBody(rSocket, pc, pcEnd);
+            break;
         }
         if (JxFailed(res))
         {
@@ -176,7 +187,8 @@ JxResult CSipParserSvc::ReceiveStart(CSipClientSocket& rSocket, const char*& rpc
     }
     if (rstState.m_bAfterCr || !CToken::IsMember(*rpc, CToken::eCS_SIP_HEADER))
     {
-        TRACE("CSipParserSvc(%p)::HandleStreamReception- Invalid first character (%x); ignoring packet.", this, static_cast<uint8_t>(*rpc));
+        TRACE("CSipParserSvc(%p)::HandleStreamReception- Invalid first character (%x); ignoring packet.", this,
+              static_cast<uint8_t>(*rpc));
         return resFE_INVALID_ARGUMENT;
     }
     if (CSipPacket::GetWaitingCount() >= uMAX_WAITING_PACKETS)
@@ -199,8 +211,8 @@ JxResult CSipParserSvc::ReceiveHeaders(CSipClientSocket& rSocket, const char*& r
     rstState.m_uHeaderBytes += static_cast<unsigned>(rpc - pcBegin);
     if (rstState.m_uHeaderBytes >= ms_uMaxReceivePacketSize)
     {
-        TRACE("CSipParserSvc(%p)::HandleStreamReception-SIP Packet is too big %u received %u allowed.", this, rstState.m_uHeaderBytes,
-              ms_uMaxReceivePacketSize);
+        TRACE("CSipParserSvc(%p)::HandleStreamReception-SIP Packet is too big %u received %u allowed.", this,
+              rstState.m_uHeaderBytes, ms_uMaxReceivePacketSize);
         return resFE_FAIL;
     }
     if (resAppend != resS_SIPPARSER_HEADERS_COMPLETE)
@@ -216,7 +228,8 @@ JxResult CSipParserSvc::ReceiveHeaders(CSipClientSocket& rSocket, const char*& r
     CString strReason;
     const JxResult resHeaders = ValidateHeaders(rPacket, strReason);
     const JxResult resLength = VerifyContentLength(rPacket, static_cast<unsigned>(pcEnd - rpc), rstState.m_uRemaining);
-    if (resHeaders == resFE_SIPTRANSPORT_INVALID_CONTENT_LENGTH || resLength == resFE_SIPTRANSPORT_INVALID_CONTENT_LENGTH)
+    if (resHeaders == resFE_SIPTRANSPORT_INVALID_CONTENT_LENGTH ||
+        resLength == resFE_SIPTRANSPORT_INVALID_CONTENT_LENGTH)
     {
         return resFE_SIPTRANSPORT_INVALID_CONTENT_LENGTH; // Nobody knows where the next message begins.
     }
@@ -324,7 +337,8 @@ JxResult CSipParserSvc::CommitHeaders(CSipPacket& rPacket, CString& rstrReason) 
     {
         return JxFailed(res) ? res : resS_OK;
     }
-    if (std::ranges::any_of(vecRefused, [](const auto& rpHeader) { return rpHeader->GetType() == eHDR_CONTENT_LENGTH; }))
+    if (std::ranges::any_of(vecRefused,
+                            [](const auto& rpHeader) { return rpHeader->GetType() == eHDR_CONTENT_LENGTH; }))
     {
         rstrReason = "Content-Length header has been refused.";
         return resFE_SIPTRANSPORT_INVALID_CONTENT_LENGTH;
@@ -367,8 +381,10 @@ JxResult CSipParserSvc::ValidateCSeq(CSipPacket& rPacket) const
     const CSipHeader& rCSeq = *rPacket.GetHeaderList().Get(eHDR_CSEQ, nullptr, 1);
     uint32_t u32 = 0;
     uint64_t u64 = 0;
-    const JxResult res = ms_b64bitsSequenceNumberSupported ? rCSeq.GetValue().GetUint64(u64) : rCSeq.GetValue().GetUint32(u32);
-    const bool bOtherMethod = rPacket.IsRequest() && !(rCSeq.GetSecondValue() == rPacket.GetRequestLine()->GetMethodToken());
+    const JxResult res =
+        ms_b64bitsSequenceNumberSupported ? rCSeq.GetValue().GetUint64(u64) : rCSeq.GetValue().GetUint32(u32);
+    const bool bOtherMethod =
+        rPacket.IsRequest() && !(rCSeq.GetSecondValue() == rPacket.GetRequestLine()->GetMethodToken());
     return JxFailed(res) || bOtherMethod ? resFE_FAIL : resS_OK;
 }
 
@@ -464,44 +480,55 @@ JxResult CSipParserSvc::VerifyContentLength(CSipPacket& rPacket, unsigned uAvail
     }
     if (!bStreaming && uAvailable < ruLength)
     {
-        TRACE("CSipParserSvc(%p)::VerifyContentLength-Incomplete datagram: received %u while expecting %u.", this, uAvailable, ruLength);
+        TRACE("CSipParserSvc(%p)::VerifyContentLength-Incomplete datagram: received %u while expecting %u.", this,
+              uAvailable, ruLength);
         return resFE_SIPTRANSPORT_INCOMPLETE_DATAGRAM;
     }
     if (ruLength > ms_uMaxPayloadSize)
     {
-        TRACE("CSipParserSvc(%p)::VerifyContentLength-Content is larger than the specified maximum (%u).", this, ms_uMaxPayloadSize);
+        TRACE("CSipParserSvc(%p)::VerifyContentLength-Content is larger than the specified maximum (%u).", this,
+              ms_uMaxPayloadSize);
         return resFE_SIPTRANSPORT_PAYLOAD_TOO_LARGE;
     }
     return resS_OK;
 }
 
-void CSipParserSvc::SendErrorResponse(const CSipPacket& rPacket, CSipClientSocket& rSocket, const CString& rstrReason, JxResult res)
+void CSipParserSvc::SendErrorResponse(const CSipPacket& rPacket, CSipClientSocket& rSocket, const CString& rstrReason,
+                                      JxResult res)
 {
-    const bool bUnreadableRequest = res == resFE_SIPPARSER_VERSION_NOT_SUPPORTED || res == resFE_SIPPARSER_INVALID_REQUEST_LINE;
+    const bool bUnreadableRequest =
+        res == resFE_SIPPARSER_VERSION_NOT_SUPPORTED || res == resFE_SIPPARSER_INVALID_REQUEST_LINE;
     if (rPacket.IsRequest() ? rPacket.GetRequestLine()->GetMethod() == eSIP_METHOD_ACK : !bUnreadableRequest)
     {
         return;
     }
 
-    struct SStatus { uint16_t m_uCode; const char* m_pszPhrase; };
-    const SStatus stStatus = res == resFE_SIPPARSER_VERSION_NOT_SUPPORTED ? SStatus{505, "SIP Version not supported"}
-        : res == resFE_SIPTRANSPORT_PAYLOAD_TOO_LARGE                     ? SStatus{513, "Message Too Large"}
-                                                                          : SStatus{400, "Bad Request"};
+    struct SStatus
+    {
+        uint16_t m_uCode;
+        const char* m_pszPhrase;
+    };
+    const SStatus stStatus = res == resFE_SIPPARSER_VERSION_NOT_SUPPORTED  ? SStatus{505, "SIP Version not supported"}
+                             : res == resFE_SIPTRANSPORT_PAYLOAD_TOO_LARGE ? SStatus{513, "Message Too Large"}
+                                                                           : SStatus{400, "Bad Request"};
     std::unique_ptr<CSipMessageBody> pBody;
     if (!rstrReason.IsEmpty())
     {
         pBody = std::make_unique<CSipMessageBody>();
-        pBody->AddBody(CBlob(rstrReason.CStr(), rstrReason.GetSize()), CSipMessageBody::MakeContentType("text", "plain"));
+        pBody->AddBody(CBlob(rstrReason.CStr(), rstrReason.GetSize()),
+                       CSipMessageBody::MakeContentType("text", "plain"));
     }
-    const CNewSipPacketPtr pResponse = CNewSipPacketPtr::Make(rPacket, stStatus.m_uCode, stStatus.m_pszPhrase, CSipPacket::eDONT_COPY_RECORD_ROUTE,
-                                                              nullptr, std::move(pBody), stStatus.m_uCode != 400);
+    const CNewSipPacketPtr pResponse =
+        CNewSipPacketPtr::Make(rPacket, stStatus.m_uCode, stStatus.m_pszPhrase, CSipPacket::eDONT_COPY_RECORD_ROUTE,
+                               nullptr, std::move(pBody), stStatus.m_uCode != 400);
     pResponse->GetHeaderList().Sort();
     SendToNetwork(*pResponse, &rSocket, nullptr, nullptr);
 }
 
 // Sending
 
-JxResult CSipParserSvc::SendToNetwork(const CSipPacket& rPacket, CSipClientSocket* pSocket, ISipTransportUser* pUser, void* pOpaque)
+JxResult CSipParserSvc::SendToNetwork(const CSipPacket& rPacket, CSipClientSocket* pSocket, ISipTransportUser* pUser,
+                                      void* pOpaque)
 {
     if (!JX_ASSERT(pSocket != nullptr))
     {
@@ -543,7 +570,10 @@ JxResult CSipParserSvc::SpecificShutdown(ISipTransportUser* pUser, void* pOpaque
 
 void CSipParserSvc::AddListenAddress(const CString& rstrAddress, uint16_t uPort, const CVector<CString>* pvecstrAliases)
 {
-    const auto add = [&](CString strAddress) { strAddress.ToLowerCase(); ++m_mapListenAddresses[{strAddress, uPort}]; };
+    const auto add = [&](CString strAddress) {
+        strAddress.ToLowerCase();
+        ++m_mapListenAddresses[{strAddress, uPort}];
+    };
     add(rstrAddress);
     if (pvecstrAliases != nullptr)
     {
@@ -551,10 +581,10 @@ void CSipParserSvc::AddListenAddress(const CString& rstrAddress, uint16_t uPort,
     }
 }
 
-void CSipParserSvc::RemoveListenAddress(const CString& rstrAddress, uint16_t uPort, const CVector<CString>* pvecstrAliases)
+void CSipParserSvc::RemoveListenAddress(const CString& rstrAddress, uint16_t uPort,
+                                        const CVector<CString>* pvecstrAliases)
 {
-    const auto remove = [&](CString strAddress)
-    {
+    const auto remove = [&](CString strAddress) {
         strAddress.ToLowerCase();
         const auto it = m_mapListenAddresses.find({strAddress, uPort});
         if (it != m_mapListenAddresses.end() && --it->second == 0)

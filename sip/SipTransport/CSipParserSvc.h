@@ -22,7 +22,8 @@ public:
 
     // Settings; they belong to the transport thread.
     static inline unsigned ms_uMaxPayloadSize = uDEFAULT_MAX_PAYLOAD_SIZE;
-    static inline unsigned ms_uMaxReceivePacketSize = uDEFAULT_MAX_RECEIVE_PACKET_SIZE; // Of start line and headers on a stream.
+    static inline unsigned ms_uMaxReceivePacketSize =
+        uDEFAULT_MAX_RECEIVE_PACKET_SIZE; // Of start line and headers on a stream.
     static inline bool ms_b64bitsSequenceNumberSupported = false;
     // See every received message: as it came, before its headers are read, and when it has been accepted.
     static inline void (*ms_pfnTransportPacketInspector)(CSipPacket& rPacket) = nullptr;
@@ -36,10 +37,12 @@ public:
 
     // A stateless proxy keeps where a request came from in the branch of its Via. This scrambles those bytes with
     // the packet's Call-ID and the key, and does the reverse. Nothing comes out without a Call-ID or a key.
-    static void GenerateViaKey(const CString& rstrServerKey, const CSipPacket& rPacket, const uint8_t* puData, unsigned uLength, CBlob& rblobOut);
+    static void GenerateViaKey(const CString& rstrServerKey, const CSipPacket& rPacket, const uint8_t* puData,
+                               unsigned uLength, CBlob& rblobOut);
     // Addresses a response as its top Via's branch tells. On failure the packet stays as it is. What the check
     // above has done already can be skipped.
-    static JxResult UpdatePacketInfoFromViaBranch(const CString& rstrServerKey, CSipPacket& rPacket, bool bSkipWhenCheckEnabled);
+    static JxResult UpdatePacketInfoFromViaBranch(const CString& rstrServerKey, CSipPacket& rPacket,
+                                                  bool bSkipWhenCheckEnabled);
 
     ~CSipParserSvc() override;
 
@@ -50,7 +53,8 @@ public:
 
     // Takes all bytes out of the principal buffer; there is no packet yet.
     void ReceivedFromNetwork(const CSipPacket* pPacket, CSipClientSocket* pSource) override;
-    JxResult SendToNetwork(const CSipPacket& rPacket, CSipClientSocket* pSocket, ISipTransportUser* pUser, void* pOpaque) override;
+    JxResult SendToNetwork(const CSipPacket& rPacket, CSipClientSocket* pSocket, ISipTransportUser* pUser,
+                           void* pOpaque) override;
     void SocketError(CSipClientSocket& rSocket, JxResult res) override;
     void SocketClosed(CSipClientSocket& rSocket, ISipTransportObserver::EClosureType eClosureType) override;
 
@@ -83,7 +87,8 @@ private:
     JxResult ValidateMultipleVias(CSipPacket& rPacket, const CSipHeader& rVia, CString& rstrReason) const;
     // The size of the body. A datagram without Content-Length has all that is left as its body.
     JxResult VerifyContentLength(CSipPacket& rPacket, unsigned uAvailable, unsigned& ruLength) const;
-    void SendErrorResponse(const CSipPacket& rPacket, CSipClientSocket& rSocket, const CString& rstrReason, JxResult res);
+    void SendErrorResponse(const CSipPacket& rPacket, CSipClientSocket& rSocket, const CString& rstrReason,
+                           JxResult res);
 
     std::map<ListenAddress, unsigned> m_mapListenAddresses; // With the number of their additions.
     CBlob m_blobOut;                                        // The message that is being sent.

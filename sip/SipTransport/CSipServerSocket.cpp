@@ -22,7 +22,10 @@ CSipServerSocket::CSipServerSocket(CSipTransportSvc& rNetworkSideSvc, ESipTransp
 {
 }
 
-CSipServerSocket::~CSipServerSocket() { TellPendingUser(resFE_FAIL); }
+CSipServerSocket::~CSipServerSocket()
+{
+    TellPendingUser(resFE_FAIL);
+}
 
 JxResult CSipServerSocket::Listen(const CSocketAddr& rLocalAddr, ISipTransportUser* pUser, void* pOpaque)
 {
@@ -37,7 +40,8 @@ JxResult CSipServerSocket::Listen(const CSocketAddr& rLocalAddr, ISipTransportUs
     if (JxFailed(res))
     {
         JxTrace2(nullptr, g_stSipStackSipTransportCSipServerSocket,
-                 "CSipServerSocket(%p)::CSipServerSocket-ERROR creating socket: (%X) \"%s\"", this, res, JxResultGetMsgStr(res));
+                 "CSipServerSocket(%p)::CSipServerSocket-ERROR creating socket: (%X) \"%s\"", this, res,
+                 JxResultGetMsgStr(res));
         return res;
     }
     m_pUser = pUser;
@@ -49,8 +53,10 @@ JxResult CSipServerSocket::Open()
 {
     const char* apszTcpType[] = {apszTYPE[0], apszTYPE[2]};
     JxResult res = m_eTransport == eTLS
-        ? CAsyncSocketFactory::CreateAsyncSocket(g_pTransportThread, apszTYPE, std::size(apszTYPE), m_pAsyncSocket.Receive())
-        : CAsyncSocketFactory::CreateAsyncSocket(g_pTransportThread, apszTcpType, std::size(apszTcpType), m_pAsyncSocket.Receive());
+                       ? CAsyncSocketFactory::CreateAsyncSocket(g_pTransportThread, apszTYPE, std::size(apszTYPE),
+                                                                m_pAsyncSocket.Receive())
+                       : CAsyncSocketFactory::CreateAsyncSocket(g_pTransportThread, apszTcpType, std::size(apszTcpType),
+                                                                m_pAsyncSocket.Receive());
     if (JxSucceeded(res))
     {
         res = m_pAsyncSocket->SetAsyncSocketMgr(this);
@@ -88,8 +94,9 @@ void CSipServerSocket::EvAsyncServerSocketMgrConnectionRequested(void*)
     if (JxFailed(res))
     {
         JxTrace2(nullptr, g_stSipStackSipTransportCSipServerSocket,
-                 "CSipServerSocket(%p)::EvAsyncServerSocketMgrConnectionRequested-Async client socket not accepted, error %d.", this,
-                 static_cast<int>(res));
+                 "CSipServerSocket(%p)::EvAsyncServerSocketMgrConnectionRequested-Async client socket not accepted, "
+                 "error %d.",
+                 this, static_cast<int>(res));
     }
 }
 
@@ -108,13 +115,17 @@ void CSipServerSocket::EvAsyncSocketMgrErrorDetected(void*, JxResult res)
     m_rNetworkSideSvc.ServerSocketError(*this, res);
 }
 
-void CSipServerSocket::EvAsyncSocketMgrClosedByPeer(void*) { JX_ASSERT(false); }
+void CSipServerSocket::EvAsyncSocketMgrClosedByPeer(void*)
+{
+    JX_ASSERT(false);
+}
 
 JxResult CSipServerSocket::Close()
 {
     if (m_bClosing || !m_pAsyncSocket)
     {
-        JxTrace2(nullptr, g_stSipStackSipTransportCSipServerSocket, "CSipServerSocket(%p)::Close-Error on closing server socket.", this);
+        JxTrace2(nullptr, g_stSipStackSipTransportCSipServerSocket,
+                 "CSipServerSocket(%p)::Close-Error on closing server socket.", this);
         return resFE_FAIL;
     }
     m_bClosing = true;
@@ -128,6 +139,9 @@ void CSipServerSocket::EvAsyncSocketMgrClosed(void*)
     m_rNetworkSideSvc.ServerSocketClosed(*this);
 }
 
-void CSipServerSocket::TellPendingUser(JxResult res) { TellUser(std::exchange(m_pUser, nullptr), res, m_pOpaque); }
+void CSipServerSocket::TellPendingUser(JxResult res)
+{
+    TellUser(std::exchange(m_pUser, nullptr), res, m_pOpaque);
+}
 
 } // namespace JxTech

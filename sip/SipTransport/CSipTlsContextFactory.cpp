@@ -25,8 +25,9 @@ void ForEachTlsSocket(std::initializer_list<const char*> modes, TCall call)
     {
         unsigned uSize = 0;
         const char* const* ppszType = rpSocket->GetSocketType(&uSize);
-        if (uSize < 3 || !std::string_view(ppszType[uSize - 1]).starts_with(gs_szTCP)
-            || !std::string_view(ppszType[uSize - 2]).starts_with(gs_szTLS) || !std::string_view(ppszType[uSize - 3]).starts_with("SIP"))
+        if (uSize < 3 || !std::string_view(ppszType[uSize - 1]).starts_with(gs_szTCP) ||
+            !std::string_view(ppszType[uSize - 2]).starts_with(gs_szTLS) ||
+            !std::string_view(ppszType[uSize - 3]).starts_with("SIP"))
         {
             continue;
         }
@@ -95,14 +96,16 @@ JxResult CSipTlsContextFactory::FindServerTlsContext(const CSocketAddr& rLocalAd
 
 JxResult CSipTlsContextFactory::NonDelegatingQueryIf(const SEComGuid& riid, void** ppInterface)
 {
-    return OfferIf<ISipTlsContextFactory>(this, riid, ppInterface) ? resS_OK
-                                                                   : CEComDelegatingUnknown::NonDelegatingQueryIf(riid, ppInterface);
+    return OfferIf<ISipTlsContextFactory>(this, riid, ppInterface)
+               ? resS_OK
+               : CEComDelegatingUnknown::NonDelegatingQueryIf(riid, ppInterface);
 }
 
 JxResult CSipTlsContextFactory::InitializeInstance()
 {
     const JxResult res = CEComDelegatingUnknown::InitializeInstance();
-    return JxFailed(res) || g_pTransportThread == nullptr ? JxRGetWorstOf(res, resFE_INVALID_STATE) : Activate(g_pTransportThread);
+    return JxFailed(res) || g_pTransportThread == nullptr ? JxRGetWorstOf(res, resFE_INVALID_STATE)
+                                                          : Activate(g_pTransportThread);
 }
 
 void CSipTlsContextFactory::UninitializeInstance(bool* pbDeleteThis)
@@ -148,8 +151,7 @@ JxResult CSipTlsContextFactory::Get(const Contexts& rmapContexts, const CString&
 
 void CSipTlsContextFactory::ApplyToClientSockets(const CTlsContext& rContext, const CString* pstrHostName) const
 {
-    ForEachTlsSocket({gs_szOPTION_CLIENT}, [&](IAsyncSocket& rSocket)
-    {
+    ForEachTlsSocket({gs_szOPTION_CLIENT}, [&](IAsyncSocket& rSocket) {
         CBlob blobHostName;
         rSocket.GetUserInfo(ms_szPEER_HOST_NAME, &blobHostName);
         const CString strHostName(blobHostName.View());
@@ -164,11 +166,11 @@ void CSipTlsContextFactory::ApplyToClientSockets(const CTlsContext& rContext, co
 
 void CSipTlsContextFactory::ApplyToServerSockets(const CTlsContext& rContext, const CSocketAddr* pLocalAddr) const
 {
-    ForEachTlsSocket({gs_szOPTION_ACCEPTED, gs_szOPTION_SERVER}, [&](IAsyncSocket& rSocket)
-    {
+    ForEachTlsSocket({gs_szOPTION_ACCEPTED, gs_szOPTION_SERVER}, [&](IAsyncSocket& rSocket) {
         CSocketAddr localAddr;
-        if (JxSucceeded(rSocket.GetLocalAddress(&localAddr))
-            && (pLocalAddr != nullptr ? localAddr == *pLocalAddr : !m_mapServerContexts.contains(localAddr.GetAddress(true))))
+        if (JxSucceeded(rSocket.GetLocalAddress(&localAddr)) &&
+            (pLocalAddr != nullptr ? localAddr == *pLocalAddr
+                                   : !m_mapServerContexts.contains(localAddr.GetAddress(true))))
         {
             SetContext(rSocket, rContext);
         }
@@ -179,8 +181,7 @@ void CSipTlsContextFactory::ApplyToServerSockets(const CTlsContext& rContext, co
 
 JxResult CSipTlsContextFactory::SetDefaultClientTlsContext(const CTlsContext& rContext)
 {
-    return OnThread([&]
-    {
+    return OnThread([&] {
         m_defaultClientContext = rContext;
         ApplyToClientSockets(rContext, nullptr);
         return resS_OK;
@@ -189,18 +190,17 @@ JxResult CSipTlsContextFactory::SetDefaultClientTlsContext(const CTlsContext& rC
 
 JxResult CSipTlsContextFactory::SetDefaultServerTlsContext(const CTlsContext& rContext)
 {
-    return OnThread([&]
-    {
+    return OnThread([&] {
         m_defaultServerContext = rContext;
         ApplyToServerSockets(rContext, nullptr);
         return resS_OK;
     });
 }
 
-JxResult CSipTlsContextFactory::ChangeClient(FChange* pfnChange, const CString& rstrHostName, const CTlsContext& rContext)
+JxResult CSipTlsContextFactory::ChangeClient(FChange* pfnChange, const CString& rstrHostName,
+                                             const CTlsContext& rContext)
 {
-    return OnThread([&]
-    {
+    return OnThread([&] {
         const JxResult res = pfnChange(m_mapClientContexts, rstrHostName, rContext);
         if (JxSucceeded(res))
         {
@@ -210,10 +210,10 @@ JxResult CSipTlsContextFactory::ChangeClient(FChange* pfnChange, const CString& 
     });
 }
 
-JxResult CSipTlsContextFactory::ChangeServer(FChange* pfnChange, const CSocketAddr& rLocalAddr, const CTlsContext& rContext)
+JxResult CSipTlsContextFactory::ChangeServer(FChange* pfnChange, const CSocketAddr& rLocalAddr,
+                                             const CTlsContext& rContext)
 {
-    return OnThread([&]
-    {
+    return OnThread([&] {
         const JxResult res = pfnChange(m_mapServerContexts, rLocalAddr.GetAddress(true), rContext);
         if (JxSucceeded(res))
         {
@@ -255,12 +255,18 @@ JxResult CSipTlsContextFactory::RemoveServerTlsContext(const CSocketAddr& rLocal
 
 JxResult CSipTlsContextFactory::GetDefaultClientTlsContext(CTlsContext& rContext)
 {
-    return OnThread([&] { rContext = m_defaultClientContext; return resS_OK; });
+    return OnThread([&] {
+        rContext = m_defaultClientContext;
+        return resS_OK;
+    });
 }
 
 JxResult CSipTlsContextFactory::GetDefaultServerTlsContext(CTlsContext& rContext)
 {
-    return OnThread([&] { rContext = m_defaultServerContext; return resS_OK; });
+    return OnThread([&] {
+        rContext = m_defaultServerContext;
+        return resS_OK;
+    });
 }
 
 JxResult CSipTlsContextFactory::GetClientTlsContext(const CString& rstrHostName, CTlsContext& rContext)
@@ -275,7 +281,9 @@ JxResult CSipTlsContextFactory::GetServerTlsContext(const CSocketAddr& rLocalAdd
 
 JxResult InitializeCSipTlsContextFactory()
 {
-    return JxSucceeded(RegisterECom(CLSID_CSipTlsContextFactory, &CreateEComObject<CSipTlsContextFactory>)) ? resS_OK : resFE_FAIL;
+    return JxSucceeded(RegisterECom(CLSID_CSipTlsContextFactory, &CreateEComObject<CSipTlsContextFactory>))
+               ? resS_OK
+               : resFE_FAIL;
 }
 
 void FinalizeCSipTlsContextFactory()

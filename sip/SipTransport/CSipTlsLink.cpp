@@ -65,8 +65,8 @@ bool IsMatchingHostName(const CString& rstrName, const CString& rstrHostName)
     }
     CSocketAddr name;
     CSocketAddr host;
-    return JxSucceeded(name.SetAddress(rstrName.CStr(), 0, EJxBase::eDECIMAL, true))
-        && JxSucceeded(host.SetAddress(rstrHostName.CStr(), 0, EJxBase::eDECIMAL, true)) && name == host;
+    return JxSucceeded(name.SetAddress(rstrName.CStr(), 0, EJxBase::eDECIMAL, true)) &&
+           JxSucceeded(host.SetAddress(rstrHostName.CStr(), 0, EJxBase::eDECIMAL, true)) && name == host;
 }
 
 bool HasMatchingAlternateName(const CCertificate& rCertificate, const CString& rstrHostName)
@@ -124,19 +124,23 @@ struct CSipTlsLink::SPeer
         if (JxFailed(res))
         {
             JxTrace2(nullptr, g_stSipStackSipTransportCSipClientSocket,
-                     "CSipClientSocket(%p)::EvAsyncTlsSocketMgrTlsHandshakingCompletedAwaitingApproval-Handshaking Approval Failed", this);
+                     "CSipClientSocket(%p)::EvAsyncTlsSocketMgrTlsHandshakingCompletedAwaitingApproval-Handshaking "
+                     "Approval Failed",
+                     this);
         }
         return res;
     }
 };
 
-JxResult CSipTlsLink::ValidateTlsPersonalCertificateHelper(const CCertificateChain& rPeerChain, const CString& rstrHostName)
+JxResult CSipTlsLink::ValidateTlsPersonalCertificateHelper(const CCertificateChain& rPeerChain,
+                                                           const CString& rstrHostName)
 {
     CCertificate certificate;
     if (JxFailed(rPeerChain.GetEndEntityCertificate(&certificate)) || certificate.IsEmpty())
     {
         JxTrace2(nullptr, g_stSipStackSipTransportCSipClientSocket,
-                 "CSipClientSocket(static)::ValidateTlsPersonalCertificateHelper-Not Approved: no personal certificate found.");
+                 "CSipClientSocket(static)::ValidateTlsPersonalCertificateHelper-Not Approved: no personal certificate "
+                 "found.");
         return resFE_FAIL;
     }
     CString strHostName = rstrHostName;
@@ -147,7 +151,8 @@ JxResult CSipTlsLink::ValidateTlsPersonalCertificateHelper(const CCertificateCha
     }
     CCertificateSubject subject;
     CVector<CString> vecstrNames;
-    if (JxSucceeded(certificate.GetSubject(&subject)) && JxSucceeded(subject.GetNames(CCertificateName::eCOMMON_NAME, &vecstrNames)))
+    if (JxSucceeded(certificate.GetSubject(&subject)) &&
+        JxSucceeded(subject.GetNames(CCertificateName::eCOMMON_NAME, &vecstrNames)))
     {
         for (const CString& rstrName : vecstrNames)
         {
@@ -158,7 +163,8 @@ JxResult CSipTlsLink::ValidateTlsPersonalCertificateHelper(const CCertificateCha
         }
     }
     JxTrace2(nullptr, g_stSipStackSipTransportCSipClientSocket,
-             "CSipClientSocket(static)::ValidateTlsPersonalCertificateHelper-Not Approved: hostname does not match CommonName or SubjectAltName.");
+             "CSipClientSocket(static)::ValidateTlsPersonalCertificateHelper-Not Approved: hostname does not match "
+             "CommonName or SubjectAltName.");
     return resFE_FAIL;
 }
 
@@ -183,7 +189,8 @@ JxResult CSipTlsLink::SetServerContext(IAsyncSocket* pServerSocket, const CSocke
     return JxSucceeded(res) ? pTlsSocket->SetAcceptedTlsContext(&context) : res;
 }
 
-JxResult CSipTlsLink::OpenToConnect(IAsyncSocket* pSocket, const CSocketAddr& rPeerAddr, const CString& rstrPeerHostName)
+JxResult CSipTlsLink::OpenToConnect(IAsyncSocket* pSocket, const CSocketAddr& rPeerAddr,
+                                    const CString& rstrPeerHostName)
 {
     m_bClientSide = true;
     m_peerAddr = rPeerAddr;
@@ -208,7 +215,8 @@ JxResult CSipTlsLink::OpenToConnect(IAsyncSocket* pSocket, const CSocketAddr& rP
     {
         res = m_pTlsSocket->SetTlsContext(&context);
     }
-    if (const CTlsSession* pSession = JxSucceeded(res) ? s_sessionCache.Find(rPeerAddr, rstrPeerHostName) : nullptr; pSession != nullptr)
+    if (const CTlsSession* pSession = JxSucceeded(res) ? s_sessionCache.Find(rPeerAddr, rstrPeerHostName) : nullptr;
+        pSession != nullptr)
     {
         m_pTlsSocket->SetTlsSession(pSession);
     }
@@ -237,15 +245,16 @@ bool CSipTlsLink::IsPeerAuthenticated()
     return *m_bPeerAuthentication;
 }
 
-void CSipTlsLink::EvAsyncTlsSocketMgrTlsHandshakingCompletedAwaitingApproval(void*, CCertificateChain* pPeerChain, IAsyncTlsSocket*)
+void CSipTlsLink::EvAsyncTlsSocketMgrTlsHandshakingCompletedAwaitingApproval(void*, CCertificateChain* pPeerChain,
+                                                                             IAsyncTlsSocket*)
 {
-    const SPeer stPeer{m_bClientSide, IsPeerAuthenticated(), pPeerChain != nullptr ? *pPeerChain : CCertificateChain(), m_strPeerHostName, m_peerAddr};
+    const SPeer stPeer{m_bClientSide, IsPeerAuthenticated(), pPeerChain != nullptr ? *pPeerChain : CCertificateChain(),
+                       m_strPeerHostName, m_peerAddr};
     const CSipClientSocket::HandshakeValidator pfnValidator = CSipClientSocket::ms_pfnHandshakeValidator;
     const bool bOverride = CSipClientSocket::ms_bOverrideDefaultBehaviour;
 
     // A validator may ask the authority of the certificate and wait long for an answer.
-    const auto judge = [stPeer, pfnValidator, bOverride, pSocket = m_pTlsSocket]
-    {
+    const auto judge = [stPeer, pfnValidator, bOverride, pSocket = m_pTlsSocket] {
         pSocket->TlsHandshakingApprovalCompletedA(stPeer.Judge(pfnValidator, bOverride));
     };
     if (pfnValidator == nullptr || JxFailed(CJob::Post(g_pResolverThread, judge)))
@@ -262,7 +271,10 @@ void CSipTlsLink::EvAsyncTlsSocketMgrTlsSessionUpdated(void*, CTlsSession* pSess
     }
 }
 
-JxResult CSipClientSocket::SetTlsSessionCacheMaxSize(unsigned uMaxSize) { return s_sessionCache.SetMaxSize(uMaxSize); }
+JxResult CSipClientSocket::SetTlsSessionCacheMaxSize(unsigned uMaxSize)
+{
+    return s_sessionCache.SetMaxSize(uMaxSize);
+}
 
 JxResult CSipClientSocket::ClearSessionCache()
 {

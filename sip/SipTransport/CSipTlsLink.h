@@ -20,7 +20,8 @@ public:
     static JxResult SetServerContext(IAsyncSocket* pServerSocket, const CSocketAddr& rLocalAddr);
 
     // The peer is approved when its certificate names the host, by name or by address.
-    static JxResult ValidateTlsPersonalCertificateHelper(const CCertificateChain& rPeerChain, const CString& rstrHostName);
+    static JxResult ValidateTlsPersonalCertificateHelper(const CCertificateChain& rPeerChain,
+                                                         const CString& rstrHostName);
 
     JxResult OpenToConnect(IAsyncSocket* pSocket, const CSocketAddr& rPeerAddr, const CString& rstrPeerHostName);
     JxResult OpenAccepted(IAsyncSocket* pSocket, const CSocketAddr& rPeerAddr);

@@ -34,8 +34,7 @@ void CSipTlsSessionCache::Store(const CSocketAddr& rPeerAddr, const CString& rst
 
 bool CSipTlsSessionCache::MakeNewest(const CSocketAddr& rPeerAddr, const CString& rstrHostName)
 {
-    const auto it = std::ranges::find_if(m_lstEntries, [&](const SEntry& rstEntry)
-    {
+    const auto it = std::ranges::find_if(m_lstEntries, [&](const SEntry& rstEntry) {
         return rstEntry.m_peerAddr == rPeerAddr && rstEntry.m_strHostName == rstrHostName;
     });
     if (it == m_lstEntries.end())

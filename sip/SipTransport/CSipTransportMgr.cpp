@@ -31,7 +31,8 @@ JxResult CSipTransportMgr::Initialize()
 {
     if (m_pConnectionSvc != nullptr || g_pTransportThread == nullptr)
     {
-        JxTrace2(nullptr, g_stSipStackSipTransportCSipTransportMgr, "CSipTransportMgr(%p)::Initialize-Missing initialization parameters.", this);
+        JxTrace2(nullptr, g_stSipStackSipTransportCSipTransportMgr,
+                 "CSipTransportMgr(%p)::Initialize-Missing initialization parameters.", this);
         return resFE_SIPTRANSPORT_MISSING_PARAMETERS;
     }
     m_pConnectionSvc = new CSipConnectionSvc;
@@ -53,8 +54,7 @@ void CSipTransportMgr::Execute(ISipTransportUser* pUser, void* pOpaque, TCommand
     JxResult res = resFE_SIPTRANSPORT_SHUTTING_DOWN;
     if (!m_bShuttingDown)
     {
-        res = PostToThread([this, pUser, pOpaque, command = std::move(command)]
-        {
+        res = PostToThread([this, pUser, pOpaque, command = std::move(command)] {
             const std::optional<JxResult> resCommand = m_bShuttingDown ? resFE_SIPTRANSPORT_SHUTTING_DOWN : command();
             if (resCommand)
             {
@@ -69,41 +69,45 @@ void CSipTransportMgr::Execute(ISipTransportUser* pUser, void* pOpaque, TCommand
 }
 
 void CSipTransportMgr::ConnectA(const CSocketAddr& rLocalAddr, const CSocketAddr& rPeerAddr, ESipTransport eTransport,
-                                const CString& rstrPeerHostName, ISipTransportUser* pUser, void* pOpaque, unsigned uConnectionId)
+                                const CString& rstrPeerHostName, ISipTransportUser* pUser, void* pOpaque,
+                                unsigned uConnectionId)
 {
-    Execute(pUser, pOpaque, [=, this, localAddr = rLocalAddr, peerAddr = rPeerAddr, strPeerHostName = rstrPeerHostName]
-    {
-        return std::optional(m_pConnectionSvc->Connect(localAddr, peerAddr, eTransport, strPeerHostName, uConnectionId));
-    });
+    Execute(pUser, pOpaque,
+            [=, this, localAddr = rLocalAddr, peerAddr = rPeerAddr, strPeerHostName = rstrPeerHostName] {
+                return std::optional(
+                    m_pConnectionSvc->Connect(localAddr, peerAddr, eTransport, strPeerHostName, uConnectionId));
+            });
 }
 
-void CSipTransportMgr::DisconnectA(const CSocketAddr& rLocalAddr, const CSocketAddr& rPeerAddr, ESipTransport eTransport,
-                                   ISipTransportUser* pUser, void* pOpaque, unsigned uConnectionId)
+void CSipTransportMgr::DisconnectA(const CSocketAddr& rLocalAddr, const CSocketAddr& rPeerAddr,
+                                   ESipTransport eTransport, ISipTransportUser* pUser, void* pOpaque,
+                                   unsigned uConnectionId)
 {
-    Execute(pUser, pOpaque, [=, this, localAddr = rLocalAddr, peerAddr = rPeerAddr]
-    {
+    Execute(pUser, pOpaque, [=, this, localAddr = rLocalAddr, peerAddr = rPeerAddr] {
         return std::optional(m_pConnectionSvc->Disconnect(localAddr, peerAddr, eTransport, uConnectionId));
     });
 }
 
-JxResult CSipTransportMgr::GetLocalPortS(CSocketAddr& rLocalAddr, const CSocketAddr& rPeerAddr, ESipTransport eTransport, unsigned uConnectionId)
+JxResult CSipTransportMgr::GetLocalPortS(CSocketAddr& rLocalAddr, const CSocketAddr& rPeerAddr,
+                                         ESipTransport eTransport, unsigned uConnectionId)
 {
     if (m_bShuttingDown || m_pConnectionSvc == nullptr)
     {
-        JxTrace2(nullptr, g_stSipStackSipTransportCSipTransportMgr, "CSipTransportMgr(%p)::GetLocalPortS-Already shutting down.", this);
+        JxTrace2(nullptr, g_stSipStackSipTransportCSipTransportMgr,
+                 "CSipTransportMgr(%p)::GetLocalPortS-Already shutting down.", this);
         return resFE_SIPTRANSPORT_SHUTTING_DOWN;
     }
-    return OnThread([&]
-    {
-        return m_bShuttingDown ? resFE_SIPTRANSPORT_SHUTTING_DOWN : m_pConnectionSvc->GetLocalPort(rLocalAddr, rPeerAddr, eTransport, uConnectionId);
+    return OnThread([&] {
+        return m_bShuttingDown ? resFE_SIPTRANSPORT_SHUTTING_DOWN
+                               : m_pConnectionSvc->GetLocalPort(rLocalAddr, rPeerAddr, eTransport, uConnectionId);
     });
 }
 
-JxResult CSipTransportMgr::ListenA(ESipTransport eTransport, const CSocketAddr& rLocalAddr, ISipTransportUser* pUser, void* pOpaque)
+JxResult CSipTransportMgr::ListenA(ESipTransport eTransport, const CSocketAddr& rLocalAddr, ISipTransportUser* pUser,
+                                   void* pOpaque)
 {
     const JxResult res = m_bShuttingDown ? resFE_INVALID_STATE : resS_OK;
-    Execute(pUser, pOpaque, [=, this, localAddr = rLocalAddr]
-    {
+    Execute(pUser, pOpaque, [=, this, localAddr = rLocalAddr] {
         // The socket reports a success when its port is bound.
         const JxResult resListen = m_pConnectionSvc->ListenOnNetwork(eTransport, localAddr, pUser, pOpaque);
         return JxFailed(resListen) ? std::optional(resListen) : std::nullopt;
@@ -111,18 +115,17 @@ JxResult CSipTransportMgr::ListenA(ESipTransport eTransport, const CSocketAddr& 
     return res;
 }
 
-void CSipTransportMgr::StopListeningA(ESipTransport eTransport, const CSocketAddr& rLocalAddr, ISipTransportUser* pUser, void* pOpaque)
+void CSipTransportMgr::StopListeningA(ESipTransport eTransport, const CSocketAddr& rLocalAddr, ISipTransportUser* pUser,
+                                      void* pOpaque)
 {
-    Execute(pUser, pOpaque, [=, this, localAddr = rLocalAddr]
-    {
+    Execute(pUser, pOpaque, [=, this, localAddr = rLocalAddr] {
         return std::optional(m_pConnectionSvc->StopListeningOnNetwork(eTransport, localAddr));
     });
 }
 
 void CSipTransportMgr::SendA(const CSipPacket& rPacket, ISipTransportUser* pUser, void* pOpaque)
 {
-    Execute(pUser, pOpaque, [=, this, pPacket = CSipPacketPtr::Share(&rPacket)]
-    {
+    Execute(pUser, pOpaque, [=, this, pPacket = CSipPacketPtr::Share(&rPacket)] {
         // The socket tells the user about everything that has reached it.
         const JxResult res = m_pLowerSvc->SendToNetwork(*pPacket, nullptr, pUser, pOpaque);
         return res != resS_OK ? std::optional(res) : std::nullopt;
@@ -131,26 +134,25 @@ void CSipTransportMgr::SendA(const CSipPacket& rPacket, ISipTransportUser* pUser
 
 void CSipTransportMgr::ReinjectPacketA(const CSipPacket& rPacket)
 {
-    Execute(nullptr, nullptr, [this, pPacket = CSipPacketPtr::Share(&rPacket)]
-    {
+    Execute(nullptr, nullptr, [this, pPacket = CSipPacketPtr::Share(&rPacket)] {
         OfferToObservers(*pPacket);
         return std::optional(resS_OK);
     });
 }
 
-void CSipTransportMgr::AddListenAddressA(const CString& rstrAddress, uint16_t uPort, const CVector<CString>* pvecstrAliases)
+void CSipTransportMgr::AddListenAddressA(const CString& rstrAddress, uint16_t uPort,
+                                         const CVector<CString>* pvecstrAliases)
 {
-    Execute(nullptr, nullptr, [this, strAddress = rstrAddress, uPort, vecstrAliases = CopyAliases(pvecstrAliases)]
-    {
+    Execute(nullptr, nullptr, [this, strAddress = rstrAddress, uPort, vecstrAliases = CopyAliases(pvecstrAliases)] {
         m_pParserSvc->AddListenAddress(strAddress, uPort, GetAliases(vecstrAliases));
         return std::optional(resS_OK);
     });
 }
 
-void CSipTransportMgr::RemoveListenAddressA(const CString& rstrAddress, uint16_t uPort, const CVector<CString>* pvecstrAliases)
+void CSipTransportMgr::RemoveListenAddressA(const CString& rstrAddress, uint16_t uPort,
+                                            const CVector<CString>* pvecstrAliases)
 {
-    Execute(nullptr, nullptr, [this, strAddress = rstrAddress, uPort, vecstrAliases = CopyAliases(pvecstrAliases)]
-    {
+    Execute(nullptr, nullptr, [this, strAddress = rstrAddress, uPort, vecstrAliases = CopyAliases(pvecstrAliases)] {
         m_pParserSvc->RemoveListenAddress(strAddress, uPort, GetAliases(vecstrAliases));
         return std::optional(resS_OK);
     });
@@ -160,7 +162,8 @@ void CSipTransportMgr::RemoveListenAddressA(const CString& rstrAddress, uint16_t
 
 void CSipTransportMgr::AddObserverA(ISipTransportObserver* pObserver, unsigned uPosition)
 {
-    if (pObserver != nullptr && (m_bShuttingDown || JxFailed(PostToThread([=, this] { AddObserver(pObserver, uPosition); }))))
+    if (pObserver != nullptr &&
+        (m_bShuttingDown || JxFailed(PostToThread([=, this] { AddObserver(pObserver, uPosition); }))))
     {
         pObserver->EvObserverRemoved();
     }
@@ -207,8 +210,7 @@ void CSipTransportMgr::ForEachObserver(TCall call)
 void CSipTransportMgr::OfferToObservers(const CSipPacket& rPacket)
 {
     bool bHandled = false;
-    ForEachObserver([&](ISipTransportObserver& rObserver)
-    {
+    ForEachObserver([&](ISipTransportObserver& rObserver) {
         bHandled = rObserver.EvPacketReceived(rPacket, bHandled) == resS_OK || bHandled;
     });
 }
@@ -223,25 +225,23 @@ void CSipTransportMgr::ReceivedFromNetwork(const CSipPacket* pPacket, CSipClient
 
 void CSipTransportMgr::SocketConnected(CSipClientSocket& rSocket)
 {
-    ForEachObserver([&](ISipTransportObserver& rObserver)
-    {
+    ForEachObserver([&](ISipTransportObserver& rObserver) {
         rObserver.EvConnectionEstablished(rSocket.GetLocalAddr(), rSocket.GetPeerAddr(), rSocket.GetTransport());
     });
 }
 
 void CSipTransportMgr::SocketError(CSipClientSocket& rSocket, JxResult res)
 {
-    ForEachObserver([&](ISipTransportObserver& rObserver)
-    {
+    ForEachObserver([&](ISipTransportObserver& rObserver) {
         rObserver.EvTransportError(res, rSocket.GetLocalAddr(), rSocket.GetPeerAddr(), rSocket.GetTransport());
     });
 }
 
 void CSipTransportMgr::SocketClosed(CSipClientSocket& rSocket, ISipTransportObserver::EClosureType eClosureType)
 {
-    ForEachObserver([&](ISipTransportObserver& rObserver)
-    {
-        rObserver.EvConnectionClosed(rSocket.GetLocalAddr(), rSocket.GetPeerAddr(), rSocket.GetTransport(), eClosureType);
+    ForEachObserver([&](ISipTransportObserver& rObserver) {
+        rObserver.EvConnectionClosed(rSocket.GetLocalAddr(), rSocket.GetPeerAddr(), rSocket.GetTransport(),
+                                     eClosureType);
     });
 }
 
@@ -251,7 +251,8 @@ void CSipTransportMgr::ShutdownA(ISipTransportUser* pUser, void* pOpaque)
 {
     if (m_bShuttingDown)
     {
-        JxTrace2(nullptr, g_stSipStackSipTransportCSipTransportMgr, "CSipTransportMgr(%p)::ShutdownA-Already shutting down.", this);
+        JxTrace2(nullptr, g_stSipStackSipTransportCSipTransportMgr,
+                 "CSipTransportMgr(%p)::ShutdownA-Already shutting down.", this);
         TellUser(pUser, resFE_SIPTRANSPORT_SHUTTING_DOWN, pOpaque);
         return;
     }
@@ -265,7 +266,8 @@ void CSipTransportMgr::InternalShutdown(ISipTransportUser* pUser, void* pOpaque)
 {
     if (m_bShuttingDown.exchange(true))
     {
-        JxTrace2(nullptr, g_stSipStackSipTransportCSipTransportMgr, "CSipTransportMgr(%p)::InternalShutdownA-Already shutting down.", this);
+        JxTrace2(nullptr, g_stSipStackSipTransportCSipTransportMgr,
+                 "CSipTransportMgr(%p)::InternalShutdownA-Already shutting down.", this);
         TellUser(pUser, resFE_SIPTRANSPORT_SHUTTING_DOWN, pOpaque);
         return;
     }
@@ -278,7 +280,8 @@ void CSipTransportMgr::EvCommandResult(JxResult, void*)
 {
     if (m_uPendingServices == 0)
     {
-        JxTrace2(nullptr, g_stSipStackSipTransportCSipTransportMgr, "CSipTransportMgr(%p)::EvCommandResult-received extra EvCommandResult.", this);
+        JxTrace2(nullptr, g_stSipStackSipTransportCSipTransportMgr,
+                 "CSipTransportMgr(%p)::EvCommandResult-received extra EvCommandResult.", this);
         return;
     }
     if (--m_uPendingServices == 0)

@@ -14,7 +14,8 @@ void CSipTransportSvc::ReceivedFromNetwork(const CSipPacket* pPacket, CSipClient
     }
 }
 
-JxResult CSipTransportSvc::SendToNetwork(const CSipPacket& rPacket, CSipClientSocket* pSocket, ISipTransportUser* pUser, void* pOpaque)
+JxResult CSipTransportSvc::SendToNetwork(const CSipPacket& rPacket, CSipClientSocket* pSocket, ISipTransportUser* pUser,
+                                         void* pOpaque)
 {
     if (m_pLowerSvc != nullptr)
     {

@@ -21,14 +21,16 @@ public:
     virtual void ReceivedFromNetwork(const CSipPacket* pPacket, CSipClientSocket* pSource);
     // The lowest service sends over the given socket. The user hears the outcome when this answers resS_OK, and
     // nothing when it answers anything else.
-    virtual JxResult SendToNetwork(const CSipPacket& rPacket, CSipClientSocket* pSocket, ISipTransportUser* pUser, void* pOpaque);
+    virtual JxResult SendToNetwork(const CSipPacket& rPacket, CSipClientSocket* pSocket, ISipTransportUser* pUser,
+                                   void* pOpaque);
     virtual void SocketConnected(CSipClientSocket& rSocket);
     // A peer has connected. Who does not keep the socket resets the connection.
     virtual void SocketAccepted(std::unique_ptr<CSipClientSocket> pSocket);
     virtual void SocketError(CSipClientSocket& rSocket, JxResult res);
-    virtual void SocketClosed(CSipClientSocket& rSocket, ISipTransportObserver::EClosureType eClosureType); // The socket is gone afterwards.
+    virtual void SocketClosed(CSipClientSocket& rSocket,
+                              ISipTransportObserver::EClosureType eClosureType); // The socket is gone afterwards.
     virtual void ServerSocketError(CSipServerSocket& rSocket, JxResult res);
-    virtual void ServerSocketClosed(CSipServerSocket& rSocket);                                             // Here too.
+    virtual void ServerSocketClosed(CSipServerSocket& rSocket); // Here too.
 
     // Frees the service.
     virtual void Release() = 0;

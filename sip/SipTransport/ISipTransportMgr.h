@@ -28,15 +28,18 @@ public:
     // resS_SIPTRANSPORT_CONNECTION_PENDING is followed by an event to the observers. An identifier other than 0
     // names the connection for GetPersistentConnectionId() of packets.
     virtual void ConnectA(const CSocketAddr& rLocalAddr, const CSocketAddr& rPeerAddr, ESipTransport eTransport,
-                          const CString& rstrPeerHostName, ISipTransportUser* pUser, void* pOpaque, unsigned uConnectionId) = 0;
+                          const CString& rstrPeerHostName, ISipTransportUser* pUser, void* pOpaque,
+                          unsigned uConnectionId) = 0;
     virtual void DisconnectA(const CSocketAddr& rLocalAddr, const CSocketAddr& rPeerAddr, ESipTransport eTransport,
                              ISipTransportUser* pUser, void* pOpaque, unsigned uConnectionId) = 0;
     // Completes the local address of an open connection. Waits for the transport thread.
     virtual JxResult GetLocalPortS(CSocketAddr& rLocalAddr, const CSocketAddr& rPeerAddr, ESipTransport eTransport,
                                    unsigned uConnectionId) = 0;
 
-    virtual JxResult ListenA(ESipTransport eTransport, const CSocketAddr& rLocalAddr, ISipTransportUser* pUser, void* pOpaque) = 0;
-    virtual void StopListeningA(ESipTransport eTransport, const CSocketAddr& rLocalAddr, ISipTransportUser* pUser, void* pOpaque) = 0;
+    virtual JxResult ListenA(ESipTransport eTransport, const CSocketAddr& rLocalAddr, ISipTransportUser* pUser,
+                             void* pOpaque) = 0;
+    virtual void StopListeningA(ESipTransport eTransport, const CSocketAddr& rLocalAddr, ISipTransportUser* pUser,
+                                void* pOpaque) = 0;
 
     // The outcome comes when the message has left, or cannot: JxIsSent() tells which.
     virtual void SendA(const CSipPacket& rPacket, ISipTransportUser* pUser, void* pOpaque) = 0;
@@ -48,8 +51,10 @@ public:
     virtual void ReinjectPacketA(const CSipPacket& rPacket) = 0;
 
     // Names under which responses may come back: the address and its aliases (null: none), counted.
-    virtual void AddListenAddressA(const CString& rstrAddress, uint16_t uPort, const CVector<CString>* pvecstrAliases) = 0;
-    virtual void RemoveListenAddressA(const CString& rstrAddress, uint16_t uPort, const CVector<CString>* pvecstrAliases) = 0;
+    virtual void AddListenAddressA(const CString& rstrAddress, uint16_t uPort,
+                                   const CVector<CString>* pvecstrAliases) = 0;
+    virtual void RemoveListenAddressA(const CString& rstrAddress, uint16_t uPort,
+                                      const CVector<CString>* pvecstrAliases) = 0;
 
 protected:
     ~ISipTransportMgr() = default;

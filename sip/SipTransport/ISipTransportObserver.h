@@ -38,10 +38,12 @@ public:
     // resS_OK: the observer takes the packet, else resSW_SIPTRANSPORT_NOT_HANDLED. The others see it all the
     // same, with bHandled. Who keeps the packet adds a reference.
     virtual JxResult EvPacketReceived(const CSipPacket& rPacket, bool bHandled) = 0;
-    virtual void EvTransportError(JxResult res, const CSocketAddr& rLocalAddr, const CSocketAddr& rPeerAddr, ESipTransport eTransport) = 0;
-    virtual void EvConnectionClosed(const CSocketAddr& rLocalAddr, const CSocketAddr& rPeerAddr, ESipTransport eTransport,
-                                    EClosureType eClosureType) = 0;
-    virtual void EvConnectionEstablished(const CSocketAddr& rLocalAddr, const CSocketAddr& rPeerAddr, ESipTransport eTransport) = 0;
+    virtual void EvTransportError(JxResult res, const CSocketAddr& rLocalAddr, const CSocketAddr& rPeerAddr,
+                                  ESipTransport eTransport) = 0;
+    virtual void EvConnectionClosed(const CSocketAddr& rLocalAddr, const CSocketAddr& rPeerAddr,
+                                    ESipTransport eTransport, EClosureType eClosureType) = 0;
+    virtual void EvConnectionEstablished(const CSocketAddr& rLocalAddr, const CSocketAddr& rPeerAddr,
+                                         ESipTransport eTransport) = 0;
     // The last call: the observer is not, or no longer, registered.
     virtual void EvObserverRemoved() = 0;
 

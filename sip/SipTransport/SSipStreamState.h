@@ -13,13 +13,13 @@ struct SSipStreamState
         eSTREAM_WAIT_START, // Before the first character; line ends are skipped.
         eSTREAM_HEADERS,
         eSTREAM_BODY,
-        eSTREAM_SKIP_BODY   // The message was refused.
+        eSTREAM_SKIP_BODY // The message was refused.
     };
 
     EStreamState m_eState = eSTREAM_WAIT_START;
-    bool m_bAfterCr = false;      // The line feed of a line end before the message is still to come.
+    bool m_bAfterCr = false; // The line feed of a line end before the message is still to come.
     unsigned m_uHeaderBytes = 0;
-    unsigned m_uRemaining = 0;    // Body bytes that are still to come.
+    unsigned m_uRemaining = 0; // Body bytes that are still to come.
     CNewSipPacketPtr m_pPacket;
     CBlob m_blobBody;
 };

@@ -26,8 +26,8 @@ public:
     virtual ~ISipDataLogger() = default;
 
     // The message is the first uSize bytes of the blob.
-    virtual void LogRawData(bool bSent, const CSocketAddr& rLocalAddress, const CSocketAddr& rPeerAddress, const CBlob& rblob,
-                            unsigned uSize) = 0;
+    virtual void LogRawData(bool bSent, const CSocketAddr& rLocalAddress, const CSocketAddr& rPeerAddress,
+                            const CBlob& rblob, unsigned uSize) = 0;
     virtual void LogPacket(bool bSent, const CSipPacket& rPacket) = 0;
 };
 inline ISipDataLogger* g_pSipDataLogger = nullptr; // None: null. Belongs to the transport thread.

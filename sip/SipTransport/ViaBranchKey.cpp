@@ -29,7 +29,8 @@ std::nullopt_t Refuse(const char* pszFormat, TArguments... arguments)
     return std::nullopt;
 }
 
-#define REFUSE(text, ...) Refuse("CSipParserSvc(static)::UpdatePacketInfoFromViaBranch-" text __VA_OPT__(,) __VA_ARGS__)
+#define REFUSE(text, ...)                                                                                              \
+    Refuse("CSipParserSvc(static)::UpdatePacketInfoFromViaBranch-" text __VA_OPT__(, ) __VA_ARGS__)
 
 std::optional<CString> GetHiddenText(const CSipPacket& rPacket, const CSipHeader* pVia)
 {
@@ -82,15 +83,17 @@ std::optional<SRouting> ReadRouting(std::span<const uint8_t> bytes)
     {
         return REFUSE("missing local IP data in branch");
     }
-    const CSocketAddr::EAddressFamily eFamily = address.size() == sizeof(in_addr) ? CSocketAddr::eINET : CSocketAddr::eINET6;
+    const CSocketAddr::EAddressFamily eFamily =
+        address.size() == sizeof(in_addr) ? CSocketAddr::eINET : CSocketAddr::eINET6;
     const auto readPort = [&](unsigned uAt) { return static_cast<uint16_t>(bytes[uAt] << 8 | bytes[uAt + 1]); };
-    return SRouting{CSocketAddr(address.data(), static_cast<unsigned>(address.size()), eFamily, readPort(0)), readPort(2), eTransport};
+    return SRouting{CSocketAddr(address.data(), static_cast<unsigned>(address.size()), eFamily, readPort(0)),
+                    readPort(2), eTransport};
 }
 
 } // namespace
 
-void CSipParserSvc::GenerateViaKey(const CString& rstrServerKey, const CSipPacket& rPacket, const uint8_t* puData, unsigned uLength,
-                                   CBlob& rblobOut)
+void CSipParserSvc::GenerateViaKey(const CString& rstrServerKey, const CSipPacket& rPacket, const uint8_t* puData,
+                                   unsigned uLength, CBlob& rblobOut)
 {
     rblobOut.EraseAll();
     const CSipHeader* pCallId = rPacket.GetHeaderList().Get(eHDR_CALL_ID, nullptr, 1);
@@ -116,7 +119,8 @@ void CSipParserSvc::GenerateViaKey(const CString& rstrServerKey, const CSipPacke
     }
 }
 
-JxResult CSipParserSvc::UpdatePacketInfoFromViaBranch(const CString& rstrServerKey, CSipPacket& rPacket, bool bSkipWhenCheckEnabled)
+JxResult CSipParserSvc::UpdatePacketInfoFromViaBranch(const CString& rstrServerKey, CSipPacket& rPacket,
+                                                      bool bSkipWhenCheckEnabled)
 {
     if (bSkipWhenCheckEnabled && ms_bUaResponseMultipleViasCheck)
     {

@@ -16,16 +16,18 @@ public:
     // Called when the answer was given, with the opaque value of the request.
     using COnAnswered = std::function<void(void* pOpaque, const CSipPacket& rRequest)>;
 
-    // The service is given by any of its interfaces. Without a reason the usual one is sent; it must outlive the answer.
-    CSipAutomaticAnswererReqCtxSvc(IEComUnknown* pSvc, uint16_t uStatusCode, const char* pszReason, std::unique_ptr<CHeaderList> pExtraHeaders,
-                                   COnAnswered onAnswered);
+    // The service is given by any of its interfaces. Without a reason the usual one is sent; it must outlive the
+    // answer.
+    CSipAutomaticAnswererReqCtxSvc(IEComUnknown* pSvc, uint16_t uStatusCode, const char* pszReason,
+                                   std::unique_ptr<CHeaderList> pExtraHeaders, COnAnswered onAnswered);
 
     JxResult HandlePacket(const CSipPacket& rRequest) override;
     void OnPacketReceived(ISipRequestContext& rReqCtx, const CSipPacket& rPacket, CSipCoreEventList& rEvents) override;
     void CallEvent(ISipRequestContext& rReqCtx, void* pOpaqueEvent, const CSipPacket& rRequest) override;
     void ClearEvent(ISipRequestContext&, void*) override {}
-    JxResult SendResponse(ISipRequestContext& rReqCtx, const CSipPacket& rRequest, uint16_t uStatusCode, const char* pszReason,
-                          std::unique_ptr<CHeaderList> pExtraHeaders, std::unique_ptr<CSipMessageBody> pBody) override;
+    JxResult SendResponse(ISipRequestContext& rReqCtx, const CSipPacket& rRequest, uint16_t uStatusCode,
+                          const char* pszReason, std::unique_ptr<CHeaderList> pExtraHeaders,
+                          std::unique_ptr<CSipMessageBody> pBody) override;
     JxResult OnPacketUpdated(ISipRequestContext& rReqCtx, CSipPacket& rResponse) override;
     void OnRequestCancelled(ISipRequestContext&, const CSipPacket&) override {}
 
@@ -48,15 +50,16 @@ struct SSipRefusal
 {
     uint16_t m_uStatusCode = 0; // 0: it does not.
     JxResult m_res = resS_OK;
-    bool m_bRetryAfter = false; // The peer may try again in some seconds.
+    bool m_bRetryAfter = false;        // The peer may try again in some seconds.
     const char* m_pszReason = nullptr; // Null: the usual one.
 };
 // Of a request whose sender does not tell the one address where it is reached.
 SSipRefusal FindContactRefusal(const CSipPacket& rRequest);
 
 // The owner of a refused request. The function is called when it was answered.
-CReqCtxCoreSvcPtr MakeSipRefuser(IEComUnknown* pSvc, const SSipRefusal& rstRefusal,
-                                 std::function<void(void* pOpaque, const CSipPacket& rRequest, JxResult resReason)> onRefused);
+CReqCtxCoreSvcPtr MakeSipRefuser(
+    IEComUnknown* pSvc, const SSipRefusal& rstRefusal,
+    std::function<void(void* pOpaque, const CSipPacket& rRequest, JxResult resReason)> onRefused);
 
 // Answers a request that no service is to see.
 void AnswerAutomatically(IEComUnknown* pSvc, const CSipPacket& rRequest, uint16_t uStatusCode, const char* pszReason);

@@ -43,8 +43,8 @@ JxResult CSipClientSvc::SendRequest(void* pOpaque, const CToken& rtokMethod, std
     return resS_OK;
 }
 
-JxResult CSipClientSvc::SendNewRequest(ISipRequestContext& rReqCtx, CSipPacket& rRequest, ISipForkedDialogGrouperMgr* pGrouperMgr,
-                                       const CToken* ptokCreatingMethod)
+JxResult CSipClientSvc::SendNewRequest(ISipRequestContext& rReqCtx, CSipPacket& rRequest,
+                                       ISipForkedDialogGrouperMgr* pGrouperMgr, const CToken* ptokCreatingMethod)
 {
     CEComPtr<IPrivateSipContext> context;
     context.QueryFrom(this);
@@ -52,7 +52,8 @@ JxResult CSipClientSvc::SendNewRequest(ISipRequestContext& rReqCtx, CSipPacket& 
     userAgent.QueryFrom(this);
     if (!context || !userAgent)
     {
-        JxTrace2(nullptr, g_rNode, "CSipClientSvc(%p)::SendRequest- cannot get ISipUserAgentSvc from %p.", this, context.Get());
+        JxTrace2(nullptr, g_rNode, "CSipClientSvc(%p)::SendRequest- cannot get ISipUserAgentSvc from %p.", this,
+                 context.Get());
         return resFE_FAIL;
     }
     if (JxFailed(userAgent->CreateBasicRequest(rRequest)))
@@ -65,9 +66,10 @@ JxResult CSipClientSvc::SendNewRequest(ISipRequestContext& rReqCtx, CSipPacket& 
         const auto pGrouper = std::make_shared<CSipUaForkedDialogGrouper>(*pGrouperMgr, *context, ptokCreatingMethod);
         if (JxFailed(rReqCtx.EnableForkedDialogGrouper(pGrouper)))
         {
-            JxTrace2(nullptr, g_rNode,
-                     "CSipClientSvc(%p)::SendRequest- Failed to enable UA forked dialog grouper %p on ISipRequestContext %p", this, pGrouper.get(),
-                     &rReqCtx);
+            JxTrace2(
+                nullptr, g_rNode,
+                "CSipClientSvc(%p)::SendRequest- Failed to enable UA forked dialog grouper %p on ISipRequestContext %p",
+                this, pGrouper.get(), &rReqCtx);
             pGrouper->Abort();
             return resFE_FAIL;
         }
@@ -87,7 +89,8 @@ JxResult CSipClientSvc::SendNewRequest(ISipRequestContext& rReqCtx, CSipPacket& 
     res = rReqCtx.SendPacketThroughTransaction(rRequest);
     if (JxFailed(res))
     {
-        JxTrace2(nullptr, g_rNode, "CSipClientSvc(%p)::SendRequest- unable to send the packet through the transaction manager", this);
+        JxTrace2(nullptr, g_rNode,
+                 "CSipClientSvc(%p)::SendRequest- unable to send the packet through the transaction manager", this);
         return res;
     }
     return resS_OK;

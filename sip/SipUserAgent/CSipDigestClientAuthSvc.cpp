@@ -49,11 +49,13 @@ CBlob GetBodyBytes(const CSipPacket& rPacket)
 }
 
 // The hash that proves the knowledge of H(A1): of a request, or with an empty method of a response.
-JxResult MakeDigest(const CString& rstrHashA1, const CString& rstrNonce, uint32_t uNonceCount, const CString& rstrCnonce, const CString& rstrQop,
-                    const CString& rstrMethod, const CString& rstrUri, const CSipPacket& rPacket, CString& rstrDigest)
+JxResult MakeDigest(const CString& rstrHashA1, const CString& rstrNonce, uint32_t uNonceCount,
+                    const CString& rstrCnonce, const CString& rstrQop, const CString& rstrMethod,
+                    const CString& rstrUri, const CSipPacket& rPacket, CString& rstrDigest)
 {
     const CBlob blobBody = rstrQop == "auth-int" ? GetBodyBytes(rPacket) : CBlob();
-    return JxCalculateDigest(rstrHashA1, rstrNonce, FormatNonceCount(uNonceCount), rstrCnonce, rstrQop, rstrMethod, rstrUri, &blobBody, rstrDigest);
+    return JxCalculateDigest(rstrHashA1, rstrNonce, FormatNonceCount(uNonceCount), rstrCnonce, rstrQop, rstrMethod,
+                             rstrUri, &blobBody, rstrDigest);
 }
 
 } // namespace
@@ -70,7 +72,8 @@ JxResult CSipDigestClientAuthSvc::SetMaxChallengeCount(unsigned uCount)
     return resS_OK;
 }
 
-JxResult CSipDigestClientAuthSvc::SetCredentials(const CString& rstrRealm, const CString& rstrUsername, const CString& rstrHashA1)
+JxResult CSipDigestClientAuthSvc::SetCredentials(const CString& rstrRealm, const CString& rstrUsername,
+                                                 const CString& rstrHashA1)
 {
     for (const std::unique_ptr<SRealm>& rpRealm : m_vecpRealms)
     {
@@ -79,7 +82,8 @@ JxResult CSipDigestClientAuthSvc::SetCredentials(const CString& rstrRealm, const
         {
             continue;
         }
-        if (!rstrUsername.IsEmpty() && rstRealm.m_strUsername == rstrUsername && rstRealm.m_strGivenHashA1 == rstrHashA1)
+        if (!rstrUsername.IsEmpty() && rstRealm.m_strUsername == rstrUsername &&
+            rstRealm.m_strGivenHashA1 == rstrHashA1)
         {
             return resFE_DUPLICATE;
         }
@@ -113,9 +117,9 @@ void CSipDigestClientAuthSvc::ClearChallenges(bool bKeepLast)
         m_vecpLastChallenges.clear();
         m_uChallenges = 0;
     }
-    std::erase_if(m_vecpRealms, [this](const std::unique_ptr<SRealm>& rpRealm)
-    {
-        return std::find(m_vecpLastChallenges.begin(), m_vecpLastChallenges.end(), rpRealm.get()) == m_vecpLastChallenges.end();
+    std::erase_if(m_vecpRealms, [this](const std::unique_ptr<SRealm>& rpRealm) {
+        return std::find(m_vecpLastChallenges.begin(), m_vecpLastChallenges.end(), rpRealm.get()) ==
+               m_vecpLastChallenges.end();
     });
 }
 
@@ -178,7 +182,8 @@ std::unique_ptr<CSipHeader> CSipDigestClientAuthSvc::MakeCredentials(SRealm& rst
 {
     const bool bProxy = rstRealm.m_nChallengeStatus == uPROXY_AUTHENTICATION_REQUIRED;
     const IUri* pUri = rRequest.GetRequestLine()->GetRequestUri();
-    if (const CSipHeader* const pRoute = m_bUseRouteUri && bProxy ? rRequest.GetHeaderList().Get(eHDR_ROUTE, nullptr, 1) : nullptr;
+    if (const CSipHeader* const pRoute =
+            m_bUseRouteUri && bProxy ? rRequest.GetHeaderList().Get(eHDR_ROUTE, nullptr, 1) : nullptr;
         pRoute != nullptr && pRoute->GetNameAddr().GetUri() != nullptr)
     {
         pUri = pRoute->GetNameAddr().GetUri();
@@ -188,8 +193,9 @@ std::unique_ptr<CSipHeader> CSipDigestClientAuthSvc::MakeCredentials(SRealm& rst
     const CString strUri(blobUri.View());
 
     CString strResponse;
-    if (JxFailed(MakeDigest(rstRealm.m_strHashA1, rstRealm.m_strNonce, rstRealm.m_uNonceCount, rstRealm.m_strCnonce, rstRealm.m_strQop,
-                            rRequest.GetRequestLine()->GetMethodToken(), strUri, rRequest, strResponse)))
+    if (JxFailed(MakeDigest(rstRealm.m_strHashA1, rstRealm.m_strNonce, rstRealm.m_uNonceCount, rstRealm.m_strCnonce,
+                            rstRealm.m_strQop, rRequest.GetRequestLine()->GetMethodToken(), strUri, rRequest,
+                            strResponse)))
     {
         JxTrace2(nullptr, g_rNode, "CSipDigestClientAuthSvc(%p)::UpdatePacket-Error calculating hash of A2", this);
         return nullptr;
@@ -254,7 +260,8 @@ bool CSipDigestClientAuthSvc::ReadQop(const CSipHeader& rHeader, CString& rstrQo
     }
     if (rstrQop.IsEmpty() && m_eUnknownQopBehavior != ISipCoreConfig::eUNKNOWN_QOP_IGNORE)
     {
-        JxTrace2(nullptr, g_rNode, "CSipDigestClientAuthSvc(%p)::GetQop-Unsupported qop parameter %s", this, strOffered.CStr());
+        JxTrace2(nullptr, g_rNode, "CSipDigestClientAuthSvc(%p)::GetQop-Unsupported qop parameter %s", this,
+                 strOffered.CStr());
         return false;
     }
     return true;
@@ -273,9 +280,11 @@ bool CSipDigestClientAuthSvc::ReadChallenge(const CSipHeader& rHeader, SChalleng
         return false;
     }
     CString& rstrAlgorithm = rstChallenge.m_strAlgorithm;
-    if (ReadDigestParam(rHeader, "algorithm", rstrAlgorithm) && rstrAlgorithm.CaseInsCmp("MD5") != 0 && rstrAlgorithm.CaseInsCmp("MD5-sess") != 0)
+    if (ReadDigestParam(rHeader, "algorithm", rstrAlgorithm) && rstrAlgorithm.CaseInsCmp("MD5") != 0 &&
+        rstrAlgorithm.CaseInsCmp("MD5-sess") != 0)
     {
-        JxTrace2(nullptr, g_rNode, "CSipDigestClientAuthSvc(%p)::GetAlgorithm-Invalid algorithm parameter %s", this, rstrAlgorithm.CStr());
+        JxTrace2(nullptr, g_rNode, "CSipDigestClientAuthSvc(%p)::GetAlgorithm-Invalid algorithm parameter %s", this,
+                 rstrAlgorithm.CStr());
         return false;
     }
     ReadDigestParam(rHeader, "opaque", rstChallenge.m_strOpaque);
@@ -293,17 +302,20 @@ CSipDigestClientAuthSvc::SRealm* CSipDigestClientAuthSvc::GetRealm(const CString
     }
     if (m_vecpRealms.size() == ms_uMAX_REALMS)
     {
-        JxTrace2(nullptr, g_rNode, "CSipDigestClientAuthSvc(%p)::OnPacketReceived-Too many realms, challenge ignored", this);
+        JxTrace2(nullptr, g_rNode, "CSipDigestClientAuthSvc(%p)::OnPacketReceived-Too many realms, challenge ignored",
+                 this);
         return nullptr;
     }
     return m_vecpRealms.emplace_back(std::make_unique<SRealm>()).get();
 }
 
-void CSipDigestClientAuthSvc::OnPacketReceived(ISipRequestContext&, const CSipPacket& rPacket, CSipCoreEventList& rEvents)
+void CSipDigestClientAuthSvc::OnPacketReceived(ISipRequestContext&, const CSipPacket& rPacket,
+                                               CSipCoreEventList& rEvents)
 {
     if (!rPacket.IsResponse())
     {
-        JxTrace2(nullptr, g_rNode, "CSipDigestClientAuthSvc(%p)::OnPacketReceived-Incoming packet is not a response", this);
+        JxTrace2(nullptr, g_rNode, "CSipDigestClientAuthSvc(%p)::OnPacketReceived-Incoming packet is not a response",
+                 this);
         JX_ASSERT(rPacket.IsResponse());
         return;
     }
@@ -330,7 +342,8 @@ void CSipDigestClientAuthSvc::OnChallenged(const CSipPacket& rResponse, CSipCore
 {
     ++m_uChallenges;
     const uint16_t uCode = rResponse.GetStatusLine()->GetCode();
-    const CSipHeader* pHeader = rResponse.GetHeaderList().Get(uCode == uUNAUTHORIZED ? eHDR_WWW_AUTHENTICATE : eHDR_PROXY_AUTHENTICATE);
+    const CSipHeader* pHeader =
+        rResponse.GetHeaderList().Get(uCode == uUNAUTHORIZED ? eHDR_WWW_AUTHENTICATE : eHDR_PROXY_AUTHENTICATE);
     std::vector<const SChallengeData*> vecpChallenges;
     bool bRequired = false;
     bool bRefused = false;
@@ -358,7 +371,8 @@ void CSipDigestClientAuthSvc::OnChallenged(const CSipPacket& rResponse, CSipCore
         }
         MakeKey(*pstRealm);
         CString strStale;
-        if (!pstRealm->m_bAccepted && !(ReadDigestParam(*pHeader, "stale", strStale) && strStale.CaseInsCmp("true") == 0))
+        if (!pstRealm->m_bAccepted &&
+            !(ReadDigestParam(*pHeader, "stale", strStale) && strStale.CaseInsCmp("true") == 0))
         {
             m_strRefusedRealm = pstRealm->m_strRealm;
             bRefused = true;
@@ -370,8 +384,8 @@ void CSipDigestClientAuthSvc::OnChallenged(const CSipPacket& rResponse, CSipCore
     }
     m_vecpLastChallenges = std::move(vecpChallenges);
     const EEvent eEvent = m_uChallenges >= m_uMaxChallenges ? EEvent::eTOO_MANY_CHALLENGES
-        : bRequired                                         ? EEvent::eCREDENTIALS_REQUIRED
-        : bRefused                                          ? EEvent::eCREDENTIALS_REFUSED
+                          : bRequired                       ? EEvent::eCREDENTIALS_REQUIRED
+                          : bRefused                        ? EEvent::eCREDENTIALS_REFUSED
                                                             : EEvent::eREADY_TO_RESPOND;
     rEvents.AddEvent(reinterpret_cast<void*>(eEvent), this, false);
 }
@@ -386,10 +400,18 @@ void CSipDigestClientAuthSvc::CallEvent(ISipRequestContext& rReqCtx, void* pOpaq
     }
     switch (static_cast<EEvent>(reinterpret_cast<uintptr_t>(pOpaqueEvent)))
     {
-    case EEvent::eCREDENTIALS_REQUIRED: m_pMgr->EvCredentialsRequired(*this, *control, rPacket); break;
-    case EEvent::eREADY_TO_RESPOND: m_pMgr->EvReadyToRespond(*this, *control, rPacket); break;
-    case EEvent::eCREDENTIALS_REFUSED: m_pMgr->EvCredentialsRefused(*this, *control, CString(m_strRefusedRealm), rPacket); break;
-    case EEvent::eTOO_MANY_CHALLENGES: m_pMgr->EvTooManyChallenges(*this, *control, rPacket); break;
+    case EEvent::eCREDENTIALS_REQUIRED:
+        m_pMgr->EvCredentialsRequired(*this, *control, rPacket);
+        break;
+    case EEvent::eREADY_TO_RESPOND:
+        m_pMgr->EvReadyToRespond(*this, *control, rPacket);
+        break;
+    case EEvent::eCREDENTIALS_REFUSED:
+        m_pMgr->EvCredentialsRefused(*this, *control, CString(m_strRefusedRealm), rPacket);
+        break;
+    case EEvent::eTOO_MANY_CHALLENGES:
+        m_pMgr->EvTooManyChallenges(*this, *control, rPacket);
+        break;
     case EEvent::eAUTHENTICATION_INFO_INVALID:
         m_pMgr->EvAuthenticationInfoInvalid(*this, *control, std::exchange(m_vecValidationResults, {}), rPacket);
         break;
@@ -404,7 +426,8 @@ void CSipDigestClientAuthSvc::ValidateServer(const CSipPacket& rResponse, CSipCo
     std::vector<JxResult> vecResults;
     for (const ESipHeaderType eType : {eHDR_AUTHENTICATION_INFO, eHDR_PROXY_AUTHENTICATION_INFO})
     {
-        for (const CSipHeader* pInfo = rResponse.GetHeaderList().Get(eType); pInfo != nullptr; pInfo = pInfo->InternalGetNextHeader())
+        for (const CSipHeader* pInfo = rResponse.GetHeaderList().Get(eType); pInfo != nullptr;
+             pInfo = pInfo->InternalGetNextHeader())
         {
             vecResults.push_back(ValidateServer(*pInfo, rResponse, vecFound));
         }
@@ -413,7 +436,8 @@ void CSipDigestClientAuthSvc::ValidateServer(const CSipPacket& rResponse, CSipCo
     {
         if (!vecFound[u])
         {
-            JxTrace2(nullptr, g_rNode, "CSipDigestClientAuthSvc(%p)::OnPacketReceived-Did not find authentication info for %u.", this,
+            JxTrace2(nullptr, g_rNode,
+                     "CSipDigestClientAuthSvc(%p)::OnPacketReceived-Did not find authentication info for %u.", this,
                      static_cast<unsigned>(u));
             vecResults.push_back(resFE_NO_AUTHENTICATION_INFO);
         }
@@ -425,10 +449,10 @@ void CSipDigestClientAuthSvc::ValidateServer(const CSipPacket& rResponse, CSipCo
     }
 }
 
-JxResult CSipDigestClientAuthSvc::ValidateServer(const CSipHeader& rInfo, const CSipPacket& rResponse, std::vector<bool>& rvecFound)
+JxResult CSipDigestClientAuthSvc::ValidateServer(const CSipHeader& rInfo, const CSipPacket& rResponse,
+                                                 std::vector<bool>& rvecFound)
 {
-    const auto refuse = [this](const char* pszWhy)
-    {
+    const auto refuse = [this](const char* pszWhy) {
         JxTrace2(nullptr, g_rNode, "CSipDigestClientAuthSvc(%p)::ValidateResponseCredentials-%s", this, pszWhy);
         return resFE_SIPUSERAGENT_INVALID_AUTHENTICATION_INFO;
     };
@@ -442,8 +466,9 @@ JxResult CSipDigestClientAuthSvc::ValidateServer(const CSipHeader& rInfo, const 
         return refuse("CNonce not present inreceived packet");
     }
     uint32_t uNonceCount = 0;
-    if (!ReadDigestParam(rInfo, "nc", strNonceCount)
-        || std::from_chars(strNonceCount.CStr(), strNonceCount.CStr() + strNonceCount.GetSize(), uNonceCount, 16).ec != std::errc())
+    if (!ReadDigestParam(rInfo, "nc", strNonceCount) ||
+        std::from_chars(strNonceCount.CStr(), strNonceCount.CStr() + strNonceCount.GetSize(), uNonceCount, 16).ec !=
+            std::errc())
     {
         return refuse("NonceCount not present inreceived packet");
     }
@@ -454,7 +479,8 @@ JxResult CSipDigestClientAuthSvc::ValidateServer(const CSipHeader& rInfo, const 
     for (size_t u = 0; u < m_vecpRealms.size(); ++u)
     {
         SRealm& rstRealm = *m_vecpRealms[u];
-        if (!(rstRealm.m_strQop == strQop) || !(rstRealm.m_strCnonce == strCnonce) || rstRealm.m_uNonceCount != uNonceCount + 1)
+        if (!(rstRealm.m_strQop == strQop) || !(rstRealm.m_strCnonce == strCnonce) ||
+            rstRealm.m_uNonceCount != uNonceCount + 1)
         {
             continue;
         }
@@ -464,8 +490,8 @@ JxResult CSipDigestClientAuthSvc::ValidateServer(const CSipHeader& rInfo, const 
         {
             return refuse(" No saved parameter for the realm!");
         }
-        if (JxFailed(MakeDigest(rstRealm.m_strHashA1, rstRealm.m_strNonce, uNonceCount, strCnonce, strQop, CString(), *rstRealm.m_strLastUri,
-                                rResponse, strExpected)))
+        if (JxFailed(MakeDigest(rstRealm.m_strHashA1, rstRealm.m_strNonce, uNonceCount, strCnonce, strQop, CString(),
+                                *rstRealm.m_strLastUri, rResponse, strExpected)))
         {
             return refuse("Problem computing checksum.");
         }

@@ -11,7 +11,8 @@ namespace JxTech
 {
 
 // See ISipDigestClientAuthSvc.
-class CSipDigestClientAuthSvc final : public CSipManagedSvc<CSipDigestClientAuthSvc, ISipDigestClientAuthSvc, ISipDigestClientAuthMgr>
+class CSipDigestClientAuthSvc final
+    : public CSipManagedSvc<CSipDigestClientAuthSvc, ISipDigestClientAuthSvc, ISipDigestClientAuthMgr>
 {
 public:
     static constexpr SEComGuid ms_clsid = CLSID_CSipDigestClientAuthSvc;
@@ -35,13 +36,20 @@ public:
     void ClearEvent(ISipRequestContext&, void*) override {}
 
 private:
-    enum class EEvent : uintptr_t { eCREDENTIALS_REQUIRED, eREADY_TO_RESPOND, eCREDENTIALS_REFUSED, eTOO_MANY_CHALLENGES, eAUTHENTICATION_INFO_INVALID };
+    enum class EEvent : uintptr_t
+    {
+        eCREDENTIALS_REQUIRED,
+        eREADY_TO_RESPOND,
+        eCREDENTIALS_REFUSED,
+        eTOO_MANY_CHALLENGES,
+        eAUTHENTICATION_INFO_INVALID
+    };
 
     // What is known of one realm.
     struct SRealm : SChallengeData
     {
-        CString m_strGivenHashA1;                // Empty: no credentials yet.
-        CString m_strHashA1;                     // The same, or with MD5-sess the key that it makes with the first nonce.
+        CString m_strGivenHashA1; // Empty: no credentials yet.
+        CString m_strHashA1;      // The same, or with MD5-sess the key that it makes with the first nonce.
         CString m_strCnonce;
         uint32_t m_uNonceCount = 1;              // Of the next request.
         bool m_bAccepted = false;                // The peer has served a request since it first asked.

@@ -25,11 +25,12 @@ void CSipDiversionSvc::OnPacketReceived(ISipRequestContext&, const CSipPacket& r
         return;
     }
     const IUri* const pCalled = rPacket.GetRequestLine()->GetRequestUri();
-    if (rPacket.GetRequestLine()->GetMethod() == eSIP_METHOD_INVITE && pCalled != nullptr
-        && (pCalled->GetUriType() == IUri::eSIP || pCalled->GetUriType() == IUri::eSIPS))
+    if (rPacket.GetRequestLine()->GetMethod() == eSIP_METHOD_INVITE && pCalled != nullptr &&
+        (pCalled->GetUriType() == IUri::eSIP || pCalled->GetUriType() == IUri::eSIPS))
     {
         const CSipUri& rCalled = static_cast<const CSipUri&>(*pCalled);
-        m_divertingAddr.emplace().SetSipUri(rCalled.GetHostPort().GetHost(), rCalled.GetHostPort().GetPort(), rCalled.GetUser());
+        m_divertingAddr.emplace().SetSipUri(rCalled.GetHostPort().GetHost(), rCalled.GetHostPort().GetPort(),
+                                            rCalled.GetUser());
     }
 }
 
@@ -37,8 +38,10 @@ JxResult CSipDiversionSvc::UpdatePacket(ISipRequestContext&, CSipPacket& rPacket
 {
     if (rPacket.IsRequest())
     {
-        const bool bRedirected = m_pReceivedDiversion != nullptr && rPacket.GetRequestLine()->GetMethod() == eSIP_METHOD_INVITE;
-        return bRedirected ? rPacket.GetHeaderList().Insert(std::make_unique<CSipHeader>(*m_pReceivedDiversion)) : resS_OK;
+        const bool bRedirected =
+            m_pReceivedDiversion != nullptr && rPacket.GetRequestLine()->GetMethod() == eSIP_METHOD_INVITE;
+        return bRedirected ? rPacket.GetHeaderList().Insert(std::make_unique<CSipHeader>(*m_pReceivedDiversion))
+                           : resS_OK;
     }
     if (rPacket.GetStatusLine()->GetClass() != eSIP_STATUS_CLASS_REDIRECTION || !m_strReason || !m_divertingAddr)
     {

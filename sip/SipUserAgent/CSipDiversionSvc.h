@@ -23,7 +23,7 @@ public:
 private:
     std::unique_ptr<CSipHeader> m_pReceivedDiversion; // Of the last redirection. Null: none to take over.
     std::optional<CString> m_strReason;
-    std::optional<CNameAddr> m_divertingAddr;         // Whom the last INVITE has called.
+    std::optional<CNameAddr> m_divertingAddr; // Whom the last INVITE has called.
 };
 
 } // namespace JxTech

@@ -15,7 +15,8 @@ static SJxTraceNode& g_rNode = g_stSipNode<CSipGenericReqCtxCoreSvc>;
 CEComPtr<CSipGenericReqCtxCoreSvc> CSipGenericReqCtxCoreSvc::Create(CSipGenericSvc& rSvc, void* pOpaque)
 {
     const auto created = CEComPtr<CSipGenericReqCtxCoreSvc>::Attach(new CSipGenericReqCtxCoreSvc(rSvc));
-    JX_ASSERT(JxSucceeded(CreateEComInstance(CLSID_CSipRequestContext, created->GetIdentity(), created->m_reqCtx.Receive())));
+    JX_ASSERT(
+        JxSucceeded(CreateEComInstance(CLSID_CSipRequestContext, created->GetIdentity(), created->m_reqCtx.Receive())));
     if (const CEComPtr<ISipRequestContext> reqCtx = created->GetRequestContext(); reqCtx)
     {
         reqCtx->SetParent(created->GetSvc());
@@ -34,18 +35,19 @@ CEComPtr<ISipRequestContext> CSipGenericReqCtxCoreSvc::GetRequestContext()
 
 JxResult CSipGenericReqCtxCoreSvc::NonDelegatingQueryIf(const SEComGuid& riid, void** ppInterface)
 {
-    if (OfferIf<ISipDialogServerEventCtrl>(this, riid, ppInterface) || JxSucceeded(CEComDelegatingUnknown::NonDelegatingQueryIf(riid, ppInterface)))
+    if (OfferIf<ISipDialogServerEventCtrl>(this, riid, ppInterface) ||
+        JxSucceeded(CEComDelegatingUnknown::NonDelegatingQueryIf(riid, ppInterface)))
     {
         return resS_OK;
     }
     return m_reqCtx ? m_reqCtx->QueryIf(riid, ppInterface) : resFE_TAVIKFW_ECOM_NO_INTERFACE;
 }
 
-// Like a CCoreObject, which the request context is: it is deleted by a message of its own, and until then needs this one.
+// Like a CCoreObject, which the request context is: it is deleted by a message of its own, and until then needs this
+// one.
 void CSipGenericReqCtxCoreSvc::UninitializeInstance(bool* pbDeleteThis)
 {
-    const JxResult res = PostToCore([this]
-    {
+    const JxResult res = PostToCore([this] {
         if (GetReferenceCount() > 1) // Taken by what was still on the stack.
         {
             NonDelegatingReleaseIfRef();
@@ -63,13 +65,15 @@ JxResult CSipGenericReqCtxCoreSvc::HandlePacket(const CSipPacket& rPacket)
     const JxResult res = reqCtx ? ReceiveSipRequest(*reqCtx, GetSvc(), rPacket) : resFE_FAIL;
     if (JxFailed(res) && res != resFE_DUPLICATE)
     {
-        JxTrace2(nullptr, g_rNode, "CSipGenericReqCtxCoreSvc(%p)::HandlePacket-Error when trying to create the transaction.", this);
+        JxTrace2(nullptr, g_rNode,
+                 "CSipGenericReqCtxCoreSvc(%p)::HandlePacket-Error when trying to create the transaction.", this);
         return resFE_FAIL;
     }
     return res;
 }
 
-void CSipGenericReqCtxCoreSvc::OnPacketReceived(ISipRequestContext& rReqCtx, const CSipPacket& rPacket, CSipCoreEventList& rEvents)
+void CSipGenericReqCtxCoreSvc::OnPacketReceived(ISipRequestContext& rReqCtx, const CSipPacket& rPacket,
+                                                CSipCoreEventList& rEvents)
 {
     if (IsFinalSipResponse(rPacket))
     {
@@ -89,7 +93,8 @@ void CSipGenericReqCtxCoreSvc::CallEvent(ISipRequestContext& rReqCtx, void*, con
     ISipGenericMgr* const pMgr = m_svc->GetManager();
     if (pMgr == nullptr)
     {
-        rPacket.IsRequest() ? server->SendResponse(500, "Internal Server Error", nullptr, nullptr) : client->ClearClientEvents();
+        rPacket.IsRequest() ? server->SendResponse(500, "Internal Server Error", nullptr, nullptr)
+                            : client->ClearClientEvents();
         return;
     }
     if (rPacket.IsRequest())
@@ -99,9 +104,15 @@ void CSipGenericReqCtxCoreSvc::CallEvent(ISipRequestContext& rReqCtx, void*, con
     }
     switch (rPacket.GetStatusLine()->GetClass())
     {
-    case eSIP_STATUS_CLASS_PROVISIONAL: pMgr->EvProgress(*m_svc, *client, rPacket); break;
-    case eSIP_STATUS_CLASS_SUCCESS: pMgr->EvSuccess(*m_svc, *client, rPacket); break;
-    default: pMgr->EvFailure(*m_svc, *client, rPacket); break;
+    case eSIP_STATUS_CLASS_PROVISIONAL:
+        pMgr->EvProgress(*m_svc, *client, rPacket);
+        break;
+    case eSIP_STATUS_CLASS_SUCCESS:
+        pMgr->EvSuccess(*m_svc, *client, rPacket);
+        break;
+    default:
+        pMgr->EvFailure(*m_svc, *client, rPacket);
+        break;
     }
 }
 
@@ -123,13 +134,16 @@ void CSipGenericReqCtxCoreSvc::OnPacketReadyToSend(ISipRequestContext&, CSipPack
 // Responses
 
 JxResult CSipGenericReqCtxCoreSvc::SendDialogEstablishingResponse(uint16_t uStatusCode, const char* pszReason,
-                                                                  std::unique_ptr<CHeaderList> pExtraHeaders, std::unique_ptr<CSipMessageBody> pBody)
+                                                                  std::unique_ptr<CHeaderList> pExtraHeaders,
+                                                                  std::unique_ptr<CSipMessageBody> pBody)
 {
     CEComPtr<ISipServerEventControl> control;
     if (JxFailed(control.QueryFrom(this)))
     {
         JxTrace2(nullptr, g_rNode,
-                 "CSipGenericReqCtxCoreSvc(%p)::SendDialogEstablishingResponse-Could not retrieve the server event control interface.", this);
+                 "CSipGenericReqCtxCoreSvc(%p)::SendDialogEstablishingResponse-Could not retrieve the server event "
+                 "control interface.",
+                 this);
         return resFE_FAIL;
     }
     m_bEstablishes = true;
@@ -138,14 +152,16 @@ JxResult CSipGenericReqCtxCoreSvc::SendDialogEstablishingResponse(uint16_t uStat
     return res;
 }
 
-JxResult CSipGenericReqCtxCoreSvc::SendResponse(ISipRequestContext& rReqCtx, const CSipPacket& rRequest, uint16_t uStatusCode, const char* pszReason,
-                                                std::unique_ptr<CHeaderList> pExtraHeaders, std::unique_ptr<CSipMessageBody> pBody)
+JxResult CSipGenericReqCtxCoreSvc::SendResponse(ISipRequestContext& rReqCtx, const CSipPacket& rRequest,
+                                                uint16_t uStatusCode, const char* pszReason,
+                                                std::unique_ptr<CHeaderList> pExtraHeaders,
+                                                std::unique_ptr<CSipMessageBody> pBody)
 {
     const bool bEstablishes = m_bEstablishes && uStatusCode > 100 && uStatusCode < 300;
     const CNewSipPacketPtr response =
         CNewSipPacketPtr::Make(rRequest, uStatusCode, pszReason == nullptr ? "" : pszReason,
-                               bEstablishes ? CSipPacket::eCOPY_RECORD_ROUTE : CSipPacket::eDONT_COPY_RECORD_ROUTE, std::move(pExtraHeaders),
-                               std::move(pBody));
+                               bEstablishes ? CSipPacket::eCOPY_RECORD_ROUTE : CSipPacket::eDONT_COPY_RECORD_ROUTE,
+                               std::move(pExtraHeaders), std::move(pBody));
     // The peer's next request may come before the call below returns.
     const JxResult resDialog = bEstablishes ? EstablishDialog(*response) : resS_OK;
     const JxResult res = SendSipResponse(rReqCtx, rRequest, *response, {g_rNode, ms_clsid.m_pszName, this});
@@ -157,7 +173,8 @@ JxResult CSipGenericReqCtxCoreSvc::EstablishDialog(const CSipPacket& rResponse)
     CEComPtr<ISipUserAgentSvc> userAgent;
     if (JxFailed(userAgent.QueryFrom(GetSvc())))
     {
-        JxTrace2(nullptr, g_rNode, "CSipGenericReqCtxCoreSvc(%p)::EstablishDialog-Could not query the User Agent service.", this);
+        JxTrace2(nullptr, g_rNode,
+                 "CSipGenericReqCtxCoreSvc(%p)::EstablishDialog-Could not query the User Agent service.", this);
         return resSW_SIPUSERAGENT_DIALOG_NOT_REGISTERED;
     }
     if (userAgent->GetState() == ISipUserAgentSvc::eESTABLISHED)

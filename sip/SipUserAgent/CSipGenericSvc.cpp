@@ -5,11 +5,12 @@
 namespace JxTech
 {
 
-JxResult CSipGenericSvc::SendRequest(const CString& rstrMethod, void* pOpaque, std::unique_ptr<CHeaderList> pExtraHeaders,
-                                     std::unique_ptr<CSipMessageBody> pBody, CEComPtr<ISipClientTransaction>& rTransaction)
+JxResult CSipGenericSvc::SendRequest(const CString& rstrMethod, void* pOpaque,
+                                     std::unique_ptr<CHeaderList> pExtraHeaders, std::unique_ptr<CSipMessageBody> pBody,
+                                     CEComPtr<ISipClientTransaction>& rTransaction)
 {
-    return SendRequest(pOpaque, CToken(CToken::eCS_SIP_HEADER, rstrMethod), std::move(pExtraHeaders), std::move(pBody), nullptr, rTransaction, nullptr,
-                       nullptr, nullptr);
+    return SendRequest(pOpaque, CToken(CToken::eCS_SIP_HEADER, rstrMethod), std::move(pExtraHeaders), std::move(pBody),
+                       nullptr, rTransaction, nullptr, nullptr, nullptr);
 }
 
 ESipOwnerConfidenceLevel CSipGenericSvc::GetOwnerConfidenceLevel(const CSipPacket& rPacket)

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "SipUserAgent/CSipClientSvc.h"
 #include "SipCore/CSipManagedSvc.h"
+#include "SipUserAgent/CSipClientSvc.h"
 #include "SipUserAgent/ISipGenericSvc.h"
 
 namespace JxTech
@@ -16,7 +16,8 @@ public:
 
     using CSipClientSvc::SendRequest;
     JxResult SendRequest(const CString& rstrMethod, void* pOpaque, std::unique_ptr<CHeaderList> pExtraHeaders,
-                         std::unique_ptr<CSipMessageBody> pBody, CEComPtr<ISipClientTransaction>& rTransaction) override;
+                         std::unique_ptr<CSipMessageBody> pBody,
+                         CEComPtr<ISipClientTransaction>& rTransaction) override;
 
     CReqCtxCoreSvcPtr GetReqCtxCoreSvc(const CSipPacket&, ESipDirection) override { return {}; }
     ESipOwnerConfidenceLevel GetOwnerConfidenceLevel(const CSipPacket& rPacket) override;

@@ -35,7 +35,8 @@ void CSipGlareSvc::OnPacketReceived(ISipRequestContext&, const CSipPacket& rPack
     {
         const unsigned uRandom = static_cast<unsigned>(std::rand());
         m_bInterrupted = false;
-        m_timer.Start(*m_bCallIdOwner ? uOWNER_FIRST_MS + uSTEP_MS * (uRandom % uOWNER_STEPS) : uSTEP_MS * (uRandom % uOTHER_STEPS));
+        m_timer.Start(*m_bCallIdOwner ? uOWNER_FIRST_MS + uSTEP_MS * (uRandom % uOWNER_STEPS)
+                                      : uSTEP_MS * (uRandom % uOTHER_STEPS));
     }
 }
 

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "SipCore/CoreThread.h"
 #include "SipCore/CSipManagedSvc.h"
+#include "SipCore/CoreThread.h"
 #include "SipUserAgent/ISipGlareSvc.h"
 
 #include <optional>
@@ -16,7 +16,10 @@ public:
     static constexpr SEComGuid ms_clsid = CLSID_CSipGlareSvc;
     using CSipManagedSvc::CSipManagedSvc;
 
-    CReqCtxCoreSvcPtr GetReqCtxCoreSvc(const CSipPacket&, ESipDirection) override { return CReqCtxCoreSvcPtr(m_pMgr == nullptr ? nullptr : this); }
+    CReqCtxCoreSvcPtr GetReqCtxCoreSvc(const CSipPacket&, ESipDirection) override
+    {
+        return CReqCtxCoreSvcPtr(m_pMgr == nullptr ? nullptr : this);
+    }
     JxResult ClearCoreSvc() override;
 
     void OnPacketReceived(ISipRequestContext& rReqCtx, const CSipPacket& rPacket, CSipCoreEventList& rEvents) override;

@@ -59,10 +59,11 @@ JxResult CSipMwiSvc::Subscribe(uint32_t uExpirationSec, void* pOpaque, std::uniq
     pExtraHeaders = WithAccept(std::move(pExtraHeaders));
     if (m_subscriber.IsSubscribed(pszEVENT, pszNO_ID))
     {
-        return ToResult(m_subscriber.Refresh(pszEVENT, pszNO_ID, uExpirationSec, pOpaque, std::move(pExtraHeaders), nullptr, nullptr, rTransaction));
+        return ToResult(m_subscriber.Refresh(pszEVENT, pszNO_ID, uExpirationSec, pOpaque, std::move(pExtraHeaders),
+                                             nullptr, nullptr, rTransaction));
     }
-    const JxResult res =
-        m_subscriber.Subscribe(pszEVENT, pszNO_ID, uExpirationSec, pOpaque, std::move(pExtraHeaders), nullptr, nullptr, rTransaction);
+    const JxResult res = m_subscriber.Subscribe(pszEVENT, pszNO_ID, uExpirationSec, pOpaque, std::move(pExtraHeaders),
+                                                nullptr, nullptr, rTransaction);
     if (JxFailed(res))
     {
         m_subscriber.AbortSubscription(pszEVENT, pszNO_ID); // It would stand in the way of the next attempt.
@@ -70,7 +71,8 @@ JxResult CSipMwiSvc::Subscribe(uint32_t uExpirationSec, void* pOpaque, std::uniq
     return ToResult(res);
 }
 
-JxResult CSipMwiSvc::Unsubscribe(void* pOpaque, std::unique_ptr<CHeaderList> pExtraHeaders, CEComPtr<ISipClientTransaction>& rTransaction)
+JxResult CSipMwiSvc::Unsubscribe(void* pOpaque, std::unique_ptr<CHeaderList> pExtraHeaders,
+                                 CEComPtr<ISipClientTransaction>& rTransaction)
 {
     rTransaction.Reset();
     if (m_pMgr == nullptr)
@@ -78,30 +80,35 @@ JxResult CSipMwiSvc::Unsubscribe(void* pOpaque, std::unique_ptr<CHeaderList> pEx
         return resFE_INVALID_STATE;
     }
     pExtraHeaders = WithAccept(std::move(pExtraHeaders));
-    return ToResult(m_subscriber.IsSubscribed(pszEVENT, pszNO_ID)
-                        ? m_subscriber.Terminate(pszEVENT, pszNO_ID, pOpaque, std::move(pExtraHeaders), nullptr, rTransaction)
-                        : m_subscriber.Fetch(pszEVENT, pszNO_ID, pOpaque, std::move(pExtraHeaders), nullptr, nullptr, rTransaction));
+    return ToResult(
+        m_subscriber.IsSubscribed(pszEVENT, pszNO_ID)
+            ? m_subscriber.Terminate(pszEVENT, pszNO_ID, pOpaque, std::move(pExtraHeaders), nullptr, rTransaction)
+            : m_subscriber.Fetch(pszEVENT, pszNO_ID, pOpaque, std::move(pExtraHeaders), nullptr, nullptr,
+                                 rTransaction));
 }
 
 // Who has subscribed has set a manager. After the end of the context there are no events.
 
-void CSipMwiSvc::EvProgress(ISipSubscriberSvc&, ISipClientEventControl& rControl, const CString&, const CString&, const CSipPacket& rResponse)
+void CSipMwiSvc::EvProgress(ISipSubscriberSvc&, ISipClientEventControl& rControl, const CString&, const CString&,
+                            const CSipPacket& rResponse)
 {
     m_pMgr->EvProgress(*this, rControl, rResponse);
 }
 
-void CSipMwiSvc::EvSuccess(ISipSubscriberSvc&, ISipClientEventControl& rControl, const CString&, const CString&, const CSipPacket& rResponse)
+void CSipMwiSvc::EvSuccess(ISipSubscriberSvc&, ISipClientEventControl& rControl, const CString&, const CString&,
+                           const CSipPacket& rResponse)
 {
     m_pMgr->EvSuccess(*this, rControl, rResponse);
 }
 
-void CSipMwiSvc::EvIntervalTooSmall(ISipSubscriberSvc&, ISipClientEventControl& rControl, uint32_t uMinimumSec, const CString&, const CString&,
-                                    const CSipPacket& rResponse)
+void CSipMwiSvc::EvIntervalTooSmall(ISipSubscriberSvc&, ISipClientEventControl& rControl, uint32_t uMinimumSec,
+                                    const CString&, const CString&, const CSipPacket& rResponse)
 {
     m_pMgr->EvIntervalTooSmall(*this, rControl, uMinimumSec, rResponse);
 }
 
-void CSipMwiSvc::EvFailure(ISipSubscriberSvc&, ISipClientEventControl& rControl, const CString&, const CString&, const CSipPacket& rResponse)
+void CSipMwiSvc::EvFailure(ISipSubscriberSvc&, ISipClientEventControl& rControl, const CString&, const CString&,
+                           const CSipPacket& rResponse)
 {
     if (rResponse.GetStatusLine()->GetCode() == uNO_SUBSCRIPTION && m_subscriber.IsSubscribed(pszEVENT, pszNO_ID))
     {
@@ -110,8 +117,14 @@ void CSipMwiSvc::EvFailure(ISipSubscriberSvc&, ISipClientEventControl& rControl,
     m_pMgr->EvFailure(*this, rControl, rResponse);
 }
 
-void CSipMwiSvc::EvExpiring(ISipSubscriberSvc&, const CString&, const CString&) { m_pMgr->EvExpiring(*this); }
-void CSipMwiSvc::EvExpired(ISipSubscriberSvc&, const CString&, const CString&) { m_pMgr->EvExpired(*this); }
+void CSipMwiSvc::EvExpiring(ISipSubscriberSvc&, const CString&, const CString&)
+{
+    m_pMgr->EvExpiring(*this);
+}
+void CSipMwiSvc::EvExpired(ISipSubscriberSvc&, const CString&, const CString&)
+{
+    m_pMgr->EvExpired(*this);
+}
 
 void CSipMwiSvc::EvInvalidNotify(ISipSubscriberSvc&, void* pOpaque, const CSipPacket& rNotify, JxResult resReason)
 {
@@ -121,25 +134,27 @@ void CSipMwiSvc::EvInvalidNotify(ISipSubscriberSvc&, void* pOpaque, const CSipPa
     }
 }
 
-void CSipMwiSvc::Refuse(ISipServerEventControl& rControl, const CSipPacket& rNotify, uint16_t uCode, const char* pszReason, JxResult resReason,
-                        std::unique_ptr<CHeaderList> pExtraHeaders)
+void CSipMwiSvc::Refuse(ISipServerEventControl& rControl, const CSipPacket& rNotify, uint16_t uCode,
+                        const char* pszReason, JxResult resReason, std::unique_ptr<CHeaderList> pExtraHeaders)
 {
     void* const pOpaque = rControl.GetOpaque();
     rControl.SendResponse(uCode, pszReason, std::move(pExtraHeaders), nullptr);
     m_pMgr->EvInvalidNotify(*this, pOpaque, rNotify, resReason);
 }
 
-void CSipMwiSvc::EvTerminated(ISipSubscriberSvc& rSvc, ISipServerEventControl& rControl, const CString& rstrEvent, const CString& rstrId,
-                              const CSipPacket& rNotify)
+void CSipMwiSvc::EvTerminated(ISipSubscriberSvc& rSvc, ISipServerEventControl& rControl, const CString& rstrEvent,
+                              const CString& rstrId, const CSipPacket& rNotify)
 {
     EvNotified(rSvc, rControl, rstrEvent, rstrId, rNotify);
 }
 
-void CSipMwiSvc::EvNotified(ISipSubscriberSvc&, ISipServerEventControl& rControl, const CString&, const CString&, const CSipPacket& rNotify)
+void CSipMwiSvc::EvNotified(ISipSubscriberSvc&, ISipServerEventControl& rControl, const CString&, const CString&,
+                            const CSipPacket& rNotify)
 {
     if (!HasSipContentType(rNotify, pszCONTENT_TYPE, pszCONTENT_SUBTYPE))
     {
-        Refuse(rControl, rNotify, 415, "Unsupported Media Type", resFE_SIPUSERAGENT_INVALID_CONTENT, WithAccept(nullptr));
+        Refuse(rControl, rNotify, 415, "Unsupported Media Type", resFE_SIPUSERAGENT_INVALID_CONTENT,
+               WithAccept(nullptr));
         return;
     }
     const ESipSubscriptionState eState = GetSipSubscriptionState(rNotify.GetHeaderList());
@@ -164,9 +179,15 @@ void CSipMwiSvc::EvNotified(ISipSubscriberSvc&, ISipServerEventControl& rControl
             return;
         }
         [[fallthrough]];
-    case ESipSubscriptionState::ePENDING: m_pMgr->EvNotified(*this, rControl, rNotify, std::move(pSummary)); break;
-    case ESipSubscriptionState::eTERMINATED: m_pMgr->EvTerminated(*this, rControl, rNotify, std::move(pSummary)); break;
-    default: Refuse(rControl, rNotify, 400, "Invalid Subscription-State Header", resFE_INVALID_STATE); break;
+    case ESipSubscriptionState::ePENDING:
+        m_pMgr->EvNotified(*this, rControl, rNotify, std::move(pSummary));
+        break;
+    case ESipSubscriptionState::eTERMINATED:
+        m_pMgr->EvTerminated(*this, rControl, rNotify, std::move(pSummary));
+        break;
+    default:
+        Refuse(rControl, rNotify, 400, "Invalid Subscription-State Header", resFE_INVALID_STATE);
+        break;
     }
 }
 

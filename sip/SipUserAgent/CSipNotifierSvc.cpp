@@ -17,7 +17,8 @@ namespace
 SJxTraceNode& g_rNode = g_stSipNode<CSipNotifierSvc>;
 
 constexpr uint64_t uMS_PER_SECOND = 1000;
-constexpr const char* aszTERMINATION_REASONS[] = {"deactivated", "probation", "rejected", "timeout", "giveup", "noresource"};
+constexpr const char* aszTERMINATION_REASONS[] = {"deactivated", "probation", "rejected",
+                                                  "timeout",     "giveup",    "noresource"};
 
 CString ToText(uint32_t uValue)
 {
@@ -68,13 +69,14 @@ std::unique_ptr<CHeaderList> CSipNotifierSvc::MakeAllowEvents() const
 
 // Subscriptions
 
-CSipNotifierSvc::SSubscription* CSipNotifierSvc::GetSubscription(const char* pszOperation, const CString& rstrEvent, const CString& rstrId) const
+CSipNotifierSvc::SSubscription* CSipNotifierSvc::GetSubscription(const char* pszOperation, const CString& rstrEvent,
+                                                                 const CString& rstrId) const
 {
     SSubscription* const pstSubscription = m_subscriptions.Find(rstrEvent, rstrId);
     if (pstSubscription == nullptr)
     {
-        JxTrace2(nullptr, g_rNode, "CSipNotifierSvc(%p)::%s-subscription \"%s;%s\" does not exist", this, pszOperation, rstrEvent.CStr(),
-                 rstrId.CStr());
+        JxTrace2(nullptr, g_rNode, "CSipNotifierSvc(%p)::%s-subscription \"%s;%s\" does not exist", this, pszOperation,
+                 rstrEvent.CStr(), rstrId.CStr());
     }
     return pstSubscription;
 }
@@ -92,8 +94,8 @@ std::vector<std::pair<CString, CString>> CSipNotifierSvc::GetSubscriptions() con
     return vecNames;
 }
 
-JxResult CSipNotifierSvc::AddSubscription(const CString& rstrEvent, const CString& rstrId, uint32_t uExpirationSec, ESubscriptionType eType,
-                                          SSubscription*& rpSubscription)
+JxResult CSipNotifierSvc::AddSubscription(const CString& rstrEvent, const CString& rstrId, uint32_t uExpirationSec,
+                                          ESubscriptionType eType, SSubscription*& rpSubscription)
 {
     if (!GetFromContext<ISipUserAgentSvc>())
     {
@@ -102,16 +104,19 @@ JxResult CSipNotifierSvc::AddSubscription(const CString& rstrEvent, const CStrin
     }
     if (m_subscriptions.Find(rstrEvent, rstrId) != nullptr)
     {
-        JxTrace2(nullptr, g_rNode, "CSipNotifierSvc(%p)::AddSubscription-Unable to add subscription for event=%s; id = %s", this, rstrEvent.CStr(),
-                 rstrId.CStr());
+        JxTrace2(nullptr, g_rNode,
+                 "CSipNotifierSvc(%p)::AddSubscription-Unable to add subscription for event=%s; id = %s", this,
+                 rstrEvent.CStr(), rstrId.CStr());
         return resFE_INVALID_ARGUMENT;
     }
-    rpSubscription = m_subscriptions.Add(*this, SSipSubscriptionName{CToken(CToken::eCS_SIP_HEADER, rstrEvent), rstrId}, eType);
+    rpSubscription =
+        m_subscriptions.Add(*this, SSipSubscriptionName{CToken(CToken::eCS_SIP_HEADER, rstrEvent), rstrId}, eType);
     SetExpiration(*rpSubscription, uExpirationSec);
     return resS_OK;
 }
 
-JxResult CSipNotifierSvc::CreateSubscription(const CString& rstrEvent, const CString& rstrId, uint32_t uExpirationSec, ESubscriptionType eType)
+JxResult CSipNotifierSvc::CreateSubscription(const CString& rstrEvent, const CString& rstrId, uint32_t uExpirationSec,
+                                             ESubscriptionType eType)
 {
     if (m_pMgr == nullptr)
     {
@@ -125,10 +130,12 @@ JxResult CSipNotifierSvc::CreateSubscription(const CString& rstrEvent, const CSt
         return resFE_INVALID_ARGUMENT;
     }
     SSubscription* pstSubscription = nullptr;
-    return AddSubscription(rstrEvent, rstrId, uExpirationSec != 0 ? uExpirationSec : pstEvent->m_uDefaultExpirationSec, eType, pstSubscription);
+    return AddSubscription(rstrEvent, rstrId, uExpirationSec != 0 ? uExpirationSec : pstEvent->m_uDefaultExpirationSec,
+                           eType, pstSubscription);
 }
 
-JxResult CSipNotifierSvc::ExtendImplicitSubscription(const CString& rstrEvent, const CString& rstrId, uint32_t uExpirationSec)
+JxResult CSipNotifierSvc::ExtendImplicitSubscription(const CString& rstrEvent, const CString& rstrId,
+                                                     uint32_t uExpirationSec)
 {
     SSubscription* const pstSubscription = GetSubscription("ExtendImplicitSubscription", rstrEvent, rstrId);
     if (pstSubscription == nullptr)
@@ -137,11 +144,13 @@ JxResult CSipNotifierSvc::ExtendImplicitSubscription(const CString& rstrEvent, c
     }
     if (pstSubscription->m_eType != eIMPLICIT)
     {
-        JxTrace2(nullptr, g_rNode, "CSipNotifierSvc(%p)::ExtendImplicitSubscription-subscription \"%s;%s\" is not implicit", this, rstrEvent.CStr(),
-                 rstrId.CStr());
+        JxTrace2(nullptr, g_rNode,
+                 "CSipNotifierSvc(%p)::ExtendImplicitSubscription-subscription \"%s;%s\" is not implicit", this,
+                 rstrEvent.CStr(), rstrId.CStr());
         return resFE_INVALID_STATE;
     }
-    SetExpiration(*pstSubscription, uExpirationSec != 0 ? uExpirationSec : m_subscriptions.FindEvent(rstrEvent)->m_uDefaultExpirationSec);
+    SetExpiration(*pstSubscription,
+                  uExpirationSec != 0 ? uExpirationSec : m_subscriptions.FindEvent(rstrEvent)->m_uDefaultExpirationSec);
     return resS_OK;
 }
 
@@ -165,9 +174,11 @@ void CSipNotifierSvc::SetExpiration(SSubscription& rstSubscription, uint32_t uEx
 uint32_t CSipNotifierSvc::GetRemainingSec(const SSubscription& rstSubscription)
 {
     const uint64_t uNowMs = CTimer::GetSystemUpTimeMs();
-    const uint64_t uRemainingMs = rstSubscription.m_uExpirationTimeMs > uNowMs ? rstSubscription.m_uExpirationTimeMs - uNowMs : 0;
+    const uint64_t uRemainingMs =
+        rstSubscription.m_uExpirationTimeMs > uNowMs ? rstSubscription.m_uExpirationTimeMs - uNowMs : 0;
     // A second that has begun counts: what was granted just now may be announced whole.
-    return static_cast<uint32_t>(std::min<uint64_t>((uRemainingMs + uMS_PER_SECOND - 1) / uMS_PER_SECOND, uNO_EXPIRATION));
+    return static_cast<uint32_t>(
+        std::min<uint64_t>((uRemainingMs + uMS_PER_SECOND - 1) / uMS_PER_SECOND, uNO_EXPIRATION));
 }
 
 void CSipNotifierSvc::OnTimer(SSubscription& rstSubscription)
@@ -191,9 +202,10 @@ JxResult CSipNotifierSvc::ClearCoreSvc()
 
 // Notifying
 
-JxResult CSipNotifierSvc::Notify(const CString& rstrEvent, const CString& rstrId, ESubscriptionState eState, uint32_t uExpirationSec, void* pOpaque,
-                                 std::unique_ptr<CHeaderList> pExtraHeaders, std::unique_ptr<CSipMessageBody> pBody,
-                                 std::unique_ptr<CGenParamList> pEventParams, CEComPtr<ISipClientTransaction>& rTransaction)
+JxResult CSipNotifierSvc::Notify(const CString& rstrEvent, const CString& rstrId, ESubscriptionState eState,
+                                 uint32_t uExpirationSec, void* pOpaque, std::unique_ptr<CHeaderList> pExtraHeaders,
+                                 std::unique_ptr<CSipMessageBody> pBody, std::unique_ptr<CGenParamList> pEventParams,
+                                 CEComPtr<ISipClientTransaction>& rTransaction)
 {
     rTransaction.Reset();
     if (const JxResult res = ValidateSipUserAgent(GetSelf()); JxFailed(res))
@@ -204,20 +216,22 @@ JxResult CSipNotifierSvc::Notify(const CString& rstrEvent, const CString& rstrId
     const SSubscription* const pstSubscription = m_subscriptions.Find(rstrEvent, rstrId);
     if (pstSubscription == nullptr)
     {
-        JxTrace2(nullptr, g_rNode, "CSipNotifierSvc(%p)::Notify-subscription\"%s;%s\" does not exist", this, rstrEvent.CStr(), rstrId.CStr());
+        JxTrace2(nullptr, g_rNode, "CSipNotifierSvc(%p)::Notify-subscription\"%s;%s\" does not exist", this,
+                 rstrEvent.CStr(), rstrId.CStr());
         return resFE_INVALID_ARGUMENT;
     }
     const uint32_t uRemainingSec = GetRemainingSec(*pstSubscription);
     if (uRemainingSec == 0)
     {
-        JxTrace2(nullptr, g_rNode, "CSipNotifierSvc(%p)::Notify-subscription \"%s;%s\" is expired or terminated", this, rstrEvent.CStr(),
-                 rstrId.CStr());
+        JxTrace2(nullptr, g_rNode, "CSipNotifierSvc(%p)::Notify-subscription \"%s;%s\" is expired or terminated", this,
+                 rstrEvent.CStr(), rstrId.CStr());
         return resFE_INVALID_STATE;
     }
     if (uExpirationSec > uRemainingSec)
     {
-        JxTrace2(nullptr, g_rNode, "CSipNotifierSvc(%p)::Notify-%u is higher than the remaining time to subscription \"%s;%s\"", this, uExpirationSec,
-                 rstrEvent.CStr(), rstrId.CStr());
+        JxTrace2(nullptr, g_rNode,
+                 "CSipNotifierSvc(%p)::Notify-%u is higher than the remaining time to subscription \"%s;%s\"", this,
+                 uExpirationSec, rstrEvent.CStr(), rstrId.CStr());
         return resFE_INVALID_ARGUMENT;
     }
     if (eState != eACTIVE && eState != ePENDING)
@@ -227,13 +241,14 @@ JxResult CSipNotifierSvc::Notify(const CString& rstrEvent, const CString& rstrId
     }
     std::unique_ptr<CSipHeader> pState = MakeState(eState == eACTIVE ? "active" : "pending");
     pState->SetParam("expires", ToText(uExpirationSec != 0 ? uExpirationSec : uRemainingSec));
-    return SendNotify(*pstSubscription, std::move(pState), pOpaque, std::move(pExtraHeaders), std::move(pBody), std::move(pEventParams),
-                      rTransaction);
+    return SendNotify(*pstSubscription, std::move(pState), pOpaque, std::move(pExtraHeaders), std::move(pBody),
+                      std::move(pEventParams), rTransaction);
 }
 
-JxResult CSipNotifierSvc::Terminate(const CString& rstrEvent, const CString& rstrId, ETerminationReason eReason, uint32_t uRetryAfterSec,
-                                    void* pOpaque, std::unique_ptr<CHeaderList> pExtraHeaders, std::unique_ptr<CSipMessageBody> pBody,
-                                    std::unique_ptr<CGenParamList> pEventParams, CEComPtr<ISipClientTransaction>& rTransaction)
+JxResult CSipNotifierSvc::Terminate(const CString& rstrEvent, const CString& rstrId, ETerminationReason eReason,
+                                    uint32_t uRetryAfterSec, void* pOpaque, std::unique_ptr<CHeaderList> pExtraHeaders,
+                                    std::unique_ptr<CSipMessageBody> pBody, std::unique_ptr<CGenParamList> pEventParams,
+                                    CEComPtr<ISipClientTransaction>& rTransaction)
 {
     rTransaction.Reset();
     const SSubscription* const pstSubscription = GetSubscription("Terminate", rstrEvent, rstrId);
@@ -250,20 +265,23 @@ JxResult CSipNotifierSvc::Terminate(const CString& rstrEvent, const CString& rst
     {
         pState->SetParam("retry-after", ToText(uRetryAfterSec));
     }
-    return SendNotify(*pstSubscription, std::move(pState), pOpaque, std::move(pExtraHeaders), std::move(pBody), std::move(pEventParams),
-                      rTransaction);
+    return SendNotify(*pstSubscription, std::move(pState), pOpaque, std::move(pExtraHeaders), std::move(pBody),
+                      std::move(pEventParams), rTransaction);
 }
 
-JxResult CSipNotifierSvc::SendNotify(const SSubscription& rstSubscription, std::unique_ptr<CSipHeader> pState, void* pOpaque,
-                                     std::unique_ptr<CHeaderList> pExtraHeaders, std::unique_ptr<CSipMessageBody> pBody,
-                                     std::unique_ptr<CGenParamList> pEventParams, CEComPtr<ISipClientTransaction>& rTransaction)
+JxResult CSipNotifierSvc::SendNotify(const SSubscription& rstSubscription, std::unique_ptr<CSipHeader> pState,
+                                     void* pOpaque, std::unique_ptr<CHeaderList> pExtraHeaders,
+                                     std::unique_ptr<CSipMessageBody> pBody,
+                                     std::unique_ptr<CGenParamList> pEventParams,
+                                     CEComPtr<ISipClientTransaction>& rTransaction)
 {
     pExtraHeaders = pExtraHeaders == nullptr ? std::make_unique<CHeaderList>() : std::move(pExtraHeaders);
     SetSipSubscriptionName(*pExtraHeaders, rstSubscription.m_stName, std::move(pEventParams));
     pExtraHeaders->ReplaceHeaderTypeWith(std::move(pState));
     ReplaceContactWithDummy(*pExtraHeaders);
-    const JxResult res = SendRequest(pOpaque, CToken(CToken::eCS_SIP_HEADER, JxConvertSipMethod(eSIP_METHOD_NOTIFY)), std::move(pExtraHeaders),
-                                     std::move(pBody), nullptr, rTransaction, nullptr, nullptr, nullptr);
+    const JxResult res =
+        SendRequest(pOpaque, CToken(CToken::eCS_SIP_HEADER, JxConvertSipMethod(eSIP_METHOD_NOTIFY)),
+                    std::move(pExtraHeaders), std::move(pBody), nullptr, rTransaction, nullptr, nullptr, nullptr);
     if (JxFailed(res))
     {
         JxTrace2(nullptr, g_rNode, "CSipNotifierSvc(%p)::SendNotifyHelper-unable to send NOTIFY request", this);
@@ -271,12 +289,15 @@ JxResult CSipNotifierSvc::SendNotify(const SSubscription& rstSubscription, std::
     return res;
 }
 
-JxResult CSipNotifierSvc::SendRequest(void* pOpaque, const CToken& rtokMethod, std::unique_ptr<CHeaderList> pExtraHeaders,
-                                      std::unique_ptr<CSipMessageBody> pBody, void* pOpaqueService, CEComPtr<ISipClientTransaction>& rTransaction,
-                                      CSipPacketPtr* ppPacket, ISipForkedDialogGrouperMgr*, const CToken*)
+JxResult CSipNotifierSvc::SendRequest(void* pOpaque, const CToken& rtokMethod,
+                                      std::unique_ptr<CHeaderList> pExtraHeaders,
+                                      std::unique_ptr<CSipMessageBody> pBody, void* pOpaqueService,
+                                      CEComPtr<ISipClientTransaction>& rTransaction, CSipPacketPtr* ppPacket,
+                                      ISipForkedDialogGrouperMgr*, const CToken*)
 {
     rTransaction.Reset();
-    SSubscription* const pstSubscription = pExtraHeaders == nullptr ? nullptr : m_subscriptions.Find(GetSipSubscriptionName(*pExtraHeaders));
+    SSubscription* const pstSubscription =
+        pExtraHeaders == nullptr ? nullptr : m_subscriptions.Find(GetSipSubscriptionName(*pExtraHeaders));
     if (!JX_ASSERT(pstSubscription != nullptr))
     {
         return resFE_INVALID_ARGUMENT;
@@ -288,8 +309,8 @@ JxResult CSipNotifierSvc::SendRequest(void* pOpaque, const CToken& rtokMethod, s
     }
     uint32_t uAnnouncedSec = 0;
     GetSipSubscriptionExpires(*pExtraHeaders, uAnnouncedSec);
-    const JxResult res = CSipClientSvc::SendRequest(pOpaque, rtokMethod, std::move(pExtraHeaders), std::move(pBody), pOpaqueService, rTransaction,
-                                                    ppPacket, nullptr, nullptr);
+    const JxResult res = CSipClientSvc::SendRequest(pOpaque, rtokMethod, std::move(pExtraHeaders), std::move(pBody),
+                                                    pOpaqueService, rTransaction, ppPacket, nullptr, nullptr);
     if (JxSucceeded(res))
     {
         pstSubscription->m_uAnnouncedSec = uAnnouncedSec;
@@ -298,7 +319,8 @@ JxResult CSipNotifierSvc::SendRequest(void* pOpaque, const CToken& rtokMethod, s
     return res;
 }
 
-void CSipNotifierSvc::OnPacketReceived(ISipRequestContext& rReqCtx, const CSipPacket& rPacket, CSipCoreEventList& rEvents)
+void CSipNotifierSvc::OnPacketReceived(ISipRequestContext& rReqCtx, const CSipPacket& rPacket,
+                                       CSipCoreEventList& rEvents)
 {
     SSubscription* pstSubscription = nullptr; // Of a response.
     if (rPacket.IsResponse())
@@ -346,11 +368,13 @@ void CSipNotifierSvc::CallEvent(ISipRequestContext& rReqCtx, void* pOpaqueEvent,
     }
     else
     {
-        OnResponse(*GetSipEventControl<ISipClientEventControl>(rReqCtx), *static_cast<SSubscription*>(pOpaqueEvent), rPacket);
+        OnResponse(*GetSipEventControl<ISipClientEventControl>(rReqCtx), *static_cast<SSubscription*>(pOpaqueEvent),
+                   rPacket);
     }
 }
 
-void CSipNotifierSvc::OnResponse(ISipClientEventControl& rControl, const SSubscription& rstSubscription, const CSipPacket& rResponse)
+void CSipNotifierSvc::OnResponse(ISipClientEventControl& rControl, const SSubscription& rstSubscription,
+                                 const CSipPacket& rResponse)
 {
     if (m_pMgr == nullptr)
     {
@@ -359,9 +383,10 @@ void CSipNotifierSvc::OnResponse(ISipClientEventControl& rControl, const SSubscr
     }
     const ESipStatusClass eClass = rResponse.GetStatusLine()->GetClass();
     const auto pfnEvent = eClass == eSIP_STATUS_CLASS_PROVISIONAL ? &ISipNotifierMgr::EvNotifyProgress
-        : eClass == eSIP_STATUS_CLASS_SUCCESS                     ? &ISipNotifierMgr::EvNotifySuccess
+                          : eClass == eSIP_STATUS_CLASS_SUCCESS   ? &ISipNotifierMgr::EvNotifySuccess
                                                                   : &ISipNotifierMgr::EvNotifyFailure;
-    (m_pMgr->*pfnEvent)(*this, rControl, rstSubscription.m_stName.m_tokEvent, rstSubscription.m_stName.m_strId, rResponse);
+    (m_pMgr->*pfnEvent)(*this, rControl, rstSubscription.m_stName.m_tokEvent, rstSubscription.m_stName.m_strId,
+                        rResponse);
 }
 
 // Being subscribed to
@@ -372,7 +397,8 @@ ESipOwnerConfidenceLevel CSipNotifierSvc::GetOwnerConfidenceLevel(const CSipPack
     {
         return eUNABLE;
     }
-    const bool bKnown = m_subscriptions.FindEvent(GetSipSubscriptionName(rPacket.GetHeaderList()).m_tokEvent) != nullptr;
+    const bool bKnown =
+        m_subscriptions.FindEvent(GetSipSubscriptionName(rPacket.GetHeaderList()).m_tokEvent) != nullptr;
     return bKnown ? eEXPECTED : ms_bIgnoreUnknownEvents ? eUNABLE : eEXPECTED_ERROR;
 }
 
@@ -383,8 +409,8 @@ void CSipNotifierSvc::OnSubscribe(ISipServerEventControl& rControl, const CSipPa
         rControl.SendResponse(500, "Internal Server Error", nullptr, nullptr);
         return;
     }
-    const auto refuse = [&](uint16_t uCode, const char* pszReason, std::unique_ptr<CHeaderList> pHeaders, JxResult resReason)
-    {
+    const auto refuse = [&](uint16_t uCode, const char* pszReason, std::unique_ptr<CHeaderList> pHeaders,
+                            JxResult resReason) {
         void* const pOpaque = rControl.GetOpaque();
         rControl.SendResponse(uCode, pszReason, std::move(pHeaders), nullptr);
         m_pMgr->EvInvalidSubscribe(*this, pOpaque, rSubscribe, resReason);
@@ -416,21 +442,25 @@ void CSipNotifierSvc::OnSubscribe(ISipServerEventControl& rControl, const CSipPa
 
     if (uExpirationSec != 0)
     {
-        const auto pfnEvent = pstSubscription != nullptr ? &ISipNotifierMgr::EvRefreshed : &ISipNotifierMgr::EvSubscribed;
+        const auto pfnEvent =
+            pstSubscription != nullptr ? &ISipNotifierMgr::EvRefreshed : &ISipNotifierMgr::EvSubscribed;
         (m_pMgr->*pfnEvent)(*this, rControl, stName.m_tokEvent, stName.m_strId, uExpirationSec, rSubscribe);
     }
     else
     {
-        const auto pfnEvent = pstSubscription != nullptr ? &ISipNotifierMgr::EvUnsubscribed : &ISipNotifierMgr::EvFetched;
+        const auto pfnEvent =
+            pstSubscription != nullptr ? &ISipNotifierMgr::EvUnsubscribed : &ISipNotifierMgr::EvFetched;
         (m_pMgr->*pfnEvent)(*this, rControl, stName.m_tokEvent, stName.m_strId, rSubscribe);
     }
 }
 
-JxResult CSipNotifierSvc::SendResponse(ISipRequestContext& rReqCtx, const CSipPacket& rSubscribe, uint16_t uStatusCode, const char* pszReason,
-                                       std::unique_ptr<CHeaderList> pExtraHeaders, std::unique_ptr<CSipMessageBody> pBody)
+JxResult CSipNotifierSvc::SendResponse(ISipRequestContext& rReqCtx, const CSipPacket& rSubscribe, uint16_t uStatusCode,
+                                       const char* pszReason, std::unique_ptr<CHeaderList> pExtraHeaders,
+                                       std::unique_ptr<CSipMessageBody> pBody)
 {
     // Only for an event that is known; other subscriptions are refused.
-    const SEventInfo* const pstEvent = m_subscriptions.FindEvent(GetSipSubscriptionName(rSubscribe.GetHeaderList()).m_tokEvent);
+    const SEventInfo* const pstEvent =
+        m_subscriptions.FindEvent(GetSipSubscriptionName(rSubscribe.GetHeaderList()).m_tokEvent);
     const bool bAccepted = JxGetSipStatusClass(uStatusCode) == eSIP_STATUS_CLASS_SUCCESS && pstEvent != nullptr;
     uint32_t uExpirationSec = 0;
     if (bAccepted)
@@ -443,9 +473,10 @@ JxResult CSipNotifierSvc::SendResponse(ISipRequestContext& rReqCtx, const CSipPa
             SetSipSeconds(*pExtraHeaders, eHDR_EXPIRES, uExpirationSec);
         }
     }
-    const CNewSipPacketPtr response = CNewSipPacketPtr::Make(rSubscribe, uStatusCode, pszReason == nullptr ? "" : pszReason,
-                                                             bAccepted ? CSipPacket::eCOPY_RECORD_ROUTE : CSipPacket::eDONT_COPY_RECORD_ROUTE,
-                                                             std::move(pExtraHeaders), std::move(pBody));
+    const CNewSipPacketPtr response =
+        CNewSipPacketPtr::Make(rSubscribe, uStatusCode, pszReason == nullptr ? "" : pszReason,
+                               bAccepted ? CSipPacket::eCOPY_RECORD_ROUTE : CSipPacket::eDONT_COPY_RECORD_ROUTE,
+                               std::move(pExtraHeaders), std::move(pBody));
     if (bAccepted)
     {
         AddSipContact(GetSelf(), *response);
@@ -458,7 +489,8 @@ JxResult CSipNotifierSvc::SendResponse(ISipRequestContext& rReqCtx, const CSipPa
     return res;
 }
 
-void CSipNotifierSvc::OnSubscribeAccepted(const CSipPacket& rSubscribe, const CSipPacket& rResponse, uint32_t uExpirationSec)
+void CSipNotifierSvc::OnSubscribeAccepted(const CSipPacket& rSubscribe, const CSipPacket& rResponse,
+                                          uint32_t uExpirationSec)
 {
     const SSipSubscriptionName stName = GetSipSubscriptionName(rSubscribe.GetHeaderList());
     SSubscription* pstSubscription = m_subscriptions.Find(stName);

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "SipUserAgent/CSipClientSvc.h"
 #include "SipCore/CSipManagedSvc.h"
+#include "SipUserAgent/CSipClientSvc.h"
 #include "SipUserAgent/SipOwnedRequests.h"
 
 namespace JxTech
@@ -11,8 +11,8 @@ namespace JxTech
 //
 //     class CSipUpdateSvc final : public CSipOwnerSvc<CSipUpdateSvc, ISipUpdateSvc, ISipUpdateMgr, CSipClientSvc>
 //
-// It takes no part in the requests of others. Left to the service: GetOwnerConfidenceLevel, OnPacketReceived, CallEvent,
-// and SendResponse, which makes the response and hands it to SendAnswer.
+// It takes no part in the requests of others. Left to the service: GetOwnerConfidenceLevel, OnPacketReceived,
+// CallEvent, and SendResponse, which makes the response and hands it to SendAnswer.
 template <typename TSvc, typename TSvcInterface, typename TMgr, typename... TInterfaces>
 class CSipOwnerSvc : public CSipManagedSvc<TSvc, TSvcInterface, TMgr, TInterfaces...>
 {
@@ -26,7 +26,8 @@ public:
         const JxResult res = ReceiveSipRequest(*MakeRequestContext(nullptr), GetSelf(), rRequest);
         if (JxFailed(res) && res != resFE_DUPLICATE)
         {
-            JxTrace2(nullptr, g_stSipNode<TSvc>, "%s(%p)::HandlePacket-%s", TSvc::ms_clsid.m_pszName, this, TSvc::ms_pszNO_SERVER_TRANSACTION);
+            JxTrace2(nullptr, g_stSipNode<TSvc>, "%s(%p)::HandlePacket-%s", TSvc::ms_clsid.m_pszName, this,
+                     TSvc::ms_pszNO_SERVER_TRANSACTION);
         }
         return res;
     }
@@ -50,7 +51,10 @@ protected:
     IEComUnknown* GetSelf() { return static_cast<TSvcInterface*>(this); }
     SSipTraceSource GetTraceSource() const { return {g_stSipNode<TSvc>, TSvc::ms_clsid.m_pszName, this}; }
 
-    CEComPtr<ISipRequestContext> MakeRequestContext(void* pOpaque) { return MakeSipRequestContext(GetSelf(), this, pOpaque); }
+    CEComPtr<ISipRequestContext> MakeRequestContext(void* pOpaque)
+    {
+        return MakeSipRequestContext(GetSelf(), this, pOpaque);
+    }
     JxResult SendAnswer(ISipRequestContext& rReqCtx, const CSipPacket& rRequest, CSipPacket& rResponse)
     {
         return SendSipResponse(rReqCtx, rRequest, rResponse, GetTraceSource());

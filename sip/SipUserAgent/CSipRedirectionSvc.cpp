@@ -22,8 +22,8 @@ int32_t GetPriority(const CSipHeader& rContact)
     int32_t nValue = 0;
     uint32_t uDivisor = 1;
     const CToken* const ptokQ = rContact.GetParam("q");
-    const bool bValid = ptokQ != nullptr && JxSucceeded(ptokQ->GetFloat(nValue, uDivisor)) && uDivisor <= nBEST_PRIORITY && nValue >= 0
-        && static_cast<uint32_t>(nValue) <= uDivisor;
+    const bool bValid = ptokQ != nullptr && JxSucceeded(ptokQ->GetFloat(nValue, uDivisor)) &&
+                        uDivisor <= nBEST_PRIORITY && nValue >= 0 && static_cast<uint32_t>(nValue) <= uDivisor;
     return bValid ? nValue * nBEST_PRIORITY / static_cast<int32_t>(uDivisor) : nBEST_PRIORITY;
 }
 
@@ -98,7 +98,8 @@ JxResult CSipRedirectionSvc::UpdatePacket(ISipRequestContext&, CSipPacket& rPack
 
 bool CSipRedirectionSvc::WasTried(const IUri& rUri) const
 {
-    return std::any_of(m_vecpTried.begin(), m_vecpTried.end(), [&](const std::unique_ptr<IUri>& rpTried) { return *rpTried == rUri; });
+    return std::any_of(m_vecpTried.begin(), m_vecpTried.end(),
+                       [&](const std::unique_ptr<IUri>& rpTried) { return *rpTried == rUri; });
 }
 
 void CSipRedirectionSvc::SetTried(const IUri& rUri)
@@ -125,9 +126,12 @@ void CSipRedirectionSvc::OnPacketReceived(ISipRequestContext&, const CSipPacket&
     }
     switch (rPacket.GetStatusLine()->GetClass())
     {
-    case eSIP_STATUS_CLASS_REDIRECTION: AddContacts(rPacket); break;
+    case eSIP_STATUS_CLASS_REDIRECTION:
+        AddContacts(rPacket);
+        break;
     case eSIP_STATUS_CLASS_CLIENT_ERROR:
-    case eSIP_STATUS_CLASS_SERVER_ERROR: break;
+    case eSIP_STATUS_CLASS_SERVER_ERROR:
+        break;
     case eSIP_STATUS_CLASS_GLOBAL_FAILURE:
         while (GetUntriedContacts() != nullptr)
         {
@@ -135,7 +139,8 @@ void CSipRedirectionSvc::OnPacketReceived(ISipRequestContext&, const CSipPacket&
         }
         m_vecpTried.clear();
         return;
-    default: return;
+    default:
+        return;
     }
     if (GetUntriedContacts() != nullptr)
     {
@@ -146,7 +151,8 @@ void CSipRedirectionSvc::OnPacketReceived(ISipRequestContext&, const CSipPacket&
 void CSipRedirectionSvc::AddContacts(const CSipPacket& rResponse)
 {
     std::vector<const CSipHeader*> vecpContacts;
-    for (const CSipHeader* p = rResponse.GetHeaderList().Get(eHDR_CONTACT); p != nullptr; p = p->InternalGetNextHeader())
+    for (const CSipHeader* p = rResponse.GetHeaderList().Get(eHDR_CONTACT); p != nullptr;
+         p = p->InternalGetNextHeader())
     {
         if (p->GetNameAddr().GetUri() != nullptr) // "*" has none.
         {
@@ -157,7 +163,8 @@ void CSipRedirectionSvc::AddContacts(const CSipPacket& rResponse)
     {
         if (m_vecpTried.size() + m_untried.GetNbNextHeaders() >= ms_uMAX_CONTACTS)
         {
-            JxTrace2(nullptr, g_rNode, "CSipRedirectionSvc(%p)::OnPacketReceived-too many contacts, %u ignored", this, static_cast<unsigned>(u));
+            JxTrace2(nullptr, g_rNode, "CSipRedirectionSvc(%p)::OnPacketReceived-too many contacts, %u ignored", this,
+                     static_cast<unsigned>(u));
             return;
         }
         AddContact(*vecpContacts[u - 1]);
@@ -192,7 +199,9 @@ void CSipRedirectionSvc::AddContact(const CSipHeader& rContact)
     }
     auto pContact = std::make_unique<CSipHeader>(eHDR_CONTACT);
     pContact->GetNameAddr() = rContact.GetNameAddr();
-    pContact->SetParamList(rContact.InternalGetParamList() == nullptr ? nullptr : std::make_unique<CGenParamList>(*rContact.InternalGetParamList()));
+    pContact->SetParamList(rContact.InternalGetParamList() == nullptr
+                               ? nullptr
+                               : std::make_unique<CGenParamList>(*rContact.InternalGetParamList()));
     m_untried.InsertNextHeader(uPlace, std::move(pContact));
 }
 

@@ -148,13 +148,15 @@ void CSipRefereeSvc::CallEvent(ISipRequestContext& rReqCtx, void*, const CSipPac
     m_pMgr->EvReferred(*this, *control, uReferId, referTo, rRefer);
 }
 
-JxResult CSipRefereeSvc::SendResponse(ISipRequestContext& rReqCtx, const CSipPacket& rRefer, uint16_t uStatusCode, const char* pszReason,
-                                      std::unique_ptr<CHeaderList> pExtraHeaders, std::unique_ptr<CSipMessageBody> pBody)
+JxResult CSipRefereeSvc::SendResponse(ISipRequestContext& rReqCtx, const CSipPacket& rRefer, uint16_t uStatusCode,
+                                      const char* pszReason, std::unique_ptr<CHeaderList> pExtraHeaders,
+                                      std::unique_ptr<CSipMessageBody> pBody)
 {
     const bool bAccepted = JxGetSipStatusClass(uStatusCode) == eSIP_STATUS_CLASS_SUCCESS;
-    const CNewSipPacketPtr response = CNewSipPacketPtr::Make(rRefer, uStatusCode, pszReason == nullptr ? "" : pszReason,
-                                                             bAccepted ? CSipPacket::eCOPY_RECORD_ROUTE : CSipPacket::eDONT_COPY_RECORD_ROUTE,
-                                                             std::move(pExtraHeaders), std::move(pBody));
+    const CNewSipPacketPtr response =
+        CNewSipPacketPtr::Make(rRefer, uStatusCode, pszReason == nullptr ? "" : pszReason,
+                               bAccepted ? CSipPacket::eCOPY_RECORD_ROUTE : CSipPacket::eDONT_COPY_RECORD_ROUTE,
+                               std::move(pExtraHeaders), std::move(pBody));
     if (bAccepted)
     {
         AddSipContact(GetSelf(), *response);
@@ -166,7 +168,8 @@ JxResult CSipRefereeSvc::SendResponse(ISipRequestContext& rReqCtx, const CSipPac
     }
     else if (IsFinalSipResponse(*response))
     {
-        std::erase_if(m_vecstRefers, [uReferId = GetCSeq(rRefer)](const SRefer& rstRefer) { return rstRefer.m_uId == uReferId; });
+        std::erase_if(m_vecstRefers,
+                      [uReferId = GetCSeq(rRefer)](const SRefer& rstRefer) { return rstRefer.m_uId == uReferId; });
     }
     return res;
 }
@@ -179,9 +182,11 @@ void CSipRefereeSvc::OnAccepted(const CSipPacket& rRefer, const CSipPacket& rRes
         m_uReferWithoutId = uReferId;
     }
     const CString strId = GetSubscriptionId(uReferId);
-    if (JxFailed(m_notifier.CreateSubscription(pszEVENT, strId, ISipNotifierSvc::uNO_EXPIRATION, ISipNotifierSvc::eEXPLICIT)))
+    if (JxFailed(m_notifier.CreateSubscription(pszEVENT, strId, ISipNotifierSvc::uNO_EXPIRATION,
+                                               ISipNotifierSvc::eEXPLICIT)))
     {
-        JxTrace2(nullptr, g_rNode, "CSipRefereeSvc(%p)::SendResponse-Unable to create subscription for id \"%s\"", this, strId.CStr());
+        JxTrace2(nullptr, g_rNode, "CSipRefereeSvc(%p)::SendResponse-Unable to create subscription for id \"%s\"", this,
+                 strId.CStr());
         return;
     }
     const CEComPtr<ISipUserAgentSvc> userAgent = GetFromContext<ISipUserAgentSvc>();
@@ -194,61 +199,70 @@ void CSipRefereeSvc::OnAccepted(const CSipPacket& rRefer, const CSipPacket& rRes
 
 // Telling what becomes of it
 
-JxResult CSipRefereeSvc::SendReferralStatus(uint64_t uReferId, ISipNotifierSvc::ESubscriptionState eState, uint32_t uExpirationSec,
-                                            const CSipStatusLine& rStatusLine, const CHeaderList* pFragmentHeaders, void* pOpaque,
-                                            std::unique_ptr<CHeaderList> pExtraHeaders, CEComPtr<ISipClientTransaction>& rTransaction)
+JxResult CSipRefereeSvc::SendReferralStatus(uint64_t uReferId, ISipNotifierSvc::ESubscriptionState eState,
+                                            uint32_t uExpirationSec, const CSipStatusLine& rStatusLine,
+                                            const CHeaderList* pFragmentHeaders, void* pOpaque,
+                                            std::unique_ptr<CHeaderList> pExtraHeaders,
+                                            CEComPtr<ISipClientTransaction>& rTransaction)
 {
     rTransaction.Reset();
     if (FindRefer(uReferId) == nullptr)
     {
-        JxTrace2(nullptr, g_rNode, "CSipRefereeSvc(%p)::SendReferralStatus-No-received REFER corresponds to id %p", this,
-                 reinterpret_cast<void*>(uReferId));
+        JxTrace2(nullptr, g_rNode, "CSipRefereeSvc(%p)::SendReferralStatus-No-received REFER corresponds to id %p",
+                 this, reinterpret_cast<void*>(uReferId));
         return resFE_INVALID_ARGUMENT;
     }
-    return m_notifier.Notify(pszEVENT, GetSubscriptionId(uReferId), eState, uExpirationSec, pOpaque, std::move(pExtraHeaders),
-                             MakeFragment(rStatusLine, pFragmentHeaders), nullptr, rTransaction);
+    return m_notifier.Notify(pszEVENT, GetSubscriptionId(uReferId), eState, uExpirationSec, pOpaque,
+                             std::move(pExtraHeaders), MakeFragment(rStatusLine, pFragmentHeaders), nullptr,
+                             rTransaction);
 }
 
-JxResult CSipRefereeSvc::SendFinalReferralStatus(uint64_t uReferId, ISipNotifierSvc::ETerminationReason eReason, uint32_t uRetryAfterSec,
-                                                 const CSipStatusLine& rStatusLine, const CHeaderList* pFragmentHeaders, void* pOpaque,
-                                                 std::unique_ptr<CHeaderList> pExtraHeaders, CEComPtr<ISipClientTransaction>& rTransaction)
+JxResult CSipRefereeSvc::SendFinalReferralStatus(uint64_t uReferId, ISipNotifierSvc::ETerminationReason eReason,
+                                                 uint32_t uRetryAfterSec, const CSipStatusLine& rStatusLine,
+                                                 const CHeaderList* pFragmentHeaders, void* pOpaque,
+                                                 std::unique_ptr<CHeaderList> pExtraHeaders,
+                                                 CEComPtr<ISipClientTransaction>& rTransaction)
 {
     rTransaction.Reset();
     if (const JxResult res = ValidateSipUserAgent(GetSelf()); JxFailed(res))
     {
-        JxTrace2(nullptr, g_rNode, "CSipRefereeSvc(%p)::SendFinalReferralStatus-User agent incorrectlyconfigured.", this);
+        JxTrace2(nullptr, g_rNode, "CSipRefereeSvc(%p)::SendFinalReferralStatus-User agent incorrectlyconfigured.",
+                 this);
         return res;
     }
     SRefer* const pstRefer = FindRefer(uReferId);
     if (pstRefer == nullptr)
     {
-        JxTrace2(nullptr, g_rNode, "CSipRefereeSvc(%p)::SendFinalReferralStatus-No-received REFER corresponds to id %p", this,
-                 reinterpret_cast<void*>(uReferId));
+        JxTrace2(nullptr, g_rNode, "CSipRefereeSvc(%p)::SendFinalReferralStatus-No-received REFER corresponds to id %p",
+                 this, reinterpret_cast<void*>(uReferId));
         return resFE_INVALID_ARGUMENT;
     }
-    const JxResult res = m_notifier.Terminate(pszEVENT, GetSubscriptionId(uReferId), eReason, uRetryAfterSec, pOpaque, std::move(pExtraHeaders),
-                                              MakeFragment(rStatusLine, pFragmentHeaders), nullptr, rTransaction);
+    const JxResult res = m_notifier.Terminate(pszEVENT, GetSubscriptionId(uReferId), eReason, uRetryAfterSec, pOpaque,
+                                              std::move(pExtraHeaders), MakeFragment(rStatusLine, pFragmentHeaders),
+                                              nullptr, rTransaction);
     pstRefer->m_bFinalStatusSent |= JxSucceeded(res);
     return res;
 }
 
 // Events of the subscriptions. Where there is one, a manager has accepted its REFER.
 
-void CSipRefereeSvc::EvSubscribed(ISipNotifierSvc& rSvc, ISipServerEventControl& rControl, const CString& rstrEvent, const CString& rstrId, uint32_t,
-                                  const CSipPacket& rSubscribe)
+void CSipRefereeSvc::EvSubscribed(ISipNotifierSvc& rSvc, ISipServerEventControl& rControl, const CString& rstrEvent,
+                                  const CString& rstrId, uint32_t, const CSipPacket& rSubscribe)
 {
     EvFetched(rSvc, rControl, rstrEvent, rstrId, rSubscribe);
 }
 
 // Only a REFER makes such a subscription.
-void CSipRefereeSvc::EvFetched(ISipNotifierSvc& rSvc, ISipServerEventControl& rControl, const CString&, const CString&, const CSipPacket& rSubscribe)
+void CSipRefereeSvc::EvFetched(ISipNotifierSvc& rSvc, ISipServerEventControl& rControl, const CString&, const CString&,
+                               const CSipPacket& rSubscribe)
 {
     void* const pOpaque = rControl.GetOpaque();
     rControl.SendResponse(481, "Subscription Does Not Exist", nullptr, nullptr);
     EvInvalidSubscribe(rSvc, pOpaque, rSubscribe, resFE_SIPUSERAGENT_UNKNOWN_SUBSCRIPTION);
 }
 
-void CSipRefereeSvc::EvInvalidSubscribe(ISipNotifierSvc&, void* pOpaque, const CSipPacket& rSubscribe, JxResult resReason)
+void CSipRefereeSvc::EvInvalidSubscribe(ISipNotifierSvc&, void* pOpaque, const CSipPacket& rSubscribe,
+                                        JxResult resReason)
 {
     if (m_pMgr != nullptr)
     {
@@ -256,41 +270,45 @@ void CSipRefereeSvc::EvInvalidSubscribe(ISipNotifierSvc&, void* pOpaque, const C
     }
 }
 
-void CSipRefereeSvc::EvRefreshed(ISipNotifierSvc&, ISipServerEventControl& rControl, const CString&, const CString& rstrId, uint32_t uExpirationSec,
-                                 const CSipPacket& rSubscribe)
+void CSipRefereeSvc::EvRefreshed(ISipNotifierSvc&, ISipServerEventControl& rControl, const CString&,
+                                 const CString& rstrId, uint32_t uExpirationSec, const CSipPacket& rSubscribe)
 {
     m_pMgr->EvSubscriptionRefreshed(*this, rControl, GetReferId(rstrId), uExpirationSec, rSubscribe);
 }
 
-void CSipRefereeSvc::EvUnsubscribed(ISipNotifierSvc&, ISipServerEventControl& rControl, const CString&, const CString& rstrId,
-                                    const CSipPacket& rSubscribe)
+void CSipRefereeSvc::EvUnsubscribed(ISipNotifierSvc&, ISipServerEventControl& rControl, const CString&,
+                                    const CString& rstrId, const CSipPacket& rSubscribe)
 {
     m_pMgr->EvUnsubscribed(*this, rControl, GetReferId(rstrId), rSubscribe);
 }
 
-void CSipRefereeSvc::EvNotifyProgress(ISipNotifierSvc&, ISipClientEventControl& rControl, const CString&, const CString& rstrId,
-                                      const CSipPacket& rResponse)
+void CSipRefereeSvc::EvNotifyProgress(ISipNotifierSvc&, ISipClientEventControl& rControl, const CString&,
+                                      const CString& rstrId, const CSipPacket& rResponse)
 {
     m_pMgr->EvNotifyProgress(*this, rControl, GetReferId(rstrId), rResponse);
 }
 
-void CSipRefereeSvc::EvNotifySuccess(ISipNotifierSvc&, ISipClientEventControl& rControl, const CString&, const CString& rstrId,
-                                     const CSipPacket& rResponse)
+void CSipRefereeSvc::EvNotifySuccess(ISipNotifierSvc&, ISipClientEventControl& rControl, const CString&,
+                                     const CString& rstrId, const CSipPacket& rResponse)
 {
     const uint64_t uReferId = GetReferId(rstrId);
-    if (SRefer* const pstRefer = FindRefer(uReferId); JX_ASSERT(pstRefer != nullptr) && std::exchange(pstRefer->m_bFinalStatusSent, false))
+    if (SRefer* const pstRefer = FindRefer(uReferId);
+        JX_ASSERT(pstRefer != nullptr) && std::exchange(pstRefer->m_bFinalStatusSent, false))
     {
         EndSipDialogUsage(GetSelf());
     }
     m_pMgr->EvNotifySuccess(*this, rControl, uReferId, rResponse);
 }
 
-void CSipRefereeSvc::EvNotifyFailure(ISipNotifierSvc&, ISipClientEventControl& rControl, const CString&, const CString& rstrId,
-                                     const CSipPacket& rResponse)
+void CSipRefereeSvc::EvNotifyFailure(ISipNotifierSvc&, ISipClientEventControl& rControl, const CString&,
+                                     const CString& rstrId, const CSipPacket& rResponse)
 {
     m_pMgr->EvNotifyFailure(*this, rControl, GetReferId(rstrId), rResponse);
 }
 
-void CSipRefereeSvc::EvExpired(ISipNotifierSvc&, const CString&, const CString& rstrId) { m_pMgr->EvExpired(*this, GetReferId(rstrId)); }
+void CSipRefereeSvc::EvExpired(ISipNotifierSvc&, const CString&, const CString& rstrId)
+{
+    m_pMgr->EvExpired(*this, GetReferId(rstrId));
+}
 
 } // namespace JxTech

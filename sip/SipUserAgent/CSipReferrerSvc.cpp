@@ -69,26 +69,31 @@ bool CSipReferrerSvc::IsKnown(const char* pszOperation, unsigned uReferId) const
     {
         return true;
     }
-    JxTrace2(nullptr, g_rNode, "CSipReferrerSvc(%p)::%s-Invalid opqReferId (%p)", this, pszOperation, reinterpret_cast<void*>(uintptr_t{uReferId}));
+    JxTrace2(nullptr, g_rNode, "CSipReferrerSvc(%p)::%s-Invalid opqReferId (%p)", this, pszOperation,
+             reinterpret_cast<void*>(uintptr_t{uReferId}));
     return false;
 }
 
-JxResult CSipReferrerSvc::Refresh(unsigned uReferId, uint32_t uExpirationSec, void* pOpaque, std::unique_ptr<CHeaderList> pExtraHeaders,
-                                  std::unique_ptr<CSipMessageBody> pBody, CEComPtr<ISipClientTransaction>& rTransaction)
+JxResult CSipReferrerSvc::Refresh(unsigned uReferId, uint32_t uExpirationSec, void* pOpaque,
+                                  std::unique_ptr<CHeaderList> pExtraHeaders, std::unique_ptr<CSipMessageBody> pBody,
+                                  CEComPtr<ISipClientTransaction>& rTransaction)
 {
     rTransaction.Reset();
-    return IsKnown("Refresh", uReferId) ? m_subscriber.Refresh(pszEVENT, m_vecstrIds[uReferId], uExpirationSec, pOpaque, std::move(pExtraHeaders),
-                                                               std::move(pBody), nullptr, rTransaction)
-                                        : resFE_INVALID_ARGUMENT;
+    return IsKnown("Refresh", uReferId)
+               ? m_subscriber.Refresh(pszEVENT, m_vecstrIds[uReferId], uExpirationSec, pOpaque,
+                                      std::move(pExtraHeaders), std::move(pBody), nullptr, rTransaction)
+               : resFE_INVALID_ARGUMENT;
 }
 
 JxResult CSipReferrerSvc::Terminate(unsigned uReferId, void* pOpaque, std::unique_ptr<CHeaderList> pExtraHeaders,
-                                    std::unique_ptr<CSipMessageBody> pBody, CEComPtr<ISipClientTransaction>& rTransaction)
+                                    std::unique_ptr<CSipMessageBody> pBody,
+                                    CEComPtr<ISipClientTransaction>& rTransaction)
 {
     rTransaction.Reset();
     return IsKnown("Terminate", uReferId)
-        ? m_subscriber.Terminate(pszEVENT, m_vecstrIds[uReferId], pOpaque, std::move(pExtraHeaders), std::move(pBody), rTransaction)
-        : resFE_INVALID_ARGUMENT;
+               ? m_subscriber.Terminate(pszEVENT, m_vecstrIds[uReferId], pOpaque, std::move(pExtraHeaders),
+                                        std::move(pBody), rTransaction)
+               : resFE_INVALID_ARGUMENT;
 }
 
 void CSipReferrerSvc::EndSubscriptions(unsigned uReferId)
@@ -122,7 +127,8 @@ void CSipReferrerSvc::SettleSubscription(unsigned uReferId, const CString& rstrI
 // Referring
 
 JxResult CSipReferrerSvc::Refer(const CNameAddr& rReferTo, void* pOpaque, std::unique_ptr<CHeaderList> pExtraHeaders,
-                                std::unique_ptr<CSipMessageBody> pBody, unsigned& ruReferId, CEComPtr<ISipClientTransaction>& rTransaction)
+                                std::unique_ptr<CSipMessageBody> pBody, unsigned& ruReferId,
+                                CEComPtr<ISipClientTransaction>& rTransaction)
 {
     rTransaction.Reset();
     if (m_pMgr == nullptr)
@@ -142,8 +148,9 @@ JxResult CSipReferrerSvc::Refer(const CNameAddr& rReferTo, void* pOpaque, std::u
 
     ruReferId = static_cast<unsigned>(m_vecstrIds.size());
     m_vecstrIds.emplace_back();
-    const JxResult res = SendRequest(pOpaque, CToken(CToken::eCS_SIP_HEADER, JxConvertSipMethod(eSIP_METHOD_REFER)), std::move(pExtraHeaders),
-                                     std::move(pBody), reinterpret_cast<void*>(uintptr_t{ruReferId}), rTransaction, nullptr, nullptr, nullptr);
+    const JxResult res = SendRequest(
+        pOpaque, CToken(CToken::eCS_SIP_HEADER, JxConvertSipMethod(eSIP_METHOD_REFER)), std::move(pExtraHeaders),
+        std::move(pBody), reinterpret_cast<void*>(uintptr_t{ruReferId}), rTransaction, nullptr, nullptr, nullptr);
     if (JxFailed(res))
     {
         m_vecstrIds.pop_back();
@@ -151,23 +158,27 @@ JxResult CSipReferrerSvc::Refer(const CNameAddr& rReferTo, void* pOpaque, std::u
     return res;
 }
 
-JxResult CSipReferrerSvc::SendRequest(void* pOpaque, const CToken& rtokMethod, std::unique_ptr<CHeaderList> pExtraHeaders,
-                                      std::unique_ptr<CSipMessageBody> pBody, void* pOpaqueService, CEComPtr<ISipClientTransaction>& rTransaction,
-                                      CSipPacketPtr* ppPacket, ISipForkedDialogGrouperMgr*, const CToken*)
+JxResult CSipReferrerSvc::SendRequest(void* pOpaque, const CToken& rtokMethod,
+                                      std::unique_ptr<CHeaderList> pExtraHeaders,
+                                      std::unique_ptr<CSipMessageBody> pBody, void* pOpaqueService,
+                                      CEComPtr<ISipClientTransaction>& rTransaction, CSipPacketPtr* ppPacket,
+                                      ISipForkedDialogGrouperMgr*, const CToken*)
 {
     CSipPacketPtr refer;
-    const JxResult res = CSipClientSvc::SendRequest(pOpaque, rtokMethod, std::move(pExtraHeaders), std::move(pBody), pOpaqueService, rTransaction,
-                                                    &refer, nullptr, nullptr);
+    const JxResult res = CSipClientSvc::SendRequest(pOpaque, rtokMethod, std::move(pExtraHeaders), std::move(pBody),
+                                                    pOpaqueService, rTransaction, &refer, nullptr, nullptr);
     if (JxFailed(res))
     {
-        JxTrace2(nullptr, g_rNode, "CSipReferrerSvc(%p)::SendRequest - CSipClientSvc::SendRequest failed (%x)", this, res);
+        JxTrace2(nullptr, g_rNode, "CSipReferrerSvc(%p)::SendRequest - CSipClientSvc::SendRequest failed (%x)", this,
+                 res);
         return res;
     }
     m_uCurrentReferId = static_cast<unsigned>(reinterpret_cast<uintptr_t>(pOpaqueService));
     CString& rstrId = m_vecstrIds[m_uCurrentReferId];
     rstrId = refer->GetHeaderList().Get(eHDR_CSEQ)->GetValue();
     m_subscriber.CreateSubscription(pszEVENT, rstrId, ISipNotifierSvc::uNO_EXPIRATION, true, nullptr);
-    if (JxSucceeded(m_subscriber.CreateSubscription(pszEVENT, pszNO_ID, ISipNotifierSvc::uNO_EXPIRATION, true, nullptr)))
+    if (JxSucceeded(
+            m_subscriber.CreateSubscription(pszEVENT, pszNO_ID, ISipNotifierSvc::uNO_EXPIRATION, true, nullptr)))
     {
         m_uReferWithoutId = m_uCurrentReferId;
     }
@@ -191,7 +202,8 @@ void CSipReferrerSvc::EndRequest()
     }
 }
 
-void CSipReferrerSvc::OnPacketReceived(ISipRequestContext& rReqCtx, const CSipPacket& rPacket, CSipCoreEventList& rEvents)
+void CSipReferrerSvc::OnPacketReceived(ISipRequestContext& rReqCtx, const CSipPacket& rPacket,
+                                       CSipCoreEventList& rEvents)
 {
     if (!rPacket.IsResponse() || &rReqCtx != m_referReqCtx.Get())
     {
@@ -213,7 +225,8 @@ void CSipReferrerSvc::CallEvent(ISipRequestContext& rReqCtx, void* pOpaqueEvent,
     const auto control = GetSipEventControl<ISipClientEventControl>(rReqCtx);
     const ESipStatusClass eClass = rResponse.GetStatusLine()->GetClass();
     const CEComPtr<ISipUserAgentSvc> userAgent = GetFromContext<ISipUserAgentSvc>();
-    if (eClass == eSIP_STATUS_CLASS_SUCCESS && JX_ASSERT(userAgent.Get() != nullptr) && userAgent->GetState() == ISipUserAgentSvc::eINCOMPLETE)
+    if (eClass == eSIP_STATUS_CLASS_SUCCESS && JX_ASSERT(userAgent.Get() != nullptr) &&
+        userAgent->GetState() == ISipUserAgentSvc::eINCOMPLETE)
     {
         userAgent->CompleteDialogData(rResponse);
     }
@@ -223,39 +236,45 @@ void CSipReferrerSvc::CallEvent(ISipRequestContext& rReqCtx, void* pOpaqueEvent,
         return;
     }
     const auto pfnEvent = eClass == eSIP_STATUS_CLASS_PROVISIONAL ? &ISipReferrerMgr::EvReferRequestProgress
-        : eClass == eSIP_STATUS_CLASS_SUCCESS                     ? &ISipReferrerMgr::EvReferRequestSuccess
+                          : eClass == eSIP_STATUS_CLASS_SUCCESS   ? &ISipReferrerMgr::EvReferRequestSuccess
                                                                   : &ISipReferrerMgr::EvReferRequestFailure;
     (m_pMgr->*pfnEvent)(*this, *control, static_cast<unsigned>(reinterpret_cast<uintptr_t>(pOpaqueEvent)), rResponse);
 }
 
 // Events of the subscriptions. Where there is one, a manager has sent its REFER.
 
-void CSipReferrerSvc::EvProgress(ISipSubscriberSvc&, ISipClientEventControl& rControl, const CString&, const CString& rstrId,
-                                 const CSipPacket& rResponse)
+void CSipReferrerSvc::EvProgress(ISipSubscriberSvc&, ISipClientEventControl& rControl, const CString&,
+                                 const CString& rstrId, const CSipPacket& rResponse)
 {
     m_pMgr->EvSubscribeProgress(*this, rControl, FindRefer(rstrId), rResponse);
 }
 
-void CSipReferrerSvc::EvSuccess(ISipSubscriberSvc&, ISipClientEventControl& rControl, const CString&, const CString& rstrId,
-                                const CSipPacket& rResponse)
+void CSipReferrerSvc::EvSuccess(ISipSubscriberSvc&, ISipClientEventControl& rControl, const CString&,
+                                const CString& rstrId, const CSipPacket& rResponse)
 {
     m_pMgr->EvSubscribeSuccess(*this, rControl, FindRefer(rstrId), rResponse);
 }
 
-void CSipReferrerSvc::EvIntervalTooSmall(ISipSubscriberSvc&, ISipClientEventControl& rControl, uint32_t uMinimumSec, const CString&,
-                                         const CString& rstrId, const CSipPacket& rResponse)
+void CSipReferrerSvc::EvIntervalTooSmall(ISipSubscriberSvc&, ISipClientEventControl& rControl, uint32_t uMinimumSec,
+                                         const CString&, const CString& rstrId, const CSipPacket& rResponse)
 {
     m_pMgr->EvIntervalTooSmall(*this, rControl, uMinimumSec, FindRefer(rstrId), rResponse);
 }
 
-void CSipReferrerSvc::EvFailure(ISipSubscriberSvc&, ISipClientEventControl& rControl, const CString&, const CString& rstrId,
-                                const CSipPacket& rResponse)
+void CSipReferrerSvc::EvFailure(ISipSubscriberSvc&, ISipClientEventControl& rControl, const CString&,
+                                const CString& rstrId, const CSipPacket& rResponse)
 {
     m_pMgr->EvSubscribeFailure(*this, rControl, FindRefer(rstrId), rResponse);
 }
 
-void CSipReferrerSvc::EvExpiring(ISipSubscriberSvc&, const CString&, const CString& rstrId) { m_pMgr->EvExpiring(*this, FindRefer(rstrId)); }
-void CSipReferrerSvc::EvExpired(ISipSubscriberSvc&, const CString&, const CString& rstrId) { m_pMgr->EvExpired(*this, FindRefer(rstrId)); }
+void CSipReferrerSvc::EvExpiring(ISipSubscriberSvc&, const CString&, const CString& rstrId)
+{
+    m_pMgr->EvExpiring(*this, FindRefer(rstrId));
+}
+void CSipReferrerSvc::EvExpired(ISipSubscriberSvc&, const CString&, const CString& rstrId)
+{
+    m_pMgr->EvExpired(*this, FindRefer(rstrId));
+}
 
 void CSipReferrerSvc::EvInvalidNotify(ISipSubscriberSvc&, void* pOpaque, const CSipPacket& rNotify, JxResult resReason)
 {
@@ -265,17 +284,17 @@ void CSipReferrerSvc::EvInvalidNotify(ISipSubscriberSvc&, void* pOpaque, const C
     }
 }
 
-void CSipReferrerSvc::EvTerminated(ISipSubscriberSvc& rSvc, ISipServerEventControl& rControl, const CString& rstrEvent, const CString& rstrId,
-                                   const CSipPacket& rNotify)
+void CSipReferrerSvc::EvTerminated(ISipSubscriberSvc& rSvc, ISipServerEventControl& rControl, const CString& rstrEvent,
+                                   const CString& rstrId, const CSipPacket& rNotify)
 {
     EvNotified(rSvc, rControl, rstrEvent, rstrId, rNotify);
 }
 
-void CSipReferrerSvc::EvNotified(ISipSubscriberSvc&, ISipServerEventControl& rControl, const CString&, const CString& rstrId,
-                                 const CSipPacket& rNotify)
+void CSipReferrerSvc::EvNotified(ISipSubscriberSvc&, ISipServerEventControl& rControl, const CString&,
+                                 const CString& rstrId, const CSipPacket& rNotify)
 {
-    const auto refuse = [&](uint16_t uCode, const char* pszReason, std::unique_ptr<CHeaderList> pHeaders, JxResult resReason)
-    {
+    const auto refuse = [&](uint16_t uCode, const char* pszReason, std::unique_ptr<CHeaderList> pHeaders,
+                            JxResult resReason) {
         void* const pOpaque = rControl.GetOpaque();
         rControl.SendResponse(uCode, pszReason, std::move(pHeaders), nullptr);
         m_pMgr->EvInvalidNotify(*this, pOpaque, rNotify, resReason);
@@ -310,9 +329,9 @@ void CSipReferrerSvc::EvNotified(ISipSubscriberSvc&, ISipServerEventControl& rCo
 
     const ESipSubscriptionState eState = GetSipSubscriptionState(rNotify.GetHeaderList());
     m_pMgr->EvReferStatus(*this, rControl, uReferId,
-                          eState == ESipSubscriptionState::eTERMINATED    ? ISipReferrerMgr::eTERMINATED
-                              : eState == ESipSubscriptionState::eACTIVE ? ISipReferrerMgr::eACTIVE
-                                                                         : ISipReferrerMgr::ePENDING,
+                          eState == ESipSubscriptionState::eTERMINATED ? ISipReferrerMgr::eTERMINATED
+                          : eState == ESipSubscriptionState::eACTIVE   ? ISipReferrerMgr::eACTIVE
+                                                                       : ISipReferrerMgr::ePENDING,
                           statusLine, headers.IsEmpty() ? nullptr : &headers, rNotify);
 }
 

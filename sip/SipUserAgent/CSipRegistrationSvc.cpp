@@ -20,13 +20,16 @@ constexpr uint64_t uMS_PER_SECOND = 1000;
 constexpr uint16_t uSIP_PORT = 5060;
 constexpr uint16_t uSIPS_PORT = 5061;
 constexpr uint32_t uUPDATED_CONTACT_EXPIRATION_SEC = 3600;
-constexpr unsigned uMATCHING_TYPES = SSipUserAgentSettings::eMATCH_URI | SSipUserAgentSettings::eMATCH_HOST_PORT | SSipUserAgentSettings::eMATCH_USER;
+constexpr unsigned uMATCHING_TYPES =
+    SSipUserAgentSettings::eMATCH_URI | SSipUserAgentSettings::eMATCH_HOST_PORT | SSipUserAgentSettings::eMATCH_USER;
 
 std::unique_ptr<CSipHeader> CopyAlone(const CSipHeader& rContact)
 {
     auto pCopy = std::make_unique<CSipHeader>(eHDR_CONTACT);
     pCopy->GetNameAddr() = rContact.GetNameAddr();
-    pCopy->SetParamList(rContact.InternalGetParamList() == nullptr ? nullptr : std::make_unique<CGenParamList>(*rContact.InternalGetParamList()));
+    pCopy->SetParamList(rContact.InternalGetParamList() == nullptr
+                            ? nullptr
+                            : std::make_unique<CGenParamList>(*rContact.InternalGetParamList()));
     return pCopy;
 }
 
@@ -92,7 +95,8 @@ JxResult CSipRegistrationSvc::SetContactMatchingType(unsigned uType)
 
 void CSipRegistrationSvc::SetLooseContactMatching(bool bLoose)
 {
-    m_uContactMatchingType = bLoose ? SSipUserAgentSettings::eMATCH_HOST_PORT | SSipUserAgentSettings::eMATCH_USER : SSipUserAgentSettings::eMATCH_URI;
+    m_uContactMatchingType = bLoose ? SSipUserAgentSettings::eMATCH_HOST_PORT | SSipUserAgentSettings::eMATCH_USER
+                                    : SSipUserAgentSettings::eMATCH_URI;
 }
 
 // Requests
@@ -101,40 +105,50 @@ JxResult CSipRegistrationSvc::SetContactManagement(EContactManagement eManagemen
 {
     if (m_eContactManagement != EContactManagement::eNONE && m_eContactManagement != eManagement)
     {
-        JxTrace2(nullptr, g_rNode, "CSipRegistrationSvc(%p)::%s already called. Cannot mix local and non-local contact management.", this, pszRefusal);
+        JxTrace2(nullptr, g_rNode,
+                 "CSipRegistrationSvc(%p)::%s already called. Cannot mix local and non-local contact management.", this,
+                 pszRefusal);
         return resFE_INVALID_STATE;
     }
     m_eContactManagement = eManagement;
     return resS_OK;
 }
 
-JxResult CSipRegistrationSvc::Add(std::unique_ptr<CSipHeader> pContacts, void* pOpaque, std::unique_ptr<CHeaderList> pExtraHeaders,
-                                  std::unique_ptr<CSipMessageBody> pBody, CEComPtr<ISipClientTransaction>& rTransaction)
+JxResult CSipRegistrationSvc::Add(std::unique_ptr<CSipHeader> pContacts, void* pOpaque,
+                                  std::unique_ptr<CHeaderList> pExtraHeaders, std::unique_ptr<CSipMessageBody> pBody,
+                                  CEComPtr<ISipClientTransaction>& rTransaction)
 {
     const JxResult res = SetContactManagement(EContactManagement::eBY_APPLICATION, "Add() - AddLocalRegistration()");
     return JxFailed(res) ? res
-                         : RegisterContacts(EChange::eADD, std::move(pContacts), pOpaque, std::move(pExtraHeaders), std::move(pBody), rTransaction);
+                         : RegisterContacts(EChange::eADD, std::move(pContacts), pOpaque, std::move(pExtraHeaders),
+                                            std::move(pBody), rTransaction);
 }
 
-JxResult CSipRegistrationSvc::AddLocalRegistration(std::unique_ptr<CSipHeader> pContacts, void* pOpaque, std::unique_ptr<CHeaderList> pExtraHeaders,
-                                                   std::unique_ptr<CSipMessageBody> pBody, CEComPtr<ISipClientTransaction>& rTransaction)
+JxResult CSipRegistrationSvc::AddLocalRegistration(std::unique_ptr<CSipHeader> pContacts, void* pOpaque,
+                                                   std::unique_ptr<CHeaderList> pExtraHeaders,
+                                                   std::unique_ptr<CSipMessageBody> pBody,
+                                                   CEComPtr<ISipClientTransaction>& rTransaction)
 {
     const JxResult res = SetContactManagement(EContactManagement::eLOCAL, "AddLocalRegistration() - Add()");
     return JxFailed(res) ? res
-                         : RegisterContacts(EChange::eADD, std::move(pContacts), pOpaque, std::move(pExtraHeaders), std::move(pBody), rTransaction);
+                         : RegisterContacts(EChange::eADD, std::move(pContacts), pOpaque, std::move(pExtraHeaders),
+                                            std::move(pBody), rTransaction);
 }
 
-JxResult CSipRegistrationSvc::Remove(std::unique_ptr<CSipHeader> pContacts, void* pOpaque, std::unique_ptr<CHeaderList> pExtraHeaders,
-                                     std::unique_ptr<CSipMessageBody> pBody, CEComPtr<ISipClientTransaction>& rTransaction)
+JxResult CSipRegistrationSvc::Remove(std::unique_ptr<CSipHeader> pContacts, void* pOpaque,
+                                     std::unique_ptr<CHeaderList> pExtraHeaders, std::unique_ptr<CSipMessageBody> pBody,
+                                     CEComPtr<ISipClientTransaction>& rTransaction)
 {
     for (CSipHeader* p = pContacts.get(); p != nullptr && !p->IsStar(); p = p->InternalGetNextHeader())
     {
         p->SetParam("expires", "0");
     }
-    return RegisterContacts(EChange::eREMOVE, std::move(pContacts), pOpaque, std::move(pExtraHeaders), std::move(pBody), rTransaction);
+    return RegisterContacts(EChange::eREMOVE, std::move(pContacts), pOpaque, std::move(pExtraHeaders), std::move(pBody),
+                            rTransaction);
 }
 
-JxResult CSipRegistrationSvc::Clear(void* pOpaque, std::unique_ptr<CHeaderList> pExtraHeaders, std::unique_ptr<CSipMessageBody> pBody,
+JxResult CSipRegistrationSvc::Clear(void* pOpaque, std::unique_ptr<CHeaderList> pExtraHeaders,
+                                    std::unique_ptr<CSipMessageBody> pBody,
                                     CEComPtr<ISipClientTransaction>& rTransaction)
 {
     auto pStar = std::make_unique<CSipHeader>(eHDR_CONTACT);
@@ -143,17 +157,20 @@ JxResult CSipRegistrationSvc::Clear(void* pOpaque, std::unique_ptr<CHeaderList> 
     pExpires->GetValue() = 0u;
     pExtraHeaders = pExtraHeaders == nullptr ? std::make_unique<CHeaderList>() : std::move(pExtraHeaders);
     pExtraHeaders->ReplaceHeaderTypeWith(std::move(pExpires));
-    return RegisterContacts(EChange::eREMOVE, std::move(pStar), pOpaque, std::move(pExtraHeaders), std::move(pBody), rTransaction);
+    return RegisterContacts(EChange::eREMOVE, std::move(pStar), pOpaque, std::move(pExtraHeaders), std::move(pBody),
+                            rTransaction);
 }
 
-JxResult CSipRegistrationSvc::QueryBindings(void* pOpaque, std::unique_ptr<CHeaderList> pExtraHeaders, std::unique_ptr<CSipMessageBody> pBody,
+JxResult CSipRegistrationSvc::QueryBindings(void* pOpaque, std::unique_ptr<CHeaderList> pExtraHeaders,
+                                            std::unique_ptr<CSipMessageBody> pBody,
                                             CEComPtr<ISipClientTransaction>& rTransaction)
 {
     return RegisterContacts(EChange::eADD, nullptr, pOpaque, std::move(pExtraHeaders), std::move(pBody), rTransaction);
 }
 
 JxResult CSipRegistrationSvc::RegisterContacts(EChange eChange, std::unique_ptr<CSipHeader> pContacts, void* pOpaque,
-                                               std::unique_ptr<CHeaderList> pExtraHeaders, std::unique_ptr<CSipMessageBody> pBody,
+                                               std::unique_ptr<CHeaderList> pExtraHeaders,
+                                               std::unique_ptr<CSipMessageBody> pBody,
                                                CEComPtr<ISipClientTransaction>& rTransaction)
 {
     rTransaction.Reset();
@@ -164,19 +181,24 @@ JxResult CSipRegistrationSvc::RegisterContacts(EChange eChange, std::unique_ptr<
     }
     if (m_currentRequest)
     {
-        JxTrace2(nullptr, g_rNode, "CSipRegistrationSvc(%p)::RegisterContacts-cannot create REGISTER request when there is another active request.",
+        JxTrace2(nullptr, g_rNode,
+                 "CSipRegistrationSvc(%p)::RegisterContacts-cannot create REGISTER request when there is another "
+                 "active request.",
                  this);
         return resFE_INVALID_STATE;
     }
     if (pContacts == nullptr && eChange == EChange::eREMOVE)
     {
-        JxTrace2(nullptr, g_rNode, "CSipRegistrationSvc(%p)::RegisterContacts-the contact must not be NULL in Remove or Clear.", this);
+        JxTrace2(nullptr, g_rNode,
+                 "CSipRegistrationSvc(%p)::RegisterContacts-the contact must not be NULL in Remove or Clear.", this);
         return resFE_INVALID_ARGUMENT;
     }
     if (pContacts != nullptr && pContacts->GetType() != eHDR_CONTACT)
     {
-        JxTrace2(nullptr, g_rNode,
-                 "CSipRegistrationSvc(%p)::RegisterContacts-invalid argument : the header passed as a Contact header is not", this);
+        JxTrace2(
+            nullptr, g_rNode,
+            "CSipRegistrationSvc(%p)::RegisterContacts-invalid argument : the header passed as a Contact header is not",
+            this);
         return resFE_INVALID_ARGUMENT;
     }
     if (pContacts != nullptr)
@@ -188,7 +210,8 @@ JxResult CSipRegistrationSvc::RegisterContacts(EChange eChange, std::unique_ptr<
         pExtraHeaders = pExtraHeaders == nullptr ? std::make_unique<CHeaderList>() : std::move(pExtraHeaders);
         if (JxFailed(pExtraHeaders->Insert(std::move(pContacts))))
         {
-            JxTrace2(nullptr, g_rNode, "CSipRegistrationSvc(%p)::RegisterContacts-Appending contact headers to the list failed.", this);
+            JxTrace2(nullptr, g_rNode,
+                     "CSipRegistrationSvc(%p)::RegisterContacts-Appending contact headers to the list failed.", this);
             return resFE_FAIL;
         }
     }
@@ -196,7 +219,8 @@ JxResult CSipRegistrationSvc::RegisterContacts(EChange eChange, std::unique_ptr<
                        reinterpret_cast<void*>(eChange), rTransaction, nullptr, nullptr, nullptr);
 }
 
-JxResult CSipRegistrationSvc::SendRequest(void* pOpaque, const CToken& rtokMethod, std::unique_ptr<CHeaderList> pExtraHeaders,
+JxResult CSipRegistrationSvc::SendRequest(void* pOpaque, const CToken& rtokMethod,
+                                          std::unique_ptr<CHeaderList> pExtraHeaders,
                                           std::unique_ptr<CSipMessageBody> pBody, void* pOpaqueService,
                                           CEComPtr<ISipClientTransaction>& rTransaction, CSipPacketPtr* ppPacket,
                                           ISipForkedDialogGrouperMgr* pGrouperMgr, const CToken* ptokCreatingMethod)
@@ -207,12 +231,13 @@ JxResult CSipRegistrationSvc::SendRequest(void* pOpaque, const CToken& rtokMetho
     }
     if (!m_currentRequest) // Else it is refused.
     {
-        const CSipHeader* const pContacts = pExtraHeaders == nullptr ? nullptr : std::as_const(*pExtraHeaders).Get(eHDR_CONTACT);
+        const CSipHeader* const pContacts =
+            pExtraHeaders == nullptr ? nullptr : std::as_const(*pExtraHeaders).Get(eHDR_CONTACT);
         m_pSentContacts = pContacts == nullptr ? nullptr : std::make_unique<CSipHeader>(*pContacts);
         m_eChange = static_cast<EChange>(reinterpret_cast<uintptr_t>(pOpaqueService));
     }
-    return CSipClientSvc::SendRequest(pOpaque, rtokMethod, std::move(pExtraHeaders), std::move(pBody), pOpaqueService, rTransaction, ppPacket,
-                                      nullptr, nullptr);
+    return CSipClientSvc::SendRequest(pOpaque, rtokMethod, std::move(pExtraHeaders), std::move(pBody), pOpaqueService,
+                                      rTransaction, ppPacket, nullptr, nullptr);
 }
 
 CEComPtr<ISipRequestContext> CSipRegistrationSvc::CreateRequestContext(void* pOpaque, const CToken& rtokMethod)
@@ -250,8 +275,9 @@ void CSipRegistrationSvc::OnPacketReadyToSend(ISipRequestContext&, CSipPacket& r
     const CSocketAddr& rLocalAddr = rPacket.GetLocalAddr();
     const CVector<CString>* const pvecstrNames = g_pSipNetworkInterfaceList->GetFqdnVector(rLocalAddr);
     const bool bNamed = pvecstrNames != nullptr && !pvecstrNames->IsEmpty();
-    const uint16_t uPort = rLocalAddr.GetPort() != 0 ? rLocalAddr.GetPort()
-                                                     : g_pSipNetworkInterfaceList->FindFirstListeningPort(rLocalAddr, rPacket.GetTransport());
+    const uint16_t uPort = rLocalAddr.GetPort() != 0
+                               ? rLocalAddr.GetPort()
+                               : g_pSipNetworkInterfaceList->FindFirstListeningPort(rLocalAddr, rPacket.GetTransport());
     const CHostPort hostPort(bNamed ? *(*pvecstrNames)[0] : rLocalAddr.GetAddress(false), uPort);
     WriteLocalAddress(rPacket.GetHeaderList().Get(eHDR_CONTACT), hostPort);
     WriteLocalAddress(m_pSentContacts.get(), hostPort);
@@ -259,11 +285,13 @@ void CSipRegistrationSvc::OnPacketReadyToSend(ISipRequestContext&, CSipPacket& r
 
 // Responses
 
-void CSipRegistrationSvc::OnPacketReceived(ISipRequestContext& rReqCtx, const CSipPacket& rPacket, CSipCoreEventList& rEvents)
+void CSipRegistrationSvc::OnPacketReceived(ISipRequestContext& rReqCtx, const CSipPacket& rPacket,
+                                           CSipCoreEventList& rEvents)
 {
     if (!rPacket.IsResponse())
     {
-        JxTrace2(nullptr, g_rNode, "CSipRegistrationSvc(%p)::OnPacketReceived-we should not receive a request from the registrar", this);
+        JxTrace2(nullptr, g_rNode,
+                 "CSipRegistrationSvc(%p)::OnPacketReceived-we should not receive a request from the registrar", this);
         return;
     }
     if (&rReqCtx != m_currentRequest.Get())
@@ -272,7 +300,7 @@ void CSipRegistrationSvc::OnPacketReceived(ISipRequestContext& rReqCtx, const CS
     }
     const ESipStatusClass eClass = rPacket.GetStatusLine()->GetClass();
     const EEvent eEvent = eClass == eSIP_STATUS_CLASS_PROVISIONAL ? EEvent::ePROGRESS
-        : eClass == eSIP_STATUS_CLASS_SUCCESS                     ? TakeSuccess(rPacket)
+                          : eClass == eSIP_STATUS_CLASS_SUCCESS   ? TakeSuccess(rPacket)
                                                                   : EEvent::eFAILURE;
     if (eEvent != EEvent::ePROGRESS)
     {
@@ -291,9 +319,15 @@ void CSipRegistrationSvc::CallEvent(ISipRequestContext& rReqCtx, void* pOpaqueEv
     }
     switch (static_cast<EEvent>(reinterpret_cast<uintptr_t>(pOpaqueEvent)))
     {
-    case EEvent::ePROGRESS: m_pMgr->EvProgress(*this, *control, rPacket); break;
-    case EEvent::eSUCCESS: m_pMgr->EvSuccess(*this, *control, rPacket); break;
-    case EEvent::eFAILURE: m_pMgr->EvFailure(*this, *control, rPacket); break;
+    case EEvent::ePROGRESS:
+        m_pMgr->EvProgress(*this, *control, rPacket);
+        break;
+    case EEvent::eSUCCESS:
+        m_pMgr->EvSuccess(*this, *control, rPacket);
+        break;
+    case EEvent::eFAILURE:
+        m_pMgr->EvFailure(*this, *control, rPacket);
+        break;
     }
 }
 
@@ -303,15 +337,18 @@ CSipRegistrationSvc::EEvent CSipRegistrationSvc::TakeSuccess(const CSipPacket& r
     if (!IsAsRequested(vecBindings))
     {
         JxTrace2(nullptr, g_rNode,
-                 "CSipRegistrationSvc(%p)::OnPacketReceived-There has been a problem validating the Contact header of the success response. Will "
-                 "report EvFailure for a success response.", this);
+                 "CSipRegistrationSvc(%p)::OnPacketReceived-There has been a problem validating the Contact header of "
+                 "the success response. Will "
+                 "report EvFailure for a success response.",
+                 this);
         return EEvent::eFAILURE;
     }
     for (const CSipHeader* pSent = m_pSentContacts.get(); pSent != nullptr; pSent = pSent->InternalGetNextHeader())
     {
         Forget(*pSent);
     }
-    for (const CSipHeader* pSent = m_pSentContacts.get(); pSent != nullptr && m_eChange == EChange::eADD; pSent = pSent->InternalGetNextHeader())
+    for (const CSipHeader* pSent = m_pSentContacts.get(); pSent != nullptr && m_eChange == EChange::eADD;
+         pSent = pSent->InternalGetNextHeader())
     {
         m_vecstRegistered.push_back({CopyAlone(*pSent), UINT64_MAX, 0}); // The bindings tell how long.
     }
@@ -328,7 +365,8 @@ std::vector<CSipRegistrationSvc::SBinding> CSipRegistrationSvc::GetBindings(cons
         uCommonSec = m_uDefaultExpirationSec;
     }
     std::vector<SBinding> vecBindings;
-    for (const CSipHeader* p = rResponse.GetHeaderList().Get(eHDR_CONTACT); p != nullptr; p = p->InternalGetNextHeader())
+    for (const CSipHeader* p = rResponse.GetHeaderList().Get(eHDR_CONTACT); p != nullptr;
+         p = p->InternalGetNextHeader())
     {
         uint32_t uSeconds = 0;
         const CToken* const ptokExpires = p->GetParam("expires");
@@ -348,8 +386,7 @@ bool CSipRegistrationSvc::IsAsRequested(const std::vector<SBinding>& rvecBinding
     for (const CSipHeader* pSent = m_pSentContacts.get(); pSent != nullptr; pSent = pSent->InternalGetNextHeader())
     {
         const bool bAdd = m_eChange == EChange::eADD;
-        const bool bListed = std::any_of(rvecBindings.begin(), rvecBindings.end(), [&](const SBinding& rstBinding)
-        {
+        const bool bListed = std::any_of(rvecBindings.begin(), rvecBindings.end(), [&](const SBinding& rstBinding) {
             // Expired before it began: to take it as registered would be to register it again, without end.
             return !(bAdd && rstBinding.m_uSeconds == 0) && IsSameContact(*pSent, *rstBinding.m_pContact);
         });
@@ -381,16 +418,17 @@ bool CSipRegistrationSvc::IsSameContact(const CSipHeader& rContact, const CSipHe
     {
         return uri == other;
     }
-    return (!isSet(SSipUserAgentSettings::eMATCH_HOST_PORT) || uri.GetHostPort() == other.GetHostPort())
-        && (!isSet(SSipUserAgentSettings::eMATCH_USER) || uri.GetUser() == other.GetUser());
+    return (!isSet(SSipUserAgentSettings::eMATCH_HOST_PORT) || uri.GetHostPort() == other.GetHostPort()) &&
+           (!isSet(SSipUserAgentSettings::eMATCH_USER) || uri.GetUser() == other.GetUser());
 }
 
 // Registered contacts
 
 void CSipRegistrationSvc::Forget(const CSipHeader& rContact)
 {
-    std::erase_if(m_vecstRegistered,
-                  [&](const SRegisteredContact& rst) { return rContact.IsStar() || IsSameContact(*rst.m_pContact, rContact); });
+    std::erase_if(m_vecstRegistered, [&](const SRegisteredContact& rst) {
+        return rContact.IsStar() || IsSameContact(*rst.m_pContact, rContact);
+    });
 }
 
 JxResult CSipRegistrationSvc::UpdateContact(std::unique_ptr<CSipHeader> pContact, uint32_t uExpiresSeconds)
@@ -398,12 +436,15 @@ JxResult CSipRegistrationSvc::UpdateContact(std::unique_ptr<CSipHeader> pContact
     if (pContact == nullptr || pContact->GetType() != eHDR_CONTACT)
     {
         JxTrace2(nullptr, g_rNode,
-                 "CSipRegistrationSvc(%p)::UpdateContact-Error: Provided header is NULL or of incorrect type. MUST be of type eHDR_CONTACT", this);
+                 "CSipRegistrationSvc(%p)::UpdateContact-Error: Provided header is NULL or of incorrect type. MUST be "
+                 "of type eHDR_CONTACT",
+                 this);
         return resFE_INVALID_ARGUMENT;
     }
     if (pContact->GetNameAddr().GetSipUri() == nullptr)
     {
-        JxTrace2(nullptr, g_rNode, "CSipRegistrationSvc(%p)::UpdateContact-Error: Provided CONTACT uses an unsupported scheme.", this);
+        JxTrace2(nullptr, g_rNode,
+                 "CSipRegistrationSvc(%p)::UpdateContact-Error: Provided CONTACT uses an unsupported scheme.", this);
         return resFE_INVALID_ARGUMENT;
     }
     UpdateContacts({{pContact.get(), uExpiresSeconds == 0 ? uUPDATED_CONTACT_EXPIRATION_SEC : uExpiresSeconds}});
@@ -419,9 +460,12 @@ void CSipRegistrationSvc::UpdateContacts(const std::vector<SBinding>& rvecBindin
         const uint64_t uLifeMs = rstBinding.m_uSeconds * uMS_PER_SECOND;
         for (SRegisteredContact& rstContact : m_vecstRegistered)
         {
-            if (uLifeMs != 0 && uNowMs + uLifeMs < rstContact.m_uExpirationMs && IsSameContact(*rstContact.m_pContact, *rstBinding.m_pContact))
+            if (uLifeMs != 0 && uNowMs + uLifeMs < rstContact.m_uExpirationMs &&
+                IsSameContact(*rstContact.m_pContact, *rstBinding.m_pContact))
             {
-                const uint64_t uThresholdMs = m_eThresholdKind == eAT_MOST_HALF_EXPIRATION ? std::min(m_uThresholdMs, uLifeMs / 2) : m_uThresholdMs;
+                const uint64_t uThresholdMs = m_eThresholdKind == eAT_MOST_HALF_EXPIRATION
+                                                  ? std::min(m_uThresholdMs, uLifeMs / 2)
+                                                  : m_uThresholdMs;
                 rstContact.m_uExpirationMs = uNowMs + uLifeMs;
                 rstContact.m_uThresholdMs = uThresholdMs < uLifeMs ? uThresholdMs : 0;
             }
@@ -454,8 +498,7 @@ void CSipRegistrationSvc::OnTimer()
     const uint64_t uNowMs = std::max(m_uDueMs, CTimer::GetSystemUpTimeMs());
     std::unique_ptr<CSipHeader> pExpiring;
     std::unique_ptr<CSipHeader> pExpired;
-    std::erase_if(m_vecstRegistered, [&](SRegisteredContact& rstContact)
-    {
+    std::erase_if(m_vecstRegistered, [&](SRegisteredContact& rstContact) {
         if (rstContact.GetDueMs() >= uNowMs + uMS_PER_SECOND)
         {
             return false;

@@ -11,7 +11,8 @@ namespace JxTech
 {
 
 // See ISipRegistrationSvc.
-class CSipRegistrationSvc final : public CSipOwnerSvc<CSipRegistrationSvc, ISipRegistrationSvc, ISipRegistrationMgr, CSipClientSvc>
+class CSipRegistrationSvc final
+    : public CSipOwnerSvc<CSipRegistrationSvc, ISipRegistrationSvc, ISipRegistrationMgr, CSipClientSvc>
 {
 public:
     static constexpr SEComGuid ms_clsid = CLSID_CSipRegistrationSvc;
@@ -21,13 +22,15 @@ public:
     void SetDefaultExpiration(uint32_t uSeconds) override { m_uDefaultExpirationSec = uSeconds; }
     JxResult Add(std::unique_ptr<CSipHeader> pContacts, void* pOpaque, std::unique_ptr<CHeaderList> pExtraHeaders,
                  std::unique_ptr<CSipMessageBody> pBody, CEComPtr<ISipClientTransaction>& rTransaction) override;
-    JxResult AddLocalRegistration(std::unique_ptr<CSipHeader> pContacts, void* pOpaque, std::unique_ptr<CHeaderList> pExtraHeaders,
-                                  std::unique_ptr<CSipMessageBody> pBody, CEComPtr<ISipClientTransaction>& rTransaction) override;
+    JxResult AddLocalRegistration(std::unique_ptr<CSipHeader> pContacts, void* pOpaque,
+                                  std::unique_ptr<CHeaderList> pExtraHeaders, std::unique_ptr<CSipMessageBody> pBody,
+                                  CEComPtr<ISipClientTransaction>& rTransaction) override;
     JxResult Remove(std::unique_ptr<CSipHeader> pContacts, void* pOpaque, std::unique_ptr<CHeaderList> pExtraHeaders,
                     std::unique_ptr<CSipMessageBody> pBody, CEComPtr<ISipClientTransaction>& rTransaction) override;
     JxResult Clear(void* pOpaque, std::unique_ptr<CHeaderList> pExtraHeaders, std::unique_ptr<CSipMessageBody> pBody,
                    CEComPtr<ISipClientTransaction>& rTransaction) override;
-    JxResult QueryBindings(void* pOpaque, std::unique_ptr<CHeaderList> pExtraHeaders, std::unique_ptr<CSipMessageBody> pBody,
+    JxResult QueryBindings(void* pOpaque, std::unique_ptr<CHeaderList> pExtraHeaders,
+                           std::unique_ptr<CSipMessageBody> pBody,
                            CEComPtr<ISipClientTransaction>& rTransaction) override;
     JxResult UpdateContact(std::unique_ptr<CSipHeader> pContact, uint32_t uExpiresSeconds) override;
     JxResult SetContactMatchingType(unsigned uType) override;
@@ -37,8 +40,9 @@ public:
     void* GetOpaque() const override { return m_pOpaque; }
 
     JxResult SendRequest(void* pOpaque, const CToken& rtokMethod, std::unique_ptr<CHeaderList> pExtraHeaders,
-                         std::unique_ptr<CSipMessageBody> pBody, void* pOpaqueService, CEComPtr<ISipClientTransaction>& rTransaction,
-                         CSipPacketPtr* ppPacket, ISipForkedDialogGrouperMgr* pGrouperMgr, const CToken* ptokCreatingMethod) override;
+                         std::unique_ptr<CSipMessageBody> pBody, void* pOpaqueService,
+                         CEComPtr<ISipClientTransaction>& rTransaction, CSipPacketPtr* ppPacket,
+                         ISipForkedDialogGrouperMgr* pGrouperMgr, const CToken* ptokCreatingMethod) override;
 
     void OnPacketReceived(ISipRequestContext& rReqCtx, const CSipPacket& rPacket, CSipCoreEventList& rEvents) override;
     void OnPacketReadyToSend(ISipRequestContext& rReqCtx, CSipPacket& rPacket) override;
@@ -46,15 +50,29 @@ public:
     JxResult ClearCoreSvc() override;
 
 private:
-    enum class EContactManagement { eNONE, eBY_APPLICATION, eLOCAL };
-    enum class EChange : uintptr_t { eADD, eREMOVE }; // The service's value of a request.
-    enum class EEvent : uintptr_t { ePROGRESS, eSUCCESS, eFAILURE };
+    enum class EContactManagement
+    {
+        eNONE,
+        eBY_APPLICATION,
+        eLOCAL
+    };
+    enum class EChange : uintptr_t
+    {
+        eADD,
+        eREMOVE
+    }; // The service's value of a request.
+    enum class EEvent : uintptr_t
+    {
+        ePROGRESS,
+        eSUCCESS,
+        eFAILURE
+    };
 
     struct SRegisteredContact
     {
         std::unique_ptr<CSipHeader> m_pContact; // Alone.
         uint64_t m_uExpirationMs;
-        uint64_t m_uThresholdMs;                // 0: EvExpiring has come, or will not.
+        uint64_t m_uThresholdMs; // 0: EvExpiring has come, or will not.
 
         uint64_t GetDueMs() const { return m_uExpirationMs - m_uThresholdMs; }
     };
@@ -71,8 +89,9 @@ private:
     void EndRequest();
 
     JxResult SetContactManagement(EContactManagement eManagement, const char* pszRefusal);
-    JxResult RegisterContacts(EChange eChange, std::unique_ptr<CSipHeader> pContacts, void* pOpaque, std::unique_ptr<CHeaderList> pExtraHeaders,
-                              std::unique_ptr<CSipMessageBody> pBody, CEComPtr<ISipClientTransaction>& rTransaction);
+    JxResult RegisterContacts(EChange eChange, std::unique_ptr<CSipHeader> pContacts, void* pOpaque,
+                              std::unique_ptr<CHeaderList> pExtraHeaders, std::unique_ptr<CSipMessageBody> pBody,
+                              CEComPtr<ISipClientTransaction>& rTransaction);
 
     EEvent TakeSuccess(const CSipPacket& rResponse);
     std::vector<SBinding> GetBindings(const CSipPacket& rResponse) const;
@@ -97,7 +116,7 @@ private:
     EChange m_eChange = EChange::eADD;
 
     std::vector<SRegisteredContact> m_vecstRegistered;
-    uint64_t m_uDueMs = 0;                        // What the timer runs for.
+    uint64_t m_uDueMs = 0; // What the timer runs for.
     CCoreTimer m_timer{[this] { OnTimer(); }};
 };
 

@@ -27,8 +27,8 @@ constexpr unsigned uLAST_PERIOD_T1 = 1 << (uMAX_REPETITIONS - 1);
 
 bool IsReliable(const CSipPacket& rResponse)
 {
-    return !IsFinalSipResponse(rResponse) && rResponse.GetStatusLine()->GetCode() != uTRYING
-        && HasSipOptionTag(rResponse.GetHeaderList(), eHDR_REQUIRE, psz100REL);
+    return !IsFinalSipResponse(rResponse) && rResponse.GetStatusLine()->GetCode() != uTRYING &&
+           HasSipOptionTag(rResponse.GetHeaderList(), eHDR_REQUIRE, psz100REL);
 }
 
 uint64_t ReadNumber(const CHeaderList& rHeaders, ESipHeaderType eType)
@@ -77,7 +77,8 @@ ESipOwnerConfidenceLevel CSipReliableProvisionalResponseSvc::GetOwnerConfidenceL
     return !bPrack ? eUNABLE : m_stAwaited.m_uRSeq != 0 ? eEXPECTED : eEXPECTED_ERROR;
 }
 
-void CSipReliableProvisionalResponseSvc::OnPacketReceived(ISipRequestContext& rReqCtx, const CSipPacket& rPacket, CSipCoreEventList& rEvents)
+void CSipReliableProvisionalResponseSvc::OnPacketReceived(ISipRequestContext& rReqCtx, const CSipPacket& rPacket,
+                                                          CSipCoreEventList& rEvents)
 {
     const ESipMethod eMethod = GetSipMethod(rPacket);
     if (eMethod == eSIP_METHOD_INVITE && rPacket.IsRequest())
@@ -131,11 +132,14 @@ JxResult CSipReliableProvisionalResponseSvc::UpdatePacket(ISipRequestContext& rR
 // In order, and one after the other: the peer repeats what comes too early.
 bool CSipReliableProvisionalResponseSvc::AcceptReliableResponse(const CSipPacket& rResponse)
 {
-    const uint64_t uMaxFirst = CSipParserSvc::ms_b64bitsSequenceNumberSupported ? std::numeric_limits<int64_t>::max() : std::numeric_limits<int32_t>::max();
-    const SRAck stResponse{ReadNumber(rResponse.GetHeaderList(), eHDR_RSEQ), ReadNumber(rResponse.GetHeaderList(), eHDR_CSEQ)};
+    const uint64_t uMaxFirst = CSipParserSvc::ms_b64bitsSequenceNumberSupported ? std::numeric_limits<int64_t>::max()
+                                                                                : std::numeric_limits<int32_t>::max();
+    const SRAck stResponse{ReadNumber(rResponse.GetHeaderList(), eHDR_RSEQ),
+                           ReadNumber(rResponse.GetHeaderList(), eHDR_CSEQ)};
     const bool bFirst = m_stAccepted.m_uRSeq == 0 || m_stAccepted.m_uCSeq != stResponse.m_uCSeq;
-    const bool bExpected = bFirst ? stResponse.m_uRSeq != 0 && stResponse.m_uRSeq <= uMaxFirst && m_ePrack != EPrack::eSENT
-                                  : stResponse.m_uRSeq == m_stAccepted.m_uRSeq + 1 && m_ePrack == EPrack::eNONE;
+    const bool bExpected = bFirst
+                               ? stResponse.m_uRSeq != 0 && stResponse.m_uRSeq <= uMaxFirst && m_ePrack != EPrack::eSENT
+                               : stResponse.m_uRSeq == m_stAccepted.m_uRSeq + 1 && m_ePrack == EPrack::eNONE;
     if (bExpected)
     {
         m_stAccepted = stResponse;
@@ -144,7 +148,8 @@ bool CSipReliableProvisionalResponseSvc::AcceptReliableResponse(const CSipPacket
     return bExpected;
 }
 
-void CSipReliableProvisionalResponseSvc::OnReliableResponse(ISipClientEventControl& rControl, const CSipPacket& rResponse)
+void CSipReliableProvisionalResponseSvc::OnReliableResponse(ISipClientEventControl& rControl,
+                                                            const CSipPacket& rResponse)
 {
     if (!AcceptReliableResponse(rResponse))
     {
@@ -160,7 +165,8 @@ void CSipReliableProvisionalResponseSvc::OnReliableResponse(ISipClientEventContr
     }
 }
 
-JxResult CSipReliableProvisionalResponseSvc::Prack(void* pOpaque, std::unique_ptr<CHeaderList> pExtraHeaders, std::unique_ptr<CSipMessageBody> pBody,
+JxResult CSipReliableProvisionalResponseSvc::Prack(void* pOpaque, std::unique_ptr<CHeaderList> pExtraHeaders,
+                                                   std::unique_ptr<CSipMessageBody> pBody,
                                                    CEComPtr<ISipClientTransaction>& rTransaction)
 {
     rTransaction.Reset();
@@ -175,8 +181,8 @@ JxResult CSipReliableProvisionalResponseSvc::Prack(void* pOpaque, std::unique_pt
     pRAck->GetThirdValue() = pszINVITE;
     pExtraHeaders = pExtraHeaders == nullptr ? std::make_unique<CHeaderList>() : std::move(pExtraHeaders);
     pExtraHeaders->ReplaceHeaderTypeWith(std::move(pRAck));
-    return SendRequest(pOpaque, CToken(CToken::eCS_SIP_HEADER, "PRACK"), std::move(pExtraHeaders), std::move(pBody), nullptr, rTransaction, nullptr,
-                       nullptr, nullptr);
+    return SendRequest(pOpaque, CToken(CToken::eCS_SIP_HEADER, "PRACK"), std::move(pExtraHeaders), std::move(pBody),
+                       nullptr, rTransaction, nullptr, nullptr, nullptr);
 }
 
 CEComPtr<ISipRequestContext> CSipReliableProvisionalResponseSvc::CreateRequestContext(void* pOpaque, const CToken&)
@@ -204,9 +210,15 @@ void CSipReliableProvisionalResponseSvc::OnPrackResponse(ISipClientEventControl&
     }
     switch (rResponse.GetStatusLine()->GetClass())
     {
-    case eSIP_STATUS_CLASS_PROVISIONAL: m_pMgr->EvPrackProgress(*this, rControl, rResponse); break;
-    case eSIP_STATUS_CLASS_SUCCESS: m_pMgr->EvPrackSuccess(*this, rControl, rResponse); break;
-    default: m_pMgr->EvPrackFailure(*this, rControl, rResponse); break;
+    case eSIP_STATUS_CLASS_PROVISIONAL:
+        m_pMgr->EvPrackProgress(*this, rControl, rResponse);
+        break;
+    case eSIP_STATUS_CLASS_SUCCESS:
+        m_pMgr->EvPrackSuccess(*this, rControl, rResponse);
+        break;
+    default:
+        m_pMgr->EvPrackFailure(*this, rControl, rResponse);
+        break;
     }
 }
 
@@ -216,8 +228,9 @@ void CSipReliableProvisionalResponseSvc::FollowInvite(ISipRequestContext& rReqCt
 {
     const CHeaderList& rHeaders = rInvite.GetHeaderList();
     const EReliability eReliability = HasSipOptionTag(rHeaders, eHDR_REQUIRE, psz100REL) ? EReliability::eREQUIRED
-        : HasSipOptionTag(rHeaders, eHDR_SUPPORTED, psz100REL)                          ? EReliability::eSUPPORTED
-                                                                                        : EReliability::eNOT_SUPPORTED;
+                                      : HasSipOptionTag(rHeaders, eHDR_SUPPORTED, psz100REL)
+                                          ? EReliability::eSUPPORTED
+                                          : EReliability::eNOT_SUPPORTED;
     if (m_invite || eReliability == EReliability::eNOT_SUPPORTED)
     {
         return; // A second INVITE is about to be refused.
@@ -237,8 +250,8 @@ void CSipReliableProvisionalResponseSvc::LeaveInvite()
     m_ePeerReliability = EReliability::eNOT_SUPPORTED;
 }
 
-JxResult CSipReliableProvisionalResponseSvc::GetReliableServerEventControl(ISipServerEventControl& rInviteControl,
-                                                                           CEComPtr<ISipServerEventControl>& rReliableControl)
+JxResult CSipReliableProvisionalResponseSvc::GetReliableServerEventControl(
+    ISipServerEventControl& rInviteControl, CEComPtr<ISipServerEventControl>& rReliableControl)
 {
     rReliableControl.Reset();
     if (m_pMgr == nullptr || !IsReliabilitySupportedByPeer())
@@ -262,17 +275,24 @@ void CSipReliableProvisionalResponseSvc::SetOpaque(void* pOpaque)
     }
 }
 
-JxResult CSipReliableProvisionalResponseSvc::SendResponse(uint16_t uStatusCode, const char* pszReason, std::unique_ptr<CHeaderList> pExtraHeaders,
+JxResult CSipReliableProvisionalResponseSvc::SendResponse(uint16_t uStatusCode, const char* pszReason,
+                                                          std::unique_ptr<CHeaderList> pExtraHeaders,
                                                           std::unique_ptr<CSipMessageBody> pBody)
 {
     if (!m_invite)
     {
-        JxTrace2(nullptr, g_rNode, "CSipReliableProvisionalResponseSvc(%p)::SendResponse-No INVITE supporting reliable responses was received.", this);
+        JxTrace2(nullptr, g_rNode,
+                 "CSipReliableProvisionalResponseSvc(%p)::SendResponse-No INVITE supporting reliable responses was "
+                 "received.",
+                 this);
         return resFE_FAIL;
     }
     if (m_delayed2xx)
     {
-        JxTrace2(nullptr, g_rNode, "CSipReliableProvisionalResponseSvc(%p)::SendResponse-a final response was already sent for this request.", this);
+        JxTrace2(
+            nullptr, g_rNode,
+            "CSipReliableProvisionalResponseSvc(%p)::SendResponse-a final response was already sent for this request.",
+            this);
         return resFE_FAIL;
     }
     SAnswer stAnswer{uStatusCode, pszReason, std::move(pExtraHeaders), std::move(pBody)};
@@ -298,7 +318,8 @@ JxResult CSipReliableProvisionalResponseSvc::SendReliably(SAnswer stAnswer)
     }
     auto pRSeq = std::make_unique<CSipHeader>(eHDR_RSEQ);
     pRSeq->GetValue() = static_cast<unsigned long long>(m_uRSeq + 1);
-    stAnswer.m_pExtraHeaders = stAnswer.m_pExtraHeaders == nullptr ? std::make_unique<CHeaderList>() : std::move(stAnswer.m_pExtraHeaders);
+    stAnswer.m_pExtraHeaders =
+        stAnswer.m_pExtraHeaders == nullptr ? std::make_unique<CHeaderList>() : std::move(stAnswer.m_pExtraHeaders);
     stAnswer.m_pExtraHeaders->ReplaceHeaderTypeWith(std::move(pRSeq));
     AddSipOptionTag(*stAnswer.m_pExtraHeaders, eHDR_REQUIRE, psz100REL);
     if (const JxResult res = AnswerInvite(stAnswer); JxFailed(res))
@@ -317,8 +338,9 @@ JxResult CSipReliableProvisionalResponseSvc::SendReliably(SAnswer stAnswer)
 
 JxResult CSipReliableProvisionalResponseSvc::AnswerInvite(const SAnswer& rstAnswer)
 {
-    return GetSipEventControl<ISipServerEventControl>(*m_invite)
-        ->SendResponse(rstAnswer.m_uStatusCode, rstAnswer.m_strReason.CStr(), CopyOf(rstAnswer.m_pExtraHeaders), CopyOf(rstAnswer.m_pBody));
+    return GetSipEventControl<ISipServerEventControl>(*m_invite)->SendResponse(
+        rstAnswer.m_uStatusCode, rstAnswer.m_strReason.CStr(), CopyOf(rstAnswer.m_pExtraHeaders),
+        CopyOf(rstAnswer.m_pBody));
 }
 
 void CSipReliableProvisionalResponseSvc::Repeat()
@@ -326,7 +348,9 @@ void CSipReliableProvisionalResponseSvc::Repeat()
     if (JxFailed(AnswerInvite(*m_unacknowledged)))
     {
         JxTrace2(nullptr, g_rNode,
-                 "CSipReliableProvisionalResponseSvc(%p)::EvTimerServiceMgrAwaken-retransmission of reliable provisional response failed.", this);
+                 "CSipReliableProvisionalResponseSvc(%p)::EvTimerServiceMgrAwaken-retransmission of reliable "
+                 "provisional response failed.",
+                 this);
     }
     if (++m_uRepetitions < uMAX_REPETITIONS)
     {
@@ -350,7 +374,8 @@ void CSipReliableProvisionalResponseSvc::SendDelayed2xx()
         m_delayed2xx.reset();
         if (JxFailed(AnswerInvite(stAnswer)))
         {
-            JxTrace2(nullptr, g_rNode, "CSipReliableProvisionalResponseSvc(%p)::SendDelayed2xx-Unable to send the response.", this);
+            JxTrace2(nullptr, g_rNode,
+                     "CSipReliableProvisionalResponseSvc(%p)::SendDelayed2xx-Unable to send the response.", this);
         }
     }
 }
@@ -362,8 +387,9 @@ bool CSipReliableProvisionalResponseSvc::IsAwaited(const CSipPacket& rPrack) con
     const CSipHeader* const pRAck = rPrack.GetHeaderList().Get(eHDR_RACK);
     uint64_t uRSeq = 0;
     uint64_t uCSeq = 0;
-    return pRAck != nullptr && m_stAwaited.m_uRSeq != 0 && JxSucceeded(pRAck->GetValue().GetUint64(uRSeq)) && uRSeq == m_stAwaited.m_uRSeq
-        && JxSucceeded(pRAck->GetSecondValue().GetUint64(uCSeq)) && uCSeq == m_stAwaited.m_uCSeq && pRAck->GetThirdValue() == pszINVITE;
+    return pRAck != nullptr && m_stAwaited.m_uRSeq != 0 && JxSucceeded(pRAck->GetValue().GetUint64(uRSeq)) &&
+           uRSeq == m_stAwaited.m_uRSeq && JxSucceeded(pRAck->GetSecondValue().GetUint64(uCSeq)) &&
+           uCSeq == m_stAwaited.m_uCSeq && pRAck->GetThirdValue() == pszINVITE;
 }
 
 void CSipReliableProvisionalResponseSvc::OnPrack(ISipServerEventControl& rControl, const CSipPacket& rPrack)
@@ -375,23 +401,29 @@ void CSipReliableProvisionalResponseSvc::OnPrack(ISipServerEventControl& rContro
     }
     const bool bRAck = rPrack.GetHeaderList().Get(eHDR_RACK) != nullptr;
     const uint16_t uStatusCode = m_pMgr == nullptr ? 500 : bRAck ? 481 : 400;
-    if (JxFailed(rControl.SendResponse(uStatusCode, uStatusCode == 400 ? "Missing RAck header" : nullptr, nullptr, nullptr)))
+    if (JxFailed(
+            rControl.SendResponse(uStatusCode, uStatusCode == 400 ? "Missing RAck header" : nullptr, nullptr, nullptr)))
     {
-        JxTrace2(nullptr, g_rNode, "CSipReliableProvisionalResponseSvc(%p)::ProcessEventHelper-an automatic %u response could not be sent.", this,
-                 uStatusCode);
+        JxTrace2(
+            nullptr, g_rNode,
+            "CSipReliableProvisionalResponseSvc(%p)::ProcessEventHelper-an automatic %u response could not be sent.",
+            this, uStatusCode);
     }
     if (m_pMgr != nullptr)
     {
-        m_pMgr->EvInvalidPrack(*this, rControl.GetOpaque(), rPrack, bRAck ? resFE_SIPUSERAGENT_NO_DIALOG : resFE_SIPUSERAGENT_MISSING_HEADER);
+        m_pMgr->EvInvalidPrack(*this, rControl.GetOpaque(), rPrack,
+                               bRAck ? resFE_SIPUSERAGENT_NO_DIALOG : resFE_SIPUSERAGENT_MISSING_HEADER);
     }
 }
 
-JxResult CSipReliableProvisionalResponseSvc::SendResponse(ISipRequestContext& rReqCtx, const CSipPacket& rPrack, uint16_t uStatusCode,
-                                                          const char* pszReason, std::unique_ptr<CHeaderList> pExtraHeaders,
+JxResult CSipReliableProvisionalResponseSvc::SendResponse(ISipRequestContext& rReqCtx, const CSipPacket& rPrack,
+                                                          uint16_t uStatusCode, const char* pszReason,
+                                                          std::unique_ptr<CHeaderList> pExtraHeaders,
                                                           std::unique_ptr<CSipMessageBody> pBody)
 {
-    const CNewSipPacketPtr response = CNewSipPacketPtr::Make(rPrack, uStatusCode, pszReason, CSipPacket::eDONT_COPY_RECORD_ROUTE,
-                                                             std::move(pExtraHeaders), std::move(pBody));
+    const CNewSipPacketPtr response =
+        CNewSipPacketPtr::Make(rPrack, uStatusCode, pszReason, CSipPacket::eDONT_COPY_RECORD_ROUTE,
+                               std::move(pExtraHeaders), std::move(pBody));
     const JxResult res = SendAnswer(rReqCtx, rPrack, *response);
     if (JxGetSipStatusClass(uStatusCode) == eSIP_STATUS_CLASS_SUCCESS && IsAwaited(rPrack))
     {

@@ -12,7 +12,8 @@ namespace JxTech
 // See ISipReliableProvisionalResponseSvc. It takes part in the INVITEs of the session, and owns the PRACKs. The two
 // directions have nothing to do with each other.
 class CSipReliableProvisionalResponseSvc final
-    : public CSipOwnerSvc<CSipReliableProvisionalResponseSvc, ISipReliableProvisionalResponseSvc, ISipReliableProvisionalResponseMgr, CSipClientSvc>,
+    : public CSipOwnerSvc<CSipReliableProvisionalResponseSvc, ISipReliableProvisionalResponseSvc,
+                          ISipReliableProvisionalResponseMgr, CSipClientSvc>,
       public ISipServerEventControl // The one that answers the received INVITE reliably.
 {
 public:
@@ -22,7 +23,8 @@ public:
     JX_ECOM_UNKNOWN
 
     JxResult SetLocalReliabilityLevel(bool bRequired) override;
-    JxResult GetReliableServerEventControl(ISipServerEventControl& rInviteControl, CEComPtr<ISipServerEventControl>& rReliableControl) override;
+    JxResult GetReliableServerEventControl(ISipServerEventControl& rInviteControl,
+                                           CEComPtr<ISipServerEventControl>& rReliableControl) override;
     JxResult Prack(void* pOpaque, std::unique_ptr<CHeaderList> pExtraHeaders, std::unique_ptr<CSipMessageBody> pBody,
                    CEComPtr<ISipClientTransaction>& rTransaction) override;
     bool IsReliabilitySupportedByPeer() const override { return m_ePeerReliability != EReliability::eNOT_SUPPORTED; }
@@ -42,12 +44,23 @@ public:
     void CallEvent(ISipRequestContext& rReqCtx, void* pOpaqueEvent, const CSipPacket& rPacket) override;
     JxResult UpdatePacket(ISipRequestContext& rReqCtx, CSipPacket& rPacket) override;
     // Answers to a PRACK.
-    JxResult SendResponse(ISipRequestContext& rReqCtx, const CSipPacket& rPrack, uint16_t uStatusCode, const char* pszReason,
-                          std::unique_ptr<CHeaderList> pExtraHeaders, std::unique_ptr<CSipMessageBody> pBody) override;
+    JxResult SendResponse(ISipRequestContext& rReqCtx, const CSipPacket& rPrack, uint16_t uStatusCode,
+                          const char* pszReason, std::unique_ptr<CHeaderList> pExtraHeaders,
+                          std::unique_ptr<CSipMessageBody> pBody) override;
 
 private:
-    enum class EReliability { eNOT_SUPPORTED, eSUPPORTED, eREQUIRED };
-    enum class EPrack { eNONE, eDUE, eSENT };
+    enum class EReliability
+    {
+        eNOT_SUPPORTED,
+        eSUPPORTED,
+        eREQUIRED
+    };
+    enum class EPrack
+    {
+        eNONE,
+        eDUE,
+        eSENT
+    };
 
     // Names one reliable response.
     struct SRAck
@@ -87,8 +100,8 @@ private:
     CEComPtr<ISipRequestContext> m_invite; // Until its final response.
     EReliability m_ePeerReliability = EReliability::eNOT_SUPPORTED;
     uint64_t m_uInviteCSeq = 0;
-    uint64_t m_uRSeq = 0;                   // Of the last reliable response to it.
-    SRAck m_stAwaited;                      // Its PRACK may also come after the final response.
+    uint64_t m_uRSeq = 0;                    // Of the last reliable response to it.
+    SRAck m_stAwaited;                       // Its PRACK may also come after the final response.
     std::optional<SAnswer> m_unacknowledged; // It is repeated.
     std::optional<SAnswer> m_delayed2xx;     // Until the PRACK is there.
     unsigned m_uRepetitions = 0;

@@ -25,8 +25,8 @@ JxResult CSipReplacesSvc::UpdatePacket(ISipRequestContext&, CSipPacket& rPacket)
 
 void CSipReplacesSvc::OnPacketReceived(ISipRequestContext&, const CSipPacket& rPacket, CSipCoreEventList& rEvents)
 {
-    if (rPacket.IsRequest() && rPacket.GetRequestLine()->GetMethod() == eSIP_METHOD_INVITE
-        && rPacket.GetHeaderList().Get(eHDR_REPLACES) != nullptr)
+    if (rPacket.IsRequest() && rPacket.GetRequestLine()->GetMethod() == eSIP_METHOD_INVITE &&
+        rPacket.GetHeaderList().Get(eHDR_REPLACES) != nullptr)
     {
         rEvents.AddEvent(nullptr, this, false);
     }
@@ -45,7 +45,8 @@ void CSipReplacesSvc::CallEvent(ISipRequestContext& rReqCtx, void*, const CSipPa
         return;
     }
 
-    GetSipEventControl<ISipServerEventControl>(rReqCtx)->SendResponse(stRefusal.m_uStatusCode, nullptr, nullptr, nullptr);
+    GetSipEventControl<ISipServerEventControl>(rReqCtx)->SendResponse(stRefusal.m_uStatusCode, nullptr, nullptr,
+                                                                      nullptr);
     if (m_pMgr != nullptr)
     {
         m_pMgr->EvReplacesFailed(*this, pOpaque, rInvite, stRefusal.m_res);
@@ -54,16 +55,21 @@ void CSipReplacesSvc::CallEvent(ISipRequestContext& rReqCtx, void*, const CSipPa
 
 SSipRefusal CSipReplacesSvc::FindReplaced(const CSipPacket& rInvite, CEComPtr<ISipUserAgentSvc>& rReplaced) const
 {
-    const CSipDialogMatcherList* const pDialogs = GetFromContext<ISipDialogMatcher>() ? g_pSipDefaultDialogMatcherList : nullptr;
+    const CSipDialogMatcherList* const pDialogs =
+        GetFromContext<ISipDialogMatcher>() ? g_pSipDefaultDialogMatcherList : nullptr;
     if (pDialogs == nullptr || m_pMgr == nullptr)
     {
-        JxTrace2(nullptr, g_rNode, "CSipReplacesSvc(%p)::CallEvent-Uninitialized dialog matcher list (%p) or manager (%p)", this, pDialogs, m_pMgr);
+        JxTrace2(nullptr, g_rNode,
+                 "CSipReplacesSvc(%p)::CallEvent-Uninitialized dialog matcher list (%p) or manager (%p)", this,
+                 pDialogs, m_pMgr);
         return {500, resFE_INVALID_STATE};
     }
     const CSipHeader& rReplaces = *rInvite.GetHeaderList().Get(eHDR_REPLACES);
     if (rReplaces.GetNbNextHeaders() > 0)
     {
-        JxTrace2(nullptr, g_rNode, "CSipReplacesSvc(%p)::CallEvent-received INVITE (%p) contains more than one Replaces header", this, &rInvite);
+        JxTrace2(nullptr, g_rNode,
+                 "CSipReplacesSvc(%p)::CallEvent-received INVITE (%p) contains more than one Replaces header", this,
+                 &rInvite);
         return {400, resFE_INVALID_ARGUMENT};
     }
     const CToken* const ptokToTag = rReplaces.GetParam("to-tag");
@@ -79,21 +85,24 @@ SSipRefusal CSipReplacesSvc::FindReplaced(const CSipPacket& rInvite, CEComPtr<IS
     {
         CEComPtr<ISipUserAgentSvc> userAgent;
         userAgent.QueryFrom(rMatcher.Get());
-        if (!userAgent || userAgent->GetState() != ISipUserAgentSvc::eESTABLISHED || userAgent->GetRemoteTag().View() != ptokFromTag->View()
-            || userAgent->GetLocalTag().View() != ptokToTag->View())
+        if (!userAgent || userAgent->GetState() != ISipUserAgentSvc::eESTABLISHED ||
+            userAgent->GetRemoteTag().View() != ptokFromTag->View() ||
+            userAgent->GetLocalTag().View() != ptokToTag->View())
         {
             continue;
         }
         if (rReplaced)
         {
-            JxTrace2(nullptr, g_rNode, "CSipReplacesSvc(%p)::CallEvent-Received Replaces header matches more than one dialog", this);
+            JxTrace2(nullptr, g_rNode,
+                     "CSipReplacesSvc(%p)::CallEvent-Received Replaces header matches more than one dialog", this);
             return {481, resFE_FAIL};
         }
         rReplaced = userAgent;
     }
     if (!rReplaced)
     {
-        JxTrace2(nullptr, g_rNode, "CSipReplacesSvc(%p)::CallEvent-Replaces header does not match any active dialog", this);
+        JxTrace2(nullptr, g_rNode, "CSipReplacesSvc(%p)::CallEvent-Replaces header does not match any active dialog",
+                 this);
         return {481, resFE_FAIL};
     }
     return {};

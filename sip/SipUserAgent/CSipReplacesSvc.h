@@ -1,7 +1,7 @@
 #pragma once
 
-#include "SipUserAgent/CSipAutomaticAnswererReqCtxSvc.h"
 #include "SipCore/CSipManagedSvc.h"
+#include "SipUserAgent/CSipAutomaticAnswererReqCtxSvc.h"
 #include "SipUserAgent/ISipReplacesSvc.h"
 
 namespace JxTech

@@ -33,8 +33,8 @@ JxResult CSipSessionSvc::IsSendingRequestAllowed(ESipMethod eMethod) const
         JxTrace2(nullptr, g_rNode, "CSipSessionSvc(%p)::IsSendingRequestAllowed()-Manager is NULL", this);
         return resFE_INVALID_STATE;
     }
-    if (m_eState == EState::eTERMINATED
-        || (eMethod == eSIP_METHOD_BYE && m_eState == EState::eNOT_ESTABLISHED && m_vecTransactions.empty()))
+    if (m_eState == EState::eTERMINATED ||
+        (eMethod == eSIP_METHOD_BYE && m_eState == EState::eNOT_ESTABLISHED && m_vecTransactions.empty()))
     {
         return resFE_INVALID_STATE;
     }
@@ -48,8 +48,8 @@ JxResult CSipSessionSvc::IsSendingRequestAllowed(ESipMethod eMethod) const
     return resS_OK;
 }
 
-JxResult CSipSessionSvc::Invite(void* pOpaque, std::unique_ptr<CHeaderList> pExtraHeaders, std::unique_ptr<CSipMessageBody> pBody,
-                                CEComPtr<ISipClientTransaction>& rTransaction)
+JxResult CSipSessionSvc::Invite(void* pOpaque, std::unique_ptr<CHeaderList> pExtraHeaders,
+                                std::unique_ptr<CSipMessageBody> pBody, CEComPtr<ISipClientTransaction>& rTransaction)
 {
     rTransaction.Reset();
     const CEComPtr<IPrivateSipUserAgentSvc> userAgent = GetUserAgent();
@@ -60,46 +60,47 @@ JxResult CSipSessionSvc::Invite(void* pOpaque, std::unique_ptr<CHeaderList> pExt
     }
     pExtraHeaders = pExtraHeaders == nullptr ? std::make_unique<CHeaderList>() : std::move(pExtraHeaders);
     ReplaceContactWithDummy(*pExtraHeaders);
-    return SendRequest(pOpaque, MakeMethod(eSIP_METHOD_INVITE), std::move(pExtraHeaders), std::move(pBody), nullptr, rTransaction, nullptr, nullptr,
-                       nullptr);
+    return SendRequest(pOpaque, MakeMethod(eSIP_METHOD_INVITE), std::move(pExtraHeaders), std::move(pBody), nullptr,
+                       rTransaction, nullptr, nullptr, nullptr);
 }
 
-JxResult CSipSessionSvc::Bye(void* pOpaque, std::unique_ptr<CHeaderList> pExtraHeaders, std::unique_ptr<CSipMessageBody> pBody,
-                             CEComPtr<ISipClientTransaction>& rTransaction)
+JxResult CSipSessionSvc::Bye(void* pOpaque, std::unique_ptr<CHeaderList> pExtraHeaders,
+                             std::unique_ptr<CSipMessageBody> pBody, CEComPtr<ISipClientTransaction>& rTransaction)
 {
-    return SendRequest(pOpaque, MakeMethod(eSIP_METHOD_BYE), std::move(pExtraHeaders), std::move(pBody), nullptr, rTransaction, nullptr, nullptr,
-                       nullptr);
+    return SendRequest(pOpaque, MakeMethod(eSIP_METHOD_BYE), std::move(pExtraHeaders), std::move(pBody), nullptr,
+                       rTransaction, nullptr, nullptr, nullptr);
 }
 
-JxResult CSipSessionSvc::SendRequest(void* pOpaque, const CToken& rtokMethod, std::unique_ptr<CHeaderList> pExtraHeaders,
-                                     std::unique_ptr<CSipMessageBody> pBody, void*, CEComPtr<ISipClientTransaction>& rTransaction,
-                                     CSipPacketPtr* ppPacket, ISipForkedDialogGrouperMgr*, const CToken*)
+JxResult CSipSessionSvc::SendRequest(void* pOpaque, const CToken& rtokMethod,
+                                     std::unique_ptr<CHeaderList> pExtraHeaders, std::unique_ptr<CSipMessageBody> pBody,
+                                     void*, CEComPtr<ISipClientTransaction>& rTransaction, CSipPacketPtr* ppPacket,
+                                     ISipForkedDialogGrouperMgr*, const CToken*)
 {
     rTransaction.Reset();
     const ESipMethod eMethod = JxConvertSipMethod(rtokMethod.View());
     JxResult res = IsSendingRequestAllowed(eMethod);
     if (JxFailed(res))
     {
-        JxTrace2(nullptr, g_rNode, "CSipSessionSvc(%p):%s- Sending %s is forbidden", this, eMethod == eSIP_METHOD_BYE ? "Bye" : "Invite",
-                 rtokMethod.CStr());
+        JxTrace2(nullptr, g_rNode, "CSipSessionSvc(%p):%s- Sending %s is forbidden", this,
+                 eMethod == eSIP_METHOD_BYE ? "Bye" : "Invite", rtokMethod.CStr());
         return res;
     }
 
     // Whoever else answers the INVITE that makes the dialog gets a context of his own.
     const CEComPtr<IPrivateSipUserAgentSvc> userAgent = GetUserAgent();
-    const bool bMakesDialog = eMethod == eSIP_METHOD_INVITE && userAgent && userAgent->GetState() != ISipUserAgentSvc::eESTABLISHED;
+    const bool bMakesDialog =
+        eMethod == eSIP_METHOD_INVITE && userAgent && userAgent->GetState() != ISipUserAgentSvc::eESTABLISHED;
     const CTransactionPtr pTransaction(
-        eMethod == eSIP_METHOD_BYE
-            ? static_cast<CSipSessionTransaction*>(new CSipSessionTransactionUacBye(*this))
-            : new CSipSessionTransactionUacInvite(*this, m_eState == EState::eESTABLISHED));
+        eMethod == eSIP_METHOD_BYE ? static_cast<CSipSessionTransaction*>(new CSipSessionTransactionUacBye(*this))
+                                   : new CSipSessionTransactionUacInvite(*this, m_eState == EState::eESTABLISHED));
     m_vecTransactions.push_back(pTransaction);
     m_pSending = pTransaction.Get();
-    res = CSipClientSvc::SendRequest(pOpaque, rtokMethod, std::move(pExtraHeaders), std::move(pBody), nullptr, rTransaction, ppPacket,
-                                     bMakesDialog ? this : nullptr, nullptr);
+    res = CSipClientSvc::SendRequest(pOpaque, rtokMethod, std::move(pExtraHeaders), std::move(pBody), nullptr,
+                                     rTransaction, ppPacket, bMakesDialog ? this : nullptr, nullptr);
     if (JxFailed(res))
     {
-        JxTrace2(nullptr, g_rNode, "CSipSessionSvc(%p):%s- Could not send %s (%x)", this, eMethod == eSIP_METHOD_BYE ? "Bye" : "Invite",
-                 rtokMethod.CStr(), res);
+        JxTrace2(nullptr, g_rNode, "CSipSessionSvc(%p):%s- Could not send %s (%x)", this,
+                 eMethod == eSIP_METHOD_BYE ? "Bye" : "Invite", rtokMethod.CStr(), res);
         pTransaction->Clear();
     }
     return res;
@@ -117,10 +118,12 @@ JxResult CSipSessionSvc::Ack(std::unique_ptr<CHeaderList> pExtraHeaders, std::un
         JxTrace2(nullptr, g_rNode, "CSipSessionSvc(%p)::Ack()-Manager is NULL", this);
         return resFE_INVALID_STATE;
     }
-    const auto it = std::ranges::find_if(m_vecTransactions, [](const CTransactionPtr& rTransaction) { return rTransaction->CanSendAck(); });
+    const auto it = std::ranges::find_if(
+        m_vecTransactions, [](const CTransactionPtr& rTransaction) { return rTransaction->CanSendAck(); });
     if (it == m_vecTransactions.end())
     {
-        JxTrace2(nullptr, g_rNode, "CSipSessionSvc(%p):Ack- Cannot send ACK (%zu transactions).", this, m_vecTransactions.size());
+        JxTrace2(nullptr, g_rNode, "CSipSessionSvc(%p):Ack- Cannot send ACK (%zu transactions).", this,
+                 m_vecTransactions.size());
         return resFE_INVALID_STATE;
     }
     const CTransactionPtr pTransaction = *it;
@@ -155,7 +158,9 @@ void CSipSessionSvc::EstablishDialog(const CSipPacket& rPacket, ESipDirection eD
     const CEComPtr<IPrivateSipUserAgentSvc> userAgent = GetUserAgent();
     if (!JX_ASSERT(userAgent.Get() != nullptr) || JxFailed(userAgent->Establish(rPacket, eDirection)))
     {
-        JxTrace2(nullptr, g_rNode, "CSipSessionSvc(%p)::EvEstablishSessionDialog- Failed to establish session dialog on %p.", this, userAgent.Get());
+        JxTrace2(nullptr, g_rNode,
+                 "CSipSessionSvc(%p)::EvEstablishSessionDialog- Failed to establish session dialog on %p.", this,
+                 userAgent.Get());
     }
     m_eState = EState::eESTABLISHED;
 }
@@ -165,8 +170,9 @@ void CSipSessionSvc::EndDialog(const CSipSessionTransaction& rTransaction, bool 
     const bool bHasDialog = m_eState == EState::eESTABLISHED || m_bDialogHeld;
     if (bHasDialog)
     {
-        m_bDialogHeld = std::ranges::any_of(m_vecTransactions, [&](const CTransactionPtr& rOther)
-                                            { return rOther.Get() != &rTransaction && rOther->IsHoldingSessionDialog(bFinal); });
+        m_bDialogHeld = std::ranges::any_of(m_vecTransactions, [&](const CTransactionPtr& rOther) {
+            return rOther.Get() != &rTransaction && rOther->IsHoldingSessionDialog(bFinal);
+        });
         const CEComPtr<IPrivateSipUserAgentSvc> userAgent = GetUserAgent();
         if (!m_bDialogHeld && JX_ASSERT(userAgent.Get() != nullptr))
         {
@@ -195,16 +201,19 @@ SSipRefusal CSipSessionSvc::IsReceivingRequestAllowed(const CSipPacket& rRequest
                  bUserAgent ? "manager" : "ISipUserAgent attached to the context", eMethod, &rRequest);
         return {CSipSessionTransaction::uSERVER_ERROR, resFE_SIPUSERAGENT_NO_USER_AGENT};
     }
-    if (const SSipRefusal stRefusal = FindContactRefusal(rRequest); eMethod == eSIP_METHOD_INVITE && stRefusal.m_uStatusCode != 0)
+    if (const SSipRefusal stRefusal = FindContactRefusal(rRequest);
+        eMethod == eSIP_METHOD_INVITE && stRefusal.m_uStatusCode != 0)
     {
-        JxTrace2(nullptr, g_rNode, "CSipSessionSvc(%p)::IsReceivingRequestAllowed- no Contact in INVITE %p; rejecting.", this, &rRequest);
+        JxTrace2(nullptr, g_rNode, "CSipSessionSvc(%p)::IsReceivingRequestAllowed- no Contact in INVITE %p; rejecting.",
+                 this, &rRequest);
         return stRefusal;
     }
     if (m_eState == EState::eTERMINATED || (eMethod == eSIP_METHOD_BYE && m_eState != EState::eESTABLISHED))
     {
         JxTrace2(nullptr, g_rNode,
-                 "CSipSessionSvc(%p)::IsReceivingRequestAllowed- no session transaction (session state %i); returning %x for request %i (%p).", this,
-                 static_cast<int>(m_eState), resFE_SIPUSERAGENT_NO_DIALOG, eMethod, &rRequest);
+                 "CSipSessionSvc(%p)::IsReceivingRequestAllowed- no session transaction (session state %i); returning "
+                 "%x for request %i (%p).",
+                 this, static_cast<int>(m_eState), resFE_SIPUSERAGENT_NO_DIALOG, eMethod, &rRequest);
         return {481, resFE_SIPUSERAGENT_NO_DIALOG};
     }
     SSipRefusal stWorst;
@@ -218,7 +227,8 @@ SSipRefusal CSipSessionSvc::IsReceivingRequestAllowed(const CSipPacket& rRequest
 
 CSipSessionTransaction* CSipSessionSvc::FindTransactionFor(const CSipPacket& rPacket) const
 {
-    const auto it = std::ranges::find_if(m_vecTransactions, [&](const CTransactionPtr& rTransaction) { return rTransaction->CanHandlePacket(rPacket); });
+    const auto it = std::ranges::find_if(
+        m_vecTransactions, [&](const CTransactionPtr& rTransaction) { return rTransaction->CanHandlePacket(rPacket); });
     return it == m_vecTransactions.end() ? nullptr : it->Get();
 }
 
@@ -236,10 +246,13 @@ ESipOwnerConfidenceLevel CSipSessionSvc::GetOwnerConfidenceLevel(const CSipPacke
     {
         switch (rPacket.GetRequestLine()->GetMethod())
         {
-        case eSIP_METHOD_ACK: return FindTransactionFor(rPacket) != nullptr ? eEXPECTED : eUNABLE;
+        case eSIP_METHOD_ACK:
+            return FindTransactionFor(rPacket) != nullptr ? eEXPECTED : eUNABLE;
         case eSIP_METHOD_INVITE:
-        case eSIP_METHOD_BYE: return IsReceivingRequestAllowed(rPacket).m_uStatusCode == 0 ? eEXPECTED : eEXPECTED_ERROR;
-        default: return eUNABLE;
+        case eSIP_METHOD_BYE:
+            return IsReceivingRequestAllowed(rPacket).m_uStatusCode == 0 ? eEXPECTED : eEXPECTED_ERROR;
+        default:
+            return eUNABLE;
         }
     }
     const CSipHeader* const pCSeq = rPacket.GetHeaderList().Get(eHDR_CSEQ);
@@ -261,14 +274,12 @@ CReqCtxCoreSvcPtr CSipSessionSvc::GetOwnerInstance(const CSipPacket& rPacket)
     }
     if (const SSipRefusal stRefusal = IsReceivingRequestAllowed(rPacket); stRefusal.m_uStatusCode != 0)
     {
-        return MakeSipRefuser(&GetSelf(), stRefusal,
-                              [this](void* pOpaque, const CSipPacket& rRequest, JxResult res)
-                              {
-                                  if (m_pMgr != nullptr)
-                                  {
-                                      m_pMgr->EvRequestRejected(*this, pOpaque, rRequest, res);
-                                  }
-                              });
+        return MakeSipRefuser(&GetSelf(), stRefusal, [this](void* pOpaque, const CSipPacket& rRequest, JxResult res) {
+            if (m_pMgr != nullptr)
+            {
+                m_pMgr->EvRequestRejected(*this, pOpaque, rRequest, res);
+            }
+        });
     }
     if (rPacket.GetRequestLine()->GetMethod() == eSIP_METHOD_BYE)
     {
@@ -283,7 +294,8 @@ CReqCtxCoreSvcPtr CSipSessionSvc::GetOwnerInstance(const CSipPacket& rPacket)
 
 // Forked dialogs
 
-void CSipSessionSvc::EvNewForkedDialog(std::shared_ptr<ISipForkedDialogGrouper> pGrouper, const CSipPacket& rPacket, IPrivateSipContext&)
+void CSipSessionSvc::EvNewForkedDialog(std::shared_ptr<ISipForkedDialogGrouper> pGrouper, const CSipPacket& rPacket,
+                                       IPrivateSipContext&)
 {
     if (m_pMgr != nullptr)
     {
@@ -292,7 +304,8 @@ void CSipSessionSvc::EvNewForkedDialog(std::shared_ptr<ISipForkedDialogGrouper> 
     }
 }
 
-JxResult CSipSessionSvc::HandleOriginalInviteResponseNewSession(void* pOpaque, ISipSessionSvc* pNewSession, const CSipPacket& rResponse)
+JxResult CSipSessionSvc::HandleOriginalInviteResponseNewSession(void* pOpaque, ISipSessionSvc* pNewSession,
+                                                                const CSipPacket& rResponse)
 {
     static constexpr const char* pszPREFIX = "HandleOriginalInviteResponseNewSession";
     if (pNewSession == nullptr)
@@ -305,7 +318,8 @@ JxResult CSipSessionSvc::HandleOriginalInviteResponseNewSession(void* pOpaque, I
         JxTrace2(nullptr, g_rNode, "CSipSessionSvc(%p):%s- m_pMgr is NULL", this, pszPREFIX);
         return resFE_INVALID_STATE;
     }
-    const auto it = std::ranges::find_if(m_vecForkedResponses, [&](const SForkedResponse& rst) { return rst.m_response.Get() == &rResponse; });
+    const auto it = std::ranges::find_if(
+        m_vecForkedResponses, [&](const SForkedResponse& rst) { return rst.m_response.Get() == &rResponse; });
     if (it == m_vecForkedResponses.end())
     {
         JxTrace2(nullptr, g_rNode, "CSipSessionSvc(%p):%s- Did not find packet %p.", this, pszPREFIX, &rResponse);
@@ -321,8 +335,8 @@ JxResult CSipSessionSvc::HandleOriginalInviteResponseNewSession(void* pOpaque, I
     const JxResult res = stResponse.m_pGrouper->ContextCreated(*newContext, *stResponse.m_response, pOpaque);
     if (JxFailed(res))
     {
-        JxTrace2(nullptr, g_rNode, "CSipSessionSvc(%p):%s- ISipForkedDialogGrouper %p could not handle the packet (%x)", this, pszPREFIX,
-                 stResponse.m_pGrouper.get(), res);
+        JxTrace2(nullptr, g_rNode, "CSipSessionSvc(%p):%s- ISipForkedDialogGrouper %p could not handle the packet (%x)",
+                 this, pszPREFIX, stResponse.m_pGrouper.get(), res);
         m_vecForkedResponses.push_back(stResponse); // Another context may take it.
     }
     return res;

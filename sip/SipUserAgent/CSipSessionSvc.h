@@ -1,8 +1,8 @@
 #pragma once
 
+#include "SipCore/CSipManagedSvc.h"
 #include "SipCore/ISipForkedDialogGrouper.h"
 #include "SipUserAgent/CSipClientSvc.h"
-#include "SipCore/CSipManagedSvc.h"
 #include "SipUserAgent/CSipSessionTransaction.h"
 #include "SipUserAgent/ISipSessionSvc.h"
 #include "SipUserAgent/ISipUserAgentSvc.h"
@@ -11,7 +11,8 @@ namespace JxTech
 {
 
 // See ISipSessionSvc. The work is that of its transactions: one for each INVITE and BYE.
-class CSipSessionSvc final : public CSipManagedSvc<CSipSessionSvc, ISipSessionSvc, ISipSessionMgr, CSipClientSvc>, private ISipForkedDialogGrouperMgr
+class CSipSessionSvc final : public CSipManagedSvc<CSipSessionSvc, ISipSessionSvc, ISipSessionMgr, CSipClientSvc>,
+                             private ISipForkedDialogGrouperMgr
 {
 public:
     static constexpr SEComGuid ms_clsid = CLSID_CSipSessionSvc;
@@ -22,12 +23,14 @@ public:
     JxResult Ack(std::unique_ptr<CHeaderList> pExtraHeaders, std::unique_ptr<CSipMessageBody> pBody) override;
     JxResult Bye(void* pOpaque, std::unique_ptr<CHeaderList> pExtraHeaders, std::unique_ptr<CSipMessageBody> pBody,
                  CEComPtr<ISipClientTransaction>& rTransaction) override;
-    JxResult HandleOriginalInviteResponseNewSession(void* pOpaque, ISipSessionSvc* pNewSession, const CSipPacket& rResponse) override;
+    JxResult HandleOriginalInviteResponseNewSession(void* pOpaque, ISipSessionSvc* pNewSession,
+                                                    const CSipPacket& rResponse) override;
 
     // An INVITE or BYE, also one that is sent again.
     JxResult SendRequest(void* pOpaque, const CToken& rtokMethod, std::unique_ptr<CHeaderList> pExtraHeaders,
-                         std::unique_ptr<CSipMessageBody> pBody, void* pOpaqueService, CEComPtr<ISipClientTransaction>& rTransaction,
-                         CSipPacketPtr* ppPacket, ISipForkedDialogGrouperMgr* pGrouperMgr, const CToken* ptokCreatingMethod) override;
+                         std::unique_ptr<CSipMessageBody> pBody, void* pOpaqueService,
+                         CEComPtr<ISipClientTransaction>& rTransaction, CSipPacketPtr* ppPacket,
+                         ISipForkedDialogGrouperMgr* pGrouperMgr, const CToken* ptokCreatingMethod) override;
 
     CReqCtxCoreSvcPtr GetReqCtxCoreSvc(const CSipPacket&, ESipDirection) override { return {}; }
     ESipOwnerConfidenceLevel GetOwnerConfidenceLevel(const CSipPacket& rPacket) override;
@@ -40,13 +43,18 @@ public:
     CEComPtr<IPrivateSipUserAgentSvc> GetUserAgent() const { return GetFromContext<IPrivateSipUserAgentSvc>(); }
     // The first response to the first INVITE makes the dialog.
     void EstablishDialog(const CSipPacket& rPacket, ESipDirection eDirection);
-    // The transaction is done with the dialog, which ends when no other one holds it. Final: the call is over, there is no
-    // next one.
+    // The transaction is done with the dialog, which ends when no other one holds it. Final: the call is over, there is
+    // no next one.
     void EndDialog(const CSipSessionTransaction& rTransaction, bool bFinal);
     void Forget(const CSipSessionTransaction& rTransaction);
 
 private:
-    enum class EState { eNOT_ESTABLISHED, eESTABLISHED, eTERMINATED };
+    enum class EState
+    {
+        eNOT_ESTABLISHED,
+        eESTABLISHED,
+        eTERMINATED
+    };
 
     // Holds the transaction, which is on the way to its end: the vector changes while they are asked.
     class CTransactionPtr
@@ -79,7 +87,7 @@ private:
     EState m_eState = EState::eNOT_ESTABLISHED;
     bool m_bDialogHeld = false; // Another transaction ends it.
     std::vector<CTransactionPtr> m_vecTransactions;
-    CSipSessionTransaction* m_pSending = nullptr; // While its request is being made.
+    CSipSessionTransaction* m_pSending = nullptr;      // While its request is being made.
     std::vector<SForkedResponse> m_vecForkedResponses; // That wait for a context.
 };
 

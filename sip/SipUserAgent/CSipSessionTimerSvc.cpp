@@ -25,7 +25,10 @@ bool IsSessionRequest(const CSipPacket& rPacket)
     return eMethod == eSIP_METHOD_INVITE || eMethod == eSIP_METHOD_UPDATE;
 }
 
-bool IsSuccess(const CSipPacket& rResponse) { return rResponse.GetStatusLine()->GetClass() == eSIP_STATUS_CLASS_SUCCESS; }
+bool IsSuccess(const CSipPacket& rResponse)
+{
+    return rResponse.GetStatusLine()->GetClass() == eSIP_STATUS_CLASS_SUCCESS;
+}
 
 // In seconds. False: the header is missing, or holds no number.
 bool ReadInterval(const CSipHeader* pHeader, uint32_t& ruSeconds)
@@ -123,7 +126,9 @@ JxResult CSipSessionTimerSvc::UpdatePacket(ISipRequestContext&, CSipPacket& rPac
             }
             if (m_bUseSessionExpires)
             {
-                AddSessionExpires(rHeaders, eRefresher == eREFRESHER_LOCAL ? "uac" : eRefresher == eREFRESHER_REMOTE ? "uas" : nullptr);
+                AddSessionExpires(rHeaders, eRefresher == eREFRESHER_LOCAL    ? "uac"
+                                            : eRefresher == eREFRESHER_REMOTE ? "uas"
+                                                                              : nullptr);
             }
         }
     }
@@ -184,7 +189,8 @@ bool CSipSessionTimerSvc::NegotiateRequest(const CHeaderList& rHeaders)
     const bool bPeerRefreshes = ptokRefresher != nullptr && *ptokRefresher == "uac";
     if (ptokRefresher != nullptr && !bPeerRefreshes && *ptokRefresher != "uas")
     {
-        JxTrace2(nullptr, g_rNode, "CSipSessionTimerSvc(%p)::OnPacketReceived-Invalid refresher parameter in incoming packet.", this);
+        JxTrace2(nullptr, g_rNode,
+                 "CSipSessionTimerSvc(%p)::OnPacketReceived-Invalid refresher parameter in incoming packet.", this);
         return false;
     }
 
@@ -227,7 +233,9 @@ bool CSipSessionTimerSvc::LearnFrom422(const CHeaderList& rHeaders)
     uint32_t uMinSE = 0;
     if (!ReadInterval(rHeaders.Get(eHDR_MIN_SE), uMinSE))
     {
-        JxTrace2(nullptr, g_rNode, "CSipSessionTimerSvc(%p)::OnPacketReceived-Invalid or missing Min-SE header in incoming 422 response", this);
+        JxTrace2(nullptr, g_rNode,
+                 "CSipSessionTimerSvc(%p)::OnPacketReceived-Invalid or missing Min-SE header in incoming 422 response",
+                 this);
         return false;
     }
     m_uMinSE = std::max(m_uMinSE, uMinSE);
@@ -252,7 +260,10 @@ void CSipSessionTimerSvc::OnSuccess(const CHeaderList& rHeaders)
     }
     else if (JxFailed(AcceptSessionExpires(*pSessionExpires)))
     {
-        JxTrace2(nullptr, g_rNode, "CSipSessionTimerSvc(%p)::OnPacketReceived-An error occurred preventing the reset of the session-timer.", this);
+        JxTrace2(
+            nullptr, g_rNode,
+            "CSipSessionTimerSvc(%p)::OnPacketReceived-An error occurred preventing the reset of the session-timer.",
+            this);
         m_bPeerSupportsTimer = false;
     }
     else
@@ -268,13 +279,17 @@ JxResult CSipSessionTimerSvc::AcceptSessionExpires(const CSipHeader& rSessionExp
     const bool bPeerRefreshes = ptokRefresher != nullptr && *ptokRefresher == "uas";
     if (ptokRefresher != nullptr && !bPeerRefreshes && *ptokRefresher != "uac")
     {
-        JxTrace2(nullptr, g_rNode, "CSipSessionTimerSvc(%p)::OnPacketReceived-Missing refresher parameter in incoming response", this);
+        JxTrace2(nullptr, g_rNode,
+                 "CSipSessionTimerSvc(%p)::OnPacketReceived-Missing refresher parameter in incoming response", this);
         return resFE_FAIL;
     }
     uint32_t uInterval = 0;
-    if (!ReadInterval(&rSessionExpires, uInterval) || (m_bUseSessionExpires && uInterval > m_uSessionExpires) || (m_bUseMinSE && uInterval < m_uMinSE))
+    if (!ReadInterval(&rSessionExpires, uInterval) || (m_bUseSessionExpires && uInterval > m_uSessionExpires) ||
+        (m_bUseMinSE && uInterval < m_uMinSE))
     {
-        JxTrace2(nullptr, g_rNode, "CSipSessionTimerSvc(%p)::OnPacketReceived-Invalid session-timer value (%u) in incoming response", this, uInterval);
+        JxTrace2(nullptr, g_rNode,
+                 "CSipSessionTimerSvc(%p)::OnPacketReceived-Invalid session-timer value (%u) in incoming response",
+                 this, uInterval);
         return resFE_FAIL;
     }
     m_eRefresher = bPeerRefreshes ? eREFRESHER_REMOTE : eREFRESHER_LOCAL;
@@ -335,12 +350,14 @@ void CSipSessionTimerSvc::StartTimers()
         return;
     }
     // A threshold that does not fit the interval would have the session end at once.
-    const auto isUsable = [uIntervalMs](uint64_t uThresholdMs) { return uThresholdMs != 0 && uThresholdMs < uIntervalMs; };
+    const auto isUsable = [uIntervalMs](uint64_t uThresholdMs) {
+        return uThresholdMs != 0 && uThresholdMs < uIntervalMs;
+    };
     if (m_eRefresher == eREFRESHER_LOCAL)
     {
         m_refreshTimer.Start(isUsable(m_uRefreshThresholdMs) ? uIntervalMs - m_uRefreshThresholdMs : uIntervalMs / 2);
     }
-    m_expirationTimer.Start(isUsable(m_uExpirationThresholdMs)             ? uIntervalMs - m_uExpirationThresholdMs
+    m_expirationTimer.Start(isUsable(m_uExpirationThresholdMs)         ? uIntervalMs - m_uExpirationThresholdMs
                             : uIntervalMs < 3 * uEXPIRATION_WARNING_MS ? uIntervalMs * 2 / 3
                                                                        : uIntervalMs - uEXPIRATION_WARNING_MS);
 }

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "SipCore/CoreThread.h"
 #include "SipCore/CSipManagedSvc.h"
+#include "SipCore/CoreThread.h"
 #include "SipUserAgent/ISipSessionTimerSvc.h"
 
 namespace JxTech

@@ -31,8 +31,8 @@ CEComPtr<ISipRequestContext> CSipSessionTransaction::MakeRequestContext(void* pO
     return MakeSipRequestContext(&m_rSession.GetSelf(), this, pOpaque);
 }
 
-void CSipSessionTransaction::TellManager(ISipRequestContext& rReqCtx, const CSipPacket& rResponse, CResponseEvent progress,
-                                         CResponseEvent success, CResponseEvent failure)
+void CSipSessionTransaction::TellManager(ISipRequestContext& rReqCtx, const CSipPacket& rResponse,
+                                         CResponseEvent progress, CResponseEvent success, CResponseEvent failure)
 {
     const auto control = GetSipEventControl<ISipClientEventControl>(rReqCtx);
     ISipSessionMgr* const pMgr = m_rSession.GetManager();
@@ -42,13 +42,18 @@ void CSipSessionTransaction::TellManager(ISipRequestContext& rReqCtx, const CSip
         return;
     }
     const ESipStatusClass eClass = rResponse.GetStatusLine()->GetClass();
-    const CResponseEvent event = eClass == eSIP_STATUS_CLASS_PROVISIONAL ? progress : eClass == eSIP_STATUS_CLASS_SUCCESS ? success : failure;
+    const CResponseEvent event = eClass == eSIP_STATUS_CLASS_PROVISIONAL ? progress
+                                 : eClass == eSIP_STATUS_CLASS_SUCCESS   ? success
+                                                                         : failure;
     (pMgr->*event)(m_rSession, *control, rResponse);
 }
 
 // A received BYE
 
-JxResult CSipSessionTransactionUasBye::AllowSendingRequest(ESipMethod) const { return resFE_INVALID_STATE; }
+JxResult CSipSessionTransactionUasBye::AllowSendingRequest(ESipMethod) const
+{
+    return resFE_INVALID_STATE;
+}
 
 SSipRefusal CSipSessionTransactionUasBye::AllowReceivingRequest(ESipMethod) const
 {
@@ -86,17 +91,19 @@ void CSipSessionTransactionUasBye::CallEvent(ISipRequestContext& rReqCtx, void*,
         pMgr->EvTerminated(m_rSession, *control, rBye);
         return;
     }
-    JxTrace2(nullptr, g_stSipNode<CSipSessionTransactionUasBye>, "CSipSessionTransactionUasBye(%p)::CallEvent- No manager; rejecting BYE %p.", this,
-             &rBye);
+    JxTrace2(nullptr, g_stSipNode<CSipSessionTransactionUasBye>,
+             "CSipSessionTransactionUasBye(%p)::CallEvent- No manager; rejecting BYE %p.", this, &rBye);
     control->SendResponse(uSERVER_ERROR, nullptr, nullptr, nullptr);
 }
 
-JxResult CSipSessionTransactionUasBye::SendResponse(ISipRequestContext& rReqCtx, const CSipPacket& rRequest, uint16_t uStatusCode,
-                                                    const char* pszReason, std::unique_ptr<CHeaderList> pExtraHeaders,
+JxResult CSipSessionTransactionUasBye::SendResponse(ISipRequestContext& rReqCtx, const CSipPacket& rRequest,
+                                                    uint16_t uStatusCode, const char* pszReason,
+                                                    std::unique_ptr<CHeaderList> pExtraHeaders,
                                                     std::unique_ptr<CSipMessageBody> pBody)
 {
-    const CNewSipPacketPtr response = CNewSipPacketPtr::Make(rRequest, uStatusCode, pszReason, CSipPacket::eDONT_COPY_RECORD_ROUTE,
-                                                             std::move(pExtraHeaders), std::move(pBody));
+    const CNewSipPacketPtr response =
+        CNewSipPacketPtr::Make(rRequest, uStatusCode, pszReason, CSipPacket::eDONT_COPY_RECORD_ROUTE,
+                               std::move(pExtraHeaders), std::move(pBody));
     const JxResult res = rReqCtx.UpdatePacket(*response);
     if (JxFailed(res))
     {
@@ -129,7 +136,10 @@ JxResult CSipSessionTransactionUasBye::OnPacketUpdated(ISipRequestContext& rReqC
 
 // A BYE of ours
 
-JxResult CSipSessionTransactionUacBye::AllowSendingRequest(ESipMethod) const { return resFE_INVALID_STATE; }
+JxResult CSipSessionTransactionUacBye::AllowSendingRequest(ESipMethod) const
+{
+    return resFE_INVALID_STATE;
+}
 
 SSipRefusal CSipSessionTransactionUacBye::AllowReceivingRequest(ESipMethod eMethod) const
 {
@@ -141,7 +151,8 @@ void CSipSessionTransactionUacBye::Clear()
     m_rSession.Forget(*this); // The BYE goes on until it is answered.
 }
 
-void CSipSessionTransactionUacBye::OnPacketReceived(ISipRequestContext& rReqCtx, const CSipPacket& rResponse, CSipCoreEventList& rEvents)
+void CSipSessionTransactionUacBye::OnPacketReceived(ISipRequestContext& rReqCtx, const CSipPacket& rResponse,
+                                                    CSipCoreEventList& rEvents)
 {
     rEvents.AddEvent(nullptr, this, false);
     if (IsFinalSipResponse(rResponse))
@@ -157,12 +168,14 @@ void CSipSessionTransactionUacBye::OnPacketReceived(ISipRequestContext& rReqCtx,
 
 void CSipSessionTransactionUacBye::CallEvent(ISipRequestContext& rReqCtx, void*, const CSipPacket& rResponse)
 {
-    TellManager(rReqCtx, rResponse, &ISipSessionMgr::EvByeProgress, &ISipSessionMgr::EvByeSuccess, &ISipSessionMgr::EvByeFailure);
+    TellManager(rReqCtx, rResponse, &ISipSessionMgr::EvByeProgress, &ISipSessionMgr::EvByeSuccess,
+                &ISipSessionMgr::EvByeFailure);
 }
 
 JxResult CSipSessionTransactionUacBye::OnPacketUpdated(ISipRequestContext& rReqCtx, CSipPacket& rBye)
 {
-    return SendUpdatedSipPacket(rReqCtx, rBye, {g_stSipNode<CSipSessionTransactionUacBye>, "CSipSessionTransactionUacBye", this});
+    return SendUpdatedSipPacket(rReqCtx, rBye,
+                                {g_stSipNode<CSipSessionTransactionUacBye>, "CSipSessionTransactionUacBye", this});
 }
 
 } // namespace JxTech

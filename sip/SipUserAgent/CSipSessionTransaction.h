@@ -3,16 +3,16 @@
 #include "ECom/CEComPtr.h"
 #include "SipCore/CSipReqCtxCoreSvc.h"
 #include "SipCore/ISipRequestContext.h"
-#include "SipUserAgent/ISipSessionSvc.h"
 #include "SipUserAgent/CSipAutomaticAnswererReqCtxSvc.h"
+#include "SipUserAgent/ISipSessionSvc.h"
 
 namespace JxTech
 {
 
 class CSipSessionSvc;
 
-// One INVITE or BYE of a session, sent or received, from the request to the last thing that it needs: the ACK of an INVITE
-// belongs to it, and the repetitions of its 2xx.
+// One INVITE or BYE of a session, sent or received, from the request to the last thing that it needs: the ACK of an
+// INVITE belongs to it, and the repetitions of its 2xx.
 //
 // The session asks its transactions what may happen next. Each lives until it has told the session that it is over, and
 // its request context needs it no more.
@@ -34,8 +34,8 @@ public:
     virtual bool CanSendAck() const { return false; }
     virtual JxResult Ack(std::unique_ptr<CHeaderList>, std::unique_ptr<CSipMessageBody>) { return resFE_INVALID_STATE; }
 
-    // Whether it still needs the dialog that another one wants to end; it then ends it with itself. Final: there will be no
-    // further call.
+    // Whether it still needs the dialog that another one wants to end; it then ends it with itself. Final: there will
+    // be no further call.
     virtual bool IsHoldingSessionDialog(bool bFinal) { return false; }
     // The context is given up, or the request could not be sent.
     virtual void Clear() = 0;
@@ -50,9 +50,10 @@ protected:
     virtual ~CSipSessionTransaction() = default;
 
     // Tells the manager of a response by the event for its class.
-    using CResponseEvent = void (ISipSessionMgr::*)(ISipSessionSvc& rSvc, ISipClientEventControl& rControl, const CSipPacket& rResponse);
-    void TellManager(ISipRequestContext& rReqCtx, const CSipPacket& rResponse, CResponseEvent progress, CResponseEvent success,
-                     CResponseEvent failure);
+    using CResponseEvent = void (ISipSessionMgr::*)(ISipSessionSvc& rSvc, ISipClientEventControl& rControl,
+                                                    const CSipPacket& rResponse);
+    void TellManager(ISipRequestContext& rReqCtx, const CSipPacket& rResponse, CResponseEvent progress,
+                     CResponseEvent success, CResponseEvent failure);
 
     CSipSessionSvc& m_rSession; // A reference on the transaction is one on the session's context too.
 
@@ -73,8 +74,9 @@ public:
     JxResult HandlePacket(const CSipPacket& rBye) override;
     void OnPacketReceived(ISipRequestContext& rReqCtx, const CSipPacket& rPacket, CSipCoreEventList& rEvents) override;
     void CallEvent(ISipRequestContext& rReqCtx, void* pOpaqueEvent, const CSipPacket& rBye) override;
-    JxResult SendResponse(ISipRequestContext& rReqCtx, const CSipPacket& rRequest, uint16_t uStatusCode, const char* pszReason,
-                          std::unique_ptr<CHeaderList> pExtraHeaders, std::unique_ptr<CSipMessageBody> pBody) override;
+    JxResult SendResponse(ISipRequestContext& rReqCtx, const CSipPacket& rRequest, uint16_t uStatusCode,
+                          const char* pszReason, std::unique_ptr<CHeaderList> pExtraHeaders,
+                          std::unique_ptr<CSipMessageBody> pBody) override;
     JxResult OnPacketUpdated(ISipRequestContext& rReqCtx, CSipPacket& rResponse) override;
     void OnRequestCancelled(ISipRequestContext&, const CSipPacket&) override {}
 };
@@ -89,7 +91,8 @@ public:
     SSipRefusal AllowReceivingRequest(ESipMethod eMethod) const override;
     void Clear() override;
 
-    void OnPacketReceived(ISipRequestContext& rReqCtx, const CSipPacket& rResponse, CSipCoreEventList& rEvents) override;
+    void OnPacketReceived(ISipRequestContext& rReqCtx, const CSipPacket& rResponse,
+                          CSipCoreEventList& rEvents) override;
     void CallEvent(ISipRequestContext& rReqCtx, void* pOpaqueEvent, const CSipPacket& rResponse) override;
     JxResult OnPacketUpdated(ISipRequestContext& rReqCtx, CSipPacket& rBye) override;
 };

@@ -36,7 +36,9 @@ JxResult CSipSessionTransactionUacInvite::AllowSendingRequest(ESipMethod eMethod
     {
         return resS_OK;
     }
-    return eMethod == eSIP_METHOD_INVITE ? resFE_SIPUSERAGENT_REQUEST_PENDING : m_bInDialog ? resS_OK : resFE_INVALID_STATE;
+    return eMethod == eSIP_METHOD_INVITE ? resFE_SIPUSERAGENT_REQUEST_PENDING
+           : m_bInDialog                 ? resS_OK
+                                         : resFE_INVALID_STATE;
 }
 
 SSipRefusal CSipSessionTransactionUacInvite::AllowReceivingRequest(ESipMethod eMethod) const
@@ -73,10 +75,12 @@ JxResult CSipSessionTransactionUacInvite::HandlePacket(const CSipPacket& rRespon
         return resS_OK;
 
     case EState::eANSWERED:
-        if (const uint16_t uFirst = m_reqCtx->GetLastReceivedPacket()->GetStatusLine()->GetCode(); uFirst != uStatusCode)
+        if (const uint16_t uFirst = m_reqCtx->GetLastReceivedPacket()->GetStatusLine()->GetCode();
+            uFirst != uStatusCode)
         {
-            JxTrace2(nullptr, g_rNode, "CSipSessionTransactionUacInvite(%p)::HandlePacket- Already received %u and now receives %u (%p)!", this,
-                     uFirst, uStatusCode, &rResponse);
+            JxTrace2(nullptr, g_rNode,
+                     "CSipSessionTransactionUacInvite(%p)::HandlePacket- Already received %u and now receives %u (%p)!",
+                     this, uFirst, uStatusCode, &rResponse);
             return resFE_FAIL;
         }
         return resS_OK; // The ACK will answer it.
@@ -85,9 +89,11 @@ JxResult CSipSessionTransactionUacInvite::HandlePacket(const CSipPacket& rRespon
         break;
     }
     const CNewSipPacketPtr ack = m_reqCtx->GetLastSentPacket();
-    if (rResponse.GetStatusLine()->GetClass() != eSIP_STATUS_CLASS_SUCCESS || !ack || JxFailed(m_reqCtx->SendPacketThroughTransportAsIs(*ack)))
+    if (rResponse.GetStatusLine()->GetClass() != eSIP_STATUS_CLASS_SUCCESS || !ack ||
+        JxFailed(m_reqCtx->SendPacketThroughTransportAsIs(*ack)))
     {
-        JxTrace2(nullptr, g_rNode, "CSipSessionTransactionUacInvite(%p)::HandlePacket- Failed to send ACK retransmission.", this);
+        JxTrace2(nullptr, g_rNode,
+                 "CSipSessionTransactionUacInvite(%p)::HandlePacket- Failed to send ACK retransmission.", this);
         return resFE_FAIL;
     }
     return resS_OK;
@@ -114,7 +120,8 @@ JxResult CSipSessionTransactionUacInvite::HandleFirstResponse(const CSipPacket& 
     return resS_OK;
 }
 
-void CSipSessionTransactionUacInvite::OnPacketReceived(ISipRequestContext&, const CSipPacket& rResponse, CSipCoreEventList& rEvents)
+void CSipSessionTransactionUacInvite::OnPacketReceived(ISipRequestContext&, const CSipPacket& rResponse,
+                                                       CSipCoreEventList& rEvents)
 {
     const CReqCtxCoreSvcPtr pSelf(this);
     rEvents.AddEvent(nullptr, this, false);
@@ -158,7 +165,8 @@ void CSipSessionTransactionUacInvite::OnResponseInDialog(const CSipPacket& rResp
     }
     userAgent->UpdateRoute(rResponse);
     const CSipHeader* const pTo = rResponse.GetHeaderList().Get(eHDR_TO, nullptr, 1);
-    if (const CToken* const ptokTag = pTo == nullptr ? nullptr : pTo->GetParam("tag"); ptokTag != nullptr && userAgent->GetRemoteTag().IsEmpty())
+    if (const CToken* const ptokTag = pTo == nullptr ? nullptr : pTo->GetParam("tag");
+        ptokTag != nullptr && userAgent->GetRemoteTag().IsEmpty())
     {
         userAgent->SetRemoteTag(*ptokTag);
     }
@@ -166,7 +174,8 @@ void CSipSessionTransactionUacInvite::OnResponseInDialog(const CSipPacket& rResp
 
 void CSipSessionTransactionUacInvite::CallEvent(ISipRequestContext& rReqCtx, void*, const CSipPacket& rResponse)
 {
-    TellManager(rReqCtx, rResponse, &ISipSessionMgr::EvProgress, &ISipSessionMgr::EvSuccess, &ISipSessionMgr::EvFailure);
+    TellManager(rReqCtx, rResponse, &ISipSessionMgr::EvProgress, &ISipSessionMgr::EvSuccess,
+                &ISipSessionMgr::EvFailure);
 }
 
 // Requests
@@ -182,11 +191,12 @@ void CSipSessionTransactionUacInvite::OnPacketReadyToSend(ISipRequestContext&, C
 JxResult CSipSessionTransactionUacInvite::OnPacketUpdated(ISipRequestContext& rReqCtx, CSipPacket& rPacket)
 {
     const bool bAck = rPacket.GetRequestLine()->GetMethod() == eSIP_METHOD_ACK;
-    const JxResult res = bAck ? rReqCtx.SendPacketThroughTransport(rPacket) : rReqCtx.SendPacketThroughTransaction(rPacket);
+    const JxResult res =
+        bAck ? rReqCtx.SendPacketThroughTransport(rPacket) : rReqCtx.SendPacketThroughTransaction(rPacket);
     if (JxFailed(res))
     {
-        JxTrace2(nullptr, g_rNode, "CSipSessionTransactionUacInvite(%p)::OnPacketUpdated- Failed to send %s %p (%x).", this, bAck ? "ACK" : "INVITE",
-                 &rPacket, res);
+        JxTrace2(nullptr, g_rNode, "CSipSessionTransactionUacInvite(%p)::OnPacketUpdated- Failed to send %s %p (%x).",
+                 this, bAck ? "ACK" : "INVITE", &rPacket, res);
     }
     return res;
 }
@@ -196,14 +206,17 @@ bool CSipSessionTransactionUacInvite::CanSendAck() const
     return m_eState == EState::eANSWERED;
 }
 
-JxResult CSipSessionTransactionUacInvite::Ack(std::unique_ptr<CHeaderList> pExtraHeaders, std::unique_ptr<CSipMessageBody> pBody)
+JxResult CSipSessionTransactionUacInvite::Ack(std::unique_ptr<CHeaderList> pExtraHeaders,
+                                              std::unique_ptr<CSipMessageBody> pBody)
 {
     const CReqCtxCoreSvcPtr pSelf(this);
     const CNewSipPacketPtr ack = CNewSipPacketPtr::Make("ACK", std::move(pExtraHeaders), std::move(pBody));
     const CEComPtr<IPrivateSipUserAgentSvc> userAgent = m_rSession.GetUserAgent();
     if (!userAgent || JxFailed(userAgent->CreateBasicRequest(*ack)))
     {
-        JxTrace2(nullptr, g_rNode, "CSipSessionTransactionUacInvite(%p)::Ack- ISipUserAgentSvc %p failed to create ACK.", this, userAgent.Get());
+        JxTrace2(nullptr, g_rNode,
+                 "CSipSessionTransactionUacInvite(%p)::Ack- ISipUserAgentSvc %p failed to create ACK.", this,
+                 userAgent.Get());
         return resFE_FAIL;
     }
     const CSipPacketPtr response = m_reqCtx->GetLastReceivedPacket();

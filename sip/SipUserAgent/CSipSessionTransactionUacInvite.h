@@ -20,14 +20,16 @@ public:
     CEComPtr<ISipRequestContext> MakeRequestContext(void* pOpaque) override;
     JxResult AllowSendingRequest(ESipMethod eMethod) const override;
     SSipRefusal AllowReceivingRequest(ESipMethod eMethod) const override;
-    bool CanHandlePacket(const CSipPacket& rPacket) const override; // A response that no SIP transaction waits for any more.
+    bool CanHandlePacket(
+        const CSipPacket& rPacket) const override; // A response that no SIP transaction waits for any more.
     bool CanSendAck() const override;
     JxResult Ack(std::unique_ptr<CHeaderList> pExtraHeaders, std::unique_ptr<CSipMessageBody> pBody) override;
     bool IsHoldingSessionDialog(bool bFinal) override;
     void Clear() override { Terminate(); }
 
     JxResult HandlePacket(const CSipPacket& rResponse) override;
-    void OnPacketReceived(ISipRequestContext& rReqCtx, const CSipPacket& rResponse, CSipCoreEventList& rEvents) override;
+    void OnPacketReceived(ISipRequestContext& rReqCtx, const CSipPacket& rResponse,
+                          CSipCoreEventList& rEvents) override;
     void CallEvent(ISipRequestContext& rReqCtx, void* pOpaqueEvent, const CSipPacket& rResponse) override;
     JxResult OnPacketUpdated(ISipRequestContext& rReqCtx, CSipPacket& rPacket) override;
     void OnPacketReadyToSend(ISipRequestContext& rReqCtx, CSipPacket& rPacket) override;
@@ -36,7 +38,7 @@ private:
     enum class EState
     {
         eCALLING,
-        eANSWERED,     // With a 2xx, that waits for the application's ACK.
+        eANSWERED, // With a 2xx, that waits for the application's ACK.
         eACKNOWLEDGED,
         eTERMINATED
     };

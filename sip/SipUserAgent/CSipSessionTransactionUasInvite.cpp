@@ -15,7 +15,8 @@ static SJxTraceNode& g_rNode = g_stSipNode<CSipSessionTransactionUasInvite>;
 
 JxResult CSipSessionTransactionUasInvite::AllowSendingRequest(ESipMethod eMethod) const
 {
-    return eMethod == eSIP_METHOD_INVITE && m_eState == EState::eACCEPTED ? resS_OK : resFE_SIPUSERAGENT_REQUEST_PENDING;
+    return eMethod == eSIP_METHOD_INVITE && m_eState == EState::eACCEPTED ? resS_OK
+                                                                          : resFE_SIPUSERAGENT_REQUEST_PENDING;
 }
 
 SSipRefusal CSipSessionTransactionUasInvite::AllowReceivingRequest(ESipMethod eMethod) const
@@ -26,7 +27,8 @@ SSipRefusal CSipSessionTransactionUasInvite::AllowReceivingRequest(ESipMethod eM
 
 bool CSipSessionTransactionUasInvite::CanHandlePacket(const CSipPacket& rPacket) const
 {
-    if (!rPacket.IsRequest() || rPacket.GetRequestLine()->GetMethod() != eSIP_METHOD_ACK || m_eState != EState::eACCEPTED)
+    if (!rPacket.IsRequest() || rPacket.GetRequestLine()->GetMethod() != eSIP_METHOD_ACK ||
+        m_eState != EState::eACCEPTED)
     {
         return false;
     }
@@ -63,7 +65,9 @@ JxResult CSipSessionTransactionUasInvite::HandleInvite(const CSipPacket& rInvite
     JxResult res = SetTargetFromContact(&m_rSession.GetSelf(), rInvite);
     if (JxFailed(res))
     {
-        JxTrace2(nullptr, g_rNode, "CSipSessionTransactionUasInvite(%p)::HandlePacket()- Could not set the current target (%x)", this, res);
+        JxTrace2(nullptr, g_rNode,
+                 "CSipSessionTransactionUasInvite(%p)::HandlePacket()- Could not set the current target (%x)", this,
+                 res);
         Terminate();
         return res;
     }
@@ -71,14 +75,17 @@ JxResult CSipSessionTransactionUasInvite::HandleInvite(const CSipPacket& rInvite
     res = ReceiveSipRequest(*CEComPtr<ISipRequestContext>(m_reqCtx), &m_rSession.GetSelf(), rInvite);
     if (JxFailed(res))
     {
-        JxTrace2(nullptr, g_rNode, "CSipSessionTransactionUasInvite(%p)::HandlePacket()- Could not create the transaction (%x); calling Terminate.",
+        JxTrace2(nullptr, g_rNode,
+                 "CSipSessionTransactionUasInvite(%p)::HandlePacket()- Could not create the transaction (%x); calling "
+                 "Terminate.",
                  this, res);
         Terminate();
     }
     return res;
 }
 
-void CSipSessionTransactionUasInvite::OnPacketReceived(ISipRequestContext&, const CSipPacket&, CSipCoreEventList& rEvents)
+void CSipSessionTransactionUasInvite::OnPacketReceived(ISipRequestContext&, const CSipPacket&,
+                                                       CSipCoreEventList& rEvents)
 {
     rEvents.AddEvent(nullptr, this, false);
 }
@@ -104,7 +111,8 @@ void CSipSessionTransactionUasInvite::CallEvent(ISipRequestContext& rReqCtx, voi
     const auto control = GetSipEventControl<ISipServerEventControl>(rReqCtx);
     if (pMgr == nullptr)
     {
-        JxTrace2(nullptr, g_rNode, "CSipSessionTransactionUasInvite(%p)::CallEvent- No manager; rejecting INVITE %p.", this, &rRequest);
+        JxTrace2(nullptr, g_rNode, "CSipSessionTransactionUasInvite(%p)::CallEvent- No manager; rejecting INVITE %p.",
+                 this, &rRequest);
         control->SendResponse(uSERVER_ERROR, nullptr, nullptr, nullptr);
     }
     else if (m_bReInvite)
@@ -137,26 +145,31 @@ void CSipSessionTransactionUasInvite::OnRequestCancelled(ISipRequestContext& rRe
 
 // Answers
 
-JxResult CSipSessionTransactionUasInvite::SendResponse(ISipRequestContext& rReqCtx, const CSipPacket& rRequest, uint16_t uStatusCode,
-                                                       const char* pszReason, std::unique_ptr<CHeaderList> pExtraHeaders,
+JxResult CSipSessionTransactionUasInvite::SendResponse(ISipRequestContext& rReqCtx, const CSipPacket& rRequest,
+                                                       uint16_t uStatusCode, const char* pszReason,
+                                                       std::unique_ptr<CHeaderList> pExtraHeaders,
                                                        std::unique_ptr<CSipMessageBody> pBody)
 {
     const bool bForDialog = uStatusCode != 100 && JxGetSipStatusClass(uStatusCode) <= eSIP_STATUS_CLASS_SUCCESS;
     const CNewSipPacketPtr response =
-        CNewSipPacketPtr::Make(rRequest, uStatusCode, pszReason, bForDialog ? CSipPacket::eCOPY_RECORD_ROUTE : CSipPacket::eDONT_COPY_RECORD_ROUTE,
+        CNewSipPacketPtr::Make(rRequest, uStatusCode, pszReason,
+                               bForDialog ? CSipPacket::eCOPY_RECORD_ROUTE : CSipPacket::eDONT_COPY_RECORD_ROUTE,
                                std::move(pExtraHeaders), std::move(pBody));
     if (bForDialog)
     {
         if (const JxResult res = AddSipContact(&m_rSession.GetSelf(), *response); JxFailed(res))
         {
-            JxTrace2(nullptr, g_rNode, "CSipSessionTransactionUasInvite(%p)::SendResponse()-Validation of the user agent failed (%x)", this, res);
+            JxTrace2(nullptr, g_rNode,
+                     "CSipSessionTransactionUasInvite(%p)::SendResponse()-Validation of the user agent failed (%x)",
+                     this, res);
             return res;
         }
     }
     const JxResult res = rReqCtx.UpdatePacket(*response);
     if (JxFailed(res))
     {
-        JxTrace2(nullptr, g_rNode, "CSipSessionTransactionUasInvite(%p)::SendResponse()-Could not update the packet (%x)", this, res);
+        JxTrace2(nullptr, g_rNode,
+                 "CSipSessionTransactionUasInvite(%p)::SendResponse()-Could not update the packet (%x)", this, res);
         return res;
     }
     return res == resSW_SIPCORE_WAIT_ASYNC_RESPONSE ? resS_OK : OnPacketUpdated(rReqCtx, *response);
@@ -168,7 +181,8 @@ JxResult CSipSessionTransactionUasInvite::OnPacketUpdated(ISipRequestContext& rR
     const JxResult res = rReqCtx.SendPacketThroughTransaction(rResponse);
     if (JxFailed(res))
     {
-        JxTrace2(nullptr, g_rNode, "CSipSessionTransactionUasInvite(%p)::OnPacketUpdated()-Could not send the response (%x)", this, res);
+        JxTrace2(nullptr, g_rNode,
+                 "CSipSessionTransactionUasInvite(%p)::OnPacketUpdated()-Could not send the response (%x)", this, res);
     }
 
     const ESipStatusClass eClass = rResponse.GetStatusLine()->GetClass();
@@ -215,8 +229,10 @@ void CSipSessionTransactionUasInvite::Repeat2xx()
 {
     if (JxFailed(m_reqCtx->SendPacketThroughTransportAsIs(*m_2xx)))
     {
-        JxTrace2(nullptr, g_rNode, "CSipSessionTransactionUasInvite(%p)::EvTimerServiceMgrAwaken- Failed to send 2xx retransmission on %p.", this,
-                 m_reqCtx.Get());
+        JxTrace2(
+            nullptr, g_rNode,
+            "CSipSessionTransactionUasInvite(%p)::EvTimerServiceMgrAwaken- Failed to send 2xx retransmission on %p.",
+            this, m_reqCtx.Get());
     }
 }
 

@@ -10,7 +10,10 @@ namespace JxTech
 class CSipSessionTransactionUasInvite final : public CSipSessionTransaction
 {
 public:
-    CSipSessionTransactionUasInvite(CSipSessionSvc& rSession, bool bReInvite) : CSipSessionTransaction(rSession), m_bReInvite(bReInvite) {}
+    CSipSessionTransactionUasInvite(CSipSessionSvc& rSession, bool bReInvite)
+        : CSipSessionTransaction(rSession), m_bReInvite(bReInvite)
+    {
+    }
 
     JxResult AllowSendingRequest(ESipMethod eMethod) const override;
     SSipRefusal AllowReceivingRequest(ESipMethod eMethod) const override;
@@ -21,8 +24,9 @@ public:
     JxResult HandlePacket(const CSipPacket& rRequest) override;
     void OnPacketReceived(ISipRequestContext& rReqCtx, const CSipPacket& rRequest, CSipCoreEventList& rEvents) override;
     void CallEvent(ISipRequestContext& rReqCtx, void* pOpaqueEvent, const CSipPacket& rRequest) override;
-    JxResult SendResponse(ISipRequestContext& rReqCtx, const CSipPacket& rRequest, uint16_t uStatusCode, const char* pszReason,
-                          std::unique_ptr<CHeaderList> pExtraHeaders, std::unique_ptr<CSipMessageBody> pBody) override;
+    JxResult SendResponse(ISipRequestContext& rReqCtx, const CSipPacket& rRequest, uint16_t uStatusCode,
+                          const char* pszReason, std::unique_ptr<CHeaderList> pExtraHeaders,
+                          std::unique_ptr<CSipMessageBody> pBody) override;
     JxResult OnPacketUpdated(ISipRequestContext& rReqCtx, CSipPacket& rResponse) override;
     void OnRequestCancelled(ISipRequestContext& rReqCtx, const CSipPacket& rCancel) override;
 

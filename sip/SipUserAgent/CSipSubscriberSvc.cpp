@@ -46,11 +46,13 @@ JxResult CSipSubscriberSvc::SetMinimumExpiration(const CString& rstrEvent, uint3
 bool CSipSubscriberSvc::IsSubscribed(const CString& rstrEvent, const CString& rstrId) const
 {
     const SSubscription* const pstSubscription = m_subscriptions.Find(rstrEvent, rstrId);
-    return pstSubscription != nullptr && pstSubscription->m_timer.IsRunning() && !pstSubscription->m_bWaitingFinalNotify;
+    return pstSubscription != nullptr && pstSubscription->m_timer.IsRunning() &&
+           !pstSubscription->m_bWaitingFinalNotify;
 }
 
-JxResult CSipSubscriberSvc::AddSubscription(const CString& rstrEvent, const CString& rstrId, uint32_t uExpirationSec, bool bSendsSubscribe,
-                                            std::unique_ptr<CGenParamList> pEventParams, SSubscription*& rpSubscription)
+JxResult CSipSubscriberSvc::AddSubscription(const CString& rstrEvent, const CString& rstrId, uint32_t uExpirationSec,
+                                            bool bSendsSubscribe, std::unique_ptr<CGenParamList> pEventParams,
+                                            SSubscription*& rpSubscription)
 {
     if (!GetFromContext<ISipUserAgentSvc>())
     {
@@ -60,22 +62,27 @@ JxResult CSipSubscriberSvc::AddSubscription(const CString& rstrEvent, const CStr
     const SEventInfo* const pstEvent = m_subscriptions.FindEvent(rstrEvent);
     if (pstEvent == nullptr)
     {
-        JxTrace2(nullptr, g_rNode, "CSipSubscriberSvc(%p)::AddSubscription-Unable to add subscription: unknown event: %s", this, rstrEvent.CStr());
+        JxTrace2(nullptr, g_rNode,
+                 "CSipSubscriberSvc(%p)::AddSubscription-Unable to add subscription: unknown event: %s", this,
+                 rstrEvent.CStr());
         return resFE_INVALID_ARGUMENT;
     }
 
     rpSubscription = m_subscriptions.Find(rstrEvent, rstrId);
     if (rpSubscription == nullptr)
     {
-        rpSubscription = m_subscriptions.Add(*this, SSipSubscriptionName{CToken(CToken::eCS_SIP_HEADER, rstrEvent), rstrId});
+        rpSubscription =
+            m_subscriptions.Add(*this, SSipSubscriptionName{CToken(CToken::eCS_SIP_HEADER, rstrEvent), rstrId});
         rpSubscription->m_bSendsSubscribe = bSendsSubscribe;
         rpSubscription->m_pEventParams = std::move(pEventParams);
         rpSubscription->m_uExpiringThresholdMs = pstEvent->m_uExpiringThresholdMs;
     }
-    else if (rpSubscription->m_timer.IsRunning()
-             || (rpSubscription->m_bNotifyAccepted && (!rstrId.IsEmpty() || rpSubscription->m_eDialogState != EDialogState::eNOT_IN_DIALOG)))
+    else if (rpSubscription->m_timer.IsRunning() ||
+             (rpSubscription->m_bNotifyAccepted &&
+              (!rstrId.IsEmpty() || rpSubscription->m_eDialogState != EDialogState::eNOT_IN_DIALOG)))
     {
-        JxTrace2(nullptr, g_rNode, "CSipSubscriberSvc(%p)::AddSubscription-Unable to add subscription for id = %s", this, rstrId.CStr());
+        JxTrace2(nullptr, g_rNode, "CSipSubscriberSvc(%p)::AddSubscription-Unable to add subscription for id = %s",
+                 this, rstrId.CStr());
         return resFE_INVALID_ARGUMENT;
     }
     Activate(*rpSubscription, uExpirationSec != 0 ? uExpirationSec : pstEvent->m_uDefaultExpirationSec);
@@ -103,7 +110,8 @@ void CSipSubscriberSvc::ResetExpiration(SSubscription& rstSubscription, uint64_t
     const uint64_t uThresholdMs = rstSubscription.m_uExpiringThresholdMs;
     rstSubscription.m_uExpirationTimeMs = CTimer::GetSystemUpTimeMs() + uDelayMs;
     rstSubscription.m_bExpiringPhase = uThresholdMs != 0 && uDelayMs > uThresholdMs;
-    JX_ASSERT(JxSucceeded(rstSubscription.m_timer.Start(rstSubscription.m_bExpiringPhase ? uDelayMs - uThresholdMs : uDelayMs)));
+    JX_ASSERT(JxSucceeded(
+        rstSubscription.m_timer.Start(rstSubscription.m_bExpiringPhase ? uDelayMs - uThresholdMs : uDelayMs)));
 }
 
 void CSipSubscriberSvc::LeaveDialog(SSubscription& rstSubscription)
@@ -138,8 +146,8 @@ void CSipSubscriberSvc::OnTimer(SSubscription& rstSubscription)
     m_pMgr->EvExpired(*this, stName.m_tokEvent, stName.m_strId);
 }
 
-JxResult CSipSubscriberSvc::CreateSubscription(const CString& rstrEvent, const CString& rstrId, uint32_t uExpirationSec, bool bSendsSubscribe,
-                                               std::unique_ptr<CGenParamList> pEventParams)
+JxResult CSipSubscriberSvc::CreateSubscription(const CString& rstrEvent, const CString& rstrId, uint32_t uExpirationSec,
+                                               bool bSendsSubscribe, std::unique_ptr<CGenParamList> pEventParams)
 {
     if (m_pMgr == nullptr)
     {
@@ -147,7 +155,8 @@ JxResult CSipSubscriberSvc::CreateSubscription(const CString& rstrEvent, const C
         return resFE_INVALID_STATE;
     }
     SSubscription* pstSubscription = nullptr;
-    return AddSubscription(rstrEvent, rstrId, uExpirationSec, bSendsSubscribe, std::move(pEventParams), pstSubscription);
+    return AddSubscription(rstrEvent, rstrId, uExpirationSec, bSendsSubscribe, std::move(pEventParams),
+                           pstSubscription);
 }
 
 JxResult CSipSubscriberSvc::AbortSubscription(const CString& rstrEvent, const CString& rstrId)
@@ -160,14 +169,15 @@ JxResult CSipSubscriberSvc::AbortSubscription(const CString& rstrEvent, const CS
     SSubscription* const pstSubscription = m_subscriptions.Find(rstrEvent, rstrId);
     if (pstSubscription == nullptr)
     {
-        JxTrace2(nullptr, g_rNode, "CSipSubscriberSvc(%p)::AbortSubscription-Subscription \"%s;%s\" does not exist", this, rstrEvent.CStr(),
-                 rstrId.CStr());
+        JxTrace2(nullptr, g_rNode, "CSipSubscriberSvc(%p)::AbortSubscription-Subscription \"%s;%s\" does not exist",
+                 this, rstrEvent.CStr(), rstrId.CStr());
         return resFE_INVALID_ARGUMENT;
     }
     if (!pstSubscription->m_timer.IsRunning())
     {
-        JxTrace2(nullptr, g_rNode, "CSipSubscriberSvc(%p)::AbortSubscription-Subscription \"%s;%s\" is already terminated", this, rstrEvent.CStr(),
-                 rstrId.CStr());
+        JxTrace2(nullptr, g_rNode,
+                 "CSipSubscriberSvc(%p)::AbortSubscription-Subscription \"%s;%s\" is already terminated", this,
+                 rstrEvent.CStr(), rstrId.CStr());
         return resFE_INVALID_STATE;
     }
     pstSubscription->m_timer.Stop();
@@ -216,31 +226,36 @@ JxResult CSipSubscriberSvc::FindActive(const char* pszOperation, const CString& 
     rpSubscription = m_subscriptions.Find(rstrEvent, rstrId);
     if (rpSubscription == nullptr || !IsSubscribed(rstrEvent, rstrId))
     {
-        JxTrace2(nullptr, g_rNode, "CSipSubscriberSvc(%p)::%s-subscription \"%s;%s\" %s", this, pszOperation, rstrEvent.CStr(), rstrId.CStr(),
-                 rpSubscription == nullptr ? "does not exist" : "is not active");
+        JxTrace2(nullptr, g_rNode, "CSipSubscriberSvc(%p)::%s-subscription \"%s;%s\" %s", this, pszOperation,
+                 rstrEvent.CStr(), rstrId.CStr(), rpSubscription == nullptr ? "does not exist" : "is not active");
         return resFE_INVALID_ARGUMENT;
     }
     return resS_OK;
 }
 
-JxResult CSipSubscriberSvc::Subscribe(const CString& rstrEvent, const CString& rstrId, uint32_t uExpirationSec, void* pOpaque,
-                                      std::unique_ptr<CHeaderList> pExtraHeaders, std::unique_ptr<CSipMessageBody> pBody,
-                                      std::unique_ptr<CGenParamList> pEventParams, CEComPtr<ISipClientTransaction>& rTransaction)
+JxResult CSipSubscriberSvc::Subscribe(const CString& rstrEvent, const CString& rstrId, uint32_t uExpirationSec,
+                                      void* pOpaque, std::unique_ptr<CHeaderList> pExtraHeaders,
+                                      std::unique_ptr<CSipMessageBody> pBody,
+                                      std::unique_ptr<CGenParamList> pEventParams,
+                                      CEComPtr<ISipClientTransaction>& rTransaction)
 {
     rTransaction.Reset();
     SSubscription* pstSubscription = nullptr;
     JxResult res = CheckReadyToSend("Subscribe");
-    res = JxFailed(res) ? res : AddSubscription(rstrEvent, rstrId, uExpirationSec, true, std::move(pEventParams), pstSubscription);
+    res = JxFailed(res)
+              ? res
+              : AddSubscription(rstrEvent, rstrId, uExpirationSec, true, std::move(pEventParams), pstSubscription);
     if (JxFailed(res))
     {
         return res;
     }
-    return SendSubscribe(*pstSubscription, uExpirationSec != 0 ? std::optional(uExpirationSec) : std::nullopt, pOpaque, std::move(pExtraHeaders),
-                         std::move(pBody), rTransaction);
+    return SendSubscribe(*pstSubscription, uExpirationSec != 0 ? std::optional(uExpirationSec) : std::nullopt, pOpaque,
+                         std::move(pExtraHeaders), std::move(pBody), rTransaction);
 }
 
-JxResult CSipSubscriberSvc::Fetch(const CString& rstrEvent, const CString& rstrId, void* pOpaque, std::unique_ptr<CHeaderList> pExtraHeaders,
-                                  std::unique_ptr<CSipMessageBody> pBody, std::unique_ptr<CGenParamList> pEventParams,
+JxResult CSipSubscriberSvc::Fetch(const CString& rstrEvent, const CString& rstrId, void* pOpaque,
+                                  std::unique_ptr<CHeaderList> pExtraHeaders, std::unique_ptr<CSipMessageBody> pBody,
+                                  std::unique_ptr<CGenParamList> pEventParams,
                                   CEComPtr<ISipClientTransaction>& rTransaction)
 {
     rTransaction.Reset();
@@ -255,9 +270,10 @@ JxResult CSipSubscriberSvc::Fetch(const CString& rstrEvent, const CString& rstrI
     return SendSubscribe(*pstSubscription, 0, pOpaque, std::move(pExtraHeaders), std::move(pBody), rTransaction);
 }
 
-JxResult CSipSubscriberSvc::Refresh(const CString& rstrEvent, const CString& rstrId, uint32_t uExpirationSec, void* pOpaque,
-                                    std::unique_ptr<CHeaderList> pExtraHeaders, std::unique_ptr<CSipMessageBody> pBody,
-                                    std::unique_ptr<CGenParamList> pEventParams, CEComPtr<ISipClientTransaction>& rTransaction)
+JxResult CSipSubscriberSvc::Refresh(const CString& rstrEvent, const CString& rstrId, uint32_t uExpirationSec,
+                                    void* pOpaque, std::unique_ptr<CHeaderList> pExtraHeaders,
+                                    std::unique_ptr<CSipMessageBody> pBody, std::unique_ptr<CGenParamList> pEventParams,
+                                    CEComPtr<ISipClientTransaction>& rTransaction)
 {
     rTransaction.Reset();
     SSubscription* pstSubscription = nullptr;
@@ -278,11 +294,14 @@ JxResult CSipSubscriberSvc::Refresh(const CString& rstrEvent, const CString& rst
     {
         pstSubscription->m_pEventParams = pEventParams->IsEmpty() ? nullptr : std::move(pEventParams);
     }
-    return SendSubscribe(*pstSubscription, uExpirationSec, pOpaque, std::move(pExtraHeaders), std::move(pBody), rTransaction);
+    return SendSubscribe(*pstSubscription, uExpirationSec, pOpaque, std::move(pExtraHeaders), std::move(pBody),
+                         rTransaction);
 }
 
-JxResult CSipSubscriberSvc::Terminate(const CString& rstrEvent, const CString& rstrId, void* pOpaque, std::unique_ptr<CHeaderList> pExtraHeaders,
-                                      std::unique_ptr<CSipMessageBody> pBody, CEComPtr<ISipClientTransaction>& rTransaction)
+JxResult CSipSubscriberSvc::Terminate(const CString& rstrEvent, const CString& rstrId, void* pOpaque,
+                                      std::unique_ptr<CHeaderList> pExtraHeaders,
+                                      std::unique_ptr<CSipMessageBody> pBody,
+                                      CEComPtr<ISipClientTransaction>& rTransaction)
 {
     rTransaction.Reset();
     SSubscription* pstSubscription = nullptr;
@@ -299,20 +318,23 @@ JxResult CSipSubscriberSvc::Terminate(const CString& rstrEvent, const CString& r
     return SendSubscribe(*pstSubscription, 0, pOpaque, std::move(pExtraHeaders), std::move(pBody), rTransaction);
 }
 
-JxResult CSipSubscriberSvc::SendSubscribe(SSubscription& rstSubscription, std::optional<uint32_t> uExpirationSec, void* pOpaque,
-                                          std::unique_ptr<CHeaderList> pExtraHeaders, std::unique_ptr<CSipMessageBody> pBody,
+JxResult CSipSubscriberSvc::SendSubscribe(SSubscription& rstSubscription, std::optional<uint32_t> uExpirationSec,
+                                          void* pOpaque, std::unique_ptr<CHeaderList> pExtraHeaders,
+                                          std::unique_ptr<CSipMessageBody> pBody,
                                           CEComPtr<ISipClientTransaction>& rTransaction)
 {
     pExtraHeaders = pExtraHeaders == nullptr ? std::make_unique<CHeaderList>() : std::move(pExtraHeaders);
     const CGenParamList* const pParams = rstSubscription.m_pEventParams.get();
-    SetSipSubscriptionName(*pExtraHeaders, rstSubscription.m_stName, pParams == nullptr ? nullptr : std::make_unique<CGenParamList>(*pParams));
+    SetSipSubscriptionName(*pExtraHeaders, rstSubscription.m_stName,
+                           pParams == nullptr ? nullptr : std::make_unique<CGenParamList>(*pParams));
     if (uExpirationSec)
     {
         SetSipSeconds(*pExtraHeaders, eHDR_EXPIRES, *uExpirationSec);
     }
     ReplaceContactWithDummy(*pExtraHeaders);
-    const JxResult res = SendRequest(pOpaque, CToken(CToken::eCS_SIP_HEADER, JxConvertSipMethod(eSIP_METHOD_SUBSCRIBE)), std::move(pExtraHeaders),
-                                     std::move(pBody), nullptr, rTransaction, nullptr, nullptr, nullptr);
+    const JxResult res =
+        SendRequest(pOpaque, CToken(CToken::eCS_SIP_HEADER, JxConvertSipMethod(eSIP_METHOD_SUBSCRIBE)),
+                    std::move(pExtraHeaders), std::move(pBody), nullptr, rTransaction, nullptr, nullptr, nullptr);
     if (JxFailed(res))
     {
         JxTrace2(nullptr, g_rNode, "CSipSubscriberSvc(%p)::SendSubscribeHelper-unable to send SUBSCRIBE request", this);
@@ -324,12 +346,15 @@ JxResult CSipSubscriberSvc::SendSubscribe(SSubscription& rstSubscription, std::o
     return res;
 }
 
-JxResult CSipSubscriberSvc::SendRequest(void* pOpaque, const CToken& rtokMethod, std::unique_ptr<CHeaderList> pExtraHeaders,
-                                        std::unique_ptr<CSipMessageBody> pBody, void* pOpaqueService, CEComPtr<ISipClientTransaction>& rTransaction,
-                                        CSipPacketPtr* ppPacket, ISipForkedDialogGrouperMgr*, const CToken*)
+JxResult CSipSubscriberSvc::SendRequest(void* pOpaque, const CToken& rtokMethod,
+                                        std::unique_ptr<CHeaderList> pExtraHeaders,
+                                        std::unique_ptr<CSipMessageBody> pBody, void* pOpaqueService,
+                                        CEComPtr<ISipClientTransaction>& rTransaction, CSipPacketPtr* ppPacket,
+                                        ISipForkedDialogGrouperMgr*, const CToken*)
 {
     rTransaction.Reset();
-    SSubscription* const pstSubscription = pExtraHeaders == nullptr ? nullptr : m_subscriptions.Find(GetSipSubscriptionName(*pExtraHeaders));
+    SSubscription* const pstSubscription =
+        pExtraHeaders == nullptr ? nullptr : m_subscriptions.Find(GetSipSubscriptionName(*pExtraHeaders));
     if (pstSubscription == nullptr)
     {
         return resFE_INVALID_STATE; // The context was cleared meanwhile.
@@ -348,8 +373,8 @@ JxResult CSipSubscriberSvc::SendRequest(void* pOpaque, const CToken& rtokMethod,
         Activate(*pstSubscription, uExpirationSec); // The refusal of a former request has ended it.
     }
 
-    const JxResult res = CSipClientSvc::SendRequest(pOpaque, rtokMethod, std::move(pExtraHeaders), std::move(pBody), pOpaqueService, rTransaction,
-                                                    ppPacket, nullptr, nullptr);
+    const JxResult res = CSipClientSvc::SendRequest(pOpaque, rtokMethod, std::move(pExtraHeaders), std::move(pBody),
+                                                    pOpaqueService, rTransaction, ppPacket, nullptr, nullptr);
     if (JxSucceeded(res))
     {
         JX_ASSERT(JxSucceeded(pstSubscription->m_reqCtx.QueryFrom(rTransaction.Get())));
@@ -359,7 +384,8 @@ JxResult CSipSubscriberSvc::SendRequest(void* pOpaque, const CToken& rtokMethod,
 
 // Responses
 
-void CSipSubscriberSvc::OnPacketReceived(ISipRequestContext& rReqCtx, const CSipPacket& rPacket, CSipCoreEventList& rEvents)
+void CSipSubscriberSvc::OnPacketReceived(ISipRequestContext& rReqCtx, const CSipPacket& rPacket,
+                                         CSipCoreEventList& rEvents)
 {
     SSubscription* pstSubscription = nullptr; // Of a response.
     if (rPacket.IsResponse())
@@ -404,7 +430,8 @@ void CSipSubscriberSvc::CallEvent(ISipRequestContext& rReqCtx, void* pOpaqueEven
     OnResponse(*control, *static_cast<SSubscription*>(pOpaqueEvent), rPacket);
 }
 
-void CSipSubscriberSvc::OnResponse(ISipClientEventControl& rControl, SSubscription& rstSubscription, const CSipPacket& rResponse)
+void CSipSubscriberSvc::OnResponse(ISipClientEventControl& rControl, SSubscription& rstSubscription,
+                                   const CSipPacket& rResponse)
 {
     const SSipSubscriptionName stName = rstSubscription.m_stName;
     const CString& rstrEvent = stName.m_tokEvent;
@@ -439,7 +466,8 @@ void CSipSubscriberSvc::OnResponse(ISipClientEventControl& rControl, SSubscripti
 void CSipSubscriberSvc::OnSuccess(SSubscription& rstSubscription, const CSipPacket& rResponse)
 {
     uint32_t uGrantedSec = 0;
-    if (!rstSubscription.m_bWaitingFinalNotify && GetSipSeconds(rResponse.GetHeaderList(), eHDR_EXPIRES, uGrantedSec) && uGrantedSec != 0)
+    if (!rstSubscription.m_bWaitingFinalNotify && GetSipSeconds(rResponse.GetHeaderList(), eHDR_EXPIRES, uGrantedSec) &&
+        uGrantedSec != 0)
     {
         const uint64_t uGrantedMs = std::min(uGrantedSec, rstSubscription.m_uRequestedExpirationSec) * uMS_PER_SECOND;
         if (m_bHalfExpirationThreshold)
@@ -453,14 +481,15 @@ void CSipSubscriberSvc::OnSuccess(SSubscription& rstSubscription, const CSipPack
 }
 
 // The same request, sent again, then asks for what the peer wants. False: it did already, or the peer has said nothing.
-bool CSipSubscriberSvc::RaiseExpiration(ISipClientEventControl& rControl, const SSubscription& rstSubscription, const CSipPacket& rResponse,
-                                        uint32_t& ruMinimumSec)
+bool CSipSubscriberSvc::RaiseExpiration(ISipClientEventControl& rControl, const SSubscription& rstSubscription,
+                                        const CSipPacket& rResponse, uint32_t& ruMinimumSec)
 {
     constexpr uint16_t uINTERVAL_TOO_BRIEF = 423;
     std::unique_ptr<CHeaderList> pExtraHeaders;
-    if (rResponse.GetStatusLine()->GetCode() != uINTERVAL_TOO_BRIEF || !GetSipSeconds(rResponse.GetHeaderList(), eHDR_MIN_EXPIRES, ruMinimumSec)
-        || ruMinimumSec <= rstSubscription.m_uRequestedExpirationSec || JxFailed(rControl.RemoveReIssueExtraHeaders(&pExtraHeaders))
-        || pExtraHeaders == nullptr)
+    if (rResponse.GetStatusLine()->GetCode() != uINTERVAL_TOO_BRIEF ||
+        !GetSipSeconds(rResponse.GetHeaderList(), eHDR_MIN_EXPIRES, ruMinimumSec) ||
+        ruMinimumSec <= rstSubscription.m_uRequestedExpirationSec ||
+        JxFailed(rControl.RemoveReIssueExtraHeaders(&pExtraHeaders)) || pExtraHeaders == nullptr)
     {
         return false;
     }
@@ -476,7 +505,8 @@ ESipOwnerConfidenceLevel CSipSubscriberSvc::GetOwnerConfidenceLevel(const CSipPa
     {
         return eUNABLE;
     }
-    return m_subscriptions.Find(GetSipSubscriptionName(rPacket.GetHeaderList())) != nullptr ? eEXPECTED : eEXPECTED_ERROR;
+    return m_subscriptions.Find(GetSipSubscriptionName(rPacket.GetHeaderList())) != nullptr ? eEXPECTED
+                                                                                            : eEXPECTED_ERROR;
 }
 
 void CSipSubscriberSvc::OnNotify(ISipServerEventControl& rControl, const CSipPacket& rNotify)
@@ -486,8 +516,7 @@ void CSipSubscriberSvc::OnNotify(ISipServerEventControl& rControl, const CSipPac
         rControl.SendResponse(500, "Internal Server Error", nullptr, nullptr);
         return;
     }
-    const auto refuse = [&](uint16_t uCode, const char* pszReason, JxResult resReason)
-    {
+    const auto refuse = [&](uint16_t uCode, const char* pszReason, JxResult resReason) {
         void* const pOpaque = rControl.GetOpaque();
         rControl.SendResponse(uCode, pszReason, nullptr, nullptr);
         m_pMgr->EvInvalidNotify(*this, pOpaque, rNotify, resReason);
@@ -530,11 +559,13 @@ void CSipSubscriberSvc::OnNotify(ISipServerEventControl& rControl, const CSipPac
     }
 }
 
-JxResult CSipSubscriberSvc::SendResponse(ISipRequestContext& rReqCtx, const CSipPacket& rNotify, uint16_t uStatusCode, const char* pszReason,
-                                         std::unique_ptr<CHeaderList> pExtraHeaders, std::unique_ptr<CSipMessageBody> pBody)
+JxResult CSipSubscriberSvc::SendResponse(ISipRequestContext& rReqCtx, const CSipPacket& rNotify, uint16_t uStatusCode,
+                                         const char* pszReason, std::unique_ptr<CHeaderList> pExtraHeaders,
+                                         std::unique_ptr<CSipMessageBody> pBody)
 {
-    const CNewSipPacketPtr response = CNewSipPacketPtr::Make(rNotify, uStatusCode, pszReason == nullptr ? "" : pszReason,
-                                                             CSipPacket::eDONT_COPY_RECORD_ROUTE, std::move(pExtraHeaders), std::move(pBody));
+    const CNewSipPacketPtr response =
+        CNewSipPacketPtr::Make(rNotify, uStatusCode, pszReason == nullptr ? "" : pszReason,
+                               CSipPacket::eDONT_COPY_RECORD_ROUTE, std::move(pExtraHeaders), std::move(pBody));
     const JxResult res = SendAnswer(rReqCtx, rNotify, *response);
     if (SSubscription* const pstSubscription = m_subscriptions.Find(GetSipSubscriptionName(rNotify.GetHeaderList()));
         pstSubscription != nullptr && IsFinalSipResponse(*response))
@@ -544,7 +575,8 @@ JxResult CSipSubscriberSvc::SendResponse(ISipRequestContext& rReqCtx, const CSip
     return res;
 }
 
-void CSipSubscriberSvc::OnNotifyAnswered(SSubscription& rstSubscription, const CSipPacket& rNotify, ESipStatusClass eClass)
+void CSipSubscriberSvc::OnNotifyAnswered(SSubscription& rstSubscription, const CSipPacket& rNotify,
+                                         ESipStatusClass eClass)
 {
     if (eClass == eSIP_STATUS_CLASS_SUCCESS)
     {
@@ -556,8 +588,9 @@ void CSipSubscriberSvc::OnNotifyAnswered(SSubscription& rstSubscription, const C
         {
             rstSubscription.m_timer.Stop();
         }
-        else if (rstSubscription.m_timer.IsRunning() && GetSipSubscriptionExpires(rNotify.GetHeaderList(), uExpiresSec)
-                 && CTimer::GetSystemUpTimeMs() + uExpiresSec * uMS_PER_SECOND < rstSubscription.m_uExpirationTimeMs)
+        else if (rstSubscription.m_timer.IsRunning() &&
+                 GetSipSubscriptionExpires(rNotify.GetHeaderList(), uExpiresSec) &&
+                 CTimer::GetSystemUpTimeMs() + uExpiresSec * uMS_PER_SECOND < rstSubscription.m_uExpirationTimeMs)
         {
             ResetExpiration(rstSubscription, uExpiresSec * uMS_PER_SECOND); // Never the other way.
         }

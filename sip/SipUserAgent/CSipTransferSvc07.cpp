@@ -27,9 +27,15 @@ bool IsAcceptable(const CNameAddr& rReferTo)
     return pUri != nullptr && (ptokMethod == nullptr || *ptokMethod == "INVITE");
 }
 
-bool IsAcceptable(const CSipHeader* pReferTo) { return pReferTo != nullptr && IsAcceptable(pReferTo->GetNameAddr()); }
+bool IsAcceptable(const CSipHeader* pReferTo)
+{
+    return pReferTo != nullptr && IsAcceptable(pReferTo->GetNameAddr());
+}
 
-CSipStatusLine MakeStatusLine(uint16_t uCode) { return {uCode, CString()}; }
+CSipStatusLine MakeStatusLine(uint16_t uCode)
+{
+    return {uCode, CString()};
+}
 
 } // namespace
 
@@ -53,20 +59,23 @@ ESipOwnerConfidenceLevel CSipTransferSvc07::GetOwnerConfidenceLevel(const CSipPa
 {
     if (IsMethod(rPacket, eSIP_METHOD_REFER))
     {
-        return IsBeingTransferred() || !IsAcceptable(rPacket.GetHeaderList().Get(eHDR_REFER_TO)) ? eEXPECTED_ERROR : eCERTAIN;
+        return IsBeingTransferred() || !IsAcceptable(rPacket.GetHeaderList().Get(eHDR_REFER_TO)) ? eEXPECTED_ERROR
+                                                                                                 : eCERTAIN;
     }
     return std::min(m_referrer.GetOwnerConfidenceLevel(rPacket), m_referee.GetOwnerConfidenceLevel(rPacket));
 }
 
 CReqCtxCoreSvcPtr CSipTransferSvc07::GetOwnerInstance(const CSipPacket& rPacket)
 {
-    return IsMethod(rPacket, eSIP_METHOD_NOTIFY) ? m_referrer.GetOwnerInstance(rPacket) : m_referee.GetOwnerInstance(rPacket);
+    return IsMethod(rPacket, eSIP_METHOD_NOTIFY) ? m_referrer.GetOwnerInstance(rPacket)
+                                                 : m_referee.GetOwnerInstance(rPacket);
 }
 
 CReqCtxCoreSvcPtr CSipTransferSvc07::GetReqCtxCoreSvc(const CSipPacket& rPacket, ESipDirection eDirection)
 {
-    const bool bDecides = IsMethod(rPacket, eSIP_METHOD_REFER)
-        || (IsMethod(rPacket, eSIP_METHOD_NOTIFY) && GetSipSubscriptionState(rPacket.GetHeaderList()) == ESipSubscriptionState::eTERMINATED);
+    const bool bDecides = IsMethod(rPacket, eSIP_METHOD_REFER) ||
+                          (IsMethod(rPacket, eSIP_METHOD_NOTIFY) &&
+                           GetSipSubscriptionState(rPacket.GetHeaderList()) == ESipSubscriptionState::eTERMINATED);
     return eDirection == ESipDirection::eRECEIVED && bDecides ? CReqCtxCoreSvcPtr(this) : CReqCtxCoreSvcPtr();
 }
 
@@ -92,49 +101,60 @@ JxResult CSipTransferSvc07::UpdatePacket(ISipRequestContext& rReqCtx, CSipPacket
 
 // This side transfers
 
-JxResult CSipTransferSvc07::Transfer(void* pOpaque, const CNameAddr& rReferTo, std::unique_ptr<CHeaderList> pExtraHeaders,
-                                     std::unique_ptr<CSipMessageBody> pBody, CEComPtr<ISipClientTransaction>& rTransaction)
+JxResult CSipTransferSvc07::Transfer(void* pOpaque, const CNameAddr& rReferTo,
+                                     std::unique_ptr<CHeaderList> pExtraHeaders, std::unique_ptr<CSipMessageBody> pBody,
+                                     CEComPtr<ISipClientTransaction>& rTransaction)
 {
     rTransaction.Reset();
     if (m_pMgr == nullptr)
     {
-        JxTrace2(nullptr, g_rNode, "CSipTransferSvc07(%p)::Transfer-REFER cannot be sent when manager was not set", this);
+        JxTrace2(nullptr, g_rNode, "CSipTransferSvc07(%p)::Transfer-REFER cannot be sent when manager was not set",
+                 this);
         return resFE_INVALID_STATE;
     }
     if (m_bTransferorActive)
     {
-        JxTrace2(nullptr, g_rNode, "CSipTransferSvc07(%p)::Transfer-REFER cannot be sent there is already a transfer managed as a transferor", this);
+        JxTrace2(
+            nullptr, g_rNode,
+            "CSipTransferSvc07(%p)::Transfer-REFER cannot be sent there is already a transfer managed as a transferor",
+            this);
         return resFE_INVALID_STATE;
     }
     if (!IsAcceptable(rReferTo))
     {
-        JxTrace2(nullptr, g_rNode, "CSipTransferSvc07(%p)::Transfer-REFER cannot be sent because URI type is not supported.", this);
+        JxTrace2(nullptr, g_rNode,
+                 "CSipTransferSvc07(%p)::Transfer-REFER cannot be sent because URI type is not supported.", this);
         return resFE_INVALID_ARGUMENT;
     }
-    const JxResult res = m_referrer.Refer(rReferTo, pOpaque, std::move(pExtraHeaders), std::move(pBody), m_uSentReferId, rTransaction);
+    const JxResult res =
+        m_referrer.Refer(rReferTo, pOpaque, std::move(pExtraHeaders), std::move(pBody), m_uSentReferId, rTransaction);
     m_bTransferorActive = JxSucceeded(res);
     return res;
 }
 
-JxResult CSipTransferSvc07::Transfer(void* pOpaque, ISipUserAgentSvc* pReplaced, std::unique_ptr<CHeaderList> pExtraHeaders,
-                                     std::unique_ptr<CSipMessageBody> pBody, CEComPtr<ISipClientTransaction>& rTransaction, bool bUseRemoteAddr)
+JxResult CSipTransferSvc07::Transfer(void* pOpaque, ISipUserAgentSvc* pReplaced,
+                                     std::unique_ptr<CHeaderList> pExtraHeaders, std::unique_ptr<CSipMessageBody> pBody,
+                                     CEComPtr<ISipClientTransaction>& rTransaction, bool bUseRemoteAddr)
 {
     rTransaction.Reset();
     if (pReplaced == nullptr || pReplaced->GetState() != ISipUserAgentSvc::eESTABLISHED)
     {
         JxTrace2(nullptr, g_rNode,
-                 "CSipTransferSvc07(%p)::Transfer-attended transfer cannot be done because ISipUserAgentSvc to use is NULL or is in the wrong state.",
+                 "CSipTransferSvc07(%p)::Transfer-attended transfer cannot be done because ISipUserAgentSvc to use is "
+                 "NULL or is in the wrong state.",
                  this);
         return resFE_INVALID_ARGUMENT;
     }
-    CNameAddr referTo = bUseRemoteAddr                       ? pReplaced->GetRemoteAddr()
-        : pReplaced->GetCurrentTarget() != nullptr ? CNameAddr(*pReplaced->GetCurrentTarget())
-                                                   : CNameAddr();
+    CNameAddr referTo = bUseRemoteAddr                             ? pReplaced->GetRemoteAddr()
+                        : pReplaced->GetCurrentTarget() != nullptr ? CNameAddr(*pReplaced->GetCurrentTarget())
+                                                                   : CNameAddr();
     CSipUri* const pUri = referTo.GetSipUri();
     if (pUri == nullptr)
     {
         JxTrace2(nullptr, g_rNode,
-                 "CSipTransferSvc07(%p)::Transfer-attended transfer cannot be done because Transfer Target URI type is not SIP or SIPS.", this);
+                 "CSipTransferSvc07(%p)::Transfer-attended transfer cannot be done because Transfer Target URI type is "
+                 "not SIP or SIPS.",
+                 this);
         return resFE_INVALID_ARGUMENT;
     }
 
@@ -151,24 +171,28 @@ JxResult CSipTransferSvc07::Transfer(void* pOpaque, ISipUserAgentSvc* pReplaced,
     return Transfer(pOpaque, referTo, std::move(pExtraHeaders), std::move(pBody), rTransaction);
 }
 
-void CSipTransferSvc07::EvReferRequestProgress(ISipReferrerSvc&, ISipClientEventControl& rControl, unsigned, const CSipPacket& rResponse)
+void CSipTransferSvc07::EvReferRequestProgress(ISipReferrerSvc&, ISipClientEventControl& rControl, unsigned,
+                                               const CSipPacket& rResponse)
 {
     m_pMgr->EvReferProvisional(*this, rControl, rResponse);
 }
 
-void CSipTransferSvc07::EvReferRequestSuccess(ISipReferrerSvc&, ISipClientEventControl& rControl, unsigned, const CSipPacket& rResponse)
+void CSipTransferSvc07::EvReferRequestSuccess(ISipReferrerSvc&, ISipClientEventControl& rControl, unsigned,
+                                              const CSipPacket& rResponse)
 {
     m_pMgr->EvReferAccepted(*this, rControl, rResponse);
 }
 
-void CSipTransferSvc07::EvReferRequestFailure(ISipReferrerSvc&, ISipClientEventControl& rControl, unsigned, const CSipPacket& rResponse)
+void CSipTransferSvc07::EvReferRequestFailure(ISipReferrerSvc&, ISipClientEventControl& rControl, unsigned,
+                                              const CSipPacket& rResponse)
 {
     m_bTransferorActive = false;
     m_pMgr->EvReferFailure(*this, rControl, rResponse);
 }
 
-void CSipTransferSvc07::EvReferStatus(ISipReferrerSvc&, ISipServerEventControl& rControl, unsigned uReferId, ESubscriptionState eState,
-                                      const CSipStatusLine& rStatusLine, const CHeaderList* pFragmentHeaders, const CSipPacket& rNotify)
+void CSipTransferSvc07::EvReferStatus(ISipReferrerSvc&, ISipServerEventControl& rControl, unsigned uReferId,
+                                      ESubscriptionState eState, const CSipStatusLine& rStatusLine,
+                                      const CHeaderList* pFragmentHeaders, const CSipPacket& rNotify)
 {
     if (!m_bTransferorActive || uReferId != m_uSentReferId)
     {
@@ -199,23 +223,26 @@ void CSipTransferSvc07::EvExpired(ISipReferrerSvc&, unsigned uReferId)
 }
 
 // The subscriptions of referrals are never refreshed.
-void CSipTransferSvc07::EvSubscribeProgress(ISipReferrerSvc& rSvc, ISipClientEventControl& rControl, unsigned uReferId, const CSipPacket& rResponse)
+void CSipTransferSvc07::EvSubscribeProgress(ISipReferrerSvc& rSvc, ISipClientEventControl& rControl, unsigned uReferId,
+                                            const CSipPacket& rResponse)
 {
     EvSubscribeFailure(rSvc, rControl, uReferId, rResponse);
 }
 
-void CSipTransferSvc07::EvSubscribeSuccess(ISipReferrerSvc& rSvc, ISipClientEventControl& rControl, unsigned uReferId, const CSipPacket& rResponse)
-{
-    EvSubscribeFailure(rSvc, rControl, uReferId, rResponse);
-}
-
-void CSipTransferSvc07::EvIntervalTooSmall(ISipReferrerSvc& rSvc, ISipClientEventControl& rControl, uint32_t, unsigned uReferId,
+void CSipTransferSvc07::EvSubscribeSuccess(ISipReferrerSvc& rSvc, ISipClientEventControl& rControl, unsigned uReferId,
                                            const CSipPacket& rResponse)
 {
     EvSubscribeFailure(rSvc, rControl, uReferId, rResponse);
 }
 
-void CSipTransferSvc07::EvSubscribeFailure(ISipReferrerSvc&, ISipClientEventControl& rControl, unsigned, const CSipPacket&)
+void CSipTransferSvc07::EvIntervalTooSmall(ISipReferrerSvc& rSvc, ISipClientEventControl& rControl, uint32_t,
+                                           unsigned uReferId, const CSipPacket& rResponse)
+{
+    EvSubscribeFailure(rSvc, rControl, uReferId, rResponse);
+}
+
+void CSipTransferSvc07::EvSubscribeFailure(ISipReferrerSvc&, ISipClientEventControl& rControl, unsigned,
+                                           const CSipPacket&)
 {
     JX_ASSERT(false);
     rControl.ClearClientEvents();
@@ -223,8 +250,8 @@ void CSipTransferSvc07::EvSubscribeFailure(ISipReferrerSvc&, ISipClientEventCont
 
 // This side is transferred
 
-void CSipTransferSvc07::EvReferred(ISipRefereeSvc&, ISipServerEventControl& rControl, uint64_t uReferId, const CNameAddr& rReferTo,
-                                   const CSipPacket& rRefer)
+void CSipTransferSvc07::EvReferred(ISipRefereeSvc&, ISipServerEventControl& rControl, uint64_t uReferId,
+                                   const CNameAddr& rReferTo, const CSipPacket& rRefer)
 {
     if (m_pMgr == nullptr)
     {
@@ -241,7 +268,8 @@ void CSipTransferSvc07::EvReferred(ISipRefereeSvc&, ISipServerEventControl& rCon
     }
     if (!IsAcceptable(rReferTo))
     {
-        JxTrace2(nullptr, g_rNode, "CSipTransferSvc07(%p)::EvReferred-REFER received with an unsupported URI type", this);
+        JxTrace2(nullptr, g_rNode, "CSipTransferSvc07(%p)::EvReferred-REFER received with an unsupported URI type",
+                 this);
         rControl.SendResponse(488, "Unsupported Refer-To URI Scheme", nullptr, nullptr);
         m_pMgr->EvInvalidTransferRequest(*this, pOpaque, rRefer, resFE_SIPUSERAGENT_UNSUPPORTED_URI_SCHEME);
         return;
@@ -251,12 +279,14 @@ void CSipTransferSvc07::EvReferred(ISipRefereeSvc&, ISipServerEventControl& rCon
     m_pMgr->EvTransferOffered(*this, rControl, rReferTo, rRefer);
 }
 
-void CSipTransferSvc07::EvSubscriptionRefreshed(ISipRefereeSvc&, ISipServerEventControl& rControl, uint64_t, uint32_t, const CSipPacket&)
+void CSipTransferSvc07::EvSubscriptionRefreshed(ISipRefereeSvc&, ISipServerEventControl& rControl, uint64_t, uint32_t,
+                                                const CSipPacket&)
 {
     rControl.SendResponse(200, "OK", nullptr, nullptr);
 }
 
-void CSipTransferSvc07::EvUnsubscribed(ISipRefereeSvc&, ISipServerEventControl& rControl, uint64_t uReferId, const CSipPacket& rSubscribe)
+void CSipTransferSvc07::EvUnsubscribed(ISipRefereeSvc&, ISipServerEventControl& rControl, uint64_t uReferId,
+                                       const CSipPacket& rSubscribe)
 {
     rControl.SendResponse(200, "OK", nullptr, nullptr);
     if (m_bTransfereeActive && uReferId == m_uReceivedReferId)
@@ -281,22 +311,26 @@ void CSipTransferSvc07::EvInvalidRequest(ISipRefereeSvc&, void* pOpaque, const C
     }
 }
 
-void CSipTransferSvc07::EvNotifyProgress(ISipRefereeSvc&, ISipClientEventControl& rControl, uint64_t uReferId, const CSipPacket& rResponse)
+void CSipTransferSvc07::EvNotifyProgress(ISipRefereeSvc&, ISipClientEventControl& rControl, uint64_t uReferId,
+                                         const CSipPacket& rResponse)
 {
     TellReport(&ISipTransferMgr07::EvStatusReportProgress, rControl, uReferId, rResponse);
 }
 
-void CSipTransferSvc07::EvNotifySuccess(ISipRefereeSvc&, ISipClientEventControl& rControl, uint64_t uReferId, const CSipPacket& rResponse)
+void CSipTransferSvc07::EvNotifySuccess(ISipRefereeSvc&, ISipClientEventControl& rControl, uint64_t uReferId,
+                                        const CSipPacket& rResponse)
 {
     TellReport(&ISipTransferMgr07::EvStatusReportSuccess, rControl, uReferId, rResponse);
 }
 
-void CSipTransferSvc07::EvNotifyFailure(ISipRefereeSvc&, ISipClientEventControl& rControl, uint64_t uReferId, const CSipPacket& rResponse)
+void CSipTransferSvc07::EvNotifyFailure(ISipRefereeSvc&, ISipClientEventControl& rControl, uint64_t uReferId,
+                                        const CSipPacket& rResponse)
 {
     TellReport(&ISipTransferMgr07::EvStatusReportFailure, rControl, uReferId, rResponse);
 }
 
-void CSipTransferSvc07::TellReport(ReportEvent pfnEvent, ISipClientEventControl& rControl, uint64_t uReferId, const CSipPacket& rResponse)
+void CSipTransferSvc07::TellReport(ReportEvent pfnEvent, ISipClientEventControl& rControl, uint64_t uReferId,
+                                   const CSipPacket& rResponse)
 {
     if (uReferId != m_uReceivedReferId)
     {
@@ -319,44 +353,54 @@ JxResult CSipTransferSvc07::CheckReport(const char* pszOperation) const
     return resFE_INVALID_STATE;
 }
 
-JxResult CSipTransferSvc07::ReportProgress(ISipNotifierSvc::ESubscriptionState eState, uint32_t uExpirationSec, const CSipStatusLine& rStatusLine,
-                                           void* pOpaque, std::unique_ptr<CHeaderList> pExtraHeaders, CEComPtr<ISipClientTransaction>& rTransaction)
+JxResult CSipTransferSvc07::ReportProgress(ISipNotifierSvc::ESubscriptionState eState, uint32_t uExpirationSec,
+                                           const CSipStatusLine& rStatusLine, void* pOpaque,
+                                           std::unique_ptr<CHeaderList> pExtraHeaders,
+                                           CEComPtr<ISipClientTransaction>& rTransaction)
 {
     rTransaction.Reset();
     const JxResult res = CheckReport("ReportProgressStatusHelper");
     return JxFailed(res) ? res
-                         : m_referee.SendReferralStatus(m_uReceivedReferId, eState, uExpirationSec, rStatusLine, nullptr, pOpaque,
-                                                        std::move(pExtraHeaders), rTransaction);
+                         : m_referee.SendReferralStatus(m_uReceivedReferId, eState, uExpirationSec, rStatusLine,
+                                                        nullptr, pOpaque, std::move(pExtraHeaders), rTransaction);
 }
 
-JxResult CSipTransferSvc07::ReportEnd(ISipNotifierSvc::ETerminationReason eReason, uint32_t uRetryAfterSec, const CSipStatusLine& rStatusLine,
-                                      void* pOpaque, std::unique_ptr<CHeaderList> pExtraHeaders, CEComPtr<ISipClientTransaction>& rTransaction)
+JxResult CSipTransferSvc07::ReportEnd(ISipNotifierSvc::ETerminationReason eReason, uint32_t uRetryAfterSec,
+                                      const CSipStatusLine& rStatusLine, void* pOpaque,
+                                      std::unique_ptr<CHeaderList> pExtraHeaders,
+                                      CEComPtr<ISipClientTransaction>& rTransaction)
 {
     rTransaction.Reset();
     if (const JxResult res = CheckReport("ReportFinalStatusHelper"); JxFailed(res))
     {
         return res;
     }
-    const JxResult res = m_referee.SendFinalReferralStatus(m_uReceivedReferId, eReason, uRetryAfterSec, rStatusLine, nullptr, pOpaque,
-                                                           std::move(pExtraHeaders), rTransaction);
+    const JxResult res = m_referee.SendFinalReferralStatus(m_uReceivedReferId, eReason, uRetryAfterSec, rStatusLine,
+                                                           nullptr, pOpaque, std::move(pExtraHeaders), rTransaction);
     m_bTransfereeActive = JxFailed(res);
     return res;
 }
 
-JxResult CSipTransferSvc07::ReportTryingStatus(void* pOpaque, uint32_t uExpirationSec, std::unique_ptr<CHeaderList> pExtraHeaders,
+JxResult CSipTransferSvc07::ReportTryingStatus(void* pOpaque, uint32_t uExpirationSec,
+                                               std::unique_ptr<CHeaderList> pExtraHeaders,
                                                CEComPtr<ISipClientTransaction>& rTransaction)
 {
-    return ReportProgress(ISipNotifierSvc::ePENDING, uExpirationSec, MakeStatusLine(100), pOpaque, std::move(pExtraHeaders), rTransaction);
+    return ReportProgress(ISipNotifierSvc::ePENDING, uExpirationSec, MakeStatusLine(100), pOpaque,
+                          std::move(pExtraHeaders), rTransaction);
 }
 
-JxResult CSipTransferSvc07::ReportProgressStatus(void* pOpaque, uint32_t uExpirationSec, const CSipStatusLine& rStatusLine,
-                                                 std::unique_ptr<CHeaderList> pExtraHeaders, CEComPtr<ISipClientTransaction>& rTransaction)
+JxResult CSipTransferSvc07::ReportProgressStatus(void* pOpaque, uint32_t uExpirationSec,
+                                                 const CSipStatusLine& rStatusLine,
+                                                 std::unique_ptr<CHeaderList> pExtraHeaders,
+                                                 CEComPtr<ISipClientTransaction>& rTransaction)
 {
-    return ReportProgress(ISipNotifierSvc::eACTIVE, uExpirationSec, rStatusLine, pOpaque, std::move(pExtraHeaders), rTransaction);
+    return ReportProgress(ISipNotifierSvc::eACTIVE, uExpirationSec, rStatusLine, pOpaque, std::move(pExtraHeaders),
+                          rTransaction);
 }
 
-JxResult CSipTransferSvc07::ReportDeclinedStatus(void* pOpaque, ISipNotifierSvc::ETerminationReason eReason, uint32_t uRetryAfterSec,
-                                                 std::unique_ptr<CHeaderList> pExtraHeaders, CEComPtr<ISipClientTransaction>& rTransaction)
+JxResult CSipTransferSvc07::ReportDeclinedStatus(void* pOpaque, ISipNotifierSvc::ETerminationReason eReason,
+                                                 uint32_t uRetryAfterSec, std::unique_ptr<CHeaderList> pExtraHeaders,
+                                                 CEComPtr<ISipClientTransaction>& rTransaction)
 {
     return ReportEnd(eReason, uRetryAfterSec, MakeStatusLine(603), pOpaque, std::move(pExtraHeaders), rTransaction);
 }
@@ -367,7 +411,8 @@ JxResult CSipTransferSvc07::ReportUnavailableStatus(void* pOpaque, std::unique_p
     return ReportFinalStatus(pOpaque, MakeStatusLine(503), std::move(pExtraHeaders), rTransaction);
 }
 
-JxResult CSipTransferSvc07::ReportFinalStatus(void* pOpaque, const CSipStatusLine& rStatusLine, std::unique_ptr<CHeaderList> pExtraHeaders,
+JxResult CSipTransferSvc07::ReportFinalStatus(void* pOpaque, const CSipStatusLine& rStatusLine,
+                                              std::unique_ptr<CHeaderList> pExtraHeaders,
                                               CEComPtr<ISipClientTransaction>& rTransaction)
 {
     return ReportEnd(ISipNotifierSvc::eNORESOURCE, 0, rStatusLine, pOpaque, std::move(pExtraHeaders), rTransaction);

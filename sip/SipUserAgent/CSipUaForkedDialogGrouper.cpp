@@ -11,8 +11,8 @@ JxResult CSipUaForkedDialogGrouper::ContextCreated(ISipContext& rNewContext, con
     const CEComPtr<IPrivateSipContext> originatorContext = GetOriginatorContext();
     CEComPtr<ISipUserAgentSvc> newUserAgent;
     CEComPtr<ISipUserAgentSvc> originator;
-    if (!JX_ASSERT(originatorContext && JxSucceeded(newUserAgent.QueryFrom(&rNewContext))
-                   && JxSucceeded(originator.QueryFrom(originatorContext.Get()))))
+    if (!JX_ASSERT(originatorContext && JxSucceeded(newUserAgent.QueryFrom(&rNewContext)) &&
+                   JxSucceeded(originator.QueryFrom(originatorContext.Get()))))
     {
         return resFE_INVALID_STATE;
     }

@@ -5,8 +5,8 @@
 namespace JxTech
 {
 
-// Groups the dialogs of a request of the user agent. Each new context learns who talks to whom before it takes its first
-// packet.
+// Groups the dialogs of a request of the user agent. Each new context learns who talks to whom before it takes its
+// first packet.
 class CSipUaForkedDialogGrouper final : public CSipForkedDialogGrouper
 {
 public:

@@ -14,14 +14,17 @@ SJxTraceNode& g_rNode = g_stSipNode<CSipUpdateSvc>;
 
 constexpr const char* pszUPDATE = "UPDATE";
 
-bool IsUpdate(const CSipPacket& rPacket) { return rPacket.IsRequest() && rPacket.GetRequestLine()->GetMethod() == eSIP_METHOD_UPDATE; }
+bool IsUpdate(const CSipPacket& rPacket)
+{
+    return rPacket.IsRequest() && rPacket.GetRequestLine()->GetMethod() == eSIP_METHOD_UPDATE;
+}
 
 } // namespace
 
 // Sending
 
-JxResult CSipUpdateSvc::Update(void* pOpaque, std::unique_ptr<CHeaderList> pExtraHeaders, std::unique_ptr<CSipMessageBody> pBody,
-                               CEComPtr<ISipClientTransaction>& rTransaction)
+JxResult CSipUpdateSvc::Update(void* pOpaque, std::unique_ptr<CHeaderList> pExtraHeaders,
+                               std::unique_ptr<CSipMessageBody> pBody, CEComPtr<ISipClientTransaction>& rTransaction)
 {
     rTransaction.Reset();
     if (m_pMgr == nullptr)
@@ -43,8 +46,8 @@ JxResult CSipUpdateSvc::Update(void* pOpaque, std::unique_ptr<CHeaderList> pExtr
     }
     pExtraHeaders = pExtraHeaders == nullptr ? std::make_unique<CHeaderList>() : std::move(pExtraHeaders);
     ReplaceContactWithDummy(*pExtraHeaders);
-    return SendRequest(pOpaque, CToken(CToken::eCS_SIP_HEADER, pszUPDATE), std::move(pExtraHeaders), std::move(pBody), nullptr, rTransaction, nullptr,
-                       nullptr, nullptr);
+    return SendRequest(pOpaque, CToken(CToken::eCS_SIP_HEADER, pszUPDATE), std::move(pExtraHeaders), std::move(pBody),
+                       nullptr, rTransaction, nullptr, nullptr, nullptr);
 }
 
 CEComPtr<ISipRequestContext> CSipUpdateSvc::CreateRequestContext(void* pOpaque, const CToken&)
@@ -67,13 +70,14 @@ void CSipUpdateSvc::AbortRequestContext(ISipRequestContext& rReqCtx)
 void CSipUpdateSvc::TakeTarget(const CSipPacket& r2xx)
 {
     const CSipHeader* const pContact = r2xx.GetHeaderList().Get(eHDR_CONTACT);
-    const char* const pszFault = pContact == nullptr              ? "no Contact header"
-        : pContact->GetNbNextHeaders() > 0                        ? "many Contact headers"
-        : JxFailed(SetTargetFromContact(GetSelf(), r2xx))         ? "an invalid Contact header"
-                                                                  : nullptr;
+    const char* const pszFault = pContact == nullptr                               ? "no Contact header"
+                                 : pContact->GetNbNextHeaders() > 0                ? "many Contact headers"
+                                 : JxFailed(SetTargetFromContact(GetSelf(), r2xx)) ? "an invalid Contact header"
+                                                                                   : nullptr;
     if (pszFault != nullptr)
     {
-        JxTrace2(nullptr, g_rNode, "CSipUpdateSvc(%p)::OnPacketReceived-A 2xx response with %s was received.", this, pszFault);
+        JxTrace2(nullptr, g_rNode, "CSipUpdateSvc(%p)::OnPacketReceived-A 2xx response with %s was received.", this,
+                 pszFault);
     }
 }
 
@@ -110,14 +114,12 @@ CReqCtxCoreSvcPtr CSipUpdateSvc::GetOwnerInstance(const CSipPacket& rRequest)
     {
         return CReqCtxCoreSvcPtr(this);
     }
-    return MakeSipRefuser(GetSelf(), stRefusal,
-                          [this](void* pOpaque, const CSipPacket& rUpdate, JxResult res)
-                          {
-                              if (m_pMgr != nullptr)
-                              {
-                                  m_pMgr->EvInvalidUpdate(*this, pOpaque, rUpdate, res);
-                              }
-                          });
+    return MakeSipRefuser(GetSelf(), stRefusal, [this](void* pOpaque, const CSipPacket& rUpdate, JxResult res) {
+        if (m_pMgr != nullptr)
+        {
+            m_pMgr->EvInvalidUpdate(*this, pOpaque, rUpdate, res);
+        }
+    });
 }
 
 void CSipUpdateSvc::OnPacketReceived(ISipRequestContext& rReqCtx, const CSipPacket& rPacket, CSipCoreEventList& rEvents)
@@ -162,17 +164,25 @@ void CSipUpdateSvc::CallEvent(ISipRequestContext& rReqCtx, void*, const CSipPack
     }
     switch (rPacket.GetStatusLine()->GetClass())
     {
-    case eSIP_STATUS_CLASS_PROVISIONAL: m_pMgr->EvProgress(*this, *control, rPacket); break;
-    case eSIP_STATUS_CLASS_SUCCESS: m_pMgr->EvSuccess(*this, *control, rPacket); break;
-    default: m_pMgr->EvFailure(*this, *control, rPacket); break;
+    case eSIP_STATUS_CLASS_PROVISIONAL:
+        m_pMgr->EvProgress(*this, *control, rPacket);
+        break;
+    case eSIP_STATUS_CLASS_SUCCESS:
+        m_pMgr->EvSuccess(*this, *control, rPacket);
+        break;
+    default:
+        m_pMgr->EvFailure(*this, *control, rPacket);
+        break;
     }
 }
 
-JxResult CSipUpdateSvc::SendResponse(ISipRequestContext& rReqCtx, const CSipPacket& rUpdate, uint16_t uStatusCode, const char* pszReason,
-                                     std::unique_ptr<CHeaderList> pExtraHeaders, std::unique_ptr<CSipMessageBody> pBody)
+JxResult CSipUpdateSvc::SendResponse(ISipRequestContext& rReqCtx, const CSipPacket& rUpdate, uint16_t uStatusCode,
+                                     const char* pszReason, std::unique_ptr<CHeaderList> pExtraHeaders,
+                                     std::unique_ptr<CSipMessageBody> pBody)
 {
-    const CNewSipPacketPtr response = CNewSipPacketPtr::Make(rUpdate, uStatusCode, pszReason, CSipPacket::eDONT_COPY_RECORD_ROUTE,
-                                                             std::move(pExtraHeaders), std::move(pBody));
+    const CNewSipPacketPtr response =
+        CNewSipPacketPtr::Make(rUpdate, uStatusCode, pszReason, CSipPacket::eDONT_COPY_RECORD_ROUTE,
+                               std::move(pExtraHeaders), std::move(pBody));
     if (const JxResult res = AddSipContact(GetSelf(), *response); JxFailed(res))
     {
         JxTrace2(nullptr, g_rNode, "CSipUpdateSvc(%p)::SendResponse-UpdateCurrentContact failed.", this);

@@ -23,11 +23,17 @@ public:
 
     void OnPacketReceived(ISipRequestContext& rReqCtx, const CSipPacket& rPacket, CSipCoreEventList& rEvents) override;
     void CallEvent(ISipRequestContext& rReqCtx, void* pOpaqueEvent, const CSipPacket& rPacket) override;
-    JxResult SendResponse(ISipRequestContext& rReqCtx, const CSipPacket& rUpdate, uint16_t uStatusCode, const char* pszReason,
-                          std::unique_ptr<CHeaderList> pExtraHeaders, std::unique_ptr<CSipMessageBody> pBody) override;
+    JxResult SendResponse(ISipRequestContext& rReqCtx, const CSipPacket& rUpdate, uint16_t uStatusCode,
+                          const char* pszReason, std::unique_ptr<CHeaderList> pExtraHeaders,
+                          std::unique_ptr<CSipMessageBody> pBody) override;
 
 private:
-    enum class EPending { eNONE, eSENT, eRECEIVED };
+    enum class EPending
+    {
+        eNONE,
+        eSENT,
+        eRECEIVED
+    };
 
     SSipRefusal FindRefusal(const CSipPacket& rUpdate) const;
     void TakeTarget(const CSipPacket& r2xx);

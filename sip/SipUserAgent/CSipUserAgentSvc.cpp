@@ -40,7 +40,8 @@ std::string_view GetTagOf(const CSipHeader& rParty)
     return ptokTag == nullptr ? std::string_view() : ptokTag->View();
 }
 
-std::unique_ptr<CSipHeader> MakePartyHeader(ESipHeaderType eType, const CNameAddr& rNameAddr, const CGenParamList* pParams)
+std::unique_ptr<CSipHeader> MakePartyHeader(ESipHeaderType eType, const CNameAddr& rNameAddr,
+                                            const CGenParamList* pParams)
 {
     auto pHeader = std::make_unique<CSipHeader>(eType);
     pHeader->GetNameAddr() = rNameAddr;
@@ -91,7 +92,8 @@ CSipUserAgentSvc::~CSipUserAgentSvc()
 
 JxResult CSipUserAgentSvc::NonDelegatingQueryIf(const SEComGuid& riid, void** ppInterface)
 {
-    return OfferIf<ISipUserAgentSvc>(this, riid, ppInterface) ? resS_OK : CSipContextSvc::NonDelegatingQueryIf(riid, ppInterface);
+    return OfferIf<ISipUserAgentSvc>(this, riid, ppInterface) ? resS_OK
+                                                              : CSipContextSvc::NonDelegatingQueryIf(riid, ppInterface);
 }
 
 // Set-up
@@ -105,8 +107,8 @@ JxResult CSipUserAgentSvc::AddLocalContact(std::unique_ptr<CSipHeader> pContact)
     }
     if (pContact->GetType() != eHDR_CONTACT)
     {
-        JxTrace2(nullptr, g_rNode, "CSipUserAgentSvc(%p)::AddLocalContact- header %p is not a Contact header (%i)", this, pContact.get(),
-                 pContact->GetType());
+        JxTrace2(nullptr, g_rNode, "CSipUserAgentSvc(%p)::AddLocalContact- header %p is not a Contact header (%i)",
+                 this, pContact.get(), pContact->GetType());
         return resFE_INVALID_ARGUMENT;
     }
     CSipHeader& rFirst = *pContact;
@@ -118,11 +120,13 @@ JxResult CSipUserAgentSvc::AddLocalContact(std::unique_ptr<CSipHeader> pContact)
     return resS_OK;
 }
 
-JxResult CSipUserAgentSvc::SetRoute(const char* pszOperation, std::unique_ptr<CSipHeader>& rpRoute, std::unique_ptr<CSipHeader> pNewRoute)
+JxResult CSipUserAgentSvc::SetRoute(const char* pszOperation, std::unique_ptr<CSipHeader>& rpRoute,
+                                    std::unique_ptr<CSipHeader> pNewRoute)
 {
     if (pNewRoute != nullptr && pNewRoute->GetType() != eHDR_ROUTE)
     {
-        JxTrace2(nullptr, g_rNode, "CSipUserAgentSvc(%p)::%s-header %p is not a Route header", this, pszOperation, pNewRoute.get());
+        JxTrace2(nullptr, g_rNode, "CSipUserAgentSvc(%p)::%s-header %p is not a Route header", this, pszOperation,
+                 pNewRoute.get());
         return resFE_INVALID_ARGUMENT;
     }
     rpRoute = std::move(pNewRoute);
@@ -160,8 +164,9 @@ JxResult CSipUserAgentSvc::SetCurrentTarget(const IUri* pTarget, bool bDropHeade
         CSipUri* const pNewUri = AsSipUri(pNewTarget.get());
         if (pNewUri == nullptr)
         {
-            JxTrace2(nullptr, g_rNode, "CSipUserAgentSvc(%p)::SetCurrentTarget- cannot preserve headers when target has %i URI type.", this,
-                     pNewTarget->GetUriType());
+            JxTrace2(nullptr, g_rNode,
+                     "CSipUserAgentSvc(%p)::SetCurrentTarget- cannot preserve headers when target has %i URI type.",
+                     this, pNewTarget->GetUriType());
             return resFE_INVALID_ARGUMENT;
         }
         auto pHeaders = std::make_unique<CHeaderList>(*pOldHeaders);
@@ -194,16 +199,19 @@ JxResult CSipUserAgentSvc::SetCallId(const CSipHeader& rCallId)
     return m_uUsages != 0 ? Register() : resS_OK;
 }
 
-JxResult CSipUserAgentSvc::SetDescriptorParameters(const char* pszParty, SParty& rstParty, std::unique_ptr<CGenParamList> pParams)
+JxResult CSipUserAgentSvc::SetDescriptorParameters(const char* pszParty, SParty& rstParty,
+                                                   std::unique_ptr<CGenParamList> pParams)
 {
     for (unsigned u = 0; pParams != nullptr && u < pParams->GetSize(); ++u)
     {
         const CGenericParam& rParam = *pParams->InternalGetAt(u);
-        if (rParam.GetName().GetCharSet() != CToken::eCS_SIPHEADER_PARAM || rParam.GetValue().GetCharSet() != CToken::eCS_SIPHEADER_PARAM)
+        if (rParam.GetName().GetCharSet() != CToken::eCS_SIPHEADER_PARAM ||
+            rParam.GetValue().GetCharSet() != CToken::eCS_SIPHEADER_PARAM)
         {
             JxTrace2(nullptr, g_rNode,
-                     "CSipUserAgentSvc(%p)::SetDescriptorParameters-parameters in %s descriptor parameters %p must be header parameters", this,
-                     pszParty, pParams.get());
+                     "CSipUserAgentSvc(%p)::SetDescriptorParameters-parameters in %s descriptor parameters %p must be "
+                     "header parameters",
+                     this, pszParty, pParams.get());
             return resFE_INVALID_ARGUMENT;
         }
     }
@@ -237,9 +245,10 @@ bool CSipUserAgentSvc::MatchesDialog(const CSipPacket& rPacket, ESipDirection eD
     const ESipHeaderType eLocal = GetLocalPartyType(rPacket, eDirection);
     const CSipHeader* const pCallId = rPacket.GetHeaderList().Get(eHDR_CALL_ID, nullptr, 1);
     const CSipHeader* const pLocal = rPacket.GetHeaderList().Get(eLocal, nullptr, 1);
-    const CSipHeader* const pRemote = rPacket.GetHeaderList().Get(eLocal == eHDR_FROM ? eHDR_TO : eHDR_FROM, nullptr, 1);
-    if (pCallId == nullptr || pCallId->GetValue().View() != m_callId.GetValue().View()
-        || (pLocal == nullptr ? std::string_view() : GetTagOf(*pLocal)) != GetLocalTag().View())
+    const CSipHeader* const pRemote =
+        rPacket.GetHeaderList().Get(eLocal == eHDR_FROM ? eHDR_TO : eHDR_FROM, nullptr, 1);
+    if (pCallId == nullptr || pCallId->GetValue().View() != m_callId.GetValue().View() ||
+        (pLocal == nullptr ? std::string_view() : GetTagOf(*pLocal)) != GetLocalTag().View())
     {
         return false;
     }
@@ -263,8 +272,9 @@ bool CSipUserAgentSvc::HasDialogHeaders(const CSipPacket& rPacket, const char* p
     {
         if (rPacket.GetHeaderList().Get(eType, nullptr, 1) == nullptr)
         {
-            JxTrace2(nullptr, g_rNode, "CSipUserAgentSvc(%p)::%s-cannot establish dialog with packet %p because %s header is missing", this,
-                     pszOperation, &rPacket, CSipHeader::GetHeaderName(eType).data());
+            JxTrace2(nullptr, g_rNode,
+                     "CSipUserAgentSvc(%p)::%s-cannot establish dialog with packet %p because %s header is missing",
+                     this, pszOperation, &rPacket, CSipHeader::GetHeaderName(eType).data());
             return false;
         }
     }
@@ -302,7 +312,8 @@ void CSipUserAgentSvc::TakeParameters(const CSipPacket& rPacket, ESipDirection e
 {
     const ESipHeaderType eLocal = GetLocalPartyType(rPacket, eDirection);
     m_stLocal.m_pParams = CopyOf(rPacket.GetHeaderList().Get(eLocal, nullptr, 1)->InternalGetParamList());
-    m_stRemote.m_pParams = CopyOf(rPacket.GetHeaderList().Get(eLocal == eHDR_FROM ? eHDR_TO : eHDR_FROM, nullptr, 1)->InternalGetParamList());
+    m_stRemote.m_pParams = CopyOf(
+        rPacket.GetHeaderList().Get(eLocal == eHDR_FROM ? eHDR_TO : eHDR_FROM, nullptr, 1)->InternalGetParamList());
 }
 
 JxResult CSipUserAgentSvc::Register()
@@ -318,29 +329,37 @@ JxResult CSipUserAgentSvc::Establish(const CSipPacket& rPacket, ESipDirection eD
 {
     if (g_pSipDefaultDialogMatcherList == nullptr)
     {
-        JxTrace2(nullptr, g_rNode, "CSipUserAgentSvc(%p)::Establish-cannot establish dialog because dialog matcher list is uninitialized", this);
+        JxTrace2(nullptr, g_rNode,
+                 "CSipUserAgentSvc(%p)::Establish-cannot establish dialog because dialog matcher list is uninitialized",
+                 this);
         return resFE_FAIL;
     }
     if (rPacket.IsRequest() && eDirection == ESipDirection::eSENT)
     {
-        JxTrace2(nullptr, g_rNode, "CSipUserAgentSvc(%p)::Establish-cannot establish a dialog with sent request %p", this, &rPacket);
+        JxTrace2(nullptr, g_rNode, "CSipUserAgentSvc(%p)::Establish-cannot establish a dialog with sent request %p",
+                 this, &rPacket);
         return resFE_FAIL;
     }
     if (rPacket.IsResponse() && rPacket.GetStatusLine()->GetCode() == 100)
     {
-        JxTrace2(nullptr, g_rNode, "CSipUserAgentSvc(%p)::Establish-Cannot establish a dialog with a 100 Trying response (packet %p)", this, &rPacket);
+        JxTrace2(nullptr, g_rNode,
+                 "CSipUserAgentSvc(%p)::Establish-Cannot establish a dialog with a 100 Trying response (packet %p)",
+                 this, &rPacket);
         return resFE_FAIL;
     }
     if (rPacket.IsResponse() && rPacket.GetStatusLine()->GetClass() > eSIP_STATUS_CLASS_SUCCESS)
     {
-        JxTrace2(nullptr, g_rNode, "CSipUserAgentSvc(%p)::Establish-Cannot establish a dialog with a >=300 response (packet %p)", this, &rPacket);
+        JxTrace2(nullptr, g_rNode,
+                 "CSipUserAgentSvc(%p)::Establish-Cannot establish a dialog with a >=300 response (packet %p)", this,
+                 &rPacket);
         return resFE_FAIL;
     }
     if (!MatchesDialog(rPacket, eDirection))
     {
         JxTrace2(nullptr, g_rNode,
-                 "CSipUserAgentSvc(%p)::Establish-trying to establish a new dialog usage with %s packet %p that does not match this dialog", this,
-                 eDirection == ESipDirection::eSENT ? "sent" : "received", &rPacket);
+                 "CSipUserAgentSvc(%p)::Establish-trying to establish a new dialog usage with %s packet %p that does "
+                 "not match this dialog",
+                 this, eDirection == ESipDirection::eSENT ? "sent" : "received", &rPacket);
         return resFE_FAIL;
     }
     if (!HasDialogHeaders(rPacket, "Establish"))
@@ -371,7 +390,9 @@ JxResult CSipUserAgentSvc::EstablishForSentRequest()
     if (g_pSipDefaultDialogMatcherList == nullptr)
     {
         JxTrace2(nullptr, g_rNode,
-                 "CSipUserAgentSvc(%p)::EstablishForSentRequest-cannot establish dialog because dialog matcher list is uninitialized", this);
+                 "CSipUserAgentSvc(%p)::EstablishForSentRequest-cannot establish dialog because dialog matcher list is "
+                 "uninitialized",
+                 this);
         return resFE_FAIL;
     }
     if (m_uUsages++ != 0)
@@ -387,15 +408,19 @@ JxResult CSipUserAgentSvc::CompleteDialogData(const CSipPacket& rReceived)
 {
     if (g_pSipDefaultDialogMatcherList == nullptr)
     {
-        JxTrace2(nullptr, g_rNode, "CSipUserAgentSvc(%p)::CompleteDialogData-cannot establish dialog because dialog matcher list is uninitialized",
+        JxTrace2(nullptr, g_rNode,
+                 "CSipUserAgentSvc(%p)::CompleteDialogData-cannot establish dialog because dialog matcher list is "
+                 "uninitialized",
                  this);
         return resFE_FAIL;
     }
     if (!MatchesDialog(rReceived, ESipDirection::eRECEIVED))
     {
         JxTrace2(nullptr, g_rNode,
-                 "CSipUserAgentSvc(%p)::CompleteDialogData-trying to establish a new dialog usage with received packet %p that does not match this "
-                 "dialog", this, &rReceived);
+                 "CSipUserAgentSvc(%p)::CompleteDialogData-trying to establish a new dialog usage with received packet "
+                 "%p that does not match this "
+                 "dialog",
+                 this, &rReceived);
         return resFE_FAIL;
     }
     if (!HasDialogHeaders(rReceived, "CompleteDialogData"))
@@ -420,16 +445,18 @@ JxResult CSipUserAgentSvc::UpdateRoute(const CSipPacket& rInvite2xx)
 {
     if (GetState() != eESTABLISHED)
     {
-        JxTrace2(nullptr, g_rNode, "CSipUserAgentSvc(%p)::UpdateRoute-cannot update route because the dialog is not established", this);
+        JxTrace2(nullptr, g_rNode,
+                 "CSipUserAgentSvc(%p)::UpdateRoute-cannot update route because the dialog is not established", this);
         return resFE_INVALID_STATE;
     }
     const CSipHeader* const pCSeq = rInvite2xx.GetHeaderList().Get(eHDR_CSEQ);
-    if (!rInvite2xx.IsResponse() || rInvite2xx.GetStatusLine()->GetClass() != eSIP_STATUS_CLASS_SUCCESS || pCSeq == nullptr
-        || pCSeq->GetSecondValue() != "INVITE")
+    if (!rInvite2xx.IsResponse() || rInvite2xx.GetStatusLine()->GetClass() != eSIP_STATUS_CLASS_SUCCESS ||
+        pCSeq == nullptr || pCSeq->GetSecondValue() != "INVITE")
     {
         JxTrace2(nullptr, g_rNode,
-                 "CSipUserAgentSvc(%p)::UpdateRoute-cannot update route because packet %p is not a valid 2xx response to an INVITE", this,
-                 &rInvite2xx);
+                 "CSipUserAgentSvc(%p)::UpdateRoute-cannot update route because packet %p is not a valid 2xx response "
+                 "to an INVITE",
+                 this, &rInvite2xx);
         return resFE_INVALID_ARGUMENT;
     }
     TakeRoute(rInvite2xx, ESipDirection::eRECEIVED);
@@ -440,7 +467,9 @@ JxResult CSipUserAgentSvc::TerminateUsage()
 {
     if (m_uUsages == 0)
     {
-        JxTrace2(nullptr, g_rNode, "CSipUserAgentSvc(%p)::TerminateUsage-cannot terminate a dialog usage because there is no dialog", this);
+        JxTrace2(nullptr, g_rNode,
+                 "CSipUserAgentSvc(%p)::TerminateUsage-cannot terminate a dialog usage because there is no dialog",
+                 this);
         return resFE_INVALID_STATE;
     }
     if (--m_uUsages != 0)
@@ -491,8 +520,9 @@ JxResult CSipUserAgentSvc::OnPacketReceived(const CSipPacket& rPacket)
         uint64_t uCSeq = 0;
         if (pCSeq == nullptr || JxFailed(pCSeq->GetValue().GetUint64(uCSeq)))
         {
-            JxTrace2(nullptr, g_rNode, "CSipUserAgentSvc(%p)::OnPacketReceived-cannot handle packet %p because it is missing CSeq header", this,
-                     &rPacket);
+            JxTrace2(nullptr, g_rNode,
+                     "CSipUserAgentSvc(%p)::OnPacketReceived-cannot handle packet %p because it is missing CSeq header",
+                     this, &rPacket);
             return resFE_FAIL;
         }
         if (m_uRemoteCSeq != uNO_CSEQ && uCSeq <= m_uRemoteCSeq && !m_bIgnoreCSeqOrder)
@@ -505,7 +535,8 @@ JxResult CSipUserAgentSvc::OnPacketReceived(const CSipPacket& rPacket)
     const CEComPtr<ISipContext> context = GetFromContext<ISipContext>();
     if (!context)
     {
-        JxTrace2(nullptr, g_rNode, "CSipUserAgentSvc(%p)::OnPacketReceived-unable to obtain the ISipContext interface", this);
+        JxTrace2(nullptr, g_rNode, "CSipUserAgentSvc(%p)::OnPacketReceived-unable to obtain the ISipContext interface",
+                 this);
         return resFE_FAIL;
     }
     const JxResult res = context->ReceivePacket(rPacket);
@@ -533,26 +564,35 @@ JxResult CSipUserAgentSvc::CreateBasicRequest(CSipPacket& rRequest)
 {
     if (!rRequest.IsRequest())
     {
-        JxTrace2(nullptr, g_rNode, "CSipUserAgentSvc(%p)::CreateBasicRequest-cannot create a request with packet %p because it is not a request",
+        JxTrace2(nullptr, g_rNode,
+                 "CSipUserAgentSvc(%p)::CreateBasicRequest-cannot create a request with packet %p because it is not a "
+                 "request",
                  this, &rRequest);
         return resFE_FAIL;
     }
     if (m_pCurrentTarget == nullptr)
     {
-        JxTrace2(nullptr, g_rNode, "CSipUserAgentSvc(%p)::CreateBasicRequest-cannot create request %p because there is no valid current target",
+        JxTrace2(nullptr, g_rNode,
+                 "CSipUserAgentSvc(%p)::CreateBasicRequest-cannot create request %p because there is no valid current "
+                 "target",
                  this, &rRequest);
         return resFE_FAIL;
     }
     if (m_stRemote.m_nameAddr.GetUri() == nullptr) // The peer has called, and has no answer yet that makes a dialog.
     {
-        JxTrace2(nullptr, g_rNode, "CSipUserAgentSvc(%p)::CreateBasicRequest-cannot create request %p because the peer has no address yet", this,
-                 &rRequest);
+        JxTrace2(
+            nullptr, g_rNode,
+            "CSipUserAgentSvc(%p)::CreateBasicRequest-cannot create request %p because the peer has no address yet",
+            this, &rRequest);
         return resFE_FAIL;
     }
     CSocketAddr localAddr;
-    if (g_pSipNetworkInterfaceList == nullptr || !g_pSipNetworkInterfaceList->GetLocalInterface(CSocketAddr(), localAddr))
+    if (g_pSipNetworkInterfaceList == nullptr ||
+        !g_pSipNetworkInterfaceList->GetLocalInterface(CSocketAddr(), localAddr))
     {
-        JxTrace2(nullptr, g_rNode, "CSipUserAgentSvc(%p)::CreateBasicRequest-Cannot create request %p because there is no Local Address configured.",
+        JxTrace2(nullptr, g_rNode,
+                 "CSipUserAgentSvc(%p)::CreateBasicRequest-Cannot create request %p because there is no Local Address "
+                 "configured.",
                  this, &rRequest);
         return resFE_FAIL;
     }
@@ -589,8 +629,8 @@ void CSipUserAgentSvc::MakeRequestUri(CSipPacket& rRequest) const
         if (GetState() != eESTABLISHED)
         {
             CHeaderList headers(*pSipUri->GetHeaderList());
-            for (const ESipHeaderType eType : {eHDR_VIA, eHDR_FROM, eHDR_TO, eHDR_CALL_ID, eHDR_CSEQ, eHDR_ROUTE, eHDR_RECORD_ROUTE, eHDR_CONTACT,
-                                               eHDR_MAX_FORWARDS, eHDR_CONTENT_LENGTH})
+            for (const ESipHeaderType eType : {eHDR_VIA, eHDR_FROM, eHDR_TO, eHDR_CALL_ID, eHDR_CSEQ, eHDR_ROUTE,
+                                               eHDR_RECORD_ROUTE, eHDR_CONTACT, eHDR_MAX_FORWARDS, eHDR_CONTENT_LENGTH})
             {
                 headers.RemoveHeaderType(eType);
             }
@@ -605,9 +645,18 @@ void CSipUserAgentSvc::MakeRequestUri(CSipPacket& rRequest) const
 // its kind. The number of contacts: none suits.
 size_t CSipUserAgentSvc::ChooseLocalContact(const CSipPacket& rPacket) const
 {
-    enum ESuits { eNOT, eFAMILY, eADDRESS, eNAME, eEXACT_ADDRESS, eEXACT_NAME };
+    enum ESuits
+    {
+        eNOT,
+        eFAMILY,
+        eADDRESS,
+        eNAME,
+        eEXACT_ADDRESS,
+        eEXACT_NAME
+    };
     const CSocketAddr& rLocalAddr = rPacket.GetLocalAddr();
-    const CVector<CString>* const pvecstrNames = g_pSipNetworkInterfaceList == nullptr ? nullptr : g_pSipNetworkInterfaceList->GetFqdnVector(rLocalAddr);
+    const CVector<CString>* const pvecstrNames =
+        g_pSipNetworkInterfaceList == nullptr ? nullptr : g_pSipNetworkInterfaceList->GetFqdnVector(rLocalAddr);
 
     size_t uBest = m_vecpLocalContacts.size();
     ESuits eBest = eNOT;
@@ -615,12 +664,15 @@ size_t CSipUserAgentSvc::ChooseLocalContact(const CSipPacket& rPacket) const
     for (size_t u = 0; u < m_vecpLocalContacts.size(); ++u)
     {
         const CSipUri* const pUri = m_vecpLocalContacts[u]->GetNameAddr().GetSipUri();
-        if (pUri == nullptr || (pUri->GetParamTransport() != eINVALID_TRANSPORT && pUri->GetParamTransport() != rPacket.GetTransport()))
+        if (pUri == nullptr ||
+            (pUri->GetParamTransport() != eINVALID_TRANSPORT && pUri->GetParamTransport() != rPacket.GetTransport()))
         {
             continue;
         }
         const CHostPort& rHostPort = pUri->GetHostPort();
-        const uint16_t uPort = rHostPort.GetPort() != 0 ? rHostPort.GetPort() : pUri->IsSecure() ? uSIPS_PORT : uSIP_PORT;
+        const uint16_t uPort = rHostPort.GetPort() != 0 ? rHostPort.GetPort()
+                               : pUri->IsSecure()       ? uSIPS_PORT
+                                                        : uSIP_PORT;
         const bool bPort = rLocalAddr.GetPort() == uPort;
 
         unsigned uName = 0;
@@ -629,12 +681,14 @@ size_t CSipUserAgentSvc::ChooseLocalContact(const CSipPacket& rPacket) const
         {
             ++uName;
         }
-        const bool bFamily = rLocalAddr.GetAddressFamily() == CSocketAddr::eINET6 ? rHostPort.IsIpv6Reference() : rHostPort.IsIpv4Address();
-        const ESuits eSuits = uName < uNames                          ? (bPort ? eEXACT_NAME : eNAME)
-            : bFamily && rHostPort.IsHostEquivalent(rLocalAddr) ? (bPort ? eEXACT_ADDRESS : eADDRESS)
-            : bFamily                                           ? eFAMILY
-                                                                : eNOT;
-        if (eSuits > eBest || (eSuits == eBest && eSuits != eNOT && uName < uBestName)) // An earlier name of the address comes first.
+        const bool bFamily = rLocalAddr.GetAddressFamily() == CSocketAddr::eINET6 ? rHostPort.IsIpv6Reference()
+                                                                                  : rHostPort.IsIpv4Address();
+        const ESuits eSuits = uName < uNames                                      ? (bPort ? eEXACT_NAME : eNAME)
+                              : bFamily && rHostPort.IsHostEquivalent(rLocalAddr) ? (bPort ? eEXACT_ADDRESS : eADDRESS)
+                              : bFamily                                           ? eFAMILY
+                                                                                  : eNOT;
+        if (eSuits > eBest ||
+            (eSuits == eBest && eSuits != eNOT && uName < uBestName)) // An earlier name of the address comes first.
         {
             uBest = u;
             eBest = eSuits;
@@ -684,8 +738,7 @@ JxResult CSipUserAgentSvc::UpdateCurrentContact(CSipPacket& rPacket)
     }
 
     // What the packet says itself stays, but for the transport.
-    const auto addMissing = [](std::unique_ptr<CGenParamList> pParams, const CGenParamList* pLocalParams)
-    {
+    const auto addMissing = [](std::unique_ptr<CGenParamList> pParams, const CGenParamList* pLocalParams) {
         for (unsigned u = 0; pLocalParams != nullptr && u < pLocalParams->GetSize(); ++u)
         {
             const CGenericParam& rParam = *pLocalParams->InternalGetAt(u);
@@ -696,10 +749,12 @@ JxResult CSipUserAgentSvc::UpdateCurrentContact(CSipPacket& rPacket)
         }
         return pParams->IsEmpty() ? nullptr : std::move(pParams);
     };
-    auto pUriParams = pUri->GetParamList() == nullptr ? std::make_unique<CGenParamList>() : CopyOf(pUri->GetParamList());
+    auto pUriParams =
+        pUri->GetParamList() == nullptr ? std::make_unique<CGenParamList>() : CopyOf(pUri->GetParamList());
     pUriParams->Remove("transport");
     pUri->SetParamList(addMissing(std::move(pUriParams), pLocalUri->GetParamList()));
-    auto pParams = pContact->InternalGetParamList() == nullptr ? std::make_unique<CGenParamList>() : CopyOf(pContact->InternalGetParamList());
+    auto pParams = pContact->InternalGetParamList() == nullptr ? std::make_unique<CGenParamList>()
+                                                               : CopyOf(pContact->InternalGetParamList());
     pContact->SetParamList(addMissing(std::move(pParams), rLocal.InternalGetParamList()));
     return res;
 }

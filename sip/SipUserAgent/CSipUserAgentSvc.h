@@ -7,8 +7,8 @@
 namespace JxTech
 {
 
-// See ISipUserAgentSvc. While there is a dialog it stands in the application's dialog matcher list, and hands the packets
-// of the dialog to its context.
+// See ISipUserAgentSvc. While there is a dialog it stands in the application's dialog matcher list, and hands the
+// packets of the dialog to its context.
 class CSipUserAgentSvc final : public CSipContextSvc<IPrivateSipUserAgentSvc, ISipCoreSvc, ISipDialogMatcher>
 {
 public:
@@ -35,7 +35,10 @@ public:
     void SetIgnoreCSeqOrder(bool bIgnore) override { m_bIgnoreCSeqOrder = bIgnore; }
     void SetUserText(const CString& rstrText) override { m_strUserText = rstrText; }
 
-    const CSipHeader* GetLocalContact() const override { return m_vecpLocalContacts.empty() ? nullptr : m_vecpLocalContacts.front().get(); }
+    const CSipHeader* GetLocalContact() const override
+    {
+        return m_vecpLocalContacts.empty() ? nullptr : m_vecpLocalContacts.front().get();
+    }
     const std::vector<std::unique_ptr<CSipHeader>>& GetLocalContacts() const override { return m_vecpLocalContacts; }
     const CSipHeader* GetPreloadedRoute() const override { return m_pPreloadedRoute.get(); }
     const CSipHeader* GetEstablishedRoute() const override { return m_pEstablishedRoute.get(); }
@@ -56,7 +59,10 @@ public:
     JxResult CompleteDialogData(const CSipPacket& rReceived) override;
     JxResult UpdateRoute(const CSipPacket& rInvite2xx) override;
     JxResult TerminateUsage() override;
-    EState GetState() const override { return m_uUsages == 0 ? eNO_DIALOG : m_bIncomplete ? eINCOMPLETE : eESTABLISHED; }
+    EState GetState() const override
+    {
+        return m_uUsages == 0 ? eNO_DIALOG : m_bIncomplete ? eINCOMPLETE : eESTABLISHED;
+    }
 
     JxResult CreateBasicRequest(CSipPacket& rRequest) override;
     JxResult UpdateCurrentContact(CSipPacket& rPacket) override;
@@ -84,7 +90,8 @@ private:
     };
 
     static ESipHeaderType GetLocalPartyType(const CSipPacket& rPacket, ESipDirection eDirection);
-    JxResult SetRoute(const char* pszOperation, std::unique_ptr<CSipHeader>& rpRoute, std::unique_ptr<CSipHeader> pNewRoute);
+    JxResult SetRoute(const char* pszOperation, std::unique_ptr<CSipHeader>& rpRoute,
+                      std::unique_ptr<CSipHeader> pNewRoute);
     JxResult SetDescriptorParameters(const char* pszParty, SParty& rstParty, std::unique_ptr<CGenParamList> pParams);
 
     bool MatchesDialog(const CSipPacket& rPacket, ESipDirection eDirection) const;

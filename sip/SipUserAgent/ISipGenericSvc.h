@@ -30,7 +30,8 @@ public:
 
     virtual JxResult SetManager(ISipGenericMgr* pMgr) = 0;
     virtual JxResult SendRequest(const CString& rstrMethod, void* pOpaque, std::unique_ptr<CHeaderList> pExtraHeaders,
-                                 std::unique_ptr<CSipMessageBody> pBody, CEComPtr<ISipClientTransaction>& rTransaction) = 0;
+                                 std::unique_ptr<CSipMessageBody> pBody,
+                                 CEComPtr<ISipClientTransaction>& rTransaction) = 0;
 
 protected:
     ~ISipGenericSvc() = default;
@@ -43,7 +44,8 @@ public:
     static constexpr SEComGuid ms_iid{"ISipDialogServerEventCtrl"};
 
     // resSW_SIPUSERAGENT_DIALOG_NOT_REGISTERED: the answer has left, but there is no dialog.
-    virtual JxResult SendDialogEstablishingResponse(uint16_t uStatusCode, const char* pszReason, std::unique_ptr<CHeaderList> pExtraHeaders,
+    virtual JxResult SendDialogEstablishingResponse(uint16_t uStatusCode, const char* pszReason,
+                                                    std::unique_ptr<CHeaderList> pExtraHeaders,
                                                     std::unique_ptr<CSipMessageBody> pBody) = 0;
 
 protected:

@@ -12,7 +12,8 @@ inline constexpr SEComGuid CLSID_CSipGlareSvc{"CSipGlareSvc"};
 class ISipGlareMgr
 {
 public:
-    // The request that was refused may be sent again. Interrupted: others went by meanwhile, and may have made it needless.
+    // The request that was refused may be sent again. Interrupted: others went by meanwhile, and may have made it
+    // needless.
     virtual void EvReadyToRetry(ISipGlareSvc& rSvc, bool bInterrupted) = 0;
 
 protected:

@@ -23,7 +23,8 @@ public:
     virtual void EvProgress(ISipMwiSvc& rSvc, ISipClientEventControl& rControl, const CSipPacket& rResponse) = 0;
     virtual void EvSuccess(ISipMwiSvc& rSvc, ISipClientEventControl& rControl, const CSipPacket& rResponse) = 0;
     virtual void EvFailure(ISipMwiSvc& rSvc, ISipClientEventControl& rControl, const CSipPacket& rResponse) = 0;
-    virtual void EvIntervalTooSmall(ISipMwiSvc& rSvc, ISipClientEventControl& rControl, uint32_t uMinimumSec, const CSipPacket& rResponse) = 0;
+    virtual void EvIntervalTooSmall(ISipMwiSvc& rSvc, ISipClientEventControl& rControl, uint32_t uMinimumSec,
+                                    const CSipPacket& rResponse) = 0;
     virtual void EvExpiring(ISipMwiSvc& rSvc) = 0; // Time to subscribe again.
     virtual void EvExpired(ISipMwiSvc& rSvc) = 0;
 
@@ -38,12 +39,14 @@ public:
     static constexpr SEComGuid ms_iid{"ISipMwiSvc"};
 
     virtual JxResult SetManager(ISipMwiMgr* pMgr) = 0;
-    virtual JxResult SetMinimumExpiration(uint32_t uThresholdSec, bool bAtMostHalf) = 0; // As that of ISipSubscriberSvc.
+    virtual JxResult SetMinimumExpiration(uint32_t uThresholdSec,
+                                          bool bAtMostHalf) = 0; // As that of ISipSubscriberSvc.
     // Subscribes, or refreshes the subscription.
     virtual JxResult Subscribe(uint32_t uExpirationSec, void* pOpaque, std::unique_ptr<CHeaderList> pExtraHeaders,
                                CEComPtr<ISipClientTransaction>& rTransaction) = 0;
     // Without a subscription it asks for the state once.
-    virtual JxResult Unsubscribe(void* pOpaque, std::unique_ptr<CHeaderList> pExtraHeaders, CEComPtr<ISipClientTransaction>& rTransaction) = 0;
+    virtual JxResult Unsubscribe(void* pOpaque, std::unique_ptr<CHeaderList> pExtraHeaders,
+                                 CEComPtr<ISipClientTransaction>& rTransaction) = 0;
 
 protected:
     ~ISipMwiSvc() = default;

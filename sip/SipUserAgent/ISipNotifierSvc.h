@@ -16,24 +16,25 @@ inline constexpr SEComGuid CLSID_CSipNotifierSvc{"CSipNotifierSvc"};
 class ISipNotifierMgr
 {
 public:
-    virtual void EvSubscribed(ISipNotifierSvc& rSvc, ISipServerEventControl& rControl, const CString& rstrEvent, const CString& rstrId,
-                              uint32_t uExpirationSec, const CSipPacket& rSubscribe) = 0;
+    virtual void EvSubscribed(ISipNotifierSvc& rSvc, ISipServerEventControl& rControl, const CString& rstrEvent,
+                              const CString& rstrId, uint32_t uExpirationSec, const CSipPacket& rSubscribe) = 0;
     // Wants to be notified once.
-    virtual void EvFetched(ISipNotifierSvc& rSvc, ISipServerEventControl& rControl, const CString& rstrEvent, const CString& rstrId,
-                           const CSipPacket& rSubscribe) = 0;
-    virtual void EvRefreshed(ISipNotifierSvc& rSvc, ISipServerEventControl& rControl, const CString& rstrEvent, const CString& rstrId,
-                             uint32_t uExpirationSec, const CSipPacket& rSubscribe) = 0;
-    virtual void EvUnsubscribed(ISipNotifierSvc& rSvc, ISipServerEventControl& rControl, const CString& rstrEvent, const CString& rstrId,
-                                const CSipPacket& rSubscribe) = 0;
+    virtual void EvFetched(ISipNotifierSvc& rSvc, ISipServerEventControl& rControl, const CString& rstrEvent,
+                           const CString& rstrId, const CSipPacket& rSubscribe) = 0;
+    virtual void EvRefreshed(ISipNotifierSvc& rSvc, ISipServerEventControl& rControl, const CString& rstrEvent,
+                             const CString& rstrId, uint32_t uExpirationSec, const CSipPacket& rSubscribe) = 0;
+    virtual void EvUnsubscribed(ISipNotifierSvc& rSvc, ISipServerEventControl& rControl, const CString& rstrEvent,
+                                const CString& rstrId, const CSipPacket& rSubscribe) = 0;
     // It was answered already.
-    virtual void EvInvalidSubscribe(ISipNotifierSvc& rSvc, void* pOpaque, const CSipPacket& rSubscribe, JxResult resReason) = 0;
+    virtual void EvInvalidSubscribe(ISipNotifierSvc& rSvc, void* pOpaque, const CSipPacket& rSubscribe,
+                                    JxResult resReason) = 0;
 
-    virtual void EvNotifyProgress(ISipNotifierSvc& rSvc, ISipClientEventControl& rControl, const CString& rstrEvent, const CString& rstrId,
-                                  const CSipPacket& rResponse) = 0;
-    virtual void EvNotifySuccess(ISipNotifierSvc& rSvc, ISipClientEventControl& rControl, const CString& rstrEvent, const CString& rstrId,
-                                 const CSipPacket& rResponse) = 0;
-    virtual void EvNotifyFailure(ISipNotifierSvc& rSvc, ISipClientEventControl& rControl, const CString& rstrEvent, const CString& rstrId,
-                                 const CSipPacket& rResponse) = 0;
+    virtual void EvNotifyProgress(ISipNotifierSvc& rSvc, ISipClientEventControl& rControl, const CString& rstrEvent,
+                                  const CString& rstrId, const CSipPacket& rResponse) = 0;
+    virtual void EvNotifySuccess(ISipNotifierSvc& rSvc, ISipClientEventControl& rControl, const CString& rstrEvent,
+                                 const CString& rstrId, const CSipPacket& rResponse) = 0;
+    virtual void EvNotifyFailure(ISipNotifierSvc& rSvc, ISipClientEventControl& rControl, const CString& rstrEvent,
+                                 const CString& rstrId, const CSipPacket& rResponse) = 0;
     virtual void EvExpired(ISipNotifierSvc& rSvc, const CString& rstrEvent, const CString& rstrId) = 0;
 
 protected:
@@ -54,7 +55,11 @@ public:
         eEXPLICIT = 1, // What a SUBSCRIBE makes.
         ePERMANENT = 2 // Never expires.
     };
-    enum ESubscriptionState : unsigned { eACTIVE = 0, ePENDING = 1 };
+    enum ESubscriptionState : unsigned
+    {
+        eACTIVE = 0,
+        ePENDING = 1
+    };
     enum ETerminationReason : unsigned
     {
         eDEACTIVATED = 0,
@@ -71,15 +76,19 @@ public:
     virtual JxResult SetMinimumExpiration(const CString& rstrEvent, uint32_t uMinimumSec) = 0;
 
     // Expirations: 0 stands for the default of the event, or the time that remains.
-    virtual JxResult CreateSubscription(const CString& rstrEvent, const CString& rstrId, uint32_t uExpirationSec, ESubscriptionType eType) = 0;
-    virtual JxResult ExtendImplicitSubscription(const CString& rstrEvent, const CString& rstrId, uint32_t uExpirationSec) = 0;
+    virtual JxResult CreateSubscription(const CString& rstrEvent, const CString& rstrId, uint32_t uExpirationSec,
+                                        ESubscriptionType eType) = 0;
+    virtual JxResult ExtendImplicitSubscription(const CString& rstrEvent, const CString& rstrId,
+                                                uint32_t uExpirationSec) = 0;
     // One NOTIFY at a time for each subscription. The parameters, which may be null, go into its Event header.
-    virtual JxResult Notify(const CString& rstrEvent, const CString& rstrId, ESubscriptionState eState, uint32_t uExpirationSec, void* pOpaque,
-                            std::unique_ptr<CHeaderList> pExtraHeaders, std::unique_ptr<CSipMessageBody> pBody,
-                            std::unique_ptr<CGenParamList> pEventParams, CEComPtr<ISipClientTransaction>& rTransaction) = 0;
-    virtual JxResult Terminate(const CString& rstrEvent, const CString& rstrId, ETerminationReason eReason, uint32_t uRetryAfterSec, void* pOpaque,
-                               std::unique_ptr<CHeaderList> pExtraHeaders, std::unique_ptr<CSipMessageBody> pBody,
-                               std::unique_ptr<CGenParamList> pEventParams, CEComPtr<ISipClientTransaction>& rTransaction) = 0;
+    virtual JxResult Notify(const CString& rstrEvent, const CString& rstrId, ESubscriptionState eState,
+                            uint32_t uExpirationSec, void* pOpaque, std::unique_ptr<CHeaderList> pExtraHeaders,
+                            std::unique_ptr<CSipMessageBody> pBody, std::unique_ptr<CGenParamList> pEventParams,
+                            CEComPtr<ISipClientTransaction>& rTransaction) = 0;
+    virtual JxResult Terminate(const CString& rstrEvent, const CString& rstrId, ETerminationReason eReason,
+                               uint32_t uRetryAfterSec, void* pOpaque, std::unique_ptr<CHeaderList> pExtraHeaders,
+                               std::unique_ptr<CSipMessageBody> pBody, std::unique_ptr<CGenParamList> pEventParams,
+                               CEComPtr<ISipClientTransaction>& rTransaction) = 0;
     // Event and id of those that have not ended.
     virtual std::vector<std::pair<CString, CString>> GetSubscriptions() const = 0;
 

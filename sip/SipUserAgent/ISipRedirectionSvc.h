@@ -13,7 +13,8 @@ class ISipRedirectionMgr
 {
 public:
     // There is another place to try: TryNextContact, then ISipClientEventControl::ReIssueRequest.
-    virtual void EvRedirected(ISipRedirectionSvc& rSvc, ISipClientEventControl& rControl, const CSipPacket& rResponse) = 0;
+    virtual void EvRedirected(ISipRedirectionSvc& rSvc, ISipClientEventControl& rControl,
+                              const CSipPacket& rResponse) = 0;
 
 protected:
     ~ISipRedirectionMgr() = default;

@@ -12,10 +12,13 @@ inline constexpr SEComGuid CLSID_CSipRegistrationSvc{"CSipRegistrationSvc"};
 class ISipRegistrationMgr
 {
 public:
-    virtual void EvProgress(ISipRegistrationSvc& rSvc, ISipClientEventControl& rControl, const CSipPacket& rResponse) = 0;
-    virtual void EvSuccess(ISipRegistrationSvc& rSvc, ISipClientEventControl& rControl, const CSipPacket& rResponse) = 0;
+    virtual void EvProgress(ISipRegistrationSvc& rSvc, ISipClientEventControl& rControl,
+                            const CSipPacket& rResponse) = 0;
+    virtual void EvSuccess(ISipRegistrationSvc& rSvc, ISipClientEventControl& rControl,
+                           const CSipPacket& rResponse) = 0;
     // Also a 2xx that does not do what was asked.
-    virtual void EvFailure(ISipRegistrationSvc& rSvc, ISipClientEventControl& rControl, const CSipPacket& rResponse) = 0;
+    virtual void EvFailure(ISipRegistrationSvc& rSvc, ISipClientEventControl& rControl,
+                           const CSipPacket& rResponse) = 0;
     // Time to register these contacts again.
     virtual void EvExpiring(ISipRegistrationSvc& rSvc, std::unique_ptr<CSipHeader> pContacts) = 0;
     virtual void EvExpired(ISipRegistrationSvc& rSvc, std::unique_ptr<CSipHeader> pContacts) = 0;
@@ -42,17 +45,22 @@ public:
     // When the registrar names none.
     virtual void SetDefaultExpiration(uint32_t uSeconds) = 0;
 
-    // Contacts with their chains. A service uses either of the first two, never both; the second writes the local address
-    // into the contacts.
-    virtual JxResult Add(std::unique_ptr<CSipHeader> pContacts, void* pOpaque, std::unique_ptr<CHeaderList> pExtraHeaders,
-                         std::unique_ptr<CSipMessageBody> pBody, CEComPtr<ISipClientTransaction>& rTransaction) = 0;
-    virtual JxResult AddLocalRegistration(std::unique_ptr<CSipHeader> pContacts, void* pOpaque, std::unique_ptr<CHeaderList> pExtraHeaders,
-                                          std::unique_ptr<CSipMessageBody> pBody, CEComPtr<ISipClientTransaction>& rTransaction) = 0;
-    virtual JxResult Remove(std::unique_ptr<CSipHeader> pContacts, void* pOpaque, std::unique_ptr<CHeaderList> pExtraHeaders,
-                            std::unique_ptr<CSipMessageBody> pBody, CEComPtr<ISipClientTransaction>& rTransaction) = 0;
-    virtual JxResult Clear(void* pOpaque, std::unique_ptr<CHeaderList> pExtraHeaders, std::unique_ptr<CSipMessageBody> pBody,
-                           CEComPtr<ISipClientTransaction>& rTransaction) = 0;
-    virtual JxResult QueryBindings(void* pOpaque, std::unique_ptr<CHeaderList> pExtraHeaders, std::unique_ptr<CSipMessageBody> pBody,
+    // Contacts with their chains. A service uses either of the first two, never both; the second writes the local
+    // address into the contacts.
+    virtual JxResult Add(std::unique_ptr<CSipHeader> pContacts, void* pOpaque,
+                         std::unique_ptr<CHeaderList> pExtraHeaders, std::unique_ptr<CSipMessageBody> pBody,
+                         CEComPtr<ISipClientTransaction>& rTransaction) = 0;
+    virtual JxResult AddLocalRegistration(std::unique_ptr<CSipHeader> pContacts, void* pOpaque,
+                                          std::unique_ptr<CHeaderList> pExtraHeaders,
+                                          std::unique_ptr<CSipMessageBody> pBody,
+                                          CEComPtr<ISipClientTransaction>& rTransaction) = 0;
+    virtual JxResult Remove(std::unique_ptr<CSipHeader> pContacts, void* pOpaque,
+                            std::unique_ptr<CHeaderList> pExtraHeaders, std::unique_ptr<CSipMessageBody> pBody,
+                            CEComPtr<ISipClientTransaction>& rTransaction) = 0;
+    virtual JxResult Clear(void* pOpaque, std::unique_ptr<CHeaderList> pExtraHeaders,
+                           std::unique_ptr<CSipMessageBody> pBody, CEComPtr<ISipClientTransaction>& rTransaction) = 0;
+    virtual JxResult QueryBindings(void* pOpaque, std::unique_ptr<CHeaderList> pExtraHeaders,
+                                   std::unique_ptr<CSipMessageBody> pBody,
                                    CEComPtr<ISipClientTransaction>& rTransaction) = 0;
 
     // The registrar has told by another way how long a contact lasts; 0: 3600 s.

@@ -15,22 +15,28 @@ public:
     // A received INVITE or UPDATE was answered with 422.
     virtual void EvRequestIntervalTooSmall(ISipSessionTimerSvc& rSvc, void* pOpaque, const CSipPacket& rRequest) = 0;
     // The peer wants a longer interval, which the next request has: it may be sent again as it is.
-    virtual void EvIntervalTooSmall(ISipSessionTimerSvc& rSvc, ISipClientEventControl& rControl, const CSipPacket& rResponse) = 0;
-    virtual void EvRefreshNeeded(ISipSessionTimerSvc& rSvc) = 0;  // By an INVITE or an UPDATE, now.
+    virtual void EvIntervalTooSmall(ISipSessionTimerSvc& rSvc, ISipClientEventControl& rControl,
+                                    const CSipPacket& rResponse) = 0;
+    virtual void EvRefreshNeeded(ISipSessionTimerSvc& rSvc) = 0;   // By an INVITE or an UPDATE, now.
     virtual void EvSessionExpiring(ISipSessionTimerSvc& rSvc) = 0; // Nobody has refreshed it: time to hang up.
 
 protected:
     ~ISipSessionTimerMgr() = default;
 };
 
-// Agrees with the peer how often a session is refreshed, and who does it (RFC 4028). It only tells when; the application
-// sends the requests.
+// Agrees with the peer how often a session is refreshed, and who does it (RFC 4028). It only tells when; the
+// application sends the requests.
 class ISipSessionTimerSvc : public IEComUnknown
 {
 public:
     static constexpr SEComGuid ms_iid{"ISipSessionTimerSvc"};
 
-    enum ERefresher : unsigned { eREFRESHER_NONE = 0, eREFRESHER_LOCAL = 1, eREFRESHER_REMOTE = 2 };
+    enum ERefresher : unsigned
+    {
+        eREFRESHER_NONE = 0,
+        eREFRESHER_LOCAL = 1,
+        eREFRESHER_REMOTE = 2
+    };
 
     virtual JxResult SetManager(ISipSessionTimerMgr* pMgr) = 0;
 

@@ -12,7 +12,8 @@ inline constexpr SEComGuid CLSID_CSipUpdateSvc{"CSipUpdateSvc"};
 class ISipUpdateMgr
 {
 public:
-    virtual void EvUpdated(ISipUpdateSvc& rSvc, ISipServerEventControl& rControl, const CSipPacket& rUpdate) = 0; // The manager answers it.
+    virtual void EvUpdated(ISipUpdateSvc& rSvc, ISipServerEventControl& rControl,
+                           const CSipPacket& rUpdate) = 0; // The manager answers it.
     virtual void EvInvalidUpdate(ISipUpdateSvc& rSvc, void* pOpaque, const CSipPacket& rUpdate, JxResult resReason) = 0;
     virtual void EvProgress(ISipUpdateSvc& rSvc, ISipClientEventControl& rControl, const CSipPacket& rResponse) = 0;
     virtual void EvSuccess(ISipUpdateSvc& rSvc, ISipClientEventControl& rControl, const CSipPacket& rResponse) = 0;
@@ -30,8 +31,8 @@ public:
 
     virtual JxResult SetManager(ISipUpdateMgr* pMgr) = 0;
     // One at a time, sent or received.
-    virtual JxResult Update(void* pOpaque, std::unique_ptr<CHeaderList> pExtraHeaders, std::unique_ptr<CSipMessageBody> pBody,
-                            CEComPtr<ISipClientTransaction>& rTransaction) = 0;
+    virtual JxResult Update(void* pOpaque, std::unique_ptr<CHeaderList> pExtraHeaders,
+                            std::unique_ptr<CSipMessageBody> pBody, CEComPtr<ISipClientTransaction>& rTransaction) = 0;
 
 protected:
     ~ISipUpdateSvc() = default;

@@ -11,8 +11,8 @@ namespace JxTech
 
 inline constexpr SEComGuid CLSID_CSipUserAgentSvc{"CSipUserAgentSvc"};
 
-// The state of a context's dialog: who talks to whom, by which way, and where in the sequence. All other services of the
-// context work on it. On the core thread, as everything in this folder.
+// The state of a context's dialog: who talks to whom, by which way, and where in the sequence. All other services of
+// the context work on it. On the core thread, as everything in this folder.
 //
 // Several usages share one dialog: a call, a subscription, a transfer. It lasts until the last one ends; the same
 // service may then begin another one. Parameters and headers that an operation refuses are deleted.
@@ -69,8 +69,8 @@ public:
     // For the services. Another usage begins with a packet: a received request, a response to it, or a response to a
     // request of ours.
     virtual JxResult Establish(const CSipPacket& rPacket, ESipDirection eDirection) = 0;
-    // Another usage begins with a request that is being sent. The first answer, or a request from the peer, completes the
-    // dialog.
+    // Another usage begins with a request that is being sent. The first answer, or a request from the peer, completes
+    // the dialog.
     virtual JxResult EstablishForSentRequest() = 0;
     virtual JxResult CompleteDialogData(const CSipPacket& rReceived) = 0;
     virtual JxResult UpdateRoute(const CSipPacket& rInvite2xx) = 0;
@@ -90,7 +90,8 @@ public:
     // Gives a request with a method its Request-URI, Route, From, To, Call-ID and CSeq. That of an ACK is left to the
     // caller.
     virtual JxResult CreateBasicRequest(CSipPacket& rRequest) = 0;
-    // Writes the contact that suits the packet's local address into its Contact. A packet without Contact is left alone.
+    // Writes the contact that suits the packet's local address into its Contact. A packet without Contact is left
+    // alone.
     virtual JxResult UpdateCurrentContact(CSipPacket& rPacket) = 0;
     // resFE_INVALID_STATE: no contact was added, nothing can be sent.
     virtual JxResult ValidateConfiguration() = 0;

@@ -11,7 +11,8 @@ static constexpr const char* pszDUMMY_HOST = "placeholder.invalid";
 
 JxResult ReceiveSipRequest(ISipRequestContext& rReqCtx, IEComUnknown* pSvc, const CSipPacket& rRequest)
 {
-    const JxResult res = rReqCtx.CreateServerTransaction(ISipTransactionMgr::eSERVER_WITH_MERGED_REQUEST_DETECTION, rRequest);
+    const JxResult res =
+        rReqCtx.CreateServerTransaction(ISipTransactionMgr::eSERVER_WITH_MERGED_REQUEST_DETECTION, rRequest);
     if (JxFailed(res))
     {
         rReqCtx.SetOwner(nullptr);
@@ -22,7 +23,8 @@ JxResult ReceiveSipRequest(ISipRequestContext& rReqCtx, IEComUnknown* pSvc, cons
     return resS_OK;
 }
 
-JxResult SendSipResponse(ISipRequestContext& rReqCtx, const CSipPacket& rRequest, CSipPacket& rResponse, const SSipTraceSource& rstSource)
+JxResult SendSipResponse(ISipRequestContext& rReqCtx, const CSipPacket& rRequest, CSipPacket& rResponse,
+                         const SSipTraceSource& rstSource)
 {
     JxResult res = rReqCtx.UpdatePacket(rResponse);
     if (res == resSW_SIPCORE_WAIT_ASYNC_RESPONSE)
@@ -37,8 +39,9 @@ JxResult SendSipResponse(ISipRequestContext& rReqCtx, const CSipPacket& rRequest
     }
     if (JxFailed(res))
     {
-        JxTrace2(nullptr, rstSource.m_rstNode, "%s(%p)-Unable to %s (%x) response %p to request %p through request context %p",
-                 rstSource.m_pszClass, rstSource.m_pObject, pszStep, res, &rResponse, &rRequest, &rReqCtx);
+        JxTrace2(nullptr, rstSource.m_rstNode,
+                 "%s(%p)-Unable to %s (%x) response %p to request %p through request context %p", rstSource.m_pszClass,
+                 rstSource.m_pObject, pszStep, res, &rResponse, &rRequest, &rReqCtx);
     }
     if (IsFinalSipResponse(rResponse))
     {
@@ -52,7 +55,8 @@ JxResult SendUpdatedSipPacket(ISipRequestContext& rReqCtx, CSipPacket& rPacket, 
     const JxResult res = rReqCtx.SendPacketThroughTransaction(rPacket);
     if (JxFailed(res))
     {
-        JxTrace2(nullptr, rstSource.m_rstNode, "%s(%p)::OnPacketUpdated-Unable to send packet %p after asynchronous treatment", rstSource.m_pszClass,
+        JxTrace2(nullptr, rstSource.m_rstNode,
+                 "%s(%p)::OnPacketUpdated-Unable to send packet %p after asynchronous treatment", rstSource.m_pszClass,
                  rstSource.m_pObject, &rPacket);
     }
     if (IsFinalSipResponse(rPacket))

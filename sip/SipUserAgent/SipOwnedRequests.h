@@ -16,12 +16,14 @@ struct SSipTraceSource
     const void* m_pObject;
 };
 
-// Begins the server transaction of a received request and has its events called. After a failure the owner is done with it.
+// Begins the server transaction of a received request and has its events called. After a failure the owner is done with
+// it.
 JxResult ReceiveSipRequest(ISipRequestContext& rReqCtx, IEComUnknown* pSvc, const CSipPacket& rRequest);
 
-// Lets the services complete a response and sends it. The owner is done with the request after a final one; when that has
-// to wait, OnPacketUpdated follows.
-JxResult SendSipResponse(ISipRequestContext& rReqCtx, const CSipPacket& rRequest, CSipPacket& rResponse, const SSipTraceSource& rstSource);
+// Lets the services complete a response and sends it. The owner is done with the request after a final one; when that
+// has to wait, OnPacketUpdated follows.
+JxResult SendSipResponse(ISipRequestContext& rReqCtx, const CSipPacket& rRequest, CSipPacket& rResponse,
+                         const SSipTraceSource& rstSource);
 
 // The owner's part of OnPacketUpdated: sends what had to wait.
 JxResult SendUpdatedSipPacket(ISipRequestContext& rReqCtx, CSipPacket& rPacket, const SSipTraceSource& rstSource);

@@ -21,7 +21,8 @@ SSipSubscriptionName GetSipSubscriptionName(const CHeaderList& rHeaders)
     return stName;
 }
 
-void SetSipSubscriptionName(CHeaderList& rHeaders, const SSipSubscriptionName& rstName, std::unique_ptr<CGenParamList> pParams)
+void SetSipSubscriptionName(CHeaderList& rHeaders, const SSipSubscriptionName& rstName,
+                            std::unique_ptr<CGenParamList> pParams)
 {
     auto pEvent = std::make_unique<CSipHeader>(eHDR_EVENT);
     pEvent->GetValue() = rstName.m_tokEvent;
@@ -49,9 +50,9 @@ ESipSubscriptionState GetSipSubscriptionState(const CHeaderList& rNotifyHeaders)
     }
     const CToken& rtokState = pState->GetValue();
     return rtokState.IsEmpty()         ? ESipSubscriptionState::eINVALID
-        : rtokState == "active"     ? ESipSubscriptionState::eACTIVE
-        : rtokState == "terminated" ? ESipSubscriptionState::eTERMINATED
-                                    : ESipSubscriptionState::ePENDING;
+           : rtokState == "active"     ? ESipSubscriptionState::eACTIVE
+           : rtokState == "terminated" ? ESipSubscriptionState::eTERMINATED
+                                       : ESipSubscriptionState::ePENDING;
 }
 
 bool GetSipSubscriptionExpires(const CHeaderList& rNotifyHeaders, uint32_t& ruSeconds)
@@ -77,7 +78,8 @@ void SetSipSeconds(CHeaderList& rHeaders, ESipHeaderType eType, uint32_t uSecond
 bool HasSipContentType(const CSipPacket& rPacket, const char* pszType, const char* pszSubtype)
 {
     const CSipHeader* const pContentType = rPacket.GetHeaderList().Get(eHDR_CONTENT_TYPE);
-    return pContentType == nullptr || (pContentType->GetValue() == pszType && pContentType->GetSecondValue() == pszSubtype);
+    return pContentType == nullptr ||
+           (pContentType->GetValue() == pszType && pContentType->GetSecondValue() == pszSubtype);
 }
 
 std::unique_ptr<CSipHeader> MakeSipAccept(const char* pszType, const char* pszSubtype)

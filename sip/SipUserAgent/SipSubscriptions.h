@@ -18,7 +18,8 @@ struct SSipSubscriptionName
 };
 SSipSubscriptionName GetSipSubscriptionName(const CHeaderList& rHeaders);
 // Takes the place of any other one. The parameters may be null.
-void SetSipSubscriptionName(CHeaderList& rHeaders, const SSipSubscriptionName& rstName, std::unique_ptr<CGenParamList> pParams);
+void SetSipSubscriptionName(CHeaderList& rHeaders, const SSipSubscriptionName& rstName,
+                            std::unique_ptr<CGenParamList> pParams);
 
 // The events and subscriptions of one end. A subscription has its name in m_stName, and in m_reqCtx its request that is
 // under way.
@@ -27,7 +28,8 @@ struct SSipSubscriptions
 {
     JxResult AddEvent(const CString& rstrEvent, const TEvent& rstEvent)
     {
-        return m_mapEvents.emplace(CToken(CToken::eCS_SIP_HEADER, rstrEvent), rstEvent).second ? resS_OK : resFE_DUPLICATE;
+        return m_mapEvents.emplace(CToken(CToken::eCS_SIP_HEADER, rstrEvent), rstEvent).second ? resS_OK
+                                                                                               : resFE_DUPLICATE;
     }
     TEvent* FindEvent(const CString& rstrEvent)
     {
@@ -37,11 +39,14 @@ struct SSipSubscriptions
     template <typename... TArguments>
     TSubscription* Add(TArguments&&... arguments)
     {
-        return m_vecpSubscriptions.emplace_back(std::make_unique<TSubscription>(std::forward<TArguments>(arguments)...)).get();
+        return m_vecpSubscriptions.emplace_back(std::make_unique<TSubscription>(std::forward<TArguments>(arguments)...))
+            .get();
     }
     TSubscription* Find(const CString& rstrEvent, const CString& rstrId) const
     {
-        return FindIf([&](const TSubscription& rst) { return rst.m_stName.m_tokEvent == rstrEvent && rst.m_stName.m_strId == rstrId; });
+        return FindIf([&](const TSubscription& rst) {
+            return rst.m_stName.m_tokEvent == rstrEvent && rst.m_stName.m_strId == rstrId;
+        });
     }
     TSubscription* Find(const SSipSubscriptionName& rstName) const { return Find(rstName.m_tokEvent, rstName.m_strId); }
     TSubscription* Find(const ISipRequestContext& rReqCtx) const
@@ -56,12 +61,20 @@ private:
     template <typename TCondition>
     TSubscription* FindIf(TCondition condition) const
     {
-        const auto it = std::ranges::find_if(m_vecpSubscriptions, [&](const auto& rpSubscription) { return condition(*rpSubscription); });
+        const auto it = std::ranges::find_if(m_vecpSubscriptions,
+                                             [&](const auto& rpSubscription) { return condition(*rpSubscription); });
         return it == m_vecpSubscriptions.end() ? nullptr : it->get();
     }
 };
 
-enum class ESipSubscriptionState { eMISSING, eINVALID, ePENDING, eACTIVE, eTERMINATED };
+enum class ESipSubscriptionState
+{
+    eMISSING,
+    eINVALID,
+    ePENDING,
+    eACTIVE,
+    eTERMINATED
+};
 // Of a NOTIFY. States that are not known count as pending.
 ESipSubscriptionState GetSipSubscriptionState(const CHeaderList& rNotifyHeaders);
 // How long the subscription still lasts, when the NOTIFY says so.

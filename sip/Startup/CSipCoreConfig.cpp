@@ -73,7 +73,9 @@ public:
         if (pOuterIEComUnknown != nullptr)
         {
             JxTrace2(nullptr, g_stSipFeatureEComNode<CSipCoreConfig>,
-                     "CSipCoreConfig(static)::CreateInstance-Forbidden delegation of CSipCoreConfig to pOuterIEComUnknown (%p)", pOuterIEComUnknown);
+                     "CSipCoreConfig(static)::CreateInstance-Forbidden delegation of CSipCoreConfig to "
+                     "pOuterIEComUnknown (%p)",
+                     pOuterIEComUnknown);
             return resFE_INVALID_ARGUMENT;
         }
         *ppObject = new CSipCoreConfig;
@@ -83,7 +85,9 @@ public:
     JX_ECOM_UNKNOWN
     JxResult NonDelegatingQueryIf(const SEComGuid& riid, void** ppInterface) override
     {
-        return OfferIf<ISipCoreConfig>(this, riid, ppInterface) ? resS_OK : CEComDelegatingUnknown::NonDelegatingQueryIf(riid, ppInterface);
+        return OfferIf<ISipCoreConfig>(this, riid, ppInterface)
+                   ? resS_OK
+                   : CEComDelegatingUnknown::NonDelegatingQueryIf(riid, ppInterface);
     }
 
     // Threads
@@ -92,8 +96,9 @@ public:
     {
         if (g_pCoreThread != nullptr)
         {
-            JxTrace2(nullptr, g_rNode, "CSipCoreConfig(%p)::SetCoreThread-Core thread already set to %p, (g_pTransactionThread = %p)", this,
-                     g_pCoreThread, g_pTransactionThread);
+            JxTrace2(nullptr, g_rNode,
+                     "CSipCoreConfig(%p)::SetCoreThread-Core thread already set to %p, (g_pTransactionThread = %p)",
+                     this, g_pCoreThread, g_pTransactionThread);
             return resFE_UNEXPECTED;
         }
         return KeepThread(g_pCoreThread, pThread, "SetCoreThread", "Core");
@@ -106,23 +111,43 @@ public:
     {
         return KeepThread(g_pResolverThread, pThread, "SetDnsResolverThread", "DNS resolver");
     }
-    JxResult GetCoreThread(IEComUnknown** ppThread) override { return GetThread(g_pCoreThread, "GetCoreThread", ppThread); }
-    JxResult GetTransportThread(IEComUnknown** ppThread) override { return GetThread(g_pTransportThread, "GetTransportThread", ppThread); }
-    JxResult GetDnsResolverThread(IEComUnknown** ppThread) override { return GetThread(g_pResolverThread, "GetDnsResolverThread", ppThread); }
+    JxResult GetCoreThread(IEComUnknown** ppThread) override
+    {
+        return GetThread(g_pCoreThread, "GetCoreThread", ppThread);
+    }
+    JxResult GetTransportThread(IEComUnknown** ppThread) override
+    {
+        return GetThread(g_pTransportThread, "GetTransportThread", ppThread);
+    }
+    JxResult GetDnsResolverThread(IEComUnknown** ppThread) override
+    {
+        return GetThread(g_pResolverThread, "GetDnsResolverThread", ppThread);
+    }
 
     // Settings that are one value
 
-#define SETTING(operation, message, owner, type, setting) \
-    JxResult operation(type value) override { return Set(owner, #operation, message, [value] { setting = value; return resS_OK; }); }
+#define SETTING(operation, message, owner, type, setting)                                                              \
+    JxResult operation(type value) override                                                                            \
+    {                                                                                                                  \
+        return Set(owner, #operation, message, [value] {                                                               \
+            setting = value;                                                                                           \
+            return resS_OK;                                                                                            \
+        });                                                                                                            \
+    }
 
-    SETTING(Set64bitsSequenceNumberSupport, "eSET_64BITS_SEQUENCE_NUMBER_SUPPORT", g_stTRANSPORT, bool, CSipParserSvc::ms_b64bitsSequenceNumberSupported)
+    SETTING(Set64bitsSequenceNumberSupport, "eSET_64BITS_SEQUENCE_NUMBER_SUPPORT", g_stTRANSPORT, bool,
+            CSipParserSvc::ms_b64bitsSequenceNumberSupported)
     SETTING(EnableServerInviteSameBranchAck, "eENABLE_SERVER_INVITE_SAME_BRANCH_ACK,", g_stTRANSPORT, bool,
             CSipTransaction::ms_bEnableServerInviteSameBranchAck)
-    SETTING(SetMaxSendBufferSize, "eSET_MAX_SEND_BUFFER_SIZE", g_stTRANSPORT, unsigned, CSipClientSocket::ms_uMaxBufferSize)
+    SETTING(SetMaxSendBufferSize, "eSET_MAX_SEND_BUFFER_SIZE", g_stTRANSPORT, unsigned,
+            CSipClientSocket::ms_uMaxBufferSize)
     SETTING(SetMaxPayloadSize, "eSET_MAX_PAYLOAD_SIZE", g_stTRANSPORT, unsigned, CSipParserSvc::ms_uMaxPayloadSize)
-    SETTING(SetMaxReceivePacketSize, "eSET_MAX_RECEIVE_PACKET_SIZE", g_stTRANSPORT, unsigned, CSipParserSvc::ms_uMaxReceivePacketSize)
-    SETTING(SetPacketInspectorCallback, "eSET_PACKET_INSPECTOR_CALLBACK", g_stTRANSPORT, PacketCallback, CSipParserSvc::ms_pfnTransportPacketInspector)
-    SETTING(SetPacketModifierCallback, "eSET_PACKET_MODIFIER_CALLBACK", g_stTRANSPORT, PacketCallback, CSipParserSvc::ms_pfnTransportPacketModifier)
+    SETTING(SetMaxReceivePacketSize, "eSET_MAX_RECEIVE_PACKET_SIZE", g_stTRANSPORT, unsigned,
+            CSipParserSvc::ms_uMaxReceivePacketSize)
+    SETTING(SetPacketInspectorCallback, "eSET_PACKET_INSPECTOR_CALLBACK", g_stTRANSPORT, PacketCallback,
+            CSipParserSvc::ms_pfnTransportPacketInspector)
+    SETTING(SetPacketModifierCallback, "eSET_PACKET_MODIFIER_CALLBACK", g_stTRANSPORT, PacketCallback,
+            CSipParserSvc::ms_pfnTransportPacketModifier)
     SETTING(SetDataLogger, "eSET_DATA_LOGGER", g_stTRANSPORT, ISipDataLogger*, g_pSipDataLogger)
     SETTING(SetCoreUser, "eSET_CORE_USER", g_stCORE, ISipCoreUser*, CSipEntity::ms_pCoreUser)
 
@@ -139,8 +164,12 @@ public:
 
     // Those that any thread may write, or that are written before there is any traffic
 
-#define DIRECT_SETTING(operation, type, statement) \
-    JxResult operation(type value) override { statement; return resS_OK; }
+#define DIRECT_SETTING(operation, type, statement)                                                                     \
+    JxResult operation(type value) override                                                                            \
+    {                                                                                                                  \
+        statement;                                                                                                     \
+        return resS_OK;                                                                                                \
+    }
 
     DIRECT_SETTING(AddUserAgentToRequests, bool, CSipPacket::AddUserAgentToRequests(value))
     DIRECT_SETTING(AddServerToResponses, bool, CSipPacket::AddServerToResponses(value))
@@ -150,14 +179,23 @@ public:
     DIRECT_SETTING(SetSupportedDnsQueries, unsigned, CServerLocator::SetSupportedDnsQueries(value))
     DIRECT_SETTING(SetFailoverMode, EFailoverMode, CServerLocator::SetFailoverMode(value))
     DIRECT_SETTING(SetSupportedIpVersion, EIpVersionConfig, CServerLocator::SetSupportedIpVersion(value))
-    DIRECT_SETTING(SetServiceUnavailableHandlingMode, EServiceUnavailableHandlingMode, CSipRequestContext::ms_eServiceUnavailableHandlingMode = value)
-    DIRECT_SETTING(SetClientAuthUnknownQopBehavior, EUnknownQopBehavior, g_stSipUserAgentSettings.m_eUnknownQopBehavior = value)
+    DIRECT_SETTING(SetServiceUnavailableHandlingMode, EServiceUnavailableHandlingMode,
+                   CSipRequestContext::ms_eServiceUnavailableHandlingMode = value)
+    DIRECT_SETTING(SetClientAuthUnknownQopBehavior, EUnknownQopBehavior,
+                   g_stSipUserAgentSettings.m_eUnknownQopBehavior = value)
     DIRECT_SETTING(SetDefaultDialogMatcherList, CSipDialogMatcherList*, g_pSipDefaultDialogMatcherList = value)
-    DIRECT_SETTING(SetAddressTypePreference, EAddressTypePreference, CSipNetworkInterfaceList::ms_eAddressTypePreference = value)
+    DIRECT_SETTING(SetAddressTypePreference, EAddressTypePreference,
+                   CSipNetworkInterfaceList::ms_eAddressTypePreference = value)
 #undef DIRECT_SETTING
 
-    EIpVersionConfig GetSupportedIpVersion() override { return CServerLocator::GetSupportedIpVersion(); }
-    EServiceUnavailableHandlingMode GetServiceUnavailableHandlingMode() override { return CSipRequestContext::ms_eServiceUnavailableHandlingMode; }
+    EIpVersionConfig GetSupportedIpVersion() override
+    {
+        return CServerLocator::GetSupportedIpVersion();
+    }
+    EServiceUnavailableHandlingMode GetServiceUnavailableHandlingMode() override
+    {
+        return CSipRequestContext::ms_eServiceUnavailableHandlingMode;
+    }
     JxResult SetParserGrammar(unsigned uCharacter, bool bMember, CToken::ECharSet eCharSet) override
     {
         return CToken::SetParserGrammar(uCharacter, bMember, eCharSet);
@@ -167,11 +205,11 @@ public:
 
     JxResult SetCommaSeparatedHeader(ESipHeaderType eHeader, bool bSeparate) override
     {
-        return Set(g_stTRANSPORT, "SetCommaSeparatedHeader", "eSET_COMMA_SEPARATED_HEADER", [=, this]
-        {
+        return Set(g_stTRANSPORT, "SetCommaSeparatedHeader", "eSET_COMMA_SEPARATED_HEADER", [=, this] {
             if (!g_astHeaderDescriptor[eHeader].Has(eCFG_COMMA_LIST))
             {
-                JxTrace2(nullptr, g_rNode, "CSipCoreConfig(%p)::InternalSetCommaSeparatedHeader-Header '%s' cannot be combined", this,
+                JxTrace2(nullptr, g_rNode,
+                         "CSipCoreConfig(%p)::InternalSetCommaSeparatedHeader-Header '%s' cannot be combined", this,
                          g_astHeaderDescriptor[eHeader].m_longName.data());
                 return resFE_FAIL;
             }
@@ -182,8 +220,7 @@ public:
 
     JxResult SetHeaderFormPreference(EHeaderForm eForm) override
     {
-        return Set(g_stTRANSPORT, "SetHeaderFormPreference", "eSET_HEADER_FORM_PREFERENCE", [eForm]
-        {
+        return Set(g_stTRANSPORT, "SetHeaderFormPreference", "eSET_HEADER_FORM_PREFERENCE", [eForm] {
             CSipHeader::ms_bUseShortName = eForm == eSHORT_HEADER_NAMES;
             return resS_OK;
         });
@@ -205,28 +242,28 @@ public:
 
     JxResult SetUaResponseMultipleViasCheck(bool bEnable, std::unique_ptr<CVector<CString>> pvecstrServerKeys) override
     {
-        return Set(g_stTRANSPORT, "SetUaResponseMultipleViasCheck", "eSET_UA_RESPONSE_MULTIPLE_VIAS_CHECK", [&]
-        {
+        return Set(g_stTRANSPORT, "SetUaResponseMultipleViasCheck", "eSET_UA_RESPONSE_MULTIPLE_VIAS_CHECK", [&] {
             return CSipParserSvc::SetUaResponseMultipleViasCheck(bEnable, std::move(pvecstrServerKeys));
         });
     }
 
     JxResult IgnoreTopViaSentByInReceivedResponses(bool bIgnore) override
     {
-        return Set(g_stTRANSPORT, "IgnoreTopViaSentByInReceivedResponses", "eIGNORE_TOP_VIA_SENT_BY_IN_RECEIVED_RESPONSES", [bIgnore]
-        {
-            CSipParserSvc::IgnoreTopViaSentByInReceivedResponses(bIgnore);
-            return resS_OK;
-        });
+        return Set(g_stTRANSPORT, "IgnoreTopViaSentByInReceivedResponses",
+                   "eIGNORE_TOP_VIA_SENT_BY_IN_RECEIVED_RESPONSES", [bIgnore] {
+                       CSipParserSvc::IgnoreTopViaSentByInReceivedResponses(bIgnore);
+                       return resS_OK;
+                   });
     }
 
     JxResult SetPrincipalBufferSize(unsigned uSize) override
     {
-        return Set(g_stTRANSPORT, "SetPrincipalBufferSize", "eSET_PRINCIPAL_BUFFER_SIZE", [=, this]
-        {
+        return Set(g_stTRANSPORT, "SetPrincipalBufferSize", "eSET_PRINCIPAL_BUFFER_SIZE", [=, this] {
             if (uSize == 0 || JxFailed(CSipStack::ReservePrincipalBuffer(uSize)))
             {
-                JxTrace2(nullptr, g_rNode, "CSipCoreConfig(%p)::InternalSetPrincipalBufferSize-Unable to reserve %u bytes for the principal buffer",
+                JxTrace2(nullptr, g_rNode,
+                         "CSipCoreConfig(%p)::InternalSetPrincipalBufferSize-Unable to reserve %u bytes for the "
+                         "principal buffer",
                          this, uSize);
                 return resFE_FAIL;
             }
@@ -236,8 +273,7 @@ public:
 
     JxResult SetUdpMaxSizeThreshold(unsigned uSize) override
     {
-        return Set(g_stCORE, "SetUdpMaxSizeThreshold", "eSET_UDP_MAX_SIZE_THRESHOLD", [uSize]
-        {
+        return Set(g_stCORE, "SetUdpMaxSizeThreshold", "eSET_UDP_MAX_SIZE_THRESHOLD", [uSize] {
             CSipReqCtxServerLocationSvc::SetUdpMaxSizeThreshold(uSize != 0 ? uSize : CSipPacket::uNO_SIZE_LIMIT);
             return resS_OK;
         });
@@ -245,13 +281,14 @@ public:
 
     JxResult SetConnectionParameters(unsigned uTargetCount, unsigned uMaxCount, unsigned uInactivityTimeoutS) override
     {
-        return Set(g_stTRANSPORT, "SetConnectionParameters", "eSET_CONNECTION_PARAMETERS", [=, this]
-        {
-            const JxResult res = CSipConnectionSvc::SetConnectionParameters(uTargetCount, uMaxCount, uInactivityTimeoutS);
+        return Set(g_stTRANSPORT, "SetConnectionParameters", "eSET_CONNECTION_PARAMETERS", [=, this] {
+            const JxResult res =
+                CSipConnectionSvc::SetConnectionParameters(uTargetCount, uMaxCount, uInactivityTimeoutS);
             if (JxFailed(res))
             {
                 JxTrace2(nullptr, g_rNode,
-                         "CSipCoreConfig(%p)::InternalSetConnectionParameters-Unable to set the connection parameters with these values: "
+                         "CSipCoreConfig(%p)::InternalSetConnectionParameters-Unable to set the connection parameters "
+                         "with these values: "
                          "uNumConnectionTarget (%u) uMaxNumberOfConnections (%u) uInactivityTimeoutSec (%u)",
                          this, uTargetCount, uMaxCount, uInactivityTimeoutS);
             }
@@ -265,10 +302,10 @@ public:
         return g_pTransportThread != nullptr ? CSipTlsContextFactory::GetInstance(ppFactory) : resFE_INVALID_STATE;
     }
 
-    JxResult SetHandshakeValidatorCallback(CSipClientSocket::HandshakeValidator pfn, bool bOverrideDefaultBehaviour) override
+    JxResult SetHandshakeValidatorCallback(CSipClientSocket::HandshakeValidator pfn,
+                                           bool bOverrideDefaultBehaviour) override
     {
-        return Set(g_stTRANSPORT, "SetHandshakeValidatorCallback", "eSET_HANDSHAKE_VALIDATOR_CALLBACK", [=]
-        {
+        return Set(g_stTRANSPORT, "SetHandshakeValidatorCallback", "eSET_HANDSHAKE_VALIDATOR_CALLBACK", [=] {
             CSipClientSocket::ms_pfnHandshakeValidator = pfn;
             CSipClientSocket::ms_bOverrideDefaultBehaviour = bOverrideDefaultBehaviour;
             return resS_OK;
@@ -284,9 +321,9 @@ public:
 
     JxResult SetDefaultRegistrationContactMatchingType(unsigned uType) override
     {
-        constexpr unsigned uKINDS = SSipUserAgentSettings::eMATCH_URI | SSipUserAgentSettings::eMATCH_HOST_PORT | SSipUserAgentSettings::eMATCH_USER;
-        return OnCore("SetDefaultRegistrationContactMatchingType", [uType]
-        {
+        constexpr unsigned uKINDS = SSipUserAgentSettings::eMATCH_URI | SSipUserAgentSettings::eMATCH_HOST_PORT |
+                                    SSipUserAgentSettings::eMATCH_USER;
+        return OnCore("SetDefaultRegistrationContactMatchingType", [uType] {
             if ((uType & uKINDS) == 0)
             {
                 return resFE_INVALID_ARGUMENT;
@@ -298,10 +335,10 @@ public:
 
     JxResult SetDefaultCallIdLength(unsigned uLength) override
     {
-        return OnCore("SetDefaultCallIdLength", [uLength]
-        {
+        return OnCore("SetDefaultCallIdLength", [uLength] {
             g_stSipUserAgentSettings.m_uCallIdLength =
-                uLength != 0 ? std::min(uLength, SSipUserAgentSettings::uMAX_CALL_ID_LENGTH) : SSipUserAgentSettings::uDEFAULT_CALL_ID_LENGTH;
+                uLength != 0 ? std::min(uLength, SSipUserAgentSettings::uMAX_CALL_ID_LENGTH)
+                             : SSipUserAgentSettings::uDEFAULT_CALL_ID_LENGTH;
             return resS_OK;
         });
     }
@@ -309,14 +346,16 @@ public:
     unsigned GetDefaultCallIdLength() override
     {
         unsigned uLength = 0;
-        OnCore("GetDefaultCallIdLength", [&uLength] { uLength = g_stSipUserAgentSettings.m_uCallIdLength; return resS_OK; });
+        OnCore("GetDefaultCallIdLength", [&uLength] {
+            uLength = g_stSipUserAgentSettings.m_uCallIdLength;
+            return resS_OK;
+        });
         return uLength;
     }
 
     JxResult SetConnectionBlacklist(std::unique_ptr<CSipConnectionBlacklist> pBlacklist) override
     {
-        return OnCore("SetConnectionBlacklist", [&]
-        {
+        return OnCore("SetConnectionBlacklist", [&] {
             delete std::exchange(g_pSipConnectionBlacklist, pBlacklist.release());
             return resS_OK;
         });
@@ -324,10 +363,22 @@ public:
 
     // The running stack
 
-    const char* GetVersion() override { return szSTACK_VERSION; }
-    CSipPersistentConnectionList* GetPersistentConnectionList() override { return g_pSipPersistentConnectionList; }
-    CSipNetworkInterfaceList* GetNetworkInterfaceListInstance() override { return g_pSipNetworkInterfaceList; }
-    CSipConnectionBlacklist* GetConnectionBlacklist() override { return g_pSipConnectionBlacklist; }
+    const char* GetVersion() override
+    {
+        return szSTACK_VERSION;
+    }
+    CSipPersistentConnectionList* GetPersistentConnectionList() override
+    {
+        return g_pSipPersistentConnectionList;
+    }
+    CSipNetworkInterfaceList* GetNetworkInterfaceListInstance() override
+    {
+        return g_pSipNetworkInterfaceList;
+    }
+    CSipConnectionBlacklist* GetConnectionBlacklist() override
+    {
+        return g_pSipConnectionBlacklist;
+    }
 
     JxResult Startup() override
     {
@@ -335,19 +386,24 @@ public:
         {
             return resFE_INVALID_STATE;
         }
-        return OnCore("Startup", [this]
-        {
+        return OnCore("Startup", [this] {
             if (CSipStack::Get() != nullptr)
             {
-                JxTrace2(nullptr, g_rNode, "CSipCoreConfig(%p)::Startup-Cannot Startup: Stack is already running", this);
+                JxTrace2(nullptr, g_rNode, "CSipCoreConfig(%p)::Startup-Cannot Startup: Stack is already running",
+                         this);
                 return resFE_FAIL;
             }
             JxResult res = resS_OK;
-            CallOn(g_pTransportThread, [&res] { res = g_pPrincipalBuffer != nullptr ? resS_OK : CSipStack::ReservePrincipalBuffer(uPRINCIPAL_BUFFER_SIZE); });
+            CallOn(g_pTransportThread, [&res] {
+                res =
+                    g_pPrincipalBuffer != nullptr ? resS_OK : CSipStack::ReservePrincipalBuffer(uPRINCIPAL_BUFFER_SIZE);
+            });
             if (JxFailed(res))
             {
-                JxTrace2(nullptr, g_rNode, "CSipCoreConfig(%p)::Startup-Unable to reserve the default capacity (%u) for the principal buffer", this,
-                         uPRINCIPAL_BUFFER_SIZE);
+                JxTrace2(
+                    nullptr, g_rNode,
+                    "CSipCoreConfig(%p)::Startup-Unable to reserve the default capacity (%u) for the principal buffer",
+                    this, uPRINCIPAL_BUFFER_SIZE);
                 return resFE_FAIL;
             }
             return CSipStack::Start();
@@ -356,35 +412,42 @@ public:
 
     JxResult ShutdownA() override
     {
-        return OnStack("ShutdownA", [this](CSipStack& rStack)
-        {
+        return OnStack("ShutdownA", [this](CSipStack& rStack) {
             return rStack.ShutdownA([config = CEComPtr<CSipCoreConfig>::Share(this)] { config->OnStackEnded(); });
         });
     }
 
     JxResult AddTransportObserverA(ISipTransportObserver* pObserver, unsigned uPosition) override
     {
-        return OnStack("AddTransportObserverA", [=](CSipStack& rStack) { rStack.GetTransportMgr().AddObserverA(pObserver, uPosition); return resS_OK; });
+        return OnStack("AddTransportObserverA", [=](CSipStack& rStack) {
+            rStack.GetTransportMgr().AddObserverA(pObserver, uPosition);
+            return resS_OK;
+        });
     }
     JxResult RemoveTransportObserverA(ISipTransportObserver* pObserver) override
     {
-        return OnStack("RemoveTransportObserverA", [=](CSipStack& rStack) { rStack.GetTransportMgr().RemoveObserverA(pObserver); return resS_OK; });
+        return OnStack("RemoveTransportObserverA", [=](CSipStack& rStack) {
+            rStack.GetTransportMgr().RemoveObserverA(pObserver);
+            return resS_OK;
+        });
     }
 
     JxResult AddSwitchbackPersistentConnection(ISipSwitchbackPersistentConnection** ppConnection) override
     {
         *ppConnection = nullptr;
-        return OnStack("AddSwitchbackPersistentConnection", [=](CSipStack& rStack) { return rStack.AddSwitchbackPersistentConnection(ppConnection); });
+        return OnStack("AddSwitchbackPersistentConnection",
+                       [=](CSipStack& rStack) { return rStack.AddSwitchbackPersistentConnection(ppConnection); });
     }
     JxResult RemoveSwitchbackPersistentConnection(ISipSwitchbackPersistentConnection* pConnection) override
     {
         if (pConnection == nullptr)
         {
-            JxTrace2(nullptr, g_rNode, "CSipCoreConfig(%p)::RemoveSwitchbackPersistentConnection(): Pointer (%p) is NULL", this, pConnection);
+            JxTrace2(nullptr, g_rNode,
+                     "CSipCoreConfig(%p)::RemoveSwitchbackPersistentConnection(): Pointer (%p) is NULL", this,
+                     pConnection);
             return resFE_INVALID_ARGUMENT;
         }
-        return OnStack("RemoveSwitchbackPersistentConnection", [=](CSipStack& rStack)
-        {
+        return OnStack("RemoveSwitchbackPersistentConnection", [=](CSipStack& rStack) {
             rStack.RemoveSwitchbackPersistentConnection(*pConnection);
             return resS_OK;
         });
@@ -392,26 +455,28 @@ public:
 
     // Where it is reached
 
-    JxResult AddLocalAddress(const CSocketAddr& rAddress, CVector<CString> vecstrFqdn, CVector<SAccessibleNetwork> vecstNetworks, void*& rpAddress) override
+    JxResult AddLocalAddress(const CSocketAddr& rAddress, CVector<CString> vecstrFqdn,
+                             CVector<SAccessibleNetwork> vecstNetworks, void*& rpAddress) override
     {
         rpAddress = nullptr;
-        return OnStack("AddLocalAddress", [&](CSipStack& rStack)
-        {
-            return rStack.GetNetworkInterfaceList().AddLocalAddress(rAddress, std::move(vecstrFqdn), std::move(vecstNetworks), rpAddress);
+        return OnStack("AddLocalAddress", [&](CSipStack& rStack) {
+            return rStack.GetNetworkInterfaceList().AddLocalAddress(rAddress, std::move(vecstrFqdn),
+                                                                    std::move(vecstNetworks), rpAddress);
         });
     }
     JxResult RemoveLocalAddress(void* pAddress) override
     {
-        return OnStack("RemoveLocalAddress", [=](CSipStack& rStack)
-        {
-            if (const CSocketAddr* pLocalAddr = rStack.GetNetworkInterfaceList().FindNetworkInterface(pAddress); pLocalAddr != nullptr)
+        return OnStack("RemoveLocalAddress", [=](CSipStack& rStack) {
+            if (const CSocketAddr* pLocalAddr = rStack.GetNetworkInterfaceList().FindNetworkInterface(pAddress);
+                pLocalAddr != nullptr)
             {
                 g_pSipPersistentConnectionList->RemoveLocalAddress(CSocketAddr(*pLocalAddr));
             }
             return rStack.GetNetworkInterfaceList().RemoveLocalAddress(pAddress);
         });
     }
-    JxResult ListenA(void* pAddress, uint16_t uPort, ESipTransport eTransport, ISipCoreUser* pUser, void* pOpaque, void*& rpListen) override
+    JxResult ListenA(void* pAddress, uint16_t uPort, ESipTransport eTransport, ISipCoreUser* pUser, void* pOpaque,
+                     void*& rpListen) override
     {
         rpListen = nullptr;
         if (uPort == 0)
@@ -419,46 +484,55 @@ public:
             JxTrace2(nullptr, g_rNode, "CSipCoreConfig(%p)::ListenA-Invalid argument.", this);
             return resFE_INVALID_ARGUMENT;
         }
-        return OnStack("ListenA", [&](CSipStack& rStack)
-        {
+        return OnStack("ListenA", [&](CSipStack& rStack) {
             return rStack.GetNetworkInterfaceList().ListenA(pAddress, uPort, eTransport, pUser, pOpaque, rpListen);
         });
     }
     JxResult StopListeningA(void* pListen, ISipCoreUser* pUser, void* pOpaque) override
     {
-        return OnStack("StopListeningA", [=](CSipStack& rStack) { return rStack.GetNetworkInterfaceList().StopListeningA(pListen, pUser, pOpaque); });
+        return OnStack("StopListeningA", [=](CSipStack& rStack) {
+            return rStack.GetNetworkInterfaceList().StopListeningA(pListen, pUser, pOpaque);
+        });
     }
     JxResult SetEntityId(void* pListen, unsigned uEntityId) override
     {
-        return OnStack("SetEntityId", [=](CSipStack& rStack) { return rStack.GetNetworkInterfaceList().SetEntityId(pListen, uEntityId); });
+        return OnStack("SetEntityId", [=](CSipStack& rStack) {
+            return rStack.GetNetworkInterfaceList().SetEntityId(pListen, uEntityId);
+        });
     }
     JxResult ForceVisibleLocalAddress(void* pAddress, std::unique_ptr<CHostPort> pVisible) override
     {
         if (pAddress == nullptr)
         {
-            JxTrace2(nullptr, g_rNode, "CSipCoreConfig(%p)::ForceVisibleLocalAddress-opqAddress (%p) parameter is invalid.", this, pAddress);
+            JxTrace2(nullptr, g_rNode,
+                     "CSipCoreConfig(%p)::ForceVisibleLocalAddress-opqAddress (%p) parameter is invalid.", this,
+                     pAddress);
             return resFE_INVALID_ARGUMENT;
         }
-        return OnStack("ForceVisibleLocalAddress", [&](CSipStack& rStack)
-        {
+        return OnStack("ForceVisibleLocalAddress", [&](CSipStack& rStack) {
             return rStack.GetNetworkInterfaceList().ForceVisibleLocalAddress(pAddress, std::move(pVisible));
         });
     }
     JxResult GetNetworkInterfaceList(CVector<SNetworkIf>& rvecstInterfaces) override
     {
-        return OnStack("GetNetworkInterfaceList", [&](CSipStack& rStack)
-        {
+        return OnStack("GetNetworkInterfaceList", [&](CSipStack& rStack) {
             rStack.GetNetworkInterfaceList().GetNetworkInterfaceList(rvecstInterfaces);
             return resS_OK;
         });
     }
     JxResult SetSocketClosureType(ISocket::ECloseMode eMode) override
     {
-        return OnStack("SetSocketClosureType", [=](CSipStack& rStack) { rStack.GetNetworkInterfaceList().SetSocketClosureType(eMode); return resS_OK; });
+        return OnStack("SetSocketClosureType", [=](CSipStack& rStack) {
+            rStack.GetNetworkInterfaceList().SetSocketClosureType(eMode);
+            return resS_OK;
+        });
     }
     JxResult CloseAllConnections(const CSocketAddr* pPeer) override
     {
-        return OnStack("CloseAllConnections", [=](CSipStack& rStack) { rStack.GetNetworkInterfaceList().CloseAllConnections(pPeer); return resS_OK; });
+        return OnStack("CloseAllConnections", [=](CSipStack& rStack) {
+            rStack.GetNetworkInterfaceList().CloseAllConnections(pPeer);
+            return resS_OK;
+        });
     }
 
 private:
@@ -477,8 +551,8 @@ private:
         JxResult res = resS_OK;
         if (JxFailed(CallOn(rstOwner.m_rpThread, [&] { res = set(); })))
         {
-            JxTrace2(nullptr, g_rNode, "CSipCoreConfig(%p)::%s-Unable to post %s message to %s thread (%p)", this, pszOperation, pszMessage,
-                     rstOwner.m_pszName, rstOwner.m_rpThread);
+            JxTrace2(nullptr, g_rNode, "CSipCoreConfig(%p)::%s-Unable to post %s message to %s thread (%p)", this,
+                     pszOperation, pszMessage, rstOwner.m_pszName, rstOwner.m_rpThread);
             return resFE_FAIL;
         }
         return res;
@@ -493,7 +567,9 @@ private:
     template <typename TCall>
     JxResult OnStack(const char* pszOperation, TCall call)
     {
-        return OnCore(pszOperation, [&] { return CSipStack::Get() != nullptr ? call(*CSipStack::Get()) : RefuseBeforeStart(pszOperation); });
+        return OnCore(pszOperation, [&] {
+            return CSipStack::Get() != nullptr ? call(*CSipStack::Get()) : RefuseBeforeStart(pszOperation);
+        });
     }
     JxResult RefuseBeforeStart(const char* pszOperation)
     {
@@ -504,16 +580,19 @@ private:
     void OnStackEnded();
 };
 
-JxResult CSipCoreConfig::KeepThread(IEComUnknown*& rpKept, IEComUnknown* pThread, const char* pszOperation, const char* pszThread)
+JxResult CSipCoreConfig::KeepThread(IEComUnknown*& rpKept, IEComUnknown* pThread, const char* pszOperation,
+                                    const char* pszThread)
 {
     if (rpKept != nullptr)
     {
-        JxTrace2(nullptr, g_rNode, "CSipCoreConfig(%p)::%s-%s thread already set to %p", this, pszOperation, pszThread, rpKept);
+        JxTrace2(nullptr, g_rNode, "CSipCoreConfig(%p)::%s-%s thread already set to %p", this, pszOperation, pszThread,
+                 rpKept);
         return resFE_UNEXPECTED;
     }
     if (JxFailed(CheckThreadInterfaces(pThread)))
     {
-        JxTrace2(nullptr, g_rNode, "CSipCoreConfig(%p)::%s-%s thread (%p) is missing interfaces", this, pszOperation, pszThread, pThread);
+        JxTrace2(nullptr, g_rNode, "CSipCoreConfig(%p)::%s-%s thread (%p) is missing interfaces", this, pszOperation,
+                 pszThread, pThread);
         return resFE_INVALID_ARGUMENT;
     }
     pThread->AddIfRef();
@@ -537,7 +616,9 @@ JxResult CSipCoreConfig::CheckThreadInterfaces(IEComUnknown* pThread)
             pThread->ReleaseIfRef();
             continue;
         }
-        JxTrace2(nullptr, g_rNode, "CSipCoreConfig(%p)::CheckThreadInterfaces-thread (%p) must support IID_%s interface", this, pThread, riid.m_pszName);
+        JxTrace2(nullptr, g_rNode,
+                 "CSipCoreConfig(%p)::CheckThreadInterfaces-thread (%p) must support IID_%s interface", this, pThread,
+                 riid.m_pszName);
         res = resFE_INVALID_ARGUMENT;
     }
     return res;
@@ -569,9 +650,16 @@ void CSipCoreConfig::OnStackEnded()
     }
 }
 
-static constexpr SSipModule g_stMODULE = MakeSipEComModule<CSipCoreConfig, &CSipCoreConfig::CreateInstance>("CSipCoreConfig");
+static constexpr SSipModule g_stMODULE =
+    MakeSipEComModule<CSipCoreConfig, &CSipCoreConfig::CreateInstance>("CSipCoreConfig");
 
-JxResult InitializeCSipCoreConfig() { return g_stMODULE.m_pfnInitialize(); }
-void FinalizeCSipCoreConfig() { g_stMODULE.m_pfnFinalize(); }
+JxResult InitializeCSipCoreConfig()
+{
+    return g_stMODULE.m_pfnInitialize();
+}
+void FinalizeCSipCoreConfig()
+{
+    g_stMODULE.m_pfnFinalize();
+}
 
 } // namespace JxTech

@@ -62,7 +62,10 @@ CSipStack::CSipStack(CSipTransactionMgr& rTransactionMgr, CSipTransportMgr& rTra
     m_rTransportMgr.AddObserverA(&m_entity, ISipTransportMgr::eLAST);
 }
 
-ISipTransportMgr& CSipStack::GetTransportMgr() { return m_rTransportMgr; }
+ISipTransportMgr& CSipStack::GetTransportMgr()
+{
+    return m_rTransportMgr;
+}
 
 JxResult CSipStack::AddSwitchbackPersistentConnection(ISipSwitchbackPersistentConnection** ppConnection)
 {

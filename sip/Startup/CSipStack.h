@@ -33,7 +33,12 @@ public:
     static JxResult ReservePrincipalBuffer(unsigned uSize);
 
 private:
-    enum EStage : uintptr_t { eNETWORK_INTERFACES, eTRANSPORT, eTRANSACTIONS };
+    enum EStage : uintptr_t
+    {
+        eNETWORK_INTERFACES,
+        eTRANSPORT,
+        eTRANSACTIONS
+    };
 
     // Until all requests have ended, the stack looks again after this time.
     static constexpr uint64_t uREQUEST_CONTEXTS_PERIOD_MS = 1000;

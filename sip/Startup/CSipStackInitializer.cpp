@@ -14,7 +14,8 @@ JxResult CSipStackInitializer::InitializeModules(std::span<const SSipModule> mod
         const JxResult res = modules[u].m_pfnInitialize != nullptr ? modules[u].m_pfnInitialize() : resS_OK;
         if (JxFailed(res))
         {
-            JxTrace2(nullptr, g_stSipStack, "CSipStackInitializer(static)::Initialize-ERROR: Failed to initialize module: \"%s\"",
+            JxTrace2(nullptr, g_stSipStack,
+                     "CSipStackInitializer(static)::Initialize-ERROR: Failed to initialize module: \"%s\"",
                      modules[u].m_pszName);
             FinalizeModules(modules.first(u));
             return res;

@@ -9,8 +9,8 @@ namespace JxTech
 
 // Brings the SIP stack's classes up and down, with the framework below them.
 //
-// The calls are counted: the first Initialize and the last Finalize act. Both belong to the main thread, while there are
-// no objects of the stack.
+// The calls are counted: the first Initialize and the last Finalize act. Both belong to the main thread, while there
+// are no objects of the stack.
 class CSipStackInitializer
 {
 public:

@@ -52,8 +52,7 @@ namespace JxTech
 // In the order in which they begin; they end the other way round. A service joins the table when it is there.
 inline constexpr SSipModule g_astSIP_MODULES[] = {
     {"Framework",
-     []
-     {
+     [] {
          const JxResult res = CFrameworkInitializer::Initialize();
          if (JxSucceeded(res))
          {
@@ -61,12 +60,12 @@ inline constexpr SSipModule g_astSIP_MODULES[] = {
          }
          return res;
      },
-     []
-     {
+     [] {
          UnregisterSipTraceNodes();
          CFrameworkInitializer::Finalize();
      }},
-    {"CSipAsyncSocketFactoryConfigurationMgr", &InitializeCSipAsyncSocketFactoryConfigurationMgr, &FinalizeCSipAsyncSocketFactoryConfigurationMgr},
+    {"CSipAsyncSocketFactoryConfigurationMgr", &InitializeCSipAsyncSocketFactoryConfigurationMgr,
+     &FinalizeCSipAsyncSocketFactoryConfigurationMgr},
     {"CHeaderDefinition", &InitializeCHeaderDefinition, &FinalizeCHeaderDefinition},
     {"CSipHeader"},
     {"CSipClientSocket", &InitializeCSipClientSocket, &FinalizeCSipClientSocket},
@@ -87,7 +86,8 @@ inline constexpr SSipModule g_astSIP_MODULES[] = {
     MakeSipServiceModule<CSipCoreOutputControllingSvc>(),
     {"CSipPersistentConnectionList"},
     MakeSipServiceModule<CSipPersistentConnectionSvc>(),
-    MakeSipEComModule<CSipPersistentConnectionManagement, &CSipPersistentConnectionManagement::CreateInstance>("CSipPersistentConnectionManagement"),
+    MakeSipEComModule<CSipPersistentConnectionManagement, &CSipPersistentConnectionManagement::CreateInstance>(
+        "CSipPersistentConnectionManagement"),
     MakeSipServiceModule<CSipServerLocationSvc>(),
     MakeSipServiceModule<CSipTargetReuseSvc>("CSipTargetReusenSvc"),
     MakeSipServiceModule<CSipStatelessDigestServerAuthSvc>(),

@@ -23,9 +23,18 @@ struct STracePlace
     SJxTraceNode* m_pstFeatureEComNode; // For the traces of its creation; null: it has none.
 };
 
-#define NODE(parent, name) {&g_stSipStack##parent, #name, &g_stSipStack##parent##name, nullptr}
-#define CLASS(parent, name) {&g_stSipStack##parent, #name, &g_stSipNode<class name>, nullptr}
-#define CREATED_CLASS(parent, name) {&g_stSipStack##parent, #name, &g_stSipNode<class name>, &g_stSipFeatureEComNode<class name>}
+#define NODE(parent, name)                                                                                             \
+    {                                                                                                                  \
+        &g_stSipStack##parent, #name, &g_stSipStack##parent##name, nullptr                                             \
+    }
+#define CLASS(parent, name)                                                                                            \
+    {                                                                                                                  \
+        &g_stSipStack##parent, #name, &g_stSipNode<class name>, nullptr                                                \
+    }
+#define CREATED_CLASS(parent, name)                                                                                    \
+    {                                                                                                                  \
+        &g_stSipStack##parent, #name, &g_stSipNode<class name>, &g_stSipFeatureEComNode<class name>                    \
+    }
 
 // In the order in which the tree shows them.
 static constexpr STracePlace g_astTRACE_NODES[] = {
@@ -55,7 +64,8 @@ static constexpr STracePlace g_astTRACE_NODES[] = {
     CREATED_CLASS(SipCoreSvc, CSipConnectionBlacklist),
     CREATED_CLASS(SipCoreSvc, CSipConnectionBlacklistSvc),
     CLASS(SipCoreSvc, CSipDestinationSelectionSvc),
-    {&g_stSipStackSipCoreSvc, "CReqCtxSipDestinationSelectionSvc   ", &g_stSipNode<class CSipReqCtxDestinationSelectionSvc>, nullptr},
+    {&g_stSipStackSipCoreSvc, "CReqCtxSipDestinationSelectionSvc   ",
+     &g_stSipNode<class CSipReqCtxDestinationSelectionSvc>, nullptr},
     CLASS(SipCoreSvc, CServerLocator),
     CLASS(SipCoreSvc, CSipReqCtxServerLocationSvc),
     CREATED_CLASS(SipCoreSvc, CSipServerLocationSvc),

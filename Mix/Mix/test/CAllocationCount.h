@@ -16,7 +16,10 @@ public:
 #endif
 
     CAllocationCount() : m_uBefore(ms_uTotal) {}
-    unsigned Get() const { return ms_uTotal - m_uBefore; }
+    unsigned Get() const
+    {
+        return ms_uTotal - m_uBefore;
+    }
 
     static inline constinit thread_local unsigned ms_uTotal = 0;
 

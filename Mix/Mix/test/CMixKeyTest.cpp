@@ -177,8 +177,10 @@ TEST_F(CMixKeyTest, SuffixThatNamesNoRowIsRefused)
     for (const auto& rstCase : astSUFFIXES)
     {
         CMixKey key;
-        EXPECT_EQ(KeyFromOIDSuffix(rstCase.uTable, rstCase.vecArcs.data(), static_cast<unsigned>(rstCase.vecArcs.size()), &key, nullptr),
-                  rstCase.res) << &rstCase - astSUFFIXES;
+        EXPECT_EQ(KeyFromOIDSuffix(rstCase.uTable, rstCase.vecArcs.data(),
+                                   static_cast<unsigned>(rstCase.vecArcs.size()), &key, nullptr),
+                  rstCase.res)
+            << &rstCase - astSUFFIXES;
     }
 
     const std::pair<SUnalignedUInt16, CMixKey> aKEYS[] = {

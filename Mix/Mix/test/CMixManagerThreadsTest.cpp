@@ -26,7 +26,11 @@ protected:
 struct CService : CMixOwnerValidator
 {
     // The rows of "Base" make and delete those of "More", which is there before and after it.
-    CService() { EXPECT_EQ(m_name.Initialize(this) | m_list.Initialize(this) | m_more.Initialize(this) | m_base.Initialize(this), resS_OK); }
+    CService()
+    {
+        EXPECT_EQ(m_name.Initialize(this) | m_list.Initialize(this) | m_more.Initialize(this) | m_base.Initialize(this),
+                  resS_OK);
+    }
     ~CService() override
     {
         m_name.Uninitialize();
@@ -41,10 +45,12 @@ struct CService : CMixOwnerValidator
         return CMixOwnerValidator::OnDeleteAllRowsRequest(pRequest);
     }
     // A value that starts with "d" deletes its row.
-    JxResult OnValidateColumnar(SUnalignedUInt16 uTable, const CMixKey& rKey, SUnalignedUInt16, const CMixValue&, CMixValue& rNew,
-                                void*, bool) override
+    JxResult OnValidateColumnar(SUnalignedUInt16 uTable, const CMixKey& rKey, SUnalignedUInt16, const CMixValue&,
+                                CMixValue& rNew, void*, bool) override
     {
-        return uTable == TestList && rNew.GetText().starts_with('d') ? m_list.DeleteRow(uTable, &rKey, true, false, nullptr) : resS_OK;
+        return uTable == TestList && rNew.GetText().starts_with('d')
+                   ? m_list.DeleteRow(uTable, &rKey, true, false, nullptr)
+                   : resS_OK;
     }
 
     unsigned m_uAsked = 0;
@@ -71,7 +77,8 @@ public:
 TEST_F(CMixManagerThreadsTest, ServicesComeAndGoWhileAllThreadsUseThem)
 {
     static constexpr unsigned uSERVICES = 25;
-    static constexpr JxResult aresEXPECTED[] = {resS_OK, resFE_MIX_NO_OWNER, resFE_MIX_ROW_NOT_FOUND, resFE_MIX_DUPLICATE_ROW};
+    static constexpr JxResult aresEXPECTED[] = {resS_OK, resFE_MIX_NO_OWNER, resFE_MIX_ROW_NOT_FOUND,
+                                                resFE_MIX_DUPLICATE_ROW};
 
     CCountingObserver observer;
     ASSERT_EQ(Manager().RegisterGenericObserver(&observer), resS_OK);
@@ -88,12 +95,24 @@ TEST_F(CMixManagerThreadsTest, ServicesComeAndGoWhileAllThreadsUseThem)
             JxResult res = resS_OK;
             switch (uStep >> 28 & 7)
             {
-            case 0: res = Manager().InsertRow(TestList, &key, true, true, true, true, false, nullptr); break;
-            case 1: res = Manager().DeleteRow(TestList, &key, true, true, true, false, nullptr); break;
-            case 2: res = Manager().SetColumnar(0, &key, uLIST_TEXT, &text, true, true, true, false, nullptr); break;
-            case 3: res = Manager().GetColumnar(0, &key, uLIST_TEXT, &value, true, true, false, nullptr, false); break;
-            case 4: res = Manager().InsertRow(TestBase, &key, true, true, true, true, false, nullptr); break;
-            case 5: res = Manager().DeleteRow(TestBase, &key, true, true, true, false, nullptr); break;
+            case 0:
+                res = Manager().InsertRow(TestList, &key, true, true, true, true, false, nullptr);
+                break;
+            case 1:
+                res = Manager().DeleteRow(TestList, &key, true, true, true, false, nullptr);
+                break;
+            case 2:
+                res = Manager().SetColumnar(0, &key, uLIST_TEXT, &text, true, true, true, false, nullptr);
+                break;
+            case 3:
+                res = Manager().GetColumnar(0, &key, uLIST_TEXT, &value, true, true, false, nullptr, false);
+                break;
+            case 4:
+                res = Manager().InsertRow(TestBase, &key, true, true, true, true, false, nullptr);
+                break;
+            case 5:
+                res = Manager().DeleteRow(TestBase, &key, true, true, true, false, nullptr);
+                break;
             case 6:
                 res = Manager().GetFirstRow(TestList, &row, &bEnd, false, nullptr, false);
                 while (JxSucceeded(res) && !bEnd)

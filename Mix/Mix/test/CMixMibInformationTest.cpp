@@ -1,6 +1,6 @@
+#include "Mix/CMixMibInformation.h"
 #include "CAllocationCount.h"
 #include "GeneratedDefs/MixMib.h"
-#include "Mix/CMixMibInformation.h"
 #include "MixTestObjects/Test.h"
 #include "MixTestObjects/TestMib.h"
 
@@ -23,8 +23,18 @@ protected:
     CMixMibInformation m_mib{g_stTestMib};
 };
 
-CMixValue MakeInt32(int32_t nValue) { CMixValue value; value.SetInt32(nValue); return value; }
-CMixValue MakeText(std::string_view text) { CMixValue value; value.SetText(text); return value; }
+CMixValue MakeInt32(int32_t nValue)
+{
+    CMixValue value;
+    value.SetInt32(nValue);
+    return value;
+}
+CMixValue MakeText(std::string_view text)
+{
+    CMixValue value;
+    value.SetText(text);
+    return value;
+}
 
 // An SNMP walk meets the gateway's objects by their OIDs, a file by their names.
 TEST(CMixMibInformation, FindsEveryObjectOfTheGatewayByNameAndOidWithoutTheHeap)
@@ -89,7 +99,8 @@ TEST_F(CMixMibInformationTest, DescribesTablesAndCommands)
     const CMixObjectInformation hosts = Get(TestHosts);
     EXPECT_EQ(hosts.GetMaxRowCount(), 5u);
     EXPECT_TRUE(hosts.GetRowDeletionRule());
-    EXPECT_EQ(std::vector<uint16_t>(hosts.GetIndexes().begin(), hosts.GetIndexes().end()), (std::vector<uint16_t>{13, 14}));
+    EXPECT_EQ(std::vector<uint16_t>(hosts.GetIndexes().begin(), hosts.GetIndexes().end()),
+              (std::vector<uint16_t>{13, 14}));
     EXPECT_EQ(hosts.GetColumnars().GetSize(), 5u);
     EXPECT_EQ(Get(14).GetTable(), TestHosts);
     EXPECT_EQ(Get(TestTones).GetMaxRowCount(), 65535u);
@@ -136,9 +147,17 @@ TEST_F(CMixMibInformationTest, AdjustsToTheNearestRange)
         int32_t nValue;
         int32_t nNearest;
     } astCASES[] = {
-        {TestMode, 250, 200},  {TestMode, 251, 300},          {TestMode, 50, 100},    {TestMode, 1000, 300},
-        {TestLevel, 25, 20},   {TestLevel, 26, 30},           {TestLevel, 35, 35},    {TestLevel, -2147483648, 10},
-        {TestBounds, 5, 0},    {TestBounds, 2147483647, 0},   {TestBounds, -2000000000, -2147483648},
+        {TestMode, 250, 200},
+        {TestMode, 251, 300},
+        {TestMode, 50, 100},
+        {TestMode, 1000, 300},
+        {TestLevel, 25, 20},
+        {TestLevel, 26, 30},
+        {TestLevel, 35, 35},
+        {TestLevel, -2147483648, 10},
+        {TestBounds, 5, 0},
+        {TestBounds, 2147483647, 0},
+        {TestBounds, -2000000000, -2147483648},
     };
     for (const auto& rstCase : astCASES)
     {
@@ -177,9 +196,12 @@ TEST_F(CMixMibInformationTest, TurnsWhatIsWrittenIntoTheObjectsType)
         JxResult res;
         int32_t nValue;
     } astCASES[] = {
-        {TestMode, "aUTO", resS_OK, 300}, {TestMode, "200", resS_OK, 200},
-        {TestMode, "Aut", resFE_MIX_VALUE_OUT_OF_RANGE, 0}, {TestMode, "Automatic", resFE_MIX_VALUE_OUT_OF_RANGE, 0},
-        {TestLevel, "12abc", resFE_MIX_VALUE_OUT_OF_RANGE, 0}, {TestLevel, "-12", resS_OK, -12},
+        {TestMode, "aUTO", resS_OK, 300},
+        {TestMode, "200", resS_OK, 200},
+        {TestMode, "Aut", resFE_MIX_VALUE_OUT_OF_RANGE, 0},
+        {TestMode, "Automatic", resFE_MIX_VALUE_OUT_OF_RANGE, 0},
+        {TestLevel, "12abc", resFE_MIX_VALUE_OUT_OF_RANGE, 0},
+        {TestLevel, "-12", resS_OK, -12},
     };
     for (const auto& rstCase : astCASES)
     {
@@ -204,15 +226,21 @@ TEST_F(CMixMibInformationTest, KnowsTheDefaultOrTheLeastValue)
         const char* pszDefault; // Null: none is declared.
         const char* pszMinimum;
     } astCASES[] = {
-        {TestMode, "200", "200"},  {TestLevel, nullptr, "10"},           {TestCount, nullptr, "1"},
-        {TestBounds, nullptr, "0"}, {TestBig, "18446744073709551615", "18446744073709551615"},
-        {TestName, "default", "default"}, {TestCode, nullptr, "            "}, {TestPlace, "1.3.6", "1.3.6"},
+        {TestMode, "200", "200"},
+        {TestLevel, nullptr, "10"},
+        {TestCount, nullptr, "1"},
+        {TestBounds, nullptr, "0"},
+        {TestBig, "18446744073709551615", "18446744073709551615"},
+        {TestName, "default", "default"},
+        {TestCode, nullptr, "            "},
+        {TestPlace, "1.3.6", "1.3.6"},
     };
     for (const auto& rstCase : astCASES)
     {
         CMixValue value = MakeText("untouched");
         CString strText;
-        EXPECT_EQ(Get(rstCase.uObject).GetDefaultValue(&value, false), rstCase.pszDefault != nullptr) << rstCase.uObject;
+        EXPECT_EQ(Get(rstCase.uObject).GetDefaultValue(&value, false), rstCase.pszDefault != nullptr)
+            << rstCase.uObject;
         value.ConvertToString(&strText);
         EXPECT_EQ(strText, rstCase.pszDefault != nullptr ? rstCase.pszDefault : "untouched");
         EXPECT_TRUE(Get(rstCase.uObject).GetDefaultValue(&value, true));

@@ -67,7 +67,8 @@ TEST_F(CMixOwnerCommandTest, ChecksTheArguments)
     const CMixValue text = MakeText("");
     const std::pair<CMixValue, JxResult> aCASES[] = {
         {MakeArguments({text, text, MakeInt32(100), MakeArguments({MakeUInt32(1), MakeUInt32(2)})}), resS_OK},
-        {MakeArguments({text, text, MakeInt32(100), MakeArguments({MakeUInt32(1), MakeUInt32(61)})}), resFE_MIX_VALUE_OUT_OF_RANGE},
+        {MakeArguments({text, text, MakeInt32(100), MakeArguments({MakeUInt32(1), MakeUInt32(61)})}),
+         resFE_MIX_VALUE_OUT_OF_RANGE},
         {MakeArguments({text, text, MakeText("Ftp"), MakeUInt32(0)}), resFE_MIX_VALUE_OUT_OF_RANGE},
         {MakeArguments({text, text, MakeInt32(100)}), resFE_INVALID_ARGUMENT},
         {text, resFE_INVALID_ARGUMENT},

@@ -28,7 +28,8 @@ TEST_F(CMixOwnerScalarTest, ChangesAfterTheCheckThenTellsThenApplies)
     EXPECT_EQ(Manager().SetScalar(TestMode, &off, true, true, true, true, nullptr), resS_OK); // Only a question.
     EXPECT_EQ(m_service.TakeLog(), (CLog{"check Mode 300>100"}));
 
-    for (const auto& [resService, res] : {std::pair(resFE_MIX_SYNTAX, resFE_MIX_SYNTAX), std::pair(resFE_FAIL, resFE_MIX_WRITE_FORBIDDEN)})
+    for (const auto& [resService, res] :
+         {std::pair(resFE_MIX_SYNTAX, resFE_MIX_SYNTAX), std::pair(resFE_FAIL, resFE_MIX_WRITE_FORBIDDEN)})
     {
         m_service.m_answer = [&](const std::string&) { return resService; };
         EXPECT_EQ(Set(TestMode, off), res);
@@ -45,8 +46,9 @@ TEST_F(CMixOwnerScalarTest, RefusesWhatTheObjectCannotHold)
     CMixOwnerScalar_Test_Name name;
     CMixOwnerScalar_Test_Status status;
     CMixOwnerScalar_Test_Big big;
-    ASSERT_EQ(mode.Initialize(&m_service) | level.Initialize(&m_service) | adjusted.Initialize(&m_service) | name.Initialize(&m_service) |
-                  status.Initialize(&m_service) | big.Initialize(&m_service), resS_OK);
+    ASSERT_EQ(mode.Initialize(&m_service) | level.Initialize(&m_service) | adjusted.Initialize(&m_service) |
+                  name.Initialize(&m_service) | status.Initialize(&m_service) | big.Initialize(&m_service),
+              resS_OK);
 
     const struct
     {
@@ -104,7 +106,9 @@ TEST_F(CMixOwnerScalarTest, StartsWithTheStoredValueOrItsDefault)
 
     // A stored value that the service no longer takes.
     ASSERT_EQ(Manager().SetValueStoreScalar(TestName, &stored), resS_OK);
-    m_service.m_answer = [](const std::string& rstrQuestion) { return rstrQuestion.ends_with("stored") ? resFE_FAIL : resS_OK; };
+    m_service.m_answer = [](const std::string& rstrQuestion) {
+        return rstrQuestion.ends_with("stored") ? resFE_FAIL : resS_OK;
+    };
     CMixOwnerScalar_Test_Name name;
     EXPECT_EQ(name.Initialize(&m_service), resS_OK);
     EXPECT_EQ(name.Get(), "default");

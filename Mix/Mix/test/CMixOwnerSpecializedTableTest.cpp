@@ -1,5 +1,5 @@
-#include "CTestModel.h"
 #include "Mix/CMixOwnerSpecializedTable.h"
+#include "CTestModel.h"
 #include "Mix/CMixOwnerValidator.h"
 
 using namespace JxTech;

@@ -107,15 +107,18 @@ TEST_F(CMixOwnerTableTest, AsksAndTellsOfRows)
 TEST_F(CMixOwnerTableTest, DeletesAllRowsOrNone)
 {
     Fill({1, 2, 3});
-    m_service.m_answer = [](const std::string& rstrQuestion) { return rstrQuestion == "delete List 3" ? resFE_FAIL : resS_OK; };
+    m_service.m_answer = [](const std::string& rstrQuestion) {
+        return rstrQuestion == "delete List 3" ? resFE_FAIL : resS_OK;
+    };
     EXPECT_EQ(Manager().DeleteAllRows(TestList, true, true, true, false, nullptr), resFE_FAIL);
     EXPECT_EQ(Walk(TestList), "1 2 3");
     m_service.m_answer = nullptr;
     m_service.TakeLog();
     EXPECT_EQ(Manager().DeleteAllRows(TestList, true, true, true, false, nullptr), resS_OK);
     EXPECT_EQ(m_service.TakeLog(),
-              (CLog{"delete all List", "delete List 1", "delete List 2", "delete List 3", "told deleted List 3", "deleted List 3",
-                    "told deleted List 2", "deleted List 2", "told deleted List 1", "deleted List 1", "deleted all List"}));
+              (CLog{"delete all List", "delete List 1", "delete List 2", "delete List 3", "told deleted List 3",
+                    "deleted List 3", "told deleted List 2", "deleted List 2", "told deleted List 1", "deleted List 1",
+                    "deleted all List"}));
 }
 
 // A cell "Delete" is a way to delete its row: the check does it.
@@ -123,16 +126,18 @@ TEST_F(CMixOwnerTableTest, OutlivesRowsThatItsServiceDeletesWhileItIsAsked)
 {
     Fill({1, 2});
     m_service.m_answer = [&](const std::string& rstrQuestion) {
-        return rstrQuestion.starts_with("check") ? m_list.InternalDeleteRow(TestList, std::array{Key(1)}.data(), true, false, false, nullptr)
-                                                 : resS_OK;
+        return rstrQuestion.starts_with("check")
+                   ? m_list.InternalDeleteRow(TestList, std::array{Key(1)}.data(), true, false, false, nullptr)
+                   : resS_OK;
     };
     EXPECT_EQ(Set(Key(1), uLIST_TEXT, MakeText("x")), resS_OK);
     EXPECT_EQ(m_service.TakeLog(), (CLog{"check ListText 1:>x", "told deleted List 1"}));
     EXPECT_EQ(Walk(TestList), "2");
 
     m_service.m_answer = [&](const std::string& rstrQuestion) {
-        return rstrQuestion.starts_with("delete") ? m_list.InternalDeleteRow(TestList, std::array{Key(2)}.data(), true, false, false, nullptr)
-                                                  : m_list.InternalInsertRow(TestList, std::array{Key(1)}.data(), true, false, false, false, nullptr);
+        return rstrQuestion.starts_with("delete")
+                   ? m_list.InternalDeleteRow(TestList, std::array{Key(2)}.data(), true, false, false, nullptr)
+                   : m_list.InternalInsertRow(TestList, std::array{Key(1)}.data(), true, false, false, false, nullptr);
     };
     EXPECT_EQ(Delete(TestList, Key(2)), resS_OK);
     EXPECT_EQ(Insert(TestList, Key(5)), resS_OK);
@@ -164,14 +169,16 @@ TEST_F(CMixOwnerTableTest, RefusesWhatItsDescriptionForbids)
     ASSERT_EQ(mode.Initialize(&m_service), resS_OK);
     CMixValue value;
     const CMixKey empty;
-    EXPECT_EQ(Manager().GetColumnar(TestMode, &empty, uLIST_TEXT, &value, true, true, false, nullptr, false), resFE_MIX_ROW_NOT_FOUND);
+    EXPECT_EQ(Manager().GetColumnar(TestMode, &empty, uLIST_TEXT, &value, true, true, false, nullptr, false),
+              resFE_MIX_ROW_NOT_FOUND);
     m_service.TakeLog();
     EXPECT_EQ(m_service.TakeLog(), CLog());
 
     // The rows are sorted by their keys: a key does not change.
     const CMixValue port = MakeUInt32(9);
     const CMixKey key = host(3);
-    EXPECT_EQ(Manager().SetColumnar(0, &key, TestHosts + 2, &port, false, false, true, false, nullptr), resFE_MIX_WRITE_FORBIDDEN);
+    EXPECT_EQ(Manager().SetColumnar(0, &key, TestHosts + 2, &port, false, false, true, false, nullptr),
+              resFE_MIX_WRITE_FORBIDDEN);
     EXPECT_EQ(Walk(TestHosts), "a.1 a.2 a.3 a.4 a.5");
 
     // A text that its key column cannot hold.
@@ -191,7 +198,9 @@ TEST_F(CMixOwnerTableTest, MakesMissingRowsWhereTheDescriptionSaysSo)
 
     EXPECT_EQ(Get(Key(1), TestOnWrite + 2), std::to_string(resFE_MIX_ROW_NOT_FOUND));
     EXPECT_EQ(Set(Key(1), TestOnWrite + 2, MakeUInt32(5)), resS_OK);
-    m_service.m_answer = [](const std::string& rstrQuestion) { return rstrQuestion.starts_with("check") ? resFE_FAIL : resS_OK; };
+    m_service.m_answer = [](const std::string& rstrQuestion) {
+        return rstrQuestion.starts_with("check") ? resFE_FAIL : resS_OK;
+    };
     EXPECT_EQ(Set(Key(2), TestOnWrite + 2, MakeUInt32(5)), resFE_MIX_WRITE_FORBIDDEN);
     EXPECT_EQ(Walk(TestOnWrite), "1");
     m_service.m_answer = nullptr;
@@ -225,7 +234,9 @@ TEST_F(CMixOwnerTableTest, StartsWithTheStoredRows)
     m_list.Uninitialize();
     EXPECT_EQ(Walk(TestList), std::to_string(resFE_MIX_NO_OWNER));
     store();
-    m_service.m_answer = [](const std::string& rstrQuestion) { return rstrQuestion == "insert List 3" ? resFE_FAIL : resS_OK; };
+    m_service.m_answer = [](const std::string& rstrQuestion) {
+        return rstrQuestion == "insert List 3" ? resFE_FAIL : resS_OK;
+    };
     ASSERT_EQ(m_list.Initialize(&m_service), resS_OK);
     EXPECT_EQ(Walk(TestList), "2 4");
     EXPECT_EQ(Get(Key(4), uLIST_TEXT), "stored 4");
@@ -258,7 +269,9 @@ TEST_F(CMixOwnerTableTest, RowsFollowThoseThatTheyDependOn)
     EXPECT_EQ(m_service.TakeLog(), (CLog{"insert Base 1", "insert More 1", "told inserted More 1", "inserted More 1",
                                          "told inserted Base 1", "inserted Base 1"}));
     EXPECT_EQ(Insert(TestBase, Key(2)), resS_OK);
-    const auto key = [](uint32_t uBase, const char* pszName) { return MakeKey({MakeUInt32(uBase), MakeText(pszName)}); };
+    const auto key = [](uint32_t uBase, const char* pszName) {
+        return MakeKey({MakeUInt32(uBase), MakeText(pszName)});
+    };
     EXPECT_EQ(Insert(TestMember, key(1, "a")), resS_OK);
     EXPECT_EQ(Insert(TestMember, key(1, "b")), resS_OK);
     EXPECT_EQ(Insert(TestMember, key(2, "a")), resS_OK);
@@ -267,9 +280,9 @@ TEST_F(CMixOwnerTableTest, RowsFollowThoseThatTheyDependOn)
 
     EXPECT_EQ(Delete(TestBase, Key(1)), resS_OK);
     EXPECT_EQ(m_service.TakeLog(),
-              (CLog{"delete Base 1", "delete More 1", "told deleted More 1", "deleted More 1", "delete Member 1.a", "told deleted Member 1.a",
-                    "deleted Member 1.a", "delete Member 1.b", "told deleted Member 1.b", "deleted Member 1.b", "told deleted Base 1",
-                    "deleted Base 1"}));
+              (CLog{"delete Base 1", "delete More 1", "told deleted More 1", "deleted More 1", "delete Member 1.a",
+                    "told deleted Member 1.a", "deleted Member 1.a", "delete Member 1.b", "told deleted Member 1.b",
+                    "deleted Member 1.b", "told deleted Base 1", "deleted Base 1"}));
     EXPECT_EQ(Walk(TestMember), "2.a");
     EXPECT_EQ(Walk(TestMore), "2");
 }

@@ -1,6 +1,6 @@
+#include "Mix/CMixUserObject.h"
 #include "CTestModel.h"
 #include "Mix/CMixOwnerValidator.h"
-#include "Mix/CMixUserObject.h"
 
 using namespace JxTech;
 using namespace JxTech::MixObject;
@@ -49,7 +49,8 @@ TEST_F(CMixUserObjectTest, PlainTypesReachObjectsThroughAllChecks)
     EXPECT_EQ(used.Set(false), resS_OK);
     EXPECT_EQ(used.Get(&bValue), resS_OK);
     EXPECT_FALSE(bValue);
-    EXPECT_EQ(CMixUserBoolColumnar(0, MakeKey({MakeText("abcdeg")}), TestMacs + 2).Get(&bValue), resFE_MIX_ROW_NOT_FOUND);
+    EXPECT_EQ(CMixUserBoolColumnar(0, MakeKey({MakeText("abcdeg")}), TestMacs + 2).Get(&bValue),
+              resFE_MIX_ROW_NOT_FOUND);
 }
 
 } // namespace

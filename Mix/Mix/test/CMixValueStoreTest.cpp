@@ -117,7 +117,8 @@ TEST_F(CMixValueStoreTest, ListsTheArgumentsOfCommands)
 {
     const auto list = [this](SUnalignedUInt16 uCommand, bool bSymbols) {
         CMixValue arguments;
-        EXPECT_EQ(Manager().GetCmdArgs(uCommand, bSymbols, arguments), uCommand == TestAdd ? resS_OK : resFE_INVALID_ARGUMENT);
+        EXPECT_EQ(Manager().GetCmdArgs(uCommand, bSymbols, arguments),
+                  uCommand == TestAdd ? resS_OK : resFE_INVALID_ARGUMENT);
         std::string strAll;
         for (const CMixValue& rArgument : arguments.GetValueVector())
         {

@@ -1,6 +1,6 @@
+#include "Mix/CMixValue.h"
 #include "CAllocationCount.h"
 #include "Cap/CMarshaler.h"
-#include "Mix/CMixValue.h"
 
 #include <gtest/gtest.h>
 
@@ -66,7 +66,8 @@ TEST(CMixValue, ReadsWrittenValuesStrictly)
         value.SetText("before");
         const JxResult res = value.ConvertFromText(rstCase.pszText, rstCase.eType);
         EXPECT_EQ(res, rstCase.pszValue == pszREFUSED ? resFE_MIX_VALUE_OUT_OF_RANGE : resS_OK) << rstCase.pszText;
-        EXPECT_EQ(value.GetValueType(), rstCase.pszValue == pszREFUSED ? eMIX_VT_UINT32 : rstCase.eType) << rstCase.pszText;
+        EXPECT_EQ(value.GetValueType(), rstCase.pszValue == pszREFUSED ? eMIX_VT_UINT32 : rstCase.eType)
+            << rstCase.pszText;
         EXPECT_EQ(ToText(value), rstCase.pszValue == pszREFUSED ? "0" : rstCase.pszValue) << rstCase.pszText;
     }
 }
@@ -167,7 +168,8 @@ TEST(CMixValue, TravelsBetweenThreadsWhole)
     inner.GetValueVector() = {Make(eMIX_VT_OID, "1.3.6"), Make(eMIX_VT_UINT64, "18446744073709551615")};
     CMixValue sent;
     sent.SetValueVector();
-    sent.GetValueVector() = {inner, Make(eMIX_VT_INT32, "-5"), Make(eMIX_VT_OCTETSTRING, std::string(70000, 'x').c_str()), CMixValue()};
+    sent.GetValueVector() = {inner, Make(eMIX_VT_INT32, "-5"),
+                             Make(eMIX_VT_OCTETSTRING, std::string(70000, 'x').c_str()), CMixValue()};
 
     CMarshaler* const pMarshaler = CPool<CMarshaler>::New();
     *pMarshaler << sent << uint32_t{77};

@@ -36,44 +36,70 @@ public:
     // Answers what is asked; by default everything is accepted.
     std::function<JxResult(const std::string& rstrQuestion)> m_answer;
 
-    JxResult OnValidateCommand(SUnalignedUInt16 uCommand, const CMixValue&, void*) override { return Ask("check", uCommand); }
+    JxResult OnValidateCommand(SUnalignedUInt16 uCommand, const CMixValue&, void*) override
+    {
+        return Ask("check", uCommand);
+    }
     void OnCommandValidated(SUnalignedUInt16 uCommand, const CMixValue&, void*) override { Note("ran", uCommand); }
     JxResult OnExecuteCommand(SUnalignedUInt16 uCommand, const CMixValue& rArguments, void*) override
     {
         return Ask("run", uCommand, ToText(rArguments.GetValueVector()));
     }
-    JxResult OnValidateScalar(SUnalignedUInt16 uScalar, const CMixValue& rOld, CMixValue& rNew, void*, bool bRegistering) override
+    JxResult OnValidateScalar(SUnalignedUInt16 uScalar, const CMixValue& rOld, CMixValue& rNew, void*,
+                              bool bRegistering) override
     {
         return Ask(bRegistering ? "start" : "check", uScalar, ToText(rOld) + ">" + ToText(rNew));
     }
-    void OnScalarModified(SUnalignedUInt16 uScalar, const CMixValue& rOld, const CMixValue& rNew, void*, bool bRegistering) override
+    void OnScalarModified(SUnalignedUInt16 uScalar, const CMixValue& rOld, const CMixValue& rNew, void*,
+                          bool bRegistering) override
     {
         Note(bRegistering ? "started" : "apply", uScalar, ToText(rOld) + ">" + ToText(rNew));
     }
-    JxResult OnValidateColumnar(SUnalignedUInt16, const CMixKey& rKey, SUnalignedUInt16 uColumnar, const CMixValue& rOld,
-                                CMixValue& rNew, void*, bool bRegistering) override
+    JxResult OnValidateColumnar(SUnalignedUInt16, const CMixKey& rKey, SUnalignedUInt16 uColumnar,
+                                const CMixValue& rOld, CMixValue& rNew, void*, bool bRegistering) override
     {
         return bRegistering ? resS_OK : Ask("check", uColumnar, ToText(rKey) + ":" + ToText(rOld) + ">" + ToText(rNew));
     }
-    void OnColumnarModified(SUnalignedUInt16, const CMixKey& rKey, SUnalignedUInt16 uColumnar, const CMixValue&, const CMixValue& rNew,
-                            void*, bool bRegistering) override
+    void OnColumnarModified(SUnalignedUInt16, const CMixKey& rKey, SUnalignedUInt16 uColumnar, const CMixValue&,
+                            const CMixValue& rNew, void*, bool bRegistering) override
     {
         if (!bRegistering)
         {
             Note("apply", uColumnar, ToText(rKey) + ":" + ToText(rNew));
         }
     }
-    JxResult OnValidateRowInsertion(SUnalignedUInt16 uTable, const CMixKey& rKey, bool, void*) override { return Ask("insert", uTable, ToText(rKey)); }
-    void OnRowInserted(SUnalignedUInt16 uTable, const CMixKey& rKey, bool, void*) override { Note("inserted", uTable, ToText(rKey)); }
+    JxResult OnValidateRowInsertion(SUnalignedUInt16 uTable, const CMixKey& rKey, bool, void*) override
+    {
+        return Ask("insert", uTable, ToText(rKey));
+    }
+    void OnRowInserted(SUnalignedUInt16 uTable, const CMixKey& rKey, bool, void*) override
+    {
+        Note("inserted", uTable, ToText(rKey));
+    }
     JxResult OnValidateAllRowsDeletion(SUnalignedUInt16 uTable, void*) override { return Ask("delete all", uTable); }
     void OnAllRowsDeleted(SUnalignedUInt16 uTable, void*) override { Note("deleted all", uTable); }
-    JxResult OnValidateRowDeletion(SUnalignedUInt16 uTable, const CMixKey& rKey, void*) override { return Ask("delete", uTable, ToText(rKey)); }
-    void OnRowDeleted(SUnalignedUInt16 uTable, const CMixKey& rKey, void*) override { Note("deleted", uTable, ToText(rKey)); }
+    JxResult OnValidateRowDeletion(SUnalignedUInt16 uTable, const CMixKey& rKey, void*) override
+    {
+        return Ask("delete", uTable, ToText(rKey));
+    }
+    void OnRowDeleted(SUnalignedUInt16 uTable, const CMixKey& rKey, void*) override
+    {
+        Note("deleted", uTable, ToText(rKey));
+    }
 
     void EvScalarModified(SUnalignedUInt16 uScalar) override { Note("told", uScalar); }
-    void EvColumnarModified(SUnalignedUInt16, const CMixKey* pKey, SUnalignedUInt16 uColumnar) override { Note("told", uColumnar, ToText(*pKey)); }
-    void EvRowDeleted(SUnalignedUInt16 uTable, const CMixKey* pKey) override { Note("told deleted", uTable, ToText(*pKey)); }
-    void EvRowInserted(SUnalignedUInt16 uTable, const CMixKey* pKey) override { Note("told inserted", uTable, ToText(*pKey)); }
+    void EvColumnarModified(SUnalignedUInt16, const CMixKey* pKey, SUnalignedUInt16 uColumnar) override
+    {
+        Note("told", uColumnar, ToText(*pKey));
+    }
+    void EvRowDeleted(SUnalignedUInt16 uTable, const CMixKey* pKey) override
+    {
+        Note("told deleted", uTable, ToText(*pKey));
+    }
+    void EvRowInserted(SUnalignedUInt16 uTable, const CMixKey* pKey) override
+    {
+        Note("told inserted", uTable, ToText(*pKey));
+    }
 
 private:
     static std::string ToText(const CMixValue& rValue) { return JxTech::ToText(rValue); }
@@ -81,7 +107,8 @@ private:
 
     void Note(const char* pszWhat, SUnalignedUInt16 uObject, const std::string& rstrMore = "")
     {
-        const std::string_view name = CMixManager::Instance()->GetMibInformation().GetObjectInformation(uObject).GetIdentifier();
+        const std::string_view name =
+            CMixManager::Instance()->GetMibInformation().GetObjectInformation(uObject).GetIdentifier();
         m_vecLog.push_back(std::string(pszWhat) + " " + std::string(name) + (rstrMore.empty() ? "" : " " + rstrMore));
     }
     JxResult Ask(const char* pszWhat, SUnalignedUInt16 uObject, const std::string& rstrMore = "")
@@ -107,13 +134,22 @@ protected:
     }
 
     // As a user does: with all checks, and telling the observers.
-    JxResult Set(SUnalignedUInt16 uScalar, const CMixValue& rValue) { return Manager().SetScalar(uScalar, &rValue, true, true, true, false, nullptr); }
+    JxResult Set(SUnalignedUInt16 uScalar, const CMixValue& rValue)
+    {
+        return Manager().SetScalar(uScalar, &rValue, true, true, true, false, nullptr);
+    }
     JxResult Set(const CMixKey& rKey, SUnalignedUInt16 uColumnar, const CMixValue& rValue)
     {
         return Manager().SetColumnar(0, &rKey, uColumnar, &rValue, true, true, true, false, nullptr);
     }
-    JxResult Insert(SUnalignedUInt16 uTable, const CMixKey& rKey) { return Manager().InsertRow(uTable, &rKey, true, true, true, true, false, nullptr); }
-    JxResult Delete(SUnalignedUInt16 uTable, const CMixKey& rKey) { return Manager().DeleteRow(uTable, &rKey, true, true, true, false, nullptr); }
+    JxResult Insert(SUnalignedUInt16 uTable, const CMixKey& rKey)
+    {
+        return Manager().InsertRow(uTable, &rKey, true, true, true, true, false, nullptr);
+    }
+    JxResult Delete(SUnalignedUInt16 uTable, const CMixKey& rKey)
+    {
+        return Manager().DeleteRow(uTable, &rKey, true, true, true, false, nullptr);
+    }
 
     // The value as text, or the failure.
     std::string Get(SUnalignedUInt16 uScalar, bool bSymbolic = false)
@@ -146,6 +182,9 @@ protected:
     CTestService m_service;
 };
 
-inline CMixKey Key(uint32_t uIndex) { return MakeKey({MakeUInt32(uIndex)}); }
+inline CMixKey Key(uint32_t uIndex)
+{
+    return MakeKey({MakeUInt32(uIndex)});
+}
 
 } // namespace JxTech

@@ -74,9 +74,13 @@ TEST(CTokenizer, StraightensInPlace)
         const char* pszToken;
         const char* pszText; // Null: malformed.
     } astCASES[] = {
-        {"ab", "ab"},          {"", ""},           {"\"\"", ""},         {"\"a b\"", "a b"},  {"\"a\\\\b\"", "a\\b"},
-        {"\"a\\\"\"", "a\""},  {"a\\b", "a\\b"},   {"(a\")", "a\""},     {"ab\"c", nullptr},  {"\"", nullptr},
-        {"\"ab", nullptr},     {"\"a\"b", nullptr}, {"\"a\\\"", nullptr}, {"\"a\\", nullptr},
+        {"ab", "ab"},           {"", ""},
+        {"\"\"", ""},           {"\"a b\"", "a b"},
+        {"\"a\\\\b\"", "a\\b"}, {"\"a\\\"\"", "a\""},
+        {"a\\b", "a\\b"},       {"(a\")", "a\""},
+        {"ab\"c", nullptr},     {"\"", nullptr},
+        {"\"ab", nullptr},      {"\"a\"b", nullptr},
+        {"\"a\\\"", nullptr},   {"\"a\\", nullptr},
     };
     for (const auto& rstCase : astCASES)
     {

@@ -1,5 +1,5 @@
-#include "CTestService.h"
 #include "Mix/MixTableUtilities.h"
+#include "CTestService.h"
 
 using namespace JxTech;
 using namespace JxTech::MixObject;

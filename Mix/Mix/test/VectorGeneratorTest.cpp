@@ -1,5 +1,5 @@
-#include "CTestModel.h"
 #include "Mix/VectorGenerator.h"
+#include "CTestModel.h"
 
 using namespace JxTech;
 using namespace JxTech::MixObject;
@@ -87,7 +87,8 @@ TEST_F(VectorGeneratorTest, ReadsLists)
 {
     class CListDatabase : public CMixCommandDatabase
     {
-        JxResult GetElementDefault(SUnalignedUInt16 uObject, int nPosition, CMixValue* pValue, bool* pbHasDefault) override
+        JxResult GetElementDefault(SUnalignedUInt16 uObject, int nPosition, CMixValue* pValue,
+                                   bool* pbHasDefault) override
         {
             *pbHasDefault = true;
             pValue->SetValueVector();

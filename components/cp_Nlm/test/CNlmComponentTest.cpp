@@ -67,10 +67,14 @@ protected:
     void SetUp() override
     {
         ASSERT_EQ(CMixInitializer::Initialize(g_stMixMib), resS_OK);
-        ASSERT_EQ(CMixManager::Instance()->Initialize(CEComPtr<IEComUnknown>::Attach(m_model.GetThread()->GetIEComUnknown()).Get()), resS_OK);
+        ASSERT_EQ(CMixManager::Instance()->Initialize(
+                      CEComPtr<IEComUnknown>::Attach(m_model.GetThread()->GetIEComUnknown()).Get()),
+                  resS_OK);
         ASSERT_EQ(CNlmCoreSyslogLogger::Instance()->Activate(CThread::eNORMAL), resS_OK);
-        GetEventDispatcher<CUsersConfigEventDispatcher>().SetUserAccessRight("admin", false, IUsersConfigEvents::eRIGHTS_READ_WRITE);
-        m_runner.Run([&] { GetEventDispatcher<CServiceEventDispatcher>().RegisterListener(this, m_runner.GetThread()); });
+        GetEventDispatcher<CUsersConfigEventDispatcher>().SetUserAccessRight("admin", false,
+                                                                             IUsersConfigEvents::eRIGHTS_READ_WRITE);
+        m_runner.Run(
+            [&] { GetEventDispatcher<CServiceEventDispatcher>().RegisterListener(this, m_runner.GetThread()); });
         m_thread = std::thread([] {
             CPcmCore core;
             core.RegisterComponent(new CNlmComponent, true, 0);

@@ -38,8 +38,14 @@ class CTestService final : public CVornService
 public:
     CTestService(const SService& rst, CLog& rLog) : m_st(rst), m_rLog(rLog) {}
 
-    void CompleteStart() { PostToThread([this] { NotifyStartCompleted(true); }); }
-    void LetGoOf(uint16_t uService) { PostToThread([this, uService] { AckServiceStopping(uService); }); }
+    void CompleteStart()
+    {
+        PostToThread([this] { NotifyStartCompleted(true); });
+    }
+    void LetGoOf(uint16_t uService)
+    {
+        PostToThread([this, uService] { AckServiceStopping(uService); });
+    }
 
 private:
     void StartServiceA() override { StartServiceS(); }
@@ -88,8 +94,9 @@ private:
         for (const SService& rst : m_vecServices)
         {
             auto* pService = new CTestService(rst, m_rLog);
-            CVornService::CInitializeParam param{rst.m_pszName, rst.m_uNumKey, this, rst.m_vecDependencies, rst.m_vecRelatedServices,
-                                                 rst.m_uStartOrder, rst.m_eClass};
+            CVornService::CInitializeParam param{
+                rst.m_pszName,     rst.m_uNumKey, this, rst.m_vecDependencies, rst.m_vecRelatedServices,
+                rst.m_uStartOrder, rst.m_eClass};
             if (rst.m_bSlow)
             {
                 param.m_uFlags |= CVornService::eFLAG_ASYNC;
@@ -111,10 +118,11 @@ protected:
     CScmManagerTest()
     {
         EXPECT_EQ(resS_OK, CMixInitializer::Initialize(g_stMixMib));
-        CMixManager::Instance()->Initialize(CEComPtr<IEComUnknown>::Attach(m_model.GetThread()->GetIEComUnknown()).Get());
-        GetEventDispatcher<CUsersConfigEventDispatcher>().SetUserAccessRight("admin", false, IUsersConfigEvents::eRIGHTS_READ_WRITE);
-        m_runner.Run([this]
-        {
+        CMixManager::Instance()->Initialize(
+            CEComPtr<IEComUnknown>::Attach(m_model.GetThread()->GetIEComUnknown()).Get());
+        GetEventDispatcher<CUsersConfigEventDispatcher>().SetUserAccessRight("admin", false,
+                                                                             IUsersConfigEvents::eRIGHTS_READ_WRITE);
+        m_runner.Run([this] {
             GetEventDispatcher<CServiceEventDispatcher>().RegisterListener(this, m_runner.GetThread());
             m_callback.Publish("Tester", this, m_runner.GetThread());
         });
@@ -125,8 +133,7 @@ protected:
         {
             Stop();
         }
-        m_runner.Run([this]
-        {
+        m_runner.Run([this] {
             m_callback.Withdraw();
             GetEventDispatcher<CServiceEventDispatcher>().UnregisterListener(this);
         });
@@ -136,8 +143,7 @@ protected:
     // Returns when the last service has had its turn.
     void Start(const CVector<SService>& rvecServices, const char* pszLast)
     {
-        m_thread = std::thread([this, vecServices = rvecServices]
-        {
+        m_thread = std::thread([this, vecServices = rvecServices] {
             CPcmCore core;
             core.RegisterComponent(new CTestComponent(vecServices, m_log, m_pSlow), true, 0);
             core.Start(new CScmComponent);
@@ -172,7 +178,8 @@ protected:
             m_log.Take();
             GetScm()->LockServices("Tester");
             m_log.WaitForAny();
-        } while (m_log.Get() == "lock0no ");
+        }
+        while (m_log.Get() == "lock0no ");
     }
 
     // As an operator does; answers the reply.
@@ -191,10 +198,10 @@ protected:
         CVornConfigRequestInfo reply;
         reply.m_strRequester = "admin";
         const JxResult res = QueryCtrl<IVornConfigCtrl>("Scm")->RequestS(rObject, pszArguments, reply, result);
-        return JxFailed(res)                                ? reply.m_strKey.CStr()
-               : reply.m_bRestartServices                   ? "restarts"
+        return JxFailed(res)                                  ? reply.m_strKey.CStr()
+               : reply.m_bRestartServices                     ? "restarts"
                : result.GetValueType() == eMIX_VT_OCTETSTRING ? std::string(result.GetText())
-                                                            : "done";
+                                                              : "done";
     }
 
     void EvDrainingRequestedA(uint32_t uService) override { m_log.Add("drain" + std::to_string(uService)); }
@@ -272,8 +279,11 @@ TEST_F(CScmManagerTest, WaitsForAServiceThatTakesItsTime)
 
 TEST_F(CScmManagerTest, RestartsAllThatNeedItAtOnce)
 {
-    Start({{"A", 1, {}, {}, 600, false, true}, {"B", 2, {1}}, {"C", 3, {}, {}, 600, false, true},
-           {"D", 4, {1, 2, 3}, {}, 600, false, true, IScmCtrl::eCLASS_SYSTEM}}, "+D");
+    Start({{"A", 1, {}, {}, 600, false, true},
+           {"B", 2, {1}},
+           {"C", 3, {}, {}, 600, false, true},
+           {"D", 4, {1, 2, 3}, {}, 600, false, true, IScmCtrl::eCLASS_SYSTEM}},
+          "+D");
     Lock();
     GetScm()->RestartRequiredServices("Tester");
     Settle();

@@ -11,7 +11,13 @@ TEST(CDigitMap, TellsWhetherTheDigitsAreANumber)
 {
     constexpr unsigned uNONE = CDigitMap::uNO_PATTERN;
     constexpr const char* pszRESIDENTIAL = "(0T|00T|[1-7]xxx|8xxxxxxx|#xxxxxxx|*xx|91xxxxxxxxxx|9011x.T)";
-    struct SCase { const char* pszMap; const char* pszDigits; EDigitMapResult eResult; unsigned uIndex; };
+    struct SCase
+    {
+        const char* pszMap;
+        const char* pszDigits;
+        EDigitMapResult eResult;
+        unsigned uIndex;
+    };
     constexpr SCase astCASES[] = {
         {"911", "", eDIGIT_MAP_UNDER_QUALIFIED, uNONE},
         {"911", "91", eDIGIT_MAP_UNDER_QUALIFIED, uNONE},
@@ -52,13 +58,40 @@ TEST(CDigitMap, AcceptsOnlyDigitMaps)
 {
     const std::string strLongest(511, '1');
     const std::string strTooLong(512, '1');
-    const struct { const char* pszMap; bool bAccepted; } astCASES[] = {
-        {"(911 |912)", true}, {" \t911", true}, {"911 \r\n", true}, {"(911)\r\n", true}, {"1 [2-3]", true}, {"[1].2", true},
-        {strLongest.c_str(), true}, {strTooLong.c_str(), false},
-        {"", false}, {"911|912", false}, {"(911", false}, {"( 911)", false}, {"(911| 912)", false}, {"()", false},
-        {"(911) ", false}, {"911 x", false}, {"911\n\n", false}, {".1", false}, {"1..2", false}, {"1 .", false},
-        {"[]1", false}, {"[1-]", false}, {"[a-c]", false}, {"[1-3-5]", false}, {"[x]", false}, {"[1.]", false}, {"[1", false},
-        {"[1-", false}, {"9E1", false},
+    const struct
+    {
+        const char* pszMap;
+        bool bAccepted;
+    } astCASES[] = {
+        {"(911 |912)", true},
+        {" \t911", true},
+        {"911 \r\n", true},
+        {"(911)\r\n", true},
+        {"1 [2-3]", true},
+        {"[1].2", true},
+        {strLongest.c_str(), true},
+        {strTooLong.c_str(), false},
+        {"", false},
+        {"911|912", false},
+        {"(911", false},
+        {"( 911)", false},
+        {"(911| 912)", false},
+        {"()", false},
+        {"(911) ", false},
+        {"911 x", false},
+        {"911\n\n", false},
+        {".1", false},
+        {"1..2", false},
+        {"1 .", false},
+        {"[]1", false},
+        {"[1-]", false},
+        {"[a-c]", false},
+        {"[1-3-5]", false},
+        {"[x]", false},
+        {"[1.]", false},
+        {"[1", false},
+        {"[1-", false},
+        {"9E1", false},
     };
     for (const auto& rstCase : astCASES)
     {

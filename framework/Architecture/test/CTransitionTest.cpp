@@ -14,7 +14,10 @@ namespace
 class CLoggedState : public CState
 {
 public:
-    CLoggedState(const char* pszName, CState* pParent, std::string& rstrLog) : CState(pszName, pParent), m_rstrLog(rstrLog) {}
+    CLoggedState(const char* pszName, CState* pParent, std::string& rstrLog)
+        : CState(pszName, pParent), m_rstrLog(rstrLog)
+    {
+    }
 
     void EntryAction() override { Log("+", this, ""); }
     void ActivatedAction() override { Log("!", this, ""); }
@@ -59,13 +62,15 @@ TEST_F(CTransitionTest, StartsAndEndsTheWholeMachine)
 
 TEST_F(CTransitionTest, LeavesAndEntersBelowTheCommonAncestor)
 {
-    const struct { CState* pSource; CState* pTarget; const char* pszLog; } astCASES[] = {
-        {&m_a1, &m_b, " -A1 -A | +B =B !B"},
-        {&m_a1, &m_a2, " -A1 | +A2 =A2 !A2"},
-        {&m_b, &m_a2, " -B | +A +A2 =A2 !A2"},
-        {&m_root, &m_a1, " | +A +A1 =A1 !A1"},
-        {&m_a1, &m_a1, " -A1 | +A1 =A1 !A1"},
-        {&m_a1, &m_a, " -A1 -A | +A A> +A1 =A1 !A1"},
+    const struct
+    {
+        CState* pSource;
+        CState* pTarget;
+        const char* pszLog;
+    } astCASES[] = {
+        {&m_a1, &m_b, " -A1 -A | +B =B !B"},      {&m_a1, &m_a2, " -A1 | +A2 =A2 !A2"},
+        {&m_b, &m_a2, " -B | +A +A2 =A2 !A2"},    {&m_root, &m_a1, " | +A +A1 =A1 !A1"},
+        {&m_a1, &m_a1, " -A1 | +A1 =A1 !A1"},     {&m_a1, &m_a, " -A1 -A | +A A> +A1 =A1 !A1"},
         {nullptr, &m_a2, " | +R +A +A2 =A2 !A2"},
     };
     for (const auto& rstCase : astCASES)

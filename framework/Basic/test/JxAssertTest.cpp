@@ -32,17 +32,26 @@ TEST_F(JxAssertTest, TracesTheCheckAndItsCallers)
     EXPECT_TRUE(JX_ASSERT(1 + 1 == 2));
 
     ASSERT_GT(m_lines.Get().size(), 3u);
-    EXPECT_EQ(CTraceLines::GetMessage(m_lines.Get()[0]), "Assertion Failed (1 + 1 == 3)  [" + std::to_string(uLine) + "]JxAssertTest.cpp");
+    EXPECT_EQ(CTraceLines::GetMessage(m_lines.Get()[0]),
+              "Assertion Failed (1 + 1 == 3)  [" + std::to_string(uLine) + "]JxAssertTest.cpp");
     EXPECT_TRUE(m_lines.Get()[1].find("Start dumping call stack") != std::string::npos);
     EXPECT_TRUE(m_lines.Get().back().ends_with("|End dumping call stack\n"));
-    const auto it = std::ranges::find_if(m_lines.Get(), [](const std::string& rstr) { return rstr.find("testing::Test::Run()") != std::string::npos; });
+    const auto it = std::ranges::find_if(
+        m_lines.Get(), [](const std::string& rstr) { return rstr.find("testing::Test::Run()") != std::string::npos; });
     EXPECT_NE(it, m_lines.Get().end()) << "readable names of the callers";
 }
 
 TEST_F(JxAssertTest, ShowsWhatIsMissing)
 {
     JxAssertSetCallStackTraceHandler(nullptr);
-    struct SCase { const char* pszExpression; int nError; const char* pszMessage; const char* pszFile; const char* pszLine; };
+    struct SCase
+    {
+        const char* pszExpression;
+        int nError;
+        const char* pszMessage;
+        const char* pszFile;
+        const char* pszLine;
+    };
     constexpr SCase astCASES[] = {
         {"a", 5, nullptr, nullptr, "Assertion Failed (errno == 5)  [7]unknown file"},
         {nullptr, 0, "message", "File.cpp", "Assertion Failed (?) message [7]File.cpp"},

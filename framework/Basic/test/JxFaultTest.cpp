@@ -89,7 +89,8 @@ void ExpectReport(void (*pfnCrash)(), int nSignal, const char* pszFunction)
     for (const std::string& rstrPart : {"Signal " + std::to_string(nSignal) + " received", std::string(pszFunction),
                                         std::string("GPR00-07: "), std::string("End dumping call stack")})
     {
-        EXPECT_NE(stReport.m_strLines.find(rstrPart), std::string::npos) << rstrPart << " is missing in\n" << stReport.m_strLines;
+        EXPECT_NE(stReport.m_strLines.find(rstrPart), std::string::npos) << rstrPart << " is missing in\n"
+                                                                         << stReport.m_strLines;
     }
 }
 

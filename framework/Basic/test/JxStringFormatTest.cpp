@@ -17,12 +17,22 @@ constexpr EJxBase aeBASES[] = {EJxBase::eBINARY, EJxBase::eOCTAL, EJxBase::eDECI
 
 TEST(JxStringFormat, WritesNumbersIntoTheRoomThereIs)
 {
-    struct SCase { int64_t nValue; size_t uSize; EJxBase eBase; const char* pszText; };
+    struct SCase
+    {
+        int64_t nValue;
+        size_t uSize;
+        EJxBase eBase;
+        const char* pszText;
+    };
     constexpr SCase astCASES[] = {
-        {0, 2, EJxBase::eHEXADECIMAL, "0"},      {0, 1, EJxBase::eHEXADECIMAL, nullptr},
-        {255, 3, EJxBase::eHEXADECIMAL, "FF"},   {255, 2, EJxBase::eHEXADECIMAL, nullptr},
-        {-5, 3, EJxBase::eDECIMAL, "-5"},        {-5, 2, EJxBase::eDECIMAL, nullptr},
-        {-5, 1, EJxBase::eDECIMAL, nullptr},     {5, 0, EJxBase::eDECIMAL, nullptr},
+        {0, 2, EJxBase::eHEXADECIMAL, "0"},
+        {0, 1, EJxBase::eHEXADECIMAL, nullptr},
+        {255, 3, EJxBase::eHEXADECIMAL, "FF"},
+        {255, 2, EJxBase::eHEXADECIMAL, nullptr},
+        {-5, 3, EJxBase::eDECIMAL, "-5"},
+        {-5, 2, EJxBase::eDECIMAL, nullptr},
+        {-5, 1, EJxBase::eDECIMAL, nullptr},
+        {5, 0, EJxBase::eDECIMAL, nullptr},
         {INT64_MIN, 21, EJxBase::eDECIMAL, "-9223372036854775808"},
         {INT64_MIN, 66, EJxBase::eBINARY, "-1000000000000000000000000000000000000000000000000000000000000000"},
         {5, 10, static_cast<EJxBase>(7), nullptr},
@@ -39,7 +49,14 @@ TEST(JxStringFormat, WritesNumbersIntoTheRoomThereIs)
 
 TEST(JxStringFormat, ReadsUnsignedNumbers)
 {
-    struct SCase { const char* pszText; EJxBase eBase; JxResult res; uint64_t uValue; size_t uUsed; };
+    struct SCase
+    {
+        const char* pszText;
+        EJxBase eBase;
+        JxResult res;
+        uint64_t uValue;
+        size_t uUsed;
+    };
     constexpr SCase astCASES[] = {
         {"12", EJxBase::eDECIMAL, resS_OK, 12, 2},
         {"12x", EJxBase::eDECIMAL, resFE_FAIL, 12, 2},
@@ -70,7 +87,13 @@ TEST(JxStringFormat, ReadsUnsignedNumbers)
 
 TEST(JxStringFormat, ReadsSignedNumbersWithinTheirRange)
 {
-    struct SCase { const char* pszText; JxResult res; int64_t nValue; size_t uUsed; };
+    struct SCase
+    {
+        const char* pszText;
+        JxResult res;
+        int64_t nValue;
+        size_t uUsed;
+    };
     constexpr SCase astCASES[] = {
         {"-12", resS_OK, -12, 3},
         {"-12x", resFE_FAIL, -12, 3},
@@ -102,17 +125,24 @@ std::string ToText(const CNumber& rauNumber, EJxBase eBase)
 
 TEST(JxStringFormat, LongNumbersAgreeWithThoseOfPython)
 {
-    struct SCase { const char* pszHexadecimal; const char* pszOctal; const char* pszDecimal; };
+    struct SCase
+    {
+        const char* pszHexadecimal;
+        const char* pszOctal;
+        const char* pszDecimal;
+    };
     constexpr SCase astCASES[] = {
         {"16513270E269E0D37", "2624231160704647406467", "25729952037828693303"},
         {"8D23F0824128B2F330C5C7FD0", "1064437410110112131363141427077720", "698893352947583750040010391504"},
-        {"8ED904759531985D5D9DC9F81818E811", "2166620216545230630272566356237403006164021", "189877194265266763673880811491775014929"},
+        {"8ED904759531985D5D9DC9F81818E811", "2166620216545230630272566356237403006164021",
+         "189877194265266763673880811491775014929"},
         {"0", "0", "0"},
     };
     for (const SCase& rstCase : astCASES)
     {
         CNumber auNumber;
-        EXPECT_EQ(JxStringToByteArrayNumber(rstCase.pszDecimal, EJxBase::eDECIMAL, auNumber.data(), auNumber.size()), resS_OK);
+        EXPECT_EQ(JxStringToByteArrayNumber(rstCase.pszDecimal, EJxBase::eDECIMAL, auNumber.data(), auNumber.size()),
+                  resS_OK);
         EXPECT_EQ(ToText(auNumber, EJxBase::eHEXADECIMAL), rstCase.pszHexadecimal);
         EXPECT_EQ(ToText(auNumber, EJxBase::eOCTAL), rstCase.pszOctal);
         EXPECT_EQ(ToText(auNumber, EJxBase::eDECIMAL), rstCase.pszDecimal);
@@ -125,12 +155,14 @@ TEST(JxStringFormat, LongNumbersComeBackFromText)
     for (int nRun = 0; nRun < 2000; ++nRun)
     {
         CNumber auNumber{};
-        std::generate(auNumber.begin() + random() % auNumber.size(), auNumber.end(), [&] { return static_cast<uint8_t>(random()); });
+        std::generate(auNumber.begin() + random() % auNumber.size(), auNumber.end(),
+                      [&] { return static_cast<uint8_t>(random()); });
         for (const EJxBase eBase : aeBASES)
         {
             CNumber auBack;
             const std::string strText = ToText(auNumber, eBase);
-            ASSERT_EQ(JxStringToByteArrayNumber(strText.c_str(), eBase, auBack.data(), auBack.size()), resS_OK) << strText;
+            ASSERT_EQ(JxStringToByteArrayNumber(strText.c_str(), eBase, auBack.data(), auBack.size()), resS_OK)
+                << strText;
             ASSERT_EQ(auBack, auNumber) << strText;
         }
     }
@@ -153,7 +185,8 @@ TEST(JxStringFormat, WritesAsManyHexPairsAsFit)
 {
     const std::string strData(300, '\xAB');
     const uint8_t* puData = reinterpret_cast<const uint8_t*>(strData.data());
-    for (const auto& [uSize, uWritten] : {std::pair<size_t, size_t>{601, 600}, {600, 598}, {3, 2}, {2, 0}, {1, 0}, {0, 0}})
+    for (const auto& [uSize, uWritten] :
+         {std::pair<size_t, size_t>{601, 600}, {600, 598}, {3, 2}, {2, 0}, {1, 0}, {0, 0}})
     {
         std::string strHex(602, 'x');
         EXPECT_EQ(JxByteArrayToHexString(false, puData, strData.size(), strHex.data(), uSize), uWritten);
@@ -167,16 +200,23 @@ TEST(JxStringFormat, WritesAsManyHexPairsAsFit)
 
 TEST(JxStringFormat, ReadsHexPairs)
 {
-    struct SCase { const char* pszHex; size_t uSize; JxResult res; size_t uRead; };
+    struct SCase
+    {
+        const char* pszHex;
+        size_t uSize;
+        JxResult res;
+        size_t uRead;
+    };
     constexpr SCase astCASES[] = {
-        {"00fFa5", 3, resS_OK, 3}, {"00ff", 1, resFE_FAIL, 0}, {"00f", 3, resFE_FAIL, 0},
+        {"00fFa5", 3, resS_OK, 3},  {"00ff", 1, resFE_FAIL, 0}, {"00f", 3, resFE_FAIL, 0},
         {"00g0", 3, resFE_FAIL, 1}, {"000g", 3, resFE_FAIL, 1}, {"", 0, resS_OK, 0},
     };
     for (const SCase& rstCase : astCASES)
     {
         uint8_t auData[3] = {};
         JxResult res;
-        EXPECT_EQ(JxHexStringToByteArray(rstCase.pszHex, strlen(rstCase.pszHex), auData, rstCase.uSize, &res), rstCase.uRead);
+        EXPECT_EQ(JxHexStringToByteArray(rstCase.pszHex, strlen(rstCase.pszHex), auData, rstCase.uSize, &res),
+                  rstCase.uRead);
         EXPECT_EQ(res, rstCase.res) << rstCase.pszHex;
         if (rstCase.uRead == 3)
         {

@@ -28,9 +28,11 @@ std::string GetThreadField()
 
 TEST_F(JxTraceTest, LineHoldsItsFieldsInOrder)
 {
-    JxTraceSetSysTimeFormatHandler([](char* pszBuffer, size_t uRoom) { return std::string("1234").copy(pszBuffer, uRoom); });
+    JxTraceSetSysTimeFormatHandler(
+        [](char* pszBuffer, size_t uRoom) { return std::string("1234").copy(pszBuffer, uRoom); });
     JxTrace2(nullptr, m_stNode, "%s", "x");
-    JxTraceSetTimeFormatHandler([](char* pszBuffer, size_t uRoom) { return std::string("now ").copy(pszBuffer, uRoom); });
+    JxTraceSetTimeFormatHandler(
+        [](char* pszBuffer, size_t uRoom) { return std::string("now ").copy(pszBuffer, uRoom); });
     JxTraceEnableAllFields();
     JxTraceSetHostNameField("host.example.org.more");
     JxTrace2(nullptr, m_stNode, "x");
@@ -41,16 +43,26 @@ TEST_F(JxTraceTest, LineHoldsItsFieldsInOrder)
     snprintf(szProcess, sizeof(szProcess), "%X", getpid());
     ASSERT_EQ(m_lines.Get().size(), 3u);
     EXPECT_EQ(m_lines.Get()[0], "<10> |2|||" + GetThreadField() + "|1234|1|x\n");
-    EXPECT_EQ(m_lines.Get()[1], "<10> now host.example.or |2||" + std::string(szProcess) + "|" + GetThreadField() + "|1234|2|x\n");
+    EXPECT_EQ(m_lines.Get()[1],
+              "<10> now host.example.or |2||" + std::string(szProcess) + "|" + GetThreadField() + "|1234|2|x\n");
     EXPECT_EQ(m_lines.Get()[2], "|||||||x\n");
 }
 
 TEST_F(JxTraceTest, LevelGivesPriorityAndDigit)
 {
-    struct SCase { uint32_t uMask; const char* pszStart; };
+    struct SCase
+    {
+        uint32_t uMask;
+        const char* pszStart;
+    };
     constexpr SCase astCASES[] = {
-        {0x1, "<8> |0||"},    {0x80, "<15> |7||"},  {0x100, "<15> |8||"},
-        {0x200, "<15> |9||"}, {0x10000, "<15> |9||"}, {0x3, "<15> |9||"}, {uJX_TRACE_ALL_LEVELS, "<15> |9||"},
+        {0x1, "<8> |0||"},
+        {0x80, "<15> |7||"},
+        {0x100, "<15> |8||"},
+        {0x200, "<15> |9||"},
+        {0x10000, "<15> |9||"},
+        {0x3, "<15> |9||"},
+        {uJX_TRACE_ALL_LEVELS, "<15> |9||"},
     };
     for (const SCase& rstCase : astCASES)
     {
@@ -110,8 +122,10 @@ TEST_F(JxTraceTest, DumpsBytesInLinesOfSixteen)
     JxTraceHex(0x4, nullptr, m_stNode, acDATA, 0, nullptr);
     ASSERT_EQ(m_lines.Get().size(), 3u);
     EXPECT_EQ(CTraceLines::GetMessage(m_lines.Get()[0]), "Received 20:");
-    EXPECT_EQ(CTraceLines::GetMessage(m_lines.Get()[1]), "0000 41 42 43 44 45 46 47 48 49 4A 4B 4C 4D 4E 4F 7F ABCDEFGHIJKLMNO.");
-    EXPECT_EQ(CTraceLines::GetMessage(m_lines.Get()[2]), "0010 00 7A 20 FF " + std::string(36, ' ') + ".z ." + std::string(12, ' '));
+    EXPECT_EQ(CTraceLines::GetMessage(m_lines.Get()[1]),
+              "0000 41 42 43 44 45 46 47 48 49 4A 4B 4C 4D 4E 4F 7F ABCDEFGHIJKLMNO.");
+    EXPECT_EQ(CTraceLines::GetMessage(m_lines.Get()[2]),
+              "0010 00 7A 20 FF " + std::string(36, ' ') + ".z ." + std::string(12, ' '));
 }
 
 TEST_F(JxTraceTest, FindsNodesByPath)
@@ -122,10 +136,22 @@ TEST_F(JxTraceTest, FindsNodesByPath)
     JxTraceRegisterNode(&stChild, &stGrandchild, "Grandchild");
     JxTraceDisableNodeLevel("/Node/Child/Grandchild", ~0x40u, false);
 
-    struct SCase { const char* pszPath; uint32_t uLevels; };
+    struct SCase
+    {
+        const char* pszPath;
+        uint32_t uLevels;
+    };
     constexpr SCase astCASES[] = {
-        {"/Node/Child/Grandchild", 0x40}, {"/Node/Child/Grandchild/", 0x40}, {"/", uJX_TRACE_ALL_LEVELS},
-        {"Node", 0}, {"/node", 0}, {"/Nod", 0}, {"/Node2", 0}, {"/Node//Child", 0}, {"", 0}, {nullptr, 0},
+        {"/Node/Child/Grandchild", 0x40},
+        {"/Node/Child/Grandchild/", 0x40},
+        {"/", uJX_TRACE_ALL_LEVELS},
+        {"Node", 0},
+        {"/node", 0},
+        {"/Nod", 0},
+        {"/Node2", 0},
+        {"/Node//Child", 0},
+        {"", 0},
+        {nullptr, 0},
     };
     for (const SCase& rstCase : astCASES)
     {
@@ -165,9 +191,18 @@ TEST_F(JxTraceTest, MaxLevelReachesUpToItsBit)
     EXPECT_EQ(JxTraceGetLevels(), 0x1FFFDu);
 }
 
-void CountFirst(uint32_t, const void* pContext, const char*, size_t) { ++*static_cast<int*>(const_cast<void*>(pContext)); }
-void CountSecond(uint32_t, const void* pContext, const char*, size_t) { *static_cast<int*>(const_cast<void*>(pContext)) += 10; }
-void CountThird(uint32_t, const void* pContext, const char*, size_t) { *static_cast<int*>(const_cast<void*>(pContext)) += 100; }
+void CountFirst(uint32_t, const void* pContext, const char*, size_t)
+{
+    ++*static_cast<int*>(const_cast<void*>(pContext));
+}
+void CountSecond(uint32_t, const void* pContext, const char*, size_t)
+{
+    *static_cast<int*>(const_cast<void*>(pContext)) += 10;
+}
+void CountThird(uint32_t, const void* pContext, const char*, size_t)
+{
+    *static_cast<int*>(const_cast<void*>(pContext)) += 100;
+}
 
 TEST_F(JxTraceTest, HasRoomForTwoOutputHandlers)
 {

@@ -38,7 +38,8 @@ double Measure(TBody body)
 template <typename TOurs, typename TStandard>
 void Compare(const char* pszName, TOurs ours, TStandard standard)
 {
-    std::printf("%-32s %6.1f ns, standard %6.1f ns\n", pszName, Measure(ours) / uELEMENTS, Measure(standard) / uELEMENTS);
+    std::printf("%-32s %6.1f ns, standard %6.1f ns\n", pszName, Measure(ours) / uELEMENTS,
+                Measure(standard) / uELEMENTS);
 }
 
 volatile unsigned g_uSink;
@@ -64,29 +65,72 @@ int main()
         strings.emplace_back(texts.back().c_str());
     }
 
-    Compare("append a text, not reserved",
-            [&] { CVector<CString> vec; for (const CString& rstr : strings) { vec.Append(rstr); } },
-            [&] { std::vector<CString> vec; for (const CString& rstr : strings) { vec.push_back(rstr); } });
+    Compare(
+        "append a text, not reserved",
+        [&] {
+            CVector<CString> vec;
+            for (const CString& rstr : strings)
+            {
+                vec.Append(rstr);
+            }
+        },
+        [&] {
+            std::vector<CString> vec;
+            for (const CString& rstr : strings)
+            {
+                vec.push_back(rstr);
+            }
+        });
 
     CMap<CString, unsigned> map;
     std::map<std::string, unsigned> standardMap;
-    Compare("fill a map of texts",
-            [&] { map.EraseAll(); for (const CString& rstr : strings) { map.Insert(rstr, 1); } },
-            [&] { standardMap.clear(); for (const std::string& rText : texts) { standardMap.emplace(rText, 1); } });
-    Compare("find a text in it",
-            [&] { for (const CString& rstr : strings) { g_uSink = *map.FindPtr(rstr); } },
-            [&] { for (const std::string& rText : texts) { g_uSink = standardMap.find(rText)->second; } });
+    Compare(
+        "fill a map of texts",
+        [&] {
+            map.EraseAll();
+            for (const CString& rstr : strings)
+            {
+                map.Insert(rstr, 1);
+            }
+        },
+        [&] {
+            standardMap.clear();
+            for (const std::string& rText : texts)
+            {
+                standardMap.emplace(rText, 1);
+            }
+        });
+    Compare(
+        "find a text in it",
+        [&] {
+            for (const CString& rstr : strings)
+            {
+                g_uSink = *map.FindPtr(rstr);
+            }
+        },
+        [&] {
+            for (const std::string& rText : texts)
+            {
+                g_uSink = standardMap.find(rText)->second;
+            }
+        });
 
     PrintGrowth("walk a map by index", [&](unsigned uSize) {
         unsigned uSum = 0;
-        for (unsigned u = 0; u < uSize; ++u) { uSum += map.FindNodeByIndex(u)->second; }
+        for (unsigned u = 0; u < uSize; ++u)
+        {
+            uSum += map.FindNodeByIndex(u)->second;
+        }
         return uSum;
     });
     CList<unsigned> lst;
     lst.Insert(0, uELEMENTS, nullptr);
     PrintGrowth("walk a list by index", [&](unsigned uSize) {
         unsigned uSum = 0;
-        for (unsigned u = 0; u < uSize; ++u) { uSum += *lst[u]; }
+        for (unsigned u = 0; u < uSize; ++u)
+        {
+            uSum += *lst[u];
+        }
         return uSum;
     });
 }

@@ -1,6 +1,6 @@
 #include "Cap/CAATree.h"
-#include "Cap/CUncmp.h"
 #include "CCounted.h"
+#include "Cap/CUncmp.h"
 
 #include <gtest/gtest.h>
 
@@ -55,8 +55,7 @@ TEST(CAATree, ComparesLittleInWhateverOrderItWasFilled)
 {
     static constexpr unsigned uELEMENTS = 65535;
     unsigned uComparisons = 0;
-    const SCompare<unsigned> compare = {[](const unsigned& ruFirst, const unsigned& ruSecond, void* pContext)
-                                        {
+    const SCompare<unsigned> compare = {[](const unsigned& ruFirst, const unsigned& ruSecond, void* pContext) {
                                             ++*static_cast<unsigned*>(pContext);
                                             return ruFirst < ruSecond ? -1 : ruFirst != ruSecond ? 1 : 0;
                                         },
@@ -123,10 +122,14 @@ TEST(CAATree, TakesElementsThatWereBuiltOutsideTheOrder)
 
 TEST(CAATree, ChangesItsComparisonOnlyWhileEmpty)
 {
-    struct SRecord { int m_n; };
+    struct SRecord
+    {
+        int m_n;
+    };
     using TRecord = CUncmp<SRecord>;
     const SCompare<TRecord> downwards = {
-        [](const TRecord& rFirst, const TRecord& rSecond, void*) { return rSecond.Get().m_n - rFirst.Get().m_n; }, nullptr};
+        [](const TRecord& rFirst, const TRecord& rSecond, void*) { return rSecond.Get().m_n - rFirst.Get().m_n; },
+        nullptr};
 
     CAATree<TRecord> tree;
     ASSERT_EQ(tree.SetCompare(downwards), resS_OK);

@@ -88,7 +88,12 @@ TEST(CBlob, ReadsBackRandomBitFields)
     std::mt19937 random(3);
     CBlob blob;
     std::vector<bool> bits;
-    struct SField { unsigned uBits; unsigned uStart; uint8_t au[10]; };
+    struct SField
+    {
+        unsigned uBits;
+        unsigned uStart;
+        uint8_t au[10];
+    };
     std::vector<SField> fields;
     for (unsigned u = 0; u < 2000; ++u)
     {

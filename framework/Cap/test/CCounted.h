@@ -14,7 +14,10 @@ public:
     CCounted() : CCounted(0) {}
     CCounted(int nValue) : m_strText(std::to_string(nValue).c_str()), m_nValue(nValue) { ++ms_nAlive; }
     CCounted(const CCounted& rFrom) : m_strText(rFrom.m_strText), m_nValue(rFrom.Value()) { ++ms_nAlive; }
-    CCounted(CCounted&& rFrom) noexcept : m_strText(std::move(rFrom.m_strText)), m_nValue(rFrom.m_nValue) { ++ms_nAlive; }
+    CCounted(CCounted&& rFrom) noexcept : m_strText(std::move(rFrom.m_strText)), m_nValue(rFrom.m_nValue)
+    {
+        ++ms_nAlive;
+    }
     ~CCounted()
     {
         Check();
@@ -41,7 +44,11 @@ private:
     {
         CSelf(const CCounted* pSelf) : m_p(pSelf) {}
         CSelf& operator=(const CSelf&) { return *this; }
-        CSelf& operator=(std::nullptr_t) { m_p = nullptr; return *this; }
+        CSelf& operator=(std::nullptr_t)
+        {
+            m_p = nullptr;
+            return *this;
+        }
         const CCounted* m_p;
     };
     void Check() const { ms_nStrays += m_pSelf.m_p != this; }

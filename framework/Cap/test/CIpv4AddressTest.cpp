@@ -6,9 +6,18 @@ using namespace JxTech;
 
 TEST(CIpv4Address, ReadsDottedText)
 {
-    const struct { const char* pszText; const char* pszResult; } astCASES[] = {
-        {"192.168.1.1", "192.168.1.1"}, {"10.0.0.1 eth0", "10.0.0.1"}, {"192.168.1.256", nullptr}, {"1.2.3", nullptr},
-        {"1.2.3.4294967297", nullptr}, {"", nullptr}, {nullptr, nullptr},
+    const struct
+    {
+        const char* pszText;
+        const char* pszResult;
+    } astCASES[] = {
+        {"192.168.1.1", "192.168.1.1"},
+        {"10.0.0.1 eth0", "10.0.0.1"},
+        {"192.168.1.256", nullptr},
+        {"1.2.3", nullptr},
+        {"1.2.3.4294967297", nullptr},
+        {"", nullptr},
+        {nullptr, nullptr},
     };
     for (const auto& rstCase : astCASES)
     {

@@ -1,7 +1,7 @@
 #include "Cap/CList.h"
+#include "CCounted.h"
 #include "Cap/CQueue.h"
 #include "Cap/CStack.h"
-#include "CCounted.h"
 
 #include <gtest/gtest.h>
 

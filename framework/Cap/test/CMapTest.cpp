@@ -62,8 +62,7 @@ TEST(CMap, IsWalkedInTheOrderOfItsKeys)
 
 TEST(CMap, OrdersItsKeysByTheComparisonThatItIsGiven)
 {
-    const auto ignoreCase = [](const std::string_view& rFirst, const std::string_view& rSecond, void*)
-    {
+    const auto ignoreCase = [](const std::string_view& rFirst, const std::string_view& rSecond, void*) {
         const int nOrder = strncasecmp(rFirst.data(), rSecond.data(), std::min(rFirst.size(), rSecond.size()));
         return nOrder != 0 ? nOrder : static_cast<int>(rFirst.size()) - static_cast<int>(rSecond.size());
     };

@@ -1,9 +1,9 @@
 // What vectors, lists and pointer lists have in common, each held against std::vector.
 
+#include "CCounted.h"
 #include "Cap/CList.h"
 #include "Cap/CVList.h"
 #include "Cap/CVector.h"
-#include "CCounted.h"
 
 #include <gtest/gtest.h>
 
@@ -131,7 +131,8 @@ TYPED_TEST(CSequenceTest, HoldsTheSameAsAStandardVectorAfterAnyOperations)
             break;
         }
         case 8:
-            ASSERT_EQ(sequence.Find(uIndex, nValue), std::find(model.begin() + uIndex, model.end(), nValue) - model.begin());
+            ASSERT_EQ(sequence.Find(uIndex, nValue),
+                      std::find(model.begin() + uIndex, model.end(), nValue) - model.begin());
             ASSERT_EQ(sequence.FindMinimum(), std::min_element(model.begin(), model.end()) - model.begin());
             break;
         case 9:
@@ -158,7 +159,8 @@ TYPED_TEST(CSequenceTest, HoldsTheSameAsAStandardVectorAfterAnyOperations)
         ASSERT_EQ(this->Values(sequence), model) << "step " << uStep;
         ASSERT_EQ(this->Values(other), otherModel) << "step " << uStep;
         const unsigned uProbe = below(model.size() + 1);
-        ASSERT_EQ(sequence[uProbe] == nullptr ? -1 : sequence[uProbe]->Value(), uProbe < model.size() ? model[uProbe] : -1);
+        ASSERT_EQ(sequence[uProbe] == nullptr ? -1 : sequence[uProbe]->Value(),
+                  uProbe < model.size() ? model[uProbe] : -1);
     }
 }
 
@@ -236,7 +238,9 @@ TYPED_TEST(CSequenceTest, OpensSortedPlacesOnlyForNewKeys)
 
 TYPED_TEST(CSequenceTest, SearchesAndSortsByTheComparisonThatItIsGiven)
 {
-    const auto byLastDigit = [](const CCounted& rFirst, const CCounted& rSecond) { return rFirst.Value() % 10 - rSecond.Value() % 10; };
+    const auto byLastDigit = [](const CCounted& rFirst, const CCounted& rSecond) {
+        return rFirst.Value() % 10 - rSecond.Value() % 10;
+    };
     TypeParam sequence = this->Make({13, 42, 51, 22, 60});
 
     EXPECT_EQ(sequence.Find(0, CCounted(2), byLastDigit), 1u);

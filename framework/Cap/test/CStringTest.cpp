@@ -18,7 +18,12 @@ TEST(CString, CopiesShareUntilOneChanges)
     CString strSecond(strFirst);
     EXPECT_EQ(strSecond.CStr(), pszBuffer);
 
-    const struct { const char* pszOperation; void (*pfnChange)(CString&); const char* pszResult; } astCASES[] = {
+    const struct
+    {
+        const char* pszOperation;
+        void (*pfnChange)(CString&);
+        const char* pszResult;
+    } astCASES[] = {
         {"SetAt", [](CString& r) { r.SetAt(0, 'S'); }, "Shared text"},
         {"Erase", [](CString& r) { r.Erase(6, 5); }, "shared"},
         {"Insert", [](CString& r) { r.Insert(6, 2, "!"); }, "shared!! text"},
@@ -27,7 +32,12 @@ TEST(CString, CopiesShareUntilOneChanges)
         {"Resize", [](CString& r) { r.Resize(1); }, "s"},
         {"GetBuffer", [](CString& r) { *r.GetBuffer() = 'S'; }, "Shared text"},
         {"ToUpperCase", [](CString& r) { r.ToUpperCase(); }, "SHARED TEXT"},
-        {"Trim", [](CString& r) { r.TrimLeftSide('s'); r.TrimRightSide('t'); }, "hared tex"},
+        {"Trim",
+         [](CString& r) {
+             r.TrimLeftSide('s');
+             r.TrimRightSide('t');
+         },
+         "hared tex"},
         {"Assign", [](CString& r) { r = "other"; }, "other"},
     };
     for (const auto& rstCase : astCASES)
@@ -44,7 +54,11 @@ TEST(CString, CopiesShareUntilOneChanges)
 
 TEST(CString, GrowsInSteps)
 {
-    const struct { unsigned uAsked; unsigned uCapacity; } astCASES[] = {{0, 0}, {1, 32}, {33, 64}, {65504, 65504}, {65505, 65535}, {65535, 65535}};
+    const struct
+    {
+        unsigned uAsked;
+        unsigned uCapacity;
+    } astCASES[] = {{0, 0}, {1, 32}, {33, 64}, {65504, 65504}, {65505, 65535}, {65535, 65535}};
     for (const auto& rstCase : astCASES)
     {
         CString str;
@@ -170,18 +184,32 @@ TEST(CString, BehavesLikeAStringOfTheStandardLibrary)
         case 0:
         case 1:
             str.Insert(uIndex, uCount, "xyz", 2);
-            for (unsigned v = 0; v < uCount; ++v) { strModel.insert(uIndex, "xy"); }
+            for (unsigned v = 0; v < uCount; ++v)
+            {
+                strModel.insert(uIndex, "xy");
+            }
             break;
         case 2:
             str.Erase(uIndex, uCount);
-            if (uIndex + uCount <= strModel.size()) { strModel.erase(uIndex, uCount); }
+            if (uIndex + uCount <= strModel.size())
+            {
+                strModel.erase(uIndex, uCount);
+            }
             break;
         case 3:
             str.Append(str.View().substr(uIndex, uCount));
             strModel += strModel.substr(uIndex, uCount);
             break;
-        case 4: strCopy = str; break;
-        case 5: if (strModel.size() > 500) { str = ""; strModel.clear(); } break;
+        case 4:
+            strCopy = str;
+            break;
+        case 5:
+            if (strModel.size() > 500)
+            {
+                str = "";
+                strModel.clear();
+            }
+            break;
         }
         ASSERT_EQ(str.View(), strModel);
         ASSERT_EQ(str.CStr()[str.GetSize()], '\0');

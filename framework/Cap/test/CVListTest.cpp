@@ -1,6 +1,6 @@
-#include "Cap/CSubAllocator.h"
 #include "Cap/CVList.h"
 #include "CCounted.h"
+#include "Cap/CSubAllocator.h"
 
 #include <gtest/gtest.h>
 

@@ -1,7 +1,7 @@
-#include "Cap/CMarshaler.h"
-#include "Cap/CSubAllocator.h"
 #include "Cap/CVector.h"
 #include "CCounted.h"
+#include "Cap/CMarshaler.h"
+#include "Cap/CSubAllocator.h"
 
 #include <gtest/gtest.h>
 
@@ -27,7 +27,11 @@ TEST(CVector, GrowsToExactlyWhatIsNeeded)
 
 TEST(CVector, BuildsElementsWithoutASourceAsZero)
 {
-    struct SPlain { int m_n; void* m_p; };
+    struct SPlain
+    {
+        int m_n;
+        void* m_p;
+    };
     CVector<SPlain> vec;
     vec.Insert(0, 1, nullptr);
     EXPECT_EQ(vec[0]->m_n, 0);
@@ -78,10 +82,15 @@ TEST(CVector, HoldsElementsThatCanOnlyBeMoved)
 
 TEST(CVector, IsLessWhenAnyElementOfTheCommonPartIs)
 {
-    struct SCase { CVector<int> m_vecFirst; CVector<int> m_vecSecond; bool m_bLess; };
+    struct SCase
+    {
+        CVector<int> m_vecFirst;
+        CVector<int> m_vecSecond;
+        bool m_bLess;
+    };
     const SCase astCASES[] = {
-        {{}, {}, false}, {{}, {1}, true}, {{1}, {}, false}, {{1}, {1, 0}, true}, {{2}, {1, 0}, true},
-        {{1, 0}, {2}, true}, {{2, 1}, {1, 2}, true}, {{2, 2}, {1, 2}, false},
+        {{}, {}, false},     {{}, {1}, true},     {{1}, {}, false},       {{1}, {1, 0}, true},
+        {{2}, {1, 0}, true}, {{1, 0}, {2}, true}, {{2, 1}, {1, 2}, true}, {{2, 2}, {1, 2}, false},
     };
     for (const SCase& rst : astCASES)
     {

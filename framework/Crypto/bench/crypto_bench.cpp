@@ -88,7 +88,8 @@ int main()
     EVP_MAC* const pMac = EVP_MAC_fetch(nullptr, "HMAC", nullptr);
     EVP_MAC_CTX* const pMacContext = EVP_MAC_CTX_new(pMac);
     char szDigest[] = "SHA1";
-    const OSSL_PARAM astParameters[] = {OSSL_PARAM_construct_utf8_string(OSSL_MAC_PARAM_DIGEST, szDigest, 0), OSSL_PARAM_construct_end()};
+    const OSSL_PARAM astParameters[] = {OSSL_PARAM_construct_utf8_string(OSSL_MAC_PARAM_DIGEST, szDigest, 0),
+                                        OSSL_PARAM_construct_end()};
     EVP_MAC_CTX_set_params(pMacContext, astParameters);
     const double fBareMac = Measure([&] {
         size_t uSize = 0;
@@ -104,7 +105,8 @@ int main()
         encrypt();
         authenticate();
     }
-    std::printf("Memory grew by %ld KB over 10 million packets\n", (GetMemoryPages() - nBefore) * sysconf(_SC_PAGESIZE) / 1024);
+    std::printf("Memory grew by %ld KB over 10 million packets\n",
+                (GetMemoryPages() - nBefore) * sysconf(_SC_PAGESIZE) / 1024);
 
     EVP_MAC_CTX_free(pMacContext);
     EVP_MAC_free(pMac);

@@ -24,11 +24,21 @@ struct SVector
 };
 
 constexpr SVector astVECTORS[] = {
-    {CCipher::eMODE_ECB, szIV, "3ad77bb40d7a3660a89ecaf32466ef97f5d3d58503b9699de785895a96fdbaaf43b1cd7f598ece23881b00e3ed0306887b0c785e27e8ad3f8223207104725dd4"},
-    {CCipher::eMODE_CBC, szIV, "7649abac8119b246cee98e9b12e9197d5086cb9b507219ee95db113a917678b273bed6b8e3c1743b7116e69e222295163ff1caa1681fac09120eca307586e1a7"},
-    {CCipher::eMODE_CFB, szIV, "3b3fd92eb72dad20333449f8e83cfb4ac8a64537a0b3a93fcde3cdad9f1ce58b26751f67a3cbb140b1808cf187a4f4dfc04b05357c5d1c0eeac4c66f9ff7f2e6"},
-    {CCipher::eMODE_OFB, szIV, "3b3fd92eb72dad20333449f8e83cfb4a7789508d16918f03f53c52dac54ed8259740051e9c5fecf64344f7a82260edcc304c6528f659c77866a510d9c1d6ae5e"},
-    {CCipher::eMODE_CTR, "f0f1f2f3f4f5f6f7f8f9fafbfcfdfeff", "874d6191b620e3261bef6864990db6ce9806f66b7970fdff8617187bb9fffdff5ae4df3edbd5d35e5b4f09020db03eab1e031dda2fbe03d1792170a0f3009cee"},
+    {CCipher::eMODE_ECB, szIV,
+     "3ad77bb40d7a3660a89ecaf32466ef97f5d3d58503b9699de785895a96fdbaaf43b1cd7f598ece23881b00e3ed0306887b0c785e27e8ad3f8"
+     "223207104725dd4"},
+    {CCipher::eMODE_CBC, szIV,
+     "7649abac8119b246cee98e9b12e9197d5086cb9b507219ee95db113a917678b273bed6b8e3c1743b7116e69e222295163ff1caa1681fac091"
+     "20eca307586e1a7"},
+    {CCipher::eMODE_CFB, szIV,
+     "3b3fd92eb72dad20333449f8e83cfb4ac8a64537a0b3a93fcde3cdad9f1ce58b26751f67a3cbb140b1808cf187a4f4dfc04b05357c5d1c0ee"
+     "ac4c66f9ff7f2e6"},
+    {CCipher::eMODE_OFB, szIV,
+     "3b3fd92eb72dad20333449f8e83cfb4a7789508d16918f03f53c52dac54ed8259740051e9c5fecf64344f7a82260edcc304c6528f659c7786"
+     "6a510d9c1d6ae5e"},
+    {CCipher::eMODE_CTR, "f0f1f2f3f4f5f6f7f8f9fafbfcfdfeff",
+     "874d6191b620e3261bef6864990db6ce9806f66b7970fdff8617187bb9fffdff5ae4df3edbd5d35e5b4f09020db03eab1e031dda2fbe03d17"
+     "92170a0f3009cee"},
 };
 
 std::string Process(CAes& rAes, const CBlob& rblobIn, unsigned uPiece)

@@ -30,8 +30,18 @@ JxResult Convert(CCipher::EAction eAction, std::string_view text, unsigned uPiec
 
 TEST(CBase64, ConvertsBothWaysInPiecesOfAnySize)
 {
-    constexpr struct { const char* pszPlain; const char* pszEncoded; } astCASES[] = {
-        {"", ""}, {"f", "Zg=="}, {"fo", "Zm8="}, {"foo", "Zm9v"}, {"foobar", "Zm9vYmFy"}, {"\xfb\xff\xbe", "+/++"}, {"fooba", "Zm9vYmE="},
+    constexpr struct
+    {
+        const char* pszPlain;
+        const char* pszEncoded;
+    } astCASES[] = {
+        {"", ""},
+        {"f", "Zg=="},
+        {"fo", "Zm8="},
+        {"foo", "Zm9v"},
+        {"foobar", "Zm9vYmFy"},
+        {"\xfb\xff\xbe", "+/++"},
+        {"fooba", "Zm9vYmE="},
     };
     for (const auto& rstCase : astCASES)
     {
@@ -73,7 +83,8 @@ TEST(CCrc, GivesTheCheckValues)
     EXPECT_EQ(crc.End(&uShort), resS_OK);
     EXPECT_EQ(uShort, 0x906E);
 
-    for (const auto& [eType, uExpected] : {std::pair{CCrc::eTYPE_CRC32, 0xCBF43926u}, std::pair{CCrc::eTYPE_CRC32C, 0x839206E3u}})
+    for (const auto& [eType, uExpected] :
+         {std::pair{CCrc::eTYPE_CRC32, 0xCBF43926u}, std::pair{CCrc::eTYPE_CRC32C, 0x839206E3u}})
     {
         crc.Begin(eType);
         crc.Update(&blobDigits);

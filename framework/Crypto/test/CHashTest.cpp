@@ -1,5 +1,5 @@
-#include "Crypto/CHMac.h"
 #include "Crypto/CHash.h"
+#include "Crypto/CHMac.h"
 #include "Crypto/test/Hex.h"
 
 #include <gtest/gtest.h>
@@ -51,9 +51,12 @@ TEST(CHMac, GivesTheStandardResults)
 {
     const CBlob blobLongKey = FromHex(std::string(160, 'a'));
     EXPECT_EQ(Mac<CMd5Mac>(FromText("Jefe"), "what do ya want for nothing?"), "750c783e6ab0b503eaa86e310a5db738");
-    EXPECT_EQ(Mac<CSha1Mac>(FromText("Jefe"), "what do ya want for nothing?"), "effcdf6ae5eb2fa2d27416d5f184df9c259a7c79");
-    EXPECT_EQ(Mac<CSha1Mac>(blobLongKey, "Test Using Larger Than Block-Size Key - Hash Key First"), "aa4ae5e15272d00e95705637ce8a3b55ed402112");
-    EXPECT_EQ(Mac<CSha2Mac>(FromText("Jefe"), "what do ya want for nothing?"), "5bdcc146bf60754e6a042426089575c75a003f089d2739839dec58b964ec3843");
+    EXPECT_EQ(Mac<CSha1Mac>(FromText("Jefe"), "what do ya want for nothing?"),
+              "effcdf6ae5eb2fa2d27416d5f184df9c259a7c79");
+    EXPECT_EQ(Mac<CSha1Mac>(blobLongKey, "Test Using Larger Than Block-Size Key - Hash Key First"),
+              "aa4ae5e15272d00e95705637ce8a3b55ed402112");
+    EXPECT_EQ(Mac<CSha2Mac>(FromText("Jefe"), "what do ya want for nothing?"),
+              "5bdcc146bf60754e6a042426089575c75a003f089d2739839dec58b964ec3843");
 }
 
 TEST(CHMac, TakesANewKey)

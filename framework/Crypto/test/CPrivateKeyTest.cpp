@@ -31,7 +31,8 @@ private:
 TEST(CPrivateKey, ExchangesKeysWithOtherPrograms)
 {
     const COpenSslTool tool;
-    for (const char* pszOptions : {"-algorithm RSA -pkeyopt rsa_keygen_bits:1024", "-algorithm EC -pkeyopt ec_paramgen_curve:P-256", "-algorithm ED25519"})
+    for (const char* pszOptions : {"-algorithm RSA -pkeyopt rsa_keygen_bits:1024",
+                                   "-algorithm EC -pkeyopt ec_paramgen_curve:P-256", "-algorithm ED25519"})
     {
         SCOPED_TRACE(pszOptions);
         ASSERT_TRUE(tool.Run(std::string("openssl genpkey -out key ") + pszOptions));
@@ -53,7 +54,8 @@ TEST(CPrivateKey, ExchangesKeysWithOtherPrograms)
 TEST(CPrivateKey, OpensEncryptedKeysWithTheRightPassPhraseOnly)
 {
     const COpenSslTool tool;
-    ASSERT_TRUE(tool.Run("openssl genpkey -algorithm RSA -pkeyopt rsa_keygen_bits:1024 -aes256 -pass pass:secret -out key"));
+    ASSERT_TRUE(
+        tool.Run("openssl genpkey -algorithm RSA -pkeyopt rsa_keygen_bits:1024 -aes256 -pass pass:secret -out key"));
     const CBlob blobKey = tool.Read("key");
     CPassPhrase right("secret");
     CPassPhrase wrong("guess");
@@ -98,7 +100,8 @@ TEST(CPrivateKey, RestoresDerOfTheNamedAlgorithm)
 TEST(CPublicKey, ComesBackFromBothForms)
 {
     const COpenSslTool tool;
-    ASSERT_TRUE(tool.Run("openssl genpkey -algorithm RSA -pkeyopt rsa_keygen_bits:1024 -out key && openssl pkey -in key -pubout -out public"));
+    ASSERT_TRUE(tool.Run("openssl genpkey -algorithm RSA -pkeyopt rsa_keygen_bits:1024 -out key && openssl pkey -in "
+                         "key -pubout -out public"));
     const CBlob blobPem = tool.Read("public");
     CPublicKey key;
     ASSERT_EQ(key.Restore(&blobPem, CPublicKey::eALGORITHM_RSA), resS_OK);

@@ -1,5 +1,5 @@
-#include "Crypto/CCrypto.h"
 #include "Crypto/CSecurePrng.h"
+#include "Crypto/CCrypto.h"
 
 #include <cstring>
 #include <gtest/gtest.h>

@@ -11,8 +11,14 @@ namespace JxTech
 
 TEST(CUuidGeneratorTavikFw, GivesAsManyCharactersAsAskedAndThereAre)
 {
-    constexpr struct { CHash::EAlgorithm eAlgorithm; unsigned uLength; unsigned uExpected; } astCASES[] = {
-        {CHash::eHASH_MD5, 0, 32}, {CHash::eHASH_MD5, 8, 8}, {CHash::eHASH_MD5, 40, 32}, {CHash::eHASH_SHA1, 0, 40}, {CHash::eHASH_SHA256, 0, 0},
+    constexpr struct
+    {
+        CHash::EAlgorithm eAlgorithm;
+        unsigned uLength;
+        unsigned uExpected;
+    } astCASES[] = {
+        {CHash::eHASH_MD5, 0, 32},  {CHash::eHASH_MD5, 8, 8},    {CHash::eHASH_MD5, 40, 32},
+        {CHash::eHASH_SHA1, 0, 40}, {CHash::eHASH_SHA256, 0, 0},
     };
     ASSERT_EQ(InitializeCUuidGeneratorTavikFw(), resS_OK);
     for (const auto& rstCase : astCASES)
@@ -32,7 +38,8 @@ TEST(CUuidGeneratorTavikFw, NeverRepeatsAcrossThreadsAndRuns)
     std::set<std::string> all;
     for (unsigned uRun = 0; uRun < 2; ++uRun)
     {
-        ASSERT_EQ(InitializeCUuidGeneratorTavikFw(), resS_OK); // As after a boot: the same unit, the counter at its start.
+        ASSERT_EQ(InitializeCUuidGeneratorTavikFw(),
+                  resS_OK); // As after a boot: the same unit, the counter at its start.
         CUuidGeneratorTavikFw::SetMachineId(CString("0090f8000001"));
 
         std::vector<std::string> aGenerated[uTHREADS];

@@ -33,8 +33,9 @@ public:
 
     JxResult NonDelegatingQueryIf(const SEComGuid& riid, void** ppInterface) override
     {
-        return OfferIf<IOne, ITwo>(this, riid, ppInterface) ? resS_OK
-                                                            : CEComDelegatingUnknown::NonDelegatingQueryIf(riid, ppInterface);
+        return OfferIf<IOne, ITwo>(this, riid, ppInterface)
+                   ? resS_OK
+                   : CEComDelegatingUnknown::NonDelegatingQueryIf(riid, ppInterface);
     }
     JxResult InitializeInstance() override { return ms_resInitialize; }
     void UninitializeInstance(bool* pbDeleteThis) override

@@ -61,7 +61,13 @@ TEST_F(CFileTest, KeepsWhatIsWrittenBelowTheRoot)
 TEST_F(CFileTest, RefusesFlagsThatMakeNoSense)
 {
     WriteFile("/file", "text");
-    struct SCase { const char* pszPath; unsigned uFlags; CFile::EMode uMode; JxResult res; };
+    struct SCase
+    {
+        const char* pszPath;
+        unsigned uFlags;
+        CFile::EMode uMode;
+        JxResult res;
+    };
     constexpr SCase astCASES[] = {
         {"/file", CFile::eREAD_ONLY, 0600, resS_OK},
         {"/file", CFile::eTRUNCATE, 0600, resS_OK},

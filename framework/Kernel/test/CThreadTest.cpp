@@ -15,11 +15,19 @@ using namespace JxTech;
 namespace
 {
 
-void* Nothing(void*) { return nullptr; }
+void* Nothing(void*)
+{
+    return nullptr;
+}
 
 TEST(CThread, RunsWithItsNameAndIdentity)
 {
-    struct SCase { const char* pszName; const char* pszCutName; const char* pszSystemName; };
+    struct SCase
+    {
+        const char* pszName;
+        const char* pszCutName;
+        const char* pszSystemName;
+    };
     constexpr SCase astCASES[] = {
         {"CThing", "CThing", "CThing"},
         {nullptr, "CThread", "CThread"},
@@ -33,7 +41,8 @@ TEST(CThread, RunsWithItsNameAndIdentity)
             pthread_getname_np(pthread_self(), static_cast<char*>(pSystemName), 16);
             CThread* pThread = CThread::GetCurrentThread();
             int nOsId = 0;
-            const bool bOk = pThread->IsCurrentThread() && pThread->GetOsThreadId(nOsId) == resS_OK && nOsId == gettid();
+            const bool bOk =
+                pThread->IsCurrentThread() && pThread->GetOsThreadId(nOsId) == resS_OK && nOsId == gettid();
             return bOk ? pThread : nullptr;
         };
         char szSystemName[16];
@@ -54,7 +63,8 @@ TEST(CThread, RunsWithItsNameAndIdentity)
 TEST(CThread, RefusesAnUnknownPriority)
 {
     CThread thread;
-    EXPECT_EQ(thread.StartThread(Nothing, nullptr, "", 0, static_cast<CThread::EPriority>(11)), resFE_TAVIKFW_THREAD_START);
+    EXPECT_EQ(thread.StartThread(Nothing, nullptr, "", 0, static_cast<CThread::EPriority>(11)),
+              resFE_TAVIKFW_THREAD_START);
     void* pExitValue = &thread;
     EXPECT_EQ(thread.Join(&pExitValue), resS_OK);
     EXPECT_EQ(pExitValue, nullptr);
@@ -96,7 +106,9 @@ TEST(CThread, MayDestroyItsOwnObject)
             static_cast<const CBinarySemaphore*>(psem)->Signal();
             return nullptr;
         };
-        ASSERT_EQ(pThread->StartThread(run, const_cast<CBinarySemaphore*>(&semDestroyed), "CSuicide", 0, CThread::eNORMAL), resS_OK);
+        ASSERT_EQ(
+            pThread->StartThread(run, const_cast<CBinarySemaphore*>(&semDestroyed), "CSuicide", 0, CThread::eNORMAL),
+            resS_OK);
         semDestroyed.Wait();
     }
     FinalizeCThread();
@@ -107,10 +119,13 @@ TEST(CThread, JoinWaitsForTheValuesOfTheThread)
 {
     static unsigned s_uKey;
     static unsigned s_uKeyWithout;
-    ASSERT_EQ(CThread::CreateKey([](void* pCount) {
-        EXPECT_NE(CThread::GetCurrentThread(), nullptr);
-        ++*static_cast<int*>(pCount);
-    }, s_uKey), resS_OK);
+    ASSERT_EQ(CThread::CreateKey(
+                  [](void* pCount) {
+                      EXPECT_NE(CThread::GetCurrentThread(), nullptr);
+                      ++*static_cast<int*>(pCount);
+                  },
+                  s_uKey),
+              resS_OK);
     ASSERT_EQ(CThread::CreateKey(nullptr, s_uKeyWithout), resS_OK);
 
     const auto run = [](void* pCount) -> void* {
@@ -149,8 +164,11 @@ void StartRealTimeThreadsWithoutTheRight()
     for (int nRun = 0; nRun < 2; ++nRun)
     {
         CThread thread;
-        bOk = bOk && thread.StartThread([](void*) -> void* { return sched_getscheduler(0) == SCHED_OTHER ? CThread::GetCurrentThread() : nullptr; },
-                                        nullptr, "CRealTime", 0, CThread::eREAL_TIME_NORMAL) == resS_OK;
+        bOk = bOk && thread.StartThread(
+                         [](void*) -> void* {
+                             return sched_getscheduler(0) == SCHED_OTHER ? CThread::GetCurrentThread() : nullptr;
+                         },
+                         nullptr, "CRealTime", 0, CThread::eREAL_TIME_NORMAL) == resS_OK;
         void* pExitValue = nullptr;
         thread.Join(&pExitValue);
         bOk = bOk && pExitValue == &thread;

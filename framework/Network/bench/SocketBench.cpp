@@ -79,25 +79,25 @@ int main()
     uint64_t uAllocations = 0;
     for (int nRound = 0; nRound < 7; ++nRound)
     {
-        bareNs = std::min(bareNs, MeasureNs([&]
-        {
-            if (send(nSocket, auPacket, uPACKET_SIZE, MSG_NOSIGNAL) != uPACKET_SIZE || recv(nSocket, auPacket, uPACKET_SIZE, 0) != uPACKET_SIZE)
-            {
-                std::abort();
-            }
-        }));
+        bareNs = std::min(bareNs, MeasureNs([&] {
+                              if (send(nSocket, auPacket, uPACKET_SIZE, MSG_NOSIGNAL) != uPACKET_SIZE ||
+                                  recv(nSocket, auPacket, uPACKET_SIZE, 0) != uPACKET_SIZE)
+                              {
+                                  std::abort();
+                              }
+                          }));
         const uint64_t uBefore = g_uAllocations;
-        ownNs = std::min(ownNs, MeasureNs([&]
-        {
-            if (pIo->Send(auPacket, uPACKET_SIZE, &uCount) != resS_OK || pIo->Recv(auPacket, uPACKET_SIZE, &uCount) != resS_OK || uCount != uPACKET_SIZE)
-            {
-                std::abort();
-            }
-        }));
+        ownNs = std::min(ownNs, MeasureNs([&] {
+                             if (pIo->Send(auPacket, uPACKET_SIZE, &uCount) != resS_OK ||
+                                 pIo->Recv(auPacket, uPACKET_SIZE, &uCount) != resS_OK || uCount != uPACKET_SIZE)
+                             {
+                                 std::abort();
+                             }
+                         }));
         uAllocations += g_uAllocations - uBefore;
     }
-    std::printf("send and receive of %u bytes: bare %.0f ns, asynchronous socket %.0f ns (%.3f), %llu allocations\n", uPACKET_SIZE, bareNs, ownNs,
-                ownNs / bareNs, static_cast<unsigned long long>(uAllocations));
+    std::printf("send and receive of %u bytes: bare %.0f ns, asynchronous socket %.0f ns (%.3f), %llu allocations\n",
+                uPACKET_SIZE, bareNs, ownNs, ownNs / bareNs, static_cast<unsigned long long>(uAllocations));
     std::fflush(stdout);
     _exit(uAllocations == 0 && ownNs <= 1.2 * bareNs ? 0 : 1);
 }

@@ -7,9 +7,15 @@ namespace
 
 struct SCreationMgr : IAsyncSocketFactoryCreationMgr
 {
-    explicit SCreationMgr(std::function<JxResult()> fn) : fnAnswer(std::move(fn)) { CAsyncSocketFactory::RegisterCreationMgr(this); }
+    explicit SCreationMgr(std::function<JxResult()> fn) : fnAnswer(std::move(fn))
+    {
+        CAsyncSocketFactory::RegisterCreationMgr(this);
+    }
     ~SCreationMgr() { CAsyncSocketFactory::UnregisterCreationMgr(this); }
-    JxResult EvCreationRequested(IEComUnknown*, const char* const*, unsigned, IAsyncSocket**) override { return fnAnswer(); }
+    JxResult EvCreationRequested(IEComUnknown*, const char* const*, unsigned, IAsyncSocket**) override
+    {
+        return fnAnswer();
+    }
 
     std::function<JxResult()> fnAnswer;
 };
@@ -63,7 +69,10 @@ TEST(CAsyncSocketFactory, AsksTheLatestCreationManagerFirst)
     SSocketLoop loop;
     int nFirstAsked = 0;
     JxResult resSecond = resS_FALSE;
-    SCreationMgr first([&] { ++nFirstAsked; return resS_FALSE; });
+    SCreationMgr first([&] {
+        ++nFirstAsked;
+        return resS_FALSE;
+    });
     SCreationMgr second([&] { return resSecond; });
     EXPECT_EQ(resS_OK, Create(loop, {"UDP"}));
     EXPECT_EQ(1, nFirstAsked);
@@ -96,8 +105,7 @@ TEST(CAsyncSocketFactory, LetsAManagerWaitForAThreadThatUsesTheFactory)
     SSocketLoop loop;
     int nCalls = 0;
     SMessageMgr user([&](unsigned) { EXPECT_EQ(resS_OK, Create(other, {"UDP"})); });
-    SCreationMgr mgr([&]
-    {
+    SCreationMgr mgr([&] {
         if (++nCalls == 1)
         {
             other.PostAndWait(user);

@@ -83,7 +83,8 @@ TEST_F(CAsyncTcpServerSocketTest, WaitsWithoutHasteWhileThereIsNoDescriptor)
 TEST_F(CAsyncTcpServerSocketTest, HandsOutItsConnections)
 {
     CEComPtr<IAsyncSocketTcpOptions> pAcceptedOptions;
-    ASSERT_EQ(resS_OK, server.pServer->QueryAcceptedOptionsIf(IAsyncSocketTcpOptions::ms_iid, reinterpret_cast<void**>(pAcceptedOptions.Receive())));
+    ASSERT_EQ(resS_OK, server.pServer->QueryAcceptedOptionsIf(IAsyncSocketTcpOptions::ms_iid,
+                                                              reinterpret_cast<void**>(pAcceptedOptions.Receive())));
     pAcceptedOptions->SetKeepAlive(true);
     EXPECT_EQ(resFE_INVALID_STATE, server.pServer->Listen(5));
     Connect();
@@ -209,12 +210,12 @@ TEST_F(CAsyncTcpSocketTest, CarriesAStreamBothWaysPastASlowPeer)
     ASSERT_EQ(0, getsockname(nListening, address.GetSockAddr(), &uAddressSize));
     ASSERT_EQ(0, listen(nListening, 1));
 
-    std::thread echo([&]
-    {
+    std::thread echo([&] {
         const int nPeer = accept(nListening, nullptr, nullptr);
         char acBuffer[3000];
         ssize_t nRead = 0;
-        while ((nRead = read(nPeer, acBuffer, sizeof acBuffer)) > 0 && send(nPeer, acBuffer, static_cast<size_t>(nRead), MSG_NOSIGNAL) == nRead)
+        while ((nRead = read(nPeer, acBuffer, sizeof acBuffer)) > 0 &&
+               send(nPeer, acBuffer, static_cast<size_t>(nRead), MSG_NOSIGNAL) == nRead)
         {
         }
         close(nPeer);
@@ -228,17 +229,18 @@ TEST_F(CAsyncTcpSocketTest, CarriesAStreamBothWaysPastASlowPeer)
     size_t uSent = 0;
     size_t uReceived = 0;
     bool bIntact = true;
-    client.fnReadyToSend = [&]
-    {
+    client.fnReadyToSend = [&] {
         unsigned uTaken = 0;
         do
         {
-            EXPECT_EQ(resS_OK, client.pIo->Send(vecSent.data() + uSent, static_cast<unsigned>(std::min<size_t>(100'000, uTOTAL - uSent)), &uTaken));
+            EXPECT_EQ(resS_OK,
+                      client.pIo->Send(vecSent.data() + uSent,
+                                       static_cast<unsigned>(std::min<size_t>(100'000, uTOTAL - uSent)), &uTaken));
             uSent += uTaken;
-        } while (uTaken == 100'000 && uSent < uTOTAL);
+        }
+        while (uTaken == 100'000 && uSent < uTOTAL);
     };
-    client.fnReadyToRecv = [&]
-    {
+    client.fnReadyToRecv = [&] {
         uint8_t auData[5000];
         unsigned uGot = 0;
         do
@@ -246,7 +248,8 @@ TEST_F(CAsyncTcpSocketTest, CarriesAStreamBothWaysPastASlowPeer)
             EXPECT_EQ(resS_OK, client.pIo->Recv(auData, sizeof auData, &uGot));
             bIntact = bIntact && std::equal(auData, auData + uGot, vecSent.begin() + static_cast<ptrdiff_t>(uReceived));
             uReceived += uGot;
-        } while (uGot != 0);
+        }
+        while (uGot != 0);
     };
     Bind(client);
     client.pClient->ConnectA(&address);

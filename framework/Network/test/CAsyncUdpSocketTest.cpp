@@ -105,8 +105,7 @@ TEST_F(CAsyncUdpSocketTest, TakesOptionsBeforeAndAfterTheBind)
 {
     CEComPtr<IAsyncSocketQualityOfServiceOptions> pOptions;
     ASSERT_EQ(resS_OK, pOptions.QueryFrom(user.pSocket.Get()));
-    const auto getTos = [&]
-    {
+    const auto getTos = [&] {
         int nHandle = -1;
         int nTos = -1;
         socklen_t uSize = sizeof nTos;

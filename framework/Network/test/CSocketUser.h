@@ -32,7 +32,8 @@ struct CSocketUser : IAsyncSocketMgr,
 {
     CSocketUser(SLoop& rLoop, std::initializer_list<const char*> type)
     {
-        EXPECT_EQ(resS_OK, CAsyncSocketFactory::CreateAsyncSocket(rLoop.activation.Get(), type.begin(), type.size(), pSocket.Receive()));
+        EXPECT_EQ(resS_OK, CAsyncSocketFactory::CreateAsyncSocket(rLoop.activation.Get(), type.begin(), type.size(),
+                                                                  pSocket.Receive()));
         Manage();
     }
     explicit CSocketUser(IAsyncIoSocket* pAccepted)
@@ -49,10 +50,22 @@ struct CSocketUser : IAsyncSocketMgr,
         pServer.QueryFrom(pSocket.Get());
         pSocket->SetOpaque(this);
         pSocket->SetAsyncSocketMgr(this);
-        if (pClient) { pClient->SetAsyncClientSocketMgr(this); }
-        if (pIo) { pIo->SetAsyncIoSocketMgr(this); }
-        if (pUnconnected) { pUnconnected->SetAsyncUnconnectedIoSocketMgr(this); }
-        if (pServer) { pServer->SetAsyncServerSocketMgr(this); }
+        if (pClient)
+        {
+            pClient->SetAsyncClientSocketMgr(this);
+        }
+        if (pIo)
+        {
+            pIo->SetAsyncIoSocketMgr(this);
+        }
+        if (pUnconnected)
+        {
+            pUnconnected->SetAsyncUnconnectedIoSocketMgr(this);
+        }
+        if (pServer)
+        {
+            pServer->SetAsyncServerSocketMgr(this);
+        }
     }
 
     void Write(void* pOpaque, const char* pszEvent)
@@ -61,25 +74,58 @@ struct CSocketUser : IAsyncSocketMgr,
         strEvents += pszEvent;
         strEvents += ' ';
     }
-    void WriteError(void* pOpaque, JxResult resNew) { res = resNew; Write(pOpaque, "error"); }
+    void WriteError(void* pOpaque, JxResult resNew)
+    {
+        res = resNew;
+        Write(pOpaque, "error");
+    }
 
     void EvAsyncSocketMgrClosed(void* p) override { Write(p, "closed"); }
     void EvAsyncSocketMgrClosedByPeer(void* p) override { Write(p, "closedByPeer"); }
     void EvAsyncSocketMgrErrorDetected(void* p, JxResult r) override { WriteError(p, r); }
-    void EvAsyncClientSocketMgrBound(void* p, const CSocketAddr* pAddress) override { address = *pAddress; Write(p, "bound"); }
+    void EvAsyncClientSocketMgrBound(void* p, const CSocketAddr* pAddress) override
+    {
+        address = *pAddress;
+        Write(p, "bound");
+    }
     void EvAsyncClientSocketMgrConnected(void* p) override { Write(p, "connected"); }
-    void EvAsyncIoSocketMgrReadyToRecv(void* p) override { Write(p, "recv"); if (fnReadyToRecv) { fnReadyToRecv(); } }
-    void EvAsyncIoSocketMgrReadyToSend(void* p) override { Write(p, "send"); if (fnReadyToSend) { fnReadyToSend(); } }
+    void EvAsyncIoSocketMgrReadyToRecv(void* p) override
+    {
+        Write(p, "recv");
+        if (fnReadyToRecv)
+        {
+            fnReadyToRecv();
+        }
+    }
+    void EvAsyncIoSocketMgrReadyToSend(void* p) override
+    {
+        Write(p, "send");
+        if (fnReadyToSend)
+        {
+            fnReadyToSend();
+        }
+    }
     void EvAsyncUnconnectedIoSocketMgrReadyToRecv(void* p) override { Write(p, "recvFrom"); }
     void EvAsyncUnconnectedIoSocketMgrReadyToSend(void* p) override { Write(p, "sendTo"); }
-    void EvAsyncServerSocketMgrBound(void* p, const CSocketAddr* pAddress) override { address = *pAddress; Write(p, "bound"); }
+    void EvAsyncServerSocketMgrBound(void* p, const CSocketAddr* pAddress) override
+    {
+        address = *pAddress;
+        Write(p, "bound");
+    }
     void EvAsyncServerSocketMgrConnectionAccepted(void* p, IAsyncIoSocket* pAccepted) override
     {
         Write(p, "accepted");
-        if (fnAccepted) { fnAccepted(pAccepted); }
+        if (fnAccepted)
+        {
+            fnAccepted(pAccepted);
+        }
     }
     void EvAsyncServerSocketMgrAcceptFailed(void* p, JxResult r) override { WriteError(p, r); }
-    void EvAsyncServerSocketMgrConnectionRequested(void* p) override { Write(p, "requested"); pServer->AcceptA(nullptr); }
+    void EvAsyncServerSocketMgrConnectionRequested(void* p) override
+    {
+        Write(p, "requested");
+        pServer->AcceptA(nullptr);
+    }
 
     CEComPtr<IAsyncSocket> pSocket;
     CEComPtr<IAsyncClientSocket> pClient;

@@ -1,5 +1,5 @@
-#include "Network/CTcpServerSocket.h"
 #include "Network/CTcpSocket.h"
+#include "Network/CTcpServerSocket.h"
 
 #include <fcntl.h>
 #include <gtest/gtest.h>

@@ -23,11 +23,11 @@ struct SRoute
 };
 
 constexpr SRoute astROUTES[] = {
-    {"198.51.100.9", "10.1.0.1"},  // The default route.
+    {"198.51.100.9", "10.1.0.1"}, // The default route.
     {"0.0.0.0", "10.1.0.1"},
-    {"10.2.0.77", "10.2.0.1"},     // A network of its own beats it.
-    {"172.16.5.5", "10.2.0.1"},    // So does a route through a gateway,
-    {"172.16.6.6", "10.1.0.1"},    // and a longer prefix beats that.
+    {"10.2.0.77", "10.2.0.1"},  // A network of its own beats it.
+    {"172.16.5.5", "10.2.0.1"}, // So does a route through a gateway,
+    {"172.16.6.6", "10.1.0.1"}, // and a longer prefix beats that.
     {"10.2.0.1", "127.0.0.1"},
     {"127.0.0.1", "127.0.0.1"},
     {"2001:db8:9::9", "2001:db8:1::1"},
@@ -42,7 +42,8 @@ constexpr SRoute astROUTES[] = {
 bool EnterOwnNetwork()
 {
     const std::string strMap = "0 " + std::to_string(getuid()) + " 1";
-    return unshare(CLONE_NEWUSER | CLONE_NEWNET) == 0 && static_cast<bool>(std::ofstream("/proc/self/uid_map") << strMap << std::flush);
+    return unshare(CLONE_NEWUSER | CLONE_NEWNET) == 0 &&
+           static_cast<bool>(std::ofstream("/proc/self/uid_map") << strMap << std::flush);
 }
 
 // Runs in a process of its own, with two interfaces, va and vb.
@@ -75,7 +76,8 @@ int CheckRoutes()
     unsigned uFound = 0;
     for (const SLocalIpAddress& rst : vecAddresses)
     {
-        uFound += rst.m_strInterface == "vb" && (rst.m_address == CSocketAddr("10.2.0.1") || rst.m_address == CSocketAddr("2001:db8:2::1"));
+        uFound += rst.m_strInterface == "vb" &&
+                  (rst.m_address == CSocketAddr("10.2.0.1") || rst.m_address == CSocketAddr("2001:db8:2::1"));
         nWrong += rst.m_strInterface == "lo";
     }
     nWrong += uFound != 2;

@@ -10,7 +10,14 @@ namespace JxTech
 TEST(Asn1Time, ReadsTheFormsOfCertificates)
 {
     constexpr unsigned uHOUR = 3600000;
-    constexpr struct { int nType; const char* pszText; JxResult res; unsigned uDay; unsigned uMs; } astCASES[] = {
+    constexpr struct
+    {
+        int nType;
+        const char* pszText;
+        JxResult res;
+        unsigned uDay;
+        unsigned uMs;
+    } astCASES[] = {
         {V_ASN1_UTCTIME, "491231235959Z", resS_OK, 2469807, 24 * uHOUR - 1000},
         {V_ASN1_UTCTIME, "500101000000Z", resS_OK, 2433283, 0},
         {V_ASN1_UTCTIME, "0001010130Z", resS_OK, 2451545, uHOUR + uHOUR / 2},

@@ -34,7 +34,11 @@ bool Holds(const CCertificateChain& rChain, std::initializer_list<CCertificate> 
 
 TEST(CCertificateChain, OrdersWhatAPeerSends)
 {
-    constexpr struct { const char* pszAlgorithm; const char* pszDigest; } astCASES[] = {
+    constexpr struct
+    {
+        const char* pszAlgorithm;
+        const char* pszDigest;
+    } astCASES[] = {
         {"-algorithm RSA -pkeyopt rsa_keygen_bits:1024", "-sha256"},
         {"-algorithm RSA -pkeyopt rsa_keygen_bits:1024", "-sha384"},
         {"-algorithm EC -pkeyopt ec_paramgen_curve:P-256", "-sha256"},
@@ -58,7 +62,8 @@ TEST(CCertificateChain, OrdersWhatAPeerSends)
             const CCertificate again = authority.Get("root");
             EXPECT_EQ(chain.Extend(&again, true), resS_OK);
             EXPECT_TRUE(Holds(chain, {server, intermediate, root}));
-        } while (std::next_permutation(std::begin(apOrder), std::end(apOrder)));
+        }
+        while (std::next_permutation(std::begin(apOrder), std::end(apOrder)));
     }
 }
 
@@ -105,9 +110,11 @@ TEST(CCertificateChain, ExtendsByWhatLinks)
 TEST(CPkcs12, GivesTheChainWithItsKey)
 {
     const CTestAuthority authority;
-    ASSERT_TRUE(authority.Run("cat root intermediate >authorities && openssl pkcs12 -export -in server -inkey server.key -certfile authorities "
+    ASSERT_TRUE(authority.Run("cat root intermediate >authorities && openssl pkcs12 -export -in server -inkey "
+                              "server.key -certfile authorities "
                               "-out new.p12 -passout pass:secret"));
-    ASSERT_TRUE(authority.Run("openssl pkcs12 -export -in server -inkey server.key -certfile authorities -legacy -out old.p12 -passout pass:secret"));
+    ASSERT_TRUE(authority.Run("openssl pkcs12 -export -in server -inkey server.key -certfile authorities -legacy -out "
+                              "old.p12 -passout pass:secret"));
     ASSERT_EQ(InitializeCCrypto(), resS_OK);
     for (const char* pszFile : {"new.p12", "old.p12"})
     {

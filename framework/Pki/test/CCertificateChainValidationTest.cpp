@@ -50,13 +50,19 @@ TEST(CCertificateChainValidation, JudgesAgainstTrustRefusalAndTime)
         CCertificateChain chain;
         ASSERT_EQ(chain.Extend(&rstCase.vecChain, true, true), resS_OK);
         const CCertificateChainValidation validation;
-        EXPECT_EQ(validation.Validate(&chain, &rstCase.rvecTrusted, &rstCase.rvecUntrusted, &rstCase.rTime), rstCase.res) << rstCase.pszName;
+        EXPECT_EQ(validation.Validate(&chain, &rstCase.rvecTrusted, &rstCase.rvecUntrusted, &rstCase.rTime),
+                  rstCase.res)
+            << rstCase.pszName;
     }
 }
 
 TEST(CCertificateChainValidation, HoldsAuthoritiesToTheirConstraints)
 {
-    constexpr struct { const char* pszExtensions; JxResult res; } astCASES[] = {
+    constexpr struct
+    {
+        const char* pszExtensions;
+        JxResult res;
+    } astCASES[] = {
         {"basicConstraints=critical,CA:TRUE,pathlen:0\\nkeyUsage=critical,keyCertSign\\n", resS_TRUE},
         {"basicConstraints=critical,CA:TRUE\\n", resS_TRUE},
         {"basicConstraints=CA:TRUE\\nkeyUsage=keyCertSign\\n", resS_FALSE},

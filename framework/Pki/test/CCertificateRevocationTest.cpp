@@ -5,9 +5,9 @@
 
 #include <arpa/inet.h>
 #include <atomic>
-#include <cstring>
 #include <csignal>
 #include <cstdio>
+#include <cstring>
 #include <sys/socket.h>
 #include <sys/wait.h>
 #include <thread>
@@ -34,8 +34,8 @@ public:
             const std::string key = signer + ".key";
             if (chdir(rAuthority.GetPath().c_str()) == 0)
             {
-                execlp("openssl", "openssl", "ocsp", "-index", "index", "-port", "0", "-rsigner", signer.c_str(), "-rkey", key.c_str(), "-CA",
-                       "intermediate", "-ignore_err", nullptr);
+                execlp("openssl", "openssl", "ocsp", "-index", "index", "-port", "0", "-rsigner", signer.c_str(),
+                       "-rkey", key.c_str(), "-CA", "intermediate", "-ignore_err", nullptr);
             }
             _exit(1);
         }
@@ -91,7 +91,11 @@ TEST(CCertificateRevocation, AsksTheResponder)
     const CVector<CCertificate> vecStrangers{stranger.Get("root")};
 
     const std::string entry = "\\t" + GetSerial(server) + "\\tunknown\\t/CN=server.example\\n";
-    const struct { std::string index; JxResult res; } astCASES[] = {
+    const struct
+    {
+        std::string index;
+        JxResult res;
+    } astCASES[] = {
         {"V\\t491231235959Z\\t" + entry, resS_OK},
         {"R\\t491231235959Z\\t250101000000Z" + entry, resFE_TAVIKFW_OCSP_REVOKED},
         {"", resFE_TAVIKFW_OCSP_STATUSUNKNOWN},
@@ -104,7 +108,8 @@ TEST(CCertificateRevocation, AsksTheResponder)
         CString strUrl = responder.GetUrl();
         EXPECT_EQ(server.VerifyRevocationWithOcsp(&issuer, vecTrusted, &strUrl, 10), rstCase.res);
         EXPECT_EQ(server.VerifyRevocationWithOcsp(&issuer, vecIssuer, &strUrl, 10), rstCase.res);
-        EXPECT_EQ(server.VerifyRevocationWithOcsp(&issuer, vecStrangers, &strUrl, 10), resFE_TAVIKFW_OCSP_INVALIDRESPONSE);
+        EXPECT_EQ(server.VerifyRevocationWithOcsp(&issuer, vecStrangers, &strUrl, 10),
+                  resFE_TAVIKFW_OCSP_INVALIDRESPONSE);
     }
 }
 

@@ -17,7 +17,8 @@ CCertificate MakeNamed(std::initializer_list<std::string_view> commonNames)
     for (const std::string_view name : commonNames)
     {
         X509_NAME_add_entry_by_NID(X509_get_subject_name(pX509), NID_commonName, V_ASN1_UTF8STRING,
-                                   reinterpret_cast<const unsigned char*>(name.data()), static_cast<int>(name.size()), -1, 0);
+                                   reinterpret_cast<const unsigned char*>(name.data()), static_cast<int>(name.size()),
+                                   -1, 0);
     }
     CCertificate certificate(pX509);
     X509_free(pX509);
@@ -162,7 +163,12 @@ TEST(CCertificate, ReadsAnExtensionOnlyAsWhatItIs)
 
 TEST(CCertificateExtension, ComparesByContent)
 {
-    constexpr struct { const char* pszOwn; const char* pszOther; bool bEqual; } astCASES[] = {
+    constexpr struct
+    {
+        const char* pszOwn;
+        const char* pszOther;
+        bool bEqual;
+    } astCASES[] = {
         {"extendedKeyUsage=clientAuth,serverAuth", "extendedKeyUsage=serverAuth,clientAuth", true},
         {"extendedKeyUsage=clientAuth,serverAuth", "extendedKeyUsage=serverAuth", false},
         {"keyUsage=digitalSignature", "keyUsage=digitalSignature", true},
@@ -179,8 +185,10 @@ TEST(CCertificateExtension, ComparesByContent)
     const COpenSslTool tool;
     ASSERT_TRUE(tool.Run("openssl genpkey -algorithm ED25519 -out key"));
     const auto make = [&](const char* pszExtension) {
-        EXPECT_TRUE(tool.Run(std::string("printf '[req]\\ndistinguished_name=dn\\nx509_extensions=ext\\n[dn]\\n[ext]\\n") + pszExtension
-                             + "\\n' >config && openssl req -x509 -new -key key -subj /CN=x -config config -out certificate"));
+        EXPECT_TRUE(
+            tool.Run(std::string("printf '[req]\\ndistinguished_name=dn\\nx509_extensions=ext\\n[dn]\\n[ext]\\n") +
+                     pszExtension +
+                     "\\n' >config && openssl req -x509 -new -key key -subj /CN=x -config config -out certificate"));
         const CBlob blob = tool.Read("certificate");
         CCertificate certificate;
         CCertificateExtension extension;
@@ -190,7 +198,8 @@ TEST(CCertificateExtension, ComparesByContent)
     };
     for (const auto& rstCase : astCASES)
     {
-        EXPECT_EQ(make(rstCase.pszOwn) == make(rstCase.pszOther), rstCase.bEqual) << rstCase.pszOwn << " and " << rstCase.pszOther;
+        EXPECT_EQ(make(rstCase.pszOwn) == make(rstCase.pszOther), rstCase.bEqual)
+            << rstCase.pszOwn << " and " << rstCase.pszOther;
     }
 }
 

@@ -27,7 +27,8 @@ std::string TextOf(const CList<SSrvRecord>& rlst)
     std::string str;
     for (const SSrvRecord& rServer : rlst)
     {
-        str += std::string(rServer.strTarget.CStr()) + ":" + std::to_string(rServer.uPort) + "=" + TextOf(rServer.lstSocketAddr) + "; ";
+        str += std::string(rServer.strTarget.CStr()) + ":" + std::to_string(rServer.uPort) + "=" +
+               TextOf(rServer.lstSocketAddr) + "; ";
     }
     return str;
 }
@@ -45,10 +46,19 @@ std::string TextOf(const CList<SNaptrRecord>& rlst)
 
 struct SUser final : IAsyncResolverUser
 {
-    void EvAsyncResolverUserResponseReceived(CList<CSocketAddr>& rlst, void* pOpaque) override { Note(TextOf(rlst), pOpaque); }
-    void EvGetHostByAddressResponse(CList<CString>& rlst, void* pOpaque) override { Note(std::to_string(rlst.GetSize()), pOpaque); }
+    void EvAsyncResolverUserResponseReceived(CList<CSocketAddr>& rlst, void* pOpaque) override
+    {
+        Note(TextOf(rlst), pOpaque);
+    }
+    void EvGetHostByAddressResponse(CList<CString>& rlst, void* pOpaque) override
+    {
+        Note(std::to_string(rlst.GetSize()), pOpaque);
+    }
     void EvGetServicesResponse(CList<SSrvRecord>& rlst, void* pOpaque) override { Note(TextOf(rlst), pOpaque); }
-    void EvGetNamingAuthorityPointersResponse(CList<SNaptrRecord>& rlst, void* pOpaque) override { Note(TextOf(rlst), pOpaque); }
+    void EvGetNamingAuthorityPointersResponse(CList<SNaptrRecord>& rlst, void* pOpaque) override
+    {
+        Note(TextOf(rlst), pOpaque);
+    }
 
     void Note(const std::string& str, void* pOpaque)
     {
@@ -68,17 +78,22 @@ struct SUser final : IAsyncResolverUser
 char ms_szA[] = "a";
 char ms_szB[] = "b";
 
-CAsyncResolver& Resolver() { return *CAsyncResolver::GetInstance(); }
+CAsyncResolver& Resolver()
+{
+    return *CAsyncResolver::GetInstance();
+}
 
 TEST(GetHostByName, FollowsTheRecordsToTheAddresses)
 {
     CNameServer server;
-    server.Answer("plain.test", CDnsPacket::eA, {Address("plain.test", "192.0.2.1"), Address("plain.test", "192.0.2.2"),
-                                                 Address("plain.test", "192.0.2.1")});
+    server.Answer(
+        "plain.test", CDnsPacket::eA,
+        {Address("plain.test", "192.0.2.1"), Address("plain.test", "192.0.2.2"), Address("plain.test", "192.0.2.1")});
     server.Answer("plain.test", CDnsPacket::eAAAA, {Address("plain.test", "2001:db8::1")});
     server.Answer("alias.test", CDnsPacket::eA, {Alias("alias.test", "Web.test"), Address("web.TEST", "192.0.2.3")});
     server.Answer("half.test", CDnsPacket::eA, {Alias("half.test", "plain.test")});
-    server.Answer("circle.test", CDnsPacket::eA, {Alias("circle.test", "other.test"), Alias("other.test", "circle.test")});
+    server.Answer("circle.test", CDnsPacket::eA,
+                  {Alias("circle.test", "other.test"), Alias("other.test", "circle.test")});
     server.AnswerMessage("refused.test", CDnsPacket::eA,
                          Message("refused.test", CDnsPacket::eA, 0x8185, {Address("refused.test", "192.0.2.4")}));
     server.Answer("empty.test", CDnsPacket::eA, CRecords());
@@ -149,20 +164,24 @@ TEST(GetHostByName, GivesUpWhenTheTimeIsOver)
 TEST(GetSrvRecord, AppendsTheServersThatHaveAddresses)
 {
     CNameServer server;
-    server.Answer("_sip._udp.example.com", CDnsPacket::eSRV, {
-        Server("_sip._udp.example.com", 20, 0, 5060, "late.test"),
-        Server("_sip._udp.example.com", 10, 0, 5060, "a.test"),
-        Server("_sip._udp.example.com", 10, 5, 5061, "b.test"),
-        Server("_sip._udp.example.com", 10, 0, 5060, "A.test"),
-        Server("_sip._udp.example.com", 5, 0, 5060, "gone.test"),
-        Server("_sip._udp.example.com", 10, 0, 5062, "a.test"),
-    }, {Address("late.test", "192.0.2.9")});
+    server.Answer("_sip._udp.example.com", CDnsPacket::eSRV,
+                  {
+                      Server("_sip._udp.example.com", 20, 0, 5060, "late.test"),
+                      Server("_sip._udp.example.com", 10, 0, 5060, "a.test"),
+                      Server("_sip._udp.example.com", 10, 5, 5061, "b.test"),
+                      Server("_sip._udp.example.com", 10, 0, 5060, "A.test"),
+                      Server("_sip._udp.example.com", 5, 0, 5060, "gone.test"),
+                      Server("_sip._udp.example.com", 10, 0, 5062, "a.test"),
+                  },
+                  {Address("late.test", "192.0.2.9")});
     server.Answer("a.test", CDnsPacket::eA, {Address("a.test", "192.0.2.1")});
     server.Answer("b.test", CDnsPacket::eA, {Address("b.test", "192.0.2.2")});
 
     CList<SSrvRecord> lst{SSrvRecord{1, 1, 1, "there", {}}};
     EXPECT_TRUE(GetSrvRecord("sip", "udp", "example.com", lst, CSocketAddr::eINET));
-    EXPECT_EQ("there:1=; b.test:5061=192.0.2.2; a.test:5062=192.0.2.1; a.test:5060=192.0.2.1; late.test:5060=192.0.2.9; ", TextOf(lst));
+    EXPECT_EQ(
+        "there:1=; b.test:5061=192.0.2.2; a.test:5062=192.0.2.1; a.test:5060=192.0.2.1; late.test:5060=192.0.2.9; ",
+        TextOf(lst));
     EXPECT_EQ("_sip._udp.example.com/33 a.test/1 b.test/1 gone.test/1 ", server.GetQueries());
 
     EXPECT_FALSE(GetSrvRecord("_sip._udp.unknown.test", lst, CSocketAddr::eINET));
@@ -175,7 +194,8 @@ TEST(GetSrvRecord, SharesTheLoadByWeight)
 {
     CNameServer server;
     const CRecords additionals{Address("a.test", "192.0.2.1"), Address("b.test", "192.0.2.2")};
-    server.Answer("srv.test", CDnsPacket::eSRV, {Server("srv.test", 0, 30, 1, "a.test"), Server("srv.test", 0, 10, 2, "b.test")}, additionals);
+    server.Answer("srv.test", CDnsPacket::eSRV,
+                  {Server("srv.test", 0, 30, 1, "a.test"), Server("srv.test", 0, 10, 2, "b.test")}, additionals);
     unsigned uFirst = 0;
     for (unsigned u = 0; u < 2000; ++u)
     {
@@ -205,25 +225,29 @@ TEST(GetSrvRecord, AsksTenTimesMoreAndAnswersWhatItHas)
 TEST(GetNaptrRecord, FollowsThePointersToTheServers)
 {
     CNameServer server;
-    server.Answer("example.com", CDnsPacket::eNAPTR, {
-        Pointer("example.com", 20, 1, "s", "SIP+D2T", "_sip._tcp.test"),
-        Pointer("example.com", 10, 9, "S", "SIP+D2U", "_sip._udp.test"),
-        Pointer("example.com", 10, 8, "s", "SIPS+D2T", "_sips._tcp.test"),
-        Pointer("example.com", 10, 8, "u", "E2U+sip", ""),
-        Pointer("example.com", 10, 7, "s", "SIP+D2S", "_sip._sctp.test"),
-        Pointer("example.com", 1, 1, "", "", "more.test"),
-    });
-    server.Answer("more.test", CDnsPacket::eNAPTR, {Pointer("more.test", 1, 1, "", "", "example.com"),
-                                                    Pointer("more.test", 15, 1, "s", "SIP+D2T", "_sip._tcp.test")});
+    server.Answer("example.com", CDnsPacket::eNAPTR,
+                  {
+                      Pointer("example.com", 20, 1, "s", "SIP+D2T", "_sip._tcp.test"),
+                      Pointer("example.com", 10, 9, "S", "SIP+D2U", "_sip._udp.test"),
+                      Pointer("example.com", 10, 8, "s", "SIPS+D2T", "_sips._tcp.test"),
+                      Pointer("example.com", 10, 8, "u", "E2U+sip", ""),
+                      Pointer("example.com", 10, 7, "s", "SIP+D2S", "_sip._sctp.test"),
+                      Pointer("example.com", 1, 1, "", "", "more.test"),
+                  });
+    server.Answer("more.test", CDnsPacket::eNAPTR,
+                  {Pointer("more.test", 1, 1, "", "", "example.com"),
+                   Pointer("more.test", 15, 1, "s", "SIP+D2T", "_sip._tcp.test")});
     for (const char* pszService : {"_sip._tcp.test", "_sip._udp.test", "_sips._tcp.test"})
     {
-        server.Answer(pszService, CDnsPacket::eSRV, {Server(pszService, 1, 1, 5060, "a.test")}, {Address("a.test", "192.0.2.1")});
+        server.Answer(pszService, CDnsPacket::eSRV, {Server(pszService, 1, 1, 5060, "a.test")},
+                      {Address("a.test", "192.0.2.1")});
     }
 
     CList<SNaptrRecord> lst;
     EXPECT_TRUE(GetNaptrRecord("example.com", lst, CSocketAddr::eINET, nullptr));
     EXPECT_EQ("SIPS+D2T{a.test:5060=192.0.2.1; } SIP+D2U{a.test:5060=192.0.2.1; } SIP+D2T{a.test:5060=192.0.2.1; } "
-              "SIP+D2T{a.test:5060=192.0.2.1; } ", TextOf(lst));
+              "SIP+D2T{a.test:5060=192.0.2.1; } ",
+              TextOf(lst));
 
     const CVector<CString> vecServices{"SIP+D2U"};
     EXPECT_TRUE(GetNaptrRecord("example.com", lst, CSocketAddr::eINET, &vecServices));

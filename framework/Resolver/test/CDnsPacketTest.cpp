@@ -36,13 +36,21 @@ std::string PointingRecord(uint16_t uType, const std::string& strData)
 TEST(CDnsPacket, ReadsEveryKindOfRecord)
 {
     CDnsPacket packet;
-    ASSERT_EQ(resS_OK, Parse(packet, Message("example.com", CDnsPacket::eNAPTR, 0x8183, {
-        PointingRecord(CDnsPacket::eNS, "\3ns1" + ms_strEXAMPLE),
-        PointingRecord(CDnsPacket::eSOA, "\2ns" + ms_strCOM + "\5admin" + ms_strEXAMPLE + Number(1, 4) + Number(2, 4) + Number(3, 4)
-                                             + Number(4, 4) + Number(0xFFFFFFFF, 4)),
-        PointingRecord(CDnsPacket::eSRV, Number(10) + Number(20) + Number(5060) + "\3sip" + ms_strEXAMPLE),
-        PointingRecord(CDnsPacket::eNAPTR, Number(50) + Number(60) + Text("s") + Text("SIP+D2U") + Text("") + "\4_udp" + ms_strEXAMPLE),
-    }, {Address("a.example.com", "2001:db8::1")})));
+    ASSERT_EQ(
+        resS_OK,
+        Parse(packet,
+              Message("example.com", CDnsPacket::eNAPTR, 0x8183,
+                      {
+                          PointingRecord(CDnsPacket::eNS, "\3ns1" + ms_strEXAMPLE),
+                          PointingRecord(CDnsPacket::eSOA, "\2ns" + ms_strCOM + "\5admin" + ms_strEXAMPLE +
+                                                               Number(1, 4) + Number(2, 4) + Number(3, 4) +
+                                                               Number(4, 4) + Number(0xFFFFFFFF, 4)),
+                          PointingRecord(CDnsPacket::eSRV,
+                                         Number(10) + Number(20) + Number(5060) + "\3sip" + ms_strEXAMPLE),
+                          PointingRecord(CDnsPacket::eNAPTR, Number(50) + Number(60) + Text("s") + Text("SIP+D2U") +
+                                                                 Text("") + "\4_udp" + ms_strEXAMPLE),
+                      },
+                      {Address("a.example.com", "2001:db8::1")})));
 
     EXPECT_EQ(7, packet.uIdentifier);
     EXPECT_EQ(CDnsPacket::eNXDOMAIN, packet.GetResponseCode());
@@ -92,7 +100,8 @@ TEST(CDnsPacket, KeepsUnusableRecordsWithoutTheirData)
         CDnsPacket packet;
         EXPECT_EQ(resS_OK, Parse(packet, Message("example.com", CDnsPacket::eA, 0x8180, {rstrBad, strGood})));
         ASSERT_EQ(2u, packet.lstAnswers.GetSize());
-        EXPECT_TRUE(std::holds_alternative<std::monostate>(packet.lstAnswers[0]->data)) << testing::PrintToString(rstrBad);
+        EXPECT_TRUE(std::holds_alternative<std::monostate>(packet.lstAnswers[0]->data))
+            << testing::PrintToString(rstrBad);
         EXPECT_TRUE(DataOf<CSocketAddr>(packet.lstAnswers[1]) == CSocketAddr("192.0.2.1"));
     }
 }
@@ -113,11 +122,13 @@ TEST(CDnsPacket, KeepsWhatComesBeforeTheMessageBreaksOff)
 
 TEST(CDnsPacket, SurvivesDamagedMessages)
 {
-    const std::string strMessage = Message("example.com", CDnsPacket::eNAPTR, 0x8180, {
-        PointingRecord(CDnsPacket::eSOA, "\2ns" + ms_strCOM + "\5admin" + ms_strEXAMPLE + std::string(20, 'x')),
-        PointingRecord(CDnsPacket::eSRV, Number(10) + Number(20) + Number(5060) + "\3sip" + ms_strEXAMPLE),
-        PointingRecord(CDnsPacket::eNAPTR, Number(50) + Number(60) + Text("s") + Text("SIP+D2U") + Text("") + "\4_udp" + ms_strEXAMPLE),
-        Address("example.com", "192.0.2.1")});
+    const std::string strMessage = Message(
+        "example.com", CDnsPacket::eNAPTR, 0x8180,
+        {PointingRecord(CDnsPacket::eSOA, "\2ns" + ms_strCOM + "\5admin" + ms_strEXAMPLE + std::string(20, 'x')),
+         PointingRecord(CDnsPacket::eSRV, Number(10) + Number(20) + Number(5060) + "\3sip" + ms_strEXAMPLE),
+         PointingRecord(CDnsPacket::eNAPTR,
+                        Number(50) + Number(60) + Text("s") + Text("SIP+D2U") + Text("") + "\4_udp" + ms_strEXAMPLE),
+         Address("example.com", "192.0.2.1")});
     std::mt19937 random(1);
     unsigned uRead = 0;
     for (unsigned uRound = 0; uRound < 100'000; ++uRound)
@@ -128,7 +139,8 @@ TEST(CDnsPacket, SurvivesDamagedMessages)
             strDamaged[random() % strDamaged.size()] = static_cast<char>(random());
         }
         // In a block of its own size, past which a sanitizer sees every access.
-        const std::vector<uint8_t> message(strDamaged.begin(), strDamaged.end() - (random() % 8 == 0 ? random() % 40 : 0));
+        const std::vector<uint8_t> message(strDamaged.begin(),
+                                           strDamaged.end() - (random() % 8 == 0 ? random() % 40 : 0));
         CDnsPacket packet;
         uRead += JxSucceeded(packet.Parse(message));
     }

@@ -17,7 +17,10 @@ std::string Number(uint32_t u, size_t uBytes)
     return str;
 }
 
-std::string Text(std::string_view text) { return static_cast<char>(text.size()) + std::string(text); }
+std::string Text(std::string_view text)
+{
+    return static_cast<char>(text.size()) + std::string(text);
+}
 
 std::string Name(std::string_view name)
 {
@@ -41,27 +44,32 @@ std::string Address(std::string_view name, const char* pszAddress)
     CSocketAddr address;
     EXPECT_EQ(resS_OK, address.SetAddress(pszAddress));
     const auto bytes = address.GetBytes();
-    return Record(name, bytes.size() == 4 ? CDnsPacket::eA : CDnsPacket::eAAAA, std::string(bytes.begin(), bytes.end()));
+    return Record(name, bytes.size() == 4 ? CDnsPacket::eA : CDnsPacket::eAAAA,
+                  std::string(bytes.begin(), bytes.end()));
 }
 
-std::string Alias(std::string_view name, std::string_view canonical) { return Record(name, CDnsPacket::eCNAME, Name(canonical)); }
+std::string Alias(std::string_view name, std::string_view canonical)
+{
+    return Record(name, CDnsPacket::eCNAME, Name(canonical));
+}
 
 std::string Server(std::string_view name, uint16_t uPriority, uint16_t uWeight, uint16_t uPort, std::string_view target)
 {
     return Record(name, CDnsPacket::eSRV, Number(uPriority) + Number(uWeight) + Number(uPort) + Name(target));
 }
 
-std::string Pointer(std::string_view name, uint16_t uOrder, uint16_t uPreference, std::string_view flags, std::string_view service,
-                    std::string_view replacement)
+std::string Pointer(std::string_view name, uint16_t uOrder, uint16_t uPreference, std::string_view flags,
+                    std::string_view service, std::string_view replacement)
 {
     return Record(name, CDnsPacket::eNAPTR,
                   Number(uOrder) + Number(uPreference) + Text(flags) + Text(service) + Text("") + Name(replacement));
 }
 
-std::string Message(std::string_view name, uint16_t uType, uint16_t uFlags, const CRecords& answers, const CRecords& additionals)
+std::string Message(std::string_view name, uint16_t uType, uint16_t uFlags, const CRecords& answers,
+                    const CRecords& additionals)
 {
-    std::string str = Number(7) + Number(uFlags) + Number(1) + Number(answers.size()) + Number(0) + Number(additionals.size()) + Name(name)
-                      + Number(uType) + Number(1);
+    std::string str = Number(7) + Number(uFlags) + Number(1) + Number(answers.size()) + Number(0) +
+                      Number(additionals.size()) + Name(name) + Number(uType) + Number(1);
     for (const CRecords* pRecords : {&answers, &additionals})
     {
         for (const std::string& rstr : *pRecords)
@@ -129,7 +137,8 @@ int CNameServer::Query(const char* pszName, int nType, unsigned char* puAnswer, 
     return ms_pServer == nullptr ? -1 : ms_pServer->Query(lock, pszName, nType, puAnswer, nSize);
 }
 
-int CNameServer::Query(std::unique_lock<std::mutex>& rLock, const char* pszName, int nType, unsigned char* puAnswer, int nSize)
+int CNameServer::Query(std::unique_lock<std::mutex>& rLock, const char* pszName, int nType, unsigned char* puAnswer,
+                       int nSize)
 {
     m_strQueries += std::string(pszName) + "/" + std::to_string(nType) + " ";
     if (m_strHeld == pszName)

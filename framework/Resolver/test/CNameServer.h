@@ -18,12 +18,14 @@ std::string Text(std::string_view text);
 std::string Record(std::string_view name, uint16_t uType, const std::string& strData);
 std::string Address(std::string_view name, const char* pszAddress);
 std::string Alias(std::string_view name, std::string_view canonical);
-std::string Server(std::string_view name, uint16_t uPriority, uint16_t uWeight, uint16_t uPort, std::string_view target);
-std::string Pointer(std::string_view name, uint16_t uOrder, uint16_t uPreference, std::string_view flags, std::string_view service,
-                    std::string_view replacement);
+std::string Server(std::string_view name, uint16_t uPriority, uint16_t uWeight, uint16_t uPort,
+                   std::string_view target);
+std::string Pointer(std::string_view name, uint16_t uOrder, uint16_t uPreference, std::string_view flags,
+                    std::string_view service, std::string_view replacement);
 
 using CRecords = std::vector<std::string>;
-std::string Message(std::string_view name, uint16_t uType, uint16_t uFlags, const CRecords& answers, const CRecords& additionals = {});
+std::string Message(std::string_view name, uint16_t uType, uint16_t uFlags, const CRecords& answers,
+                    const CRecords& additionals = {});
 
 // Stands in for the C library's resolver: it answers what the test has told it, and "no such name" to the rest.
 class CNameServer

@@ -54,7 +54,8 @@ TEST(CUdpTracing, FollowsTheCollector)
         address = CSocketAddr("127.0.0.1");
         ASSERT_EQ(resS_OK, first.Bind(&address, &address));
         address = CSocketAddr("127.0.0.2", address.GetPort());
-    } while (JxFailed(second.Bind(&address)));
+    }
+    while (JxFailed(second.Bind(&address)));
 
     CNameServer server;
     const CFqdn collector("collector.test", address.GetPort());

@@ -122,8 +122,8 @@ int Run()
     CReceiver receiver;
     CEComPtr<IActivationService> activation;
     CEComPtr<IMessageService> messages;
-    if (JxFailed(activation.CreateInstance(CLSID_CServicingThread)) || JxFailed(messages.QueryFrom(activation.Get()))
-        || JxFailed(activation->Activate("bench", 0, CThread::eNORMAL)))
+    if (JxFailed(activation.CreateInstance(CLSID_CServicingThread)) || JxFailed(messages.QueryFrom(activation.Get())) ||
+        JxFailed(activation->Activate("bench", 0, CThread::eNORMAL)))
     {
         return EXIT_FAILURE;
     }
@@ -189,9 +189,10 @@ int Run()
         uAllocations += ms_uAllocations - uBefore;
         vecRatios.push_back(vecMessages.back() / vecRing.back());
     }
-    std::printf("ring of structures  %10.0f messages/s\nservicing thread    %10.0f messages/s\nratio               %10.2f\n"
-                "heap allocations    %10u in %u messages\n",
-                GetMedian(vecRing), GetMedian(vecMessages), GetMedian(vecRatios), uAllocations, uROUNDS * uMESSAGES);
+    std::printf(
+        "ring of structures  %10.0f messages/s\nservicing thread    %10.0f messages/s\nratio               %10.2f\n"
+        "heap allocations    %10u in %u messages\n",
+        GetMedian(vecRing), GetMedian(vecMessages), GetMedian(vecRatios), uAllocations, uROUNDS * uMESSAGES);
     return EXIT_SUCCESS;
 }
 

@@ -12,8 +12,16 @@ namespace JxTech
 class CLog
 {
 public:
-    void Add(char c) { CMutexLock lock(m_mutex); m_str += c; }
-    std::string Get() const { CMutexLock lock(m_mutex); return m_str; }
+    void Add(char c)
+    {
+        CMutexLock lock(m_mutex);
+        m_str += c;
+    }
+    std::string Get() const
+    {
+        CMutexLock lock(m_mutex);
+        return m_str;
+    }
 
     CBinarySemaphore semDeleted{0};
 
@@ -26,7 +34,11 @@ class CObject : public CEventDriven
 {
 public:
     explicit CObject(CLog& rLog) : m_rLog(rLog) {}
-    ~CObject() override { m_rLog.Add('d'); m_rLog.semDeleted.Signal(); }
+    ~CObject() override
+    {
+        m_rLog.Add('d');
+        m_rLog.semDeleted.Signal();
+    }
 
     void EvMessageServiceMgrAwaken(bool bWaitCompletion, unsigned uMessage, CMarshaler* pParams) override
     {
@@ -152,8 +164,8 @@ TEST(CEventDriven, EndsItsOwnThreadWithEverythingItHeld)
         ASSERT_TRUE(log.semDeleted.Wait(uPATIENCE_MS));
     }
     const uint64_t uEndMs = CTimer::GetSystemUpTimeMs() + uPATIENCE_MS;
-    while ((countEntries("/proc/self/fd") > nDescriptors || countEntries("/proc/self/task") > nThreads)
-           && CTimer::GetSystemUpTimeMs() < uEndMs)
+    while ((countEntries("/proc/self/fd") > nDescriptors || countEntries("/proc/self/task") > nThreads) &&
+           CTimer::GetSystemUpTimeMs() < uEndMs)
     {
         CTimer::ms_semWait.Wait(1);
     }

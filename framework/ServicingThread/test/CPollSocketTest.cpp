@@ -15,12 +15,27 @@ namespace JxTech
 struct SPair
 {
     SPair() { EXPECT_EQ(0, socketpair(AF_UNIX, SOCK_STREAM, 0, an)); }
-    ~SPair() { CloseOwn(); ClosePeer(); }
+    ~SPair()
+    {
+        CloseOwn();
+        ClosePeer();
+    }
     void Feed() { EXPECT_EQ(1, write(an[1], "x", 1)); }
-    void Drain() { char c; EXPECT_EQ(1, read(an[0], &c, 1)); }
+    void Drain()
+    {
+        char c;
+        EXPECT_EQ(1, read(an[0], &c, 1));
+    }
     void CloseOwn() { Close(an[0]); }
     void ClosePeer() { Close(an[1]); }
-    static void Close(int& rn) { if (rn >= 0) { close(rn); rn = -1; } }
+    static void Close(int& rn)
+    {
+        if (rn >= 0)
+        {
+            close(rn);
+            rn = -1;
+        }
+    }
 
     int an[2];
 };
@@ -105,7 +120,8 @@ TEST(CPollSocket, ReportsEachRemainingSocketOnceWhenACallbackUnregistersOthers)
     };
     EXPECT_EQ(resS_TRUE, poll.Poll(1000));
     EXPECT_EQ((std::vector<std::pair<int, unsigned>>{
-                  {aPairs[0].an[0], 2}, {aPairs[1].an[0], 2}, {aPairs[2].an[0], 2}, {aPairs[3].an[0], 2}}), mgr.vec);
+                  {aPairs[0].an[0], 2}, {aPairs[1].an[0], 2}, {aPairs[2].an[0], 2}, {aPairs[3].an[0], 2}}),
+              mgr.vec);
 }
 
 TEST(CPollSocket, RefusesWhatItCannotWatch)

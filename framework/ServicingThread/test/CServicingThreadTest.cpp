@@ -68,8 +68,18 @@ TEST(CServicingThread, TwoHandlersThatPostToEachOtherAtTheSameMomentBothFinish)
     unsigned uHandledByB = 0;
     SMessageMgr callA([&](unsigned) { ++uHandledByA; });
     SMessageMgr callB([&](unsigned) { ++uHandledByB; });
-    SMessageMgr startA([&](unsigned) { ++uHandledByA; barrier.arrive_and_wait(); EXPECT_EQ(resS_OK, b.PostAndWait(callB)); ++uHandledByA; });
-    SMessageMgr startB([&](unsigned) { ++uHandledByB; barrier.arrive_and_wait(); EXPECT_EQ(resS_OK, a.PostAndWait(callA)); ++uHandledByB; });
+    SMessageMgr startA([&](unsigned) {
+        ++uHandledByA;
+        barrier.arrive_and_wait();
+        EXPECT_EQ(resS_OK, b.PostAndWait(callB));
+        ++uHandledByA;
+    });
+    SMessageMgr startB([&](unsigned) {
+        ++uHandledByB;
+        barrier.arrive_and_wait();
+        EXPECT_EQ(resS_OK, a.PostAndWait(callA));
+        ++uHandledByB;
+    });
     SMessageMgr nothing([](unsigned) {});
     for (int n = 0; n < nROUNDS; ++n)
     {
@@ -112,8 +122,14 @@ TEST(CServicingThread, NeverActsForAPosterThatDoesNotWait)
     unsigned uThreadOfA = 0;
     unsigned uThreadOfCall = 0;
     SMessageMgr call([&](unsigned) { uThreadOfCall = CThread::GetCurrentId(); });
-    SMessageMgr inB([&](unsigned) { semGo.Wait(); a.PostAndWait(call); });
-    SMessageMgr inA([&](unsigned) { uThreadOfA = CThread::GetCurrentId(); b.Post(inB); });
+    SMessageMgr inB([&](unsigned) {
+        semGo.Wait();
+        a.PostAndWait(call);
+    });
+    SMessageMgr inA([&](unsigned) {
+        uThreadOfA = CThread::GetCurrentId();
+        b.Post(inB);
+    });
     a.PostAndWait(inA);
     semGo.Signal();
     SMessageMgr nothing([](unsigned) {});
@@ -136,7 +152,12 @@ TEST(CServicingThread, DeliversEverythingInOrderUnderARandomLoad)
     constexpr unsigned uWORKS = 20'000;
     struct SObject : IMessageServiceMgr
     {
-        enum : unsigned { eWORK, eNOTE, eCALL };
+        enum : unsigned
+        {
+            eWORK,
+            eNOTE,
+            eCALL
+        };
 
         void EvMessageServiceMgrAwaken(bool, unsigned uMessage, CMarshaler* pParams) override
         {
@@ -351,17 +372,24 @@ TEST(CServicingThread, TellsOnceThatAnExponentialTimerHasReachedItsEnd)
 
 TEST(CServicingThread, RefusesTimersThatMakeNoSense)
 {
-    struct SCase { const char* pszName; uint64_t uInitialMs, uFinalMs; unsigned uMultBy, uDivBy, uPeriodicity; };
+    struct SCase
+    {
+        const char* pszName;
+        uint64_t uInitialMs, uFinalMs;
+        unsigned uMultBy, uDivBy, uPeriodicity;
+    };
     constexpr SCase astCASES[] = {
-        {"divisor 0", 1, 2, 2, 0, 1}, {"multiplier 256", 1, 2, 256, 1, 1}, {"divisor 256", 1, 2, 1, 256, 1},
-        {"final below initial", 2, 1, 2, 1, 1}, {"periodicity 0", 1, 2, 2, 1, 0}, {"periodicity 4", 1, 2, 2, 1, 4},
+        {"divisor 0", 1, 2, 2, 0, 1},           {"multiplier 256", 1, 2, 256, 1, 1}, {"divisor 256", 1, 2, 1, 256, 1},
+        {"final below initial", 2, 1, 2, 1, 1}, {"periodicity 0", 1, 2, 2, 1, 0},    {"periodicity 4", 1, 2, 2, 1, 4},
     };
     SLoop loop;
     STimerMgr mgr([](bool, unsigned) { FAIL(); });
     for (const SCase& rCase : astCASES)
     {
-        EXPECT_EQ(resFE_INVALID_ARGUMENT, loop.timers->StartTimer(&mgr, 0, rCase.uInitialMs, rCase.uFinalMs, rCase.uMultBy, rCase.uDivBy,
-                                                                  false, nullptr, rCase.uPeriodicity)) << rCase.pszName;
+        EXPECT_EQ(resFE_INVALID_ARGUMENT,
+                  loop.timers->StartTimer(&mgr, 0, rCase.uInitialMs, rCase.uFinalMs, rCase.uMultBy, rCase.uDivBy, false,
+                                          nullptr, rCase.uPeriodicity))
+            << rCase.pszName;
     }
     EXPECT_EQ(resFE_INVALID_ARGUMENT, loop.timers->StartTimer(nullptr, 0, 1, nullptr, ITimerService::eONCE));
 }

@@ -56,14 +56,39 @@ TEST(CTimerQueue, GivesAnExponentialTimerItsExpiries)
         {"goes on", ITimerService::eAFTER_SERVICE, 500, 1000, 2, 1, false, 0, {500, 1500, 2500, 3500, 4500}},
         {"late, on the grid", ITimerService::eON_GRID, 100, 400, 2, 1, false, 250, {100, 700, 1100, 1500, 1900}},
         {"late, made up", ITimerService::eAFTER_DEADLINE, 100, 400, 2, 1, false, 250, {100, 300, 700, 1100, 1500}},
-        {"a year late", ITimerService::eON_GRID, 1, 1, 1, 1, false, uYEAR_MS, {1, 1 + uYEAR_MS, 1 + 2 * uYEAR_MS, 1 + 3 * uYEAR_MS, 1 + 4 * uYEAR_MS}},
+        {"a year late",
+         ITimerService::eON_GRID,
+         1,
+         1,
+         1,
+         1,
+         false,
+         uYEAR_MS,
+         {1, 1 + uYEAR_MS, 1 + 2 * uYEAR_MS, 1 + 3 * uYEAR_MS, 1 + 4 * uYEAR_MS}},
         {"shrinks to nothing", ITimerService::eON_GRID, 2, 8, 1, 2, false, 10, {2, 12, 22, 32, 42}},
-        {"near the end of time", ITimerService::eAFTER_SERVICE, 1ull << 62, UINT64_MAX, 255, 1, true, 0, {1ull << 62, UINT64_MAX}},
+        {"near the end of time",
+         ITimerService::eAFTER_SERVICE,
+         1ull << 62,
+         UINT64_MAX,
+         255,
+         1,
+         true,
+         0,
+         {1ull << 62, UINT64_MAX}},
     };
     for (const SExponentialCase& rCase : aCases)
     {
-        STimer timer{nullptr, 0, nullptr, rCase.uPeriodicity, rCase.uInitialMs, rCase.uInitialMs, true, rCase.bStopAtFinal,
-                     rCase.uMultBy, rCase.uDivBy, rCase.uFinalMs};
+        STimer timer{nullptr,
+                     0,
+                     nullptr,
+                     rCase.uPeriodicity,
+                     rCase.uInitialMs,
+                     rCase.uInitialMs,
+                     true,
+                     rCase.bStopAtFinal,
+                     rCase.uMultBy,
+                     rCase.uDivBy,
+                     rCase.uFinalMs};
         std::vector<uint64_t> vecExpiries{timer.m_uExpiryMs};
         while (vecExpiries.size() < 5 && timer.Advance(AddMs(timer.m_uExpiryMs, rCase.uLateMs)))
         {
@@ -96,7 +121,8 @@ TEST(CTimerQueue, OrdersByDeadlineThenManagerThenNumber)
         vecOrder.emplace_back(timer.m_pMgr, timer.m_uTimer);
     }
     EXPECT_EQ((std::vector<std::pair<ITimerServiceMgr*, unsigned>>{
-                  {&aMgrs[1], 0}, {&aMgrs[0], 1}, {&aMgrs[0], 2}, {&aMgrs[1], 1}, {&aMgrs[1], 2}}), vecOrder);
+                  {&aMgrs[1], 0}, {&aMgrs[0], 1}, {&aMgrs[0], 2}, {&aMgrs[1], 1}, {&aMgrs[1], 2}}),
+              vecOrder);
 }
 
 } // namespace JxTech

@@ -1,5 +1,5 @@
-#include "Cap/CString.h"
 #include "ServicingThread/CallOnThread.h"
+#include "Cap/CString.h"
 #include "ServicingThread/test/Loops.h"
 
 #include <memory>
@@ -11,11 +11,29 @@ namespace
 
 struct SNotes : CCallOnThread
 {
-    JxResult Add(const CString& rstrText) { return OnThread([&] { strNotes += rstrText; return resS_OK; }); }
-    JxResult AddA(const CString& rstrText) { return PostToThread([this, strText = rstrText] { strNotes += strText; }); }
-    JxResult AddA(char c) { return PostToThread([this, c] { strNotes += c; }); }
-    JxResult Keep(std::shared_ptr<int> p) { return PostToThread([p] {}); }
-    CString Get() { return OnThread([&] { return strNotes; }); }
+    JxResult Add(const CString& rstrText)
+    {
+        return OnThread([&] {
+            strNotes += rstrText;
+            return resS_OK;
+        });
+    }
+    JxResult AddA(const CString& rstrText)
+    {
+        return PostToThread([this, strText = rstrText] { strNotes += strText; });
+    }
+    JxResult AddA(char c)
+    {
+        return PostToThread([this, c] { strNotes += c; });
+    }
+    JxResult Keep(std::shared_ptr<int> p)
+    {
+        return PostToThread([p] {});
+    }
+    CString Get()
+    {
+        return OnThread([&] { return strNotes; });
+    }
 
     CString strNotes;
 };
@@ -26,9 +44,11 @@ TEST(CallOnThread, KeepsTheOrderOfCalls)
     SNotes* pNotes = new SNotes;
     ASSERT_EQ(resS_OK, pNotes->Activate(loop.activation.Get()));
     EXPECT_EQ(resS_OK, pNotes->AddA('a'));
-    EXPECT_EQ(resS_OK, pNotes->AddA("text too long to lie in the first segment of a marshaler, if it were copied there;"));
+    EXPECT_EQ(resS_OK,
+              pNotes->AddA("text too long to lie in the first segment of a marshaler, if it were copied there;"));
     EXPECT_EQ(resS_OK, pNotes->Add("c"));
-    EXPECT_TRUE(pNotes->Get() == "atext too long to lie in the first segment of a marshaler, if it were copied there;c");
+    EXPECT_TRUE(pNotes->Get() ==
+                "atext too long to lie in the first segment of a marshaler, if it were copied there;c");
     pNotes->Release();
 }
 

@@ -20,10 +20,26 @@ std::string ms_strCalls;
 JxResult ms_resOfC = resS_OK;
 
 constexpr SFrameworkModule ms_astMODULES[] = {
-    {[] { ms_strCalls += 'A'; return resS_OK; }, [] { ms_strCalls += 'a'; }},
-    {[] { ms_strCalls += 'B'; return resSW_WARNING; }, [] { ms_strCalls += 'b'; }, true},
-    {[] { ms_strCalls += 'C'; return ms_resOfC; }, [] { ms_strCalls += 'c'; }},
-    {[] { ms_strCalls += 'D'; return resS_OK; }, [] { ms_strCalls += 'd'; }, true},
+    {[] {
+         ms_strCalls += 'A';
+         return resS_OK;
+     },
+     [] { ms_strCalls += 'a'; }},
+    {[] {
+         ms_strCalls += 'B';
+         return resSW_WARNING;
+     },
+     [] { ms_strCalls += 'b'; }, true},
+    {[] {
+         ms_strCalls += 'C';
+         return ms_resOfC;
+     },
+     [] { ms_strCalls += 'c'; }},
+    {[] {
+         ms_strCalls += 'D';
+         return resS_OK;
+     },
+     [] { ms_strCalls += 'd'; }, true},
 };
 
 TEST(FrameworkModules, ThreadsEndFirstThenTheOthersInReverse)

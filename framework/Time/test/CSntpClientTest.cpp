@@ -68,7 +68,8 @@ private:
             for (const std::string& rstr : fnAnswer(ntohl(uQuery)))
             {
                 unsigned uSent = 0;
-                EXPECT_EQ(resS_OK, m_socket.SendTo(reinterpret_cast<const uint8_t*>(rstr.data()), rstr.size(), &uSent, &peer));
+                EXPECT_EQ(resS_OK,
+                          m_socket.SendTo(reinterpret_cast<const uint8_t*>(rstr.data()), rstr.size(), &uSent, &peer));
             }
         }
     }
@@ -104,10 +105,10 @@ TEST(CSntpClient, UnderstandsTheAnswerAmongOthers)
     };
     for (const SCase& rstCase : astCASES)
     {
-        CTimeServer server([&](uint32_t uQuery) -> std::vector<std::string>
-        {
+        CTimeServer server([&](uint32_t uQuery) -> std::vector<std::string> {
             const std::string strRight = Answer(uQuery, rstCase.uSeconds, rstCase.uFraction);
-            return {"", Answer(uQuery - 1, 5, 0), Answer(uQuery, 0, 0), strRight.substr(0, 47), strRight + "and a signature"};
+            return {"", Answer(uQuery - 1, 5, 0), Answer(uQuery, 0, 0), strRight.substr(0, 47),
+                    strRight + "and a signature"};
         });
         CSntpClient client;
         client.SetTimeoutMs(uPATIENCE_MS);
@@ -122,8 +123,7 @@ TEST(CSntpClient, UnderstandsTheAnswerAmongOthers)
 TEST(CSntpClient, AsksAgainAfterASecond)
 {
     unsigned uRequests = 0;
-    CTimeServer server([&](uint32_t uQuery) -> std::vector<std::string>
-    {
+    CTimeServer server([&](uint32_t uQuery) -> std::vector<std::string> {
         return ++uRequests < 2 ? std::vector<std::string>() : std::vector{Answer(uQuery, uNEW_YEAR_2012, 0)};
     });
     CSntpClient client;
@@ -142,7 +142,10 @@ TEST(CSntpClient, GivesUpInTime)
     EXPECT_EQ(resFE_FAIL, client.GetExternalTime(time)); // There is no server.
 
     unsigned uRequests = 0;
-    CTimeServer server([&](uint32_t) -> std::vector<std::string> { ++uRequests; return {}; });
+    CTimeServer server([&](uint32_t) -> std::vector<std::string> {
+        ++uRequests;
+        return {};
+    });
     client.InsertServer(server.GetName());
     client.SetTimeoutMs(50);
     const uint64_t uStartMs = CTimer::GetSystemUpTimeMs();
@@ -161,8 +164,7 @@ TEST(CSntpClient, QueriesTakeTurns)
 {
     CSemaphore semAsked(0, 1);
     CSemaphore semGo(0, 1);
-    CTimeServer server([&](uint32_t uQuery) -> std::vector<std::string>
-    {
+    CTimeServer server([&](uint32_t uQuery) -> std::vector<std::string> {
         semAsked.Signal();
         semGo.Wait();
         return {Answer(uQuery, uNEW_YEAR_2012, 0)};
@@ -171,8 +173,7 @@ TEST(CSntpClient, QueriesTakeTurns)
     client.SetTimeoutMs(uPATIENCE_MS);
     client.SetRetryCount(1);
     client.InsertServer(server.GetName());
-    std::thread first([&]
-    {
+    std::thread first([&] {
         CTime time(false);
         EXPECT_EQ(resS_OK, client.GetExternalTime(time));
     });

@@ -20,7 +20,8 @@ struct SFields
     std::string Text() const
     {
         char sz[64];
-        std::snprintf(sz, sizeof sz, "%04u-%02u-%02u %02u:%02u:%02u.%03u", uYear, uMonth, uDay, uHour, uMinute, uSecond, uMillisecond);
+        std::snprintf(sz, sizeof sz, "%04u-%02u-%02u %02u:%02u:%02u.%03u", uYear, uMonth, uDay, uHour, uMinute, uSecond,
+                      uMillisecond);
         return sz;
     }
 };
@@ -35,7 +36,8 @@ std::string TextOf(const CTime& rTime, bool bUtc)
 std::string Now()
 {
     SFields st;
-    EXPECT_EQ(resS_OK, CTime::GetTimeFromSystem(st.uYear, st.uMonth, st.uDay, st.uHour, st.uMinute, st.uSecond, st.uMillisecond));
+    EXPECT_EQ(resS_OK, CTime::GetTimeFromSystem(st.uYear, st.uMonth, st.uDay, st.uHour, st.uMinute, st.uSecond,
+                                                st.uMillisecond));
     return st.Text();
 }
 
@@ -70,7 +72,8 @@ TEST_F(CTimeTest, CountsTheDaysOfTheCalendar)
         ASSERT_EQ(stTm.tm_year + 1900, uYear);
         ASSERT_EQ(stTm.tm_mon + 1, uMonth);
         ASSERT_EQ(stTm.tm_mday, uDayOfMonth);
-        ASSERT_EQ(CTime::IsLeapYear(uYear), CTime::GetJulianDate(uYear, 3, 1) - CTime::GetJulianDate(uYear, 2, 28) == 2);
+        ASSERT_EQ(CTime::IsLeapYear(uYear),
+                  CTime::GetJulianDate(uYear, 3, 1) - CTime::GetJulianDate(uYear, 2, 28) == 2);
     }
 }
 
@@ -148,14 +151,12 @@ TEST_F(CTimeTest, ZoneAgreesWithTheCLibrary)
         ASSERT_EQ(resS_OK, zone.SetTimeZone(pszZone));
         setenv("TZ", pszZone, 1);
         tzset();
-        const auto getOffset = [](time_t nSeconds)
-        {
+        const auto getOffset = [](time_t nSeconds) {
             std::tm stTm;
             localtime_r(&nSeconds, &stTm);
             return stTm.tm_gmtoff;
         };
-        const auto compare = [&](time_t nSeconds)
-        {
+        const auto compare = [&](time_t nSeconds) {
             const int64_t nMoment = (nSeconds + int64_t{uJULIAN_DAY_OF_1970} * 86400) * 1000;
             ASSERT_EQ(getOffset(nSeconds), (zone.ConvertFromUTCToLocale(nMoment) - nMoment) / 1000) << nSeconds;
         };
@@ -197,10 +198,29 @@ TEST_F(CTimeTest, LocalTimesGoBackToUtc)
 TEST_F(CTimeTest, RefusedZonesChangeNothing)
 {
     const CString strDefault = CTime::GetSystemTimeZone();
-    for (const char* psz : {"", "EST", "5", "EST5EDT", "ABCDEFGHIJ5", "EST24", "EST5:60", "EST5:", "EST-+5", "EST5EDT4,", "EST5EDT4,M3.2.0",
-                            "EST5EDT4,M3.2.0,", "EST5EDT4,M3.2.0,M11.1.0,", "EST5EDT4,M3.2.0,M11.1.0 ", "EST5EDT,M13.1.0,M11.1.0",
-                            "EST5EDT,M3.0.0,M11.1.0", "EST5EDT,M3.6.0,M11.1.0", "EST5EDT,M3.1.7,M11.1.0", "EST5EDT,J0,J1", "EST5EDT,J1,366",
-                            "EST5EDT,M3.2.0/24,M11.1.0", "EST5EDT,M,M", "EST4294967301"})
+    for (const char* psz : {"",
+                            "EST",
+                            "5",
+                            "EST5EDT",
+                            "ABCDEFGHIJ5",
+                            "EST24",
+                            "EST5:60",
+                            "EST5:",
+                            "EST-+5",
+                            "EST5EDT4,",
+                            "EST5EDT4,M3.2.0",
+                            "EST5EDT4,M3.2.0,",
+                            "EST5EDT4,M3.2.0,M11.1.0,",
+                            "EST5EDT4,M3.2.0,M11.1.0 ",
+                            "EST5EDT,M13.1.0,M11.1.0",
+                            "EST5EDT,M3.0.0,M11.1.0",
+                            "EST5EDT,M3.6.0,M11.1.0",
+                            "EST5EDT,M3.1.7,M11.1.0",
+                            "EST5EDT,J0,J1",
+                            "EST5EDT,J1,366",
+                            "EST5EDT,M3.2.0/24,M11.1.0",
+                            "EST5EDT,M,M",
+                            "EST4294967301"})
     {
         EXPECT_FALSE(CTime::SetSystemTimeZone(psz)) << psz;
         EXPECT_EQ(resFE_INVALID_ARGUMENT, CTimeZone().SetTimeZone(psz));
@@ -239,7 +259,8 @@ TEST_F(CTimeTest, SurvivesAnyZoneText)
         std::string str = "EST5EDT4,M3.2.0/02:00:00,M11.1.0/02:00:00";
         for (unsigned uChange = random() % 4; uChange > 0; --uChange)
         {
-            str[random() % str.size()] = random() % 8 == 0 ? static_cast<char>(random()) : CHARACTERS[random() % CHARACTERS.size()];
+            str[random() % str.size()] =
+                random() % 8 == 0 ? static_cast<char>(random()) : CHARACTERS[random() % CHARACTERS.size()];
         }
         uAccepted += JxSucceeded(zone.SetTimeZone(str.c_str()));
         const int64_t nMoment = int64_t{CTime::GetJulianDate(2024, 1 + uRound % 12, 1)} * CTime::uMS_PER_DAY;

@@ -31,8 +31,7 @@ TEST_F(CTlsPair, CarriesDataBothWaysAndEndsInOrder)
     client.pSocket->CloseA(ISocket::eGRACEFUL);
     std::string received;
     pAccepted->strEvents.clear();
-    ASSERT_TRUE(loop.TurnUntil([&]
-    {
+    ASSERT_TRUE(loop.TurnUntil([&] {
         received += ReadAll(*pAccepted);
         return pAccepted->Has("closedByPeer");
     }));
@@ -59,7 +58,13 @@ TEST_F(CTlsPair, RefusesWhoCannotBeTrusted)
     CTlsContext cipherless = trusting;
     EXPECT_EQ(resS_OK, cipherless.SetCiphers("NOSUCHCIPHER"));
 
-    struct SCase { const char* pszName; const CTlsContext& rContext; JxResult resApproval; JxResult res; };
+    struct SCase
+    {
+        const char* pszName;
+        const CTlsContext& rContext;
+        JxResult resApproval;
+        JxResult res;
+    };
     const SCase astCASES[] = {
         {"no authority", doubting, resS_OK, resFE_TAVIKFW_TLS_SOCK_OUTGOINGUNKNOWNCA},
         {"rejected by the user", trusting, resFE_NOT_PERMITTED, resFE_NOT_PERMITTED},
@@ -123,12 +128,16 @@ TEST_F(CTlsPair, SurvivesRenegotiationsUnderLoadInBothDirections)
     std::ranges::generate(data, [&] { return static_cast<char>(random()); });
 
     Establish();
-    struct SStream { CTlsUser& rUser; size_t uSent = 0; std::string received{}; } astStreams[] = {{client}, {*pAccepted}};
+    struct SStream
+    {
+        CTlsUser& rUser;
+        size_t uSent = 0;
+        std::string received{};
+    } astStreams[] = {{client}, {*pAccepted}};
     for (SStream& rstStream : astStreams)
     {
         rstStream.rUser.fnReadyToRecv = [&] { rstStream.received += ReadAll(rstStream.rUser); };
-        rstStream.rUser.fnReadyToSend = [&]
-        {
+        rstStream.rUser.fnReadyToSend = [&] {
             for (unsigned uTaken = 1; uTaken != 0 && rstStream.uSent < uTOTAL; rstStream.uSent += uTaken)
             {
                 uTaken = Write(rstStream.rUser, std::string_view(data).substr(rstStream.uSent, 50'000));
@@ -137,9 +146,14 @@ TEST_F(CTlsPair, SurvivesRenegotiationsUnderLoadInBothDirections)
         rstStream.rUser.pRenegotiation->EnableRenegotiationNotification(true);
         rstStream.rUser.strEvents.clear();
     }
-    for (SStream& rstStream : astStreams) { rstStream.rUser.fnReadyToSend(); }
-    ASSERT_TRUE(loop.TurnUntil([&] { return astStreams[0].received.size() >= uTOTAL && astStreams[1].received.size() >= uTOTAL; }))
-        << astStreams[0].received.size() << ' ' << astStreams[1].received.size() << client.strEvents.substr(0, 200);
+    for (SStream& rstStream : astStreams)
+    {
+        rstStream.rUser.fnReadyToSend();
+    }
+    ASSERT_TRUE(loop.TurnUntil([&] {
+        return astStreams[0].received.size() >= uTOTAL && astStreams[1].received.size() >= uTOTAL;
+    })) << astStreams[0].received.size()
+        << ' ' << astStreams[1].received.size() << client.strEvents.substr(0, 200);
     for (SStream& rstStream : astStreams)
     {
         EXPECT_TRUE(rstStream.received == data);
@@ -208,7 +222,10 @@ TEST_F(CTlsPair, AsksAgainWhenAPeerComesBackAsAnother)
 
     // Nothing passes before the answer.
     EXPECT_EQ(4u, Write(*pAccepted, "pong"));
-    for (unsigned u = 0; u < 20; ++u) { loop.Turn(1); }
+    for (unsigned u = 0; u < 20; ++u)
+    {
+        loop.Turn(1);
+    }
     EXPECT_EQ("", ReadAll(client));
     client.pTls->TlsHandshakingApprovalCompletedA(resS_OK);
     ASSERT_TRUE(WaitFor(client, "recv"));
@@ -237,23 +254,30 @@ TEST_F(CTlsPair, ASlowReaderHoldsBackItsPeerAndNothingElse)
     EXPECT_LT(auSent[0], 50'000'000u);
 
     size_t auReceived[2] = {};
-    EXPECT_TRUE(loop.TurnUntil([&]
-    {
-        for (unsigned u = 0; u < 2; ++u) { auReceived[u] += ReadAll(*apUsers[u]).size(); }
+    EXPECT_TRUE(loop.TurnUntil([&] {
+        for (unsigned u = 0; u < 2; ++u)
+        {
+            auReceived[u] += ReadAll(*apUsers[u]).size();
+        }
         return auReceived[0] == auSent[1] && auReceived[1] == auSent[0];
-    })) << auReceived[0] << " of " << auSent[1];
+    })) << auReceived[0]
+        << " of " << auSent[1];
 }
 
 TEST_F(CTlsPair, TellsACutAndAForgeryFromAClosure)
 {
     const auto cut = [](int nSocket) { EXPECT_EQ(0, shutdown(nSocket, SHUT_WR)); };
-    const auto forge = [](int nSocket)
-    {
+    const auto forge = [](int nSocket) {
         const std::string record = std::string("\x17\x03\x03\0\x30", 5) + std::string(0x30, 'x');
         EXPECT_EQ(static_cast<ssize_t>(record.size()), send(nSocket, record.data(), record.size(), 0));
     };
-    struct SCase { void (*pfnHarm)(int); JxResult res; };
-    for (const SCase& rstCase : {SCase{cut, resFE_TAVIKFW_NET_SOCK_CONNECTIONLOST}, SCase{forge, resFE_TAVIKFW_TLS_SOCK_OUTGOINGBADRECORDMAC}})
+    struct SCase
+    {
+        void (*pfnHarm)(int);
+        JxResult res;
+    };
+    for (const SCase& rstCase :
+         {SCase{cut, resFE_TAVIKFW_NET_SOCK_CONNECTIONLOST}, SCase{forge, resFE_TAVIKFW_TLS_SOCK_OUTGOINGBADRECORDMAC}})
     {
         CTlsUser victim(loop);
         Connect(victim, MakeContext(nullptr, true));
@@ -284,7 +308,10 @@ TEST_F(CTlsPair, ALateVerdictTroublesNobody)
     client.pSocket->CloseA(ISocket::eGRACEFUL);
     ASSERT_TRUE(WaitFor(client, "closed"));
     client.pTls->TlsHandshakingApprovalCompletedA(resS_OK);
-    for (unsigned u = 0; u < 20; ++u) { loop.Turn(1); }
+    for (unsigned u = 0; u < 20; ++u)
+    {
+        loop.Turn(1);
+    }
     EXPECT_EQ("bound approve closed ", client.strEvents);
 
     // The same object serves another connection.
@@ -296,7 +323,12 @@ TEST_F(CTlsPair, ALateVerdictTroublesNobody)
 TEST(CAsyncTlsSocketFactoryCreationMgr, MakesWhatTheDescriptionSays)
 {
     SSocketLoop loop;
-    struct SCase { std::vector<const char*> type; JxResult res; bool bServer; };
+    struct SCase
+    {
+        std::vector<const char*> type;
+        JxResult res;
+        bool bServer;
+    };
     const SCase astCASES[] = {
         {{"SIP", "TLS, m=client", "TCP, m=client"}, resS_OK, false},
         {{"TLS, m=server", "TCP, m=client"}, resS_OK, true},
@@ -306,7 +338,8 @@ TEST(CAsyncTlsSocketFactoryCreationMgr, MakesWhatTheDescriptionSays)
     for (const SCase& rstCase : astCASES)
     {
         CEComPtr<IAsyncSocket> pSocket;
-        ASSERT_EQ(rstCase.res, CAsyncSocketFactory::CreateAsyncSocket(loop.activation.Get(), rstCase.type.data(), rstCase.type.size(), pSocket.Receive()));
+        ASSERT_EQ(rstCase.res, CAsyncSocketFactory::CreateAsyncSocket(loop.activation.Get(), rstCase.type.data(),
+                                                                      rstCase.type.size(), pSocket.Receive()));
         if (pSocket)
         {
             CEComPtr<IAsyncTlsSocket> pTls;

@@ -6,7 +6,11 @@ using namespace JxTech;
 
 TEST(CTlsContext, TakesOnlyWhatACipherListNeeds)
 {
-    struct SCase { const char* pszCiphers; JxResult res; };
+    struct SCase
+    {
+        const char* pszCiphers;
+        JxResult res;
+    };
     constexpr SCase astCASES[] = {
         {"HIGH+kRSA+SHA1:MEDIUM:!aNULL @STRENGTH", resS_OK},
         {"", resS_OK},

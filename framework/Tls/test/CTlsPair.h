@@ -10,10 +10,12 @@ struct CTlsPair : testing::Test
 {
     CTlsPair()
     {
-        server.fnAccepted = [this](IAsyncIoSocket* p)
-        {
+        server.fnAccepted = [this](IAsyncIoSocket* p) {
             pAccepted = std::make_unique<CTlsUser>(p);
-            if (fnAccepted) { fnAccepted(); }
+            if (fnAccepted)
+            {
+                fnAccepted();
+            }
         };
         EXPECT_EQ(resS_OK, pTlsServer.QueryFrom(server.pSocket.Get()));
         serverContext = MakeContext("server", false);
@@ -30,7 +32,10 @@ struct CTlsPair : testing::Test
         EXPECT_TRUE(loop.TurnUntil([&] { return rClient.Has("bound"); }));
         rClient.pClient->ConnectA(&server.address);
     }
-    bool WaitFor(CTlsUser& rUser, const char* pszEvent) { return loop.TurnUntil([&] { return rUser.Has(pszEvent); }); }
+    bool WaitFor(CTlsUser& rUser, const char* pszEvent)
+    {
+        return loop.TurnUntil([&] { return rUser.Has(pszEvent); });
+    }
     // Both sides have approved each other.
     void Establish(const CTlsContext& rContext = MakeContext(nullptr, true))
     {

@@ -21,7 +21,8 @@ struct CTlsUser : CSocketUser, IAsyncTlsSocketMgr, IAsyncTlsRenegotiationMgr
         pRenegotiation->SetAsyncTlsRenegotiationMgr(this);
     }
 
-    void EvAsyncTlsSocketMgrTlsHandshakingCompletedAwaitingApproval(void* p, CCertificateChain* pChain, IAsyncTlsSocket*) override
+    void EvAsyncTlsSocketMgrTlsHandshakingCompletedAwaitingApproval(void* p, CCertificateChain* pChain,
+                                                                    IAsyncTlsSocket*) override
     {
         peerChain = *pChain;
         Write(p, "approve");
@@ -30,13 +31,20 @@ struct CTlsUser : CSocketUser, IAsyncTlsSocketMgr, IAsyncTlsRenegotiationMgr
             pTls->TlsHandshakingApprovalCompletedA(resApproval);
         }
     }
-    void EvAsyncTlsSocketMgrTlsSessionUpdated(void* p, CTlsSession* pSession) override { session = *pSession; Write(p, "session"); }
+    void EvAsyncTlsSocketMgrTlsSessionUpdated(void* p, CTlsSession* pSession) override
+    {
+        session = *pSession;
+        Write(p, "session");
+    }
     void EvAsyncTlsRenegotiationMgrCompleted(void* p) override { Write(p, "renegotiated"); }
 
     unsigned Count(std::string_view event) const
     {
         unsigned uCount = 0;
-        for (size_t u = 0; (u = strEvents.find(event, u)) != std::string::npos; u += event.size()) { ++uCount; }
+        for (size_t u = 0; (u = strEvents.find(event, u)) != std::string::npos; u += event.size())
+        {
+            ++uCount;
+        }
         return uCount;
     }
     bool Has(std::string_view event) const { return Count(event) != 0; }

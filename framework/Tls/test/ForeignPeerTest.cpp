@@ -20,7 +20,8 @@ struct CForeignPeer : CTlsPair
     }
     bool Finish(std::future<bool>& rResult)
     {
-        return loop.TurnUntil([&] { return rResult.wait_for(std::chrono::seconds(0)) == std::future_status::ready; }) && rResult.get();
+        return loop.TurnUntil([&] { return rResult.wait_for(std::chrono::seconds(0)) == std::future_status::ready; }) &&
+               rResult.get();
     }
     static std::string Read(const char* pszFile) { return std::string(GetAuthority().Read(pszFile).View()); }
     std::string ConnectToServer() const
@@ -32,9 +33,13 @@ struct CForeignPeer : CTlsPair
 TEST_F(CForeignPeer, AServerSeesTheSameCipherAndData)
 {
     GetAuthority().Run("rm -f served");
-    std::future<bool> result = Start("openssl s_server -rev -tls1_2 -accept 127.0.0.1:0 -naccept 1 -cert server -key server.key -cert_chain intermediate >served 2>&1");
+    std::future<bool> result = Start("openssl s_server -rev -tls1_2 -accept 127.0.0.1:0 -naccept 1 -cert server -key "
+                                     "server.key -cert_chain intermediate >served 2>&1");
     std::string served;
-    ASSERT_TRUE(loop.TurnUntil([&] { served = Read("served"); return served.find("ACCEPT 127.0.0.1:") != std::string::npos && served.ends_with("\n"); }));
+    ASSERT_TRUE(loop.TurnUntil([&] {
+        served = Read("served");
+        return served.find("ACCEPT 127.0.0.1:") != std::string::npos && served.ends_with("\n");
+    }));
     server.address = CSocketAddr("127.0.0.1", static_cast<uint16_t>(std::stoi(served.substr(served.find(':') + 1))));
 
     Connect(client, MakeContext(nullptr, true));
@@ -49,7 +54,8 @@ TEST_F(CForeignPeer, AServerSeesTheSameCipherAndData)
     EXPECT_EQ("gnip\n", ReadAll(client));
     client.pSocket->CloseA(ISocket::eGRACEFUL);
     EXPECT_TRUE(Finish(result));
-    EXPECT_NE(std::string::npos, Read("served").find("Ciphersuite: " + std::string(strCipher.View()) + "\n")) << Read("served");
+    EXPECT_NE(std::string::npos, Read("served").find("Ciphersuite: " + std::string(strCipher.View()) + "\n"))
+        << Read("served");
 }
 
 TEST_F(CForeignPeer, ClientsAreServedWithTls12AndMayResume)
@@ -61,13 +67,19 @@ TEST_F(CForeignPeer, ClientsAreServedWithTls12AndMayResume)
     EXPECT_TRUE(Run(ConnectToServer() + "-tls1_2 -reconnect >resumed"));
     unsigned uReused = 0;
     const std::string resumed = Read("resumed");
-    for (size_t u = 0; (u = resumed.find("Reused, ", u)) != std::string::npos; ++u) { ++uReused; }
+    for (size_t u = 0; (u = resumed.find("Reused, ", u)) != std::string::npos; ++u)
+    {
+        ++uReused;
+    }
     EXPECT_EQ(5u, uReused) << resumed;
 }
 
 TEST_F(CForeignPeer, AClientMayRenegotiate)
 {
-    FILE* pInput = popen(("cd " + GetAuthority().GetPath() + " && timeout 20 " + ConnectToServer() + "-tls1_2 >renegotiated 2>&1").c_str(), "w");
+    FILE* pInput =
+        popen(("cd " + GetAuthority().GetPath() + " && timeout 20 " + ConnectToServer() + "-tls1_2 >renegotiated 2>&1")
+                  .c_str(),
+              "w");
     setbuf(pInput, nullptr);
     ASSERT_TRUE(loop.TurnUntil([&] { return pAccepted != nullptr && pAccepted->Has("approve"); }));
     pAccepted->pRenegotiation->EnableRenegotiationNotification(true);

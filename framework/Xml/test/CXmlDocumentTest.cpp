@@ -18,7 +18,9 @@ public:
     JX_ECOM_UNKNOWN
     JxResult NonDelegatingQueryIf(const SEComGuid& riid, void** ppInterface) override
     {
-        return OfferIf<IXmlParser>(this, riid, ppInterface) ? resS_OK : CEComDelegatingUnknown::NonDelegatingQueryIf(riid, ppInterface);
+        return OfferIf<IXmlParser>(this, riid, ppInterface)
+                   ? resS_OK
+                   : CEComDelegatingUnknown::NonDelegatingQueryIf(riid, ppInterface);
     }
 
     JxResult Parse(IXmlParserMgr* pMgr, std::string_view text) override
@@ -29,7 +31,8 @@ public:
         XML_SetStartNamespaceDeclHandler(pParser, [](void* p, const char* pszPrefix, const char* pszUri) {
             static_cast<CParserComponent*>(p)->m_vecDeclarations.push_back({pszPrefix, pszUri});
         });
-        XML_SetElementHandler(pParser, &Start, [](void* p, const char*) { static_cast<CParserComponent*>(p)->m_pMgr->EvEndElement(); });
+        XML_SetElementHandler(pParser, &Start,
+                              [](void* p, const char*) { static_cast<CParserComponent*>(p)->m_pMgr->EvEndElement(); });
         XML_SetCharacterDataHandler(pParser, [](void* p, const char* pc, int nLength) {
             static_cast<CParserComponent*>(p)->m_pMgr->EvCharacterData({pc, static_cast<size_t>(nLength)});
         });
@@ -41,7 +44,13 @@ public:
 private:
     struct SName
     {
-        explicit SName(const char* psz) : m_str(psz), m_uBar(m_str.find('|')) { if (m_uBar != std::string::npos) { m_str[m_uBar] = '\0'; } }
+        explicit SName(const char* psz) : m_str(psz), m_uBar(m_str.find('|'))
+        {
+            if (m_uBar != std::string::npos)
+            {
+                m_str[m_uBar] = '\0';
+            }
+        }
         const char* Uri() const { return m_uBar == std::string::npos ? nullptr : m_str.c_str(); }
         const char* Name() const { return m_str.c_str() + (m_uBar == std::string::npos ? 0 : m_uBar + 1); }
         std::string m_str;
@@ -95,7 +104,11 @@ TEST_F(XmlTreeTest, ParsingNeedsAParserComponent)
 
 TEST_F(CXmlDocumentTest, ReadsATextIntoATree)
 {
-    struct SCase { const char* pszText; const char* pszTree; };
+    struct SCase
+    {
+        const char* pszText;
+        const char* pszTree;
+    };
     constexpr SCase astCASES[] = {
         {"<a x='1' x2='&lt;'>\n\t<b> t t\r\n</b>\n\t<c/>\n</a>", "<a x=\"1\" x2=\"&#60;\"><b>t t</b><c/></a>"},
         {"<a><b/>text</a>", "<a>text</a>"},

@@ -19,18 +19,32 @@ public:
     void EvElementCopied(IXmlDocument&, CXmlElement& r) override { Add("copied ", r.GetName()); }
     void EvElementRenamed(IXmlDocument&, CXmlElement& r) override { Add("renamed ", r.GetName()); }
     void EvElementValueChanged(IXmlDocument&, CXmlElement& r) override { Add("value ", r.GetValue()); }
-    void EvAttributeAppended(IXmlDocument&, CXmlElement&, const SNamespace*, const char* pszName, const char* pszValue) override
+    void EvAttributeAppended(IXmlDocument&, CXmlElement&, const SNamespace*, const char* pszName,
+                             const char* pszValue) override
     {
         Add("appended ", pszName, pszValue);
     }
-    void EvAttributeDeleted(IXmlDocument&, CXmlElement&, const SNamespace*, const char* pszName) override { Add("dropped ", pszName); }
-    void EvAttributeUpdated(IXmlDocument&, CXmlElement&, const SNamespace*, const char* pszName, const char* pszValue) override
+    void EvAttributeDeleted(IXmlDocument&, CXmlElement&, const SNamespace*, const char* pszName) override
+    {
+        Add("dropped ", pszName);
+    }
+    void EvAttributeUpdated(IXmlDocument&, CXmlElement&, const SNamespace*, const char* pszName,
+                            const char* pszValue) override
     {
         Add("updated ", pszName, pszValue);
     }
-    void EvNamespaceDeclared(IXmlDocument&, CXmlElement& r, const SNamespace& rst) override { Add("declared ", r.GetName(), rst.m_pszUri.get()); }
-    void EvNamespaceUpdated(IXmlDocument&, CXmlElement&, const SNamespace& rst) override { Add("moved ", rst.m_pszUri.get()); }
-    void EvNamespaceDeleted(IXmlDocument&, CXmlElement&, const SNamespace& rst) override { Add("undeclared ", rst.m_pszUri.get()); }
+    void EvNamespaceDeclared(IXmlDocument&, CXmlElement& r, const SNamespace& rst) override
+    {
+        Add("declared ", r.GetName(), rst.m_pszUri.get());
+    }
+    void EvNamespaceUpdated(IXmlDocument&, CXmlElement&, const SNamespace& rst) override
+    {
+        Add("moved ", rst.m_pszUri.get());
+    }
+    void EvNamespaceDeleted(IXmlDocument&, CXmlElement&, const SNamespace& rst) override
+    {
+        Add("undeclared ", rst.m_pszUri.get());
+    }
     void EvDocumentChanged(IXmlDocument&) override { m_strEvents += ";"; }
 
     std::string Take() { return std::exchange(m_strEvents, {}); }
@@ -66,25 +80,34 @@ protected:
 TEST_F(CXmlElementTest, IsEditedAndTellsItsManagers)
 {
     CXmlElement* const r = m_pRoot;
-    struct SCase { std::function<bool()> step; const char* pszTree; const char* pszEvents; };
+    struct SCase
+    {
+        std::function<bool()> step;
+        const char* pszTree;
+        const char* pszEvents;
+    };
     const auto in = [&](const char* pszName, ECreatePosition ePosition) {
         return r->GetChildElement(0)->PrivateCreateElement(nullptr, pszName, nullptr, ePosition) != nullptr;
     };
     const SCase astCASES[] = {
         {[&] { return r->PrivateSetValue("v") == resS_OK; }, "v", "value v;"},
-        {[&] { return r->PrivateCreateElement("u", "c", nullptr, eCREATE_LAST_CHILD) != nullptr; }, "<p:c/>", "created c;"},
+        {[&] { return r->PrivateCreateElement("u", "c", nullptr, eCREATE_LAST_CHILD) != nullptr; }, "<p:c/>",
+         "created c;"},
         {[&] { return in("1", eCREATE_FIRST_SIBLING); }, "<1/><p:c/>", "created 1;"},
         {[&] { return in("2", eCREATE_NEXT_SIBLING); }, "<1/><2/><p:c/>", "created 2;"},
         {[&] { return in("3", eCREATE_LAST_SIBLING); }, "<1/><2/><p:c/><3/>", "created 3;"},
         {[&] { return in("0", eCREATE_PREVIOUS_SIBLING); }, "<0/><1/><2/><p:c/><3/>", "created 0;"},
-        {[&] { return r->PrivateCreateElement(nullptr, "x", nullptr, eCREATE_NEXT_SIBLING) == nullptr; }, "<0/><1/><2/><p:c/><3/>", ""},
-        {[&] { return r->PrivateCreateElement("w", "x", nullptr, eCREATE_LAST_CHILD) == nullptr; }, "<0/><1/><2/><p:c/><3/>", ""},
+        {[&] { return r->PrivateCreateElement(nullptr, "x", nullptr, eCREATE_NEXT_SIBLING) == nullptr; },
+         "<0/><1/><2/><p:c/><3/>", ""},
+        {[&] { return r->PrivateCreateElement("w", "x", nullptr, eCREATE_LAST_CHILD) == nullptr; },
+         "<0/><1/><2/><p:c/><3/>", ""},
         {[&] { return r->FindChildElement("u", "c", 0)->Delete() == resS_OK; }, "<0/><1/><2/><3/>", "deleted cr3;"},
         {[&] { return r->GetChildElement(0)->Delete() == resS_OK; }, "<1/><2/><3/>", "deleted 0r0;"},
         {[&] { return r->GetChildElement(2)->Delete() == resS_OK; }, "<1/><2/>", "deleted 3r2;"},
         {[&] { return r->Delete() == resFE_NOT_PERMITTED; }, "<1/><2/>", ""},
         {[&] { return r->GetChildElement(1)->PrivateSetName("b") == resS_OK; }, "<1/><b/>", "renamed b;"},
-        {[&] { return r->GetChildElement(1)->PrivateSetValue("inner") == resS_OK; }, "<1/><b>inner</b>", "value inner;"},
+        {[&] { return r->GetChildElement(1)->PrivateSetValue("inner") == resS_OK; }, "<1/><b>inner</b>",
+         "value inner;"},
         {[&] { return r->PrivateSetValue(r->GetChildElement(1)->GetValue()) == resS_OK; }, "inner", "value inner;"},
         {[&] { return r->PrivateSetValue(r->GetValue() + 2) == resS_OK; }, "ner", "value ner;"},
     };
@@ -100,7 +123,13 @@ TEST_F(CXmlElementTest, KeepsItsAttributesInOrder)
 {
     CXmlElement* const c = Child("c");
     ASSERT_EQ(c->PrivateDeclareNamespace("d", nullptr, eNSDECLARE_FORCE, eNSDECLPOS_CURRENT, false), resS_OK);
-    struct SCase { std::function<JxResult()> step; const char* pszAttributes; const char* pszEvents; JxResult res = resS_OK; };
+    struct SCase
+    {
+        std::function<JxResult()> step;
+        const char* pszAttributes;
+        const char* pszEvents;
+        JxResult res = resS_OK;
+    };
     const SCase astCASES[] = {
         {[&] { return c->SetAttribute(nullptr, "a", "1"); }, " a=\"1\"", "appended a1;"},
         {[&] { return c->PrivateAppendAttribute("u", "a", "2"); }, " a=\"1\" p:a=\"2\"", "appended a2;"},
@@ -109,7 +138,8 @@ TEST_F(CXmlElementTest, KeepsItsAttributesInOrder)
         {[&] { return c->SetAttribute(nullptr, "a", "long"); }, " a=\"long\" p:a=\"2\" a=\"3\"", "updated along;"},
         {[&] { return c->UpdateAttribute(1, "5"); }, " a=\"long\" p:a=\"5\" a=\"3\"", "updated a5;"},
         {[&] { return c->UpdateAttribute(3, "5"); }, " a=\"long\" p:a=\"5\" a=\"3\"", "", resFE_INVALID_ARGUMENT},
-        {[&] { return c->UpdateAttribute("u", "b", "5"); }, " a=\"long\" p:a=\"5\" a=\"3\"", "", resFE_INVALID_ARGUMENT},
+        {[&] { return c->UpdateAttribute("u", "b", "5"); }, " a=\"long\" p:a=\"5\" a=\"3\"", "",
+         resFE_INVALID_ARGUMENT},
         {[&] { return c->DeleteAttribute(nullptr, "a"); }, " p:a=\"5\" a=\"3\"", "dropped a;"},
         {[&] { return c->DeleteAttribute(2); }, " p:a=\"5\" a=\"3\"", "", resFE_FAIL},
     };
@@ -142,12 +172,16 @@ TEST_F(CXmlElementTest, DeclaresNamespacesAsAsked)
     const SCase astCASES[] = {
         {"v", "q", eNSDECLARE_OPTIMIZE, eNSDECLPOS_CURRENT, pszUNCHANGED},
         // u is declared further up, but its prefix is taken in between.
-        {"u", "p", eNSDECLARE_OPTIMIZE, eNSDECLPOS_ROOT, "<p:r xmlns:p=\"u\" xmlns:p1=\"u\"><c xmlns:p=\"v\"><d/></c></p:r>"},
-        {"w", "q", eNSDECLARE_OPTIMIZE, eNSDECLPOS_PARENT, "<p:r xmlns:p=\"u\"><c xmlns:p=\"v\" xmlns:q=\"w\"><d/></c></p:r>"},
-        {"w", "p", eNSDECLARE_FORCE, eNSDECLPOS_CURRENT, "<p:r xmlns:p=\"u\"><c xmlns:p=\"v\"><d xmlns:p=\"w\"/></c></p:r>"},
+        {"u", "p", eNSDECLARE_OPTIMIZE, eNSDECLPOS_ROOT,
+         "<p:r xmlns:p=\"u\" xmlns:p1=\"u\"><c xmlns:p=\"v\"><d/></c></p:r>"},
+        {"w", "q", eNSDECLARE_OPTIMIZE, eNSDECLPOS_PARENT,
+         "<p:r xmlns:p=\"u\"><c xmlns:p=\"v\" xmlns:q=\"w\"><d/></c></p:r>"},
+        {"w", "p", eNSDECLARE_FORCE, eNSDECLPOS_CURRENT,
+         "<p:r xmlns:p=\"u\"><c xmlns:p=\"v\"><d xmlns:p=\"w\"/></c></p:r>"},
         {"w", "p", eNSDECLARE_CHECK_PREFIX, eNSDECLPOS_CURRENT, pszUNCHANGED, resFE_FAIL},
         {"v", "p", eNSDECLARE_CHECK_PREFIX, eNSDECLPOS_CURRENT, pszUNCHANGED},
-        {"w", "", eNSDECLARE_CHECK_PREFIX, eNSDECLPOS_CURRENT, "<p:r xmlns:p=\"u\"><c xmlns:p=\"v\"><d xmlns=\"w\"/></c></p:r>"},
+        {"w", "", eNSDECLARE_CHECK_PREFIX, eNSDECLPOS_CURRENT,
+         "<p:r xmlns:p=\"u\"><c xmlns:p=\"v\"><d xmlns=\"w\"/></c></p:r>"},
         {"http://www.w3.org/XML/1998/namespace", "x", eNSDECLARE_OPTIMIZE, eNSDECLPOS_CURRENT, pszUNCHANGED},
         {"w", "q", eNSDECLARE_FORCE, eNSDECLPOS_ROOT, pszUNCHANGED, resFE_INVALID_ARGUMENT},
         {"w", "q", eNSDECLARE_OPTIMIZE, eNSDECLPOS_NEW_ELEMENT, pszUNCHANGED, resFE_INVALID_ARGUMENT},
@@ -160,7 +194,8 @@ TEST_F(CXmlElementTest, DeclaresNamespacesAsAsked)
         CXmlElement* const c = Child("c");
         ASSERT_EQ(c->PrivateDeclareNamespace("v", "p", eNSDECLARE_FORCE, eNSDECLPOS_CURRENT), resS_OK);
         CXmlElement* const d = c->PrivateCreateElement(nullptr, "d", nullptr, eCREATE_LAST_CHILD);
-        EXPECT_EQ(d->PrivateDeclareNamespace(rstCase.pszUri, rstCase.pszPrefix, rstCase.eBehavior, rstCase.ePosition), rstCase.res);
+        EXPECT_EQ(d->PrivateDeclareNamespace(rstCase.pszUri, rstCase.pszPrefix, rstCase.eBehavior, rstCase.ePosition),
+                  rstCase.res);
         EXPECT_EQ(Text(), rstCase.pszTree);
     }
 }
@@ -199,7 +234,8 @@ TEST_F(CXmlElementTest, PlacesChildrenInTheirOrder)
     EXPECT_NE(create("z", g_astANY_ORDER), nullptr);
     EXPECT_NE(m_pRoot->SetChildElement("u", "p", "b", "1", astORDER, eNSDECLARE_OPTIMIZE, eNSDECLPOS_NONE), nullptr);
     EXPECT_NE(m_pRoot->SetChildElement("w", "p", "b", "2", astORDER, eNSDECLARE_OPTIMIZE, eNSDECLPOS_CURRENT), nullptr);
-    EXPECT_EQ(Text(), "<p:r xmlns:p=\"u\" xmlns:p1=\"w\"><p:a/><p:b>1</p:b><p:b/><p:x/><p:y/><p1:b>2</p1:b><p:c/><p:z/></p:r>");
+    EXPECT_EQ(Text(),
+              "<p:r xmlns:p=\"u\" xmlns:p1=\"w\"><p:a/><p:b>1</p:b><p:b/><p:x/><p:y/><p1:b>2</p1:b><p:c/><p:z/></p:r>");
 }
 
 TEST_F(CXmlElementTest, IsCopiedWithAllThatItNeeds)
@@ -207,14 +243,22 @@ TEST_F(CXmlElementTest, IsCopiedWithAllThatItNeeds)
     // The attribute's namespace is declared outside the source, that of d by default within it.
     CXmlElement* const c = Child("c");
     c->PrivateAppendAttribute("u", "a", "1", false);
-    CXmlElement* const d = c->PrivateCreateElement("v", nullptr, "d", "t", eCREATE_LAST_CHILD, eNSDECLARE_FORCE, eNSDECLPOS_NONE, false);
+    CXmlElement* const d =
+        c->PrivateCreateElement("v", nullptr, "d", "t", eCREATE_LAST_CHILD, eNSDECLARE_FORCE, eNSDECLPOS_NONE, false);
     ASSERT_NE(d, nullptr);
     ASSERT_EQ(Text(*c), "<c p:a=\"1\"><d xmlns=\"v\">t</d></c>");
 
-    struct SCase { ENsDeclarationBehavior eBehavior; ENsDeclarationPosition ePosition; const char* pszTree; };
+    struct SCase
+    {
+        ENsDeclarationBehavior eBehavior;
+        ENsDeclarationPosition ePosition;
+        const char* pszTree;
+    };
     constexpr SCase astCASES[] = {
-        {eNSDECLARE_FORCE, eNSDECLPOS_NEW_ELEMENT, "<p:s xmlns:p=\"w\" xmlns:p1=\"u\"><c p1:a=\"1\"><d xmlns=\"v\">t</d></c></p:s>"},
-        {eNSDECLARE_OPTIMIZE, eNSDECLPOS_NEW_ELEMENT, "<p:s xmlns:p=\"w\" xmlns:p1=\"u\"><c p1:a=\"1\"><d xmlns=\"v\">t</d></c></p:s>"},
+        {eNSDECLARE_FORCE, eNSDECLPOS_NEW_ELEMENT,
+         "<p:s xmlns:p=\"w\" xmlns:p1=\"u\"><c p1:a=\"1\"><d xmlns=\"v\">t</d></c></p:s>"},
+        {eNSDECLARE_OPTIMIZE, eNSDECLPOS_NEW_ELEMENT,
+         "<p:s xmlns:p=\"w\" xmlns:p1=\"u\"><c p1:a=\"1\"><d xmlns=\"v\">t</d></c></p:s>"},
     };
     for (const SCase& rstCase : astCASES)
     {

@@ -9,9 +9,15 @@ namespace
 
 TEST_F(XmlTreeTest, WriterLaysOutADocument)
 {
-    struct SCase { EEolMode eEol; const char* pszText; };
-    for (const SCase& rstCase : {SCase{eEOL_LF, "<?xml version=\"1.0\" encoding=\"UTF-8\" standalone=\"yes\"?>\n<a>\n\t<b>x</b>\n\t<c/>\n</a>\n"},
-                                 {eEOL_NONE, "<?xml version=\"1.0\" encoding=\"UTF-8\" standalone=\"yes\"?><a><b>x</b><c/></a>"}})
+    struct SCase
+    {
+        EEolMode eEol;
+        const char* pszText;
+    };
+    for (const SCase& rstCase :
+         {SCase{eEOL_LF,
+                "<?xml version=\"1.0\" encoding=\"UTF-8\" standalone=\"yes\"?>\n<a>\n\t<b>x</b>\n\t<c/>\n</a>\n"},
+          {eEOL_NONE, "<?xml version=\"1.0\" encoding=\"UTF-8\" standalone=\"yes\"?><a><b>x</b><c/></a>"}})
     {
         CEComPtr<IXmlGenericWriter> pWriter;
         ASSERT_EQ(pWriter.CreateInstance(CLSID_CXmlWriter), resS_OK);
@@ -34,7 +40,12 @@ TEST_F(XmlTreeTest, WriterLaysOutADocument)
 TEST_F(XmlTreeTest, WriterEscapesClosesAndRefuses)
 {
     using FStep = std::function<JxResult(IXmlGenericWriter&)>;
-    struct SCase { FStep step; const char* pszAdded; JxResult res = resS_OK; };
+    struct SCase
+    {
+        FStep step;
+        const char* pszAdded;
+        JxResult res = resS_OK;
+    };
     const SCase astCASES[] = {
         {[](auto& r) { return r.WriteValue("x"); }, "", resFE_FAIL},
         {[](auto& r) { return r.EndElement(false); }, "", resFE_FAIL},

@@ -16,7 +16,8 @@ namespace
 class CRecorder : public IXmlParserHandler
 {
 public:
-    void EvXmlParserHandlerStartElement(const char* pszName, const CXmlAttributes& rAttributes, size_t uByteIndex) override
+    void EvXmlParserHandlerStartElement(const char* pszName, const CXmlAttributes& rAttributes,
+                                        size_t uByteIndex) override
     {
         m_strHeard.append("<").append(pszName).append("@").append(std::to_string(uByteIndex));
         for (const SXmlAttribute& rstAttribute : rAttributes)
@@ -35,7 +36,10 @@ public:
     void EvXmlParserHandlerCharacterData(std::string_view text) override { m_strHeard.append("'").append(text); }
     void EvXmlParserHandlerComment(const char* pszText) override { m_strHeard.append("!").append(pszText); }
     void EvXmlParserHandlerDefault(std::string_view text) override { m_strHeard.append("?").append(text); }
-    void EvXmlParserHandlerSkippedContent(std::string_view content) override { m_strHeard.append("[").append(content).append("]"); }
+    void EvXmlParserHandlerSkippedContent(std::string_view content) override
+    {
+        m_strHeard.append("[").append(content).append("]");
+    }
 
     CXmlParser m_parser;
     std::string m_strHeard;
@@ -45,7 +49,12 @@ std::string ms_strTraced;
 
 TEST(CXmlParser, TellsWhatIsInTheText)
 {
-    struct SCase { const char* pszText; const char* pszHeard; JxResult res = resS_OK; };
+    struct SCase
+    {
+        const char* pszText;
+        const char* pszHeard;
+        JxResult res = resS_OK;
+    };
     constexpr SCase astCASES[] = {
         {"<a y='1' x='&#10;2'/>", "<a@0 y=1 x=\n2>a@21"},
         {"<p:a xmlns:p='u'>t</p:a>", "<p:a@0 xmlns:p=u't>p:a@18"},
@@ -75,7 +84,9 @@ TEST(CXmlParser, TracesWhereATextIsBroken)
     JxTraceRegisterNode(&g_stTraceRoot, &g_stFrameworkXml, "Xml");
     JxTraceEnableMaxLevels(9);
     ms_strTraced.clear();
-    const JxTraceOutputHandler pfnCollect = [](uint32_t, const void*, const char* pszLine, size_t) { ms_strTraced += pszLine; };
+    const JxTraceOutputHandler pfnCollect = [](uint32_t, const void*, const char* pszLine, size_t) {
+        ms_strTraced += pszLine;
+    };
     JxTraceAddOutputHandler(pfnCollect);
 
     CRecorder recorder;
@@ -84,7 +95,8 @@ TEST(CXmlParser, TracesWhereATextIsBroken)
     JxTraceRemoveOutputHandler(pfnCollect);
     JxTraceUnregisterNode(&g_stTraceRoot, &g_stFrameworkXml);
     FinalizeJxTrace();
-    EXPECT_NE(ms_strTraced.find("::Parse()-ERROR parsing at 2:1 \"unclosed token\"."), std::string::npos) << ms_strTraced;
+    EXPECT_NE(ms_strTraced.find("::Parse()-ERROR parsing at 2:1 \"unclosed token\"."), std::string::npos)
+        << ms_strTraced;
 }
 
 TEST(CXmlParser, EntitiesNeitherGrowNorReadFiles)

@@ -41,7 +41,11 @@ public:
 
 TEST(CXmlWriter, WritesADocument)
 {
-    struct SCase { EEolMode eEol; const char* pszEol; };
+    struct SCase
+    {
+        EEolMode eEol;
+        const char* pszEol;
+    };
     for (const SCase& rstCase : {SCase{eEOL_LF, "\n"}, {eEOL_CR, "\r"}, {eEOL_CRLF, "\r\n"}, {eEOL_NONE, ""}})
     {
         COutput output;
@@ -75,7 +79,11 @@ TEST(CXmlWriter, WritesADocument)
 
 TEST(CXmlWriter, AttributeValuesReadBackUnchangedOrAreRefused)
 {
-    struct SCase { const char* pszValue; bool bHeld = true; };
+    struct SCase
+    {
+        const char* pszValue;
+        bool bHeld = true;
+    };
     constexpr SCase astCASES[] = {
         {""},
         {"a<b>\"c\" & 'd' &#38;\ne\tf\rg\r\nh  "},

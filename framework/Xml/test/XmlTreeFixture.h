@@ -33,7 +33,10 @@ protected:
         std::string strText;
         JxTech::CEComPtr<JxTech::IXmlGenericWriter> pWriter;
         EXPECT_EQ(pWriter.CreateInstance(JxTech::CLSID_CXmlWriter), JxTech::resS_OK);
-        const auto output = [&](std::string_view text) { strText += text; return JxTech::resS_OK; };
+        const auto output = [&](std::string_view text) {
+            strText += text;
+            return JxTech::resS_OK;
+        };
         EXPECT_EQ(pWriter->StartDocument(output, "UTF-8", JxTech::eEOL_NONE, 0), JxTech::resS_OK);
         EXPECT_EQ(rElement.Serialize(*pWriter), JxTech::resS_OK);
         EXPECT_EQ(pWriter->EndDocument(), JxTech::resS_OK);

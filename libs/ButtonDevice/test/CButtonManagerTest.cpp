@@ -29,7 +29,8 @@ protected:
     // As if the time to the next stage had passed.
     void Expire()
     {
-        m_unit.With<CButtonManager>([](ITimerServiceMgr& rManager) { rManager.EvTimerServiceMgrAwaken(false, 0, nullptr); });
+        m_unit.With<CButtonManager>(
+            [](ITimerServiceMgr& rManager) { rManager.EvTimerServiceMgrAwaken(false, 0, nullptr); });
     }
     // What has been told since the last time; waits for so many.
     CStates TakeStates(size_t uCount)
@@ -62,16 +63,24 @@ private:
 
 TEST_F(CButtonManagerTest, TheLengthOfAHoldSaysWhatItsReleaseAsksFor)
 {
-    struct SCase { bool bPartialReset; unsigned uStages; CStates states; };
+    struct SCase
+    {
+        bool bPartialReset;
+        unsigned uStages;
+        CStates states;
+    };
     const SCase astCASES[] = {
-        {true, 0, {2, 1}}, {true, 1, {2, 4, 3}}, {true, 2, {2, 4, 6, 5}}, {true, 3, {2, 4, 6, 8, 7}}, {true, 4, {2, 4, 6, 8, 1}},
-        {false, 1, {2, 4, 3}}, {false, 2, {2, 4, 8, 7}}, {false, 3, {2, 4, 8, 1}},
+        {true, 0, {2, 1}},          {true, 1, {2, 4, 3}},  {true, 2, {2, 4, 6, 5}},  {true, 3, {2, 4, 6, 8, 7}},
+        {true, 4, {2, 4, 6, 8, 1}}, {false, 1, {2, 4, 3}}, {false, 2, {2, 4, 8, 7}}, {false, 3, {2, 4, 8, 1}},
     };
     m_unit.Start();
     for (const SCase& rstCase : astCASES)
     {
         SCOPED_TRACE(testing::Message() << rstCase.bPartialReset << rstCase.uStages);
-        m_unit.With<CButtonManager>([&](CButtonManager& rManager) { rManager.Stop(); rManager.Start(rstCase.bPartialReset); });
+        m_unit.With<CButtonManager>([&](CButtonManager& rManager) {
+            rManager.Stop();
+            rManager.Start(rstCase.bPartialReset);
+        });
         Write("on");
         EXPECT_EQ(CStates{2}, TakeStates(1));
         Write("on"); // Nothing new.
@@ -93,7 +102,13 @@ TEST_F(CButtonManagerTest, TheFirstStageComesByItself)
 
 TEST_F(CButtonManagerTest, HeldAtBootItAsksForTheFactorySettings)
 {
-    struct SCase { const char* pszState; const char* pszOthers; CStates states; bool bFactorySettings; };
+    struct SCase
+    {
+        const char* pszState;
+        const char* pszOthers;
+        CStates states;
+        bool bFactorySettings;
+    };
     const SCase astCASES[] = {
         {"on", "boot_state=on\npoll=enable\n", {7, 7}, true},
         {"on", "boot_state=on\n", {7, 7}, true},

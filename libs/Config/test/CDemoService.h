@@ -66,11 +66,14 @@ public:
             rvecLines[rvecLines.GetSize() - 1]->AddParam("Name", m_peers.GetRowAt(u)->m_Name.Get());
         }
     }
-    void ExportCommands(CVector<CVornConfigCommandId>& rvecLines) override { rvecLines.Append(CVornConfigCommandId::Command("Demo", "Apply")); }
+    void ExportCommands(CVector<CVornConfigCommandId>& rvecLines) override
+    {
+        rvecLines.Append(CVornConfigCommandId::Command("Demo", "Apply"));
+    }
 
 private:
-    JxResult ValidateScalar(SUnalignedUInt16 uScalar, const CMixValue&, CMixValue& rNew, CVornConfigRequestInfo& rReply, bool bRegistering,
-                            bool) override
+    JxResult ValidateScalar(SUnalignedUInt16 uScalar, const CMixValue&, CMixValue& rNew, CVornConfigRequestInfo& rReply,
+                            bool bRegistering, bool) override
     {
         if (uScalar == DemoLevel && rNew.GetInt32() == 13)
         {
@@ -87,8 +90,8 @@ private:
         }
         return resS_OK;
     }
-    JxResult ValidateColumnar(SUnalignedUInt16, const CMixKey&, SUnalignedUInt16 uColumnar, const CMixValue&, CMixValue& rNew,
-                              CVornConfigRequestInfo& rReply, bool bRegistering, bool) override
+    JxResult ValidateColumnar(SUnalignedUInt16, const CMixKey&, SUnalignedUInt16 uColumnar, const CMixValue&,
+                              CMixValue& rNew, CVornConfigRequestInfo& rReply, bool bRegistering, bool) override
     {
         if (uColumnar == DemoPeersDelete && !rReply.m_bValidateOnly && rNew.GetInt32() != 0)
         {
@@ -129,11 +132,16 @@ protected:
     CDemoTest()
     {
         EXPECT_EQ(CMixInitializer::Initialize(g_stDemoMib), resS_OK);
-        EXPECT_EQ(CMixManager::Instance()->Initialize(CEComPtr<IEComUnknown>::Attach(m_model.GetThread()->GetIEComUnknown()).Get()), resS_OK);
+        EXPECT_EQ(CMixManager::Instance()->Initialize(
+                      CEComPtr<IEComUnknown>::Attach(m_model.GetThread()->GetIEComUnknown()).Get()),
+                  resS_OK);
         GetEventDispatcher<CUsersConfigEventDispatcher>().SetUserAccessRightsS({});
-        GetEventDispatcher<CUsersConfigEventDispatcher>().SetUserAccessRight("admin", true, IUsersConfigEvents::eRIGHTS_READ_WRITE);
-        GetEventDispatcher<CUsersConfigEventDispatcher>().SetUserAccessRight("admin", false, IUsersConfigEvents::eRIGHTS_READ_WRITE);
-        GetEventDispatcher<CUsersConfigEventDispatcher>().SetUserAccessRight("guest", false, IUsersConfigEvents::eRIGHTS_READ);
+        GetEventDispatcher<CUsersConfigEventDispatcher>().SetUserAccessRight("admin", true,
+                                                                             IUsersConfigEvents::eRIGHTS_READ_WRITE);
+        GetEventDispatcher<CUsersConfigEventDispatcher>().SetUserAccessRight("admin", false,
+                                                                             IUsersConfigEvents::eRIGHTS_READ_WRITE);
+        GetEventDispatcher<CUsersConfigEventDispatcher>().SetUserAccessRight("guest", false,
+                                                                             IUsersConfigEvents::eRIGHTS_READ);
     }
     ~CDemoTest() override
     {
@@ -186,7 +194,8 @@ protected:
         return m_reply.m_strKey.CStr();
     }
     // What is read, as text; else the key of the reply.
-    std::string Request(const CVornConfigObjectId& rObject, const char* pszArguments = "", const char* pszUser = "admin")
+    std::string Request(const CVornConfigObjectId& rObject, const char* pszArguments = "",
+                        const char* pszUser = "admin")
     {
         CMixValue value;
         m_reply = {};

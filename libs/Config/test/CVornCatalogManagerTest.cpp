@@ -22,7 +22,9 @@ protected:
     static std::string Text(const char* pszKey, CVornMsgArguments arguments)
     {
         CVornCatalogManager& rManager = *CVornCatalogManager::Instance();
-        return rManager.GetMessageDisplayText("CP_Words", "Words", {pszKey, 1, eSEV_INFO}, eSTORAGE_ENTITY_COMPONENTS, arguments).CStr();
+        return rManager
+            .GetMessageDisplayText("CP_Words", "Words", {pszKey, 1, eSEV_INFO}, eSTORAGE_ENTITY_COMPONENTS, arguments)
+            .CStr();
     }
 
     CBoardCopy m_board;
@@ -37,13 +39,15 @@ TEST_F(CVornCatalogManagerTest, PutsArgumentsWhereTheTextWantsThem)
     CVornCatalogManager& rManager = *CVornCatalogManager::Instance();
     EXPECT_STREQ(rManager.GetUiDisplayText("CP_Words", "Words", 5, eSTORAGE_ENTITY_COMPONENTS).CStr(), "five = 5");
     EXPECT_STREQ(rManager.GetUiDisplayText("CP_Words", "Words", 6, eSTORAGE_ENTITY_COMPONENTS).CStr(), "6");
-    EXPECT_STREQ(rManager.GetConfigObjDisplayName("CP_None", "None", "Object", eSTORAGE_ENTITY_COMPONENTS).CStr(), "Object");
+    EXPECT_STREQ(rManager.GetConfigObjDisplayName("CP_None", "None", "Object", eSTORAGE_ENTITY_COMPONENTS).CStr(),
+                 "Object");
 }
 
 TEST_F(CVornCatalogManagerTest, SendsMessagesToSyslog)
 {
     std::string strLine;
-    NlmCoreRegisterSyslogHanlder([](void* pOpaque, std::string_view line) { *static_cast<std::string*>(pOpaque) = line; }, &strLine);
+    NlmCoreRegisterSyslogHanlder(
+        [](void* pOpaque, std::string_view line) { *static_cast<std::string*>(pOpaque) = line; }, &strLine);
     VornSendMessage("CP_Words", eSTORAGE_ENTITY_COMPONENTS, 7, "Words", {"Two", 110, eSEV_ERROR}, {"%n", 1u});
     NlmCoreRegisterSyslogHanlder(nullptr, nullptr);
     EXPECT_NE(strLine.find("7-Words & more: 110-%n has 1%, %x"), std::string::npos) << strLine;

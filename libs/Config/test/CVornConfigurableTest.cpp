@@ -29,7 +29,8 @@ TEST_F(CVornConfigurableTest, KeepsItsSettingsOverARestart)
     Restart();
     EXPECT_EQ(Request({"Demo", "Name", {}, {}}), strOddText);
     EXPECT_EQ(Request({"Demo", "Mode", {}, {}}), "Off");
-    EXPECT_EQ(Request({"Demo", "Peers", {}, {}}), "[[Name Address Port Password Delete] [first one 10.0.0.1 5060  noOp]]");
+    EXPECT_EQ(Request({"Demo", "Peers", {}, {}}),
+              "[[Name Address Port Password Delete] [first one 10.0.0.1 5060  noOp]]");
     EXPECT_EQ(m_pSupplier->m_uDeletions, 0u);
     EXPECT_EQ(Request({"Demo", "Lines", {}, {}}), "[[Line Gain] [Phone1 0] [Phone2 -3]]");
     EXPECT_EQ(Request({"Demo", "MinSeverity", {}, {}}), "Error");
@@ -47,7 +48,8 @@ TEST_F(CVornConfigurableTest, KeepsRowsWithLongNames)
 TEST_F(CVornConfigurableTest, BeginsWithTheProfileUntilSomethingIsChanged)
 {
     std::filesystem::create_directories(RootedPath("/vorn/persistent/profile/DefaultSettings"));
-    m_board.Write("/vorn/persistent/profile/DefaultSettings/application.mds", R"(<JX_ProfileFile PrivateEnterpriseNumber="4711">
+    m_board.Write("/vorn/persistent/profile/DefaultSettings/application.mds",
+                  R"(<JX_ProfileFile PrivateEnterpriseNumber="4711">
   <Service Name="Demo">
     <Default Name="Level" Value="12"/>
     <Scalar Name="Name" Value="from the profile"/>
@@ -73,7 +75,8 @@ TEST_F(CVornConfigurableTest, BeginsWithTheProfileUntilSomethingIsChanged)
 
     EXPECT_EQ(Request({"Demo", "Peers", szMIX_PRIMITIVE_DELETEALLROWS, {}}), "0");
     Restart();
-    EXPECT_EQ(Request({"Demo", "Peers", {}, {}}), "[[Name Address Port Password Delete]]") << "What was deleted does not come back";
+    EXPECT_EQ(Request({"Demo", "Peers", {}, {}}), "[[Name Address Port Password Delete]]")
+        << "What was deleted does not come back";
 }
 
 TEST_F(CVornConfigurableTest, SurvivesABrokenFile)
@@ -96,7 +99,9 @@ TEST_F(CVornConfigurableTest, SurvivesABrokenFile)
 TEST_F(CVornConfigurableTest, LeavesOutWhatItDoesNotKnowAnyMore)
 {
     std::filesystem::create_directories(RootedPath("/vorn/persistent/Services/Demo/var"));
-    m_board.Write(szFILE, R"(<JX_Config_File><Scalar Name="Gone" Value="1"/><Scalar Name="Level" Value="99"/><Scalar Name="Absent" Value="kept"/>
+    m_board.Write(
+        szFILE,
+        R"(<JX_Config_File><Scalar Name="Gone" Value="1"/><Scalar Name="Level" Value="99"/><Scalar Name="Absent" Value="kept"/>
 <Table Name="Gone"><Row Key="1"><Cell Name="X" Value="1"/></Row></Table><Table Name="Peers"><Row Key="300.1"/><Row Key="1.98"/></Table>
 <Scalar Name="Name" Value="here"/></JX_Config_File>)");
     Start();
@@ -105,7 +110,8 @@ TEST_F(CVornConfigurableTest, LeavesOutWhatItDoesNotKnowAnyMore)
     EXPECT_EQ(Request({"Demo", "Peers", {}, {}}), "[[Name Address Port Password Delete] [b  5060  noOp]]");
     Set({"Demo", "Name", {}, {}}, "changed");
     Stop();
-    EXPECT_NE(m_board.Read(szFILE).find(R"(Name="Absent" Value="kept")"), std::string::npos) << "Its service may come back";
+    EXPECT_NE(m_board.Read(szFILE).find(R"(Name="Absent" Value="kept")"), std::string::npos)
+        << "Its service may come back";
 }
 
 TEST_F(CVornConfigurableTest, TakesImportsAndResetsAtTheNextStart)
@@ -148,14 +154,20 @@ TEST_F(CVornConfigurableTest, SavesChangesWhileItRuns)
         CTimer::ms_semWait.Wait(5);
     }
     EXPECT_NE(m_board.Read(szFILE).find("not lost"), std::string::npos);
-    EXPECT_EQ(std::filesystem::status(RootedPath(szFILE)).permissions(), std::filesystem::perms::owner_read | std::filesystem::perms::owner_write)
+    EXPECT_EQ(std::filesystem::status(RootedPath(szFILE)).permissions(),
+              std::filesystem::perms::owner_read | std::filesystem::perms::owner_write)
         << "It holds passwords";
     CPersistenceManager::ms_uQuietMs = uQuietMs;
 }
 
 TEST_F(CVornConfigurableTest, AnswersEachFaultByItsName)
 {
-    struct SCase { CVornConfigObjectId m_object; const char* m_pszValue; const char* m_pszReply; };
+    struct SCase
+    {
+        CVornConfigObjectId m_object;
+        const char* m_pszValue;
+        const char* m_pszReply;
+    };
     const SCase astCASES[] = {
         {{"Demo", "Level", {}, {}}, "12x", "CsbErrSyntax"},
         {{"Demo", "Level", {}, {}}, "", "CsbErrSyntax"},
@@ -175,11 +187,13 @@ TEST_F(CVornConfigurableTest, AnswersEachFaultByItsName)
     Start();
     for (const SCase& rstCase : astCASES)
     {
-        EXPECT_EQ(Set(rstCase.m_object, rstCase.m_pszValue), rstCase.m_pszReply) << rstCase.m_object.m_strObject.CStr() << rstCase.m_pszValue;
+        EXPECT_EQ(Set(rstCase.m_object, rstCase.m_pszValue), rstCase.m_pszReply)
+            << rstCase.m_object.m_strObject.CStr() << rstCase.m_pszValue;
     }
     EXPECT_EQ(Request({"Demo", "AddPeer", {}, {}}, "Port=1"), "CsbErrSyntax");
     EXPECT_EQ(Request({"Demo", "Level", {}, {}}, "15"), "CsbErrSyntax") << "No answer as if it were written";
-    EXPECT_EQ(Request({"Demo", "AddPeer", szMIX_PRIMITIVE_DELETEALLROWS, {}}, "Name=a"), "CsbErrNotFound") << "A command has no rows, and does not run";
+    EXPECT_EQ(Request({"Demo", "AddPeer", szMIX_PRIMITIVE_DELETEALLROWS, {}}, "Name=a"), "CsbErrNotFound")
+        << "A command has no rows, and does not run";
     EXPECT_EQ(Request({"Demo", "AddPeer", {}, {}}, "Name=a Port=70000"), "CsbErrRange");
     EXPECT_EQ(Request({"Demo", "Lines", szMIX_PRIMITIVE_DELETEALLROWS, {}}), "CsbErrFailed");
 }
@@ -229,7 +243,13 @@ TEST_F(CVornConfigurableTest, ChangesNothingWhenItOnlyValidates)
 TEST_F(CVornConfigurableTest, LetsEverybodyDoWhatHisRightsAllow)
 {
     Start();
-    struct SCase { const char* m_pszUser; const char* m_pszReadName; const char* m_pszReadSecret; const char* m_pszWriteName; };
+    struct SCase
+    {
+        const char* m_pszUser;
+        const char* m_pszReadName;
+        const char* m_pszReadSecret;
+        const char* m_pszWriteName;
+    };
     constexpr SCase astCASES[] = {
         {"admin", "default", "", "CsbOkWritten"},
         {"guest", "default", "CsbErrWriteForbidden", "CsbErrWriteForbidden"},
@@ -239,9 +259,11 @@ TEST_F(CVornConfigurableTest, LetsEverybodyDoWhatHisRightsAllow)
     for (const SCase& rstCase : astCASES)
     {
         EXPECT_EQ(Request({"Demo", "Name", {}, {}}, "", rstCase.m_pszUser), rstCase.m_pszReadName) << rstCase.m_pszUser;
-        EXPECT_EQ(Request({"Demo", "Secret", {}, {}}, "", rstCase.m_pszUser), rstCase.m_pszReadSecret) << rstCase.m_pszUser;
+        EXPECT_EQ(Request({"Demo", "Secret", {}, {}}, "", rstCase.m_pszUser), rstCase.m_pszReadSecret)
+            << rstCase.m_pszUser;
         EXPECT_TRUE(m_reply.m_bSecret);
-        EXPECT_EQ(Set({"Demo", "Name", {}, {}}, "default", rstCase.m_pszUser), rstCase.m_pszWriteName) << rstCase.m_pszUser;
+        EXPECT_EQ(Set({"Demo", "Name", {}, {}}, "default", rstCase.m_pszUser), rstCase.m_pszWriteName)
+            << rstCase.m_pszUser;
     }
     EXPECT_EQ(Request({"Demo", "Peers", {}, {}}, "", "guest"), "[[Name Address Port Delete]]");
     EXPECT_EQ(Request({"Demo", "AddPeer", {}, {}}, "Name=a", "guest"), "CsbErrWriteForbidden");
@@ -250,7 +272,8 @@ TEST_F(CVornConfigurableTest, LetsEverybodyDoWhatHisRightsAllow)
 
 TEST_F(CVornConfigurableTest, IsLockedForAllButOne)
 {
-    GetEventDispatcher<CUsersConfigEventDispatcher>().SetUserAccessRight("other", false, IUsersConfigEvents::eRIGHTS_READ_WRITE);
+    GetEventDispatcher<CUsersConfigEventDispatcher>().SetUserAccessRight("other", false,
+                                                                         IUsersConfigEvents::eRIGHTS_READ_WRITE);
     Start();
     EXPECT_EQ(Request({"Demo", "LockConfig", {}, {}}), "0");
     EXPECT_EQ(Set({"Demo", "Name", {}, {}}, "a"), "CsbOkWritten");
@@ -266,7 +289,10 @@ TEST_F(CVornConfigurableTest, AnswersEveryLockAndUnlock)
     struct SAsker final : IVornConfigCallbackCtrl
     {
         void EvConfigLockResult(uint16_t uService, bool bSuccess) override { Note(bSuccess ? "locked" : "not locked"); }
-        void EvConfigUnlockResult(uint16_t uService, bool bSuccess) override { Note(bSuccess ? "unlocked" : "not unlocked"); }
+        void EvConfigUnlockResult(uint16_t uService, bool bSuccess) override
+        {
+            Note(bSuccess ? "unlocked" : "not unlocked");
+        }
         void Note(const char* pszWhat)
         {
             m_strLog += pszWhat + std::string(". ");
@@ -297,7 +323,8 @@ TEST_F(CVornConfigurableTest, AnswersEveryLockAndUnlock)
 TEST_F(CVornConfigurableTest, TellsTheOperatorWhatIsSevereEnoughWhileItRuns)
 {
     std::string strLines;
-    NlmCoreRegisterSyslogHanlder([](void* pOpaque, std::string_view line) { *static_cast<std::string*>(pOpaque) += line; }, &strLines);
+    NlmCoreRegisterSyslogHanlder(
+        [](void* pOpaque, std::string_view line) { *static_cast<std::string*>(pOpaque) += line; }, &strLines);
     Start();
     Set({"Demo", "MinSeverity", {}, {}}, "Error");
     m_pService->Notify({"Severe", 1, eSEV_ERROR});
@@ -330,7 +357,8 @@ std::string Export(const char* pszUser, bool bAll)
         strText += rObject.m_strObject.CStr();
         strText += rObject.m_strKey.IsEmpty() ? "" : "[" + std::string(rObject.m_strKey) + "]";
         strText += rObject.m_strColumn.IsEmpty() ? "" : "." + std::string(rObject.m_strColumn);
-        strText += (rLine.GetKind() == CVornConfigCommandId::EKind::eASSIGNMENT ? "=" : " ") + std::string(rLine.GetText()) + "\n";
+        strText += (rLine.GetKind() == CVornConfigCommandId::EKind::eASSIGNMENT ? "=" : " ") +
+                   std::string(rLine.GetText()) + "\n";
     }
     return strText;
 }
@@ -371,7 +399,8 @@ TEST_F(CVornConfigurableTest, TakesBackWhatItHasExported)
     {
         if (rLine.GetKind() == CVornConfigCommandId::EKind::eASSIGNMENT)
         {
-            EXPECT_EQ(Set(rLine.GetObject(), rLine.GetText().CStr()), "CsbOkWritten") << rLine.GetObject().m_strKey.CStr();
+            EXPECT_EQ(Set(rLine.GetObject(), rLine.GetText().CStr()), "CsbOkWritten")
+                << rLine.GetObject().m_strKey.CStr();
         }
         else
         {

@@ -20,17 +20,19 @@ public:
         rValue.SetInt32(42); // Of another type than the object.
         return resS_OK;
     }
-    JxResult SetScalarValue(SUnalignedUInt16, const CMixValue&, bool bRegistering, bool, CVornConfigRequestInfo*) override
+    JxResult SetScalarValue(SUnalignedUInt16, const CMixValue&, bool bRegistering, bool,
+                            CVornConfigRequestInfo*) override
     {
         return bRegistering ? resS_OK : resFE_MIX_WRITE_FORBIDDEN;
     }
-    JxResult GetColumnarValue(SUnalignedUInt16, const CMixValue& rRow, SUnalignedUInt16 uColumnar, CMixValue& rValue) override
+    JxResult GetColumnarValue(SUnalignedUInt16, const CMixValue& rRow, SUnalignedUInt16 uColumnar,
+                              CMixValue& rValue) override
     {
         rValue.SetText(uColumnar == DemoCallsHangup ? "0" : "peer" + std::to_string(rRow.GetUInt32()));
         return resS_OK;
     }
-    JxResult SetColumnarValue(SUnalignedUInt16, const CMixValue& rRow, SUnalignedUInt16 uColumnar, const CMixValue&, bool bRegistering, bool,
-                              CVornConfigRequestInfo* pReply) override
+    JxResult SetColumnarValue(SUnalignedUInt16, const CMixValue& rRow, SUnalignedUInt16 uColumnar, const CMixValue&,
+                              bool bRegistering, bool, CVornConfigRequestInfo* pReply) override
     {
         if (!bRegistering && uColumnar == DemoCallsHangup)
         {
@@ -43,8 +45,14 @@ public:
 
     JxResult GetFirstRowKey(CMixKey& rKey, bool& rbEnd) override { return Answer(1, rKey, rbEnd); }
     JxResult GetLastRowKey(CMixKey& rKey, bool& rbEnd) override { return Answer(5, rKey, rbEnd); }
-    JxResult GetNextRowKey(CMixKey& rKey, bool& rbEnd) override { return Answer(std::as_const(rKey)[0]->GetUInt32() + 2, rKey, rbEnd); }
-    JxResult GetPreviousRowKey(CMixKey& rKey, bool& rbEnd) override { return Answer(std::as_const(rKey)[0]->GetUInt32() - 2, rKey, rbEnd); }
+    JxResult GetNextRowKey(CMixKey& rKey, bool& rbEnd) override
+    {
+        return Answer(std::as_const(rKey)[0]->GetUInt32() + 2, rKey, rbEnd);
+    }
+    JxResult GetPreviousRowKey(CMixKey& rKey, bool& rbEnd) override
+    {
+        return Answer(std::as_const(rKey)[0]->GetUInt32() - 2, rKey, rbEnd);
+    }
     JxResult GetRowExistence(const CMixKey& rKey, bool& rbExists) override
     {
         rbExists = rKey[0]->GetUInt32() <= 5 && rKey[0]->GetUInt32() % 2 == 1;
@@ -57,7 +65,10 @@ public:
     }
 
     void EvScalarModified(SUnalignedUInt16) override {}
-    void EvColumnarModified(SUnalignedUInt16, const CMixKey* pKey, SUnalignedUInt16) override { Note("changed", *(*pKey)[0]); }
+    void EvColumnarModified(SUnalignedUInt16, const CMixKey* pKey, SUnalignedUInt16) override
+    {
+        Note("changed", *(*pKey)[0]);
+    }
     void EvRowDeleted(SUnalignedUInt16, const CMixKey* pKey) override { Note("deleted", *(*pKey)[0]); }
     void EvRowInserted(SUnalignedUInt16, const CMixKey* pKey) override { Note("inserted", *(*pKey)[0]); }
 
@@ -77,7 +88,10 @@ private:
         }
         return resS_OK;
     }
-    void Note(const char* pszWhat, const CMixValue& rRow) { m_strLog += std::string(pszWhat) + " " + std::to_string(rRow.GetUInt32()) + ", "; }
+    void Note(const char* pszWhat, const CMixValue& rRow)
+    {
+        m_strLog += std::string(pszWhat) + " " + std::to_string(rRow.GetUInt32()) + ", ";
+    }
 
     std::string m_strLog;
 };
@@ -119,7 +133,8 @@ TEST_F(CVornMixStubsTest, ScalarIsAskedForEachTime)
 TEST_F(CVornMixStubsTest, TableKeepsSortedRows)
 {
     CVornMixTableStub& rCalls = m_pStatus->m_calls;
-    ASSERT_EQ(rCalls.Initialize(DemoCalls, m_pStatus.get(), m_pStatus.get(), {Row(7), Row(3)}, {DemoCallsHangup}), resS_OK);
+    ASSERT_EQ(rCalls.Initialize(DemoCalls, m_pStatus.get(), m_pStatus.get(), {Row(7), Row(3)}, {DemoCallsHangup}),
+              resS_OK);
     EXPECT_EQ(rCalls.AddRow(Row(5)), resS_OK);
     EXPECT_EQ(rCalls.AddRow(Row(5)), resFE_MIX_DUPLICATE_ROW);
     EXPECT_EQ(rCalls.DeleteRow(Row(4)), resFE_MIX_ENTRY_NOT_FOUND);
@@ -143,7 +158,8 @@ TEST_F(CVornMixStubsTest, TableKeepsSortedRows)
 
 TEST_F(CVornMixStubsTest, StatusTableKeepsNothing)
 {
-    ASSERT_EQ(m_pStatus->m_sessions.Initialize(DemoSessions, m_pStatus.get(), m_pStatus.get(), m_pStatus.get()), resS_OK);
+    ASSERT_EQ(m_pStatus->m_sessions.Initialize(DemoSessions, m_pStatus.get(), m_pStatus.get(), m_pStatus.get()),
+              resS_OK);
     EXPECT_EQ(Request({"Demo", "Sessions", {}, {}}), "[[Index Peer] [1 peer1] [3 peer3] [5 peer5]]");
     EXPECT_EQ(Request({"Demo", "Sessions", "Peer", "Index=3"}), "peer3");
     EXPECT_EQ(Request({"Demo", "Sessions", "Peer", "Index=4"}), "CsbErrNotFound");

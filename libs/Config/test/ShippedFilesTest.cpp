@@ -27,10 +27,12 @@ TEST(ShippedFiles, ProfileFitsTheModel)
 TEST(ShippedFiles, CatalogHasTheWordsOfTheConfigurationItself)
 {
     const CBoardCopy board;
-    for (const SVornMsgInfo& rstMessage : {ms_stOK_WRITTEN, ms_stOK_EXECUTED, ms_stERR_FAILED, ms_stERR_SYNTAX, ms_stERR_RANGE, ms_stERR_NOT_FOUND,
-                                           ms_stERR_WRITE_FORBIDDEN, ms_stERR_LOCKED, ms_stCONFIG_FILE_BROKEN, ms_stCONFIG_NOT_SAVED})
+    for (const SVornMsgInfo& rstMessage :
+         {ms_stOK_WRITTEN, ms_stOK_EXECUTED, ms_stERR_FAILED, ms_stERR_SYNTAX, ms_stERR_RANGE, ms_stERR_NOT_FOUND,
+          ms_stERR_WRITE_FORBIDDEN, ms_stERR_LOCKED, ms_stCONFIG_FILE_BROKEN, ms_stCONFIG_NOT_SAVED})
     {
-        const CString strText = CVornCatalogManager::Instance()->GetMessageDisplayText("CP_None", "None", rstMessage, eSTORAGE_ENTITY_COMPONENTS);
+        const CString strText = CVornCatalogManager::Instance()->GetMessageDisplayText("CP_None", "None", rstMessage,
+                                                                                       eSTORAGE_ENTITY_COMPONENTS);
         EXPECT_FALSE(strText == rstMessage.m_pszKey) << rstMessage.m_pszKey;
     }
 }

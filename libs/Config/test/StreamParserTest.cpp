@@ -19,7 +19,10 @@ protected:
         close(m_anPipe[1]);
         m_values.Clear();
     }
-    void Write(const std::string& rstrText) { EXPECT_EQ(write(m_anPipe[1], rstrText.data(), rstrText.size()), static_cast<ssize_t>(rstrText.size())); }
+    void Write(const std::string& rstrText)
+    {
+        EXPECT_EQ(write(m_anPipe[1], rstrText.data(), rstrText.size()), static_cast<ssize_t>(rstrText.size()));
+    }
     template <typename T>
     T Take()
     {
@@ -35,7 +38,8 @@ protected:
 
 TEST_F(StreamParser, ReadsEveryKindOfValue)
 {
-    Write("  ev_1 ( -12, 200u8,\t-5s64, 7u, 1.5e-3, .5, \"say \"\"#)\"\"\", {0aFF}, {} ) # comment \"\n" "next()\n");
+    Write("  ev_1 ( -12, 200u8,\t-5s64, 7u, 1.5e-3, .5, \"say \"\"#)\"\"\", {0aFF}, {} ) # comment \"\n"
+          "next()\n");
     ASSERT_TRUE(mpParse(m_anPipe[0], m_strName, m_values));
     EXPECT_STREQ(m_strName.CStr(), "ev_1");
     EXPECT_EQ(Take<int32_t>(), -12);
@@ -59,8 +63,9 @@ TEST_F(StreamParser, ReadsEveryKindOfValue)
 
 TEST_F(StreamParser, RefusesWhatIsWrongAndGoesOn)
 {
-    for (const char* pszLine : {"", "name", "1name()", "a(", "a(1", "a(1,)", "a(,1)", "a(1 2)", "a() b", "a(256u8)", "a(-1u)", "a(2147483648)", "a(1s9)",
-                                "a(\"open)", "a({0})", "a({0g})", "a(--1)", "a(1.2.3)", "a(-)", "a(1, x)"})
+    for (const char* pszLine : {"",       "name",    "1name()",  "a(",       "a(1",           "a(1,)",  "a(,1)",
+                                "a(1 2)", "a() b",   "a(256u8)", "a(-1u)",   "a(2147483648)", "a(1s9)", "a(\"open)",
+                                "a({0})", "a({0g})", "a(--1)",   "a(1.2.3)", "a(-)",          "a(1, x)"})
     {
         Write(std::string(pszLine) + "\nnext(1)\n");
         EXPECT_FALSE(mpParse(m_anPipe[0], m_strName, m_values)) << pszLine;

@@ -8,7 +8,14 @@ namespace JxTech
 
 TEST(Validators, AddressWithPrefixLength)
 {
-    struct SCase { const char* m_pszText; bool m_bNetwork; bool m_bBroadcast; int m_nFamily; bool m_bValid; };
+    struct SCase
+    {
+        const char* m_pszText;
+        bool m_bNetwork;
+        bool m_bBroadcast;
+        int m_nFamily;
+        bool m_bValid;
+    };
     constexpr SCase astCASES[] = {
         {"10.0.0.1/8", false, false, nFAMILY_INET, true},
         {" 10.0.0.1 ", false, false, nFAMILY_INET, true},
@@ -34,14 +41,19 @@ TEST(Validators, AddressWithPrefixLength)
     };
     for (const SCase& rstCase : astCASES)
     {
-        EXPECT_EQ(ValidateIpAddrMask(rstCase.m_pszText, rstCase.m_bNetwork, rstCase.m_bBroadcast, rstCase.m_nFamily), rstCase.m_bValid)
+        EXPECT_EQ(ValidateIpAddrMask(rstCase.m_pszText, rstCase.m_bNetwork, rstCase.m_bBroadcast, rstCase.m_nFamily),
+                  rstCase.m_bValid)
             << rstCase.m_pszText << " " << rstCase.m_nFamily;
     }
 
     CSocketAddr address;
     uint8_t uPrefix = 0;
-    for (const auto& [pszText, uExpected] : {std::pair("10.1.1.1", 8), {"172.16.0.1", 16}, {"192.168.0.1", 24},
-                                             {"224.0.0.1", 4}, {"fe80::1", 64}, {"10.1.1.1/30", 30}})
+    for (const auto& [pszText, uExpected] : {std::pair("10.1.1.1", 8),
+                                             {"172.16.0.1", 16},
+                                             {"192.168.0.1", 24},
+                                             {"224.0.0.1", 4},
+                                             {"fe80::1", 64},
+                                             {"10.1.1.1/30", 30}})
     {
         EXPECT_TRUE(ExtractIpAddrMask(pszText, address, uPrefix));
         EXPECT_EQ(uPrefix, uExpected) << pszText;
@@ -50,7 +62,14 @@ TEST(Validators, AddressWithPrefixLength)
 
 TEST(Validators, HostAndPort)
 {
-    struct SCase { const char* m_pszText; bool m_bBrackets; const char* m_pszHost; const char* m_pszPort; bool m_bValid; };
+    struct SCase
+    {
+        const char* m_pszText;
+        bool m_bBrackets;
+        const char* m_pszHost;
+        const char* m_pszPort;
+        bool m_bValid;
+    };
     constexpr SCase astCASES[] = {
         {"sip.example.com", true, "sip.example.com", "", true},
         {"sip.example.com:5060", true, "sip.example.com", "5060", true},
@@ -74,7 +93,8 @@ TEST(Validators, HostAndPort)
         EXPECT_TRUE(ExtractIpHostNamePort(strHost, strHost, strPort, rstCase.m_bBrackets));
         EXPECT_STREQ(strHost.CStr(), rstCase.m_pszHost);
         EXPECT_STREQ(strPort.CStr(), rstCase.m_pszPort);
-        EXPECT_EQ(ValidateIpHostNamePort(rstCase.m_pszText, rstCase.m_bBrackets, false), rstCase.m_bValid) << rstCase.m_pszText;
+        EXPECT_EQ(ValidateIpHostNamePort(rstCase.m_pszText, rstCase.m_bBrackets, false), rstCase.m_bValid)
+            << rstCase.m_pszText;
     }
     EXPECT_TRUE(ValidateIpHostNamePort("host:80/a?b=[1]", true, true));
     EXPECT_FALSE(ValidateIpHostNamePort("host:80/a b", true, true));

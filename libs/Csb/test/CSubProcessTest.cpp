@@ -48,7 +48,8 @@ TEST(CSynchronousCommand, InheritsNeitherDescriptorsNorBlockedSignals)
     sigfillset(&all);
     pthread_sigmask(SIG_BLOCK, &all, &before);
     const int nFd = dup(STDERR_FILENO);
-    CSynchronousCommand command("sh", {"-c", "grep -q 'SigBlk:.0*$' /proc/self/status && test ! -e /proc/$$/fd/$0", std::to_string(nFd).c_str()});
+    CSynchronousCommand command("sh", {"-c", "grep -q 'SigBlk:.0*$' /proc/self/status && test ! -e /proc/$$/fd/$0",
+                                       std::to_string(nFd).c_str()});
     EXPECT_EQ(resS_OK, command.Execute());
     EXPECT_EQ(0, command.GetWaitStatus());
     close(nFd);
@@ -73,7 +74,10 @@ protected:
     // A real program under a name of its own: the folder of a script's process would be the shell's.
     CDaemonTest() { std::filesystem::copy_file("/bin/sh", RootedPath("/vorn/test_daemon")); }
 
-    CVector<CString> Arguments(const char* pszScript) { return {"-c", pszScript, RootedPath("/var/run/test.pid").c_str()}; }
+    CVector<CString> Arguments(const char* pszScript)
+    {
+        return {"-c", pszScript, RootedPath("/var/run/test.pid").c_str()};
+    }
 
     CBoardCopy m_board;
 };

@@ -43,7 +43,10 @@ public:
         m_vecThings.Erase(0);
         return resS_OK;
     }
-    bool HasS(const CString& rstrThing) override { return std::ranges::find(m_vecThings, rstrThing) != m_vecThings.end(); }
+    bool HasS(const CString& rstrThing) override
+    {
+        return std::ranges::find(m_vecThings, rstrThing) != m_vecThings.end();
+    }
     void CountS(uint32_t& ruCount) override { ruCount = m_vecThings.GetSize(); }
 
     CVector<CString> m_vecThings;
@@ -85,8 +88,7 @@ TEST(CVornCtrlSerializer, AnswersAFailureOnceItsObjectHasGone)
     const auto spShelf = QueryCtrl<IShelfCtrl>("Test");
     pShelf->PutA("lamp");
 
-    pRunner->Run([&]
-    {
+    pRunner->Run([&] {
         spShelf->PutA("on its way when the object goes");
         published.Withdraw();
         pShelf.reset();
@@ -104,8 +106,7 @@ TEST(CVornCtrlSerializer, RunsOwnPostsLaterAndOwnWaitsInPlace)
 {
     CRunner runner;
     CString strOrder;
-    runner.Run([&]
-    {
+    runner.Run([&] {
         runner.Post([&] { strOrder += "posted"; });
         runner.Run([&] { strOrder += "in place, "; });
     });
@@ -119,8 +120,7 @@ TEST(CVornCtrlSerializer, TwoThreadsMayWaitForEachOther)
     CRunner b("B");
     std::atomic<unsigned> uArrived{0};
     std::atomic<unsigned> uAnswered{0};
-    const auto callEachOther = [&](CRunner& rOther)
-    {
+    const auto callEachOther = [&](CRunner& rOther) {
         for (++uArrived; uArrived < 2;)
         {
         }

@@ -19,7 +19,10 @@ public:
 class CWeatherEventDispatcher final : public CVornEventDispatcher<IWeatherEvents>
 {
 public:
-    void EvRainA(const CString& rstrPlace, uint32_t uMillimetres) override { Raise(&IWeatherEvents::EvRainA, rstrPlace, uMillimetres); }
+    void EvRainA(const CString& rstrPlace, uint32_t uMillimetres) override
+    {
+        Raise(&IWeatherEvents::EvRainA, rstrPlace, uMillimetres);
+    }
     void EvSunA() override { Raise(&IWeatherEvents::EvSunA); }
 };
 
@@ -74,8 +77,7 @@ TEST(CVornEventDispatcher, ABlockedListenerHoldsUpNobodyAndCanStillLeave)
     dispatcher.RegisterListener(&freeDiary, free.GetThread());
 
     CBinarySemaphore semGo{0};
-    blocked.Post([&]
-    {
+    blocked.Post([&] {
         EXPECT_TRUE(semGo.Wait(uPATIENCE_MS));
         dispatcher.UnregisterListener(&blockedDiary); // What waits for it is dropped.
     });

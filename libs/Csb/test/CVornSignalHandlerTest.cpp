@@ -37,8 +37,7 @@ CMgr ms_second("second ");
 
 void RegisterOnce()
 {
-    static const bool s_bRegistered = []
-    {
+    static const bool s_bRegistered = [] {
         CVornSignalHandler::Instance()->RegisterHandler(SIGUSR1, &ms_first);
         CVornSignalHandler::Instance()->RegisterHandler(SIGUSR1, &ms_second);
         return true;

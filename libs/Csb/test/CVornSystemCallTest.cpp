@@ -24,7 +24,8 @@ protected:
         EXPECT_EQ(-1, waitpid(-1, nullptr, WNOHANG)) << "a child is left";
     }
 
-    void Start(const CString& rstrCommand, uint32_t uTimeoutSec, const CString& rstrFolder = {}, const CVector<CString>& rvecEnvironment = {})
+    void Start(const CString& rstrCommand, uint32_t uTimeoutSec, const CString& rstrFolder = {},
+               const CVector<CString>& rvecEnvironment = {})
     {
         m_runner.Run([&] {
             const auto done = [this](int nExitCode) {
@@ -34,7 +35,8 @@ protected:
             m_call.Execute(*m_runner.GetThread(), rstrCommand, uTimeoutSec, done, rstrFolder, rvecEnvironment);
         });
     }
-    int Run(const CString& rstrCommand, uint32_t uTimeoutSec, const CString& rstrFolder = {}, const CVector<CString>& rvecEnvironment = {})
+    int Run(const CString& rstrCommand, uint32_t uTimeoutSec, const CString& rstrFolder = {},
+            const CVector<CString>& rvecEnvironment = {})
     {
         m_nExitCode = -2;
         Start(rstrCommand, uTimeoutSec, rstrFolder, rvecEnvironment);
@@ -87,7 +89,8 @@ TEST_F(CVornSystemCallTest, KillsWhatTheCommandHasStarted)
     {
         strState = "gone";
         std::ifstream(strStat) >> strPid >> strName >> strState;
-    } while (strState == "S" || strState == "R"); // It dies at its own pace.
+    }
+    while (strState == "S" || strState == "R"); // It dies at its own pace.
     EXPECT_TRUE(strState == "gone" || strState == "Z" || strState == "X") << strState;
 }
 

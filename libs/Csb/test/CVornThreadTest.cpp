@@ -99,8 +99,7 @@ TEST(CVornThread, EndsWhenAllOthersHaveLeftIt)
     ASSERT_EQ(resS_OK, thread.Activate("Shared", 0));
     const auto guest = CEComPtr<IEComUnknown>::Attach(thread.GetIEComUnknown());
     std::atomic<bool> bEnded{false};
-    std::thread owner([&]
-    {
+    std::thread owner([&] {
         thread.Deactivate();
         bEnded = true;
     });
@@ -128,18 +127,24 @@ TEST(CVornThread, MakesAThreadMainUntilItIsDeactivatedThere)
     CRunCtrlSerializer ctrl;
     struct SListener : IRunCtrl
     {
-        JxResult RunA(const std::function<void()>& fn) override { fn(); return resS_OK; }
-        JxResult RunS(const std::function<void()>& fn) override { fn(); return resS_OK; }
+        JxResult RunA(const std::function<void()>& fn) override
+        {
+            fn();
+            return resS_OK;
+        }
+        JxResult RunS(const std::function<void()>& fn) override
+        {
+            fn();
+            return resS_OK;
+        }
     } listener;
 
     thread.InitializeWrapper();
     ctrl.AttachListener(&listener, &thread);
     int nServedOn = 0;
     ctrl.RunA([&] { nServedOn = gettid(); }); // Waits in the queue.
-    std::thread other([&]
-    {
-        ctrl.RunS([&]
-        {
+    std::thread other([&] {
+        ctrl.RunS([&] {
             ctrl.DetachListener();
             thread.Deactivate();
         });

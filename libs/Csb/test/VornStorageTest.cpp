@@ -16,7 +16,10 @@ namespace
 constexpr char szFLASH_MOUNTS[] = "/dev/mtdblock3 / jffs2 rw 0 0\n";
 constexpr char szRAM_MOUNTS[] = "proc /proc proc rw 0 0\ntmpfs / tmpfs rw 0 0\n";
 
-bool Exists(const char* pszPath) { return std::filesystem::exists(RootedPath(pszPath)); }
+bool Exists(const char* pszPath)
+{
+    return std::filesystem::exists(RootedPath(pszPath));
+}
 
 void MakeFile(const char* pszPath)
 {
@@ -40,7 +43,8 @@ TEST(VornStorage, TheRootFollowsFromHowTheUnitWasBooted)
     };
     constexpr SCase astCASES[] = {
         {szFLASH_MOUNTS, "", true, "/vorn/persistent/", "/vorn/persistent/", "/vorn/persistent/"},
-        {szRAM_MOUNTS, "", true, "/flash/tavikrfs.1/vorn/persistent/", "/vorn/persistent/", "/flash/tavikrfs.1/vorn/persistent/"},
+        {szRAM_MOUNTS, "", true, "/flash/tavikrfs.1/vorn/persistent/", "/vorn/persistent/",
+         "/flash/tavikrfs.1/vorn/persistent/"},
         {szFLASH_MOUNTS, "", false, "/tmp/vornvolatile/persistent/", "/vorn/persistent/", "/vorn/persistent/"},
         {szRAM_MOUNTS, "/etc/.pvu", true, "/tmp/vornvolatile/persistent/", "/vorn/persistent/", "/vorn/persistent/"},
     };
@@ -55,17 +59,19 @@ TEST(VornStorage, TheRootFollowsFromHowTheUnitWasBooted)
         }
         InitializeVornStorage(rstCase.bPersistenceInFlash, false);
 
-        const CString strVariable =
-            VornGetRepositoryPath(eSTORAGE_TYPE_PERSISTENT, eSTORAGE_CLASS_VARIABLE, eSTORAGE_ENTITY_SERVICES, "Pcm", "mix.cfg");
+        const CString strVariable = VornGetRepositoryPath(eSTORAGE_TYPE_PERSISTENT, eSTORAGE_CLASS_VARIABLE,
+                                                          eSTORAGE_ENTITY_SERVICES, "Pcm", "mix.cfg");
         EXPECT_EQ(CString(rstCase.pszVariable) + "Services/Pcm/var/mix.cfg", strVariable);
         EXPECT_EQ(CString(rstCase.pszInstalled) + "Components/CP_Hoc/bin/",
-                  VornGetRepositoryPath(eSTORAGE_TYPE_PERSISTENT, eSTORAGE_CLASS_INSTALL, eSTORAGE_ENTITY_COMPONENTS, "CP_Hoc"));
+                  VornGetRepositoryPath(eSTORAGE_TYPE_PERSISTENT, eSTORAGE_CLASS_INSTALL, eSTORAGE_ENTITY_COMPONENTS,
+                                        "CP_Hoc"));
         EXPECT_EQ(CString(rstCase.pszProfile) + "profile/",
                   VornGetRepositoryPath(eSTORAGE_TYPE_PERSISTENT, eSTORAGE_CLASS_INSTALL, eSTORAGE_ENTITY_PROFILE, ""));
 
         for (int nTwice = 0; nTwice < 2; ++nTwice)
         {
-            EXPECT_EQ(resS_OK, VornMakeRepositoryDir(eSTORAGE_TYPE_PERSISTENT, eSTORAGE_CLASS_VARIABLE, eSTORAGE_ENTITY_SERVICES, "Pcm"));
+            EXPECT_EQ(resS_OK, VornMakeRepositoryDir(eSTORAGE_TYPE_PERSISTENT, eSTORAGE_CLASS_VARIABLE,
+                                                     eSTORAGE_ENTITY_SERVICES, "Pcm"));
         }
         EXPECT_TRUE(Exists((CString(rstCase.pszVariable) + "Services/Pcm/var").CStr()));
     }
@@ -107,9 +113,11 @@ TEST(VornStorage, AFileNameFromOutsideStaysInItsFolder)
     {
         SCOPED_TRACE(rstCase.pszName);
         CString strPath = "old";
-        EXPECT_EQ(rstCase.bAccepted, VornGetValidatedRepositoryPath(eSTORAGE_TYPE_PERSISTENT, eSTORAGE_CLASS_USER, eSTORAGE_ENTITY_USER,
-                                                                    "File", rstCase.pszName, strPath));
-        EXPECT_EQ(rstCase.bAccepted ? CString("/vorn/persistent/Users/File/usr/") + rstCase.pszName : CString(), strPath);
+        EXPECT_EQ(rstCase.bAccepted,
+                  VornGetValidatedRepositoryPath(eSTORAGE_TYPE_PERSISTENT, eSTORAGE_CLASS_USER, eSTORAGE_ENTITY_USER,
+                                                 "File", rstCase.pszName, strPath));
+        EXPECT_EQ(rstCase.bAccepted ? CString("/vorn/persistent/Users/File/usr/") + rstCase.pszName : CString(),
+                  strPath);
     }
 }
 
@@ -117,11 +125,13 @@ TEST(VornStorage, FactorySettingsEraseWhatUsersHaveMade)
 {
     const CBoardCopy board;
     InitializeVornStorage(true, false);
-    constexpr const char* apszERASED[] = {"/vorn/persistent/Services/Bni/var/mix.cfg", "/vorn/persistent/Components/CP_Hoc/var/x",
-                                          "/vorn/persistent/Libraries/L/var/x", "/vorn/persistent/HwComponents/MbPlk/var/mix.cfg",
-                                          "/vorn/persistent/Users/File/usr/song.wav", "/etc/netscripts/up"};
+    constexpr const char* apszERASED[] = {
+        "/vorn/persistent/Services/Bni/var/mix.cfg", "/vorn/persistent/Components/CP_Hoc/var/x",
+        "/vorn/persistent/Libraries/L/var/x",        "/vorn/persistent/HwComponents/MbPlk/var/mix.cfg",
+        "/vorn/persistent/Users/File/usr/song.wav",  "/etc/netscripts/up"};
     constexpr const char* apszKEPT[] = {"/vorn/persistent/Components/CP_Hoc/bin/Hoc.cat",
-                                        "/vorn/persistent/profile/DefaultSettings/application.mds", "/vorn/persistent/Services/Bni/bin/x"};
+                                        "/vorn/persistent/profile/DefaultSettings/application.mds",
+                                        "/vorn/persistent/Services/Bni/bin/x"};
     for (const char* pszPath : apszERASED)
     {
         MakeFile(pszPath);

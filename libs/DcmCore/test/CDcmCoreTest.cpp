@@ -19,23 +19,23 @@ using CLog = std::vector<std::string>;
 // Everything that the core does with its components and managers, in order.
 CLog ms_log;
 
-CLog TakeLog() { return std::exchange(ms_log, {}); }
+CLog TakeLog()
+{
+    return std::exchange(ms_log, {});
+}
 
 template <char cNAME>
 class CTestManager : public IVornDeviceManager
 {
 public:
-    static constexpr SDesc ms_stDESC = {
-        [](CDcmCore*) -> IVornDeviceManager*
-        {
-            ms_log.push_back(std::string("create ") + cNAME);
-            return cNAME == '0' ? nullptr : new CTestManager;
-        },
-        [](IVornDeviceManager* pManager)
-        {
-            ms_log.push_back(std::string("delete ") + cNAME);
-            delete static_cast<CTestManager*>(pManager);
-        }};
+    static constexpr SDesc ms_stDESC = {[](CDcmCore*) -> IVornDeviceManager* {
+                                            ms_log.push_back(std::string("create ") + cNAME);
+                                            return cNAME == '0' ? nullptr : new CTestManager;
+                                        },
+                                        [](IVornDeviceManager* pManager) {
+                                            ms_log.push_back(std::string("delete ") + cNAME);
+                                            delete static_cast<CTestManager*>(pManager);
+                                        }};
 
 private:
     ~CTestManager() override = default;
@@ -45,7 +45,7 @@ class CTestBoard : public CVornHwComponent, private IHardwareDatabase, private I
 {
 public:
     CTestBoard(uint32_t uHwType, const char* pszName, const CVector<IVornDeviceManager::SDesc>& rvecManagers)
-    :   m_stDescription{eTYPE_MAINBOARD, uHwType, pszName, rvecManagers}
+        : m_stDescription{eTYPE_MAINBOARD, uHwType, pszName, rvecManagers}
     {
     }
 
@@ -113,10 +113,13 @@ protected:
 
 TEST_F(CDcmCoreTest, TellsTheUnitsIdentityAndItsBoards)
 {
-    m_board.Write("/dev/userport/userport0", m_board.Read("/dev/userport/userport0")
-                  + "userport[1].device=/dev/a\nuserport[2].device=/dev/b\nuserport[3].device=/dev/c\n");
+    m_board.Write("/dev/userport/userport0",
+                  m_board.Read("/dev/userport/userport0") +
+                      "userport[1].device=/dev/a\nuserport[2].device=/dev/b\nuserport[3].device=/dev/c\n");
     m_board.Write("/dev/a", "present=no\n");
-    m_board.Write("/dev/b", "present=yes\nhardware_name=Line-Card\nhardware_type=7\nflavor_id=2\nhardware_revision=B\nserial_number=LC2\n");
+    m_board.Write(
+        "/dev/b",
+        "present=yes\nhardware_name=Line-Card\nhardware_type=7\nflavor_id=2\nhardware_revision=B\nserial_number=LC2\n");
     m_board.Write("/dev/c", "present=yes\nhardware_name=Un-Known\nhardware_type=8\n");
 
     m_core.AttachHwComponent(new CTestBoard(101, "Main", {}));
@@ -124,9 +127,10 @@ TEST_F(CDcmCoreTest, TellsTheUnitsIdentityAndItsBoards)
     testing::internal::CaptureStdout();
     ASSERT_EQ(resS_OK, m_core.StartS());
     const std::string strRule = "******************************************\n";
-    EXPECT_EQ(strRule + "* Mainboard: MbPlk (101-9) rev A\n* Serial#: MB00000001\n" + strRule
-              + strRule + "* Port 2: Line (7-2) rev B\n* Serial#: LC2\n" + strRule
-              + strRule + "* Port 3: Un_Known (8-0) rev \n* Serial#: \n" + strRule, testing::internal::GetCapturedStdout());
+    EXPECT_EQ(strRule + "* Mainboard: MbPlk (101-9) rev A\n* Serial#: MB00000001\n" + strRule + strRule +
+                  "* Port 2: Line (7-2) rev B\n* Serial#: LC2\n" + strRule + strRule +
+                  "* Port 3: Un_Known (8-0) rev \n* Serial#: \n" + strRule,
+              testing::internal::GetCapturedStdout());
 
     const auto spDcm = QueryCtrl<IDcmCtrl>("Dcm");
     ASSERT_NE(nullptr, spDcm);
@@ -147,9 +151,11 @@ TEST_F(CDcmCoreTest, TellsTheUnitsIdentityAndItsBoards)
     spDcm->GetMaxStorageAllowedKb(uKilobytes);
     EXPECT_EQ(512u, uKilobytes);
 
-    EXPECT_EQ((CLog{"select Main 9", "add Main 0", "select Line 2", "add Line 2", "complete Main", "complete Line"}), TakeLog());
+    EXPECT_EQ((CLog{"select Main 9", "add Main 0", "select Line 2", "add Line 2", "complete Main", "complete Line"}),
+              TakeLog());
     m_core.StopS();
-    EXPECT_EQ((CLog{"stop Main", "stop Line", "remove Line 2", "remove Main 0", "release Main", "release Line"}), TakeLog());
+    EXPECT_EQ((CLog{"stop Main", "stop Line", "remove Line 2", "remove Main 0", "release Main", "release Line"}),
+              TakeLog());
     EXPECT_EQ(nullptr, QueryCtrl<IDcmCtrl>("Dcm"));
 }
 
@@ -158,7 +164,9 @@ TEST_F(CDcmCoreTest, MakesOneManagerOfEachKind)
     m_core.AttachHwComponent(new CTestBoard(101, "Main", {CTestManager<'a'>::ms_stDESC, CTestManager<'0'>::ms_stDESC}));
     m_core.AttachHwComponent(new CTestBoard(7, "Line", {CTestManager<'b'>::ms_stDESC, CTestManager<'a'>::ms_stDESC}));
     ASSERT_EQ(resS_OK, m_core.StartS());
-    EXPECT_EQ((CLog{"select Main 9", "create a", "create 0", "create b", "add Main 0", "complete Main", "complete Line"}), TakeLog());
+    EXPECT_EQ(
+        (CLog{"select Main 9", "create a", "create 0", "create b", "add Main 0", "complete Main", "complete Line"}),
+        TakeLog());
     EXPECT_NE(nullptr, m_core.FindDeviceMgr(CTestManager<'b'>::ms_stDESC.m_pfnDelete));
     EXPECT_EQ(nullptr, m_core.FindDeviceMgr(CTestManager<'0'>::ms_stDESC.m_pfnDelete));
     m_core.StopS();

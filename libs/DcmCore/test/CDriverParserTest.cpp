@@ -29,10 +29,14 @@ TEST(CDriverParser, FindsValuesByTheWholeKeyAtTheStartOfALine)
     const CBoardCopy board;
     board.Write(szFILE, "xtype=7\ntype=101\r\ntype=102\n=4\nname\nempty=\nmode=a=b c ");
     CDriverParser parser(szFILE);
-    struct SCase { const char* pszKey; const char* pszValue; };
+    struct SCase
+    {
+        const char* pszKey;
+        const char* pszValue;
+    };
     constexpr SCase astCASES[] = {
-        {"type", "101\r"}, {"ype", "none, untouched"}, {"typ", "none, untouched"}, {"name", "none, untouched"},
-        {"empty", ""}, {"mode", "a=b c "}, {"absent", "none, untouched"},
+        {"type", "101\r"}, {"ype", "none, untouched"}, {"typ", "none, untouched"},    {"name", "none, untouched"},
+        {"empty", ""},     {"mode", "a=b c "},         {"absent", "none, untouched"},
     };
     for (const SCase& rstCase : astCASES)
     {
@@ -43,7 +47,8 @@ TEST(CDriverParser, FindsValuesByTheWholeKeyAtTheStartOfALine)
 TEST(CDriverParser, ReadsAListInTheOrderOfItsLines)
 {
     const CBoardCopy board;
-    board.Write(szFILE, "port[1].device=/dev/b\nport[0].device=/dev/a\nport[2].name=x\nport[\nport[3]\n.device=no\nsport[0].device=no\nport[4].devices=no");
+    board.Write(szFILE, "port[1].device=/dev/b\nport[0].device=/dev/"
+                        "a\nport[2].name=x\nport[\nport[3]\n.device=no\nsport[0].device=no\nport[4].devices=no");
     CDriverParser parser(szFILE);
     CVector<CString> vecValues{"old"};
     EXPECT_TRUE(parser.GetVectorValue("port", "device", vecValues, false));
@@ -69,7 +74,11 @@ TEST(CDriverParser, KeepsTheTextForThoseWhoWantTheCache)
 
 TEST(CDriverParser, AWrittenLineLeavesNothingOfTheOldOne)
 {
-    struct SCase { const char* pszBefore; const char* pszAfter; };
+    struct SCase
+    {
+        const char* pszBefore;
+        const char* pszAfter;
+    };
     constexpr SCase astCASES[] = {
         {"state=off\nkey=1\n", "state=on\n\nkey=1\n"},
         {"state=on\nkey=1\n", "state=on\nkey=1\n"},

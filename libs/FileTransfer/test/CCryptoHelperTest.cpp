@@ -1,5 +1,5 @@
-#include "Crypto/test/Hex.h"
 #include "FileTransfer/CCryptoHelper.h"
+#include "Crypto/test/Hex.h"
 
 #include <gtest/gtest.h>
 
@@ -17,9 +17,15 @@ constexpr CTransferConfiguration::EEncryptionAlgo eECB = CTransferConfiguration:
 
 TEST(CCryptoHelper, ReadsBackWhatItHasEnciphered)
 {
-    const struct { CTransferConfiguration::EEncryptionAlgo eAlgo; std::string key; std::string otherKey; } astCASES[] = {
+    const struct
+    {
+        CTransferConfiguration::EEncryptionAlgo eAlgo;
+        std::string key;
+        std::string otherKey;
+    } astCASES[] = {
         {eCBC, "k", "kk"},
-        {eCBC, "a rather long key of more than sixteen characters", "a rather long key of more than sixteen characters"},
+        {eCBC, "a rather long key of more than sixteen characters",
+         "a rather long key of more than sixteen characters"},
         {eECB, "abc", "abc0"},
         {eECB, std::string(130, '7'), std::string(112, '7')},
     };
@@ -33,7 +39,8 @@ TEST(CCryptoHelper, ReadsBackWhatItHasEnciphered)
             CBlob blobRead;
             ASSERT_EQ(resS_OK, CCryptoHelper::Encrypt(rstCase.eAlgo, rstCase.key.c_str(), blobPlain, blobCipher));
             EXPECT_EQ(1 + (uSize / 8 + 1) * 8, blobCipher.GetSize());
-            EXPECT_EQ(resS_OK, CCryptoHelper::Decrypt(rstCase.otherKey.c_str(), blobCipher.GetFirstIndexPtr(), blobCipher.GetSize(), blobRead));
+            EXPECT_EQ(resS_OK, CCryptoHelper::Decrypt(rstCase.otherKey.c_str(), blobCipher.GetFirstIndexPtr(),
+                                                      blobCipher.GetSize(), blobRead));
             EXPECT_EQ(blobPlain, blobRead);
         }
     }
@@ -59,7 +66,13 @@ TEST(CCryptoHelper, RefusesAKeyThatCouldNotReadTheFileBack)
 
 TEST(CCryptoHelper, TellsWhatItCannotRead)
 {
-    const struct { const char* pszKey; const char* pszHex; JxResult res; const char* pszPlain; } astCASES[] = {
+    const struct
+    {
+        const char* pszKey;
+        const char* pszHex;
+        JxResult res;
+        const char* pszPlain;
+    } astCASES[] = {
         {"", "", resS_OK, ""},
         {"", "746578", resS_OK, "746578"},
         {"key", "746578", resFE_FAIL, ""},
@@ -74,7 +87,8 @@ TEST(CCryptoHelper, TellsWhatItCannotRead)
         SCOPED_TRACE(rstCase.pszHex);
         const CBlob blobCipher = FromHex(rstCase.pszHex);
         CBlob blobPlain;
-        EXPECT_EQ(rstCase.res, CCryptoHelper::Decrypt(rstCase.pszKey, blobCipher.GetFirstIndexPtr(), blobCipher.GetSize(), blobPlain));
+        EXPECT_EQ(rstCase.res, CCryptoHelper::Decrypt(rstCase.pszKey, blobCipher.GetFirstIndexPtr(),
+                                                      blobCipher.GetSize(), blobPlain));
         EXPECT_EQ(FromHex(rstCase.pszPlain), blobPlain);
     }
 }

@@ -1,6 +1,6 @@
 #include "FileTransfer/CFileBlob.h"
-#include "platform/testing/CBoardCopy.h"
 #include "platform/Root.h"
+#include "platform/testing/CBoardCopy.h"
 
 #include <gtest/gtest.h>
 
@@ -24,8 +24,9 @@ void Fill(CFileBlob& rBlob, std::string_view text)
 
 bool HasTemporaryFiles()
 {
-    return std::ranges::any_of(std::filesystem::directory_iterator(RootedPath("/tmp")),
-                               [](const auto& rEntry) { return rEntry.path().filename().string().starts_with("CFileBlob"); });
+    return std::ranges::any_of(std::filesystem::directory_iterator(RootedPath("/tmp")), [](const auto& rEntry) {
+        return rEntry.path().filename().string().starts_with("CFileBlob");
+    });
 }
 
 } // namespace

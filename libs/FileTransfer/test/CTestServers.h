@@ -50,7 +50,10 @@ public:
 
     CString Http(const char* pszFile, const char* pszUser = "") const { return Url("http", pszUser, m_nHttp, pszFile); }
     CString Https(const char* pszFile) const { return Url("https", "", m_nHttps, pszFile); }
-    CString Ftp(const char* pszFile, const char* pszUser = "user:secret@") const { return Url("ftp", pszUser, m_nFtp, pszFile); }
+    CString Ftp(const char* pszFile, const char* pszUser = "user:secret@") const
+    {
+        return Url("ftp", pszUser, m_nFtp, pszFile);
+    }
     CString Tftp(const char* pszFile) const { return Url("tftp", "", m_nTftp, pszFile); }
     CString Ocsp() const { return Url("http", "", m_nOcsp, ""); }
     int GetHttpsPort() const { return m_nHttps; }

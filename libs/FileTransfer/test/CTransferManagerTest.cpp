@@ -28,16 +28,14 @@ class CRequester : private ITransferCallback, private IFileSystemEvents
 public:
     CRequester()
     {
-        m_thread.Run([this]
-        {
+        m_thread.Run([this] {
             m_ctrl.Publish("Requester", this, m_thread.GetThread());
             GetEventDispatcher<CFileSystemEventDispatcher>().RegisterListener(this, m_thread.GetThread());
         });
     }
     ~CRequester()
     {
-        m_thread.Run([this]
-        {
+        m_thread.Run([this] {
             GetEventDispatcher<CFileSystemEventDispatcher>().UnregisterListener(this);
             m_ctrl.Withdraw();
         });
@@ -72,8 +70,7 @@ public:
     {
         EXPECT_TRUE(m_semCompleted.Wait(uPATIENCE_MS));
         bool bSuccess = false;
-        m_thread.Run([&]
-        {
+        m_thread.Run([&] {
             EXPECT_EQ(1u, m_mapCompleted.count(uTransfer));
             bSuccess = m_mapCompleted[uTransfer];
         });
@@ -108,7 +105,10 @@ private:
         m_mapCompleted[uTransfer] = bSuccess;
         m_semCompleted.Signal();
     }
-    void NotifyOcspStatusA(const CString&, const CString&, const CString&, EOcspStatus eStatus) override { m_vecStatuses.Append(eStatus); }
+    void NotifyOcspStatusA(const CString&, const CString&, const CString&, EOcspStatus eStatus) override
+    {
+        m_vecStatuses.Append(eStatus);
+    }
     void EvFileAddedA(const CString& rstrFile) override { m_addedFiles += std::string(rstrFile.View()) + ' '; }
 
     CRunner m_thread;
@@ -171,16 +171,18 @@ TEST_F(CTransferManagerTest, MovesFilesOverEveryProtocol)
 TEST_F(CTransferManagerTest, KeepsUsersFilesInTheirStore)
 {
     const CBlob blobContent = MakeContent(1000);
-    for (const char* pszUrl : {"file://Persistent:scripts/a%.cfg", "file://volatile:logs/a?.cfg", "file://Persistent:b.cfg"})
+    for (const char* pszUrl :
+         {"file://Persistent:scripts/a%.cfg", "file://volatile:logs/a?.cfg", "file://Persistent:b.cfg"})
     {
         SCOPED_TRACE(pszUrl);
         const C config = CRequester::Parse(pszUrl);
-        const EVornStorageType eType = config.m_strPath.View().starts_with("vol") ? eSTORAGE_TYPE_VOLATILE : eSTORAGE_TYPE_PERSISTENT;
+        const EVornStorageType eType =
+            config.m_strPath.View().starts_with("vol") ? eSTORAGE_TYPE_VOLATILE : eSTORAGE_TYPE_PERSISTENT;
         VornMakeRepositoryDir(eType, eSTORAGE_CLASS_USER, eSTORAGE_ENTITY_USER, "admin");
         for (const char* pszFolder : {"scripts", "logs"})
         {
-            std::filesystem::create_directories(
-                RootedPath(VornGetRepositoryPath(eType, eSTORAGE_CLASS_USER, eSTORAGE_ENTITY_USER, "admin", pszFolder)));
+            std::filesystem::create_directories(RootedPath(
+                VornGetRepositoryPath(eType, eSTORAGE_CLASS_USER, eSTORAGE_ENTITY_USER, "admin", pszFolder)));
         }
         CBlob blobRead;
         EXPECT_EQ(M::eTM_NO_ERROR, m_requester.Upload(config, blobContent));
@@ -207,7 +209,11 @@ TEST_F(CTransferManagerTest, TellsWhyATransferFailed)
     m_folder.Write("private/a", MakeContent(100));
     // Too long for a name: nobody is asked.
     const CString strNoName(("http://" + std::string(64, 'x') + "/a").c_str());
-    const struct { CString strUrl; M::ETransferManagerError eError; } astCASES[] = {
+    const struct
+    {
+        CString strUrl;
+        M::ETransferManagerError eError;
+    } astCASES[] = {
         {servers.Http("none"), M::eTM_FILE_NOT_FOUND},
         {servers.Ftp("none"), M::eTM_FILE_NOT_FOUND},
         {servers.Tftp("none"), M::eTM_FILE_NOT_FOUND},
@@ -297,7 +303,8 @@ TEST_F(CTransferManagerTest, CancelsOneTransferAndServesTheOthers)
 
 TEST_F(CTransferManagerTest, TrustsOnlyTheConfiguredAuthorities)
 {
-    const CTestAuthority authority("-algorithm EC -pkeyopt ec_paramgen_curve:P-256", "-sha256", "subjectAltName=IP:127.0.0.1");
+    const CTestAuthority authority("-algorithm EC -pkeyopt ec_paramgen_curve:P-256", "-sha256",
+                                   "subjectAltName=IP:127.0.0.1");
     authority.Write("a", MakeContent(1000));
     const CTestServers servers(authority.GetPath());
 
@@ -317,21 +324,33 @@ TEST_F(CTransferManagerTest, TrustsOnlyTheConfiguredAuthorities)
 
 TEST_F(CTransferManagerTest, SendsNothingToAServerWhoseCertificateWasRevoked)
 {
-    const CTestAuthority authority("-algorithm EC -pkeyopt ec_paramgen_curve:P-256", "-sha256", "subjectAltName=IP:127.0.0.1");
+    const CTestAuthority authority("-algorithm EC -pkeyopt ec_paramgen_curve:P-256", "-sha256",
+                                   "subjectAltName=IP:127.0.0.1");
     authority.Write("a", MakeContent(1000));
     // The root issues the server's certificate itself, and answers for it.
     ASSERT_TRUE(authority.Run("cp root intermediate && cp root.key intermediate.key"));
     ASSERT_TRUE(authority.Issue("server", "intermediate", "/CN=server", "server.ext", "-sha256"));
-    const struct { const char* pszEntry; C::EOcspMode eMode; M::ETransferManagerError eError; ITransferCallback::EOcspStatus eStatus; } astCASES[] = {
+    const struct
+    {
+        const char* pszEntry;
+        C::EOcspMode eMode;
+        M::ETransferManagerError eError;
+        ITransferCallback::EOcspStatus eStatus;
+    } astCASES[] = {
         {"V\\t491231235959Z\\t", C::eOCSP_MANDATORY, M::eTM_NO_ERROR, ITransferCallback::eOCSP_STATUS_GOOD},
-        {"R\\t491231235959Z\\t250101000000Z", C::eOCSP_OPTIONAL, M::eTM_UNTRUSTED_CERTIFICATE, ITransferCallback::eOCSP_STATUS_REVOKED},
+        {"R\\t491231235959Z\\t250101000000Z", C::eOCSP_OPTIONAL, M::eTM_UNTRUSTED_CERTIFICATE,
+         ITransferCallback::eOCSP_STATUS_REVOKED},
         {nullptr, C::eOCSP_OPTIONAL, M::eTM_NO_ERROR, ITransferCallback::eOCSP_STATUS_UNKNOWN},
         {nullptr, C::eOCSP_MANDATORY, M::eTM_UNTRUSTED_CERTIFICATE, ITransferCallback::eOCSP_STATUS_UNKNOWN},
     };
     for (const auto& rstCase : astCASES)
     {
         SCOPED_TRACE(testing::Message() << rstCase.eMode << ' ' << rstCase.eStatus);
-        const std::string entry = rstCase.pszEntry == nullptr ? "" : rstCase.pszEntry + std::string("\\t$(openssl x509 -in server -noout -serial | cut -d= -f2)\\tunknown\\t/CN=x\\n");
+        const std::string entry =
+            rstCase.pszEntry == nullptr
+                ? ""
+                : rstCase.pszEntry +
+                      std::string("\\t$(openssl x509 -in server -noout -serial | cut -d= -f2)\\tunknown\\t/CN=x\\n");
         ASSERT_TRUE(authority.Run("rm -f requests; printf \"" + entry + "\" >index"));
         const CTestServers servers(authority.GetPath());
 

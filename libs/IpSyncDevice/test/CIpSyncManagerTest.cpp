@@ -12,9 +12,9 @@ TEST(CIpSyncManager, LoadsTheDriverToReadItsDevices)
     CMbPlkUnit unit;
     // The board tells the device only while the driver is there.
     const std::string strBoard = "$(dirname \"$0\")/../dev/userport/userport0";
-    unit.m_board.PlayProgram("/sbin/modprobe",
-                             "echo \"$@\" >>\"$(dirname \"$0\")/log\"\n"
-                             "if [ \"$1\" = ipsync ]; then echo ipsync[0].device=/dev/sync0 >>\"" + strBoard + "\"; else sed -i /^ipsync/d \"" + strBoard + "\"; fi\n");
+    unit.m_board.PlayProgram("/sbin/modprobe", "echo \"$@\" >>\"$(dirname \"$0\")/log\"\n"
+                                               "if [ \"$1\" = ipsync ]; then echo ipsync[0].device=/dev/sync0 >>\"" +
+                                                   strBoard + "\"; else sed -i /^ipsync/d \"" + strBoard + "\"; fi\n");
     unit.m_board.Write("/dev/factory", "AppConfig.IpSync.MaxSlaves=12\n");
     unit.Start("flavor_id=1\n");
     EXPECT_EQ("ipsync\n-r ipsync\n", unit.m_board.Read("/sbin/log"));

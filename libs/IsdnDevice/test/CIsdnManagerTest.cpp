@@ -20,8 +20,9 @@ class CIsdnManagerTest : public testing::Test
 protected:
     void Add(bool bIsdnSignaling)
     {
-        m_unit.m_board.Write(szCARD, "pri[0].device=/dev/pri0\npri[0].name=pri0\nbri[0].device=/dev/bri0\nbri[0].name=bri0\n"
-                                     "bri[1].device=/dev/bri1\nbri[1].name=bri1\n");
+        m_unit.m_board.Write(szCARD,
+                             "pri[0].device=/dev/pri0\npri[0].name=pri0\nbri[0].device=/dev/bri0\nbri[0].name=bri0\n"
+                             "bri[1].device=/dev/bri1\nbri[1].name=bri1\n");
         m_unit.m_board.Write(szPRI_PORT, "line_mode=E1 HDB3 CRC4\n");
         m_unit.Start();
         m_stCard.m_uHwType = 101;
@@ -72,19 +73,30 @@ TEST_F(CIsdnManagerTest, TellsEachSettingToItsDriver)
         const char* pszWritten;
     };
     const SCase astCASES[] = {
-        {"feed", [](CIsdnManager& r, const char* pszPort) { return r.SetPowerFeedingEnable(CString("Slot 3/") + pszPort, true); }, "power_feeding=on"},
-        {"starve", [](CIsdnManager& r, const char* pszPort) { return r.SetPowerFeedingEnable(CString("Slot 3/") + pszPort, false); }, "power_feeding=off"},
-        {"activate", [](CIsdnManager& r, const char* pszPort) { return r.SetActivationState("Slot 3", pszPort, true); }, "activation=on"},
-        {"channel", [](CIsdnManager& r, const char* pszPort) { return r.SetDChannelNumber("Slot 3", pszPort, "16"); }, "D_channel_number=16"},
-        {"init", [](CIsdnManager& r, const char* pszPort) { return r.SetCasInitValue("Slot 3", pszPort, "9"); }, "cas_init_value=9"},
-        {"line", [](CIsdnManager& r, const char* pszPort) { return r.SetLineMode("Slot 3", pszPort, "T1", "CAS"); }, "line_mode=T1 HDB3 CRC4 CAS"},
+        {"feed",
+         [](CIsdnManager& r, const char* pszPort) {
+             return r.SetPowerFeedingEnable(CString("Slot 3/") + pszPort, true);
+         },
+         "power_feeding=on"},
+        {"starve",
+         [](CIsdnManager& r, const char* pszPort) {
+             return r.SetPowerFeedingEnable(CString("Slot 3/") + pszPort, false);
+         },
+         "power_feeding=off"},
+        {"activate", [](CIsdnManager& r, const char* pszPort) { return r.SetActivationState("Slot 3", pszPort, true); },
+         "activation=on"},
+        {"channel", [](CIsdnManager& r, const char* pszPort) { return r.SetDChannelNumber("Slot 3", pszPort, "16"); },
+         "D_channel_number=16"},
+        {"init", [](CIsdnManager& r, const char* pszPort) { return r.SetCasInitValue("Slot 3", pszPort, "9"); },
+         "cas_init_value=9"},
+        {"line", [](CIsdnManager& r, const char* pszPort) { return r.SetLineMode("Slot 3", pszPort, "T1", "CAS"); },
+         "line_mode=T1 HDB3 CRC4 CAS"},
     };
     for (const SCase& rstCase : astCASES)
     {
         SCOPED_TRACE(rstCase.pszName);
         m_unit.m_board.Write(szBRI_PORT, "");
-        With([&](CIsdnManager& r)
-        {
+        With([&](CIsdnManager& r) {
             EXPECT_FALSE(rstCase.set(r, "Bri4")) << "no such port";
             EXPECT_TRUE(rstCase.set(r, "Bri1"));
         });
@@ -96,8 +108,7 @@ TEST_F(CIsdnManagerTest, AsksTheDriversEachTime)
 {
     Add(true);
     m_unit.m_board.Write(szBRI_PORT, "activation=off\npower_feeding_state=none\nline_mode=T1 HDB3 CRC4 CAS\n");
-    With([&](CIsdnManager& r)
-    {
+    With([&](CIsdnManager& r) {
         bool bActivated = true;
         EXPECT_TRUE(r.GetActivationState("Slot 3", "Bri1", bActivated));
         EXPECT_FALSE(bActivated);
@@ -123,15 +134,23 @@ TEST_F(CIsdnManagerTest, AsksTheDriversEachTime)
 TEST_F(CIsdnManagerTest, TakesTheClockFromAPortOfTheBoard)
 {
     Add(true);
-    struct SCase { const char* pszLocation; const char* pszReference; bool bAccepted; };
+    struct SCase
+    {
+        const char* pszLocation;
+        const char* pszReference;
+        bool bAccepted;
+    };
     constexpr SCase astCASES[] = {
-        {"Slot 3", "bri1", true}, {"Slot 3", "none", true}, {"Slot 3", "other", true}, {"Slot 3", "bri2", false}, {"", "bri1", false}, {"", "none", false},
+        {"Slot 3", "bri1", true},  {"Slot 3", "none", true}, {"Slot 3", "other", true},
+        {"Slot 3", "bri2", false}, {"", "bri1", false},      {"", "none", false},
     };
     for (const SCase& rstCase : astCASES)
     {
         SCOPED_TRACE(rstCase.pszReference);
         m_unit.m_board.Write(szCARD, "clock_reference=before\n");
-        With([&](CIsdnManager& r) { EXPECT_EQ(rstCase.bAccepted, r.SetClockReference(rstCase.pszLocation, rstCase.pszReference)); });
+        With([&](CIsdnManager& r) {
+            EXPECT_EQ(rstCase.bAccepted, r.SetClockReference(rstCase.pszLocation, rstCase.pszReference));
+        });
         CString strReference;
         EXPECT_TRUE(QueryCtrl<IIsdnDevicesCtrl>("Dcm")->GetClockReferenceS(3, strReference));
         EXPECT_EQ(rstCase.bAccepted ? rstCase.pszReference : "before", strReference);

@@ -57,21 +57,27 @@ protected:
     {
         return Log(ToText(rStatement) + '=' + rstrValue.CStr(), bAvailable, rReply);
     }
-    bool OnEvaluateResult(bool bAvailable, const CVornConfigObjectId& rStatement, const CVornConfigRequestInfo& rReply) override
+    bool OnEvaluateResult(bool bAvailable, const CVornConfigObjectId& rStatement,
+                          const CVornConfigRequestInfo& rReply) override
     {
         return Log(ToText(rStatement), bAvailable, rReply);
     }
     bool OnAddAliasResult(bool bEntityValid, bool bReserved, const CString& rstrAlias, const CString& rstrEntity,
                           const CVornConfigRequestInfo& rReply) override
     {
-        return Log(std::string(rstrAlias) + "->" + rstrEntity.CStr() + (bEntityValid ? "" : " invalid") + (bReserved ? " reserved" : ""), true, rReply);
+        return Log(std::string(rstrAlias) + "->" + rstrEntity.CStr() + (bEntityValid ? "" : " invalid") +
+                       (bReserved ? " reserved" : ""),
+                   true, rReply);
     }
     bool OnRemoveAliasResult(const CString& rstrAlias, const CVornConfigRequestInfo& rReply) override
     {
         return Log("-" + std::string(rstrAlias), true, rReply);
     }
     bool OnParseError() override { return Log("?", true, {}); }
-    bool CheckServiceAvailable(const CString& rstrService) override { return CompareNames(rstrService, "Stopped") != 0; }
+    bool CheckServiceAvailable(const CString& rstrService) override
+    {
+        return CompareNames(rstrService, "Stopped") != 0;
+    }
     bool IsSimulatedRun() override { return m_bSimulated; }
     CString GetRequesterName() override { return m_pszUser; }
     std::shared_ptr<IConfCtrl> GetConfCtrl() override { return m_spAliases; }
@@ -86,7 +92,8 @@ protected:
     bool Log(const std::string& rstrWhat, bool bAvailable, const CVornConfigRequestInfo& rReply)
     {
         m_bLastLine = m_engine.IsLastLine();
-        m_strLog += std::to_string(m_engine.GetLineNumber()) + " " + rstrWhat + " " + (bAvailable ? rReply.m_strKey.CStr() : "unavailable") + "\n";
+        m_strLog += std::to_string(m_engine.GetLineNumber()) + " " + rstrWhat + " " +
+                    (bAvailable ? rReply.m_strKey.CStr() : "unavailable") + "\n";
         return m_engine.GetLineNumber() != m_uStopAt;
     }
 
@@ -166,17 +173,20 @@ TEST_F(CLanguageEngineCommandsTest, TellsWhatIsWrong)
 
 TEST_F(CLanguageEngineCommandsTest, NeverShowsASecret)
 {
-    EXPECT_EQ(Run("Demo.Secret=hush\nDemo.Secert=hush"), "1 Demo.Secret=*** CsbOkWritten\n2 Demo.Secert=*** CsbErrNotFound\n");
+    EXPECT_EQ(Run("Demo.Secret=hush\nDemo.Secert=hush"),
+              "1 Demo.Secret=*** CsbOkWritten\n2 Demo.Secert=*** CsbErrNotFound\n");
     EXPECT_EQ(Request({"Demo", "Secret", {}, {}}), "hush");
 }
 
 TEST_F(CLanguageEngineCommandsTest, ReadsBackEveryText)
 {
-    for (const char* pszText : {"", " ", "plain", "a b", " a ", "\"", "\"a\" \"b\"", "\\", "\\n", "a\\\nb", "\r\n", "a\n\nb\n", "#", "a=b", "[a].b]", "'",
-                                "\t\v\f", "-a", "a,b", "%s"})
+    for (const char* pszText :
+         {"",     " ",        "plain", "a b", " a ",    "\"", "\"a\" \"b\"", "\\", "\\n", "a\\\nb",
+          "\r\n", "a\n\nb\n", "#",     "a=b", "[a].b]", "'",  "\t\v\f",      "-a", "a,b", "%s"})
     {
         CString strLine;
-        CLanguageEngineCommands::BuildAssignationLine(CVornConfigCommandId::Assignment({"Demo", "Secret", {}, {}}, pszText), strLine);
+        CLanguageEngineCommands::BuildAssignationLine(
+            CVornConfigCommandId::Assignment({"Demo", "Secret", {}, {}}, pszText), strLine);
         EXPECT_EQ(strLine.View().find('\n'), strLine.GetSize() - 1) << "One line: " << strLine.CStr();
         Run(strLine.View());
         EXPECT_EQ(Request({"Demo", "Secret", {}, {}}), pszText) << strLine.CStr();
@@ -193,7 +203,9 @@ TEST_F(CLanguageEngineCommandsTest, ReadsBackEveryText)
         CString strAssignment;
         CLanguageEngineCommands::BuildAssignationLine(CVornConfigCommandId::Assignment(port, "7"), strAssignment);
         Run("Demo.Peers.DeleteAllRows\n" + std::string(strLine) + std::string(strAssignment));
-        EXPECT_EQ(Request({"Demo", "Peers", {}, {}}), "[[Name Address Port Password Delete] [" + std::string(pszText) + "  7  noOp]]") << m_strLog;
+        EXPECT_EQ(Request({"Demo", "Peers", {}, {}}),
+                  "[[Name Address Port Password Delete] [" + std::string(pszText) + "  7  noOp]]")
+            << m_strLog;
     }
 }
 
@@ -250,7 +262,8 @@ TEST_F(CLanguageEngineCommandsTest, FollowsAliases)
               "11 reboot->Demo reserved CsbErrFailed\n"
               "12 d->Demo CsbErrFailed\n");
     m_spAliases = nullptr;
-    EXPECT_EQ(Run("d.Name\nalias x=Demo\nunalias x"), "1 d.Name unavailable\n2 x->Demo CsbErrFailed\n3 -x CsbErrNotFound\n");
+    EXPECT_EQ(Run("d.Name\nalias x=Demo\nunalias x"),
+              "1 d.Name unavailable\n2 x->Demo CsbErrFailed\n3 -x CsbErrNotFound\n");
 }
 
 TEST_F(CLanguageEngineCommandsTest, KnowsFormerNames)
@@ -270,7 +283,8 @@ TEST_F(CLanguageEngineCommandsTest, ChangesNothingInASimulatedRun)
     EXPECT_EQ(Request({"Demo", "Name", {}, {}}), "default");
     EXPECT_EQ(Request({"Demo", "Peers", {}, {}}), "[[Name Address Port Password Delete]]");
     EXPECT_TRUE(m_spAliases->m_mapAliases.empty());
-    EXPECT_EQ(Run("Demo.Peers[Name=a].Port=1\nDemo.p"), "1 Demo.Peers[Name=a].Port=*** CsbErrNotFound\n2 Demo.p CsbErrNotFound\n");
+    EXPECT_EQ(Run("Demo.Peers[Name=a].Port=1\nDemo.p"),
+              "1 Demo.Peers[Name=a].Port=*** CsbErrNotFound\n2 Demo.p CsbErrNotFound\n");
 
     m_bSimulated = false;
     EXPECT_EQ(Run(szSCRIPT), "1 Demo.Name=a CsbOkWritten\n2 p->Demo.Peers CsbOkExecuted\n3 Demo.AddPeer CsbOkExecuted\n"

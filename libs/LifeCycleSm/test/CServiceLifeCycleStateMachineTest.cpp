@@ -45,25 +45,53 @@ private:
 using M = CMachine;
 
 // What an event does in each state of rest, by the text of what the machine asked for and where it went.
-enum EEvent { eWANT_START, eWANT_STOP, eWANT_END, eMAY, eMAY_NOT, eSTARTED, eSTART_FAILED, eSTOP_ENDED, eACK, eTIMEOUT };
+enum EEvent
+{
+    eWANT_START,
+    eWANT_STOP,
+    eWANT_END,
+    eMAY,
+    eMAY_NOT,
+    eSTARTED,
+    eSTART_FAILED,
+    eSTOP_ENDED,
+    eACK,
+    eTIMEOUT
+};
 
 void Feed(CMachine& rMachine, EEvent eEvent)
 {
     switch (eEvent)
     {
-        case eWANT_START: rMachine.SetDesired(M::eDESIRED_STARTED); break;
-        case eWANT_STOP: rMachine.SetDesired(M::eDESIRED_STOPPED); break;
-        case eWANT_END: rMachine.SetDesired(M::eDESIRED_END); break;
-        case eMAY:
-        case eMAY_NOT:
-            rMachine.m_bCanStart = rMachine.m_bCanStop = eEvent == eMAY;
-            rMachine.PrivEvStateChanged();
-            break;
-        case eSTARTED: rMachine.PrivEvStartCompleted(true); break;
-        case eSTART_FAILED: rMachine.PrivEvStartCompleted(false); break;
-        case eSTOP_ENDED: rMachine.PrivEvStopCompleted(false); break;
-        case eACK: rMachine.PrivEvAckServiceStopping(5); break;
-        case eTIMEOUT: rMachine.PrivEvTimeout(); break;
+    case eWANT_START:
+        rMachine.SetDesired(M::eDESIRED_STARTED);
+        break;
+    case eWANT_STOP:
+        rMachine.SetDesired(M::eDESIRED_STOPPED);
+        break;
+    case eWANT_END:
+        rMachine.SetDesired(M::eDESIRED_END);
+        break;
+    case eMAY:
+    case eMAY_NOT:
+        rMachine.m_bCanStart = rMachine.m_bCanStop = eEvent == eMAY;
+        rMachine.PrivEvStateChanged();
+        break;
+    case eSTARTED:
+        rMachine.PrivEvStartCompleted(true);
+        break;
+    case eSTART_FAILED:
+        rMachine.PrivEvStartCompleted(false);
+        break;
+    case eSTOP_ENDED:
+        rMachine.PrivEvStopCompleted(false);
+        break;
+    case eACK:
+        rMachine.PrivEvAckServiceStopping(5);
+        break;
+    case eTIMEOUT:
+        rMachine.PrivEvTimeout();
+        break;
     }
 }
 
@@ -132,7 +160,11 @@ TEST(CServiceLifeCycleStateMachine, WaitsUntilItMayStart)
         EXPECT_FALSE(machine.CheckCurrentStateWithParenthood(M::eSTATE_STARTED));
         EXPECT_FALSE(machine.CheckCurrentStateWithParenthood(M::eSTATE_NONE));
         Feed(machine, eEvent);
-        EXPECT_EQ(eEvent == eMAY ? "start " : eEvent == eWANT_STOP ? "2 " : eEvent == eWANT_END ? "end 0 " : "", machine.TakeLog());
+        EXPECT_EQ(eEvent == eMAY         ? "start "
+                  : eEvent == eWANT_STOP ? "2 "
+                  : eEvent == eWANT_END  ? "end 0 "
+                                         : "",
+                  machine.TakeLog());
     }
 }
 

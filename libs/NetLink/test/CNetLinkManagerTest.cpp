@@ -62,7 +62,8 @@ private:
         char szLink[IF_NAMESIZE] = "?";
         if_indextoname(uIfIndex, szLink);
         CMutexLock lock(m_mutex);
-        m_events.push_back(std::string(pszEvent) + " " + szLink + " " + rAddress.GetAddress(true).CStr() + " " + rstrName.CStr());
+        m_events.push_back(std::string(pszEvent) + " " + szLink + " " + rAddress.GetAddress(true).CStr() + " " +
+                           rstrName.CStr());
         m_semEvents.Signal();
     }
 
@@ -83,8 +84,9 @@ protected:
         {
             GTEST_SKIP() << "this machine refuses a network namespace";
         }
-        ASSERT_TRUE(COwnNetwork::Run("ip link add lan0 type veth peer name far0; for i in lan0 far0; do ip link set $i addrgenmode none; "
-                                     "echo 100 > /proc/sys/net/ipv6/neigh/$i/retrans_time_ms; ip link set $i up; done"));
+        ASSERT_TRUE(COwnNetwork::Run(
+            "ip link add lan0 type veth peer name far0; for i in lan0 far0; do ip link set $i addrgenmode none; "
+            "echo 100 > /proc/sys/net/ipv6/neigh/$i/retrans_time_ms; ip link set $i up; done"));
         m_rManager.GetLinkIfIndex("lan0", m_nLan);
     }
     void TearDown() override
@@ -138,8 +140,7 @@ TEST_F(CNetLinkManagerTest, ReportsAnIpv6AddressOnceItIsKnownToBeUnique)
 
     const uint32_t uLifetime = 3600;
     const CSocketAddr free("2001:db8::6");
-    const auto refresh = [&]
-    {
+    const auto refresh = [&] {
         CTimer::ms_semWait.Wait(20); // The kernel counts the age of addresses in steps of 10 ms.
         return m_rManager.UpdateNetworkLifeTime(static_cast<unsigned>(m_nLan), free, 64, &uLifetime, &uLifetime);
     };
@@ -198,7 +199,13 @@ TEST_F(CNetLinkManagerTest, AnswersWhereAnAddressBelongs)
     uPrefixLength = 16;
     EXPECT_FALSE(m_rManager.GetNetworkIfIndex(CSocketAddr("10.5.0.1"), uIfIndex, &uPrefixLength));
 
-    struct SCase { bool bFromBookkeeping; uint8_t uFamily; bool bLoopback; std::string strNetworks; };
+    struct SCase
+    {
+        bool bFromBookkeeping;
+        uint8_t uFamily;
+        bool bLoopback;
+        std::string strNetworks;
+    };
     const SCase aCASES[] = {
         {true, 0, true, "Loop 127.0.0.1/8; lan 192.168.0.5/16; "},
         {true, AF_INET, false, "lan 192.168.0.5/16; "},
@@ -227,7 +234,8 @@ TEST_F(CNetLinkManagerTest, FindsEveryOneOfManyLinks)
 {
     constexpr int nPAIRS = 20;
     const std::string strPairs = "for i in $(seq " + std::to_string(nPAIRS) + "); do ";
-    ASSERT_TRUE(COwnNetwork::Run(strPairs + "ip link add many$i type veth peer name peer$i; done; ip link add br0 type bridge"));
+    ASSERT_TRUE(COwnNetwork::Run(strPairs +
+                                 "ip link add many$i type veth peer name peer$i; done; ip link add br0 type bridge"));
     CVList<CNetLinkManager::SLink> lstLinks;
     m_rManager.GetLinks(lstLinks, false);
     EXPECT_EQ(2u * nPAIRS + 3, lstLinks.GetSize());
@@ -293,13 +301,16 @@ TEST_F(CNetLinkManagerTest, SetsReplacesAndRemovesTheDefaultRouter)
     const CString strNetwork("WAN");
     CSocketAddr linkLocal("fe80::1");
     linkLocal.SetScopeId(static_cast<uint32_t>(m_nLan));
-    struct SCase { CSocketAddr router; const CString* pstrNetwork; bool bAccepted; };
+    struct SCase
+    {
+        CSocketAddr router;
+        const CString* pstrNetwork;
+        bool bAccepted;
+    };
     const SCase aCASES[] = {
-        {CSocketAddr("10.1.2.1"), nullptr, true},
-        {CSocketAddr("10.1.2.2"), &strNetwork, true},
+        {CSocketAddr("10.1.2.1"), nullptr, true},         {CSocketAddr("10.1.2.2"), &strNetwork, true},
         {CSocketAddr("172.30.0.1"), nullptr, false}, // Outside all subnets.
-        {CSocketAddr("172.30.0.1"), &strNetwork, true},
-        {linkLocal, nullptr, true},
+        {CSocketAddr("172.30.0.1"), &strNetwork, true},   {linkLocal, nullptr, true},
         {CSocketAddr("2001:db8::1"), &strNetwork, false},
     };
     for (const SCase& rst : aCASES)
@@ -323,7 +334,8 @@ TEST_F(CNetLinkManagerTest, SetsReplacesAndRemovesTheDefaultRouter)
     EXPECT_TRUE(m_rManager.DelStaticRoute(AF_INET, -1, CSocketAddr("172.30.0.1"), 32));
 
     const CSocketAddr destination("192.0.2.0");
-    EXPECT_TRUE(m_rManager.AddStaticRoute(AF_INET, destination, 24, CSocketAddr("10.1.2.9"), CNetLinkManager::eROUTE_PROTOCOL_DHCP, -1));
+    EXPECT_TRUE(m_rManager.AddStaticRoute(AF_INET, destination, 24, CSocketAddr("10.1.2.9"),
+                                          CNetLinkManager::eROUTE_PROTOCOL_DHCP, -1));
     EXPECT_EQ("192.0.2.0/24 via 10.1.2.9 dev lan0 proto dhcp \n", COwnNetwork::Read("ip route show 192.0.2.0/24"));
     EXPECT_TRUE(m_rManager.DelStaticRoute(AF_INET, m_nLan, destination, 24));
     EXPECT_FALSE(m_rManager.DelStaticRoute(AF_INET, m_nLan, destination, 24));
@@ -367,7 +379,8 @@ TEST_F(CNetLinkManagerTest, SwitchesIpv6OfADevice)
 
 TEST_F(CNetLinkManagerTest, AsksTheRoutersOfALink)
 {
-    ASSERT_TRUE(COwnNetwork::Run("ip addr add fe80::7/64 dev lan0 nodad; echo 1 > /proc/sys/net/ipv6/conf/far0/forwarding"));
+    ASSERT_TRUE(
+        COwnNetwork::Run("ip addr add fe80::7/64 dev lan0 nodad; echo 1 > /proc/sys/net/ipv6/conf/far0/forwarding"));
     const int nRouter = socket(AF_INET6, SOCK_RAW, IPPROTO_ICMPV6);
     const int nOn = 1;
     const timeval patience = {uPATIENCE_MS / 1000, 0};
@@ -399,13 +412,18 @@ TEST_F(CNetLinkManagerTest, BelievesOnlyRoutersOfTheLink)
     CReceiver receiver;
     ASSERT_TRUE(COwnNetwork::Run("ip addr add fe80::1/64 dev far0 nodad; ip addr add 2001:db8::1/64 dev far0 nodad"));
     EXPECT_EQ("added far0 fe80::1%0 far0-LL", receiver.Next());
-    struct SCase { const char* pszSender; int nHopLimit; };
+    struct SCase
+    {
+        const char* pszSender;
+        int nHopLimit;
+    };
     constexpr SCase astCASES[] = {{"fe80::1", 64}, {"2001:db8::1", 255}, {"fe80::1", 255}};
     uint8_t uPrefix = 0;
     for (const SCase& rst : astCASES)
     {
-        const uint8_t auMessage[48] = {134, 0, 0, 0, 64, 0, 0x07, 0x08, 0, 0, 0, 0, 0, 0, 0, 0,
-                                       3, 4, 64, 0xC0, 0, 0, 0, 60, 0, 0, 0, 30, 0, 0, 0, 0, 0x20, 0x01, 0x0D, 0xB8, 0, ++uPrefix};
+        const uint8_t auMessage[48] = {134, 0,  0, 0, 64, 0,  0x07, 0x08, 0,    0,    0,  0,        0,
+                                       0,   0,  0, 3, 4,  64, 0xC0, 0,    0,    0,    60, 0,        0,
+                                       0,   30, 0, 0, 0,  0,  0x20, 0x01, 0x0D, 0xB8, 0,  ++uPrefix};
         const int nSocket = socket(AF_INET6, SOCK_RAW, IPPROTO_ICMPV6);
         const int nOff = 0;
         CSocketAddr sender(rst.pszSender);
@@ -415,7 +433,8 @@ TEST_F(CNetLinkManagerTest, BelievesOnlyRoutersOfTheLink)
         EXPECT_EQ(0, bind(nSocket, sender.GetSockAddr(), sender.GetSockAddrLength()));
         EXPECT_EQ(0, setsockopt(nSocket, IPPROTO_IPV6, IPV6_MULTICAST_HOPS, &rst.nHopLimit, sizeof rst.nHopLimit));
         EXPECT_EQ(0, setsockopt(nSocket, IPPROTO_IPV6, IPV6_MULTICAST_LOOP, &nOff, sizeof nOff));
-        EXPECT_EQ(48, sendto(nSocket, auMessage, sizeof auMessage, 0, allNodes.GetSockAddr(), allNodes.GetSockAddrLength()));
+        EXPECT_EQ(
+            48, sendto(nSocket, auMessage, sizeof auMessage, 0, allNodes.GetSockAddr(), allNodes.GetSockAddrLength()));
         close(nSocket);
     }
     EXPECT_EQ("router lan0 fe80::1%lan0 2001:db8:3::", receiver.Next());

@@ -24,7 +24,13 @@ TEST(CNetworkUtils, FormsTheInterfaceIdOfAMacAddress)
 
 TEST(CNetworkUtils, CutsAddressesAtTheirPrefix)
 {
-    struct SCase { const char* pszAddress; uint8_t uPrefixLength; const char* pszFirst; const char* pszLast; };
+    struct SCase
+    {
+        const char* pszAddress;
+        uint8_t uPrefixLength;
+        const char* pszFirst;
+        const char* pszLast;
+    };
     constexpr SCase astCASES[] = {
         {"192.168.1.77", 26, "192.168.1.64", "192.168.1.127"},
         {"10.1.2.3", 32, "10.1.2.3", "10.1.2.3"},
@@ -44,7 +50,14 @@ TEST(CNetworkUtils, CutsAddressesAtTheirPrefix)
 
 TEST(CNetworkUtils, ComparesSubnetsUnderTheShorterPrefix)
 {
-    struct SCase { const char* pszFirst; uint8_t uFirst; const char* pszSecond; uint8_t uSecond; bool bSame; };
+    struct SCase
+    {
+        const char* pszFirst;
+        uint8_t uFirst;
+        const char* pszSecond;
+        uint8_t uSecond;
+        bool bSame;
+    };
     constexpr SCase astCASES[] = {
         {"192.168.1.10", 24, "192.168.200.1", 16, true},
         {"10.0.0.1", 8, "11.0.0.1", 8, false},
@@ -53,7 +66,8 @@ TEST(CNetworkUtils, ComparesSubnetsUnderTheShorterPrefix)
     };
     for (const SCase& rst : astCASES)
     {
-        EXPECT_EQ(rst.bSame, CNetworkUtils::CompareSubnets(CSocketAddr(rst.pszFirst), rst.uFirst, CSocketAddr(rst.pszSecond), rst.uSecond))
+        EXPECT_EQ(rst.bSame, CNetworkUtils::CompareSubnets(CSocketAddr(rst.pszFirst), rst.uFirst,
+                                                           CSocketAddr(rst.pszSecond), rst.uSecond))
             << rst.pszFirst;
     }
 }

@@ -20,7 +20,8 @@ const CBytes HEADER = {134, 0, 0, 0, 64, 0x80, 0x07, 0x08, 0, 0, 0, 0, 0, 0, 0, 
 const CBytes MTU = {5, 1, 0, 0, 0, 0, 0x05, 0xDC};
 
 // 2001:db8:1::/64 or another beginning.
-CBytes Prefix(uint8_t uFlags, uint8_t uValid, uint8_t uPreferred, CBytes begin = {0x20, 0x01, 0x0D, 0xB8, 0, 1}, uint8_t uLength = 64)
+CBytes Prefix(uint8_t uFlags, uint8_t uValid, uint8_t uPreferred, CBytes begin = {0x20, 0x01, 0x0D, 0xB8, 0, 1},
+              uint8_t uLength = 64)
 {
     begin.resize(16);
     return CBytes{3, 4, uLength, uFlags, 0, 0, 0, uValid, 0, 0, 0, uPreferred, 0, 0, 0, 0} + begin;
@@ -32,11 +33,10 @@ TEST(RouterAdvertisement, IsReadWithThePrefixesThatFormAddresses)
 {
     INetLinkEventMgr::SRouterAdvertisement advertisement;
     advertisement.senderAddr = CSocketAddr("fe80::1");
-    ASSERT_TRUE(ParseRouterAdvertisement(HEADER + Prefix(0x80, 60, 30)     // Not for addresses.
-                                             + Prefix(0xC0, 30, 60)        // Preferred for longer than valid.
-                                             + Prefix(0xC0, 60, 30, {0xFE, 0x80})
-                                             + Prefix(0xC0, 60, 30, {0x20, 0x01}, 129)
-                                             + MTU + Prefix(0xC0, 60, 30),
+    ASSERT_TRUE(ParseRouterAdvertisement(HEADER + Prefix(0x80, 60, 30) // Not for addresses.
+                                             + Prefix(0xC0, 30, 60)    // Preferred for longer than valid.
+                                             + Prefix(0xC0, 60, 30, {0xFE, 0x80}) +
+                                             Prefix(0xC0, 60, 30, {0x20, 0x01}, 129) + MTU + Prefix(0xC0, 60, 30),
                                          advertisement));
     EXPECT_TRUE(advertisement.bManaged);
     EXPECT_FALSE(advertisement.bOtherConfig);

@@ -20,7 +20,8 @@ public:
     COwnNetwork()
     {
         const std::string strMap = "0 " + std::to_string(getuid()) + " 1";
-        m_bEntered = unshare(CLONE_NEWUSER | CLONE_NEWNET) == 0 && static_cast<bool>(std::ofstream("/proc/self/uid_map") << strMap << std::flush) &&
+        m_bEntered = unshare(CLONE_NEWUSER | CLONE_NEWNET) == 0 &&
+                     static_cast<bool>(std::ofstream("/proc/self/uid_map") << strMap << std::flush) &&
                      Run("ip link set lo up");
     }
 

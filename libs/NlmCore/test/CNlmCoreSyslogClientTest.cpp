@@ -21,7 +21,10 @@ protected:
         EXPECT_EQ("<006>first", rCollector.Receive());
     }
 
-    void Log(const std::string& strText) { m_client.SendMessage(nullptr, eTRACE_INFO, eLOG_CALLERS_FACILITY, 0, strText.c_str(), nullptr); }
+    void Log(const std::string& strText)
+    {
+        m_client.SendMessage(nullptr, eTRACE_INFO, eLOG_CALLERS_FACILITY, 0, strText.c_str(), nullptr);
+    }
 
     CNlmCoreSyslogClient m_client;
     CCollector m_collector;
@@ -48,7 +51,8 @@ TEST_F(CNlmCoreSyslogClientTest, WritesEachClassOfLineItsOwnWay)
     Connect(m_collector);
     for (const SCase& rstCase : astCASES)
     {
-        m_client.SendMessage(rstCase.pszTag, static_cast<ESyslogTracesLevel>(rstCase.uLevel), rstCase.eClass, rstCase.uFacility, "100%s", nullptr);
+        m_client.SendMessage(rstCase.pszTag, static_cast<ESyslogTracesLevel>(rstCase.uLevel), rstCase.eClass,
+                             rstCase.uFacility, "100%s", nullptr);
         EXPECT_EQ(rstCase.pszLine, m_collector.Peek());
     }
 }
@@ -145,10 +149,13 @@ TEST_F(CNlmCoreSyslogClientTest, HoldsBackWhatIsOverItsLimit)
 // A trace from inside the client must neither wait for it nor go round for ever.
 TEST_F(CNlmCoreSyslogClientTest, DropsLinesThatItCausesItself)
 {
-    m_client.RegisterSyslogHanlder([](void* pClient, std::string_view line) {
-        EXPECT_EQ("<006>once", line);
-        static_cast<CNlmCoreSyslogClient*>(pClient)->SendMessage("again", eTRACE_INFO, eLOG_NOTIFICATION, 0, "", nullptr);
-    }, &m_client);
+    m_client.RegisterSyslogHanlder(
+        [](void* pClient, std::string_view line) {
+            EXPECT_EQ("<006>once", line);
+            static_cast<CNlmCoreSyslogClient*>(pClient)->SendMessage("again", eTRACE_INFO, eLOG_NOTIFICATION, 0, "",
+                                                                     nullptr);
+        },
+        &m_client);
     Log("once");
     m_client.RegisterSyslogHanlder(nullptr, nullptr);
     m_client.SetServerFqdn(m_collector.GetServer());

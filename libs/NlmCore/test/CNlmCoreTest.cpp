@@ -73,8 +73,14 @@ TEST_F(CNlmCoreTest, ForwardsTheLocal7LinesOfOtherPrograms)
     strPath.copy(address.sun_path, sizeof address.sun_path - 1);
     ASSERT_EQ(0, connect(nSocket, reinterpret_cast<const sockaddr*>(&address), sizeof address));
     const std::string strHeader = "<190>Dec 26 08:00:00 ";
-    const std::string astrLINES[] = {"", std::string("\0\n", 2), "<190>", strHeader + "\r\n", "<13>" + strHeader,
-                                     "<183>Dec 26 08:00:00 x", "<192>Dec 26 08:00:00 x", strHeader + std::string(1003, 'x'),
+    const std::string astrLINES[] = {"",
+                                     std::string("\0\n", 2),
+                                     "<190>",
+                                     strHeader + "\r\n",
+                                     "<13>" + strHeader,
+                                     "<183>Dec 26 08:00:00 x",
+                                     "<192>Dec 26 08:00:00 x",
+                                     strHeader + std::string(1003, 'x'),
                                      strHeader + std::string(100'000, 'x')};
     for (const std::string& strLine : astrLINES)
     {
@@ -89,7 +95,8 @@ TEST_F(CNlmCoreTest, ForwardsTheLocal7LinesOfOtherPrograms)
     do
     {
         strLine = collector.Receive();
-    } while (strLine.find("syslog: ") != std::string::npos); // The process's own lines of before.
+    }
+    while (strLine.find("syslog: ") != std::string::npos); // The process's own lines of before.
     EXPECT_EQ("<190>prog: hello", strLine);
     rLogger.StopService();
 }

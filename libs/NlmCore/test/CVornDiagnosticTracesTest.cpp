@@ -23,10 +23,12 @@ class CVornDiagnosticTracesTest : public testing::Test
 protected:
     CVornDiagnosticTracesTest()
     {
-        NlmCoreRegisterSyslogHanlder([](void* pOpaque, std::string_view line) {
-            const size_t uNumber = line.find('['); // It counts on from test to test.
-            static_cast<std::vector<std::string>*>(pOpaque)->push_back(std::string(line).erase(uNumber, 7));
-        }, &m_vecLines);
+        NlmCoreRegisterSyslogHanlder(
+            [](void* pOpaque, std::string_view line) {
+                const size_t uNumber = line.find('['); // It counts on from test to test.
+                static_cast<std::vector<std::string>*>(pOpaque)->push_back(std::string(line).erase(uNumber, 7));
+            },
+            &m_vecLines);
     }
     ~CVornDiagnosticTracesTest() override
     {
@@ -73,7 +75,8 @@ TEST_F(CVornDiagnosticTracesTest, ReadsTheFilter)
         m_rTraces.SetDiagnosticTracesFilter(rstCase.pszFilter);
         EXPECT_EQ(0u, m_rTraces.GetPackageTracesLevelMask(rstCase.eId));
         m_rTraces.SetDiagnosticTracesEnable(true);
-        EXPECT_EQ(rstCase.uMask, m_rTraces.GetPackageTracesLevelMask(rstCase.eId)) << '"' << rstCase.pszFilter << "\" " << rstCase.eId;
+        EXPECT_EQ(rstCase.uMask, m_rTraces.GetPackageTracesLevelMask(rstCase.eId))
+            << '"' << rstCase.pszFilter << "\" " << rstCase.eId;
         m_rTraces.SetDiagnosticTracesEnable(false);
     }
 }

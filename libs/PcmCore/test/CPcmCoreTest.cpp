@@ -1,5 +1,5 @@
-#include "Events/IComponentEvents.h"
 #include "PcmCore/CPcmCore.h"
+#include "Events/IComponentEvents.h"
 #include "PcmCore/test/CLog.h"
 
 #include <gtest/gtest.h>
@@ -15,7 +15,10 @@ namespace
 class CTestComponent : public CVornComponent
 {
 public:
-    CTestComponent(const char* pszName, uint16_t uNumKey, CLog& rLog) : m_rLog(rLog) { Initialize(pszName, uNumKey, 100000000); }
+    CTestComponent(const char* pszName, uint16_t uNumKey, CLog& rLog) : m_rLog(rLog)
+    {
+        Initialize(pszName, uNumKey, 100000000);
+    }
 
 protected:
     ~CTestComponent() override { m_rLog.Add('~' + std::string(GetName().View())); }
@@ -56,11 +59,12 @@ private:
 class CCoreRun : private IComponentEvents
 {
 public:
-    CCoreRun(CLog& rLog, std::initializer_list<CVornComponent*> components, uint32_t uPatienceMs = 300000) : m_rLog(rLog)
+    CCoreRun(CLog& rLog, std::initializer_list<CVornComponent*> components, uint32_t uPatienceMs = 300000)
+        : m_rLog(rLog)
     {
-        m_runner.Run([&] { GetEventDispatcher<CComponentEventDispatcher>().RegisterListener(this, m_runner.GetThread()); });
-        m_thread = std::thread([=, this, vecComponents = CVector<CVornComponent*>(components)]
-        {
+        m_runner.Run(
+            [&] { GetEventDispatcher<CComponentEventDispatcher>().RegisterListener(this, m_runner.GetThread()); });
+        m_thread = std::thread([=, this, vecComponents = CVector<CVornComponent*>(components)] {
             CPcmCore core(uPatienceMs);
             for (CVornComponent* pComponent : vecComponents)
             {
@@ -87,8 +91,14 @@ public:
 
 private:
     void EvComponentsRestartCompleted() override { m_rLog.Add("complete"); }
-    void EvComponentStarted(const CString& rstrComponent) override { m_rLog.Add(std::string(rstrComponent.View()) + ":started"); }
-    void EvComponentStopped(const CString& rstrComponent) override { m_rLog.Add(std::string(rstrComponent.View()) + ":stopped"); }
+    void EvComponentStarted(const CString& rstrComponent) override
+    {
+        m_rLog.Add(std::string(rstrComponent.View()) + ":started");
+    }
+    void EvComponentStopped(const CString& rstrComponent) override
+    {
+        m_rLog.Add(std::string(rstrComponent.View()) + ":stopped");
+    }
 
     CLog& m_rLog;
     CRunner m_runner;

@@ -23,7 +23,8 @@ CLines GetPorts()
     CLines lines;
     for (const IPotsDevicesCtrl::SInfo& rstPort : vecPorts)
     {
-        lines.push_back(std::string(rstPort.m_strName) + ' ' + std::string(rstPort.m_strDevice) + ' ' + std::to_string(rstPort.m_uPortIndex));
+        lines.push_back(std::string(rstPort.m_strName) + ' ' + std::string(rstPort.m_strDevice) + ' ' +
+                        std::to_string(rstPort.m_uPortIndex));
     }
     return lines;
 }
@@ -43,9 +44,12 @@ TEST(CPotsManager, ListsThePortsOfAllBoards)
     stBoard.m_strLocation = "Slot 2";
     stBoard.m_uPortIndex = 2;
     stBoard.m_strDeviceFile = "/dev/card";
-    unit.m_board.Write("/dev/card", "fxx[0].device=/dev/c\nfxx[0].name=fxx3\nfxx[1].device=/dev/d\nfxx[1].name=strange\nfxx[2].device=/dev/e\n");
+    unit.m_board.Write(
+        "/dev/card",
+        "fxx[0].device=/dev/c\nfxx[0].name=fxx3\nfxx[1].device=/dev/d\nfxx[1].name=strange\nfxx[2].device=/dev/e\n");
     unit.With<CPotsManager>([&](CPotsManager& rManager) { rManager.OnComponentAdded(stBoard); });
-    EXPECT_EQ((CLines{mainboard[0], mainboard[1], "Slot 2/Port4 /dev/c 2", "Slot 2/ /dev/d 2", "Slot 2/ /dev/e 2"}), GetPorts());
+    EXPECT_EQ((CLines{mainboard[0], mainboard[1], "Slot 2/Port4 /dev/c 2", "Slot 2/ /dev/d 2", "Slot 2/ /dev/e 2"}),
+              GetPorts());
 
     unit.With<CPotsManager>([&](CPotsManager& rManager) { rManager.OnComponentRemoved(stBoard); });
     EXPECT_EQ(mainboard, GetPorts());

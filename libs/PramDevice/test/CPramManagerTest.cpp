@@ -14,8 +14,7 @@ TEST(CPramManager, KeepsTheCountOfTheNextStartInTheDevice)
     unit.Start();
     const auto spPram = QueryCtrl<IPramDeviceCtrl>("Dcm");
     ASSERT_NE(nullptr, spPram);
-    const auto getCounts = [&]
-    {
+    const auto getCounts = [&] {
         uint32_t uThis = 0;
         uint32_t uNext = 0;
         spPram->GetBootCountS(uThis);

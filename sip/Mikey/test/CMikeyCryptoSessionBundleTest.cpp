@@ -29,7 +29,8 @@ std::shared_ptr<CMikeyCryptoSessionBundle> MakeBundle()
     return CMikeyCryptoSessionBundle::Create(std::make_shared<CMikey>(SMikeySettings()));
 }
 
-CMikeyMessage MakeInitiation(const CMikeyKey& rKey = {CMikeyKey::eTGK, CMikeyKey::eKVT_NULL, CBlob("0123456789abcdef", 16), {}, {}, {}, {}})
+CMikeyMessage MakeInitiation(const CMikeyKey& rKey = {
+                                 CMikeyKey::eTGK, CMikeyKey::eKVT_NULL, CBlob("0123456789abcdef", 16), {}, {}, {}, {}})
 {
     const auto pBundle = MakeBundle();
     pBundle->CreateCryptoSession(MakePolicy(128), 1);
@@ -74,15 +75,20 @@ TEST(CMikeyCryptoSessionBundle, SaysWhatIsWrongWithAnInitiation)
         {"map type", resFE_MIKEY_INVALID_SP, [](CMikeyMessage& r) { r.m_uMapType = 1; }},
         {"no such policy", resFE_MIKEY_INVALID_DT, [](CMikeyMessage& r) { r.m_vecMap[2].m_uPolicyNumber = 3; }},
         {"no time", resFE_MIKEY_INVALID_TS, [](CMikeyMessage& r) { r.m_vecTimestamps.clear(); }},
-        {"two times", resFE_MIKEY_INVALID_TS, [](CMikeyMessage& r) { r.m_vecTimestamps.push_back(r.m_vecTimestamps[0]); }},
-        {"counter", resFE_MIKEY_INVALID_TS, [](CMikeyMessage& r) { r.m_vecTimestamps[0].m_uType = CMikeyMessage::STimestamp::eCOUNTER; }},
-        {"50 days late", resFE_MIKEY_INVALID_TS, [](CMikeyMessage& r) { r.m_vecTimestamps[0].m_uValue -= 50ull * 86400 << 32; }},
+        {"two times", resFE_MIKEY_INVALID_TS,
+         [](CMikeyMessage& r) { r.m_vecTimestamps.push_back(r.m_vecTimestamps[0]); }},
+        {"counter", resFE_MIKEY_INVALID_TS,
+         [](CMikeyMessage& r) { r.m_vecTimestamps[0].m_uType = CMikeyMessage::STimestamp::eCOUNTER; }},
+        {"50 days late", resFE_MIKEY_INVALID_TS,
+         [](CMikeyMessage& r) { r.m_vecTimestamps[0].m_uValue -= 50ull * 86400 << 32; }},
         {"49 days early", resS_OK, [](CMikeyMessage& r) { r.m_vecTimestamps[0].m_uValue += 49ull * 86400 << 32; }},
-        {"two randoms", resFE_MIKEY_UNSPECIFIED_ERROR, [](CMikeyMessage& r) { r.m_vecblobRandoms.push_back(r.m_vecblobRandoms[0]); }},
+        {"two randoms", resFE_MIKEY_UNSPECIFIED_ERROR,
+         [](CMikeyMessage& r) { r.m_vecblobRandoms.push_back(r.m_vecblobRandoms[0]); }},
         {"no keys", resFE_FAIL, [](CMikeyMessage& r) { r.m_uLastPayload = CMikeyMessage::ePT_LAST; }},
         {"encryption", resFE_MIKEY_INVALID_EA, [](CMikeyMessage& r) { r.m_uEncryptionAlgorithm = 2; }},
         {"key type", resFE_FAIL, [](CMikeyMessage& r) { r.m_blobEncryptedData.GetFirstIndexPtr()[1] = 0x40; }},
-        {"key length", resFE_MIKEY_UNSPECIFIED_ERROR, [](CMikeyMessage& r) { r.m_blobEncryptedData.GetFirstIndexPtr()[2] = 0xFF; }},
+        {"key length", resFE_MIKEY_UNSPECIFIED_ERROR,
+         [](CMikeyMessage& r) { r.m_blobEncryptedData.GetFirstIndexPtr()[2] = 0xFF; }},
     };
     const auto pBundle = MakeBundle();
     for (const SCase& rstCase : astCASES)
@@ -95,7 +101,9 @@ TEST(CMikeyCryptoSessionBundle, SaysWhatIsWrongWithAnInitiation)
 TEST(CMikeyMessageTracer, ShowsWhatAPeerSentButNoKey)
 {
     static std::string s_strTrace;
-    const JxTraceOutputHandler pfnNote = [](uint32_t, const void*, const char* pszLine, size_t) { s_strTrace += pszLine; };
+    const JxTraceOutputHandler pfnNote = [](uint32_t, const void*, const char* pszLine, size_t) {
+        s_strTrace += pszLine;
+    };
     CMikeyMessage message = MakeInitiation();
     message.m_vecIdentities = {{CMikeyIdentity::eNAI, CBlob("alice", 5)}};
     ASSERT_EQ(message.GenerateMessage(), resS_OK);
@@ -262,11 +270,8 @@ TEST(CMikeySecurityPolicy, ReadsParametersOfAnyWidth)
         uint32_t m_uValue;
     };
     const SCase astCASES[] = {
-        {{6, 1, 5}, resS_OK, 5},
-        {{6, 5, 0, 0, 0, 0, 5}, resS_OK, 5},
-        {{6, 2, 1, 0}, resFE_FAIL, 77},
-        {{6, 0}, resFE_FAIL, 77},
-        {{7, 1, 5}, resS_NOT_FOUND, 77},
+        {{6, 1, 5}, resS_OK, 5},  {{6, 5, 0, 0, 0, 0, 5}, resS_OK, 5}, {{6, 2, 1, 0}, resFE_FAIL, 77},
+        {{6, 0}, resFE_FAIL, 77}, {{7, 1, 5}, resS_NOT_FOUND, 77},
     };
     for (const SCase& rstCase : astCASES)
     {
@@ -289,7 +294,9 @@ TEST(CMikeySecurityPolicyCapabilities, AcceptsItsRangesAndOffersTheHighest)
     capabilities.AddParameter(CMikeySecurityPolicy::eENCRYPTION_KEY_SIZE, 128, 192);
 
     uint32_t uKeySize = 0;
-    EXPECT_EQ(capabilities.GenerateSupportedSecurityPolicy().GetParameter(CMikeySecurityPolicy::eENCRYPTION_KEY_SIZE, uKeySize), resS_OK);
+    EXPECT_EQ(capabilities.GenerateSupportedSecurityPolicy().GetParameter(CMikeySecurityPolicy::eENCRYPTION_KEY_SIZE,
+                                                                          uKeySize),
+              resS_OK);
     EXPECT_EQ(uKeySize, 256u);
 
     EXPECT_EQ(capabilities.IsSupportedSecurityPolicy(MakePolicy(160)), resS_OK);

@@ -23,7 +23,8 @@ constexpr uint32_t uANSWERER_SSRC = 0x22222222;
 
 // Made by hand from RFC 3830: two sessions, one TGK with a salt, nothing encrypted.
 constexpr const char* pszINITIATION =
-    "AQAVgBorPE0CAAARERERAAAAAAAAAAAAAAAAAAUBAAVtaWtleQsA4bZSgIAAAAAKEKChoqOkpaanqKmqq6ytrq8BAAAANgIBAQMEAAAAoAQEAAAAcAsEAAAAUAAB"
+    "AQAVgBorPE0CAAARERERAAAAAAAAAAAAAAAAAAUBAAVtaWtleQsA4bZSgIAAAAAKEKChoqOkpaanqKmqq6ytrq8BAAAANgIBAQMEAAAAoAQEAAAAcA"
+    "sEAAAAUAAB"
     "AQEEAAAAgAkBAAYBAAUBAAgBAQoBAQcBAQwEAAAAAAAAACQAEAAQAAECAwQFBgcICQoLDA0ODwAOYGFiY2RlZmdoaWprbG0A";
 
 CBlob MakeBlob(std::string_view text)
@@ -72,7 +73,8 @@ CMikeySecurityPolicyCapabilities MakeCapabilities(uint32_t uEncryptionKeySize = 
 struct SSide
 {
     explicit SSide(const SMikeySettings& rstSettings) : SSide(std::make_shared<CMikey>(rstSettings)) {}
-    explicit SSide(const std::shared_ptr<CMikey>& rpMikey) : m_pMikey(rpMikey), m_pBundle(CMikeyCryptoSessionBundle::Create(rpMikey))
+    explicit SSide(const std::shared_ptr<CMikey>& rpMikey)
+        : m_pMikey(rpMikey), m_pBundle(CMikeyCryptoSessionBundle::Create(rpMikey))
     {
         m_attribute.SetMikeyCryptoSessionBundle(m_pBundle);
         m_attribute.SetSdpKeyMgmtIds(MakeBlob("mikey"));
@@ -113,7 +115,8 @@ struct SSide
         {
             CMikeyKey tek;
             EXPECT_EQ(session.GetTek(uKEY_LENGTH, tek), resS_OK);
-            strKeys += std::to_string(session.GetSsrc()) + ":" + ToHex(tek.m_blobKey) + ":" + ToHex(tek.m_blobSalt) + " ";
+            strKeys +=
+                std::to_string(session.GetSsrc()) + ":" + ToHex(tek.m_blobKey) + ":" + ToHex(tek.m_blobSalt) + " ";
         }
         return strKeys;
     }
@@ -226,8 +229,8 @@ TEST(CSdpFieldAttributeKeyMgmtMikey, KeepsItsKeysWhenABitOfTheMessageChanged)
         CBlob blobTampered = blobMessage;
         blobTampered.GetFirstIndexPtr()[uBit / 8] ^= 1 << uBit % 8;
         CMikeyMessage message;
-        const bool bAccepted = JxSucceeded(message.ParseMessage(blobTampered.Span()))
-            && JxSucceeded(call.m_answerer.m_pBundle->ParseInitiate(message, bVerification));
+        const bool bAccepted = JxSucceeded(message.ParseMessage(blobTampered.Span())) &&
+                               JxSucceeded(call.m_answerer.m_pBundle->ParseInitiate(message, bVerification));
         ASSERT_FALSE(bAccepted) << "bit " << uBit;
         ASSERT_EQ(call.m_answerer.GetKeys(), strKeys) << "bit " << uBit;
     }
@@ -246,7 +249,8 @@ TEST(CSdpFieldAttributeKeyMgmtMikey, TellsTheOffererWhyItWasRefused)
             call.m_answerer = SSide(SMikeySettings());
         }
         ASSERT_EQ(call.m_answerer.Take(call.m_offerer.Offer()), resS_OK);
-        const JxResult res = MakeCapabilities(256).IsSupportedSecurityPolicy(call.m_answerer.m_pBundle->GetCryptoSessions()[0].GetSecurityPolicy());
+        const JxResult res = MakeCapabilities(256).IsSupportedSecurityPolicy(
+            call.m_answerer.m_pBundle->GetCryptoSessions()[0].GetSecurityPolicy());
         EXPECT_EQ(res, resFE_MIKEY_INVALID_SPPAR);
         EXPECT_EQ(call.m_answerer.m_attribute.SetErrorData(resFE_FAIL), resFE_INVALID_ARGUMENT);
         EXPECT_EQ(call.m_answerer.m_attribute.SetErrorData(res), resS_OK);
@@ -273,19 +277,28 @@ TEST(CSdpFieldAttributeKeyMgmtMikey, SurvivesHostileMessages)
     constexpr unsigned uROUNDS = 3000;
 
     std::mt19937 random(static_cast<unsigned>(testing::UnitTest::GetInstance()->random_seed()));
-    const auto Below = [&](size_t uLimit) { return static_cast<unsigned>(std::uniform_int_distribution<size_t>(0, uLimit - 1)(random)); };
-    const auto Mutate = [&](const CBlob& rblobOriginal)
-    {
+    const auto Below = [&](size_t uLimit) {
+        return static_cast<unsigned>(std::uniform_int_distribution<size_t>(0, uLimit - 1)(random));
+    };
+    const auto Mutate = [&](const CBlob& rblobOriginal) {
         CBlob blob = rblobOriginal;
         for (unsigned uChanges = 1 + Below(3); uChanges != 0 && !blob.IsEmpty(); --uChanges)
         {
             const unsigned uAt = Below(blob.GetSize());
             switch (Below(4))
             {
-            case 0: blob.GetFirstIndexPtr()[uAt] ^= 1 << Below(8); break;
-            case 1: blob.GetFirstIndexPtr()[uAt] = static_cast<uint8_t>(Below(256)); break;
-            case 2: blob.Erase(uAt, Below(20)); break;
-            default: blob.Insert(uAt, rblobOriginal, Below(rblobOriginal.GetSize()), 20); break;
+            case 0:
+                blob.GetFirstIndexPtr()[uAt] ^= 1 << Below(8);
+                break;
+            case 1:
+                blob.GetFirstIndexPtr()[uAt] = static_cast<uint8_t>(Below(256));
+                break;
+            case 2:
+                blob.Erase(uAt, Below(20));
+                break;
+            default:
+                blob.Insert(uAt, rblobOriginal, Below(rblobOriginal.GetSize()), 20);
+                break;
             }
         }
         return blob;
@@ -305,9 +318,12 @@ TEST(CSdpFieldAttributeKeyMgmtMikey, SurvivesHostileMessages)
             answerer.m_attribute.SetErrorData(uKind == 1 ? resFE_FAIL : resFE_MIKEY_INVALID_SP);
             strMessage = answerer.Answer();
         }
-        const std::string strDescription = "v=0\r\no=- 1 1 IN IP4 192.0.2.1\r\ns=-\r\nc=IN IP4 192.0.2.1\r\nt=0 0\r\na=key-mgmt:mikey "
-            + std::string(Transcode(CCipher::eACTION_ENCRYPT, Mutate(Transcode(CCipher::eACTION_DECRYPT, MakeBlob(strMessage)))).View())
-            + "\r\nm=audio 5004 RTP/SAVP 0\r\n";
+        const std::string strDescription =
+            "v=0\r\no=- 1 1 IN IP4 192.0.2.1\r\ns=-\r\nc=IN IP4 192.0.2.1\r\nt=0 0\r\na=key-mgmt:mikey " +
+            std::string(
+                Transcode(CCipher::eACTION_ENCRYPT, Mutate(Transcode(CCipher::eACTION_DECRYPT, MakeBlob(strMessage))))
+                    .View()) +
+            "\r\nm=audio 5004 RTP/SAVP 0\r\n";
 
         CSdpPacket packet;
         const char* pszDescription = strDescription.c_str();
@@ -348,17 +364,16 @@ TEST(CSdpFieldAttributeKeyMgmtMikey, ServesManyCallsOfOneEntryObjectAtOnce)
     std::vector<std::jthread> vecThreads;
     for (unsigned& ruAgreed : auAgreed)
     {
-        vecThreads.emplace_back(
-            [&ruAgreed, pMikey]
+        vecThreads.emplace_back([&ruAgreed, pMikey] {
+            for (unsigned uCall = 0; uCall < uCALLS; ++uCall)
             {
-                for (unsigned uCall = 0; uCall < uCALLS; ++uCall)
-                {
-                    SSide offerer(pMikey);
-                    SSide answerer(pMikey);
-                    const bool bDone = answerer.Take(offerer.Offer()) == resS_OK && offerer.Take(answerer.Answer()) == resS_OK;
-                    ruAgreed += bDone && offerer.GetKeys() == answerer.GetKeys();
-                }
-            });
+                SSide offerer(pMikey);
+                SSide answerer(pMikey);
+                const bool bDone =
+                    answerer.Take(offerer.Offer()) == resS_OK && offerer.Take(answerer.Answer()) == resS_OK;
+                ruAgreed += bDone && offerer.GetKeys() == answerer.GetKeys();
+            }
+        });
     }
     vecThreads.clear();
     for (const unsigned uAgreed : auAgreed)
@@ -374,7 +389,9 @@ TEST(CSdpFieldAttributeKeyMgmtMikey, IsFoundByItsProtocolAtBothLevels)
                                  "m=audio 5004 RTP/SAVP 0\r\na=key-mgmt:mikey AQ==\r\n";
     CSdpPacket packet;
     ASSERT_EQ(packet.Parse(pszDescription), resS_OK);
-    const auto IsMikey = [](const auto& rpKeyMgmt) { return dynamic_cast<CSdpFieldAttributeKeyMgmtMikey*>(rpKeyMgmt.get()) != nullptr; };
+    const auto IsMikey = [](const auto& rpKeyMgmt) {
+        return dynamic_cast<CSdpFieldAttributeKeyMgmtMikey*>(rpKeyMgmt.get()) != nullptr;
+    };
     EXPECT_TRUE(IsMikey(packet.m_session.m_vecpKeyMgmt[0]));
     EXPECT_FALSE(IsMikey(packet.m_session.m_vecpKeyMgmt[1]));
     EXPECT_TRUE(IsMikey(packet.m_session.m_vecMedias[0].m_vecpKeyMgmt[0]));

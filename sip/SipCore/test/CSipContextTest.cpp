@@ -62,13 +62,15 @@ struct SSipContext : testing::Test
 
 TEST_F(SSipContext, GivesAPacketToTheSurestService)
 {
-    struct SCase { ESipOwnerConfidenceLevel eA; ESipOwnerConfidenceLevel eB; const char* pszOwner; };
+    struct SCase
+    {
+        ESipOwnerConfidenceLevel eA;
+        ESipOwnerConfidenceLevel eB;
+        const char* pszOwner;
+    };
     constexpr SCase astCASES[] = {
-        {eEXPECTED, eEXPECTED, "A"},
-        {ePOSSIBLE, eEXPECTED, "B"},
-        {eCERTAIN, eEXPECTED_ERROR, "A"},
-        {eUNABLE, ePOSSIBLE, "B"},
-        {eUNABLE, eUNABLE, ""},
+        {eEXPECTED, eEXPECTED, "A"}, {ePOSSIBLE, eEXPECTED, "B"}, {eCERTAIN, eEXPECTED_ERROR, "A"},
+        {eUNABLE, ePOSSIBLE, "B"},   {eUNABLE, eUNABLE, ""},
     };
     bed.MakeContext({"CTestConnectionSvc", "ClaimA", "ClaimB"});
     for (const SCase& rstCase : astCASES)
@@ -170,8 +172,14 @@ TEST_F(SSipContext, CallsTheEventsOfAPacketInTheirOrder)
 {
     struct SPart : CSipReqCtxCoreSvc
     {
-        void CallEvent(ISipRequestContext&, void* pOpaque, const CSipPacket&) override { *pLog += static_cast<const char*>(pOpaque); }
-        void ClearEvent(ISipRequestContext&, void* pOpaque) override { *pLog += std::string("-") + static_cast<const char*>(pOpaque); }
+        void CallEvent(ISipRequestContext&, void* pOpaque, const CSipPacket&) override
+        {
+            *pLog += static_cast<const char*>(pOpaque);
+        }
+        void ClearEvent(ISipRequestContext&, void* pOpaque) override
+        {
+            *pLog += std::string("-") + static_cast<const char*>(pOpaque);
+        }
         unsigned AddRcsRef() override { return ++uReferences; }
         unsigned ReleaseRcsRef() override { return --uReferences; }
         std::string* pLog = nullptr;

@@ -41,7 +41,9 @@ struct SContext : IPrivateSipContext
     JxResult AddObserver(ISipContextObserver*) override { return resFE_FAIL; }
     JxResult RemoveObserver(ISipContextObserver*) override { return resFE_FAIL; }
     void CollectReqCtxCoreSvc(const CSipPacket&, ESipDirection, std::vector<CReqCtxCoreSvcPtr>&) override {}
-    void CollectReqCtxConnectionSvc(const CSipPacket&, ESipDirection, std::vector<ISipReqCtxConnectionSvc*>&) override {}
+    void CollectReqCtxConnectionSvc(const CSipPacket&, ESipDirection, std::vector<ISipReqCtxConnectionSvc*>&) override
+    {
+    }
 
     std::string& rLog;
     const char cName;
@@ -62,7 +64,8 @@ struct CSipForkedDialogGrouper : testing::Test, ISipForkedDialogGrouperMgr
             EXPECT_EQ(nullptr, rpContext->pGrouper);
         }
     }
-    void EvNewForkedDialog(std::shared_ptr<ISipForkedDialogGrouper> pGroup, const CSipPacket& rPacket, IPrivateSipContext&) override
+    void EvNewForkedDialog(std::shared_ptr<ISipForkedDialogGrouper> pGroup, const CSipPacket& rPacket,
+                           IPrivateSipContext&) override
     {
         log += "new ";
         vecpContexts.push_back(std::make_unique<SContext>(log, static_cast<char>('a' + vecpContexts.size())));
@@ -73,7 +76,8 @@ struct CSipForkedDialogGrouper : testing::Test, ISipForkedDialogGrouperMgr
     {
         const CToken tokMethod(CToken::eCS_SIP_HEADER, pszMethod);
         vecpContexts.push_back(std::make_unique<SContext>(log, 'a'));
-        pGrouper = std::make_shared<JxTech::CSipForkedDialogGrouper>(*this, *vecpContexts[0], pszMethod == nullptr ? nullptr : &tokMethod);
+        pGrouper = std::make_shared<JxTech::CSipForkedDialogGrouper>(*this, *vecpContexts[0],
+                                                                     pszMethod == nullptr ? nullptr : &tokMethod);
         EXPECT_FALSE(pGrouper->IsActiveFor(*request));
         EXPECT_EQ(resS_OK, pGrouper->Activate(*request));
         EXPECT_TRUE(pGrouper->IsActiveFor(*request));
@@ -165,8 +169,7 @@ TEST_F(CSipForkedDialogGrouper, GroupsReceivedRequests)
 {
     request = MakePacket({.method = "SUBSCRIBE"});
     Group("NOTIFY");
-    const auto notify = [](const char* pszFromTag, const char* pszToTag)
-    {
+    const auto notify = [](const char* pszFromTag, const char* pszToTag) {
         const CNewSipPacketPtr packet = MakePacket({.method = "NOTIFY"});
         packet->GetHeaderList().Get(eHDR_FROM)->SetParam("tag", pszFromTag);
         packet->GetHeaderList().Get(eHDR_TO)->SetParam("tag", pszToTag);

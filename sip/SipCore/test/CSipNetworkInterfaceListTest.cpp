@@ -6,7 +6,10 @@ namespace JxTech
 namespace
 {
 
-ISipCoreConfig::SAccessibleNetwork Network(const char* pszAddress, const char* pszMask) { return {CSocketAddr(pszAddress), CSocketAddr(pszMask)}; }
+ISipCoreConfig::SAccessibleNetwork Network(const char* pszAddress, const char* pszMask)
+{
+    return {CSocketAddr(pszAddress), CSocketAddr(pszMask)};
+}
 
 struct CSipNetworkInterfaces : testing::Test, ISipCoreUser
 {
@@ -14,11 +17,13 @@ struct CSipNetworkInterfaces : testing::Test, ISipCoreUser
     void EvShutdownCompleted() override {}
     void EvCommandResult(JxResult res, void*) override { vecResults.push_back(res); }
 
-    std::string GetVisibleAddress(const char* pszDestination, ESipTransport eTransport = eUDP, unsigned uEntityId = 0, JxResult resExpected = resS_OK)
+    std::string GetVisibleAddress(const char* pszDestination, ESipTransport eTransport = eUDP, unsigned uEntityId = 0,
+                                  JxResult resExpected = resS_OK)
     {
         CSocketAddr localAddr;
         CHostPort visible;
-        EXPECT_EQ(resExpected, bed.interfaces.GetLocalAddress(CSocketAddr(pszDestination), eTransport, uEntityId, localAddr, &visible, nullptr));
+        EXPECT_EQ(resExpected, bed.interfaces.GetLocalAddress(CSocketAddr(pszDestination), eTransport, uEntityId,
+                                                              localAddr, &visible, nullptr));
         CBlob blob;
         visible.Serialize(blob);
         return std::string(blob.View());
@@ -31,19 +36,22 @@ struct CSipNetworkInterfaces : testing::Test, ISipCoreUser
 TEST_F(CSipNetworkInterfaces, ReachADestinationFromTheNetworkThatItIsIn)
 {
     void* pTen = bed.AddInterface("10.0.0.1", {}, {Network("10.0.0.0", "255.0.0.0")});
-    void* pHome = bed.AddInterface("192.168.1.1", {}, {Network("172.20.0.0", "255.255.0.0"), Network("192.168.1.0", "255.255.255.0")});
+    void* pHome = bed.AddInterface("192.168.1.1", {},
+                                   {Network("172.20.0.0", "255.255.0.0"), Network("192.168.1.0", "255.255.255.0")});
     void* pSix = bed.AddInterface("2001:db8::1");
     for (void* pAddress : {pTen, pHome, pSix})
     {
         bed.Listen(pAddress, 5060);
     }
 
-    struct SCase { const char* pszDestination; const char* pszVisible; };
+    struct SCase
+    {
+        const char* pszDestination;
+        const char* pszVisible;
+    };
     constexpr SCase astCASES[] = {
-        {"10.9.8.7", "10.0.0.1"},
-        {"192.168.1.20", "192.168.1.1"},
-        {"172.20.3.4", "192.168.1.1"},
-        {"172.16.0.1", "10.0.0.1"}, // Nobody reaches it: the first one tries.
+        {"10.9.8.7", "10.0.0.1"},         {"192.168.1.20", "192.168.1.1"},
+        {"172.20.3.4", "192.168.1.1"},    {"172.16.0.1", "10.0.0.1"}, // Nobody reaches it: the first one tries.
         {"2001:db8::9", "[2001:db8::1]"},
     };
     for (const SCase& rstCase : astCASES)
@@ -54,9 +62,17 @@ TEST_F(CSipNetworkInterfaces, ReachADestinationFromTheNetworkThatItIsIn)
 
 TEST_F(CSipNetworkInterfaces, ShowAPortOnlyWhenItIsNotTheUsualOne)
 {
-    struct SCase { ESipTransport eTransport; uint16_t uPort; const char* pszVisible; };
+    struct SCase
+    {
+        ESipTransport eTransport;
+        uint16_t uPort;
+        const char* pszVisible;
+    };
     constexpr SCase astCASES[] = {
-        {eUDP, 5060, "10.0.0.1"}, {eUDP, 5070, "10.0.0.1:5070"}, {eTLS, 5061, "10.0.0.1"}, {eTLS, 5060, "10.0.0.1:5060"},
+        {eUDP, 5060, "10.0.0.1"},
+        {eUDP, 5070, "10.0.0.1:5070"},
+        {eTLS, 5061, "10.0.0.1"},
+        {eTLS, 5060, "10.0.0.1:5060"},
     };
     for (const SCase& rstCase : astCASES)
     {
@@ -82,7 +98,8 @@ TEST_F(CSipNetworkInterfaces, ShowTheirNameOrWhatTheyAreForcedTo)
     EXPECT_EQ("10.0.0.1:5070", GetVisibleAddress("10.0.0.2", eUDP, 2));
     CSipNetworkInterfaceList::ms_eAddressTypePreference = ISipCoreConfig::ePREFER_FQDN;
 
-    EXPECT_EQ(resS_OK, bed.interfaces.ForceVisibleLocalAddress(pAddress, std::make_unique<CHostPort>("[2001:db8::5]", 99)));
+    EXPECT_EQ(resS_OK,
+              bed.interfaces.ForceVisibleLocalAddress(pAddress, std::make_unique<CHostPort>("[2001:db8::5]", 99)));
     EXPECT_EQ("[2001:db8::5]:99", GetVisibleAddress("10.0.0.2", eUDP, 2));
     EXPECT_EQ(1, (bed.mapListenAddresses[{"2001:db8::5", 99}]));
     // What is forced goes with the interface: the bed looks.

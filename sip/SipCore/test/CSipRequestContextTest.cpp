@@ -14,8 +14,7 @@ struct CSipRequestContext : testing::Test
     CSipRequestContext()
     {
         bed.MakeContext({"CTestConnectionSvc", "CTestSvc"});
-        bed.onUpdate = [this](ISipRequestContext&, CSipPacket& rPacket)
-        {
+        bed.onUpdate = [this](ISipRequestContext&, CSipPacket& rPacket) {
             if (rPacket.IsRequest())
             {
                 CSipHeader* pVia = rPacket.GetHeaderList().Get(eHDR_VIA);
@@ -29,8 +28,7 @@ struct CSipRequestContext : testing::Test
     void UseTargets(unsigned uTargets)
     {
         uLeft = uTargets;
-        bed.onFailure = [this](const CSipPacket&, JxResult, ISipReqCtxConnectionSvc::ERetryState& reRetryState)
-        {
+        bed.onFailure = [this](const CSipPacket&, JxResult, ISipReqCtxConnectionSvc::ERetryState& reRetryState) {
             reRetryState = ISipReqCtxConnectionSvc::eNEXT_TARGET;
             return --uLeft > 0 ? resSW_SIPCORE_MUST_RETRY : resFE_FAIL;
         };
@@ -94,7 +92,12 @@ TEST_F(CSipRequestContext, TellsARefusedPacketByItsResultAlone)
 
 TEST_F(CSipRequestContext, GoesElsewhereWhenAPeerIsUnavailable)
 {
-    struct SCase { ISipCoreConfig::EServiceUnavailableHandlingMode eMode; uint16_t uCode; const char* pszLog; };
+    struct SCase
+    {
+        ISipCoreConfig::EServiceUnavailableHandlingMode eMode;
+        uint16_t uCode;
+        const char* pszLog;
+    };
     constexpr SCase astCASES[] = {
         {ISipCoreConfig::eTRY_NEXT_TARGET, 503, "OPTIONS failed:24400 OPTIONS "},
         {ISipCoreConfig::eFINAL, 503, "OPTIONS arrived event:503 "},
@@ -116,8 +119,7 @@ TEST_F(CSipRequestContext, WaitsForAPart)
 {
     CEComPtr<ISipRequestContext> waiting;
     CNewSipPacketPtr packet;
-    bed.onUpdate = [&](ISipRequestContext& rReqCtx, CSipPacket& rPacket)
-    {
+    bed.onUpdate = [&](ISipRequestContext& rReqCtx, CSipPacket& rPacket) {
         waiting = CEComPtr<ISipRequestContext>::Share(&rReqCtx);
         packet = CNewSipPacketPtr::Share(&rPacket);
         return resSW_SIPCORE_WAIT_ASYNC_RESPONSE;
@@ -148,7 +150,9 @@ TEST_F(CSipRequestContext, WaitsForAPart)
 TEST_F(CSipRequestContext, KeepsWhatArrivesWhileAManagerIsBusy)
 {
     std::vector<CEComPtr<ISipClientEventControl>> vecControls;
-    bed.onEvent = [&](ISipRequestContext& rReqCtx, const CSipPacket&) { vecControls.emplace_back().QueryFrom(&rReqCtx); };
+    bed.onEvent = [&](ISipRequestContext& rReqCtx, const CSipPacket&) {
+        vecControls.emplace_back().QueryFrom(&rReqCtx);
+    };
     bed.Send(MakePacket({}));
     bed.Respond(180);
     bed.Respond(183);
@@ -167,8 +171,7 @@ TEST_F(CSipRequestContext, ServesAnyNumberOfKeptResponses)
     constexpr unsigned uRESPONSES = 20000;
     CEComPtr<ISipClientEventControl> control;
     unsigned uEvents = 0;
-    bed.onEvent = [&](ISipRequestContext& rReqCtx, const CSipPacket&)
-    {
+    bed.onEvent = [&](ISipRequestContext& rReqCtx, const CSipPacket&) {
         control.QueryFrom(&rReqCtx);
         if (++uEvents > 1)
         {
@@ -226,8 +229,7 @@ TEST_F(CSipRequestContext, EndsACancelledRequestThatThePeerDoesNotEnd)
 TEST_F(CSipRequestContext, SendsARequestAgainAfterItsFinalResponse)
 {
     JxResult resProvisional = resS_OK;
-    bed.onEvent = [&](ISipRequestContext& rReqCtx, const CSipPacket& rPacket)
-    {
+    bed.onEvent = [&](ISipRequestContext& rReqCtx, const CSipPacket& rPacket) {
         CEComPtr<ISipClientEventControl> control;
         control.QueryFrom(&rReqCtx);
         CEComPtr<ISipClientTransaction> transaction;
@@ -276,8 +278,7 @@ TEST_F(CSipRequestContext, AnswersACancelAndTellsItsOwner)
 // The application refuses a call and forgets about it within the event that brought it.
 TEST_F(CSipRequestContext, SendsTheAnswerOfAContextThatIsGivenUpInItsEvent)
 {
-    bed.onEvent = [&](ISipRequestContext&, const CSipPacket&)
-    {
+    bed.onEvent = [&](ISipRequestContext&, const CSipPacket&) {
         bed.serverControl->SendResponse(180, nullptr, nullptr, nullptr);
         bed.serverControl->SendResponse(486, nullptr, nullptr, nullptr);
         bed.serverControl.Reset();
@@ -292,8 +293,7 @@ TEST_F(CSipRequestContext, SendsTheAnswerOfAContextThatIsGoneWhenItIsReady)
 {
     CEComPtr<ISipRequestContext> waiting;
     CNewSipPacketPtr packet;
-    bed.onUpdate = [&](ISipRequestContext& rReqCtx, CSipPacket& rPacket)
-    {
+    bed.onUpdate = [&](ISipRequestContext& rReqCtx, CSipPacket& rPacket) {
         waiting = CEComPtr<ISipRequestContext>::Share(&rReqCtx);
         packet = CNewSipPacketPtr::Share(&rPacket);
         return resSW_SIPCORE_WAIT_ASYNC_RESPONSE;

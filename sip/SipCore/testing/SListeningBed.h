@@ -35,10 +35,12 @@ struct SListeningBed : SSipCoreBed
         g_pSipNetworkInterfaceList = nullptr;
     }
 
-    void* AddInterface(const char* pszAddress, CVector<CString> vecstrFqdn = {}, CVector<ISipCoreConfig::SAccessibleNetwork> vecstNetworks = {})
+    void* AddInterface(const char* pszAddress, CVector<CString> vecstrFqdn = {},
+                       CVector<ISipCoreConfig::SAccessibleNetwork> vecstNetworks = {})
     {
         void* pAddress = nullptr;
-        EXPECT_EQ(resS_OK, interfaces.AddLocalAddress(CSocketAddr(pszAddress), std::move(vecstrFqdn), std::move(vecstNetworks), pAddress));
+        EXPECT_EQ(resS_OK, interfaces.AddLocalAddress(CSocketAddr(pszAddress), std::move(vecstrFqdn),
+                                                      std::move(vecstNetworks), pAddress));
         return pAddress;
     }
     void* Listen(void* pAddress, uint16_t uPort, ESipTransport eTransport = eUDP, ISipCoreUser* pUser = nullptr)
@@ -63,8 +65,14 @@ struct SListeningBed : SSipCoreBed
         Answer({pUser, pOpaque});
         return resS_OK;
     }
-    void StopListeningA(ESipTransport, const CSocketAddr&, JxTech::ISipTransportUser* pUser, void* pOpaque) override { Answer({pUser, pOpaque}); }
-    void AddListenAddressA(const CString& rstrAddress, uint16_t uPort, const CVector<CString>*) override { ++mapListenAddresses[{rstrAddress, uPort}]; }
+    void StopListeningA(ESipTransport, const CSocketAddr&, JxTech::ISipTransportUser* pUser, void* pOpaque) override
+    {
+        Answer({pUser, pOpaque});
+    }
+    void AddListenAddressA(const CString& rstrAddress, uint16_t uPort, const CVector<CString>*) override
+    {
+        ++mapListenAddresses[{rstrAddress, uPort}];
+    }
     void RemoveListenAddressA(const CString& rstrAddress, uint16_t uPort, const CVector<CString>*) override
     {
         if (--mapListenAddresses[{rstrAddress, uPort}] == 0)

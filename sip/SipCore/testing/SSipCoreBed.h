@@ -10,8 +10,8 @@
 namespace JxTech
 {
 
-// The SIP core on one thread, whose clock the test moves, between a transport that keeps what is sent and a core service
-// (CTestSvc) that writes down what it hears:
+// The SIP core on one thread, whose clock the test moves, between a transport that keeps what is sent and a core
+// service (CTestSvc) that writes down what it hears:
 //
 //     SSipCoreBed bed;
 //     bed.MakeContext({"CSipViaManagementSvc", "CTestSvc"});  // The services come in this order.
@@ -19,8 +19,8 @@ namespace JxTech
 //     bed.Respond(200);
 //     EXPECT_EQ("OPTIONS event:200 ", bed.Take());
 //
-// At its end everything must be gone: each context and each request. A service of the stack is made known to the test by
-// CRegisteredClasses<CSipViaManagementSvc> classes; before the bed.
+// At its end everything must be gone: each context and each request. A service of the stack is made known to the test
+// by CRegisteredClasses<CSipViaManagementSvc> classes; before the bed.
 struct SSipCoreBed : SNoTransportMgr, private ISipTransportUser
 {
     static inline SSipCoreBed* ms_pBed = nullptr; // The only one, for the services below.
@@ -152,10 +152,12 @@ struct SSipCoreBed : SNoTransportMgr, private ISipTransportUser
 
     // What the test does at certain points; without it everything goes well.
     std::function<JxResult(const CSipPacket& rPacket)> onSend;
-    std::function<void(ISipRequestContext& rReqCtx, const CSipPacket& rPacket)> onEvent; // Else the next event is served.
+    std::function<void(ISipRequestContext& rReqCtx, const CSipPacket& rPacket)>
+        onEvent; // Else the next event is served.
     // For CTestConnectionSvc.
     std::function<JxResult(ISipRequestContext& rReqCtx, CSipPacket& rPacket)> onUpdate;
-    std::function<JxResult(const CSipPacket& rPacket, JxResult res, ISipReqCtxConnectionSvc::ERetryState& reRetryState)> onFailure;
+    std::function<JxResult(const CSipPacket& rPacket, JxResult res, ISipReqCtxConnectionSvc::ERetryState& reRetryState)>
+        onFailure;
 
 private:
     void EvCommandResult(JxResult, void*) override {}
@@ -192,8 +194,9 @@ public:
         m_rBed.clientTransaction.QueryFrom(reqCtx.Get());
         return resS_OK;
     }
-    JxResult SendRequest(void*, const CToken& rtokMethod, std::unique_ptr<CHeaderList>, std::unique_ptr<CSipMessageBody>, void*,
-                         CEComPtr<ISipClientTransaction>& rTransaction, CSipPacketPtr*, ISipForkedDialogGrouperMgr*, const CToken*) override
+    JxResult SendRequest(void*, const CToken& rtokMethod, std::unique_ptr<CHeaderList>,
+                         std::unique_ptr<CSipMessageBody>, void*, CEComPtr<ISipClientTransaction>& rTransaction,
+                         CSipPacketPtr*, ISipForkedDialogGrouperMgr*, const CToken*) override
     {
         const JxResult res = Send(*MakePacket({.method = rtokMethod.CStr(), .branch = "z9hG4bKagain"}));
         rTransaction = m_rBed.clientTransaction;
@@ -209,7 +212,8 @@ public:
         const CEComPtr<ISipRequestContext> reqCtx = MakeRequestContext(rPacket, ESipDirection::eRECEIVED);
         if (rPacket.IsRequest() && rPacket.GetRequestLine()->GetMethod() != eSIP_METHOD_ACK)
         {
-            const JxResult res = reqCtx->CreateServerTransaction(ISipTransactionMgr::eSERVER_WITH_MERGED_REQUEST_DETECTION, rPacket);
+            const JxResult res =
+                reqCtx->CreateServerTransaction(ISipTransactionMgr::eSERVER_WITH_MERGED_REQUEST_DETECTION, rPacket);
             if (JxFailed(res))
             {
                 reqCtx->SetOwner(nullptr);
@@ -219,7 +223,10 @@ public:
         reqCtx->HandleReceivedRequest(rPacket);
         return resS_OK;
     }
-    void OnPacketReceived(ISipRequestContext&, const CSipPacket&, CSipCoreEventList& rEvents) override { rEvents.AddEvent(nullptr, this, false); }
+    void OnPacketReceived(ISipRequestContext&, const CSipPacket&, CSipCoreEventList& rEvents) override
+    {
+        rEvents.AddEvent(nullptr, this, false);
+    }
     void CallEvent(ISipRequestContext& rReqCtx, void*, const CSipPacket& rPacket) override
     {
         if (rPacket.IsRequest())
@@ -229,7 +236,8 @@ public:
         }
         else
         {
-            m_rBed.log << "event:" << rPacket.GetStatusLine()->GetCode() << (rPacket.IsLocallyGenerated() ? "(local) " : " ");
+            m_rBed.log << "event:" << rPacket.GetStatusLine()->GetCode()
+                       << (rPacket.IsLocallyGenerated() ? "(local) " : " ");
         }
         if (m_rBed.onEvent)
         {
@@ -250,11 +258,13 @@ public:
         const bool bAck = rPacket.IsRequest() && rPacket.GetRequestLine()->GetMethod() == eSIP_METHOD_ACK;
         return bAck ? rReqCtx.SendPacketThroughTransport(rPacket) : rReqCtx.SendPacketThroughTransaction(rPacket);
     }
-    JxResult SendResponse(ISipRequestContext& rReqCtx, const CSipPacket& rRequest, uint16_t uStatusCode, const char* pszReason,
-                          std::unique_ptr<CHeaderList> pExtraHeaders, std::unique_ptr<CSipMessageBody> pBody) override
+    JxResult SendResponse(ISipRequestContext& rReqCtx, const CSipPacket& rRequest, uint16_t uStatusCode,
+                          const char* pszReason, std::unique_ptr<CHeaderList> pExtraHeaders,
+                          std::unique_ptr<CSipMessageBody> pBody) override
     {
-        const CNewSipPacketPtr response = CNewSipPacketPtr::Make(rRequest, uStatusCode, pszReason, CSipPacket::eCOPY_RECORD_ROUTE,
-                                                                 std::move(pExtraHeaders), std::move(pBody));
+        const CNewSipPacketPtr response =
+            CNewSipPacketPtr::Make(rRequest, uStatusCode, pszReason, CSipPacket::eCOPY_RECORD_ROUTE,
+                                   std::move(pExtraHeaders), std::move(pBody));
         const JxResult res = rReqCtx.UpdatePacket(*response);
         return res == resS_OK ? rReqCtx.SendPacketThroughTransaction(*response) : res;
     }
@@ -306,7 +316,8 @@ public:
         return m_rBed.onUpdate ? m_rBed.onUpdate(rReqCtx, rPacket) : resS_OK;
     }
     void OnSendSuccess(ISipRequestContext&, const CSipPacket&) override { m_rBed.log << "arrived "; }
-    JxResult OnSendFailure(ISipRequestContext&, const CSipPacket& rPacket, JxResult resReason, ERetryState& reRetryState) override
+    JxResult OnSendFailure(ISipRequestContext&, const CSipPacket& rPacket, JxResult resReason,
+                           ERetryState& reRetryState) override
     {
         m_rBed.log << "failed:" << std::hex << resReason << std::dec << ' ';
         return m_rBed.onFailure ? m_rBed.onFailure(rPacket, resReason, reRetryState) : resFE_FAIL;

@@ -14,8 +14,8 @@ std::string ToText(const CServerLocator::CTargets& rlststTargets)
     std::string text;
     for (const CServerLocator::STarget& rst : CServerLocator::Flatten(rlststTargets))
     {
-        text += std::string(CSipTransportTools::ConvertTransportId(rst.m_eTransport)) + ':' + rst.m_address.GetAddress(false).CStr() + ':'
-            + std::to_string(rst.m_address.GetPort()) + ' ';
+        text += std::string(CSipTransportTools::ConvertTransportId(rst.m_eTransport)) + ':' +
+                rst.m_address.GetAddress(false).CStr() + ':' + std::to_string(rst.m_address.GetPort()) + ' ';
     }
     return text;
 }
@@ -42,10 +42,10 @@ struct CServerLocatorTest : testing::Test
     {
         std::string text;
         CServerLocator::CTargets lststTargets;
-        const JxResult res = CServerLocator::ResolveUri(ParseUri(pszUri), lststTargets, [&](CServerLocator::CTargets lststResolved)
-        {
-            text = "later " + ToText(lststResolved);
-        });
+        const JxResult res =
+            CServerLocator::ResolveUri(ParseUri(pszUri), lststTargets, [&](CServerLocator::CTargets lststResolved) {
+                text = "later " + ToText(lststResolved);
+            });
         if (res != resSW_SIPCORE_WAIT_ASYNC_RESPONSE)
         {
             bed.Run();
@@ -63,7 +63,13 @@ struct CServerLocatorTest : testing::Test
 
 TEST_F(CServerLocatorTest, AnswersNumericHostsAtOnce)
 {
-    struct SCase { const char* pszUri; unsigned uTransports; ISipCoreConfig::EFailoverMode eMode; const char* pszTargets; };
+    struct SCase
+    {
+        const char* pszUri;
+        unsigned uTransports;
+        ISipCoreConfig::EFailoverMode eMode;
+        const char* pszTargets;
+    };
     constexpr auto eMODE_0 = ISipCoreConfig::eFAILOVER_UDP_TCP;
     constexpr auto eMODE_1 = ISipCoreConfig::eFAILOVER_UDP_OR_TCP;
     constexpr auto eMODE_2 = ISipCoreConfig::eFAILOVER_ALL;
@@ -101,27 +107,39 @@ TEST_F(CServerLocatorTest, AnswersNumericHostsAtOnce)
 TEST_F(CServerLocatorTest, AsksForPointersThenServersThenAddresses)
 {
     using enum CDnsPacket::EType;
-    server.Answer("full.test", eNAPTR, {Pointer("full.test", 10, 0, "s", "SIP+D2T", "_sip._tcp.full.test"),
-                                        Pointer("full.test", 20, 0, "s", "SIP+D2U", "_sip._udp.full.test")});
-    server.Answer("_sip._tcp.full.test", eSRV, {Server("_sip._tcp.full.test", 10, 1, 5071, "a.test"),
-                                                Server("_sip._tcp.full.test", 20, 1, 5072, "b.test")});
+    server.Answer("full.test", eNAPTR,
+                  {Pointer("full.test", 10, 0, "s", "SIP+D2T", "_sip._tcp.full.test"),
+                   Pointer("full.test", 20, 0, "s", "SIP+D2U", "_sip._udp.full.test")});
+    server.Answer(
+        "_sip._tcp.full.test", eSRV,
+        {Server("_sip._tcp.full.test", 10, 1, 5071, "a.test"), Server("_sip._tcp.full.test", 20, 1, 5072, "b.test")});
     server.Answer("_sip._udp.full.test", eSRV, {Server("_sip._udp.full.test", 10, 1, 5073, "b.test")});
     server.Answer("servers.test", eA, {Address("servers.test", "192.0.2.9")});
     server.Answer("_sip._udp.servers.test", eSRV, {Server("_sip._udp.servers.test", 10, 1, 5074, "a.test")});
     server.Answer("_sips._tcp.servers.test", eSRV, {Server("_sips._tcp.servers.test", 10, 1, 5075, "b.test")});
-    server.Answer("_sip._udp.bad.test", eSRV, {Server("_sip._udp.bad.test", 10, 1, 0, "a.test"), Server("_sip._udp.bad.test", 20, 1, 5060, "null.test")});
+    server.Answer(
+        "_sip._udp.bad.test", eSRV,
+        {Server("_sip._udp.bad.test", 10, 1, 0, "a.test"), Server("_sip._udp.bad.test", 20, 1, 5060, "null.test")});
     server.Answer("a.test", eA, {Address("a.test", "192.0.2.1")});
     server.Answer("a.test", eAAAA, {Address("a.test", "2001:db8::1")});
     server.Answer("b.test", eA, {Address("b.test", "192.0.2.2"), Address("b.test", "192.0.2.3")});
     server.Answer("null.test", eA, {Address("null.test", "0.0.0.0")});
 
-    struct SCase { const char* pszUri; unsigned uQueries; ISipCoreConfig::EIpVersionConfig eVersion; const char* pszTargets; };
+    struct SCase
+    {
+        const char* pszUri;
+        unsigned uQueries;
+        ISipCoreConfig::EIpVersionConfig eVersion;
+        const char* pszTargets;
+    };
     constexpr auto eV4 = ISipCoreConfig::eIPV4_ONLY;
     constexpr SCase astCASES[] = {
-        {"sip:full.test", 3, eV4, "TCP:192.0.2.1:5071 TCP:192.0.2.2:5072 TCP:192.0.2.3:5072 UDP:192.0.2.2:5073 UDP:192.0.2.3:5073 "},
+        {"sip:full.test", 3, eV4,
+         "TCP:192.0.2.1:5071 TCP:192.0.2.2:5072 TCP:192.0.2.3:5072 UDP:192.0.2.2:5073 UDP:192.0.2.3:5073 "},
         {"sips:full.test", 3, eV4, ""},
         {"sip:full.test;transport=udp", 3, eV4, "UDP:192.0.2.2:5073 UDP:192.0.2.3:5073 "},
-        {"sip:full.test", ISipCoreConfig::eDNS_SRV, eV4, "UDP:192.0.2.2:5073 UDP:192.0.2.3:5073 TCP:192.0.2.1:5071 TCP:192.0.2.2:5072 TCP:192.0.2.3:5072 "},
+        {"sip:full.test", ISipCoreConfig::eDNS_SRV, eV4,
+         "UDP:192.0.2.2:5073 UDP:192.0.2.3:5073 TCP:192.0.2.1:5071 TCP:192.0.2.2:5072 TCP:192.0.2.3:5072 "},
         {"sip:servers.test", 3, eV4, "UDP:192.0.2.1:5074 TLS:192.0.2.2:5075 TLS:192.0.2.3:5075 "},
         {"sips:servers.test", 3, eV4, "TLS:192.0.2.2:5075 TLS:192.0.2.3:5075 "},
         {"sip:servers.test;transport=tcp", 3, eV4, "TCP:192.0.2.9:5060 "},
@@ -137,7 +155,8 @@ TEST_F(CServerLocatorTest, AsksForPointersThenServersThenAddresses)
     {
         CServerLocator::SetSupportedDnsQueries(rst.uQueries);
         CServerLocator::SetSupportedIpVersion(rst.eVersion);
-        EXPECT_EQ(std::string("later ") + rst.pszTargets, Resolve(rst.pszUri)) << rst.pszUri << ' ' << rst.uQueries << ' ' << rst.eVersion;
+        EXPECT_EQ(std::string("later ") + rst.pszTargets, Resolve(rst.pszUri))
+            << rst.pszUri << ' ' << rst.uQueries << ' ' << rst.eVersion;
     }
 }
 
@@ -156,7 +175,8 @@ TEST_F(CServerLocatorTest, AsksNothingMoreWhenTheStackEnds)
     };
     SStatistics statistics;
     CServerLocator::CTargets lststTargets;
-    CServerLocator::ResolveUri(ParseUri("sip:some.test"), lststTargets, [](CServerLocator::CTargets) {}, &statistics);
+    CServerLocator::ResolveUri(
+        ParseUri("sip:some.test"), lststTargets, [](CServerLocator::CTargets) {}, &statistics);
     bed.Run();
     EXPECT_EQ("some.test/35 ", server.GetQueries());
     CServerLocator::SetRunning(true);
@@ -164,8 +184,7 @@ TEST_F(CServerLocatorTest, AsksNothingMoreWhenTheStackEnds)
 
 TEST_F(CServerLocatorTest, OrdersServersOfOnePriorityByName)
 {
-    const auto makeServer = [](uint16_t uPriority, const char* pszName, const char* pszAddress)
-    {
+    const auto makeServer = [](uint16_t uPriority, const char* pszName, const char* pszAddress) {
         SSrvRecord stServer;
         stServer.uPriority = uPriority;
         stServer.uPort = 5060;
@@ -175,11 +194,13 @@ TEST_F(CServerLocatorTest, OrdersServersOfOnePriorityByName)
     };
     SNaptrRecord stRecord;
     stRecord.strService = "sip+d2u";
-    stRecord.lstSrvRecord = {makeServer(1, "b", "2001:db8::b"), makeServer(1, "a", "2001:db8::a"), makeServer(2, "0", "2001:db8::"),
-                             makeServer(1, "a", "192.0.2.1"), makeServer(2, "0", "192.0.2.0")};
+    stRecord.lstSrvRecord = {makeServer(1, "b", "2001:db8::b"), makeServer(1, "a", "2001:db8::a"),
+                             makeServer(2, "0", "2001:db8::"), makeServer(1, "a", "192.0.2.1"),
+                             makeServer(2, "0", "192.0.2.0")};
     CServerLocator::CTargets lststTargets{stRecord};
     CServerLocator::StatelessModeListModifier(lststTargets);
-    EXPECT_EQ("UDP:2001:db8::a:5060 UDP:2001:db8::b:5060 UDP:2001:db8:::5060 UDP:192.0.2.1:5060 UDP:192.0.2.0:5060 ", ToText(lststTargets));
+    EXPECT_EQ("UDP:2001:db8::a:5060 UDP:2001:db8::b:5060 UDP:2001:db8:::5060 UDP:192.0.2.1:5060 UDP:192.0.2.0:5060 ",
+              ToText(lststTargets));
 }
 
 } // namespace

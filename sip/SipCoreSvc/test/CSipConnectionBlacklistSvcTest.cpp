@@ -76,7 +76,9 @@ TEST(SipConnectionBlacklist, IsNotForPacketsThatNeverLeft)
 {
     SLocationBed location;
     location.MakeContext("192.0.2.1", {"CSipTargetReuseSvc", "CSipConnectionBlacklistSvc", "CTestConnectionSvc"});
-    location.bed.onUpdate = [](ISipRequestContext&, CSipPacket& rPacket) { return rPacket.GetTransport() == eUDP ? resFE_FAIL : resS_OK; };
+    location.bed.onUpdate = [](ISipRequestContext&, CSipPacket& rPacket) {
+        return rPacket.GetTransport() == eUDP ? resFE_FAIL : resS_OK;
+    };
     EXPECT_EQ("failed:80028400 OPTIONS TCP:192.0.2.1:5060 ", location.SendAndTake());
     EXPECT_FALSE(location.blacklist.IsBlacklisted(CSocketAddr("192.0.2.1", 5060), eUDP));
 }

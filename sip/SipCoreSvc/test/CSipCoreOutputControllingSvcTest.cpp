@@ -16,8 +16,8 @@ struct CSipCoreOutputControlling : testing::Test, ISipCoreOutputControllingMgr
     }
     ~CSipCoreOutputControlling() { vecKept.clear(); }
 
-    void EvPacketToSend(ISipCoreOutputControllingSvc*, void*, ISipRequestContext* pReqCtx, CSipPacket& rPacket, bool& rbAsynchronous,
-                        JxResult& rres) override
+    void EvPacketToSend(ISipCoreOutputControllingSvc*, void*, ISipRequestContext* pReqCtx, CSipPacket& rPacket,
+                        bool& rbAsynchronous, JxResult& rres) override
     {
         if (onPacket)
         {
@@ -29,7 +29,10 @@ struct CSipCoreOutputControlling : testing::Test, ISipCoreOutputControllingMgr
         }
     }
 
-    JxResult Send(const char* pszMethod) { return bed.Send(MakePacket({.method = pszMethod, .branch = std::string("z9hG4bK") + pszMethod})); }
+    JxResult Send(const char* pszMethod)
+    {
+        return bed.Send(MakePacket({.method = pszMethod, .branch = std::string("z9hG4bK") + pszMethod}));
+    }
 
     CRegisteredClasses<CSipCoreOutputControllingSvc> classes;
     SSipCoreBed bed;
@@ -48,8 +51,7 @@ TEST_F(CSipCoreOutputControlling, LetsTheManagerDecideAtOnce)
     EXPECT_EQ(resFE_SIPCORE_PACKET_UPDATE_FAILED, Send("INFO"));
     EXPECT_EQ("", bed.Take());
 
-    onPacket = [](CSipPacket& rPacket, bool&, JxResult& rres)
-    {
+    onPacket = [](CSipPacket& rPacket, bool&, JxResult& rres) {
         rPacket.SetPeerAddr(CSocketAddr("192.0.2.99", 5060));
         rres = resS_OK;
     };
@@ -72,7 +74,8 @@ TEST_F(CSipCoreOutputControlling, GoesOnWithEachKeptPacketWhenItComesBack)
     EXPECT_EQ("INFO ", bed.Take());
     EXPECT_EQ(resS_OK, svc->PacketAsynchronouslyUpdated(vecKept[0].first, vecKept[0].second.Get(), resFE_FAIL));
     EXPECT_EQ("event:503(local) ", bed.Take());
-    EXPECT_EQ(resFE_INVALID_STATE, svc->PacketAsynchronouslyUpdated(vecKept[0].first, vecKept[0].second.Get(), resS_OK));
+    EXPECT_EQ(resFE_INVALID_STATE,
+              svc->PacketAsynchronouslyUpdated(vecKept[0].first, vecKept[0].second.Get(), resS_OK));
 }
 
 } // namespace

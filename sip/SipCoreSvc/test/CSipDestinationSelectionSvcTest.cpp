@@ -19,12 +19,15 @@ CNewSipPacketPtr Parse(const std::string& text)
     return packet;
 }
 
-CNewSipPacketPtr MakeOptions(const std::string& uri, const std::string& route, const std::string& via = "SIP/2.0/UDP pc.example.com")
+CNewSipPacketPtr MakeOptions(const std::string& uri, const std::string& route,
+                             const std::string& via = "SIP/2.0/UDP pc.example.com")
 {
     static unsigned uCount = 0;
     const std::string number = std::to_string(++uCount);
-    return Parse("OPTIONS " + uri + " SIP/2.0\r\nVia: " + via + ";branch=z9hG4bK" + number + "\r\nFrom: <sip:a@example.com>;tag=a\r\nTo: <sip:b@example.com>\r\n"
-                 "Call-ID: c" + number + "\r\nCSeq: 1 OPTIONS\r\n" + (route.empty() ? "" : "Route: " + route + "\r\n") + "\r\n");
+    return Parse("OPTIONS " + uri + " SIP/2.0\r\nVia: " + via + ";branch=z9hG4bK" + number +
+                 "\r\nFrom: <sip:a@example.com>;tag=a\r\nTo: <sip:b@example.com>\r\n"
+                 "Call-ID: c" +
+                 number + "\r\nCSeq: 1 OPTIONS\r\n" + (route.empty() ? "" : "Route: " + route + "\r\n") + "\r\n");
 }
 
 template <typename TValue>
@@ -61,18 +64,26 @@ struct CDestinationSelection : testing::Test
 
 TEST_F(CDestinationSelection, RoutesRequests)
 {
-    struct SCase { const char* pszUri; const char* pszRoute; const char* pszNextHop; const char* pszSentUri; const char* pszSentRoute; };
+    struct SCase
+    {
+        const char* pszUri;
+        const char* pszRoute;
+        const char* pszNextHop;
+        const char* pszSentUri;
+        const char* pszSentRoute;
+    };
     constexpr SCase astCASES[] = {
         {"sip:bob@b.com", "", "sip:bob@b.com", "sip:bob@b.com", ""},
-        {"sip:bob@b.com", "<sip:p1.com;lr>, <sip:p2.com>", "sip:p1.com;lr", "sip:bob@b.com", "<sip:p1.com;lr><sip:p2.com>"},
+        {"sip:bob@b.com", "<sip:p1.com;lr>, <sip:p2.com>", "sip:p1.com;lr", "sip:bob@b.com",
+         "<sip:p1.com;lr><sip:p2.com>"},
         {"sips:bob@b.com", "<sip:p1.com;lr>", "sips:p1.com;lr", "sips:bob@b.com", "<sip:p1.com;lr>"},
         {"tel:+1234", "<sip:p1.com;lr>", "sip:p1.com;lr", "tel:+1234", "<sip:p1.com;lr>"},
         // A router of the old kind.
-        {"sip:bob@b.com", "<sip:p1.com>, <sip:p2.com;lr>", "sip:p1.com", "sip:p1.com", "<sip:p2.com;lr><sip:bob@b.com>"},
+        {"sip:bob@b.com", "<sip:p1.com>, <sip:p2.com;lr>", "sip:p1.com", "sip:p1.com",
+         "<sip:p2.com;lr><sip:bob@b.com>"},
     };
     MakeContext().SetConnectionId(7);
-    bed.onUpdate = [](ISipRequestContext&, CSipPacket& rPacket)
-    {
+    bed.onUpdate = [](ISipRequestContext&, CSipPacket& rPacket) {
         rPacket.GetHeaderList().Get(eHDR_VIA)->RemoveRawHeader();
         *rPacket.GetHeaderList().Get(eHDR_VIA)->GetParam("branch") += "x"; // Each try is a transaction of its own.
         return resS_OK;
@@ -81,7 +92,9 @@ TEST_F(CDestinationSelection, RoutesRequests)
     {
         // The peer refuses the first copy; the second one must be the same.
         bed.onSend = [this](const CSipPacket&) { return bed.vecSent.size() % 2 == 1 ? resFE_FAIL : resS_OK; };
-        bed.onFailure = [](const CSipPacket&, JxResult, ISipReqCtxConnectionSvc::ERetryState&) { return resSW_SIPCORE_MUST_RETRY; };
+        bed.onFailure = [](const CSipPacket&, JxResult, ISipReqCtxConnectionSvc::ERetryState&) {
+            return resSW_SIPCORE_MUST_RETRY;
+        };
         bed.vecSent.clear();
         EXPECT_EQ(resS_OK, bed.Send(MakeOptions(rstCase.pszUri, rstCase.pszRoute)));
         ASSERT_EQ(2u, bed.vecSent.size());
@@ -107,7 +120,12 @@ TEST_F(CDestinationSelection, SendsEverythingToAnOutboundProxy)
 
 TEST_F(CDestinationSelection, AnswersWhereTheViaSays)
 {
-    struct SCase { const char* pszVia; const char* pszPeer; uint16_t uPort; };
+    struct SCase
+    {
+        const char* pszVia;
+        const char* pszPeer;
+        uint16_t uPort;
+    };
     constexpr SCase astCASES[] = {
         {"SIP/2.0/UDP pc.com", "192.0.2.7", 5060},
         {"SIP/2.0/UDP pc.com:5070", "192.0.2.7", 5070},
@@ -128,7 +146,11 @@ TEST_F(CDestinationSelection, AnswersWhereTheViaSays)
 
 TEST_F(CDestinationSelection, LooksForTheSenderWhenAnAnswerFails)
 {
-    struct SCase { const char* pszVia; const char* pszNextHop; };
+    struct SCase
+    {
+        const char* pszVia;
+        const char* pszNextHop;
+    };
     constexpr SCase astCASES[] = {
         {"SIP/2.0/UDP pc.com:5070", "sip:pc.com:5070;transport=UDP"},
         {"SIP/2.0/tls pc.com", "sips:pc.com;transport=TCP"},
@@ -138,7 +160,9 @@ TEST_F(CDestinationSelection, LooksForTheSenderWhenAnAnswerFails)
     {
         bed.vecSent.clear();
         bed.onSend = [this](const CSipPacket&) { return bed.vecSent.size() == 1 ? resFE_FAIL : resS_OK; };
-        bed.onFailure = [](const CSipPacket&, JxResult, ISipReqCtxConnectionSvc::ERetryState&) { return resSW_SIPCORE_MUST_RETRY; };
+        bed.onFailure = [](const CSipPacket&, JxResult, ISipReqCtxConnectionSvc::ERetryState&) {
+            return resSW_SIPCORE_MUST_RETRY;
+        };
         bed.Receive(*MakeOptions("sip:gw.com", "", rstCase.pszVia));
         bed.serverControl->SendResponse(200, nullptr, nullptr, nullptr);
         bed.Run();

@@ -15,7 +15,11 @@ using EMode = CSipPersistentConnectionList;
 
 TEST(SipPersistentConnectionList, OpensALostConnectionAgainAtOnceThenByItsRetryPolicy)
 {
-    struct SCase { EMode::ERetryMode m_eMode; std::vector<uint64_t> m_vecDelaysMs; };
+    struct SCase
+    {
+        EMode::ERetryMode m_eMode;
+        std::vector<uint64_t> m_vecDelaysMs;
+    };
     for (const SCase& rst : {SCase{EMode::eRETRY_EXPONENTIAL, {60000, 120000, 240000, 480000, 30000, 30000, 60000}},
                              SCase{EMode::eRETRY_CONSTANT, {30000, 30000, 30000}}})
     {
@@ -42,8 +46,9 @@ TEST(SipPersistentConnectionList, OpensALostConnectionAgainAtOnceThenByItsRetryP
 TEST(SipPersistentConnectionList, LooksUpTheNameOfThePeerBeforeItReconnects)
 {
     CNameServer dns;
-    dns.Answer("_sips._tcp.example.com", ns_t_srv, {Server("_sips._tcp.example.com", 1, 0, 5071, "a.example.com"),
-                                                    Server("_sips._tcp.example.com", 2, 0, 5072, "b.example.com")});
+    dns.Answer("_sips._tcp.example.com", ns_t_srv,
+               {Server("_sips._tcp.example.com", 1, 0, 5071, "a.example.com"),
+                Server("_sips._tcp.example.com", 2, 0, 5072, "b.example.com")});
     dns.Answer("a.example.com", ns_t_a, {Address("a.example.com", "192.0.2.2")});
     dns.Answer("b.example.com", ns_t_a, {Address("b.example.com", "192.0.2.3")});
     SConnectionBed bed;
@@ -81,10 +86,16 @@ TEST(SipPersistentConnectionList, LeavesAConnectionClosedWhenItIsToldTo)
 
 TEST(SipPersistentConnectionList, TerminatesConnectionsInEveryState)
 {
-    struct SCase { const char* m_pszState; JxResult m_res; const char* m_pszLog; };
-    for (const SCase& rst : {SCase{"up", resSW_SIPCORE_WAIT_ASYNC_RESPONSE, "disconnect gone "}, SCase{"waiting", resS_OK, "gone "},
-                             SCase{"connecting, refused", resSW_SIPCORE_WAIT_ASYNC_RESPONSE, "gone "},
-                             SCase{"connecting, open", resSW_SIPCORE_WAIT_ASYNC_RESPONSE, "disconnect gone "}})
+    struct SCase
+    {
+        const char* m_pszState;
+        JxResult m_res;
+        const char* m_pszLog;
+    };
+    for (const SCase& rst :
+         {SCase{"up", resSW_SIPCORE_WAIT_ASYNC_RESPONSE, "disconnect gone "}, SCase{"waiting", resS_OK, "gone "},
+          SCase{"connecting, refused", resSW_SIPCORE_WAIT_ASYNC_RESPONSE, "gone "},
+          SCase{"connecting, open", resSW_SIPCORE_WAIT_ASYNC_RESPONSE, "disconnect gone "}})
     {
         SConnectionBed bed;
         const std::string state = rst.m_pszState;
@@ -138,7 +149,8 @@ TEST(SipPersistentConnectionList, GetsOverAConnectionThatItHasLostSightOf)
     bed.Establish("192.0.2.1");
     bed.Take();
     // One that was opened for a message closes just now, and is taken for ours.
-    bed.pObserver->EvConnectionClosed(CSocketAddr("192.0.2.100", 39999), CSocketAddr("192.0.2.1", 5061), eTLS, ISipTransportObserver::eCLOSURE_LOCAL);
+    bed.pObserver->EvConnectionClosed(CSocketAddr("192.0.2.100", 39999), CSocketAddr("192.0.2.1", 5061), eTLS,
+                                      ISipTransportObserver::eCLOSURE_LOCAL);
     EXPECT_EQ("error:8002c401 ", bed.Take());
     bed.FinishConnecting(true);
     bed.bSlow = false;
@@ -174,7 +186,8 @@ struct CSipPersistentConnectionSvcTest : testing::Test
         bed.eTransport = eTCP;
         EXPECT_EQ(resS_OK, bed.Establish("192.0.2.1", 0, EMode::eRETRY_DEFAULT, nullptr, 5062));
         EXPECT_EQ(resS_OK, bed.Establish("192.0.2.2", 0, EMode::eRETRY_DEFAULT, nullptr, 5063));
-        ISipContext* const pContext = bed.MakeContext({"CSipPersistentConnectionSvc", "CTestConnectionSvc", "CTestSvc"});
+        ISipContext* const pContext =
+            bed.MakeContext({"CSipPersistentConnectionSvc", "CTestConnectionSvc", "CTestSvc"});
         EXPECT_EQ(resS_OK, svc.QueryFrom(pContext));
         bed.Take();
     }
@@ -183,7 +196,10 @@ struct CSipPersistentConnectionSvcTest : testing::Test
     // The local port of the connection that an OPTIONS takes, 0 for none.
     uint16_t Send(const char* pszPeer)
     {
-        bed.Send(MakePacket({.method = "OPTIONS", .branch = "z9hG4bK" + std::to_string(bed.vecSent.size()), .peer = pszPeer, .eTransport = eTCP}));
+        bed.Send(MakePacket({.method = "OPTIONS",
+                             .branch = "z9hG4bK" + std::to_string(bed.vecSent.size()),
+                             .peer = pszPeer,
+                             .eTransport = eTCP}));
         return bed.vecSent.back()->AreNewConnectionsAllowed() ? 0 : bed.vecSent.back()->GetLocalAddr().GetPort();
     }
 

@@ -11,7 +11,8 @@ namespace JxTech
 namespace
 {
 
-// A server with the addresses 192.0.2.1 and so on, the first one preferred. The log names connections by their last number.
+// A server with the addresses 192.0.2.1 and so on, the first one preferred. The log names connections by their last
+// number.
 struct CSipSwitchback : testing::Test, ISipSwitchbackPersistentConnectionMgr
 {
     CSipSwitchback()
@@ -78,7 +79,10 @@ struct CSipSwitchback : testing::Test, ISipSwitchbackPersistentConnectionMgr
     void EvEstablished(ISipSwitchbackPersistentConnection*, void* p) override { log += "up" + Name(p) + ' '; }
     void EvTerminated(ISipSwitchbackPersistentConnection*, void*) override { log += "gone "; }
     void EvError(ISipSwitchbackPersistentConnection*, void* p, JxResult) override { log += "error" + Name(p) + ' '; }
-    void EvSipErrorOnConnection(ISipSwitchbackPersistentConnection*, void*, const CSipPacket&, JxResult) override { log += "sip-error "; }
+    void EvSipErrorOnConnection(ISipSwitchbackPersistentConnection*, void*, const CSipPacket&, JxResult) override
+    {
+        log += "sip-error ";
+    }
 
     static constexpr SSipModule ms_stMODULE =
         MakeSipEComModule<CSipPersistentConnectionManagement, &CSipPersistentConnectionManagement::CreateInstance>("");

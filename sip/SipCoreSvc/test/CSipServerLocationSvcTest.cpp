@@ -19,8 +19,9 @@ TEST(SipServerLocation, TriesEachTargetOnceUntilOneAnswers)
 {
     using enum CDnsPacket::EType;
     CNameServer server;
-    server.Answer("full.test", eNAPTR, {Pointer("full.test", 10, 0, "s", "SIP+D2T", "_sip._tcp.full.test"),
-                                        Pointer("full.test", 20, 0, "s", "SIP+D2U", "_sip._udp.full.test")});
+    server.Answer("full.test", eNAPTR,
+                  {Pointer("full.test", 10, 0, "s", "SIP+D2T", "_sip._tcp.full.test"),
+                   Pointer("full.test", 20, 0, "s", "SIP+D2U", "_sip._udp.full.test")});
     server.Answer("_sip._tcp.full.test", eSRV, {Server("_sip._tcp.full.test", 10, 1, 5071, "a.test")});
     server.Answer("_sip._udp.full.test", eSRV, {Server("_sip._udp.full.test", 10, 1, 5073, "a.test")});
     server.Answer("a.test", eA, {Address("a.test", "192.0.2.1"), Address("a.test", "192.0.2.2")});
@@ -30,7 +31,8 @@ TEST(SipServerLocation, TriesEachTargetOnceUntilOneAnswers)
         SLocationBed location;
         location.MakeContext("full.test", rServices);
         location.setDead = {"TCP:192.0.2.1:5071", "TCP:192.0.2.2:5071"};
-        EXPECT_EQ("OPTIONS TCP:192.0.2.1:5071 OPTIONS TCP:192.0.2.2:5071 OPTIONS UDP:192.0.2.1:5073 ", location.SendAndTake());
+        EXPECT_EQ("OPTIONS TCP:192.0.2.1:5071 OPTIONS TCP:192.0.2.2:5071 OPTIONS UDP:192.0.2.1:5073 ",
+                  location.SendAndTake());
         location.bed.Respond(200);
         EXPECT_EQ("event:200 ", location.bed.Take());
     }
@@ -39,7 +41,8 @@ TEST(SipServerLocation, TriesEachTargetOnceUntilOneAnswers)
         SLocationBed location;
         location.MakeContext("full.test", rServices);
         location.setDead = {"TCP:192.0.2.1:5071", "TCP:192.0.2.2:5071", "UDP:192.0.2.1:5073", "UDP:192.0.2.2:5073"};
-        EXPECT_EQ("OPTIONS TCP:192.0.2.1:5071 OPTIONS TCP:192.0.2.2:5071 OPTIONS UDP:192.0.2.1:5073 OPTIONS UDP:192.0.2.2:5073 event:503(local) ",
+        EXPECT_EQ("OPTIONS TCP:192.0.2.1:5071 OPTIONS TCP:192.0.2.2:5071 OPTIONS UDP:192.0.2.1:5073 OPTIONS "
+                  "UDP:192.0.2.2:5073 event:503(local) ",
                   location.SendAndTake());
     }
 }

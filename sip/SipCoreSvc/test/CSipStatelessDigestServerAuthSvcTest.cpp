@@ -44,7 +44,8 @@ struct CSipStatelessDigestServerAuth : testing::Test
     {
         const std::string secret = std::string("secret00000000") + pszExpiry + pszCallId;
         CString strNonce;
-        JxCalculateMd5Checksum(reinterpret_cast<const uint8_t*>(secret.data()), static_cast<unsigned>(secret.size()), strNonce);
+        JxCalculateMd5Checksum(reinterpret_cast<const uint8_t*>(secret.data()), static_cast<unsigned>(secret.size()),
+                               strNonce);
         return std::string(strNonce.CStr()) + "00000000" + pszExpiry;
     }
     static CNewSipPacketPtr MakeRequest(const std::string& credentials, const char* pszMethod = "REGISTER")
@@ -71,15 +72,20 @@ TEST_F(CSipStatelessDigestServerAuth, AcceptsTheAnswerToItsChallenge)
         EXPECT_EQ(resS_OK, svc->SetQopOptions(3));
         EXPECT_EQ(resFE_INVALID_ARGUMENT, svc->SetQopOptions(4));
         const std::string challenge = Challenge(*MakePacket({.method = "REGISTER"}));
-        EXPECT_TRUE(std::regex_search(challenge, std::regex("WWW-Authenticate: Digest realm=\"example.com\", ?qop=\"auth, auth-int\", ?nonce=\"[^\"]*\", ?algorithm=MD5\r\n")))
+        EXPECT_TRUE(
+            std::regex_search(challenge, std::regex("WWW-Authenticate: Digest realm=\"example.com\", ?qop=\"auth, "
+                                                    "auth-int\", ?nonce=\"[^\"]*\", ?algorithm=MD5\r\n")))
             << challenge;
 
         CString strResponse;
         const std::string nonce = GetNonce(challenge);
-        EXPECT_EQ(resS_OK, JxCalculateDigestResponse("REGISTER", "alice", "example.com", "pw", "sip:example.com", pszQop, "", strResponse,
-                                                     nonce.c_str(), "00000001", "c1", nullptr));
-        const std::string credentials = "Digest username=\"alice\", realm=\"example.com\", nonce=\"" + nonce + "\", uri=\"sip:example.com\", response="
-            + strResponse.CStr() + (*pszQop == '\0' ? "" : std::string(", qop=") + pszQop + ", nc=00000001, cnonce=\"c1\"");
+        EXPECT_EQ(resS_OK,
+                  JxCalculateDigestResponse("REGISTER", "alice", "example.com", "pw", "sip:example.com", pszQop, "",
+                                            strResponse, nonce.c_str(), "00000001", "c1", nullptr));
+        const std::string credentials =
+            "Digest username=\"alice\", realm=\"example.com\", nonce=\"" + nonce +
+            "\", uri=\"sip:example.com\", response=" + strResponse.CStr() +
+            (*pszQop == '\0' ? "" : std::string(", qop=") + pszQop + ", nc=00000001, cnonce=\"c1\"");
         const CNewSipPacketPtr request = MakeRequest(credentials);
         CString strUser, strHashA1;
         EXPECT_EQ(resS_OK, svc->ContainsCredentials(*request, strUser));
@@ -96,7 +102,11 @@ TEST_F(CSipStatelessDigestServerAuth, RefusesWhatDoesNotProveAnything)
 {
     const std::string user = "Digest username=\"a\", realm=\"example.com\"";
     const std::string valid = ", nonce=\"" + MakeNonce("FFFFFFFFFFFF") + "\"";
-    const struct { std::string credentials; JxResult res; } astCASES[] = {
+    const struct
+    {
+        std::string credentials;
+        JxResult res;
+    } astCASES[] = {
         {user + valid, resS_OK},
         {user + ", nonce=\"" + MakeNonce("1") + "\"", resFE_SIPCORESVC_STALE_NONCE},
         {user + ", nonce=\"" + MakeNonce("FFFFFFFFFFFF", "call2") + "\"", resFE_INVALID_ARGUMENT},

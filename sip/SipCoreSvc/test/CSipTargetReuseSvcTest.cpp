@@ -53,7 +53,9 @@ TEST_F(CSipTargetReuse, GivesEachOfSeveralRequestsTheNextTarget)
     location.bed.Take();
     location.setDead = {"UDP:192.0.2.1:5060"}; // Their next repetitions fail.
     location.bed.Run(500);
-    EXPECT_EQ("OPTIONS UDP:192.0.2.1:5060 OPTIONS TCP:192.0.2.1:5060 OPTIONS UDP:192.0.2.1:5060 OPTIONS TCP:192.0.2.1:5060 ", location.bed.Take());
+    EXPECT_EQ(
+        "OPTIONS UDP:192.0.2.1:5060 OPTIONS TCP:192.0.2.1:5060 OPTIONS UDP:192.0.2.1:5060 OPTIONS TCP:192.0.2.1:5060 ",
+        location.bed.Take());
 }
 
 TEST_F(CSipTargetReuse, DoesNotRepeatAResponse)
@@ -89,14 +91,24 @@ TEST_F(CSipTargetReuse, TellsItsManager)
 {
     struct : ISipTargetReuseMgr
     {
-        void EvNextHopUriChanged(ISipTargetReuseSvc&, const CSipUri& rUri) override { log << "hop:" << rUri.GetHostPort().GetHost().CStr() << ' '; }
-        void EvTargetsResolved(ISipTargetReuseSvc&, const CSipUri&, const ISipTargetReuseSvc::CResolvedTargets& rvecstTargets,
+        void EvNextHopUriChanged(ISipTargetReuseSvc&, const CSipUri& rUri) override
+        {
+            log << "hop:" << rUri.GetHostPort().GetHost().CStr() << ' ';
+        }
+        void EvTargetsResolved(ISipTargetReuseSvc&, const CSipUri&,
+                               const ISipTargetReuseSvc::CResolvedTargets& rvecstTargets,
                                const ISipTargetReuseSvc::SResolvedTarget* pstCurrent) override
         {
             log << "resolved:" << rvecstTargets.size() << (pstCurrent == nullptr ? " " : "(current) ");
         }
-        void EvCurrentTargetSelected(ISipTargetReuseSvc&, ESipTransport eTransport, const CSocketAddr&) override { log << "selected:" << eTransport << ' '; }
-        void EvCurrentTargetFailed(ISipTargetReuseSvc&, ESipTransport eTransport, const CSocketAddr&, JxResult) override { log << "failed:" << eTransport << ' '; }
+        void EvCurrentTargetSelected(ISipTargetReuseSvc&, ESipTransport eTransport, const CSocketAddr&) override
+        {
+            log << "selected:" << eTransport << ' ';
+        }
+        void EvCurrentTargetFailed(ISipTargetReuseSvc&, ESipTransport eTransport, const CSocketAddr&, JxResult) override
+        {
+            log << "failed:" << eTransport << ' ';
+        }
         std::ostringstream log;
     } mgr;
     GetSvc().SetManager(&mgr);

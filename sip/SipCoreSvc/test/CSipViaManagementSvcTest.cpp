@@ -27,7 +27,10 @@ struct CViaManagement : testing::Test
         packet->SetPeerAddr(CSocketAddr("10.0.0.2", uPort));
         return bed.Send(std::move(packet));
     }
-    void ExpectVia(const char* pszPattern) const { EXPECT_TRUE(std::regex_match(GetVia(), std::regex(pszPattern))) << GetVia(); }
+    void ExpectVia(const char* pszPattern) const
+    {
+        EXPECT_TRUE(std::regex_match(GetVia(), std::regex(pszPattern))) << GetVia();
+    }
 
     CRegisteredClasses<CSipViaManagementSvc, CSipSymmetricUdpSvc, CSipTransactionTimerSvc> classes;
     SListeningBed bed;
@@ -48,7 +51,9 @@ TEST_F(CViaManagement, MakesAViaWithABranchOfItsOwn)
     CSipViaManagementSvc::ms_bAddRport = true;
     bed.vecSent.clear();
     bed.onSend = [this](const CSipPacket&) { return bed.vecSent.size() == 1 ? resFE_FAIL : resS_OK; };
-    bed.onFailure = [](const CSipPacket&, JxResult, ISipReqCtxConnectionSvc::ERetryState&) { return resSW_SIPCORE_MUST_RETRY; };
+    bed.onFailure = [](const CSipPacket&, JxResult, ISipReqCtxConnectionSvc::ERetryState&) {
+        return resSW_SIPCORE_MUST_RETRY;
+    };
     EXPECT_EQ(resS_OK, SendWithoutVia());
     CSipViaManagementSvc::ms_bAddRport = false;
     ExpectVia("SIP/2.0/UDP 10.0.0.1:5070;branch=z9hG4bK[0-9a-f]{17}\\.[0-9a-f]{17};rport");
@@ -97,7 +102,8 @@ TEST_F(CViaManagement, LeavesTransactionsTheTimersOfTheirContext)
 {
     bed.Listen(pAddress, 5060);
     CEComPtr<ISipTransactionTimerSvc> timers;
-    ASSERT_EQ(resS_OK, timers.QueryFrom(bed.MakeContext({"CSipTransactionTimerSvc", "CSipViaManagementSvc", "CTestSvc"})));
+    ASSERT_EQ(resS_OK,
+              timers.QueryFrom(bed.MakeContext({"CSipTransactionTimerSvc", "CSipViaManagementSvc", "CTestSvc"})));
     EXPECT_EQ(500u, timers->GetT1());
     timers->SetT1(2000);
     EXPECT_EQ(resS_OK, SendWithoutVia());

@@ -25,13 +25,15 @@ struct SConnectionBed : SListeningBed, ISipPersistentConnectionMgr
     }
 
     // On success the connection is vecpConnections.back().
-    JxResult Establish(const char* pszPeer, uint16_t uPeerPort = 0, CSipPersistentConnectionList::ERetryMode eMode = CSipPersistentConnectionList::eRETRY_DEFAULT,
+    JxResult Establish(const char* pszPeer, uint16_t uPeerPort = 0,
+                       CSipPersistentConnectionList::ERetryMode eMode = CSipPersistentConnectionList::eRETRY_DEFAULT,
                        const char* pszName = nullptr, uint16_t uLocalPort = 0, unsigned uConnectionId = 0)
     {
         void* pConnection = nullptr;
         const CString strName(pszName);
-        const JxResult res = pList->Establish(eTransport, pLocalAddress, uLocalPort, CSocketAddr(pszPeer, uPeerPort), this, pConnection,
-                                              pszName != nullptr ? &strName : nullptr, eMode, uConnectionId);
+        const JxResult res =
+            pList->Establish(eTransport, pLocalAddress, uLocalPort, CSocketAddr(pszPeer, uPeerPort), this, pConnection,
+                             pszName != nullptr ? &strName : nullptr, eMode, uConnectionId);
         EXPECT_EQ(JxSucceeded(res), pConnection != nullptr);
         if (pConnection != nullptr)
         {
@@ -97,8 +99,8 @@ struct SConnectionBed : SListeningBed, ISipPersistentConnectionMgr
         }
         return resFE_FAIL;
     }
-    void DisconnectA(const CSocketAddr& rLocalAddr, const CSocketAddr& rPeerAddr, ESipTransport, JxTech::ISipTransportUser* pUser, void* pOpaque,
-                     unsigned) override
+    void DisconnectA(const CSocketAddr& rLocalAddr, const CSocketAddr& rPeerAddr, ESipTransport,
+                     JxTech::ISipTransportUser* pUser, void* pOpaque, unsigned) override
     {
         log << "disconnect ";
         TellUser(pUser, resS_OK, pOpaque);
@@ -116,7 +118,10 @@ struct SConnectionBed : SListeningBed, ISipPersistentConnectionMgr
             onError(pConnection);
         }
     }
-    void EvSipErrorOnConnection(void* pConnection, const CSipPacket&, JxResult) override { log << "sip-error:" << (pConnection != nullptr) << ' '; }
+    void EvSipErrorOnConnection(void* pConnection, const CSipPacket&, JxResult) override
+    {
+        log << "sip-error:" << (pConnection != nullptr) << ' ';
+    }
 
     ESipTransport eTransport = eTLS;
     void* pLocalAddress = AddInterface("192.0.2.100");

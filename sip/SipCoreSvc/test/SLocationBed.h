@@ -42,11 +42,12 @@ struct SLocationBed
     {
         g_pSipConnectionBlacklist = &blacklist;
         CServerLocator::SetSupportedIpVersion(ISipCoreConfig::eIPV4_ONLY);
-        bed.onSend = [this](const CSipPacket& rPacket) -> JxResult
-        {
+        bed.onSend = [this](const CSipPacket& rPacket) -> JxResult {
             const std::string target = GetTarget(rPacket);
             bed.log << target << ' ';
-            return setDead.contains(target) ? resFE_FAIL : uPacketSize > rPacket.GetMaxSize() ? resFE_SIPTRANSPORT_PACKET_TOO_LARGE : resS_OK;
+            return setDead.contains(target)             ? resFE_FAIL
+                   : uPacketSize > rPacket.GetMaxSize() ? resFE_SIPTRANSPORT_PACKET_TOO_LARGE
+                                                        : resS_OK;
         };
     }
     ~SLocationBed()
@@ -58,8 +59,8 @@ struct SLocationBed
     // For example "UDP:192.0.2.1:5060".
     static std::string GetTarget(const CSipPacket& rPacket)
     {
-        return std::string(CSipTransportTools::ConvertTransportId(rPacket.GetTransport())) + ':' + rPacket.GetPeerAddr().GetAddress(false).CStr()
-            + ':' + std::to_string(rPacket.GetPeerAddr().GetPort());
+        return std::string(CSipTransportTools::ConvertTransportId(rPacket.GetTransport())) + ':' +
+               rPacket.GetPeerAddr().GetAddress(false).CStr() + ':' + std::to_string(rPacket.GetPeerAddr().GetPort());
     }
 
     // Requests of the new context go to this host, by these services.
@@ -83,17 +84,15 @@ struct SLocationBed
         svc->SetDestination(uri);
     }
 
-    JxResult Send()
-    {
-        return bed.Send(MakePacket({.method = "OPTIONS", .callId = std::to_string(++uRequests)}));
-    }
+    JxResult Send() { return bed.Send(MakePacket({.method = "OPTIONS", .callId = std::to_string(++uRequests)})); }
     std::string SendAndTake()
     {
         Send();
         return bed.Take();
     }
 
-    CRegisteredClasses<CSipDestinationSelectionSvc, CSipServerLocationSvc, CSipTargetReuseSvc, CSipConnectionBlacklistSvc, CNewBranchSvc>
+    CRegisteredClasses<CSipDestinationSelectionSvc, CSipServerLocationSvc, CSipTargetReuseSvc,
+                       CSipConnectionBlacklistSvc, CNewBranchSvc>
         classes;
     SSipCoreBed bed;
     CSipConnectionBlacklist blacklist;

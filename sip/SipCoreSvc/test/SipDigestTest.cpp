@@ -13,7 +13,13 @@ TEST(SipDigest, AnswersTheChallengeOfRfc2617)
     CBlob body;
     body.Append(strBody.View());
     const CBlob empty;
-    struct SCase { const char* pszQop; const char* pszAlgorithm; const CBlob* pBody; const char* pszResponse; };
+    struct SCase
+    {
+        const char* pszQop;
+        const char* pszAlgorithm;
+        const CBlob* pBody;
+        const char* pszResponse;
+    };
     const SCase astCASES[] = {
         {"auth", "", nullptr, "\"6629fae49393a05397450978507c4ef1\""},
         {"auth", "md5", &body, "\"6629fae49393a05397450978507c4ef1\""},
@@ -27,9 +33,10 @@ TEST(SipDigest, AnswersTheChallengeOfRfc2617)
     for (const SCase& rst : astCASES)
     {
         CString strResponse("old");
-        EXPECT_EQ(resS_OK, JxCalculateDigestResponse("GET", "Mufasa", "testrealm@host.com", "Circle Of Life", "/dir/index.html", rst.pszQop,
-                                                     rst.pszAlgorithm, strResponse, "dcd98b7102dd2f0e8b11d0f600bfb0c093", "00000001", "0a4f113b",
-                                                     rst.pBody));
+        EXPECT_EQ(resS_OK,
+                  JxCalculateDigestResponse("GET", "Mufasa", "testrealm@host.com", "Circle Of Life", "/dir/index.html",
+                                            rst.pszQop, rst.pszAlgorithm, strResponse,
+                                            "dcd98b7102dd2f0e8b11d0f600bfb0c093", "00000001", "0a4f113b", rst.pBody));
         EXPECT_STREQ(rst.pszResponse, strResponse.CStr()) << rst.pszQop << ' ' << rst.pszAlgorithm;
     }
 
@@ -40,20 +47,28 @@ TEST(SipDigest, AnswersTheChallengeOfRfc2617)
 
 TEST(SipDigest, RefusesWhatItCannotCompute)
 {
-    struct SCase { const char* pszUser; const char* pszUri; const char* pszAlgorithm; const char* pszCnonce; };
-    for (const SCase& rst : {SCase{"", "sip:a", "MD5", "c"}, SCase{"u", "", "MD5", "c"}, SCase{"u", "sip:a", "SHA-256", "c"},
-                             SCase{"u", "sip:a", "MD5-sess", ""}})
+    struct SCase
+    {
+        const char* pszUser;
+        const char* pszUri;
+        const char* pszAlgorithm;
+        const char* pszCnonce;
+    };
+    for (const SCase& rst : {SCase{"", "sip:a", "MD5", "c"}, SCase{"u", "", "MD5", "c"},
+                             SCase{"u", "sip:a", "SHA-256", "c"}, SCase{"u", "sip:a", "MD5-sess", ""}})
     {
         CString strResponse;
-        EXPECT_EQ(resFE_INVALID_ARGUMENT, JxCalculateDigestResponse("GET", rst.pszUser, "r", "p", rst.pszUri, "auth", rst.pszAlgorithm,
-                                                                    strResponse, "n", "1", rst.pszCnonce, nullptr));
+        EXPECT_EQ(resFE_INVALID_ARGUMENT,
+                  JxCalculateDigestResponse("GET", rst.pszUser, "r", "p", rst.pszUri, "auth", rst.pszAlgorithm,
+                                            strResponse, "n", "1", rst.pszCnonce, nullptr));
         EXPECT_TRUE(strResponse.IsEmpty());
     }
 }
 
 TEST(SipDigest, RemovesQuotationMarks)
 {
-    const std::pair<const char*, const char*> aCASES[] = {{"\"abc\"", "abc"}, {"\"abc", "abc"}, {"abc\"", "abc\""}, {"\"\"", ""}, {"\"", "\""}, {"", ""}};
+    const std::pair<const char*, const char*> aCASES[] = {{"\"abc\"", "abc"}, {"\"abc", "abc"}, {"abc\"", "abc\""},
+                                                          {"\"\"", ""},       {"\"", "\""},     {"", ""}};
     for (const auto& [pszText, pszExpected] : aCASES)
     {
         CString strText(pszText);

@@ -30,8 +30,8 @@ size_t ReadFields(CSipPacketParser& rPacket)
     const CSipHeader* pCSeq = rHeaders.Get(eHDR_CSEQ, nullptr, 1);
     uint32_t uCSeq = 0;
     pCSeq->GetValue().GetUint32(uCSeq);
-    return pRequestUri->GetUser().GetSize() + pVia->GetParam("branch")->GetSize() + pFrom->GetParam("tag")->GetSize()
-        + pContact->GetNameAddr().GetSipUri()->GetHostPort().GetHost().GetSize() + uCSeq;
+    return pRequestUri->GetUser().GetSize() + pVia->GetParam("branch")->GetSize() + pFrom->GetParam("tag")->GetSize() +
+           pContact->GetNameAddr().GetSipUri()->GetHostPort().GetHost().GetSize() + uCSeq;
 }
 
 } // namespace
@@ -55,8 +55,8 @@ int main(int nArguments, char** ppszArguments)
         CSipPacketParser packet;
         const char* pc = message.data();
         const char* pcEnd = pc + message.size();
-        if (packet.AppendRawData(pc, pcEnd) != resS_SIPPARSER_HEADERS_COMPLETE || JxFailed(packet.CommitRawDataList(nullptr))
-            || !packet.IsRequest())
+        if (packet.AppendRawData(pc, pcEnd) != resS_SIPPARSER_HEADERS_COMPLETE ||
+            JxFailed(packet.CommitRawDataList(nullptr)) || !packet.IsRequest())
         {
             std::fprintf(stderr, "%s is no SIP request\n", ppszArguments[1]);
             return 1;

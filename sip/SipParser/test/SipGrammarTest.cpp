@@ -20,7 +20,8 @@ std::string Write(const TValue& rValue)
     return std::string(blob.View());
 }
 
-std::unique_ptr<IUri> ReadUri(const char* pszUri, IUri::ESpecialCharactersAllowed eSpecial = IUri::eALLOW_SPECIAL_CHARACTERS)
+std::unique_ptr<IUri> ReadUri(const char* pszUri,
+                              IUri::ESpecialCharactersAllowed eSpecial = IUri::eALLOW_SPECIAL_CHARACTERS)
 {
     std::unique_ptr<IUri> pUri;
     CUriFactory::ParseUri(eSpecial, pszUri, pUri);
@@ -31,7 +32,14 @@ std::unique_ptr<IUri> ReadUri(const char* pszUri, IUri::ESpecialCharactersAllowe
 
 TEST(CToken, TakesItsCharactersAndLeavesTheRest)
 {
-    struct SCase { CToken::ECharSet eCharSet; const char* pszText; JxResult res; const char* pszToken; const char* pszRest; };
+    struct SCase
+    {
+        CToken::ECharSet eCharSet;
+        const char* pszText;
+        JxResult res;
+        const char* pszToken;
+        const char* pszRest;
+    };
     constexpr SCase astCASES[] = {
         {CToken::eCS_SIP_HEADER, "Alice ;tag", resS_SIPPARSER_DATA_FOLLOWS, "Alice", ";tag"},
         {CToken::eCS_SIP_HEADER, "Alice \r\n  x", resS_SIPPARSER_DATA_FOLLOWS, "Alice", "x"},
@@ -63,11 +71,18 @@ TEST(CToken, AnEscapedNulDoesNotEndAName)
 
 TEST(CToken, ReadsNumbersWithinTheirBounds)
 {
-    struct SCase { const char* pszText; bool bUint16; bool bUint32; bool bInt32; };
-    constexpr SCase astCASES[] = {
-        {"65535", true, true, true}, {"65536", false, true, true}, {"065535", false, true, true}, {"", false, false, false},
-        {"+7", false, false, true}, {"-2147483647", false, false, true}, {"-2147483648", false, false, false},
-        {"4294967296", false, false, false}, {"12x", false, false, false}};
+    struct SCase
+    {
+        const char* pszText;
+        bool bUint16;
+        bool bUint32;
+        bool bInt32;
+    };
+    constexpr SCase astCASES[] = {{"65535", true, true, true},          {"65536", false, true, true},
+                                  {"065535", false, true, true},        {"", false, false, false},
+                                  {"+7", false, false, true},           {"-2147483647", false, false, true},
+                                  {"-2147483648", false, false, false}, {"4294967296", false, false, false},
+                                  {"12x", false, false, false}};
     for (const SCase& rstCase : astCASES)
     {
         const CToken tok(CToken::eCS_SIP_HEADER, rstCase.pszText);
@@ -107,15 +122,35 @@ TEST(CStringHelper, QuotesAndUnquotes)
 
 TEST(CHostPort, AcceptsHostsAndRefusesWhatIsNone)
 {
-    struct SCase { const char* pszText; const char* pszWritten; const char* pszRest; };
-    constexpr SCase astCASES[] = {
-        {"10.0.0.1:5060", "10.0.0.1:5060", ""}, {"10.0.0.1;transport=tcp", "10.0.0.1", ";transport=tcp"}, {"host:0", "host", ""},
-        {"[2001:db8::1]:5061", "[2001:db8::1]:5061", ""}, {"[::ffff:10.0.0.1]", "[::ffff:10.0.0.1]", ""}, {"a.b-c.d", "a.b-c.d", ""},
-        {"abc.d.", "abc.d.", ""}, {"010.0.0.1", "010.0.0.1", ""},
-        {"host:65536", nullptr, nullptr}, {"host:", nullptr, nullptr}, {"host:x", nullptr, nullptr}, {"[2001:db8::1", nullptr, nullptr},
-        {"[1:::2]", nullptr, nullptr}, {"[g::1]", nullptr, nullptr}, {"[1.2.3.4]", nullptr, nullptr}, {"[1::2::3]", nullptr, nullptr},
-        {"-abc.d", nullptr, nullptr}, {"abc-.d", nullptr, nullptr}, {"abc..d", nullptr, nullptr}, {"123.45", nullptr, nullptr},
-        {"1.2.3.256", nullptr, nullptr}, {"", nullptr, nullptr}, {".", nullptr, nullptr}};
+    struct SCase
+    {
+        const char* pszText;
+        const char* pszWritten;
+        const char* pszRest;
+    };
+    constexpr SCase astCASES[] = {{"10.0.0.1:5060", "10.0.0.1:5060", ""},
+                                  {"10.0.0.1;transport=tcp", "10.0.0.1", ";transport=tcp"},
+                                  {"host:0", "host", ""},
+                                  {"[2001:db8::1]:5061", "[2001:db8::1]:5061", ""},
+                                  {"[::ffff:10.0.0.1]", "[::ffff:10.0.0.1]", ""},
+                                  {"a.b-c.d", "a.b-c.d", ""},
+                                  {"abc.d.", "abc.d.", ""},
+                                  {"010.0.0.1", "010.0.0.1", ""},
+                                  {"host:65536", nullptr, nullptr},
+                                  {"host:", nullptr, nullptr},
+                                  {"host:x", nullptr, nullptr},
+                                  {"[2001:db8::1", nullptr, nullptr},
+                                  {"[1:::2]", nullptr, nullptr},
+                                  {"[g::1]", nullptr, nullptr},
+                                  {"[1.2.3.4]", nullptr, nullptr},
+                                  {"[1::2::3]", nullptr, nullptr},
+                                  {"-abc.d", nullptr, nullptr},
+                                  {"abc-.d", nullptr, nullptr},
+                                  {"abc..d", nullptr, nullptr},
+                                  {"123.45", nullptr, nullptr},
+                                  {"1.2.3.256", nullptr, nullptr},
+                                  {"", nullptr, nullptr},
+                                  {".", nullptr, nullptr}};
     for (const SCase& rstCase : astCASES)
     {
         CHostPort hostPort;
@@ -142,8 +177,9 @@ TEST(CHostPort, ComparesAddressesByValueAndNamesWithoutCase)
 
 TEST(IUri, WritesBackWhatItReads)
 {
-    for (const char* pszUri : {"sip:alice:secret@gw1:5070;transport=tcp?Subject=hi", "sip:alice%40home@gw1", "sip:user:@gw1", "sips:gw1;lr",
-                               "tel:+1-212-555;ext=22", "urn:service:sos", "sip:a@h?Subject=x%2c%20y&Priority=urgent"})
+    for (const char* pszUri :
+         {"sip:alice:secret@gw1:5070;transport=tcp?Subject=hi", "sip:alice%40home@gw1", "sip:user:@gw1", "sips:gw1;lr",
+          "tel:+1-212-555;ext=22", "urn:service:sos", "sip:a@h?Subject=x%2c%20y&Priority=urgent"})
     {
         const std::unique_ptr<IUri> pUri = ReadUri(pszUri);
         ASSERT_NE(pUri, nullptr) << pszUri;
@@ -158,17 +194,32 @@ TEST(IUri, WritesBackWhatItReads)
 
 TEST(IUri, ComparesByTheRulesOfItsScheme)
 {
-    struct SCase { const char* pszA; const char* pszB; bool bEqual; };
-    constexpr SCase astCASES[] = {
-        {"sip:alice@GW1", "sip:alice@gw1", true}, {"sip:Alice@gw1", "sip:alice@gw1", false}, {"sip:gw1;lr", "sip:gw1", true},
-        {"sip:gw1;transport=udp", "sip:gw1", false}, {"sip:gw1;transport=UDP", "sip:gw1;transport=udp", true},
-        {"sip:gw1;foo=1", "sip:gw1;foo=2", false}, {"sip:gw1", "sips:gw1", false}, {"sip:gw1", "sip:gw1:5060", false},
-        {"sip:a@h?Subject=x", "sip:a@h", false}, {"tel:+1-212-555", "tel:+1(212)555", true}, {"tel:+1;x", "tel:+1", false},
-        {"tel:555;phone-context=+1-212", "tel:555;phone-context=+1212", true}, {"MAILTO:x", "mailto:x", true}, {"mailto:X", "mailto:x", false}};
+    struct SCase
+    {
+        const char* pszA;
+        const char* pszB;
+        bool bEqual;
+    };
+    constexpr SCase astCASES[] = {{"sip:alice@GW1", "sip:alice@gw1", true},
+                                  {"sip:Alice@gw1", "sip:alice@gw1", false},
+                                  {"sip:gw1;lr", "sip:gw1", true},
+                                  {"sip:gw1;transport=udp", "sip:gw1", false},
+                                  {"sip:gw1;transport=UDP", "sip:gw1;transport=udp", true},
+                                  {"sip:gw1;foo=1", "sip:gw1;foo=2", false},
+                                  {"sip:gw1", "sips:gw1", false},
+                                  {"sip:gw1", "sip:gw1:5060", false},
+                                  {"sip:a@h?Subject=x", "sip:a@h", false},
+                                  {"tel:+1-212-555", "tel:+1(212)555", true},
+                                  {"tel:+1;x", "tel:+1", false},
+                                  {"tel:555;phone-context=+1-212", "tel:555;phone-context=+1212", true},
+                                  {"MAILTO:x", "mailto:x", true},
+                                  {"mailto:X", "mailto:x", false}};
     for (const SCase& rstCase : astCASES)
     {
-        EXPECT_EQ(*ReadUri(rstCase.pszA) == *ReadUri(rstCase.pszB), rstCase.bEqual) << rstCase.pszA << " " << rstCase.pszB;
-        EXPECT_EQ(*ReadUri(rstCase.pszB) == *ReadUri(rstCase.pszA), rstCase.bEqual) << rstCase.pszB << " " << rstCase.pszA;
+        EXPECT_EQ(*ReadUri(rstCase.pszA) == *ReadUri(rstCase.pszB), rstCase.bEqual)
+            << rstCase.pszA << " " << rstCase.pszB;
+        EXPECT_EQ(*ReadUri(rstCase.pszB) == *ReadUri(rstCase.pszA), rstCase.bEqual)
+            << rstCase.pszB << " " << rstCase.pszA;
     }
 
     CSipUri::ms_bMissingPortBehavior = true;
@@ -180,9 +231,16 @@ TEST(IUri, ComparesByTheRulesOfItsScheme)
 
 TEST(CNameAddr, SeparatesNameUriAndWhatBelongsToTheHeader)
 {
-    struct SCase { const char* pszText; CNameAddr::EAngleBracket eBracket; const char* pszWritten; const char* pszRest; };
+    struct SCase
+    {
+        const char* pszText;
+        CNameAddr::EAngleBracket eBracket;
+        const char* pszWritten;
+        const char* pszRest;
+    };
     constexpr SCase astCASES[] = {
-        {"\"Alice Smith\" <sip:alice@gw1;transport=tcp>;tag=1", CNameAddr::eANGLE_BRACKET_OPTIONAL, "\"Alice Smith\" <sip:alice@gw1;transport=tcp>", ";tag=1"},
+        {"\"Alice Smith\" <sip:alice@gw1;transport=tcp>;tag=1", CNameAddr::eANGLE_BRACKET_OPTIONAL,
+         "\"Alice Smith\" <sip:alice@gw1;transport=tcp>", ";tag=1"},
         {"Alice  <sip:alice@gw1>", CNameAddr::eANGLE_BRACKET_REQUIRED, "Alice <sip:alice@gw1>", ""},
         {"sip:alice@gw1;tag=1", CNameAddr::eANGLE_BRACKET_OPTIONAL, "<sip:alice@gw1>", ";tag=1"},
         {"sip:alice@gw1;tag=1", CNameAddr::eANGLE_BRACKET_REQUIRED, nullptr, nullptr},
@@ -212,7 +270,8 @@ TEST(CGenParamList, StopsAtATooLongList)
     }
     CGenParamList list;
     const char* pc = params.c_str();
-    EXPECT_EQ(list.Parse(CGenericParam::eCS_SIP_HEADER, pc, CGenParamList::eSTART_WITH_SEPARATOR, ';'), resFE_UNEXPECTED);
+    EXPECT_EQ(list.Parse(CGenericParam::eCS_SIP_HEADER, pc, CGenParamList::eSTART_WITH_SEPARATOR, ';'),
+              resFE_UNEXPECTED);
 }
 
 TEST(CMessageSummary, ReadsCountsAndHeaders)
@@ -228,9 +287,10 @@ TEST(CMessageSummary, ReadsCountsAndHeaders)
     EXPECT_EQ(summary.GetMessageHeaders().GetSize(), 2u);
     EXPECT_EQ(Write(summary), szBODY);
 
-    for (const char* pszBad : {"Messages-Waiting: yes", "Message-Account: sip:a@b\r\n", "Messages-Waiting: no\r\nVoice-Message: 2 8\r\n",
-                               "Messages-Waiting: no\r\nVoice-Message: 2/8", "Messages-Waiting: no\r\nPhoto-Message: 1/0\r\n",
-                               "Messages-Waiting: no\r\n\r\nSubject: hi"})
+    for (const char* pszBad :
+         {"Messages-Waiting: yes", "Message-Account: sip:a@b\r\n", "Messages-Waiting: no\r\nVoice-Message: 2 8\r\n",
+          "Messages-Waiting: no\r\nVoice-Message: 2/8", "Messages-Waiting: no\r\nPhoto-Message: 1/0\r\n",
+          "Messages-Waiting: no\r\n\r\nSubject: hi"})
     {
         pc = pszBad;
         EXPECT_EQ(summary.Parse(pc), resFE_INVALID_ARGUMENT) << pszBad;

@@ -10,19 +10,18 @@ namespace JxTech
 namespace
 {
 
-constexpr char szINVITE[] =
-    "INVITE sip:bob@gw2 SIP/2.0\r\n"
-    "v: SIP/2.0/UDP 10.0.0.1:5060;branch=z9hG4bK1;rport, SIP/2.0/TCP p1;branch=z9hG4bK2\r\n"
-    "Via: SIP/2.0/UDP p2\r\n"
-    "From: \"Alice\" <sip:alice@gw1>;tag=1\r\n"
-    "To: <sip:bob@gw2>\r\n"
-    "Call-ID: 1@gw1\r\n"
-    "CSeq: 7 INVITE\r\n"
-    "Subject: two\r\n lines\r\n"
-    "Allow: INVITE,ACK , BYE\r\n"
-    "X-Own: a, b\r\n"
-    "Content-Type: application/sdp\r\n"
-    "\r\n";
+constexpr char szINVITE[] = "INVITE sip:bob@gw2 SIP/2.0\r\n"
+                            "v: SIP/2.0/UDP 10.0.0.1:5060;branch=z9hG4bK1;rport, SIP/2.0/TCP p1;branch=z9hG4bK2\r\n"
+                            "Via: SIP/2.0/UDP p2\r\n"
+                            "From: \"Alice\" <sip:alice@gw1>;tag=1\r\n"
+                            "To: <sip:bob@gw2>\r\n"
+                            "Call-ID: 1@gw1\r\n"
+                            "CSeq: 7 INVITE\r\n"
+                            "Subject: two\r\n lines\r\n"
+                            "Allow: INVITE,ACK , BYE\r\n"
+                            "X-Own: a, b\r\n"
+                            "Content-Type: application/sdp\r\n"
+                            "\r\n";
 
 // Gives the text in two pieces and answers the worst that came of it.
 JxResult Read(CSipPacketParser& rPacket, const std::string& rText, size_t uFirstPiece)
@@ -88,7 +87,9 @@ TEST(CSipPacketParser, KeepsReceivedTextAndAddsTheLength)
     JxSetGenCombined(eHDR_VIA, false);
     const std::string text = Write(packet);
     JxSetGenCombined(eHDR_VIA, true);
-    EXPECT_NE(text.find("\r\nVia: SIP/2.0/UDP 10.0.0.1:5060;branch=z9hG4bK1;rport, SIP/2.0/TCP p1;branch=z9hG4bK2\r\nVia: SIP/2.0/UDP p2\r\n"), std::string::npos);
+    EXPECT_NE(text.find("\r\nVia: SIP/2.0/UDP 10.0.0.1:5060;branch=z9hG4bK1;rport, SIP/2.0/TCP "
+                        "p1;branch=z9hG4bK2\r\nVia: SIP/2.0/UDP p2\r\n"),
+              std::string::npos);
     EXPECT_NE(text.find("Subject: two\r\n lines\r\n"), std::string::npos);
     EXPECT_TRUE(text.ends_with("\r\nContent-Length: 5\r\n\r\nv=0\r\n"));
 
@@ -99,19 +100,24 @@ TEST(CSipPacketParser, KeepsReceivedTextAndAddsTheLength)
 
 TEST(CSipPacketParser, TellsWhatIsWrongWithAStartLine)
 {
-    struct SCase { const char* pszLine; JxResult res; bool bHeaders; };
-    constexpr SCase astCASES[] = {
-        {"INVITE sip:h SIP/3.0", resFE_SIPPARSER_VERSION_NOT_SUPPORTED, true},
-        {"INVITE <sip:h> SIP/2.0", resFE_SIPPARSER_INVALID_REQUEST_LINE, true},
-        {"INVITE sip:h; lr SIP/2.0", resFE_SIPPARSER_INVALID_REQUEST_LINE, true},
-        {"INVITE sip:h", resFE_UNEXPECTED, false},
-        {"SIP/2.0 99 Low", resFE_INVALID_ARGUMENT, false},
-        {"SIP/7.0 200 OK", resFE_INVALID_ARGUMENT, false},
-        {"sip / 2.0 200 All right", resS_OK, true}};
+    struct SCase
+    {
+        const char* pszLine;
+        JxResult res;
+        bool bHeaders;
+    };
+    constexpr SCase astCASES[] = {{"INVITE sip:h SIP/3.0", resFE_SIPPARSER_VERSION_NOT_SUPPORTED, true},
+                                  {"INVITE <sip:h> SIP/2.0", resFE_SIPPARSER_INVALID_REQUEST_LINE, true},
+                                  {"INVITE sip:h; lr SIP/2.0", resFE_SIPPARSER_INVALID_REQUEST_LINE, true},
+                                  {"INVITE sip:h", resFE_UNEXPECTED, false},
+                                  {"SIP/2.0 99 Low", resFE_INVALID_ARGUMENT, false},
+                                  {"SIP/7.0 200 OK", resFE_INVALID_ARGUMENT, false},
+                                  {"sip / 2.0 200 All right", resS_OK, true}};
     for (const SCase& rstCase : astCASES)
     {
         CSipPacketParser packet;
-        EXPECT_EQ(Read(packet, std::string(rstCase.pszLine) + "\r\nCall-ID: 1\r\n\r\n", 0), rstCase.res) << rstCase.pszLine;
+        EXPECT_EQ(Read(packet, std::string(rstCase.pszLine) + "\r\nCall-ID: 1\r\n\r\n", 0), rstCase.res)
+            << rstCase.pszLine;
         EXPECT_EQ(packet.GetHeaderList().Get(eHDR_CALL_ID) != nullptr, rstCase.bHeaders) << rstCase.pszLine;
         EXPECT_EQ(packet.IsRequest() || packet.IsResponse(), rstCase.res == resS_OK);
     }
@@ -173,12 +179,18 @@ TEST(CHeaderList, SortsViaFirstAndLengthLast)
     {
         vecOrder.push_back(list.GetAt(u)->GetType());
     }
-    EXPECT_EQ(vecOrder, (std::vector<ESipHeaderType>{eHDR_ACCEPT, eHDR_VIA, eHDR_FROM, eHDR_SUBJECT, eHDR_CONTENT_LENGTH}));
+    EXPECT_EQ(vecOrder,
+              (std::vector<ESipHeaderType>{eHDR_ACCEPT, eHDR_VIA, eHDR_FROM, eHDR_SUBJECT, eHDR_CONTENT_LENGTH}));
 }
 
 TEST(CSipHeader, ParsesEachKindOfValue)
 {
-    struct SCase { const char* pszLine; JxResult res; const char* pszWritten; };
+    struct SCase
+    {
+        const char* pszLine;
+        JxResult res;
+        const char* pszWritten;
+    };
     constexpr SCase astCASES[] = {
         {"CSeq: 7  INVITE", resS_OK, "7 INVITE"},
         {"CSeq: 7", resFE_UNEXPECTED, nullptr},
@@ -261,8 +273,9 @@ TEST(CSipHeader, EndsAtTheCeilingOfValues)
 
 TEST(CSipMessageBody, ReadsPartsAndWritesThemBack)
 {
-    const std::string body = "preamble\r\n--b\r\nContent-Type: application/sdp\r\n\r\nv=0\r\n\r\n--B  \r\n\r\ntext\r\n--b\r\n"
-                             "Content-Type: text/html\r\n\r\n--b--\r\n";
+    const std::string body =
+        "preamble\r\n--b\r\nContent-Type: application/sdp\r\n\r\nv=0\r\n\r\n--B  \r\n\r\ntext\r\n--b\r\n"
+        "Content-Type: text/html\r\n\r\n--b--\r\n";
     CSipPacketParser packet;
     ASSERT_EQ(Read(packet, Message("Content-Type: multipart/mixed;boundary=\"b\"\r\n", body), 0), resS_OK);
     CSipMessageBody* pBody = packet.CreateSipMessageBody();
@@ -292,8 +305,8 @@ TEST(CSipMessageBody, RefusesBrokenAndBottomlessParts)
     {
         nested += "--b\r\nContent-Type: multipart/mixed;boundary=b\r\n\r\n";
     }
-    for (const std::string& rBody : {std::string("--b\r\n\r\nx -- y\r\n--b--"), std::string("--b\r\n\r\nx\r\n"), std::string("--b--\r\n"),
-                                     std::string("--b"), std::string(""), nested})
+    for (const std::string& rBody : {std::string("--b\r\n\r\nx -- y\r\n--b--"), std::string("--b\r\n\r\nx\r\n"),
+                                     std::string("--b--\r\n"), std::string("--b"), std::string(""), nested})
     {
         CSipPacketParser packet;
         ASSERT_EQ(Read(packet, Message("Content-Type: multipart/mixed;boundary=b\r\n", rBody), 0), resS_OK);
@@ -307,9 +320,14 @@ TEST(SipVocabulary, FindsHeadersAndMethodsByTheirNames)
     {
         EXPECT_EQ(JxConvertSipHeader(g_astHeaderDescriptor[u].m_longName), u);
     }
-    struct SCase { const char* pszName; ESipHeaderType eType; };
-    constexpr SCase astCASES[] = {{"i", eHDR_CALL_ID}, {"I", eHDR_CALL_ID}, {"CALL-ID", eHDR_CALL_ID}, {"v", eHDR_VIA}, {"y", eHDR_EXTENSION},
-                                  {"1", eHDR_EXTENSION}, {"", eHDR_EXTENSION}, {"UNKNOWN", eHDR_EXTENSION}, {"Vi", eHDR_EXTENSION}};
+    struct SCase
+    {
+        const char* pszName;
+        ESipHeaderType eType;
+    };
+    constexpr SCase astCASES[] = {{"i", eHDR_CALL_ID},  {"I", eHDR_CALL_ID},         {"CALL-ID", eHDR_CALL_ID},
+                                  {"v", eHDR_VIA},      {"y", eHDR_EXTENSION},       {"1", eHDR_EXTENSION},
+                                  {"", eHDR_EXTENSION}, {"UNKNOWN", eHDR_EXTENSION}, {"Vi", eHDR_EXTENSION}};
     for (const SCase& rstCase : astCASES)
     {
         EXPECT_EQ(JxConvertSipHeader(rstCase.pszName), rstCase.eType) << rstCase.pszName;

@@ -22,7 +22,8 @@ int Stopped(JxResult res, const std::string& rMessage, size_t uPlace)
         uLine += rMessage[u] == '\n' ? 1 : 0;
     }
     const size_t uEnd = rMessage.find_first_of("\r\n", uPlace);
-    std::printf("error 0x%08X, stopped at byte %zu, line %zu: %s\n", res, uPlace, uLine, rMessage.substr(uPlace, uEnd - uPlace).c_str());
+    std::printf("error 0x%08X, stopped at byte %zu, line %zu: %s\n", res, uPlace, uLine,
+                rMessage.substr(uPlace, uEnd - uPlace).c_str());
     return 1;
 }
 
@@ -86,7 +87,8 @@ void PrintBody(const CSipMessageBody& rBody, const std::string& rNumber)
 }
 
 // Line after line, so that the place of an error is known; the body's place on success.
-JxResult ReadHead(CSipPacketParser& rPacket, const std::string& rMessage, std::vector<std::unique_ptr<CSipHeader>>& rvecRefused, size_t& ruPlace)
+JxResult ReadHead(CSipPacketParser& rPacket, const std::string& rMessage,
+                  std::vector<std::unique_ptr<CSipHeader>>& rvecRefused, size_t& ruPlace)
 {
     JxResult res = resSW_SIPPARSER_NEED_MORE_DATA;
     size_t uNext = 0;
@@ -105,8 +107,8 @@ JxResult ReadHead(CSipPacketParser& rPacket, const std::string& rMessage, std::v
         res = rPacket.AppendRawData(pc, rMessage.data() + uNext);
         if (JxFailed(res))
         {
-            const bool bWholeLine = rMessage[ruPlace] != '\r' && uNext - ruPlace >= 2 && rMessage[uNext - 2] == '\r'
-                                    && rMessage.find('\0', ruPlace) >= uNext;
+            const bool bWholeLine = rMessage[ruPlace] != '\r' && uNext - ruPlace >= 2 && rMessage[uNext - 2] == '\r' &&
+                                    rMessage.find('\0', ruPlace) >= uNext;
             ruPlace = bWholeLine || rMessage.compare(ruPlace, 2, "\r\n") == 0 ? uHeaderLine : ruPlace;
             return res;
         }
@@ -145,7 +147,8 @@ int main(int nArguments, char** ppszArguments)
     }
 
     CBlob blobStartLine;
-    packet.IsRequest() ? packet.GetRequestLine()->Serialize(blobStartLine) : packet.GetStatusLine()->Serialize(blobStartLine);
+    packet.IsRequest() ? packet.GetRequestLine()->Serialize(blobStartLine)
+                       : packet.GetStatusLine()->Serialize(blobStartLine);
     Print("", blobStartLine.View());
     bool bGood = true;
     for (unsigned u = 0; u < packet.GetHeaderList().GetSize(); ++u)

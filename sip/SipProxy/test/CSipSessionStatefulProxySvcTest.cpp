@@ -38,15 +38,18 @@ struct CSipSessionStatefulProxy : testing::Test, ISipSessionStatefulProxyMgr, IS
         svc->SetForkedDialogGrouperMgr(this);
     }
 
-    void EvRequestToForward(ISipSessionStatefulProxySvc* pSvc, ISipServerEventControl* pControl, const CSipPacket&, CSipPacket& rUpdated) override
+    void EvRequestToForward(ISipSessionStatefulProxySvc* pSvc, ISipServerEventControl* pControl, const CSipPacket&,
+                            CSipPacket& rUpdated) override
     {
         EXPECT_EQ(resS_OK, pSvc->ForwardRequest(rUpdated, nullptr, pControl, transaction, 0));
         if (pControl != nullptr)
         {
-            EXPECT_EQ(resFE_INVALID_STATE, pSvc->ForwardRequest(rUpdated, nullptr, pControl, transaction, 0)); // One target at a time.
+            EXPECT_EQ(resFE_INVALID_STATE,
+                      pSvc->ForwardRequest(rUpdated, nullptr, pControl, transaction, 0)); // One target at a time.
         }
     }
-    void EvRequestForProxy(ISipSessionStatefulProxySvc*, ISipServerEventControl* pControl, const CSipPacket&, CSipPacket&) override
+    void EvRequestForProxy(ISipSessionStatefulProxySvc*, ISipServerEventControl* pControl, const CSipPacket&,
+                           CSipPacket&) override
     {
         EXPECT_EQ(resS_OK, pControl->SendResponse(200, nullptr, nullptr, nullptr));
     }
@@ -54,38 +57,42 @@ struct CSipSessionStatefulProxy : testing::Test, ISipSessionStatefulProxyMgr, IS
     {
         EXPECT_EQ(resS_OK, pControl->SendResponse(483, nullptr, nullptr, nullptr));
     }
-    void EvProvisionalResponse(ISipSessionStatefulProxySvc* pSvc, void* pTransaction, ISipClientEventControl* pControl, const CSipPacket&,
-                               CSipPacket& rUpdated) override
+    void EvProvisionalResponse(ISipSessionStatefulProxySvc* pSvc, void* pTransaction, ISipClientEventControl* pControl,
+                               const CSipPacket&, CSipPacket& rUpdated) override
     {
         Forward(pSvc, pTransaction, pControl, rUpdated);
     }
-    void EvSuccessResponse(ISipSessionStatefulProxySvc* pSvc, void* pTransaction, ISipClientEventControl* pControl, const CSipPacket&,
-                           CSipPacket& rUpdated) override
+    void EvSuccessResponse(ISipSessionStatefulProxySvc* pSvc, void* pTransaction, ISipClientEventControl* pControl,
+                           const CSipPacket&, CSipPacket& rUpdated) override
     {
         Forward(pSvc, pTransaction, pControl, rUpdated);
     }
-    void EvFailureResponse(ISipSessionStatefulProxySvc* pSvc, void* pTransaction, ISipClientEventControl* pControl, const CSipPacket&,
-                           CSipPacket& rUpdated) override
+    void EvFailureResponse(ISipSessionStatefulProxySvc* pSvc, void* pTransaction, ISipClientEventControl* pControl,
+                           const CSipPacket&, CSipPacket& rUpdated) override
     {
         Forward(pSvc, pTransaction, pControl, rUpdated);
     }
-    void EvDialogCreated(ISipSessionStatefulProxySvc*, ISipClientEventControl* pControl, const CSipPacket& rResponse) override
+    void EvDialogCreated(ISipSessionStatefulProxySvc*, ISipClientEventControl* pControl,
+                         const CSipPacket& rResponse) override
     {
         bed.log << "created:" << GetTag(rResponse) << ' ';
         pControl->CallNextClientEvent();
     }
-    void EvDialogTerminated(ISipSessionStatefulProxySvc*, ISipClientEventControl* pControl, const CSipPacket& rResponse) override
+    void EvDialogTerminated(ISipSessionStatefulProxySvc*, ISipClientEventControl* pControl,
+                            const CSipPacket& rResponse) override
     {
         bed.log << "ended:" << rResponse.GetStatusLine()->GetCode() << ' ';
         pControl->CallNextClientEvent();
     }
     void EvClientTransactionTimeout(ISipSessionStatefulProxySvc*, ISipClientTransaction*) override {}
-    void EvNewForkedDialog(std::shared_ptr<ISipForkedDialogGrouper> pGrouper, const CSipPacket& rPacket, IPrivateSipContext&) override
+    void EvNewForkedDialog(std::shared_ptr<ISipForkedDialogGrouper> pGrouper, const CSipPacket& rPacket,
+                           IPrivateSipContext&) override
     {
         MakeProxy();
         EXPECT_EQ(resS_OK, pGrouper->ContextCreated(*bed.vecContexts.back().Get(), rPacket, nullptr));
     }
-    void Forward(ISipSessionStatefulProxySvc* pSvc, void* pTransaction, ISipClientEventControl* pControl, CSipPacket& rUpdated)
+    void Forward(ISipSessionStatefulProxySvc* pSvc, void* pTransaction, ISipClientEventControl* pControl,
+                 CSipPacket& rUpdated)
     {
         if (pTransaction != nullptr)
         {
@@ -94,7 +101,10 @@ struct CSipSessionStatefulProxy : testing::Test, ISipSessionStatefulProxyMgr, IS
         lastTransaction = pTransaction;
         pControl->ClearClientEvents();
     }
-    static const char* GetTag(const CSipPacket& rPacket) { return rPacket.GetHeaderList().Get(eHDR_TO)->GetParam("tag")->CStr(); }
+    static const char* GetTag(const CSipPacket& rPacket)
+    {
+        return rPacket.GetHeaderList().Get(eHDR_TO)->GetParam("tag")->CStr();
+    }
 
     // What no transaction takes goes to its dialog, else to the first context.
     std::string Receive(const CSipPacket& rPacket)
@@ -124,7 +134,8 @@ struct CSipSessionStatefulProxy : testing::Test, ISipSessionStatefulProxyMgr, IS
     // A request of the dialog, answered by its target.
     std::string Exchange(const char* pszMethod, uint16_t uCode)
     {
-        const std::string log = Receive(*SProxyBed::MakeReceived(pszMethod + std::string(" sip:bob@192.0.2.9"), "", "b1"));
+        const std::string log =
+            Receive(*SProxyBed::MakeReceived(pszMethod + std::string(" sip:bob@192.0.2.9"), "", "b1"));
         return log + Receive(*SProxyBed::MakeResponse(*bed.lastRequest, uCode));
     }
 
@@ -174,7 +185,8 @@ TEST_F(CSipSessionStatefulProxy, EndsAnEarlyDialogWithTheFailure)
     EXPECT_EQ("created:b1 180 ", Respond(180));
     EXPECT_EQ("ACK ended:486 486 ", Respond(486));
     EXPECT_NE(nullptr, lastTransaction);
-    EXPECT_EQ(resFE_INVALID_ARGUMENT, svc->ForwardResponse(*SProxyBed::MakeResponse(*invite, 486), lastTransaction)); // It is over.
+    EXPECT_EQ(resFE_INVALID_ARGUMENT,
+              svc->ForwardResponse(*SProxyBed::MakeResponse(*invite, 486), lastTransaction)); // It is over.
     EXPECT_TRUE(dialogs.GetDialogMatchers("call1").empty());
 }
 
@@ -197,7 +209,8 @@ TEST_F(CSipSessionStatefulProxy, PassesOnACancelAndAnswersByItself)
 {
     ReceiveInvite();
     Respond(180);
-    const CNewSipPacketPtr cancel = MakeFollowUp(*SProxyBed::MakeReceived("INVITE sip:bob@192.0.2.9"), "CANCEL", nullptr, nullptr);
+    const CNewSipPacketPtr cancel =
+        MakeFollowUp(*SProxyBed::MakeReceived("INVITE sip:bob@192.0.2.9"), "CANCEL", nullptr, nullptr);
     cancel->SetPeerAddr(CSocketAddr("192.0.2.7", 5080));
     EXPECT_EQ("200 CANCEL ", Receive(*cancel));
     EXPECT_EQ("ACK ended:487 487 ", Respond(487));

@@ -15,23 +15,39 @@ std::string Serialize(const CSipPacket& rPacket)
     return std::string(blob.View());
 }
 
-CNewSipPacketPtr MakeReceived(const std::string& uri, const std::string& headers, ESipTransport eTransport = eUDP, uint16_t uLocalPort = 5060)
+CNewSipPacketPtr MakeReceived(const std::string& uri, const std::string& headers, ESipTransport eTransport = eUDP,
+                              uint16_t uLocalPort = 5060)
 {
     return SProxyBed::MakeReceived("INVITE " + uri, headers, "", eTransport, uLocalPort);
 }
 
-std::string GetValues(const CSipPacket& rPacket, ESipHeaderType eType) { return SProxyBed::GetValues(rPacket, eType); }
-std::shared_ptr<CSipProxyConfig> MakeConfig() { return SProxyBed::MakeConfig(); }
+std::string GetValues(const CSipPacket& rPacket, ESipHeaderType eType)
+{
+    return SProxyBed::GetValues(rPacket, eType);
+}
+std::shared_ptr<CSipProxyConfig> MakeConfig()
+{
+    return SProxyBed::MakeConfig();
+}
 
 TEST(SipProxyHelper, CountsHops)
 {
-    const struct { const char* pszHeader; const char* pszForwarded; } astCASES[] = {
-        {"", "70 "}, {"Max-Forwards: abc\r\n", "70 "}, {"Max-Forwards: 12\r\n", "11 "}, {"Max-Forwards: 1\r\n", "0 "}, {"Max-Forwards: 0\r\n", nullptr}};
+    const struct
+    {
+        const char* pszHeader;
+        const char* pszForwarded;
+    } astCASES[] = {{"", "70 "},
+                    {"Max-Forwards: abc\r\n", "70 "},
+                    {"Max-Forwards: 12\r\n", "11 "},
+                    {"Max-Forwards: 1\r\n", "0 "},
+                    {"Max-Forwards: 0\r\n", nullptr}};
     for (const auto& rst : astCASES)
     {
         CNewSipPacketPtr updated;
-        const auto eEvent = CSipProxyHelper::ProcessReceivedRequest(*MakeConfig(), *MakeReceived("sip:bob@example.com", rst.pszHeader), updated);
-        EXPECT_EQ(rst.pszForwarded != nullptr ? CSipProxyHelper::eREQUEST_TO_FORWARD : CSipProxyHelper::eTOO_MANY_HOPS, eEvent);
+        const auto eEvent = CSipProxyHelper::ProcessReceivedRequest(
+            *MakeConfig(), *MakeReceived("sip:bob@example.com", rst.pszHeader), updated);
+        EXPECT_EQ(rst.pszForwarded != nullptr ? CSipProxyHelper::eREQUEST_TO_FORWARD : CSipProxyHelper::eTOO_MANY_HOPS,
+                  eEvent);
         EXPECT_EQ(rst.pszForwarded != nullptr, static_cast<bool>(updated));
         if (updated)
         {
@@ -50,27 +66,44 @@ TEST(SipProxyHelper, FollowsTheRouteSet)
     std::string ownUri = GetValues(*first, eHDR_RECORD_ROUTE);
     ownUri = ownUri.substr(1, ownUri.find('>') - 1);
 
-    const struct { std::string uri; std::string route; std::string forwardedUri; std::string forwardedRoute; } astCASES[] = {
-        {"sip:bob@pc.example.com", "<" + ownUri + ">, <sip:next.example.com;lr>", "sip:bob@pc.example.com", "<sip:next.example.com;lr> "},
+    const struct
+    {
+        std::string uri;
+        std::string route;
+        std::string forwardedUri;
+        std::string forwardedRoute;
+    } astCASES[] = {
+        {"sip:bob@pc.example.com", "<" + ownUri + ">, <sip:next.example.com;lr>", "sip:bob@pc.example.com",
+         "<sip:next.example.com;lr> "},
         {"sip:bob@pc.example.com", "<sip:192.0.2.100;lr>", "sip:bob@pc.example.com", ""},
         {"sip:bob@pc.example.com", "<sip:next.example.com;lr>", "sip:bob@pc.example.com", "<sip:next.example.com;lr> "},
         // The hop before is a strict router.
-        {ownUri, "<sip:next.example.com;lr>, <sip:bob@pc.example.com>", "sip:bob@pc.example.com", "<sip:next.example.com;lr> "},
+        {ownUri, "<sip:next.example.com;lr>, <sip:bob@pc.example.com>", "sip:bob@pc.example.com",
+         "<sip:next.example.com;lr> "},
         {ownUri, "<sip:bob@pc.example.com>", "sip:bob@pc.example.com", ""},
         {ownUri, "", ownUri, ""},
     };
     for (const auto& rst : astCASES)
     {
         CNewSipPacketPtr updated;
-        CSipProxyHelper::ProcessReceivedRequest(*MakeConfig(), *MakeReceived(rst.uri, rst.route.empty() ? "" : "Route: " + rst.route + "\r\n"), updated);
-        EXPECT_EQ("INVITE " + rst.forwardedUri + " SIP/2.0", Serialize(*updated).substr(0, Serialize(*updated).find("\r\n"))) << rst.route;
+        CSipProxyHelper::ProcessReceivedRequest(
+            *MakeConfig(), *MakeReceived(rst.uri, rst.route.empty() ? "" : "Route: " + rst.route + "\r\n"), updated);
+        EXPECT_EQ("INVITE " + rst.forwardedUri + " SIP/2.0",
+                  Serialize(*updated).substr(0, Serialize(*updated).find("\r\n")))
+            << rst.route;
         EXPECT_EQ(rst.forwardedRoute, GetValues(*updated, eHDR_ROUTE)) << rst.route;
     }
 }
 
 TEST(SipProxyHelper, TellsRequestsForTheProxyFromOthers)
 {
-    const struct { const char* pszUri; ESipTransport eTransport; uint16_t uLocalPort; CSipProxyHelper::EServerProxyEvent eEvent; } astCASES[] = {
+    const struct
+    {
+        const char* pszUri;
+        ESipTransport eTransport;
+        uint16_t uLocalPort;
+        CSipProxyHelper::EServerProxyEvent eEvent;
+    } astCASES[] = {
         {"sip:proxy.example.com", eUDP, 5060, CSipProxyHelper::eREQUEST_FOR_PROXY},
         {"sip:bob@example.com", eUDP, 5060, CSipProxyHelper::eREQUEST_TO_FORWARD},
         {"tel:+1555", eUDP, 5060, CSipProxyHelper::eREQUEST_FOR_PROXY},
@@ -84,7 +117,9 @@ TEST(SipProxyHelper, TellsRequestsForTheProxyFromOthers)
     for (const auto& rst : astCASES)
     {
         CNewSipPacketPtr updated;
-        EXPECT_EQ(rst.eEvent, CSipProxyHelper::ProcessReceivedRequest(*MakeConfig(), *MakeReceived(rst.pszUri, "", rst.eTransport, rst.uLocalPort), updated))
+        EXPECT_EQ(rst.eEvent,
+                  CSipProxyHelper::ProcessReceivedRequest(
+                      *MakeConfig(), *MakeReceived(rst.pszUri, "", rst.eTransport, rst.uLocalPort), updated))
             << rst.pszUri << ' ' << rst.uLocalPort;
     }
 }
@@ -92,12 +127,14 @@ TEST(SipProxyHelper, TellsRequestsForTheProxyFromOthers)
 TEST(SipProxyHelper, KeepsItsOwnCredentials)
 {
     CNewSipPacketPtr updated;
-    CSipProxyHelper::ProcessReceivedRequest(*MakeConfig(),
-                                            *MakeReceived("sip:bob@example.com", "Proxy-Authorization: Digest realm=\"other.com\"\r\n"
-                                                                                 "Proxy-Authorization: Digest realm=\"example.com\",username=\"a\"\r\n"
-                                                                                 "Proxy-Authorization: Digest realm=\"example.com\",username=\"b\"\r\n"),
-                                            updated);
-    EXPECT_EQ("Digest realm=\"other.com\" Digest realm=\"example.com\",username=\"b\" ", GetValues(*updated, eHDR_PROXY_AUTHORIZATION));
+    CSipProxyHelper::ProcessReceivedRequest(
+        *MakeConfig(),
+        *MakeReceived("sip:bob@example.com", "Proxy-Authorization: Digest realm=\"other.com\"\r\n"
+                                             "Proxy-Authorization: Digest realm=\"example.com\",username=\"a\"\r\n"
+                                             "Proxy-Authorization: Digest realm=\"example.com\",username=\"b\"\r\n"),
+        updated);
+    EXPECT_EQ("Digest realm=\"other.com\" Digest realm=\"example.com\",username=\"b\" ",
+              GetValues(*updated, eHDR_PROXY_AUTHORIZATION));
 }
 
 TEST(SipProxyHelper, RecordsRoutesOfSipRequestsOnly)
@@ -162,7 +199,8 @@ TEST_F(CSipStatelessProxy, PassesOnNothingElse)
 {
     bed.Receive(*MakeReceived("sip:bob@192.0.2.9", "Max-Forwards: 0\r\n"));
     bed.Receive(*MakeReceived("sip:192.0.2.100", ""));
-    bed.Receive(*CNewSipPacketPtr::Make(*MakeReceived("sip:bob@192.0.2.9", ""), 200, "OK", CSipPacket::eCOPY_RECORD_ROUTE)); // To nobody's request.
+    bed.Receive(*CNewSipPacketPtr::Make(*MakeReceived("sip:bob@192.0.2.9", ""), 200, "OK",
+                                        CSipPacket::eCOPY_RECORD_ROUTE)); // To nobody's request.
     EXPECT_EQ("hops mine ", bed.Take());
 }
 

@@ -25,7 +25,8 @@ struct CSipTransactionStatefulProxy : testing::Test, ISipTransactionStatefulProx
         svc.Reset();
     }
 
-    void EvRequestToForward(ISipTransactionStatefulProxySvc*, ISipServerEventControl*, const CSipPacket&, CSipPacket& rUpdated) override
+    void EvRequestToForward(ISipTransactionStatefulProxySvc*, ISipServerEventControl*, const CSipPacket&,
+                            CSipPacket& rUpdated) override
     {
         for (const char* pszTarget : vecpszTargets)
         {
@@ -36,7 +37,8 @@ struct CSipTransactionStatefulProxy : testing::Test, ISipTransactionStatefulProx
             vecForwarded.push_back(bed.lastRequest);
         }
     }
-    void EvRequestForProxy(ISipTransactionStatefulProxySvc*, ISipServerEventControl* pControl, const CSipPacket&, CSipPacket&) override
+    void EvRequestForProxy(ISipTransactionStatefulProxySvc*, ISipServerEventControl* pControl, const CSipPacket&,
+                           CSipPacket&) override
     {
         EXPECT_EQ(resS_OK, pControl->SendResponse(200, nullptr, nullptr, nullptr));
     }
@@ -44,15 +46,18 @@ struct CSipTransactionStatefulProxy : testing::Test, ISipTransactionStatefulProx
     {
         EXPECT_EQ(resS_OK, pControl->SendResponse(483, nullptr, nullptr, nullptr));
     }
-    void EvProvisionalResponse(ISipTransactionStatefulProxySvc*, ISipClientEventControl* pControl, const CSipPacket&, CSipPacket& rUpdated) override
+    void EvProvisionalResponse(ISipTransactionStatefulProxySvc*, ISipClientEventControl* pControl, const CSipPacket&,
+                               CSipPacket& rUpdated) override
     {
         Forward(pControl, rUpdated);
     }
-    void EvSuccessResponse(ISipTransactionStatefulProxySvc*, ISipClientEventControl* pControl, const CSipPacket&, CSipPacket& rUpdated) override
+    void EvSuccessResponse(ISipTransactionStatefulProxySvc*, ISipClientEventControl* pControl, const CSipPacket&,
+                           CSipPacket& rUpdated) override
     {
         Forward(pControl, rUpdated);
     }
-    void EvFailureResponse(ISipTransactionStatefulProxySvc*, ISipClientEventControl* pControl, const CSipPacket&, CSipPacket& rUpdated) override
+    void EvFailureResponse(ISipTransactionStatefulProxySvc*, ISipClientEventControl* pControl, const CSipPacket&,
+                           CSipPacket& rUpdated) override
     {
         Forward(pControl, rUpdated);
     }
@@ -76,7 +81,10 @@ struct CSipTransactionStatefulProxy : testing::Test, ISipTransactionStatefulProx
         bed.Receive(rPacket);
         return bed.Take();
     }
-    std::string Respond(size_t uTarget, uint16_t uCode) { return Receive(*SProxyBed::MakeResponse(*vecForwarded[uTarget], uCode)); }
+    std::string Respond(size_t uTarget, uint16_t uCode)
+    {
+        return Receive(*SProxyBed::MakeResponse(*vecForwarded[uTarget], uCode));
+    }
 
     CRegisteredClasses<CSipTransactionStatefulProxySvc> classes;
     SProxyBed bed;
@@ -117,7 +125,8 @@ TEST_F(CSipTransactionStatefulProxy, PassesACancelOnToEveryTarget)
     Receive(*SProxyBed::MakeReceived("INVITE sip:bob@example.com"));
     Respond(0, 180);
     Respond(1, 180);
-    const CNewSipPacketPtr cancel = MakeFollowUp(*SProxyBed::MakeReceived("INVITE sip:bob@example.com"), "CANCEL", nullptr, nullptr);
+    const CNewSipPacketPtr cancel =
+        MakeFollowUp(*SProxyBed::MakeReceived("INVITE sip:bob@example.com"), "CANCEL", nullptr, nullptr);
     cancel->SetPeerAddr(CSocketAddr("192.0.2.7", 5080));
     EXPECT_EQ("200 CANCEL CANCEL ", Receive(*cancel));
     EXPECT_EQ("ACK refused ", Respond(0, 487));
@@ -154,7 +163,8 @@ TEST_F(CSipTransactionStatefulProxy, LetsItsManagerAnswer)
     EXPECT_EQ("200 ", Receive(*SProxyBed::MakeReceived("MESSAGE sip:proxy.example.com")));
     vecpszTargets.clear();
     CNewSipPacketPtr request = SProxyBed::MakeReceived("ACK sip:bob@example.com");
-    EXPECT_EQ(resFE_INVALID_STATE, svc->ForwardRequest(*request, nullptr, transaction, 0)); // There is nothing to forward.
+    EXPECT_EQ(resFE_INVALID_STATE,
+              svc->ForwardRequest(*request, nullptr, transaction, 0)); // There is nothing to forward.
     Receive(*SProxyBed::MakeReceived("INFO sip:bob@example.com"));
     EXPECT_EQ(resFE_INVALID_ARGUMENT, svc->ForwardRequest(*request, nullptr, transaction, 0));
 }

@@ -16,7 +16,8 @@ struct SProxyBed : SListeningBed
 
     ISipContext* MakeProxyContext(const char* pszService)
     {
-        return MakeContext({"CSipDestinationSelectionSvc", "CSipServerLocationSvc", "CSipViaManagementSvc", pszService});
+        return MakeContext(
+            {"CSipDestinationSelectionSvc", "CSipServerLocationSvc", "CSipViaManagementSvc", pszService});
     }
     static std::shared_ptr<CSipProxyConfig> MakeConfig()
     {
@@ -28,13 +29,15 @@ struct SProxyBed : SListeningBed
     }
 
     // As it arrives from 192.0.2.7:5080.
-    static CNewSipPacketPtr MakeReceived(const std::string& start, const std::string& headers = "", const std::string& toTag = "",
-                                         ESipTransport eTransport = eUDP, uint16_t uLocalPort = 5060)
+    static CNewSipPacketPtr MakeReceived(const std::string& start, const std::string& headers = "",
+                                         const std::string& toTag = "", ESipTransport eTransport = eUDP,
+                                         uint16_t uLocalPort = 5060)
     {
         const std::string method = start.substr(0, start.find(' '));
-        const std::string text = start + " SIP/2.0\r\nVia: SIP/2.0/UDP 192.0.2.7:5080;branch=z9hG4bK" + method
-            + "\r\nFrom: <sip:alice@example.com>;tag=a1\r\nTo: <sip:bob@example.com>" + (toTag.empty() ? "" : ";tag=" + toTag)
-            + "\r\nCall-ID: call1\r\nCSeq: 7 " + method + "\r\n" + headers + "\r\n";
+        const std::string text = start + " SIP/2.0\r\nVia: SIP/2.0/UDP 192.0.2.7:5080;branch=z9hG4bK" + method +
+                                 "\r\nFrom: <sip:alice@example.com>;tag=a1\r\nTo: <sip:bob@example.com>" +
+                                 (toTag.empty() ? "" : ";tag=" + toTag) + "\r\nCall-ID: call1\r\nCSeq: 7 " + method +
+                                 "\r\n" + headers + "\r\n";
         const CNewSipPacketPtr packet = CNewSipPacketPtr::Make();
         const char* pc = text.data();
         EXPECT_EQ(resS_SIPPARSER_HEADERS_COMPLETE, packet->AppendRawData(pc, text.data() + text.size()));
@@ -45,7 +48,8 @@ struct SProxyBed : SListeningBed
         return packet;
     }
     // From the target of a request that was forwarded.
-    static CNewSipPacketPtr MakeResponse(const CSipPacket& rRequest, uint16_t uCode, const char* pszToTag = "b1", const char* pszRSeq = nullptr)
+    static CNewSipPacketPtr MakeResponse(const CSipPacket& rRequest, uint16_t uCode, const char* pszToTag = "b1",
+                                         const char* pszRSeq = nullptr)
     {
         const CNewSipPacketPtr response = CNewSipPacketPtr::Make(rRequest, uCode, "", CSipPacket::eCOPY_RECORD_ROUTE);
         CSipHeader& rTo = *response->GetHeaderList().Get(eHDR_TO);
@@ -62,7 +66,8 @@ struct SProxyBed : SListeningBed
     static std::string GetValues(const CSipPacket& rPacket, ESipHeaderType eType)
     {
         CBlob blob;
-        for (const CSipHeader* pHeader = rPacket.GetHeaderList().Get(eType); pHeader != nullptr; pHeader = pHeader->InternalGetNextHeader())
+        for (const CSipHeader* pHeader = rPacket.GetHeaderList().Get(eType); pHeader != nullptr;
+             pHeader = pHeader->InternalGetNextHeader())
         {
             pHeader->Serialize(blob);
             blob.Append(std::string(" "));

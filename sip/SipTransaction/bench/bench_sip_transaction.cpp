@@ -18,7 +18,10 @@ namespace
 
 struct SSender : SNoTransportMgr
 {
-    void SendA(const CSipPacket&, ISipTransportUser* pUser, void* pOpaque) override { pUser->EvCommandResult(resS_OK, pOpaque); }
+    void SendA(const CSipPacket&, ISipTransportUser* pUser, void* pOpaque) override
+    {
+        pUser->EvCommandResult(resS_OK, pOpaque);
+    }
 };
 
 struct SNobody : ISipTransportUser
@@ -40,8 +43,12 @@ double Measure(unsigned uTransactions)
     {
         const std::string number = std::to_string(u);
         auto pHeaders = std::make_unique<CHeaderList>();
-        for (const auto& [pszName, value] : {std::pair<const char*, std::string>{"Via", "SIP/2.0/UDP 192.0.2.1;branch=z9hG4bK00000000" + number},
-                                             {"From", "<sip:a@b>;tag=1"}, {"To", "<sip:b@b>"}, {"Call-ID", number}, {"CSeq", "1 INVITE"}})
+        for (const auto& [pszName, value] :
+             {std::pair<const char*, std::string>{"Via", "SIP/2.0/UDP 192.0.2.1;branch=z9hG4bK00000000" + number},
+              {"From", "<sip:a@b>;tag=1"},
+              {"To", "<sip:b@b>"},
+              {"Call-ID", number},
+              {"CSeq", "1 INVITE"}})
         {
             pHeaders->Insert(std::make_unique<CSipHeader>(pszName, CRawHeader(value.c_str())));
         }

@@ -19,7 +19,8 @@ constexpr SCase astCLIENT[] = {
      "0:INVITE 500:INVITE 1500:INVITE 3500:INVITE 7500:INVITE 15500:INVITE 31500:INVITE 32000:failure 408 8000000a "},
     {eTCP, "0 request INVITE; 40000 end", "0:INVITE 32000:failure 408 8000000a "},
     {eUDP, "0 request BYE; 40000 end",
-     "0:BYE 500:BYE 1500:BYE 3500:BYE 7500:BYE 11500:BYE 15500:BYE 19500:BYE 23500:BYE 27500:BYE 31500:BYE 32000:failure 408 8000000a "},
+     "0:BYE 500:BYE 1500:BYE 3500:BYE 7500:BYE 11500:BYE 15500:BYE 19500:BYE 23500:BYE 27500:BYE 31500:BYE "
+     "32000:failure 408 8000000a "},
     {eTLS, "0 request BYE; 40000 end", "0:BYE 32000:failure 408 8000000a "},
     // Once the peer is at work an INVITE is not repeated, and other requests seldom.
     {eUDP, "0 request INVITE; 600 get 180; 700 get 183; 90000 get 200; 90001 get 200",
@@ -32,7 +33,8 @@ constexpr SCase astCLIENT[] = {
     {eTCP, "0 request INVITE; 100 get 180; 200 get 486; 300 get 486",
      "0:INVITE 100:provisional 180 200:ACK 200:failure 486 24400 300:core "},
     {eTCP, "0 request BYE; 100 get 481; 200 get 481", "0:BYE 100:failure 481 24400 200:core "},
-    // What cannot be sent fails once, and the core is told when it can do something about it. A full queue is a failure.
+    // What cannot be sent fails once, and the core is told when it can do something about it. A full queue is a
+    // failure.
     {eUDP, "0 fail 80008406; 0 request INVITE; 40000 end", "0:INVITE 0:failure 503 80008406 "},
     {eUDP, "0 fail 80020404; 0 request BYE; 40000 end", "0:BYE 0:failure 503 80020404 "},
     {eTCP, "0 fail 40020400; 0 request BYE; 40000 end", "0:BYE 0:failure 503 8000000a "},
@@ -54,18 +56,23 @@ constexpr SCase astSERVER[] = {
     {eUDP, "0 get INVITE; 100 answer 486; 1000 get INVITE; 2000 get ACK; 2001 get ACK; 40000 end",
      "0:core 100:486 100:0 100:sent 600:486 1000:486 1600:486 7000:over "},
     {eUDP, "0 get INVITE; 0 answer 486; 40000 end",
-     "0:core 0:486 0:0 0:sent 500:486 1500:486 3500:486 7500:486 11500:486 15500:486 19500:486 23500:486 27500:486 31500:486 32000:over "},
+     "0:core 0:486 0:0 0:sent 500:486 1500:486 3500:486 7500:486 11500:486 15500:486 19500:486 23500:486 27500:486 "
+     "31500:486 32000:over "},
     {eTCP, "0 get INVITE; 100 answer 486; 2000 get ACK; 40000 end", "0:core 100:486 100:0 100:sent 2000:over "},
-    {eUDP, "0 get INVITE; 100 answer 999; 1000 answer 180", "0:core 100:999 100:80000003 100:sent 1000:180 1000:0 1000:sent "},
+    {eUDP, "0 get INVITE; 100 answer 999; 1000 answer 180",
+     "0:core 100:999 100:80000003 100:sent 1000:180 1000:0 1000:sent "},
     // Other requests are answered by their user alone.
-    {eUDP, "0 get BYE; 300 get BYE; 1000 answer 100; 1100 get BYE; 2000 answer 200; 2100 get BYE; 33999 get BYE; 40000 end",
+    {eUDP,
+     "0 get BYE; 300 get BYE; 1000 answer 100; 1100 get BYE; 2000 answer 200; 2100 get BYE; 33999 get BYE; 40000 end",
      "0:core 1000:100 1000:0 1000:sent 1100:100 2000:200 2000:0 2000:sent 2100:200 33999:200 34000:over "},
     {eTCP, "0 get BYE; 100 answer 200; 200 answer 200", "0:core 100:200 100:0 100:sent 100:over 200:80000001 "},
     // A failed answer is told once.
     {eUDP, "0 get INVITE; 0 fail 80000001; 100 answer 486; 700 error 80008401; 33000 end",
-     "0:core 100:486 100:0 100:unsent 80000001 600:486 1600:486 3600:486 7600:486 11600:486 15600:486 19600:486 23600:486 27600:486 31600:486 "
+     "0:core 100:486 100:0 100:unsent 80000001 600:486 1600:486 3600:486 7600:486 11600:486 15600:486 19600:486 "
+     "23600:486 27600:486 31600:486 "
      "32100:over "},
-    {eTCP, "0 get BYE; 0 fail 40020400; 100 answer 200; 90000 abort", "0:core 100:200 100:0 100:unsent 40020400 90000:over "},
+    {eTCP, "0 get BYE; 0 fail 40020400; 100 answer 200; 90000 abort",
+     "0:core 100:200 100:0 100:unsent 40020400 90000:over "},
     {eUDP, "0 get INVITE; 10 answer 180; 20 error 80008401", "0:core 10:180 10:0 10:sent 20:unsent 80008401 "},
     // A CANCEL goes to the user of the INVITE, and then has a transaction of its own.
     {eUDP, "0 get INVITE; 10 get CANCEL; 20 detach; 30 get CANCEL; 40 answer 200; 50 get CANCEL",
@@ -80,8 +87,14 @@ void Check(std::span<const SCase> cases)
     }
 }
 
-TEST(CSipClientTransaction, GivesARequestOneOutcome) { Check(astCLIENT); }
-TEST(CSipServerTransaction, CarriesAnswersToThePeer) { Check(astSERVER); }
+TEST(CSipClientTransaction, GivesARequestOneOutcome)
+{
+    Check(astCLIENT);
+}
+TEST(CSipServerTransaction, CarriesAnswersToThePeer)
+{
+    Check(astSERVER);
+}
 
 TEST_F(STransactions, AcknowledgesAFailureWithTheHeadersOfTheInvite)
 {
@@ -89,10 +102,13 @@ TEST_F(STransactions, AcknowledgesAFailureWithTheHeadersOfTheInvite)
     CBlob blob;
     pLastSent->Serialize(blob);
     const std::string ack(blob.View());
-    const std::string tag(MakeResponse(*pRequest, 486)->GetHeaderList().Get(eHDR_TO, nullptr, 1)->GetParam("tag")->CStr());
-    for (const std::string& line : {std::string("ACK sip:bob@example.com SIP/2.0"), std::string("Via: SIP/2.0/UDP pc.example.com;branch=z9hG4bKa"),
-                                    std::string("From: <sip:alice@example.com>;tag=a1"), "To: <sip:bob@example.com>;tag=" + tag,
-                                    std::string("Call-ID: call1"), std::string("CSeq: 7 ACK"), std::string("Max-Forwards: 70")})
+    const std::string tag(
+        MakeResponse(*pRequest, 486)->GetHeaderList().Get(eHDR_TO, nullptr, 1)->GetParam("tag")->CStr());
+    for (const std::string& line :
+         {std::string("ACK sip:bob@example.com SIP/2.0"),
+          std::string("Via: SIP/2.0/UDP pc.example.com;branch=z9hG4bKa"),
+          std::string("From: <sip:alice@example.com>;tag=a1"), "To: <sip:bob@example.com>;tag=" + tag,
+          std::string("Call-ID: call1"), std::string("CSeq: 7 ACK"), std::string("Max-Forwards: 70")})
     {
         EXPECT_NE(std::string::npos, ("\r\n" + ack).find("\r\n" + line + "\r\n")) << line << " in\n" << ack;
     }
@@ -132,7 +148,9 @@ TEST_F(STransactions, KnowsThePacketsOfAnInvite)
         {{.branch = ""}, {.branch = "", .callId = "CALL1"}, true},
         {{.branch = ""}, {.branch = "", .callId = "call2"}, false},
         {{.branch = ""}, {.branch = "", .uri = "sip:carol@example.com"}, false},
-        {{.method = "INFO", .branch = ""}, {.method = "INFO", .branch = "", .to = "<sip:bob@example.com>;tag=x"}, false},
+        {{.method = "INFO", .branch = ""},
+         {.method = "INFO", .branch = "", .to = "<sip:bob@example.com>;tag=x"},
+         false},
     };
     for (const auto& rst : astPackets)
     {
@@ -140,7 +158,8 @@ TEST_F(STransactions, KnowsThePacketsOfAnInvite)
         ASSERT_EQ(resS_OK, ReceiveForCore(*pInvite));
         pMgr->SendResponse(*MakeResponse(*pInvite, 486), pTransaction);
         EXPECT_EQ(rst.bTaken ? resS_OK : resSW_SIPTRANSPORT_NOT_HANDLED, Receive(*MakePacket(rst.stPacket)))
-            << rst.stPacket.method << ' ' << rst.stPacket.branch << ' ' << rst.stPacket.sentBy << ' ' << rst.stPacket.peer;
+            << rst.stPacket.method << ' ' << rst.stPacket.branch << ' ' << rst.stPacket.sentBy << ' '
+            << rst.stPacket.peer;
         pMgr->DetachTransaction(pTransaction);
     }
 }
@@ -165,8 +184,8 @@ TEST_F(STransactions, PassesTheAckOfASuccessOnWhenItHasTheBranchOfTheInvite)
 TEST_F(STransactions, RejectsARequestThatCameByAnotherWayToo)
 {
     EXPECT_EQ(resS_OK, ReceiveForCore(*MakePacket({})));
-    EXPECT_EQ(resFE_DUPLICATE, pMgr->CreateTransaction(ISipTransactionMgr::eSERVER_WITH_MERGED_REQUEST_DETECTION, *MakePacket({}), this,
-                                                       nullptr, &pTransaction, nullptr));
+    EXPECT_EQ(resFE_DUPLICATE, pMgr->CreateTransaction(ISipTransactionMgr::eSERVER_WITH_MERGED_REQUEST_DETECTION,
+                                                       *MakePacket({}), this, nullptr, &pTransaction, nullptr));
     EXPECT_EQ("0:core ", Take());
 
     const CNewSipPacketPtr pMerged = MakePacket({.branch = "z9hG4bKb"});
@@ -189,7 +208,9 @@ TEST_F(STransactions, TakesALimitedNumberOfRequests)
 {
     for (size_t u = 0; u < CSipTransactionMgr::uMAX_TRANSACTIONS; ++u)
     {
-        ASSERT_EQ(resS_OK, ReceiveForCore(*MakePacket({.method = "OPTIONS", .branch = "z9hG4bK" + std::to_string(u), .callId = std::to_string(u)})));
+        ASSERT_EQ(resS_OK,
+                  ReceiveForCore(*MakePacket(
+                      {.method = "OPTIONS", .branch = "z9hG4bK" + std::to_string(u), .callId = std::to_string(u)})));
     }
     EXPECT_EQ(resFE_FAIL, ReceiveForCore(*MakePacket({.branch = "z9hG4bKmore"})));
     Take();
@@ -204,8 +225,14 @@ struct SStatistics : ISipTransactionStatistics
     JxResult QueryIf(const SEComGuid&, void**) override { return resFE_FAIL; }
     unsigned AddIfRef() override { return ++uReferences; }
     unsigned ReleaseIfRef() override { return --uReferences; }
-    void EvPacketSent(const CSipPacket&, bool bRetransmission) override { text += bRetransmission ? "sent-again " : "sent "; }
-    void EvPacketReceived(const CSipPacket&, bool bRetransmission) override { text += bRetransmission ? "received-again " : "received "; }
+    void EvPacketSent(const CSipPacket&, bool bRetransmission) override
+    {
+        text += bRetransmission ? "sent-again " : "sent ";
+    }
+    void EvPacketReceived(const CSipPacket&, bool bRetransmission) override
+    {
+        text += bRetransmission ? "received-again " : "received ";
+    }
     void EvTransactionCreated() override { ++uLive; }
     void EvTransactionDestroyed() override { --uLive; }
     void UpdateDnsQueryStats(bool) override {}
@@ -219,7 +246,8 @@ TEST_F(STransactions, EndOverABrokenStreamWhenNobodyUsesThem)
 {
     SStatistics statistics;
     const CNewSipPacketPtr pCancel = MakePacket({.method = "CANCEL", .eTransport = eTCP});
-    pMgr->CreateTransaction(ISipTransactionMgr::eSERVER_WITHOUT_MERGED_REQUEST_DETECTION, *pCancel, nullptr, &statistics, &pTransaction, nullptr);
+    pMgr->CreateTransaction(ISipTransactionMgr::eSERVER_WITHOUT_MERGED_REQUEST_DETECTION, *pCancel, nullptr,
+                            &statistics, &pTransaction, nullptr);
     EXPECT_EQ(1u, statistics.uLive);
     resSend = resFE_TAVIKFW_NET_SOCK_CONNECTIONLOST;
     pMgr->SendResponse(*MakeResponse(*pCancel, 200), pTransaction);
@@ -270,7 +298,8 @@ TEST_F(STransactions, StopRepeatingAnInviteOnDemand)
 
 TEST_F(STransactions, HaveTimersOfTheirOwn)
 {
-    const ISipTransactionMgr::STransactionsTimers stTimers{.m_uT1Ms = 10, .m_uT2Ms = 20, .m_uT4Ms = 0, .m_uTimerDMs = 5, .m_uTimerBMs = 100};
+    const ISipTransactionMgr::STransactionsTimers stTimers{
+        .m_uT1Ms = 10, .m_uT2Ms = 20, .m_uT4Ms = 0, .m_uTimerDMs = 5, .m_uTimerBMs = 100};
     const CNewSipPacketPtr pInvite = MakePacket({});
     pMgr->CreateTransaction(ISipTransactionMgr::eCLIENT, *pInvite, this, nullptr, &pTransaction, &stTimers);
     thread.RunUntil(1000);
@@ -287,8 +316,8 @@ TEST_F(STransactions, TellTheirUsersAtShutdown)
     EXPECT_NE(std::string::npos, outcome.find("0:over ")) << outcome;
     EXPECT_TRUE(outcome.starts_with("result:80024400 ")) << outcome;
     EXPECT_TRUE(outcome.ends_with("result:0 ")) << outcome;
-    EXPECT_EQ(resFE_SIPTRANSACTION_TERMINATED,
-              pMgr->CreateTransaction(ISipTransactionMgr::eCLIENT, *MakePacket({}), this, nullptr, &pTransaction, nullptr));
+    EXPECT_EQ(resFE_SIPTRANSACTION_TERMINATED, pMgr->CreateTransaction(ISipTransactionMgr::eCLIENT, *MakePacket({}),
+                                                                       this, nullptr, &pTransaction, nullptr));
 }
 
 } // namespace

@@ -18,7 +18,8 @@ public:
     void RunUntil(uint64_t uMs)
     {
         ServeMessages();
-        for (const STimer* pNext = m_timers.GetNext(); pNext != nullptr && pNext->m_uExpiryMs <= uMs; pNext = m_timers.GetNext())
+        for (const STimer* pNext = m_timers.GetNext(); pNext != nullptr && pNext->m_uExpiryMs <= uMs;
+             pNext = m_timers.GetNext())
         {
             const STimer timer = *pNext;
             m_uNowMs = timer.m_uExpiryMs;
@@ -32,8 +33,8 @@ public:
     JxResult QueryIf(const SEComGuid& riid, void** ppInterface) override
     {
         *ppInterface = riid == IActivationService::ms_iid ? static_cast<void*>(static_cast<IActivationService*>(this))
-                     : riid == IMessageService::ms_iid    ? static_cast<void*>(static_cast<IMessageService*>(this))
-                     : riid == ITimerService::ms_iid      ? static_cast<void*>(static_cast<ITimerService*>(this))
+                       : riid == IMessageService::ms_iid  ? static_cast<void*>(static_cast<IMessageService*>(this))
+                       : riid == ITimerService::ms_iid    ? static_cast<void*>(static_cast<ITimerService*>(this))
                                                           : static_cast<void*>(static_cast<ISocketService*>(this));
         return resS_OK;
     }
@@ -50,14 +51,17 @@ public:
         return resS_OK;
     }
 
-    JxResult StartTimer(ITimerServiceMgr* pMgr, unsigned uTimer, uint64_t uInitialTimeoutMs, uint64_t uFinalTimeoutMs, unsigned uMultBy,
-                        unsigned uDivBy, bool bStopAtFinalTimeout, void* pOpaque, unsigned uPeriodicity) override
+    JxResult StartTimer(ITimerServiceMgr* pMgr, unsigned uTimer, uint64_t uInitialTimeoutMs, uint64_t uFinalTimeoutMs,
+                        unsigned uMultBy, unsigned uDivBy, bool bStopAtFinalTimeout, void* pOpaque,
+                        unsigned uPeriodicity) override
     {
-        m_timers.Insert({pMgr, uTimer, pOpaque, uPeriodicity, m_uNowMs + uInitialTimeoutMs, uInitialTimeoutMs, true, bStopAtFinalTimeout,
-                         static_cast<uint8_t>(uMultBy), static_cast<uint8_t>(uDivBy), uFinalTimeoutMs});
+        m_timers.Insert({pMgr, uTimer, pOpaque, uPeriodicity, m_uNowMs + uInitialTimeoutMs, uInitialTimeoutMs, true,
+                         bStopAtFinalTimeout, static_cast<uint8_t>(uMultBy), static_cast<uint8_t>(uDivBy),
+                         uFinalTimeoutMs});
         return resS_OK;
     }
-    JxResult StartTimer(ITimerServiceMgr* pMgr, unsigned uTimer, uint64_t uTimeoutMs, void* pOpaque, unsigned uPeriodicity) override
+    JxResult StartTimer(ITimerServiceMgr* pMgr, unsigned uTimer, uint64_t uTimeoutMs, void* pOpaque,
+                        unsigned uPeriodicity) override
     {
         m_timers.Insert({pMgr, uTimer, pOpaque, uPeriodicity, m_uNowMs + uTimeoutMs, uTimeoutMs});
         return resS_OK;

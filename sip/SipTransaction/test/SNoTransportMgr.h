@@ -11,8 +11,14 @@ struct SNoTransportMgr : ISipTransportMgr
     JxResult Initialize() override { return resS_OK; }
     void AddObserverA(ISipTransportObserver*, unsigned) override {}
     void RemoveObserverA(ISipTransportObserver*) override {}
-    void ConnectA(const CSocketAddr&, const CSocketAddr&, ESipTransport, const CString&, ISipTransportUser*, void*, unsigned) override {}
-    void DisconnectA(const CSocketAddr&, const CSocketAddr&, ESipTransport, ISipTransportUser*, void*, unsigned) override {}
+    void ConnectA(const CSocketAddr&, const CSocketAddr&, ESipTransport, const CString&, ISipTransportUser*, void*,
+                  unsigned) override
+    {
+    }
+    void DisconnectA(const CSocketAddr&, const CSocketAddr&, ESipTransport, ISipTransportUser*, void*,
+                     unsigned) override
+    {
+    }
     JxResult GetLocalPortS(CSocketAddr&, const CSocketAddr&, ESipTransport, unsigned) override { return resFE_FAIL; }
     JxResult ListenA(ESipTransport, const CSocketAddr&, ISipTransportUser*, void*) override { return resFE_FAIL; }
     void StopListeningA(ESipTransport, const CSocketAddr&, ISipTransportUser*, void*) override {}

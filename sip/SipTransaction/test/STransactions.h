@@ -26,10 +26,11 @@ struct SRequest
 
 inline CNewSipPacketPtr MakePacket(const SRequest& rst)
 {
-    const std::string text = rst.method + " " + rst.uri + " SIP/2.0\r\nVia: SIP/2.0/UDP " + rst.sentBy
-        + (rst.branch.empty() ? "" : ";branch=" + rst.branch) + "\r\nFrom: <sip:alice@example.com>;tag=a1\r\nTo: " + rst.to
-        + "\r\nCall-ID: " + rst.callId + "\r\nCSeq: 7 " + rst.method
-        + "\r\nTimestamp: 5\r\nRoute: <sip:p1.example.com;lr>, <sip:p2.example.com;lr>\r\n\r\n";
+    const std::string text = rst.method + " " + rst.uri + " SIP/2.0\r\nVia: SIP/2.0/UDP " + rst.sentBy +
+                             (rst.branch.empty() ? "" : ";branch=" + rst.branch) +
+                             "\r\nFrom: <sip:alice@example.com>;tag=a1\r\nTo: " + rst.to +
+                             "\r\nCall-ID: " + rst.callId + "\r\nCSeq: 7 " + rst.method +
+                             "\r\nTimestamp: 5\r\nRoute: <sip:p1.example.com;lr>, <sip:p2.example.com;lr>\r\n\r\n";
     CNewSipPacketPtr pPacket = CNewSipPacketPtr::Make();
     const char* pc = text.data();
     EXPECT_EQ(resS_SIPPARSER_HEADERS_COMPLETE, pPacket->AppendRawData(pc, text.data() + text.size()));
@@ -88,8 +89,9 @@ struct STransactionBed : SNoTransportMgr, ISipTransactionUser, ISipTransportUser
         }
         Log() << "core ";
         return rPacket.IsRequest() && rPacket.GetRequestLine()->GetMethod() != eSIP_METHOD_ACK
-            ? pMgr->CreateTransaction(ISipTransactionMgr::eSERVER_WITH_MERGED_REQUEST_DETECTION, rPacket, this, nullptr, &pTransaction, nullptr)
-            : res;
+                   ? pMgr->CreateTransaction(ISipTransactionMgr::eSERVER_WITH_MERGED_REQUEST_DETECTION, rPacket, this,
+                                             nullptr, &pTransaction, nullptr)
+                   : res;
     }
     CNewSipPacketPtr MakeResponse(const CSipPacket& rRequest, uint16_t uCode)
     {
@@ -110,7 +112,8 @@ struct STransactionBed : SNoTransportMgr, ISipTransactionUser, ISipTransportUser
             if (what == "request") // Our own one.
             {
                 pRequest = MakePacket({.method = argument, .eTransport = eTransport});
-                EXPECT_EQ(resS_OK, pMgr->CreateTransaction(ISipTransactionMgr::eCLIENT, *pRequest, this, nullptr, &pTransaction, nullptr));
+                EXPECT_EQ(resS_OK, pMgr->CreateTransaction(ISipTransactionMgr::eCLIENT, *pRequest, this, nullptr,
+                                                           &pTransaction, nullptr));
             }
             else if (what == "get" && isdigit(argument[0])) // The response to it.
             {
@@ -124,12 +127,14 @@ struct STransactionBed : SNoTransportMgr, ISipTransactionUser, ISipTransportUser
             }
             else if (what == "answer")
             {
-                const JxResult res = pMgr->SendResponse(*MakeResponse(*pRequest, static_cast<uint16_t>(std::stoi(argument))), pTransaction);
+                const JxResult res = pMgr->SendResponse(
+                    *MakeResponse(*pRequest, static_cast<uint16_t>(std::stoi(argument))), pTransaction);
                 Log() << std::hex << res << std::dec << ' ';
             }
             else if (what == "detach" || what == "abort")
             {
-                EXPECT_EQ(resS_OK, what == "abort" ? pMgr->AbortTransaction(pTransaction) : pMgr->DetachTransaction(pTransaction));
+                EXPECT_EQ(resS_OK, what == "abort" ? pMgr->AbortTransaction(pTransaction)
+                                                   : pMgr->DetachTransaction(pTransaction));
             }
             else if (what == "fail") // What is sent from now on.
             {
@@ -137,7 +142,8 @@ struct STransactionBed : SNoTransportMgr, ISipTransactionUser, ISipTransportUser
             }
             else if (what == "error")
             {
-                pMgr->EvTransportError(static_cast<JxResult>(std::stoul(argument, nullptr, 16)), CSocketAddr(), pRequest->GetPeerAddr(), eTransport);
+                pMgr->EvTransportError(static_cast<JxResult>(std::stoul(argument, nullptr, 16)), CSocketAddr(),
+                                       pRequest->GetPeerAddr(), eTransport);
             }
             else
             {
@@ -189,13 +195,17 @@ struct STransactionBed : SNoTransportMgr, ISipTransactionUser, ISipTransportUser
     void EvFailureResponse(const CSipPacket& rResponse, CSipTransaction*, JxResult res) override
     {
         const CSipHeader* pOrigin = rResponse.GetHeaderList().Get("X-K4W-Origin");
-        EXPECT_EQ(res != resS_SIPTRANSACTION_RESPONSE_RECEIVED, pOrigin != nullptr && pOrigin->GetValue() == "locally generated");
+        EXPECT_EQ(res != resS_SIPTRANSACTION_RESPONSE_RECEIVED,
+                  pOrigin != nullptr && pOrigin->GetValue() == "locally generated");
         EXPECT_EQ(pOrigin != nullptr, rResponse.IsLocallyGenerated());
         Log() << "failure " << rResponse.GetStatusLine()->GetCode() << ' ' << std::hex << res << std::dec << ' ';
     }
     void EvRequestCancelled(const CSipPacket&, CSipTransaction*) override { Log() << "cancelled "; }
     void EvResponseSent(CSipTransaction*) override { Log() << "sent "; }
-    void EvSendFailed(CSipTransaction*, JxResult res) override { Log() << "unsent " << std::hex << res << std::dec << ' '; }
+    void EvSendFailed(CSipTransaction*, JxResult res) override
+    {
+        Log() << "unsent " << std::hex << res << std::dec << ' ';
+    }
     void EvTransactionTerminated(CSipTransaction*) override { Log() << "over "; }
     void EvCommandResult(JxResult res, void*) override { log << "result:" << std::hex << res << std::dec << ' '; }
 

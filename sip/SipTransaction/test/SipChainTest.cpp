@@ -50,8 +50,9 @@ struct SSipChain : STransport, ISipTransactionUser
         }
         ++uRequests;
         CSipTransaction* pTransaction = nullptr;
-        EXPECT_EQ(resS_OK, pTransactions->CreateTransaction(ISipTransactionMgr::eSERVER_WITHOUT_MERGED_REQUEST_DETECTION, rPacket, this, nullptr,
-                                                            &pTransaction, nullptr));
+        EXPECT_EQ(resS_OK,
+                  pTransactions->CreateTransaction(ISipTransactionMgr::eSERVER_WITHOUT_MERGED_REQUEST_DETECTION,
+                                                   rPacket, this, nullptr, &pTransaction, nullptr));
         setLive.insert(pTransaction);
         const bool bInvite = rPacket.GetRequestLine()->GetMethod() == eSIP_METHOD_INVITE;
         Answer(rPacket, bInvite ? 180 : 200, pTransaction);
@@ -63,15 +64,16 @@ struct SSipChain : STransport, ISipTransactionUser
     }
     void Answer(const CSipPacket& rRequest, uint16_t uCode, CSipTransaction* pTransaction)
     {
-        pTransactions->SendResponse(*CNewSipPacketPtr::Make(rRequest, uCode, "", CSipPacket::eDONT_COPY_RECORD_ROUTE), pTransaction);
+        pTransactions->SendResponse(*CNewSipPacketPtr::Make(rRequest, uCode, "", CSipPacket::eDONT_COPY_RECORD_ROUTE),
+                                    pTransaction);
     }
 
     void EvRequestCancelled(const CSipPacket& rCancel, CSipTransaction* pTransaction) override
     {
         ++uCancelled;
         CSipTransaction* pOfCancel = nullptr;
-        pTransactions->CreateTransaction(ISipTransactionMgr::eSERVER_WITHOUT_MERGED_REQUEST_DETECTION, rCancel, nullptr, nullptr,
-                                         &pOfCancel, nullptr);
+        pTransactions->CreateTransaction(ISipTransactionMgr::eSERVER_WITHOUT_MERGED_REQUEST_DETECTION, rCancel, nullptr,
+                                         nullptr, &pOfCancel, nullptr);
         Answer(rCancel, 200, pOfCancel);
         Answer(*pInvite, 487, pTransaction);
     }
@@ -80,7 +82,10 @@ struct SSipChain : STransport, ISipTransactionUser
     void EvTransactionTerminated(CSipTransaction* pTransaction) override { setLive.erase(pTransaction); }
     void EvProvisionalResponse(const CSipPacket& rResponse, CSipTransaction*) override { OnResponse(rResponse); }
     void EvSuccessResponse(const CSipPacket& rResponse, CSipTransaction*) override { OnResponse(rResponse); }
-    void OnResponse(const CSipPacket& rResponse) { strResponses += std::to_string(rResponse.GetStatusLine()->GetCode()) + ' '; }
+    void OnResponse(const CSipPacket& rResponse)
+    {
+        strResponses += std::to_string(rResponse.GetStatusLine()->GetCode()) + ' ';
+    }
     void EvFailureResponse(const CSipPacket& rResponse, CSipTransaction*, JxResult) override { OnResponse(rResponse); }
 
     CSipTransactionMgr* pTransactions = nullptr;
@@ -108,7 +113,8 @@ TEST_F(SSipChain, CallsItself)
             const CNewSipPacketPtr pRequest = CNewSipPacketPtr::Make(*pParsed);
             pRequest->SetTransport(eTransport);
             pRequest->SetPeerAddr(address);
-            ASSERT_EQ(resS_OK, pTransactions->CreateTransaction(ISipTransactionMgr::eCLIENT, *pRequest, this, nullptr, nullptr, nullptr));
+            ASSERT_EQ(resS_OK, pTransactions->CreateTransaction(ISipTransactionMgr::eCLIENT, *pRequest, this, nullptr,
+                                                                nullptr, nullptr));
             const char* pszExpected = *pszMethod == 'I' ? "180 " : "180 200 487 ";
             EXPECT_TRUE(loop.TurnUntil([&] { return strResponses == pszExpected; })) << strResponses;
         }

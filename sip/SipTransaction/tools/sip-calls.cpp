@@ -49,8 +49,7 @@ public:
 
     bool Call()
     {
-        PostToThread([this]
-        {
+        PostToThread([this] {
             while (m_uStarted < std::min(m_uCalls, uCALLS_AT_A_TIME))
             {
                 StartCall();
@@ -104,8 +103,7 @@ private:
     void SendRequest(const CString& rstrMethod, unsigned uNumber, const CString& rstrCallId, const CString& rstrTo)
     {
         auto pHeaders = std::make_unique<CHeaderList>();
-        const auto add = [&](const char* pszName, const CString& rstrValue)
-        {
+        const auto add = [&](const char* pszName, const CString& rstrValue) {
             pHeaders->Insert(std::make_unique<CSipHeader>(pszName, CRawHeader(rstrValue)));
         };
         CString strCSeq;
@@ -129,7 +127,8 @@ private:
             m_pTransportMgr->SendA(*pRequest, nullptr, nullptr);
             return;
         }
-        const JxResult res = m_pTransactionMgr->CreateTransaction(ISipTransactionMgr::eCLIENT, *pRequest, this, nullptr, nullptr, nullptr);
+        const JxResult res = m_pTransactionMgr->CreateTransaction(ISipTransactionMgr::eCLIENT, *pRequest, this, nullptr,
+                                                                  nullptr, nullptr);
         if (JxFailed(res))
         {
             Unexpected("refused request", res);
@@ -181,8 +180,8 @@ private:
             return;
         }
         CSipTransaction* pTransaction = nullptr;
-        const JxResult res = m_pTransactionMgr->CreateTransaction(ISipTransactionMgr::eSERVER_WITH_MERGED_REQUEST_DETECTION, rPacket, this, nullptr,
-                                                                  &pTransaction, nullptr);
+        const JxResult res = m_pTransactionMgr->CreateTransaction(
+            ISipTransactionMgr::eSERVER_WITH_MERGED_REQUEST_DETECTION, rPacket, this, nullptr, &pTransaction, nullptr);
         if (JxFailed(res))
         {
             Unexpected("refused transaction", res);
@@ -190,7 +189,8 @@ private:
         }
         auto pHeaders = std::make_unique<CHeaderList>();
         pHeaders->Insert(std::make_unique<CSipHeader>("Contact", CRawHeader("<sip:service@127.0.0.1>")));
-        const CNewSipPacketPtr pResponse = CNewSipPacketPtr::Make(rPacket, 200, "OK", CSipPacket::eCOPY_RECORD_ROUTE, std::move(pHeaders));
+        const CNewSipPacketPtr pResponse =
+            CNewSipPacketPtr::Make(rPacket, 200, "OK", CSipPacket::eCOPY_RECORD_ROUTE, std::move(pHeaders));
         m_pTransactionMgr->SendResponse(*pResponse, pTransaction);
         if (eMethod == eSIP_METHOD_BYE)
         {
@@ -202,7 +202,10 @@ private:
     void EvSendFailed(CSipTransaction*, JxResult res) override { Unexpected("failed answer", res); }
     void EvTransactionTerminated(CSipTransaction*) override {}
 
-    void EvTransportError(JxResult res, const CSocketAddr&, const CSocketAddr&, ESipTransport) override { Unexpected("transport error", res); }
+    void EvTransportError(JxResult res, const CSocketAddr&, const CSocketAddr&, ESipTransport) override
+    {
+        Unexpected("transport error", res);
+    }
     void EvConnectionClosed(const CSocketAddr&, const CSocketAddr&, ESipTransport, EClosureType) override {}
     void EvConnectionEstablished(const CSocketAddr&, const CSocketAddr&, ESipTransport) override {}
     void EvObserverRemoved() override {}
@@ -239,8 +242,8 @@ bool SetTlsIdentity(const char* pszFile)
     CBlob blob;
     CCertificate certificate;
     CPrivateKey key;
-    if (JxFailed(file.Open(pszFile, CFile::eREAD_ONLY, 0600)) || JxFailed(file.ReadAll(&blob)) || JxFailed(certificate.RestorePem(&blob))
-        || JxFailed(key.RestorePem(&blob, nullptr)))
+    if (JxFailed(file.Open(pszFile, CFile::eREAD_ONLY, 0600)) || JxFailed(file.ReadAll(&blob)) ||
+        JxFailed(certificate.RestorePem(&blob)) || JxFailed(key.RestorePem(&blob, nullptr)))
     {
         return false;
     }
@@ -257,8 +260,9 @@ bool SetTlsIdentity(const char* pszFile)
     answererContext.SetCertificateChain(&chain);
 
     CEComPtr<ISipTlsContextFactory> pFactory;
-    return JxSucceeded(CSipTlsContextFactory::GetInstance(pFactory.Receive())) && JxSucceeded(pFactory->SetDefaultClientTlsContext(callerContext))
-        && JxSucceeded(pFactory->SetDefaultServerTlsContext(answererContext));
+    return JxSucceeded(CSipTlsContextFactory::GetInstance(pFactory.Receive())) &&
+           JxSucceeded(pFactory->SetDefaultClientTlsContext(callerContext)) &&
+           JxSucceeded(pFactory->SetDefaultServerTlsContext(answererContext));
 }
 
 } // namespace
@@ -268,7 +272,8 @@ int main(int nArguments, char** ppszArguments)
     const bool bComplete = nArguments >= 5;
     const std::string_view role = bComplete ? ppszArguments[1] : "";
     const std::string_view address = bComplete ? ppszArguments[3] : "";
-    const ESipTransport eTransport = bComplete ? CSipTransportTools::ConvertTransportId(ppszArguments[2]) : eINVALID_TRANSPORT;
+    const ESipTransport eTransport =
+        bComplete ? CSipTransportTools::ConvertTransportId(ppszArguments[2]) : eINVALID_TRANSPORT;
     const size_t uColon = address.rfind(':');
     if ((role != "call" && role != "answer") || eTransport == eINVALID_TRANSPORT || uColon == std::string_view::npos)
     {
@@ -300,7 +305,8 @@ int main(int nArguments, char** ppszArguments)
             std::fprintf(stderr, "%s cannot be used\n", ppszArguments[5]);
             return 2;
         }
-        const CSocketAddr socketAddr(std::string(address.substr(0, uColon)).c_str(), static_cast<uint16_t>(std::atoi(&address[uColon + 1])));
+        const CSocketAddr socketAddr(std::string(address.substr(0, uColon)).c_str(),
+                                     static_cast<uint16_t>(std::atoi(&address[uColon + 1])));
         CCalls* pCalls = new CCalls(eTransport, socketAddr, static_cast<unsigned>(std::atoi(ppszArguments[4])));
         bGood = role == "call" ? pCalls->Call() : pCalls->Answer();
         pCalls->Release();

@@ -66,9 +66,11 @@ int main(int nArguments, char** ppszArguments)
         peer.Create(CSocketAddr::eINET);
         peer.Bind(&loopback);
         peer.Connect(&address);
-        const std::string request = "OPTIONS sip:bob@example.com SIP/2.0\r\nVia: SIP/2.0/UDP 127.0.0.1;branch=z9hG4bK1;rport\r\n"
-                                    "Max-Forwards: 70\r\nFrom: <sip:alice@example.com>;tag=a1\r\nTo: <sip:bob@example.com>\r\n"
-                                    "Call-ID: call1@127.0.0.1\r\nCSeq: 1 OPTIONS\r\nContact: <sip:alice@127.0.0.1>\r\nContent-Length: 0\r\n\r\n";
+        const std::string request =
+            "OPTIONS sip:bob@example.com SIP/2.0\r\nVia: SIP/2.0/UDP 127.0.0.1;branch=z9hG4bK1;rport\r\n"
+            "Max-Forwards: 70\r\nFrom: <sip:alice@example.com>;tag=a1\r\nTo: <sip:bob@example.com>\r\n"
+            "Call-ID: call1@127.0.0.1\r\nCSeq: 1 OPTIONS\r\nContact: <sip:alice@127.0.0.1>\r\nContent-Length: "
+            "0\r\n\r\n";
         const auto begin = std::chrono::steady_clock::now();
         for (unsigned uSent = 0, uAnswered = 0; uAnswered < uRounds;)
         {
@@ -76,7 +78,8 @@ int main(int nArguments, char** ppszArguments)
             unsigned uSize = 0;
             for (; uSent < uRounds && uSent - uAnswered < uWINDOW; ++uSent)
             {
-                peer.Send(reinterpret_cast<const uint8_t*>(request.data()), static_cast<unsigned>(request.size()), &uSize);
+                peer.Send(reinterpret_cast<const uint8_t*>(request.data()), static_cast<unsigned>(request.size()),
+                          &uSize);
             }
             uAnswered += JxSucceeded(peer.Recv(auAnswer, sizeof auAnswer, &uSize));
         }

@@ -21,9 +21,11 @@ CNewSipPacketPtr Receive(const std::string& text, ESipTransport eTransport = eUD
 
 std::string Invite(const std::string& viaParams, const std::string& to = "<sip:bob@example.com>")
 {
-    return "INVITE sip:bob@example.com SIP/2.0\r\nVia: SIP/2.0/UDP pc.example.com" + viaParams + "\r\nVia: SIP/2.0/UDP second.example.com\r\n"
-        + "Record-Route: <sip:p1.example.com;lr>, <sip:p2.example.com;lr>\r\nFrom: <sip:alice@example.com>;tag=a1\r\nTo: " + to
-        + "\r\nCall-ID: call1\r\nCSeq: 1 INVITE\r\nTimestamp: 54\r\n\r\n";
+    return "INVITE sip:bob@example.com SIP/2.0\r\nVia: SIP/2.0/UDP pc.example.com" + viaParams +
+           "\r\nVia: SIP/2.0/UDP second.example.com\r\n" +
+           "Record-Route: <sip:p1.example.com;lr>, <sip:p2.example.com;lr>\r\nFrom: "
+           "<sip:alice@example.com>;tag=a1\r\nTo: " +
+           to + "\r\nCall-ID: call1\r\nCSeq: 1 INVITE\r\nTimestamp: 54\r\n\r\n";
 }
 
 std::string Write(const CSipPacket& rPacket)
@@ -44,7 +46,8 @@ std::string GetToTag(CSipPacket& rPacket)
 TEST(CSipPacket, AnswersARequestWithItsHeaders)
 {
     const CNewSipPacketPtr pRequest = Receive(Invite(";branch=z9hG4bK1"));
-    const CNewSipPacketPtr pTrying = CNewSipPacketPtr::Make(*pRequest, 100, "Trying", CSipPacket::eDONT_COPY_RECORD_ROUTE);
+    const CNewSipPacketPtr pTrying =
+        CNewSipPacketPtr::Make(*pRequest, 100, "Trying", CSipPacket::eDONT_COPY_RECORD_ROUTE);
     const CNewSipPacketPtr pRinging = CNewSipPacketPtr::Make(*pRequest, 180, "Ringing", CSipPacket::eCOPY_RECORD_ROUTE);
     const CNewSipPacketPtr pOk = CNewSipPacketPtr::Make(*pRequest, 200, "OK", CSipPacket::eCOPY_RECORD_ROUTE);
 
@@ -53,8 +56,9 @@ TEST(CSipPacket, AnswersARequestWithItsHeaders)
     EXPECT_EQ("", GetToTag(*pTrying));
 
     const std::string ok = Write(*pOk);
-    for (const char* pszPart : {"SIP/2.0 200 OK\r\n", "pc.example.com;branch=z9hG4bK1", "second.example.com", "p1.example.com", "p2.example.com",
-                                "tag=a1", "Call-ID: call1\r\n", "CSeq: 1 INVITE\r\n"})
+    for (const char* pszPart :
+         {"SIP/2.0 200 OK\r\n", "pc.example.com;branch=z9hG4bK1", "second.example.com", "p1.example.com",
+          "p2.example.com", "tag=a1", "Call-ID: call1\r\n", "CSeq: 1 INVITE\r\n"})
     {
         EXPECT_NE(std::string::npos, ok.find(pszPart)) << pszPart << "\n" << ok;
     }
@@ -67,13 +71,20 @@ TEST(CSipPacket, AnswersARequestWithItsHeaders)
 TEST(CSipPacket, KeepsWhatItCannotReadOfTheRequest)
 {
     const CNewSipPacketPtr pRequest = Receive(Invite(";branch=z9hG4bK1", "\"Bob <sip:bob"));
-    const CNewSipPacketPtr pResponse = CNewSipPacketPtr::Make(*pRequest, 400, "Bad Request", CSipPacket::eDONT_COPY_RECORD_ROUTE);
+    const CNewSipPacketPtr pResponse =
+        CNewSipPacketPtr::Make(*pRequest, 400, "Bad Request", CSipPacket::eDONT_COPY_RECORD_ROUTE);
     EXPECT_NE(std::string::npos, Write(*pResponse).find("To: \"Bob <sip:bob\r\n")) << Write(*pResponse);
 }
 
 TEST(CSipPacket, AnswersWhereTheViaSays)
 {
-    struct SCase { const char* pszViaParams; ESipTransport eTransport; const char* pszAddress; uint16_t uPort; };
+    struct SCase
+    {
+        const char* pszViaParams;
+        ESipTransport eTransport;
+        const char* pszAddress;
+        uint16_t uPort;
+    };
     constexpr SCase astCASES[] = {
         {"", eUDP, "192.0.2.7", 5060},
         {":5070", eUDP, "192.0.2.7", 5070},
@@ -99,7 +110,8 @@ TEST(CSipPacket, NamesTheStackInWhatItMakes)
     const std::string request = Write(*CNewSipPacketPtr::Make("OPTIONS", nullptr, nullptr));
     EXPECT_NE(std::string::npos, request.find("User-Agent: Agent/1\r\n"));
     EXPECT_NE(std::string::npos, request.find("Max-Forwards: 30\r\n"));
-    EXPECT_NE(std::string::npos, Write(*CNewSipPacketPtr::Make(*pReceived, 200, "OK", CSipPacket::eCOPY_RECORD_ROUTE)).find("Server: Server/1\r\n"));
+    EXPECT_NE(std::string::npos, Write(*CNewSipPacketPtr::Make(*pReceived, 200, "OK", CSipPacket::eCOPY_RECORD_ROUTE))
+                                     .find("Server: Server/1\r\n"));
 
     auto pExtra = std::make_unique<CHeaderList>();
     auto pAgent = std::make_unique<CSipHeader>(eHDR_USER_AGENT);

@@ -14,23 +14,25 @@ TEST(CSipTlsLink, ApprovesThePeerThatItsCertificateNames)
     const CTestAuthority plain;
     const CTestAuthority alternate("-algorithm EC -pkeyopt ec_paramgen_curve:P-256", "-sha256",
                                    "subjectAltName=DNS:third.example,IP:192.0.2.1,IP:2001:db8::1\\n");
-    struct SCase { const CTestAuthority& rAuthority; const char* pszHostName; JxResult res; };
+    struct SCase
+    {
+        const CTestAuthority& rAuthority;
+        const char* pszHostName;
+        JxResult res;
+    };
     const SCase astCASES[] = {
-        {plain, "SERVER.example", resS_OK},
-        {plain, "second.example", resS_OK},
-        {plain, "third.example", resFE_FAIL},
-        {plain, "", resFE_FAIL},
-        {alternate, "third.example", resS_OK},
-        {alternate, "192.0.2.1", resS_OK},
-        {alternate, "[2001:DB8:0::1]", resS_OK},
-        {alternate, "192.0.2.2", resFE_FAIL},
+        {plain, "SERVER.example", resS_OK},      {plain, "second.example", resS_OK},
+        {plain, "third.example", resFE_FAIL},    {plain, "", resFE_FAIL},
+        {alternate, "third.example", resS_OK},   {alternate, "192.0.2.1", resS_OK},
+        {alternate, "[2001:DB8:0::1]", resS_OK}, {alternate, "192.0.2.2", resFE_FAIL},
     };
     for (const SCase& rstCase : astCASES)
     {
         const CCertificate certificate = rstCase.rAuthority.Get("server");
         CCertificateChain chain;
         ASSERT_EQ(resS_OK, chain.Extend(&certificate, false));
-        EXPECT_EQ(rstCase.res, CSipTlsLink::ValidateTlsPersonalCertificateHelper(chain, rstCase.pszHostName)) << rstCase.pszHostName;
+        EXPECT_EQ(rstCase.res, CSipTlsLink::ValidateTlsPersonalCertificateHelper(chain, rstCase.pszHostName))
+            << rstCase.pszHostName;
     }
     EXPECT_EQ(resFE_FAIL, CSipTlsLink::ValidateTlsPersonalCertificateHelper(CCertificateChain(), "server.example"));
 }
@@ -63,7 +65,11 @@ TEST(CSipTlsContextFactory, KeepsAContextForEachHostAndAddress)
     ASSERT_EQ(resS_OK, pFactory.CreateInstance(CLSID_CSipTlsContextFactory));
     CTlsContext open;
     open.SetPeerAuthentication(false);
-    const auto isOpen = [](const CTlsContext& rContext) { bool b = true; rContext.GetPeerAuthentication(&b); return !b; };
+    const auto isOpen = [](const CTlsContext& rContext) {
+        bool b = true;
+        rContext.GetPeerAuthentication(&b);
+        return !b;
+    };
     CTlsContext found;
 
     EXPECT_EQ(resS_OK, pFactory->AddClientTlsContext("a.example", open));

@@ -11,13 +11,15 @@ TEST_F(STransport, ExchangesMessagesOverUdpAndTcp)
     for (const ESipTransport eTransport : {eUDP, eTCP})
     {
         const CSocketAddr address = Listen(eTransport);
-        std::unique_ptr<CIoSocket, void (*)(CIoSocket*)> pPeer(eTransport == eUDP ? static_cast<CIoSocket*>(new CUdpSocket) : new CTcpSocket,
-                                                               [](CIoSocket* p) { p->Release(); });
+        std::unique_ptr<CIoSocket, void (*)(CIoSocket*)> pPeer(
+            eTransport == eUDP ? static_cast<CIoSocket*>(new CUdpSocket) : new CTcpSocket,
+            [](CIoSocket* p) { p->Release(); });
         Open(*pPeer, address);
         Write(*pPeer, MakeRequest("OPTIONS", CSipTransportTools::ConvertTransportId(eTransport)));
         ASSERT_TRUE(WaitForPackets(1));
 
-        const CNewSipPacketPtr pResponse = CNewSipPacketPtr::Make(*vecPackets[0], 200, "OK", CSipPacket::eDONT_COPY_RECORD_ROUTE);
+        const CNewSipPacketPtr pResponse =
+            CNewSipPacketPtr::Make(*vecPackets[0], 200, "OK", CSipPacket::eDONT_COPY_RECORD_ROUTE);
         pMgr->SendA(*pResponse, this, nullptr);
         EXPECT_EQ(resS_OK, NextResult());
         EXPECT_TRUE(ReadUntil(*pPeer, "\r\n\r\n").starts_with("SIP/2.0 200 OK\r\n"));
@@ -46,7 +48,8 @@ TEST_F(STransport, ClosesAStreamThatItCannotFollow)
         CTcpSocket peer;
         Open(peer, address);
         Write(peer, rStream);
-        EXPECT_TRUE(loop.TurnUntil([&] { return strEvents == "established closed "; })) << rStream.substr(0, 100) << strEvents;
+        EXPECT_TRUE(loop.TurnUntil([&] { return strEvents == "established closed "; }))
+            << rStream.substr(0, 100) << strEvents;
     }
     EXPECT_TRUE(vecPackets.empty());
 }
@@ -106,8 +109,10 @@ TEST_F(STransport, HoldsWhatAPeerDoesNotReadUpToALimit)
     ASSERT_TRUE(WaitForPackets(1));
     auto pBody = std::make_unique<CSipMessageBody>();
     const std::string body(30000, 'x');
-    pBody->AddBody(CBlob(body.data(), static_cast<unsigned>(body.size())), CSipMessageBody::MakeContentType("text", "plain"));
-    const CNewSipPacketPtr pResponse = CNewSipPacketPtr::Make(*vecPackets[0], 200, "OK", CSipPacket::eDONT_COPY_RECORD_ROUTE, nullptr, std::move(pBody));
+    pBody->AddBody(CBlob(body.data(), static_cast<unsigned>(body.size())),
+                   CSipMessageBody::MakeContentType("text", "plain"));
+    const CNewSipPacketPtr pResponse = CNewSipPacketPtr::Make(
+        *vecPackets[0], 200, "OK", CSipPacket::eDONT_COPY_RECORD_ROUTE, nullptr, std::move(pBody));
 
     unsigned uSent = 0;
     do
@@ -116,7 +121,8 @@ TEST_F(STransport, HoldsWhatAPeerDoesNotReadUpToALimit)
         ++uSent;
         loop.Turn();
         loop.Turn();
-    } while (std::ranges::count(vecResults, resSW_SIPTRANSPORT_BUFFER_FULL) == 0 && uSent < 10000);
+    }
+    while (std::ranges::count(vecResults, resSW_SIPTRANSPORT_BUFFER_FULL) == 0 && uSent < 10000);
     ASSERT_FALSE(JxIsSent(vecResults.back()));
 
     // What was taken arrives whole.
@@ -125,8 +131,7 @@ TEST_F(STransport, HoldsWhatAPeerDoesNotReadUpToALimit)
     CBlob blob;
     pResponse->Serialize(blob);
     const size_t uExpected = size_t{blob.GetSize()} * (uSent - 1);
-    EXPECT_TRUE(loop.TurnUntil([&]
-    {
+    EXPECT_TRUE(loop.TurnUntil([&] {
         uint8_t auBytes[65536];
         unsigned uReceived = 0;
         while (JxSucceeded(peer.Recv(auBytes, sizeof auBytes, &uReceived)) && uReceived != 0)
@@ -134,7 +139,8 @@ TEST_F(STransport, HoldsWhatAPeerDoesNotReadUpToALimit)
             uRead += uReceived;
         }
         return uRead == uExpected && vecResults.size() == uSent;
-    })) << uRead << " of " << uExpected;
+    })) << uRead
+        << " of " << uExpected;
     EXPECT_EQ(uSent - 1, static_cast<unsigned>(std::ranges::count(vecResults, resS_OK)));
 }
 
@@ -145,8 +151,7 @@ TEST_F(STransport, ClosesIdleAndSurplusConnections)
     ASSERT_EQ(resS_OK, CSipConnectionSvc::SetConnectionParameters(1, 2, 1));
     const CSocketAddr address = Listen(eTCP);
     std::vector<std::unique_ptr<CTcpSocket>> vecPeers;
-    const auto connect = [&]
-    {
+    const auto connect = [&] {
         vecPeers.push_back(std::make_unique<CTcpSocket>());
         Open(*vecPeers.back(), address);
         Write(*vecPeers.back(), MakeRequest("OPTIONS", "TCP"));
@@ -156,9 +161,11 @@ TEST_F(STransport, ClosesIdleAndSurplusConnections)
     connect();
     EXPECT_EQ("established established ", strEvents);
     connect();
-    EXPECT_TRUE(loop.TurnUntil([&] { return strEvents == "established established established closed "; })) << strEvents;
+    EXPECT_TRUE(loop.TurnUntil([&] { return strEvents == "established established established closed "; }))
+        << strEvents;
     // The next one goes for being idle; the last stays.
-    EXPECT_TRUE(loop.TurnUntil([&] { return strEvents == "established established established closed closed "; })) << strEvents;
+    EXPECT_TRUE(loop.TurnUntil([&] { return strEvents == "established established established closed closed "; }))
+        << strEvents;
     Write(*vecPeers.back(), MakeRequest("OPTIONS", "TCP"));
     EXPECT_TRUE(WaitForPackets(4));
     InitializeCSipConnectionSvc();
@@ -193,7 +200,8 @@ TEST_F(STransport, TakesBackAPeerThatResetsAndReturnsFromTheSamePort)
         ASSERT_EQ(resS_OK, peer.SetBlocking(false));
         Write(peer, MakeRequest("OPTIONS", "TCP"));
         ASSERT_TRUE(WaitForPackets(u + 1));
-        pMgr->SendA(*CNewSipPacketPtr::Make(*vecPackets[u], 200, "OK", CSipPacket::eDONT_COPY_RECORD_ROUTE), this, nullptr);
+        pMgr->SendA(*CNewSipPacketPtr::Make(*vecPackets[u], 200, "OK", CSipPacket::eDONT_COPY_RECORD_ROUTE), this,
+                    nullptr);
         ASSERT_EQ(resS_OK, NextResult());
         ASSERT_NE("", ReadUntil(peer, "200 OK"));
     }
@@ -201,8 +209,7 @@ TEST_F(STransport, TakesBackAPeerThatResetsAndReturnsFromTheSamePort)
 
 TEST_F(STransport, SurvivesHostileInput)
 {
-    const auto repeat = [](const std::string& part, unsigned uCount)
-    {
+    const auto repeat = [](const std::string& part, unsigned uCount) {
         std::string all;
         while (uCount-- != 0)
         {
@@ -230,7 +237,8 @@ TEST_F(STransport, SurvivesHostileInput)
     {
         Write(peer, rDatagram);
     }
-    const std::string refused = "INVITE sip:bob@example.com SIP/2.0\r\nVia: SIP/2.0/TCP a\r\nContent-Length: 4294967295\r\n\r\nbody";
+    const std::string refused =
+        "INVITE sip:bob@example.com SIP/2.0\r\nVia: SIP/2.0/TCP a\r\nContent-Length: 4294967295\r\n\r\nbody";
     for (unsigned u = 0; u < 200; ++u)
     {
         strEvents.clear();
@@ -240,7 +248,8 @@ TEST_F(STransport, SurvivesHostileInput)
         ASSERT_TRUE(loop.TurnUntil([&] { return !strEvents.empty(); }));
     }
     Write(peer, MakeRequest("INFO", "UDP"));
-    EXPECT_TRUE(loop.TurnUntil([&] { return !vecPackets.empty() && vecPackets.back()->GetRequestLine()->GetMethod() == eSIP_METHOD_INFO; }));
+    EXPECT_TRUE(loop.TurnUntil(
+        [&] { return !vecPackets.empty() && vecPackets.back()->GetRequestLine()->GetMethod() == eSIP_METHOD_INFO; }));
 }
 
 TEST_F(STransport, ServesOthersDuringAFlood)
@@ -249,15 +258,15 @@ TEST_F(STransport, ServesOthersDuringAFlood)
     const CSocketAddr quiet = Listen(eUDP);
     ASSERT_FALSE(flooded == quiet);
     std::atomic<bool> bEnd{false};
-    std::thread flooder([&]
-    {
+    std::thread flooder([&] {
         const std::string message = MakeRequest("OPTIONS", "UDP");
         CUdpSocket socket;
         Open(socket, flooded);
         while (!bEnd)
         {
             unsigned uSent = 0;
-            socket.Send(reinterpret_cast<const uint8_t*>(message.data()), static_cast<unsigned>(message.size()), &uSent);
+            socket.Send(reinterpret_cast<const uint8_t*>(message.data()), static_cast<unsigned>(message.size()),
+                        &uSent);
         }
     });
     CUdpSocket peer;
@@ -267,9 +276,10 @@ TEST_F(STransport, ServesOthersDuringAFlood)
     {
         vecPackets.clear();
         Write(peer, MakeRequest("INFO", "UDP"));
-        EXPECT_TRUE(loop.TurnUntil([&]
-        {
-            return std::ranges::any_of(vecPackets, [](const CSipPacketPtr& rp) { return rp->GetRequestLine()->GetMethod() == eSIP_METHOD_INFO; });
+        EXPECT_TRUE(loop.TurnUntil([&] {
+            return std::ranges::any_of(vecPackets, [](const CSipPacketPtr& rp) {
+                return rp->GetRequestLine()->GetMethod() == eSIP_METHOD_INFO;
+            });
         }));
     }
     EXPECT_LE(CSipPacket::GetWaitingCount(), CSipParserSvc::uMAX_WAITING_PACKETS);
@@ -281,7 +291,11 @@ TEST_F(STransport, OffersPacketsToAllObserversInOrder)
 {
     struct SObserver : ISipTransportObserver
     {
-        JxResult EvPacketReceived(const CSipPacket&, bool bHandled) override { bWasHandled = bHandled; return resSW_SIPTRANSPORT_NOT_HANDLED; }
+        JxResult EvPacketReceived(const CSipPacket&, bool bHandled) override
+        {
+            bWasHandled = bHandled;
+            return resSW_SIPTRANSPORT_NOT_HANDLED;
+        }
         void EvTransportError(JxResult, const CSocketAddr&, const CSocketAddr&, ESipTransport) override {}
         void EvConnectionClosed(const CSocketAddr&, const CSocketAddr&, ESipTransport, EClosureType) override {}
         void EvConnectionEstablished(const CSocketAddr&, const CSocketAddr&, ESipTransport) override {}
@@ -358,15 +372,15 @@ TEST(CSipTransportMgr, AnswersOtherThreadsDuringAFlood)
     (*CAsyncSocketFactory::GetSocketList()[0])->GetLocalAddress(&flooded);
 
     std::atomic<bool> bEnd{false};
-    std::thread flooder([&]
-    {
+    std::thread flooder([&] {
         const std::string message = MakeRequest("OPTIONS", "UDP");
         CUdpSocket socket;
         STransport::Open(socket, flooded);
         while (!bEnd)
         {
             unsigned uSent = 0;
-            socket.Send(reinterpret_cast<const uint8_t*>(message.data()), static_cast<unsigned>(message.size()), &uSent);
+            socket.Send(reinterpret_cast<const uint8_t*>(message.data()), static_cast<unsigned>(message.size()),
+                        &uSent);
         }
     });
     for (unsigned u = 0; u < 1000; ++u)

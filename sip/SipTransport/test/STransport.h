@@ -18,12 +18,14 @@ namespace JxTech
 inline const CSocketAddr g_LOOPBACK(CSocketAddr::eINET_LOOPBACK);
 
 // A request with what every one must have. The Via names the sender's real address when it is given.
-inline std::string MakeRequest(const std::string& method, const std::string& transport, const std::string& moreHeaders = "",
-                               const std::string& body = "", const std::string& sentBy = "client.example")
+inline std::string MakeRequest(const std::string& method, const std::string& transport,
+                               const std::string& moreHeaders = "", const std::string& body = "",
+                               const std::string& sentBy = "client.example")
 {
-    return method + " sip:bob@example.com SIP/2.0\r\nVia: SIP/2.0/" + transport + " " + sentBy + ";branch=z9hG4bK1;rport\r\n"
-        + "From: <sip:alice@example.com>;tag=a1\r\nTo: <sip:bob@example.com>\r\nCall-ID: call1\r\nCSeq: 1 " + method + "\r\n" + moreHeaders
-        + "Content-Length: " + std::to_string(body.size()) + "\r\n\r\n" + body;
+    return method + " sip:bob@example.com SIP/2.0\r\nVia: SIP/2.0/" + transport + " " + sentBy +
+           ";branch=z9hG4bK1;rport\r\n" +
+           "From: <sip:alice@example.com>;tag=a1\r\nTo: <sip:bob@example.com>\r\nCall-ID: call1\r\nCSeq: 1 " + method +
+           "\r\n" + moreHeaders + "Content-Length: " + std::to_string(body.size()) + "\r\n\r\n" + body;
 }
 
 // The transport on the thread of the test, which plays its user, its only observer and its peers.
@@ -62,7 +64,11 @@ struct STransport : testing::Test, ISipTransportObserver, ISipTransportUser
         vecPackets.push_back(CSipPacketPtr::Share(&rPacket));
         return resS_OK;
     }
-    void EvTransportError(JxResult res, const CSocketAddr&, const CSocketAddr&, ESipTransport) override { strEvents += "error "; resError = res; }
+    void EvTransportError(JxResult res, const CSocketAddr&, const CSocketAddr&, ESipTransport) override
+    {
+        strEvents += "error ";
+        resError = res;
+    }
     void EvConnectionClosed(const CSocketAddr&, const CSocketAddr&, ESipTransport, EClosureType eType) override
     {
         strEvents += eType == eCLOSURE_PEER ? "closedByPeer " : "closed ";
@@ -116,15 +122,15 @@ struct STransport : testing::Test, ISipTransportObserver, ISipTransportUser
     static void Write(CIoSocket& rSocket, std::string_view bytes)
     {
         unsigned uSent = 0;
-        EXPECT_EQ(resS_OK, rSocket.Send(reinterpret_cast<const uint8_t*>(bytes.data()), static_cast<unsigned>(bytes.size()), &uSent));
+        EXPECT_EQ(resS_OK, rSocket.Send(reinterpret_cast<const uint8_t*>(bytes.data()),
+                                        static_cast<unsigned>(bytes.size()), &uSent));
         EXPECT_EQ(bytes.size(), uSent);
     }
     // What has come when it contains the text, or after too long.
     std::string ReadUntil(CIoSocket& rSocket, std::string_view text)
     {
         std::string read;
-        loop.TurnUntil([&]
-        {
+        loop.TurnUntil([&] {
             uint8_t auBytes[65536];
             unsigned uReceived = 0;
             if (JxSucceeded(rSocket.Recv(auBytes, sizeof auBytes, &uReceived)))
@@ -135,7 +141,10 @@ struct STransport : testing::Test, ISipTransportObserver, ISipTransportUser
         });
         return read;
     }
-    bool WaitForPackets(size_t uCount) { return loop.TurnUntil([&] { return vecPackets.size() >= uCount; }); }
+    bool WaitForPackets(size_t uCount)
+    {
+        return loop.TurnUntil([&] { return vecPackets.size() >= uCount; });
+    }
 
     CNewSipPacketPtr MakePacket(ESipTransport eTransport, const CSocketAddr& rPeerAddr)
     {

@@ -35,14 +35,18 @@ struct STlsTransport : STransport
     CSocketAddr Serve(unsigned uConnections)
     {
         GetAuthority().Run("rm -f served input; mkfifo input");
-        served = std::async(std::launch::async, [uConnections]
-        {
-            return GetAuthority().Run("exec 3<>input; timeout 20 openssl s_server -tls1_2 -accept 127.0.0.1:0 -cert server -key server.key"
-                                      " -cert_chain intermediate -naccept " + std::to_string(uConnections) + " <&3 >served");
+        served = std::async(std::launch::async, [uConnections] {
+            return GetAuthority().Run(
+                "exec 3<>input; timeout 20 openssl s_server -tls1_2 -accept 127.0.0.1:0 -cert server -key server.key"
+                " -cert_chain intermediate -naccept " +
+                std::to_string(uConnections) + " <&3 >served");
         });
         constexpr std::string_view ACCEPT = "ACCEPT 127.0.0.1:";
         std::string log;
-        EXPECT_TRUE(loop.TurnUntil([&] { log = ReadLog(); return log.find('\n', log.find(ACCEPT)) != std::string::npos && log.find(ACCEPT) != std::string::npos; }));
+        EXPECT_TRUE(loop.TurnUntil([&] {
+            log = ReadLog();
+            return log.find('\n', log.find(ACCEPT)) != std::string::npos && log.find(ACCEPT) != std::string::npos;
+        }));
         return CSocketAddr("127.0.0.1", static_cast<uint16_t>(std::stoi(log.substr(log.find(ACCEPT) + ACCEPT.size()))));
     }
     // What the observer hears up to the end of a connection that is closed once it is established.
@@ -84,8 +88,8 @@ TEST_F(STlsTransport, GoesOnWhileAValidatorWaits)
     static std::atomic<bool> s_bAsked;
     s_verdict = {};
     s_bAsked = false;
-    CSipClientSocket::ms_pfnHandshakeValidator = [](bool, bool, const CCertificateChain&, const CString&, const CSocketAddr&)
-    {
+    CSipClientSocket::ms_pfnHandshakeValidator = [](bool, bool, const CCertificateChain&, const CString&,
+                                                    const CSocketAddr&) {
         s_bAsked = true;
         return s_verdict.get_future().get();
     };
@@ -115,9 +119,9 @@ TEST_F(STlsTransport, ReadsTheMessagesOfAClient)
         stream += MakeRequest("OPTIONS", "TLS");
     }
     GetAuthority().Write("stream", CBlob(stream.data(), static_cast<unsigned>(stream.size())));
-    served = std::async(std::launch::async, [port = std::to_string(address.GetPort())]
-    {
-        return GetAuthority().Run("timeout 20 openssl s_client -CAfile root -verify_return_error -connect 127.0.0.1:" + port + " <stream");
+    served = std::async(std::launch::async, [port = std::to_string(address.GetPort())] {
+        return GetAuthority().Run(
+            "timeout 20 openssl s_client -CAfile root -verify_return_error -connect 127.0.0.1:" + port + " <stream");
     });
     EXPECT_TRUE(WaitForPackets(300)) << vecPackets.size();
     EXPECT_TRUE(loop.TurnUntil([&] { return strEvents == "established closedByPeer "; })) << strEvents;

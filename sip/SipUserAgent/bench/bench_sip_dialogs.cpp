@@ -18,8 +18,14 @@ static size_t g_uAllocations = 0;
     }
     throw std::bad_alloc();
 }
-[[gnu::noinline]] void operator delete(void* p) noexcept { std::free(p); }
-[[gnu::noinline]] void operator delete(void* p, size_t) noexcept { std::free(p); }
+[[gnu::noinline]] void operator delete(void* p) noexcept
+{
+    std::free(p);
+}
+[[gnu::noinline]] void operator delete(void* p, size_t) noexcept
+{
+    std::free(p);
+}
 
 namespace JxTech
 {
@@ -29,7 +35,10 @@ namespace
 
 struct SAnsweringMgr : ISipGenericMgr
 {
-    void EvRequest(ISipGenericSvc&, ISipServerEventControl& rControl, const CSipPacket&) override { rControl.SendResponse(200, nullptr, nullptr, nullptr); }
+    void EvRequest(ISipGenericSvc&, ISipServerEventControl& rControl, const CSipPacket&) override
+    {
+        rControl.SendResponse(200, nullptr, nullptr, nullptr);
+    }
     void EvProgress(ISipGenericSvc&, ISipClientEventControl&, const CSipPacket&) override {}
     void EvSuccess(ISipGenericSvc&, ISipClientEventControl&, const CSipPacket&) override {}
     void EvFailure(ISipGenericSvc&, ISipClientEventControl&, const CSipPacket&) override {}
@@ -40,12 +49,13 @@ double MeasureRequest(unsigned uDialogs)
     CRegisteredClasses<CSipGenericSvc> classes;
     SUserAgentBed bed;
     SAnsweringMgr mgr;
-    const auto makeRequest = [](const char* pszMethod, unsigned uDialog, unsigned uNumber)
-    {
+    const auto makeRequest = [](const char* pszMethod, unsigned uDialog, unsigned uNumber) {
         const std::string dialog = std::to_string(uDialog);
-        return SUserAgentBed::Parse(std::string(pszMethod) + " sip:me@10.0.0.1 SIP/2.0\r\nVia: SIP/2.0/UDP 10.0.0.1;branch=z9hG4bK" + dialog + "."
-                                    + std::to_string(uNumber) + "\r\nFrom: <sip:peer@10.0.0.1>;tag=peer\r\nTo: <sip:me@10.0.0.1>;tag=me\r\nCall-ID: "
-                                    + dialog + "\r\nCSeq: " + std::to_string(uNumber) + " " + pszMethod + "\r\nContent-Length: 0\r\n\r\n");
+        return SUserAgentBed::Parse(
+            std::string(pszMethod) + " sip:me@10.0.0.1 SIP/2.0\r\nVia: SIP/2.0/UDP 10.0.0.1;branch=z9hG4bK" + dialog +
+            "." + std::to_string(uNumber) +
+            "\r\nFrom: <sip:peer@10.0.0.1>;tag=peer\r\nTo: <sip:me@10.0.0.1>;tag=me\r\nCall-ID: " + dialog +
+            "\r\nCSeq: " + std::to_string(uNumber) + " " + pszMethod + "\r\nContent-Length: 0\r\n\r\n");
     };
     for (unsigned u = 0; u < uDialogs; ++u)
     {

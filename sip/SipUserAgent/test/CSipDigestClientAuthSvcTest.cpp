@@ -27,7 +27,8 @@ struct STestAuthMgr : ISipDigestClientAuthMgr
 {
     explicit STestAuthMgr(SUserAgentBed& rBed) : rBed(rBed) {}
 
-    void EvCredentialsRequired(ISipDigestClientAuthSvc& rSvc, ISipClientEventControl& rControl, const CSipPacket&) override
+    void EvCredentialsRequired(ISipDigestClientAuthSvc& rSvc, ISipClientEventControl& rControl,
+                               const CSipPacket&) override
     {
         rBed.log << "required ";
         for (const ISipDigestClientAuthSvc::SChallengeData* pstChallenge : rSvc.GetChallenges())
@@ -44,7 +45,8 @@ struct STestAuthMgr : ISipDigestClientAuthMgr
         rBed.log << "ready ";
         Repeat(rControl);
     }
-    void EvCredentialsRefused(ISipDigestClientAuthSvc&, ISipClientEventControl& rControl, const CString& rstrRealm, const CSipPacket&) override
+    void EvCredentialsRefused(ISipDigestClientAuthSvc&, ISipClientEventControl& rControl, const CString& rstrRealm,
+                              const CSipPacket&) override
     {
         rBed.log << "refused:" << rstrRealm.CStr() << ' ';
         rControl.CallNextClientEvent();
@@ -54,8 +56,8 @@ struct STestAuthMgr : ISipDigestClientAuthMgr
         rBed.log << "toomany ";
         rControl.CallNextClientEvent();
     }
-    void EvAuthenticationInfoInvalid(ISipDigestClientAuthSvc&, ISipClientEventControl& rControl, const std::vector<JxResult>& rvecResults,
-                                     const CSipPacket&) override
+    void EvAuthenticationInfoInvalid(ISipDigestClientAuthSvc&, ISipClientEventControl& rControl,
+                                     const std::vector<JxResult>& rvecResults, const CSipPacket&) override
     {
         rBed.log << "invalid:" << std::hex << rvecResults.at(0) << std::dec << ' ';
         rControl.CallNextClientEvent();
@@ -80,7 +82,8 @@ struct CSipDigestClientAuthSvcTest : testing::Test
 
     void SetUp() override
     {
-        ISipContext* const pContext = bed.MakeUserAgent({"CSipDigestClientAuthSvc", "CSipSessionSvc", "CSipGenericSvc"});
+        ISipContext* const pContext =
+            bed.MakeUserAgent({"CSipDigestClientAuthSvc", "CSipSessionSvc", "CSipGenericSvc"});
         mgr.Attach(pContext);
         svc = bed.Get<ISipDigestClientAuthSvc>(pContext);
         ASSERT_EQ(resS_OK, svc->SetManager(&authMgr));
@@ -96,11 +99,13 @@ struct CSipDigestClientAuthSvcTest : testing::Test
         }
         const CBlob* const pBody = rRequest.GetBody();
         CString strExpected;
-        EXPECT_EQ(resS_OK, JxCalculateDigestResponse(rRequest.GetRequestLine()->GetMethodToken(), GetParam(*pCredentials, "username").c_str(),
-                                                     GetParam(*pCredentials, "realm").c_str(), pszPASSWORD, GetParam(*pCredentials, "uri").c_str(),
-                                                     GetParam(*pCredentials, "qop").c_str(), GetParam(*pCredentials, "algorithm").c_str(), strExpected,
-                                                     GetParam(*pCredentials, "nonce").c_str(), GetParam(*pCredentials, "nc").c_str(),
-                                                     GetParam(*pCredentials, "cnonce").c_str(), pBody));
+        EXPECT_EQ(resS_OK,
+                  JxCalculateDigestResponse(
+                      rRequest.GetRequestLine()->GetMethodToken(), GetParam(*pCredentials, "username").c_str(),
+                      GetParam(*pCredentials, "realm").c_str(), pszPASSWORD, GetParam(*pCredentials, "uri").c_str(),
+                      GetParam(*pCredentials, "qop").c_str(), GetParam(*pCredentials, "algorithm").c_str(), strExpected,
+                      GetParam(*pCredentials, "nonce").c_str(), GetParam(*pCredentials, "nc").c_str(),
+                      GetParam(*pCredentials, "cnonce").c_str(), pBody));
         EXPECT_STREQ(strExpected.CStr(), pCredentials->GetParam("response")->CStr());
         return GetParam(*pCredentials, "nc");
     }
@@ -108,7 +113,8 @@ struct CSipDigestClientAuthSvcTest : testing::Test
     CNewSipPacketPtr GetLastRequest() const { return bed.Parse(bed.Print(*bed.lastRequest)); }
     void Challenge(const std::string& params, uint16_t uCode = 401)
     {
-        bed.Respond(uCode, (uCode == 401 ? "WWW-Authenticate: Digest " : "Proxy-Authenticate: Digest ") + params + "\r\n");
+        bed.Respond(uCode,
+                    (uCode == 401 ? "WWW-Authenticate: Digest " : "Proxy-Authenticate: Digest ") + params + "\r\n");
     }
 };
 
@@ -191,7 +197,8 @@ TEST_F(CSipDigestClientAuthSvcTest, TellsWhenCredentialsAreRefused)
 
 TEST_F(CSipDigestClientAuthSvcTest, SkipsChallengesThatItCannotAnswer)
 {
-    for (const char* pszParams : {R"(nonce="n")", R"(realm="r")", R"(realm="r", nonce="n", algorithm=SHA-256)", R"(realm="r", nonce="n", qop="auth-conf")"})
+    for (const char* pszParams : {R"(nonce="n")", R"(realm="r")", R"(realm="r", nonce="n", algorithm=SHA-256)",
+                                  R"(realm="r", nonce="n", qop="auth-conf")"})
     {
         mgr.Send("OPTIONS");
         Challenge(pszParams);
@@ -214,7 +221,8 @@ TEST_F(CSipDigestClientAuthSvcTest, LearnsALimitedNumberOfRealms)
     }
     Challenge(params);
     EXPECT_EQ(CSipDigestClientAuthSvc::ms_uMAX_REALMS, svc->GetChallenges().size());
-    EXPECT_EQ(CSipDigestClientAuthSvc::ms_uMAX_REALMS - 1, GetLastRequest()->GetHeaderList().Get(eHDR_AUTHORIZATION)->GetNbNextHeaders());
+    EXPECT_EQ(CSipDigestClientAuthSvc::ms_uMAX_REALMS - 1,
+              GetLastRequest()->GetHeaderList().Get(eHDR_AUTHORIZATION)->GetNbNextHeaders());
 }
 
 TEST_F(CSipDigestClientAuthSvcTest, ShowsInTheAckWhatTheInviteHasShown)
@@ -239,19 +247,22 @@ TEST_F(CSipDigestClientAuthSvcTest, ChecksThatTheServerKnowsTheSecretToo)
     mgr.Send("OPTIONS");
     Challenge(R"(realm="r", nonce="n", qop="auth")");
 
-    const auto respond = [this](const char* pszPassword, const std::string& more)
-    {
+    const auto respond = [this](const char* pszPassword, const std::string& more) {
         const CNewSipPacketPtr request = GetLastRequest();
         const CSipHeader& rCredentials = *request->GetHeaderList().Get(eHDR_AUTHORIZATION);
         CString strHashA1, strHashA2, strProof;
         JxGetMd5HashA1(pszUSER, "r", pszPassword, strHashA1);
         const std::string a2 = ":" + GetParam(rCredentials, "uri");
-        JxCalculateMd5Checksum(reinterpret_cast<const uint8_t*>(a2.data()), static_cast<unsigned>(a2.size()), strHashA2);
-        const std::string secret = strHashA1.CStr() + (":" + GetParam(rCredentials, "nonce")) + ":" + GetParam(rCredentials, "nc") + ":"
-            + GetParam(rCredentials, "cnonce") + ":auth:" + strHashA2.CStr();
-        JxCalculateMd5Checksum(reinterpret_cast<const uint8_t*>(secret.data()), static_cast<unsigned>(secret.size()), strProof);
-        bed.Respond(200, std::string("Authentication-Info: rspauth=\"") + strProof.CStr() + "\", qop=auth, nc=" + GetParam(rCredentials, "nc") + ", cnonce=\""
-                             + GetParam(rCredentials, "cnonce") + "\"" + more + "\r\n");
+        JxCalculateMd5Checksum(reinterpret_cast<const uint8_t*>(a2.data()), static_cast<unsigned>(a2.size()),
+                               strHashA2);
+        const std::string secret = strHashA1.CStr() + (":" + GetParam(rCredentials, "nonce")) + ":" +
+                                   GetParam(rCredentials, "nc") + ":" + GetParam(rCredentials, "cnonce") +
+                                   ":auth:" + strHashA2.CStr();
+        JxCalculateMd5Checksum(reinterpret_cast<const uint8_t*>(secret.data()), static_cast<unsigned>(secret.size()),
+                               strProof);
+        bed.Respond(200, std::string("Authentication-Info: rspauth=\"") + strProof.CStr() +
+                             "\", qop=auth, nc=" + GetParam(rCredentials, "nc") + ", cnonce=\"" +
+                             GetParam(rCredentials, "cnonce") + "\"" + more + "\r\n");
     };
     respond(pszPASSWORD, ", nextnonce=\"next\"");
     EXPECT_EQ("OPTIONS required OPTIONS success:200 ", bed.Take());

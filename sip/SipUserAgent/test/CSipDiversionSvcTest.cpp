@@ -41,7 +41,12 @@ TEST(SipDiversion, FollowsARedirectionUntilACallSucceeds)
 
 TEST(SipDiversion, SaysWhoRedirectsAndWhy)
 {
-    struct SCase { const char* pszReason; uint16_t uCode; const char* pszExpected; };
+    struct SCase
+    {
+        const char* pszReason;
+        uint16_t uCode;
+        const char* pszExpected;
+    };
     constexpr SCase astCASES[] = {
         {"user-busy", 302, "<sip:me@10.0.0.1>;reason=user-busy"}, {"user-busy", 486, ""}, {nullptr, 302, ""}};
     for (const SCase& rst : astCASES)

@@ -86,8 +86,7 @@ TEST_F(CSipGenericSvcTest, LeavesNothingOfAContextThatIsGivenUpWithinItsEvents)
 {
     mgr.Attach(pContext);
     ASSERT_EQ(resS_OK, mgr.Send("OPTIONS"));
-    mgr.onEvent = [this](const std::string&)
-    {
+    mgr.onEvent = [this](const std::string&) {
         mgr.Detach();
         bed.DropContext();
     };

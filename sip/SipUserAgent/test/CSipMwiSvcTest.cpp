@@ -30,13 +30,36 @@ struct SMailbox : CRegisteredClasses<CSipMwiSvc>, SUserAgentBed, ISipMwiMgr
         return Take();
     }
 
-    void EvNotified(ISipMwiSvc&, ISipServerEventControl& rControl, const CSipPacket&, std::unique_ptr<CMessageSummary> p) override { Told("notified", rControl, p.get()); }
-    void EvTerminated(ISipMwiSvc&, ISipServerEventControl& rControl, const CSipPacket&, std::unique_ptr<CMessageSummary> p) override { Told("terminated", rControl, p.get()); }
-    void EvInvalidNotify(ISipMwiSvc&, void*, const CSipPacket&, JxResult res) override { log << "invalid:" << std::hex << res << std::dec << ' '; }
-    void EvProgress(ISipMwiSvc&, ISipClientEventControl& rControl, const CSipPacket&) override { Response("progress ", rControl); }
-    void EvSuccess(ISipMwiSvc&, ISipClientEventControl& rControl, const CSipPacket&) override { Response("success ", rControl); }
-    void EvFailure(ISipMwiSvc&, ISipClientEventControl& rControl, const CSipPacket&) override { Response("failure ", rControl); }
-    void EvIntervalTooSmall(ISipMwiSvc&, ISipClientEventControl& rControl, uint32_t, const CSipPacket&) override { Response("toosmall ", rControl); }
+    void EvNotified(ISipMwiSvc&, ISipServerEventControl& rControl, const CSipPacket&,
+                    std::unique_ptr<CMessageSummary> p) override
+    {
+        Told("notified", rControl, p.get());
+    }
+    void EvTerminated(ISipMwiSvc&, ISipServerEventControl& rControl, const CSipPacket&,
+                      std::unique_ptr<CMessageSummary> p) override
+    {
+        Told("terminated", rControl, p.get());
+    }
+    void EvInvalidNotify(ISipMwiSvc&, void*, const CSipPacket&, JxResult res) override
+    {
+        log << "invalid:" << std::hex << res << std::dec << ' ';
+    }
+    void EvProgress(ISipMwiSvc&, ISipClientEventControl& rControl, const CSipPacket&) override
+    {
+        Response("progress ", rControl);
+    }
+    void EvSuccess(ISipMwiSvc&, ISipClientEventControl& rControl, const CSipPacket&) override
+    {
+        Response("success ", rControl);
+    }
+    void EvFailure(ISipMwiSvc&, ISipClientEventControl& rControl, const CSipPacket&) override
+    {
+        Response("failure ", rControl);
+    }
+    void EvIntervalTooSmall(ISipMwiSvc&, ISipClientEventControl& rControl, uint32_t, const CSipPacket&) override
+    {
+        Response("toosmall ", rControl);
+    }
     void EvExpiring(ISipMwiSvc&) override { log << "expiring "; }
     void EvExpired(ISipMwiSvc&) override { log << "expired "; }
     void Told(const char* pszEvent, ISipServerEventControl& rControl, const CMessageSummary* pSummary)
@@ -58,7 +81,12 @@ TEST(SipMwi, HandsOverSummariesAndRefusesOtherBodies)
 {
     const std::string type = "Content-Type: application/simple-message-summary\r\n";
     const std::string yes = "Messages-Waiting: yes\r\nVoice-Message: 2/8 (0/2)\r\n";
-    const struct { std::string headers; std::string body; const char* pszExpected; } astCASES[] = {
+    const struct
+    {
+        std::string headers;
+        std::string body;
+        const char* pszExpected;
+    } astCASES[] = {
         {type + "Subscription-State: Active\r\n", yes, "notified:yes 200 "},
         {"Subscription-State: active\r\n", "Messages-Waiting: no\r\n", "notified:no 200 "},
         {"Subscription-State: pending\r\n", "", "notified 200 "},

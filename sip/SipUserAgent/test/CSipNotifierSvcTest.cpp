@@ -28,27 +28,64 @@ struct SNotifier : CRegisteredClasses<CSipNotifierSvc>, SUserAgentBed, ISipNotif
     }
     JxResult Notify(uint32_t uSec = 0)
     {
-        const JxResult res = Svc()->Notify("presence", "", ISipNotifierSvc::eACTIVE, uSec, nullptr, nullptr, nullptr, nullptr, transaction);
+        const JxResult res = Svc()->Notify("presence", "", ISipNotifierSvc::eACTIVE, uSec, nullptr, nullptr, nullptr,
+                                           nullptr, transaction);
         Run();
         return res;
     }
-    JxResult Terminate(ISipNotifierSvc::ETerminationReason eReason = ISipNotifierSvc::eNO_REASON, uint32_t uRetryAfterSec = 0)
+    JxResult Terminate(ISipNotifierSvc::ETerminationReason eReason = ISipNotifierSvc::eNO_REASON,
+                       uint32_t uRetryAfterSec = 0)
     {
-        const JxResult res = Svc()->Terminate("presence", "", eReason, uRetryAfterSec, nullptr, nullptr, nullptr, nullptr, transaction);
+        const JxResult res =
+            Svc()->Terminate("presence", "", eReason, uRetryAfterSec, nullptr, nullptr, nullptr, nullptr, transaction);
         Run();
         return res;
     }
     ISipUserAgentSvc::EState GetDialogState() const { return Get<ISipUserAgentSvc>(pContext)->GetState(); }
 
-    void EvSubscribed(ISipNotifierSvc&, ISipServerEventControl& rControl, const CString&, const CString&, uint32_t uSec, const CSipPacket&) override { Request("subscribed:" + std::to_string(uSec), rControl); }
-    void EvFetched(ISipNotifierSvc&, ISipServerEventControl& rControl, const CString&, const CString&, const CSipPacket&) override { Request("fetched", rControl); }
-    void EvRefreshed(ISipNotifierSvc&, ISipServerEventControl& rControl, const CString&, const CString&, uint32_t uSec, const CSipPacket&) override { Request("refreshed:" + std::to_string(uSec), rControl); }
-    void EvUnsubscribed(ISipNotifierSvc&, ISipServerEventControl& rControl, const CString&, const CString&, const CSipPacket&) override { Request("unsubscribed", rControl); }
-    void EvInvalidSubscribe(ISipNotifierSvc&, void*, const CSipPacket&, JxResult res) override { log << "invalid:" << std::hex << res << std::dec << ' '; }
-    void EvNotifyProgress(ISipNotifierSvc&, ISipClientEventControl& rControl, const CString&, const CString&, const CSipPacket&) override { Response("progress", rControl); }
-    void EvNotifySuccess(ISipNotifierSvc&, ISipClientEventControl& rControl, const CString&, const CString&, const CSipPacket&) override { Response("success", rControl); }
-    void EvNotifyFailure(ISipNotifierSvc&, ISipClientEventControl& rControl, const CString&, const CString&, const CSipPacket&) override { Response("failure", rControl); }
-    void EvExpired(ISipNotifierSvc&, const CString& rstrEvent, const CString&) override { log << "expired:" << rstrEvent.CStr() << ' '; }
+    void EvSubscribed(ISipNotifierSvc&, ISipServerEventControl& rControl, const CString&, const CString&, uint32_t uSec,
+                      const CSipPacket&) override
+    {
+        Request("subscribed:" + std::to_string(uSec), rControl);
+    }
+    void EvFetched(ISipNotifierSvc&, ISipServerEventControl& rControl, const CString&, const CString&,
+                   const CSipPacket&) override
+    {
+        Request("fetched", rControl);
+    }
+    void EvRefreshed(ISipNotifierSvc&, ISipServerEventControl& rControl, const CString&, const CString&, uint32_t uSec,
+                     const CSipPacket&) override
+    {
+        Request("refreshed:" + std::to_string(uSec), rControl);
+    }
+    void EvUnsubscribed(ISipNotifierSvc&, ISipServerEventControl& rControl, const CString&, const CString&,
+                        const CSipPacket&) override
+    {
+        Request("unsubscribed", rControl);
+    }
+    void EvInvalidSubscribe(ISipNotifierSvc&, void*, const CSipPacket&, JxResult res) override
+    {
+        log << "invalid:" << std::hex << res << std::dec << ' ';
+    }
+    void EvNotifyProgress(ISipNotifierSvc&, ISipClientEventControl& rControl, const CString&, const CString&,
+                          const CSipPacket&) override
+    {
+        Response("progress", rControl);
+    }
+    void EvNotifySuccess(ISipNotifierSvc&, ISipClientEventControl& rControl, const CString&, const CString&,
+                         const CSipPacket&) override
+    {
+        Response("success", rControl);
+    }
+    void EvNotifyFailure(ISipNotifierSvc&, ISipClientEventControl& rControl, const CString&, const CString&,
+                         const CSipPacket&) override
+    {
+        Response("failure", rControl);
+    }
+    void EvExpired(ISipNotifierSvc&, const CString& rstrEvent, const CString&) override
+    {
+        log << "expired:" << rstrEvent.CStr() << ' ';
+    }
     void Request(const std::string& event, ISipServerEventControl& rControl)
     {
         log << event << ' ';
@@ -67,7 +104,11 @@ struct SNotifier : CRegisteredClasses<CSipNotifierSvc>, SUserAgentBed, ISipNotif
 
 TEST(SipNotifier, RefusesWhatCannotBeSubscribedTo)
 {
-    struct SCase { const char* pszHeaders; const char* pszExpected; };
+    struct SCase
+    {
+        const char* pszHeaders;
+        const char* pszExpected;
+    };
     constexpr SCase astCASES[] = {
         {"", "489 invalid:80030405 "}, // It has once ended the process.
         {"Event: winfo\r\n", "489 invalid:80030405 "},
@@ -132,7 +173,8 @@ TEST(SipNotifier, TellsTheStateOnceMoreToWhoUnsubscribesOrOnlyAsks)
             bed.Take();
         }
         const CSipPacketPtr notify = bed.lastRequest;
-        EXPECT_EQ(bSubscribed ? "unsubscribed 200 " : "fetched 200 ", bed.Subscribe("Event: presence\r\nExpires: 0\r\n"));
+        EXPECT_EQ(bSubscribed ? "unsubscribed 200 " : "fetched 200 ",
+                  bed.Subscribe("Event: presence\r\nExpires: 0\r\n"));
         if (bSubscribed)
         {
             bed.Respond(200);

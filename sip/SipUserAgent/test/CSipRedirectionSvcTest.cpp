@@ -65,9 +65,10 @@ TEST_F(CSipRedirectionSvcTest, OrdersTheContactsByTheirPriority)
         const char* pszUntried;
     } astCASES[] = {
         {"Contact: <sip:a@10.0.0.1>;q=0.5, <sip:b@10.0.0.1>, <sip:c@10.0.0.1>;q=0.500\r\n", "bca"},
-        {"Contact: <sip:b@10.0.0.1>;q=0.4, <sip:a@10.0.0.1>;q=0.6\r\n", "bac"},                      // Only what is better moves.
-        {"Contact: <sip:d@10.0.0.1>;q=0.1, <sip:e@10.0.0.1>;q=1.5, <sip:f@10.0.0.1>;q=x\r\n", "bfeacd"}, // Unreadable ones are the best.
-        {"Contact: <sip:peer@10.0.0.1>\r\n", "bfeacd"},                                              // It sent us here.
+        {"Contact: <sip:b@10.0.0.1>;q=0.4, <sip:a@10.0.0.1>;q=0.6\r\n", "bac"}, // Only what is better moves.
+        {"Contact: <sip:d@10.0.0.1>;q=0.1, <sip:e@10.0.0.1>;q=1.5, <sip:f@10.0.0.1>;q=x\r\n",
+         "bfeacd"},                                     // Unreadable ones are the best.
+        {"Contact: <sip:peer@10.0.0.1>\r\n", "bfeacd"}, // It sent us here.
         {"Contact: *\r\n", "bfeacd"},
     };
     for (const auto& rst : astCASES)

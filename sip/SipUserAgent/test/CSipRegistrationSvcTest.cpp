@@ -15,7 +15,8 @@ std::unique_ptr<CSipHeader> MakeContacts(std::initializer_list<const char*> user
     {
         auto pContact = std::make_unique<CSipHeader>(eHDR_CONTACT);
         pContact->GetNameAddr().SetSipUri("10.0.0.1", 0, pszUser);
-        pContacts == nullptr ? static_cast<void>(pContacts = std::move(pContact)) : static_cast<void>(pContacts->AppendNextHeader(std::move(pContact)));
+        pContacts == nullptr ? static_cast<void>(pContacts = std::move(pContact))
+                             : static_cast<void>(pContacts->AppendNextHeader(std::move(pContact)));
     }
     return pContacts;
 }
@@ -28,13 +29,31 @@ struct SRegistrationBed : SUserAgentBed, ISipRegistrationMgr
         svc = Get<ISipRegistrationSvc>(MakeUserAgent({"CSipRegistrationSvc"}));
         EXPECT_EQ(resS_OK, svc->SetManager(this));
     }
-    JxResult Add(std::initializer_list<const char*> users) { return svc->Add(MakeContacts(users), nullptr, nullptr, nullptr, transaction); }
+    JxResult Add(std::initializer_list<const char*> users)
+    {
+        return svc->Add(MakeContacts(users), nullptr, nullptr, nullptr, transaction);
+    }
 
-    void EvProgress(ISipRegistrationSvc&, ISipClientEventControl& rControl, const CSipPacket&) override { Told("progress ", &rControl); }
-    void EvSuccess(ISipRegistrationSvc&, ISipClientEventControl& rControl, const CSipPacket&) override { Told("success ", &rControl); }
-    void EvFailure(ISipRegistrationSvc&, ISipClientEventControl& rControl, const CSipPacket&) override { Told("failure ", &rControl); }
-    void EvExpiring(ISipRegistrationSvc&, std::unique_ptr<CSipHeader> pContacts) override { Told("expiring:" + GetUsers(*pContacts), nullptr); }
-    void EvExpired(ISipRegistrationSvc&, std::unique_ptr<CSipHeader> pContacts) override { Told("expired:" + GetUsers(*pContacts), nullptr); }
+    void EvProgress(ISipRegistrationSvc&, ISipClientEventControl& rControl, const CSipPacket&) override
+    {
+        Told("progress ", &rControl);
+    }
+    void EvSuccess(ISipRegistrationSvc&, ISipClientEventControl& rControl, const CSipPacket&) override
+    {
+        Told("success ", &rControl);
+    }
+    void EvFailure(ISipRegistrationSvc&, ISipClientEventControl& rControl, const CSipPacket&) override
+    {
+        Told("failure ", &rControl);
+    }
+    void EvExpiring(ISipRegistrationSvc&, std::unique_ptr<CSipHeader> pContacts) override
+    {
+        Told("expiring:" + GetUsers(*pContacts), nullptr);
+    }
+    void EvExpired(ISipRegistrationSvc&, std::unique_ptr<CSipHeader> pContacts) override
+    {
+        Told("expired:" + GetUsers(*pContacts), nullptr);
+    }
 
     void Told(const std::string& event, ISipClientEventControl* pControl)
     {
@@ -81,7 +100,8 @@ TEST_F(CSipRegistrationSvcTest, TellsBeforeAndWhenContactsExpire)
         {ISipRegistrationSvc::eAT_MOST_HALF_EXPIRATION, "Contact: <sip:a@10.0.0.1>;expires=100\r\n", 50'000, 100'000},
         {ISipRegistrationSvc::eAT_MOST_HALF_EXPIRATION, "Contact: <sip:a@10.0.0.1>\r\n", 3540'000, 3600'000},
         // More milliseconds than 32 bits hold.
-        {ISipRegistrationSvc::eFIXED_THRESHOLD, "Contact: <sip:a@10.0.0.1>;expires=4294968\r\n", 4294'908'000, 4294'968'000},
+        {ISipRegistrationSvc::eFIXED_THRESHOLD, "Contact: <sip:a@10.0.0.1>;expires=4294968\r\n", 4294'908'000,
+         4294'968'000},
     };
     constexpr uint64_t uTOLERANCE_MS = 30'000; // The time that the test itself takes.
     for (const auto& rst : astCASES)
@@ -110,7 +130,9 @@ TEST_F(CSipRegistrationSvcTest, TellsBeforeAndWhenContactsExpire)
 TEST_F(CSipRegistrationSvcTest, ReportsA2xxThatDoesNotDoWhatWasAskedAsAFailure)
 {
     const auto add = [this] { return bed.Add({"a", "b"}); };
-    const auto remove = [this] { return bed.svc->Remove(MakeContacts({"a"}), nullptr, nullptr, nullptr, bed.transaction); };
+    const auto remove = [this] {
+        return bed.svc->Remove(MakeContacts({"a"}), nullptr, nullptr, nullptr, bed.transaction);
+    };
     const auto clear = [this] { return bed.svc->Clear(nullptr, nullptr, nullptr, bed.transaction); };
     const auto query = [this] { return bed.svc->QueryBindings(nullptr, nullptr, nullptr, bed.transaction); };
     const struct
@@ -122,7 +144,8 @@ TEST_F(CSipRegistrationSvcTest, ReportsA2xxThatDoesNotDoWhatWasAskedAsAFailure)
         {add, "Contact: <sip:b@10.0.0.1>, <sip:a@10.0.0.1>, <sip:c@10.0.0.1>\r\n", "REGISTER success "},
         {add, "Contact: <sip:a@10.0.0.1>\r\n", "REGISTER failure "},
         {add, "X: Contact:\r\n", "REGISTER failure "},
-        {add, "Contact: <sip:a@10.0.0.1>, <sip:b@10.0.0.1>;expires=0\r\n", "REGISTER failure "}, // Else it would expire at once, for ever.
+        {add, "Contact: <sip:a@10.0.0.1>, <sip:b@10.0.0.1>;expires=0\r\n",
+         "REGISTER failure "}, // Else it would expire at once, for ever.
         {remove, "Contact: <sip:b@10.0.0.1>\r\n", "REGISTER success "},
         {remove, "Contact: <sip:a@10.0.0.1>\r\n", "REGISTER failure "},
         {clear, "X: Contact:\r\n", "REGISTER success "},
@@ -173,7 +196,8 @@ TEST_F(CSipRegistrationSvcTest, SendsOneRequestAtATimeAndCanRepeatARefusedOne)
 {
     ASSERT_EQ(resS_OK, bed.Add({"a"}));
     EXPECT_EQ(resFE_INVALID_STATE, bed.Add({"b"}));
-    EXPECT_EQ(resFE_INVALID_STATE, bed.svc->AddLocalRegistration(MakeContacts({"b"}), nullptr, nullptr, nullptr, bed.transaction));
+    EXPECT_EQ(resFE_INVALID_STATE,
+              bed.svc->AddLocalRegistration(MakeContacts({"b"}), nullptr, nullptr, nullptr, bed.transaction));
     bed.Respond(100);
     bed.Respond(503);
     EXPECT_EQ("REGISTER progress failure ", bed.Take());

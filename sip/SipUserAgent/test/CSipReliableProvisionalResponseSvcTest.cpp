@@ -23,7 +23,8 @@ struct SReliableCaller : ISipReliableProvisionalResponseMgr
     }
 
     std::ostream& Log() { return sessionMgr.rBed.log << sessionMgr.name; }
-    void EvReliableResponseReceived(ISipReliableProvisionalResponseSvc&, ISipClientEventControl& rControl, const CSipPacket& rResponse) override
+    void EvReliableResponseReceived(ISipReliableProvisionalResponseSvc&, ISipClientEventControl& rControl,
+                                    const CSipPacket& rResponse) override
     {
         Log() << "reliable:" << rResponse.GetStatusLine()->GetCode() << ' ';
         if (bAcknowledges)
@@ -32,7 +33,8 @@ struct SReliableCaller : ISipReliableProvisionalResponseMgr
         }
         rControl.CallNextClientEvent();
     }
-    void EvResponseAcknowledged(ISipReliableProvisionalResponseSvc&, ISipServerEventControl& rControl, const CSipPacket&) override
+    void EvResponseAcknowledged(ISipReliableProvisionalResponseSvc&, ISipServerEventControl& rControl,
+                                const CSipPacket&) override
     {
         Log() << "acknowledged ";
         prackControl = CEComPtr<ISipServerEventControl>::Share(&rControl);
@@ -53,9 +55,21 @@ struct SReliableCaller : ISipReliableProvisionalResponseMgr
             onTimeout();
         }
     }
-    void EvPrackProgress(ISipReliableProvisionalResponseSvc&, ISipClientEventControl& rControl, const CSipPacket& r) override { OnPrack(rControl, r); }
-    void EvPrackSuccess(ISipReliableProvisionalResponseSvc&, ISipClientEventControl& rControl, const CSipPacket& r) override { OnPrack(rControl, r); }
-    void EvPrackFailure(ISipReliableProvisionalResponseSvc&, ISipClientEventControl& rControl, const CSipPacket& r) override { OnPrack(rControl, r); }
+    void EvPrackProgress(ISipReliableProvisionalResponseSvc&, ISipClientEventControl& rControl,
+                         const CSipPacket& r) override
+    {
+        OnPrack(rControl, r);
+    }
+    void EvPrackSuccess(ISipReliableProvisionalResponseSvc&, ISipClientEventControl& rControl,
+                        const CSipPacket& r) override
+    {
+        OnPrack(rControl, r);
+    }
+    void EvPrackFailure(ISipReliableProvisionalResponseSvc&, ISipClientEventControl& rControl,
+                        const CSipPacket& r) override
+    {
+        OnPrack(rControl, r);
+    }
     void OnPrack(ISipClientEventControl& rControl, const CSipPacket& rResponse)
     {
         Log() << "prack:" << rResponse.GetStatusLine()->GetCode() << ' ';
@@ -166,8 +180,7 @@ TEST(SipReliableProvisionalResponse, AcceptsOnlyThePrackThatItWaitsFor)
     SReliableCall call;
     call.bed.bLoop = false; // The test is the caller.
     call.b.bAcknowledges = false;
-    const auto receive = [&](const char* pszRAck)
-    {
+    const auto receive = [&](const char* pszRAck) {
         call.bed.Receive(*call.bed.MakeRequest("PRACK", pszRAck));
         return call.bed.Take();
     };
@@ -177,7 +190,8 @@ TEST(SipReliableProvisionalResponse, AcceptsOnlyThePrackThatItWaitsFor)
     EXPECT_EQ("b:invited 183 ", call.bed.Take());
 
     EXPECT_EQ("400 b:invalid:80030407 ", receive(""));
-    for (const char* pszRAck : {"RAck: 0 0 INVITE\r\n", "RAck: 2 101 INVITE\r\n", "RAck: 1 102 INVITE\r\n", "RAck: 1 101 BYE\r\n", "RAck: 1\r\n"})
+    for (const char* pszRAck : {"RAck: 0 0 INVITE\r\n", "RAck: 2 101 INVITE\r\n", "RAck: 1 102 INVITE\r\n",
+                                "RAck: 1 101 BYE\r\n", "RAck: 1\r\n"})
     {
         EXPECT_EQ("481 b:invalid:80030402 ", receive(pszRAck)) << pszRAck;
     }
@@ -186,7 +200,8 @@ TEST(SipReliableProvisionalResponse, AcceptsOnlyThePrackThatItWaitsFor)
     EXPECT_EQ("b:acknowledged ", receive("RAck: 1 101 INVITE\r\n"));
     EXPECT_EQ(resS_OK, first->SendResponse(200, nullptr, nullptr, nullptr));
     EXPECT_EQ(resS_OK, call.b.Answer(183));
-    EXPECT_EQ(resS_OK, call.b.prackControl->SendResponse(200, nullptr, nullptr, nullptr)); // It does not speak of the second one.
+    EXPECT_EQ(resS_OK, call.b.prackControl->SendResponse(200, nullptr, nullptr,
+                                                         nullptr)); // It does not speak of the second one.
     EXPECT_EQ("200 183 200 ", call.bed.Take());
     call.bed.Run(500);
     EXPECT_EQ("183 ", call.bed.Take());
@@ -205,8 +220,7 @@ TEST(SipReliableProvisionalResponse, TakesThePeersResponsesInOrder)
     call.bed.bLoop = false; // The test is the callee.
     call.a.bAcknowledges = false;
     CSipPacketPtr invite;
-    const auto respond = [&](const char* pszRSeq)
-    {
+    const auto respond = [&](const char* pszRSeq) {
         call.bed.Respond(183, std::string("Require: 100rel\r\n") + pszRSeq, "peer", invite.Get());
         return call.bed.Take();
     };

@@ -10,14 +10,18 @@ namespace
 
 struct SReplacesMgr : ISipReplacesMgr
 {
-    void EvReplacesMatched(ISipReplacesSvc&, ISipUserAgentSvc& rReplaced, bool bEarlyOnly, const CSipPacket&, void*& rpOpaque) override
+    void EvReplacesMatched(ISipReplacesSvc&, ISipUserAgentSvc& rReplaced, bool bEarlyOnly, const CSipPacket&,
+                           void*& rpOpaque) override
     {
         CEComPtr<ISipContext> context;
         EXPECT_EQ(resS_OK, context.QueryFrom(&rReplaced));
         log << "matched:" << static_cast<const char*>(context->GetUserData()) << (bEarlyOnly ? ":early " : " ");
         rpOpaque = this;
     }
-    void EvReplacesFailed(ISipReplacesSvc&, void*, const CSipPacket&, JxResult res) override { log << "failed:" << std::hex << res << std::dec << ' '; }
+    void EvReplacesFailed(ISipReplacesSvc&, void*, const CSipPacket&, JxResult res) override
+    {
+        log << "failed:" << std::hex << res << std::dec << ' ';
+    }
 
     std::ostream& log;
     explicit SReplacesMgr(std::ostream& rLog) : log(rLog) {}
@@ -25,7 +29,11 @@ struct SReplacesMgr : ISipReplacesMgr
 
 TEST(SipReplaces, FindsTheDialogThatIsMeant)
 {
-    struct SCase { const char* pszReplaces; const char* pszEvents; };
+    struct SCase
+    {
+        const char* pszReplaces;
+        const char* pszEvents;
+    };
     constexpr SCase astCASES[] = {
         {"Replaces: CALL;to-tag=LOCAL;from-tag=REMOTE\r\n", "matched:first invited "},
         {"Replaces: CALL;from-tag=REMOTE;early-only;to-tag=LOCAL\r\n", "matched:first:early invited "},
@@ -52,8 +60,10 @@ TEST(SipReplaces, FindsTheDialogThatIsMeant)
         bed.Take();
         const CEComPtr<ISipUserAgentSvc> userAgent = bed.Get<ISipUserAgentSvc>(pFirst);
         std::string replaces = rst.pszReplaces;
-        for (const auto& [name, pszValue] : {std::pair<std::string, const char*>{"CALL", userAgent->GetCallId().GetValue().CStr()},
-                                             {"LOCAL", userAgent->GetLocalTag().CStr()}, {"REMOTE", userAgent->GetRemoteTag().CStr()}})
+        for (const auto& [name, pszValue] :
+             {std::pair<std::string, const char*>{"CALL", userAgent->GetCallId().GetValue().CStr()},
+              {"LOCAL", userAgent->GetLocalTag().CStr()},
+              {"REMOTE", userAgent->GetRemoteTag().CStr()}})
         {
             for (size_t u = replaces.find(name); u != std::string::npos; u = replaces.find(name))
             {
@@ -64,12 +74,14 @@ TEST(SipReplaces, FindsTheDialogThatIsMeant)
         ISipContext* const pSecond = bed.MakeUserAgent({"CSipReplacesSvc", "CSipSessionSvc"});
         bed.Get<ISipSessionSvc>(pSecond)->SetManager(&sessionMgr);
         bed.Get<ISipReplacesSvc>(pSecond)->SetManager(&mgr);
-        const std::string invite = SUserAgentBed::Print(*bed.MakeRequest("INVITE", "Contact: <sip:peer@10.0.0.1>\r\n" + replaces));
+        const std::string invite =
+            SUserAgentBed::Print(*bed.MakeRequest("INVITE", "Contact: <sip:peer@10.0.0.1>\r\n" + replaces));
         std::string other = invite;
         other.replace(other.find("peercall"), 8, "newcall!");
         pSecond->ReceivePacket(*SUserAgentBed::Parse(other));
         EXPECT_EQ(rst.pszEvents, bed.Take()) << rst.pszReplaces;
-        EXPECT_EQ(std::string(rst.pszEvents).starts_with("matched") ? &mgr : nullptr, sessionMgr.serverControl->GetOpaque());
+        EXPECT_EQ(std::string(rst.pszEvents).starts_with("matched") ? &mgr : nullptr,
+                  sessionMgr.serverControl->GetOpaque());
         sessionMgr.serverControl.Reset();
     }
 }

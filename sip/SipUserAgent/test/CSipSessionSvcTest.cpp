@@ -65,7 +65,8 @@ TEST(SipSession, CarriesACallInBothRolesUntilEitherSideEndsIt)
         EXPECT_EQ(resS_OK, rEnds.Bye());
         call.bed.Run();
         EXPECT_EQ(resS_OK, rOther.mgr.Answer(200));
-        EXPECT_EQ(bCallerEnds ? "BYE b:terminated 200 a:byesuccess:200 " : "BYE a:terminated 200 b:byesuccess:200 ", call.bed.Take());
+        EXPECT_EQ(bCallerEnds ? "BYE b:terminated 200 a:byesuccess:200 " : "BYE a:terminated 200 b:byesuccess:200 ",
+                  call.bed.Take());
 
         // The caller answers a 2xx that comes late for a while. Then nobody needs the dialog.
         EXPECT_EQ(resFE_INVALID_STATE, rEnds.Invite());
@@ -120,7 +121,9 @@ TEST(SipSession, RepeatsWhatTheOtherSideHasNotGot)
 {
     SCall call;
     int nLost = 3;
-    call.bed.isLost = [&](const CSipPacket& rPacket) { return rPacket.IsRequest() && rPacket.GetRequestLine()->GetMethod() == eSIP_METHOD_ACK && nLost-- > 0; };
+    call.bed.isLost = [&](const CSipPacket& rPacket) {
+        return rPacket.IsRequest() && rPacket.GetRequestLine()->GetMethod() == eSIP_METHOD_ACK && nLost-- > 0;
+    };
     EXPECT_EQ(resS_OK, call.a.Invite());
     call.bed.Run();
     EXPECT_EQ(resS_OK, call.b.mgr.Answer(200));
@@ -159,7 +162,12 @@ TEST(SipSession, RefusesRequestsThatDoNotFit)
     SCaller caller(bed);
     const auto answer = [&] { return bed.vecSent.empty() ? nullptr : bed.vecSent.back()->GetStatusLine(); };
 
-    struct SCase { const char* pszMethod; const char* pszHeaders; const char* pszLog; };
+    struct SCase
+    {
+        const char* pszMethod;
+        const char* pszHeaders;
+        const char* pszLog;
+    };
     constexpr SCase astCASES[] = {
         {"BYE", "", "481 rejected:80030402 "},
         {"INVITE", "", "400 rejected:80030400 "},
@@ -201,8 +209,7 @@ TEST(SipSession, SendsARefusedRequestAgainAsTheApplicationWants)
     SUserAgentBed bed;
     SCaller caller(bed);
     CEComPtr<ISipClientTransaction> again;
-    caller.mgr.onEvent = [&](const std::string& event, ISipSessionSvc&, const CSipPacket&)
-    {
+    caller.mgr.onEvent = [&](const std::string& event, ISipSessionSvc&, const CSipPacket&) {
         return event.ends_with(":407") && JxSucceeded(caller.mgr.pClientControl->ReIssueRequest(nullptr, again));
     };
     EXPECT_EQ(resS_OK, caller.Invite());
@@ -224,12 +231,13 @@ struct SForkedCall
 {
     SForkedCall()
     {
-        caller.mgr.onEvent = [this](const std::string& event, ISipSessionSvc& rSvc, const CSipPacket& rPacket)
-        {
+        caller.mgr.onEvent = [this](const std::string& event, ISipSessionSvc& rSvc, const CSipPacket& rPacket) {
             if (event == "fork")
             {
-                vecpForks.push_back(std::make_unique<SCaller>(bed, ("f" + std::to_string(vecpForks.size() + 1) + ":").c_str()));
-                EXPECT_EQ(resS_OK, rSvc.HandleOriginalInviteResponseNewSession(nullptr, vecpForks.back()->Session().Get(), rPacket));
+                vecpForks.push_back(
+                    std::make_unique<SCaller>(bed, ("f" + std::to_string(vecpForks.size() + 1) + ":").c_str()));
+                EXPECT_EQ(resS_OK, rSvc.HandleOriginalInviteResponseNewSession(
+                                       nullptr, vecpForks.back()->Session().Get(), rPacket));
             }
             return false;
         };
@@ -261,7 +269,8 @@ TEST(SipSession, GivesEveryPhoneThatAnswersACallOfItsOwn)
     call.Respond(200, "a");
     EXPECT_EQ("o:success:200 ACK ", call.bed.Take());
     EXPECT_EQ("a", call.bed.lastRequest->GetHeaderList().Get(eHDR_TO)->GetParam("tag")->View());
-    EXPECT_EQ(SUserAgentBed::GetHeader(*call.invite, eHDR_CALL_ID), SUserAgentBed::GetHeader(*call.bed.lastRequest, eHDR_CALL_ID));
+    EXPECT_EQ(SUserAgentBed::GetHeader(*call.invite, eHDR_CALL_ID),
+              SUserAgentBed::GetHeader(*call.bed.lastRequest, eHDR_CALL_ID));
 
     // The 2xx comes again: only its own ACK answers it.
     call.Respond(200, "b");
@@ -305,7 +314,12 @@ TEST(SipSession, LimitsWhatAPeerCanMakeByInventingDialogs)
 // The application gives up the context within each event, and what it has answered still leaves.
 TEST(SipSession, CanBeGivenUpWithinItsEvents)
 {
-    struct SCase { const char* pszEvent; uint16_t uAnswer; const char* pszLog; };
+    struct SCase
+    {
+        const char* pszEvent;
+        uint16_t uAnswer;
+        const char* pszLog;
+    };
     constexpr SCase astCASES[] = {
         {"invited", 486, "invited 486 "},
         {"invited", 200, "invited 200 "},
@@ -316,8 +330,7 @@ TEST(SipSession, CanBeGivenUpWithinItsEvents)
     {
         SUserAgentBed bed;
         SCaller callee(bed);
-        callee.mgr.onEvent = [&](const std::string& event, ISipSessionSvc&, const CSipPacket&)
-        {
+        callee.mgr.onEvent = [&](const std::string& event, ISipSessionSvc&, const CSipPacket&) {
             const bool bLast = event == rstCase.pszEvent;
             if (const uint16_t uAnswer = bLast ? rstCase.uAnswer : event == "invited" ? 200 : 0; uAnswer != 0)
             {
@@ -347,8 +360,7 @@ TEST(SipSession, CanBeGivenUpWithinItsEvents)
     {
         SUserAgentBed bed;
         SCaller caller(bed);
-        caller.mgr.onEvent = [&](const std::string& event, ISipSessionSvc&, const CSipPacket&)
-        {
+        caller.mgr.onEvent = [&](const std::string& event, ISipSessionSvc&, const CSipPacket&) {
             if (event != pszEvent)
             {
                 return false;

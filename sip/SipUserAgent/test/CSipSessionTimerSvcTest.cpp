@@ -11,7 +11,11 @@ namespace
 // A context whose session is refreshed; its events come with the seconds since the last step.
 struct STimedSession : ISipSessionTimerMgr
 {
-    STimedSession() { timer->SetManager(this); session->SetManager(&sessionMgr); }
+    STimedSession()
+    {
+        timer->SetManager(this);
+        session->SetManager(&sessionMgr);
+    }
 
     void EvRequestIntervalTooSmall(ISipSessionTimerSvc&, void*, const CSipPacket&) override { bed.log << "refused "; }
     void EvIntervalTooSmall(ISipSessionTimerSvc&, ISipClientEventControl& rControl, const CSipPacket&) override
@@ -50,14 +54,23 @@ struct STimedSession : ISipSessionTimerMgr
 
 TEST(SipSessionTimer, AgreesWithTheCaller)
 {
-    struct SCase { const char* pszHeaders; const char* pszEvents; const char* pszSessionExpires; const char* pszMinSE; const char* pszRequire; };
+    struct SCase
+    {
+        const char* pszHeaders;
+        const char* pszEvents;
+        const char* pszSessionExpires;
+        const char* pszMinSE;
+        const char* pszRequire;
+    };
     constexpr SCase astCASES[] = {
         {"", "invited 200 ", "", "", ""},
         {"Supported: timer\r\nSession-Expires: 60\r\n", "422 refused ", "", "90", ""},
-        {"Session-Expires: 60\r\n", "invited 200 ", "90;refresher=uas", "", ""}, // A proxy's wish: the caller would not understand a 422.
+        {"Session-Expires: 60\r\n", "invited 200 ", "90;refresher=uas", "",
+         ""}, // A proxy's wish: the caller would not understand a 422.
         {"Supported: timer\r\nSession-Expires: 600\r\n", "invited 200 ", "600;refresher=uas", "", ""},
         {"Supported: timer\r\nSession-Expires: 600;refresher=uas\r\n", "invited 200 ", "600;refresher=uas", "", ""},
-        {"Supported: x, timer\r\nSession-Expires: 600;refresher=uac\r\n", "invited 200 ", "600;refresher=uac", "", "timer"},
+        {"Supported: x, timer\r\nSession-Expires: 600;refresher=uac\r\n", "invited 200 ", "600;refresher=uac", "",
+         "timer"},
         {"Supported: timer\r\nMin-SE: 2000\r\nSession-Expires: 3000\r\n", "invited 200 ", "2000;refresher=uas", "", ""},
         {"Supported: timer\r\nSession-Expires: 600;refresher=me\r\n", "invited 200 ", "", "", ""},
         {"Supported: timer\r\nSession-Expires: 99999999999\r\n", "invited 200 ", "", "", ""},
@@ -65,9 +78,11 @@ TEST(SipSessionTimer, AgreesWithTheCaller)
     for (const SCase& rst : astCASES)
     {
         STimedSession test;
-        test.sessionMgr.onEvent = [&](const std::string& event, ISipSessionSvc&, const CSipPacket&)
-        { return event == "invited" && JxSucceeded(test.sessionMgr.Answer(200)); };
-        test.bed.Receive(*test.bed.MakeRequest("INVITE", std::string("Contact: <sip:peer@10.0.0.1>\r\n") + rst.pszHeaders));
+        test.sessionMgr.onEvent = [&](const std::string& event, ISipSessionSvc&, const CSipPacket&) {
+            return event == "invited" && JxSucceeded(test.sessionMgr.Answer(200));
+        };
+        test.bed.Receive(
+            *test.bed.MakeRequest("INVITE", std::string("Contact: <sip:peer@10.0.0.1>\r\n") + rst.pszHeaders));
         EXPECT_EQ(rst.pszEvents, test.bed.Take()) << rst.pszHeaders;
         EXPECT_EQ(rst.pszSessionExpires, test.GetSent(eHDR_SESSION_EXPIRES)) << rst.pszHeaders;
         EXPECT_EQ(rst.pszMinSE, test.GetSent(eHDR_MIN_SE)) << rst.pszHeaders;
@@ -79,7 +94,14 @@ TEST(SipSessionTimer, AgreesWithTheCaller)
 
 TEST(SipSessionTimer, TellsWhenToRefreshAndWhenToHangUp)
 {
-    struct SCase { const char* pszHeaders; uint32_t uRefreshThreshold; uint32_t uExpirationThreshold; bool bPeerRequired; const char* pszEvents; };
+    struct SCase
+    {
+        const char* pszHeaders;
+        uint32_t uRefreshThreshold;
+        uint32_t uExpirationThreshold;
+        bool bPeerRequired;
+        const char* pszEvents;
+    };
     constexpr SCase astCASES[] = {
         {"Session-Expires: 1800;refresher=uac\r\n", 0, 0, false, "refresh@900 expiring@1768 "},
         {"Session-Expires: 1800;refresher=uas\r\n", 0, 0, false, "expiring@1768 "},

@@ -26,7 +26,10 @@ struct SSubscriber : CRegisteredClasses<CSipSubscriberSvc>, SUserAgentBed, ISipS
         Run();
         return res;
     }
-    JxResult Refresh(uint32_t uSec) { return Sent(Svc()->Refresh("presence", "", uSec, nullptr, nullptr, nullptr, nullptr, transaction)); }
+    JxResult Refresh(uint32_t uSec)
+    {
+        return Sent(Svc()->Refresh("presence", "", uSec, nullptr, nullptr, nullptr, nullptr, transaction));
+    }
     JxResult Terminate() { return Sent(Svc()->Terminate("presence", "", nullptr, nullptr, nullptr, transaction)); }
     JxResult Fetch() { return Sent(Svc()->Fetch("presence", "", nullptr, nullptr, nullptr, nullptr, transaction)); }
     JxResult Sent(JxResult res)
@@ -36,30 +39,49 @@ struct SSubscriber : CRegisteredClasses<CSipSubscriberSvc>, SUserAgentBed, ISipS
     }
     std::string Notify(const std::string& state, const std::string& event = "Event: presence\r\n")
     {
-        Receive(*MakeRequest("NOTIFY", event + (state.empty() ? "" : "Subscription-State: " + state + "\r\n") + "Contact: <sip:peer@10.0.0.1>\r\n"));
+        Receive(*MakeRequest("NOTIFY", event + (state.empty() ? "" : "Subscription-State: " + state + "\r\n") +
+                                           "Contact: <sip:peer@10.0.0.1>\r\n"));
         return Take();
     }
     ISipUserAgentSvc::EState GetDialogState() const { return Get<ISipUserAgentSvc>(pContext)->GetState(); }
 
-    void EvProgress(ISipSubscriberSvc&, ISipClientEventControl& rControl, const CString&, const CString&, const CSipPacket& r) override { Response("progress", rControl, r); }
-    void EvSuccess(ISipSubscriberSvc&, ISipClientEventControl& rControl, const CString&, const CString&, const CSipPacket& r) override { Response("success", rControl, r); }
-    void EvFailure(ISipSubscriberSvc&, ISipClientEventControl& rControl, const CString&, const CString&, const CSipPacket& r) override { Response("failure", rControl, r); }
-    void EvIntervalTooSmall(ISipSubscriberSvc&, ISipClientEventControl& rControl, uint32_t uSec, const CString&, const CString&, const CSipPacket&) override
+    void EvProgress(ISipSubscriberSvc&, ISipClientEventControl& rControl, const CString&, const CString&,
+                    const CSipPacket& r) override
+    {
+        Response("progress", rControl, r);
+    }
+    void EvSuccess(ISipSubscriberSvc&, ISipClientEventControl& rControl, const CString&, const CString&,
+                   const CSipPacket& r) override
+    {
+        Response("success", rControl, r);
+    }
+    void EvFailure(ISipSubscriberSvc&, ISipClientEventControl& rControl, const CString&, const CString&,
+                   const CSipPacket& r) override
+    {
+        Response("failure", rControl, r);
+    }
+    void EvIntervalTooSmall(ISipSubscriberSvc&, ISipClientEventControl& rControl, uint32_t uSec, const CString&,
+                            const CString&, const CSipPacket&) override
     {
         log << "toosmall:" << uSec << ' ';
         EXPECT_EQ(resS_OK, rControl.ReIssueRequest(nullptr, transaction));
     }
-    void EvNotified(ISipSubscriberSvc&, ISipServerEventControl& rControl, const CString&, const CString& rstrId, const CSipPacket&) override
+    void EvNotified(ISipSubscriberSvc&, ISipServerEventControl& rControl, const CString&, const CString& rstrId,
+                    const CSipPacket&) override
     {
         log << "notified" << rstrId.CStr() << ' ';
         rControl.SendResponse(uAnswer, nullptr, nullptr, nullptr);
     }
-    void EvTerminated(ISipSubscriberSvc&, ISipServerEventControl& rControl, const CString&, const CString&, const CSipPacket&) override
+    void EvTerminated(ISipSubscriberSvc&, ISipServerEventControl& rControl, const CString&, const CString&,
+                      const CSipPacket&) override
     {
         log << "terminated ";
         rControl.SendResponse(uAnswer, nullptr, nullptr, nullptr);
     }
-    void EvInvalidNotify(ISipSubscriberSvc&, void*, const CSipPacket&, JxResult res) override { log << "invalid:" << std::hex << res << std::dec << ' '; }
+    void EvInvalidNotify(ISipSubscriberSvc&, void*, const CSipPacket&, JxResult res) override
+    {
+        log << "invalid:" << std::hex << res << std::dec << ' ';
+    }
     void EvExpiring(ISipSubscriberSvc&, const CString&, const CString&) override { log << "expiring "; }
     void EvExpired(ISipSubscriberSvc&, const CString&, const CString&) override
     {
@@ -83,11 +105,20 @@ struct SSubscriber : CRegisteredClasses<CSipSubscriberSvc>, SUserAgentBed, ISipS
 
 TEST(SipSubscriber, WarnsBeforeTheEndThatThePeerGrants)
 {
-    struct SCase { uint32_t uAsked; const char* pszGranted; uint64_t uExpiringMs; uint64_t uExpiredMs; };
+    struct SCase
+    {
+        uint32_t uAsked;
+        const char* pszGranted;
+        uint64_t uExpiringMs;
+        uint64_t uExpiredMs;
+    };
     constexpr SCase astCASES[] = {
-        {300, "Expires: 200\r\n", 140000, 200000}, {300, "Expires: 100\r\n", 50000, 100000}, // At most half of it.
-        {100, "Expires: 900\r\n", 50000, 100000},  {100, "", 40000, 100000},                 // Not more than was asked for.
-        {0, "", 140000, 200000},                   {100, "Expires: 0\r\n", 40000, 100000},
+        {300, "Expires: 200\r\n", 140000, 200000},
+        {300, "Expires: 100\r\n", 50000, 100000}, // At most half of it.
+        {100, "Expires: 900\r\n", 50000, 100000},
+        {100, "", 40000, 100000}, // Not more than was asked for.
+        {0, "", 140000, 200000},
+        {100, "Expires: 0\r\n", 40000, 100000},
     };
     for (const SCase& rst : astCASES)
     {
@@ -202,7 +233,12 @@ TEST(SipSubscriber, EndsEarlierWhenANotifySaysSo)
 
 TEST(SipSubscriber, RefusesNotificationsThatItHasNotAskedFor)
 {
-    struct SCase { const char* pszEvent; const char* pszState; const char* pszExpected; };
+    struct SCase
+    {
+        const char* pszEvent;
+        const char* pszState;
+        const char* pszExpected;
+    };
     constexpr SCase astCASES[] = {
         {"", "active", "489 invalid:80030405 "},
         {"Event: dialog\r\n", "active", "489 invalid:80030405 "},

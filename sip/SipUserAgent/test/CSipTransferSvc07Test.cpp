@@ -27,37 +27,69 @@ struct SParty : ISipTransferMgr07
         EXPECT_TRUE(JxSucceeded(referTo.Parse(pszReferTo, CNameAddr::eANGLE_BRACKET_OPTIONAL)));
         return Sent(Svc()->Transfer(nullptr, referTo, nullptr, nullptr, transaction));
     }
-    JxResult Report(uint16_t uCode) { return Sent(Svc()->ReportProgressStatus(nullptr, 60, {uCode, CString()}, nullptr, transaction)); }
-    JxResult ReportFinal(uint16_t uCode) { return Sent(Svc()->ReportFinalStatus(nullptr, {uCode, CString()}, nullptr, transaction)); }
+    JxResult Report(uint16_t uCode)
+    {
+        return Sent(Svc()->ReportProgressStatus(nullptr, 60, {uCode, CString()}, nullptr, transaction));
+    }
+    JxResult ReportFinal(uint16_t uCode)
+    {
+        return Sent(Svc()->ReportFinalStatus(nullptr, {uCode, CString()}, nullptr, transaction));
+    }
     JxResult Sent(JxResult res)
     {
         rBed.Run();
         return res;
     }
 
-    void EvReferProvisional(ISipTransferSvc07&, ISipClientEventControl& rControl, const CSipPacket&) override { Response("provisional", rControl); }
-    void EvReferAccepted(ISipTransferSvc07&, ISipClientEventControl& rControl, const CSipPacket&) override { Response("accepted", rControl); }
-    void EvReferFailure(ISipTransferSvc07&, ISipClientEventControl& rControl, const CSipPacket&) override { Response("failure", rControl); }
-    void EvReferProgress(ISipTransferSvc07&, ISipServerEventControl& rControl, ISipReferrerMgr::ESubscriptionState eState, const CSipStatusLine& r,
+    void EvReferProvisional(ISipTransferSvc07&, ISipClientEventControl& rControl, const CSipPacket&) override
+    {
+        Response("provisional", rControl);
+    }
+    void EvReferAccepted(ISipTransferSvc07&, ISipClientEventControl& rControl, const CSipPacket&) override
+    {
+        Response("accepted", rControl);
+    }
+    void EvReferFailure(ISipTransferSvc07&, ISipClientEventControl& rControl, const CSipPacket&) override
+    {
+        Response("failure", rControl);
+    }
+    void EvReferProgress(ISipTransferSvc07&, ISipServerEventControl& rControl,
+                         ISipReferrerMgr::ESubscriptionState eState, const CSipStatusLine& r,
                          const CHeaderList* pHeaders, const CSipPacket&) override
     {
-        Request((eState == ISipReferrerMgr::eACTIVE ? "active:" : "pending:") + std::to_string(r.GetCode()) + Print(pHeaders), rControl, 200);
+        Request((eState == ISipReferrerMgr::eACTIVE ? "active:" : "pending:") + std::to_string(r.GetCode()) +
+                    Print(pHeaders),
+                rControl, 200);
     }
-    void EvReferFinalStatus(ISipTransferSvc07&, ISipServerEventControl& rControl, const CSipStatusLine& r, const CHeaderList* pHeaders, const CSipPacket&) override
+    void EvReferFinalStatus(ISipTransferSvc07&, ISipServerEventControl& rControl, const CSipStatusLine& r,
+                            const CHeaderList* pHeaders, const CSipPacket&) override
     {
         Request("final:" + std::to_string(r.GetCode()) + Print(pHeaders), rControl, 200);
     }
     void EvReferExpired(ISipTransferSvc07&, unsigned) override { Log("expired"); }
-    void EvTransferOffered(ISipTransferSvc07&, ISipServerEventControl& rControl, const CNameAddr& rReferTo, const CSipPacket&) override
+    void EvTransferOffered(ISipTransferSvc07&, ISipServerEventControl& rControl, const CNameAddr& rReferTo,
+                           const CSipPacket&) override
     {
         CBlob blob;
         rReferTo.Serialize(blob);
         Request("offered:" + std::string(blob.View()), rControl, uAnswer);
     }
-    void EvStatusReportProgress(ISipTransferSvc07&, ISipClientEventControl& rControl, const CSipPacket&) override { Response("reporting", rControl); }
-    void EvStatusReportSuccess(ISipTransferSvc07&, ISipClientEventControl& rControl, const CSipPacket&) override { Response("reported", rControl); }
-    void EvStatusReportFailure(ISipTransferSvc07&, ISipClientEventControl& rControl, const CSipPacket&) override { Response("unreported", rControl); }
-    void EvFinalStatusRequired(ISipTransferSvc07&, const CSipPacket* pSubscribe) override { Log(pSubscribe == nullptr ? "required" : "unsubscribed"); }
+    void EvStatusReportProgress(ISipTransferSvc07&, ISipClientEventControl& rControl, const CSipPacket&) override
+    {
+        Response("reporting", rControl);
+    }
+    void EvStatusReportSuccess(ISipTransferSvc07&, ISipClientEventControl& rControl, const CSipPacket&) override
+    {
+        Response("reported", rControl);
+    }
+    void EvStatusReportFailure(ISipTransferSvc07&, ISipClientEventControl& rControl, const CSipPacket&) override
+    {
+        Response("unreported", rControl);
+    }
+    void EvFinalStatusRequired(ISipTransferSvc07&, const CSipPacket* pSubscribe) override
+    {
+        Log(pSubscribe == nullptr ? "required" : "unsubscribed");
+    }
     void EvInvalidTransferRequest(ISipTransferSvc07&, void*, const CSipPacket&, JxResult res) override
     {
         std::ostringstream event;
@@ -109,7 +141,8 @@ struct STransferBed : CRegisteredClasses<CSipTransferSvc07>, SUserAgentBed
     void Call(SParty& rCaller, SParty& rCalled)
     {
         onNewRequest = [&rCalled](const CSipPacket&) { return rCalled.pContext; };
-        EXPECT_EQ(resS_OK, Get<ISipSessionSvc>(rCaller.pContext)->Invite(nullptr, nullptr, nullptr, rCaller.transaction));
+        EXPECT_EQ(resS_OK,
+                  Get<ISipSessionSvc>(rCaller.pContext)->Invite(nullptr, nullptr, nullptr, rCaller.transaction));
         Run();
         EXPECT_EQ(resS_OK, rCalled.session.Answer(200));
         Take();
@@ -188,7 +221,11 @@ TEST(SipTransfer, RefusesWhatItCannotDo)
     EXPECT_EQ("REFER b:offered:<sip:c@10.0.0.1;method=INVITE> 603 a:failure ", bed.Take());
 
     // The peer is not as careful.
-    struct SCase { const char* pszHeaders; const char* pszExpected; };
+    struct SCase
+    {
+        const char* pszHeaders;
+        const char* pszExpected;
+    };
     constexpr SCase astCASES[] = {
         {"", "400 a:invalid:80030407 "},
         {"Refer-To: <tel:1>\r\n", "488 a:invalid:8003040a "},
@@ -213,7 +250,12 @@ TEST(SipTransfer, RefusesWhatItCannotDo)
 
 TEST(SipTransfer, ReadsTheFragmentsThatPhonesSend)
 {
-    const struct { std::string headers; std::string body; const char* pszExpected; } astCASES[] = {
+    const struct
+    {
+        std::string headers;
+        std::string body;
+        const char* pszExpected;
+    } astCASES[] = {
         {"Content-Type: message/sipfrag;version=2.0\r\n", "SIP/2.0 100 Trying\r\n", "a:active:100 200 "},
         {"Content-Type: message/sipfrag\r\n", "SIP/2.0 100 Trying\n", "a:active:100 200 "},
         {"", "SIP/2.0 180 Ringing\r\nReason: Q.850\r\n\r\n", "a:active:180Reason: Q.850 200 "},
@@ -234,9 +276,11 @@ TEST(SipTransfer, ReadsTheFragmentsThatPhonesSend)
         const std::string event = "Event: refer" + (bWithId ? ";id=" + cseq : "") + "\r\nSubscription-State: ";
         for (const auto& rst : astCASES)
         {
-            EXPECT_EQ(rst.pszExpected, bed.Notify(event + "active\r\n" + rst.headers, rst.body)) << rst.headers << rst.body;
+            EXPECT_EQ(rst.pszExpected, bed.Notify(event + "active\r\n" + rst.headers, rst.body))
+                << rst.headers << rst.body;
         }
-        EXPECT_EQ("481 a:invalid:80030404 ", bed.Notify("Event: refer;id=1\r\nSubscription-State: active\r\n", "SIP/2.0 200 OK\r\n"));
+        EXPECT_EQ("481 a:invalid:80030404 ",
+                  bed.Notify("Event: refer;id=1\r\nSubscription-State: active\r\n", "SIP/2.0 200 OK\r\n"));
         EXPECT_EQ("a:final:503 200 ", bed.Notify(event + "terminated\r\n", "SIP/2.0 503 No\r\n"));
         EXPECT_EQ("200 ", bed.Notify(event + "terminated\r\n", "SIP/2.0 503 No\r\n")); // Told once.
         bed.bLoop = true;
@@ -278,11 +322,14 @@ TEST(SipTransfer, NamesTheCallThatTheNewOneReplaces)
     SParty a2(bed, "a", "c");
     SParty c(bed, "c", "a");
     bed.Call(a2, c);
-    EXPECT_EQ(resFE_INVALID_ARGUMENT, bed.a.Svc()->Transfer(nullptr, nullptr, nullptr, nullptr, bed.a.transaction, true));
-    EXPECT_EQ(resS_OK, bed.a.Sent(bed.a.Svc()->Transfer(nullptr, a2.UserAgent().Get(), nullptr, nullptr, bed.a.transaction, true)));
+    EXPECT_EQ(resFE_INVALID_ARGUMENT,
+              bed.a.Svc()->Transfer(nullptr, nullptr, nullptr, nullptr, bed.a.transaction, true));
+    EXPECT_EQ(resS_OK, bed.a.Sent(bed.a.Svc()->Transfer(nullptr, a2.UserAgent().Get(), nullptr, nullptr,
+                                                        bed.a.transaction, true)));
     const std::string callId = a2.UserAgent()->GetCallId().GetValue().CStr();
-    EXPECT_EQ("REFER b:offered:<sip:c@10.0.0.1?Replaces=" + callId + "%3bto-tag%3d" + a2.UserAgent()->GetRemoteTag().CStr() + "%3bfrom-tag%3d"
-                  + a2.UserAgent()->GetLocalTag().CStr() + "> 202 a:accepted ",
+    EXPECT_EQ("REFER b:offered:<sip:c@10.0.0.1?Replaces=" + callId + "%3bto-tag%3d" +
+                  a2.UserAgent()->GetRemoteTag().CStr() + "%3bfrom-tag%3d" + a2.UserAgent()->GetLocalTag().CStr() +
+                  "> 202 a:accepted ",
               bed.Take());
 }
 

@@ -26,10 +26,22 @@ struct SUpdater : ISipUpdateMgr
         Log() << "updated ";
         control = CEComPtr<ISipServerEventControl>::Share(&rControl);
     }
-    void EvInvalidUpdate(ISipUpdateSvc&, void*, const CSipPacket&, JxResult res) override { Log() << "invalid:" << std::hex << res << std::dec << ' '; }
-    void EvProgress(ISipUpdateSvc&, ISipClientEventControl& rControl, const CSipPacket& r) override { OnResponse("progress:", rControl, r); }
-    void EvSuccess(ISipUpdateSvc&, ISipClientEventControl& rControl, const CSipPacket& r) override { OnResponse("updatesuccess:", rControl, r); }
-    void EvFailure(ISipUpdateSvc&, ISipClientEventControl& rControl, const CSipPacket& r) override { OnResponse("updatefailure:", rControl, r); }
+    void EvInvalidUpdate(ISipUpdateSvc&, void*, const CSipPacket&, JxResult res) override
+    {
+        Log() << "invalid:" << std::hex << res << std::dec << ' ';
+    }
+    void EvProgress(ISipUpdateSvc&, ISipClientEventControl& rControl, const CSipPacket& r) override
+    {
+        OnResponse("progress:", rControl, r);
+    }
+    void EvSuccess(ISipUpdateSvc&, ISipClientEventControl& rControl, const CSipPacket& r) override
+    {
+        OnResponse("updatesuccess:", rControl, r);
+    }
+    void EvFailure(ISipUpdateSvc&, ISipClientEventControl& rControl, const CSipPacket& r) override
+    {
+        OnResponse("updatefailure:", rControl, r);
+    }
     void OnResponse(const char* pszEvent, ISipClientEventControl& rControl, const CSipPacket& rResponse)
     {
         Log() << pszEvent << rResponse.GetStatusLine()->GetCode() << ' ';
@@ -94,7 +106,8 @@ TEST(SipUpdate, RefusesOneThatCrossesItsOwn)
     SUpdatedCall call;
     EXPECT_EQ(resS_OK, call.a.Update());
     EXPECT_EQ(resS_OK, call.b.Update());
-    EXPECT_EQ("UPDATE UPDATE 491 b:invalid:80030403 491 a:invalid:80030403 a:updatefailure:491 b:updatefailure:491 ", call.bed.Take());
+    EXPECT_EQ("UPDATE UPDATE 491 b:invalid:80030403 491 a:invalid:80030403 a:updatefailure:491 b:updatefailure:491 ",
+              call.bed.Take());
 }
 
 TEST(SipUpdate, RefusesWhatItCannotTake)
@@ -102,8 +115,7 @@ TEST(SipUpdate, RefusesWhatItCannotTake)
     SUpdatedCall call;
     call.bed.bLoop = false; // The test is the caller.
     call.bed.uPeerCSeq = call.a.GetUserAgent()->GetLocalCSeq();
-    const auto receive = [&](const char* pszHeaders)
-    {
+    const auto receive = [&](const char* pszHeaders) {
         call.bed.Receive(*call.bed.MakeRequest("UPDATE", pszHeaders));
         return call.bed.Take();
     };
@@ -118,11 +130,15 @@ TEST(SipUpdate, RefusesWhatItCannotTake)
     EXPECT_EQ(resS_OK, call.b.Answer(200));
     EXPECT_EQ(resS_OK, call.b.Update());
     EXPECT_EQ("200 UPDATE ", call.bed.Take());
-    EXPECT_STREQ("moved", static_cast<const CSipUri*>(call.bed.lastRequest->GetRequestLine()->GetRequestUri())->GetUser().CStr());
+    EXPECT_STREQ(
+        "moved",
+        static_cast<const CSipUri*>(call.bed.lastRequest->GetRequestLine()->GetRequestUri())->GetUser().CStr());
     call.bed.Respond(200, "Contact: <sip:again@10.0.0.1>\r\n");
     EXPECT_EQ("b:updatesuccess:200 ", call.bed.Take());
     EXPECT_EQ(resS_OK, call.b.Update());
-    EXPECT_STREQ("again", static_cast<const CSipUri*>(call.bed.lastRequest->GetRequestLine()->GetRequestUri())->GetUser().CStr());
+    EXPECT_STREQ(
+        "again",
+        static_cast<const CSipUri*>(call.bed.lastRequest->GetRequestLine()->GetRequestUri())->GetUser().CStr());
 }
 
 } // namespace

@@ -11,7 +11,10 @@ namespace
 
 struct CUserAgent : testing::Test
 {
-    static CNewSipPacketPtr MakeNew(const char* pszMethod) { return CNewSipPacketPtr::Make(pszMethod, nullptr, nullptr); }
+    static CNewSipPacketPtr MakeNew(const char* pszMethod)
+    {
+        return CNewSipPacketPtr::Make(pszMethod, nullptr, nullptr);
+    }
     static std::unique_ptr<IUri> MakeUri(const char* pszUri)
     {
         std::unique_ptr<IUri> pUri;
@@ -20,7 +23,8 @@ struct CUserAgent : testing::Test
     }
     static std::unique_ptr<CSipHeader> MakeHeader(const char* pszName, const char* pszValue)
     {
-        const CNewSipPacketPtr packet = SUserAgentBed::Parse(std::string("OPTIONS sip:x SIP/2.0\r\n") + pszName + ": " + pszValue + "\r\n\r\n");
+        const CNewSipPacketPtr packet =
+            SUserAgentBed::Parse(std::string("OPTIONS sip:x SIP/2.0\r\n") + pszName + ": " + pszValue + "\r\n\r\n");
         return std::make_unique<CSipHeader>(*packet->GetHeaderList().Get(pszName));
     }
     static std::string GetRoutes(const CSipHeader* pRoute)
@@ -34,7 +38,8 @@ struct CUserAgent : testing::Test
     }
 
     SUserAgentBed bed;
-    CEComPtr<IPrivateSipUserAgentSvc> userAgent = bed.Get<IPrivateSipUserAgentSvc>(bed.MakeUserAgent({"CSipSessionSvc"}));
+    CEComPtr<IPrivateSipUserAgentSvc> userAgent =
+        bed.Get<IPrivateSipUserAgentSvc>(bed.MakeUserAgent({"CSipSessionSvc"}));
 };
 
 TEST_F(CUserAgent, MakesRequestsFromTheStateOfItsDialog)
@@ -44,7 +49,8 @@ TEST_F(CUserAgent, MakesRequestsFromTheStateOfItsDialog)
     const CNewSipPacketPtr options = MakeNew("OPTIONS");
     EXPECT_EQ(resS_OK, userAgent->CreateBasicRequest(*options));
     EXPECT_EQ("proxy ", GetRoutes(options->GetHeaderList().Get(eHDR_ROUTE)));
-    EXPECT_EQ("<sip:me@10.0.0.1>;tag=" + std::string(userAgent->GetLocalTag().CStr()), bed.GetHeader(*options, eHDR_FROM));
+    EXPECT_EQ("<sip:me@10.0.0.1>;tag=" + std::string(userAgent->GetLocalTag().CStr()),
+              bed.GetHeader(*options, eHDR_FROM));
     EXPECT_EQ("<sip:peer@10.0.0.1>", bed.GetHeader(*options, eHDR_TO));
     EXPECT_EQ("7 OPTIONS", bed.GetHeader(*options, eHDR_CSEQ));
     EXPECT_EQ(8u, userAgent->GetLocalCSeq());
@@ -67,7 +73,8 @@ TEST_F(CUserAgent, MakesRequestsFromTheStateOfItsDialog)
 
 TEST_F(CUserAgent, LetsNobodyElseWriteIntoItsRequests)
 {
-    const std::unique_ptr<IUri> pTarget = MakeUri("sip:b@10.0.0.1?Call-ID=x&Route=%3Csip:evil%3E&Replaces=call&Max-Forwards=1");
+    const std::unique_ptr<IUri> pTarget =
+        MakeUri("sip:b@10.0.0.1?Call-ID=x&Route=%3Csip:evil%3E&Replaces=call&Max-Forwards=1");
     userAgent->SetCurrentTarget(pTarget.get(), true);
     const CNewSipPacketPtr invite = MakeNew("INVITE");
     EXPECT_EQ(resS_OK, userAgent->CreateBasicRequest(*invite));
@@ -91,7 +98,8 @@ TEST_F(CUserAgent, LastsAsLongAsItsLastUsage)
     EXPECT_EQ(resS_OK, userAgent->Establish(*invite, ESipDirection::eRECEIVED));
     EXPECT_EQ(resS_OK, userAgent->EstablishForSentRequest());
     EXPECT_EQ(ISipUserAgentSvc::eESTABLISHED, userAgent->GetState());
-    EXPECT_EQ(resFE_FAIL, userAgent->Establish(*bed.MakeRequest("INVITE", "Subject: of another dialog\r\n"), ESipDirection::eSENT));
+    EXPECT_EQ(resFE_FAIL,
+              userAgent->Establish(*bed.MakeRequest("INVITE", "Subject: of another dialog\r\n"), ESipDirection::eSENT));
     EXPECT_EQ(resS_OK, userAgent->TerminateUsage());
     EXPECT_EQ(1u, bed.dialogs.GetDialogMatchers("peercall").size());
     EXPECT_EQ(resS_OK, userAgent->TerminateUsage());
@@ -112,8 +120,14 @@ TEST_F(CUserAgent, AnswersRequestsThatWereOvertaken)
 {
     EXPECT_EQ(resS_OK, userAgent->Establish(*bed.MakeRequest("INVITE"), ESipDirection::eRECEIVED));
     userAgent->SetRemoteTag("peer");
-    struct SCase { const char* pszMethod; const char* pszLog; const char* pszReason; };
-    constexpr SCase astCASES[] = {{"INFO", "500 ", "CSeq Number Out of order"}, {"CANCEL", "481 ", "Call Leg/Transaction Does Not Exist"}};
+    struct SCase
+    {
+        const char* pszMethod;
+        const char* pszLog;
+        const char* pszReason;
+    };
+    constexpr SCase astCASES[] = {{"INFO", "500 ", "CSeq Number Out of order"},
+                                  {"CANCEL", "481 ", "Call Leg/Transaction Does Not Exist"}};
     for (const SCase& rstCase : astCASES)
     {
         --bed.uPeerCSeq;
@@ -126,13 +140,20 @@ TEST_F(CUserAgent, AnswersRequestsThatWereOvertaken)
 
 TEST_F(CUserAgent, ShowsTheContactThatSuitsTheWayOut)
 {
-    struct SCase { const char* pszContacts; const char* pszLocalAddr; uint16_t uPort; const char* pszChosen; };
+    struct SCase
+    {
+        const char* pszContacts;
+        const char* pszLocalAddr;
+        uint16_t uPort;
+        const char* pszChosen;
+    };
     constexpr SCase astCASES[] = {
         {"<sip:u@gw.example.com:5070>, <sip:u@10.0.0.1>", "10.0.0.1", 5060, "<sip:u@10.0.0.1>"},
         {"<sip:u@10.0.0.9>, <sip:u@10.0.0.1:5080>", "10.0.0.1", 5060, "<sip:u@10.0.0.1:5080>"},
         {"<sip:u@10.0.0.1;transport=tcp>, <sip:v@10.0.0.9;x=y>;q=0.5", "10.0.0.1", 5060, "<sip:v@10.0.0.9;x=y>;q=0.5"},
         {"<sip:u@10.0.0.1>, <sip:u@[2001:db8::1]>", "2001:db8::1", 5060, "<sip:u@[2001:db8::1]>"},
-        {"<sip:u@10.0.0.9>, <sip:u@[2001:db8::1]:5070>, <sip:u@[2001:db8::1]:5062>", "2001:db8::1", 5062, "<sip:u@[2001:db8::1]:5062>"},
+        {"<sip:u@10.0.0.9>, <sip:u@[2001:db8::1]:5070>, <sip:u@[2001:db8::1]:5062>", "2001:db8::1", 5062,
+         "<sip:u@[2001:db8::1]:5062>"},
         {"<sip:first@a.example.com>, <sip:u@b.example.com>", "10.0.0.1", 5060, "<sip:first@a.example.com>"},
         {"<sip:u@10.0.0.2>, <sip:u@two.test:5070>, <sip:u@one.test:5070>", "10.0.0.2", 5099, "<sip:u@one.test:5070>"},
         {"<sip:u@10.0.0.2>, <sip:u@two.test:5070>, <sip:u@one.test:5071>", "10.0.0.2", 5070, "<sip:u@two.test:5070>"},
@@ -143,7 +164,8 @@ TEST_F(CUserAgent, ShowsTheContactThatSuitsTheWayOut)
     bed.AddInterface("10.0.0.2", vecstrNames);
     for (const SCase& rstCase : astCASES)
     {
-        const CEComPtr<IPrivateSipUserAgentSvc> sender = bed.Get<IPrivateSipUserAgentSvc>(bed.MakeContext({"CSipUserAgentSvc"}));
+        const CEComPtr<IPrivateSipUserAgentSvc> sender =
+            bed.Get<IPrivateSipUserAgentSvc>(bed.MakeContext({"CSipUserAgentSvc"}));
         EXPECT_EQ(resFE_INVALID_STATE, sender->ValidateConfiguration());
         EXPECT_EQ(resS_OK, sender->AddLocalContact(MakeHeader("Contact", rstCase.pszContacts)));
         auto pHeaders = std::make_unique<CHeaderList>();

@@ -21,7 +21,8 @@ struct STestGenericMgr : ISipGenericMgr
         svc.Reset();
         serverControl.Reset();
     }
-    JxResult Send(const char* pszMethod, std::unique_ptr<CHeaderList> pHeaders = nullptr, std::unique_ptr<CSipMessageBody> pBody = nullptr)
+    JxResult Send(const char* pszMethod, std::unique_ptr<CHeaderList> pHeaders = nullptr,
+                  std::unique_ptr<CSipMessageBody> pBody = nullptr)
     {
         CEComPtr<ISipClientTransaction> transaction;
         const JxResult res = svc->SendRequest(pszMethod, nullptr, std::move(pHeaders), std::move(pBody), transaction);
@@ -34,9 +35,18 @@ struct STestGenericMgr : ISipGenericMgr
         serverControl = CEComPtr<ISipServerEventControl>::Share(&rControl);
         Told(std::string("request:") + rRequest.GetRequestLine()->GetMethodToken().CStr() + ' ');
     }
-    void EvProgress(ISipGenericSvc&, ISipClientEventControl& rControl, const CSipPacket& rResponse) override { Told("progress:", rControl, rResponse); }
-    void EvSuccess(ISipGenericSvc&, ISipClientEventControl& rControl, const CSipPacket& rResponse) override { Told("success:", rControl, rResponse); }
-    void EvFailure(ISipGenericSvc&, ISipClientEventControl& rControl, const CSipPacket& rResponse) override { Told("failure:", rControl, rResponse); }
+    void EvProgress(ISipGenericSvc&, ISipClientEventControl& rControl, const CSipPacket& rResponse) override
+    {
+        Told("progress:", rControl, rResponse);
+    }
+    void EvSuccess(ISipGenericSvc&, ISipClientEventControl& rControl, const CSipPacket& rResponse) override
+    {
+        Told("success:", rControl, rResponse);
+    }
+    void EvFailure(ISipGenericSvc&, ISipClientEventControl& rControl, const CSipPacket& rResponse) override
+    {
+        Told("failure:", rControl, rResponse);
+    }
 
     SUserAgentBed& rBed;
     CEComPtr<ISipGenericSvc> svc;

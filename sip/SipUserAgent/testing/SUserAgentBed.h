@@ -15,8 +15,9 @@ namespace JxTech
 // The classes that every user agent has; before the bed, as all registered classes.
 struct SUserAgentClasses
 {
-    CRegisteredClasses<CSipUserAgentSvc, CSipSessionSvc, CSipDestinationSelectionSvc, CSipServerLocationSvc, CSipViaManagementSvc,
-                       CSipSymmetricUdpSvc> classes;
+    CRegisteredClasses<CSipUserAgentSvc, CSipSessionSvc, CSipDestinationSelectionSvc, CSipServerLocationSvc,
+                       CSipViaManagementSvc, CSipSymmetricUdpSvc>
+        classes;
 };
 
 // The bed of the SIP core with an address (10.0.0.1:5060) and a dialog matcher list. The peer is played by the test:
@@ -28,7 +29,8 @@ struct SUserAgentClasses
 //     ...                                                 // It sends a request:
 //     bed.Respond(200);                                   // the peer answers it.
 //     bed.Receive(*bed.MakeRequest("UPDATE"));            // The peer sends one in the same dialog.
-//     EXPECT_EQ("UPDATE 200 ", bed.Take());               // What has left, and what managers have written into bed.log.
+//     EXPECT_EQ("UPDATE 200 ", bed.Take());               // What has left, and what managers have written into
+//     bed.log.
 //
 // With bLoop there is no peer: everything that is sent comes in again, at the context whose dialog it belongs to, or at
 // the one that onNewRequest makes.
@@ -52,16 +54,18 @@ struct SUserAgentBed : SUserAgentClasses, SListeningBed
         g_pSipDefaultDialogMatcherList = nullptr;
     }
 
-    // With its user-agent service first, then the wanted ones, then what it takes to send. It speaks as sip:me@10.0.0.1 to
-    // sip:peer@10.0.0.1.
-    ISipContext* MakeUserAgent(std::initializer_list<const char*> services, const char* pszMe = "me", const char* pszPeer = "peer")
+    // With its user-agent service first, then the wanted ones, then what it takes to send. It speaks as sip:me@10.0.0.1
+    // to sip:peer@10.0.0.1.
+    ISipContext* MakeUserAgent(std::initializer_list<const char*> services, const char* pszMe = "me",
+                               const char* pszPeer = "peer")
     {
         ISipContext* const pContext = MakeContext({"CSipUserAgentSvc"});
         for (const char* pszService : services)
         {
             EXPECT_EQ(resS_OK, pContext->AttachService(MakeGuid(pszService))) << pszService;
         }
-        for (const char* pszService : {"CSipDestinationSelectionSvc", "CSipServerLocationSvc", "CSipViaManagementSvc", "CSipSymmetricUdpSvc"})
+        for (const char* pszService :
+             {"CSipDestinationSelectionSvc", "CSipServerLocationSvc", "CSipViaManagementSvc", "CSipSymmetricUdpSvc"})
         {
             EXPECT_EQ(resS_OK, pContext->AttachService(MakeGuid(pszService))) << pszService;
         }
@@ -121,7 +125,9 @@ struct SUserAgentBed : SUserAgentClasses, SListeningBed
     }
 
     // The next request of the peer to the newest context, in its dialog when there is one.
-    CNewSipPacketPtr MakeRequest(const std::string& method, const std::string& headers = "Contact: <sip:peer@10.0.0.1>\r\n", const std::string& body = "")
+    CNewSipPacketPtr MakeRequest(const std::string& method,
+                                 const std::string& headers = "Contact: <sip:peer@10.0.0.1>\r\n",
+                                 const std::string& body = "")
     {
         const CEComPtr<ISipUserAgentSvc> userAgent = Get<ISipUserAgentSvc>(vecContexts.back().Get());
         const bool bInDialog = userAgent->GetState() != ISipUserAgentSvc::eNO_DIALOG;
@@ -129,26 +135,31 @@ struct SUserAgentBed : SUserAgentClasses, SListeningBed
         const std::string fromTag = userAgent->GetRemoteTag().IsEmpty() ? "peer" : userAgent->GetRemoteTag().CStr();
         // An ACK has the number of its INVITE.
         uPeerCSeq += method == "ACK" ? 0 : 1;
-        return Parse(method + " sip:me@10.0.0.1 SIP/2.0\r\nVia: SIP/2.0/UDP 10.0.0.1;branch=z9hG4bKpeer" + std::to_string(++uPeerBranch)
-                     + "\r\nFrom: <sip:peer@10.0.0.1>;tag=" + fromTag + "\r\nTo: <sip:me@10.0.0.1>" + toTag
-                     + "\r\nCall-ID: " + (bInDialog ? userAgent->GetCallId().GetValue().CStr() : "peercall") + "\r\nCSeq: " + std::to_string(uPeerCSeq)
-                     + " " + method + "\r\n" + headers + "Content-Length: " + std::to_string(body.size()) + "\r\n\r\n" + body);
+        return Parse(method + " sip:me@10.0.0.1 SIP/2.0\r\nVia: SIP/2.0/UDP 10.0.0.1;branch=z9hG4bKpeer" +
+                     std::to_string(++uPeerBranch) + "\r\nFrom: <sip:peer@10.0.0.1>;tag=" + fromTag +
+                     "\r\nTo: <sip:me@10.0.0.1>" + toTag +
+                     "\r\nCall-ID: " + (bInDialog ? userAgent->GetCallId().GetValue().CStr() : "peercall") +
+                     "\r\nCSeq: " + std::to_string(uPeerCSeq) + " " + method + "\r\n" + headers +
+                     "Content-Length: " + std::to_string(body.size()) + "\r\n\r\n" + body);
     }
     // The peer answers the last request that was sent to it, or the given one.
-    void Respond(uint16_t uCode, const std::string& headers = "", const char* pszToTag = "peer", const CSipPacket* pRequest = nullptr,
-                 const std::string& body = "")
+    void Respond(uint16_t uCode, const std::string& headers = "", const char* pszToTag = "peer",
+                 const CSipPacket* pRequest = nullptr, const std::string& body = "")
     {
         const CSipPacketPtr request = pRequest == nullptr ? lastRequest : CSipPacketPtr::Share(pRequest);
         const CNewSipPacketPtr response = CNewSipPacketPtr::Make(*request, uCode, "", CSipPacket::eCOPY_RECORD_ROUTE);
-        if (CSipHeader* const pTo = response->GetHeaderList().Get(eHDR_TO); uCode != 100 && request->GetHeaderList().Get(eHDR_TO)->GetParam("tag") == nullptr)
+        if (CSipHeader* const pTo = response->GetHeaderList().Get(eHDR_TO);
+            uCode != 100 && request->GetHeaderList().Get(eHDR_TO)->GetParam("tag") == nullptr)
         {
             pTo->SetParam("tag", pszToTag);
             pTo->RemoveRawHeader();
         }
         std::string text = Print(*response);
-        const std::string contact = uCode < 300 && headers.find("Contact:") == std::string::npos ? "Contact: <sip:peer@10.0.0.1>\r\n" : "";
+        const std::string contact =
+            uCode < 300 && headers.find("Contact:") == std::string::npos ? "Contact: <sip:peer@10.0.0.1>\r\n" : "";
         const size_t uLength = text.find("Content-Length:");
-        text = text.substr(0, uLength) + contact + headers + "Content-Length: " + std::to_string(body.size()) + "\r\n\r\n" + body;
+        text = text.substr(0, uLength) + contact + headers + "Content-Length: " + std::to_string(body.size()) +
+               "\r\n\r\n" + body;
         Receive(*Parse(text));
     }
 
@@ -171,8 +182,7 @@ struct SUserAgentBed : SUserAgentClasses, SListeningBed
         SListeningBed::SendA(rPacket, pUser, pOpaque);
         if (bLoop && !(isLost && isLost(rPacket)))
         {
-            PostToCore([this, text = Print(rPacket)]
-            {
+            PostToCore([this, text = Print(rPacket)] {
                 const CNewSipPacketPtr packet = Parse(text);
                 if (pTransactionMgr->EvPacketReceived(*packet, false) == resSW_SIPTRANSPORT_NOT_HANDLED)
                 {
@@ -190,17 +200,32 @@ struct SUserAgentBed : SUserAgentClasses, SListeningBed
     unsigned uPeerBranch = 0;
 };
 
-// Writes down what a session tells, as "NAME:EVENT ", lets all client events go by and acknowledges each 2xx. The test's
-// own reaction comes first.
+// Writes down what a session tells, as "NAME:EVENT ", lets all client events go by and acknowledges each 2xx. The
+// test's own reaction comes first.
 struct STestSessionMgr : ISipSessionMgr
 {
     explicit STestSessionMgr(SUserAgentBed& rBed, const char* pszName = "") : rBed(rBed), name(pszName) {}
 
-    void EvInvited(ISipSessionSvc& rSvc, ISipServerEventControl& rControl, const CSipPacket& r) override { Request("invited", rSvc, &rControl, r); }
-    void EvReInvited(ISipSessionSvc& rSvc, ISipServerEventControl& rControl, const CSipPacket& r) override { Request("reinvited", rSvc, &rControl, r); }
-    void EvAcknowledged(ISipSessionSvc& rSvc, void*, const CSipPacket& r) override { Request("acknowledged", rSvc, nullptr, r); }
-    void EvTerminated(ISipSessionSvc& rSvc, ISipServerEventControl& rControl, const CSipPacket& r) override { Request("terminated", rSvc, &rControl, r); }
-    void EvCancelled(ISipSessionSvc& rSvc, ISipServerEventControl& rControl, const CSipPacket& r) override { Request("cancelled", rSvc, &rControl, r); }
+    void EvInvited(ISipSessionSvc& rSvc, ISipServerEventControl& rControl, const CSipPacket& r) override
+    {
+        Request("invited", rSvc, &rControl, r);
+    }
+    void EvReInvited(ISipSessionSvc& rSvc, ISipServerEventControl& rControl, const CSipPacket& r) override
+    {
+        Request("reinvited", rSvc, &rControl, r);
+    }
+    void EvAcknowledged(ISipSessionSvc& rSvc, void*, const CSipPacket& r) override
+    {
+        Request("acknowledged", rSvc, nullptr, r);
+    }
+    void EvTerminated(ISipSessionSvc& rSvc, ISipServerEventControl& rControl, const CSipPacket& r) override
+    {
+        Request("terminated", rSvc, &rControl, r);
+    }
+    void EvCancelled(ISipSessionSvc& rSvc, ISipServerEventControl& rControl, const CSipPacket& r) override
+    {
+        Request("cancelled", rSvc, &rControl, r);
+    }
     void EvReInviteCancelled(ISipSessionSvc& rSvc, ISipServerEventControl& rControl, const CSipPacket& r) override
     {
         Request("recancelled", rSvc, &rControl, r);
@@ -211,14 +236,35 @@ struct STestSessionMgr : ISipSessionMgr
         event << "rejected:" << std::hex << res;
         Request(event.str(), rSvc, nullptr, r);
     }
-    void EvProgress(ISipSessionSvc& rSvc, ISipClientEventControl& rControl, const CSipPacket& r) override { Response("progress:", rSvc, rControl, r); }
-    void EvSuccess(ISipSessionSvc& rSvc, ISipClientEventControl& rControl, const CSipPacket& r) override { Response("success:", rSvc, rControl, r); }
-    void EvFailure(ISipSessionSvc& rSvc, ISipClientEventControl& rControl, const CSipPacket& r) override { Response("failure:", rSvc, rControl, r); }
-    void EvByeProgress(ISipSessionSvc& rSvc, ISipClientEventControl& rControl, const CSipPacket& r) override { Response("byeprogress:", rSvc, rControl, r); }
-    void EvByeSuccess(ISipSessionSvc& rSvc, ISipClientEventControl& rControl, const CSipPacket& r) override { Response("byesuccess:", rSvc, rControl, r); }
-    void EvByeFailure(ISipSessionSvc& rSvc, ISipClientEventControl& rControl, const CSipPacket& r) override { Response("byefailure:", rSvc, rControl, r); }
+    void EvProgress(ISipSessionSvc& rSvc, ISipClientEventControl& rControl, const CSipPacket& r) override
+    {
+        Response("progress:", rSvc, rControl, r);
+    }
+    void EvSuccess(ISipSessionSvc& rSvc, ISipClientEventControl& rControl, const CSipPacket& r) override
+    {
+        Response("success:", rSvc, rControl, r);
+    }
+    void EvFailure(ISipSessionSvc& rSvc, ISipClientEventControl& rControl, const CSipPacket& r) override
+    {
+        Response("failure:", rSvc, rControl, r);
+    }
+    void EvByeProgress(ISipSessionSvc& rSvc, ISipClientEventControl& rControl, const CSipPacket& r) override
+    {
+        Response("byeprogress:", rSvc, rControl, r);
+    }
+    void EvByeSuccess(ISipSessionSvc& rSvc, ISipClientEventControl& rControl, const CSipPacket& r) override
+    {
+        Response("byesuccess:", rSvc, rControl, r);
+    }
+    void EvByeFailure(ISipSessionSvc& rSvc, ISipClientEventControl& rControl, const CSipPacket& r) override
+    {
+        Response("byefailure:", rSvc, rControl, r);
+    }
     void EvNewSessionNeeded(ISipSessionSvc& rSvc, const CSipPacket& r) override { Request("fork", rSvc, nullptr, r); }
-    void EvAckNotReceived(ISipSessionSvc& rSvc, void*, const CSipPacket& r) override { Request("noack", rSvc, nullptr, r); }
+    void EvAckNotReceived(ISipSessionSvc& rSvc, void*, const CSipPacket& r) override
+    {
+        Request("noack", rSvc, nullptr, r);
+    }
 
     JxResult Answer(uint16_t uCode) { return serverControl->SendResponse(uCode, nullptr, nullptr, nullptr); }
 
@@ -226,11 +272,12 @@ struct STestSessionMgr : ISipSessionMgr
     const std::string name;
     // True: the event was dealt with.
     std::function<bool(const std::string& event, ISipSessionSvc& rSvc, const CSipPacket& rPacket)> onEvent;
-    CEComPtr<ISipServerEventControl> serverControl; // Of the last event that had one.
+    CEComPtr<ISipServerEventControl> serverControl;   // Of the last event that had one.
     ISipClientEventControl* pClientControl = nullptr; // Within an event.
 
 private:
-    void Request(const std::string& event, ISipSessionSvc& rSvc, ISipServerEventControl* pControl, const CSipPacket& rPacket)
+    void Request(const std::string& event, ISipSessionSvc& rSvc, ISipServerEventControl* pControl,
+                 const CSipPacket& rPacket)
     {
         rBed.log << name << event << ' ';
         if (pControl != nullptr)
@@ -242,7 +289,8 @@ private:
             onEvent(event, rSvc, rPacket);
         }
     }
-    void Response(const std::string& event, ISipSessionSvc& rSvc, ISipClientEventControl& rControl, const CSipPacket& rResponse)
+    void Response(const std::string& event, ISipSessionSvc& rSvc, ISipClientEventControl& rControl,
+                  const CSipPacket& rResponse)
     {
         const std::string whole = event + std::to_string(rResponse.GetStatusLine()->GetCode());
         rBed.log << name << whole << ' ';

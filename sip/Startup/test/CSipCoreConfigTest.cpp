@@ -93,7 +93,10 @@ TEST_F(CSipCoreConfig, EndsWhateverIsUnderWay)
 
 struct SNoSwitchbackMgr : ISipSwitchbackPersistentConnectionMgr
 {
-    void EvDnsResult(ISipSwitchbackPersistentConnection*, ESipTransport, void*, uint16_t, const CString&, uint16_t, const CVector<SResolvedTarget>&) override {}
+    void EvDnsResult(ISipSwitchbackPersistentConnection*, ESipTransport, void*, uint16_t, const CString&, uint16_t,
+                     const CVector<SResolvedTarget>&) override
+    {
+    }
     void EvConnectionCreated(ISipSwitchbackPersistentConnection*, void*) override {}
     void EvEstablished(ISipSwitchbackPersistentConnection*, void*) override {}
     void EvTerminated(ISipSwitchbackPersistentConnection*, void*) override {}
@@ -119,8 +122,7 @@ TEST_F(CSipCoreConfig, EndsWhilePersistentConnectionsAreOpened)
         {
             CEComPtr<ISipSwitchbackPersistentConnection> connection;
             ASSERT_EQ(resS_OK, config->AddSwitchbackPersistentConnection(connection.Receive()));
-            CallOnCore([&]
-            {
+            CallOnCore([&] {
                 EXPECT_TRUE(JxSucceeded(connection->Establish(eTCP, pAddress, 0, pszHost, 5099, &mgr)));
                 connection.Reset();
             });

@@ -31,7 +31,8 @@ unsigned CountNodes(const SJxTraceNode& rstNode)
 
 TEST(CSipStackInitializer, TakesBackWhatWasUpWhenAModuleFails)
 {
-    constexpr SSipModule astMODULES[] = {MakeModule<'a'>(), {"Nothing"}, MakeModule<'b'>(false), MakeModule<'c'>(), MakeModule<'!'>(), MakeModule<'d'>()};
+    constexpr SSipModule astMODULES[] = {MakeModule<'a'>(), {"Nothing"},       MakeModule<'b'>(false),
+                                         MakeModule<'c'>(), MakeModule<'!'>(), MakeModule<'d'>()};
     g_log.clear();
     EXPECT_EQ(resFE_TIMEOUT, CSipStackInitializer::InitializeModules(astMODULES));
     EXPECT_EQ("abc!-c-a", g_log);

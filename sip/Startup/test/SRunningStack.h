@@ -1,8 +1,8 @@
 #pragma once
 
+#include "ServicingThread/test/Loops.h"
 #include "SipCore/CoreThread.h"
 #include "SipCore/ISipCoreConfig.h"
-#include "ServicingThread/test/Loops.h"
 #include "Startup/CSipStackInitializer.h"
 
 #include <semaphore>
@@ -24,7 +24,8 @@ struct SRunningStack : testing::Test, ISipCoreUser
     {
         EXPECT_EQ(resS_OK, config.CreateInstance(CLSID_CSipCoreConfig));
         const unsigned uPid = static_cast<unsigned>(getpid());
-        const uint8_t auAddress[] = {127, static_cast<uint8_t>(64 + (uPid >> 16)), static_cast<uint8_t>(uPid >> 8), static_cast<uint8_t>(uPid)};
+        const uint8_t auAddress[] = {127, static_cast<uint8_t>(64 + (uPid >> 16)), static_cast<uint8_t>(uPid >> 8),
+                                     static_cast<uint8_t>(uPid)};
         localAddr.SetAddress(auAddress, sizeof auAddress, CSocketAddr::eINET);
     }
 
@@ -41,7 +42,10 @@ struct SRunningStack : testing::Test, ISipCoreUser
         EXPECT_EQ(resS_OK, config->ListenA(pAddress, uPort, eTransport, this, nullptr, pListen));
         return pListen;
     }
-    static bool Wait(std::counting_semaphore<>& rSemaphore) { return rSemaphore.try_acquire_for(std::chrono::milliseconds(uPATIENCE_MS)); }
+    static bool Wait(std::counting_semaphore<>& rSemaphore)
+    {
+        return rSemaphore.try_acquire_for(std::chrono::milliseconds(uPATIENCE_MS));
+    }
 
     // On the core thread.
     void EvPacketReceived(const CSipPacket&) override { received.release(); }

@@ -33,9 +33,9 @@ struct CSipPersistentConnection : SRunningStack, ISipPersistentConnectionMgr
 
     void Establish(CSipPersistentConnectionList::ERetryMode eMode)
     {
-        CallOnCore([&]
-        {
-            EXPECT_EQ(resS_OK, g_pSipPersistentConnectionList->Establish(eTCP, nullptr, 0, peerAddr, this, pConnection, nullptr, eMode, 0));
+        CallOnCore([&] {
+            EXPECT_EQ(resS_OK, g_pSipPersistentConnectionList->Establish(eTCP, nullptr, 0, peerAddr, this, pConnection,
+                                                                         nullptr, eMode, 0));
         });
     }
     int Accept()
@@ -75,7 +75,8 @@ TEST_F(CSipPersistentConnection, IsOpenedAgainWhenThePeerClosesItAndEndsWhenTold
     }
     const int nPeer = Accept();
     ASSERT_TRUE(Wait(up));
-    CallOnCore([&] { EXPECT_EQ(resSW_SIPCORE_WAIT_ASYNC_RESPONSE, g_pSipPersistentConnectionList->Terminate(pConnection)); });
+    CallOnCore(
+        [&] { EXPECT_EQ(resSW_SIPCORE_WAIT_ASYNC_RESPONSE, g_pSipPersistentConnectionList->Terminate(pConnection)); });
     EXPECT_TRUE(Wait(gone));
     char c;
     EXPECT_EQ(0, recv(nPeer, &c, 1, 0));

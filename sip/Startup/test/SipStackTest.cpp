@@ -1,6 +1,6 @@
-#include "SipCore/CoreThread.h"
 #include "SipCore/CSipContextSvc.h"
 #include "SipCore/CSipCoreEventList.h"
+#include "SipCore/CoreThread.h"
 #include "SipCore/ISipClientTransaction.h"
 #include "SipCore/ISipRequestContext.h"
 #include "SipCore/SSipModule.h"
@@ -41,12 +41,16 @@ public:
         EXPECT_EQ(resS_OK, reqCtx.CreateInstance(CLSID_CSipRequestContext));
         reqCtx->SetParent(static_cast<IRequestSvc*>(this));
         reqCtx->SetOwner(this);
-        GetFromContext<IPrivateSipContext>()->CollectReqCtxConnectionSvc(rRequest, ESipDirection::eSENT, reqCtx->GetReqCtxConnectionSvcVector());
+        GetFromContext<IPrivateSipContext>()->CollectReqCtxConnectionSvc(rRequest, ESipDirection::eSENT,
+                                                                         reqCtx->GetReqCtxConnectionSvcVector());
         EXPECT_EQ(resS_OK, reqCtx->UpdatePacket(rRequest));
         EXPECT_TRUE(JxSucceeded(reqCtx->SendPacketThroughTransaction(rRequest)));
     }
     CReqCtxCoreSvcPtr GetReqCtxCoreSvc(const CSipPacket&, ESipDirection) override { return {}; }
-    void OnPacketReceived(ISipRequestContext&, const CSipPacket&, CSipCoreEventList& rEvents) override { rEvents.AddEvent(nullptr, this, false); }
+    void OnPacketReceived(ISipRequestContext&, const CSipPacket&, CSipCoreEventList& rEvents) override
+    {
+        rEvents.AddEvent(nullptr, this, false);
+    }
     void CallEvent(ISipRequestContext& rReqCtx, void*, const CSipPacket& rPacket) override
     {
         ms_vecAnswers.push_back(rPacket.GetStatusLine()->GetCode());
@@ -61,7 +65,10 @@ public:
 class CPeer
 {
 public:
-    explicit CPeer(const CSocketAddr& rAddr) : m_nUdp(Open(SOCK_DGRAM, rAddr)), m_nTcp(Open(SOCK_STREAM, rAddr)) { EXPECT_EQ(0, listen(m_nTcp, 1)); }
+    explicit CPeer(const CSocketAddr& rAddr) : m_nUdp(Open(SOCK_DGRAM, rAddr)), m_nTcp(Open(SOCK_STREAM, rAddr))
+    {
+        EXPECT_EQ(0, listen(m_nTcp, 1));
+    }
     ~CPeer()
     {
         close(m_nUdp);
@@ -72,12 +79,15 @@ public:
     {
         char szText[65536];
         socklen_t uLength = CSocketAddr::uSOCK_ADDR_CAPACITY;
-        const ssize_t nSize = IsReadable(m_nUdp, uPATIENCE_MS) ? recvfrom(m_nUdp, szText, sizeof szText, 0, rFrom.GetSockAddr(), &uLength) : 0;
+        const ssize_t nSize = IsReadable(m_nUdp, uPATIENCE_MS)
+                                  ? recvfrom(m_nUdp, szText, sizeof szText, 0, rFrom.GetSockAddr(), &uLength)
+                                  : 0;
         return {szText, static_cast<size_t>(std::max<ssize_t>(nSize, 0))};
     }
     void SendDatagram(const std::string& text, const CSocketAddr& rTo)
     {
-        EXPECT_EQ(static_cast<ssize_t>(text.size()), sendto(m_nUdp, text.data(), text.size(), 0, rTo.GetSockAddr(), rTo.GetSockAddrLength()));
+        EXPECT_EQ(static_cast<ssize_t>(text.size()),
+                  sendto(m_nUdp, text.data(), text.size(), 0, rTo.GetSockAddr(), rTo.GetSockAddrLength()));
     }
     bool IsReachedOverTcpOnly()
     {
@@ -108,7 +118,9 @@ private:
 
 std::string MakeOk(const std::string& request)
 {
-    return "SIP/2.0 200 OK" + std::regex_replace(request.substr(request.find("\r\n")), std::regex("Content-Length: \\d+\r\n[^]*"), "Content-Length: 0\r\n\r\n");
+    return "SIP/2.0 200 OK" + std::regex_replace(request.substr(request.find("\r\n")),
+                                                 std::regex("Content-Length: \\d+\r\n[^]*"),
+                                                 "Content-Length: 0\r\n\r\n");
 }
 
 struct CSipStackAtWork : SRunningStack
@@ -126,11 +138,11 @@ struct CSipStackAtWork : SRunningStack
             Listen(pAddress, 5070, eTransport);
             EXPECT_TRUE(Wait(results));
         }
-        CallOnCore([&]
-        {
+        CallOnCore([&] {
             EXPECT_EQ(resS_OK, context.CreateInstance(CLSID_CSipContext));
-            for (const SEComGuid& rclsid : {SEComGuid("CSipDestinationSelectionSvc"), SEComGuid("CSipServerLocationSvc"),
-                                            SEComGuid("CSipViaManagementSvc"), SEComGuid("CSipSymmetricUdpSvc"), CRequestSvc::ms_clsid})
+            for (const SEComGuid& rclsid :
+                 {SEComGuid("CSipDestinationSelectionSvc"), SEComGuid("CSipServerLocationSvc"),
+                  SEComGuid("CSipViaManagementSvc"), SEComGuid("CSipSymmetricUdpSvc"), CRequestSvc::ms_clsid})
             {
                 EXPECT_EQ(resS_OK, context->AttachService(rclsid)) << rclsid.m_pszName;
             }
@@ -139,8 +151,7 @@ struct CSipStackAtWork : SRunningStack
     }
     ~CSipStackAtWork() override
     {
-        CallOnCore([&]
-        {
+        CallOnCore([&] {
             context->Clear();
             context.Reset();
         });
@@ -151,13 +162,13 @@ struct CSipStackAtWork : SRunningStack
 
     void SendOptions(size_t uBodySize = 0)
     {
-        CallOnCore([&]
-        {
+        CallOnCore([&] {
             auto pUri = std::make_unique<CSipUri>();
             pUri->Set(peerAddr.GetAddress(false), peerAddr.GetPort(), "bob");
             const CNewSipPacketPtr packet = CNewSipPacketPtr::Make("OPTIONS", nullptr, nullptr);
             packet->GetRequestLine()->SetRequestUri(std::move(pUri));
-            const std::string headers = "From: <sip:alice@example.com>;tag=a\r\nTo: <sip:bob@example.com>\r\nCall-ID: c1\r\nCSeq: 1 OPTIONS\r\n\r\n";
+            const std::string headers = "From: <sip:alice@example.com>;tag=a\r\nTo: <sip:bob@example.com>\r\nCall-ID: "
+                                        "c1\r\nCSeq: 1 OPTIONS\r\n\r\n";
             const char* pc = headers.data();
             packet->GetHeaderList().AppendRawData(pc, headers.data() + headers.size());
             packet->GetHeaderList().CommitRawDataList(nullptr);
@@ -185,7 +196,8 @@ TEST_F(CSipStackAtWork, ExchangesARequestAndItsAnswerFromThePortThatListens)
     CSocketAddr listeningAddr = localAddr;
     listeningAddr.SetPort(5070);
     EXPECT_EQ(listeningAddr, from);
-    const std::string via = "Via: SIP/2.0/UDP " + std::string(localAddr.GetAddress(false).CStr()) + ":5070;branch=z9hG4bK[0-9a-f]{17}\r\n";
+    const std::string via =
+        "Via: SIP/2.0/UDP " + std::string(localAddr.GetAddress(false).CStr()) + ":5070;branch=z9hG4bK[0-9a-f]{17}\r\n";
     EXPECT_TRUE(std::regex_search(request, std::regex(via))) << request;
 
     // The answer comes twice; behind it a request tells that both were served.

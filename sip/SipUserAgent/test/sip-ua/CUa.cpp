@@ -20,7 +20,13 @@ unsigned ParseNumber(const std::string& text)
     return error == std::errc() && pcEnd == text.data() + text.size() ? uNumber : 0;
 }
 
-enum class EArgument { eNONE, eURI, eCODE, eCALL };
+enum class EArgument
+{
+    eNONE,
+    eURI,
+    eCODE,
+    eCALL
+};
 
 // What is done with a call.
 struct SCallCommand
@@ -55,16 +61,11 @@ JxResult ReferReplace(CUa& rUa, CUaCall& rCall, const std::string& argument)
 }
 
 constexpr SCallCommand astCALL_COMMANDS[] = {
-    {"ring", EArgument::eNONE, &Do<&CUaCall::Ring>},
-    {"progress", EArgument::eNONE, &Do<&CUaCall::Progress>},
-    {"answer", EArgument::eNONE, &Do<&CUaCall::Answer>},
-    {"refuse", EArgument::eCODE, &Refuse},
-    {"hold", EArgument::eNONE, &Do<&CUaCall::Hold>},
-    {"resume", EArgument::eNONE, &Do<&CUaCall::Resume>},
-    {"update", EArgument::eNONE, &Do<&CUaCall::Update>},
-    {"refer", EArgument::eURI, &Refer},
-    {"refer-replace", EArgument::eCALL, &ReferReplace},
-    {"bye", EArgument::eNONE, &Do<&CUaCall::Bye>},
+    {"ring", EArgument::eNONE, &Do<&CUaCall::Ring>},     {"progress", EArgument::eNONE, &Do<&CUaCall::Progress>},
+    {"answer", EArgument::eNONE, &Do<&CUaCall::Answer>}, {"refuse", EArgument::eCODE, &Refuse},
+    {"hold", EArgument::eNONE, &Do<&CUaCall::Hold>},     {"resume", EArgument::eNONE, &Do<&CUaCall::Resume>},
+    {"update", EArgument::eNONE, &Do<&CUaCall::Update>}, {"refer", EArgument::eURI, &Refer},
+    {"refer-replace", EArgument::eCALL, &ReferReplace},  {"bye", EArgument::eNONE, &Do<&CUaCall::Bye>},
 };
 
 } // namespace
@@ -73,8 +74,8 @@ constexpr SCallCommand astCALL_COMMANDS[] = {
 
 void CUa::EvPacketReceived(const CSipPacket& rPacket)
 {
-    if (m_dialogs.OnPacketReceived(rPacket) != resSW_SIPCORE_NO_MATCHING_DIALOG || !rPacket.IsRequest()
-        || rPacket.GetRequestLine()->GetMethod() == eSIP_METHOD_ACK)
+    if (m_dialogs.OnPacketReceived(rPacket) != resSW_SIPCORE_NO_MATCHING_DIALOG || !rPacket.IsRequest() ||
+        rPacket.GetRequestLine()->GetMethod() == eSIP_METHOD_ACK)
     {
         return;
     }
@@ -118,7 +119,8 @@ CUaCall* CUa::FindCall(unsigned uNumber)
 
 CUaCall* CUa::FindNewestCall(unsigned uOther)
 {
-    const auto it = std::ranges::find_if(m_mapCalls.rbegin(), m_mapCalls.rend(), [uOther](const auto& rEntry) { return rEntry.first != uOther; });
+    const auto it = std::ranges::find_if(m_mapCalls.rbegin(), m_mapCalls.rend(),
+                                         [uOther](const auto& rEntry) { return rEntry.first != uOther; });
     return it == m_mapCalls.rend() ? nullptr : it->second.get();
 }
 
@@ -129,7 +131,9 @@ void CUa::ForgetCall(unsigned uNumber)
 
 void CUa::ForgetUse(const CUaContext& rUse)
 {
-    PostToCore([this, pUse = &rUse] { std::erase_if(m_vecpUses, [pUse](const auto& rpOther) { return rpOther.get() == pUse; }); });
+    PostToCore([this, pUse = &rUse] {
+        std::erase_if(m_vecpUses, [pUse](const auto& rpOther) { return rpOther.get() == pUse; });
+    });
 }
 
 void CUa::End()
@@ -212,9 +216,11 @@ void CUa::Do(const std::string& command)
         std::string second;
         words >> argument >> second;
         const unsigned uFirst = ParseNumber(argument);
-        const bool bTakesNumber = pstCommand->m_eArgument == EArgument::eCODE || pstCommand->m_eArgument == EArgument::eCALL;
+        const bool bTakesNumber =
+            pstCommand->m_eArgument == EArgument::eCODE || pstCommand->m_eArgument == EArgument::eCALL;
         const bool bNamed = uFirst != 0 && (!bTakesNumber || !second.empty());
-        CUaCall* const pCall = bNamed ? FindCall(uFirst) : FindNewestCall(pstCommand->m_eArgument == EArgument::eCALL ? uFirst : 0);
+        CUaCall* const pCall =
+            bNamed ? FindCall(uFirst) : FindNewestCall(pstCommand->m_eArgument == EArgument::eCALL ? uFirst : 0);
         if (pCall == nullptr)
         {
             Say("error: no such call");

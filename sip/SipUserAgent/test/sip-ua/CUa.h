@@ -15,7 +15,9 @@ class CUa final : public ISipCoreUser
 {
 public:
     CUa(std::function<void(bool bListening)> onListening, std::function<void()> onShutdownCompleted)
-        : m_onListening(std::move(onListening)), m_onShutdownCompleted(std::move(onShutdownCompleted)) {}
+        : m_onListening(std::move(onListening)), m_onShutdownCompleted(std::move(onShutdownCompleted))
+    {
+    }
 
     CSipDialogMatcherList& GetDialogs() { return m_dialogs; }
 
@@ -25,7 +27,7 @@ public:
     void End();
 
     CUaCall& MakeCall();
-    CUaCall* FindCall(unsigned uNumber); // Null: there is none, or no longer.
+    CUaCall* FindCall(unsigned uNumber);      // Null: there is none, or no longer.
     CUaCall* FindNewestCall(unsigned uOther); // But for one.
     // Within its own events; it goes later.
     void ForgetCall(unsigned uNumber);

@@ -18,14 +18,16 @@ CUaCall::CUaCall(CUa& rUa, unsigned uNumber) : m_rUa(rUa), m_uNumber(uNumber)
     if (const unsigned uSeconds = g_stUaSettings.m_uSessionTimerSec; uSeconds != 0)
     {
         CSipSessionTimerSvc::SetGlobalMinSE(1); // Nobody waits for half an hour to see a refresh.
-        const CEComPtr<ISipSessionTimerSvc> timer = Attach<ISipSessionTimerSvc>(CLSID_CSipSessionTimerSvc, static_cast<ISipSessionTimerMgr*>(this));
+        const CEComPtr<ISipSessionTimerSvc> timer =
+            Attach<ISipSessionTimerSvc>(CLSID_CSipSessionTimerSvc, static_cast<ISipSessionTimerMgr*>(this));
         timer->EnableSessionTimer(true, true);
         timer->SetSessionExpires(uSeconds);
     }
     Attach<ISipTransferSvc07>(CLSID_CSipTransferSvc07, static_cast<ISipTransferMgr07*>(this));
     Attach<ISipReplacesSvc>(CLSID_CSipReplacesSvc, static_cast<ISipReplacesMgr*>(this));
     Attach<ISipGlareSvc>(CLSID_CSipGlareSvc, static_cast<ISipGlareMgr*>(this));
-    Attach<ISipReliableProvisionalResponseSvc>(CLSID_CSipReliableProvisionalResponseSvc, static_cast<ISipReliableProvisionalResponseMgr*>(this));
+    Attach<ISipReliableProvisionalResponseSvc>(CLSID_CSipReliableProvisionalResponseSvc,
+                                               static_cast<ISipReliableProvisionalResponseMgr*>(this));
     Attach<ISipGenericSvc>(CLSID_CSipGenericSvc, static_cast<ISipGenericMgr*>(this));
 }
 
@@ -114,7 +116,8 @@ JxResult CUaCall::Refer(const IUri& rTarget)
 JxResult CUaCall::ReferReplace(const CUaCall& rOther)
 {
     CEComPtr<ISipClientTransaction> transaction;
-    return Get<ISipTransferSvc07>()->Transfer(nullptr, rOther.Get<ISipUserAgentSvc>().Get(), nullptr, nullptr, transaction, false);
+    return Get<ISipTransferSvc07>()->Transfer(nullptr, rOther.Get<ISipUserAgentSvc>().Get(), nullptr, nullptr,
+                                              transaction, false);
 }
 
 JxResult CUaCall::Bye()
@@ -335,7 +338,8 @@ void CUaCall::EvReadyToRetry(ISipGlareSvc&, bool)
 void CUaCall::EvUpdated(ISipUpdateSvc&, ISipServerEventControl& rControl, const CSipPacket& rUpdate)
 {
     Say("call %u updated", m_uNumber);
-    rControl.SendResponse(200, nullptr, nullptr, CUaSdp::GetDirection(rUpdate).empty() ? nullptr : m_sdp.MakeAnswer(rUpdate));
+    rControl.SendResponse(200, nullptr, nullptr,
+                          CUaSdp::GetDirection(rUpdate).empty() ? nullptr : m_sdp.MakeAnswer(rUpdate));
 }
 
 void CUaCall::EvSuccess(ISipUpdateSvc&, ISipClientEventControl& rControl, const CSipPacket& rResponse)
@@ -362,14 +366,16 @@ void CUaCall::EvSessionExpiring(ISipSessionTimerSvc&)
     Bye();
 }
 
-void CUaCall::EvReliableResponseReceived(ISipReliableProvisionalResponseSvc& rSvc, ISipClientEventControl& rControl, const CSipPacket&)
+void CUaCall::EvReliableResponseReceived(ISipReliableProvisionalResponseSvc& rSvc, ISipClientEventControl& rControl,
+                                         const CSipPacket&)
 {
     CEComPtr<ISipClientTransaction> transaction;
     rSvc.Prack(nullptr, nullptr, nullptr, transaction);
     rControl.CallNextClientEvent();
 }
 
-void CUaCall::EvResponseAcknowledged(ISipReliableProvisionalResponseSvc&, ISipServerEventControl& rControl, const CSipPacket&)
+void CUaCall::EvResponseAcknowledged(ISipReliableProvisionalResponseSvc&, ISipServerEventControl& rControl,
+                                     const CSipPacket&)
 {
     Say("call %u progress acknowledged", m_uNumber);
     rControl.SendResponse(200, nullptr, nullptr, nullptr);
@@ -406,8 +412,8 @@ void CUaCall::EvReferProgress(ISipTransferSvc07&, ISipServerEventControl& rContr
     rControl.SendResponse(200, nullptr, nullptr, nullptr);
 }
 
-void CUaCall::EvReferFinalStatus(ISipTransferSvc07&, ISipServerEventControl& rControl, const CSipStatusLine& rStatusLine, const CHeaderList*,
-                                 const CSipPacket&)
+void CUaCall::EvReferFinalStatus(ISipTransferSvc07&, ISipServerEventControl& rControl,
+                                 const CSipStatusLine& rStatusLine, const CHeaderList*, const CSipPacket&)
 {
     Say("call %u transferred %u", m_uNumber, rStatusLine.GetCode());
     rControl.SendResponse(200, nullptr, nullptr, nullptr);
@@ -419,7 +425,8 @@ void CUaCall::EvReferFinalStatus(ISipTransferSvc07&, ISipServerEventControl& rCo
 
 // Transfer: by the peer
 
-void CUaCall::EvTransferOffered(ISipTransferSvc07&, ISipServerEventControl& rControl, const CNameAddr& rReferTo, const CSipPacket&)
+void CUaCall::EvTransferOffered(ISipTransferSvc07&, ISipServerEventControl& rControl, const CNameAddr& rReferTo,
+                                const CSipPacket&)
 {
     Say("call %u transfer offered %s", m_uNumber, Print(rReferTo.GetUri()).c_str());
     rControl.SendResponse(202, nullptr, nullptr, nullptr);
@@ -440,8 +447,9 @@ void CUaCall::ReportReferral(uint16_t uCode)
     const CEComPtr<ISipTransferSvc07> transfer = Get<ISipTransferSvc07>();
     const CSipStatusLine statusLine(uCode, "");
     CEComPtr<ISipClientTransaction> transaction;
-    m_bReporting = JxSucceeded(uCode < 200 ? transfer->ReportProgressStatus(nullptr, 0, statusLine, nullptr, transaction)
-                                           : transfer->ReportFinalStatus(nullptr, statusLine, nullptr, transaction));
+    m_bReporting =
+        JxSucceeded(uCode < 200 ? transfer->ReportProgressStatus(nullptr, 0, statusLine, nullptr, transaction)
+                                : transfer->ReportFinalStatus(nullptr, statusLine, nullptr, transaction));
 }
 
 void CUaCall::OnReported(ISipClientEventControl& rControl)
@@ -458,7 +466,8 @@ void CUaCall::EvReplacesMatched(ISipReplacesSvc&, ISipUserAgentSvc& rReplaced, b
 {
     CEComPtr<ISipContext> context;
     context.QueryFrom(&rReplaced);
-    if (const CUaCall* const pReplaced = context ? static_cast<CUaCall*>(context->GetUserData()) : nullptr; pReplaced != nullptr)
+    if (const CUaCall* const pReplaced = context ? static_cast<CUaCall*>(context->GetUserData()) : nullptr;
+        pReplaced != nullptr)
     {
         m_uReplaced = pReplaced->GetNumber();
         Say("call %u replaces %u", m_uNumber, m_uReplaced);

@@ -50,7 +50,13 @@ public:
     void ReportReferral(uint16_t uCode);
 
 private:
-    enum class EState { eCALLING, eINVITED, eCONNECTED, eENDED };
+    enum class EState
+    {
+        eCALLING,
+        eINVITED,
+        eCONNECTED,
+        eENDED
+    };
 
     JxResult Respond(uint16_t uCode);
     JxResult Change(const std::string& direction); // By a new INVITE.
@@ -68,7 +74,10 @@ private:
     void EvProgress(ISipSessionSvc&, ISipClientEventControl& rControl, const CSipPacket& rResponse) override;
     void EvSuccess(ISipSessionSvc& rSvc, ISipClientEventControl& rControl, const CSipPacket& rResponse) override;
     void EvFailure(ISipSessionSvc&, ISipClientEventControl& rControl, const CSipPacket& rResponse) override;
-    void EvByeProgress(ISipSessionSvc&, ISipClientEventControl& rControl, const CSipPacket&) override { rControl.ClearClientEvents(); }
+    void EvByeProgress(ISipSessionSvc&, ISipClientEventControl& rControl, const CSipPacket&) override
+    {
+        rControl.ClearClientEvents();
+    }
     void EvByeSuccess(ISipSessionSvc&, ISipClientEventControl& rControl, const CSipPacket&) override;
     void EvByeFailure(ISipSessionSvc&, ISipClientEventControl& rControl, const CSipPacket&) override;
     void EvNewSessionNeeded(ISipSessionSvc& rSvc, const CSipPacket& rResponse) override;
@@ -76,29 +85,48 @@ private:
 
     void EvUpdated(ISipUpdateSvc&, ISipServerEventControl& rControl, const CSipPacket& rUpdate) override;
     void EvInvalidUpdate(ISipUpdateSvc&, void*, const CSipPacket&, JxResult) override {}
-    void EvProgress(ISipUpdateSvc&, ISipClientEventControl& rControl, const CSipPacket&) override { rControl.ClearClientEvents(); }
+    void EvProgress(ISipUpdateSvc&, ISipClientEventControl& rControl, const CSipPacket&) override
+    {
+        rControl.ClearClientEvents();
+    }
     void EvSuccess(ISipUpdateSvc&, ISipClientEventControl& rControl, const CSipPacket& rResponse) override;
     void EvFailure(ISipUpdateSvc&, ISipClientEventControl& rControl, const CSipPacket& rResponse) override;
 
     void EvRedirected(ISipRedirectionSvc& rSvc, ISipClientEventControl& rControl, const CSipPacket& rResponse) override;
 
     void EvRequestIntervalTooSmall(ISipSessionTimerSvc&, void*, const CSipPacket&) override {}
-    void EvIntervalTooSmall(ISipSessionTimerSvc&, ISipClientEventControl& rControl, const CSipPacket&) override { SendAgain(rControl); }
+    void EvIntervalTooSmall(ISipSessionTimerSvc&, ISipClientEventControl& rControl, const CSipPacket&) override
+    {
+        SendAgain(rControl);
+    }
     void EvRefreshNeeded(ISipSessionTimerSvc&) override;
     void EvSessionExpiring(ISipSessionTimerSvc&) override;
 
-    void EvReferProvisional(ISipTransferSvc07&, ISipClientEventControl& rControl, const CSipPacket&) override { rControl.ClearClientEvents(); }
+    void EvReferProvisional(ISipTransferSvc07&, ISipClientEventControl& rControl, const CSipPacket&) override
+    {
+        rControl.ClearClientEvents();
+    }
     void EvReferAccepted(ISipTransferSvc07&, ISipClientEventControl& rControl, const CSipPacket& rResponse) override;
     void EvReferFailure(ISipTransferSvc07&, ISipClientEventControl& rControl, const CSipPacket& rResponse) override;
-    void EvReferProgress(ISipTransferSvc07&, ISipServerEventControl& rControl, ISipReferrerMgr::ESubscriptionState, const CSipStatusLine& rStatusLine,
-                         const CHeaderList*, const CSipPacket&) override;
-    void EvReferFinalStatus(ISipTransferSvc07&, ISipServerEventControl& rControl, const CSipStatusLine& rStatusLine, const CHeaderList*,
-                            const CSipPacket&) override;
+    void EvReferProgress(ISipTransferSvc07&, ISipServerEventControl& rControl, ISipReferrerMgr::ESubscriptionState,
+                         const CSipStatusLine& rStatusLine, const CHeaderList*, const CSipPacket&) override;
+    void EvReferFinalStatus(ISipTransferSvc07&, ISipServerEventControl& rControl, const CSipStatusLine& rStatusLine,
+                            const CHeaderList*, const CSipPacket&) override;
     void EvReferExpired(ISipTransferSvc07&, unsigned) override {}
-    void EvTransferOffered(ISipTransferSvc07&, ISipServerEventControl& rControl, const CNameAddr& rReferTo, const CSipPacket&) override;
-    void EvStatusReportProgress(ISipTransferSvc07&, ISipClientEventControl& rControl, const CSipPacket&) override { rControl.ClearClientEvents(); }
-    void EvStatusReportSuccess(ISipTransferSvc07&, ISipClientEventControl& rControl, const CSipPacket&) override { OnReported(rControl); }
-    void EvStatusReportFailure(ISipTransferSvc07&, ISipClientEventControl& rControl, const CSipPacket&) override { OnReported(rControl); }
+    void EvTransferOffered(ISipTransferSvc07&, ISipServerEventControl& rControl, const CNameAddr& rReferTo,
+                           const CSipPacket&) override;
+    void EvStatusReportProgress(ISipTransferSvc07&, ISipClientEventControl& rControl, const CSipPacket&) override
+    {
+        rControl.ClearClientEvents();
+    }
+    void EvStatusReportSuccess(ISipTransferSvc07&, ISipClientEventControl& rControl, const CSipPacket&) override
+    {
+        OnReported(rControl);
+    }
+    void EvStatusReportFailure(ISipTransferSvc07&, ISipClientEventControl& rControl, const CSipPacket&) override
+    {
+        OnReported(rControl);
+    }
     void EvFinalStatusRequired(ISipTransferSvc07&, const CSipPacket*) override { ReportReferral(503); }
     void EvInvalidTransferRequest(ISipTransferSvc07&, void*, const CSipPacket&, JxResult) override {}
     void OnReported(ISipClientEventControl& rControl);
@@ -108,18 +136,41 @@ private:
 
     void EvReadyToRetry(ISipGlareSvc&, bool) override;
 
-    void EvReliableResponseReceived(ISipReliableProvisionalResponseSvc& rSvc, ISipClientEventControl& rControl, const CSipPacket&) override;
-    void EvResponseAcknowledged(ISipReliableProvisionalResponseSvc&, ISipServerEventControl& rControl, const CSipPacket&) override;
+    void EvReliableResponseReceived(ISipReliableProvisionalResponseSvc& rSvc, ISipClientEventControl& rControl,
+                                    const CSipPacket&) override;
+    void EvResponseAcknowledged(ISipReliableProvisionalResponseSvc&, ISipServerEventControl& rControl,
+                                const CSipPacket&) override;
     void EvInvalidPrack(ISipReliableProvisionalResponseSvc&, void*, const CSipPacket&, JxResult) override {}
     void EvReliableProvisionalResponseTimeout(ISipReliableProvisionalResponseSvc&, void*) override { Refuse(504); }
-    void EvPrackProgress(ISipReliableProvisionalResponseSvc&, ISipClientEventControl& rControl, const CSipPacket&) override { rControl.ClearClientEvents(); }
-    void EvPrackSuccess(ISipReliableProvisionalResponseSvc&, ISipClientEventControl& rControl, const CSipPacket&) override { rControl.ClearClientEvents(); }
-    void EvPrackFailure(ISipReliableProvisionalResponseSvc&, ISipClientEventControl& rControl, const CSipPacket&) override { rControl.ClearClientEvents(); }
+    void EvPrackProgress(ISipReliableProvisionalResponseSvc&, ISipClientEventControl& rControl,
+                         const CSipPacket&) override
+    {
+        rControl.ClearClientEvents();
+    }
+    void EvPrackSuccess(ISipReliableProvisionalResponseSvc&, ISipClientEventControl& rControl,
+                        const CSipPacket&) override
+    {
+        rControl.ClearClientEvents();
+    }
+    void EvPrackFailure(ISipReliableProvisionalResponseSvc&, ISipClientEventControl& rControl,
+                        const CSipPacket&) override
+    {
+        rControl.ClearClientEvents();
+    }
 
     void EvRequest(ISipGenericSvc&, ISipServerEventControl& rControl, const CSipPacket& rRequest) override;
-    void EvProgress(ISipGenericSvc&, ISipClientEventControl& rControl, const CSipPacket&) override { rControl.ClearClientEvents(); }
-    void EvSuccess(ISipGenericSvc&, ISipClientEventControl& rControl, const CSipPacket&) override { rControl.ClearClientEvents(); }
-    void EvFailure(ISipGenericSvc&, ISipClientEventControl& rControl, const CSipPacket&) override { rControl.ClearClientEvents(); }
+    void EvProgress(ISipGenericSvc&, ISipClientEventControl& rControl, const CSipPacket&) override
+    {
+        rControl.ClearClientEvents();
+    }
+    void EvSuccess(ISipGenericSvc&, ISipClientEventControl& rControl, const CSipPacket&) override
+    {
+        rControl.ClearClientEvents();
+    }
+    void EvFailure(ISipGenericSvc&, ISipClientEventControl& rControl, const CSipPacket&) override
+    {
+        rControl.ClearClientEvents();
+    }
 
     CUa& m_rUa;
     const unsigned m_uNumber;
@@ -128,15 +179,15 @@ private:
     CEComPtr<ISipClientTransaction> m_invite;         // Of ours, while it can be cancelled.
     CEComPtr<ISipServerEventControl> m_inviteControl; // Of the peer's, until it has its final answer.
     CSipPacketPtr m_peerInvite;
-    bool m_bDescribed = false;                        // The peer's INVITE has its description already.
-    bool m_bUnacknowledged = false;                   // The peer is to acknowledge the last answer before the next one.
+    bool m_bDescribed = false;      // The peer's INVITE has its description already.
+    bool m_bUnacknowledged = false; // The peer is to acknowledge the last answer before the next one.
     std::vector<uint16_t> m_vecuNextAnswers;
-    bool m_bHangUp = false;                           // As soon as it is possible.
-    std::string m_direction = "sendrecv";             // That the last change asked for.
-    bool m_bSilentChange = false;                     // It only keeps the session alive.
-    unsigned m_uReplaced = 0;                         // The call that this one takes the place of.
+    bool m_bHangUp = false;               // As soon as it is possible.
+    std::string m_direction = "sendrecv"; // That the last change asked for.
+    bool m_bSilentChange = false;         // It only keeps the session alive.
+    unsigned m_uReplaced = 0;             // The call that this one takes the place of.
     unsigned m_uReferredBy = 0;
-    bool m_bReporting = false;                        // On a call that the peer has asked for: one report at a time.
+    bool m_bReporting = false; // On a call that the peer has asked for: one report at a time.
     uint16_t m_uNextReport = 0;
 };
 

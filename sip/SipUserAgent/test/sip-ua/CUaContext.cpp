@@ -44,8 +44,8 @@ std::unique_ptr<IUri> ParseUri(const std::string& text)
 CUaContext::CUaContext()
 {
     m_context.CreateInstance(CLSID_CSipContext);
-    for (const SEComGuid& rclsid : {CLSID_CSipDestinationSelectionSvc, CLSID_CSipServerLocationSvc, CSipViaManagementSvc::ms_clsid,
-                                    CLSID_CSipSymmetricUdpSvc})
+    for (const SEComGuid& rclsid : {CLSID_CSipDestinationSelectionSvc, CLSID_CSipServerLocationSvc,
+                                    CSipViaManagementSvc::ms_clsid, CLSID_CSipSymmetricUdpSvc})
     {
         m_context->AttachService(rclsid);
     }
@@ -55,7 +55,8 @@ CUaContext::CUaContext()
     const SUaSettings& rst = g_stUaSettings;
     const CNameAddr address(*ParseUri(rst.m_address));
     auto pContact = std::make_unique<CSipHeader>(eHDR_CONTACT);
-    pContact->GetNameAddr().SetSipUri(rst.m_listenAddr.GetAddress(false), rst.m_listenAddr.GetPort(), address.GetSipUri()->GetUser());
+    pContact->GetNameAddr().SetSipUri(rst.m_listenAddr.GetAddress(false), rst.m_listenAddr.GetPort(),
+                                      address.GetSipUri()->GetUser());
     if (rst.m_eTransport != eUDP)
     {
         pContact->GetNameAddr().GetSipUri()->SetParam("transport", rst.m_eTransport == eTCP ? "tcp" : "tls");
@@ -90,7 +91,8 @@ void CUaContext::SendAgain(ISipClientEventControl& rControl)
     OnSentAgain(std::move(transaction));
 }
 
-void CUaContext::EvCredentialsRequired(ISipDigestClientAuthSvc& rSvc, ISipClientEventControl& rControl, const CSipPacket&)
+void CUaContext::EvCredentialsRequired(ISipDigestClientAuthSvc& rSvc, ISipClientEventControl& rControl,
+                                       const CSipPacket&)
 {
     const SUaSettings& rst = g_stUaSettings;
     if (rst.m_password.empty())
@@ -112,7 +114,8 @@ void CUaContext::EvReadyToRespond(ISipDigestClientAuthSvc&, ISipClientEventContr
     SendAgain(rControl);
 }
 
-void CUaContext::EvCredentialsRefused(ISipDigestClientAuthSvc&, ISipClientEventControl& rControl, const CString& rstrRealm, const CSipPacket&)
+void CUaContext::EvCredentialsRefused(ISipDigestClientAuthSvc&, ISipClientEventControl& rControl,
+                                      const CString& rstrRealm, const CSipPacket&)
 {
     Say("credentials refused %s", rstrRealm.CStr());
     rControl.CallNextClientEvent();
@@ -124,8 +127,8 @@ void CUaContext::EvTooManyChallenges(ISipDigestClientAuthSvc&, ISipClientEventCo
     rControl.CallNextClientEvent();
 }
 
-void CUaContext::EvAuthenticationInfoInvalid(ISipDigestClientAuthSvc&, ISipClientEventControl& rControl, const std::vector<JxResult>&,
-                                             const CSipPacket&)
+void CUaContext::EvAuthenticationInfoInvalid(ISipDigestClientAuthSvc&, ISipClientEventControl& rControl,
+                                             const std::vector<JxResult>&, const CSipPacket&)
 {
     Say("server not authenticated");
     rControl.CallNextClientEvent();

@@ -69,13 +69,16 @@ protected:
     void SendAgain(ISipClientEventControl& rControl);
 
 private:
-    void EvCredentialsRequired(ISipDigestClientAuthSvc& rSvc, ISipClientEventControl& rControl, const CSipPacket& rResponse) override;
-    void EvReadyToRespond(ISipDigestClientAuthSvc& rSvc, ISipClientEventControl& rControl, const CSipPacket& rResponse) override;
+    void EvCredentialsRequired(ISipDigestClientAuthSvc& rSvc, ISipClientEventControl& rControl,
+                               const CSipPacket& rResponse) override;
+    void EvReadyToRespond(ISipDigestClientAuthSvc& rSvc, ISipClientEventControl& rControl,
+                          const CSipPacket& rResponse) override;
     void EvCredentialsRefused(ISipDigestClientAuthSvc& rSvc, ISipClientEventControl& rControl, const CString& rstrRealm,
                               const CSipPacket& rResponse) override;
-    void EvTooManyChallenges(ISipDigestClientAuthSvc& rSvc, ISipClientEventControl& rControl, const CSipPacket& rResponse) override;
-    void EvAuthenticationInfoInvalid(ISipDigestClientAuthSvc& rSvc, ISipClientEventControl& rControl, const std::vector<JxResult>& rvecResults,
-                                     const CSipPacket& rResponse) override;
+    void EvTooManyChallenges(ISipDigestClientAuthSvc& rSvc, ISipClientEventControl& rControl,
+                             const CSipPacket& rResponse) override;
+    void EvAuthenticationInfoInvalid(ISipDigestClientAuthSvc& rSvc, ISipClientEventControl& rControl,
+                                     const std::vector<JxResult>& rvecResults, const CSipPacket& rResponse) override;
 
     CEComPtr<ISipContext> m_context;
 };

@@ -23,7 +23,8 @@ std::unique_ptr<CSipMessageBody> MakeBody(const std::string& text)
 std::string GetText(const CSipPacket& rPacket)
 {
     const CSipHeader* const pType = rPacket.GetHeaderList().Get(eHDR_CONTENT_TYPE);
-    const bool bSdp = pType != nullptr && pType->GetSecondValue() == CSipMessageBody::ms_pszCONTENT_TYPE_SDP_MEDIA_SUBTYPE;
+    const bool bSdp =
+        pType != nullptr && pType->GetSecondValue() == CSipMessageBody::ms_pszCONTENT_TYPE_SDP_MEDIA_SUBTYPE;
     return bSdp && rPacket.GetBody() != nullptr ? std::string(rPacket.GetBody()->View()) : std::string();
 }
 
@@ -34,8 +35,8 @@ CUaSdp::CUaSdp() : m_nSocket(socket(g_stUaSettings.m_listenAddr.GetSockAddr()->s
     CSocketAddr address = g_stUaSettings.m_listenAddr;
     address.SetPort(0);
     socklen_t uLength = CSocketAddr::uSOCK_ADDR_CAPACITY;
-    const bool bBound = bind(m_nSocket, address.GetSockAddr(), address.GetSockAddrLength()) == 0
-        && getsockname(m_nSocket, address.GetSockAddr(), &uLength) == 0;
+    const bool bBound = bind(m_nSocket, address.GetSockAddr(), address.GetSockAddrLength()) == 0 &&
+                        getsockname(m_nSocket, address.GetSockAddr(), &uLength) == 0;
     m_uPort = bBound ? address.GetPort() : 9;
 }
 
@@ -47,7 +48,9 @@ CUaSdp::~CUaSdp()
 std::string CUaSdp::MakeSession()
 {
     const CSocketAddr& rAddress = g_stUaSettings.m_listenAddr;
-    const std::string address = std::string(rAddress.GetAddressFamily() == CSocketAddr::eINET6 ? "IN IP6 " : "IN IP4 ") + rAddress.GetAddress(false).CStr();
+    const std::string address =
+        std::string(rAddress.GetAddressFamily() == CSocketAddr::eINET6 ? "IN IP6 " : "IN IP4 ") +
+        rAddress.GetAddress(false).CStr();
     return "v=0\r\no=- 1 " + std::to_string(++m_uVersion) + " " + address + "\r\ns=-\r\nc=" + address + "\r\nt=0 0\r\n";
 }
 

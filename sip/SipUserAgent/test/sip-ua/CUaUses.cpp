@@ -8,7 +8,8 @@ namespace JxTech
 std::unique_ptr<CHeaderList> MakeAllow()
 {
     std::unique_ptr<CSipHeader> pAllow;
-    for (const char* pszMethod : {"INVITE", "ACK", "CANCEL", "BYE", "OPTIONS", "UPDATE", "PRACK", "REFER", "NOTIFY", "SUBSCRIBE", "INFO", "MESSAGE"})
+    for (const char* pszMethod : {"INVITE", "ACK", "CANCEL", "BYE", "OPTIONS", "UPDATE", "PRACK", "REFER", "NOTIFY",
+                                  "SUBSCRIBE", "INFO", "MESSAGE"})
     {
         auto pMethod = std::make_unique<CSipHeader>(eHDR_ALLOW);
         pMethod->GetValue() = pszMethod;
@@ -73,8 +74,9 @@ JxResult CUaRegistration::Register()
     pExpires->GetValue() = m_uExpirationSec;
     pHeaders->Insert(std::move(pExpires));
     CEComPtr<ISipClientTransaction> transaction;
-    return Get<ISipRegistrationSvc>()->AddLocalRegistration(std::make_unique<CSipHeader>(*Get<ISipUserAgentSvc>()->GetLocalContact()), nullptr,
-                                                            std::move(pHeaders), nullptr, transaction);
+    return Get<ISipRegistrationSvc>()->AddLocalRegistration(
+        std::make_unique<CSipHeader>(*Get<ISipUserAgentSvc>()->GetLocalContact()), nullptr, std::move(pHeaders),
+        nullptr, transaction);
 }
 
 JxResult CUaRegistration::Unregister()
@@ -103,13 +105,16 @@ void CUaRegistration::EvSuccess(ISipRegistrationSvc&, ISipClientEventControl& rC
     // The registrar lists all contacts of the address.
     const CHostPort own = Get<ISipUserAgentSvc>()->GetLocalContact()->GetNameAddr().GetSipUri()->GetHostPort();
     const CSipHeader* pContact = rResponse.GetHeaderList().Get(eHDR_CONTACT);
-    while (pContact != nullptr && (pContact->GetNameAddr().GetSipUri() == nullptr || !(pContact->GetNameAddr().GetSipUri()->GetHostPort() == own)))
+    while (pContact != nullptr && (pContact->GetNameAddr().GetSipUri() == nullptr ||
+                                   !(pContact->GetNameAddr().GetSipUri()->GetHostPort() == own)))
     {
         pContact = pContact->InternalGetNextHeader();
     }
     const CSipHeader* const pExpires = rResponse.GetHeaderList().Get(eHDR_EXPIRES);
     const CToken* const ptokParam = pContact == nullptr ? nullptr : pContact->GetParam("expires");
-    Say("registered %s", ptokParam != nullptr ? ptokParam->CStr() : pExpires != nullptr ? pExpires->GetValue().CStr() : "3600");
+    Say("registered %s", ptokParam != nullptr  ? ptokParam->CStr()
+                         : pExpires != nullptr ? pExpires->GetValue().CStr()
+                                               : "3600");
 }
 
 void CUaRegistration::EvFailure(ISipRegistrationSvc&, ISipClientEventControl& rControl, const CSipPacket& rResponse)
@@ -123,7 +128,8 @@ void CUaRegistration::EvFailure(ISipRegistrationSvc&, ISipClientEventControl& rC
 CUaSubscription::CUaSubscription(CUa& rUa, const std::string& event, const IUri& rTarget) : m_rUa(rUa), m_event(event)
 {
     SetPeer(rTarget, rTarget);
-    const CEComPtr<ISipSubscriberSvc> subscriber = Attach<ISipSubscriberSvc>(CLSID_CSipSubscriberSvc, static_cast<ISipSubscriberMgr*>(this));
+    const CEComPtr<ISipSubscriberSvc> subscriber =
+        Attach<ISipSubscriberSvc>(CLSID_CSipSubscriberSvc, static_cast<ISipSubscriberMgr*>(this));
     if (subscriber)
     {
         subscriber->AddEventType(event.c_str(), 3600);
@@ -134,31 +140,36 @@ CUaSubscription::CUaSubscription(CUa& rUa, const std::string& event, const IUri&
 JxResult CUaSubscription::Subscribe()
 {
     CEComPtr<ISipClientTransaction> transaction;
-    return Get<ISipSubscriberSvc>()->Subscribe(m_event.c_str(), "", 3600, nullptr, nullptr, nullptr, nullptr, transaction);
+    return Get<ISipSubscriberSvc>()->Subscribe(m_event.c_str(), "", 3600, nullptr, nullptr, nullptr, nullptr,
+                                               transaction);
 }
 
-void CUaSubscription::EvSuccess(ISipSubscriberSvc&, ISipClientEventControl& rControl, const CString&, const CString&, const CSipPacket& rResponse)
+void CUaSubscription::EvSuccess(ISipSubscriberSvc&, ISipClientEventControl& rControl, const CString&, const CString&,
+                                const CSipPacket& rResponse)
 {
     rControl.ClearClientEvents();
     const CSipHeader* const pExpires = rResponse.GetHeaderList().Get(eHDR_EXPIRES);
     Say("subscribed %s %s", m_event.c_str(), pExpires == nullptr ? "" : pExpires->GetValue().CStr());
 }
 
-void CUaSubscription::EvFailure(ISipSubscriberSvc&, ISipClientEventControl& rControl, const CString&, const CString&, const CSipPacket& rResponse)
+void CUaSubscription::EvFailure(ISipSubscriberSvc&, ISipClientEventControl& rControl, const CString&, const CString&,
+                                const CSipPacket& rResponse)
 {
     rControl.ClearClientEvents();
     Say("subscription %s refused %u", m_event.c_str(), rResponse.GetStatusLine()->GetCode());
     m_rUa.ForgetUse(*this);
 }
 
-void CUaSubscription::EvNotified(ISipSubscriberSvc&, ISipServerEventControl& rControl, const CString&, const CString&, const CSipPacket& rNotify)
+void CUaSubscription::EvNotified(ISipSubscriberSvc&, ISipServerEventControl& rControl, const CString&, const CString&,
+                                 const CSipPacket& rNotify)
 {
     const CSipHeader* const pState = rNotify.GetHeaderList().Get(eHDR_SUBSCRIPTION_STATE);
     Say("notified %s %s", m_event.c_str(), pState == nullptr ? "" : pState->GetValue().CStr());
     rControl.SendResponse(200, nullptr, nullptr, nullptr);
 }
 
-void CUaSubscription::EvTerminated(ISipSubscriberSvc&, ISipServerEventControl& rControl, const CString&, const CString&, const CSipPacket&)
+void CUaSubscription::EvTerminated(ISipSubscriberSvc&, ISipServerEventControl& rControl, const CString&, const CString&,
+                                   const CSipPacket&)
 {
     rControl.SendResponse(200, nullptr, nullptr, nullptr);
     Say("subscription %s ended", m_event.c_str());

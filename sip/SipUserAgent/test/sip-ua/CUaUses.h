@@ -26,7 +26,10 @@ public:
 
 private:
     void OnSentAgain(CEComPtr<ISipClientTransaction> transaction) override;
-    void EvProgress(ISipRegistrationSvc&, ISipClientEventControl& rControl, const CSipPacket&) override { rControl.ClearClientEvents(); }
+    void EvProgress(ISipRegistrationSvc&, ISipClientEventControl& rControl, const CSipPacket&) override
+    {
+        rControl.ClearClientEvents();
+    }
     void EvSuccess(ISipRegistrationSvc&, ISipClientEventControl& rControl, const CSipPacket& rResponse) override;
     void EvFailure(ISipRegistrationSvc&, ISipClientEventControl& rControl, const CSipPacket& rResponse) override;
     void EvExpiring(ISipRegistrationSvc&, std::unique_ptr<CSipHeader>) override { Register(); }
@@ -45,18 +48,24 @@ public:
     JxResult Subscribe();
 
 private:
-    void EvProgress(ISipSubscriberSvc&, ISipClientEventControl& rControl, const CString&, const CString&, const CSipPacket&) override
+    void EvProgress(ISipSubscriberSvc&, ISipClientEventControl& rControl, const CString&, const CString&,
+                    const CSipPacket&) override
     {
         rControl.ClearClientEvents();
     }
-    void EvSuccess(ISipSubscriberSvc&, ISipClientEventControl& rControl, const CString&, const CString&, const CSipPacket& rResponse) override;
-    void EvIntervalTooSmall(ISipSubscriberSvc&, ISipClientEventControl& rControl, uint32_t, const CString&, const CString&, const CSipPacket&) override
+    void EvSuccess(ISipSubscriberSvc&, ISipClientEventControl& rControl, const CString&, const CString&,
+                   const CSipPacket& rResponse) override;
+    void EvIntervalTooSmall(ISipSubscriberSvc&, ISipClientEventControl& rControl, uint32_t, const CString&,
+                            const CString&, const CSipPacket&) override
     {
         SendAgain(rControl);
     }
-    void EvFailure(ISipSubscriberSvc&, ISipClientEventControl& rControl, const CString&, const CString&, const CSipPacket& rResponse) override;
-    void EvNotified(ISipSubscriberSvc&, ISipServerEventControl& rControl, const CString&, const CString&, const CSipPacket& rNotify) override;
-    void EvTerminated(ISipSubscriberSvc&, ISipServerEventControl& rControl, const CString&, const CString&, const CSipPacket& rNotify) override;
+    void EvFailure(ISipSubscriberSvc&, ISipClientEventControl& rControl, const CString&, const CString&,
+                   const CSipPacket& rResponse) override;
+    void EvNotified(ISipSubscriberSvc&, ISipServerEventControl& rControl, const CString&, const CString&,
+                    const CSipPacket& rNotify) override;
+    void EvTerminated(ISipSubscriberSvc&, ISipServerEventControl& rControl, const CString&, const CString&,
+                      const CSipPacket& rNotify) override;
     void EvInvalidNotify(ISipSubscriberSvc&, void*, const CSipPacket&, JxResult) override {}
     void EvExpiring(ISipSubscriberSvc& rSvc, const CString&, const CString&) override;
     void EvExpired(ISipSubscriberSvc&, const CString&, const CString&) override;
@@ -75,9 +84,18 @@ public:
 
 private:
     void EvRequest(ISipGenericSvc&, ISipServerEventControl& rControl, const CSipPacket& rRequest) override;
-    void EvProgress(ISipGenericSvc&, ISipClientEventControl& rControl, const CSipPacket&) override { rControl.ClearClientEvents(); }
-    void EvSuccess(ISipGenericSvc&, ISipClientEventControl& rControl, const CSipPacket& rResponse) override { OnResponse(rControl, rResponse); }
-    void EvFailure(ISipGenericSvc&, ISipClientEventControl& rControl, const CSipPacket& rResponse) override { OnResponse(rControl, rResponse); }
+    void EvProgress(ISipGenericSvc&, ISipClientEventControl& rControl, const CSipPacket&) override
+    {
+        rControl.ClearClientEvents();
+    }
+    void EvSuccess(ISipGenericSvc&, ISipClientEventControl& rControl, const CSipPacket& rResponse) override
+    {
+        OnResponse(rControl, rResponse);
+    }
+    void EvFailure(ISipGenericSvc&, ISipClientEventControl& rControl, const CSipPacket& rResponse) override
+    {
+        OnResponse(rControl, rResponse);
+    }
     void OnResponse(ISipClientEventControl& rControl, const CSipPacket& rResponse);
 
     CUa& m_rUa;

@@ -10,8 +10,8 @@
 //     refuse CODE                        hold                 resume                       update
 //     refer sip:Y@HOST                   refer-replace CALL   bye                          quit
 //
-// Where there are several calls, the number of the call follows the verb. For TLS it makes a certificate of its own, and
-// believes every peer. The log has the messages; the trace, on standard error, has what the stack thinks of them.
+// Where there are several calls, the number of the call follows the verb. For TLS it makes a certificate of its own,
+// and believes every peer. The log has the messages; the trace, on standard error, has what the stack thinks of them.
 #include "CUa.h"
 #include "ServicingThread/IServicingThread.h"
 #include "Startup/CSipStackInitializer.h"
@@ -37,11 +37,13 @@ class CLogFile final : public ISipDataLogger
 public:
     explicit CLogFile(const char* pszFile) : m_file(pszFile) {}
 
-    void LogRawData(bool bSent, const CSocketAddr& rLocal, const CSocketAddr& rPeer, const CBlob& rblob, unsigned uSize) override
+    void LogRawData(bool bSent, const CSocketAddr& rLocal, const CSocketAddr& rPeer, const CBlob& rblob,
+                    unsigned uSize) override
     {
-        m_file << (bSent ? "sent to " : "received from ") << rPeer.GetAddress(false).CStr() << ':' << rPeer.GetPort() << " at "
-               << rLocal.GetAddress(false).CStr() << ':' << rLocal.GetPort() << '\n'
-               << rblob.View().substr(0, uSize) << '\n' << std::flush;
+        m_file << (bSent ? "sent to " : "received from ") << rPeer.GetAddress(false).CStr() << ':' << rPeer.GetPort()
+               << " at " << rLocal.GetAddress(false).CStr() << ':' << rLocal.GetPort() << '\n'
+               << rblob.View().substr(0, uSize) << '\n'
+               << std::flush;
     }
     void LogPacket(bool, const CSipPacket&) override {}
 
@@ -51,7 +53,8 @@ private:
 
 int Usage()
 {
-    std::fprintf(stderr, "usage: sip-ua --listen ADDRESS:PORT [--transport udp|tcp|tls] [--user NAME --password SECRET] [--proxy HOST:PORT]\n"
+    std::fprintf(stderr, "usage: sip-ua --listen ADDRESS:PORT [--transport udp|tcp|tls] [--user NAME --password "
+                         "SECRET] [--proxy HOST:PORT]\n"
                          "              [--session-timer SECONDS] [--log FILE] [--trace]\n");
     return 2;
 }
@@ -69,7 +72,8 @@ bool SetListenAddress(const std::string& text)
         host = host.substr(1, host.size() - 2);
     }
     const int nPort = std::atoi(text.c_str() + uColon + 1);
-    return nPort > 0 && nPort < 65536 && JxSucceeded(g_stUaSettings.m_listenAddr.SetAddress(host.c_str(), static_cast<uint16_t>(nPort)));
+    return nPort > 0 && nPort < 65536 &&
+           JxSucceeded(g_stUaSettings.m_listenAddr.SetAddress(host.c_str(), static_cast<uint16_t>(nPort)));
 }
 
 // As a URI names it.
@@ -81,7 +85,10 @@ std::string GetListenAddress()
 
 bool SetTransport(const std::string& text)
 {
-    g_stUaSettings.m_eTransport = text == "udp" ? eUDP : text == "tcp" ? eTCP : text == "tls" ? eTLS : eINVALID_TRANSPORT;
+    g_stUaSettings.m_eTransport = text == "udp"   ? eUDP
+                                  : text == "tcp" ? eTCP
+                                  : text == "tls" ? eTLS
+                                                  : eINVALID_TRANSPORT;
     return g_stUaSettings.m_eTransport != eINVALID_TRANSPORT;
 }
 
@@ -115,8 +122,8 @@ bool SetUpTls(ISipCoreConfig& rConfig)
     CPrivateKey key;
     CCertificate certificate;
     CCertificateChain chain;
-    if (JxFailed(key.RestorePem(&blob, static_cast<const char*>(nullptr))) || JxFailed(certificate.RestorePem(&blob))
-        || JxFailed(certificate.SetPrivateKey(&key)) || JxFailed(chain.Extend(&certificate, true)))
+    if (JxFailed(key.RestorePem(&blob, static_cast<const char*>(nullptr))) || JxFailed(certificate.RestorePem(&blob)) ||
+        JxFailed(certificate.SetPrivateKey(&key)) || JxFailed(chain.Extend(&certificate, true)))
     {
         return false;
     }
@@ -124,8 +131,9 @@ bool SetUpTls(ISipCoreConfig& rConfig)
     context.SetPeerAuthentication(false);
     context.SetCertificateChain(&chain);
     CEComPtr<ISipTlsContextFactory> factory;
-    return JxSucceeded(rConfig.GetTlsContextFactory(factory.Receive())) && JxSucceeded(factory->SetDefaultClientTlsContext(context))
-        && JxSucceeded(factory->SetDefaultServerTlsContext(context));
+    return JxSucceeded(rConfig.GetTlsContextFactory(factory.Receive())) &&
+           JxSucceeded(factory->SetDefaultClientTlsContext(context)) &&
+           JxSucceeded(factory->SetDefaultServerTlsContext(context));
 }
 
 struct SThread
@@ -165,10 +173,11 @@ bool Run(ISipDataLogger* pLogger)
     void* pListen = nullptr;
     CSocketAddr address = rst.m_listenAddr;
     address.SetPort(0);
-    const bool bStarted = JxSucceeded(config->Startup()) && (rst.m_eTransport != eTLS || SetUpTls(*config.Get()))
-        && JxSucceeded(config->AddLocalAddress(address, {}, {}, pAddress))
-        && JxSucceeded(config->ListenA(pAddress, rst.m_listenAddr.GetPort(), rst.m_eTransport, &ua, nullptr, pListen))
-        && listening.get_future().get();
+    const bool bStarted =
+        JxSucceeded(config->Startup()) && (rst.m_eTransport != eTLS || SetUpTls(*config.Get())) &&
+        JxSucceeded(config->AddLocalAddress(address, {}, {}, pAddress)) &&
+        JxSucceeded(config->ListenA(pAddress, rst.m_listenAddr.GetPort(), rst.m_eTransport, &ua, nullptr, pListen)) &&
+        listening.get_future().get();
     if (bStarted)
     {
         Say("listening %s", GetListenAddress().c_str());
@@ -190,10 +199,14 @@ bool Run(ISipDataLogger* pLogger)
 
 int main(int nArguments, char** ppszArguments)
 {
-    static constexpr option astOPTIONS[] = {{"listen", required_argument, nullptr, 'l'},      {"transport", required_argument, nullptr, 't'},
-                                            {"user", required_argument, nullptr, 'u'},        {"password", required_argument, nullptr, 'p'},
-                                            {"proxy", required_argument, nullptr, 'x'},       {"session-timer", required_argument, nullptr, 's'},
-                                            {"log", required_argument, nullptr, 'f'},         {"trace", no_argument, nullptr, 'd'},
+    static constexpr option astOPTIONS[] = {{"listen", required_argument, nullptr, 'l'},
+                                            {"transport", required_argument, nullptr, 't'},
+                                            {"user", required_argument, nullptr, 'u'},
+                                            {"password", required_argument, nullptr, 'p'},
+                                            {"proxy", required_argument, nullptr, 'x'},
+                                            {"session-timer", required_argument, nullptr, 's'},
+                                            {"log", required_argument, nullptr, 'f'},
+                                            {"trace", no_argument, nullptr, 'd'},
                                             {nullptr, 0, nullptr, 0}};
     SUaSettings& rst = g_stUaSettings;
     std::unique_ptr<CLogFile> pLogFile;
@@ -203,15 +216,33 @@ int main(int nArguments, char** ppszArguments)
     {
         switch (nOption)
         {
-        case 'l': bValid &= SetListenAddress(optarg); break;
-        case 't': bValid &= SetTransport(optarg); break;
-        case 'u': rst.m_user = optarg; break;
-        case 'p': rst.m_password = optarg; break;
-        case 'x': rst.m_proxy = optarg; break;
-        case 's': rst.m_uSessionTimerSec = static_cast<unsigned>(std::strtoul(optarg, nullptr, 10)); break;
-        case 'd': bTrace = true; break;
-        case 'f': pLogFile = std::make_unique<CLogFile>(optarg); break;
-        default: bValid = false; break;
+        case 'l':
+            bValid &= SetListenAddress(optarg);
+            break;
+        case 't':
+            bValid &= SetTransport(optarg);
+            break;
+        case 'u':
+            rst.m_user = optarg;
+            break;
+        case 'p':
+            rst.m_password = optarg;
+            break;
+        case 'x':
+            rst.m_proxy = optarg;
+            break;
+        case 's':
+            rst.m_uSessionTimerSec = static_cast<unsigned>(std::strtoul(optarg, nullptr, 10));
+            break;
+        case 'd':
+            bTrace = true;
+            break;
+        case 'f':
+            pLogFile = std::make_unique<CLogFile>(optarg);
+            break;
+        default:
+            bValid = false;
+            break;
         }
     }
     if (!bValid || rst.m_listenAddr.GetPort() == 0 || optind != nArguments)
