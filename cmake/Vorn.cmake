@@ -20,6 +20,9 @@ endif()
 
 set(CMAKE_RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/bin)
 set(CMAKE_CXX_FLAGS_RELEASE "-O2 -g1")
+if("$ENV{CI}" STREQUAL "true")
+    add_compile_options(-Werror)
+endif()
 add_compile_options(-Wall -Wextra -Wno-unused-parameter -ffunction-sections -fdata-sections)
 # The dynamic symbol table gives crash reports their function names.
 add_link_options(-rdynamic -Wl,--gc-sections)
@@ -40,7 +43,21 @@ add_custom_target(tests)
 file(CONFIGURE OUTPUT ${CMAKE_BINARY_DIR}/test_pch.cpp CONTENT "")
 add_library(test_pch OBJECT EXCLUDE_FROM_ALL ${CMAKE_BINARY_DIR}/test_pch.cpp)
 target_link_libraries(test_pch PRIVATE GTest::gtest Threads::Threads)
+# Tests are run once for each time that they are compiled: optimising them costs more than it saves.
+target_compile_options(test_pch PRIVATE -O0)
 target_precompile_headers(test_pch PRIVATE <gtest/gtest.h>)
+
+# Lets who links TARGET include the current folder's headers, by their path from ROOT, and none of the folders beside
+# it: the include path is a folder of the build that holds nothing but a link to this one.
+function(vorn_show_folder TARGET SCOPE ROOT)
+    get_filename_component(ROOT ${ROOT} ABSOLUTE)
+    file(RELATIVE_PATH NAME ${ROOT} ${CMAKE_CURRENT_SOURCE_DIR})
+    set(WINDOW ${CMAKE_BINARY_DIR}/include/${TARGET})
+    get_filename_component(PARENT ${WINDOW}/${NAME} DIRECTORY)
+    file(MAKE_DIRECTORY ${PARENT})
+    file(CREATE_LINK ${CMAKE_CURRENT_SOURCE_DIR} ${WINDOW}/${NAME} SYMBOLIC)
+    target_include_directories(${TARGET} ${SCOPE} ${WINDOW})
+endfunction()
 
 # vorn_library(NAME [ROOT dir] [LINKS target...] [TEST_LINKS target...])
 #
@@ -60,7 +77,7 @@ function(vorn_library NAME)
         add_library(${NAME} INTERFACE)
         set(SCOPE INTERFACE)
     endif()
-    target_include_directories(${NAME} ${SCOPE} ${ARG_ROOT})
+    vorn_show_folder(${NAME} ${SCOPE} ${ARG_ROOT})
     target_link_libraries(${NAME} ${SCOPE} ${ARG_LINKS} Threads::Threads)
 
     file(GLOB TESTS CONFIGURE_DEPENDS test/*.cpp)
@@ -68,6 +85,7 @@ function(vorn_library NAME)
         add_executable(${NAME}_test EXCLUDE_FROM_ALL ${TESTS})
         add_dependencies(tests ${NAME}_test)
         target_link_libraries(${NAME}_test PRIVATE ${NAME} ${ARG_TEST_LINKS} GTest::gtest GTest::gtest_main)
+        target_compile_options(${NAME}_test PRIVATE -O0)
         target_precompile_headers(${NAME}_test REUSE_FROM test_pch)
         gtest_discover_tests(${NAME}_test DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 120)
     endif()

@@ -25,6 +25,6 @@ function(vorn_mix_definitions TARGET DESCRIPTION)
         COMMENT "Configuration objects of ${TARGET}"
         VERBATIM)
     add_library(${TARGET} STATIC ${OUTPUTS})
-    target_include_directories(${TARGET} PUBLIC ${INCLUDE_DIR} ${VORN_MIX_GENERATOR}/..)
-    target_link_libraries(${TARGET} PUBLIC framework_Cap $<TARGET_NAME_IF_EXISTS:Mix>)
+    target_include_directories(${TARGET} PUBLIC ${INCLUDE_DIR})
+    target_link_libraries(${TARGET} PUBLIC Mix)
 endfunction()

@@ -1,8 +1,8 @@
 #pragma once
 
+#include "Basic/CMutex.h"
 #include "Cap/CBlob.h"
 #include "Cap/CVList.h"
-#include "Kernel/CMutex.h"
 #include "Mix/CMixObjectInformation.h"
 
 #include <atomic>

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Kernel/CMutex.h"
+#include "Basic/CMutex.h"
 #include "Mix/CMixKey.h"
 
 #include <memory>

@@ -1,6 +1,6 @@
 #include "Basic/JxEventNotifier.h"
 
-#include "Kernel/CMutex.h"
+#include "Basic/CMutex.h"
 
 #include <algorithm>
 #include <vector>

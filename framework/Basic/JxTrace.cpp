@@ -1,6 +1,6 @@
 #include "Basic/JxTrace.h"
 
-#include "Kernel/CMutex.h"
+#include "Basic/CMutex.h"
 
 #include <algorithm>
 #include <string_view>

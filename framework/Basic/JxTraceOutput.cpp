@@ -1,9 +1,9 @@
 #include "Basic/JxTrace.h"
 
+#include "Basic/CMutex.h"
 #include "Basic/JxAssert.h"
 #include "Basic/JxStringFormat.h"
 #include "Basic/VornTraceCallStack.h"
-#include "Kernel/CMutex.h"
 
 #include <algorithm>
 #include <array>

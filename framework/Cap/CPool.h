@@ -1,8 +1,8 @@
 #pragma once
 
+#include "Basic/CMutex.h"
 #include "Basic/JxAssert.h"
 #include "Cap/CBlockAllocator.h"
-#include "Kernel/CMutex.h"
 
 #include <algorithm>
 #include <new>

@@ -1,7 +1,7 @@
 #pragma once
 
+#include "Basic/CMutex.h"
 #include "Basic/JxTrace.h"
-#include "Kernel/CMutex.h"
 
 namespace JxTech
 {

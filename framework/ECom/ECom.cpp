@@ -1,10 +1,10 @@
 #include "ECom/ECom.h"
 
+#include "Basic/CMutex.h"
 #include "Basic/FrameworkTraceNodes.h"
 #include "Basic/JxAssert.h"
 #include "Cap/CVector.h"
 #include "ECom/CEComPtr.h"
-#include "Kernel/CMutex.h"
 
 namespace JxTech
 {

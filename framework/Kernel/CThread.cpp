@@ -1,8 +1,8 @@
 #include "Kernel/CThread.h"
 
+#include "Basic/CMutex.h"
 #include "Basic/FrameworkTraceNodes.h"
 #include "Basic/JxStringFormat.h"
-#include "Kernel/CMutex.h"
 
 #include <algorithm>
 #include <cerrno>

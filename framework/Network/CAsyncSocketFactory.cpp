@@ -1,8 +1,8 @@
 #include "Network/CAsyncSocketFactory.h"
 
+#include "Basic/CMutex.h"
 #include "Basic/FrameworkTraceNodes.h"
 #include "Basic/JxAssert.h"
-#include "Kernel/CMutex.h"
 #include "Network/CAsyncTcpServerSocket.h"
 #include "Network/CAsyncTcpSocket.h"
 #include "Network/CAsyncUdpSocket.h"

@@ -1,8 +1,8 @@
 #pragma once
 
+#include "Basic/CMutex.h"
 #include "ECom/CEComPtr.h"
 #include "ECom/CEComUnknown.h"
-#include "Kernel/CMutex.h"
 #include "Network/CRecordedOptions.h"
 #include "Network/IAsyncSocketOptions.h"
 

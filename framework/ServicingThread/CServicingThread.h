@@ -1,8 +1,8 @@
 #pragma once
 
+#include "Basic/CMutex.h"
 #include "ECom/CEComUnknown.h"
 #include "Kernel/CAliveObj.h"
-#include "Kernel/CMutex.h"
 #include "ServicingThread/CMessageQueue.h"
 #include "ServicingThread/CPollSocket.h"
 #include "ServicingThread/CTimerQueue.h"

@@ -1,7 +1,7 @@
 #pragma once
 
+#include "Basic/CMutex.h"
 #include "Basic/Result.h"
-#include "Kernel/CMutex.h"
 #include "Kernel/CSemaphore.h"
 
 #include <atomic>

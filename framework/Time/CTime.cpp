@@ -1,7 +1,7 @@
 #include "Time/CTime.h"
 
+#include "Basic/CMutex.h"
 #include "Basic/FrameworkTraceNodes.h"
-#include "Kernel/CMutex.h"
 #include "Kernel/CTimer.h"
 
 #include <algorithm>

@@ -1,8 +1,8 @@
 #pragma once
 
+#include "Basic/CMutex.h"
 #include "Cap/CString.h"
 #include "Crypto/CDiffieHellman.h"
-#include "Kernel/CMutex.h"
 #include "Pki/CCertificateChain.h"
 
 namespace JxTech

@@ -1,8 +1,8 @@
 #pragma once
 
+#include "Basic/CMutex.h"
 #include "Cap/CBlob.h"
 #include "Crypto/COwned.h"
-#include "Kernel/CMutex.h"
 
 #include <openssl/ssl.h>
 

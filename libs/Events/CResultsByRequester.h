@@ -1,7 +1,7 @@
 #pragma once
 
+#include "Basic/CMutex.h"
 #include "Cap/CMap.h"
-#include "Kernel/CMutex.h"
 
 namespace JxTech
 {

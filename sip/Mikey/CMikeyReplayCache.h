@@ -1,7 +1,7 @@
 #pragma once
 
+#include "Basic/CMutex.h"
 #include "Cap/CBlob.h"
-#include "Kernel/CMutex.h"
 
 #include <array>
 #include <deque>

@@ -1,8 +1,8 @@
 #include "SipTransport/CSipTlsContextFactory.h"
 
+#include "Basic/CMutex.h"
 #include "Basic/JxAssert.h"
 #include "ECom/CEComPtr.h"
-#include "Kernel/CMutex.h"
 #include "Network/CAsyncSocketFactory.h"
 #include "SipTransport/CSipClientSocket.h"
 #include "SipTransport/SipStackGlobals.h"

@@ -1,6 +1,6 @@
 #include "Kernel/CSemaphore.h"
 
-#include "Kernel/CMutex.h"
+#include "Basic/CMutex.h"
 #include "Kernel/CTimer.h"
 
 #include <gtest/gtest.h>

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Kernel/CMutex.h"
+#include "Basic/CMutex.h"
 #include "testing/CRunner.h"
 
 #include <gtest/gtest.h>

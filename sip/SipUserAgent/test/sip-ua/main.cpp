@@ -14,7 +14,7 @@
 // and believes every peer. The log has the messages; the trace, on standard error, has what the stack thinks of them.
 #include "CUa.h"
 #include "ServicingThread/IServicingThread.h"
-#include "Startup/CSipStackInitializer.h"
+#include "SipStartup/CSipStackInitializer.h"
 #include "Tls/CTlsContext.h"
 
 #include <cstdio>

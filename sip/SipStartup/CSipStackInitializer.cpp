@@ -1,6 +1,6 @@
-#include "Startup/CSipStackInitializer.h"
+#include "SipStartup/CSipStackInitializer.h"
 
-#include "Startup/SipModules.h"
+#include "SipStartup/SipModules.h"
 
 #include <ranges>
 

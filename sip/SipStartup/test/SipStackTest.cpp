@@ -4,7 +4,7 @@
 #include "SipCore/ISipClientTransaction.h"
 #include "SipCore/ISipRequestContext.h"
 #include "SipCore/SSipModule.h"
-#include "Startup/test/SRunningStack.h"
+#include "SipStartup/test/SRunningStack.h"
 
 #include <poll.h>
 #include <regex>

@@ -17,6 +17,8 @@
 #include "SipProxy/CSipSessionStatefulProxySvc.h"
 #include "SipProxy/CSipStatelessProxySvc.h"
 #include "SipProxy/CSipTransactionStatefulProxySvc.h"
+#include "SipStartup/CSipCoreConfig.h"
+#include "SipStartup/SipTraceNodes.h"
 #include "SipTransaction/CSipTransaction.h"
 #include "SipTransport/CSipAsyncSocketFactoryConfigurationMgr.h"
 #include "SipTransport/CSipClientSocket.h"
@@ -43,8 +45,6 @@
 #include "SipUserAgent/CSipUpdateSvc.h"
 #include "SipUserAgent/CSipUserAgentSvc.h"
 #include "Startup/CFrameworkInitializer.h"
-#include "Startup/CSipCoreConfig.h"
-#include "Startup/SipTraceNodes.h"
 
 namespace JxTech
 {

@@ -1,4 +1,4 @@
-#include "Startup/CSipCoreConfig.h"
+#include "SipStartup/CSipCoreConfig.h"
 
 #include "SipCore/CSipRequestContext.h"
 #include "SipCore/SSipModule.h"
@@ -8,6 +8,7 @@
 #include "SipCoreSvc/CSipPersistentConnectionList.h"
 #include "SipCoreSvc/CSipReqCtxServerLocationSvc.h"
 #include "SipCoreSvc/CSipViaManagementSvc.h"
+#include "SipStartup/CSipStack.h"
 #include "SipTransaction/CSipClientInviteTransaction.h"
 #include "SipTransaction/CSipClientNonInviteTransaction.h"
 #include "SipTransaction/CSipServerInviteTransaction.h"
@@ -16,7 +17,6 @@
 #include "SipTransport/CSipParserSvc.h"
 #include "SipTransport/CSipTlsContextFactory.h"
 #include "SipUserAgent/SipUserAgentSettings.h"
-#include "Startup/CSipStack.h"
 
 #include <optional>
 

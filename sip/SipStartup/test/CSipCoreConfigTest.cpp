@@ -1,4 +1,4 @@
-#include "Startup/test/SRunningStack.h"
+#include "SipStartup/test/SRunningStack.h"
 
 #include "Network/CUdpSocket.h"
 #include "Resolver/test/CNameServer.h"

@@ -1,6 +1,6 @@
-#include "Startup/CSipStackInitializer.h"
+#include "SipStartup/CSipStackInitializer.h"
 
-#include "Startup/SipTraceNodes.h"
+#include "SipStartup/SipTraceNodes.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "Startup/SipTraceNodes.h"
+#include "SipStartup/SipTraceNodes.h"
 
 #include "SipCore/SipCoreResults.h"
 #include "SipParser/SipParserResults.h"

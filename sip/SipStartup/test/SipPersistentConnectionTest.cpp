@@ -1,7 +1,7 @@
 #include "SipCoreSvc/CSipPersistentConnectionList.h"
 
 #include "SipCore/SipStackObjects.h"
-#include "Startup/test/SRunningStack.h"
+#include "SipStartup/test/SRunningStack.h"
 
 #include <poll.h>
 

@@ -1,4 +1,4 @@
-#include "Startup/CSipStack.h"
+#include "SipStartup/CSipStack.h"
 
 #include "Basic/JxAssert.h"
 #include "SipCore/CSipRequestContext.h"

@@ -3,7 +3,7 @@
 #include "ServicingThread/test/Loops.h"
 #include "SipCore/CoreThread.h"
 #include "SipCore/ISipCoreConfig.h"
-#include "Startup/CSipStackInitializer.h"
+#include "SipStartup/CSipStackInitializer.h"
 
 #include <semaphore>
 #include <unistd.h>
