@@ -20,7 +20,7 @@ inline constexpr bool bMOVES_AS_BYTES<CString> = true;
 
 // Elements side by side in one area.
 //
-// The capacity grows to exactly what is needed: who fills a vector reserves first. Sources may lie in the
+// Appending and inserting grow the capacity by half, reserving to exactly what is asked. Sources may lie in the
 // vector itself. A failed operation changes nothing.
 template <typename T>
 class CVector : public CVectorBase, public CSequence<CVector<T>, T>
@@ -147,7 +147,7 @@ JxResult CVector<T>::Append(T&& rElement)
         // Growing moves the elements, and this may be one of them.
         const bool bOwn = Holds(pSource);
         const size_t uOwn = bOwn ? pSource - begin() : 0;
-        const JxResult res = Reserve(ms_stTYPE, uint64_t{m_uSize} + 1);
+        const JxResult res = MakeRoom(ms_stTYPE, 1);
         if (JxFailed(res))
         {
             return res;

@@ -55,6 +55,13 @@ JxResult CVectorBase::Reserve(const SElementType& rType, uint64_t uCapacity)
     return uCapacity > UINT32_MAX ? resFE_OUT_OF_MEMORY : SetCapacity(rType, static_cast<unsigned>(uCapacity));
 }
 
+JxResult CVectorBase::MakeRoom(const SElementType& rType, unsigned uMore)
+{
+    const uint64_t uNeeded = uint64_t{m_uSize} + uMore;
+    const uint64_t uGrown = std::min<uint64_t>(uint64_t{m_uCapacity} * 3 / 2, UINT32_MAX);
+    return uNeeded <= m_uCapacity ? resS_OK : Reserve(rType, std::max(uNeeded, uGrown));
+}
+
 JxResult CVectorBase::Reduce(const SElementType& rType, unsigned uCapacity)
 {
     if (m_uLockCapacity != 0)
@@ -121,7 +128,7 @@ JxResult CVectorBase::OpenGap(const SElementType& rType, unsigned uIndex, unsign
     {
         return resFE_INVALID_ARGUMENT;
     }
-    const JxResult res = Reserve(rType, uint64_t{m_uSize} + uCount);
+    const JxResult res = MakeRoom(rType, uCount);
     if (JxSucceeded(res))
     {
         Relocate(rType, At(rType, uIndex + uCount), At(rType, uIndex), m_uSize - uIndex);

@@ -38,6 +38,7 @@ protected:
     void FreeArea(const SElementType& rType) noexcept;
 
     JxResult Reserve(const SElementType& rType, uint64_t uCapacity);
+    JxResult MakeRoom(const SElementType& rType, unsigned uMore);
     JxResult Reduce(const SElementType& rType, unsigned uCapacity);
 
     // Makes room for elements that the caller constructs; counts them at once.

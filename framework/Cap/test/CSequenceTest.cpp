@@ -216,6 +216,7 @@ TYPED_TEST(CSequenceTest, TakesOnlyWhatFitsWhileItsCapacityIsLocked)
     sequence = this->Make({1, 2, 3, 4, 5});
     EXPECT_EQ(sequence.GetSize(), 5u) << "a moved sequence brings its own area";
 
+    sequence.ReduceCapacity(0);
     sequence.LockCapacity();
     const TypeParam tooMany = this->Make({1, 2, 3, 4, 5, 6});
     sequence = tooMany;

@@ -9,14 +9,15 @@
 
 using namespace JxTech;
 
-TEST(CVector, GrowsToExactlyWhatIsNeeded)
+TEST(CVector, GrowsByHalfAndReservesExactly)
 {
     CVector<int> vec;
     vec.Insert(0, 5, nullptr);
     EXPECT_EQ(vec.GetCapacity(), 5u);
     vec.Append(1);
-    EXPECT_EQ(vec.GetCapacity(), 6u);
-    vec.ReserveCapacity(20);
+    EXPECT_EQ(vec.GetCapacity(), 7u);
+    vec.ReserveCapacity(9);
+    EXPECT_EQ(vec.GetCapacity(), 9u);
     EXPECT_EQ(vec.ReduceCapacity(0), resS_OK);
     EXPECT_EQ(vec.GetCapacity(), 6u);
     vec.EraseAll();
