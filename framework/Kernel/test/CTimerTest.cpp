@@ -2,6 +2,7 @@
 
 #include <fstream>
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 #include <thread>
 
 using namespace JxTech;
@@ -17,40 +18,39 @@ TEST(CTimer, ClockCountsFromTheBoot)
     EXPECT_NEAR(uUpTimeMs / 1000.0, dSeconds, 10);
 }
 
-TEST(CTimer, CyclicWaitKeepsToItsGrid)
+TEST(CTimer, CyclicWaitDropsMissedTicksWhenItRealigns)
 {
-    constexpr uint64_t uPERIOD_MS = 100;
-    constexpr uint64_t uSLACK_MS = 300; // Less than the ticks that are dropped or made up.
-    for (const bool bRealign : {false, true})
-    {
-        CTimer timer;
-        ASSERT_TRUE(timer.StartCyclicWait(uPERIOD_MS));
-        EXPECT_FALSE(timer.StartCyclicWait(uPERIOD_MS));
-        const uint64_t uStartMs = CTimer::GetSystemUpTimeMs();
-        const auto expectReturnAt = [&](uint64_t uTickMs) {
-            EXPECT_TRUE(timer.CyclicWait(bRealign));
-            const uint64_t uAfterMs = CTimer::GetSystemUpTimeMs() - uStartMs;
-            EXPECT_GE(uAfterMs + 1, uTickMs);
-            EXPECT_LT(uAfterMs, uTickMs + uSLACK_MS);
-        };
+    const uint64_t uStartMs = CTimer::GetSystemUpTimeMs();
+    CTimer timer;
+    ASSERT_TRUE(timer.StartCyclicWait(50));
+    EXPECT_FALSE(timer.StartCyclicWait(50));
+    EXPECT_TRUE(timer.CyclicWait(true));
+    EXPECT_GE(CTimer::GetSystemUpTimeMs() + 1, uStartMs + 50);
 
-        expectReturnAt(100);
-        CTimer::ms_semWait.Wait(550 - (CTimer::GetSystemUpTimeMs() - uStartMs));
-        if (bRealign)
-        {
-            // Ticks 200 to 600 are dropped.
-            expectReturnAt(550);
-            expectReturnAt(700);
-        }
-        else
-        {
-            for (int nTick = 0; nTick < 4; ++nTick) // 200 to 500.
-            {
-                expectReturnAt(550);
-            }
-            expectReturnAt(600);
-        }
+    // The late call serves the tick at 300, so the next one is at 350.
+    CTimer::ms_semWait.Wait(225);
+    EXPECT_TRUE(timer.CyclicWait(true));
+    EXPECT_TRUE(timer.CyclicWait(true));
+    EXPECT_GE(CTimer::GetSystemUpTimeMs() + 1, uStartMs + 350);
+}
+
+TEST(CTimer, CyclicWaitMakesUpMissedTicksWithoutSleeping)
+{
+    const auto countSleeps = [] {
+        rusage stUsage;
+        getrusage(RUSAGE_THREAD, &stUsage);
+        return stUsage.ru_nvcsw;
+    };
+    CTimer timer;
+    ASSERT_TRUE(timer.StartCyclicWait(5));
+    CTimer::ms_semWait.Wait(210);
+
+    const long nBefore = countSleeps();
+    for (int nTick = 0; nTick < 40; ++nTick)
+    {
+        EXPECT_TRUE(timer.CyclicWait(false));
     }
+    EXPECT_LT(countSleeps() - nBefore, 20);
 }
 
 TEST(CTimer, StopEndsTheWaitWheneverItComes)

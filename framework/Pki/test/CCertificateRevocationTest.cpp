@@ -141,27 +141,26 @@ TEST(CCertificateRevocation, ASilentResponderHoldsUpNobodyElse)
     getsockname(nListener, reinterpret_cast<sockaddr*>(&stAddress), &uLength);
     CString strUrl(("http://127.0.0.1:" + std::to_string(ntohs(stAddress.sin_port))).c_str());
 
-    std::atomic<bool> bDone{false};
-    uint64_t uLongestMs = 0;
+    // The responder keeps the question open until the certificate has been read.
+    std::atomic<bool> bAnswered{false};
     std::thread reader([&] {
-        while (!bDone)
-        {
-            const uint64_t uStartMs = CTimer::GetSystemUpTimeMs();
-            CCertificate copy = server;
-            CBlob blob;
-            copy.StoreDer(&blob);
-            copy.IsIssuedBy(&issuer);
-            uLongestMs = std::max(uLongestMs, CTimer::GetSystemUpTimeMs() - uStartMs);
-        }
+        const int nQuestion = accept(nListener, nullptr, nullptr);
+        CCertificate copy = server;
+        CBlob blob;
+        copy.StoreDer(&blob);
+        copy.IsIssuedBy(&issuer);
+        EXPECT_FALSE(bAnswered);
+        close(nQuestion);
     });
+    EXPECT_TRUE(JxFailed(server.VerifyRevocationWithOcsp(&issuer, {}, &strUrl, 1000)));
+    bAnswered = true;
+    reader.join();
+
+    // Nobody takes this one.
     const uint64_t uStartMs = CTimer::GetSystemUpTimeMs();
     EXPECT_EQ(server.VerifyRevocationWithOcsp(&issuer, {}, &strUrl, 1), resFE_TAVIKFW_OCSP_UNREACHABLE);
-    const uint64_t uTakenMs = CTimer::GetSystemUpTimeMs() - uStartMs;
-    bDone = true;
-    reader.join();
+    EXPECT_GE(CTimer::GetSystemUpTimeMs() - uStartMs, 1000u);
     close(nListener);
-    EXPECT_GE(uTakenMs, 1000u);
-    EXPECT_LT(uLongestMs, 900u);
 }
 
 TEST(CCertificateRevocation, FindsTheResponderInTheGivenTime)

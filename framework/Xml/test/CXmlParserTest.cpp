@@ -3,7 +3,6 @@
 #include "Basic/FrameworkTraceNodes.h"
 #include "Basic/JxTrace.h"
 
-#include <chrono>
 #include <gtest/gtest.h>
 #include <string>
 
@@ -112,9 +111,8 @@ TEST(CXmlParser, EntitiesNeitherGrowNorReadFiles)
         strNested += "'>";
     }
     CRecorder recorder;
-    const auto start = std::chrono::steady_clock::now();
     EXPECT_EQ(recorder.m_parser.Parse(&recorder, strNested + "]><a x='&e10;'/>"), resFE_FAIL);
-    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5));
+    EXPECT_LT(recorder.m_strHeard.size(), 1000u);
 
     recorder.m_strHeard.clear();
     recorder.m_parser.Parse(&recorder, "<!DOCTYPE a [<!ENTITY e SYSTEM '/etc/passwd'>]><a>&e;</a>");

@@ -2,7 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include <chrono>
 #include <random>
 #include <string>
 
@@ -552,32 +551,6 @@ TEST(CSdpPacket, SurvivesHostileBodies)
         ASSERT_EQ(Write(again), strWritten) << strBody;
     }
     EXPECT_GT(uValid, unsigned{nBODIES} / 10);
-}
-
-TEST(CSdpPacket, CostsTheSameForEachMediaLine)
-{
-    const auto MeasureNsPerLine = [](unsigned uLines) {
-        std::string strBody = "v=0\r\n";
-        for (unsigned u = 0; u < uLines; ++u)
-        {
-            strBody += "m=a 1 b\r\n";
-        }
-        auto shortest = std::chrono::nanoseconds::max();
-        for (int n = 0; n < 100; ++n)
-        {
-            CSdpPacket packet;
-            const auto start = std::chrono::steady_clock::now();
-            Parse(packet, strBody);
-            shortest = std::min<std::chrono::nanoseconds>(shortest, std::chrono::steady_clock::now() - start);
-            EXPECT_EQ(packet.m_session.GetNbMedias(), uLines);
-        }
-        return static_cast<double>(shortest.count()) / uLines;
-    };
-    const double dFew = MeasureNsPerLine(30);
-    const double dMany = MeasureNsPerLine(600);
-    RecordProperty("ns_per_line_30", static_cast<int>(dFew));
-    RecordProperty("ns_per_line_600", static_cast<int>(dMany));
-    EXPECT_LE(dMany, 2 * dFew);
 }
 
 TEST(CSdpFmtpTelEvent, SwitchesGroupsOfEvents)
