@@ -49,37 +49,21 @@ CString ToClockPort(int32_t nClock)
 
 void CMbPlkProvisionSupplier::InitializeObjects()
 {
-    JX_ASSERT(JxSucceeded(m_resetButtonManagement.Initialize(this)));
+    Add(m_resetButtonManagement);
     if (m_bPortsConfiguration)
     {
-        JX_ASSERT(JxSucceeded(m_portsConfiguration.Initialize(this)));
+        Add(m_portsConfiguration);
     }
     if (m_pBriPorts != nullptr)
     {
-        m_clockReference.Initialize(this);
-        m_briPorts.Initialize(this);
-        m_briPortsStatus.Initialize(MixObject::MbPlkBriPortsStatus, this, this);
-        m_clockReferenceState.Initialize(MixObject::MbPlkClockReferenceState, this, this);
+        Add(m_clockReference);
+        Add(m_briPorts);
+        Add(m_briPortsStatus, MixObject::MbPlkBriPortsStatus, this);
+        Add(m_clockReferenceState, MixObject::MbPlkClockReferenceState, this);
     }
-    m_hiddenProductNames.Initialize(MixObject::MbPlkHiddenHwcProductNames, this, this);
-    m_hiddenProductNames2.Initialize(MixObject::MbPlkHiddenHwcProductNames2, this, this);
-    m_hiddenButtonEnable.Initialize(MixObject::MbPlkHiddenButtonEnable, this, this);
-}
-
-void CMbPlkProvisionSupplier::UninitializeObjects()
-{
-    m_resetButtonManagement.Uninitialize();
-    m_portsConfiguration.Uninitialize();
-    if (m_pBriPorts != nullptr)
-    {
-        m_clockReference.Uninitialize();
-        m_briPorts.Uninitialize();
-        m_briPortsStatus.Uninitialize(MixObject::MbPlkBriPortsStatus);
-        m_clockReferenceState.Uninitialize(MixObject::MbPlkClockReferenceState);
-    }
-    m_hiddenProductNames.Uninitialize(MixObject::MbPlkHiddenHwcProductNames);
-    m_hiddenProductNames2.Uninitialize(MixObject::MbPlkHiddenHwcProductNames2);
-    m_hiddenButtonEnable.Uninitialize(MixObject::MbPlkHiddenButtonEnable);
+    Add(m_hiddenProductNames, MixObject::MbPlkHiddenHwcProductNames, this);
+    Add(m_hiddenProductNames2, MixObject::MbPlkHiddenHwcProductNames2, this);
+    Add(m_hiddenButtonEnable, MixObject::MbPlkHiddenButtonEnable, this);
 }
 
 JxResult CMbPlkProvisionSupplier::ValidateScalar(SUnalignedUInt16 uScalar, const CMixValue& rOld, CMixValue& rNew,

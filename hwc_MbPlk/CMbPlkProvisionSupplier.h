@@ -33,7 +33,6 @@ public:
 
 private:
     void InitializeObjects() override;
-    void UninitializeObjects() override;
     JxResult ValidateScalar(SUnalignedUInt16 uScalar, const CMixValue& rOld, CMixValue& rNew,
                             CVornConfigRequestInfo& rReply, bool bRegistering, bool bInitializing) override;
     JxResult ValidateColumnar(SUnalignedUInt16 uTable, const CMixKey& rKey, SUnalignedUInt16 uColumnar,

@@ -27,21 +27,15 @@ void SetSyslogServer(const CString& rstrServer)
 
 void CNlmProvisionSupplier::InitializeObjects()
 {
-    m_syslogRemoteHost.Initialize(this);
-    m_diagnosticTracesFilter.Initialize(this); // Before the switch: no trace that nobody wants gets out.
-    m_diagnosticTracesEnable.Initialize(this);
+    Add(m_syslogRemoteHost);
+    Add(m_diagnosticTracesFilter); // Before the switch: no trace that nobody wants gets out.
+    Add(m_diagnosticTracesEnable);
 }
 
 void CNlmProvisionSupplier::UninitializeObjects()
 {
-    if (m_syslogRemoteHost.GetValidator() != nullptr)
-    {
-        CVornDiagnosticTraces::Instance()->SetDiagnosticTracesEnable(false);
-        CNlmCoreSyslogLogger::Instance()->StopService();
-    }
-    m_syslogRemoteHost.Uninitialize();
-    m_diagnosticTracesEnable.Uninitialize();
-    m_diagnosticTracesFilter.Uninitialize();
+    CVornDiagnosticTraces::Instance()->SetDiagnosticTracesEnable(false);
+    CNlmCoreSyslogLogger::Instance()->StopService();
 }
 
 JxResult CNlmProvisionSupplier::ValidateScalar(SUnalignedUInt16 uScalar, const CMixValue&, CMixValue& rNew,

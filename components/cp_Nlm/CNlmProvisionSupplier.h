@@ -11,7 +11,7 @@ namespace JxTech
 class CNlmProvisionSupplier final : public CVornProvisionSupplier
 {
 public:
-    ~CNlmProvisionSupplier() override { UninitializeObjects(); }
+    ~CNlmProvisionSupplier() override { StopObjects(); }
 
     void InitializeObjects() override;
     void UninitializeObjects() override;

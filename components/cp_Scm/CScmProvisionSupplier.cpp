@@ -46,11 +46,11 @@ int32_t ToStartupType(IScmCtrl::EStartupType eType)
 
 void CScmProvisionSupplier::InitializeObjects()
 {
-    m_servicesInfo.Initialize(MixObject::ScmServicesInfo, this, this);
-    m_serviceCommands.Initialize(MixObject::ScmServiceCommands, this, this);
-    m_servicesConfig.Initialize(this);
-    m_restartRequiredServices.Initialize(this);
-    m_cancelRestartRequiredServices.Initialize(this);
+    Add(m_servicesInfo, MixObject::ScmServicesInfo, this);
+    Add(m_serviceCommands, MixObject::ScmServiceCommands, this);
+    Add(m_servicesConfig);
+    Add(m_restartRequiredServices);
+    Add(m_cancelRestartRequiredServices);
     m_rManager.SetServicesListener([this] { OnServices(); });
     OnServices();
 }
@@ -58,11 +58,6 @@ void CScmProvisionSupplier::InitializeObjects()
 void CScmProvisionSupplier::UninitializeObjects()
 {
     m_rManager.SetServicesListener([] {});
-    m_servicesInfo.Uninitialize(MixObject::ScmServicesInfo);
-    m_serviceCommands.Uninitialize(MixObject::ScmServiceCommands);
-    m_servicesConfig.Uninitialize();
-    m_restartRequiredServices.Uninitialize();
-    m_cancelRestartRequiredServices.Uninitialize();
 }
 
 void CScmProvisionSupplier::OnServices()

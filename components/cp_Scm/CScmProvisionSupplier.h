@@ -12,7 +12,7 @@ class CScmProvisionSupplier final : public CVornProvisionSupplier, private IVorn
 {
 public:
     explicit CScmProvisionSupplier(CScmManager& rManager) : m_rManager(rManager) {}
-    ~CScmProvisionSupplier() override { UninitializeObjects(); }
+    ~CScmProvisionSupplier() override { StopObjects(); }
 
 private:
     void InitializeObjects() override;

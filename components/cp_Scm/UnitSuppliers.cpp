@@ -20,11 +20,11 @@ JxResult CPcmProvisionSupplier::ExecuteCommand(SUnalignedUInt16, const CMixValue
 
 void CDcmProvisionSupplier::InitializeObjects()
 {
-    m_productName.Initialize(this);
-    m_serialNumber.Initialize(this);
-    m_hardwareRevision.Initialize(this);
-    m_macAddress.Initialize(this);
-    m_hardwareExtInfo.Initialize(this);
+    Add(m_productName);
+    Add(m_serialNumber);
+    Add(m_hardwareRevision);
+    Add(m_macAddress);
+    Add(m_hardwareExtInfo);
 
     const auto spDcm = QueryCtrl<IDcmCtrl>("Dcm");
     if (spDcm == nullptr)
@@ -57,15 +57,6 @@ void CDcmProvisionSupplier::InitializeObjects()
             pRow->m_Location.Set(rstExtension.m_strLocation, false);
         }
     }
-}
-
-void CDcmProvisionSupplier::UninitializeObjects()
-{
-    m_productName.Uninitialize();
-    m_serialNumber.Uninitialize();
-    m_hardwareRevision.Uninitialize();
-    m_macAddress.Uninitialize();
-    m_hardwareExtInfo.Uninitialize();
 }
 
 } // namespace JxTech

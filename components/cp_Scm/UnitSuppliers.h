@@ -11,12 +11,7 @@ namespace JxTech
 // Restarts the unit.
 class CPcmProvisionSupplier final : public CVornProvisionSupplier
 {
-public:
-    ~CPcmProvisionSupplier() override { UninitializeObjects(); }
-
-private:
-    void InitializeObjects() override { m_restart.Initialize(this); }
-    void UninitializeObjects() override { m_restart.Uninitialize(); }
+    void InitializeObjects() override { Add(m_restart); }
     JxResult ExecuteCommand(SUnalignedUInt16 uCommand, const CMixValue& rArguments,
                             CVornConfigRequestInfo& rReply) override;
 
@@ -26,12 +21,7 @@ private:
 // Tells what the unit consists of, which stays the same as long as the process runs.
 class CDcmProvisionSupplier final : public CVornProvisionSupplier
 {
-public:
-    ~CDcmProvisionSupplier() override { UninitializeObjects(); }
-
-private:
     void InitializeObjects() override;
-    void UninitializeObjects() override;
     void ExportTable(SUnalignedUInt16, CVector<CVornConfigCommandId>&) override {} // Nobody can change it.
 
     CMixOwnerScalar_Dcm_UnitInfoProductName m_productName;

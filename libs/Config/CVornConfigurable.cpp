@@ -79,9 +79,7 @@ bool CVornConfigurable::StartConfig()
     }
     for (CVornProvisionSupplier* const pSupplier : m_vecSuppliers)
     {
-        pSupplier->m_bInitializing = true;
-        pSupplier->InitializeObjects();
-        pSupplier->m_bInitializing = false;
+        pSupplier->StartObjects();
     }
     m_pPersistence->OnStarted();
     SetNeedRestart(false);
@@ -113,7 +111,7 @@ void CVornConfigurable::StopConfig()
     m_pPersistence->Stop(); // The rows that go now are no change.
     for (unsigned u = m_vecSuppliers.GetSize(); u-- > 0;)
     {
-        (*m_vecSuppliers[u])->UninitializeObjects();
+        (*m_vecSuppliers[u])->StopObjects();
     }
 }
 

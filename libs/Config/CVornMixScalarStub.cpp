@@ -20,12 +20,12 @@ JxResult CVornMixScalarStub::Initialize(SUnalignedUInt16 uScalar, CVornProvision
     return CMixManager::Instance()->RegisterScalar(uScalar, pSupplier, this);
 }
 
-void CVornMixScalarStub::Uninitialize(SUnalignedUInt16 uScalar)
+void CVornMixScalarStub::Uninitialize()
 {
     const CMixOwnerLock lock(m_pSupplier);
     if (std::exchange(m_pSupplier, nullptr) != nullptr)
     {
-        CMixManager::Instance()->Unregister(uScalar);
+        CMixManager::Instance()->Unregister(m_uScalar);
     }
 }
 

@@ -21,11 +21,11 @@ protected:
 class CVornMixScalarStub final : private CMixOwnerScalar
 {
 public:
-    ~CVornMixScalarStub() override { Uninitialize(m_uScalar); }
+    ~CVornMixScalarStub() override { Uninitialize(); }
 
     JxResult Initialize(SUnalignedUInt16 uScalar, CVornProvisionSupplier* pSupplier,
                         IVornMixScalarImplementer* pImplementer);
-    void Uninitialize(SUnalignedUInt16 uScalar);
+    void Uninitialize();
 
 private:
     JxResult GetProperty(SUnalignedUInt16 uScalar, uint16_t uProperty, bool bValidateOnly, void* pInfo,

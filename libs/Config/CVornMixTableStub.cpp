@@ -55,13 +55,13 @@ JxResult CVornMixTableStub::Initialize(SUnalignedUInt16 uTable, CVornProvisionSu
     return resS_OK;
 }
 
-void CVornMixTableStub::Uninitialize(SUnalignedUInt16 uTable)
+void CVornMixTableStub::Uninitialize()
 {
     const CMixOwnerLock lock(m_pSupplier);
     if (m_pSupplier != nullptr)
     {
         SetAllRows({});
-        CMixManager::Instance()->Unregister(uTable);
+        CMixManager::Instance()->Unregister(m_uTable);
         m_pSupplier = nullptr;
     }
 }

@@ -24,13 +24,13 @@ protected:
 class CVornMixTableStub final : private CMixOwnerTable
 {
 public:
-    ~CVornMixTableStub() override { Uninitialize(m_uTable); }
+    ~CVornMixTableStub() override { Uninitialize(); }
 
     // Writes to the silent columns tell no observer.
     JxResult Initialize(SUnalignedUInt16 uTable, CVornProvisionSupplier* pSupplier,
                         IVornMixTableImplementer* pImplementer, const CVector<CMixValue>& rvecRows = {},
                         const CVector<SUnalignedUInt16>& rvecSilentColumns = {});
-    void Uninitialize(SUnalignedUInt16 uTable);
+    void Uninitialize();
 
     JxResult AddRow(const CMixValue& rRow);    // resFE_MIX_DUPLICATE_ROW when it is there.
     JxResult DeleteRow(const CMixValue& rRow); // resFE_MIX_ENTRY_NOT_FOUND when it is not.

@@ -1,8 +1,13 @@
 #include "Config/CVornProvisionSupplier.h"
 
 #include "Config/CVornConfigurable.h"
+#include "Config/CVornMixScalarStub.h"
+#include "Config/CVornMixStatusTableStub.h"
+#include "Config/CVornMixTableStub.h"
 #include "Mix/CMixInitializer.h"
 #include "Mix/CMixRequest.h"
+
+#include <utility>
 
 namespace JxTech
 {
@@ -46,6 +51,51 @@ CVornProvisionSupplier::~CVornProvisionSupplier()
     {
         m_pConfigurable->DetachProvisionSupplier(this);
     }
+}
+
+void CVornProvisionSupplier::StartObjects()
+{
+    m_bStarted = m_bInitializing = true;
+    InitializeObjects();
+    m_bInitializing = false;
+}
+
+void CVornProvisionSupplier::StopObjects()
+{
+    if (!std::exchange(m_bStarted, false))
+    {
+        return;
+    }
+    UninitializeObjects();
+    for (; !m_vecObjects.empty(); m_vecObjects.pop_back())
+    {
+        m_vecObjects.back().m_pfnUninitialize(m_vecObjects.back().m_pObject);
+    }
+}
+
+bool CVornProvisionSupplier::Add(CVornMixScalarStub& rStub, SUnalignedUInt16 uScalar,
+                                 IVornMixScalarImplementer* pImplementer)
+{
+    return Keep(rStub, rStub.Initialize(uScalar, this, pImplementer));
+}
+
+bool CVornProvisionSupplier::Add(CVornMixTableStub& rStub, SUnalignedUInt16 uTable,
+                                 IVornMixTableImplementer* pImplementer, const CVector<CMixValue>& rvecRows,
+                                 const CVector<SUnalignedUInt16>& rvecSilentColumns)
+{
+    return Keep(rStub, rStub.Initialize(uTable, this, pImplementer, rvecRows, rvecSilentColumns));
+}
+
+bool CVornProvisionSupplier::Add(CVornMixStatusTableStub& rStub, SUnalignedUInt16 uTable,
+                                 IVornMixTableImplementer* pImplementer, IVornMixStatusTableImplementer* pRows)
+{
+    return Keep(rStub, rStub.Initialize(uTable, this, pImplementer, pRows));
+}
+
+bool CVornProvisionSupplier::Keep(SObject stObject, JxResult res)
+{
+    m_vecObjects.push_back(stObject);
+    return JX_ASSERT(JxSucceeded(res));
 }
 
 JxResult CVornProvisionSupplier::Initialize(CVornConfigurable* pConfigurable)

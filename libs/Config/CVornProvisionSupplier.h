@@ -4,10 +4,18 @@
 #include "Config/CVornConfigRequestInfo.h"
 #include "Mix/CMixOwnerValidator.h"
 
+#include <vector>
+
 namespace JxTech
 {
 
 class CVornConfigurable;
+class CVornMixScalarStub;
+class CVornMixStatusTableStub;
+class CVornMixTableStub;
+class IVornMixScalarImplementer;
+class IVornMixStatusTableImplementer;
+class IVornMixTableImplementer;
 
 // Base of every service's supplier: it owns the service's configuration objects, judges each change and puts it into
 // effect.
@@ -26,11 +34,11 @@ public:
     CVornProvisionSupplier(const CVornProvisionSupplier&) = delete;
     CVornProvisionSupplier& operator=(const CVornProvisionSupplier&) = delete;
 
-    // Attaches it: the service calls InitializeObjects when it starts, and UninitializeObjects when it stops.
+    // Attaches it: the service calls StartObjects when it starts, and StopObjects when it stops.
     JxResult Initialize(CVornConfigurable* pConfigurable);
 
-    virtual void InitializeObjects() {}
-    virtual void UninitializeObjects() {}
+    void StartObjects();
+    void StopObjects(); // Nothing happens when they are not started.
 
     // Appends the lines that make a table's rows anew; its cells follow by themselves.
     virtual void ExportTable(SUnalignedUInt16 uTable, CVector<CVornConfigCommandId>& rvecLines);
@@ -39,6 +47,26 @@ public:
     virtual void OnPartialReset() {} // By the reset button: back to where the unit can be reached.
 
 protected:
+    // Names the objects, each with Add, in the order in which their saved values shall come into force.
+    virtual void InitializeObjects() {}
+    // For what else must be undone; the objects are still there, and go afterwards, the last one first. A supplier that
+    // has this hook calls StopObjects in its destructor.
+    virtual void UninitializeObjects() {}
+
+    // A generated object: Add(m_scalar), Add(m_table, &vecKeys). False, after an assertion, when it is refused.
+    template <class OBJECT, class... ARGUMENTS>
+    auto Add(OBJECT& rObject, ARGUMENTS&&... arguments) -> decltype(rObject.Initialize(this, arguments...), true)
+    {
+        return Keep(rObject, rObject.Initialize(this, arguments...));
+    }
+
+    // A stub, with what implements it: Add(m_stub, MixObject::SomeStatus, this).
+    bool Add(CVornMixScalarStub& rStub, SUnalignedUInt16 uScalar, IVornMixScalarImplementer* pImplementer);
+    bool Add(CVornMixTableStub& rStub, SUnalignedUInt16 uTable, IVornMixTableImplementer* pImplementer,
+             const CVector<CMixValue>& rvecRows = {}, const CVector<SUnalignedUInt16>& rvecSilentColumns = {});
+    bool Add(CVornMixStatusTableStub& rStub, SUnalignedUInt16 uTable, IVornMixTableImplementer* pImplementer,
+             IVornMixStatusTableImplementer* pRows);
+
     virtual JxResult ValidateCommand(SUnalignedUInt16 uCommand, const CMixValue& rArguments,
                                      CVornConfigRequestInfo& rReply)
     {
@@ -121,7 +149,22 @@ private:
     void OnRowDeleted(SUnalignedUInt16 uTable, const CMixKey& rKey, void* pInfo) final;
     JxResult OnExecuteCommand(SUnalignedUInt16 uCommand, const CMixValue& rArguments, void* pInfo) final;
 
+    struct SObject
+    {
+        void* m_pObject;
+        void (*m_pfnUninitialize)(void* pObject);
+    };
+
+    template <class OBJECT>
+    bool Keep(OBJECT& rObject, JxResult res)
+    {
+        return Keep({&rObject, [](void* pObject) { static_cast<OBJECT*>(pObject)->Uninitialize(); }}, res);
+    }
+    bool Keep(SObject stObject, JxResult res);
+
+    std::vector<SObject> m_vecObjects;
     CVornConfigurable* m_pConfigurable = nullptr;
+    bool m_bStarted = false;
     bool m_bInitializing = false; // InitializeObjects runs.
 };
 

@@ -15,7 +15,7 @@ class CVornServiceObjects final : public CVornProvisionSupplier
 {
 public:
     CVornServiceObjects() = default;
-    ~CVornServiceObjects() override { UninitializeObjects(); }
+    ~CVornServiceObjects() override { StopObjects(); }
 
     void InitializeObjects() override;
     void UninitializeObjects() override;

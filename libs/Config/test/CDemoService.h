@@ -22,8 +22,6 @@ using namespace MixObject;
 class CDemoSupplier : public CVornProvisionSupplier
 {
 public:
-    ~CDemoSupplier() override { UninitializeObjects(); }
-
     unsigned m_uDeletions = 0; // Asked for by the action.
     unsigned m_uPartialResets = 0;
 
@@ -31,12 +29,12 @@ public:
 
     void InitializeObjects() override
     {
-        m_name.Initialize(this);
-        m_level.Initialize(this);
-        m_mode.Initialize(this);
-        m_secret.Initialize(this);
-        m_peers.Initialize(this);
-        m_addPeer.Initialize(this);
+        Add(m_name);
+        Add(m_level);
+        Add(m_mode);
+        Add(m_secret);
+        Add(m_peers);
+        Add(m_addPeer);
         CVector<CMixKey> vecLines;
         for (const char* pszLine : {"Phone1", "Phone2"})
         {
@@ -44,17 +42,7 @@ public:
             key.Set_Line(pszLine);
             vecLines.Append(key);
         }
-        m_lines.Initialize(this, &vecLines);
-    }
-    void UninitializeObjects() override
-    {
-        m_name.Uninitialize();
-        m_level.Uninitialize();
-        m_mode.Uninitialize();
-        m_secret.Uninitialize();
-        m_peers.Uninitialize();
-        m_addPeer.Uninitialize();
-        m_lines.Uninitialize();
+        Add(m_lines, &vecLines);
     }
 
     void ExportTable(SUnalignedUInt16 uTable, CVector<CVornConfigCommandId>& rvecLines) override

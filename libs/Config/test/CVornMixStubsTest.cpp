@@ -126,7 +126,7 @@ TEST_F(CVornMixStubsTest, ScalarIsAskedForEachTime)
 {
     ASSERT_EQ(m_pStatus->m_status.Initialize(DemoStatus, m_pStatus.get(), m_pStatus.get()), resS_OK);
     EXPECT_EQ(Request({"Demo", "Status", {}, {}}), "42");
-    m_pStatus->m_status.Uninitialize(DemoStatus);
+    m_pStatus->m_status.Uninitialize();
     EXPECT_EQ(Request({"Demo", "Status", {}, {}}), "CsbErrNotFound");
 }
 
