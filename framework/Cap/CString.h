@@ -1,8 +1,10 @@
 #pragma once
 
 #include "Basic/Result.h"
+#include "Cap/Text.h"
 
 #include <atomic>
+#include <concepts>
 #include <cstring>
 #include <string_view>
 
@@ -154,7 +156,9 @@ inline bool operator==(const CString& rstrA, const char* pszB)
 {
     return rstrA.View() == (pszB == nullptr ? "" : pszB);
 }
-inline bool operator==(const CString& rstrA, std::string_view b)
+// A template takes only what is a CString already: `view == "literal"` would otherwise make one to get here.
+template <std::derived_from<CString> STRING>
+bool operator==(const STRING& rstrA, std::string_view b)
 {
     return rstrA.View() == b;
 }

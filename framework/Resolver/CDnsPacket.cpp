@@ -1,6 +1,7 @@
 #include "Resolver/CDnsPacket.h"
 
 #include "Basic/FrameworkTraceNodes.h"
+#include "Cap/ByteCursor.h"
 
 #include <resolv.h>
 
@@ -12,51 +13,17 @@ namespace
 
 using TData = CDnsPacket::TData;
 
-// Reads a message field by field. Nothing is read past the end, which is that of the record's data while those
-// are read.
-class CReader
+// Reads a part of a message field by field: all of it, or the data of one record.
+class CReader : public CByteReader
 {
 public:
-    explicit CReader(std::span<const uint8_t> message) : m_message(message), m_uEnd(message.size()) {}
-
-    size_t GetUnread() const { return m_uEnd - m_uPosition; }
-
-    // Null, and nothing moves, when fewer bytes are left.
-    const uint8_t* Read(size_t uSize)
-    {
-        if (uSize > GetUnread())
-        {
-            return nullptr;
-        }
-        m_uPosition += uSize;
-        return m_message.data() + m_uPosition - uSize;
-    }
-
-    template <typename... T>
-    bool ReadNumbers(T&... rNumbers)
-    {
-        const uint8_t* pu = Read((sizeof(T) + ...));
-        if (pu == nullptr)
-        {
-            return false;
-        }
-        const auto take = [&pu]<typename TNumber>(TNumber& rNumber) {
-            rNumber = 0;
-            for (size_t u = 0; u < sizeof(TNumber); ++u)
-            {
-                rNumber = static_cast<TNumber>(rNumber << 8 | *pu++);
-            }
-        };
-        (take(rNumbers), ...);
-        return true;
-    }
+    CReader(std::span<const uint8_t> message, std::span<const uint8_t> part) : CByteReader(part), m_message(message) {}
 
     // A character-string: a length and that many bytes.
     bool ReadText(CString& rstrText)
     {
-        uint8_t uLength = 0;
-        const uint8_t* const pu = ReadNumbers(uLength) ? Read(uLength) : nullptr;
-        return pu != nullptr && JxSucceeded(rstrText.Assign({reinterpret_cast<const char*>(pu), uLength}));
+        const std::span<const uint8_t> text = ReadBytes(Read());
+        return !HasFailed() && JxSucceeded(rstrText.Assign({reinterpret_cast<const char*>(text.data()), text.size()}));
     }
 
     // A domain name, which may go on in an earlier part of the message.
@@ -64,10 +31,10 @@ public:
     {
         char szName[CDnsPacket::uMAX_DOMAIN_NAME_SIZE];
         const uint8_t* const puStart = m_message.data();
-        const int nSize = GetUnread() == 0 ? -1
-                                           : dn_expand(puStart, puStart + m_message.size(), puStart + m_uPosition,
-                                                       szName, sizeof szName);
-        if (nSize < 0 || Read(static_cast<size_t>(nSize)) == nullptr)
+        const int nSize = GetRemaining() == 0
+                              ? -1
+                              : dn_expand(puStart, puStart + m_message.size(), GetRest().data(), szName, sizeof szName);
+        if (nSize < 0 || ReadBytes(static_cast<size_t>(nSize)).empty())
         {
             JxTrace2(nullptr, g_stFrameworkResolver, "CUnixResolver(%p)::ExpandName-%s", this,
                      JxResultGetMsgStr(resFE_FAIL));
@@ -79,7 +46,7 @@ public:
 
     bool ReadEntry(CDnsPacket::SQuestion& rQuestion)
     {
-        if (!ReadName(rQuestion.strName) || !ReadNumbers(rQuestion.uType, rQuestion.uClass))
+        if (!ReadName(rQuestion.strName) || !ReadInto(rQuestion.uType, rQuestion.uClass))
         {
             JxTrace2(nullptr, g_stFrameworkResolver, "CResolverCore(%p)::ParseQuestion-invalid name.", this);
             return false;
@@ -112,13 +79,11 @@ private:
     template <size_t uSIZE>
     bool ReadAddress(CSocketAddr::EAddressFamily eFamily, TData& rData)
     {
-        const uint8_t* const pu = Read(uSIZE);
-        return pu != nullptr && rData.emplace<CSocketAddr>(pu, uSIZE, eFamily).IsValidAddress();
+        const std::span<const uint8_t> address = ReadBytes(uSIZE);
+        return !HasFailed() && rData.emplace<CSocketAddr>(address.data(), uSIZE, eFamily).IsValidAddress();
     }
 
     const std::span<const uint8_t> m_message;
-    size_t m_uPosition = 0;
-    size_t m_uEnd;
 };
 
 bool CReader::ReadEntry(CDnsPacket::SRecord& rRecord)
@@ -130,22 +95,19 @@ bool CReader::ReadEntry(CDnsPacket::SRecord& rRecord)
         return false;
     }
     uint16_t uDataLength = 0;
-    if (!ReadNumbers(rRecord.uType, rRecord.uClass, rRecord.uTimeToLiveS, uDataLength) || uDataLength > GetUnread())
+    if (!ReadInto(rRecord.uType, rRecord.uClass, rRecord.uTimeToLiveS, uDataLength) || uDataLength > GetRemaining())
     {
         JxTrace2(nullptr, g_stFrameworkResolver, "CResolverCore(%p)::ParseRecord-invalid record (size=%d).", this,
-                 static_cast<int>(GetUnread()));
+                 static_cast<int>(GetRemaining()));
         return false;
     }
 
-    m_uEnd = m_uPosition + uDataLength;
-    if (const char* const pszFault = ReadData(rRecord.uType, rRecord.data))
+    // The data end where their length says, whatever they hold.
+    if (const char* const pszFault = CReader(m_message, ReadBytes(uDataLength)).ReadData(rRecord.uType, rRecord.data))
     {
         rRecord.data = {};
         JxTrace2(nullptr, g_stFrameworkResolver, "CResolverCore(%p)::%s", this, pszFault);
     }
-    // The data end where their length says, whatever they have held.
-    m_uPosition = m_uEnd;
-    m_uEnd = m_message.size();
     return true;
 }
 
@@ -170,14 +132,14 @@ const char* CReader::ReadData(uint16_t uType, TData& rData)
         {
             return "ParseSoaRecord-invalid name.";
         }
-        return ReadNumbers(rSoa.uSerial, rSoa.uRefresh, rSoa.uRetry, rSoa.uExpire, rSoa.uMinimum)
+        return ReadInto(rSoa.uSerial, rSoa.uRefresh, rSoa.uRetry, rSoa.uExpire, rSoa.uMinimum)
                    ? nullptr
                    : "ParseSoaRecord-invalid record data.";
     }
     case CDnsPacket::eSRV:
     {
         auto& rSrv = rData.emplace<SSrvRecord>();
-        if (!ReadNumbers(rSrv.uPriority, rSrv.uWeight, rSrv.uPort))
+        if (!ReadInto(rSrv.uPriority, rSrv.uWeight, rSrv.uPort))
         {
             return "ParseSrvRecord-invalid record data.";
         }
@@ -186,7 +148,7 @@ const char* CReader::ReadData(uint16_t uType, TData& rData)
     case CDnsPacket::eNAPTR:
     {
         auto& rNaptr = rData.emplace<SNaptrRecord>();
-        return ReadNumbers(rNaptr.uOrder, rNaptr.uPreference) && ReadText(rNaptr.strFlags) &&
+        return ReadInto(rNaptr.uOrder, rNaptr.uPreference) && ReadText(rNaptr.strFlags) &&
                        ReadText(rNaptr.strService) && ReadText(rNaptr.strRegexp) && ReadName(rNaptr.strReplacement)
                    ? nullptr
                    : "ParseNaptrRecord-invalid name.";
@@ -200,12 +162,12 @@ const char* CReader::ReadData(uint16_t uType, TData& rData)
 
 JxResult CDnsPacket::Parse(std::span<const uint8_t> message)
 {
-    CReader reader(message);
+    CReader reader(message, message);
     uint16_t uQuestions = 0;
     uint16_t uAnswers = 0;
     uint16_t uAuthorities = 0;
     uint16_t uAdditionals = 0;
-    if (!reader.ReadNumbers(uIdentifier, uFlags, uQuestions, uAnswers, uAuthorities, uAdditionals))
+    if (!reader.ReadInto(uIdentifier, uFlags, uQuestions, uAnswers, uAuthorities, uAdditionals))
     {
         JxTrace2(nullptr, g_stFrameworkResolver, "CResolverCore(%p)::ParseHeader-%s", this,
                  JxResultGetMsgStr(resFE_FAIL));

@@ -14,11 +14,9 @@ namespace
 
 constexpr char szFRAMEWORK[] = "Csb"; // The catalog of the configuration's own messages.
 
-std::string_view Trim(std::string_view text)
+std::string_view TrimBlanks(std::string_view text)
 {
-    constexpr std::string_view blanks = " \t\r";
-    text.remove_prefix(std::min(text.find_first_not_of(blanks), text.size()));
-    return text.substr(0, text.find_last_not_of(blanks) + 1);
+    return Trim(text, " \t\r");
 }
 
 CString Unescape(std::string_view text)
@@ -38,7 +36,7 @@ void Read(std::string_view text, CMap<CString, CString>& rmapCatalog)
     while (!text.empty())
     {
         const size_t uEnd = std::min(text.find('\n'), text.size());
-        const std::string_view line = Trim(text.substr(0, uEnd));
+        const std::string_view line = TrimBlanks(text.substr(0, uEnd));
         text.remove_prefix(std::min(uEnd + 1, text.size()));
 
         const size_t uEquals = line.find('=');
@@ -48,8 +46,8 @@ void Read(std::string_view text, CMap<CString, CString>& rmapCatalog)
         }
         else if (!line.starts_with('#') && uEquals != line.npos)
         {
-            rmapCatalog.Insert(strSection + CString(Trim(line.substr(0, uEquals))),
-                               Unescape(Trim(line.substr(uEquals + 1))));
+            rmapCatalog.Insert(strSection + CString(TrimBlanks(line.substr(0, uEquals))),
+                               Unescape(TrimBlanks(line.substr(uEquals + 1))));
         }
     }
 }

@@ -36,12 +36,6 @@ bool IsHexDigit(char c)
     return IsDigit(c) || (c >= 'a' && c <= 'f') || (c >= 'A' && c <= 'F');
 }
 
-std::string_view Trim(std::string_view text)
-{
-    text.remove_prefix(std::min(text.find_first_not_of(' '), text.size()));
-    return text.substr(0, text.find_last_not_of(' ') + 1);
-}
-
 // Digits and nothing else, up to a highest value.
 bool ReadNumber(std::string_view text, unsigned uHighest, unsigned& ruNumber)
 {

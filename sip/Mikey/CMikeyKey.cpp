@@ -1,6 +1,6 @@
 #include "Mikey/CMikeyKey.h"
 
-#include "Mikey/MikeyBytes.h"
+#include "Cap/ByteCursor.h"
 #include "Mikey/MikeyResults.h"
 
 namespace JxTech
@@ -17,7 +17,7 @@ constexpr uint8_t uPT_KEY_DATA = 20;
 
 JxResult CMikeyKey::Generate(std::span<const CMikeyKey> keys, CBlob& rblobKeyData)
 {
-    CMikeyWriter writer(rblobKeyData);
+    CByteWriter writer(rblobKeyData);
     for (const CMikeyKey& rKey : keys)
     {
         writer.Write(&rKey == &keys.back() ? uPT_LAST : uPT_KEY_DATA);
@@ -42,7 +42,7 @@ JxResult CMikeyKey::Generate(std::span<const CMikeyKey> keys, CBlob& rblobKeyDat
 
 JxResult CMikeyKey::Parse(std::span<const uint8_t> keyData, std::vector<CMikeyKey>& rvecKeys)
 {
-    CMikeyReader reader(keyData);
+    CByteReader reader(keyData);
     bool bLast = false;
     while (!bLast && reader.GetRemaining() != 0)
     {

@@ -1,8 +1,8 @@
 #include "Mikey/CMikeyMessage.h"
 
+#include "Cap/ByteCursor.h"
 #include "Crypto/CHMac.h"
 #include "Mikey/CMikeyMessageTracer.h"
-#include "Mikey/MikeyBytes.h"
 #include "Mikey/MikeyResults.h"
 
 #include <openssl/crypto.h>
@@ -21,10 +21,10 @@ constexpr unsigned uRESERVED_SIZE_OF_ERROR = 2;
 } // namespace
 
 // Chains the payloads: each begins with the type of the one behind it.
-class CMikeyMessage::CWriter : public CMikeyWriter
+class CMikeyMessage::CWriter : public CByteWriter
 {
 public:
-    using CMikeyWriter::CMikeyWriter;
+    using CByteWriter::CByteWriter;
 
     void BeginPayload(EPayloadType eType)
     {
@@ -41,7 +41,7 @@ JxResult CMikeyMessage::ParseMessage(std::span<const uint8_t> bytes)
 {
     *this = CMikeyMessage();
 
-    CMikeyReader reader(bytes);
+    CByteReader reader(bytes);
     uint8_t uType = ePT_LAST;
     JxResult res = ParseHeader(reader, uType);
     CMikeyMessageTracer::TraceHeader(*this);
@@ -69,7 +69,7 @@ JxResult CMikeyMessage::ParseMessage(std::span<const uint8_t> bytes)
     return res;
 }
 
-JxResult CMikeyMessage::ParseHeader(CMikeyReader& rReader, uint8_t& ruNextPayload)
+JxResult CMikeyMessage::ParseHeader(CByteReader& rReader, uint8_t& ruNextPayload)
 {
     m_uVersion = rReader.Read();
     m_uDataType = rReader.Read();
@@ -97,7 +97,7 @@ JxResult CMikeyMessage::ParseHeader(CMikeyReader& rReader, uint8_t& ruNextPayloa
 }
 
 // What is cut off shows in the reader.
-JxResult CMikeyMessage::ParsePayload(uint8_t uType, CMikeyReader& rReader)
+JxResult CMikeyMessage::ParsePayload(uint8_t uType, CByteReader& rReader)
 {
     switch (uType)
     {
@@ -162,7 +162,7 @@ JxResult CMikeyMessage::ParsePayload(uint8_t uType, CMikeyReader& rReader)
     }
 }
 
-bool CMikeyMessage::ParseMac(CMikeyReader& rReader)
+bool CMikeyMessage::ParseMac(CByteReader& rReader)
 {
     m_uMacAlgorithm = rReader.Read();
     if (m_uMacAlgorithm > SMikeySettings::eMA_HMAC_SHA_1_160)

@@ -9,7 +9,7 @@
 namespace JxTech
 {
 
-class CMikeyReader;
+class CByteReader;
 
 // A MIKEY message (RFC 3830): its payloads, and the bytes that carry them.
 //
@@ -118,9 +118,9 @@ public:
 private:
     class CWriter;
 
-    JxResult ParseHeader(CMikeyReader& rReader, uint8_t& ruNextPayload);
-    JxResult ParsePayload(uint8_t uType, CMikeyReader& rReader);
-    bool ParseMac(CMikeyReader& rReader);
+    JxResult ParseHeader(CByteReader& rReader, uint8_t& ruNextPayload);
+    JxResult ParsePayload(uint8_t uType, CByteReader& rReader);
+    bool ParseMac(CByteReader& rReader);
     void GenerateHeader(CWriter& rWriter) const;
     void GenerateLastPayload(CWriter& rWriter) const;
     JxResult CalculateMac(const CBlob& rblobKey, std::initializer_list<std::span<const uint8_t>> rest,

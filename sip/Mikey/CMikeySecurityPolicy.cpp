@@ -1,6 +1,6 @@
 #include "Mikey/CMikeySecurityPolicy.h"
 
-#include "Mikey/MikeyBytes.h"
+#include "Cap/ByteCursor.h"
 #include "Mikey/MikeyResults.h"
 
 #include <array>
@@ -84,7 +84,7 @@ JxResult CMikeySecurityPolicy::ReadValue(std::span<const uint8_t> bytes, uint32_
 void CMikeySecurityPolicy::SetParameter(EParameterType eType, uint32_t uValue)
 {
     CBlob blobParameters;
-    CMikeyWriter writer(blobParameters);
+    CByteWriter writer(blobParameters);
     const auto WriteParameter = [&] {
         writer.Write<uint8_t>(eType);
         writer.Write(astFORMS[eType].m_uSize);
@@ -118,7 +118,7 @@ void CMikeySecurityPolicy::SetParameter(EParameterType eType, uint32_t uValue)
 JxResult CMikeySecurityPolicy::ParseParameters(std::span<const uint8_t> parameters)
 {
     m_blobParameters.EraseAll();
-    CMikeyReader reader(parameters);
+    CByteReader reader(parameters);
     while (reader.GetRemaining() != 0)
     {
         reader.Read();

@@ -1,7 +1,7 @@
 #include "Mikey/SMikeyExchange.h"
 
+#include "Cap/ByteCursor.h"
 #include "Crypto/CAes.h"
-#include "Mikey/MikeyBytes.h"
 #include "Mikey/MikeyResults.h"
 
 #include <algorithm>
@@ -46,7 +46,7 @@ JxResult SMikeyExchange::CryptKeyData(const CBlob& rblobPreSharedKey, CBlob& rbl
     const CBlob blobKey = GenerateKey(rblobPreSharedKey, CMikeyPrf::eMESSAGE_ENCRYPTION, uKEY_SIZE);
     const CBlob blobSalt = GenerateKey(rblobPreSharedKey, CMikeyPrf::eMESSAGE_SALTING, uSALT_SIZE);
     CBlob blobCounter;
-    CMikeyWriter writer(blobCounter);
+    CByteWriter writer(blobCounter);
     writer.Write<uint16_t>(0);
     writer.Write(m_uCsbId);
     writer.Write(m_stTimestamp.m_uValue);

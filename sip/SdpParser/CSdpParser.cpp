@@ -144,11 +144,6 @@ bool CSdpParser::IsToken(std::string_view text)
     return AreAll(text, IsTokenCharacter);
 }
 
-bool CSdpParser::IsEqualNoCase(std::string_view a, std::string_view b)
-{
-    return a.size() == b.size() && JxStringCaseCompareLength(a.data(), b.data(), a.size()) == 0;
-}
-
 bool CSdpParser::TakeNumber(std::string_view& rText, int& rnValue)
 {
     const size_t uDigits = std::min(rText.find_first_not_of("0123456789"), rText.size());

@@ -219,7 +219,6 @@ public:
     static bool IsNumeric(std::string_view text); // Digits alone.
     static bool IsAlphaNumeric(std::string_view text);
     static bool IsToken(std::string_view text);
-    static bool IsEqualNoCase(std::string_view a, std::string_view b);
 
     static bool IsDirection(EAttributeType eType) { return eType >= eSENDONLY && eType <= eINACTIVE; }
 

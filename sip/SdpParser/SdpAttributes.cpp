@@ -22,7 +22,7 @@ CString GetKnownEncodingName(std::string_view name)
     {
         strName.Erase(static_cast<unsigned>(uDot), 1);
     }
-    if (CSdpParser::IsEqualNoCase(strName, "G729A"))
+    if (IsEqualNoCase(strName, "G729A"))
     {
         strName.Erase(strName.GetSize() - 1, 1);
     }

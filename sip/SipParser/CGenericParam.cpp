@@ -84,7 +84,7 @@ bool CGenericParam::ViaBranchStartsWithMagicCookie() const
 {
     const std::string_view value = m_tokValue.View();
     return value.size() > ms_szMAGIC_COOKIE.size() &&
-           CStringHelper::IsEqualNoCase(value.substr(0, ms_szMAGIC_COOKIE.size()), ms_szMAGIC_COOKIE);
+           IsEqualNoCase(value.substr(0, ms_szMAGIC_COOKIE.size()), ms_szMAGIC_COOKIE);
 }
 
 CGenParamList& CGenParamList::operator=(const CGenParamList& rFrom)
@@ -160,9 +160,8 @@ void CGenParamList::Serialize(CBlob& rblob, char cSeparator) const
 
 unsigned CGenParamList::FindIndex(std::string_view name) const
 {
-    const auto it = std::find_if(m_vecParams.begin(), m_vecParams.end(), [name](const auto& pParam) {
-        return CStringHelper::IsEqualNoCase(pParam->GetName().View(), name);
-    });
+    const auto it = std::find_if(m_vecParams.begin(), m_vecParams.end(),
+                                 [name](const auto& pParam) { return IsEqualNoCase(pParam->GetName().View(), name); });
     return static_cast<unsigned>(it - m_vecParams.begin());
 }
 
@@ -194,9 +193,8 @@ void CGenParamList::Set(std::unique_ptr<CGenericParam> pParam)
 
 bool CGenParamList::Remove(std::string_view name)
 {
-    return std::erase_if(m_vecParams, [name](const auto& pParam) {
-               return CStringHelper::IsEqualNoCase(pParam->GetName().View(), name);
-           }) != 0;
+    return std::erase_if(m_vecParams,
+                         [name](const auto& pParam) { return IsEqualNoCase(pParam->GetName().View(), name); }) != 0;
 }
 
 // Every parameter of this URI has its equal in the other one, or may be missing there.

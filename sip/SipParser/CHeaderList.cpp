@@ -253,7 +253,7 @@ CHeaderList::Entries::iterator CHeaderList::Find(std::string_view name)
     return std::find_if(m_vecEntries.begin(), m_vecEntries.end(), [name](const SEntry& rstEntry) {
         const std::string_view entryName =
             rstEntry.m_pHeader ? rstEntry.m_pHeader->GetHeaderName() : CSipHeader::GetHeaderName(rstEntry.m_eType);
-        return !name.empty() && CStringHelper::IsEqualNoCase(entryName, name);
+        return !name.empty() && IsEqualNoCase(entryName, name);
     });
 }
 

@@ -226,7 +226,7 @@ bool CHostPort::IsSameHost(const CHostPort& rOther) const
 {
     if (!rOther.IsIpv6Reference())
     {
-        return CStringHelper::IsEqualNoCase(m_strHost.View(), rOther.m_strHost.View());
+        return IsEqualNoCase(m_strHost.View(), rOther.m_strHost.View());
     }
     CSocketAddr address;
     CSocketAddr otherAddress;

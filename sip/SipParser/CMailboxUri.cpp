@@ -8,24 +8,6 @@
 namespace JxTech
 {
 
-namespace
-{
-
-std::string_view TrimSpaces(std::string_view text)
-{
-    while (!text.empty() && text.front() == ' ')
-    {
-        text.remove_prefix(1);
-    }
-    while (!text.empty() && text.back() == ' ')
-    {
-        text.remove_suffix(1);
-    }
-    return text;
-}
-
-} // namespace
-
 CMailboxUri::CMailboxUri(bool bAngleBrackets) : m_bAngleBrackets(bAngleBrackets) {}
 CMailboxUri::~CMailboxUri() = default;
 
@@ -71,7 +53,7 @@ JxResult CMailboxUri::ParseDisplayName(const char*& rpc)
     {
         return resS_OK;
     }
-    const std::string_view name = TrimSpaces({rpc, static_cast<size_t>(pcEnd - rpc)});
+    const std::string_view name = Trim({rpc, static_cast<size_t>(pcEnd - rpc)});
     if (!CStringHelper::IsStringQdTextOrQuotedPair(name) || JxFailed(m_strDisplayName.Assign(name)))
     {
         return resFE_UNEXPECTED;
@@ -88,7 +70,7 @@ JxResult CMailboxUri::ParseAddress(const char*& rpc)
     {
         return resS_OK;
     }
-    const std::string_view localPart = TrimSpaces({rpc, static_cast<size_t>(pcAt - rpc)});
+    const std::string_view localPart = Trim({rpc, static_cast<size_t>(pcAt - rpc)});
     if (!CStringHelper::IsStringQdTextOrQuotedPair(localPart) || JxFailed(m_strLocalPart.Assign(localPart)))
     {
         return resFE_UNEXPECTED;

@@ -119,9 +119,8 @@ JxResult CMessageSummary::ParseFields(const char*& rpc)
 JxResult CMessageSummary::ParseSummaryLine(const CString& rstrClass, const char*& rpc)
 {
     const bool bKnown =
-        std::any_of(std::begin(aszMESSAGE_CLASSES), std::end(aszMESSAGE_CLASSES), [&rstrClass](std::string_view name) {
-            return CStringHelper::IsEqualNoCase(rstrClass.View(), name);
-        });
+        std::any_of(std::begin(aszMESSAGE_CLASSES), std::end(aszMESSAGE_CLASSES),
+                    [&rstrClass](std::string_view name) { return IsEqualNoCase(rstrClass.View(), name); });
     SSummaryLine stLine;
     stLine.m_strMessageClass = rstrClass;
     if (!bKnown || m_vecLines.size() >= uMAX_HEADER_LINES || !ParseCounts(rpc, stLine.m_uNew, stLine.m_uOld))

@@ -13,7 +13,7 @@ bool EndsLikeARequestLine(const char* pcUri)
 {
     for (const char* pc = pcUri; *pc != '\0' && !CStringHelper::IsLineTerminator(pc); ++pc)
     {
-        if (*pc == '/' && pc - pcUri >= 3 && CStringHelper::IsEqualNoCase({pc - 3, 3}, "SIP"))
+        if (*pc == '/' && pc - pcUri >= 3 && IsEqualNoCase({pc - 3, 3}, "SIP"))
         {
             return true;
         }

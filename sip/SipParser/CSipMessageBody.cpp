@@ -134,7 +134,7 @@ JxResult CSipMessageBody::FindDelimiter(std::string_view bytes, size_t uFrom, SD
     }
     const size_t uBoundaryEnd = uDashes + 2 + m_tokBoundary.GetSize();
     if (uBoundaryEnd >= bytes.size() ||
-        !CStringHelper::IsEqualNoCase(bytes.substr(uDashes + 2, m_tokBoundary.GetSize()), m_tokBoundary.View()))
+        !IsEqualNoCase(bytes.substr(uDashes + 2, m_tokBoundary.GetSize()), m_tokBoundary.View()))
     {
         return resFE_UNEXPECTED;
     }

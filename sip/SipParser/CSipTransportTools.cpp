@@ -24,7 +24,7 @@ ESipTransport CSipTransportTools::ConvertTransportId(std::string_view name)
 {
     for (const ESipTransport eTransport : {eUDP, eTCP, eTLS})
     {
-        if (CStringHelper::IsEqualNoCase(name, ConvertTransportId(eTransport)))
+        if (IsEqualNoCase(name, ConvertTransportId(eTransport)))
         {
             return eTransport;
         }

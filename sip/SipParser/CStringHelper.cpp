@@ -18,22 +18,6 @@ int CStringHelper::HexValue(char c)
     return cLower >= 'a' && cLower <= 'f' ? cLower - 'a' + 10 : -1;
 }
 
-bool CStringHelper::IsEqualNoCase(std::string_view a, std::string_view b)
-{
-    if (a.size() != b.size())
-    {
-        return false;
-    }
-    for (size_t u = 0; u < a.size(); ++u)
-    {
-        if (a[u] != b[u] && ToLower(a[u]) != ToLower(b[u]))
-        {
-            return false;
-        }
-    }
-    return true;
-}
-
 JxResult CStringHelper::SkipLWSAndTell(const char*& rpc)
 {
     const char* pc = rpc;

@@ -35,7 +35,6 @@ public:
     static bool IsHexDigitChar(char c) { return HexValue(c) >= 0; }
     static int HexValue(char c); // -1 for other characters.
     static char ToLower(char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 0x20) : c; }
-    static bool IsEqualNoCase(std::string_view a, std::string_view b);
 
     // A run of blanks with at most one fold in it (CR LF and a blank).
     static JxResult SkipLWS(const char*& rpc)

@@ -186,7 +186,7 @@ void CToken::Serialize(CBlob& rblob) const
 
 bool CToken::IsEqual(std::string_view text) const
 {
-    return IsCaseSensitive(m_eCharSet) ? View() == text : CStringHelper::IsEqualNoCase(View(), text);
+    return IsCaseSensitive(m_eCharSet) ? View() == text : IsEqualNoCase(View(), text);
 }
 
 bool CToken::operator<(const CToken& rOther) const

@@ -46,7 +46,7 @@ class CUriFactory
 public:
     // Makes the object that models the scheme at the cursor; null after a failure.
     static JxResult ParseUri(IUri::ESpecialCharactersAllowed eSpecial, const char*& rpc, std::unique_ptr<IUri>& rpUri);
-    static bool CompareScheme(std::string_view a, std::string_view b) { return CStringHelper::IsEqualNoCase(a, b); }
+    static bool CompareScheme(std::string_view a, std::string_view b) { return IsEqualNoCase(a, b); }
 };
 
 } // namespace JxTech

@@ -285,7 +285,7 @@ ESipHeaderType JxConvertSipHeader(std::string_view name)
     }
     unsigned uType = stNAME_INDEX.m_auFirst[GetBucket(name)];
     while (uType != eHDR_EXTENSION && name != astDEFAULT_HEADERS[uType].m_longName &&
-           !CStringHelper::IsEqualNoCase(name, astDEFAULT_HEADERS[uType].m_longName))
+           !IsEqualNoCase(name, astDEFAULT_HEADERS[uType].m_longName))
     {
         uType = stNAME_INDEX.m_auNext[uType];
     }

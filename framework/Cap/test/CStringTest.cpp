@@ -237,3 +237,8 @@ TEST(CString, ThreadsShareABuffer)
     }
     EXPECT_STREQ(strShared.CStr(), "shared by all");
 }
+
+// With a CString's operator among the candidates, this would build a string.
+static_assert(std::string_view("INVITE") == "INVITE");
+static_assert(IsEqualNoCase("Call-ID", "call-id") && !IsEqualNoCase("[", "{") && !IsEqualNoCase("a", "ab"));
+static_assert(Trim("  a b ") == "a b" && Trim("  ").empty() && Trim("\ta\r", "\t\r") == "a");

@@ -2,17 +2,29 @@
 
 #include "Cap/CBlob.h"
 
+#include <array>
 #include <concepts>
 #include <limits>
 
 namespace JxTech
 {
 
+template <std::unsigned_integral T>
+constexpr std::array<uint8_t, sizeof(T)> ToBigEndian(T value)
+{
+    std::array<uint8_t, sizeof(T)> auBytes{};
+    for (size_t uIndex = 0; uIndex < sizeof(T); ++uIndex)
+    {
+        auBytes[uIndex] = static_cast<uint8_t>(value >> 8 * (sizeof(T) - 1 - uIndex));
+    }
+    return auBytes;
+}
+
 // Reads the big-endian fields of a message in order. Once something does not fit, all that follows reads as nothing.
-class CMikeyReader
+class CByteReader
 {
 public:
-    explicit CMikeyReader(std::span<const uint8_t> bytes) : m_rest(bytes) {}
+    explicit CByteReader(std::span<const uint8_t> bytes) : m_rest(bytes) {}
 
     template <std::unsigned_integral T = uint8_t>
     T Read()
@@ -38,6 +50,18 @@ public:
         return bytes;
     }
 
+    // Reads each number by its type. False, and none is set, when they are not all there.
+    template <std::unsigned_integral... T>
+    bool ReadInto(T&... rNumbers)
+    {
+        CByteReader numbers(ReadBytes((sizeof(T) + ...)));
+        if (!m_bFailed)
+        {
+            ((rNumbers = numbers.Read<T>()), ...);
+        }
+        return !m_bFailed;
+    }
+
     // A length of the type TLength and as many bytes.
     template <std::unsigned_integral TLength>
     CBlob ReadBlob()
@@ -48,27 +72,55 @@ public:
 
     bool HasFailed() const { return m_bFailed; }
     size_t GetRemaining() const { return m_rest.size(); }
+    std::span<const uint8_t> GetRest() const { return m_rest; } // Without reading it.
 
 private:
     std::span<const uint8_t> m_rest;
     bool m_bFailed = false;
 };
 
-// Appends big-endian fields to a blob.
-class CMikeyWriter
+// Writes big-endian fields into a buffer that is there already, as the voice path must. Once something does not fit,
+// nothing more is written.
+class CSpanWriter
 {
 public:
-    explicit CMikeyWriter(CBlob& rblob) : m_rblob(rblob) {}
+    explicit CSpanWriter(std::span<uint8_t> buffer) : m_buffer(buffer) {}
 
     template <std::unsigned_integral T>
     void Write(T value)
     {
-        uint8_t auBytes[sizeof(T)];
-        for (size_t uIndex = sizeof(T); uIndex-- != 0; value = static_cast<T>(value >> 7 >> 1))
+        WriteBytes(ToBigEndian(value));
+    }
+
+    void WriteBytes(std::span<const uint8_t> bytes)
+    {
+        m_bFailed = m_bFailed || bytes.size() > m_buffer.size() - m_uSize;
+        if (!m_bFailed)
         {
-            auBytes[uIndex] = static_cast<uint8_t>(value);
+            std::copy(bytes.begin(), bytes.end(), m_buffer.begin() + m_uSize);
+            m_uSize += bytes.size();
         }
-        WriteBytes(auBytes);
+    }
+
+    bool HasFailed() const { return m_bFailed; }
+    std::span<uint8_t> GetWritten() const { return m_buffer.first(m_uSize); }
+
+private:
+    std::span<uint8_t> m_buffer;
+    size_t m_uSize = 0;
+    bool m_bFailed = false;
+};
+
+// Appends big-endian fields to a blob.
+class CByteWriter
+{
+public:
+    explicit CByteWriter(CBlob& rblob) : m_rblob(rblob) {}
+
+    template <std::unsigned_integral T>
+    void Write(T value)
+    {
+        WriteBytes(ToBigEndian(value));
     }
 
     void WriteBytes(std::span<const uint8_t> bytes)
