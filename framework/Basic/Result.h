@@ -9,7 +9,9 @@ namespace JxTech
 //
 // Bits 31-30 are the severity (0 success, 1 success with a warning, 2 failure), bits 29-14 the package
 // that defines the code, bit 10 is set in every code that belongs to a package, bits 9-0 are the code.
-using JxResult = uint32_t;
+enum JxResult : uint32_t
+{
+};
 
 enum class EResultSeverity : uint32_t
 {
@@ -20,7 +22,7 @@ enum class EResultSeverity : uint32_t
 
 constexpr JxResult JxMakeResult(EResultSeverity eSeverity, uint32_t uPackage, uint32_t uCode)
 {
-    return (static_cast<uint32_t>(eSeverity) << 30) | (uPackage << 14) | 0x400u | uCode;
+    return JxResult{(static_cast<uint32_t>(eSeverity) << 30) | (uPackage << 14) | 0x400u | uCode};
 }
 
 constexpr bool JxSucceeded(JxResult res)
@@ -32,19 +34,19 @@ constexpr bool JxFailed(JxResult res)
     return !JxSucceeded(res);
 }
 
-inline constexpr JxResult resS_OK = 0x00000000;
-inline constexpr JxResult resS_TRUE = 0x00000001;
-inline constexpr JxResult resS_FALSE = 0x00000002;
-inline constexpr JxResult resSW_WARNING = 0x40000001;
-inline constexpr JxResult resFE_FAIL = 0x80000001;
-inline constexpr JxResult resFE_INVALID_STATE = 0x80000002;
-inline constexpr JxResult resFE_INVALID_ARGUMENT = 0x80000003;
-inline constexpr JxResult resFE_NOT_IMPLEMENTED = 0x80000004;
-inline constexpr JxResult resFE_UNEXPECTED = 0x80000006;
-inline constexpr JxResult resFE_OUT_OF_MEMORY = 0x80000007;
-inline constexpr JxResult resFE_NOT_PERMITTED = 0x80000008;
-inline constexpr JxResult resFE_DUPLICATE = 0x80000009;
-inline constexpr JxResult resFE_TIMEOUT = 0x8000000A;
+inline constexpr JxResult resS_OK{0x00000000};
+inline constexpr JxResult resS_TRUE{0x00000001};
+inline constexpr JxResult resS_FALSE{0x00000002};
+inline constexpr JxResult resSW_WARNING{0x40000001};
+inline constexpr JxResult resFE_FAIL{0x80000001};
+inline constexpr JxResult resFE_INVALID_STATE{0x80000002};
+inline constexpr JxResult resFE_INVALID_ARGUMENT{0x80000003};
+inline constexpr JxResult resFE_NOT_IMPLEMENTED{0x80000004};
+inline constexpr JxResult resFE_UNEXPECTED{0x80000006};
+inline constexpr JxResult resFE_OUT_OF_MEMORY{0x80000007};
+inline constexpr JxResult resFE_NOT_PERMITTED{0x80000008};
+inline constexpr JxResult resFE_DUPLICATE{0x80000009};
+inline constexpr JxResult resFE_TIMEOUT{0x8000000A};
 
 // The empty text that stands wherever a text is wanted and there is none.
 inline constexpr char g_szEMPTY_STRING[] = "";

@@ -7,8 +7,8 @@
 namespace JxTech
 {
 
-inline constexpr JxResult resFE_TAVIKFW_ECOM_NO_INTERFACE = 0x80008457;
-inline constexpr JxResult resFE_TAVIKFW_ECOM_CLASS_NOT_REGISTERED = 0x80008459;
+inline constexpr JxResult resFE_TAVIKFW_ECOM_NO_INTERFACE{0x80008457};
+inline constexpr JxResult resFE_TAVIKFW_ECOM_CLASS_NOT_REGISTERED{0x80008459};
 
 // Makes an object with one reference.
 using EComCreator = JxResult (*)(IEComUnknown* pOuterIEComUnknown, CEComDelegatingUnknown** ppObject);

@@ -9,11 +9,11 @@
 namespace JxTech
 {
 
-inline constexpr JxResult resFE_TAVIKFW_THREAD_SCHEDULING = 0x80008419;
-inline constexpr JxResult resFE_TAVIKFW_THREAD_START = 0x8000841A;
-inline constexpr JxResult resFE_TAVIKFW_THREAD_NO_MEMORY = 0x8000841B;
-inline constexpr JxResult resFE_TAVIKFW_THREAD_UNKNOWN_KEY = 0x8000841C;
-inline constexpr JxResult resFE_TAVIKFW_THREAD_SELF_JOIN = 0x8000841D;
+inline constexpr JxResult resFE_TAVIKFW_THREAD_SCHEDULING{0x80008419};
+inline constexpr JxResult resFE_TAVIKFW_THREAD_START{0x8000841A};
+inline constexpr JxResult resFE_TAVIKFW_THREAD_NO_MEMORY{0x8000841B};
+inline constexpr JxResult resFE_TAVIKFW_THREAD_UNKNOWN_KEY{0x8000841C};
+inline constexpr JxResult resFE_TAVIKFW_THREAD_SELF_JOIN{0x8000841D};
 
 // A named thread with a priority step. Finalising the framework waits until every one of them has ended.
 class CThread

@@ -104,7 +104,7 @@ public:
     virtual JxResult GetUserInfo(const char* pszName, CBlob* pblobValue) = 0;          // resFE_FAIL: no such name.
     virtual JxResult InsertUserInfo(const char* pszName, const CBlob* pblobValue) = 0; // resS_REPLACED: the name stood.
 
-    static constexpr JxResult resS_REPLACED = 0x00008402;
+    static constexpr JxResult resS_REPLACED{0x00008402};
 
 protected:
     ~IAsyncSocket() = default;

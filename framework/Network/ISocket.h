@@ -6,17 +6,17 @@
 namespace JxTech
 {
 
-inline constexpr JxResult resFE_TAVIKFW_NET_SOCK_WOULDBLOCK = 0x80008400;
-inline constexpr JxResult resFE_TAVIKFW_NET_SOCK_CONNREFUSED = 0x80008401;
-inline constexpr JxResult resFE_TAVIKFW_NET_SOCK_HOST_UNREACHABLE = 0x80008402;
-inline constexpr JxResult resFE_TAVIKFW_NET_SOCK_RESOURCES = 0x80008403;
-inline constexpr JxResult resFE_TAVIKFW_NET_SOCK_INITIALIZE = 0x80008404;
-inline constexpr JxResult resFE_TAVIKFW_NET_SOCK_ADDRESSNOTACCESSIBLE = 0x80008405;
-inline constexpr JxResult resFE_TAVIKFW_NET_SOCK_CONNECTIONLOST = 0x80008406;
-inline constexpr JxResult resFE_TAVIKFW_NET_SOCK_MSGSIZE = 0x80008407;
-inline constexpr JxResult resFE_TAVIKFW_NET_SOCK_UNHANDLED = 0x80008408;
-inline constexpr JxResult resFE_TAVIKFW_NET_SOCK_NOPROTOOPT = 0x80008409;
-inline constexpr JxResult resFE_TAVIKFW_NET_SOCK_CLOSED = 0x8000840A;
+inline constexpr JxResult resFE_TAVIKFW_NET_SOCK_WOULDBLOCK{0x80008400};
+inline constexpr JxResult resFE_TAVIKFW_NET_SOCK_CONNREFUSED{0x80008401};
+inline constexpr JxResult resFE_TAVIKFW_NET_SOCK_HOST_UNREACHABLE{0x80008402};
+inline constexpr JxResult resFE_TAVIKFW_NET_SOCK_RESOURCES{0x80008403};
+inline constexpr JxResult resFE_TAVIKFW_NET_SOCK_INITIALIZE{0x80008404};
+inline constexpr JxResult resFE_TAVIKFW_NET_SOCK_ADDRESSNOTACCESSIBLE{0x80008405};
+inline constexpr JxResult resFE_TAVIKFW_NET_SOCK_CONNECTIONLOST{0x80008406};
+inline constexpr JxResult resFE_TAVIKFW_NET_SOCK_MSGSIZE{0x80008407};
+inline constexpr JxResult resFE_TAVIKFW_NET_SOCK_UNHANDLED{0x80008408};
+inline constexpr JxResult resFE_TAVIKFW_NET_SOCK_NOPROTOOPT{0x80008409};
+inline constexpr JxResult resFE_TAVIKFW_NET_SOCK_CLOSED{0x8000840A};
 
 // What every synchronous socket offers. One thread at a time uses a socket.
 class ISocket

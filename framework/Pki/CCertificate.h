@@ -11,13 +11,13 @@ namespace JxTech
 class CMarshaler;
 class CTime;
 
-inline constexpr JxResult resFE_TAVIKFW_OCSP_INVALIDURL = 0x8000841E;
-inline constexpr JxResult resFE_TAVIKFW_OCSP_UNKNOWNRESPONDER = 0x8000841F;
-inline constexpr JxResult resFE_TAVIKFW_OCSP_INVALIDRESPONSE = 0x80008420;
-inline constexpr JxResult resFE_TAVIKFW_OCSP_NOVALIDSTATUS = 0x80008421;
-inline constexpr JxResult resFE_TAVIKFW_OCSP_REVOKED = 0x80008422;
-inline constexpr JxResult resFE_TAVIKFW_OCSP_STATUSUNKNOWN = 0x80008423;
-inline constexpr JxResult resFE_TAVIKFW_OCSP_UNREACHABLE = 0x80008424;
+inline constexpr JxResult resFE_TAVIKFW_OCSP_INVALIDURL{0x8000841E};
+inline constexpr JxResult resFE_TAVIKFW_OCSP_UNKNOWNRESPONDER{0x8000841F};
+inline constexpr JxResult resFE_TAVIKFW_OCSP_INVALIDRESPONSE{0x80008420};
+inline constexpr JxResult resFE_TAVIKFW_OCSP_NOVALIDSTATUS{0x80008421};
+inline constexpr JxResult resFE_TAVIKFW_OCSP_REVOKED{0x80008422};
+inline constexpr JxResult resFE_TAVIKFW_OCSP_STATUSUNKNOWN{0x80008423};
+inline constexpr JxResult resFE_TAVIKFW_OCSP_UNREACHABLE{0x80008424};
 
 // An X.509 certificate, or none, and perhaps the private key that belongs to it.
 //

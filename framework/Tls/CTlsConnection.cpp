@@ -45,7 +45,7 @@ JxResult GetAlertResult(uint8_t uDescription, bool bOutgoing)
     const SAlert* pstAlert = std::ranges::find(ms_astALERTS, uDescription, &SAlert::m_uDescription);
     const JxResult resIncoming =
         pstAlert != std::end(ms_astALERTS) ? pstAlert->m_resIncoming : resFE_TAVIKFW_TLS_SOCK_INCOMINGUNKNOWN;
-    return resIncoming + (bOutgoing ? 1 : 0);
+    return JxResult{resIncoming + (bOutgoing ? 1u : 0u)};
 }
 
 // What all clients of the process share: everything that tells them apart is set on their connections.

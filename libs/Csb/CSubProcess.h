@@ -7,19 +7,19 @@
 namespace JxTech
 {
 
-inline constexpr JxResult resFE_PROCESS_NO_INFORMATION = 0x8000840C; // "/proc" cannot be read.
-inline constexpr JxResult resFE_PROCESS_NOT_CREATED = 0x8000840D;
-inline constexpr JxResult resFE_PROCESS_NOT_EXECUTED = 0x8000840E;
-inline constexpr JxResult resFE_DAEMON_NO_PID_FILE = 0x8000840F; // In time.
-inline constexpr JxResult resFE_DAEMON_OTHER_PID = 0x80008410;   // Its PID file names another process.
-inline constexpr JxResult resFE_DAEMON_PID_FILE_STAYS = 0x80008411;
-inline constexpr JxResult resFE_DAEMON_NO_REAL_PATH = 0x80008412;
-inline constexpr JxResult resFE_MODULE_NOT_LOADED = 0x80008413;
-inline constexpr JxResult resFE_MODULE_NOT_UNLOADED = 0x80008414;
-inline constexpr JxResult resFE_DAEMON_UNKNOWN = 0x80008415; // There is none to stop.
-inline constexpr JxResult resFE_PROCESS_WAIT = 0x80008416;
-inline constexpr JxResult resFE_PROCESS_NO_PROGRAM = 0x80008417;
-inline constexpr JxResult resFE_PROCESS_PROGRAM_NOT_FOUND = 0x80008418;
+inline constexpr JxResult resFE_PROCESS_NO_INFORMATION{0x8000840C}; // "/proc" cannot be read.
+inline constexpr JxResult resFE_PROCESS_NOT_CREATED{0x8000840D};
+inline constexpr JxResult resFE_PROCESS_NOT_EXECUTED{0x8000840E};
+inline constexpr JxResult resFE_DAEMON_NO_PID_FILE{0x8000840F}; // In time.
+inline constexpr JxResult resFE_DAEMON_OTHER_PID{0x80008410};   // Its PID file names another process.
+inline constexpr JxResult resFE_DAEMON_PID_FILE_STAYS{0x80008411};
+inline constexpr JxResult resFE_DAEMON_NO_REAL_PATH{0x80008412};
+inline constexpr JxResult resFE_MODULE_NOT_LOADED{0x80008413};
+inline constexpr JxResult resFE_MODULE_NOT_UNLOADED{0x80008414};
+inline constexpr JxResult resFE_DAEMON_UNKNOWN{0x80008415}; // There is none to stop.
+inline constexpr JxResult resFE_PROCESS_WAIT{0x80008416};
+inline constexpr JxResult resFE_PROCESS_NO_PROGRAM{0x80008417};
+inline constexpr JxResult resFE_PROCESS_PROGRAM_NOT_FOUND{0x80008418};
 
 // An outside program with its arguments, each handed over as it is: no shell is involved. One thread uses it.
 //

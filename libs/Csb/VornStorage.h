@@ -7,8 +7,8 @@
 namespace JxTech
 {
 
-inline constexpr JxResult resFE_STORAGE_NO_ROOT = 0x8005C408;
-inline constexpr JxResult resFE_STORAGE_NO_FOLDER = 0x8005C409;
+inline constexpr JxResult resFE_STORAGE_NO_ROOT{0x8005C408};
+inline constexpr JxResult resFE_STORAGE_NO_FOLDER{0x8005C409};
 
 enum EVornStorageType : uint32_t
 {

@@ -157,7 +157,7 @@ void CSipNetworkInterfaceList::CloseConnections(TMatch match) const
     {
         unsigned uSize = 0;
         const char* const* const ppszType = rpSocket->GetSocketType(&uSize);
-        if (uSize < 2 || !CStringHelper::IsEqualNoCase(ppszType[0], "SIP"))
+        if (uSize < 2 || !IsEqualNoCase(ppszType[0], "SIP"))
         {
             continue;
         }

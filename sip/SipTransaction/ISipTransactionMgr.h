@@ -8,7 +8,7 @@ namespace JxTech
 {
 
 // The request went over a stream, which repeats nothing.
-inline constexpr JxResult resSW_NO_RETRANSMISSION = 0x40000002;
+inline constexpr JxResult resSW_NO_RETRANSMISSION{0x40000002};
 
 // The transactions as the core uses them, on the transaction thread.
 //

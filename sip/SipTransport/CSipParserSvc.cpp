@@ -410,7 +410,7 @@ JxResult CSipParserSvc::ValidateVia(CSipPacket& rPacket, CString& rstrReason) co
         rstrReason = "top-most Via transport parameter ";
         return resFE_FAIL;
     }
-    if (!CStringHelper::IsEqualNoCase(rVia.GetValue().View(), "SIP"))
+    if (!IsEqualNoCase(rVia.GetValue().View(), "SIP"))
     {
         rstrReason = "top-most Via protocol parameter ";
         return resFE_FAIL;

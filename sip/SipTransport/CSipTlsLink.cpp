@@ -59,7 +59,7 @@ bool IsMatchingHostName(const CString& rstrName, const CString& rstrHostName)
     {
         return false;
     }
-    if (CStringHelper::IsEqualNoCase(rstrName.View(), rstrHostName.View()))
+    if (IsEqualNoCase(rstrName.View(), rstrHostName.View()))
     {
         return true;
     }

@@ -20,7 +20,7 @@ SJxTraceNode& g_rNode = g_stSipNode<CSipDigestClientAuthSvc>;
 constexpr uint16_t uUNAUTHORIZED = 401;
 constexpr uint16_t uPROXY_AUTHENTICATION_REQUIRED = 407;
 constexpr unsigned uCNONCE_LENGTH = 8;
-constexpr JxResult resFE_NO_AUTHENTICATION_INFO = 0x8000000C; // None that is for this realm.
+constexpr JxResult resFE_NO_AUTHENTICATION_INFO{0x8000000C}; // None that is for this realm.
 
 CString FormatNonceCount(uint32_t uNonceCount)
 {
@@ -249,11 +249,11 @@ bool CSipDigestClientAuthSvc::ReadQop(const CSipHeader& rHeader, CString& rstrQo
         rest = uComma == std::string_view::npos ? std::string_view() : rest.substr(uComma + 1);
         option.remove_prefix(std::min(option.find_first_not_of(" \t\r\n"), option.size()));
         option = option.substr(0, option.find_last_not_of(" \t\r\n") + 1);
-        if (m_bQopAuthInt && CStringHelper::IsEqualNoCase(option, "auth-int"))
+        if (m_bQopAuthInt && IsEqualNoCase(option, "auth-int"))
         {
             rstrQop = "auth-int";
         }
-        else if (rstrQop.IsEmpty() && CStringHelper::IsEqualNoCase(option, "auth"))
+        else if (rstrQop.IsEmpty() && IsEqualNoCase(option, "auth"))
         {
             rstrQop = "auth";
         }

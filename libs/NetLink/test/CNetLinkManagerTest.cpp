@@ -1,8 +1,8 @@
 #include "NetLink/CNetLinkManager.h"
 
 #include "Kernel/CTimer.h"
-#include "NetLink/testing/COwnNetwork.h"
 #include "Network/CUdpSocket.h"
+#include "platform/testing/COwnNetwork.h"
 #include "testing/CRunner.h"
 
 #include <deque>
