@@ -1,0 +1,59 @@
+#pragma once
+
+#include "CallManager/CCallPeer.h"
+
+#include <memory>
+
+namespace JxTech
+{
+
+// A source, and the destinations that it may reach: the current one first, and never none.
+//
+// Every peer has a call id of its own. A call and its peers may be touched only while the call table is locked.
+class CCall
+{
+public:
+    static constexpr unsigned uINVALID_ID = 0;
+
+    static JxResult InitializeCCall(); // The ids begin at 1.
+    static void FinalizeCCall() {}
+
+    CCall();
+
+    CCallPeer* GetSrcCallPeer() { return &m_src; }
+    const CCallPeer* GetSrcCallPeer() const { return &m_src; }
+    CCallPeer* GetDstCallPeer(unsigned uIndex = 0) const; // Null past the last.
+    CCallPeer* GetCallPeer(unsigned uCallId);             // Null when it is none of this call.
+
+    unsigned GetSrcCallId() const { return m_src.GetCallId(); }
+    unsigned GetDstCallId() const { return m_vecpDst.front()->GetCallId(); }
+    // The id of the other side; uINVALID_ID for a destination that is not being called together with the current one.
+    unsigned GetPeerCallId(unsigned uCallId) const;
+
+    unsigned GetDstCount() const { return static_cast<unsigned>(m_vecpDst.size()); }
+    bool IsOtherDst() const { return GetDstCount() > 1; }
+
+    // Counts a routing pass. False when there have been too many: the routes go round in a circle.
+    bool NextHop();
+
+    // A new destination right behind the current one: a copy of the peer, if any, with an id of its own.
+    CCallPeer* InsertDst(const CCallPeer* pPeer);
+    void CopyPropertiesToNextDst();
+    bool UseNextDst();                       // False when the current one is the last.
+    void ClearDestination(unsigned uIndex);  // Never the only one.
+    void ClearAllOtherDst(unsigned uCallId); // With an unknown id the current one stays.
+
+    void SyslogCall(EJxPackageId ePackage) const;
+    void Print(const CString& rstrPrefix) const;
+
+private:
+    static constexpr unsigned uMAX_HOPS = 10;
+
+    CCallPeer* FindDst(unsigned uCallId) const;
+
+    CCallPeer m_src;
+    std::vector<std::unique_ptr<CCallPeer>> m_vecpDst;
+    unsigned m_uHops = 0;
+};
+
+} // namespace JxTech

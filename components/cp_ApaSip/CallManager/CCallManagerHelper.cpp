@@ -1,0 +1,34 @@
+#include "CallManager/CCallManagerHelper.h"
+
+#include "CallManager/ICallManager.h"
+
+namespace JxTech
+{
+
+bool CCallManagerHelper::CreateTransfereeTargetCall(const CCallInterfaceId& rTransfereeId, unsigned uCallId,
+                                                    const CCallProperties& rTarget, unsigned& ruNewCallId)
+{
+    ruNewCallId = CCall::uINVALID_ID;
+    CEComPtr<ICallManager> spCallManager;
+    if (!JX_ASSERT(JxSucceeded(spCallManager.CreateInstance(CLSID_CCallManager))))
+    {
+        return false;
+    }
+
+    const CCallTableLock table(spCallManager->GetCallTable());
+    const CCall* pOld = table->GetCall(uCallId);
+    if (pOld == nullptr)
+    {
+        return false;
+    }
+    const bool bIsSource = pOld->GetSrcCallId() == uCallId;
+    const CCallPeer* pOwn = bIsSource ? pOld->GetSrcCallPeer() : pOld->GetDstCallPeer();
+    const CCallPeer* pOther = bIsSource ? pOld->GetDstCallPeer() : pOld->GetSrcCallPeer();
+
+    CCall* pNew = table->CreateCall(rTransfereeId, pOwn->GetProperties(), rTarget);
+    pNew->GetDstCallPeer()->SetInterfaceId(pOther->GetInterfaceId());
+    ruNewCallId = pNew->GetSrcCallId();
+    return true;
+}
+
+} // namespace JxTech

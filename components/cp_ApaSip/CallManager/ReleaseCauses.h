@@ -1,0 +1,35 @@
+#pragma once
+
+namespace JxTech
+{
+
+// Why a call ends: the numbers of ITU-T Q.850, and two of the call manager's own.
+enum EReleaseCause : unsigned
+{
+    uCAUSE_REDIRECT = 0, // Comes with a CCallReleaseInfoForward.
+    uCAUSE_UNALLOCATED_NUMBER = 1,
+    uCAUSE_NO_ROUTE = 3,
+    uCAUSE_NORMAL_CLEARING = 16,
+    uCAUSE_USER_BUSY = 17,
+    uCAUSE_NO_USER_RESPONDING = 18,
+    uCAUSE_NO_ANSWER = 19,
+    uCAUSE_CALL_REJECTED = 21,
+    uCAUSE_NUMBER_CHANGED = 22,
+    uCAUSE_DESTINATION_OUT_OF_ORDER = 27,
+    uCAUSE_INVALID_NUMBER_FORMAT = 28,
+    uCAUSE_NORMAL_UNSPECIFIED = 31,
+    uCAUSE_NO_CIRCUIT = 34,
+    uCAUSE_NETWORK_OUT_OF_ORDER = 38,
+    uCAUSE_TEMPORARY_FAILURE = 41,
+    uCAUSE_CONGESTION = 42,
+    uCAUSE_CHANNEL_UNAVAILABLE = 44,
+    uCAUSE_RESOURCE_UNAVAILABLE = 47,
+    uCAUSE_SERVICE_UNAVAILABLE = 63,
+    uCAUSE_INCOMPATIBLE_DESTINATION = 88,
+    uCAUSE_TIMER_EXPIRY = 102,
+    uCAUSE_PROTOCOL_ERROR = 111,
+    uCAUSE_INTERWORKING = 127,
+    uCAUSE_NONE = 128 // The call goes on.
+};
+
+} // namespace JxTech
