@@ -51,10 +51,10 @@ bool BelongsToMachine(std::string_view strPath)
            });
 }
 
-std::string GetNetworkName()
+std::string GetNamespaceName(const char* pszLink)
 {
     char szName[64];
-    ssize_t nLength = readlink("/proc/self/ns/net", szName, sizeof(szName));
+    ssize_t nLength = readlink(pszLink, szName, sizeof(szName));
     return std::string(szName, std::max<ssize_t>(nLength, 0));
 }
 
@@ -105,10 +105,11 @@ std::string FindStartObstacle()
     if (geteuid() == 0)
     {
         const char* pszMark = getenv("VORN_NETWORK");
-        if (pszMark == nullptr || pszMark != GetNetworkName())
+        if (pszMark == nullptr ||
+            pszMark != GetNamespaceName("/proc/self/ns/net") + ' ' + GetNamespaceName("/proc/self/ns/uts"))
         {
-            return "it would change this machine's own network: as root it needs a network namespace, marked in "
-                   "$VORN_NETWORK";
+            return "it would change this machine's own network and name: as root it needs network and host-name "
+                   "namespaces, marked in $VORN_NETWORK";
         }
     }
     return "";

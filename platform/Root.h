@@ -21,8 +21,8 @@ void SetRoot(std::string_view strRoot);
 
 // Why the process must not start here, or an empty text. It resets a board, sets addresses and
 // firewall rules and arms the watchdog: on anybody's machine it needs a root folder and, with the
-// rights to do harm, a network of its own, whose name the start line leaves in $VORN_NETWORK
-// (the text of the link /proc/self/ns/net).
+// rights to do harm, a network and a host name of its own, which the start line marks in $VORN_NETWORK
+// (the texts of the links /proc/self/ns/net and /proc/self/ns/uts, with a blank between them).
 std::string FindStartObstacle();
 
 } // namespace JxTech

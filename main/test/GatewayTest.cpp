@@ -19,7 +19,7 @@ namespace
 
 constexpr int nPATIENCE_MS = 60'000;
 
-// The whole gateway on the played board, in a network of its own where the machine allows that.
+// The whole gateway on the played board.
 class CGateway
 {
 public:
@@ -33,10 +33,7 @@ public:
         if (m_nProcess == 0)
         {
             dup2(anPipe[1], STDOUT_FILENO);
-            execl("/bin/sh", "sh", "-c", R"(
-                export VORN_ROOT="$1" TSAN_OPTIONS=report_thread_leaks=0
-                unshare -Urn true 2>/dev/null || { eval "$2"; exit; }
-                exec unshare -Urn sh -c 'ip link set lo up; export VORN_NETWORK=$(readlink /proc/self/ns/net); eval "$1"' "$0" "$2")",
+            execl("/bin/sh", "sh", "-c", R"(export VORN_ROOT="$1" TSAN_OPTIONS=report_thread_leaks=0; eval "$2")",
                   VORN_PROGRAM, GetRoot().c_str(), pszCommand, nullptr);
             _exit(127);
         }

@@ -1,33 +1,33 @@
+#include "platform/testing/COwnNetwork.h"
+
 #include <gtest/gtest.h>
 
-#include <climits>
-#include <cstdlib>
-#include <sched.h>
-#include <unistd.h>
+#include <optional>
 
 namespace JxTech
 {
 
-// The gateway does not start as root on the machine's own network. Each one here makes a network for itself; where root
-// may not do that, in a changed root folder for one, they share that of the tests.
-class COwnNetwork : public testing::Environment
+namespace
 {
-    void SetUp() override
+
+// A gateway deletes every address that it finds and sets the host name, so each test has surroundings of its own.
+// Where the machine refuses them, an ordinary user can do no harm, and for root the gateway does not start.
+class COwnNetworkForEachTest : public testing::EmptyTestEventListener
+{
+    void OnTestStart(const testing::TestInfo& rTest) override
     {
-        if (geteuid() != 0 || std::system("unshare -Urn true 2>/dev/null") == 0)
+        if (rTest.test_suite_name() != std::string_view("Script")) // vorn_script sees to that itself.
         {
-            return;
+            m_network.emplace();
         }
-        char szName[PATH_MAX] = "";
-        if (unshare(CLONE_NEWNET) != 0 || std::system("ip link set lo up") != 0 ||
-            readlink("/proc/self/ns/net", szName, sizeof szName - 1) < 0)
-        {
-            GTEST_SKIP() << "This machine gives root no network of its own.";
-        }
-        setenv("VORN_NETWORK", szName, 1);
     }
+    void OnTestEnd(const testing::TestInfo&) override { m_network.reset(); }
+
+    std::optional<COwnNetwork> m_network;
 };
 
-static testing::Environment* const ms_pOwnNetwork = testing::AddGlobalTestEnvironment(new COwnNetwork);
+const bool ms_bListening = (testing::UnitTest::GetInstance()->listeners().Append(new COwnNetworkForEachTest), true);
+
+} // namespace
 
 } // namespace JxTech

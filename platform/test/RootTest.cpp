@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <filesystem>
 #include <stdlib.h>
 #include <unistd.h>
 
@@ -66,9 +67,10 @@ TEST_F(CRoot, RefusesToStartWhereItWouldDoHarm)
     EXPECT_EQ(FindStartObstacle().empty(), geteuid() != 0) << "root without a network of its own";
     setenv("VORN_NETWORK", "net:[1]", 1);
     EXPECT_EQ(FindStartObstacle().empty(), geteuid() != 0) << "a mark left over from elsewhere";
-    char szNetwork[64] = {};
-    ASSERT_GT(readlink("/proc/self/ns/net", szNetwork, sizeof(szNetwork) - 1), 0);
-    setenv("VORN_NETWORK", szNetwork, 1);
+    const std::string strNetwork = std::filesystem::read_symlink("/proc/self/ns/net");
+    setenv("VORN_NETWORK", strNetwork.c_str(), 1);
+    EXPECT_EQ(FindStartObstacle().empty(), geteuid() != 0) << "root with the machine's host name";
+    setenv("VORN_NETWORK", (strNetwork + ' ' + std::filesystem::read_symlink("/proc/self/ns/uts").string()).c_str(), 1);
     EXPECT_EQ(FindStartObstacle(), "");
     unsetenv("VORN_NETWORK");
 }

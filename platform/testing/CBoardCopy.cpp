@@ -11,10 +11,11 @@
 namespace JxTech
 {
 
-CBoardCopy::CBoardCopy() : m_strFolder("/tmp/board.XXXXXX"), m_strFormerPath(getenv("PATH"))
+CBoardCopy::CBoardCopy(EDaemons eDaemons) : m_strFolder("/tmp/board.XXXXXX"), m_strFormerPath(getenv("PATH"))
 {
+    const char* const pszPrograms = eDaemons == eWITH_DAEMONS ? " '" VORN_PROGRAM_DIR "'" : "";
     if (mkdtemp(m_strFolder.data()) == nullptr ||
-        system((VORN_SOURCE_DIR "/scripts/copy-board " + m_strFolder).c_str()) != 0)
+        system((VORN_SOURCE_DIR "/scripts/copy-board " + m_strFolder + pszPrograms).c_str()) != 0)
     {
         throw std::runtime_error("no copy of the played board in " + m_strFolder);
     }

@@ -11,7 +11,14 @@ namespace JxTech
 class CBoardCopy
 {
 public:
-    CBoardCopy();
+    enum EDaemons
+    {
+        eWITHOUT_DAEMONS,
+        eWITH_DAEMONS // The test's program needs add_dependencies(NAME_test played_daemons).
+    };
+
+    explicit CBoardCopy(EDaemons eDaemons);
+    CBoardCopy() : CBoardCopy(eWITHOUT_DAEMONS) {}
     ~CBoardCopy();
     CBoardCopy(const CBoardCopy&) = delete;
     CBoardCopy& operator=(const CBoardCopy&) = delete;

@@ -84,6 +84,8 @@ protected:
         {
             GTEST_SKIP() << "this machine refuses a network namespace";
         }
+        // These tests want one cable, with both its ends in sight.
+        [[maybe_unused]] static const bool s_bBare = COwnNetwork::Run("ip link del lan0; ip link del lan1");
         ASSERT_TRUE(COwnNetwork::Run(
             "ip link add lan0 type veth peer name far0; for i in lan0 far0; do ip link set $i addrgenmode none; "
             "echo 100 > /proc/sys/net/ipv6/neigh/$i/retrans_time_ms; ip link set $i up; done"));
