@@ -1,0 +1,63 @@
+#include "MediaTransport/CRtpPacketPool.h"
+
+#include "Basic/FrameworkTraceNodes.h"
+#include "Basic/JxAssert.h"
+
+namespace JxTech
+{
+
+bool CRtpPacketPool::Initialize(unsigned uCount)
+{
+    CMutexLock lock(m_mutex);
+    if (m_uPoolSize != 0 || uCount == 0)
+    {
+        return uCount <= m_uPoolSize;
+    }
+
+    m_pPoolBuffer = std::make_unique_for_overwrite<USlot[]>(uCount);
+    m_uPoolSize = uCount;
+    for (unsigned u = uCount; u-- > 0;)
+    {
+        ReleasePacket(&m_pPoolBuffer[u]);
+    }
+    return true;
+}
+
+void* CRtpPacketPool::AllocatePacket()
+{
+    constexpr unsigned uMISSES_PER_TRACE = 20;
+
+    CMutexLock lock(m_mutex);
+    if (m_pFreeList != nullptr)
+    {
+        return std::exchange(m_pFreeList, m_pFreeList->m_pNextFree);
+    }
+    if (m_uMisses++ % uMISSES_PER_TRACE == 0)
+    {
+        JxTrace3(nullptr, g_stAllTracesNode, "RTP Packet Pool is Empty!\n");
+    }
+    return nullptr;
+}
+
+void CRtpPacketPool::ReleasePacket(void* pPacket)
+{
+    if (JX_ASSERT(pPacket != nullptr))
+    {
+        CMutexLock lock(m_mutex);
+        USlot* pSlot = new (pPacket) USlot;
+        pSlot->m_pNextFree = std::exchange(m_pFreeList, pSlot);
+    }
+}
+
+unsigned CRtpPacketPool::GetFreeCount() const
+{
+    CMutexLock lock(m_mutex);
+    unsigned uCount = 0;
+    for (const USlot* pSlot = m_pFreeList; pSlot != nullptr; pSlot = pSlot->m_pNextFree)
+    {
+        ++uCount;
+    }
+    return uCount;
+}
+
+} // namespace JxTech
