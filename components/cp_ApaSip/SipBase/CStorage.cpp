@@ -1,0 +1,63 @@
+#include "SipBase/CStorage.h"
+
+#include "SipBase/SipText.h"
+
+#include <algorithm>
+
+namespace JxTech
+{
+
+void CStorage::InitializeStep1(const CCallInterfaceId& rId, ICallInterface* pCallInterface, CCallTable* pCallTable,
+                               IMwiCtrl* pMwiCtrl, const SGatewayCollaborators& rstCollaborators)
+{
+    m_id = rId;
+    m_strName = rId.GetName();
+    m_pCallInterface = pCallInterface;
+    m_pCallTable = pCallTable;
+    m_pMwiCtrl = pMwiCtrl;
+    m_stWith = rstCollaborators;
+    AddRegistrationObserver(m_stWith.m_pRegObserver);
+
+    m_stConfig = GetGwProv().GetGatewayConfig(GetName());
+    m_uTransports = GetSipEpProv().GetTransports();
+    m_bLockDnsSrvRecordPerCall = Settings().m_bLockDnsSrvRecordPerCall;
+}
+
+void CStorage::AddRegistrationObserver(IRegistrationObserver* pObserver)
+{
+    if (pObserver != nullptr && std::ranges::count(m_vecpRegistrationObservers, pObserver) == 0)
+    {
+        m_vecpRegistrationObservers.push_back(pObserver);
+    }
+}
+
+void CStorage::RemoveRegistrationObserver(IRegistrationObserver* pObserver)
+{
+    const size_t uRemoved = std::erase(m_vecpRegistrationObservers, pObserver);
+    JX_ASSERT(uRemoved != 0);
+}
+
+CString CStorage::GetRegistrationQValue(ESipTransport eTransport) const
+{
+    switch (eTransport)
+    {
+    case eUDP:
+        return m_stConfig.m_strUdpQValue;
+    case eTCP:
+        return m_stConfig.m_strTcpQValue;
+    case eTLS:
+        return m_stConfig.m_strTlsQValue;
+    default:
+        JX_ASSERT(false);
+        return {};
+    }
+}
+
+ISipGatewayProvision::SRegistrationUser CStorage::GetRegistrationUser(const CString& rstrId) const
+{
+    ISipGatewayProvision::SRegistrationUser stUser = GetGwProv().GetRegistrationUser(rstrId);
+    EscapeDisplayString(stUser.m_strFriendlyName);
+    return stUser;
+}
+
+} // namespace JxTech
