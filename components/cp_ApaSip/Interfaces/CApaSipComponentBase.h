@@ -11,6 +11,8 @@ class CMiptService;
 class CPotsService;
 class CSipEpService;
 class CTelIfService;
+class IPotsCallCompletionCtrl;
+class ISipEpCallCompletionCtrl;
 
 // "CP_ApaSip" as its services see it: the place where they find each other.
 //
@@ -28,6 +30,10 @@ public:
     CEpAdmService* GetEpAdmService() const { return JX_ASSERT(m_pEpAdmService != nullptr) ? m_pEpAdmService : nullptr; }
     CMiptService* GetMiptService() const { return JX_ASSERT(m_pMiptService != nullptr) ? m_pMiptService : nullptr; }
 
+    // Two of the same services for "EpServ", which they stand on. Null, and no assertion, without them.
+    IPotsCallCompletionCtrl* GetPotsCallCompletionCtrl() const { return m_pPotsCallCompletionCtrl; }
+    ISipEpCallCompletionCtrl* GetSipEpCallCompletionCtrl() const { return m_pSipEpCallCompletionCtrl; }
+
 protected:
     CApaSipComponentBase() { Initialize("CP_ApaSip", 1401, 200023212); }
     ~CApaSipComponentBase() override = default;
@@ -40,6 +46,8 @@ protected:
         m_pEpAdmService = nullptr;
         m_pSipEpService = nullptr;
         m_pTelIfService = nullptr;
+        m_pPotsCallCompletionCtrl = nullptr;
+        m_pSipEpCallCompletionCtrl = nullptr;
     }
 
     // Set by CreateServices, each before its service is initialized.
@@ -49,6 +57,8 @@ protected:
     CEpAdmService* m_pEpAdmService = nullptr;
     CSipEpService* m_pSipEpService = nullptr;
     CTelIfService* m_pTelIfService = nullptr;
+    IPotsCallCompletionCtrl* m_pPotsCallCompletionCtrl = nullptr;
+    ISipEpCallCompletionCtrl* m_pSipEpCallCompletionCtrl = nullptr;
 };
 
 } // namespace JxTech
