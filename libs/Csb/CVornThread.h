@@ -35,7 +35,7 @@ public:
 
     // From the thread itself, for handlers that take their time.
     void IAmAlive();
-    void IAmDead();
+    void IAmDead(); // From any thread, while this one is active.
 
 private:
     static void* ThreadBody(void* pThis);

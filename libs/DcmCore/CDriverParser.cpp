@@ -18,13 +18,9 @@ namespace
 constexpr size_t uMAX_TEXT = 1024 * 1024; // What is longer comes from no driver, and may never end.
 
 // Empty when the file cannot be read to its end. Devices do not tell their size, so it grows as it comes.
-std::string ReadText(const CString& rstrPath)
+std::string ReadText(int nFd)
 {
-    const int nFd = OpenDevice(rstrPath.CStr(), O_RDONLY);
-    if (nFd < 0)
-    {
-        return {};
-    }
+    lseek(nFd, 0, SEEK_SET);
     std::string text;
     char acPart[4096];
     ssize_t nSize = 0;
@@ -32,8 +28,19 @@ std::string ReadText(const CString& rstrPath)
     {
         text.append(acPart, nSize);
     }
-    close(nFd);
     return nSize == 0 ? text.c_str() : std::string(); // The text ends at a NUL, if the driver sends one.
+}
+
+std::string ReadText(const CString& rstrPath)
+{
+    const int nFd = OpenDevice(rstrPath.CStr(), O_RDONLY);
+    if (nFd < 0)
+    {
+        return {};
+    }
+    const std::string text = ReadText(nFd);
+    close(nFd);
+    return text;
 }
 
 // Takes the first line away from a text.
@@ -89,7 +96,7 @@ std::string_view CDriverParser::Load(bool bUseCache)
 {
     if (!m_text || !bUseCache)
     {
-        m_text = ReadText(m_strPath);
+        m_text = m_nFd >= 0 ? ReadText(m_nFd) : ReadText(m_strPath);
     }
     return *m_text;
 }

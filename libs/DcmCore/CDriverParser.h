@@ -18,6 +18,8 @@ class CDriverParser
 public:
     CDriverParser() = default;
     explicit CDriverParser(const CString& rstrPath) : m_strPath(rstrPath) {}
+    // Reads through a descriptor, which stays the caller's.
+    explicit CDriverParser(int nFd) : m_nFd(nFd) {}
     void Initialize(const CString& rstrPath) { m_strPath = rstrPath; }
 
     // Of the first such line. False, and the value stays, when there is none.
@@ -34,6 +36,7 @@ private:
     std::string_view Load(bool bUseCache);
 
     CString m_strPath;
+    int m_nFd = -1;
     std::optional<std::string> m_text;
 };
 
