@@ -5,6 +5,7 @@
 #include <fcntl.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <memory>
 #include <mutex>
@@ -18,6 +19,8 @@ namespace
 
 constexpr uint64_t uSECOND_NS = 1'000'000'000;
 constexpr uint64_t uPERIOD_NS = CTick::uPERIOD_MS * 1'000'000ull;
+// A board whose step takes longer than a period would never have caught up.
+constexpr uint32_t uMOST_STEPS = 20;
 
 struct SPlayedBoard
 {
@@ -58,7 +61,7 @@ uint32_t CTick::Wait()
     std::unique_lock lock(rBoard.mutex);
     const std::shared_ptr<std::function<void()>> spPeriod = rBoard.spPeriod;
     lock.unlock();
-    for (uint32_t uPeriod = 0; spPeriod != nullptr && uPeriod < uPeriods; ++uPeriod)
+    for (uint32_t uPeriod = 0; spPeriod != nullptr && uPeriod < std::min(uPeriods, uMOST_STEPS); ++uPeriod)
     {
         (*spPeriod)();
     }

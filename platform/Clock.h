@@ -16,7 +16,8 @@ public:
     CTick();
 
     // Sleeps to the next beat and answers how many periods have passed since the last call: more
-    // than 1 when the caller was late. Beats do not drift. The played board has caught up by then.
+    // than 1 when the caller was late. Beats do not drift. The played board has caught up by then, by at most 20
+    // periods.
     uint32_t Wait();
 
 private:

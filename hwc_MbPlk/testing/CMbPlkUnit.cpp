@@ -6,6 +6,8 @@
 #include "Mix/CMixManager.h"
 #include "hwc_MbPlk/CMbPlk.h"
 
+#include <sstream>
+
 namespace JxTech
 {
 
@@ -27,7 +29,14 @@ void CMbPlkUnit::Start(const std::string& strDriverLines)
 {
     constexpr char szDRIVER_FILE[] = "/dev/userport/userport0";
     // A plain file takes what the driver is told in the place of its first line.
-    m_board.Write(szDRIVER_FILE, "clock_reference=none\n" + strDriverLines + m_board.Read(szDRIVER_FILE));
+    std::string strText = "clock_reference=none\n" + strDriverLines;
+    std::istringstream board(m_board.Read(szDRIVER_FILE));
+    for (std::string strLine; std::getline(board, strLine);)
+    {
+        // A test brings the lines that it wants.
+        strText += strLine.starts_with("fxx") ? "" : strLine + '\n';
+    }
+    m_board.Write(szDRIVER_FILE, strText);
     m_pCore = std::make_unique<CDcmCore>();
     m_pCore->AttachHwComponent(new CMbPlk);
     m_pCore->StartS();
