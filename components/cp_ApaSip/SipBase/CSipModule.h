@@ -13,6 +13,12 @@ namespace JxTech
     VornDiagnosticTrace(ePACKAGE_SIP_ENGINE, (eLevel), "[%s] " pszFormat,                                              \
                         (rStorage).GetName().CStr() __VA_OPT__(, ) __VA_ARGS__)
 
+// For traces that show a pointer as "0x%08zX".
+inline size_t ToNumber(const void* p)
+{
+    return reinterpret_cast<size_t>(p);
+}
+
 // Null when the object does not offer the interface, or is null itself.
 template <typename TInterface>
 CEComPtr<TInterface> GetInterface(IEComUnknown* pObject)

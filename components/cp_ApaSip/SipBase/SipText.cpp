@@ -41,6 +41,16 @@ CString ConvertToDisplay(const CFqdn& rHost)
     return strText;
 }
 
+CString JoinNames(std::span<const CString> names)
+{
+    CString strText;
+    for (const CString& rstrName : names)
+    {
+        strText += &rstrName == names.data() ? rstrName : ", " + rstrName;
+    }
+    return strText;
+}
+
 void EscapeDisplayString(CString& rstrText)
 {
     if (!rstrText.IsEmpty())

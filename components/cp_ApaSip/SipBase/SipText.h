@@ -4,6 +4,7 @@
 #include "Network/CSocketAddr.h"
 
 #include <optional>
+#include <span>
 
 namespace JxTech
 {
@@ -22,6 +23,15 @@ inline CFqdn ToFqdn(const CSocketAddr& rAddress)
     return {rAddress.GetAddress(true), rAddress.GetPort()};
 }
 
+constexpr uint16_t GetDefaultSipPort(bool bTls)
+{
+    return bTls ? 5061 : 5060;
+}
+constexpr uint16_t OrDefaultSipPort(uint16_t uPort, bool bTls)
+{
+    return uPort != 0 ? uPort : GetDefaultSipPort(bTls);
+}
+
 bool IsAnIpAddress(const CString& rstrHost);
 bool IsAnIpV6Address(const CString& rstrHost);
 // Numeric hosts by their value, names by their text.
@@ -29,6 +39,8 @@ bool IsSameServer(const CFqdn& rA, const CFqdn& rB);
 
 // "host:port", with an IPv6 address in brackets.
 CString ConvertToDisplay(const CFqdn& rHost);
+
+CString JoinNames(std::span<const CString> names); // "a, b"
 
 // Makes a quoted string of a text that is not empty.
 void EscapeDisplayString(CString& rstrText);

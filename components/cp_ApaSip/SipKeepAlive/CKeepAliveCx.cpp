@@ -1,0 +1,150 @@
+#include "SipKeepAlive/CKeepAliveCx.h"
+
+#include "SipBase/SipText.h"
+#include "SipUserAgent/ISipUserAgentSvc.h"
+
+namespace JxTech
+{
+
+std::unique_ptr<CKeepAliveCx> CKeepAliveCx::Create(CStorage& rStorage, const CFqdn& rDestination)
+{
+    std::unique_ptr<CKeepAliveCx> pCx(new CKeepAliveCx(rStorage, rDestination));
+    if (const char* const pszFailure = pCx->CreateContext())
+    {
+        VornDiagnosticTrace(ePACKAGE_SIP_ENGINE, eTRACE_ERROR, "[%s][Server %s:%d] CKeepAliveCx::Initialize - %s",
+                            rStorage.GetName().CStr(), rDestination.GetHost().CStr(), rDestination.GetPort(),
+                            pszFailure);
+        return nullptr;
+    }
+    return pCx;
+}
+
+CKeepAliveCx::~CKeepAliveCx()
+{
+    if (!m_vecpContext.empty())
+    {
+        ReleaseContext(0);
+    }
+}
+
+const char* CKeepAliveCx::CreateContext()
+{
+    CSipCx::Initialize(&m_rStorage);
+    const EExtraSvcAttachment eLocation =
+        m_rStorage.IsLockDnsSrvRecordPerCallEnable() ? eATTACH_TARGET_REUSE : eATTACH_SERVER_LOCATION;
+    unsigned uIndex = 0;
+    if (JxFailed(
+            CreateBasicContext(uIndex, TargetRequireServerLocatorSvc(m_destination, true) ? eLocation : eATTACH_NONE)))
+    {
+        return "Cannot create basic context.";
+    }
+    if (JxFailed(m_vecpContext[0]->AttachService(CLSID_CSipUserAgentSvc)))
+    {
+        return "Cannot attach useragent svc.";
+    }
+    if (m_rStorage.IsResolveRouteHeaderEnable() && m_rStorage.IsOutboundProxyEnable())
+    {
+        if (JxFailed(m_vecpContext[0]->AttachService(CLSID_CSipCoreOutputControllingSvc)))
+        {
+            return "Cannot attach output controlling service.";
+        }
+        GetSvc<ISipCoreOutputControllingSvc>()->SetManager(this);
+    }
+    return nullptr;
+}
+
+unsigned CKeepAliveCx::TraceContexts() const
+{
+    VornDiagnosticTrace(ePACKAGE_SIP_ENGINE, eTRACE_DEBUG, "|     - 0x%08zX: Server host name = %s, port = %d",
+                        ToNumber(m_vecpContext[0].Get()), m_destination.GetHost().CStr(), m_destination.GetPort());
+    return 1;
+}
+
+void CKeepAliveCx::OnStarted()
+{
+    CNameAddr remote;
+    remote.SetSipUri(m_destination.GetHost(), m_destination.GetPort(), {});
+    CNameAddr local;
+    local.SetSipUri(m_rStorage.GetContactHost(),
+                    m_rStorage.IsTls() ? m_rStorage.m_uSecondContactPort : m_rStorage.GetContactPort(), {});
+
+    const auto userAgent = GetSvc<ISipUserAgentSvc>();
+    userAgent->SetRemoteAddr(remote);
+    userAgent->SetCurrentTarget(remote.GetUri(), true);
+    userAgent->SetLocalAddr(local);
+    if (m_rStorage.GetKeepAliveDestination() == EKeepAliveDestination::eFIRST_SIP_DESTINATION)
+    {
+        ConfigureOutboundProxy(0);
+    }
+
+    // Each connection to a server is watched for itself.
+    const std::optional<CSocketAddr> peer = m_rStorage.IsTls() ? ToSocketAddr(m_destination) : std::nullopt;
+    NotifyTargetSet(0, peer ? &*peer : nullptr);
+}
+
+void CKeepAliveCx::OnStopped(bool bNotify)
+{
+    m_bNotifyOnStop = bNotify;
+    if (bNotify && !m_bRequestOutstanding)
+    {
+        Report(IKeepAliveObserver::eSTOPPED);
+    }
+}
+
+void CKeepAliveCx::Probe()
+{
+    m_bRequestOutstanding = true;
+    CEComPtr<ISipClientTransaction> transaction;
+    if (JxFailed(
+            GetSvc<ISipGenericSvc>()->SendRequest("OPTIONS", nullptr, CreateExtraHeaders(true), nullptr, transaction)))
+    {
+        OnRequestEnded(false, "The keep alive mechanism has failed because the OPTION cannot be sent.");
+    }
+}
+
+void CKeepAliveCx::OnRequestEnded(bool bReachable, const char* pszTrace)
+{
+    m_bRequestOutstanding = false;
+    KeepAliveTrace(eTRACE_DEBUG, pszTrace);
+    OnOutcome(bReachable);
+    if (!IsStarted())
+    {
+        KeepAliveTrace(eTRACE_DEBUG, "The keep alive mechanism has been stopped.");
+        OnStopped(m_bNotifyOnStop);
+    }
+}
+
+void CKeepAliveCx::EvProgress(ISipGenericSvc&, ISipClientEventControl& rControl, const CSipPacket&)
+{
+    rControl.ClearClientEvents();
+}
+
+void CKeepAliveCx::EvSuccess(ISipGenericSvc&, ISipClientEventControl& rControl, const CSipPacket&)
+{
+    rControl.ClearClientEvents();
+    OnRequestEnded(true, "The keep alive mechanism success.");
+}
+
+void CKeepAliveCx::EvFailure(ISipGenericSvc& rSvc, ISipClientEventControl& rControl, const CSipPacket& rResponse)
+{
+    if (!IsTransmissionTimeout(rResponse))
+    {
+        EvSuccess(rSvc, rControl, rResponse);
+        return;
+    }
+    rControl.ClearClientEvents();
+    OnRequestEnded(false, "The keep alive mechanism has failed because of a unreachable destination.");
+}
+
+void CKeepAliveCx::EvPacketToSend(ISipCoreOutputControllingSvc*, void*, ISipRequestContext*, CSipPacket& rPacket,
+                                  bool& rbAsynchronous, JxResult& rres)
+{
+    rbAsynchronous = false;
+    rres = resS_OK;
+    if (m_rStorage.IsResolveRouteHeaderEnable())
+    {
+        ResolveRouteHeader(m_rStorage, rPacket);
+    }
+}
+
+} // namespace JxTech

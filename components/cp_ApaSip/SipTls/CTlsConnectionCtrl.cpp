@@ -1,0 +1,539 @@
+#include "SipTls/CTlsConnectionCtrl.h"
+
+#include "SipBase/CSipModule.h"
+#include "SipBase/SipText.h"
+#include "SipCoreSvc/CSipPersistentConnectionSvc.h"
+#include "SipTls/TlsResultNames.h"
+#include "SipUserAgent/ISipUserAgentSvc.h"
+
+#include <algorithm>
+#include <ranges>
+
+namespace JxTech
+{
+
+namespace
+{
+
+using CSwitchback = ISipSwitchbackPersistentConnection;
+
+constexpr unsigned uRETRY_CEILING_MS = 90000;
+
+constexpr const char* ms_apszSTATES[] = {"TLS_NOT_ESTABLISHED",   "TLS_ESTABLISHED_NOT_READY",
+                                         "TLS_ESTABLISHED_READY", "TLS_GRACEFUL_TERMINATION",
+                                         "TLS_TERMINATED",        "TLS_DOWN_ERROR"};
+
+const char* GetKind(const CSwitchback* pSwitchback)
+{
+    return pSwitchback != nullptr ? "switchback" : "persistent";
+}
+
+// "switchback connection 0x1234 with 10.0.0.1:5061", or "a unknown persistent connection 0x1234".
+CString Describe(const CSwitchback* pSwitchback, void* pHandle, const STlsConnection* pstKnown)
+{
+    CString strText;
+    strText.Format(0, "%s%s connection 0x%zx", pstKnown != nullptr ? "" : "a unknown ", GetKind(pSwitchback),
+                   ToNumber(pHandle));
+    if (pstKnown != nullptr)
+    {
+        strText.Format(strText.GetSize(), " with %s:%d", pstKnown->m_peerAddr.GetAddress(true).CStr(),
+                       pstKnown->m_peerAddr.GetPort());
+    }
+    return strText;
+}
+
+// The first hop of a context's requests; none for a "sips" URI.
+std::optional<CFqdn> GetNextHop(const ISipUserAgentSvc* pUserAgent)
+{
+    if (pUserAgent == nullptr)
+    {
+        return std::nullopt;
+    }
+    const CSipHeader* const pRoute = pUserAgent->GetPreloadedRoute();
+    const IUri* const pUri = pRoute != nullptr ? pRoute->GetNameAddr().GetUri() : pUserAgent->GetCurrentTarget();
+    if (pUri == nullptr || pUri->GetUriType() != IUri::eSIP)
+    {
+        return std::nullopt;
+    }
+    const CHostPort& rHostPort = static_cast<const CSipUri*>(pUri)->GetHostPort();
+    return CFqdn(rHostPort.GetHost(), rHostPort.GetPort());
+}
+
+} // namespace
+
+// What the stack knows of the controller. It calls back from within the controller's own calls, so all is posted.
+class CTlsConnectionCtrl::CStackEvents final : public ISipPersistentConnectionMgr,
+                                               public ISipSwitchbackPersistentConnectionMgr
+{
+public:
+    explicit CStackEvents(CTlsConnectionCtrl& rCtrl) : m_rCtrl(rCtrl) {}
+
+    void Close() { m_poster.Close(); }
+
+    void EvConnectionEstablished(void* pHandle, const CSocketAddr&, const CSocketAddr& rPeer) override
+    {
+        m_poster.Post([=, this] { m_rCtrl.OnEstablished(nullptr, pHandle, rPeer); });
+    }
+    void EvConnectionTerminated(void* pHandle) override { EvTerminated(nullptr, pHandle); }
+    void EvErrorOnConnection(void* pHandle, JxResult res) override { EvError(nullptr, pHandle, res); }
+    void EvSipErrorOnConnection(void* pHandle, const CSipPacket& rPacket, JxResult res) override
+    {
+        EvSipErrorOnConnection(nullptr, pHandle, rPacket, res);
+    }
+
+    // At once: the names must be known when the first handshake ends. A switchback that is terminated tells none.
+    void EvDnsResult(CSwitchback*, ESipTransport, void*, uint16_t, const CString& rstrHost, uint16_t,
+                     const CVector<SResolvedTarget>& rvecTargets) override
+    {
+        std::vector<CString> vecstrNames;
+        for (const SResolvedTarget& rstTarget : rvecTargets)
+        {
+            if (rstTarget.m_strTarget.IsEmpty())
+            {
+                continue;
+            }
+            vecstrNames.push_back(rstTarget.m_strTarget);
+            if (!IsAnIpAddress(rstTarget.m_strTarget))
+            {
+                std::ranges::transform(rstTarget.m_vecSocketAddr, std::back_inserter(vecstrNames),
+                                       [](const CSocketAddr& rAddress) { return rAddress.GetAddress(true); });
+            }
+        }
+        m_rCtrl.OnDnsResult(rstrHost, std::move(vecstrNames));
+    }
+    void EvConnectionCreated(CSwitchback* pSwitchback, void* pHandle) override
+    {
+        m_poster.Post(
+            [=, this, peer = GetPeer(*pSwitchback, pHandle)] { m_rCtrl.OnCreated(pSwitchback, pHandle, peer); });
+    }
+    void EvEstablished(CSwitchback* pSwitchback, void* pHandle) override
+    {
+        m_poster.Post(
+            [=, this, peer = GetPeer(*pSwitchback, pHandle)] { m_rCtrl.OnEstablished(pSwitchback, pHandle, peer); });
+    }
+    void EvTerminated(CSwitchback* pSwitchback, void* pHandle) override
+    {
+        m_poster.Post([=, this] { m_rCtrl.OnTerminated(pSwitchback, pHandle); });
+    }
+    void EvError(CSwitchback* pSwitchback, void* pHandle, JxResult res) override
+    {
+        m_poster.Post([=, this] { m_rCtrl.OnError(pSwitchback, pHandle, res); });
+    }
+    void EvSipErrorOnConnection(CSwitchback* pSwitchback, void* pHandle, const CSipPacket&, JxResult res) override
+    {
+        m_poster.Post([=, this] { m_rCtrl.OnSipError(pSwitchback, pHandle, res); });
+    }
+
+private:
+    static CSocketAddr GetPeer(CSwitchback& rSwitchback, void* pHandle)
+    {
+        ESipTransport eTransport = eTLS;
+        const CSocketAddr* pLocal = nullptr;
+        const CSocketAddr* pPeer = nullptr;
+        return JX_ASSERT(JxSucceeded(rSwitchback.GetConnection(pHandle, eTransport, pLocal, pPeer))) ? *pPeer
+                                                                                                     : CSocketAddr();
+    }
+
+    CTlsConnectionCtrl& m_rCtrl;
+    CCorePoster m_poster;
+};
+
+CTlsConnectionCtrl::CTlsConnectionCtrl(ITlsConnectionObserver& rObserver, CStorage& rStorage)
+    : m_rObserver(rObserver), m_rStorage(rStorage), m_pStackEvents(std::make_unique<CStackEvents>(*this))
+{
+    m_coreConfig.CreateInstance(CLSID_CSipCoreConfig);
+}
+
+CTlsConnectionCtrl::~CTlsConnectionCtrl() = default;
+
+// Opening
+
+JxResult CTlsConnectionCtrl::EstablishAll(void* pLocalAddress, uint16_t uLocalPort, std::span<const STarget> targets)
+{
+    SipGatewayTrace(m_rStorage, eTRACE_INFO, "Establishing all TLS persistent connections.");
+    const unsigned uRetryMs = m_rStorage.GetTlsPersistentRetryIntervalMs();
+    GetList().SetRetryConfig(CSipPersistentConnectionList::eRETRY_CONSTANT, uRetryMs, uRetryMs, uRETRY_CEILING_MS);
+    GetList().ForceDnsNaptr(m_rStorage.IsForceDnsNaptrInTlsEnable());
+
+    bool bAny = targets.empty();
+    for (const STarget& rstTarget : targets)
+    {
+        const std::optional<CSocketAddr> peer = ToSocketAddr(rstTarget.m_peer);
+        bAny |= JxSucceeded(peer ? EstablishToAddress(pLocalAddress, uLocalPort, rstTarget.m_uId, *peer)
+                                 : EstablishToName(pLocalAddress, uLocalPort, rstTarget));
+    }
+    return bAny ? resS_OK : resFE_FAIL;
+}
+
+JxResult CTlsConnectionCtrl::EstablishToAddress(void* pLocalAddress, uint16_t uLocalPort, unsigned uId,
+                                                const CSocketAddr& rPeer)
+{
+    void* pHandle = nullptr;
+    const JxResult res = GetList().Establish(eTLS, pLocalAddress, uLocalPort, rPeer, m_pStackEvents.get(), pHandle,
+                                             nullptr, CSipPersistentConnectionList::eRETRY_DEFAULT, 0);
+    if (JxFailed(res))
+    {
+        SipGatewayTrace(m_rStorage, eTRACE_DEBUG, "Failed to establish TLS persistent connection with %s:%u.",
+                        rPeer.GetAddress(true).CStr(), rPeer.GetPort());
+        return res;
+    }
+    SipGatewayTrace(m_rStorage, eTRACE_DEBUG, "Establishing TLS persistent connection 0x%zx with %s:%u.",
+                    ToNumber(pHandle), rPeer.GetAddress(true).CStr(), rPeer.GetPort());
+    m_mapTlsPersistentCx[pHandle] = {pHandle, uId, {}, rPeer};
+    return resS_OK;
+}
+
+JxResult CTlsConnectionCtrl::EstablishToName(void* pLocalAddress, uint16_t uLocalPort, const STarget& rstTarget)
+{
+    CEComPtr<CSwitchback> switchback;
+    if (const JxResult res = m_coreConfig->AddSwitchbackPersistentConnection(switchback.Receive()); JxFailed(res))
+    {
+        return res;
+    }
+    const CFqdn& rServer = rstTarget.m_peer;
+    switchback->SetErrorTimeoutMs(m_rStorage.GetTlsPersistentRetryIntervalMs());
+    if (const JxResult res = switchback->Establish(eTLS, pLocalAddress, uLocalPort, rServer.GetHost(),
+                                                   rServer.GetPort(), m_pStackEvents.get());
+        JxFailed(res))
+    {
+        SipGatewayTrace(m_rStorage, eTRACE_DEBUG, "Failed to establish TLS switchback connection with %s:%u.",
+                        rServer.GetHost().CStr(), rServer.GetPort());
+        m_coreConfig->RemoveSwitchbackPersistentConnection(switchback.Get());
+        return res;
+    }
+    SipGatewayTrace(m_rStorage, eTRACE_DEBUG, "Establishing TLS switchback connection with %s:%u.",
+                    rServer.GetHost().CStr(), rServer.GetPort());
+    m_vecTlsSwitchbackCx.push_back({rstTarget, std::move(switchback)});
+    return resS_OK;
+}
+
+// The stack's events
+
+void CTlsConnectionCtrl::OnDnsResult(const CString& rstrHost, std::vector<CString> vecstrNames)
+{
+    SipGatewayTrace(m_rStorage, eTRACE_DEBUG, "TLS event EvDnsResult on switchback connection with %s.",
+                    rstrHost.CStr());
+    m_rObserver.EvTlsDnsResolved(rstrHost, std::move(vecstrNames));
+}
+
+void CTlsConnectionCtrl::OnCreated(CSwitchback* pSwitchback, void* pHandle, const CSocketAddr& rPeer)
+{
+    const auto itRecord = std::ranges::find(m_vecTlsSwitchbackCx, pSwitchback,
+                                            [](const SSwitchback& rst) { return rst.m_connection.Get(); });
+    if (!JX_ASSERT(itRecord != m_vecTlsSwitchbackCx.end() && Find(pHandle) == nullptr))
+    {
+        SipGatewayTrace(m_rStorage, eTRACE_ERROR,
+                        "TLS event EvConnectionCreated on a switchback connection 0x%zx already existing.",
+                        ToNumber(pHandle));
+        return;
+    }
+
+    // The first address of a name has the row that was planned; each further one gets its own.
+    STarget stTarget = itRecord->m_stTarget;
+    if (!m_bTerminating &&
+        std::ranges::count(m_mapTlsPersistentCx | std::views::values, pSwitchback, &STlsConnection::m_pSwitchback) != 0)
+    {
+        m_rStorage.GetGwProv().AddTlsPersistentConnection(m_rStorage.GetName(), stTarget);
+    }
+    const STlsConnection& rst =
+        m_mapTlsPersistentCx[pHandle] = {pHandle, stTarget.m_uId, stTarget.m_peer, rPeer, pSwitchback};
+    SipGatewayTrace(m_rStorage, eTRACE_DEBUG, "TLS event EvConnectionCreated on a %s",
+                    Describe(pSwitchback, pHandle, &rst).CStr());
+    SipGatewayTrace(m_rStorage, eTRACE_DEBUG, "TLS switchback connection 0x%zx created.", ToNumber(pHandle));
+}
+
+void CTlsConnectionCtrl::OnEstablished(CSwitchback* pSwitchback, void* pHandle, const CSocketAddr& rPeer)
+{
+    const char* const pszEvent = pSwitchback != nullptr ? "EvEstablished" : "EvConnectionEstablished";
+    STlsConnection* const pst = Find(pHandle);
+    if (!JX_ASSERT(pst != nullptr))
+    {
+        SipGatewayTrace(m_rStorage, eTRACE_WARNING, "TLS event %s on %s with %s:%d. Terminate it.", pszEvent,
+                        Describe(pSwitchback, pHandle, pst).CStr(), rPeer.GetAddress(true).CStr(), rPeer.GetPort());
+        Terminate(pSwitchback, pHandle);
+        return;
+    }
+
+    pst->m_peerAddr.SetPort(rPeer.GetPort()); // None may have been configured.
+    SipGatewayTrace(m_rStorage, eTRACE_DEBUG, "TLS event %s on %s", pszEvent,
+                    Describe(pSwitchback, pHandle, pst).CStr());
+    SetState(*pst,
+             pSwitchback != nullptr ? STlsConnection::eESTABLISHED_NOT_READY : STlsConnection::eESTABLISHED_READY);
+    m_bTerminating ? Terminate(pSwitchback, pHandle) : m_rObserver.EvTlsConnectionEstablished(*pst);
+}
+
+void CTlsConnectionCtrl::OnError(CSwitchback* pSwitchback, void* pHandle, JxResult res)
+{
+    STlsConnection* const pst = Find(pHandle);
+    SipGatewayTrace(m_rStorage, eTRACE_ERROR, "TLS event %s with error (0x%x : %s) on %s",
+                    pSwitchback != nullptr ? "EvError" : "EvErrorOnConnection", res, GetResultName(res).CStr(),
+                    Describe(pSwitchback, pHandle, pst).CStr());
+    if (pst == nullptr)
+    {
+        Terminate(pSwitchback, pHandle); // An address of a name that could not even be tried.
+        return;
+    }
+    SetState(*pst, STlsConnection::eDOWN_ERROR);
+    m_bTerminating ? Terminate(pSwitchback, pHandle) : m_rObserver.EvTlsConnectionError(*pst, res);
+}
+
+void CTlsConnectionCtrl::OnSipError(CSwitchback* pSwitchback, void* pHandle, JxResult res)
+{
+    const STlsConnection* const pst = Find(pHandle);
+    SipGatewayTrace(m_rStorage, eTRACE_ERROR, "TLS event EvSipErrorOnConnection with error (0x%x : %s) on %s", res,
+                    GetResultName(res).CStr(), Describe(pSwitchback, pHandle, pst).CStr());
+    if (pst != nullptr)
+    {
+        Disconnect(*pst);
+    }
+}
+
+void CTlsConnectionCtrl::OnTerminated(CSwitchback* pSwitchback, void* pHandle)
+{
+    STlsConnection* const pst = Find(pHandle);
+    SipGatewayTrace(m_rStorage, eTRACE_DEBUG, "TLS event %s on %s",
+                    pSwitchback != nullptr ? "EvTerminated" : "EvConnectionTerminated",
+                    Describe(pSwitchback, pHandle, pst).CStr());
+    if (JX_ASSERT(pst != nullptr))
+    {
+        SetState(*pst, STlsConnection::eTERMINATED);
+        m_rObserver.EvTlsConnectionTerminated(*pst);
+        m_mapTlsPersistentCx.erase(pHandle);
+    }
+    CompleteIfTerminated();
+}
+
+void CTlsConnectionCtrl::SetState(STlsConnection& rst, STlsConnection::EState eState) const
+{
+    SipGatewayTrace(m_rStorage, eTRACE_DEBUG,
+                    "TLS persistent connection 0x%zx (id %d) with %s:%d state changed from %s to %s.",
+                    ToNumber(rst.m_pHandle), rst.m_uId, rst.m_peerAddr.GetAddress(true).CStr(),
+                    rst.m_peerAddr.GetPort(), ms_apszSTATES[rst.m_eState], ms_apszSTATES[eState]);
+    rst.m_eState = eState;
+}
+
+// Failing over and switching back
+
+void CTlsConnectionCtrl::ConnectivityVerifiedA(const CSocketAddr& rPeer, bool bReachable)
+{
+    m_poster.Post([=, this] {
+        // The registrar and the proxy may be two names of one address.
+        for (STlsConnection& rst : m_mapTlsPersistentCx | std::views::values)
+        {
+            if (!rst.m_peerAddr.IsEqualAddress(rPeer) || !rst.m_peerAddr.IsEqualPort(rPeer))
+            {
+                continue;
+            }
+            if (!bReachable)
+            {
+                Disconnect(rst);
+            }
+            else if (rst.m_eState == STlsConnection::eESTABLISHED_NOT_READY)
+            {
+                OnVerified(rst);
+            }
+        }
+    });
+}
+
+void CTlsConnectionCtrl::OnVerified(STlsConnection& rst)
+{
+    CSwitchback& rSwitchback = *rst.m_pSwitchback;
+    rSwitchback.ConnectivityVerified(rst.m_pHandle);
+    SetState(rst, STlsConnection::eESTABLISHED_READY);
+    m_rObserver.EvTlsConnectionEstablished(rst);
+
+    unsigned uPriority = 0;
+    if (JxFailed(rSwitchback.GetPriority(rst.m_pHandle, uPriority)))
+    {
+        return;
+    }
+    for (STlsConnection& rstOther : m_mapTlsPersistentCx | std::views::values)
+    {
+        unsigned uOtherPriority = 0;
+        if (rstOther.m_pSwitchback != &rSwitchback ||
+            JxFailed(rSwitchback.GetPriority(rstOther.m_pHandle, uOtherPriority)) || uOtherPriority <= uPriority)
+        {
+            continue;
+        }
+        if (rstOther.m_eState == STlsConnection::eESTABLISHED_NOT_READY ||
+            rstOther.m_eState == STlsConnection::eESTABLISHED_READY)
+        {
+            SetState(rstOther, STlsConnection::eGRACEFUL_TERMINATION);
+            m_rObserver.EvTlsConnectionGracefulTermination(rstOther);
+        }
+        else if (rstOther.m_eState != STlsConnection::eGRACEFUL_TERMINATION)
+        {
+            Terminate(&rSwitchback, rstOther.m_pHandle);
+        }
+    }
+}
+
+// The stack then reports an error, and tries again.
+void CTlsConnectionCtrl::Disconnect(const STlsConnection& rst)
+{
+    if (rst.m_eState != STlsConnection::eNOT_ESTABLISHED && rst.m_eState != STlsConnection::eDOWN_ERROR)
+    {
+        rst.m_pSwitchback != nullptr ? rst.m_pSwitchback->GenerateError(rst.m_pHandle)
+                                     : GetList().Disconnect(rst.m_pHandle);
+    }
+}
+
+// Closing
+
+void CTlsConnectionCtrl::TerminateGracefulConnectionA(void* pHandle)
+{
+    m_poster.Post([=, this] {
+        if (const STlsConnection* const pst = Find(pHandle);
+            pst != nullptr && pst->m_eState == STlsConnection::eGRACEFUL_TERMINATION)
+        {
+            Terminate(pst->m_pSwitchback, pHandle);
+        }
+    });
+}
+
+void CTlsConnectionCtrl::Terminate(CSwitchback* pSwitchback, void* pHandle)
+{
+    SipGatewayTrace(m_rStorage, eTRACE_DEBUG, "Terminate TLS %s connection 0x%zx.", GetKind(pSwitchback),
+                    ToNumber(pHandle));
+    pSwitchback != nullptr ? pSwitchback->Terminate(pHandle) : GetList().Terminate(pHandle);
+}
+
+void CTlsConnectionCtrl::TerminateAllA()
+{
+    // The switchbacks open no more from here on, and what they have told until now comes before the message.
+    for (const SSwitchback& rst : m_vecTlsSwitchbackCx)
+    {
+        m_coreConfig->RemoveSwitchbackPersistentConnection(rst.m_connection.Get());
+    }
+    m_poster.Post([this] { TerminateAll(); });
+}
+
+void CTlsConnectionCtrl::TerminateAll()
+{
+    m_bTerminating = true;
+    SipGatewayTrace(m_rStorage, eTRACE_DEBUG, "Allow %d seconds to terminate all TLS connections.",
+                    ms_uTIMER_TLS_TERMINATION_GUARD_S);
+    m_guard.Start(ms_uTIMER_TLS_TERMINATION_GUARD_S * 1000);
+    for (const auto& [pHandle, rst] : m_mapTlsPersistentCx)
+    {
+        if (rst.m_pSwitchback == nullptr)
+        {
+            Terminate(nullptr, pHandle);
+        }
+    }
+    CompleteIfTerminated();
+}
+
+void CTlsConnectionCtrl::CompleteIfTerminated()
+{
+    if (m_bTerminating && m_mapTlsPersistentCx.empty())
+    {
+        SipGatewayTrace(m_rStorage, eTRACE_DEBUG, "All TLS connections are now terminated.");
+        m_guard.Stop();
+        m_pStackEvents->Close();
+        m_rObserver.EvAllTlsConnectionsTerminated();
+    }
+}
+
+void CTlsConnectionCtrl::OnGuardExpired()
+{
+    SipGatewayTrace(m_rStorage, eTRACE_ERROR,
+                    "Some TLS connections were not terminated in the allowed time. Force termination of all pending "
+                    "TLS connections.");
+    JX_ASSERT(false);
+    m_mapTlsPersistentCx.clear();
+    CompleteIfTerminated();
+
+    // The stack cannot be made to forget it, and may call at any time.
+    static std::vector<std::unique_ptr<CStackEvents>> ms_vecpAbandoned;
+    ms_vecpAbandoned.push_back(std::move(m_pStackEvents));
+}
+
+// Contexts
+
+bool CTlsConnectionCtrl::IsPersistentConnectionTarget(const CFqdn& rTarget) const
+{
+    if (const std::optional<CSocketAddr> address = ToSocketAddr(rTarget))
+    {
+        return FindByPeer(*address) != nullptr;
+    }
+    return !rTarget.IsEmpty() &&
+           std::ranges::count(m_mapTlsPersistentCx | std::views::values, rTarget, &STlsConnection::m_fqdn) != 0;
+}
+
+void CTlsConnectionCtrl::UpdateContextPersistentConnection(IEComUnknown& rContext, const CSocketAddr* pTarget)
+{
+    const auto persistent = GetInterface<ISipPersistentConnectionSvc>(&rContext);
+    const auto userAgent = GetInterface<ISipUserAgentSvc>(&rContext);
+    if (!persistent)
+    {
+        return;
+    }
+
+    const std::optional<CFqdn> nextHop = GetNextHop(userAgent.Get());
+    CSwitchback* const pSwitchback = nextHop ? FindSwitchback(*nextHop) : nullptr;
+    if (pSwitchback != nullptr)
+    {
+        persistent->SetSwitchbackPersistentConnection(pSwitchback);
+    }
+
+    const std::optional<CSocketAddr> peer =
+        pTarget != nullptr ? *pTarget
+        : nextHop          ? ToSocketAddr(nextHop->GetHost(), OrDefaultSipPort(nextHop->GetPort(), true))
+                           : std::nullopt;
+    const STlsConnection* const pst = peer ? FindByPeer(*peer) : nullptr;
+    if (pst != nullptr)
+    {
+        SipGatewayTrace(m_rStorage, eTRACE_DEBUG, "Update TLS context opaque (%p to %p) for %s:%d",
+                        persistent->GetPersistentConnection(), pst->m_pHandle, peer->GetAddress(true).CStr(),
+                        peer->GetPort());
+        persistent->SetPersistentConnection(pst->m_pHandle);
+    }
+
+    // The server then sends its requests over the same connection.
+    if ((pSwitchback != nullptr || pst != nullptr) && userAgent && !userAgent->GetLocalContacts().empty())
+    {
+        CSipHeader& rContact = *userAgent->GetLocalContacts()[0];
+        CSipUri* const pUri = rContact.GetNameAddr().GetSipUri();
+        if (!JX_ASSERT(pUri != nullptr))
+        {
+            SipGatewayTrace(m_rStorage, eTRACE_ERROR, "Contact doesn't contains SIP URI.");
+            return;
+        }
+        pUri->GetHostPort().SetPort(m_rStorage.m_uSecondContactPort);
+        rContact.RemoveRawHeader();
+    }
+}
+
+STlsConnection* CTlsConnectionCtrl::Find(void* pHandle)
+{
+    const auto it = m_mapTlsPersistentCx.find(pHandle);
+    return it != m_mapTlsPersistentCx.end() ? &it->second : nullptr;
+}
+
+const STlsConnection* CTlsConnectionCtrl::FindByPeer(const CSocketAddr& rPeer) const
+{
+    for (const STlsConnection& rst : m_mapTlsPersistentCx | std::views::values)
+    {
+        if (rst.m_peerAddr.IsEqualAddress(rPeer) && rst.m_peerAddr.IsEqualPort(rPeer))
+        {
+            return &rst;
+        }
+    }
+    return nullptr;
+}
+
+CSwitchback* CTlsConnectionCtrl::FindSwitchback(const CFqdn& rTarget) const
+{
+    if (const std::optional<CSocketAddr> address = ToSocketAddr(rTarget))
+    {
+        const STlsConnection* const pst = FindByPeer(*address);
+        return pst != nullptr ? pst->m_pSwitchback : nullptr;
+    }
+    const auto it =
+        std::ranges::find(m_vecTlsSwitchbackCx, rTarget, [](const SSwitchback& rst) { return rst.m_stTarget.m_peer; });
+    return it != m_vecTlsSwitchbackCx.end() ? it->m_connection.Get() : nullptr;
+}
+
+} // namespace JxTech

@@ -1,0 +1,66 @@
+#include "SipTls/TlsResultNames.h"
+
+#include "Network/ISocket.h"
+#include "SipCore/SipCoreResults.h"
+#include "Tls/TlsResults.h"
+
+#include <algorithm>
+
+namespace JxTech
+{
+
+namespace
+{
+
+struct SName
+{
+    JxResult m_res;
+    const char* m_pszName;
+};
+
+constexpr SName ms_astNAMES[] = {
+    {resS_OK, "No Error"},
+    {resFE_TAVIKFW_NET_SOCK_WOULDBLOCK, "NET_SOCK_WOULDBLOCK"},
+    {resFE_TAVIKFW_NET_SOCK_CONNREFUSED, "NET_SOCK_CONNREFUSED"},
+    {resFE_TAVIKFW_NET_SOCK_HOST_UNREACHABLE, "NET_SOCK_HOST_UNREACHABLE"},
+    {resFE_TAVIKFW_NET_SOCK_RESOURCES, "NET_SOCK_RESOURCES"},
+    {resFE_TAVIKFW_NET_SOCK_INITIALIZE, "NET_SOCK_INITIALIZE"},
+    {resFE_TAVIKFW_NET_SOCK_ADDRESSNOTACCESSIBLE, "NET_SOCK_ADDRESSNOTACCESSIBLE"},
+    {resFE_TAVIKFW_NET_SOCK_CONNECTIONLOST, "NET_SOCK_CONNECTIONLOST"},
+    {resFE_TAVIKFW_NET_SOCK_MSGSIZE, "NET_SOCK_MSGSIZE"},
+    {resFE_TAVIKFW_NET_SOCK_UNHANDLED, "NET_SOCK_UNHANDLED"},
+    {resFE_TAVIKFW_NET_SOCK_NOPROTOOPT, "NET_SOCK_NOPROTOOPT"},
+    {resFE_TAVIKFW_NET_SOCK_CLOSED, "NET_SOCK_CLOSED"},
+    {resFE_TAVIKFW_TLS_SOCK_UNABLETOCONNECTINTLS, "TLS_SOCK_UNABLETOCONNECTINTLS"},
+    {resFE_TAVIKFW_TLS_SOCK_CONNECTIONTIMEREXPIRED, "TLS_SOCK_CONNECTIONTIMEREXPIRED"},
+    {resFE_TAVIKFW_TLS_SOCK_RENEGOTIATIONTIMEREXPIRED, "TLS_SOCK_RENEGOTIATIONTIMEREXPIRED"},
+    {resFE_SIPCORESVC_NO_NAPTR_RECORD, "resFE_SIPCORESVC_NO_NAPTR_RECORD"},
+    {resFE_SIPCORESVC_NAPTR_FAILOVER_PROHIBITED, "resFE_SIPCORESVC_NAPTR_FAILOVER_PROHIBITED"},
+};
+
+// Each has two results in a row: the peer's alert, then ours.
+constexpr const char* ms_apszALERTS[] = {
+    "ACCESSDENIED",          "BADCERTIFICATE",       "BADRECORDMAC",      "CERTIFICATEEXPIRED",
+    "CERTIFICATEREVOKED",    "CERTIFICATEUNKNOWN",   "DECODEERROR",       "DECOMPRESSIONFAILED",
+    "DECRYPTERROR",          "DECRYPTIONFAILED",     "EXPORTRESTRICTION", "HANDSHAKEFAILURE",
+    "ILLEGALPARAMETER",      "INSUFFICIENTSECURITY", "INTERNALERROR",     "PROTOCOLVERSION",
+    "RECORDOVERFLOW",        "UNEXPECTEDMESSAGE",    "UNKNOWN",           "UNKNOWNCA",
+    "UNSUPPORTEDCERTIFICATE"};
+constexpr JxResult resFIRST_ALERT = resFE_TAVIKFW_TLS_SOCK_INCOMINGACCESSDENIED;
+constexpr JxResult resLAST_ALERT = resFE_TAVIKFW_TLS_SOCK_OUTGOINGUNSUPPORTEDCERTIFICATE;
+static_assert(resLAST_ALERT - resFIRST_ALERT + 1 == 2 * std::size(ms_apszALERTS));
+
+} // namespace
+
+CString GetResultName(JxResult res)
+{
+    if (res >= resFIRST_ALERT && res <= resLAST_ALERT)
+    {
+        const uint32_t uPlace = res - resFIRST_ALERT;
+        return CString(uPlace % 2 == 0 ? "TLS_SOCK_INCOMING" : "TLS_SOCK_OUTGOING") + ms_apszALERTS[uPlace / 2];
+    }
+    const auto it = std::ranges::find(ms_astNAMES, res, &SName::m_res);
+    return it != std::end(ms_astNAMES) ? it->m_pszName : "Unknown Error";
+}
+
+} // namespace JxTech
