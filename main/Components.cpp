@@ -1,5 +1,6 @@
 #include "main/Components.h"
 
+#include "Component/CApaSipComponent.h"
 #include "PcmCore/CPcmCore.h"
 #include "cp_Nlm/CNlmComponent.h"
 
@@ -48,7 +49,7 @@ void RegisterComponents(CPcmCore& rCore)
         {new CPlainComponent("CP_Snmp", 901, 100023054)},
         {new CPlainComponent("CP_Web", 1201, 100023051)},
         {new CPlainComponent("CP_IpSync", 3801, 100023012)},
-        {new CPlainComponent("CP_ApaSip", 1401, 200023212)},
+        {new CApaSipComponent},
         {new CPlainComponent("CP_Cwmp", 3901, 100023018)},
     };
     for (const SComponent& rst : astComponents)

@@ -1,6 +1,7 @@
 #include "main/RunGateway.h"
 
 #include "Basic/FrameworkTraceNodes.h"
+#include "Component/CApaSipInitializer.h"
 #include "Csb/VornStorage.h"
 #include "GeneratedDefs/MixMib.h"
 #include "Mikey/CMikeyInitializer.h"
@@ -63,6 +64,7 @@ constexpr SFrameworkModule ms_astLIBRARIES[] = {
     {&CSdpParserInitializer::Initialize, &CSdpParserInitializer::Finalize},
     {[] { return CMixInitializer::Initialize(g_stMixMib); }, &CMixInitializer::Finalize},
     {&CMikeyInitializer::Initialize, &CMikeyInitializer::Finalize},
+    {&CApaSipInitializer::Initialize, &CApaSipInitializer::Finalize},
 };
 
 void InitializeLibraries()
