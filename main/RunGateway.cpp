@@ -113,7 +113,7 @@ void SetTraceFilter()
 
 } // namespace
 
-int RunGateway(void (*pfnJoin)(CPcmCore& rCore))
+int RunGateway(std::unique_ptr<ICompanion> (*pfnCreateCompanion)())
 {
     const std::string strObstacle = FindStartObstacle();
     if (!strObstacle.empty())
@@ -135,13 +135,10 @@ int RunGateway(void (*pfnJoin)(CPcmCore& rCore))
     SetTraceFilter();
 
     {
+        const std::unique_ptr<ICompanion> upCompanion = pfnCreateCompanion != nullptr ? pfnCreateCompanion() : nullptr;
         CVornSystemManager systemManager;
         systemManager.GetDcmCore().AttachHwComponent(new CMbPlk);
         RegisterComponents(systemManager.GetPcmCore());
-        if (pfnJoin != nullptr)
-        {
-            pfnJoin(systemManager.GetPcmCore());
-        }
         systemManager.Run(new CScmComponent);
     }
 

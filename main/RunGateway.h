@@ -1,12 +1,19 @@
 #pragma once
 
+#include <memory>
+
 namespace JxTech
 {
 
-class CPcmCore;
+// What lives in the process beside the gateway: made when the board is the process's own and before anything starts,
+// gone after everything has stopped.
+class ICompanion
+{
+public:
+    virtual ~ICompanion() = default;
+};
 
-// The life of the process, whose exit code it answers. pfnJoin may register more components, which start with the
-// others.
-int RunGateway(void (*pfnJoin)(CPcmCore& rCore) = nullptr);
+// The life of the process, whose exit code it answers.
+int RunGateway(std::unique_ptr<ICompanion> (*pfnCreateCompanion)() = nullptr);
 
 } // namespace JxTech
