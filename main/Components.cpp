@@ -2,6 +2,8 @@
 
 #include "Component/CApaSipComponent.h"
 #include "PcmCore/CPcmCore.h"
+#include "Services/CVornService.h"
+#include "cp_Bni/CBniComponent.h"
 #include "cp_Nlm/CNlmComponent.h"
 
 namespace JxTech
@@ -22,6 +24,25 @@ public:
     }
 };
 
+// One whose service does nothing yet, but must run for others to start.
+class CEmptyServiceComponent final : public CVornComponent
+{
+public:
+    CEmptyServiceComponent(const char* pszName, uint16_t uNumKey, uint32_t uVersion, const char* pszService)
+        : m_pszService(pszService)
+    {
+        Initialize(pszName, uNumKey, uVersion);
+    }
+
+private:
+    void CreateServices() override
+    {
+        (new CVornService)->Initialize({m_pszService, static_cast<uint16_t>(GetNumKey() - 1), this});
+    }
+
+    const char* const m_pszService;
+};
+
 } // namespace
 
 void RegisterComponents(CPcmCore& rCore)
@@ -37,13 +58,13 @@ void RegisterComponents(CPcmCore& rCore)
         {new CPlainComponent("CP_IpRouting", 3501, 100022013)},
         {new CNlmComponent},
         {new CPlainComponent("CP_Ntc", 3701, 100020006)},
-        {new CPlainComponent("CP_Bni", 201, 100023083)},
+        {new CBniComponent},
         {new CPlainComponent("CP_Dhcp", 1901, 100022020)},
-        {new CPlainComponent("CP_Cert", 2301, 100023032)},
+        {new CEmptyServiceComponent("CP_Cert", 2301, 100023032, "Cert")},
         {new CPlainComponent("CP_Cdr", 4201, 100020008)},
         {new CPlainComponent("CP_LQos", 2501, 100020016)},
         {new CPlainComponent("CP_Fpu", 1301, 100023067), uPATIENT_WATCHDOG_MS},
-        {new CPlainComponent("CP_Hoc", 701, 100023052)},
+        {new CEmptyServiceComponent("CP_Hoc", 701, 100023052, "Hoc")},
         {new CPlainComponent("CP_Cli", 2701, 100022033), uPATIENT_WATCHDOG_MS},
         {new CPlainComponent("CP_Conf", 801, 100023076)},
         {new CPlainComponent("CP_Snmp", 901, 100023054)},

@@ -11,7 +11,7 @@ packages=(g++ cmake ninja-build ccache mold python3 iproute2 bridge-utils net-to
 test_packages=(clang-format-14 sip-tester baresip-core tshark tcpdump libtiff-tools)
 
 # Peers that would start a server on this machine if they were installed. scripts/peer runs them.
-unpacked_packages=(kamailio kamailio-tls-modules)
+unpacked_packages=(isc-dhcp-server hostapd kamailio kamailio-tls-modules)
 
 as_root() {
     if [ "$(id -u)" = 0 ]; then

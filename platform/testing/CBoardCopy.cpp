@@ -11,11 +11,10 @@
 namespace JxTech
 {
 
-CBoardCopy::CBoardCopy(EDaemons eDaemons) : m_strFolder("/tmp/board.XXXXXX"), m_strFormerPath(getenv("PATH"))
+CBoardCopy::CBoardCopy() : m_strFolder("/tmp/board.XXXXXX"), m_strFormerPath(getenv("PATH"))
 {
-    const char* const pszPrograms = eDaemons == eWITH_DAEMONS ? " '" VORN_PROGRAM_DIR "'" : "";
     if (mkdtemp(m_strFolder.data()) == nullptr ||
-        system((VORN_SOURCE_DIR "/scripts/copy-board " + m_strFolder + pszPrograms).c_str()) != 0)
+        system((VORN_SOURCE_DIR "/scripts/copy-board " + m_strFolder).c_str()) != 0)
     {
         throw std::runtime_error("no copy of the played board in " + m_strFolder);
     }
@@ -51,6 +50,14 @@ void CBoardCopy::PlayProgram(std::string_view strPath, std::string_view strScrip
 {
     Write(strPath, "#!/bin/sh\n" + std::string(strScript));
     std::filesystem::permissions(RootedPath(strPath), std::filesystem::perms::owner_all);
+}
+
+void CBoardCopy::CopyDaemons() const
+{
+    if (system((VORN_SOURCE_DIR "/scripts/copy-daemons " + m_strFolder + " " VORN_PROGRAM_DIR).c_str()) != 0)
+    {
+        throw std::runtime_error("no daemons on the played board in " + m_strFolder);
+    }
 }
 
 } // namespace JxTech

@@ -11,14 +11,7 @@ namespace JxTech
 class CBoardCopy
 {
 public:
-    enum EDaemons
-    {
-        eWITHOUT_DAEMONS,
-        eWITH_DAEMONS // The test's program needs add_dependencies(NAME_test played_daemons).
-    };
-
-    explicit CBoardCopy(EDaemons eDaemons);
-    CBoardCopy() : CBoardCopy(eWITHOUT_DAEMONS) {}
+    CBoardCopy();
     ~CBoardCopy();
     CBoardCopy(const CBoardCopy&) = delete;
     CBoardCopy& operator=(const CBoardCopy&) = delete;
@@ -29,6 +22,9 @@ public:
 
     // Puts a shell script in the place of one of the board's programs, "/sbin/modprobe".
     void PlayProgram(std::string_view strPath, std::string_view strScript) const;
+
+    // Gives it its daemons. The test's program needs add_dependencies(NAME_test played_daemons).
+    void CopyDaemons() const;
 
 private:
     std::string m_strFolder;

@@ -1,0 +1,49 @@
+#pragma once
+
+#include "Bni/CAutoConfigReporter.h"
+#include "Bni/CBniConnStateMachine.h"
+#include "Daemons/CDhcpClient.h"
+#include "Daemons/CPppDaemon.h"
+
+#include <map>
+
+namespace JxTech
+{
+
+class CBniService;
+
+// One address of a network interface.
+struct SNetworkInfo : SPrefixedAddress
+{
+    CString m_strName;
+    EConnStatus m_eStatus = EConnStatus::eACTIVE; // It is, or is to be, installed. Otherwise: why not.
+    bool m_bObtainedByDhcp = false;
+    bool m_bDadDone = false;
+    CSocketAddr m_sender = {}; // The router that has advertised its prefix.
+};
+
+// One network interface: all that its machine's states work with.
+struct SBniConnInfo
+{
+    SBniConnInfo(CBniService& rService, const CString& rstrName);
+
+    // Null when there is none.
+    SNetworkInfo* FindNetwork(const CSocketAddr& rAddress);
+    SNetworkInfo* FindNetwork(const CString& rstrNetwork);
+
+    CBniService& m_rService;
+    const CString m_strName;
+    std::map<CSocketAddr, SNetworkInfo> m_mapstNetworks;
+    CAutoConfigReporter m_autoConfig;
+    CDhcpClient m_dhcpClient;
+    CPppDaemon m_pppDaemon;
+    CBniConnStateMachine m_connStateMachine;
+
+    bool m_bListed = false;          // It is activated, and the status table has been told so.
+    std::vector<int> m_vecIpv6Links; // Where the rescue interface counts as a user of IPv6.
+    bool m_bDhcpReleasePending = false;
+    bool m_bRaManaged = false; // What the routers have said to ask DHCPv6 for.
+    bool m_bRaOtherConfig = false;
+};
+
+} // namespace JxTech
