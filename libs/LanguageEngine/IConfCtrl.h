@@ -19,6 +19,9 @@ public:
     virtual bool AddAliasS(const CString& rstrAlias, const CString& rstrEntity,
                            const CString& rstrContext) = 0; // False when the name is taken.
     virtual bool RemoveAliasS(const CString& rstrAlias) = 0;
+
+    // Fetches the scripts that the settings name, and runs them with this user's rights.
+    virtual void TransferAndRunConfiguredScriptsA(const CString& rstrUser) = 0;
 };
 
 class CConfCtrlSerializer final : public CVornCtrlSerializer<IConfCtrl>
@@ -33,6 +36,10 @@ public:
         return CallS(&IConfCtrl::AddAliasS, rstrAlias, rstrEntity, rstrContext);
     }
     bool RemoveAliasS(const CString& rstrAlias) override { return CallS(&IConfCtrl::RemoveAliasS, rstrAlias); }
+    void TransferAndRunConfiguredScriptsA(const CString& rstrUser) override
+    {
+        CallA(&IConfCtrl::TransferAndRunConfiguredScriptsA, rstrUser);
+    }
 };
 
 } // namespace JxTech

@@ -10,9 +10,10 @@ class CEpServService;
 class CMiptService;
 class CPotsService;
 class CSipEpService;
-class CTelIfService;
 class IPotsCallCompletionCtrl;
 class ISipEpCallCompletionCtrl;
+class ITelIfService;
+class ITelIfService;
 
 // "CP_ApaSip" as its services see it: the place where they find each other.
 //
@@ -26,11 +27,12 @@ public:
         return JX_ASSERT(m_pEpServService != nullptr) ? m_pEpServService : nullptr;
     }
     CPotsService* GetPotsService() const { return JX_ASSERT(m_pPotsService != nullptr) ? m_pPotsService : nullptr; }
-    CTelIfService* GetTelIfService() const { return JX_ASSERT(m_pTelIfService != nullptr) ? m_pTelIfService : nullptr; }
+    ITelIfService* GetTelIfService() const { return JX_ASSERT(m_pTelIfService != nullptr) ? m_pTelIfService : nullptr; }
     CEpAdmService* GetEpAdmService() const { return JX_ASSERT(m_pEpAdmService != nullptr) ? m_pEpAdmService : nullptr; }
     CMiptService* GetMiptService() const { return JX_ASSERT(m_pMiptService != nullptr) ? m_pMiptService : nullptr; }
 
-    // Two of the same services for "EpServ", which they stand on. Null, and no assertion, without them.
+    // Three of the same services, for who does not link them. Null, and no assertion, without them.
+    ITelIfService* GetTelIf() const { return m_pTelIf; }
     IPotsCallCompletionCtrl* GetPotsCallCompletionCtrl() const { return m_pPotsCallCompletionCtrl; }
     ISipEpCallCompletionCtrl* GetSipEpCallCompletionCtrl() const { return m_pSipEpCallCompletionCtrl; }
 
@@ -46,6 +48,7 @@ protected:
         m_pEpAdmService = nullptr;
         m_pSipEpService = nullptr;
         m_pTelIfService = nullptr;
+        m_pTelIf = nullptr;
         m_pPotsCallCompletionCtrl = nullptr;
         m_pSipEpCallCompletionCtrl = nullptr;
     }
@@ -56,7 +59,8 @@ protected:
     CEpServService* m_pEpServService = nullptr;
     CEpAdmService* m_pEpAdmService = nullptr;
     CSipEpService* m_pSipEpService = nullptr;
-    CTelIfService* m_pTelIfService = nullptr;
+    ITelIfService* m_pTelIfService = nullptr;
+    ITelIfService* m_pTelIf = nullptr;
     IPotsCallCompletionCtrl* m_pPotsCallCompletionCtrl = nullptr;
     ISipEpCallCompletionCtrl* m_pSipEpCallCompletionCtrl = nullptr;
 };

@@ -16,6 +16,7 @@ namespace
 class CAliases final : public IConfCtrl
 {
 public:
+    void TransferAndRunConfiguredScriptsA(const CString&) override {}
     bool GetAliasEntityS(const CString& rstrAlias, const CString& rstrContext, CString& rstrEntity) override
     {
         const auto it = m_mapAliases.find(rstrAlias);
