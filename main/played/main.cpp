@@ -1,6 +1,7 @@
 #include "main/RunGateway.h"
 #include "main/played/CConsole.h"
 #include "platform/Root.h"
+#include "platform/played/PlayedPorts.h"
 
 #include <cstdio>
 
@@ -9,6 +10,8 @@ namespace JxTech
 
 struct SBench final : ICompanion
 {
+    SBench() { PlayEthernetPorts(); }
+
     CPlayedBoard m_board;
     CConsole m_console{m_board};
 };
