@@ -14,6 +14,7 @@ public:
     static constexpr SEComGuid ms_iid{"ISipDiversionSvc"};
 
     virtual void SetDiversionReason(const char* pszReason) = 0; // Null: say nothing.
+    virtual void SetCounter(const char* pszCounter) = 0;        // Null: none.
 
 protected:
     ~ISipDiversionSvc() = default;

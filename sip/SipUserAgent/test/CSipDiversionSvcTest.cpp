@@ -60,6 +60,33 @@ TEST(SipDiversion, SaysWhoRedirectsAndWhy)
     }
 }
 
+TEST(SipDiversion, PutsThoseOfARedirectionInPlaceOfItsOwn)
+{
+    SDiverted bed;
+    bed.Invite();
+    bed.Respond(302, "Diversion: <sip:x@10.0.0.1>\r\n");
+
+    auto pHeaders = std::make_unique<CHeaderList>();
+    pHeaders->Insert(std::make_unique<CSipHeader>("Diversion", CRawHeader("<sip:own@10.0.0.1>")));
+    bed.Get<ISipSessionSvc>(bed.pContext)->Invite(nullptr, std::move(pHeaders), nullptr, bed.transaction);
+    bed.Run();
+    EXPECT_EQ("<sip:x@10.0.0.1>", bed.GetHeader(*bed.lastRequest, eHDR_DIVERSION));
+    EXPECT_EQ(0u, bed.lastRequest->GetHeaderList().Get(eHDR_DIVERSION)->GetNbNextHeaders());
+}
+
+TEST(SipDiversion, NamesEarlierDiversionsBehindItsOwn)
+{
+    SDiverted bed;
+    bed.Get<ISipDiversionSvc>(bed.pContext)->SetDiversionReason("unknown");
+    bed.Get<ISipDiversionSvc>(bed.pContext)->SetCounter("1");
+    bed.Receive(*bed.MakeRequest("INVITE", "Contact: <sip:peer@10.0.0.1>\r\nDiversion: <sip:first@x>\r\n"));
+    bed.mgr.Answer(302);
+    bed.Run();
+    const std::string text = bed.Print(*bed.vecSent.back());
+    EXPECT_EQ("<sip:me@10.0.0.1>;reason=unknown;counter=1", bed.GetHeader(*bed.vecSent.back(), eHDR_DIVERSION));
+    EXPECT_NE(text.npos, text.find("<sip:first@x>"));
+}
+
 } // namespace
 
 } // namespace JxTech
