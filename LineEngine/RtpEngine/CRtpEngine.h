@@ -91,6 +91,7 @@ private:
         std::unique_ptr<CRtpMixer> m_pMixer;
     };
 
+    using Parties = std::array<CRtpConnection*, 2>;
     using MarkSetter = JxResult (CRtpEncodingConfig::*)(EEncodingName, uint8_t);
 
     ~CRtpEngine() override;
@@ -103,11 +104,11 @@ private:
     CRtpConnection* Find(uint16_t uChannelId, uint32_t uConnectionId) const;
     CRtpConnection* FindOrTrace(const char* pszOperation, uint16_t uChannelId, uint32_t uConnectionId) const;
     CRtpConnection* GetOrCreate(uint32_t uConnectionId);
-    bool Activate(CRtpConnection& rConnection);
-    bool Deactivate(CRtpConnection& rConnection);
-    bool MayTakeMode(const CRtpConnection& rConnection, EConnectionMode eMode);
+    bool MayTakeMode(CRtpConnection& rConnection, EConnectionMode eMode);
+    // The channel's packets go to the connection, or no longer.
+    void Route(CRtpConnection& rConnection, bool bActive);
     template <typename TModify>
-    JxResult Modify(uint16_t uChannelId, uint32_t uConnectionId, EConnectionMode eMode, TModify modify);
+    JxResult Modify(CRtpConnection& rConnection, EConnectionMode eMode, TModify modify);
     JxResult ChangeMode(CRtpConnection& rConnection, EConnectionMode eMode);
 
     bool NamesDefaults(uint16_t uChannelId, uint32_t uConnectionId) const;
@@ -115,10 +116,8 @@ private:
     JxResult SetMark(MarkSetter pfnSet, EEncodingName eEncodingName, uint8_t uValue, uint16_t uChannelId,
                      uint32_t uConnectionId);
 
-    std::array<CRtpConnection*, 2> FindParties(uint16_t uChannelId, uint32_t uConnectionIdA, uint32_t uConnectionIdB,
-                                               bool bActive);
-    JxResult StartConference(uint16_t uChannelId, uint32_t uConnectionIdA, uint32_t uConnectionIdB);
-    JxResult EndConference(uint16_t uChannelId, uint32_t uConnectionIdA, uint32_t uConnectionIdB);
+    JxResult StartConference(SChannel& rstChannel, const Parties& rapParties);
+    JxResult EndConference(SChannel& rstChannel, const Parties& rapParties);
 
     IRtpIncomingPacket* m_pRtpIncomingPacket = nullptr;
     IRtpStatisticsMgr* m_pStatisticsMgr = nullptr;
