@@ -70,6 +70,7 @@ JxResult CSipEngine::Start()
     {
         return res;
     }
+    ConfigureSockets();
     ConfigureConnections();
     ConfigureMessages();
     const JxResult res = Checked(m_coreConfig->Startup());
@@ -95,13 +96,16 @@ JxResult CSipEngine::JoinThreads()
     return *std::ranges::max_element(aresSteps);
 }
 
-void CSipEngine::ConfigureConnections()
+void CSipEngine::ConfigureSockets()
 {
     m_sockFactory.emplace(
         CConfigSockFactory::SOptions{m_rProvision.IsSignalingUserPriorityEnable(),
                                      m_rProvision.GetSignalingUserPriority(), m_rProvision.GetSignalingDiffServ(),
                                      m_rProvision.GetSignalingTrafficClass(), m_rProvision.GetTcpConnectTimeoutMs()});
+}
 
+void CSipEngine::ConfigureConnections()
+{
     const unsigned uUsers = m_rProvision.GetNumberOfChannel() + uSPARE_CONNECTIONS;
     Checked(m_coreConfig->SetConnectionParameters(2 * uUsers, 4 * uUsers, uCONNECTION_INACTIVITY_S));
     Checked(m_coreConfig->SetHandshakeValidatorCallback(&CTlsHandshakeValidator::TlsHandshakeValidatorCallback, true));
@@ -198,6 +202,9 @@ void CSipEngine::UpdateConfig(EConfigurationItem eItem)
         break;
     case eSUPPORTED_DNS_QUERIES:
         m_coreConfig->SetSupportedDnsQueries(m_rProvision.GetSupportedDnsQueries());
+        break;
+    case eSOCKET_OPTIONS:
+        ConfigureSockets();
         break;
     }
 }

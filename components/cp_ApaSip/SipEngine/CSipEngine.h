@@ -56,7 +56,8 @@ public:
         ePENALTY_BOX,
         eCONTEXT_SNAPSHOT,
         eDEFAULT_TLS_CONTEXTS,
-        eSUPPORTED_DNS_QUERIES
+        eSUPPORTED_DNS_QUERIES,
+        eSOCKET_OPTIONS // For the sockets that are opened from now on.
     };
 
     struct SThreads
@@ -98,6 +99,7 @@ private:
     void EvCommandResult(JxResult res, void* pOpaque) override { JX_ASSERT(false); }
 
     JxResult JoinThreads();
+    void ConfigureSockets();
     void ConfigureConnections();
     void ConfigureMessages();
     void UpdateConfig(EConfigurationItem eItem);
