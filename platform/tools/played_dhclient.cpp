@@ -120,9 +120,14 @@ private:
         arguments[0] = fs::read_symlink("/proc/self/exe").replace_filename("isc_dhclient");
         std::ranges::replace(arguments, m_strConfiguration, m_strOwnConfiguration);
         std::ranges::replace(arguments, m_strPidFile, m_strPidFile + ".isc"); // Never there, so "-r" kills nobody.
-        arguments.insert(arguments.begin() + 1,
+        // Before the link. Only behind "-d" does "-q" keep it off the terminal.
+        arguments.insert(arguments.end() - 1,
                          {"--no-pid", "-q", "-e", "FIFO=" + GetFile("daemons_bni_fifo"), "-e", "MARKER=" + m_strMarker,
                           "-e", "BOUND=" + m_strBound, "-e", "DECLINED=" + m_strDeclined});
+        if (Has("-6"))
+        {
+            arguments.insert(arguments.end() - 1, {"-D", "LL"}); // The same identity after the lease file has gone.
+        }
         return arguments;
     }
 

@@ -13,6 +13,9 @@
 #include "Services/ICwmpCtrl.h"
 #include "Services/IHocCtrl.h"
 
+#include <cstdio>
+#include <utility>
+
 namespace JxTech
 {
 
@@ -145,8 +148,14 @@ void CBniService::EnableAllConns()
 
 void CBniService::StopServiceA()
 {
+    if (std::exchange(m_bStopping, true))
+    {
+        puts("Bni state machine - Event \"EvServiceStop\" not handled in current state \"Stopped\", sending event to "
+             "parent state \"Root\"\n"
+             "Bni state machine - Event \"EvServiceStop\" not handled in top-level state \"Root\"");
+        return;
+    }
     StopListening();
-    m_bStopping = true;
     StopNextConn();
 }
 

@@ -2,11 +2,10 @@
 
 import os
 import pathlib
-import signal
 import subprocess
 import unittest
 
-from unit import PEER, UNIT_ADDRESS, Unit, main, need, wait_until
+from unit import UNIT_ADDRESS, Unit, main, wait_until
 
 
 def answers(link, address):

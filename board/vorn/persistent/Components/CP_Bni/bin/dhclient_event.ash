@@ -43,8 +43,11 @@ tell_lease6() {
 bound=$(cat "$BOUND" 2>/dev/null)
 case $reason in
 BOUND | REBOOT | RENEW | REBIND)
-    # The client declines an address that the script refuses.
-    [ "$new_ip_address" != "$(cat "$DECLINED" 2>/dev/null)" ] || exit 1
+    # The client declines an address that the script refuses. Once: should it come again, the gateway looks anew.
+    if [ "$new_ip_address" = "$(cat "$DECLINED" 2>/dev/null)" ]; then
+        rm -f "$DECLINED"
+        exit 1
+    fi
     case $reason:$bound in
     RENEW:"$new_ip_address" | REBIND:"$new_ip_address") tell_lease renew ;;
     *: | *:"$new_ip_address") tell_lease dhcpBound ;;

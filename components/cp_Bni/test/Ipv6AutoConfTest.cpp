@@ -1,0 +1,173 @@
+#include "cp_Bni/test/CNetworkTest.h"
+
+#include <net/if.h>
+#include <netinet/icmp6.h>
+
+namespace JxTech
+{
+
+namespace
+{
+
+class Ipv6AutoConf : public CNetworkTest
+{
+protected:
+    struct SPrefix
+    {
+        std::string m_strPrefix;
+        uint32_t m_uLifetime = 600;
+        uint8_t m_uLength = 64;
+    };
+
+    void SetUp() override
+    {
+        CNetworkTest::SetUp();
+        if (IsSkipped())
+        {
+            return;
+        }
+        Far("sh -c 'for i in a b; do ip address replace fe80::$i/64 dev sw0 nodad; done'");
+        Configure("Uplink", "ConnectionType=Ip6AutoConf");
+        ASSERT_BECOMES(Count("added lan0-LL"), 1);
+    }
+
+    // From the router "fe80::a" or "fe80::b".
+    static void Advertise(const char* pszRouter, const std::vector<SPrefix>& rvecPrefixes, uint8_t uFlags = 0,
+                          uint16_t uRouterLifetime = 600)
+    {
+        nd_router_advert head{};
+        head.nd_ra_type = ND_ROUTER_ADVERT;
+        head.nd_ra_flags_reserved = uFlags;
+        head.nd_ra_router_lifetime = htons(uRouterLifetime);
+        std::string strPacket(reinterpret_cast<char*>(&head), sizeof head);
+        for (const SPrefix& rst : rvecPrefixes)
+        {
+            nd_opt_prefix_info option{ND_OPT_PREFIX_INFORMATION,
+                                      4,
+                                      rst.m_uLength,
+                                      ND_OPT_PI_FLAG_AUTO,
+                                      htonl(rst.m_uLifetime),
+                                      htonl(rst.m_uLifetime),
+                                      0,
+                                      {}};
+            std::ranges::copy(CSocketAddr(rst.m_strPrefix.c_str()).GetBytes(), option.nd_opt_pi_prefix.s6_addr);
+            strPacket.append(reinterpret_cast<char*>(&option), sizeof option);
+        }
+        ms_network.AtFarEnd([&] {
+            CSocketAddr from(pszRouter);
+            CSocketAddr to("ff02::1");
+            from.SetScopeId(if_nametoindex("sw0"));
+            to.SetScopeId(from.GetScopeId());
+            const int nHops = 255;
+            const int nSocket = socket(AF_INET6, SOCK_RAW | SOCK_CLOEXEC, IPPROTO_ICMPV6);
+            setsockopt(nSocket, IPPROTO_IPV6, IPV6_MULTICAST_HOPS, &nHops, sizeof nHops);
+            EXPECT_EQ(bind(nSocket, from.GetSockAddr(), from.GetSockAddrLength()), 0);
+            EXPECT_GT(sendto(nSocket, strPacket.data(), strPacket.size(), 0, to.GetSockAddr(), to.GetSockAddrLength()),
+                      0);
+            close(nSocket);
+        });
+    }
+};
+
+} // namespace
+
+TEST_F(Ipv6AutoConf, FormsAnAddressOfEachUsablePrefix)
+{
+    Advertise("fe80::a", {{"2001:db8:1::"}, {"fd00:1:2:3::"}, {"2001:db8:2::", 600, 48}, {"2001:db8:3::", 0}});
+    ASSERT_BECOMES(Count("added Uplink-"), 2);
+    EXPECT_EQ(Addresses("lan0"), "2001:db8:1::ff:fe00:1/64 fd00:1:2:3:0:ff:fe00:1/64");
+    EXPECT_EQ(Status("Uplink-UL-1") + Status("Uplink-GU-1", "DefaultRouter") + Status("Uplink"),
+              "Activefe80::a%lan0CsbErrNotFound");
+    EXPECT_EQ(Count("complete Uplink"), 1);
+
+    Advertise("fe80::a", {{"2001:db8:4::"}, {"fd00:1:2:3::"}});
+    ASSERT_BECOMES(Count("added Uplink-GU-1 2001:db8:4::ff:fe00:1"), 1);
+    EXPECT_EQ(Count("removed Uplink-GU-1 2001:db8:1::ff:fe00:1") + Count("removed Uplink-UL"), 1);
+}
+
+TEST_F(Ipv6AutoConf, TakesAnAddressAgainAfterItsLifetimeHasEnded)
+{
+    Advertise("fe80::a", {{"2001:db8:1::", 2}});
+    ASSERT_BECOMES(Count("removed Uplink-GU-1"), 1);
+    EXPECT_EQ(Status("Uplink-GU-1"), "CsbErrNotFound");
+    Forget();
+    Advertise("fe80::a", {{"2001:db8:1::"}});
+    ASSERT_BECOMES(Count("added Uplink-GU-1 2001:db8:1::ff:fe00:1"), 1);
+}
+
+TEST_F(Ipv6AutoConf, LetsNoRouterTakeAwayWhatAnotherHasGiven)
+{
+    Advertise("fe80::a", {{"2001:db8:1::"}});
+    Advertise("fe80::b", {{"2001:db8:2::"}}, 0, 0);
+    ASSERT_BECOMES(Count("added Uplink-"), 2);
+    EXPECT_EQ(GetRouters("Uplink"), "fe80::a%lan0");
+    Advertise("fe80::a", {}, 0, 0);
+    ASSERT_BECOMES(GetRouters("Uplink") + Addresses("lan0"), "2001:db8:2::ff:fe00:1/64");
+}
+
+TEST_F(Ipv6AutoConf, HasACeilingOnItsAddresses)
+{
+    std::vector<SPrefix> vecPrefixes;
+    for (int n = 1; n <= 40; ++n)
+    {
+        vecPrefixes.push_back({"2001:db8:" + std::to_string(n) + "::"});
+    }
+    Advertise("fe80::a", vecPrefixes);
+    ASSERT_BECOMES(Count("added Uplink-GU-"), 32);
+    EXPECT_EQ(Status("Uplink-GU-32") + Status("Uplink-GU-33"), "ActiveCsbErrNotFound");
+}
+
+TEST_F(Ipv6AutoConf, YieldsOneAddressToAHigherPriorityOrToAnotherHost)
+{
+    Far("ip address add 2001:db8:3::ff:fe00:1/64 dev sw0 nodad");
+    Advertise("fe80::a", {{"2001:db8:1::"}, {"2001:db8:2::"}, {"2001:db8:3::"}});
+    ASSERT_BECOMES(Count("added Uplink-") + Count("285-Uplink-GU-3"), 3);
+    ASSERT_BECOMES(Status("Uplink-GU-3"), "NetworkConflict");
+
+    AddInterface("Six", "LinkName=lan1 ConnectionType=Ip6Static StaticIpAddr=2001:db8:2::5/64 Priority=60");
+    ASSERT_BECOMES(Status("Uplink-GU-2") + Addresses("lan0"), "InvalidConfig2001:db8:1::ff:fe00:1/64");
+    Configure("Six", "Delete=Delete");
+    ASSERT_BECOMES(Count("added Uplink-GU-2"), 2);
+}
+
+TEST_F(Ipv6AutoConf, AsksDhcpForWhatTheRoutersSayAndKeepsTheirAddresses)
+{
+    Advertise("fe80::a", {{"2001:db8:1::"}}, ND_RA_FLAG_MANAGED);
+    const std::string strLease = R"(dhcpBound6("2001:db8:9::9", "128", "", "2001:db8::53", "", "", "", "", "", ""))";
+    Tell("lan0_ip6", strLease);
+    ASSERT_BECOMES(Count("added Uplink-GU-2 2001:db8:9::9"), 1);
+    EXPECT_EQ(GetDnsServers("Uplink"), "") << "nobody has said to ask for them";
+
+    // The removal's report comes when the address is there again.
+    Tell("lan0_ip6", R"(renew6("2001:db8:9::9", "64", "", "", "", "", "", "", "", ""))");
+    ASSERT_BECOMES(Count("added Uplink-GU-2"), 2);
+    EXPECT_EQ(Status("Uplink-GU-2", "IpAddr"), "2001:db8:9::9/64");
+
+    Advertise("fe80::a", {{"2001:db8:1::"}}, ND_RA_FLAG_MANAGED | ND_RA_FLAG_OTHER);
+    ASSERT_BECOMES(Count("removed Uplink-GU-2"), 2);
+    Tell("lan0_ip6", strLease);
+    ASSERT_BECOMES(GetDnsServers("Uplink"), "2001:db8::53");
+    EXPECT_EQ(Count("removed Uplink-GU-1"), 0);
+    Tell("lan0_ip6", R"(deconfig6("2001:db8:9::9", "128"))");
+    ASSERT_BECOMES(Addresses("lan0"), "2001:db8:1::ff:fe00:1/64");
+}
+
+TEST_F(Ipv6AutoConf, LeasesFromARealServerWhenNoRouterAnswers)
+{
+    if (!HasPeer("dhcpd"))
+    {
+        GTEST_SKIP();
+    }
+    Far("ip address add 2001:db8:5::1/64 dev sw0 nodad");
+    m_board.Write("/tmp/leases", "");
+    m_board.Write("/tmp/dhcpd.conf", R"(subnet6 2001:db8:5::/64 { range6 2001:db8:5::77 2001:db8:5::77;
+                  option dhcp6.name-servers 2001:db8:5::53; option dhcp6.domain-search "example.net", "other.net"; })");
+    StartPeer("dhcpd -6 -d --no-pid -cf dhcpd.conf -lf leases sw0");
+    ASSERT_BECOMES(Count("added Uplink-GU-1 2001:db8:5::77"), 1);
+    EXPECT_EQ(GetDnsServers("Uplink"), "2001:db8:5::53");
+    EXPECT_EQ(Count("175-Domain name \"example.net\""), 1);
+    Configure("Uplink", "Activation=Disable");
+    ASSERT_TRUE(Eventually([&] { return m_board.Read("/tmp/peer").find("Release message") != std::string::npos; }));
+}
+
+} // namespace JxTech
