@@ -1,6 +1,7 @@
 #include "Component/CApaSipComponent.h"
 
 #include "ApaSip/CHardwareInfo.h"
+#include "CRout/CCRoutService.h"
 #include "IsdnDevice/IIsdnDevicesCtrl.h"
 #include "PotsDevice/IPotsDevicesCtrl.h"
 
@@ -62,6 +63,7 @@ void CApaSipComponent::CreateServices()
     }
 
     // In this order: Isdn (with ISDN ports), Pots (with analog ones), EpAdm, EpServ, Mipt, SipEp, TelIf, Moh, CRout.
+    Create<CCRoutService>();
 }
 
 void CApaSipComponent::OnComponentStopped()

@@ -13,7 +13,6 @@ class CSipEpService;
 class IPotsCallCompletionCtrl;
 class ISipEpCallCompletionCtrl;
 class ITelIfService;
-class ITelIfService;
 
 // "CP_ApaSip" as its services see it: the place where they find each other.
 //
@@ -31,8 +30,7 @@ public:
     CEpAdmService* GetEpAdmService() const { return JX_ASSERT(m_pEpAdmService != nullptr) ? m_pEpAdmService : nullptr; }
     CMiptService* GetMiptService() const { return JX_ASSERT(m_pMiptService != nullptr) ? m_pMiptService : nullptr; }
 
-    // Three of the same services, for who does not link them. Null, and no assertion, without them.
-    ITelIfService* GetTelIf() const { return m_pTelIf; }
+    // Two of the same services, for who does not link them. Null, and no assertion, without them.
     IPotsCallCompletionCtrl* GetPotsCallCompletionCtrl() const { return m_pPotsCallCompletionCtrl; }
     ISipEpCallCompletionCtrl* GetSipEpCallCompletionCtrl() const { return m_pSipEpCallCompletionCtrl; }
 
@@ -48,7 +46,6 @@ protected:
         m_pEpAdmService = nullptr;
         m_pSipEpService = nullptr;
         m_pTelIfService = nullptr;
-        m_pTelIf = nullptr;
         m_pPotsCallCompletionCtrl = nullptr;
         m_pSipEpCallCompletionCtrl = nullptr;
     }
@@ -60,7 +57,6 @@ protected:
     CEpAdmService* m_pEpAdmService = nullptr;
     CSipEpService* m_pSipEpService = nullptr;
     ITelIfService* m_pTelIfService = nullptr;
-    ITelIfService* m_pTelIf = nullptr;
     IPotsCallCompletionCtrl* m_pPotsCallCompletionCtrl = nullptr;
     ISipEpCallCompletionCtrl* m_pSipEpCallCompletionCtrl = nullptr;
 };
