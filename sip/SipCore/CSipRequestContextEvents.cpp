@@ -93,8 +93,12 @@ void CSipRequestContext::FinalizeEvents()
 
 void CSipRequestContext::EvContextCleared(ISipContext&)
 {
-    // The managers that were to let the next event come are gone.
+    // The managers that were to let the next event come, or to answer the request, are gone.
     FinalizeEvents();
+    if (m_eRole == ERole::eSERVER && m_pTransaction != nullptr && !m_bFinalResponseGiven)
+    {
+        SetOwner(nullptr);
+    }
 }
 
 JxResult CSipRequestContext::CallNextClientEvent()

@@ -62,7 +62,7 @@ SSipRefusal CSipSessionTransactionUasBye::AllowReceivingRequest(ESipMethod) cons
 
 void CSipSessionTransactionUasBye::Clear()
 {
-    m_rSession.Forget(*this); // The application may still answer it.
+    m_rSession.Forget(*this);
 }
 
 JxResult CSipSessionTransactionUasBye::HandlePacket(const CSipPacket& rBye)

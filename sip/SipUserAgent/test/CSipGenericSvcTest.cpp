@@ -95,3 +95,27 @@ TEST_F(CSipGenericSvcTest, LeavesNothingOfAContextThatIsGivenUpWithinItsEvents)
     EXPECT_EQ(0u, CSipContext::GetCount());
     EXPECT_EQ(0u, CSipRequestContext::GetCount());
 }
+
+TEST_F(CSipGenericSvcTest, GivesUpUnansweredRequestsWithTheirContext)
+{
+    bed.DropContext();
+    pContext = bed.MakeUserAgent({"CSipSessionSvc", "CSipGenericSvc"});
+    mgr.Attach(pContext);
+    STestSessionMgr sessionMgr(bed);
+    bed.Get<ISipSessionSvc>(pContext)->SetManager(&sessionMgr);
+    bed.Receive(*bed.MakeRequest("INVITE"));
+    sessionMgr.Answer(200);
+    bed.Run();
+    for (const char* pszMethod : {"ACK", "OPTIONS", "OPTIONS", "BYE"})
+    {
+        bed.Receive(*bed.MakeRequest(pszMethod));
+    }
+    EXPECT_EQ("invited 200 acknowledged request:OPTIONS request:OPTIONS terminated ", bed.Take());
+
+    mgr.Detach();
+    sessionMgr.serverControl.Reset();
+    bed.DropContext();
+    bed.Run(64'000);
+    EXPECT_EQ(0u, CSipRequestContext::GetCount());
+    EXPECT_EQ(0u, CSipContext::GetCount());
+}
