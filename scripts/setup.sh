@@ -3,7 +3,7 @@ set -eu
 cd "$(dirname "${BASH_SOURCE[0]}")/.."
 
 packages=(g++ cmake ninja-build ccache mold python3 iproute2 bridge-utils net-tools util-linux mount
-    iputils-arping iputils-ping isc-dhcp-client wpasupplicant
+    iputils-arping madplay iputils-ping isc-dhcp-client wpasupplicant
     openssl libssl-dev libexpat1-dev libcurl4-openssl-dev libgtest-dev
     libspandsp-dev libsrtp2-dev libtiff-dev)
 

@@ -1,14 +1,15 @@
 #pragma once
 
 #include "CommandDigitsInterface/CCommandDigitsParser.h"
+#include "CommandDigitsInterface/CCommandDigitsToneProvision.h"
 
-#include <memory>
 #include <optional>
 
 namespace JxTech
 {
 
 class CHexAndDigitPlayer;
+class ILineCtrl;
 class IPotsCtrl;
 class IPstnCtrl;
 
@@ -65,9 +66,6 @@ public:
         eTIMER_NO_DIGIT_SECOND_PERIOD = 1005
     };
 
-    CCommandDigitsInterface();
-    ~CCommandDigitsInterface();
-
     // Leads to FINAL; events before it are dropped. Tones go to the one of the two controls that is given, if any.
     void Initialize(const CCallInterfaceId& rId, unsigned uLine, unsigned uEndPoint, IPstnCtrl* pPstnCtrl,
                     IPotsCtrl* pPotsCtrl, ICommandDigitsInterfaceMgr* pMgr, CHexAndDigitPlayer* pPlayer,
@@ -78,18 +76,85 @@ public:
                bool bCcnrActivationOnly = false);
     void Terminate();
 
-    void Dtmf(char cDigit);                                     // Pressed
-    void DtmfOff(char cDigit);                                  // and released. A setting says which of the two counts.
+    // A key is pressed, and released. A setting says which of the two counts.
+    void Dtmf(char cDigit) { OnKey(cDigit, true); }
+    void DtmfOff(char cDigit) { OnKey(cDigit, false); }
     void DtmfString(const CString& rstrDigits, bool bComplete); // bComplete: no more will follow.
     void FlashDetected();
     void Timer(unsigned uTimerId);
 
-    const char* GetStateName() const;
+    const char* GetStateName() const { return m_pstState == nullptr ? "" : m_pstState->m_pszName; }
 
 private:
-    class CMachine;
+    struct SLine
+    {
+        CCallInterfaceId m_id;
+        unsigned m_uLine = 0;
+        unsigned m_uEndPoint = 0;
+        ILineCtrl* m_pTones = nullptr;
+        CHexAndDigitPlayer* m_pPlayer = nullptr;
+        ICommandDigitsInterfaceMgr* m_pMgr = nullptr;
+        ICallServicesProvision* m_pProvision = nullptr;
+    };
 
-    const std::unique_ptr<CMachine> m_pMachine;
+    // All states are children of ROOT, which takes Reset and Terminate and drops the rest. Null: nothing to do.
+    struct SState
+    {
+        const char* m_pszName;
+        void (CCommandDigitsInterface::*m_pfnEnter)() = nullptr;
+        void (CCommandDigitsInterface::*m_pfnExit)() = nullptr;
+        void (CCommandDigitsInterface::*m_pfnTimer)(unsigned uTimer) = nullptr;
+    };
+
+    static const SState ms_stFINAL, ms_stINITIAL, ms_stIDLE, ms_stDTMF, ms_stFAILURE, ms_stNO_DIGIT,
+        ms_stWAIT_BEFORE_VOICE_INFORMATION, ms_stVOICE_INFORMATION;
+
+    void OnKey(char cDigit, bool bDown);
+
+    void EnterFinal();
+    void EnterIdle();
+    void ExitIdle();
+    void OnIdleTimer(unsigned uTimer);
+    void EnterDtmf();
+    void ExitDtmf();
+    void OnDtmfTimer(unsigned uTimer);
+    void EnterFailure();
+    void EnterNoDigit();
+    void ExitNoDigit();
+    void OnNoDigitTimer(unsigned uTimer);
+    void EnterWait();
+    void ExitWait();
+    void OnWaitTimer(unsigned uTimer);
+    void EnterVoiceInformation();
+    void ExitVoiceInformation();
+
+    bool Receive(const CString& rstrEvent) const; // False before the start.
+    void PassToRoot(const char* pszEvent) const;
+    void Drop(const char* pszEvent) const;
+    void GoTo(const SState& rstTarget);
+    void Enter(const SState& rstTarget);
+
+    bool IsCollecting() const { return m_pstState == &ms_stIDLE || m_pstState == &ms_stDTMF; }
+    void Proceed(EDigitMapResult eResult);
+    void Complete();
+    void CompleteServiceCode(ICallServicesProvision::EConfigRuleType eType, std::optional<CCallProperties> number);
+    void CallOr(ICallServicesProvision::EService eService, const SState& rstOtherwise);
+    void Finish();
+
+    void StartTimer(ETimer eTimer, ICallServicesProvision::ETimeout eTimeout) const;
+    void StopTimer(ETimer eTimer) const { m_stLine.m_pMgr->StopTimer(eTimer); }
+    unsigned GetTimeout(ICallServicesProvision::ETimeout eTimeout) const
+    {
+        return m_stLine.m_pProvision->GetTimeout(m_stLine.m_id, eTimeout);
+    }
+    void PlayTone(CCommandDigitsToneProvision::EToneScenario eScenario) const;
+    void Silence();
+
+    SLine m_stLine;
+    const SState* m_pstState = nullptr; // Null until it is started.
+    CCommandDigitsParser m_parser;
+    EDialToneType m_eDialToneType = eNORMAL;
+    bool m_bDigitOnKeyDown = true;
 };
 
 } // namespace JxTech

@@ -58,10 +58,9 @@ void CEpAdmProvisionSupplier::InitializeObjects()
     Add(m_unitDisabledWhenNoGatewayReady);
     Add(m_automaticShutdown);
     Add(m_behavior);
-    IVornMixScalarImplementer* const pScalars = this;
-    Add(m_unitAdminState, EpAdmUnitAdminState, pScalars);
-    Add(m_unitOpState, EpAdmUnitOpState, pScalars);
-    Add(m_unitUsageState, EpAdmUnitUsageState, pScalars);
+    Add(m_unitAdminState, EpAdmUnitAdminState, this);
+    Add(m_unitOpState, EpAdmUnitOpState, this);
+    Add(m_unitUsageState, EpAdmUnitUsageState, this);
 
     CVector<CMixValue> vecRows;
     for (const CHardwareInfo::SLine& rstLine : CHardwareInfo::Instance()->GetLinesInfo())
@@ -71,7 +70,7 @@ void CEpAdmProvisionSupplier::InitializeObjects()
         vecRows.Append(name);
         m_mapInitialAdminStates[rstLine.m_strName] = CInitialState::eUnlocked;
     }
-    Add(m_endpoints, EpAdmEndpoint, static_cast<IVornMixTableImplementer*>(this), vecRows);
+    Add(m_endpoints, EpAdmEndpoint, this, vecRows);
 
     Add(m_unitUnlock);
     Add(m_unitLock);

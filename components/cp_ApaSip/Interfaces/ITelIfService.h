@@ -38,6 +38,8 @@ protected:
 class ITelIfService
 {
 public:
+    static constexpr uint16_t uSERVICE_KEY = 1775; // For those who depend on it.
+
     virtual ITelIfProvision* GetTelIfProvision() = 0;
     virtual CLineEngine* GetLineEngine() = 0;
     virtual CLineEngineProvision* GetLineEngineProvision() = 0;
