@@ -13,6 +13,7 @@
 namespace JxTech
 {
 
+class CAnalogEndPoint;
 class CDsp;
 class CEndPoint;
 class CFxxSignaling;
@@ -89,7 +90,7 @@ public:
     void SetFxsDcLoopCurrentA(bool bUseCountry, uint16_t uCurrentMa);
     void SetFxsLoopCurrentA(unsigned uPort, uint16_t uCurrentMa);
     void SetFxsRingAmplitudeA(unsigned uPort, CLineEngineProvision::ERingAmplitude eAmplitude);
-    bool SetFxsHookThresholdsA(unsigned uPort, int nActiveMa, int nRingMa); // False when the line cannot have them.
+    bool SetFxsHookThresholdsA(unsigned uPort, int nActiveMa, int nRingMa); // Waits. False: the line cannot have them.
     void SetCallerIdGenerationTypeA(bool bUseCountry, CLineEngineProvision::ECallerIdStandard eStandard);
     void SetCallerIdOnHookRingingTransmissionTypeA(CCallerIdInfo::ETransmissionType eType);
     // The cadence is null or has six times.
@@ -181,11 +182,11 @@ private:
     bool IsPort(unsigned uAlePort) const;
     bool IsEndPointNumber(unsigned uEndPointNumber) const;
 
-    // Activation.
     void CreateDimInterface();
     void ApplyDimTraceLevel();
     void LoadDimToAllDsp(CThread::EPriority ePollPriority);
     void StartLines();
+    void StopLines();
     std::unique_ptr<CEndPoint> CreateEndPoint(unsigned uIndex);
     CDsp* GetNextDspOfGroup(unsigned uGroup);
     void ConfigureLines();
@@ -193,15 +194,20 @@ private:
 
     // Null for a number that has none. On the own thread, inside a tick, or under m_mutexTable.
     CEndPoint* FindEndPoint(unsigned uEndPointNumber) const;
-    // The same on the own thread, with a warning when it is not reserved.
+    // The same on the own thread, with a warning in the handler's name, if any, when it is not reserved.
     CEndPoint* FindReserved(unsigned uEndPointNumber, const char* pszHandler) const;
     CPotsEndPoint* FindPhone(unsigned uPort) const;
     std::vector<CEndPoint*> GetPortEndPoints() const;
-    std::unique_ptr<CEndPoint> ExchangeEndPoint(unsigned uIndex, std::unique_ptr<CEndPoint> pEndPoint);
+    std::vector<CPotsEndPoint*> GetPhones() const;
+    std::vector<CAnalogEndPoint*> GetChipLines() const;
+    void InstallEndPoint(unsigned uIndex, std::unique_ptr<CEndPoint> pEndPoint);
+    void RemoveEndPoint(unsigned uIndex);
 
-    // Without a handler's name nobody asks whether the endpoint is reserved.
+    // The calls run only when their endpoints are there.
     template <typename TCall>
     void PostToEndPoint(unsigned uEndPointNumber, const char* pszHandler, TCall call);
+    template <typename TCall>
+    void PostToPair(unsigned uFirst, unsigned uSecond, const char* pszHandler, TCall call);
     template <typename TCall>
     void PostSetting(TCall call);
     template <typename TCall>
@@ -209,16 +215,16 @@ private:
     template <typename TMgr>
     bool InstallMgr(TMgr* pMgr, const unsigned* puEndPointNumber, TMgr*& rpDefault, void (CEndPoint::*pfnSet)(TMgr*));
 
-    void TransmitData(CEndPoint& rEndPoint, CCallerIdInfo callId, ERingType eRingType);
-    void ApplyCallerIdDefaults(CCallerIdInfo& rCallId, CCallerIdInfo::ETransmissionType eWhenUndefined) const;
+    // With the provision's kinds in place of those that it leaves open.
+    CCallerIdInfo WithDefaults(CCallerIdInfo callId, CCallerIdInfo::ETransmissionType eWhenUndefined) const;
     void CapturePcm(CEndPoint& rEndPoint, bool bEnable);
+    void RunSpecialCommand(CEndPoint& rEndPoint, ESpecialCommand eCommand, std::span<const uint8_t> arguments);
 
     static inline CLineEngine* ms_pLineEngine = nullptr; // For the callbacks of the DSPs, which carry no context.
 
     std::atomic<bool> m_bSetupDone = false;
     std::atomic<unsigned> m_uUsableChannelCount = 0;
     std::vector<SLinePort> m_vecPorts;
-    std::vector<CString> m_vecSpiDevice;
     std::vector<std::unique_ptr<CFxxSignaling>> m_vecSignaling;
     std::unique_ptr<CRingManager> m_pRingManager;
 
