@@ -1,0 +1,496 @@
+#pragma once
+
+#include "CallManager/CCallTable.h"
+#include "CallManager/ICallInterface.h"
+#include "SipBase/CClientAuthCx.h"
+#include "SipCoreSvc/CSipCoreOutputControllingSvc.h"
+#include "SipMedia/CSipMediaNegotiation.h"
+#include "SipUserAgent/ISipGlareSvc.h"
+#include "SipUserAgent/ISipRedirectionSvc.h"
+#include "SipUserAgent/ISipReliableProvisionalResponseSvc.h"
+#include "SipUserAgent/ISipReplacesSvc.h"
+#include "SipUserAgent/ISipSessionSvc.h"
+#include "SipUserAgent/ISipSessionTimerSvc.h"
+#include "SipUserAgent/ISipTransferSvc07.h"
+#include "SipUserAgent/ISipUpdateSvc.h"
+
+namespace JxTech
+{
+
+class CCallCx;
+class CCallDiscriminatorEvent;
+
+// The call table, as its calls use it.
+class ICallCxMgr
+{
+public:
+    virtual void RemoveCallCx(unsigned uCallId) = 0;
+    // The two exchange their call ids.
+    virtual bool SwapCallCx(unsigned uCallIdA, unsigned uCallIdB) = 0;
+    // Null when there is none, and while the table terminates.
+    virtual CEComPtr<CCallCx> FindCallCx(unsigned uCallId) const = 0;
+    virtual CEComPtr<CCallCx> FindCallCx(ISipContext& rDialog) const = 0;
+
+protected:
+    ~ICallCxMgr() = default;
+};
+
+// The SIP side of one call: its dialog, its media, and its peer in the call manager's table. On the core thread.
+//
+//     IDLE                        nothing was sent; an incoming INVITE may have been offered to the call manager
+//       incoming
+//         PROGRESSING, PROG_STREAM               183 was sent, without or with sound
+//         PROG_RINGING, PROG_RINGING_STREAM      180 was sent
+//       outgoing
+//         TRYING                                 the INVITE has left
+//         LOCAL_RINGBACK                         the peer makes progress, without sound
+//         REMOTE_RINGBACK, REMOTE_RINGBACK_HOLD  the same with early media
+//       established
+//         CONNECTED, REMOTE_HOLD, LOCAL_HOLD, ALL_HOLD
+//       terminating
+//         CANCELLING                             the first INVITE waits for its outcome
+//         TERMINATING                            the BYE waits for its answer, or for its turn
+//         TERMINATED                             the dialog is gone; forks that lost may still have to end
+//
+// Each dialog has a context of the stack; the first is the call's own, the others are forks. With the last of them the
+// call leaves the table. The object goes by a message of its own, so it may end within any of its operations. The call
+// manager is told of the release exactly once, unless it has asked for it.
+//
+// The operations stand in one file for each subject, which the headings below name.
+class CCallCx final : public CSipModule<ISipContextSnapshot>,
+                      private CClientAuthCx,
+                      private ISipSessionMgr,
+                      private ISipUpdateMgr,
+                      private ISipRedirectionMgr,
+                      private ISipSessionTimerMgr,
+                      private ISipTransferMgr07,
+                      private ISipReplacesMgr,
+                      private ISipGlareMgr,
+                      private ISipReliableProvisionalResponseMgr,
+                      private ISipCoreOutputControllingMgr
+{
+public:
+    enum ECallKind
+    {
+        eORDINARY_CALL,
+        ePRIORITY_CALL,
+        eCALL_TO_TRANSFER_TARGET
+    };
+
+    // How long a peer has to hang up on a call that a transfer has made needless.
+    static constexpr unsigned uTRANSFEROR_GRACE_MS = 10000;
+    static constexpr unsigned uTARGET_GRACE_MS = 1000;
+
+    // CCallCx.cpp
+    //
+    // With a call id it is the destination of that call; without, the source of a new one.
+    CCallCx(ICallCxMgr& rMgr, CStorage& rStorage, unsigned uCallId);
+
+    unsigned GetCallId() const { return m_uCallId; }
+    void SetCallId(unsigned uCallId);
+    void SetLineId(unsigned uLineId) { m_uLineId = m_stream.m_uLineId = uLineId; }
+    bool IsAccepted() const { return m_bAccepted; }
+    bool HasDialog(ISipContext& rDialog) const;
+    unsigned TraceContexts() override;
+
+    // CallIncoming.cpp
+    JxResult CreateServerContext(const CSipPacket& rInvite);
+    // Gives the call its line and reads the offer, once. False: the call was refused.
+    bool Proceed(unsigned uLineId, unsigned uChannelId);
+    void Progress(bool bStream, bool bAllow183WithoutSdp);
+    void Ring(bool bStream, bool bAllow180WithSdp, bool bCallWaiting);
+    void Accept();
+
+    // CallOutgoing.cpp
+    //
+    // After a failure the caller finishes the call.
+    bool Invite(unsigned uLineId, unsigned uChannelId, CCallProperties source, CCallProperties destination,
+                ECallKind eKind);
+    void ListenForEarlyRtp();
+
+    // CallRelease.cpp
+    //
+    // The call manager ends the call. bWaitForPeer: it wants a release in return, when the BYE has been answered.
+    void Terminate(unsigned uCause, bool bWaitForPeer = false);
+    // Ends the call on both of its sides.
+    void FinishCall(unsigned uCause = uCAUSE_NORMAL_CLEARING);
+    // The same at once, without a word to the peer.
+    void Abandon();
+    void CmSendCallRelease(unsigned uCause, std::unique_ptr<ICallReleaseInfo> pInfo = nullptr);
+
+    // CallHold.cpp. The results of these, and of the requests below, come as messages to the call manager.
+    void Hold();
+    void Unhold(unsigned uNewChannelId); // 0: the channel stays.
+    void ConferenceCommand(unsigned uChannelId, bool bConference, bool bSilentHold);
+
+    // CallTransferor.cpp
+    void BlindTransfer(const CString& rstrTarget);
+    void TransferToCall(unsigned uTargetCallId);
+    void TransferrorTargetCallNoLongerNeeded();
+    void Forward(const CCallProperties& rDestination);
+
+    // CallTransferee.cpp
+    //
+    // As Invite, on behalf of the peer of another call, who hears how it goes.
+    bool InviteTransferTarget(CCallCx& rWithTransferor, unsigned uLineId, unsigned uChannelId,
+                              const CCallProperties& rSource, const CCallProperties& rDestination);
+    void RejectTransfer();
+    void TransfereeTransferrorCallNoLongerNeeded();
+
+    // CallFax.cpp
+    void CallDiscriminatorEvent(const CCallDiscriminatorEvent& rEvent);
+
+    // CallInfoRequests.cpp
+    void SendDtmf(const CString& rstrDigits);
+    void SendHookFlash();
+    void SendAoc(const CCallProperties& rAoc);
+
+private:
+    using CHeadersPtr = std::unique_ptr<CHeaderList>;
+    using CBodyPtr = std::unique_ptr<CSipMessageBody>;
+    using CTransactionPtr = CEComPtr<ISipClientTransaction>;
+    using CPrackSvc = ISipReliableProvisionalResponseSvc;
+
+    enum ECallState
+    {
+        eIDLE,
+        eTRYING,
+        ePROGRESSING,
+        ePROG_RINGING,
+        ePROG_STREAM,
+        ePROG_RINGING_STREAM,
+        eLOCAL_RINGBACK,
+        eREMOTE_RINGBACK,
+        eREMOTE_RINGBACK_HOLD,
+        eCONNECTED,
+        eREMOTE_HOLD,
+        eLOCAL_HOLD,
+        eALL_HOLD,
+        eCANCELLING,
+        eTERMINATING,
+        eTERMINATED
+    };
+
+    // First this side's part in a transfer, then that of the call's peer.
+    enum ERole
+    {
+        eBASIC_CALL,
+        eTRANSFEREE_TARGET,
+        eTRANSFEREE_TRANSFEROR,
+        eTRANSFEROR_TARGET,
+        eTRANSFEROR_TRANSFEREE
+    };
+
+    enum EInviteReason
+    {
+        eINVITE_VOICE,
+        eINVITE_SESSION_TIMER,
+        eINVITE_HOLD,
+        eINVITE_UNHOLD,
+        eINVITE_CONFERENCE_UNHOLD,
+        eINVITE_T38,
+        eINVITE_CLEAR_CHANNEL
+    };
+
+    // An attended transfer that waits until its target has answered.
+    enum EPendingTransfer
+    {
+        eNO_PENDING_TRANSFER,
+        eWAITS_FOR_TARGET,
+        eIS_AWAITED_TARGET
+    };
+
+    // CCallCx.cpp
+    JxResult CreateContext(unsigned& ruIndex, bool bOutboundProxy, EExtraSvcAttachment eAttachment);
+    bool ConfigureContext(ISipContext& rContext);
+    bool ConfigureSessionTimer(ISipContext& rContext);
+    bool ConfigurePrack(ISipContext& rContext);
+    bool AttachService(ISipContext& rContext, const SEComGuid& rclsid, const char* pszName);
+    template <typename TSvc>
+    CEComPtr<TSvc> AttachManagedService(ISipContext& rContext, const SEComGuid& rclsid, const char* pszName);
+    bool SetContact(const CNameAddr& rNameAddr);
+    void EvPacketToSend(ISipCoreOutputControllingSvc* pSvc, void* pOpaque, ISipRequestContext* pReqCtx,
+                        CSipPacket& rPacket, bool& rbAsynchronous, JxResult& rres) override;
+
+    void SetState(ECallState eState);
+    const char* GetStateName() const;
+    bool IsEstablished() const { return m_eState >= eCONNECTED && m_eState <= eALL_HOLD; }
+    bool IsTerminating() const { return m_eState >= eCANCELLING; }
+    bool IsLostFork(unsigned uIndex) const { return m_bConfirmed && (uIndex != 0 || m_eState == eTERMINATED); }
+    void SetRole(ERole eRole, unsigned uRelatedCallId = 0);
+    const char* GetRoleName() const;
+    CEComPtr<CCallCx> FindCall(unsigned uCallId) const;
+
+    void NotifyCallObserver(ISipCallObserver::ECallEvent eEvent) const;
+    template <typename TMessage, typename... TArguments>
+    void CmSendMessage(TArguments&&... arguments) const
+    {
+        m_pStorage->GetCallInterface()->CallMessage(m_uCallId, std::make_unique<TMessage>(arguments...));
+    }
+    // Under the table's lock. False when the call manager has no such call.
+    template <typename TVisit>
+    bool WithCall(TVisit visit) const
+    {
+        const CCallTableLock table(*m_pStorage->GetCallTable());
+        CCall* const pCall = table->GetCall(m_uCallId);
+        if (pCall != nullptr)
+        {
+            visit(*pCall);
+        }
+        return pCall != nullptr;
+    }
+    int GetOtherSideType() const; // A CCallInterfaceId::EType.
+
+    // CallMessages.cpp
+    static std::optional<std::string_view> GetApplicationBody(const CSipPacket& rPacket, const char* pszSubtype);
+    static std::optional<std::string_view> GetSdp(const CSipPacket& rPacket)
+    {
+        return GetApplicationBody(rPacket, "sdp");
+    }
+    CHeadersPtr CreateHeaders(bool bRequest, bool bWithSdp) const; // With Allow.
+    void SendResponse(ISipServerEventControl& rControl, uint16_t uStatusCode, const char* pszReason,
+                      CBodyPtr pBody = nullptr);
+    void SendErrorResponse(ISipServerEventControl& rControl, uint16_t uStatusCode, const char* pszReason,
+                           CHeadersPtr pHeaders = nullptr);
+    void RejectUnsupportedOffer(ISipServerEventControl& rControl, bool bIsSdp);
+    bool RejectUnsupportedRequire(ISipServerEventControl& rControl, const CSipPacket& rRequest); // Whether it did.
+    CHeadersPtr AddReasonHeader(unsigned uCause, CHeadersPtr pHeaders = nullptr) const;
+    unsigned ParseReasonCause(const CSipPacket& rPacket, unsigned uOtherwise) const;
+    void SendAck(unsigned uIndex, CBodyPtr pBody = nullptr);
+    bool CheckSent(JxResult res);
+
+    // CallIncoming.cpp
+    void EvInvited(ISipSessionSvc& rSvc, ISipServerEventControl& rControl, const CSipPacket& rInvite) override;
+    void EvAcknowledged(ISipSessionSvc& rSvc, void* pOpaque, const CSipPacket& rAck) override;
+    void EvCancelled(ISipSessionSvc& rSvc, ISipServerEventControl& rControl, const CSipPacket& rCancel) override;
+    void EvRequestRejected(ISipSessionSvc& rSvc, void* pOpaque, const CSipPacket& rRequest,
+                           JxResult resReason) override;
+    void EvAckNotReceived(ISipSessionSvc& rSvc, void* pOpaque, const CSipPacket& r2xx) override;
+    void EvRequestIntervalTooSmall(ISipSessionTimerSvc& rSvc, void* pOpaque, const CSipPacket& rRequest) override;
+    void EvResponseAcknowledged(CPrackSvc& rSvc, ISipServerEventControl& rControl, const CSipPacket& rPrack) override;
+    void EvInvalidPrack(CPrackSvc& rSvc, void* pOpaque, const CSipPacket& rPrack, JxResult resReason) override;
+    void EvReliableProvisionalResponseTimeout(CPrackSvc& rSvc, void* pOpaqueInvite) override;
+    bool CheckInvite(ISipServerEventControl& rControl, const CSipPacket& rInvite);
+    void KeepInvite(ISipServerEventControl& rControl, const CSipPacket& rInvite);
+    void OfferCall(const CSipPacket& rInvite);
+    void ReleaseRefusedInvite();
+    CEComPtr<ISipServerEventControl> TakeInviteControl() { return std::move(m_pSipServerEventControl); }
+    void RefuseOffer();
+    void SendProvisionalResponse(bool bRinging, bool bStream);
+    const char* NegotiateInPrack(const CSipPacket& rPrack, CBodyPtr& rpBody);
+    void SendBufferedResponse();
+    bool NegotiateInAck(const CSipPacket& rAck);
+
+    // CallOutgoing.cpp
+    void EvProgress(ISipSessionSvc& rSvc, ISipClientEventControl& rControl, const CSipPacket& rResponse) override;
+    void EvSuccess(ISipSessionSvc& rSvc, ISipClientEventControl& rControl, const CSipPacket& rResponse) override;
+    void EvNewSessionNeeded(ISipSessionSvc& rSvc, const CSipPacket& rResponse) override;
+    void EvReliableResponseReceived(CPrackSvc& rSvc, ISipClientEventControl& rControl,
+                                    const CSipPacket& rResponse) override;
+    void EvPrackProgress(CPrackSvc& rSvc, ISipClientEventControl& rControl, const CSipPacket& rResponse) override;
+    void EvPrackSuccess(CPrackSvc& rSvc, ISipClientEventControl& rControl, const CSipPacket& rResponse) override;
+    void EvPrackFailure(CPrackSvc& rSvc, ISipClientEventControl& rControl, const CSipPacket& rResponse) override;
+    bool CreateClientContext(CNameAddr& rFrom, CNameAddr& rTo, ECallKind eKind, const CCallProperties& rSource,
+                             const CCallProperties* pDestination);
+    std::optional<CSipUri> ChooseRequestUri(CNameAddr& rFrom, CNameAddr& rTo, ECallKind eKind,
+                                            const CCallProperties* pDestination);
+    EExtraSvcAttachment ChooseAttachment(const CSipUri& rRequestUri, bool bOutboundProxy) const;
+    void DescribeParties(const IUri* pFrom, const IUri* pCalled);
+    bool SendInvite(EInviteReason eReason);
+    const char* GetInviteReasonName(EInviteReason eReason) const;
+    void KeepOfferForEarlyRtp(std::string_view offer);
+    bool HandleProvisionalResponse(unsigned uIndex, const CSipPacket& rResponse, bool bReliable);
+    void ReportProgress(uint16_t uStatusCode);
+    bool HandleInviteSuccess(const CSipPacket& rResponse);
+    bool ReceiveAnswer(const CSipPacket& rPacket);
+    void Connect(const CSipPacket& rResponse);
+
+    // CallFailures.cpp
+    void EvFailure(ISipSessionSvc& rSvc, ISipClientEventControl& rControl, const CSipPacket& rResponse) override;
+    void EvRedirected(ISipRedirectionSvc& rSvc, ISipClientEventControl& rControl, const CSipPacket& rResponse) override;
+    void EvIntervalTooSmall(ISipSessionTimerSvc& rSvc, ISipClientEventControl& rControl,
+                            const CSipPacket& rResponse) override;
+    void EvReadyToRetry(ISipGlareSvc& rSvc, bool bInterrupted) override;
+    void EvCredentialsRequired(ISipDigestClientAuthSvc& rSvc, ISipClientEventControl& rControl,
+                               const CSipPacket& rChallenge) override;
+    ISipGatewayProvision::SAuthEntityId GetAuthEntityId() const override { return {m_uLineId, {}}; }
+    CString GetAuthUserName() const override { return m_strLocalUser; }
+    bool CanRespondToAuthChallenges(const CSipPacket& rChallenge) override;
+    void OnAuthenticationFailed(const CSipPacket& rChallenge) override;
+    void OnRequestReIssued(CTransactionPtr transaction, const CSipPacket& rResponse) override;
+    bool RetryInvite(ISipClientEventControl& rControl, const CSipPacket& rResponse);
+    bool FallBackFromT38(uint16_t uStatusCode);
+    bool RaiseMinSE(const CSipPacket& rResponse);
+    void ReIssue(ISipClientEventControl& rControl, const CSipPacket& rResponse);
+    void FailByResponse(const CSipPacket& rResponse);
+    bool AsksForInitialRegistration(const CSipPacket& rResponse) const;
+    void ReportDiversion(const CSipPacket& rResponse) const;
+    void ReleaseForks();
+
+    // CallRelease.cpp
+    void EvTerminated(ISipSessionSvc& rSvc, ISipServerEventControl& rControl, const CSipPacket& rBye) override;
+    void EvByeProgress(ISipSessionSvc& rSvc, ISipClientEventControl& rControl, const CSipPacket& rResponse) override;
+    void EvByeSuccess(ISipSessionSvc& rSvc, ISipClientEventControl& rControl, const CSipPacket& rResponse) override;
+    void EvByeFailure(ISipSessionSvc& rSvc, ISipClientEventControl& rControl, const CSipPacket& rResponse) override;
+    void ReleaseContext(unsigned uIndex) override;
+    void ReleaseEndedDialog(unsigned uIndex);
+    void RefuseInvite(unsigned uCause);
+    void SessionFailed(unsigned uCause = uCAUSE_NORMAL_UNSPECIFIED, std::unique_ptr<ICallReleaseInfo> pInfo = nullptr);
+    void EndDialog(unsigned uCause);
+    void SendBye(unsigned uIndex, unsigned uCause);
+    void SendDeferredBye(const char* pszOperation);
+    void RecordSipDisconnectReason(uint16_t uStatusCode) const;
+    void LeaveTables();
+
+    // CallHold.cpp
+    void EvReInvited(ISipSessionSvc& rSvc, ISipServerEventControl& rControl, const CSipPacket& rInvite) override;
+    void EvReInviteCancelled(ISipSessionSvc& rSvc, ISipServerEventControl& rControl,
+                             const CSipPacket& rCancel) override;
+    void EvUpdated(ISipUpdateSvc& rSvc, ISipServerEventControl& rControl, const CSipPacket& rUpdate) override;
+    void EvInvalidUpdate(ISipUpdateSvc& rSvc, void* pOpaque, const CSipPacket& rUpdate, JxResult resReason) override;
+    void EvProgress(ISipUpdateSvc& rSvc, ISipClientEventControl& rControl, const CSipPacket& rResponse) override;
+    void EvSuccess(ISipUpdateSvc& rSvc, ISipClientEventControl& rControl, const CSipPacket& rResponse) override;
+    void EvFailure(ISipUpdateSvc& rSvc, ISipClientEventControl& rControl, const CSipPacket& rResponse) override;
+    void EvRefreshNeeded(ISipSessionTimerSvc& rSvc) override;
+    void EvSessionExpiring(ISipSessionTimerSvc& rSvc) override;
+    bool RejectWhileEnding(IEComUnknown& rSvc, ISipServerEventControl& rControl);
+    JxResult NegotiateInRequest(std::optional<std::string_view> offer, bool bNotifyOffer, CBodyPtr& rpBody);
+    void RejectCrossingOffer(ISipServerEventControl& rControl);
+    bool SendHoldInvite(EInviteReason eReason, const char* pszOperation, const char* pszVerb);
+    void ReportInviteResult(bool bSuccess);
+    void ReportConferenceResult(bool bSuccess, const char* pszReason = "");
+    bool IsHeldLocally() const { return m_eState == eLOCAL_HOLD || m_eState == eALL_HOLD; }
+    bool IsHeldRemotely() const { return m_eState == eREMOTE_HOLD || m_eState == eALL_HOLD; }
+    void SetHoldState(bool bLocal, bool bRemote);
+    void UpdateHoldState(bool bOfferReceived);
+
+    // CallTransferor.cpp
+    void EvReferProvisional(ISipTransferSvc07& rSvc, ISipClientEventControl& rControl,
+                            const CSipPacket& rResponse) override;
+    void EvReferAccepted(ISipTransferSvc07& rSvc, ISipClientEventControl& rControl,
+                         const CSipPacket& rResponse) override;
+    void EvReferFailure(ISipTransferSvc07& rSvc, ISipClientEventControl& rControl,
+                        const CSipPacket& rResponse) override;
+    void EvReferProgress(ISipTransferSvc07& rSvc, ISipServerEventControl& rControl,
+                         ISipReferrerMgr::ESubscriptionState eState, const CSipStatusLine& rStatusLine,
+                         const CHeaderList* pFragmentHeaders, const CSipPacket& rNotify) override;
+    void EvReferFinalStatus(ISipTransferSvc07& rSvc, ISipServerEventControl& rControl,
+                            const CSipStatusLine& rStatusLine, const CHeaderList* pFragmentHeaders,
+                            const CSipPacket& rNotify) override;
+    void EvReferExpired(ISipTransferSvc07& rSvc, unsigned uReferId) override;
+    const char* FindTransferObstacle(const CCallCx* pTarget) const;
+    void OnReferSent(JxResult res);
+    void ReportTransferResult(bool bSuccess, const char* pszReason = "");
+    CEComPtr<CCallCx> ClearPendingTransfer();
+    void ExecutePendingTransfer();
+    void OnPendingTransferTimeout();
+    void OnGraceTimeout(const char* pszPeer);
+
+    // CallTransferee.cpp
+    void EvTransferOffered(ISipTransferSvc07& rSvc, ISipServerEventControl& rControl, const CNameAddr& rReferTo,
+                           const CSipPacket& rRefer) override;
+    void EvStatusReportProgress(ISipTransferSvc07& rSvc, ISipClientEventControl& rControl,
+                                const CSipPacket& rResponse) override;
+    void EvStatusReportSuccess(ISipTransferSvc07& rSvc, ISipClientEventControl& rControl,
+                               const CSipPacket& rResponse) override;
+    void EvStatusReportFailure(ISipTransferSvc07& rSvc, ISipClientEventControl& rControl,
+                               const CSipPacket& rResponse) override;
+    void EvFinalStatusRequired(ISipTransferSvc07& rSvc, const CSipPacket* pSubscribe) override;
+    void EvInvalidTransferRequest(ISipTransferSvc07& rSvc, void* pOpaque, const CSipPacket& rRequest,
+                                  JxResult resReason) override;
+    void EvReplacesMatched(ISipReplacesSvc& rSvc, ISipUserAgentSvc& rReplaced, bool bEarlyOnly,
+                           const CSipPacket& rInvite, void*& rpOpaque) override;
+    void EvReplacesFailed(ISipReplacesSvc& rSvc, void* pOpaque, const CSipPacket& rInvite, JxResult resReason) override;
+    void SendTransferNotify(const CSipStatusLine& rStatus, bool bDecline = false);
+    CEComPtr<CCallCx> UnlinkRelatedCall();
+    void RelayTargetProgress(const CSipStatusLine& rStatus);
+    void RelayTargetFailure(const CSipStatusLine& rStatus);
+    void AbortTransferOfTransferee();
+    void SetMediaActive(bool bActive);
+    void HandleReplaces();
+    void ReplaceCall(CCallCx& rReplaced);
+    void CatchUp(ECallState eReached, const CCallProperties& rProperties);
+
+    // CallFax.cpp
+    bool IsInviteCompleted() const;
+    void HandleT38Detection();
+    void HandleClearChannelDetection();
+    void HandleVoiceDetection();
+    void SendBufferedReInvite();
+
+    // CallInfoRequests.cpp
+    void EvRequest(ISipGenericSvc& rSvc, ISipServerEventControl& rControl, const CSipPacket& rRequest) override;
+    void EvProgress(ISipGenericSvc& rSvc, ISipClientEventControl& rControl, const CSipPacket& rResponse) override;
+    void EvSuccess(ISipGenericSvc& rSvc, ISipClientEventControl& rControl, const CSipPacket& rResponse) override;
+    void EvFailure(ISipGenericSvc& rSvc, ISipClientEventControl& rControl, const CSipPacket& rResponse) override;
+    void HandleOptions(ISipServerEventControl& rControl, const CSipPacket& rOptions);
+    uint16_t HandleInfo(const CSipPacket& rInfo);
+    uint16_t HandleDigits(const CString& rstrDigits) const;
+    uint16_t HandleBroadsoftInfo(std::string_view body) const;
+    uint16_t HandleAocInfo(const CSipPacket& rInfo) const;
+    void SendInfo(CBodyPtr pBody, std::unique_ptr<CSipHeader> pHeader = nullptr);
+
+    ICallCxMgr* m_pCallCxMgr; // Null once the call has left the table; from then on the storage may be gone too.
+    unsigned m_uLineId = 0;
+    unsigned m_uChannelId = 0;
+    unsigned m_uCallId;
+    const bool m_bCaller;
+    ECallState m_eState = eIDLE;
+    bool m_bConfirmed = false;    // A 2xx has decided which dialog is the call's.
+    bool m_bAcknowledged = false; // And its ACK has gone by.
+    bool m_bProceeded = false;
+    bool m_bCallReleased = false;
+    CString m_strLocalUser; // Chooses the credentials.
+    CString m_strFromDisplay;
+    CString m_strRequestUriDisplay;
+
+    CStream m_stream;
+    CSipMediaNegotiation m_mediaNegotiation{m_stream};
+
+    // As the called side.
+    std::optional<CBlob> m_blobSdpInInvite; // Until the line is known.
+    bool m_bAccepted = false;
+    bool m_bCallWaitingAlert = false;
+    bool m_bReliableProvisional = false;
+    bool m_bWaitingForPrack = false;
+    ECallState m_eBufferedAction = eIDLE; // Where the call is to go when the PRACK has come.
+    unsigned m_uBufferedCause = uCAUSE_NORMAL_CLEARING;
+    std::optional<unsigned> m_uDeferredByeCause; // The BYE waits for the ACK of an INVITE that was answered here.
+
+    // Our INVITEs.
+    EInviteReason m_eLastInviteType = eINVITE_VOICE;
+    CHeaderList m_initialInviteHeaders; // Who calls, for every attempt at the first one.
+    CBlob m_blobEarlyRtpSdp;
+    const ISipContext* m_pEarlyMediaDialog = nullptr; // Whose SDP came last. Only compared.
+    uint32_t m_uLastMinSE = 0;
+    ESipMethod m_eRequestPendingMethod = eSIP_METHOD_UNKNOWN; // Refused with 491.
+
+    // Hold and conference.
+    bool m_bHeldBeforeInvite = false;
+    bool m_bNotifyHoldToManager = true; // The call manager does not take the call to be held by the peer.
+    unsigned m_uSavedChannelId = 0;     // To go back to when a conference command fails.
+
+    // Transfers.
+    ERole m_eRole = eBASIC_CALL;
+    unsigned m_uRelatedCallId = 0;
+    CString m_strBlindTransferTarget;
+    bool m_bReferExpired = false;
+    bool m_bNotifyInProgress = false;
+    std::optional<CSipStatusLine> m_bufferedFinalNotify;
+    bool m_bBufferedNotifyDecline = false;
+    EPendingTransfer m_ePendingTransfer = eNO_PENDING_TRANSFER;
+    unsigned m_uPendingTransferCallId = 0;
+    CEComPtr<ISipContext> m_pReplacedDialog; // From the Replaces of an INVITE to its EvInvited.
+    bool m_bReplacesEarlyOnly = false;
+    CCoreTimer m_transferorTimer{[this] { OnGraceTimeout("transferor"); }};
+    CCoreTimer m_targetTimer{[this] { OnGraceTimeout("target"); }};
+    CCoreTimer m_pendingTransferTimer{[this] { OnPendingTransferTimeout(); }};
+
+    // Fax and modem.
+    bool m_bFaxSender = false;
+    bool m_bT38Pending = false; // These two wait for the INVITE that is under way.
+    bool m_bClearChannelPending = false;
+    bool m_bVoiceReInviteOwed = false; // For when the clear channel is no longer needed.
+};
+
+} // namespace JxTech

@@ -1,0 +1,327 @@
+#include "SipCalls/CCallCx.h"
+#include "SipConversions/CImsParser.h"
+#include "SipConversions/CSipEngineHelper.h"
+#include "SipConversions/SipCauses.h"
+#include "SipUserAgent/SipExtensions.h"
+
+namespace JxTech
+{
+
+// Refused INVITEs
+
+void CCallCx::EvFailure(ISipSessionSvc& rSvc, ISipClientEventControl& rControl, const CSipPacket& rResponse)
+{
+    const unsigned uIndex = FindContext(rSvc);
+    SipCallTrace(eTRACE_DEBUG, "CCallCx::EvFailure on call context 0x%08X (%u).",
+                 GetTraceId(m_vecpContext[uIndex].Get()), uIndex);
+    rControl.ClearClientEvents();
+
+    if (uIndex != 0 || m_eState == eTERMINATED)
+    {
+        ReleaseContext(uIndex);
+        return;
+    }
+    if (m_eState == eTERMINATING)
+    {
+        return; // The answer to the BYE ends the call.
+    }
+
+    RecordSipDisconnectReason(rResponse.GetStatusLine()->GetCode());
+    ClearSipClientTransaction();
+    ReleaseForks();
+    if (m_eState == eCANCELLING)
+    {
+        SetState(eTERMINATED);
+        FinishCall();
+    }
+    else if (!RetryInvite(rControl, rResponse))
+    {
+        FailByResponse(rResponse);
+    }
+}
+
+// The refusal of the first INVITE ends all of its early dialogs.
+void CCallCx::ReleaseForks()
+{
+    while (!m_bConfirmed && m_vecpContext.size() > 1)
+    {
+        ReleaseContext(1);
+    }
+}
+
+// False: there is nothing more to try.
+bool CCallCx::RetryInvite(ISipClientEventControl& rControl, const CSipPacket& rResponse)
+{
+    switch (const uint16_t uStatusCode = rResponse.GetStatusLine()->GetCode())
+    {
+    case 406:
+    case 488:
+    case 606:
+        return m_mediaNegotiation.IsT38Session() && FallBackFromT38(uStatusCode);
+
+    case 420:
+        if (m_stream.m_eAnatSupport == CStream::eANAT_REFUSED || !IsSdpAnatOptionPresent(rResponse, false, false, true))
+        {
+            return false;
+        }
+        SipCallTrace(eTRACE_WARNING, "Peer does not support ANAT grouping, retry-ing without ANAT.");
+        m_stream.m_eAnatSupport = CStream::eANAT_REFUSED;
+        m_mediaNegotiation.Cancel();
+        return SendInvite(m_eLastInviteType);
+
+    case 422:
+        if (!RaiseMinSE(rResponse))
+        {
+            SipCallTrace(eTRACE_ERROR, "Session timer MinSE value could not be negotiated.");
+            return false;
+        }
+        ReIssue(rControl, rResponse);
+        return true;
+
+    case 491:
+        // Until the retry the call is as it was: that is what the peer's own INVITE has to find.
+        m_mediaNegotiation.Cancel();
+        SetHoldState(m_bHeldBeforeInvite, IsHeldRemotely());
+        SipCallTrace(eTRACE_DEBUG, "Request Pending received to our reinvite (%s), will retry soon.",
+                     GetInviteReasonName(m_eLastInviteType));
+        m_eRequestPendingMethod = eSIP_METHOD_INVITE;
+        SipCallTrace(eTRACE_DEBUG, "EvFailure 491, method=INVITE.");
+        return true;
+
+    default:
+        return false;
+    }
+}
+
+bool CCallCx::FallBackFromT38(uint16_t uStatusCode)
+{
+    using enum EBehaviorOnT38InviteNotAccepted;
+
+    m_mediaNegotiation.Cancel();
+    SipCallTrace(eTRACE_INFO, "T38 fax not supported by peer.");
+    switch (m_pStorage->GetBehaviorOnT38InviteNotAccepted(uStatusCode).value_or(eDROP_CALL))
+    {
+    case eRE_INVITE_FOR_CLEAR_CHANNEL_ONLY:
+        SipCallTrace(eTRACE_INFO, "Attempting PCM fax fallback.");
+        m_mediaNegotiation.SetT38InviteNotAcceptedFallback();
+        return SendInvite(eINVITE_CLEAR_CHANNEL);
+
+    case eRE_ESTABLISH_AUDIO:
+        m_stream.m_bDspEnableCdis = false;
+        SipCallTrace(eTRACE_INFO, "Re-establising audio path.");
+        m_mediaNegotiation.SetT38InviteNotAcceptedFallback();
+        return SendInvite(eINVITE_VOICE);
+
+    case eUSE_PREVIOUS_MEDIA_NEGOTIATION:
+        SipCallTrace(eTRACE_INFO, "Restoring previous negotiation results.");
+        if (m_mediaNegotiation.RestorePreviousNegotiation())
+        {
+            return true;
+        }
+        SipCallTrace(eTRACE_ERROR, "Failed restoring previous negotiation results. Dropping call.");
+        return false;
+
+    default:
+        SipCallTrace(eTRACE_INFO, "Dropping call.");
+        return false;
+    }
+}
+
+// A peer that asks for no more than it did before would go on for ever.
+bool CCallCx::RaiseMinSE(const CSipPacket& rResponse)
+{
+    const CSipHeader* const pMinSE = rResponse.GetHeaderList().Get(eHDR_MIN_SE);
+    uint32_t uMinSE = 0;
+    if (pMinSE == nullptr || JxFailed(pMinSE->GetValue().GetUint32(uMinSE)) || uMinSE <= m_uLastMinSE)
+    {
+        return false;
+    }
+    m_uLastMinSE = uMinSE;
+    return true;
+}
+
+// The end of the call, by a final response to a request of ours.
+void CCallCx::FailByResponse(const CSipPacket& rResponse)
+{
+    const CSipStatusLine& rStatus = *rResponse.GetStatusLine();
+    const bool bRedirection = rStatus.GetClass() == eSIP_STATUS_CLASS_REDIRECTION;
+    const bool bTimeout = IsTransmissionTimeout(rResponse);
+    if (bRedirection || bTimeout)
+    {
+        NotifyCallObserver(ISipCallObserver::eCALL_FAIL_DESTINATION_UNREACHABLE);
+    }
+    if (bTimeout)
+    {
+        SipCallTrace(eTRACE_ERROR, "The destination is unreachable because %s.",
+                     rStatus.GetCode() == 408 ? "of transmission timeout" : "the host cannot be resolved");
+    }
+
+    if (GetSipMethod(rResponse) == eSIP_METHOD_INVITE)
+    {
+        ClearSipClientTransaction(); // It has had its outcome: there is nothing to cancel.
+        ReleaseForks();
+    }
+    RelayTargetFailure(rStatus);
+    const unsigned uCause = bRedirection ? uCAUSE_PROTOCOL_ERROR : MapSipStatusToCause(*m_pStorage, rStatus.GetCode());
+    SessionFailed(ParseReasonCause(rResponse, uCause), AsksForInitialRegistration(rResponse)
+                                                           ? std::make_unique<CCallReleaseInitialRegistration>()
+                                                           : nullptr);
+}
+
+bool CCallCx::AsksForInitialRegistration(const CSipPacket& rResponse) const
+{
+    const uint16_t uStatusCode = rResponse.GetStatusLine()->GetCode();
+    const std::optional<std::string_view> xml = GetApplicationBody(rResponse, "3gpp-ims+xml");
+    CImsParser ims;
+    if ((uStatusCode != 380 && uStatusCode != 504) || !xml || JxFailed(ims.Parse(*xml)) || !ims.GetAlternativeService())
+    {
+        return false;
+    }
+    const CImsParser::SAlternativeService& rstService = *ims.GetAlternativeService();
+    SipCallTrace(eTRACE_DEBUG, "CCallCx::EvFailure with alternative service: Type(%s) Reason(%s) Action(%s).",
+                 rstService.m_strType.CStr(), rstService.m_strReason.CStr(), rstService.m_strAction.CStr());
+    return rstService.m_strType == CImsParser::ms_szTYPE_RESTORATION &&
+           rstService.m_strAction == CImsParser::ms_szACTION_INITIAL_REGISTRATION;
+}
+
+// Requests that are sent again
+
+void CCallCx::ReIssue(ISipClientEventControl& rControl, const CSipPacket& rResponse)
+{
+    CTransactionPtr transaction;
+    if (JxSucceeded(rControl.ReIssueRequest(rControl.GetOpaque(), transaction)))
+    {
+        OnRequestReIssued(std::move(transaction), rResponse);
+        return;
+    }
+    SipCallTrace(eTRACE_WARNING, "Failed to re-issue last request.");
+    rControl.ClearClientEvents();
+    FailByResponse(rResponse);
+}
+
+void CCallCx::OnRequestReIssued(CTransactionPtr transaction, const CSipPacket& rResponse)
+{
+    if (GetSipMethod(rResponse) == eSIP_METHOD_INVITE)
+    {
+        SaveSipClientTransaction(std::move(transaction));
+        ReleaseForks();
+    }
+}
+
+void CCallCx::EvRedirected(ISipRedirectionSvc& rSvc, ISipClientEventControl& rControl, const CSipPacket& rResponse)
+{
+    if (IsTerminating() || m_bConfirmed || FindContext(rSvc) != 0 || JxFailed(rSvc.TryNextContact()))
+    {
+        rControl.CallNextClientEvent();
+        return;
+    }
+    if (m_pStorage->IsRfc5806Supported())
+    {
+        ReportDiversion(rResponse);
+    }
+    ReIssue(rControl, rResponse);
+}
+
+void CCallCx::ReportDiversion(const CSipPacket& rResponse) const
+{
+    const CSipHeader* const pContact = rResponse.GetHeaderList().Get(eHDR_CONTACT);
+    CCallProperties destination;
+    if (!CSipEngineHelper::ConvertUriToCallProperties(
+            pContact == nullptr ? nullptr : pContact->GetNameAddr().GetSipUri(), {}, *m_pStorage, destination))
+    {
+        SipCallTrace(eTRACE_WARNING, "Fail to convert 302 contact to call properties.");
+    }
+    CSipEngineHelper::ExtractDivesionProperties(rResponse, destination);
+    CmSendMessage<CCallMessageInfoCallDiversion>(destination);
+}
+
+void CCallCx::EvIntervalTooSmall(ISipSessionTimerSvc& rSvc, ISipClientEventControl& rControl,
+                                 const CSipPacket& rResponse)
+{
+    if (IsTerminating() || FindContext(rSvc) != 0 || !RaiseMinSE(rResponse))
+    {
+        rControl.CallNextClientEvent();
+        return;
+    }
+    ReIssue(rControl, rResponse);
+}
+
+// The wait after a 491 is over.
+void CCallCx::EvReadyToRetry(ISipGlareSvc&, bool bInterrupted)
+{
+    const ESipMethod eMethod = std::exchange(m_eRequestPendingMethod, eSIP_METHOD_UNKNOWN);
+    const char* const pszReason = GetInviteReasonName(m_eLastInviteType);
+    if (eMethod != eSIP_METHOD_INVITE || IsTerminating())
+    {
+        SipCallTrace(eTRACE_DEBUG,
+                     "Pending timer expired, with no matching INVITE. The 491 response was received for method %d.",
+                     eMethod);
+    }
+    else if (bInterrupted && m_bConfirmed)
+    {
+        SipCallTrace(
+            eTRACE_WARNING,
+            "Request Pending (491) timer expired (%s) while other requests have been received, will NOT reinvite.",
+            pszReason);
+        // An INVITE that has been sent since has a result of its own.
+        if (!HasSipClientTransaction())
+        {
+            ReportInviteResult(false);
+        }
+    }
+    else if (m_eLastInviteType == eINVITE_T38)
+    {
+        m_mediaNegotiation.SetAudioSession();
+        SipCallTrace(eTRACE_DEBUG, "Pending timer expired, checking T38 state, will reinvite if required.");
+        HandleT38Detection();
+    }
+    else
+    {
+        SipCallTrace(eTRACE_DEBUG, "Pending timer expired, retrying to send Invite (%s)", pszReason);
+        if (!SendInvite(m_eLastInviteType))
+        {
+            SipCallTrace(eTRACE_ERROR, "Failed sending reinvite, terminating call.");
+            FinishCall();
+        }
+    }
+}
+
+// Challenges
+
+void CCallCx::EvCredentialsRequired(ISipDigestClientAuthSvc& rSvc, ISipClientEventControl& rControl,
+                                    const CSipPacket& rChallenge)
+{
+    if (m_eState == eTERMINATING && GetSipMethod(rChallenge) != eSIP_METHOD_BYE)
+    {
+        rControl.ClearClientEvents();
+        return;
+    }
+    CClientAuthCx::EvCredentialsRequired(rSvc, rControl, rChallenge);
+}
+
+bool CCallCx::CanRespondToAuthChallenges(const CSipPacket& rChallenge)
+{
+    if (IsTerminating() && GetSipMethod(rChallenge) != eSIP_METHOD_BYE)
+    {
+        SipCallTrace(eTRACE_DEBUG, "CCallCx::CanRespondToAuthChallenges- Terminating; Do not reissue.");
+        return false;
+    }
+    return true;
+}
+
+// The request's own failure follows, and ends a dialog that is ending anyway.
+void CCallCx::OnAuthenticationFailed(const CSipPacket& rChallenge)
+{
+    const bool bBye = GetSipMethod(rChallenge) == eSIP_METHOD_BYE;
+    if (bBye || !IsTerminating())
+    {
+        NotifyCallObserver(ISipCallObserver::eCALL_FAIL_AUTHENTICATION);
+    }
+    if (!bBye && !IsTerminating())
+    {
+        RecordSipDisconnectReason(rChallenge.GetStatusLine()->GetCode());
+        FailByResponse(rChallenge);
+    }
+}
+
+} // namespace JxTech

@@ -1,0 +1,158 @@
+#include "LineControl/CCallDiscriminatorEvent.h"
+#include "SipCalls/CCallCx.h"
+
+namespace JxTech
+{
+
+void CCallCx::CallDiscriminatorEvent(const CCallDiscriminatorEvent& rEvent)
+{
+    SipCallTrace(eTRACE_DEBUG, "CCallCx::CallDiscriminatorEvent. Type: %s. Action: %s. Direction: %s.",
+                 rEvent.GetDeviceTypeName(), rEvent.GetActionTypeName(), rEvent.GetDeviceDirectionName());
+    if (IsTerminating())
+    {
+        return;
+    }
+
+    const bool bT38 = rEvent.m_eActionType == CCallDiscriminatorEvent::SWITCHING_TO_T38;
+    const bool bClearChannel = rEvent.m_eActionType == CCallDiscriminatorEvent::SWITCHING_TO_CLEAR_CHANNEL;
+    if ((bT38 || bClearChannel) && rEvent.m_eDeviceType != CCallDiscriminatorEvent::VOICE)
+    {
+        NotifyCallObserver(ISipCallObserver::eDATA_CALL);
+    }
+
+    const bool bOwnMachine = rEvent.m_eDeviceDirection != CCallDiscriminatorEvent::NOT_AVAILABLE;
+    if (bOwnMachine)
+    {
+        m_bFaxSender = rEvent.m_eDeviceDirection == CCallDiscriminatorEvent::SENDER;
+    }
+    if (bT38 && (bOwnMachine || m_stream.IsAudioAndImageAllowed()))
+    {
+        HandleT38Detection();
+    }
+    else if (bClearChannel && bOwnMachine)
+    {
+        HandleClearChannelDetection();
+    }
+    else if (rEvent.m_eActionType == CCallDiscriminatorEvent::SWITCHING_TO_VOICE && !bOwnMachine)
+    {
+        HandleVoiceDetection();
+    }
+}
+
+// Nothing stands in the way of a new INVITE.
+bool CCallCx::IsInviteCompleted() const
+{
+    return m_bAcknowledged && !HasSipClientTransaction() && m_mediaNegotiation.IsReadyToInitiateNewNegotiation();
+}
+
+void CCallCx::HandleT38Detection()
+{
+    if (m_mediaNegotiation.IsT38Session())
+    {
+        return;
+    }
+    if (m_stream.IsImageNegotiated() && (IsInviteCompleted() || m_stream.IsImageOffered()))
+    {
+        SipCallTrace(eTRACE_DEBUG, "Already negotiated T38, no re-Invite necessary.");
+        m_mediaNegotiation.SetT38Session();
+        m_stream.TransitToT38(true);
+    }
+    else if (!IsInviteCompleted())
+    {
+        m_bT38Pending = true;
+        SipCallTrace(eTRACE_DEBUG, "T38 fax detected during handshake, flag set.");
+    }
+    else if (m_stream.IsT38InUse())
+    {
+        SipCallTrace(eTRACE_DEBUG, "Already streaming T38, no re-Invite necessary.");
+        m_mediaNegotiation.SetT38Session();
+    }
+    // Without T.38 to offer, the sound must not be taken away.
+    else if (SendInvite(eINVITE_T38))
+    {
+        m_stream.TransitToT38(false);
+        SipCallTrace(eTRACE_DEBUG, "T38 re-Invite sent.");
+    }
+}
+
+void CCallCx::HandleClearChannelDetection()
+{
+    const EBehaviorOnMachineDetection eBehavior = m_pStorage->GetBehaviorOnMachineDetection();
+    if (m_mediaNegotiation.IsT38Session())
+    {
+        SipCallTrace(eTRACE_WARNING,
+                     "Clear channel fax detected during a T.38 session. Ignore it and keep T.38 session.");
+        return;
+    }
+    if (eBehavior == EBehaviorOnMachineDetection::eRE_INVITE_ON_FAX_T38_ONLY)
+    {
+        return;
+    }
+
+    if (!IsInviteCompleted())
+    {
+        m_bClearChannelPending = true;
+        SipCallTrace(eTRACE_DEBUG, "Clear channel fax detected during handshake, flag set.");
+    }
+    else if (eBehavior != EBehaviorOnMachineDetection::eRE_INVITE_UNCONDITIONAL && m_stream.IsAudioCcNegotiated())
+    {
+        SipCallTrace(eTRACE_DEBUG, "Clear channel codec already negotiated, no re-Invite necessary.");
+    }
+    else if (SendInvite(eINVITE_CLEAR_CHANNEL))
+    {
+        m_bVoiceReInviteOwed = true;
+        SipCallTrace(eTRACE_DEBUG, "Clear channel re-Invite sent.");
+    }
+    else
+    {
+        SipCallTrace(eTRACE_ERROR, "Could not re-Invite no Clear channel codec enabled.");
+        FinishCall();
+    }
+}
+
+// Of the two ends of a T.38 session, it is the receiver who asks for voice again.
+void CCallCx::HandleVoiceDetection()
+{
+    const bool bWasSender = std::exchange(m_bFaxSender, false);
+    if (m_stream.IsT38InUse() && !bWasSender)
+    {
+        m_stream.TransitToRtp();
+        SendInvite(eINVITE_VOICE);
+    }
+    else if (!m_stream.IsT38InUse() && m_mediaNegotiation.IsAudioCcSession() &&
+             std::exchange(m_bVoiceReInviteOwed, false))
+    {
+        SendInvite(eINVITE_VOICE);
+    }
+}
+
+// What had to wait for the INVITE that has just been completed.
+void CCallCx::SendBufferedReInvite()
+{
+    if (!IsEstablished() || !IsInviteCompleted())
+    {
+        return;
+    }
+    if (std::exchange(m_bT38Pending, false))
+    {
+        SipCallTrace(eTRACE_DEBUG, "Send buffered re-INVITE to switch to T38.");
+        HandleT38Detection();
+    }
+    else if (std::exchange(m_bClearChannelPending, false))
+    {
+        SipCallTrace(eTRACE_DEBUG, "Send buffered re-INVITE to switch to Clear Channel.");
+        HandleClearChannelDetection();
+    }
+    else if (m_mediaNegotiation.IsSecureAndUnsecureSupported())
+    {
+        if (!SendInvite(eINVITE_VOICE))
+        {
+            SipCallTrace(eTRACE_ERROR, "Cannot send re-INVITE to force usage of a SRTP stream.");
+            FinishCall();
+            return;
+        }
+        SipCallTrace(eTRACE_DEBUG, "SRTP re-Invite sent.");
+    }
+}
+
+} // namespace JxTech

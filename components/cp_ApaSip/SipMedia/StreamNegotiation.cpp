@@ -1,0 +1,217 @@
+#include "Interfaces/ICapsProvision.h"
+#include "SipMedia/CStream.h"
+
+namespace JxTech
+{
+
+namespace
+{
+
+CSessionDescription::SAnswerRules GetAnswerRules(const CStorage& rStorage)
+{
+    using enum ESdpAnswerCodecNegotiation;
+
+    const ESdpAnswerCodecNegotiation eCodecs = rStorage.GetSdpAnswerCodecNegotiation();
+    const bool bHoldInactive =
+        rStorage.GetOnHoldAnswerSdpStreamDirection() == EOnHoldAnswerSdpStreamDirection::eINACTIVE;
+    return {.m_bHoldInactive = bHoldInactive,
+            .m_bZeroAddressHold =
+                bHoldInactive && rStorage.GetOnHoldSdpConnectionAddress() == EOnHoldSdpConnectionAddress::eHOLD_ADDRESS,
+            .m_bAllowMultipleActive = rStorage.IsAllowMultipleActiveMediaInAnswerEnable(),
+            .m_bLocalPriority = eCodecs == eALL_COMMON_LOCAL_PRIORITY || eCodecs == eFIRST_COMMON_LOCAL_PRIORITY,
+            .m_bFirstCodecOnly = eCodecs == eFIRST_COMMON_LOCAL_PRIORITY || eCodecs == eFIRST_COMMON_PEER_PRIORITY};
+}
+
+bool IsLinkLocal(const CSocketAddr& rAddress)
+{
+    const std::span<const uint8_t> bytes = rAddress.GetBytes();
+    return rAddress.GetAddressFamily() == CSocketAddr::eINET6 && bytes[0] == 0xFE && (bytes[1] & 0xC0) == 0x80;
+}
+
+bool WantsMedia(const CSessionDescription& rRemote, SMediaKind stKind)
+{
+    return rRemote.IsReadyToReceive(stKind) && rRemote.GetAddr(stKind) != szIPV4_PAUSE_ADDRESS;
+}
+
+} // namespace
+
+// We offer
+
+JxResult CStream::GenerateOffer(ESdpToolsOfferType eType, CBlob& rblobSdp)
+{
+    if (eType == eOFFER_FROM_CONFIGURATION && m_eAnatSupport != eANAT_UNKNOWN)
+    {
+        m_sesMgr.m_bAnatEnabled = m_eAnatSupport == eANAT_SUPPORTED;
+    }
+    else if (eType == eOFFER_FROM_CONFIGURATION && !Result().IsValid())
+    {
+        m_sesMgr.m_bAnatEnabled = m_vecMediaAddr.size() > 1;
+    }
+    return m_sesMgr.GenerateOffer(rblobSdp, eType);
+}
+
+JxResult CStream::InterpretAnswer(std::string_view sdp, SChange& rstChange)
+{
+    const auto before = GetPath();
+    if (const JxResult res =
+            m_sesMgr.InterpretAnswer(sdp, rstChange.m_bMedia, m_pStorage->IsAllowMediaReactivationInAnswerEnable());
+        JxFailed(res))
+    {
+        return res;
+    }
+    SettleTransport("InterpretAnswer");
+    rstChange.m_bPath = GetPath() != before || m_eTransport == eTRANSPORT_SRTP;
+    return IsAudioNegotiated() || IsImageNegotiated() || IsRemotelyPaused() ? resS_OK
+                                                                            : resFE_SDPTOOLS_NO_COMMON_PARAMETER;
+}
+
+// The peer offers
+
+JxResult CStream::InterpretOffer(std::string_view sdp, bool& rbChanged, bool& rbImage)
+{
+    rbImage = false;
+    if (const JxResult res = m_sesMgr.InterpretOffer(sdp, rbChanged); JxFailed(res))
+    {
+        return res;
+    }
+    ExtendCodecsForOffer();
+
+    const CSessionDescription& rOffer = m_sesMgr.GetPendingOffer();
+    const ERtpSecurityMode eMode = Caps().GetRtpSecurityMode(m_uLineId);
+    const bool bSecure = eMode == eRTP_SECURE;
+    rbImage = rOffer.GetFirstEnabled(stT38_IMAGE) != nullptr;
+    if (rbImage || eMode == eRTP_SECURE_WITH_FALLBACK ||
+        rOffer.GetFirstEnabled(bSecure ? stSRTP_AUDIO : stRTP_AUDIO) != nullptr)
+    {
+        return resS_OK;
+    }
+
+    m_sesMgr.RestoreNegotiationBackup();
+    ReportCallEvent(bSecure ? ISipCallObserver::eSECURE_RTP_NOT_SUPPORTED_BY_PEER
+                            : ISipCallObserver::eUNSECURE_RTP_NOT_SUPPORTED_BY_PEER);
+    return bSecure ? resFE_SIPENGINE_SRTP_REQUIRED : resFE_SIPENGINE_RTP_REQUIRED;
+}
+
+// A peer that offers none of the voice codecs may have a fax or a modem in mind.
+void CStream::ExtendCodecsForOffer()
+{
+    for (const ETransportProtocol eTransport : ms_aeAUDIO_TRANSPORTS)
+    {
+        for (const EPayloadType eOffered : m_sesMgr.GetPendingOffer().GetSupportedAudioCodecs(eTransport))
+        {
+            if (IsVoicePayload(eOffered) && Configuration().IsEnabledAudioPayload(eTransport, eOffered))
+            {
+                return;
+            }
+        }
+    }
+
+    const PayloadTypes vecData = ToPayloads(Caps().GetDataCodecs(m_uLineId));
+    for (const ETransportProtocol eTransport : ms_aeAUDIO_TRANSPORTS)
+    {
+        PayloadTypes vecPayloads = Configuration().GetAudioCodecs(eTransport);
+        vecPayloads.insert(vecPayloads.end(), vecData.begin(), vecData.end());
+        Configuration().SetSupportedAudioCodecs(eTransport, vecPayloads);
+    }
+}
+
+JxResult CStream::GenerateAnswer(CBlob& rblobSdp, SChange& rstChange)
+{
+    const auto before = GetPath();
+    if (const JxResult res = m_sesMgr.GenerateAnswer(rblobSdp, rstChange.m_bMedia, GetAnswerRules(*m_pStorage));
+        JxFailed(res))
+    {
+        return res;
+    }
+    if (!IsAudioNegotiated() && !IsImageNegotiated())
+    {
+        m_sesMgr.RestoreNegotiationBackup();
+        return resFE_SDPTOOLS_NO_COMMON_PARAMETER;
+    }
+    SettleTransport("GenerateAnswer");
+    rstChange.m_bPath = GetPath() != before || m_eTransport == eTRANSPORT_SRTP;
+    return resS_OK;
+}
+
+// What was agreed
+
+void CStream::SettleTransport(const char* pszOperation)
+{
+    if (IsAudioNegotiated() && m_abOpen[eTRANSPORT_RTP] && m_abOpen[eTRANSPORT_SRTP])
+    {
+        const bool bSecure = IsAudioNegotiated(eTRANSPORT_SRTP);
+        m_eTransport = bSecure ? eTRANSPORT_SRTP : eTRANSPORT_RTP;
+        m_bTransportSettled = true;
+        CloseRtpConnection(bSecure ? eTRANSPORT_RTP : eTRANSPORT_SRTP);
+        if (!bSecure)
+        {
+            ReportCallEvent(ISipCallObserver::eRTP_UNSECURE_FALLBACK);
+        }
+    }
+
+    if (m_eTransport == eTRANSPORT_SRTP && m_bT38Configured && !Caps().IsUnsecureT38AllowedWithSrtp())
+    {
+        Configuration().Enable(stT38_IMAGE, false);
+        m_bT38Configured = false;
+        SipCallTrace(eTRACE_DEBUG, "- CStream::%s will not accept T.38 because of SRTP.", pszOperation);
+    }
+}
+
+// The first of the answer; null when there is none.
+const SCodec* CStream::FindNegotiatedCodec(ETransportProtocol eTransport, bool bForData) const
+{
+    for (const EPayloadType ePayload : Result().GetSupportedAudioCodecs(eTransport))
+    {
+        if (const SCodec* const pstCodec = FindCodec(ePayload);
+            pstCodec != nullptr && (!bForData || pstCodec->m_bCarriesData))
+        {
+            return pstCodec;
+        }
+    }
+    return nullptr;
+}
+
+// The any address when the peer has named none that can be used.
+CSocketAddr CStream::GetRemoteAddress(SMediaKind stKind) const
+{
+    CSocketAddr address(Result().GetAddr(stKind).CStr(), Result().GetPort(stKind));
+    for (const CSocketAddr& rOurs : m_vecMediaAddr)
+    {
+        if (IsLinkLocal(address) && IsLinkLocal(rOurs))
+        {
+            address.SetScopeId(rOurs.GetScopeId());
+        }
+    }
+    return address;
+}
+
+bool CStream::IsRemotelyPaused() const
+{
+    return Result().IsValid() && !(Result().IsReadyToReceive(Audio()) && GetRemoteAddress(Audio()).IsValidAddress());
+}
+
+bool CStream::IsTrulyRemotelyPaused() const
+{
+    const CSessionDescription& rRemote = m_sesMgr.GetRemoteDescription();
+    return rRemote.IsValid() && !(IsAudioNegotiated() && WantsMedia(rRemote, Audio())) &&
+           !(IsImageNegotiated() && WantsMedia(rRemote, stT38_IMAGE));
+}
+
+bool CStream::IsAnatEnabled() const
+{
+    return m_sesMgr.m_bAnatEnabled &&
+           (Result().IsValid() ? Result().IsAnatEnabled() : m_sesMgr.GetConfiguration().IsAnatEnabled());
+}
+
+bool CStream::IsDtmfRelayInfoReqNegotiated() const
+{
+    return m_uLineId != 0 && Caps().IsDtmfRelayedViaSignalling(m_uLineId) &&
+           m_pStorage->DtmfTransmittedViaCustomMethod();
+}
+
+bool CStream::IsInfoRequestPayloadSent() const
+{
+    return m_sesMgr.GetLocalDescription().IsEnabledAudioPayload(m_eTransport, ePAYLOAD_X_NT_INFOREQ);
+}
+
+} // namespace JxTech
