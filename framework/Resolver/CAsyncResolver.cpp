@@ -4,6 +4,7 @@
 #include "Resolver/CResolverCore.h"
 
 #include <algorithm>
+#include <optional>
 
 namespace JxTech
 {
@@ -107,23 +108,45 @@ JxResult CAsyncResolver::RequestA(const char* pszOperation, const CString& rstrN
         return resFE_INVALID_ARGUMENT;
     }
     const CDnsPacket::SQuestion stRequest{rstrName, eType};
-    SQuery query{stRequest, eFamily, pUser, pOpaque, rvecServices};
-    return PostToThread([this, query = std::move(query)]() mutable { Start(std::move(query)); });
+    const CMutexLock lock(m_mutexNew);
+    const JxResult res = PostToThread([this] { StartNext(); });
+    if (JxSucceeded(res))
+    {
+        m_deqNew.push_back({stRequest, eFamily, pUser, pOpaque, rvecServices});
+    }
+    return res;
 }
 
 JxResult CAsyncResolver::Cancel(IAsyncResolverUser* pUser, void* pOpaque)
 {
+    const auto isIt = [&](const SQuery& rQuery) { return rQuery.pUser == pUser && rQuery.pOpaque == pOpaque; };
     return OnThread([&] {
+        const CMutexLock lock(m_mutexNew);
+        std::erase_if(m_deqNew, isIt);
         for (CQueryPtr it = m_lstQueries.begin(); it;)
         {
             const CQueryPtr query = it++;
-            if (query->pUser == pUser && query->pOpaque == pOpaque)
+            if (isIt(*query))
             {
                 m_lstQueries.Erase(query);
             }
         }
         return resS_OK;
     });
+}
+
+void CAsyncResolver::StartNext()
+{
+    std::optional<SQuery> query;
+    if (const CMutexLock lock(m_mutexNew); !m_deqNew.empty())
+    {
+        query = std::move(m_deqNew.front());
+        m_deqNew.pop_front();
+    }
+    if (query)
+    {
+        Start(std::move(*query));
+    }
 }
 
 void CAsyncResolver::Start(SQuery query)

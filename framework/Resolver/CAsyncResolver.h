@@ -1,11 +1,13 @@
 #pragma once
 
+#include "Basic/CMutex.h"
 #include "Resolver/CDnsSearch.h"
 #include "Resolver/IAsyncResolverUser.h"
 #include "ServicingThread/CallOnThread.h"
 
 #include <array>
 #include <atomic>
+#include <deque>
 
 namespace JxTech
 {
@@ -68,6 +70,7 @@ private:
     JxResult RequestA(const char* pszOperation, const CString& rstrName, CDnsPacket::EType eType,
                       CSocketAddr::EAddressFamily eFamily, IAsyncResolverUser* pUser, void* pOpaque,
                       const CVector<CString>& rvecServices = {});
+    void StartNext();
     void Start(SQuery query);
     void AskNext();
     SCore* FindCore(const CDnsPacket::SQuestion& rQuestion);
@@ -77,6 +80,9 @@ private:
     void Notify(CQueryPtr query, CList<T> lstAnswer, void (IAsyncResolverUser::*pfnEv)(CList<T>&, void*));
 
     static inline std::atomic<CAsyncResolver*> ms_pInstance{nullptr};
+
+    CMutex m_mutexNew;
+    std::deque<SQuery> m_deqNew; // On their way to the thread, where Cancel can reach them.
 
     std::array<SCore, 4> m_astCores; // Several: a domain whose name servers keep silent holds up no other.
     CList<SQuery> m_lstQueries;      // In the order in which their questions are to be asked.

@@ -9,11 +9,6 @@ namespace JxTech
 
 CEventDriven::~CEventDriven()
 {
-    // A member of another object goes without a release. On a foreign thread there is nobody left to ask.
-    if (m_pITimerService != nullptr && m_pIActivationService->IsCurrentServicingThread())
-    {
-        m_pITimerService->DropAllTimers(this);
-    }
     ReleaseInterfaces();
 }
 
@@ -164,14 +159,20 @@ void CEventDriven::ReleasionSecondStep()
     if (m_pITimerService != nullptr)
     {
         m_pITimerService->StopAllTimers(this);
-        // Whatever the object has started when it was told must not outlive it.
-        m_pITimerService->DropAllTimers(this);
+        m_pITimerService->DropAllTimers(this); // Those that it has started when it was told.
     }
     DeleteThis();
 }
 
 void CEventDriven::ReleaseInterfaces()
 {
+    // Nothing may reach the object any more: neither what it has started or posted while it was going, nor what is
+    // left to a member that goes without a release. On a foreign thread there is nobody left to ask.
+    if (m_pITimerService != nullptr && m_pIActivationService->IsCurrentServicingThread())
+    {
+        m_pITimerService->DropAllTimers(this);
+        m_pIMessageService->DropAllMessages(this);
+    }
     ReleaseIf(m_pITimerService);
     ReleaseIf(m_pISocketService);
     ReleaseIf(m_pIMessageService);

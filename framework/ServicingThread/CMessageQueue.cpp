@@ -1,5 +1,6 @@
 #include "ServicingThread/CMessageQueue.h"
 
+#include <algorithm>
 #include <sys/eventfd.h>
 #include <unistd.h>
 
@@ -48,6 +49,23 @@ void CMessageQueue::ClearWakeUp()
 {
     eventfd_t uCount;
     [[maybe_unused]] const int nResult = eventfd_read(m_nWakeUp, &uCount);
+}
+
+std::vector<SMessage> CMessageQueue::TakeAllFor(const IMessageServiceMgr* pMgr)
+{
+    std::vector<SMessage> vecFound;
+    const auto take = [&](const SMessage& rMessage) {
+        if (rMessage.m_pMgr == pMgr)
+        {
+            vecFound.push_back(rMessage);
+        }
+        return rMessage.m_pMgr == pMgr;
+    };
+    m_vecTaken.erase(std::remove_if(m_vecTaken.begin() + m_uNextTaken, m_vecTaken.end(), take), m_vecTaken.end());
+
+    std::lock_guard lock(m_mutex);
+    std::erase_if(m_vecPosted, take);
+    return vecFound;
 }
 
 bool CMessageQueue::TakeAll()

@@ -54,6 +54,7 @@ public:
         rMessage = m_vecTaken[m_uNextTaken++];
         return true;
     }
+    std::vector<SMessage> TakeAllFor(const IMessageServiceMgr* pMgr); // Out of their turn.
     void ClearWakeUp();
     void ClearStop() { m_bStop.store(false, std::memory_order_relaxed); }
 

@@ -5,6 +5,7 @@
 #include "Cap/CMarshaler.h"
 #include "ECom/ECom.h"
 #include "Kernel/CTimer.h"
+#include "ServicingThread/CPostedCall.h"
 #include "ServicingThread/CSynchronousPost.h"
 
 #include <algorithm>
@@ -23,6 +24,23 @@ void Handle(const SMessage& rMessage, bool bWaitCompletion)
 {
     rMessage.m_pMgr->EvMessageServiceMgrAwaken(bWaitCompletion, rMessage.m_uMessage, rMessage.m_pParams);
     CPool<CMarshaler>::Delete(rMessage.m_pParams);
+}
+
+void Drop(const SMessage& rMessage)
+{
+    if (rMessage.m_pWaiter != nullptr)
+    {
+        rMessage.m_pWaiter->Complete(resFE_INVALID_STATE); // The poster keeps its parameters.
+    }
+    else if (rMessage.m_pParams != nullptr)
+    {
+        if (rMessage.m_uMessage == CPostedCall::uMESSAGE)
+        {
+            CPostedCall::Drop(*rMessage.m_pParams);
+        }
+        rMessage.m_pParams->Clear();
+        CPool<CMarshaler>::Delete(rMessage.m_pParams);
+    }
 }
 
 } // namespace
@@ -45,15 +63,7 @@ CServicingThread::~CServicingThread()
     SMessage message;
     while (m_queue.Take(message))
     {
-        if (message.m_pWaiter != nullptr)
-        {
-            message.m_pWaiter->Complete(resFE_INVALID_STATE); // The poster keeps its parameters.
-        }
-        else if (message.m_pParams != nullptr)
-        {
-            message.m_pParams->Clear();
-            CPool<CMarshaler>::Delete(message.m_pParams);
-        }
+        Drop(message);
     }
 }
 
@@ -279,6 +289,11 @@ JxResult CServicingThread::PostMessage(IMessageServiceMgr* pMgr, bool bWaitCompl
     }
     m_queue.Post(message);
     return resS_OK;
+}
+
+void CServicingThread::DropAllMessages(IMessageServiceMgr* pMgr)
+{
+    std::ranges::for_each(m_queue.TakeAllFor(pMgr), Drop);
 }
 
 JxResult CServicingThread::PostAndWait(const SMessage& rMessage)

@@ -40,6 +40,7 @@ public:
 
     JxResult PostMessage(IMessageServiceMgr* pMgr, bool bWaitCompletion, unsigned uMessage,
                          CMarshaler* pParams) override;
+    void DropAllMessages(IMessageServiceMgr* pMgr) override;
 
     JxResult StartTimer(ITimerServiceMgr* pMgr, unsigned uTimer, uint64_t uInitialTimeoutMs, uint64_t uFinalTimeoutMs,
                         unsigned uMultBy, unsigned uDivBy, bool bStopAtFinalTimeout, void* pOpaque,

@@ -22,7 +22,7 @@ public:
     // Whoever overrides it gives the messages that are not its own to this one.
     void EvMessageServiceMgrAwaken(bool bWaitCompletion, unsigned uMessage, CMarshaler* pParams) override
     {
-        if (uMessage != uMSG_CALL)
+        if (uMessage != CPostedCall::uMESSAGE)
         {
             CEventDriven::EvMessageServiceMgrAwaken(bWaitCompletion, uMessage, pParams);
             return;
@@ -75,12 +75,10 @@ protected:
     }
 
 private:
-    static constexpr unsigned uMSG_CALL = 0xFFFFFFFD;
-
     auto Poster() const
     {
         return [this](bool bWaitCompletion, CMarshaler* pParams) {
-            return PostMessage(bWaitCompletion, uMSG_CALL, pParams);
+            return PostMessage(bWaitCompletion, CPostedCall::uMESSAGE, pParams);
         };
     }
 };

@@ -65,6 +65,9 @@ public:
     // the caller.
     virtual JxResult PostMessage(IMessageServiceMgr* pMgr, bool bWaitCompletion, unsigned uMessage,
                                  CMarshaler* pParams) = 0;
+
+    // On the servicing thread: what is queued for the manager never reaches it. Who waits gets resFE_INVALID_STATE.
+    virtual void DropAllMessages(IMessageServiceMgr* pMgr) = 0;
 };
 
 // Timers belong to a manager and a number; starting one that runs replaces it.

@@ -145,11 +145,17 @@ TEST(CCertificateRevocation, ASilentResponderHoldsUpNobodyElse)
     std::atomic<bool> bAnswered{false};
     std::thread reader([&] {
         const int nQuestion = accept(nListener, nullptr, nullptr);
+        char acQuestion[4096];
+        EXPECT_GT(read(nQuestion, acQuestion, sizeof acQuestion), 0);
         CCertificate copy = server;
         CBlob blob;
         copy.StoreDer(&blob);
         copy.IsIssuedBy(&issuer);
         EXPECT_FALSE(bAnswered);
+        shutdown(nQuestion, SHUT_WR);
+        while (read(nQuestion, acQuestion, sizeof acQuestion) > 0)
+        {
+        }
         close(nQuestion);
     });
     EXPECT_TRUE(JxFailed(server.VerifyRevocationWithOcsp(&issuer, {}, &strUrl, 1000)));

@@ -339,6 +339,24 @@ TEST(CAsyncResolver, UsersMayCancelInTheirAnswer)
     EXPECT_EQ("a=192.0.2.1;", user.strAnswers);
 }
 
+TEST(CAsyncResolver, CancelsARequestThatHasNotReachedItsThread)
+{
+    SUser user;
+    SUser last;
+    user.fnAnswered = [&, bFirst = true]() mutable {
+        if (std::exchange(bFirst, false))
+        {
+            Resolver().GetHostByNameA("192.0.2.2", &user, ms_szB, CSocketAddr::eINET);
+            Resolver().Cancel(&user, ms_szB);
+            Resolver().GetHostByNameA("192.0.2.3", &last, ms_szA, CSocketAddr::eINET);
+        }
+    };
+    EXPECT_EQ(resS_OK, Resolver().GetHostByNameA("192.0.2.1", &user, ms_szA, CSocketAddr::eINET));
+    EXPECT_TRUE(last.semAnswered.Wait(20'000));
+    EXPECT_EQ(resS_OK, Resolver().Cancel(&last, ms_szA));
+    EXPECT_EQ("a=192.0.2.1;", user.strAnswers);
+}
+
 TEST(CAsyncResolver, RefusesWhatCannotBeAsked)
 {
     SUser user;

@@ -1,7 +1,7 @@
 #include "Loops.h"
 
 #include "Kernel/CTimer.h"
-#include "ServicingThread/CEventDriven.h"
+#include "ServicingThread/CallOnThread.h"
 
 #include <filesystem>
 
@@ -85,6 +85,40 @@ TEST(CEventDriven, ReleaseFromAnotherThreadReturnsAfterTheFirstStep)
     EXPECT_EQ("m1", log.Get().substr(0, 2));
     ASSERT_TRUE(log.semDeleted.Wait(uPATIENCE_MS));
     EXPECT_EQ("m1md", log.Get());
+}
+
+TEST(CEventDriven, GetsNothingOfWhatItPostsWhileItGoes)
+{
+    class CTalkative final : public CCallOnThread
+    {
+    public:
+        explicit CTalkative(std::shared_ptr<int> spCalls) : m_spCalls(std::move(spCalls)) {}
+        void Start() { m_pITimerService->StartTimer(this, 1, 60'000, nullptr, ITimerService::eONCE); }
+
+    private:
+        ~CTalkative() override { Talk(); }
+        void EvTimerServiceMgrAwaken(bool, unsigned, void*) override { Talk(); }
+        void Talk()
+        {
+            PostToThread([spCalls = m_spCalls] { ++*spCalls; });
+        }
+
+        const std::shared_ptr<int> m_spCalls;
+    };
+
+    CLog log;
+    auto* pOther = new CObject(log);
+    ASSERT_EQ(resS_OK, pOther->Activate(nullptr, "own"));
+    const auto spCalls = std::make_shared<int>(0);
+    auto* pObject = new CTalkative(spCalls);
+    ASSERT_EQ(resS_OK, pObject->Activate(CEComPtr<IEComUnknown>::Attach(pOther->GetIEComUnknown()).Get()));
+    pObject->Start();
+    pObject->Release();
+    pOther->PostMessage(true, 0, nullptr);
+    pOther->Release();
+    ASSERT_TRUE(log.semDeleted.Wait(uPATIENCE_MS));
+    EXPECT_EQ(0, *spCalls);
+    EXPECT_EQ(1, spCalls.use_count()) << "what the calls held is freed";
 }
 
 TEST(CEventDriven, ServesWhatWasPostedBeforeAReleaseOnItsOwnThread)

@@ -50,6 +50,13 @@ public:
         m_deqMessages.push_back({pMgr, pParams, uMessage});
         return resS_OK;
     }
+    void DropAllMessages(IMessageServiceMgr* pMgr) override
+    {
+        std::erase_if(m_deqMessages, [&](const auto& rMessage) {
+            const auto& [pTarget, pParams, uMessage] = rMessage;
+            return pTarget == pMgr;
+        });
+    }
 
     JxResult StartTimer(ITimerServiceMgr* pMgr, unsigned uTimer, uint64_t uInitialTimeoutMs, uint64_t uFinalTimeoutMs,
                         unsigned uMultBy, unsigned uDivBy, bool bStopAtFinalTimeout, void* pOpaque,
