@@ -42,7 +42,7 @@ JxResult CNlmProvisionSupplier::ValidateScalar(SUnalignedUInt16 uScalar, const C
                                                CVornConfigRequestInfo&, bool, bool)
 {
     const CString strNew(uScalar == MixObject::NlmSyslogRemoteHost ? rNew.GetText() : std::string_view());
-    return strNew.IsEmpty() || ValidateIpHostNamePort(strNew, true, false) ? resS_OK : resFE_MIX_SYNTAX;
+    return strNew.IsEmpty() || ValidateServer(strNew) ? resS_OK : resFE_MIX_SYNTAX;
 }
 
 void CNlmProvisionSupplier::ApplyScalar(SUnalignedUInt16 uScalar, const CMixValue&, const CMixValue& rNew,

@@ -58,7 +58,7 @@ void CConfigFileReader::EvXmlParserHandlerStartElement(const char* pszName, cons
     {
         return;
     }
-    else if (element == "Service")
+    else if (element == "Service" && m_bProfile)
     {
         m_strService = CString(Attribute(rAttributes, "Name"));
     }
@@ -73,7 +73,8 @@ void CConfigFileReader::EvXmlParserHandlerStartElement(const char* pszName, cons
     else if (element == "Table")
     {
         const SUnalignedUInt16 uTable = FindObject({}, rAttributes);
-        m_uTable = GetMixObject(uTable).GetObjectType() == eMIX_OT_TABLE ? uTable : 0;
+        const CMixObjectInformation table = GetMixObject(uTable);
+        m_uTable = table.GetObjectType() == eMIX_OT_TABLE && (m_bProfile || HasSavedRows(table)) ? uTable : 0;
         m_strTable = CString(Attribute(rAttributes, "Name"));
     }
     else if (element == "Row" && m_uTable != 0)
@@ -127,7 +128,7 @@ SUnalignedUInt16 CConfigFileReader::FindObject(const CString& rstrPrefix, const 
 void CConfigFileReader::OnValue(CVector<SSavedObject>& rvecTo, SUnalignedUInt16 uObject,
                                 const CXmlAttributes& rAttributes)
 {
-    if (!GetMixObject(uObject).IsScalarOrColumnar())
+    if (m_bProfile ? !GetMixObject(uObject).IsScalarOrColumnar() : !IsSaved(GetMixObject(uObject)))
     {
         return;
     }

@@ -19,9 +19,10 @@ namespace JxTech
 class CConfigFileReader final : private IXmlParserHandler
 {
 public:
-    // The service whose objects the file holds; a profile names its services itself.
+    // The service whose objects the file holds; it reaches no others, and none that are never saved. A profile names
+    // its services itself.
     explicit CConfigFileReader(const char* pszRoot, const CString& rstrService = {})
-        : m_pszRoot(pszRoot), m_strService(rstrService)
+        : m_pszRoot(pszRoot), m_bProfile(rstrService.IsEmpty()), m_strService(rstrService)
     {
     }
 
@@ -43,6 +44,7 @@ private:
     SUnalignedUInt16 FindObject(const CString& rstrPrefix, const CXmlAttributes& rAttributes);
 
     const char* const m_pszRoot;
+    const bool m_bProfile;
     CString m_strService;
     bool m_bRootRead = false;
     bool m_bRootFound = false;     // It was the right one.

@@ -13,6 +13,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstdio>
+#include <sys/stat.h>
 
 namespace JxTech
 {
@@ -127,27 +128,32 @@ CPersistenceManager::CPersistenceManager(EVornStorageEntity eEntity, const char*
 
 // ---- Loading
 
-bool CPersistenceManager::Load()
+bool CPersistenceManager::Exists() const
 {
-    m_bReplaced = false;
+    struct stat stStatus;
+    return lstat(RootedPath(m_strPath).c_str(), &stStatus) == 0 || (errno != ENOENT && errno != ENOTDIR);
+}
+
+bool CPersistenceManager::Load(CVector<SUnalignedUInt16>& rvecRefused)
+{
+    m_bInTheWay = m_bReplaced = false;
     m_bChanged = false;
     m_bStarting = true;
 
-    bool bReadable = true;
     std::string strText;
     CConfigFileReader reader(szROOT, m_strService);
-    const bool bFile = ReadWholeFile(m_strPath, strText);
-    if (bFile && JxFailed(reader.Read(strText)))
+    const bool bFile = Exists();
+    const bool bReadable = !bFile || (ReadWholeFile(m_strPath, strText) && JxSucceeded(reader.Read(strText)));
+    if (!bReadable)
     {
         JxTrace2(nullptr, g_stMixPersistenceManagerCPersistenceManager,
                  "CPersistenceManager(%p)::Load-\"%s\" is broken.", this, m_strPath.CStr());
         const std::string strPath = RootedPath(m_strPath);
-        rename(strPath.c_str(), (strPath + ".bad").c_str());
-        bReadable = false;
+        m_bInTheWay = rename(strPath.c_str(), (strPath + ".bad").c_str()) != 0;
     }
     if (bFile && bReadable)
     {
-        StoreObjects(reader.GetObjects());
+        rvecRefused = StoreObjects(reader.GetObjects());
     }
     else
     {
@@ -232,12 +238,12 @@ uint64_t CPersistenceManager::GetSaveDelayMs() const
 
 JxResult CPersistenceManager::Save()
 {
-    if (m_bReplaced || !m_bChanged.exchange(false))
+    if (!m_bListening || m_bReplaced || !m_bChanged.exchange(false))
     {
         return resS_OK;
     }
     std::string strText;
-    const JxResult res = Write(strText) ? Replace(strText) : resFE_UNEXPECTED;
+    const JxResult res = !m_bInTheWay && Write(strText) ? Replace(strText) : resFE_UNEXPECTED;
     if (JxFailed(res))
     {
         OnChange(); // Another try, when it is quiet again.
@@ -304,7 +310,15 @@ JxResult CPersistenceManager::Export(CBlob& rblobText)
         return res;
     }
     std::string strText;
-    const size_t uRoot = ReadWholeFile(m_strPath, strText) ? strText.find(std::string("<") + szROOT) : strText.npos;
+    if (Exists() && !ReadWholeFile(m_strPath, strText))
+    {
+        return resFE_FAIL;
+    }
+    const size_t uRoot = strText.find(std::string("<") + szROOT);
+    if (uRoot == strText.npos && Exists())
+    {
+        return resFE_UNEXPECTED; // An empty backup would pass for the factory's settings.
+    }
     rblobText.EraseAll();
     return rblobText.Append(uRoot == strText.npos ? std::string_view(szEMPTY_FILE)
                                                   : std::string_view(strText).substr(uRoot));

@@ -26,14 +26,15 @@ public:
 
     // Gives the saved objects to the model, and listens to changes from then on. Without a file the service begins with
     // the profile's rows. False when there is a file that cannot be read: it is put aside as "mix.cfg.bad".
-    bool Load();
+    // rvecRefused: the objects whose saved values no longer fit.
+    bool Load(CVector<SUnalignedUInt16>& rvecRefused);
     // The service has its objects. Rows that it has made until now come again at the next start: they are no change.
     void OnStarted() { m_bStarting = false; }
     void Stop(); // Listens no more.
 
     // Until the next save is due; 0: now.
     uint64_t GetSaveDelayMs() const;
-    // Nothing happens without changes, nor between an import and the next start.
+    // Nothing happens without changes, between an import and the next start, nor after Stop: the objects are gone.
     JxResult Save();
 
     // In force from the next start on. A text without any objects is a reset: its sender has never changed anything.
@@ -49,6 +50,7 @@ private:
     void EvRowDeleted(SUnalignedUInt16 uTable, const CMixKey* pKey) override;
     void EvRowInserted(SUnalignedUInt16 uTable, const CMixKey* pKey) override;
 
+    bool Exists() const; // Also when nobody can tell.
     bool IsOwn(SUnalignedUInt16 uObject) const;
     void OnChange();
     bool Write(std::string& rstrText) const; // False when the rows change meanwhile.
@@ -60,6 +62,7 @@ private:
     const std::function<void()> m_onChange;
 
     bool m_bListening = false;
+    bool m_bInTheWay = false; // A file that cannot be read could not be put aside either.
     bool m_bReplaced = false; // What runs is not what the file says, and must not overwrite it.
     std::atomic<bool> m_bStarting{false};
     std::atomic<bool> m_bChanged{false};

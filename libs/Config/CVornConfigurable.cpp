@@ -7,6 +7,9 @@
 #include "Config/CVornServiceObjects.h"
 #include "Config/FrameworkMessages.h"
 #include "Csb/CVornThread.h"
+#include "Mix/CMixInitializer.h"
+
+#include <cstdio>
 
 namespace JxTech
 {
@@ -73,16 +76,24 @@ bool CVornConfigurable::StartConfig()
         return false;
     }
     m_bStarted = true;
-    if (!m_pPersistence->Load())
-    {
-        Notify(ms_stCONFIG_FILE_BROKEN, {m_pPersistence->GetPath()});
-    }
+    CVector<SUnalignedUInt16> vecRefused;
+    const bool bReadable = m_pPersistence->Load(vecRefused);
     for (CVornProvisionSupplier* const pSupplier : m_vecSuppliers)
     {
         pSupplier->StartObjects();
     }
     m_pPersistence->OnStarted();
     SetNeedRestart(false);
+
+    // Only now does the service know what it may tell.
+    if (!bReadable)
+    {
+        TellLoss(ms_stCONFIG_FILE_BROKEN, m_pPersistence->GetPath());
+    }
+    for (const SUnalignedUInt16 uObject : vecRefused)
+    {
+        TellRefused(uObject);
+    }
 
     GetEventDispatcher<CButtonEventDispatcher>().RegisterListener(this, this);
     GetEventDispatcher<CUsersConfigEventDispatcher>().RegisterListener(this, this);
@@ -106,7 +117,7 @@ void CVornConfigurable::StopConfig()
 
     if (JxFailed(m_pPersistence->Save()))
     {
-        Notify(ms_stCONFIG_NOT_SAVED, {m_pPersistence->GetPath()});
+        TellLoss(ms_stCONFIG_NOT_SAVED, m_pPersistence->GetPath());
     }
     m_pPersistence->Stop(); // The rows that go now are no change.
     for (unsigned u = m_vecSuppliers.GetSize(); u-- > 0;)
@@ -134,6 +145,19 @@ void CVornConfigurable::Notify(const SVornMsgInfo& rstMessage, CVornMsgArguments
     {
         VornSendMessage(GetComponentTextKey(), GetCatalogEntity(), GetNumKey(), GetTextKey(), rstMessage, arguments);
     }
+}
+
+void CVornConfigurable::TellLoss(const SVornMsgInfo& rstMessage, const CString& rstrWhat) const
+{
+    CVornConfigRequestInfo text;
+    BuildReply(text, rstMessage, {rstrWhat});
+    fprintf(stderr, "%s: %s\n", GetTextKey(), text.m_strText.CStr());
+    Notify(rstMessage, {rstrWhat});
+}
+
+void CVornConfigurable::TellRefused(SUnalignedUInt16 uObject) const
+{
+    TellLoss(ms_stCONFIG_VALUE_REFUSED, CString(GetMixObject(uObject).GetIdentifier()));
 }
 
 void CVornConfigurable::BuildReply(CVornConfigRequestInfo& rReply, const SVornMsgInfo& rstMessage,
@@ -210,7 +234,7 @@ void CVornConfigurable::OnConfigChanged()
     }
     else if (JxFailed(m_pPersistence->Save()))
     {
-        Notify(ms_stCONFIG_NOT_SAVED, {m_pPersistence->GetPath()});
+        TellLoss(ms_stCONFIG_NOT_SAVED, m_pPersistence->GetPath());
     }
 }
 

@@ -99,6 +99,10 @@ protected:
 private:
     friend class CVornProvisionSupplier;
 
+    // Settings are lost. Syslog may be off just then, so it goes to standard error too.
+    void TellLoss(const SVornMsgInfo& rstMessage, const CString& rstrWhat) const;
+    void TellRefused(SUnalignedUInt16 uObject) const;
+
     enum ETimer : unsigned
     {
         eTIMER_SAVE = 1,

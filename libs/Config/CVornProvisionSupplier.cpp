@@ -164,6 +164,10 @@ JxResult CVornProvisionSupplier::OnValidateScalar(SUnalignedUInt16 uScalar, cons
 {
     const CReply reply(pInfo, m_pConfigurable);
     const JxResult res = ValidateScalar(uScalar, rOld, rNew, *reply, bRegistering, m_bInitializing);
+    if (JxFailed(res) && bRegistering && m_bInitializing && m_pConfigurable != nullptr)
+    {
+        m_pConfigurable->TellRefused(uScalar);
+    }
     reply->m_bSameAsPrevious = rOld == rNew;
     return res;
 }
@@ -183,6 +187,10 @@ JxResult CVornProvisionSupplier::OnValidateColumnar(SUnalignedUInt16 uTable, con
 {
     const CReply reply(pInfo, m_pConfigurable);
     const JxResult res = ValidateColumnar(uTable, rKey, uColumnar, rOld, rNew, *reply, bRegistering, m_bInitializing);
+    if (JxFailed(res) && bRegistering && m_bInitializing && m_pConfigurable != nullptr)
+    {
+        m_pConfigurable->TellRefused(uColumnar);
+    }
     reply->m_bSameAsPrevious = rOld == rNew;
     return res;
 }

@@ -31,9 +31,9 @@ JxResult Store(const SSavedObject& rObject)
 
 } // namespace
 
-unsigned StoreObjects(const CVector<SSavedObject>& rvecObjects)
+CVector<SUnalignedUInt16> StoreObjects(const CVector<SSavedObject>& rvecObjects)
 {
-    unsigned uLeftOut = 0;
+    CVector<SUnalignedUInt16> vecLeftOut;
     for (const SSavedObject& rObject : rvecObjects)
     {
         const JxResult res = Store(rObject);
@@ -42,10 +42,10 @@ unsigned StoreObjects(const CVector<SSavedObject>& rvecObjects)
             const CString strName(GetMixObject(rObject.m_uObject).GetFullIdentifier());
             JxTrace2(nullptr, g_stMixPersistenceManager, "StoreObjects-%s: the stored value is not taken, %x.",
                      strName.CStr(), res);
-            ++uLeftOut;
+            vecLeftOut.Append(rObject.m_uObject);
         }
     }
-    return uLeftOut;
+    return vecLeftOut;
 }
 
 bool IsSaved(const CMixObjectInformation& rObject)

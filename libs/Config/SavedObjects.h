@@ -15,8 +15,8 @@ struct SSavedObject
 };
 
 // Gives them to the configuration model: the service's objects start with them. What no longer fits is left out: the
-// answer is how many that are.
-unsigned StoreObjects(const CVector<SSavedObject>& rvecObjects);
+// answer is their numbers.
+CVector<SUnalignedUInt16> StoreObjects(const CVector<SSavedObject>& rvecObjects);
 
 // Whether an object's values are worth keeping. Those of an action are not: it would run again at every start.
 bool IsSaved(const CMixObjectInformation& rObject);

@@ -225,6 +225,11 @@ bool ValidateIpHostNamePort(const CString& rstrText, bool bBrackets, bool bWhole
            ValidateIpHostName(bWholeText ? rstrText : strHost, false, bWholeText);
 }
 
+bool ValidateServer(const CString& rstrText)
+{
+    return rstrText.View().find('/') == std::string_view::npos && ValidateIpHostNamePort(rstrText, true, false);
+}
+
 bool ValidateIpHostName(const CString& rstrText, bool bFqdn, bool bExtended)
 {
     const std::string_view whole = rstrText;

@@ -24,6 +24,7 @@ bool ExtractIpHostNamePort(const CString& rstrText, CFqdn& rFqdn, bool bBrackets
 bool ExtractIpHostNamePort(const CString& rstrText, CString& rstrHost, CString& rstrPort, bool bBrackets);
 // Up to the first "/". bWholeText: all of it must be what a URL may hold.
 bool ValidateIpHostNamePort(const CString& rstrText, bool bBrackets, bool bWholeText);
+bool ValidateServer(const CString& rstrText); // A host, perhaps with a port, and nothing behind them.
 // bFqdn: labels of letters, digits and hyphens. bExtended: also the separators of a URL.
 bool ValidateIpHostName(const CString& rstrText, bool bFqdn, bool bExtended);
 bool ValidateFqdnHostName(const CString& rstrText); // One label.

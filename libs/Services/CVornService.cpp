@@ -5,6 +5,7 @@
 #include "Services/CVornComponent.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace JxTech
 {
@@ -106,6 +107,7 @@ void CVornService::ServiceUnregisterCompletedA()
 
 void CVornService::ReleasionFirstStep()
 {
+    m_pITimerService->StopTimer(&m_patience, 0);
     // When its component has waited too long for the stop.
     if (m_bStarted)
     {
@@ -119,6 +121,19 @@ void CVornService::ReleasionFirstStep()
 
 void CVornService::ServiceStartA()
 {
+    // One that did not respond is started without a stop. Its former run must end first, or its settings would go with
+    // the supplier.
+    if (m_bStarted)
+    {
+        m_bStartWaits = true;
+        m_pITimerService->StartTimer(&m_patience, 0, m_param.m_uStartTimeoutMs / 2, nullptr, ITimerService::eONCE);
+        if (!m_bStopping)
+        {
+            BeginStop();
+        }
+        return;
+    }
+
     {
         // While it was stopped nobody told it of the others; now it hears of those that run.
         CMutexLock lock(m_mutexRelated);
@@ -167,6 +182,10 @@ void CVornService::StopServiceA()
 
 void CVornService::NotifyStartCompleted(bool bSuccess)
 {
+    if (m_bStopping)
+    {
+        return; // That run is over.
+    }
     if (!bSuccess)
     {
         StopConfig();
@@ -183,6 +202,16 @@ void CVornService::NotifyStartCompleted(bool bSuccess)
 
 void CVornService::ServiceStopA()
 {
+    m_bStartWaits = false;
+    if (!m_bStopping)
+    {
+        BeginStop();
+    }
+}
+
+void CVornService::BeginStop()
+{
+    m_bStopping = true;
     if ((m_param.m_uFlags & eFLAG_ASYNC) != 0)
     {
         StopServiceA();
@@ -195,15 +224,38 @@ void CVornService::ServiceStopA()
 
 void CVornService::NotifyStopCompleted(bool bSuccess)
 {
+    if (!std::exchange(m_bStopping, false))
+    {
+        return; // Too late: that run was ended without it.
+    }
+    m_pITimerService->StopTimer(&m_patience, 0);
     StopConfig();
     m_bStarted = false;
     OnServiceStopped();
-    if ((m_param.m_uFlags & eFLAG_MANAGED) != 0)
+    if (std::exchange(m_bStartWaits, false))
+    {
+        // The caller may still be clearing up.
+        PostToThread([this] {
+            if (!IsReleasing())
+            {
+                ServiceStartA();
+            }
+        });
+    }
+    else if ((m_param.m_uFlags & eFLAG_MANAGED) != 0)
     {
         if (const auto spScm = GetScm())
         {
             spScm->StopCompleted(GetNumKey(), bSuccess);
         }
+    }
+}
+
+void CVornService::SPatience::EvTimerServiceMgrAwaken(bool bStopped, unsigned, void*)
+{
+    if (!bStopped)
+    {
+        m_rService.NotifyStopCompleted(false);
     }
 }
 

@@ -118,6 +118,16 @@ protected:
     void AckServiceStopping(uint16_t uService);
 
 private:
+    // Ends the wait for a stop that a start has to wait for.
+    struct SPatience final : ITimerServiceMgr
+    {
+        explicit SPatience(CVornService& rService) : m_rService(rService) {}
+        void EvTimerServiceMgrAwaken(bool bStopped, unsigned, void*) override;
+
+        CVornService& m_rService;
+    };
+
+    void BeginStop();
     void SetRelatedServiceStarted(const CString& rstrTextKey, bool bStarted);
     void ReleasionFirstStep() override;
 
@@ -134,6 +144,9 @@ private:
     CInitializeParam m_param{};
     CVornPublishedCtrl<CVornServiceCtrlSerializer> m_ctrl;
     bool m_bStarted = false;
+    bool m_bStopping = false;
+    bool m_bStartWaits = false; // For the end of the former run.
+    SPatience m_patience{*this};
 
     CMutex m_mutexRelated;
     CVector<CString> m_vecRelatedStarted; // Their text keys.

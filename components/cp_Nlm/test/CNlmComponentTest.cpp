@@ -118,6 +118,7 @@ protected:
 TEST_F(CNlmComponentTest, SendsSyslogLinesWhereTheOperatorWantsThem)
 {
     EXPECT_EQ(Set("SyslogRemoteHost", "not a host"), "CsbErrSyntax");
+    EXPECT_EQ(Set("SyslogRemoteHost", "127.0.0.1:5514/x"), "CsbErrSyntax");
     const CServer server;
     NlmCoreSendSyslog("Test", eTRACE_INFO, eLOG_NOTIFICATION, "early");
     EXPECT_EQ(Set("SyslogRemoteHost", server.m_strName), "CsbOkWritten");

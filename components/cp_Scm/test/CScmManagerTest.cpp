@@ -38,6 +38,9 @@ class CTestService final : public CVornService
 public:
     CTestService(const SService& rst, CLog& rLog) : m_st(rst), m_rLog(rLog) {}
 
+    std::atomic<bool> m_bNextStopHangs = false;
+    std::atomic<unsigned> m_uEndedRuns = 0;
+
     void CompleteStart()
     {
         PostToThread([this] { NotifyStartCompleted(true); });
@@ -49,7 +52,15 @@ public:
 
 private:
     void StartServiceA() override { StartServiceS(); }
-    void StopServiceA() override { NotifyStopCompleted(StopServiceS()); }
+    void StopServiceA() override
+    {
+        StopServiceS();
+        if (!m_bNextStopHangs.exchange(false))
+        {
+            NotifyStopCompleted(true);
+        }
+    }
+    void OnServiceStopped() override { ++m_uEndedRuns; }
     bool StartServiceS() override
     {
         m_rLog.Add(std::string("+") + m_st.m_pszName);
@@ -275,6 +286,27 @@ TEST_F(CScmManagerTest, WaitsForAServiceThatTakesItsTime)
     EXPECT_EQ("Stopping", Request({"Scm", "ServicesInfo", "ExecState", "Name=A"}));
     m_pSlow->LetGoOf(1);
     m_log.WaitFor("-A");
+}
+
+TEST_F(CScmManagerTest, EndsTheRunOfAServiceThatDoesNotRespondBeforeItStartsAgain)
+{
+    SService stSlow{"B", 2};
+    stSlow.m_bSlow = true;
+    Start({{"A", 1}, stSlow}, "+B");
+    unsigned uRuns = 0;
+    for (const bool bStopHangs : {false, true})
+    {
+        while (Request({"Scm", "ServicesInfo", "ExecState", "Name=B"}) != "NotResponding")
+        {
+            std::this_thread::yield();
+        }
+        m_log.Take();
+        m_pSlow->m_bNextStopHangs = bStopHangs;
+        Set({"Scm", "ServiceCommands", "Restart", "Name=B"}, "Restart");
+        m_log.WaitFor("+B");
+        EXPECT_EQ("-B +B ", m_log.Get());
+        EXPECT_EQ(++uRuns, m_pSlow->m_uEndedRuns);
+    }
 }
 
 TEST_F(CScmManagerTest, RestartsAllThatNeedItAtOnce)

@@ -1,10 +1,12 @@
 #include "CDemoService.h"
+#include "Config/CConfigFileReader.h"
 #include "Config/CPersistenceManager.h"
 #include "Kernel/CTimer.h"
 #include "NlmCore/NlmCoreSyslog.h"
 #include "platform/Root.h"
 
 #include <filesystem>
+#include <fstream>
 
 namespace JxTech
 {
@@ -94,6 +96,66 @@ TEST_F(CVornConfigurableTest, SurvivesABrokenFile)
     Set({"Demo", "Name", {}, {}}, "again");
     Restart();
     EXPECT_EQ(Request({"Demo", "Name", {}, {}}), "again");
+}
+
+TEST_F(CVornConfigurableTest, TellsWhatItLosesAtEveryStart)
+{
+    Start();
+    Stop();
+    std::filesystem::create_directories(RootedPath(szFILE)); // It is there, and cannot be read.
+    testing::internal::CaptureStderr();
+    Start();
+    Stop();
+    EXPECT_TRUE(std::filesystem::is_directory(RootedPath(szFILE) + ".bad"));
+    for (const char* pszLevel : {"99", "13"}) // The model refuses one, the service the other.
+    {
+        m_board.Write(szFILE,
+                      std::string("<JX_Config_File><Scalar Name='Level' Value='") + pszLevel + "'/></JX_Config_File>");
+        Start();
+        Stop();
+    }
+    const std::string strRefused = "Demo: The saved value of Level cannot be used. The default one is in force.\n";
+    const std::string strTold = testing::internal::GetCapturedStderr();
+    EXPECT_TRUE(strTold.starts_with("Demo: The saved settings cannot be read")) << strTold;
+    EXPECT_TRUE(strTold.ends_with(strRefused + strRefused)) << strTold;
+}
+
+TEST_F(CVornConfigurableTest, ABackupGivesTheFileOfAStoppedServiceAsItStands)
+{
+    Start();
+    Set({"Demo", "Name", {}, {}}, "saved");
+    Restart();
+    Set({"Demo", "Name", {}, {}}, "lost");
+    const std::string strFolder = std::filesystem::path(RootedPath(szFILE)).parent_path();
+    std::filesystem::rename(strFolder, strFolder + ".away");
+    std::ofstream{strFolder};
+    m_model.Run([] {}); // The news of the change have come.
+    m_runner.Run([&] { m_pService->StopConfig(); });
+    std::filesystem::remove(strFolder);
+    std::filesystem::rename(strFolder + ".away", strFolder);
+
+    CBlob blob;
+    EXPECT_EQ(QueryCtrl<IVornIEConfigCtrl>("Demo")->ExportConfigS(blob), resS_OK);
+    EXPECT_NE(blob.View().find("saved"), std::string_view::npos);
+    EXPECT_NE(m_board.Read(szFILE).find("saved"), std::string::npos);
+    m_board.Write(szFILE, "rubbish");
+    EXPECT_TRUE(JxFailed(QueryCtrl<IVornIEConfigCtrl>("Demo")->ExportConfigS(blob)));
+}
+
+TEST_F(CVornConfigurableTest, AServicesFileReachesOnlyItsOwnSavedObjects)
+{
+    CConfigFileReader reader("JX_Config_File", "Other");
+    EXPECT_EQ(reader.Read(
+                  R"(<JX_Config_File><Service Name="Demo"><Scalar Name="Name" Value="x"/></Service></JX_Config_File>)"),
+              resS_OK);
+    EXPECT_TRUE(reader.GetObjects().IsEmpty());
+
+    CConfigFileReader own("JX_Config_File", "Demo");
+    EXPECT_EQ(
+        own.Read(
+            R"(<JX_Config_File><Scalar Name="NeedRestartInfo" Value="Yes"/><Scalar Name="Name" Value="x"/></JX_Config_File>)"),
+        resS_OK);
+    EXPECT_EQ(own.GetObjects().GetSize(), 1u);
 }
 
 TEST_F(CVornConfigurableTest, LeavesOutWhatItDoesNotKnowAnyMore)

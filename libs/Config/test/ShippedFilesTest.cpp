@@ -19,7 +19,7 @@ TEST(ShippedFiles, ProfileFitsTheModel)
         EXPECT_EQ(reader.Read(board.Read("/vorn/persistent/profile/DefaultSettings/application.mds")), resS_OK);
         EXPECT_EQ(reader.GetUnknownCount(), 0u);
         EXPECT_GT(reader.GetObjects().GetSize(), 0u);
-        EXPECT_EQ(StoreObjects(reader.GetObjects()), 0u);
+        EXPECT_EQ(StoreObjects(reader.GetObjects()).GetSize(), 0u);
     }
     CMixInitializer::Finalize();
 }
