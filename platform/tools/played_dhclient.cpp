@@ -9,7 +9,6 @@
 
 #include <algorithm>
 #include <filesystem>
-#include <regex>
 
 namespace JxTech
 {
@@ -88,8 +87,13 @@ private:
     void StartClient()
     {
         std::ofstream(m_strLeases, std::ios::app);
-        std::ofstream(m_strOwnConfiguration) << std::regex_replace(
-            ReadFile(m_strConfiguration), std::regex("\nrequested-address "), "\nsend dhcp-requested-address ");
+        // The one statement that Debian's client knows by another name.
+        std::string strText = ReadFile(m_strConfiguration);
+        if (const size_t uLine = strText.find("\nrequested-address "); uLine != strText.npos)
+        {
+            strText.insert(uLine + 1, "send dhcp-");
+        }
+        std::ofstream(m_strOwnConfiguration) << strText;
         m_nClient = StartChild(GetClientArguments());
     }
 
