@@ -1,6 +1,7 @@
 #include "Component/CApaSipInitializer.h"
 
 #include "CallManager/CCallManager.h"
+#include "SipCalls/ISipCallsCtrl.h"
 #include "Startup/SFrameworkModule.h"
 
 namespace JxTech
@@ -12,6 +13,7 @@ namespace
 // Each stands on those above it.
 constexpr SFrameworkModule ms_astMODULES[] = {
     // SIP: connections, subscriptions, gateways, calls, registrations.
+    {&InitializeCSipCalls, &FinalizeCSipCalls},
 
     // The core.
     {&CCallManager::InitializeCCallManager, &CCallManager::FinalizeCCallManager},
