@@ -144,7 +144,9 @@ TEST_F(Ipv6AutoConf, AsksDhcpForWhatTheRoutersSayAndKeepsTheirAddresses)
     EXPECT_EQ(Status("Uplink-GU-2", "IpAddr"), "2001:db8:9::9/64");
 
     Advertise("fe80::a", {{"2001:db8:1::"}}, ND_RA_FLAG_MANAGED | ND_RA_FLAG_OTHER);
-    ASSERT_BECOMES(Count("removed Uplink-GU-2"), 2);
+    ASSERT_BECOMES(
+        m_board.Read(szRUN + std::string("dhclient_lan0_ip6.conf")).find("name-servers") != std::string::npos, true);
+    EXPECT_EQ(Status("Uplink-GU-2"), "CsbErrNotFound");
     Tell("lan0_ip6", strLease);
     ASSERT_BECOMES(GetDnsServers("Uplink"), "2001:db8::53");
     EXPECT_EQ(Count("removed Uplink-GU-1"), 0);
