@@ -5,7 +5,7 @@ cd "$(dirname "${BASH_SOURCE[0]}")/.."
 packages=(g++ cmake ninja-build ccache mold python3 iproute2 bridge-utils net-tools util-linux mount
     iputils-arping madplay iputils-ping isc-dhcp-client wpasupplicant
     openssl libssl-dev libexpat1-dev libcurl4-openssl-dev libgtest-dev
-    libspandsp-dev libsrtp2-dev libtiff-dev)
+    libsnmp-dev libspandsp-dev libsrtp2-dev libtiff-dev)
 
 # The peers and judges of the tests.
 test_packages=(clang-format-14 sip-tester baresip-core tshark tcpdump libtiff-tools)
