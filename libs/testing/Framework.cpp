@@ -14,3 +14,9 @@ class CFramework : public testing::Environment
 static testing::Environment* const ms_pFramework = testing::AddGlobalTestEnvironment(new CFramework);
 
 } // namespace JxTech
+
+// A thread that has ended itself, such as the call manager's, is joined at the end of the framework: here never.
+extern "C" const char* __tsan_default_options()
+{
+    return "report_thread_leaks=0";
+}

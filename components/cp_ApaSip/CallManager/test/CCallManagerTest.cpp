@@ -45,7 +45,7 @@ protected:
         m_spManager->RegisterCallRouter(&m_router);
         GetEventDispatcher<CCallManagementEventDispatcher>().RegisterListener(this, m_runner.GetThread());
     }
-    ~CCallManagerTest() override
+    void TearDown() override
     {
         EXPECT_EQ(Heard(), "");
         EXPECT_TRUE(LockTable()->IsEmpty());
