@@ -311,7 +311,8 @@ JxResult CMohService::Refuse(CVornConfigRequestInfo& rReply, const SVornMsgInfo&
                              CVornMsgArguments arguments)
 {
     Notify(rstMessage, arguments);
-    BuildReply(rReply, rstMessage, arguments);
+    // As an error: a milder message would give way to the configuration's own "failed".
+    BuildReply(rReply, {rstMessage.m_pszKey, rstMessage.m_uId, eSEV_ERROR}, arguments);
     return resFE_FAIL;
 }
 
