@@ -4,7 +4,9 @@
 #include "PcmCore/CPcmCore.h"
 #include "Services/CVornService.h"
 #include "cp_Bni/CBniComponent.h"
+#include "cp_Cdr/CCdrComponent.h"
 #include "cp_Nlm/CNlmComponent.h"
+#include "cp_Snmp/CSnmpComponent.h"
 
 namespace JxTech
 {
@@ -61,13 +63,13 @@ void RegisterComponents(CPcmCore& rCore)
         {new CBniComponent},
         {new CPlainComponent("CP_Dhcp", 1901, 100022020)},
         {new CEmptyServiceComponent("CP_Cert", 2301, 100023032, "Cert")},
-        {new CPlainComponent("CP_Cdr", 4201, 100020008)},
+        {new CCdrComponent},
         {new CPlainComponent("CP_LQos", 2501, 100020016)},
-        {new CPlainComponent("CP_Fpu", 1301, 100023067), uPATIENT_WATCHDOG_MS},
+        {new CEmptyServiceComponent("CP_Fpu", 1301, 100023067, "Fpu"), uPATIENT_WATCHDOG_MS},
         {new CEmptyServiceComponent("CP_Hoc", 701, 100023052, "Hoc")},
         {new CPlainComponent("CP_Cli", 2701, 100022033), uPATIENT_WATCHDOG_MS},
         {new CPlainComponent("CP_Conf", 801, 100023076)},
-        {new CPlainComponent("CP_Snmp", 901, 100023054)},
+        {new CSnmpComponent},
         {new CPlainComponent("CP_Web", 1201, 100023051)},
         {new CPlainComponent("CP_IpSync", 3801, 100023012)},
         {new CApaSipComponent},
