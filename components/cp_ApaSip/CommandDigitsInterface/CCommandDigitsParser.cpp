@@ -14,7 +14,7 @@ namespace
 using IProvision = ICallServicesProvision;
 
 // "**10*0*0*7*" calls the address; with a last "#" a number follows.
-EDigitMapResult ApplyDirectIpMap(const CString& rstrDigits)
+const CDigitMap& GetDirectIpMap()
 {
     static const CDigitMap s_map = [] {
         CDigitMap map;
@@ -22,8 +22,7 @@ EDigitMapResult ApplyDirectIpMap(const CString& rstrDigits)
             "(**[0-9][0-9].*[0-9][0-9].*[0-9][0-9].*[0-9][0-9].*|**[0-9][0-9].*[0-9][0-9].*[0-9][0-9].*[0-9][0-9].#)");
         return map;
     }();
-    unsigned uPattern = 0;
-    return s_map.Apply(rstrDigits.CStr(), uPattern);
+    return s_map;
 }
 
 // The numbers of what the map has let pass, as far as they are dialled. None when one is too large.
@@ -85,8 +84,10 @@ void CCommandDigitsParser::Reset(const CCallInterfaceId& rId, ECommandMode eMode
         return;
     }
 
-    m_bDirectIpAllowed =
-        eMode != eMODE_VOICE_INFORMATION_ONLY && pProvision->IsServiceEnabled(rId, IProvision::eSERVICE_DIRECT_IP_CALL);
+    if (eMode != eMODE_VOICE_INFORMATION_ONLY && pProvision->IsServiceEnabled(rId, IProvision::eSERVICE_DIRECT_IP_CALL))
+    {
+        m_pDirectIpMap = &GetDirectIpMap();
+    }
     switch (eMode)
     {
     case eMODE_NORMAL:
@@ -208,7 +209,12 @@ EDigitMapResult CCommandDigitsParser::MatchConfigRules()
 
 EDigitMapResult CCommandDigitsParser::MatchDirectIp()
 {
-    const EDigitMapResult eResult = m_bDirectIpAllowed ? ApplyDirectIpMap(m_strDigits) : eDIGIT_MAP_OVER_QUALIFIED;
+    if (m_pDirectIpMap == nullptr)
+    {
+        return eDIGIT_MAP_OVER_QUALIFIED;
+    }
+    unsigned uPattern = 0;
+    const EDigitMapResult eResult = m_pDirectIpMap->Apply(m_strDigits.CStr(), uPattern);
     const auto auNumbers = eResult == eDIGIT_MAP_OVER_QUALIFIED ? std::nullopt : ReadAddress(m_strDigits);
     if (!auNumbers)
     {

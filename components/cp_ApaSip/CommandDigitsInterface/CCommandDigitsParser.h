@@ -60,7 +60,7 @@ private:
     EDigitMapResult MatchAllowedCalls();
 
     ECommandMode m_eMode = eMODE_NORMAL;
-    bool m_bDirectIpAllowed = false;
+    const CDigitMap* m_pDirectIpMap = nullptr; // Null: the endpoint dials no addresses.
     std::vector<ICallServicesProvision::SVoiceInfoRule> m_vecVoiceInfoRules;
     std::vector<ICallServicesProvision::SRefuseCallRule> m_vecRefuseCallRules;
     std::vector<ICallServicesProvision::SAllowedCallRule> m_vecAllowedCallRules;
