@@ -215,7 +215,7 @@ bool CDaemon::IsAlive()
 {
     SProcess stProcess;
     const bool bRuns = m_nPid > 0 && ReadProcess(m_nPid, stProcess) && HasName(stProcess, m_strName) &&
-                       std::string_view("RSDTW").find(stProcess.m_cState) != std::string_view::npos;
+                       std::string_view("RSDTtW").find(stProcess.m_cState) != std::string_view::npos;
     // In this order: a child that ended between the two looks would otherwise stay a zombie.
     return !ReapChild() && bRuns;
 }

@@ -1,5 +1,6 @@
 #include "cp_Bni/test/CNetworkTest.h"
 
+#include "Config/CVornProfile.h"
 #include "Csb/SpawnProcess.h"
 #include "Events/IUsersConfigEvents.h"
 #include "LanguageEngine/CLanguageEngineCommands.h"
@@ -108,6 +109,7 @@ void CNetworkTest::SetUp()
     // The kernel's search for duplicates would take two seconds for each IPv6 address.
     ASSERT_TRUE(COwnNetwork::Run("cd /proc/sys/net/ipv6; for i in lan0 lan1; do echo 100 >neigh/$i/retrans_time_ms; "
                                  "echo 0 >conf/$i/router_solicitation_delay; done"));
+    CVornProfile::Instance()->Load(); // The model is a new one, and knows none of its defaults.
     m_board.CopyDaemons();
     PlayEthernetPorts();
     m_unit.Start();
