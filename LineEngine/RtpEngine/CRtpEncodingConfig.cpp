@@ -65,9 +65,11 @@ JxResult CRtpEncodingConfig::EnableComfortNoiseTransport(bool bEnable)
 JxResult CRtpEncodingConfig::SetDynamicPayloadType(EEncodingName eEncodingName, uint8_t uPayloadType,
                                                    EEncodingMode eMode)
 {
+    // An encoding that has carried a clear mode gets its fixed number back.
     const bool bDynamic = uPayloadType >= 96 && uPayloadType <= 127;
     if (!JX_ASSERT(eEncodingName < eENCODING_NAME_MAX_CODEC) || eMode > eENCODING_MODE_SENDRECV ||
-        (!bDynamic && uPayloadType != uRTP_NO_PAYLOAD_TYPE))
+        (!bDynamic && uPayloadType != uRTP_NO_PAYLOAD_TYPE &&
+         uPayloadType != CRtpEncodingConfig().GetPayloadType(eEncodingName, eENCODING_MODE_SEND)))
     {
         return resFE_FAIL;
     }

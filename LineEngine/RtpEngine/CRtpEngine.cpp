@@ -99,9 +99,16 @@ JxResult CRtpEngine::Initialize(IActivationService* pService, IRtpIncomingPacket
 
 void CRtpEngine::ReleasionFirstStep()
 {
-    CloseAllConnections();
+    // Here, while the owner still waits: it may make the next engine as soon as this step is over.
     CPollMediaSocket::Instance()->Terminate();
     StopTimer(uTIMER_RTCP);
+    {
+        CMediaLock lock;
+        CloseAllConnections();
+        m_pRtpIncomingPacket = nullptr;
+        m_vecConnections.clear();
+        m_pRtcpService.reset();
+    }
     CEventDriven::ReleasionFirstStep();
 }
 
@@ -111,7 +118,7 @@ void CRtpEngine::EvTimerServiceMgrAwaken(bool bStopped, unsigned uTimer, void* p
     {
         CEventDriven::EvTimerServiceMgrAwaken(bStopped, uTimer, pOpaque);
     }
-    else if (!bStopped)
+    else if (!bStopped && m_pRtcpService != nullptr)
     {
         m_pRtcpService->Process();
     }

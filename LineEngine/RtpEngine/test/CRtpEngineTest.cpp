@@ -1,9 +1,11 @@
 #include "RtpEngine/CRtpEngine.h"
+#include "ECom/CEComPtr.h"
 #include "MediaTransport/CConnectionOptions.h"
 #include "MediaTransport/testing/MediaBench.h"
 #include "Rtcp/CRtcpPacket.h"
 #include "RtpEngine/CRtpPayloadConverter.h"
 #include "Srtp/CSrtpInitializer.h"
+#include "testing/CRunner.h"
 
 #include <gtest/gtest.h>
 #include <random>
@@ -39,7 +41,9 @@ protected:
     CRtpEngineTest()
     {
         CSrtpInitializer::Initialize();
-        EXPECT_EQ(resS_OK, m_pEngine->Initialize(nullptr, this, m_tick));
+        CEComPtr<IActivationService> pService;
+        pService.QueryFrom(CEComPtr<IEComUnknown>::Attach(m_runner.GetThread()->GetIEComUnknown()).Get());
+        EXPECT_EQ(resS_OK, m_pEngine->Initialize(pService.Get(), this, m_tick));
     }
 
     ~CRtpEngineTest() override
@@ -137,6 +141,7 @@ protected:
     }
 
     CAssertionCount m_assertions;
+    CRunner m_runner;
     CHandTick m_tick;
     CRtpEngine* const m_pEngine = new CRtpEngine(uTEST_CHANNELS, 2);
     std::vector<SHeard> m_vecHeard;
