@@ -136,7 +136,7 @@ void CDspChannel::ControlLineData(const SMessage& rst)
     }
     else if (rst[0] != 0)
     {
-        m_dataJob = {rst.m_uTransaction, rst[4]};
+        m_dataJob = {rst.m_uTransaction, rst[3]};
     }
 }
 
