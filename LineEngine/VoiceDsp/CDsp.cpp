@@ -38,11 +38,11 @@ constexpr uint8_t auRAM_TEST_PROGRAM[] = {0, 0};
 constexpr unsigned uRESERVE_CHANNELS = 3;
 constexpr unsigned uMAX_CONFERENCES = 2;
 
-std::array<CHostPort*, CDsp::uMAX_DSPS> g_apHostPorts;
+std::array<CDspHostPort*, CDsp::uMAX_DSPS> g_apHostPorts;
 
-CHostPort& Port(void* pHandle)
+CDspHostPort& Port(void* pHandle)
 {
-    return *static_cast<CHostPort*>(pHandle);
+    return *static_cast<CDspHostPort*>(pHandle);
 }
 
 void ReadNumber(CDriverParser& rParser, const char* pszKey, uint16_t& ruValue)

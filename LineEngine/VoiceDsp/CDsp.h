@@ -3,7 +3,7 @@
 #include "Cap/CString.h"
 #include "DimApi/DimRequests.h"
 #include "Kernel/CSemaphore.h"
-#include "VoiceDsp/CHostPort.h"
+#include "VoiceDsp/CDspHostPort.h"
 
 #include <vector>
 
@@ -68,7 +68,7 @@ private:
 
     CString m_strPath;
     int m_nFd = -1;
-    CHostPort m_hostPort;
+    CDspHostPort m_hostPort;
     uint16_t m_uTimeSlotCount = 32;
     uint16_t m_uClockMultiplier = 10;
 

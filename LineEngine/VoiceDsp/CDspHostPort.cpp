@@ -1,4 +1,4 @@
-#include "VoiceDsp/CHostPort.h"
+#include "VoiceDsp/CDspHostPort.h"
 
 #include <algorithm>
 #include <cstring>
@@ -13,27 +13,27 @@ constexpr uint16_t uCONTROL_HIGH_ADDRESS = 0x20;
 
 } // namespace
 
-void CHostPort::Attach(std::unique_ptr<IDspRegisters> pRegisters, size_t uBase, size_t uReadOffset)
+void CDspHostPort::Attach(std::unique_ptr<IDspRegisters> pRegisters, size_t uBase, size_t uReadOffset)
 {
     m_pRegisters = std::move(pRegisters);
     m_uBase = uBase;
     m_uReadBase = uBase + uReadOffset;
 }
 
-void CHostPort::SetAddress(uint32_t uAddress)
+void CDspHostPort::SetAddress(uint32_t uAddress)
 {
     Put(eCONTROL, Get(eCONTROL) | uCONTROL_HIGH_ADDRESS);
     Put(eADDRESS, static_cast<uint16_t>(uAddress >> 16));
     SetLowAddress(uAddress);
 }
 
-void CHostPort::SetLowAddress(uint32_t uAddress)
+void CDspHostPort::SetLowAddress(uint32_t uAddress)
 {
     Put(eCONTROL, Get(eCONTROL) & ~uCONTROL_HIGH_ADDRESS);
     Put(eADDRESS, static_cast<uint16_t>(uAddress));
 }
 
-void CHostPort::Read(uint32_t uOffset, std::span<uint8_t> to, bool bWords)
+void CDspHostPort::Read(uint32_t uOffset, std::span<uint8_t> to, bool bWords)
 {
     if (!IsAttached() || to.empty())
     {
@@ -61,7 +61,7 @@ void CHostPort::Read(uint32_t uOffset, std::span<uint8_t> to, bool bWords)
     }
 }
 
-void CHostPort::Write(uint32_t uOffset, std::span<const uint8_t> from, bool bWords)
+void CDspHostPort::Write(uint32_t uOffset, std::span<const uint8_t> from, bool bWords)
 {
     if (!IsAttached() || from.empty())
     {
@@ -95,14 +95,14 @@ void CHostPort::Write(uint32_t uOffset, std::span<const uint8_t> from, bool bWor
     }
 }
 
-uint16_t CHostPort::ReadWord(uint32_t uAddress)
+uint16_t CDspHostPort::ReadWord(uint32_t uAddress)
 {
     uint16_t uWord = 0;
     Read(uAddress * 2, {reinterpret_cast<uint8_t*>(&uWord), sizeof uWord}, true);
     return uWord;
 }
 
-void CHostPort::WriteWord(uint32_t uAddress, uint16_t uWord)
+void CDspHostPort::WriteWord(uint32_t uAddress, uint16_t uWord)
 {
     Write(uAddress * 2, {reinterpret_cast<const uint8_t*>(&uWord), sizeof uWord}, true);
 }

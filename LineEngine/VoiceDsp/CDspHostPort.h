@@ -12,7 +12,7 @@ namespace JxTech
 //
 // The memory is made of 16-bit words; the byte at an even offset is a word's high half. Without registers it reads
 // as zeros and takes nothing.
-class CHostPort
+class CDspHostPort
 {
 public:
     void Attach(std::unique_ptr<IDspRegisters> pRegisters, size_t uBase, size_t uReadOffset);
