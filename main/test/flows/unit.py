@@ -7,6 +7,7 @@ From its start on, the test stands at the far end of the unit's cables, at 192.1
 that it starts are there. $VORN_BIN is the folder of the built programs.
 """
 
+import contextlib
 import ctypes
 import os
 import pathlib
@@ -56,7 +57,7 @@ class Lines:
 
     def _read(self, stream):
         try:
-            with stream:
+            with contextlib.closing(stream):
                 for line in stream:
                     with self.changed:
                         self.all.append(line.decode(errors="replace").rstrip("\r\n"))
@@ -119,6 +120,7 @@ class Unit:
     def __init__(self, kind="phones", prepare=None, program="vorn-played"):
         self.folder = pathlib.Path(tempfile.mkdtemp(prefix="vorn."))
         self.programs = []
+        self.closers = []  # Called at the end.
         self.console = self.gateway = None
         self.expects_assertions = False
         self.home = os.open("/proc/thread-self/ns/net", os.O_RDONLY)
@@ -231,6 +233,8 @@ class Unit:
             self.gateway.process.wait(PATIENCE)
         for program in self.programs:
             program.kill()
+        for close in self.closers:
+            close()
         if self.console:
             self.console.close()
         self._enter(self.home)
