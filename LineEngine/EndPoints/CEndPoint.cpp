@@ -173,6 +173,10 @@ void CEndPoint::CloseChannel()
         m_bChannelOpen = false;
         ResetConnectionState();
     }
+    if (m_unCallId == uMOH_CONNECTION_ID)
+    {
+        ChangeConnectionId(0);
+    }
 
     // The channel counts as closed whatever the answers are, or it could never be opened again.
     const int nIdleError = Dsp().idle_mode2(m_uTcid, 0, nullptr);

@@ -240,7 +240,9 @@ private:
     void RequestVoiceMode(const CConnectionOptions& rOptions, bool bToneDetectionChanged);
     void StartVoiceMode(const DIM_VOICE_CONFIG& rstConfig);
     void SetDefaultVoiceProfile();
+    void LeaveVoiceMode();
     void ReturnToVoice();
+    bool IsPlayingMusic() const { return m_unCallId == uMOH_CONNECTION_ID; }
     bool HasRtpConnection() const;
     std::optional<SRtpFields> GetRtpFields() const;
     std::optional<uint8_t> GetPayloadType(EEncodingName eEncoding, EEncodingMode eMode) const;

@@ -40,17 +40,25 @@ bool CEndPoint::BeginVoiceCommunication(const CConnectionOptions& rOptions, EJxP
 
 void CEndPoint::StopVoiceCommunication()
 {
+    m_bStartVoiceActive = false;
+    m_discriminator.SetVoice();
+    m_uPhaseReversalCount = 0;
+    if (!IsPlayingMusic())
+    {
+        LeaveVoiceMode();
+    }
+}
+
+void CEndPoint::LeaveVoiceMode()
+{
     ChangeConnectionId(0);
+    m_bVoiceFlowEnabled = false;
     if (m_bChannelOpen)
     {
         EnterIdleMode("StopVoiceCommunication");
         m_eRealTimeState = eDSP_STATE_NONE;
         EnterPreVoiceMode();
     }
-    m_bStartVoiceActive = false;
-    m_bVoiceFlowEnabled = false;
-    m_discriminator.SetVoice();
-    m_uPhaseReversalCount = 0;
 }
 
 void CEndPoint::ChangeConnectionProperties(const CConnectionOptions& rOptions)
@@ -60,6 +68,11 @@ void CEndPoint::ChangeConnectionProperties(const CConnectionOptions& rOptions)
     };
     const bool bSecurityChanges = rOptions.m_bSrtpEnabled != m_connectionOptions.m_bSrtpEnabled;
     m_connectionOptions = rOptions;
+    // A peer refreshes its session also while it holds the call. The options count when the music ends.
+    if (IsPlayingMusic() && !rOptions.m_bForceClearChannel && !rOptions.m_bForceT38)
+    {
+        return;
+    }
     if (bSecurityChanges && !m_bConferenceActive)
     {
         EnterIdleMode("ChangeConnectionPropertiesA");
@@ -359,6 +372,10 @@ void CEndPoint::StartVoiceMode(const DIM_VOICE_CONFIG& rstConfig)
 void CEndPoint::EnterMohMode()
 {
     EndPointTrace(eTRACE_DEBUG, "EP%d EnterMohMode");
+    if (!m_bChannelOpen)
+    {
+        return;
+    }
     ChangeConnectionId(uMOH_CONNECTION_ID);
     EnterIdleMode("EnterMohMode");
     EnterVoiceMode(IPacketCtrl::MakePlainOptions(m_connectionOptions.m_uConnectionId, uVOICE_CODE_PCMU, false, 30),
@@ -372,7 +389,7 @@ void CEndPoint::ExitMohMode()
     // The call has ended during the music: there is nothing to go back to.
     if (!m_bStartVoiceActive)
     {
-        CEndPoint::StopVoiceCommunication();
+        LeaveVoiceMode();
         return;
     }
     EnterIdleMode("ExitMohMode");

@@ -58,6 +58,7 @@ void CPotsEndPoint::DataTransmission(const CCallerIdInfo& rCallId, ERingType eRi
     // The handset was lifted while the request was on its way.
     if (!IsOnHook())
     {
+        ReportData(rCallId.m_bIsVmwi, false);
         return;
     }
 

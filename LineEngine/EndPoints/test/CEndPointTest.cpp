@@ -168,11 +168,22 @@ TEST_F(CEndPointTest, ACallThatCannotBeSecuredSaysNothing)
     }
 }
 
-TEST_F(CEndPointTest, MusicThatOutlastsItsCallEndsInPreVoice)
+TEST_F(CEndPointTest, MusicGoesOnWhateverThePeerDoesAndEndsInWhatIsLeftOfTheCall)
 {
     CEndPoint& rEndPoint = MakeInCall(eEND_POINT_FXS);
+    CConnectionOptions options = MakeOptions();
+    options.SetBasicOptions(uCONNECTION, uVOICE_CODE_PCMA, 10);
+    rEndPoint.EnterMohMode();
+    Take();
+    rEndPoint.ChangeConnectionProperties(options);
+    EXPECT_EQ(Take(), Log{});
+    rEndPoint.ExitMohMode();
+    EXPECT_EQ(Take({"dsp voice"}), Log{"dsp voice codec 8/8/640 digits 0/1 tones 83 playout"});
+
     rEndPoint.EnterMohMode();
     rEndPoint.StopVoiceCommunication();
+    rEndPoint.ReceivePacket(CEndPoint::uMOH_CONNECTION_ID, MakePacket(Rtp(0, {1})));
+    EXPECT_EQ(Take({"dsp packet"}).size(), 1u);
     rEndPoint.ExitMohMode();
     EXPECT_FALSE(Speaks());
 }
