@@ -2,6 +2,7 @@
 
 #include "CallManager/CCallManager.h"
 #include "SipCalls/ISipCallsCtrl.h"
+#include "SipGateway/CSipGateway.h"
 #include "Startup/SFrameworkModule.h"
 
 namespace JxTech
@@ -13,6 +14,7 @@ namespace
 // Each stands on those above it.
 constexpr SFrameworkModule ms_astMODULES[] = {
     // SIP: connections, subscriptions, gateways, calls, registrations.
+    {&CSipGateway::InitializeCSipGateway, &CSipGateway::FinalizeCSipGateway},
     {&InitializeCSipCalls, &FinalizeCSipCalls},
 
     // The core.
