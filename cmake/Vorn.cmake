@@ -39,6 +39,17 @@ endif()
 # All test programs: they are no part of `all`, so that who only runs the gateway need not wait for them.
 add_custom_target(tests)
 
+# Makes a program of the current folder one of `tests`, and of `tests_TOP` for the folder at the top of the tree.
+function(vorn_add_to_tests TARGET)
+    file(RELATIVE_PATH TOP ${CMAKE_SOURCE_DIR} ${CMAKE_CURRENT_SOURCE_DIR})
+    string(REGEX REPLACE "/.*" "" TOP ${TOP})
+    if(NOT TARGET tests_${TOP})
+        add_custom_target(tests_${TOP})
+        add_dependencies(tests tests_${TOP})
+    endif()
+    add_dependencies(tests_${TOP} ${TARGET})
+endfunction()
+
 # Reading GoogleTest's headers takes longer than compiling most tests.
 file(CONFIGURE OUTPUT ${CMAKE_BINARY_DIR}/test_pch.cpp CONTENT "")
 add_library(test_pch OBJECT EXCLUDE_FROM_ALL ${CMAKE_BINARY_DIR}/test_pch.cpp)
@@ -83,7 +94,7 @@ function(vorn_library NAME)
     file(GLOB TESTS CONFIGURE_DEPENDS test/*.cpp)
     if(TESTS)
         add_executable(${NAME}_test EXCLUDE_FROM_ALL ${TESTS})
-        add_dependencies(tests ${NAME}_test)
+        vorn_add_to_tests(${NAME}_test)
         target_link_libraries(${NAME}_test PRIVATE ${NAME} ${ARG_TEST_LINKS} GTest::gtest GTest::gtest_main)
         target_compile_options(${NAME}_test PRIVATE -O0)
         target_precompile_headers(${NAME}_test REUSE_FROM test_pch)
