@@ -1,7 +1,7 @@
 #pragma once
 
 #include "ApaSip/CHardwareInfo.h"
-#include "CallManager/CCallManager.h"
+#include "CallManager/testing/CCallBed.h"
 #include "GeneratedDefs/MixMib.h"
 #include "Interfaces/CApaSipComponentBase.h"
 #include "LanguageEngine/CLanguageEngineCommands.h"
@@ -58,7 +58,7 @@ public:
 
     CServiceBed()
     {
-        [[maybe_unused]] static const JxResult s_res = CCallManager::InitializeCCallManager();
+        CCallBed::PrepareProcess();
         const SAssertTraceHandler stFail{
             [](void*, const char* pszExpression, int, const char*, const char* pszFile, unsigned uLine) {
                 ADD_FAILURE_AT(pszFile, uLine) << "Assertion: " << pszExpression;

@@ -20,6 +20,12 @@ extern "C" void* malloc(size_t uSize)
     ++t_uAllocations;
     return __libc_malloc(uSize);
 }
+extern "C" void* __libc_realloc(void* pBlock, size_t uSize);
+extern "C" void* realloc(void* pBlock, size_t uSize)
+{
+    ++t_uAllocations;
+    return __libc_realloc(pBlock, uSize);
+}
 #endif
 
 int main()
