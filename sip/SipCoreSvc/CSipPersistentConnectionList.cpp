@@ -150,7 +150,8 @@ JxResult CSipPersistentConnectionList::Terminate(void* pConnection)
         Remove(pst);
         return resS_OK;
     }
-    if (pst->m_eState == EState::eCONNECTED && !pst->m_bDisconnected)
+    // An attempt too: a peer that keeps silent would hold it for minutes.
+    if (pst->m_eState == EState::eCONNECTING || (pst->m_eState == EState::eCONNECTED && !pst->m_bDisconnected))
     {
         PostDisconnect(*pst);
     }

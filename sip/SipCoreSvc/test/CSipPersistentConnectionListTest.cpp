@@ -107,7 +107,7 @@ TEST(SipPersistentConnectionList, TerminatesConnectionsInEveryState)
         EXPECT_TRUE(JxFailed(bed.pList->Terminate(bed.vecpConnections.back())));
         if (bed.bSlow)
         {
-            EXPECT_EQ("", bed.Take());
+            EXPECT_EQ("disconnect ", bed.Take()); // Here it comes too late to change the outcome.
             bed.FinishConnecting(state == "connecting, open");
         }
         EXPECT_EQ(rst.m_pszLog, bed.Take()) << state;
