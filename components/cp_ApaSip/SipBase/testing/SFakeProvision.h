@@ -158,7 +158,7 @@ struct SFakeProvision : ISipGatewayProvision, ISipEngineProvision
     unsigned GetPenaltyBoxTimeMs() const override { return 300000; }
     unsigned GetContextSnapshotTimeMin() const override { return 0; }
     bool IsEscapePoundInSipUriUsernameEnable() const override { return true; }
-    unsigned GetSupportedDnsQueries() const override { return 0; }
+    unsigned GetSupportedDnsQueries() const override { return ISipCoreConfig::eDNS_SRV; }
     unsigned GetAckBranchMatching() const override { return 0; }
     uint16_t GetRejectCodeForUnsupportedSdpOffer() const override { return m_uRejectCodeForUnsupportedSdpOffer; }
     unsigned GetRegistrationDelayValueS() const override { return m_uRegistrationDelayS; }

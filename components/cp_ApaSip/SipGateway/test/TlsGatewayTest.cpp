@@ -1,0 +1,242 @@
+#include "Pki/test/CTestAuthority.h"
+
+#include "Resolver/test/CNameServer.h"
+#include "SipGateway/testing/CPlayedPeer.h"
+
+#include <arpa/nameser.h>
+#include <csignal>
+#include <openssl/ssl.h>
+
+namespace JxTech
+{
+
+namespace
+{
+
+const CTestAuthority& GetAuthority()
+{
+    static const CTestAuthority s_authority("-algorithm EC -pkeyopt ec_paramgen_curve:P-256", "-sha256",
+                                            "subjectAltName=DNS:sip.example,DNS:a.sip.example\\n");
+    return s_authority;
+}
+
+// It refuses connections until it listens, and has one at a time.
+class CTlsServer : public CPeerSocket
+{
+public:
+    explicit CTlsServer(bool bListen = true) : CPeerSocket(SOCK_STREAM, 0)
+    {
+        signal(SIGPIPE, SIG_IGN);
+        const CTestAuthority& rAuthority = GetAuthority();
+        SSL_CTX_use_certificate(m_pContext.get(), rAuthority.Get("server").GetX509());
+        SSL_CTX_add1_chain_cert(m_pContext.get(), rAuthority.Get("intermediate").GetX509());
+        SSL_CTX_use_PrivateKey_file(m_pContext.get(), (rAuthority.GetPath() + "/server.key").c_str(), SSL_FILETYPE_PEM);
+        if (bListen)
+        {
+            Listen();
+        }
+    }
+
+    void Listen() const { listen(m_nSocket, 4); }
+    bool Accept()
+    {
+        m_pSession.reset(SSL_new(m_pContext.get()));
+        BIO* const pSocket = BIO_new_socket(accept4(m_nSocket, nullptr, nullptr, SOCK_CLOEXEC), BIO_CLOSE);
+        SSL_set_bio(m_pSession.get(), pSocket, pSocket);
+        return SSL_accept(m_pSession.get()) == 1;
+    }
+    // Empty when the connection has ended.
+    std::string Receive() const
+    {
+        char acText[8192];
+        return {acText, static_cast<size_t>(std::max(0, SSL_read(m_pSession.get(), acText, sizeof acText)))};
+    }
+    void Send(const std::string& text) const
+    {
+        SSL_write(m_pSession.get(), text.data(), static_cast<int>(text.size()));
+    }
+    void AnswerOptions() const
+    {
+        const std::string request = Receive();
+        EXPECT_TRUE(request.starts_with("OPTIONS ")) << request;
+        Send(MakeResponse(request));
+    }
+    void Drop() { m_pSession.reset(); }
+
+private:
+    const std::unique_ptr<SSL_CTX, decltype(&SSL_CTX_free)> m_pContext{SSL_CTX_new(TLS_server_method()), &SSL_CTX_free};
+    std::unique_ptr<SSL, decltype(&SSL_free)> m_pSession{nullptr, &SSL_free};
+};
+
+struct TlsGatewayTest : testing::Test, CGatewayBed
+{
+    TlsGatewayTest()
+    {
+        m_provision.m_stConfig.m_uTransports = eTLS;
+        m_provision.m_stConfig.m_eKeepAliveMethod = EKeepAliveMethod::eSIP_OPTIONS;
+        m_provision.m_vecTrusted.Append(GetAuthority().Get("root"));
+        m_provision.m_uTlsRetryIntervalMs = 100;
+    }
+    ~TlsGatewayTest() override { Stop(); }
+
+    void Name(const char* pszName)
+    {
+        m_names.Answer(pszName, ns_t_a, {Address(pszName, GetAddress().GetAddress(false).CStr())});
+    }
+    void Connect(std::initializer_list<CFqdn> servers)
+    {
+        m_provision.m_vecTlsConnections.clear();
+        for (const CFqdn& rServer : servers)
+        {
+            m_provision.m_vecTlsConnections.push_back(
+                {static_cast<unsigned>(m_provision.m_vecTlsConnections.size() + 1), true, true, true, 16000, rServer});
+        }
+        Start();
+        EXPECT_TRUE(Hears("no time"));
+        m_gateway->SetTlsReady(true);
+        EXPECT_TRUE(Hears("open"));
+    }
+
+    CNameServer m_names;
+};
+
+} // namespace
+
+TEST_F(TlsGatewayTest, SpeaksOnlyWithTheServerThatItWanted)
+{
+    using enum ETlsCertificateValidation;
+    const struct
+    {
+        const char* m_pszHost;
+        ETlsCertificateValidation m_eValidation;
+        bool m_bAccepted;
+    } astCASES[] = {
+        {"sip.example", eHOST_NAME, true},
+        {"SERVER.example", eHOST_NAME, true},
+        {"b.sip.example", eHOST_NAME, false},
+        {"b.sip.example", eDNS_SRV_RESPONSE, false},
+        {"b.sip.example", eTRUSTED_CERTIFICATE, true},
+    };
+    for (const auto& rst : astCASES)
+    {
+        SCOPED_TRACE(rst.m_pszHost);
+        CTlsServer server;
+        Name(rst.m_pszHost);
+        m_provision.m_eValidation = rst.m_eValidation;
+        Connect({{rst.m_pszHost, server.GetPort()}});
+        server.Accept();
+        EXPECT_EQ(rst.m_bAccepted ? "OPTIONS" : "", server.Receive().substr(0, 7));
+        EXPECT_TRUE(Hears(rst.m_bAccepted ? "tls 1 unverified" : "tls 1 down"));
+        server.Drop();
+        StopGateway();
+    }
+}
+
+TEST_F(TlsGatewayTest, RefusesAnUnknownAuthority)
+{
+    CTlsServer server;
+    m_provision.m_vecTrusted = {CTestAuthority().Get("root")};
+    m_provision.m_eValidation = ETlsCertificateValidation::eTRUSTED_CERTIFICATE;
+    Connect({server.GetHost()});
+    EXPECT_FALSE(server.Accept());
+    EXPECT_TRUE(Hears("tls 1 down not trusted"));
+}
+
+TEST_F(TlsGatewayTest, ASilentResponderRefusesOnlyWhenItsAnswerIsMandatory)
+{
+    const CPeerSocket responder(SOCK_STREAM, 0);
+    m_provision.m_strOcspUrl = "http://" + ConvertToDisplay(responder.GetHost());
+    m_provision.m_eValidation = ETlsCertificateValidation::eTRUSTED_CERTIFICATE;
+    for (const bool bMandatory : {false, true})
+    {
+        CTlsServer server;
+        m_provision.m_eTrustLevel =
+            bMandatory ? ETlsCertificateTrustLevel::eOCSP_MANDATORY : ETlsCertificateTrustLevel::eOCSP_OPTIONAL;
+        Connect({server.GetHost()});
+        server.Accept();
+        EXPECT_TRUE(Hears("ocsp unreachable server.example"));
+        EXPECT_TRUE(Hears(bMandatory ? "tls 1 down not trusted" : "tls 1 up"));
+        server.Drop();
+        StopGateway();
+    }
+}
+
+TEST_F(TlsGatewayTest, HoldsItsConnectionThoughAnotherTargetIsOfNoUse)
+{
+    CTlsServer server(false);
+    m_provision.m_eValidation = ETlsCertificateValidation::eTRUSTED_CERTIFICATE;
+    Connect({server.GetHost(), {"::1", 5061}});
+    ASSERT_TRUE(Hears("tls 1 down refused"));
+    server.Listen();
+    for (unsigned u = 0; u < 3; ++u)
+    {
+        ASSERT_TRUE(server.Accept());
+        ASSERT_TRUE(Hears("tls 1 up"));
+
+        // The server's requests come over the same connection.
+        std::string request = CPlayedPeer().MakeRequest("PUBLISH");
+        server.Send(request.replace(request.find("/UDP"), 4, "/TLS"));
+        std::string text;
+        while ((text = server.Receive()).starts_with("OPTIONS "))
+        {
+            server.Send(server.MakeResponse(text));
+        }
+        EXPECT_TRUE(text.starts_with("SIP/2.0 501 ")) << text;
+
+        server.Drop();
+        ASSERT_TRUE(Hears("tls 1 down"));
+    }
+}
+
+TEST_F(TlsGatewayTest, FailsOverAndSwitchesBack)
+{
+    CTlsServer first(false);
+    CTlsServer second;
+    const char* const pszService = "_sips._tcp.domain.example";
+    m_names.Answer(pszService, ns_t_srv,
+                   {Server(pszService, 1, 0, first.GetPort(), "sip.example"),
+                    Server(pszService, 2, 0, second.GetPort(), "a.sip.example")});
+    Name("sip.example");
+    Name("a.sip.example");
+    m_provision.m_eValidation = ETlsCertificateValidation::eDNS_SRV_RESPONSE;
+    m_provision.m_uTlsRetryIntervalMs = 5000; // The least that a switchback takes.
+    Connect({{"domain.example", 0}});
+
+    ASSERT_TRUE(Hears("tls 1 down refused"));
+    ASSERT_TRUE(second.Accept());
+    ASSERT_TRUE(Hears("tls 2 unverified"));
+    second.AnswerOptions();
+    ASSERT_TRUE(Hears("tls 2 up"));
+
+    first.Listen();
+    ASSERT_TRUE(first.Accept());
+    first.AnswerOptions();
+    ASSERT_TRUE(Hears("tls 1 up"));
+    ASSERT_TRUE(Hears("tls 2 retiring"));
+    EXPECT_EQ("", second.Receive());
+    second.Drop();
+    EXPECT_TRUE(Hears("tls 2 down"));
+}
+
+TEST_F(TlsGatewayTest, EndsInTheMiddleOfAHandshakeOrOfALookUp)
+{
+    const CTlsServer mute;
+    Name("sip.example");
+    for (unsigned uRound = 0; uRound < 20; ++uRound)
+    {
+        Connect({uRound % 2 == 0 ? mute.GetHost() : CFqdn("sip.example", mute.GetPort())});
+        for (unsigned uTurn = 0; uTurn < uRound; ++uTurn)
+        {
+            OnCoreThread([] {});
+        }
+        StopGateway();
+    }
+
+    m_names.Hold("slow.example");
+    Connect({{"slow.example", 5061}});
+    m_names.WaitUntilHeld();
+    StopGateway();
+    m_names.LetGo();
+}
+
+} // namespace JxTech
