@@ -182,8 +182,9 @@ bool ExtractIpHostNamePort(const CString& rstrText, CString& rstrHost, CString& 
             return false;
         }
     }
-    else if (uHostEnd == text.npos || ParseAddress(text, address)) // An IPv6 address without brackets has no port.
+    else if (uHostEnd == text.npos || (uHostEnd != text.rfind(':') && ParseAddress(text, address)))
     {
+        // An IPv6 address without brackets has no port. "cafe:5060" would pass for one too.
         uHostEnd = text.size();
     }
     std::string_view host = text.substr(0, uHostEnd);
