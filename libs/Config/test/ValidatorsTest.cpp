@@ -74,6 +74,7 @@ TEST(Validators, HostAndPort)
         {"sip.example.com", true, "sip.example.com", "", true},
         {"sip.example.com:5060", true, "sip.example.com", "5060", true},
         {"10.0.0.1:65536", false, "10.0.0.1", "65536", false},
+        {"cafe:5060", true, "cafe", "5060", true},
         {"host:50x", false, "host", "50x", false},
         {"[2001:db8::1]:5060", true, "2001:db8::1", "5060", true},
         {"[2001:db8::1]", true, "2001:db8::1", "", true},
