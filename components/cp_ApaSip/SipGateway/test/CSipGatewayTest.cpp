@@ -14,7 +14,7 @@ constexpr char szNOT_ALLOWED[] = "405 Method Not Allowed";
 
 struct CSipGatewayTest : testing::Test, CGatewayBed
 {
-    CSipGatewayTest() { CSipListeningSocket::ms_uRetryMs = 15000; }
+    CSipGatewayTest() { CSipListeningSocket::ms_uRetryMs = 10 * uPATIENCE_MS; }
 
     void MoveTo(const CSocketAddr& rAddress)
     {
@@ -89,7 +89,6 @@ TEST_F(CSipGatewayTest, WaitsForItsAddressAndAsksForARestartWhenItChanges)
     Start();
     ASSERT_TRUE(Hears("open"));
     EXPECT_EQ(szNOT_ALLOWED, m_peer.AskStatus("OPTIONS", "", "", 5070));
-    const CPlayedPeer successor(5060);
 }
 
 TEST_F(CSipGatewayTest, TakesItsPortOnceItIsFreeThoughTheAddressWasGoneMeanwhile)
@@ -109,13 +108,26 @@ TEST_F(CSipGatewayTest, TakesItsPortOnceItIsFreeThoughTheAddressWasGoneMeanwhile
     EXPECT_EQ(szNOT_ALLOWED, m_peer.AskStatus("OPTIONS"));
 }
 
-TEST_F(CSipGatewayTest, KeepsNoUdpSocketWhenItsTcpPortIsTaken)
+TEST_F(CSipGatewayTest, GivesUpItsUdpSocketWhileItsTcpPortIsTaken)
 {
     m_provision.m_stConfig.m_uTransports = eUDP | eTCP;
-    const CPeerSocket squatter(SOCK_STREAM, 5060);
+    std::optional<CPeerSocket> squatter(std::in_place, SOCK_STREAM, 5060);
     Start();
     ASSERT_TRUE(Hears("socket error"));
-    const CPlayedPeer successor(5060);
+    squatter.reset();
+    m_gateway->UpdateConfig();
+    EXPECT_TRUE(Hears("open"));
+}
+
+TEST_F(CSipGatewayTest, ItsSuccessorFindsThePortFree)
+{
+    m_provision.m_stConfig.m_uTransports = eUDP | eTCP;
+    for (unsigned uRound = 0; uRound < 200; ++uRound)
+    {
+        Start();
+        ASSERT_TRUE(Hears("open")) << uRound;
+        StopGateway();
+    }
 }
 
 TEST_F(CSipGatewayTest, EndsAtWhateverMomentOfItsStartAndLeavesNothing)
