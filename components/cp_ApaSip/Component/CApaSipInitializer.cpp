@@ -3,6 +3,10 @@
 #include "CallManager/CCallManager.h"
 #include "SipCalls/ISipCallsCtrl.h"
 #include "SipGateway/CSipGateway.h"
+#include "SipRegistration/CRegistrand.h"
+#include "SipSubscription/CBlindNotifyCx.h"
+#include "SipSubscription/CMwiSubscriptionList.h"
+#include "SipSubscription/CSubscriptionList.h"
 #include "Startup/SFrameworkModule.h"
 
 namespace JxTech
@@ -14,8 +18,12 @@ namespace
 // Each stands on those above it.
 constexpr SFrameworkModule ms_astMODULES[] = {
     // SIP: connections, subscriptions, gateways, calls, registrations.
+    {&CBlindNotifyCx::InitializeCBlindNotifyCx, &CBlindNotifyCx::FinalizeCBlindNotifyCx},
+    {&CSubscriptionList::InitializeCSubscriptionList, &CSubscriptionList::FinalizeCSubscriptionList},
+    {&CMwiSubscriptionList::InitializeCMwiSubscriptionList, &CMwiSubscriptionList::FinalizeCMwiSubscriptionList},
     {&CSipGateway::InitializeCSipGateway, &CSipGateway::FinalizeCSipGateway},
     {&InitializeCSipCalls, &FinalizeCSipCalls},
+    {&CRegistrand::InitializeCRegistrand, &CRegistrand::FinalizeCRegistrand},
 
     // The core.
     {&CCallManager::InitializeCCallManager, &CCallManager::FinalizeCCallManager},

@@ -451,6 +451,41 @@ bool CSipCx::IsSupportedRequireHdr(const CSipHeader& rRequire, std::unique_ptr<C
     return rpUnsupported == nullptr;
 }
 
+bool CSipCx::RefuseExtensions(ISipServerEventControl& rControl, const CSipPacket& rRequest) const
+{
+    if (!rRequest.GetHeaderList().Has(eHDR_REQUIRE) || m_pStorage->IsRequiredHeaderIgnored())
+    {
+        return false;
+    }
+    const CSipHeader* const pRequire = rRequest.GetHeaderList().Get(eHDR_REQUIRE);
+    std::unique_ptr<CSipHeader> pUnsupported;
+    if (pRequire != nullptr && IsSupportedRequireHdr(*pRequire, pUnsupported))
+    {
+        return false;
+    }
+    if (!pUnsupported)
+    {
+        rControl.SendResponse(400, "Require Header Not Parsable", nullptr, nullptr);
+        return true;
+    }
+    auto pHeaders = std::make_unique<CHeaderList>();
+    pHeaders->Insert(std::move(pUnsupported));
+    rControl.SendResponse(420, "Bad Extension", std::move(pHeaders), nullptr);
+    return true;
+}
+
+unsigned CSipCx::TraceOnlyContext(const char* pszTitle) const
+{
+    VornDiagnosticTrace(ePACKAGE_SIP_ENGINE, eTRACE_DEBUG, "|   - %s:", pszTitle);
+    if (m_vecpContext.empty())
+    {
+        VornDiagnosticTrace(ePACKAGE_SIP_ENGINE, eTRACE_DEBUG, "|     - null");
+        return 0;
+    }
+    VornDiagnosticTrace(ePACKAGE_SIP_ENGINE, eTRACE_DEBUG, "|     - 0x%08zX", ToNumber(m_vecpContext[0].Get()));
+    return 1;
+}
+
 void CSipCx::EvRequest(ISipGenericSvc&, ISipServerEventControl& rControl, const CSipPacket&)
 {
     rControl.SendResponse(403, nullptr, nullptr, nullptr);

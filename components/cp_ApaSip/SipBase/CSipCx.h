@@ -94,6 +94,11 @@ protected:
     void AddSupportedRequireOptionsTag(const CString& rstrTag);
     // The header lists the tags that are not supported; null after a failure: the Require cannot be read.
     bool IsSupportedRequireHdr(const CSipHeader& rRequire, std::unique_ptr<CSipHeader>& rpUnsupported) const;
+    // Answers a request that requires what is not supported. False: it does not, or the operator does not care.
+    bool RefuseExtensions(ISipServerEventControl& rControl, const CSipPacket& rRequest) const;
+
+    // The snapshot of who has a single context.
+    unsigned TraceOnlyContext(const char* pszTitle) const;
 
     // For who has no use for the generic service: requests are forbidden, and responses cannot come.
     void EvRequest(ISipGenericSvc& rSvc, ISipServerEventControl& rControl, const CSipPacket& rRequest) override;

@@ -95,6 +95,19 @@ bool ConvertToE164(std::string_view text, bool bStopAtSemicolon, CString* pstrNu
     return !rstrNumber.IsEmpty();
 }
 
+void RemoveTransferHeaders(CSipUri& rUri)
+{
+    if (CHeaderList* const pHeaders = rUri.GetHeaderList())
+    {
+        pHeaders->RemoveHeaderType(eHDR_REPLACES);
+        pHeaders->RemoveHeaderType(eHDR_REQUIRE);
+        if (pHeaders->IsEmpty())
+        {
+            rUri.SetHeaderList(nullptr);
+        }
+    }
+}
+
 void ResolveRouteHeader(const CStorage& rStorage, CSipPacket& rRequest)
 {
     CSipHeader* const pRoute = rRequest.GetHeaderList().Get(eHDR_ROUTE);

@@ -10,6 +10,7 @@ namespace JxTech
 {
 
 class CSipPacket;
+class CSipUri;
 class CStorage;
 
 // Of a numeric host, which may stand in brackets; none for a name and for the any address.
@@ -49,6 +50,9 @@ void EscapeDisplayString(CString& rstrText);
 // bStopAtSemicolon the rest is what follows that character. Each output may be null.
 bool ConvertToE164(std::string_view text, bool bStopAtSemicolon, CString* pstrNumber, bool* pbInternational = nullptr,
                    std::string_view* pRest = nullptr);
+
+// What a transferor has put into a URI is meant for the INVITE, not for the name of the party.
+void RemoveTransferHeaders(CSipUri& rUri);
 
 // A first Route that names the outbound proxy gets the address to which the request is really sent.
 void ResolveRouteHeader(const CStorage& rStorage, CSipPacket& rRequest);

@@ -97,35 +97,4 @@ void COodCx::EvRequest(ISipGenericSvc&, ISipServerEventControl& rControl, const 
     }
 }
 
-bool COodCx::RefuseExtensions(ISipServerEventControl& rControl, const CSipPacket& rRequest) const
-{
-    const CSipHeader* const pRequire = rRequest.GetHeaderList().Get(eHDR_REQUIRE);
-    std::unique_ptr<CSipHeader> pUnsupported;
-    if (pRequire == nullptr || m_pStorage->IsRequiredHeaderIgnored() || IsSupportedRequireHdr(*pRequire, pUnsupported))
-    {
-        return false;
-    }
-    if (!pUnsupported)
-    {
-        rControl.SendResponse(400, "Require Header Not Parsable", nullptr, nullptr);
-        return true;
-    }
-    auto pHeaders = std::make_unique<CHeaderList>();
-    pHeaders->Insert(std::move(pUnsupported));
-    rControl.SendResponse(420, "Bad Extension", std::move(pHeaders), nullptr);
-    return true;
-}
-
-unsigned COodCx::TraceContexts() const
-{
-    VornDiagnosticTrace(ePACKAGE_SIP_ENGINE, eTRACE_DEBUG, "|   - OOD:");
-    if (m_vecpContext.empty())
-    {
-        VornDiagnosticTrace(ePACKAGE_SIP_ENGINE, eTRACE_DEBUG, "|     - null");
-        return 0;
-    }
-    VornDiagnosticTrace(ePACKAGE_SIP_ENGINE, eTRACE_DEBUG, "|     - 0x%08zX", ToNumber(m_vecpContext[0].Get()));
-    return 1;
-}
-
 } // namespace JxTech

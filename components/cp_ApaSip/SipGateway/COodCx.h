@@ -14,12 +14,10 @@ public:
     ~COodCx() override;
 
     void HandlePacket(const CSipPacket& rPacket);
-    unsigned TraceContexts() const;
+    unsigned TraceContexts() const { return TraceOnlyContext("OOD"); }
 
 private:
     void EvRequest(ISipGenericSvc& rSvc, ISipServerEventControl& rControl, const CSipPacket& rRequest) override;
-    // False when the request requires nothing that is refused.
-    bool RefuseExtensions(ISipServerEventControl& rControl, const CSipPacket& rRequest) const;
 };
 
 } // namespace JxTech

@@ -1,0 +1,45 @@
+#pragma once
+
+#include "SipLease/CLeaseCx.h"
+#include "SipUserAgent/ISipRegistrationSvc.h"
+
+namespace JxTech
+{
+
+// One attempt of a registration: the REGISTER, its refreshes, and the one that removes the bindings.
+class CBasicRegCx final : public CLeaseCx, private ISipRegistrationMgr
+{
+public:
+    CBasicRegCx(ILeaseCxMgr& rMgr, CStorage& rStorage, const CString& rstrTracePrefix, const CString& rstrId,
+                const CString& rstrUser);
+
+    // Every value of the Contact is bound.
+    JxResult Initialize(const SAddresses& rstAddresses);
+
+private:
+    std::optional<SLeaseFailure::EReason> Send(int nState) override;
+    // A REGISTER that is under way may leave a binding, which then has to be removed.
+    bool AcceptAbort() const override { return GetCurrentState() == eSTATE_GRANTED; }
+    void EvPacketToSend(ISipCoreOutputControllingSvc* pSvc, void* pOpaque, ISipRequestContext* pReqCtx,
+                        CSipPacket& rPacket, bool& rbAsynchronous, JxResult& rres) override;
+
+    void EvProgress(ISipRegistrationSvc&, ISipClientEventControl& rControl, const CSipPacket&) override
+    {
+        rControl.ClearClientEvents();
+    }
+    void EvSuccess(ISipRegistrationSvc&, ISipClientEventControl& rControl, const CSipPacket&) override
+    {
+        OnSuccess(rControl);
+    }
+    void EvFailure(ISipRegistrationSvc&, ISipClientEventControl& rControl, const CSipPacket& rResponse) override
+    {
+        OnFailure(rControl, rResponse);
+    }
+    void EvExpiring(ISipRegistrationSvc&, std::unique_ptr<CSipHeader>) override { Event(eEVENT_EXPIRING); }
+    void EvExpired(ISipRegistrationSvc&, std::unique_ptr<CSipHeader>) override { Event(eEVENT_EXPIRED); }
+
+    CSipHeader m_contact{eHDR_CONTACT};
+    CString m_strRegistrar;
+};
+
+} // namespace JxTech

@@ -1,0 +1,43 @@
+#include "SipSubscription/CMwiSubscription.h"
+
+#include "SipSubscription/CMwiSubscriberCx.h"
+
+namespace JxTech
+{
+
+namespace
+{
+
+constexpr const char* apszSTATES[] = {
+    "ROOT",       "IDLE",       "PAUSE",           "WAIT",      "SUBSCRIBE_COMPLEX", "SUBSCRIBING",
+    "SUBSCRIBED", "REFRESHING", "SUBSCRIBECANCEL", "TERMINATED"};
+constexpr const char* apszEVENTS[] = {
+    "SUBSCRIBE", "UNSUBSCRIBE",       "REFRESH",           "TERMINATE",         "NETWORK_READY",
+    "TIMEOUT",   "BASIC_SUB_SUCCESS", "BASIC_SUB_FAILURE", "BASIC_SUB_REFRESH", "BASIC_SUB_TERMINATED"};
+
+} // namespace
+
+const CUserLease::SUserWords CMwiSubscription::ms_stWORDS{
+    {{"CMwiSubscription", apszSTATES, apszEVENTS}, "MwiSubscription", "Subscribeing", "Subscribed", "refreshing"},
+    "Subscribe",
+    "notifier"};
+
+std::unique_ptr<CLeaseCx> CMwiSubscription::OpenContext(CLeaseCx::SAddresses stAddresses)
+{
+    ILeaseCxMgr& rMgr = *this;
+    auto pContext =
+        std::make_unique<CMwiSubscriberCx>(rMgr, m_rStorage, m_strTracePrefix, m_strId, m_stUser.m_strUserName);
+    return JxSucceeded(pContext->Initialize(stAddresses)) ? std::move(pContext) : nullptr;
+}
+
+void CMwiSubscription::Publish(EStatus eStatus)
+{
+    using EPublished = IMwiSubscriptionObserver::ESubStatus;
+    static_assert(static_cast<EPublished>(EStatus::eINVALID_RESPONSE) == EPublished::eMWISUB_FAIL_INVALID_RESPONSE);
+
+    m_rStorage.GetMwiSubscriptionObserver()->EvMwiSubscriptionStatus(
+        m_rStorage.GetCallInterfaceId(), m_strId, static_cast<EPublished>(eStatus), m_server, m_stUser.m_strUserName,
+        m_stUser.m_strFriendlyName);
+}
+
+} // namespace JxTech
