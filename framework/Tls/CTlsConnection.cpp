@@ -99,6 +99,19 @@ bool ApplyPeerAuthentication(SSL* pSsl, const CTlsContext& rContext)
     return true;
 }
 
+// The peer's chain up to a trusted root, which belongs to the check; null when there is none.
+const STACK_OF(X509) * Verify(SSL* pSsl, X509_STORE_CTX* pCheck)
+{
+    X509_STORE* pTrusted = nullptr;
+    SSL_get0_verify_cert_store(pSsl, &pTrusted);
+    const bool bGood =
+        pCheck != nullptr &&
+        X509_STORE_CTX_init(pCheck, pTrusted, SSL_get0_peer_certificate(pSsl), SSL_get_peer_cert_chain(pSsl)) == 1 &&
+        X509_VERIFY_PARAM_set1(X509_STORE_CTX_get0_param(pCheck), SSL_get0_param(pSsl)) == 1 &&
+        X509_verify_cert(pCheck) == 1;
+    return bGood ? X509_STORE_CTX_get0_chain(pCheck) : nullptr;
+}
+
 bool ApplyDiffieHellman(SSL* pSsl, const CTlsContext& rContext)
 {
     CDiffieHellman parameters;
@@ -355,19 +368,31 @@ void CTlsConnection::Renegotiate()
     DisplayErrors();
 }
 
+// A peer sends what it likes. Only the certificate whose key it has proved counts, and above it those that were
+// verified.
 JxResult CTlsConnection::GetPeerChain(CCertificateChain* pChain) const
 {
-    CCertificateChain chain;
-    const STACK_OF(X509)* pStack = SSL_get_peer_cert_chain(m_pSsl.get());
-    JxResult res;
-    if (SSL_is_server(m_pSsl.get()))
+    X509* const pEndEntity = SSL_get0_peer_certificate(m_pSsl.get());
+    const STACK_OF(X509)* pVerified = nullptr;
+    const COwned<X509_STORE_CTX, &X509_STORE_CTX_free> pCheck(X509_STORE_CTX_new());
+    JxResult res = resS_OK;
+    if (pEndEntity != nullptr && SSL_get_verify_mode(m_pSsl.get()) != SSL_VERIFY_NONE)
     {
-        const COwned<X509, &X509_free> pOwn(SSL_get1_peer_certificate(m_pSsl.get()));
-        res = chain.Set(pStack, pOwn.get());
+        // A session that is resumed has not kept them.
+        pVerified = IsResumed() ? Verify(m_pSsl.get(), pCheck.get()) : SSL_get0_verified_chain(m_pSsl.get());
+        res = pVerified != nullptr ? resS_OK : resFE_FAIL;
     }
-    else
+
+    CCertificateChain chain;
+    if (JxSucceeded(res) && pEndEntity != nullptr)
     {
-        res = chain.Set(pStack);
+        const CCertificate endEntity(pEndEntity);
+        res = chain.Extend(&endEntity, true);
+    }
+    for (int n = 1; JxSucceeded(res) && n < sk_X509_num(pVerified); ++n)
+    {
+        const CCertificate issuer(sk_X509_value(pVerified, n));
+        res = chain.Extend(&issuer, true);
     }
     if (JxFailed(res))
     {

@@ -11,7 +11,7 @@ TEST_F(CTlsPair, CarriesDataBothWaysAndEndsInOrder)
     EXPECT_EQ("bound approve connected session ", client.strEvents);
     CVector<CCertificate> vecPeer;
     client.peerChain.GetCertificates(&vecPeer);
-    ASSERT_EQ(2u, vecPeer.GetSize());
+    ASSERT_EQ(3u, vecPeer.GetSize()) << "up to the root";
     EXPECT_EQ(GetAuthority().Get("server"), *vecPeer[0]);
     unsigned uSize = 0;
     EXPECT_STREQ("TLS, m=accepted", pAccepted->pSocket->GetSocketType(&uSize)[1]);

@@ -24,6 +24,23 @@ struct CForeignPeer : CTlsPair
                rResult.get();
     }
     static std::string Read(const char* pszFile) { return std::string(GetAuthority().Read(pszFile).View()); }
+    // It shows "server" and the certificates of that file.
+    std::future<bool> StartServer(const std::string& chain)
+    {
+        GetAuthority().Run("rm -f served");
+        std::future<bool> result =
+            Start("openssl s_server -rev -tls1_2 -accept 127.0.0.1:0 -naccept 1 -cert server -key "
+                  "server.key -cert_chain " +
+                  chain + " >served 2>&1");
+        std::string served;
+        EXPECT_TRUE(loop.TurnUntil([&] {
+            served = Read("served");
+            return served.find("ACCEPT 127.0.0.1:") != std::string::npos && served.ends_with("\n");
+        }));
+        server.address =
+            CSocketAddr("127.0.0.1", static_cast<uint16_t>(std::atoi(served.c_str() + served.find(':') + 1)));
+        return result;
+    }
     std::string ConnectToServer() const
     {
         return "openssl s_client -CAfile root -connect 127.0.0.1:" + std::to_string(server.address.GetPort()) + " ";
@@ -32,16 +49,7 @@ struct CForeignPeer : CTlsPair
 
 TEST_F(CForeignPeer, AServerSeesTheSameCipherAndData)
 {
-    GetAuthority().Run("rm -f served");
-    std::future<bool> result = Start("openssl s_server -rev -tls1_2 -accept 127.0.0.1:0 -naccept 1 -cert server -key "
-                                     "server.key -cert_chain intermediate >served 2>&1");
-    std::string served;
-    ASSERT_TRUE(loop.TurnUntil([&] {
-        served = Read("served");
-        return served.find("ACCEPT 127.0.0.1:") != std::string::npos && served.ends_with("\n");
-    }));
-    server.address = CSocketAddr("127.0.0.1", static_cast<uint16_t>(std::stoi(served.substr(served.find(':') + 1))));
-
+    std::future<bool> result = StartServer("intermediate");
     Connect(client, MakeContext(nullptr, true));
     ASSERT_TRUE(WaitFor(client, "connected")) << client.strEvents;
     CString strCipher;
@@ -56,6 +64,27 @@ TEST_F(CForeignPeer, AServerSeesTheSameCipherAndData)
     EXPECT_TRUE(Finish(result));
     EXPECT_NE(std::string::npos, Read("served").find("Ciphersuite: " + std::string(strCipher.View()) + "\n"))
         << Read("served");
+}
+
+TEST_F(CForeignPeer, AServerIsNobodyButWhomItHasProvedToBe)
+{
+    const CTestAuthority& rAuthority = GetAuthority();
+    ASSERT_TRUE(rAuthority.Run("cp server.key forged.key"));
+    ASSERT_TRUE(rAuthority.Issue("forged", "server", "/CN=bank.example", "server.ext", "-sha256"));
+    ASSERT_TRUE(rAuthority.Run("cat forged intermediate intermediate >sent"));
+    std::future<bool> result = StartServer("sent");
+    Connect(client, MakeContext(nullptr, true));
+    ASSERT_TRUE(WaitFor(client, "connected")) << client.strEvents;
+
+    CVector<CCertificate> vecShown;
+    client.peerChain.GetCertificates(&vecShown);
+    ASSERT_EQ(3u, vecShown.GetSize());
+    for (unsigned u = 0; const char* pszName : {"server", "intermediate", "root"})
+    {
+        EXPECT_TRUE(*vecShown[u++] == rAuthority.Get(pszName)) << pszName;
+    }
+    client.pSocket->CloseA(ISocket::eGRACEFUL);
+    EXPECT_TRUE(Finish(result));
 }
 
 TEST_F(CForeignPeer, ClientsAreServedWithTls12AndMayResume)
