@@ -107,7 +107,9 @@ JxResult CAsyncResolver::RequestA(const char* pszOperation, const CString& rstrN
                  JxResultGetMsgStr(resFE_INVALID_ARGUMENT));
         return resFE_INVALID_ARGUMENT;
     }
-    const CDnsPacket::SQuestion stRequest{rstrName, eType};
+    // The names of records come without their final dot.
+    const bool bDot = rstrName.GetSize() > 1 && rstrName.View().ends_with('.');
+    const CDnsPacket::SQuestion stRequest{bDot ? CString(rstrName.CStr(), rstrName.GetSize() - 1) : rstrName, eType};
     const CMutexLock lock(m_mutexNew);
     const JxResult res = PostToThread([this] { StartNext(); });
     if (JxSucceeded(res))

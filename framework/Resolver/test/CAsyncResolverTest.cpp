@@ -303,6 +303,15 @@ TEST(CAsyncResolver, ASilentNameServerHoldsUpNoOtherName)
     EXPECT_TRUE(user.semAnswered.Wait(20'000));
 }
 
+TEST(CAsyncResolver, FindsANameWithItsFinalDot)
+{
+    CNameServer server;
+    server.Answer("host.test", CDnsPacket::eA, {Address("host.test", "192.0.2.1")});
+    CSocketAddr address;
+    EXPECT_TRUE(GetHostByName("host.test.", address, CSocketAddr::eINET));
+    EXPECT_EQ(address.GetAddress(false), "192.0.2.1");
+}
+
 TEST(CAsyncResolver, CancelledRequestsCallNobody)
 {
     CNameServer server;
