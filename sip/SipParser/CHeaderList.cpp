@@ -9,6 +9,22 @@
 namespace JxTech
 {
 
+namespace
+{
+
+// Written out again, it would begin a header for whoever cuts lines there.
+bool HasLoneCr(std::string_view text)
+{
+    size_t uCr = text.find('\r');
+    while (uCr != text.npos && text.substr(uCr + 1).starts_with('\n'))
+    {
+        uCr = text.find('\r', uCr + 2);
+    }
+    return uCr != text.npos;
+}
+
+} // namespace
+
 // The text of header lines, and where each of them stands in it.
 struct CHeaderList::SRawData
 {
@@ -174,6 +190,10 @@ JxResult CHeaderList::SRawData::Append(const char*& rpc, const char* pcEnd)
     const std::string_view text(pcPiece, static_cast<size_t>(rpc - pcPiece));
     if (text.find('\0') != std::string_view::npos || JxFailed(m_strText.Append(text)) ||
         m_vecLines.size() > uMAX_HEADER_LINES)
+    {
+        return resFE_UNEXPECTED;
+    }
+    if (res == resS_SIPPARSER_HEADERS_COMPLETE && HasLoneCr(m_strText.View()))
     {
         return resFE_UNEXPECTED;
     }
@@ -566,6 +586,18 @@ bool CHeaderList::operator==(const CHeaderList& rOther) const
     {
         return true;
     }
+    // The headers of a URI may hold URIs with headers, and each level would double the work.
+    constexpr unsigned uDEEPEST_STRUCTURE = 2;
+    thread_local unsigned uDepth = 0;
+    if (uDepth == uDEEPEST_STRUCTURE)
+    {
+        CBlob blobThis;
+        CBlob blobOther;
+        Serialize(IUri::eSIP, blobThis);
+        rOther.Serialize(IUri::eSIP, blobOther);
+        return blobThis.View() == blobOther.View();
+    }
+
     // Always the same one first: two threads may compare the same lists crosswise.
     const bool bThisFirst = std::less<const CHeaderList*>()(this, &rOther);
     CMutexLock lockFirst((bThisFirst ? *this : rOther).m_mutex);
@@ -573,12 +605,16 @@ bool CHeaderList::operator==(const CHeaderList& rOther) const
 
     auto& rThis = const_cast<CHeaderList&>(*this);
     auto& rOtherList = const_cast<CHeaderList&>(rOther);
-    return m_vecEntries.size() == rOther.m_vecEntries.size() &&
-           std::all_of(rThis.m_vecEntries.begin(), rThis.m_vecEntries.end(), [&rThis, &rOtherList](SEntry& rstEntry) {
-               CSipHeader& rHeader = rThis.Make(rstEntry);
-               const auto it = rOtherList.FindSame(rHeader);
-               return it != rOtherList.m_vecEntries.end() && rHeader.IsEquivalent(rOtherList.Make(*it));
-           });
+    ++uDepth;
+    const bool bEqual =
+        m_vecEntries.size() == rOther.m_vecEntries.size() &&
+        std::all_of(rThis.m_vecEntries.begin(), rThis.m_vecEntries.end(), [&rThis, &rOtherList](SEntry& rstEntry) {
+            CSipHeader& rHeader = rThis.Make(rstEntry);
+            const auto it = rOtherList.FindSame(rHeader);
+            return it != rOtherList.m_vecEntries.end() && rHeader.IsEquivalent(rOtherList.Make(*it));
+        });
+    --uDepth;
+    return bEqual;
 }
 
 } // namespace JxTech

@@ -192,6 +192,28 @@ TEST(IUri, WritesBackWhatItReads)
     }
 }
 
+TEST(IUri, ComparesHeadersInHeadersWithoutDoublingTheWork)
+{
+    const auto nest = [](std::string strUri) {
+        for (int nLevel = 0; nLevel < 40; ++nLevel)
+        {
+            std::string strEscaped;
+            for (const char c : "<" + strUri + ">")
+            {
+                strEscaped += c == '%'   ? "%25"
+                              : c == '<' ? "%3C"
+                              : c == '>' ? "%3E"
+                              : c == '=' ? "%3D"
+                                         : std::string(1, c);
+            }
+            strUri = "sip:h?Route=" + strEscaped;
+        }
+        return ReadUri(strUri.c_str());
+    };
+    EXPECT_TRUE(*nest("sip:a") == *nest("sip:a"));
+    EXPECT_FALSE(*nest("sip:a") == *nest("sip:b"));
+}
+
 TEST(IUri, ComparesByTheRulesOfItsScheme)
 {
     struct SCase

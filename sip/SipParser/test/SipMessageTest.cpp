@@ -125,7 +125,8 @@ TEST(CSipPacketParser, TellsWhatIsWrongWithAStartLine)
 
 TEST(CHeaderList, RefusesLinesThatHideOthers)
 {
-    for (const char* pszHeaders : {"Via: a\nFrom: b\r\n", "\rVia: a\r\n", "Via a\r\n", ": a\r\n", "", "Via: a\r\n\rx"})
+    for (const char* pszHeaders :
+         {"Via: a\nFrom: b\r\n", "\rVia: a\r\n", "Via a\r\n", ": a\r\n", "", "Via: a\r\n\rx", "Via: a\rFrom: b\r\n"})
     {
         CSipPacketParser packet;
         EXPECT_EQ(Read(packet, Message(pszHeaders), 0), resFE_UNEXPECTED) << pszHeaders;
