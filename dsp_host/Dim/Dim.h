@@ -4,6 +4,7 @@
 // It has no thread of its own. The host sets it up in the order of this file, and may do so again after the end.
 
 #include "DimApi/DimRequests.h"
+#include "DimImage/ImageList.h"
 #include "DimOs/Spy.h"
 
 #include <string_view>
@@ -16,16 +17,14 @@ inline constexpr uint16_t DIM_BOARD_MAX_DSPS = 10;
 // Takes all the memory that the kit will ever use.
 void gg_app_create_mem(uint16_t uDsps = DIM_BOARD_MAX_DSPS);
 
-// Lists the images that the program carries; false when they cannot be read.
-bool dspld_init_images();
-void dspi_create(size_t uOpenImages);
+// Then dspld_init_images and dspi_create, of DimImage/ImageList.h.
 
 // The board: DIM_BOARD_MAX_DSPS C5510s, all reached through the one table, which must outlive the kit.
 void dimhw_init(const DIM_HW_IF& rstC5510);
 std::span<const DIM_PROC_NODE* const> dim_hw_query_proc_node_ptrs();
 std::span<const DIM_HW_IF* const> dim_hw_query_if_ptrs();
 
-// Answers 1; 0 for too many transactions, -2 or -11 for a bad processor tree. What is worse ends the process.
+// Answers 1; 0 for too many transactions, -11 for a circle in the processor tree. What is worse ends the process.
 // The tables and nodes must outlive the kit.
 int dim_create(const DIM_CONFIG& rstConfig, const DIM_HOST_CB_IF* pHost, std::span<const DIM_HW_IF* const> hardware,
                std::span<const DIM_PROC_NODE* const> nodes, uint16_t uLocalProcessor = DIM_NO_PROC);
