@@ -1,0 +1,82 @@
+#include "IsdnL3/CIsdnCCbMessage.h"
+
+#include "IsdnBase/IsdnTrace.h"
+
+namespace JxTech
+{
+
+const char* CIsdnCCbMessage::ConvertPrimitiveToText(EIsdnPrimitive ePrimitive)
+{
+    static constexpr SIsdnText astTEXTS[] = {
+        {eISDN_ABORT_INDICATION, "Abort Indication"},
+        {eISDN_ALERTING_INDICATION, "Alerting Indication"},
+        {eISDN_CONNECT_INDICATION, "Connect Indication"},
+        {eISDN_DISCONNECT_INDICATION, "Disconnect Indication"},
+        {eISDN_ERROR_INDICATION, "Error Indication"},
+        {eISDN_HOLD_INDICATION, "Hold Indication"},
+        {eISDN_INFO_INDICATION, "Info Indication"},
+        {eISDN_MORE_INFO_INDICATION, "More Info Indication"},
+        {eISDN_NOTIFY_INDICATION, "Notify Indication"},
+        {eISDN_PROCEEDING_INDICATION, "Proceeding Indication"},
+        {eISDN_PROGRESS_INDICATION, "Progress Indication"},
+        {eISDN_REJECT_INDICATION, "Reject Indication"},
+        {eISDN_RELEASE_CONFIRM, "Release Confirm"},
+        {eISDN_RELEASE_INDICATION, "Release Indication"},
+        {eISDN_RESUME_CONFIRM, "Resume Confirm"},
+        {eISDN_RESUME_INDICATION, "Resume Indication"},
+        {eISDN_RETRIEVE_INDICATION, "Retrieve Indication"},
+        {eISDN_SETUP_CONFIRM, "Setup Confirm"},
+        {eISDN_SETUP_COMPLETE_INDICATION, "Setup Complete Indication"},
+        {eISDN_SETUP_INDICATION, "Setup Indication"},
+        {eISDN_STATUS_INDICATION, "Status Indication"},
+        {eISDN_SUSPEND_CONFIRM, "Suspend Confirm"},
+        {eISDN_SUSPEND_INDICATION, "Suspend Indication"},
+        {eISDN_TIMEOUT_INDICATION, "Timeout Indication"},
+        {eISDN_TIMEOUT_MANAGEMENT_INDICATION, "Timeout Management Indication"},
+        {eISDN_STATUS_MANAGEMENT_INDICATION, "Status Management Indication"},
+        {eISDN_MANAGEMENT_RESTART_CONFIRM, "Management Restart Confirm"},
+        {eISDN_MANAGEMENT_SERVICE_CONFIRM, "Management Service Confirm"},
+        {eISDN_GLOBAL_RESTART_CONFIRM, "Global Restart Confirm"},
+        {eISDN_CONNECT_B_CHANNEL, "Connect B-Channel"},
+        {eISDN_DISCONNECT_B_CHANNEL, "Disconnect B-Channel"},
+        {eISDN_START_TONE, "Start Tone"},
+        {eISDN_STOP_TONE, "Stop Tone"},
+        {eISDN_ALERTING_REQUEST, "Alerting Request"},
+        {eISDN_DISCONNECT_REQUEST, "Disconnect Request"},
+        {eISDN_HOLD_REQUEST, "Hold Request"},
+        {eISDN_HOLD_CONFIRM, "Hold Confirm"},
+        {eISDN_HOLD_REJECT, "Hold Reject"},
+        {eISDN_INFO_REQUEST, "Info Request"},
+        {eISDN_MORE_INFO_REQUEST, "More Info Request"},
+        {eISDN_NOTIFY_REQUEST, "Notify Request"},
+        {eISDN_PROCEEDING_REQUEST, "Proceeding Request"},
+        {eISDN_PROGRESS_REQUEST, "Progress Request"},
+        {eISDN_REJECT_REQUEST, "Reject Request"},
+        {eISDN_RELEASE_REQUEST, "Release Request"},
+        {eISDN_RESUME_REQUEST, "Resume Request"},
+        {eISDN_RESUME_REJECT_REQUEST, "Resume Reject Request"},
+        {eISDN_RESUME_RESPONSE, "Resume Response"},
+        {eISDN_RETRIEVE_REQUEST, "Retrieve Request"},
+        {eISDN_RETRIEVE_CONFIRM, "Retrieve Confirm"},
+        {eISDN_RETRIEVE_REJECT, "Retrieve Reject"},
+        {eISDN_SETUP_COMPLETE_REQUEST, "Setup Complete Request"},
+        {eISDN_SETUP_REQUEST, "Setup Request"},
+        {eISDN_SETUP_RESPONSE, "Setup Response"},
+        {eISDN_STATUS_ENQUIRY_REQUEST, "Status Enquiry Request"},
+        {eISDN_SUSPEND_REJECT_REQUEST, "Suspend Reject Request"},
+        {eISDN_SUSPEND_RESPONSE, "Suspend Response"},
+        {eISDN_SUSPEND_REQUEST, "Suspend Request"},
+        {eISDN_MANAGEMENT_RESTART_REQUEST, "Management Restart Request"},
+        {eISDN_MANAGEMENT_SERVICE_REQUEST, "Management Service Request"},
+        {eISDN_Q931_RESTART_REQUEST, "Q.931 Restart Request"},
+        {eISDN_DATA_LINK_UP, "Data link Up"},
+        {eISDN_DATA_LINK_DOWN, "Data Link Down"},
+        {eISDN_PHYSICAL_LINK_UP, "Physical Link Up"},
+        {eISDN_PHYSICAL_LINK_DOWN, "Physical Link Down"},
+        {eISDN_FACILITY_INDICATION, "Facility Indication"},
+        {eISDN_FACILITY_REQUEST, "Facility Request"},
+    };
+    return FindIsdnText(astTEXTS, ePrimitive, "Invalid Primitive");
+}
+
+} // namespace JxTech
