@@ -117,6 +117,11 @@ const STimerRow& GetTimer(size_t uTimer)
 
 } // namespace
 
+bool IsKnownMsgType(EIsdnMsgType eType)
+{
+    return FindIsdnText(astCALL_MESSAGES, eType, nullptr) != nullptr;
+}
+
 const char* ConvertMsgType2Text(EIsdnMsgType eType, EIsdnProtocolDiscriminator ePd)
 {
     std::span<const SIsdnText> texts;

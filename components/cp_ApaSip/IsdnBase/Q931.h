@@ -52,6 +52,7 @@ enum EIsdnMsgType : uint8_t
     eISDN_MSG_SERVICE = 0x0F
 };
 
+bool IsKnownMsgType(EIsdnMsgType eType); // Of call control.
 const char* ConvertMsgType2Text(EIsdnMsgType eType, EIsdnProtocolDiscriminator ePd = eISDN_PD_Q931);
 
 // Which side chose the call reference: this one, or the peer.

@@ -43,6 +43,7 @@ public:
 
     int GetIfNum() const;
     bool IsBroadcast() const; // It only sends UI frames, to the whole bus.
+    bool IsAwaitingTei() const { return m_eState == eAWAITING_TEI || m_eState == eESTABLISH_AWAITING_TEI; }
     bool HasTei() const { return m_eState >= eTEI_ASSIGNED; }
     bool IsInTransfer() const { return m_eState >= eESTABLISHED; }
 

@@ -75,22 +75,19 @@ private:
 
     bool TakeFirstAnswer(CIsdnCes& rCes, const char* pszRequest, EIsdnPrimitive ePrimitive, EIsdnCesState eState);
     void HandleAnswer(CIsdnCes& rCes, const CIsdnIes& rIes, bool bFits, EIsdnCesState eState, TReport pfnReport);
-    void HandleDisconnect(CIsdnCes& rCes, const CIsdnIes& rIes);
-    void HandleRelease(CIsdnCes& rCes, const CIsdnIes& rIes, bool bAnswer);
     void HandleStatus(CIsdnCes& rCes, const CIsdnIes& rIes);
 
     void OnTimer(const SCesId& rId, EIsdnL3TimerId eTimer);
-    void HandleT308(CIsdnCes& rCes);
     void HandleT322(CIsdnCes& rCes);
     void StartTimer(const CIsdnCes& rCes, EIsdnL3TimerId eTimer);
     void StopTimer(const CIsdnCes& rCes, EIsdnL3TimerId eTimer);
 
     void Release(CIsdnCes& rCes, const CIsdnIes& rIes);
+    void Clear(CIsdnCes& rCes, const CIsdnIes& rReportedIes, const CIsdnIes& rReleaseIes);
     void End(CIsdnCes& rCes, const CIsdnIes& rIes, bool bSendReleaseComplete);
     bool Report(CIsdnCes& rCes, TReport pfnReport, const CIsdnIes& rIes); // False when the terminal is gone.
     void Send(CIsdnCes& rCes, EIsdnMsgType eType, const CIsdnIes& rIes = {});
     void SendStatus(CIsdnCes& rCes, EIsdnIeCauseValue eCause);
-    void MessageIncompatible(CIsdnCes& rCes);
 
     IIsdnCesMgr& m_rMgr;
     IIsdnCCbMessage& m_rUpward;
