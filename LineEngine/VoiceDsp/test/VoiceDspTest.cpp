@@ -48,10 +48,10 @@ private:
 
 } // namespace
 
-TEST(CHostPort, BytesAtOddPlacesLeaveTheirNeighboursAlone)
+TEST(CDspHostPort, BytesAtOddPlacesLeaveTheirNeighboursAlone)
 {
     Memory memory{{0x10000, 0xAAAA}, {0x10001, 0xBBBB}, {0x10002, 0xCCCC}};
-    CHostPort port;
+    CDspHostPort port;
     port.Attach(std::make_unique<CRegisters>(memory), 0x10, 0x40);
 
     const std::array<uint8_t, 4> auBytes{1, 2, 3, 4};
