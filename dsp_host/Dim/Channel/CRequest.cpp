@@ -8,8 +8,9 @@
 namespace JxTech
 {
 
-static_assert(sizeof(SMessage) + 2 * CCompound::uUSUAL_WORDS <= 500, "A compound must fit the third size of block.");
-static_assert(sizeof(SMessage) + 2 * CCompound::uSMALL_WORDS <= 116, "A small one must fit the second.");
+static_assert(sizeof(SHostMessage) + 2 * CCompound::uUSUAL_WORDS <= 500,
+              "A compound must fit the third size of block.");
+static_assert(sizeof(SHostMessage) + 2 * CCompound::uSMALL_WORDS <= 116, "A small one must fit the second.");
 
 CCompound::CCompound(SChannel& rChannel, uint16_t uTcid, size_t uWords)
     : m_rDsp(*rChannel.m_pDsp), m_pChannel(&rChannel), m_uTcid(uTcid), m_uAddress(rChannel.GetAddress()),
@@ -25,14 +26,14 @@ CCompound::CCompound(SDsp& rDsp, uint16_t uField, uint16_t uTransId)
 
 CMessagePtr CCompound::dimp_build_dim_msg(size_t uWords) const
 {
-    CMessagePtr spBuffer = SMessage::New(m_uAddress, eMSG_COMPOUND_MSG, uWords);
+    CMessagePtr spBuffer = SHostMessage::New(m_uAddress, eMSG_COMPOUND_MSG, uWords);
     if (spBuffer == nullptr)
     {
         const std::string strChannel = m_pChannel != nullptr               ? std::to_string(m_pChannel->m_uNumber)
                                        : m_uAddress == m_rDsp.GetAddress() ? "*"
                                                                            : "all";
         DimSpy(4, "DIM: %d:%s, Can't allocate message buffer of size %zu", m_rDsp.m_uNumber, strChannel.c_str(),
-               sizeof(SMessage) + 2 * uWords);
+               sizeof(SHostMessage) + 2 * uWords);
     }
     return spBuffer;
 }
@@ -71,7 +72,7 @@ int CCompound::Send(EWork eQueue)
 
 int CCompound::PreProcessAndSend()
 {
-    for (SMessage* pBuffer = m_spFirst.get(); pBuffer != nullptr && !m_bFailed; pBuffer = pBuffer->m_spNext.get())
+    for (SHostMessage* pBuffer = m_spFirst.get(); pBuffer != nullptr && !m_bFailed; pBuffer = pBuffer->m_spNext.get())
     {
         dimp_pre_process_ctl_msg_to_dsp(*m_pChannel, pBuffer->GetView());
     }

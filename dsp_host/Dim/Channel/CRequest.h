@@ -69,7 +69,7 @@ private:
     const size_t m_uFirstWords = uUSUAL_WORDS;
     uint16_t m_uClass = 0;
     CMessagePtr m_spFirst;
-    SMessage* m_pLast = nullptr;
+    SHostMessage* m_pLast = nullptr;
     bool m_bFailed = false;
     std::array<uint16_t, uMAX_PART_WORDS> m_auNowhere;
 };

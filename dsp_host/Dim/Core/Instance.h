@@ -259,9 +259,9 @@ enum EWork
 
 struct SMessageQueue
 {
-    CMxpQueue<SMessage> m_queue;
-    SMessage* m_pHeld = nullptr; // poll: out of the queue, and not written whole yet.
-    uint32_t m_uWaitedMs = 0;    // poll: how long the DSP has had no room.
+    CMxpQueue<SHostMessage> m_queue;
+    SHostMessage* m_pHeld = nullptr; // poll: out of the queue, and not written whole yet.
+    uint32_t m_uWaitedMs = 0;        // poll: how long the DSP has had no room.
 };
 
 struct SDsp

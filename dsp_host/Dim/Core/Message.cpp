@@ -54,23 +54,23 @@ SMessageView SMessageView::GetPart(size_t uIndex) const
     return {m_uAddress, (*this)[uIndex], (*this)[uIndex + 1], rest.first(std::min(uWords, rest.size()))};
 }
 
-void SFreeMessage::operator()(SMessage* pMessage) const
+void SFreeMessage::operator()(SHostMessage* pMessage) const
 {
-    pMessage->~SMessage();
+    pMessage->~SHostMessage();
     gg_free(pMessage);
 }
 
-CMessagePtr SMessage::New(uint16_t uAddress, uint16_t uId, size_t uCapacity)
+CMessagePtr SHostMessage::New(uint16_t uAddress, uint16_t uId, size_t uCapacity)
 {
-    void* pBlock = gg_malloc(sizeof(SMessage) + 2 * uCapacity);
+    void* pBlock = gg_malloc(sizeof(SHostMessage) + 2 * uCapacity);
     if (pBlock == nullptr)
     {
         return nullptr;
     }
-    return CMessagePtr(new (pBlock) SMessage{nullptr, uAddress, uId, 0, static_cast<uint16_t>(uCapacity)});
+    return CMessagePtr(new (pBlock) SHostMessage{nullptr, uAddress, uId, 0, static_cast<uint16_t>(uCapacity)});
 }
 
-std::span<uint16_t> SMessage::AddPart(uint16_t uId, uint16_t uTransId, size_t uWords)
+std::span<uint16_t> SHostMessage::AddPart(uint16_t uId, uint16_t uTransId, size_t uWords)
 {
     const size_t uLength = uPART_HEADER_WORDS + uWords;
     m_uWords += static_cast<uint16_t>(uLength);
@@ -81,7 +81,7 @@ std::span<uint16_t> SMessage::AddPart(uint16_t uId, uint16_t uTransId, size_t uW
 CMessagePtr dimp_build_dsp_ctl_msg(uint16_t uAddress, uint16_t uId, std::span<const uint16_t> words,
                                    std::span<const uint16_t> further)
 {
-    CMessagePtr spMessage = SMessage::New(uAddress, uId, words.size() + further.size());
+    CMessagePtr spMessage = SHostMessage::New(uAddress, uId, words.size() + further.size());
     if (spMessage == nullptr)
     {
         DimSpy(4, "DIM: *:*, Cannot allocate Control Message Buffer");

@@ -88,17 +88,17 @@ struct SMessageView
     std::span<const uint16_t> m_words;
 };
 
-struct SMessage;
+struct SHostMessage;
 
 struct SFreeMessage
 {
-    void operator()(SMessage* pMessage) const;
+    void operator()(SHostMessage* pMessage) const;
 };
 
-using CMessagePtr = std::unique_ptr<SMessage, SFreeMessage>;
+using CMessagePtr = std::unique_ptr<SHostMessage, SFreeMessage>;
 
 // A message on its way to a DSP, in a block of the kit. Its parameters follow it there.
-struct SMessage
+struct SHostMessage
 {
     static CMessagePtr New(uint16_t uAddress, uint16_t uId, size_t uCapacity); // Null without memory.
 

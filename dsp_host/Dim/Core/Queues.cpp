@@ -10,7 +10,7 @@ namespace
 {
 
 // Only the very last part may ask for an acknowledgement.
-void Tag(SMessage& rMessage, uint16_t uTransId)
+void Tag(SHostMessage& rMessage, uint16_t uTransId)
 {
     if (rMessage.m_uId != eMSG_COMPOUND_MSG)
     {
@@ -18,7 +18,7 @@ void Tag(SMessage& rMessage, uint16_t uTransId)
         return;
     }
     uint16_t* puLast = nullptr;
-    for (SMessage* pBuffer = &rMessage; pBuffer != nullptr; pBuffer = pBuffer->m_spNext.get())
+    for (SHostMessage* pBuffer = &rMessage; pBuffer != nullptr; pBuffer = pBuffer->m_spNext.get())
     {
         for (std::span<uint16_t> part = pBuffer->GetWords(); !part.empty(); part = part.subspan(part[2]))
         {

@@ -99,7 +99,7 @@ SMessageView CutPiece(const SMessageView& rstRest, size_t uLongest)
                : SMessageView{rstRest.m_uAddress, rstRest.m_uId, rstRest.m_uTransId, rstRest.m_words.first(uWords)};
 }
 
-bool IsModemRequestForClosedChannel(const SDsp& rRoute, const SMessage& rMessage)
+bool IsModemRequestForClosedChannel(const SDsp& rRoute, const SHostMessage& rMessage)
 {
     const SChannel* pChannel = FindAddressedChannel(rMessage.m_uAddress);
     pChannel = pChannel != nullptr ? pChannel : rRoute.FindChannel(0);
@@ -120,7 +120,7 @@ bool WriteWithinBudget(SDsp& rRoute, uint16_t uClass, const SMessageView& rstMes
 
 } // namespace
 
-bool dimp_ctl_msg_to_dsp(SDsp& rRoute, SMessage& rMessage, int& rnBudget)
+bool dimp_ctl_msg_to_dsp(SDsp& rRoute, SHostMessage& rMessage, int& rnBudget)
 {
     if (rMessage.m_uId != eMSG_COMPOUND_MSG)
     {
