@@ -2,8 +2,15 @@
 
 #include "ApaSip/CHardwareInfo.h"
 #include "CRout/CCRoutService.h"
+#include "EpAdm/CEpAdmService.h"
+#include "EpServ/CEpServService.h"
 #include "IsdnDevice/IIsdnDevicesCtrl.h"
+#include "Mipt/CMiptService.h"
+#include "Moh/CMohService.h"
+#include "Pots/CPotsService.h"
 #include "PotsDevice/IPotsDevicesCtrl.h"
+#include "SipEp/CSipEpService.h"
+#include "TelIf/CTelIfService.h"
 
 namespace JxTech
 {
@@ -62,7 +69,20 @@ void CApaSipComponent::CreateServices()
         return;
     }
 
-    // In this order: Isdn (with ISDN ports), Pots (with analog ones), EpAdm, EpServ, Mipt, SipEp, TelIf, Moh, CRout.
+    if (!stPorts.m_vecPots.IsEmpty())
+    {
+        Create(m_pPotsService);
+        m_pPotsCallCompletionCtrl = m_pPotsService;
+    }
+    Create(m_pEpAdmService);
+    Create(m_pEpServService);
+    Create(m_pMiptService);
+    Create(m_pSipEpService);
+    m_pSipEpCallCompletionCtrl = &m_pSipEpService->GetCallCompletionCtrl();
+    CTelIfService* pTelIfService = nullptr;
+    Create(pTelIfService);
+    m_pTelIfService = pTelIfService;
+    Create<CMohService>();
     Create<CCRoutService>();
 }
 

@@ -1,6 +1,7 @@
 #include "Component/CApaSipInitializer.h"
 
 #include "CallManager/CCallManager.h"
+#include "Pots/CFxsBypass.h"
 #include "SipCalls/ISipCallsCtrl.h"
 #include "SipGateway/CSipGateway.h"
 #include "SipRegistration/CRegistrand.h"
@@ -8,6 +9,7 @@
 #include "SipSubscription/CMwiSubscriptionList.h"
 #include "SipSubscription/CSubscriptionList.h"
 #include "Startup/SFrameworkModule.h"
+#include "TelIf/CMwiCtrl.h"
 
 namespace JxTech
 {
@@ -29,7 +31,9 @@ constexpr SFrameworkModule ms_astMODULES[] = {
     {&CCallManager::InitializeCCallManager, &CCallManager::FinalizeCCallManager},
     {&CCall::InitializeCCall, &CCall::FinalizeCCall},
 
-    // Analog lines, message waiting, RTCP.
+    // Analog lines, message waiting.
+    {&CFxsBypass::InitializeCFxsBypass, &CFxsBypass::FinalizeCFxsBypass},
+    {&CMwiCtrl::InitializeCMwiCtrl, &CMwiCtrl::FinalizeCMwiCtrl},
 };
 
 } // namespace
