@@ -1,7 +1,5 @@
 #include "SipLease/CLease.h"
 
-#include "Kernel/CTimer.h"
-
 #include <cstdlib>
 
 namespace JxTech
@@ -220,12 +218,11 @@ void CLease::OnWait()
 {
     OnWaiting();
     const SLeaseFailure::ERetry eRetry = std::exchange(m_eRetry, SLeaseFailure::eRETRY_LATER);
-    const uint64_t uNowMs = CTimer::GetSystemUpTimeMs();
 
     // A server that sends us away every time with "come back at once" is obeyed only now and then.
-    if (eRetry == SLeaseFailure::eRETRY_NOW && uNowMs >= m_uNextImmediateRetryMs)
+    if (eRetry == SLeaseFailure::eRETRY_NOW && !m_noImmediateRetry.IsRunning())
     {
-        m_uNextImmediateRetryMs = uNowMs + ms_uRETRY_MS;
+        m_noImmediateRetry.Start(ms_uRETRY_MS);
         StartAttempt();
     }
     else if (eRetry != SLeaseFailure::eRETRY_NEVER)

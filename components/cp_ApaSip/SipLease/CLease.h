@@ -154,11 +154,11 @@ private:
     std::unique_ptr<CLeaseCx> m_pContext;
     CCoreTimer m_timer{[this] { Event(eEVENT_TIMEOUT); }};
     CCoreTimer m_cancelLimit{[this] { Event(eEVENT_TERM_TIMEOUT); }};
+    CCoreTimer m_noImmediateRetry{[] {}};
     CCorePoster m_poster;
 
     uint32_t m_uDelayMs = 0; // Of the next pause or cancellation.
     SLeaseFailure::ERetry m_eRetry = SLeaseFailure::eRETRY_LATER;
-    uint64_t m_uNextImmediateRetryMs = 0;
     bool m_bWanted = false;
     bool m_bNetworkReady = false;
     bool m_bTellServer = true;

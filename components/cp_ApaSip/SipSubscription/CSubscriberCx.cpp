@@ -1,6 +1,5 @@
 #include "SipSubscription/CSubscriberCx.h"
 
-#include "Kernel/CTimer.h"
 #include "SipUserAgent/ISipUserAgentSvc.h"
 
 namespace JxTech
@@ -51,7 +50,7 @@ std::optional<SLeaseFailure::EReason> CSubscriberCx::Send(int nState)
         return SLeaseFailure::eSEND_FAILED;
     }
 
-    const auto pfnSend = m_uGrantedAtMs ? &ISipSubscriberSvc::Refresh : &ISipSubscriberSvc::Subscribe;
+    const auto pfnSend = m_bSubscribed ? &ISipSubscriberSvc::Refresh : &ISipSubscriberSvc::Subscribe;
     if (JxSucceeded(std::invoke(pfnSend, *subscriber, m_strEvent, CString(), ms_uEXPIRATION_S, nullptr, CreateHeaders(),
                                 nullptr, nullptr, transaction)))
     {
@@ -72,7 +71,8 @@ void CSubscriberCx::EvSuccess(ISipSubscriberSvc&, ISipClientEventControl& rContr
                               const CSipPacket&)
 {
     LeaseCxTrace(eTRACE_DEBUG, "EvSuccess");
-    m_uGrantedAtMs = CTimer::GetSystemUpTimeMs();
+    m_bSubscribed = true;
+    m_justGranted.Start(uSHORTEST_LIFE_MS);
     OnSuccess(rControl);
 }
 
@@ -114,9 +114,9 @@ void CSubscriberCx::EvExpiring(ISipSubscriberSvc&, const CString&, const CString
 void CSubscriberCx::EvExpired(ISipSubscriberSvc&, const CString&, const CString&)
 {
     LeaseCxTrace(eTRACE_DEBUG, "EvExpired");
-    if (m_uGrantedAtMs && CTimer::GetSystemUpTimeMs() - *m_uGrantedAtMs >= uSHORTEST_LIFE_MS)
+    if (!m_justGranted.IsRunning())
     {
-        m_uGrantedAtMs.reset();
+        m_bSubscribed = false;
         m_bTerminatedNotifyReceived = false;
     }
     Event(eEVENT_EXPIRED);

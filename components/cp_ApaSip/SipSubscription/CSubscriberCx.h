@@ -62,7 +62,8 @@ private:
     void EvExpired(ISipSubscriberSvc&, const CString&, const CString&) override;
 
     const CString m_strEvent;
-    std::optional<uint64_t> m_uGrantedAtMs; // None: there is nothing to refresh.
+    CCoreTimer m_justGranted{[] {}};
+    bool m_bSubscribed = false; // The next SUBSCRIBE is a refresh.
     bool m_bTerminatedNotifyReceived = false;
     bool m_bUnsubscribeCompleted = false;
 };

@@ -1,0 +1,318 @@
+#include "SipRegistration/CRegistrand.h"
+
+#include "SipLease/testing/SLeaseBed.h"
+
+namespace JxTech
+{
+
+namespace
+{
+
+constexpr char szCHALLENGE[] = "WWW-Authenticate: Digest realm=\"far\", nonce=\"1\"\r\n";
+
+// Take() tells the requests, and with a "<" before them the statuses.
+struct SRegistrandBed : SLeaseBed, IRegistrationObserver, IRegistrandMgr
+{
+    ~SRegistrandBed() override
+    {
+        m_registrand->TerminateA();
+        Run(100000);
+        EXPECT_EQ(1u, m_uTerminations);
+        m_registrand.Reset();
+        Run();
+    }
+
+    void Open()
+    {
+        OpenStorage({.m_pRegObserver = this});
+        m_registrand->Initialize(this, g_pCoreThread, &m_storage);
+        m_registrand->SetUsersA({"Port1"});
+        EXPECT_EQ("<created <off ", Take());
+    }
+    void Ask()
+    {
+        Open();
+        m_registrand->SetNetworkReadyA(true);
+        m_registrand->RegisterA("Port1");
+        Run();
+    }
+    void Register()
+    {
+        Ask();
+        RunUntilRequest();
+        Grant(3600);
+        Take();
+    }
+    void Grant(unsigned uSeconds)
+    {
+        Respond(200, "Contact: <sip:100@10.0.0.1>;expires=" + std::to_string(uSeconds) + "\r\n");
+    }
+    // Answers how many seconds it took.
+    unsigned RunUntilRequest()
+    {
+        unsigned uSeconds = 0;
+        for (Run(); log.str().find("REGISTER") == std::string::npos && uSeconds < 1000; ++uSeconds)
+        {
+            Run(1000);
+        }
+        return uSeconds;
+    }
+    bool IsRemoval() const { return Sent(eHDR_CONTACT).ends_with(";expires=0"); }
+
+    void EvRegistrationStatus(const CCallInterfaceId&, const CString&, ERegStatus eStatus, const CFqdn&, const CString&,
+                              const CString&) override
+    {
+        log << '<' << g_apszLEASE_STATUSES[eStatus] << ' ';
+    }
+    void EvRegistrandTerminated() override
+    {
+        log << "<end ";
+        ++m_uTerminations;
+    }
+
+    CEComPtr<CRegistrand> m_registrand = CEComPtr<CRegistrand>::Attach(new CRegistrand(nullptr));
+    unsigned m_uTerminations = 0;
+};
+
+struct CRegistrandTest : testing::Test, SRegistrandBed
+{
+    using SRegistrandBed::Run;
+};
+
+TEST_F(CRegistrandTest, AnswersAChallengeAndRefreshesBeforeTheEnd)
+{
+    m_provision.m_vecCredentials = {{"far", {"ann", "secret"}}};
+    Open();
+    m_registrand->RegisterA("Port1");
+    m_registrand->RegisterA("Nobody");
+    EXPECT_EQ("", Take());
+    m_registrand->SetNetworkReadyA(true);
+    EXPECT_EQ("<asking REGISTER ", Take());
+    const std::string callId = Sent(eHDR_CALL_ID);
+
+    Respond(401, szCHALLENGE);
+    EXPECT_NE(std::string::npos, Sent(eHDR_AUTHORIZATION).find("username=\"ann\""));
+    Grant(120);
+    EXPECT_EQ("REGISTER <on ", Take());
+    EXPECT_EQ(1u, m_registrand->TraceContexts());
+
+    EXPECT_EQ("<refreshing REGISTER ", TakeAfter(60000));
+    EXPECT_EQ(callId, Sent(eHDR_CALL_ID));
+    Grant(30);
+    EXPECT_EQ("<on ", Take());
+    EXPECT_EQ("<off <refreshing REGISTER ", TakeAfter(30000));
+}
+
+TEST_F(CRegistrandTest, BuildsItsAddressesFromTheSettings)
+{
+    m_config.m_registrar = CFqdn("10.0.0.3", 5070);
+    m_config.m_homeDomainProxy = CFqdn("10.0.0.2", 5080);
+    m_config.m_outboundProxy = CFqdn("10.0.0.4", 0);
+    m_config.m_strDomain = "domain.example";
+    m_config.m_uTransports = eUDP | eTCP;
+    m_config.m_strTcpQValue = "0.5";
+    m_config.m_uRegistrationProposedExpiration = 900;
+    m_provision.m_bRegistrationTransport = true;
+    m_provision.m_strUserAgentDomain = "unit.example";
+    Ask();
+
+    EXPECT_EQ("REGISTER sip:10.0.0.3:5070 SIP/2.0", FirstLine(*lastRequest));
+    EXPECT_EQ("\"Ann\" <sip:100@domain.example:5080>", Sent(eHDR_TO));
+    EXPECT_TRUE(Sent(eHDR_FROM).starts_with(Sent(eHDR_TO) + ";tag="));
+    EXPECT_EQ("<sip:10.0.0.4;lr>", Sent(eHDR_ROUTE));
+    EXPECT_EQ("\"Ann\" <sip:100@unit.example;transport=udp>;expires=900, \"Ann\" "
+              "<sip:100@unit.example;transport=tcp>;expires=900;q=0.5",
+              Sent(eHDR_CONTACT));
+
+    Respond(403);
+    m_provision.m_stSettings.m_strRegisterHomeDomainOverride = "home.example";
+    Run(ms_uRETRY_MS);
+    EXPECT_EQ("\"Ann\" <sip:100@home.example:5080>", Sent(eHDR_TO));
+}
+
+TEST(CRegistrand, TellsWhyItFailedAndTriesAgainWithANewContext)
+{
+    constexpr struct
+    {
+        uint16_t m_uCode;
+        const char* m_pszHeaders;
+        const char* m_pszStatus;
+    } astCASES[] = {
+        {403, "", "<rejected "},
+        {408, "", "<rejected "},
+        {423, "Min-Expires: 7200\r\n", "<rejected "},
+        {302, "Contact: <sip:10.0.0.9>\r\n", "<rejected "},
+        {401, szCHALLENGE, "<refused "},
+        {200, "Contact: <sip:other@10.0.0.9>\r\n", "<invalid "},
+    };
+    for (const auto& [uCode, pszHeaders, pszStatus] : astCASES)
+    {
+        SCOPED_TRACE(uCode);
+        SRegistrandBed bed;
+        bed.Ask();
+        bed.Take();
+        const std::string callId = bed.Sent(eHDR_CALL_ID);
+        bed.Respond(uCode, pszHeaders);
+        EXPECT_EQ(pszStatus, bed.Take());
+        EXPECT_EQ(0u, bed.m_registrand->TraceContexts());
+        EXPECT_EQ("<asking REGISTER ", bed.TakeAfter(bed.ms_uRETRY_MS));
+        EXPECT_NE(callId, bed.Sent(eHDR_CALL_ID));
+    }
+}
+
+TEST_F(CRegistrandTest, ASilentRegistrarIsUnreachable)
+{
+    Ask();
+    Run(32000);
+    EXPECT_TRUE(Take().ends_with("REGISTER <unreachable "));
+}
+
+TEST_F(CRegistrandTest, MatchesContactsAsTheOperatorSays)
+{
+    constexpr char szCONTACT[] = "Contact: <sip:100@10.0.0.1;transport=udp>\r\n";
+    Ask();
+    Respond(200, szCONTACT);
+    EXPECT_EQ("<asking REGISTER <invalid ", Take());
+
+    m_provision.m_stSettings.m_eRegistrationContactMatching = ERegistrationContactMatching::eIGNORE_URI_PARAMS;
+    m_registrand->RefreshAllA(true);
+    Run();
+    Respond(200, szCONTACT);
+    EXPECT_EQ("<asking REGISTER <on ", Take());
+    EXPECT_EQ("<refreshing REGISTER ", TakeAfter(3540000));
+}
+
+TEST(CRegistrand, SendsNothingWithSettingsThatCannotWork)
+{
+    void (*const apfnSPOILERS[])(SFakeProvision&) = {
+        [](SFakeProvision& r) { r.m_mapUsers.clear(); },
+        [](SFakeProvision& r) { r.m_strUserAgentDomain = "0.0.0.0"; },
+        [](SFakeProvision& r) { r.m_stConfig.m_registrar = {}; },
+        [](SFakeProvision& r) { r.m_stConfig.m_registrar.SetHost("0.0.0.0"); },
+        [](SFakeProvision& r) { r.m_stConfig.m_homeDomainProxy = {}; },
+        [](SFakeProvision& r) { r.m_stConfig.m_strDomain = "0.0.0.0"; },
+    };
+    for (const auto pfnSpoil : apfnSPOILERS)
+    {
+        SRegistrandBed bed;
+        pfnSpoil(bed.m_provision);
+        bed.Ask();
+        EXPECT_EQ("<misconfigured ", bed.Take());
+        EXPECT_EQ("<misconfigured ", bed.TakeAfter(bed.ms_uRETRY_MS));
+    }
+}
+
+TEST_F(CRegistrandTest, AContextThatCannotBeMadeIsAFailedAttempt)
+{
+    m_config.m_uTransports = eTLS; // The bed has no persistent connections.
+    Ask();
+    EXPECT_EQ("<unsent ", Take());
+    EXPECT_EQ("<unsent ", TakeAfter(ms_uRETRY_MS));
+}
+
+TEST_F(CRegistrandTest, ALockedUserLosesItsBindingAlsoAfterARefreshThatWouldKeepIt)
+{
+    Register();
+    m_registrand->RefreshAllA(false);
+    EXPECT_EQ("", Take());
+
+    m_registrand->UnregisterA("Port1");
+    EXPECT_EQ("<leaving REGISTER ", Take());
+    EXPECT_TRUE(IsRemoval());
+    Respond(200);
+    Run(4000000);
+    EXPECT_EQ("<off ", Take());
+}
+
+TEST_F(CRegistrandTest, ARefreshBeginsAnewAfterItsDelay)
+{
+    Register();
+    m_registrand->RefreshRegistrationA("Port1", true, 5000);
+    EXPECT_EQ("<leaving ", Take());
+    EXPECT_EQ("REGISTER ", TakeAfter(5000));
+    EXPECT_TRUE(IsRemoval());
+    Respond(500);
+    EXPECT_EQ("<rejected <off <asking REGISTER ", Take());
+    Grant(3600);
+
+    m_registrand->RefreshRegistrationA("Port1", false, 0);
+    EXPECT_EQ("<on <off <asking REGISTER ", Take());
+    EXPECT_FALSE(IsRemoval());
+}
+
+TEST_F(CRegistrandTest, ABindingThatIsGrantedTooLateIsRemoved)
+{
+    Ask();
+    m_registrand->RefreshRegistrationA("Port1", false, 0);
+    EXPECT_EQ("<asking REGISTER ", Take());
+    Grant(3600);
+    EXPECT_EQ("REGISTER ", Take());
+    EXPECT_TRUE(IsRemoval());
+}
+
+TEST_F(CRegistrandTest, AFailureDuringTheDelayLeavesNoTimerBehind)
+{
+    Ask();
+    m_registrand->RefreshRegistrationA("Port1", true, 5000);
+    Run();
+    Respond(403);
+    Respond(403);
+    EXPECT_EQ("<asking REGISTER <leaving <rejected <off <asking REGISTER <rejected ", Take());
+    EXPECT_EQ("<asking REGISTER ", TakeAfter(ms_uRETRY_MS));
+}
+
+TEST_F(CRegistrandTest, StartsAfterARandomDelayButEndsWithoutOne)
+{
+    std::srand(1);
+    m_provision.m_uRegistrationDelayS = 600;
+    Ask();
+    const unsigned uSeconds = RunUntilRequest();
+    EXPECT_TRUE(uSeconds > 0 && uSeconds <= 600) << uSeconds;
+    Grant(3600);
+    Take();
+
+    m_registrand->TerminateA();
+    EXPECT_EQ("<leaving REGISTER ", Take());
+    Respond(200);
+    EXPECT_EQ("<off <deleted <end ", Take());
+}
+
+TEST_F(CRegistrandTest, TheEndCutsADelayShortAndWaitsForTheRemoval)
+{
+    m_provision.m_vecCredentials = {{"far", {"ann", "secret"}}};
+    Register();
+    m_registrand->RefreshRegistrationA("Port1", false, 500000);
+    m_registrand->SetUsersA({});
+    m_registrand->TerminateA();
+    EXPECT_EQ("REGISTER ", Take());
+    Respond(401, szCHALLENGE);
+    EXPECT_EQ("REGISTER ", Take());
+    EXPECT_TRUE(IsRemoval());
+    Respond(200);
+    EXPECT_EQ("<off <deleted <end ", Take());
+}
+
+TEST_F(CRegistrandTest, ReportsItsEndOnceAndTakesNoUsersAfterIt)
+{
+    Open();
+    m_registrand->SetUsersA({});
+    m_registrand->TerminateA();
+    m_registrand->TerminateA();
+    m_registrand->SetUsersA({"Port2"});
+    EXPECT_EQ("<deleted <end ", Take());
+}
+
+TEST_F(CRegistrandTest, AUserThatComesBackWhileItLeavesIsRegisteredAgain)
+{
+    Register();
+    m_registrand->SetUsersA({});
+    m_registrand->SetUsersA({"Port1", "Port2", "Port2"});
+    EXPECT_EQ("<leaving REGISTER <created <off ", Take());
+    Respond(200);
+    EXPECT_EQ("<off <deleted <created <off <asking REGISTER ", Take());
+    EXPECT_EQ("\"Ann\" <sip:100@10.0.0.1>", Sent(eHDR_CONTACT));
+}
+
+} // namespace
+
+} // namespace JxTech
