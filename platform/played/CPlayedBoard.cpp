@@ -51,6 +51,13 @@ CPlayedBoard::CPlayedBoard()
     {
         AddAnalogLine(rstrPath, "Port" + std::to_string(GetLastNumber(mapNames[uIndex]) + 1));
     }
+    for (const auto& [pszList, pszName] : {std::pair("bri", "Bri"), std::pair("pri", "Pri")})
+    {
+        for (const auto& [uIndex, rstrPath] : GetList(mapBoard, pszList, "device"))
+        {
+            AddIsdnPort(rstrPath, pszName + std::to_string(uIndex + 1));
+        }
+    }
     PlayBoard([this] { Step(); });
 }
 
@@ -65,6 +72,13 @@ CPlayedBoard::~CPlayedBoard()
     for (const auto& [rstrPath, rspSignaling] : m_mapSignaling)
     {
         rspSignaling->DetachLines();
+    }
+    for (const std::shared_ptr<CPlayedPort>& rspPort : m_vecPorts)
+    {
+        if (auto* pPort = dynamic_cast<CPlayedIsdnPort*>(rspPort.get()))
+        {
+            pPort->Close();
+        }
     }
 }
 
@@ -98,6 +112,26 @@ void CPlayedBoard::AddAnalogLine(const std::string& rstrPath, const std::string&
         Play(strSignaling, rspSignaling);
     }
     rspSignaling->AttachLine(GetLastNumber(rstrPath), *spLine);
+}
+
+void CPlayedBoard::AddIsdnPort(const std::string& rstrPath, const std::string& rstrName)
+{
+    const TDriverText mapPort = ReadDriverFile(rstrPath);
+    AddDsps(mapPort);
+    const std::string strCable = GetText(mapPort, "cable");
+    std::shared_ptr<CIsdnWire>& rspWire = m_mapWires[strCable.empty() ? rstrPath : strCable];
+    if (rspWire == nullptr)
+    {
+        rspWire = std::make_shared<CIsdnWire>();
+    }
+
+    const uint32_t uSlots = m_aSlots.size();
+    const uint32_t uFirst = std::min(ToNumber(GetText(mapPort, "timeslot_first")).value_or(0), uSlots);
+    const uint32_t uCount = std::min(ToNumber(GetText(mapPort, "timeslot_count")).value_or(0), uSlots - uFirst);
+    const auto spPort = std::make_shared<CPlayedIsdnPort>(m_spBus, rstrName, rstrPath, rspWire, uFirst, uCount);
+    m_vecPorts.push_back(spPort);
+    Play(rstrPath, spPort);
+    Play(GetText(mapPort, "D_channel"), spPort->MakeDChannel());
 }
 
 void CPlayedBoard::AddDsps(const TDriverText& rmapLine)

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "platform/played/CPlayedDsp.h"
+#include "platform/played/CPlayedIsdnPort.h"
 #include "platform/played/CPlayedNetworkLine.h"
 #include "platform/played/CPlayedPhone.h"
 #include "platform/played/CPlayedSignaling.h"
@@ -8,8 +9,8 @@
 namespace JxTech
 {
 
-// Plays the telephony of the board under the present root: a DSP for each one that a line's file names, and a phone or
-// an exchange at each line.
+// Plays the telephony of the board under the present root: a DSP for each one that a line's file names, a phone or an
+// exchange at each analog line, and a wire at each ISDN port.
 //
 // It has no thread: it moves on inside CTick::Wait, 10 ms a step, and so stands still while the line engine does. Any
 // thread may call it. One at a time in a process, and it outlives the threads that wait for the tick.
@@ -39,6 +40,7 @@ public:
 
 private:
     void AddAnalogLine(const std::string& rstrPath, const std::string& rstrName);
+    void AddIsdnPort(const std::string& rstrPath, const std::string& rstrName);
     void AddDsps(const TDriverText& rmapLine);
     void Play(const std::string& rstrPath, std::shared_ptr<IPlayedDevice> spDevice);
     CPlayedPort* FindPort(std::string_view name) const;
@@ -47,6 +49,7 @@ private:
     TTimeSlots m_aSlots;
     std::map<std::string, std::shared_ptr<CPlayedDsp>, std::less<>> m_mapDsps;
     std::map<std::string, std::shared_ptr<CPlayedSignaling>> m_mapSignaling;
+    std::map<std::string, std::shared_ptr<CIsdnWire>> m_mapWires; // By the file of the port that has no "cable".
     std::vector<std::shared_ptr<CPlayedPort>> m_vecPorts;
     std::vector<std::string> m_vecPlayedPaths;
 };
