@@ -2,6 +2,7 @@
 
 #include "Resolver/test/CNameServer.h"
 #include "SipGateway/testing/CPlayedPeer.h"
+#include "SipRegistration/CRegistrand.h"
 
 #include <arpa/nameser.h>
 #include <csignal>
@@ -130,6 +131,39 @@ TEST_F(TlsGatewayTest, SpeaksOnlyWithTheServerThatItWanted)
         server.Drop();
         StopGateway();
     }
+}
+
+TEST_F(TlsGatewayTest, RegistersAndUnregistersOverItsConnection)
+{
+    CRegistrand::InitializeCRegistrand();
+    Name("sip.example");
+    m_provision.m_stConfig.m_eKeepAliveMethod = EKeepAliveMethod::eNONE;
+    m_provision.m_eValidation = ETlsCertificateValidation::eTRUSTED_CERTIFICATE;
+    m_provision.m_mapUsers["Port1"] = {"100", ""};
+    for (const CString& rstrHost : {CString("sip.example"), GetAddress().GetAddress(false)})
+    {
+        SCOPED_TRACE(rstrHost.CStr());
+        CTlsServer server;
+        m_provision.m_stConfig.m_registrar = m_provision.m_stConfig.m_homeDomainProxy = {rstrHost, server.GetPort()};
+        Connect({m_provision.m_stConfig.m_registrar});
+        const auto registrand = GetInterface<IRegistrandCtrl>(m_gateway.Get());
+        registrand->SetUsersA({"Port1"});
+        registrand->RegisterA("Port1");
+        ASSERT_TRUE(server.Accept());
+
+        const std::string contact =
+            "Contact: <sip:100@" + std::string(ConvertToDisplay(ToFqdn(GetAddress(16000))).CStr()) + '>';
+        std::string request = server.Receive();
+        EXPECT_PRED_FORMAT2(testing::IsSubstring, contact + "\r\n", request);
+        server.Send(CPeerSocket::MakeResponse(request, "200 OK\r\n" + contact));
+
+        registrand->UnregisterA("Port1");
+        request = server.Receive();
+        EXPECT_PRED_FORMAT2(testing::IsSubstring, contact + ";expires=0\r\n", request);
+        server.Send(CPeerSocket::MakeResponse(request));
+        StopGateway();
+    }
+    CRegistrand::FinalizeCRegistrand();
 }
 
 TEST_F(TlsGatewayTest, RefusesAnUnknownAuthority)
