@@ -1,6 +1,7 @@
 #include "Component/CApaSipInitializer.h"
 
 #include "CallManager/CCallManager.h"
+#include "FxsInterface/CFxsInterface.h"
 #include "Pots/CFxsBypass.h"
 #include "SipCalls/ISipCallsCtrl.h"
 #include "SipGateway/CSipGateway.h"
