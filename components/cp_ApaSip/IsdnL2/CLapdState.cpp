@@ -91,11 +91,22 @@ CLapdInterface* CLapdState::FindLapdInterface(int nIfNum, int nTei) const
 
 void CLapdState::HandlePhActivateInd(CIsdnDevice& rDevice)
 {
+    CLapdInterface& rLink = rDevice.GetFirstLink();
     if (!rDevice.m_info.IsMultipoint())
     {
-        RestartTimer(rDevice.GetFirstLink(), eLAPD_TESTABLISH_REQ);
+        RestartTimer(rLink, eLAPD_TESTABLISH_REQ);
     }
-    SendDlPrimitive(rDevice.GetFirstLink(), eDL_PHYSICAL_LINK_UP);
+    SendDlPrimitive(rLink, eDL_PHYSICAL_LINK_UP);
+
+    // What was asked while the line was down has reached nobody, and the attempts may be used up.
+    if (rLink.IsAwaitingTei())
+    {
+        m_teTeiMgmt.MdlAssignIndication(rDevice);
+    }
+    else if (rLink.m_eState == eAWAITING_ESTABLISH)
+    {
+        EstablishDataLink(rLink, rLink.m_bLayer3Initiated);
+    }
 }
 
 void CLapdState::HandlePhDeactivateInd(CIsdnDevice& rDevice)

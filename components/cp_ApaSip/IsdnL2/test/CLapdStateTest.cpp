@@ -178,6 +178,20 @@ TEST(CLapdState, KeepsAPermanentLinkUp)
     EXPECT_EQ(lapd.Line(ePH_DEACTIVATE_INDICATION), "Release Indication; Physical Link Down");
 }
 
+TEST(CLapdState, AsksAgainAtOnceWhenTheLineComesBackDuringItsLastAttempt)
+{
+    CLapd link(MakeLine(false, false));
+    link.Request(eDL_ESTABLISH_REQUEST);
+    link.Wait(3500);
+    EXPECT_EQ(link.Line(ePH_ACTIVATE_INDICATION), "Physical Link Up; 00 01 7f");
+    EXPECT_EQ(link.Wait(1000), "00 01 7f");
+
+    CLapd terminal(MakeLine(false, true));
+    terminal.Request(eDL_ESTABLISH_REQUEST);
+    terminal.Wait(7000);
+    EXPECT_TRUE(terminal.Line(ePH_ACTIVATE_INDICATION).starts_with("Physical Link Up; fc ff 03 0f"));
+}
+
 TEST_F(CLapdLinkTest, LosesNothingThatWaitsForTheLink)
 {
     EXPECT_EQ(m_lapd.Send(0xA1), "00 01 7f");
