@@ -16,8 +16,8 @@ EPayloadType GetPayloadType(const CSdpFieldAttributeRtpmap& rRtpmap)
 {
     const EPayloadType eType = FindPayloadType(
         [&](const SPayloadDescriptor& rst) { return IsEqualNoCase(rst.m_pszEncodingName, rRtpmap.m_strEncodingName); });
-    // Wideband phones offer events once for each clock rate; only one of them goes with our codecs.
-    return eType == ePAYLOAD_TELEPHONE_EVENT && rRtpmap.m_nClockRate != nPAYLOAD_CLOCK_RATE ? ePAYLOAD_NONE : eType;
+    // Wideband phones offer events, noise and even G.711 once for each clock rate; the DSP has only one.
+    return rRtpmap.m_nClockRate > nPAYLOAD_CLOCK_RATE ? ePAYLOAD_NONE : eType;
 }
 
 } // namespace

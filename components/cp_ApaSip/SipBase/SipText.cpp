@@ -53,6 +53,10 @@ CString JoinNames(std::span<const CString> names)
 
 void EscapeDisplayString(CString& rstrText)
 {
+    // A name may come from a caller on a line. No quoting keeps a line end from beginning another header.
+    std::string text(rstrText.View());
+    std::erase_if(text, [](char c) { return c == '\r' || c == '\n'; });
+    rstrText = CString(text);
     if (!rstrText.IsEmpty())
     {
         CStringHelper::StringToQuotedString(rstrText);

@@ -463,6 +463,7 @@ private:
     CBlob m_blobEarlyRtpSdp;
     const ISipContext* m_pEarlyMediaDialog = nullptr; // Whose SDP came last. Only compared.
     uint32_t m_uLastMinSE = 0;
+    unsigned m_uMinSERaises = 0;
     ESipMethod m_eRequestPendingMethod = eSIP_METHOD_UNKNOWN; // Refused with 491.
 
     // Hold and conference.

@@ -127,12 +127,15 @@ bool CCallCx::FallBackFromT38(uint16_t uStatusCode)
     }
 }
 
-// A peer that asks for no more than it did before would go on for ever.
+// Each proxy on the way may ask once. A peer that asks for no more than before, or ever more, would go on for ever.
 bool CCallCx::RaiseMinSE(const CSipPacket& rResponse)
 {
+    constexpr unsigned uMAX_RAISES = 16;
+
     const CSipHeader* const pMinSE = rResponse.GetHeaderList().Get(eHDR_MIN_SE);
     uint32_t uMinSE = 0;
-    if (pMinSE == nullptr || JxFailed(pMinSE->GetValue().GetUint32(uMinSE)) || uMinSE <= m_uLastMinSE)
+    if (pMinSE == nullptr || JxFailed(pMinSE->GetValue().GetUint32(uMinSE)) || uMinSE <= m_uLastMinSE ||
+        ++m_uMinSERaises > uMAX_RAISES)
     {
         return false;
     }

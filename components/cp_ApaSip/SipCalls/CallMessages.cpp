@@ -68,27 +68,12 @@ void CCallCx::RejectUnsupportedOffer(ISipServerEventControl& rControl, bool bIsS
 
 bool CCallCx::RejectUnsupportedRequire(ISipServerEventControl& rControl, const CSipPacket& rRequest)
 {
-    if (!rRequest.GetHeaderList().Has(eHDR_REQUIRE) || m_pStorage->IsRequiredHeaderIgnored())
+    const bool bRefused = RefuseExtensions(rControl, rRequest);
+    if (bRefused)
     {
-        return false;
+        SipCallTrace(eTRACE_DEBUG, "Unsupported or not parsable Require header.");
     }
-    const CSipHeader* const pRequire = rRequest.GetHeaderList().Get(eHDR_REQUIRE);
-    std::unique_ptr<CSipHeader> pUnsupported;
-    if (pRequire != nullptr && IsSupportedRequireHdr(*pRequire, pUnsupported))
-    {
-        return false;
-    }
-
-    SipCallTrace(eTRACE_DEBUG, "Unsupported or not parsable Require header.");
-    if (pUnsupported == nullptr)
-    {
-        SendErrorResponse(rControl, 400, "Require Header Not Parsable");
-    }
-    else
-    {
-        SendErrorResponse(rControl, 420, nullptr, MakeHeaders(std::move(pUnsupported)));
-    }
-    return true;
+    return bRefused;
 }
 
 // Only an ISDN line has causes of its own to tell, or a use for the peer's.

@@ -33,14 +33,9 @@ CHostPort GetHostPort(const CNameAddr& rNameAddr)
 // What a transferor has put there is meant for the INVITE, not for the name of the called party.
 CNameAddr WithoutTransferHeaders(CNameAddr to)
 {
-    if (CHeaderList* const pHeaders = to.GetSipUri() == nullptr ? nullptr : to.GetSipUri()->GetHeaderList())
+    if (to.GetSipUri() != nullptr)
     {
-        pHeaders->RemoveHeaderType(eHDR_REPLACES);
-        pHeaders->RemoveHeaderType(eHDR_REQUIRE);
-        if (pHeaders->IsEmpty())
-        {
-            to.GetSipUri()->SetHeaderList(nullptr);
-        }
+        RemoveTransferHeaders(*to.GetSipUri());
     }
     return to;
 }

@@ -142,8 +142,19 @@ const SCodec& CStream::GetCarrier(const SCodec& rstCodec) const
 
 void CStream::SetPayloadType(EEncodingName eEncoding, uint8_t uNumber) const
 {
-    m_pStorage->GetRtpCtrl()->SetDynamicPayloadType(eEncoding, uNumber, Channel(), GetConnectionId(),
-                                                    eENCODING_MODE_SENDRECV);
+    IRtpCtrl& rRtp = *m_pStorage->GetRtpCtrl();
+    // A later exchange may give a number to another encoding, which the engine refuses while the former has it.
+    for (unsigned u = 0; u < eENCODING_NAME_MAX_CODEC; ++u)
+    {
+        const auto eOther = static_cast<EEncodingName>(u);
+        if (eOther != eEncoding && uNumber >= uFIRST_DYNAMIC_PAYLOAD &&
+            rRtp.GetPayloadType(eOther, Channel(), GetConnectionId(), eENCODING_MODE_SEND) == uNumber)
+        {
+            rRtp.SetDynamicPayloadType(eOther, uRTP_NO_PAYLOAD_TYPE, Channel(), GetConnectionId(),
+                                       eENCODING_MODE_SENDRECV);
+        }
+    }
+    rRtp.SetDynamicPayloadType(eEncoding, uNumber, Channel(), GetConnectionId(), eENCODING_MODE_SENDRECV);
 }
 
 std::optional<CRtpLocalConnectionDescriptor> CStream::BuildLocalDescriptor(EConnectionMode eMode) const

@@ -1,0 +1,223 @@
+#include "LineControl/CCallDiscriminatorEvent.h"
+#include "SCallsBed.h"
+
+namespace JxTech
+{
+
+namespace
+{
+
+struct CFaxTest : CCallTest
+{
+    using CEvent = CCallDiscriminatorEvent;
+
+    void Hear(const SCall& rstCall, CEvent::EActionType eAction)
+    {
+        const bool bVoice = eAction == CEvent::SWITCHING_TO_VOICE;
+        EXPECT_TRUE(
+            m_calls->CallDiscriminatorEvent(rstCall.m_uId, {bVoice ? CEvent::VOICE : CEvent::FAX, eAction,
+                                                            bVoice ? CEvent::NOT_AVAILABLE : CEvent::RECEIVER}));
+    }
+    std::string FaxSdp() { return SdpHead() + "m=image 9 udptl t38\r\n"; }
+};
+
+struct CSecureCallTest : CCallTest
+{
+    CSecureCallTest() { m_caps.m_eSecurity = eRTP_SECURE; }
+
+    std::string SecureSdp(const std::string& attributes = "")
+    {
+        return Sdp(
+            "8", "a=crypto:1 AES_CM_128_HMAC_SHA1_80 inline:MTIzNDU2Nzg5MDEyMzQ1Njc4OTAxMjM0NTY3ODkw\r\n" + attributes,
+            "RTP/SAVP");
+    }
+    std::string LastBody(const std::string& start) { return Last(start).substr(Last(start).find("v=0")); }
+    // What one channel protects, the other can read.
+    void ExpectPairedKeys()
+    {
+        const CConnectionOptions& rOne = m_media.m_mapVoice.at(1);
+        const CConnectionOptions& rOther = m_media.m_mapVoice.at(2);
+        EXPECT_TRUE(rOne.m_bSrtpEnabled && rOther.m_bSrtpEnabled);
+        EXPECT_EQ(rOne.m_aucSrtpTxMasterKey, rOther.m_aucSrtpRxMasterKey);
+        EXPECT_EQ(rOne.m_aucSrtpRxMasterKey, rOther.m_aucSrtpTxMasterKey);
+        EXPECT_EQ(rOne.m_aucSrtpTxMasterSalt, rOther.m_aucSrtpRxMasterSalt);
+        EXPECT_EQ(rOne.m_aucSrtpRxMasterSalt, rOther.m_aucSrtpTxMasterSalt);
+        EXPECT_NE(rOne.m_aucSrtpTxMasterKey, rOne.m_aucSrtpRxMasterKey);
+    }
+};
+
+} // namespace
+
+TEST_F(CFaxTest, ATonePutsTheCallOnT38AndItsEndBack)
+{
+    SCall call = Invite(Sdp());
+    Lift(call);
+    Take();
+    Hear(call, CEvent::SWITCHING_TO_T38);
+    EXPECT_EQ("", Take());
+    Send(call, "ACK");
+    EXPECT_HAS(Last("INVITE"), "m=image " + std::to_string(m_caps.m_uT38Port) + " udptl t38");
+    Reply("INVITE", 200, FaxSdp());
+    EXPECT_TRUE(m_media.IsFaxOpen());
+    EXPECT_EQ(1u, m_media.m_uFaxStarts);
+    EXPECT_EQ("none", Sound(call));
+
+    Hear(call, CEvent::SWITCHING_TO_VOICE);
+    Reply("INVITE", 200, Sdp());
+    EXPECT_EQ("INVITE ACK INVITE ACK ", Take());
+    EXPECT_FALSE(m_media.IsFaxOpen());
+    EXPECT_EQ("both", Sound(call));
+}
+
+TEST_F(CFaxTest, ThePeerPutsTheCallOnT38AndBack)
+{
+    SCall call = ConnectOutgoing();
+    Send(call, "INVITE", FaxSdp());
+    EXPECT_HAS(Last("SIP/2.0 200"), "udptl t38");
+    Send(call, "ACK");
+    EXPECT_TRUE(m_media.IsFaxOpen());
+    Send(call, "INVITE", Sdp());
+    Send(call, "ACK");
+    EXPECT_EQ("200 200 ", Take());
+    EXPECT_FALSE(m_media.IsFaxOpen());
+    EXPECT_EQ("both", Sound(call));
+}
+
+TEST_F(CFaxTest, ALineWithoutT38RefusesItAndKeepsItsSound)
+{
+    m_caps.m_bT38 = false;
+    SCall call = ConnectOutgoing();
+    Send(call, "INVITE", FaxSdp());
+    Send(call, "ACK");
+    Hear(call, CEvent::SWITCHING_TO_T38);
+    EXPECT_EQ("488 ", Take());
+    EXPECT_EQ("both", Sound(call));
+}
+
+TEST_F(CFaxTest, ARefusalOfT38IsMetAsTheOperatorWants)
+{
+    using enum EBehaviorOnT38InviteNotAccepted;
+    m_caps.m_vecData = {eALGORITHM_PCMU};
+    for (const auto& [eBehavior, pszFormats] : {std::pair{eRE_INVITE_FOR_CLEAR_CHANNEL_ONLY, "0"},
+                                                {eRE_ESTABLISH_AUDIO, "8 0 96"},
+                                                {eUSE_PREVIOUS_MEDIA_NEGOTIATION, ""}})
+    {
+        m_provision.m_mapT38NotAccepted[488] = eBehavior;
+        SCall call = ConnectOutgoing();
+        Hear(call, CEvent::SWITCHING_TO_T38);
+        Reply("INVITE", 488);
+        EXPECT_EQ(*pszFormats == '\0' ? "INVITE ACK " : "INVITE ACK INVITE ", Take());
+        if (*pszFormats != '\0')
+        {
+            EXPECT_EQ(pszFormats, After(Last(), "RTP/AVP "));
+            Reply("INVITE", 200, Sdp("0"));
+        }
+        EXPECT_EQ("both", Sound(call)) << pszFormats;
+        Send(call, "BYE");
+    }
+
+    m_provision.m_mapT38NotAccepted[488] = eDROP_CALL;
+    Hear(ConnectOutgoing(), CEvent::SWITCHING_TO_T38);
+    Reply("INVITE", 488);
+    EXPECT_HAS(Take(), "BYE ");
+}
+
+TEST_F(CFaxTest, AClearModeBorrowsG711ForAWhile)
+{
+    m_settings.m_eBehaviorOnMachineDetection = EBehaviorOnMachineDetection::eRE_INVITE_UNCONDITIONAL;
+    m_caps.m_vecData = {eALGORITHM_CLEAR_MODE, eALGORITHM_PCMA};
+    const SCall call = ConnectOutgoing();
+    Hear(call, CEvent::SWITCHING_TO_CLEAR_CHANNEL);
+    EXPECT_EQ("125 8", After(Last(), "RTP/AVP "));
+    Reply("INVITE", 200, Sdp("125", "a=rtpmap:125 CLEARMODE/8000\r\n"));
+    Sound(call);
+    EXPECT_EQ(125, m_media.m_uLastPayload);
+    EXPECT_TRUE(m_media.m_mapVoice.at(1).m_bForceDigitalClearChannel);
+
+    Hear(call, CEvent::SWITCHING_TO_VOICE);
+    Reply("INVITE", 200, Sdp());
+    EXPECT_EQ("both", Sound(call));
+    EXPECT_EQ(8, m_media.m_uLastPayload);
+    EXPECT_FALSE(m_media.m_mapVoice.at(1).m_bForceDigitalClearChannel);
+}
+
+TEST_F(CSecureCallTest, RefusesAPlainOfferAndGoesOn)
+{
+    SCall call = Invite(SecureSdp());
+    Lift(call);
+    EXPECT_HAS(Last(), "RTP/SAVP 8");
+    EXPECT_HAS(Last(), "a=crypto:1 AES_CM_128_HMAC_SHA1_80 inline:");
+    EXPECT_LACKS(Last(), "MTIzNDU2");
+    Send(call, "ACK");
+    EXPECT_EQ('1', m_media.m_mapVoice.at(1).m_aucSrtpRxMasterKey[0]);
+    Take();
+
+    for (const std::string& offer : {Sdp(), Sdp("8", "", "RTP/SAVP"),
+                                     Sdp("8", "a=crypto:1 AES_CM_128_HMAC_SHA1_80 inline:c2hvcnQ=\r\n", "RTP/SAVP")})
+    {
+        Send(call, "INVITE", offer);
+        Send(call, "ACK");
+        EXPECT_EQ("415 ", Take()) << offer;
+    }
+    EXPECT_TRUE(HasReported(eSECURE_RTP_NOT_SUPPORTED_BY_PEER));
+    EXPECT_EQ("both", Sound(call));
+    Tell<CCallMessageInfoHold>(call);
+    Reply("INVITE", 200, SecureSdp("a=inactive\r\n"));
+    EXPECT_EQ("INVITE ACK <held ", Take());
+}
+
+TEST_F(CSecureCallTest, NeverRunsWithoutKeys)
+{
+    for (const std::string& answer : {Sdp(), Sdp("8", "", "RTP/SAVP")})
+    {
+        Dial();
+        Reply("INVITE", 200, answer);
+        EXPECT_EQ("INVITE ACK <release:31 BYE ", Take()) << answer;
+        Reply("BYE", 200);
+    }
+}
+
+TEST_F(CSecureCallTest, FallsBackWhenItMay)
+{
+    m_caps.m_eSecurity = eRTP_SECURE_WITH_FALLBACK;
+    SCall call = Invite(Sdp());
+    Lift(call);
+    Send(call, "ACK");
+    EXPECT_EQ("both", Sound(call));
+    EXPECT_FALSE(m_media.m_mapVoice.at(1).m_bSrtpEnabled);
+    EXPECT_TRUE(HasReported(eRTP_UNSECURE_FALLBACK));
+}
+
+TEST_F(CSecureCallTest, TwoLinesAgreeOnTheirKeysAlsoAfterAHold)
+{
+    for (const auto eKeyManagement : {ICapsProvision::eKEY_MANAGEMENT_SDES, ICapsProvision::eKEY_MANAGEMENT_MIKEY})
+    {
+        m_caps.m_eKeyManagement = eKeyManagement;
+        m_uChannel = 1;
+        SCall caller = Dial();
+        m_uChannel = 2;
+        SCall called = Invite(LastBody("INVITE"));
+        Lift(called);
+        Reply("INVITE", 200, LastBody("SIP/2.0 200"));
+        Send(called, "ACK");
+        ExpectPairedKeys();
+
+        for (const auto& [pFrom, pTo] : {std::pair{&caller, &called}, {&called, &caller}})
+        {
+            for (const bool bHold : {true, false})
+            {
+                bHold ? Tell<CCallMessageInfoHold>(*pFrom) : Tell<CCallMessageInfoResume>(*pFrom);
+                Send(*pTo, "INVITE", LastBody("INVITE"));
+                Reply("INVITE", 200, LastBody("SIP/2.0 200"));
+                Send(*pTo, "ACK");
+            }
+            ExpectPairedKeys();
+        }
+        EXPECT_LACKS(Take(), "<release");
+        Send(caller, "BYE");
+        Send(called, "BYE");
+        Take();
+    }
+}
+
+} // namespace JxTech

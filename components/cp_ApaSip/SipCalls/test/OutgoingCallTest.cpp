@@ -1,0 +1,241 @@
+#include "SCallsBed.h"
+
+namespace JxTech
+{
+
+using COutgoingCallTest = CCallTest;
+
+TEST_F(COutgoingCallTest, RingsIsAnsweredAndHungUp)
+{
+    const SCall call = Dial();
+    EXPECT_HAS(Last(), "INVITE sip:200@10.0.0.1:5060 SIP/2.0");
+    EXPECT_HAS(Last(), "From: <sip:100@10.0.0.1");
+    EXPECT_EQ("8 0 96", After(Last(), "RTP/AVP "));
+    EXPECT_LACKS(Last(), "m=image");
+    Reply("INVITE", 100);
+    Reply("INVITE", 180);
+    EXPECT_EQ("none", Sound(call));
+    Reply("INVITE", 183, Sdp("0"));
+    EXPECT_EQ("both", Sound(call));
+    EXPECT_EQ(0, m_media.m_uLastPayload);
+    Reply("INVITE", 200, Sdp("8"));
+    EXPECT_EQ("INVITE <proceed <ringing <progress+sound ACK <connect ", Take());
+    EXPECT_EQ("both", Sound(call));
+    EXPECT_EQ(8, m_media.m_uLastPayload);
+
+    HangUp(call.m_uId);
+    Reply("BYE", 200);
+    EXPECT_EQ("BYE ", Take());
+    EXPECT_EQ(0u, m_calls->TraceContexts());
+    EXPECT_EQ(call.m_callId, m_record.GetStr(uCP_SIP_CALL_ID).CStr());
+}
+
+TEST_F(COutgoingCallTest, TellsTheLineWhyThePeerRefuses)
+{
+    m_provision.m_mapSipToCause[480] = 34;
+    for (const auto& [uStatus, uCause] : {std::pair{486, 17}, {404, 1}, {603, 21}, {480, 34}, {401, 21}})
+    {
+        Dial();
+        Reply("INVITE", static_cast<uint16_t>(uStatus));
+        EXPECT_EQ("INVITE ACK <release:" + std::to_string(uCause) + " ", Take());
+        EXPECT_EQ(uStatus, m_record.GetInt(uCP_SIP_DISCONNECT_REASON));
+        EXPECT_EQ(0u, m_calls->TraceContexts());
+    }
+
+    Dial();
+    Run(33000);
+    EXPECT_HAS(Take(), "INVITE <release:41 ");
+    EXPECT_TRUE(HasReported(eCALL_FAIL_DESTINATION_UNREACHABLE));
+
+    m_calls->SetServerReachable(false);
+    Dial();
+    EXPECT_EQ("<release:38 ", Take());
+}
+
+TEST_F(COutgoingCallTest, OnlyAnIsdnLineExchangesItsCauses)
+{
+    m_settings.m_eReasonHeaderSupport = EReasonHeaderSupport::eSEND_RECEIVE_Q850;
+    Dial();
+    Reply("INVITE", 486, "", "Reason: Q.850;cause=34\r\n");
+    EXPECT_HAS(Take(), "<release:17 ");
+
+    m_lineId.SetType(CCallInterfaceId::nINT_TYPE_ISDN);
+    Dial();
+    Reply("INVITE", 486, "", "Reason: Q.850;cause=34\r\n");
+    EXPECT_HAS(Take(), "<release:34 ");
+    HangUp(ConnectOutgoing().m_uId, 41);
+    EXPECT_HAS(Last("BYE"), "Reason: Q.850;cause=41");
+}
+
+TEST_F(COutgoingCallTest, IsCancelledAsSoonAsThePeerHasSpoken)
+{
+    HangUp(Dial().m_uId);
+    EXPECT_EQ("INVITE ", Take());
+    Reply("INVITE", 180);
+    Reply("CANCEL", 200);
+    Reply("INVITE", 487);
+    EXPECT_EQ("CANCEL ACK ", Take());
+    EXPECT_EQ(0u, m_calls->TraceContexts());
+
+    // The outcome of the INVITE may never come.
+    const SCall call = Dial();
+    Reply("INVITE", 180);
+    HangUp(call.m_uId);
+    Reply("CANCEL", 200);
+    Run(40000);
+    EXPECT_EQ(0u, m_calls->TraceContexts());
+}
+
+TEST_F(COutgoingCallTest, EachForkThatAnswersInVainGetsOneBye)
+{
+    const SCall call = Dial();
+    Reply("INVITE", 180, "", "", "a");
+    Reply("INVITE", 180, "", "", "b");
+    HangUp(call.m_uId);
+    Reply("CANCEL", 200);
+    Take();
+    for (const char* pszTag : {"b", "a", "c"})
+    {
+        Reply("INVITE", 200, Sdp(), "", pszTag);
+        EXPECT_EQ("ACK BYE ", Take()) << pszTag;
+        EXPECT_HAS(After(Last("BYE"), "To: "), std::string("tag=") + pszTag);
+        if (*pszTag != 'a')
+        {
+            Reply("BYE", 200);
+        }
+    }
+    Run(40000);
+    EXPECT_EQ(0u, m_calls->TraceContexts());
+}
+
+TEST_F(COutgoingCallTest, TheForkThatAnswersFirstIsThePeer)
+{
+    SCall call = Dial();
+    Reply("INVITE", 183, Sdp("0"), "", "a");
+    Reply("INVITE", 200, Sdp("8"), "", "b");
+    Reply("INVITE", 200, Sdp("0"), "", "a");
+    Reply("BYE", 481);
+    EXPECT_EQ("INVITE <progress+sound ACK <connect ACK BYE ", Take());
+    EXPECT_EQ("both", Sound(call));
+    EXPECT_EQ(8, m_media.m_uLastPayload);
+    call.m_tag = "b";
+    Send(call, "BYE");
+    EXPECT_EQ("200 <release:16 ", Take());
+}
+
+TEST_F(COutgoingCallTest, AForkThatOnlyRangEndsByItself)
+{
+    const SCall call = Dial();
+    Reply("INVITE", 180, "", "", "a");
+    Reply("INVITE", 180, "", "", "b");
+    Reply("INVITE", 200, Sdp(), "", "b");
+    Take();
+    Run(40000);
+    EXPECT_EQ("", Take());
+    EXPECT_EQ(1u, m_calls->TraceContexts());
+    EXPECT_EQ("both", Sound(call));
+}
+
+TEST_F(COutgoingCallTest, AnAnswerWithoutCommonMediaIsAcknowledgedAndEnded)
+{
+    for (const std::string& body : {Sdp("18"), std::string(), std::string("rubbish")})
+    {
+        Dial();
+        Reply("INVITE", 200, body);
+        EXPECT_EQ("INVITE ACK <release:31 BYE ", Take()) << body;
+        Reply("BYE", 200);
+    }
+}
+
+TEST_F(COutgoingCallTest, AcknowledgesReliableResponses)
+{
+    m_settings.m_eUacPrackSupport = EPrackSupport::eREQUIRED;
+    const SCall call = Dial();
+    EXPECT_HAS(After(Last(), "Require: "), "100rel");
+    Reply("INVITE", 183, Sdp(), "Require: 100rel\r\nRSeq: 1\r\n");
+    Reply("PRACK", 200);
+    Reply("INVITE", 200);
+    EXPECT_EQ("INVITE <progress+sound PRACK ACK <connect ", Take());
+    EXPECT_EQ("both", Sound(call));
+}
+
+TEST_F(COutgoingCallTest, AnswersAChallengeAndCanStillCancel)
+{
+    m_provision.m_vecCredentials = {{"home", {"user", "secret"}}};
+    const std::string challenge = "Proxy-Authenticate: Digest realm=\"home\",nonce=\"n\"\r\n";
+    const SCall call = Dial();
+    Reply("INVITE", 407, "", challenge);
+    EXPECT_HAS(Last("INVITE"), "username=\"user\"");
+    EXPECT_HAS(Last("INVITE"), "m=audio");
+    Reply("INVITE", 180);
+    HangUp(call.m_uId);
+    EXPECT_EQ("INVITE ACK INVITE <ringing CANCEL ", Take());
+    Reply("CANCEL", 200);
+    Reply("INVITE", 487);
+    Take();
+
+    Dial();
+    Reply("INVITE", 407, "", challenge);
+    Reply("INVITE", 407, "", challenge);
+    EXPECT_EQ("INVITE ACK INVITE ACK <release:21 ", Take());
+    EXPECT_TRUE(HasReported(eCALL_FAIL_AUTHENTICATION));
+}
+
+TEST_F(COutgoingCallTest, FollowsARedirection)
+{
+    const SCall call = Dial();
+    Reply("INVITE", 302, "", "Contact: <sip:300@10.0.0.1>\r\n");
+    EXPECT_HAS(Last(), "INVITE sip:300@10.0.0.1 ");
+    Reply("INVITE", 200, Sdp());
+    EXPECT_EQ("INVITE ACK <diverted INVITE ACK <connect ", Take());
+    EXPECT_EQ("300", m_target.GetStr(uCP_E164));
+    EXPECT_EQ("both", Sound(call));
+}
+
+TEST_F(COutgoingCallTest, APeerCannotKeepItTryingForEver)
+{
+    int nRound = 0;
+    const std::pair<uint16_t, std::function<std::string()>> aRefusals[] = {
+        {422, [&] { return nRound % 2 == 0 ? "Min-SE: 4000\r\n" : "Min-SE: 3900\r\n"; }},
+        {422, [&] { return "Min-SE: " + std::to_string(4000 + nRound) + "\r\n"; }},
+        {420, [] { return "Unsupported: sdp-anat\r\n"; }},
+        {302, [&] { return "Contact: <sip:" + std::to_string(nRound) + "@10.0.0.1>\r\n"; }},
+    };
+    for (const auto& [uStatus, makeHeaders] : aRefusals)
+    {
+        Dial();
+        for (nRound = 0; nRound < 100 && m_calls->TraceContexts() != 0; ++nRound)
+        {
+            Reply("INVITE", uStatus, "", makeHeaders());
+        }
+        EXPECT_GT(nRound, 1) << uStatus;
+        EXPECT_HAS(Take(), "<release:") << uStatus;
+    }
+}
+
+TEST_F(COutgoingCallTest, HearsTonesBeforeAnyResponse)
+{
+    m_settings.m_bListenForEarlyRtp = true;
+    const SCall call = Dial();
+    EXPECT_EQ("in", Sound(call));
+    Reply("INVITE", 200, Sdp());
+    EXPECT_EQ("both", Sound(call));
+}
+
+TEST_F(COutgoingCallTest, RefreshesItsSessionAndEndsOneThatIsNotRefreshed)
+{
+    const SCall call = Dial();
+    const std::string origin = After(Last(), "o=");
+    Reply("INVITE", 200, Sdp(), "Require: timer\r\nSession-Expires: 1800;refresher=uac\r\n");
+    Take();
+    Run(900100);
+    EXPECT_EQ("INVITE ", Take());
+    EXPECT_EQ(origin, After(Last(), "o="));
+    Reply("INVITE", 200, Sdp(), "Require: timer\r\nSession-Expires: 1800;refresher=uas\r\n");
+    EXPECT_EQ("both", Sound(call));
+    EXPECT_FALSE(HasReported(eINVALID_SESSION_TIMER_CONFIG));
+    Run(1800000);
+    EXPECT_HAS(Take(), "ACK <release:31 BYE ");
+}
+
+} // namespace JxTech
