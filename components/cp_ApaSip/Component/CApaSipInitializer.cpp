@@ -1,6 +1,7 @@
 #include "Component/CApaSipInitializer.h"
 
 #include "CallManager/CCallManager.h"
+#include "FxoInterface/CFxoInterface.h"
 #include "FxsInterface/CFxsInterface.h"
 #include "Pots/CFxsBypass.h"
 #include "SipCalls/ISipCallsCtrl.h"
@@ -33,6 +34,8 @@ constexpr SFrameworkModule ms_astMODULES[] = {
     {&CCall::InitializeCCall, &CCall::FinalizeCCall},
 
     // Analog lines, message waiting.
+    {&CFxsInterface::InitializeCFxsInterface, &CFxsInterface::FinalizeCFxsInterface},
+    {&CFxoInterface::InitializeCFxoInterface, &CFxoInterface::FinalizeCFxoInterface},
     {&CFxsBypass::InitializeCFxsBypass, &CFxsBypass::FinalizeCFxsBypass},
     {&CMwiCtrl::InitializeCMwiCtrl, &CMwiCtrl::FinalizeCMwiCtrl},
 };
