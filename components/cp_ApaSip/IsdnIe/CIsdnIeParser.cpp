@@ -3,6 +3,7 @@
 #include "IsdnBase/IsdnTrace.h"
 #include "IsdnIe/CIsdnIeBearerCapability.h"
 #include "IsdnIe/CIsdnIeChannelIdentification.h"
+#include "IsdnIe/CIsdnIeFacility.h"
 #include "IsdnIe/IeRules.h"
 #include "IsdnIe/IndicatorIes.h"
 #include "IsdnIe/TextIes.h"
@@ -45,7 +46,7 @@ constexpr SIsdnIeType astTYPES[] = {
     Row<CIsdnIeUserUser>("User User"),
     Row<CIsdnIeRepeatIndicator>("Repeat Indicator"),
     Row<CIsdnIeRestartIndicator>("Restart Indicator"),
-    {eISDN_IE_FACILITY, "Facility", nullptr},
+    Row<CIsdnIeFacility>("Facility"),
     Row<CIsdnIeChangeStatus>("Change Status"),
     Row<CIsdnIeDisplay>("Display"),
 };
