@@ -47,7 +47,14 @@ CLineEngine::CLineEngine()
     ms_pLineEngine = this;
 }
 
-CLineEngine::~CLineEngine() = default;
+CLineEngine::~CLineEngine()
+{
+    // One that was never initialized has no thread and is deleted without the steps of a release.
+    if (!m_bDevicesClosed)
+    {
+        CloseDevices();
+    }
+}
 
 void CLineEngine::SetupInit(uint16_t uPortCount)
 {
@@ -578,6 +585,12 @@ void CLineEngine::ReleasionFirstStep()
     {
         RemoveEndPoint(uIndex);
     }
+    CloseDevices();
+    CCallOnThread::ReleasionFirstStep();
+}
+
+void CLineEngine::CloseDevices()
+{
     if (m_bDimCreated)
     {
         gg_app_free_mem();
@@ -602,7 +615,7 @@ void CLineEngine::ReleasionFirstStep()
     }
     m_pProvision = nullptr;
     ms_pLineEngine = nullptr;
-    CCallOnThread::ReleasionFirstStep();
+    m_bDevicesClosed = true;
 }
 
 } // namespace JxTech

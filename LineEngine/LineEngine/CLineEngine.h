@@ -190,6 +190,7 @@ private:
     void LoadDimToAllDsp(CThread::EPriority ePollPriority);
     void StartLines();
     void StopLines();
+    void CloseDevices();
     std::unique_ptr<CEndPoint> CreateEndPoint(unsigned uIndex);
     CDsp* GetNextDspOfGroup(unsigned uGroup);
     void ConfigureLines();
@@ -226,6 +227,7 @@ private:
     static inline CLineEngine* ms_pLineEngine = nullptr; // For the callbacks of the DSPs, which carry no context.
 
     std::atomic<bool> m_bSetupDone = false;
+    bool m_bDevicesClosed = false;
     std::atomic<unsigned> m_uUsableChannelCount = 0;
     std::vector<SLinePort> m_vecPorts;
     std::vector<std::unique_ptr<CFxxSignaling>> m_vecSignaling;

@@ -527,6 +527,23 @@ TEST_F(CLineEngineTest, TheLinesWorkOnWhateverDspsThereAre)
     EXPECT_FALSE(Engine().ReserveChannel(3, true));
 }
 
+TEST_F(CLineEngineTest, AnEngineThatWasNeverActivatedCanBeReleased)
+{
+    m_pLines.reset();
+    auto* pEngine = new CLineEngine;
+    const int nLine = OpenDevice("/dev/fxx/line-0", O_RDWR);
+    pEngine->SetupInit(1);
+    pEngine->AddDsp(0, "/dev/dsp/dsp0", false);
+    pEngine->SetupPort(1, eEND_POINT_FXS, 0, 0, "none", 0, "none", nLine, "/dev/fxx/signaling", 0);
+    pEngine->SetupDone();
+    pEngine->SetPacketMgr(nullptr, nullptr, nullptr);
+    pEngine->Release();
+    EXPECT_EQ(fcntl(nLine, F_GETFD), -1);
+
+    Start();
+    Lift(1);
+}
+
 TEST_F(CLineEngineTest, AFailingDspIsReported)
 {
     m_pBoard->GetDsp("/dev/dsp/dsp1")->SendAlarm();
