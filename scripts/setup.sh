@@ -5,13 +5,13 @@ cd "$(dirname "${BASH_SOURCE[0]}")/.."
 packages=(g++ cmake ninja-build ccache mold python3 iproute2 bridge-utils net-tools util-linux mount
     iputils-arping madplay iputils-ping isc-dhcp-client wpasupplicant
     openssl libssl-dev libexpat1-dev libcurl4-openssl-dev libgtest-dev
-    libsnmp-dev libspandsp-dev libsrtp2-dev libtiff-dev)
+    libradcli-dev libsnmp-dev libspandsp-dev libsrtp2-dev libtiff-dev)
 
 # The peers and judges of the tests.
 test_packages=(clang-format-14 sip-tester baresip-core tshark tcpdump libtiff-tools)
 
 # Peers that would start a server on this machine if they were installed. scripts/peer runs them.
-unpacked_packages=(isc-dhcp-server hostapd kamailio kamailio-tls-modules)
+unpacked_packages=(freeradius isc-dhcp-server hostapd kamailio kamailio-tls-modules)
 
 as_root() {
     if [ "$(id -u)" = 0 ]; then

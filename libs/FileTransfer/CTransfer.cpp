@@ -4,6 +4,7 @@
 #include "Basic/JxStringFormat.h"
 #include "Csb/VornStorage.h"
 #include "DcmCore/IFileSystemCtrl.h"
+#include "FileTransfer/FindStoreFile.h"
 #include "Network/CSocketAddr.h"
 #include "NlmCore/VornDiagnosticTrace.h"
 #include "Pki/CCertificateChain.h"
@@ -293,10 +294,10 @@ CString CTransfer::BuildUrl()
     return strUrl;
 }
 
-CString CTransfer::BuildFileUrl()
+std::optional<SStoreFile> FindStoreFile(const CTransferConfiguration& rConfig)
 {
-    const CString strFolder = DecodeUrl(m_config.m_strPath);
-    const CString strFile = DecodeUrl(m_config.m_strFileName);
+    const CString strFolder = DecodeUrl(rConfig.m_strPath);
+    const CString strFile = DecodeUrl(rConfig.m_strFileName);
     CString strName = strFolder.IsEmpty() ? strFile : strFolder + '/' + strFile;
     EVornStorageType eType = eSTORAGE_TYPE_PERSISTENT;
     for (const auto& [prefix, eStore] : ms_astSTORES)
@@ -316,9 +317,20 @@ CString CTransfer::BuildFileUrl()
         !VornGetValidatedRepositoryPath(eType, eSTORAGE_CLASS_USER, eSTORAGE_ENTITY_USER, szUSER_FOLDER, strName.CStr(),
                                         strPath))
     {
+        return std::nullopt;
+    }
+    return SStoreFile{eType, strName, strPath};
+}
+
+CString CTransfer::BuildFileUrl()
+{
+    const std::optional<SStoreFile> stFile = FindStoreFile(m_config);
+    if (!stFile)
+    {
         m_eError = CTransferManager::eTM_ILLEGAL_FILE_PATH;
         return {};
     }
+    const auto& [eType, strName, strPath] = *stFile;
     const std::string strRootedPath = RootedPath(strPath);
     std::error_code error;
     if (std::filesystem::is_directory(strRootedPath, error))

@@ -2,6 +2,7 @@
 
 #include "Cap/CBlob.h"
 #include "Csb/CVornRegistry.h"
+#include "Kernel/CSemaphore.h"
 
 namespace JxTech
 {
@@ -25,11 +26,30 @@ public:
         eIDLE_TIMEOUT,
         eADMIN_REBOOT
     };
+    struct SLogin
+    {
+        bool m_bAccepted = false;
+        uint32_t m_uSessionId = 0; // For the accounting of a user whom a server has accepted.
+    };
 
     virtual void GetSnmpV3UserKeysS(ESnmpV3Protocol eProtocol, const CString& rstrUser, const CBlob& rblobEngineId,
                                     const CBlob& rblobMessage, const CBlob& rblobDigest, CBlob& rblobKey) = 0;
-    virtual bool AuthenticateS(const CString& rstrUser, const CString& rstrPassword, const CString& rstrService,
-                               uint32_t& ruSessionId) = 0;
+
+    // The decision stands in the login when the service lets go of it, which silent servers delay by half a minute.
+    virtual void AuthenticateA(const CString& rstrUser, const CString& rstrPassword, const CString& rstrService,
+                               const std::shared_ptr<SLogin>& rspLogin) = 0;
+
+    // Only the caller waits: the service goes on meanwhile. Not for the service's own thread.
+    bool AuthenticateS(const CString& rstrUser, const CString& rstrPassword, const CString& rstrService,
+                       uint32_t& ruSessionId)
+    {
+        SLogin stLogin;
+        const CBinarySemaphore semDecided(0);
+        AuthenticateA(rstrUser, rstrPassword, rstrService, {&stLogin, [&](SLogin*) { semDecided.Signal(); }});
+        semDecided.Wait();
+        ruSessionId = stLogin.m_uSessionId;
+        return stLogin.m_bAccepted;
+    }
 
     // He runs the scripts that nobody has started by hand.
     virtual void GetBatchUserS(CString& rstrUser) = 0;
@@ -56,10 +76,10 @@ public:
     {
         CallS(&IAaaCtrl::GetSnmpV3UserKeysS, eProtocol, rstrUser, rblobEngineId, rblobMessage, rblobDigest, rblobKey);
     }
-    bool AuthenticateS(const CString& rstrUser, const CString& rstrPassword, const CString& rstrService,
-                       uint32_t& ruSessionId) override
+    void AuthenticateA(const CString& rstrUser, const CString& rstrPassword, const CString& rstrService,
+                       const std::shared_ptr<SLogin>& rspLogin) override
     {
-        return CallS(&IAaaCtrl::AuthenticateS, rstrUser, rstrPassword, rstrService, ruSessionId);
+        CallA(&IAaaCtrl::AuthenticateA, rstrUser, rstrPassword, rstrService, rspLogin);
     }
     void GetBatchUserS(CString& rstrUser) override { CallS(&IAaaCtrl::GetBatchUserS, rstrUser); }
     JxResult GetBatchUserPasswordS(CString& rstrPassword) override

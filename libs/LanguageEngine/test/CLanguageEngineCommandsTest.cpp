@@ -13,10 +13,10 @@ namespace
 {
 
 // Keeps aliases as the service of scripts does.
-class CAliases final : public IConfCtrl
+// Of all the rest the serializer does nothing, for nobody listens to it.
+class CAliases final : public CConfCtrlSerializer
 {
 public:
-    void TransferAndRunConfiguredScriptsA(const CString&) override {}
     bool GetAliasEntityS(const CString& rstrAlias, const CString& rstrContext, CString& rstrEntity) override
     {
         const auto it = m_mapAliases.find(rstrAlias);

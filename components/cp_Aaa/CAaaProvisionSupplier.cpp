@@ -1,0 +1,398 @@
+#include "cp_Aaa/CAaaProvisionSupplier.h"
+
+#include "Config/CVornConfigurable.h"
+#include "Config/Validators.h"
+#include "Csb/CSynchronousCommand.h"
+
+#include <algorithm>
+
+namespace JxTech
+{
+
+namespace
+{
+
+using namespace MixObject;
+using CAuthenticationType = CMixOwnerColumnar_Aaa_ServicesAaaType_AuthenticationType;
+using CAccountingType = CMixOwnerColumnar_Aaa_ServicesAaaType_AccountingType;
+
+constexpr SVornMsgInfo ms_stPASSWORD_CHANGED{"PasswordChanged", 20, eSEV_INFO};
+constexpr SVornMsgInfo ms_stUSER_INSERTED{"UserInserted", 90, eSEV_INFO};
+constexpr SVornMsgInfo ms_stUSER_REMOVED{"UserRemoved", 100, eSEV_INFO};
+constexpr SVornMsgInfo ms_stDEFAULT_USERS_RESTORED{"DefaultUsersRestored", 110, eSEV_WARNING};
+constexpr SVornMsgInfo ms_stUSERS_TABLE_EMPTY{"UsersTableIsEmpty", 40000, eSEV_WARNING};
+constexpr SVornMsgInfo ms_stUSER_EXISTS{"UserAlreadyExist", 40010, eSEV_ERROR};
+constexpr SVornMsgInfo ms_stTOO_SHORT{"UserPasswordTooShort", 40050, eSEV_ERROR};
+constexpr SVornMsgInfo ms_stNOT_BOTH_CASES{"UserPasswordNoUpperLowerCase", 40060, eSEV_ERROR};
+constexpr SVornMsgInfo ms_stNO_NUMERAL{"UserPasswordNoNumeral", 40070, eSEV_ERROR};
+constexpr SVornMsgInfo ms_stNO_SPECIAL{"UserPasswordNoSpecial", 40080, eSEV_ERROR};
+
+constexpr uint16_t auSECRETS[] = {AaaUsersPassword, AaaUsersDelete, AaaUsersStatusPassword,
+                                  AaaRadiusServersAuthenticationSecret, AaaRadiusServersAccountingSecret};
+// Who could write one of these could make himself an administrator, or lock them all out.
+constexpr uint16_t auWRITTEN_BY_ADMINS[] = {AaaUsers, AaaUsersAccessRights, AaaRadiusUserAccessRights, AaaBatchUser};
+
+CMixValue ToValue(std::string_view text)
+{
+    CMixValue value;
+    value.SetText(text);
+    return value;
+}
+
+// Of the users' table, and of the services'.
+CMixKey KeyOf(const CString& rstrName)
+{
+    CMixKey_Aaa_Users key;
+    key.Set_UserName(&rstrName);
+    return key;
+}
+
+CMixKey KeyOf(const CString& rstrService, uint32_t uPriority)
+{
+    CMixKey_Aaa_RadiusServers key;
+    key.Set_Service(&rstrService);
+    key.Set_Priority(uPriority);
+    return key;
+}
+
+CString NameIn(const CMixKey& rKey)
+{
+    return CString(rKey[0]->GetText());
+}
+
+} // namespace
+
+void CAaaProvisionSupplier::InitializeObjects()
+{
+    Add(m_batchUser);
+    Add(m_radiusTimeoutS);
+    Add(m_radiusUserRights);
+    Add(m_usersStatus, AaaUsersStatus, this);
+    Add(m_users);
+    Add(m_serviceTypes);
+    Add(m_radiusServers);
+    if (m_users.GetRowCount() == 0)
+    {
+        RestoreDefaultUsers();
+    }
+    Add(m_minimumLength);
+    Add(m_requireBothCases);
+    Add(m_requireNumeral);
+    Add(m_requireSpecial);
+    Add(m_insertUser);
+
+    for (const uint16_t uObject : auSECRETS)
+    {
+        GetConfigurable()->LimitVariableToAdmin(uObject, true, true);
+    }
+    for (const uint16_t uObject : auWRITTEN_BY_ADMINS)
+    {
+        GetConfigurable()->LimitVariableToAdmin(uObject, false, true);
+    }
+}
+
+CMixOwnerRow_Aaa_Users* CAaaProvisionSupplier::FindUser(const CString& rstrUser) const
+{
+    const CMixKey key = KeyOf(rstrUser);
+    return m_users.GetRow(&key);
+}
+
+std::optional<CString> CAaaProvisionSupplier::GetPassword(const CString& rstrUser) const
+{
+    const CMixOwnerLock lock(m_users.GetValidator());
+    const CMixOwnerRow_Aaa_Users* const pRow = FindUser(rstrUser);
+    return pRow == nullptr ? std::nullopt : std::optional(pRow->m_Password.Get());
+}
+
+JxResult CAaaProvisionSupplier::SetUserPassword(const CString& rstrUser, const CString& rstrPassword)
+{
+    const CMixOwnerLock lock(this);
+    CVornConfigRequestInfo reply;
+    if (rstrUser.IsEmpty() || JxFailed(ValidatePassword(rstrUser, rstrPassword, reply)))
+    {
+        return resFE_FAIL;
+    }
+    const CMixOwnerRow_Aaa_Users* const pRow = FindUser(rstrUser);
+    return StoreUser(rstrUser, rstrPassword,
+                     pRow == nullptr ? CUserRights::eADMIN : CUserRights::ELevel(pRow->m_AccessRights.Get()));
+}
+
+JxResult CAaaProvisionSupplier::StoreUser(const CString& rstrUser, const CString& rstrPassword,
+                                          CUserRights::ELevel eLevel)
+{
+    // The next start would refuse such a password, and leave the user without any.
+    if (!SMixString::Accepts(ToValue(rstrUser + rstrPassword)))
+    {
+        return resFE_MIX_SYNTAX;
+    }
+    const bool bNew = FindUser(rstrUser) == nullptr;
+    const CMixKey key = KeyOf(rstrUser);
+    if (const JxResult res =
+            bNew ? m_users.InternalInsertRow(AaaUsers, &key, true, false, false, false, nullptr) : resS_OK;
+        JxFailed(res))
+    {
+        return res;
+    }
+    CMixOwnerRow_Aaa_Users& rRow = *FindUser(rstrUser);
+    rRow.m_Password.Set(rstrPassword, true);
+    rRow.m_AccessRights.Set(eLevel, true);
+    m_usersStatus.AddRow(ToValue(rstrUser));
+    m_rights.Set(rstrUser, eLevel);
+    GetConfigurable()->Notify(bNew ? ms_stUSER_INSERTED : ms_stPASSWORD_CHANGED, {rstrUser});
+    return resS_OK;
+}
+
+JxResult CAaaProvisionSupplier::DeleteUser(const CString& rstrUser)
+{
+    const CMixOwnerLock lock(this);
+    const CMixKey key = KeyOf(rstrUser);
+    if (JxFailed(m_users.InternalDeleteRow(AaaUsers, &key, true, false, false, nullptr)))
+    {
+        return resFE_FAIL;
+    }
+    m_usersStatus.DeleteRow(ToValue(rstrUser));
+    m_rights.Remove(rstrUser);
+    GetConfigurable()->SetNeedRestart(true);
+    return resS_OK;
+}
+
+void CAaaProvisionSupplier::RestoreDefaultUsers()
+{
+    GetConfigurable()->Notify(ms_stDEFAULT_USERS_RESTORED);
+    const CVornServiceConfigManager& rDefaults = GetConfigurable()->GetConfigManager();
+    CVector<CMixKey> vecKeys;
+    rDefaults.GetDefaultKeys(AaaUsers, vecKeys);
+    for (const CMixKey& rKey : vecKeys)
+    {
+        CMixValue password;
+        CMixValue level;
+        rDefaults.GetDefaultValue(AaaUsersPassword, rKey, password);
+        rDefaults.GetDefaultValue(AaaUsersAccessRights, rKey, level);
+        JX_ASSERT(
+            JxSucceeded(StoreUser(NameIn(rKey), CString(password.GetText()), CUserRights::ELevel(level.GetInt32()))));
+    }
+}
+
+void CAaaProvisionSupplier::GrantLocalRights(const CString& rstrUser)
+{
+    const CMixOwnerLock lock(this);
+    if (const CMixOwnerRow_Aaa_Users* const pRow = FindUser(rstrUser))
+    {
+        m_rights.Set(rstrUser, CUserRights::ELevel(pRow->m_AccessRights.Get()));
+    }
+}
+
+void CAaaProvisionSupplier::GrantRadiusRights(const CString& rstrUser)
+{
+    const CMixOwnerLock lock(this);
+    m_rights.Set(rstrUser, CUserRights::ELevel(m_radiusUserRights.Get()));
+}
+
+void CAaaProvisionSupplier::AddService(const CString& rstrService, EKind eKind)
+{
+    const CMixOwnerLock lock(this);
+    m_setServices.emplace(rstrService, eKind);
+    const CMixKey key = KeyOf(rstrService);
+    m_serviceTypes.InternalInsertRow(AaaServicesAaaType, &key, true, false, false, false, nullptr);
+    for (uint32_t uPriority = 1; uPriority <= ms_uLOWEST_SERVER_PRIORITY; ++uPriority)
+    {
+        const CMixKey serverKey = KeyOf(rstrService, uPriority);
+        m_radiusServers.InternalInsertRow(AaaRadiusServers, &serverKey, true, false, false, false, nullptr);
+    }
+}
+
+bool CAaaProvisionSupplier::UsesRadius(const CString& rstrService, EKind eKind) const
+{
+    const CMixOwnerLock lock(m_users.GetValidator());
+    const CMixKey key = KeyOf(rstrService);
+    const auto* const pRow = m_serviceTypes.GetRow(&key);
+    return pRow != nullptr &&
+           (eKind == EKind::eAUTHENTICATION ? pRow->m_AuthenticationType.Get() == CAuthenticationType::eRadius
+                                            : pRow->m_AccountingType.Get() == CAccountingType::eRadius);
+}
+
+CAaaProvisionSupplier::SRadiusServer CAaaProvisionSupplier::GetRadiusServer(const CString& rstrService,
+                                                                            uint32_t uPriority, EKind eKind) const
+{
+    const CMixOwnerLock lock(m_users.GetValidator());
+    const CMixKey key = KeyOf(rstrService, uPriority);
+    const auto* const pRow = m_radiusServers.GetRow(&key);
+    if (pRow == nullptr)
+    {
+        return {};
+    }
+    return eKind == EKind::eAUTHENTICATION
+               ? SRadiusServer{pRow->m_AuthenticationHost.Get(), pRow->m_AuthenticationSecret.Get()}
+               : SRadiusServer{pRow->m_AccountingHost.Get(), pRow->m_AccountingSecret.Get()};
+}
+
+JxResult CAaaProvisionSupplier::ValidatePassword(const CString& rstrUser, std::string_view password,
+                                                 CVornConfigRequestInfo& rReply)
+{
+    const auto has = [&](int (*pfnIsOfClass)(int)) {
+        return std::ranges::any_of(password, [&](uint8_t u) { return pfnIsOfClass(u) != 0; });
+    };
+    const std::pair<bool, const SVornMsgInfo&> aFaults[] = {
+        {password.size() < m_minimumLength.Get(), ms_stTOO_SHORT},
+        {m_requireBothCases.Get() != 0 && !(has(isupper) && has(islower)), ms_stNOT_BOTH_CASES},
+        {m_requireNumeral.Get() != 0 && !has(isdigit), ms_stNO_NUMERAL},
+        {m_requireSpecial.Get() != 0 && !has([](int n) -> int { return isalnum(n) == 0; }), ms_stNO_SPECIAL}};
+    for (const auto& [bBroken, rstMessage] : aFaults)
+    {
+        if (bBroken)
+        {
+            BuildReply(rReply, rstMessage, {rstrUser, m_minimumLength.Get()});
+            return resFE_FAIL;
+        }
+    }
+    return resS_OK;
+}
+
+JxResult CAaaProvisionSupplier::ValidateRadiusUse(const CString& rstrService, EKind eKind, bool bUsed) const
+{
+    return !bUsed || m_setServices.contains({rstrService, eKind}) ? resS_OK : resFE_MIX_ROW_NOT_FOUND;
+}
+
+JxResult CAaaProvisionSupplier::ValidateColumnar(SUnalignedUInt16, const CMixKey& rKey, SUnalignedUInt16 uColumnar,
+                                                 const CMixValue&, CMixValue& rNew, CVornConfigRequestInfo& rReply,
+                                                 bool bRegistering, bool bInitializing)
+{
+    if (bRegistering || bInitializing)
+    {
+        return resS_OK;
+    }
+    const bool bAccounting =
+        uColumnar == AaaRadiusServersAccountingHost || uColumnar == AaaRadiusServersAccountingSecret;
+    const EKind eKind = bAccounting ? EKind::eACCOUNTING : EKind::eAUTHENTICATION;
+    switch (uColumnar)
+    {
+    case AaaUsersPassword:
+        return ValidatePassword(NameIn(rKey), rNew.GetText(), rReply);
+    case AaaServicesAaaTypeAuthenticationType:
+        return ValidateRadiusUse(NameIn(rKey), EKind::eAUTHENTICATION, rNew.GetInt32() == CAuthenticationType::eRadius);
+    case AaaServicesAaaTypeAccountingType:
+        return ValidateRadiusUse(NameIn(rKey), EKind::eACCOUNTING, rNew.GetInt32() == CAccountingType::eRadius);
+    case AaaRadiusServersAuthenticationHost:
+    case AaaRadiusServersAccountingHost:
+        return !rNew.GetText().empty() && !ValidateServer(CString(rNew.GetText()))
+                   ? resFE_MIX_SYNTAX
+                   : ValidateRadiusUse(NameIn(rKey), eKind, !rNew.GetText().empty());
+    case AaaRadiusServersAuthenticationSecret:
+    case AaaRadiusServersAccountingSecret:
+        return rNew.GetText().size() > CRadiusReqInfo::uMAX_SECRET_SIZE
+                   ? resFE_MIX_LENGTH_OUT_OF_RANGE
+                   : ValidateRadiusUse(NameIn(rKey), eKind, !rNew.GetText().empty());
+    default:
+        return resS_OK;
+    }
+}
+
+void CAaaProvisionSupplier::ApplyColumnar(SUnalignedUInt16, const CMixKey& rKey, SUnalignedUInt16 uColumnar,
+                                          const CMixValue&, const CMixValue& rNew, CVornConfigRequestInfo& rReply,
+                                          bool bRegistering, bool bInitializing)
+{
+    // A row that is made later begins with the rights of an administrator: those count only once StoreUser has spoken.
+    if (uColumnar == AaaUsersAccessRights && (bInitializing || !bRegistering))
+    {
+        m_usersStatus.AddRow(ToValue(NameIn(rKey)));
+        m_rights.Set(NameIn(rKey), CUserRights::ELevel(rNew.GetInt32()));
+    }
+    else if (uColumnar == AaaUsersPassword && !bRegistering)
+    {
+        GetConfigurable()->Notify(ms_stPASSWORD_CHANGED, {NameIn(rKey)});
+    }
+    else if (uColumnar == AaaUsersDelete && !bRegistering &&
+             rNew.GetInt32() == CMixOwnerColumnar_Aaa_Users_Delete::eDelete)
+    {
+        JX_ASSERT(JxSucceeded(m_users.InternalDeleteRow(AaaUsers, &rKey, true, true, false, &rReply)));
+        rReply.m_bNeedRestart = true;
+    }
+}
+
+void CAaaProvisionSupplier::ApplyRowDeletion(SUnalignedUInt16 uTable, const CMixKey& rKey,
+                                             CVornConfigRequestInfo& rReply)
+{
+    if (uTable != AaaUsers)
+    {
+        return;
+    }
+    const CString strUser = NameIn(rKey);
+    m_usersStatus.DeleteRow(ToValue(strUser));
+    // An exported script deletes all users, and must be able to make them anew. Its own user logs in no more.
+    if (!(strUser == rReply.m_strRequester))
+    {
+        m_rights.Remove(strUser);
+    }
+    GetConfigurable()->Notify(ms_stUSER_REMOVED, {strUser});
+    if (m_users.GetRowCount() < 2)
+    {
+        BuildReply(rReply, ms_stUSERS_TABLE_EMPTY);
+    }
+}
+
+JxResult CAaaProvisionSupplier::ExecuteCommand(SUnalignedUInt16, const CMixValue& rArguments,
+                                               CVornConfigRequestInfo& rReply)
+{
+    const CString strUser(rArguments.GetValueVector()[m_insertUser.eUserName]->GetText());
+    const CString strPassword(rArguments.GetValueVector()[m_insertUser.ePassword]->GetText());
+    if (strUser.IsEmpty())
+    {
+        return resS_OK;
+    }
+    if (FindUser(strUser) != nullptr)
+    {
+        BuildReply(rReply, ms_stUSER_EXISTS, {strUser});
+        return resFE_MIX_DUPLICATE_ROW;
+    }
+    if (const JxResult res = ValidatePassword(strUser, strPassword, rReply); JxFailed(res))
+    {
+        return res;
+    }
+    const CString& rstrRequester = rReply.m_strRequester;
+    return StoreUser(
+        strUser, strPassword,
+        m_rights.Get(rstrRequester, rstrRequester.IsEmpty() ? CUserRights::eADMIN : CUserRights::eOBSERVER));
+}
+
+void CAaaProvisionSupplier::ExportTable(SUnalignedUInt16 uTable, CVector<CVornConfigCommandId>& rvecLines)
+{
+    if (uTable != AaaUsers)
+    {
+        return;
+    }
+    const CMixOwnerLock lock(this);
+    CVornConfigRequestInfo reply;
+    const bool bPasswordNeeded = JxFailed(ValidatePassword({}, {}, reply));
+    rvecLines.Append(CVornConfigCommandId::Command("Aaa", "Users", szMIX_PRIMITIVE_DELETEALLROWS));
+    for (unsigned u = 0; u < m_users.GetRowCount(); ++u)
+    {
+        CVornConfigCommandId line = CVornConfigCommandId::Command("Aaa", "InsertUser");
+        line.AddParam("UserName", m_users.GetRowAt(u)->m_UserName.Get());
+        if (bPasswordNeeded)
+        {
+            line.AddParam("Password", m_users.GetRowAt(u)->m_Password.Get());
+        }
+        rvecLines.Append(line);
+    }
+}
+
+void CAaaProvisionSupplier::OnPartialReset()
+{
+    const CMixOwnerLock lock(this);
+    RestoreDefaultUsers();
+    CSynchronousCommand("/sbin/remove_root_password").Execute();
+    for (unsigned u = 0; u < m_serviceTypes.GetRowCount(); ++u)
+    {
+        m_serviceTypes.GetRowAt(u)->m_AuthenticationType.Set(CAuthenticationType::eLocal, true);
+        m_serviceTypes.GetRowAt(u)->m_AccountingType.Set(CAccountingType::eNone, true);
+    }
+}
+
+JxResult CAaaProvisionSupplier::GetColumnarValue(SUnalignedUInt16, const CMixValue& rRow, SUnalignedUInt16 uColumnar,
+                                                 CMixValue& rValue)
+{
+    rValue = uColumnar == AaaUsersStatusUserName ? rRow : ToValue("********");
+    return resS_OK;
+}
+
+} // namespace JxTech

@@ -1,0 +1,362 @@
+#include "cp_Cert/CCertService.h"
+
+#include "Config/ReplaceFile.h"
+#include "Pki/CCertificateChain.h"
+#include "Services/IHocCtrl.h"
+#include "Services/UnitMacros.h"
+#include "cp_Cert/CCertProvisionSupplier.h"
+#include "cp_Cert/CertificateFacts.h"
+
+#include <algorithm>
+
+namespace JxTech
+{
+
+namespace
+{
+
+using enum ICertificateEvents::ECertificateType;
+using enum CTransferManager::ETransferManagerError;
+using SDescriptor = CCertificateStore::SCertificateDescriptor;
+
+constexpr SVornMsgInfo ms_stINVALID_URL{"InvalidUrlSyntax", 10, eSEV_ERROR};
+constexpr SVornMsgInfo ms_stDOWNLOADING{"CurrentlyDownloading", 20, eSEV_ERROR};
+constexpr SVornMsgInfo ms_stAUTH_FAILED{"UnableToTransferAuthFailed", 50, eSEV_ERROR};
+constexpr SVornMsgInfo ms_stINTERNAL_ERROR{"UnableToTransferInternalError", 70, eSEV_ERROR};
+constexpr SVornMsgInfo ms_stDOWNLOADED{"CertificateSuccessfullyDownloaded", 100, eSEV_INFO};
+constexpr SVornMsgInfo ms_stMULTIPLE_FOR_USAGE{"MultipleHostCertificatesForSameService", 150, eSEV_WARNING};
+
+// All others are internal errors.
+constexpr std::pair<CTransferManager::ETransferManagerError, SVornMsgInfo> aTRANSFER_ERRORS[] = {
+    {eTM_COULDNT_CONNECT, {"UnableToTransferCouldntConnect", 30, eSEV_ERROR}},
+    {eTM_FILE_NOT_FOUND, {"UnableToTransferFileNotFound", 40, eSEV_ERROR}},
+    {eTM_UNTRUSTED_CERTIFICATE, ms_stAUTH_FAILED},
+    {eTM_CERTIFICATE_HOSTNAME_ERROR, ms_stAUTH_FAILED},
+    {eTM_AUTH_FAILED, ms_stAUTH_FAILED},
+    {eTM_TIMEOUT, {"UnableToTransferTimeout", 60, eSEV_ERROR}},
+    {eTM_COULDNT_RESOLVE_HOST, {"UnableToTransferCouldntResolveHost", 80, eSEV_ERROR}},
+    {eTM_HOST_OR_PORT_UNREACHABLE, {"UnableToTransferHostOrPortUnreachable", 90, eSEV_ERROR}},
+};
+
+constexpr std::pair<unsigned, const char*> aUSAGE_NAMES[] = {
+    {ICertCtrl::eUSAGE_SIP, "SIP"}, {ICertCtrl::eUSAGE_WEB, "Web"}, {ICertCtrl::eUSAGE_EAP, "EAP"}};
+
+constexpr uint32_t uMAX_DOWNLOAD_SIZE = 1024 * 1024;
+
+// While this file exists the profile's certificates are not copied: those that the operator has deleted stay so.
+constexpr char szMARKER[] = "apf";
+
+CString GetMarkerPath()
+{
+    return VornGetRepositoryPath(eSTORAGE_TYPE_PERSISTENT, eSTORAGE_CLASS_VARIABLE, eSTORAGE_ENTITY_SERVICES,
+                                 CCertService::szTEXT_KEY, szMARKER);
+}
+
+bool WriteMarker()
+{
+    VornMakeRepositoryDir(eSTORAGE_TYPE_PERSISTENT, eSTORAGE_CLASS_VARIABLE, eSTORAGE_ENTITY_SERVICES,
+                          CCertService::szTEXT_KEY);
+    return JxSucceeded(ReplaceFile(GetMarkerPath(), szMARKER));
+}
+
+// Replies end up in syslog. The URL is faulty, so whatever stands before an "@" may be a password.
+CString WithoutLogin(std::string_view url)
+{
+    const size_t uAt = url.rfind('@');
+    if (uAt == url.npos)
+    {
+        return CString(url);
+    }
+    const size_t uScheme = url.substr(0, uAt).find("://");
+    return CString(url.substr(0, uScheme == url.npos ? 0 : uScheme + 3)) + CString(url.substr(uAt + 1));
+}
+
+} // namespace
+
+CCertService::CCertService() = default;
+
+CCertService::~CCertService() = default;
+
+void CCertService::OnServiceStarting()
+{
+    m_pSupplier = std::make_unique<CCertProvisionSupplier>(*this);
+    m_pSupplier->Initialize(this);
+}
+
+bool CCertService::StartServiceS()
+{
+    if (std::string strMarker; !ReadWholeFile(GetMarkerPath(), strMarker))
+    {
+        JX_ASSERT_MSG(std::ranges::all_of(m_aStores, &CCertificateStore::CopyFromProfile) && WriteMarker(),
+                      "CCertService::CopyCertificatesFromProfile Administration performed file creation failed.");
+    }
+    std::ranges::for_each(m_aStores, &CCertificateStore::Read);
+    m_pSupplier->ShowStores();
+
+    m_stDownload = {};
+    m_pTransferManager = std::make_unique<CTransferManager>(szTEXT_KEY);
+    m_transferCallback.Publish(szTEXT_KEY, this, this);
+    m_certCtrl.Publish(szTEXT_KEY, this, this);
+    return true;
+}
+
+bool CCertService::StopServiceS()
+{
+    m_certCtrl.Withdraw();
+    m_transferCallback.Withdraw();
+    m_pTransferManager.reset();
+    return true;
+}
+
+void CCertService::OnServiceStopped()
+{
+    m_pSupplier.reset();
+}
+
+CCertService::CSelection CCertService::SelectHostCertificates(bool bValidOnly, unsigned uUsage,
+                                                              unsigned uKeyUsages) const
+{
+    CSelection vecSelected;
+    std::ranges::copy_if(
+        GetStore(eHOST_CERTIFICATE).GetAll(), std::back_inserter(vecSelected), [&](const SDescriptor& rst) {
+            return HasKeyUsages(rst.m_certificate, uKeyUsages) && (!bValidOnly || IsValidNow(rst.m_certificate)) &&
+                   m_pSupplier->IsAssociated(rst.m_strFileName, uUsage);
+        });
+    if (bValidOnly)
+    {
+        std::ranges::stable_sort(vecSelected, ExpiresLater, &SDescriptor::m_certificate);
+    }
+    for (const auto& [uNamed, pszName] : aUSAGE_NAMES)
+    {
+        if (uNamed == uUsage && vecSelected.size() > 1)
+        {
+            Notify(ms_stMULTIPLE_FOR_USAGE, {pszName});
+        }
+    }
+    return vecSelected;
+}
+
+void CCertService::GetHostCertificateS(CVector<CCertificate>& rvecCertificates, bool bValidOnly, unsigned uUsage,
+                                       unsigned uKeyUsages)
+{
+    rvecCertificates.EraseAll();
+    for (const SDescriptor& rst : SelectHostCertificates(bValidOnly, uUsage, uKeyUsages))
+    {
+        rvecCertificates.Append(rst.m_certificate);
+    }
+}
+
+void CCertService::GetHostCertificatePathS(CVector<CString>& rvecPaths, bool bValidOnly, unsigned uUsage,
+                                           unsigned uKeyUsages)
+{
+    rvecPaths.EraseAll();
+    for (const SDescriptor& rst : SelectHostCertificates(bValidOnly, uUsage, uKeyUsages))
+    {
+        rvecPaths.Append(GetStore(eHOST_CERTIFICATE).GetPath(rst.m_strFileName));
+    }
+}
+
+void CCertService::GetHostCertificateChainsS(CVector<CCertificateChain>& rvecChains, unsigned uUsage,
+                                             unsigned uKeyUsages)
+{
+    CVector<CCertificate> vecAuthorities;
+    GetHostCertificateFileNamesS(vecAuthorities, true, nullptr);
+    rvecChains.EraseAll();
+    for (const SDescriptor& rst : SelectHostCertificates(true, uUsage, uKeyUsages))
+    {
+        // The peer has the root itself, and authorities that have nothing to do with this certificate are passed over.
+        CCertificateChain chain;
+        if (JX_ASSERT(JxSucceeded(chain.Extend(&rst.m_certificate, false))))
+        {
+            chain.Extend(&vecAuthorities, false, false);
+            rvecChains.Append(chain);
+        }
+    }
+}
+
+void CCertService::GetHostCertificateFileNamesS(CVector<CCertificate>& rvecAuthorities, bool bValidOnly,
+                                                CVector<CString>* pvecOcspUrls)
+{
+    CVector<CString> vecUrls;
+    rvecAuthorities.EraseAll();
+    for (const SDescriptor& rst : GetStore(eOTHER_CERTIFICATE).GetAll())
+    {
+        if (!bValidOnly || IsValidNow(rst.m_certificate))
+        {
+            rvecAuthorities.Append(rst.m_certificate);
+            vecUrls.Append(m_pSupplier->GetOverrideIssuedCertificateOcspUrl(rst.m_strFileName));
+        }
+    }
+    if (pvecOcspUrls != nullptr)
+    {
+        *pvecOcspUrls = vecUrls;
+    }
+}
+
+void CCertService::GetIssuedCertificateOcspUrlS(const CCertificate& rAuthority, CString& rstrUrl)
+{
+    const CSelection& rvecOthers = GetStore(eOTHER_CERTIFICATE).GetAll();
+    if (const auto it = std::ranges::find(rvecOthers, rAuthority, &SDescriptor::m_certificate); it != rvecOthers.end())
+    {
+        rstrUrl = m_pSupplier->GetOverrideIssuedCertificateOcspUrl(it->m_strFileName);
+    }
+}
+
+void CCertService::StoreCertificateS(const CString& rstrFileName, const CBlob& rblobContent, ECertificateType eType,
+                                     CVornConfigRequestInfo& rReply)
+{
+    rReply.m_eSeverity = eSEV_INFO;
+    if (const SVornMsgInfo* const pstFault = m_aStores[eType].Add(rstrFileName, rblobContent))
+    {
+        BuildReply(rReply, *pstFault);
+        Notify(*pstFault);
+        return;
+    }
+    m_pSupplier->ShowStores();
+    if (eType == eHOST_CERTIFICATE &&
+        !HasPurpose(*GetStore(eType).Find(rstrFileName), CExtendedKeyUsage::eSERVER_AUTHENTICATION))
+    {
+        m_pSupplier->DisableForWeb(rstrFileName);
+    }
+    GetEventDispatcher<CCertificateEventDispatcher>().EvCertificateChangedA(rstrFileName, eType);
+}
+
+void CCertService::DeleteCertificate(const CString& rstrFileName, ECertificateType eType)
+{
+    if (m_aStores[eType].Remove(rstrFileName))
+    {
+        m_pSupplier->ShowStores();
+        GetEventDispatcher<CCertificateEventDispatcher>().EvCertificateDeletedA(rstrFileName, eType);
+    }
+}
+
+JxResult CCertService::ExportExternalFileS(uint32_t uMask, CVector<SExternalFile>& rvecFiles)
+{
+    if ((uMask & uFILES_CERTIFICATES) == 0)
+    {
+        return resS_OK;
+    }
+    for (const ECertificateType eType : {eOTHER_CERTIFICATE, eHOST_CERTIFICATE})
+    {
+        for (const SDescriptor& rst : GetStore(eType).GetAll())
+        {
+            SExternalFile stFile{GetStore(eType).GetName(), rst.m_strFileName, {}};
+            CPrivateKey key;
+            CBlob blobCertificate;
+            if ((eType == eHOST_CERTIFICATE && (JxFailed(rst.m_certificate.GetPrivateKey(&key)) ||
+                                                JxFailed(key.StorePem(&stFile.m_blobContent, nullptr)))) ||
+                JxFailed(rst.m_certificate.StorePem(&blobCertificate)))
+            {
+                return resFE_FAIL;
+            }
+            stFile.m_blobContent.Append(blobCertificate.View());
+            rvecFiles.Append(stFile);
+        }
+    }
+    return resS_OK;
+}
+
+JxResult CCertService::ImportExternalFileS(uint32_t uMask, const CVector<SExternalFile>& rvecFiles)
+{
+    if ((uMask & uFILES_CERTIFICATES) == 0)
+    {
+        return resS_OK;
+    }
+    if (!std::ranges::all_of(rvecFiles, CCertificateStore::IsPlainName, &SExternalFile::m_strName))
+    {
+        return resFE_INVALID_ARGUMENT;
+    }
+    bool bDone = WriteMarker();
+    for (CCertificateStore& rStore : m_aStores)
+    {
+        bDone &= rStore.Clear();
+        for (const SExternalFile& rstFile : rvecFiles)
+        {
+            if (rstFile.m_strDescription == rStore.GetName())
+            {
+                bDone &= rStore.WriteFile(rstFile.m_strName, rstFile.m_blobContent.View());
+            }
+        }
+    }
+    return bDone ? resS_OK : resFE_FAIL;
+}
+
+JxResult CCertService::StartDownload(const CString& rstrUrl, const CString& rstrUser, const CString& rstrPassword,
+                                     ECertificateType eType, CVornConfigRequestInfo& rReply)
+{
+    if (m_stDownload.m_uTransfer != 0)
+    {
+        BuildReply(rReply, ms_stDOWNLOADING);
+        return resFE_FAIL;
+    }
+    const CString strUrl = ExpandUnitMacros(rstrUrl, GetBoardMacros());
+    CTransferConfiguration transfer;
+    if (const JxResult res = transfer.ParseUrl(strUrl, true);
+        JxFailed(res) || transfer.m_eProtocol == CTransferConfiguration::ePROTOCOL_FILE)
+    {
+        BuildReply(rReply, ms_stINVALID_URL, {WithoutLogin(strUrl)});
+        return res;
+    }
+
+    transfer.m_strRequester = szTEXT_KEY;
+    transfer.m_uMaxFileSize = uMAX_DOWNLOAD_SIZE;
+    if (!rstrUser.IsEmpty() || !rstrPassword.IsEmpty())
+    {
+        transfer.m_strUserName = rstrUser;
+        transfer.m_strPassword = rstrPassword;
+    }
+    if (transfer.m_eProtocol == CTransferConfiguration::ePROTOCOL_HTTPS)
+    {
+        GetHostCertificateFileNamesS(transfer.m_vecCertificates, true, nullptr);
+    }
+    if (const auto spHoc = QueryCtrl<IHocCtrl>("Hoc"))
+    {
+        spHoc->GetHttpUserAgentS(transfer.m_strUserAgent);
+    }
+
+    m_stDownload = {m_pTransferManager->StartDownload(transfer), transfer.m_strFileName, eType};
+    if (m_stDownload.m_uTransfer == 0)
+    {
+        NotifyLastTransferError(rReply);
+        return resFE_FAIL;
+    }
+    return resS_OK;
+}
+
+void CCertService::NotifyTransferCompletedA(uint32_t uTransfer, bool bSuccess)
+{
+    if (uTransfer != m_stDownload.m_uTransfer)
+    {
+        return;
+    }
+    m_stDownload.m_uTransfer = 0;
+    CVornConfigRequestInfo reply;
+    CBlob blobContent;
+    if (!bSuccess || !m_pTransferManager->GetDownloadedContent(uTransfer, blobContent))
+    {
+        NotifyLastTransferError(reply);
+        return;
+    }
+    StoreCertificateS(m_stDownload.m_strFileName, blobContent, m_stDownload.m_eType, reply);
+    if (reply.m_eSeverity == eSEV_INFO)
+    {
+        Notify(ms_stDOWNLOADED);
+    }
+}
+
+void CCertService::NotifyLastTransferError(CVornConfigRequestInfo& rReply) const
+{
+    const CTransferManager::ETransferManagerError eError = m_pTransferManager->GetLastTransferError();
+    if (eError == eTM_INVALID_CONFIGURATION || eError == eTM_ILLEGAL_FILE_PATH)
+    {
+        BuildReply(rReply, ms_stINVALID_URL, {m_stDownload.m_strFileName});
+        return;
+    }
+    const auto* const pKnown =
+        std::ranges::find_if(aTRANSFER_ERRORS, [&](const auto& rPair) { return rPair.first == eError; });
+    const SVornMsgInfo& rstMessage = pKnown != std::end(aTRANSFER_ERRORS) ? pKnown->second : ms_stINTERNAL_ERROR;
+    BuildReply(rReply, rstMessage);
+    Notify(rstMessage);
+}
+
+} // namespace JxTech

@@ -1,0 +1,74 @@
+#pragma once
+
+#include "FileTransfer/CTransferManager.h"
+#include "FileTransfer/ITransferCallback.h"
+#include "Services/CVornService.h"
+#include "Services/ICertCtrl.h"
+#include "cp_Cert/CCertificateStore.h"
+
+namespace JxTech
+{
+
+class CCertProvisionSupplier;
+
+// "Cert": keeps the unit's own certificates and those that it trusts, and hands them to whoever speaks TLS.
+class CCertService final : public CVornService, public ICertCtrl, private ITransferCallback
+{
+public:
+    static constexpr char szTEXT_KEY[] = "Cert";
+    static constexpr uint16_t uNUM_KEY = 2300;
+    static constexpr uint16_t uSTART_ORDER = 500;
+
+    CCertService();
+
+    const CCertificateStore& GetStore(ECertificateType eType) const { return m_aStores[eType]; }
+    void DeleteCertificate(const CString& rstrFileName, ECertificateType eType) override;
+
+    // One at a time. How it ends is told by a notification.
+    JxResult StartDownload(const CString& rstrUrl, const CString& rstrUser, const CString& rstrPassword,
+                           ECertificateType eType, CVornConfigRequestInfo& rReply);
+
+private:
+    using CSelection = std::vector<CCertificateStore::SCertificateDescriptor>;
+
+    struct SDownload
+    {
+        uint32_t m_uTransfer = 0; // 0: none runs.
+        CString m_strFileName;
+        ECertificateType m_eType = ICertificateEvents::eHOST_CERTIFICATE;
+    };
+
+    ~CCertService() override;
+
+    void OnServiceStarting() override;
+    bool StartServiceS() override;
+    bool StopServiceS() override;
+    void OnServiceStopped() override;
+
+    void GetHostCertificateS(CVector<CCertificate>& rvecCertificates, bool bValidOnly, unsigned uUsage,
+                             unsigned uKeyUsages) override;
+    void GetHostCertificatePathS(CVector<CString>& rvecPaths, bool bValidOnly, unsigned uUsage,
+                                 unsigned uKeyUsages) override;
+    void GetHostCertificateChainsS(CVector<CCertificateChain>& rvecChains, unsigned uUsage,
+                                   unsigned uKeyUsages) override;
+    void GetHostCertificateFileNamesS(CVector<CCertificate>& rvecAuthorities, bool bValidOnly,
+                                      CVector<CString>* pvecOcspUrls) override;
+    void GetIssuedCertificateOcspUrlS(const CCertificate& rAuthority, CString& rstrUrl) override;
+    void StoreCertificateS(const CString& rstrFileName, const CBlob& rblobContent, ECertificateType eType,
+                           CVornConfigRequestInfo& rReply) override;
+    JxResult ImportExternalFileS(uint32_t uMask, const CVector<SExternalFile>& rvecFiles) override;
+    JxResult ExportExternalFileS(uint32_t uMask, CVector<SExternalFile>& rvecFiles) override;
+    void NotifyTransferCompletedA(uint32_t uTransfer, bool bSuccess) override;
+
+    CSelection SelectHostCertificates(bool bValidOnly, unsigned uUsage, unsigned uKeyUsages) const;
+    void NotifyLastTransferError(CVornConfigRequestInfo& rReply) const;
+
+    CCertificateStore m_aStores[2] = {{"Host", true}, {"Others", false}}; // By ECertificateType.
+    std::unique_ptr<CCertProvisionSupplier> m_pSupplier;
+    std::unique_ptr<CTransferManager> m_pTransferManager;
+    SDownload m_stDownload;
+    CVornPublishedCtrl<CCertCtrlSerializer> m_certCtrl;
+    CVornPublishedCtrl<CTransferCallbackCtrlSerializer> m_transferCallback;
+};
+
+} // namespace JxTech

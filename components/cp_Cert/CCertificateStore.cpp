@@ -1,0 +1,167 @@
+#include "cp_Cert/CCertificateStore.h"
+
+#include "Config/ReplaceFile.h"
+#include "Csb/VornStorage.h"
+#include "Kernel/CFile.h"
+#include "NlmCore/VornDiagnosticTrace.h"
+#include "platform/Root.h"
+
+#include <algorithm>
+#include <filesystem>
+
+namespace JxTech
+{
+
+namespace
+{
+
+constexpr SVornMsgInfo ms_stNOT_WRITTEN{"UnableToTransferInternalError", 70, eSEV_ERROR};
+constexpr SVornMsgInfo ms_stINVALID_CERTIFICATE{"InvalidCertificate", 110, eSEV_ERROR};
+constexpr SVornMsgInfo ms_stEXISTS{"UnableToStoreCertificateExists", 120, eSEV_ERROR};
+constexpr SVornMsgInfo ms_stKEY_MISSING{"PrivateKeyMissing", 130, eSEV_ERROR};
+constexpr SVornMsgInfo ms_stNAME_TOO_LONG{"UnableToStoreFileNameTooLong", 140, eSEV_ERROR};
+constexpr SVornMsgInfo ms_stNAME_INVALID{"UnableToStoreFileNameInvalid", 145, eSEV_ERROR};
+
+constexpr unsigned uMAX_NAME_SIZE = 50;
+
+// In the order of the names.
+std::vector<CString> ListFolder(const CString& rstrFolder)
+{
+    std::vector<CString> vecNames;
+    std::error_code error;
+    for (std::filesystem::directory_iterator it(RootedPath(rstrFolder), error), end; it != end; it.increment(error))
+    {
+        vecNames.emplace_back(it->path().filename().c_str());
+    }
+    std::sort(vecNames.begin(), vecNames.end());
+    return vecNames;
+}
+
+} // namespace
+
+bool CCertificateStore::IsPlainName(std::string_view name)
+{
+    return !name.empty() && name != "." && name != ".." &&
+           std::ranges::all_of(name, [](char c) { return ' ' <= c && c <= '~' && c != '/'; });
+}
+
+CString CCertificateStore::GetPath(const CString& rstrFileName) const
+{
+    return VornGetRepositoryPath(eSTORAGE_TYPE_PERSISTENT, eSTORAGE_CLASS_VARIABLE, eSTORAGE_ENTITY_SERVICES, "Cert",
+                                 m_pszName) +
+           '/' + rstrFileName;
+}
+
+const CCertificate* CCertificateStore::Find(const CString& rstrFileName) const
+{
+    const auto it = std::ranges::find(m_vecDescriptors, rstrFileName, &SCertificateDescriptor::m_strFileName);
+    return it == m_vecDescriptors.end() ? nullptr : &it->m_certificate;
+}
+
+void CCertificateStore::Read()
+{
+    m_vecDescriptors.clear();
+    for (const CString& rstrName : ListFolder(GetPath({})))
+    {
+        std::string strContent;
+        CCertificate certificate;
+        if (IsPlainName(rstrName) && ReadWholeFile(GetPath(rstrName), strContent) &&
+            Decode(CBlob(strContent.data(), static_cast<unsigned>(strContent.size())), certificate) == nullptr)
+        {
+            m_vecDescriptors.push_back({rstrName, certificate});
+        }
+        else
+        {
+            VornDiagnosticTrace(ePACKAGE_INITIALIZATION, eTRACE_ERROR,
+                                "CCertService::InitializeCertificateDescriptors Certificate file read failed: %s.",
+                                GetPath(rstrName).CStr());
+        }
+    }
+}
+
+const SVornMsgInfo* CCertificateStore::Add(const CString& rstrFileName, const CBlob& rblobContent)
+{
+    if (rstrFileName.GetSize() > uMAX_NAME_SIZE)
+    {
+        return &ms_stNAME_TOO_LONG;
+    }
+    if (!IsPlainName(rstrFileName))
+    {
+        return &ms_stNAME_INVALID;
+    }
+    if (Find(rstrFileName) != nullptr)
+    {
+        return &ms_stEXISTS;
+    }
+    CCertificate certificate;
+    if (const SVornMsgInfo* const pstFault = Decode(rblobContent, certificate))
+    {
+        return pstFault;
+    }
+    if (!WriteFile(rstrFileName, rblobContent.View()))
+    {
+        return &ms_stNOT_WRITTEN;
+    }
+    m_vecDescriptors.push_back({rstrFileName, certificate});
+    return nullptr;
+}
+
+bool CCertificateStore::Remove(const CString& rstrFileName)
+{
+    if (Find(rstrFileName) == nullptr || !JxRemove(GetPath(rstrFileName).CStr()))
+    {
+        VornDiagnosticTrace(ePACKAGE_INITIALIZATION, eTRACE_ERROR,
+                            "CCertService::DeleteCertificate Certificate file deletion failed.");
+        return false;
+    }
+    std::erase_if(m_vecDescriptors,
+                  [&](const SCertificateDescriptor& rst) { return rst.m_strFileName == rstrFileName; });
+    return true;
+}
+
+bool CCertificateStore::CopyFromProfile() const
+{
+    const CString strFolder = VornGetRepositoryPath(eSTORAGE_TYPE_PERSISTENT, eSTORAGE_CLASS_INSTALL,
+                                                    eSTORAGE_ENTITY_PROFILE, "", "Certificates/") +
+                              m_pszName;
+    bool bAll = true;
+    for (const CString& rstrName : ListFolder(strFolder))
+    {
+        if (std::string strContent; ReadWholeFile(strFolder + '/' + rstrName, strContent))
+        {
+            bAll &= WriteFile(rstrName, strContent);
+        }
+    }
+    return bAll;
+}
+
+bool CCertificateStore::Clear()
+{
+    m_vecDescriptors.clear();
+    std::error_code error;
+    std::filesystem::remove_all(RootedPath(GetPath({})), error);
+    return !error;
+}
+
+bool CCertificateStore::WriteFile(const CString& rstrFileName, std::string_view content) const
+{
+    std::error_code error;
+    std::filesystem::create_directories(RootedPath(GetPath({})), error);
+    return JxSucceeded(ReplaceFile(GetPath(rstrFileName), content));
+}
+
+const SVornMsgInfo* CCertificateStore::Decode(const CBlob& rblobContent, CCertificate& rCertificate) const
+{
+    CPrivateKey key;
+    if (m_bWithKeys && JxFailed(key.RestorePem(&rblobContent, "")))
+    {
+        return &ms_stKEY_MISSING;
+    }
+    if (JxFailed(rCertificate.Restore(&rblobContent)) || (m_bWithKeys && JxFailed(rCertificate.SetPrivateKey(&key))))
+    {
+        return &ms_stINVALID_CERTIFICATE;
+    }
+    return nullptr;
+}
+
+} // namespace JxTech

@@ -1,0 +1,81 @@
+#include "cp_Cert/CertificateFacts.h"
+
+#include "Time/CTime.h"
+
+#include <utility>
+
+namespace JxTech
+{
+
+namespace
+{
+
+// In the order of their bits; the extended ones follow the others.
+constexpr unsigned auKEY_USAGES[] = {
+    CKeyUsage::eDIGITAL_SIGNATURE, CKeyUsage::eNON_REPUDIATION, CKeyUsage::eKEY_ENCIPHERMENT,
+    CKeyUsage::eDATA_ENCIPHERMENT, CKeyUsage::eKEY_AGREEMENT,   CKeyUsage::eKEY_CERTIFICATE_SIGNING,
+    CKeyUsage::eCRL_SIGNING,       CKeyUsage::eENCIPHER_ONLY,   CKeyUsage::eDECIPHER_ONLY};
+constexpr unsigned auPURPOSES[] = {CExtendedKeyUsage::eSERVER_AUTHENTICATION, CExtendedKeyUsage::eCLIENT_AUTHENTICATION,
+                                   CExtendedKeyUsage::eCODE_SIGNING,          CExtendedKeyUsage::eEMAIL_PROTECTION,
+                                   CExtendedKeyUsage::eTIME_STAMPING,         CExtendedKeyUsage::eOCSP_SIGNING};
+
+using CMoment = std::pair<uint32_t, uint32_t>; // Day, and milliseconds of the day.
+
+CMoment ToMoment(const CTime& rTime)
+{
+    CMoment moment;
+    rTime.GetJulianDateAndTime(moment.first, moment.second, true);
+    return moment;
+}
+
+CMoment GetEnd(const CCertificate& rCertificate)
+{
+    CTime end(false);
+    return JxSucceeded(rCertificate.GetNotAfterTime(&end)) ? ToMoment(end) : CMoment();
+}
+
+} // namespace
+
+bool IsValidNow(const CCertificate& rCertificate)
+{
+    const CMoment now = ToMoment(CTime(true));
+    CTime begin(false);
+    return JxSucceeded(rCertificate.GetNotBeforeTime(&begin)) && ToMoment(begin) < now && now < GetEnd(rCertificate);
+}
+
+bool ExpiresLater(const CCertificate& rFirst, const CCertificate& rSecond)
+{
+    return GetEnd(rFirst) > GetEnd(rSecond);
+}
+
+bool IsAuthority(const CCertificate& rCertificate)
+{
+    CBasicConstraints constraints;
+    return rCertificate.GetBasicConstraintsExtension(&constraints) == resS_TRUE &&
+           constraints.IsACertificateAuthority() == resS_TRUE;
+}
+
+bool HasPurpose(const CCertificate& rCertificate, unsigned uPurpose)
+{
+    CExtendedKeyUsage usage;
+    return rCertificate.GetExtendedKeyUsageExtension(&usage) == resS_TRUE && usage.GetFlag(uPurpose) == resS_TRUE;
+}
+
+bool HasKeyUsages(const CCertificate& rCertificate, unsigned uKeyUsages)
+{
+    CKeyUsage usage;
+    bool bHasAll = uKeyUsages == 0 || rCertificate.GetKeyUsageExtension(&usage) == resS_TRUE;
+    for (const unsigned uFlag : auKEY_USAGES)
+    {
+        bHasAll = bHasAll && ((uKeyUsages & 1) == 0 || usage.GetFlag(uFlag) == resS_TRUE);
+        uKeyUsages >>= 1;
+    }
+    for (const unsigned uPurpose : auPURPOSES)
+    {
+        bHasAll = bHasAll && ((uKeyUsages & 1) == 0 || HasPurpose(rCertificate, uPurpose));
+        uKeyUsages >>= 1;
+    }
+    return bHasAll;
+}
+
+} // namespace JxTech

@@ -1,0 +1,39 @@
+#pragma once
+
+#include "FileTransfer/CTransferConfiguration.h"
+
+namespace JxTech
+{
+
+// One script job: where its two scripts come from, and for whom they run. The base's file name is that of the generic
+// script, which all units share; the specific one is this unit's own.
+class CConfScriptsConfiguration : public CTransferConfiguration
+{
+public:
+    // Whether a script runs that is the same as the one before.
+    enum ERepeatedExecution : uint32_t
+    {
+        eREPEAT_AS_CONFIGURED = 100,
+        eREPEAT_ENABLE = 200,
+        eREPEAT_DISABLE = 300
+    };
+
+    void Clear() override;
+
+    // What a job needs to go on after a restart of the unit; its secrets are enciphered. Load fails unless all is
+    // there.
+    JxResult Save(const CString& rstrPath) const;
+    JxResult Load(const CString& rstrPath);
+
+    uint16_t m_uOriginatorSvcNumKey = 0; // The service that waits for the outcome, if any.
+    uint32_t m_uOriginatorRequestId = 0;
+    ERepeatedExecution m_eAllowRepeatedExecution = eREPEAT_ENABLE;
+    CString m_strSpecificScriptFileName;
+    CString m_strCredentials;
+
+    bool m_bDhcpRequested = false;
+    bool m_bAutomatic = false; // A failed download is tried again.
+    bool m_bResumed = false;   // A restart of the unit has interrupted it once.
+};
+
+} // namespace JxTech

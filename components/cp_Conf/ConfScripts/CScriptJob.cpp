@@ -1,0 +1,430 @@
+#include "ConfScripts/CScriptJob.h"
+
+#include "Basic/JxStringFormat.h"
+#include "ConfBase/UnitText.h"
+#include "Crypto/CHash.h"
+#include "FileTransfer/FindStoreFile.h"
+#include "GeneratedDefs/Conf.h"
+#include "Kernel/CFile.h"
+
+#include <algorithm>
+
+namespace JxTech
+{
+
+// What the two scripts of a job differ in.
+struct CScriptJob::SKind
+{
+    CString CConfScriptsConfiguration::*m_pFileName;
+    CString CConfDatabase::SValues::*m_pChecksum;
+    SVornMsgInfo m_stAbsent;
+    SVornMsgInfo m_stStarted;
+    SVornMsgInfo m_astResults[3]; // By SScript::EResult.
+};
+
+namespace
+{
+
+using CEvents = IConfigScriptsEvents;
+using CLastResult = CMixOwnerScalar_Conf_ScriptsStatsLastTransferResult;
+using EOutcome = CConfigScriptManager::EOutcome;
+using SValues = CConfDatabase::SValues;
+
+constexpr SVornMsgInfo ms_stRESUMES_AFTER_REBOOT{"ScriptsAutoAfterReboot", 3450, eSEV_INFO};
+constexpr SVornMsgInfo ms_stCANNOT_RESUME{"ScriptsAutoAfterRebootFailed", 3475, eSEV_ERROR};
+constexpr SVornMsgInfo ms_stIDENTICAL_SKIPPED{"TransferredScriptIdenticalSkipped", 4550, eSEV_INFO};
+constexpr SVornMsgInfo ms_stTOO_BIG{"TransferredFileIsTooBig", 16000, eSEV_ERROR};
+
+constexpr uint64_t uDHCP_DELAY_MS = 5000;
+constexpr uint64_t uCLOCK_WAIT_MS = 30000; // That delay included.
+constexpr uint64_t uLONGEST_PAUSE_MS = 300000;
+constexpr uint32_t uCIPHER_ALLOWANCE = 1024; // What a script may grow by when it is enciphered.
+constexpr CConfThreadState::SThread stRUN_THREAD{"Run Script Thread", 300000};
+
+CString GenerateSha1Sum(const CBlob& rblobContent)
+{
+    CBlob blobDigest;
+    CSha1 sha1;
+    sha1.Begin();
+    sha1.Update(&rblobContent);
+    sha1.End(&blobDigest);
+    CString strSum;
+    for (const uint8_t u : blobDigest.Span())
+    {
+        strSum.Format(strSum.GetSize(), "%02x", u);
+    }
+    return strSum;
+}
+
+// Who puts a script into the volatile store hands it over for one job.
+void DeleteIfVolatile(const CTransferConfiguration& rTransfer)
+{
+    const auto stFile =
+        rTransfer.m_eProtocol == CTransferConfiguration::ePROTOCOL_FILE ? FindStoreFile(rTransfer) : std::nullopt;
+    if (stFile && stFile->m_eStore == eSTORAGE_TYPE_VOLATILE)
+    {
+        JxRemove(stFile->m_strPath.CStr());
+    }
+}
+
+} // namespace
+
+CScriptJob::CScriptJob(CConfService& rService)
+    : CConfJob("Script", rService), m_preTransfer(*this, Then(m_generic, rService.GetIdleState())),
+      m_generic("ScriptGeneric", *this, m_astScripts[0], Then(m_specific, rService.GetIdleState())),
+      m_specific("ScriptSpecific", *this, m_astScripts[1], Then(m_scmLocking, rService.GetIdleState())),
+      m_scmLocking("ScriptScmLocking", *this, Then(m_locking, m_scmUnlocking)),
+      m_locking("ScriptLocking", *this, m_request.m_strCredentials, Then(m_running, m_unlocking)),
+      m_running(
+          "ScriptRunning", *this, stRUN_THREAD, [this] { return RunScripts(); }, [this](bool b) { OnRunEnded(b); }),
+      m_unlocking("ScriptUnlocking", *this, m_request.m_strCredentials, Then(m_scmUnlocking, m_scmUnlocking)),
+      m_scmUnlocking("ScriptScmUnlocking", *this, [this](bool b) { OnUnlocked(b); }),
+      m_pause("ScriptPause", *this, Then(m_scmLocking, rService.GetIdleState()))
+{
+    SetInitialState(m_preTransfer);
+}
+
+CConfStep::COnDone CScriptJob::Then(CConfServiceState& rOnSuccess, CConfServiceState& rOnFailure)
+{
+    return [this, &rOnSuccess, &rOnFailure](bool bSuccess) {
+        m_bFailed |= !bSuccess;
+        TransitionTo(bSuccess ? rOnSuccess : rOnFailure);
+    };
+}
+
+void CScriptJob::EntryAction()
+{
+    static constexpr SKind stGENERIC{&CConfScriptsConfiguration::m_strFileName,
+                                     &SValues::m_strGenericScriptChecksum,
+                                     {"NoGenericScript", 1700, eSEV_INFO},
+                                     {"TransferAndRunGenericScriptStarted", 1450, eSEV_INFO},
+                                     {{"TransferAndRunGenericScriptSuccess", 1500, eSEV_SUCCESS},
+                                      {"TransferAndRunGenericScriptIssuedWarning", 2100, eSEV_INFO},
+                                      {"TransferAndRunGenericScriptFailed", 1900, eSEV_ERROR}}};
+    static constexpr SKind stSPECIFIC{&CConfScriptsConfiguration::m_strSpecificScriptFileName,
+                                      &SValues::m_strSpecificScriptChecksum,
+                                      {"NoSpecificScript", 1600, eSEV_INFO},
+                                      {"TransferAndRunSpecificScriptStarted", 1350, eSEV_INFO},
+                                      {{"TransferAndRunSpecificScriptSuccess", 1400, eSEV_SUCCESS},
+                                       {"TransferAndRunSpecificScriptIssuedWarning", 2000, eSEV_INFO},
+                                       {"TransferAndRunSpecificScriptFailed", 1800, eSEV_ERROR}}};
+
+    m_rService.GetProvision().SetScriptsCurrentTransferState(IConfProvision::eJOB_TRANSFERRING);
+    m_astScripts = {SScript{&stGENERIC}, SScript{&stSPECIFIC}};
+    m_manager.emplace(m_rService, [this] { m_running.IAmAlive(); });
+    m_bRunReached = m_bFailed = m_bEventSent = m_bRetryAsked = m_bRestartPending = false;
+}
+
+void CScriptJob::ExitAction()
+{
+    if (m_bRunReached)
+    {
+        ReportOutcome();
+    }
+    for (SScript& rstScript : m_astScripts)
+    {
+        DeleteIfVolatile(rstScript.m_transfer);
+        rstScript = {};
+    }
+    m_manager.reset();
+    m_vecAwaitedServices.EraseAll();
+    m_request.Clear();
+    m_rService.GetProvision().SetScriptsCurrentTransferState(IConfProvision::eJOB_IDLE);
+}
+
+void CScriptJob::ReportOutcome()
+{
+    bool bTransferFailed = false;
+    bool bRunFailed = m_bFailed;
+    for (const SScript& rst : m_astScripts)
+    {
+        bTransferFailed |= rst.m_eState == SScript::eTRANSFER_FAILED;
+        bRunFailed |= rst.m_eResult == SScript::eFAILURE;
+        if (rst.m_eState >= SScript::eTRANSFERRED)
+        {
+            m_rService.Notify(rst.m_pstKind->m_astResults[m_bFailed ? SScript::eFAILURE : rst.m_eResult]);
+        }
+    }
+
+    CConfDatabase& rDatabase = m_rService.GetDatabase();
+    rDatabase.Set(&SValues::m_nScriptsTransferResult, bTransferFailed ? CLastResult::eTransferFailed
+                                                      : bRunFailed    ? CLastResult::eExecutionFailed
+                                                                      : CLastResult::eSuccess);
+    if (!bTransferFailed && !bRunFailed)
+    {
+        rDatabase.Set(&SValues::m_strScriptsTransferDateTime, GetLocalDateTime());
+    }
+    if (!m_bRestartPending)
+    {
+        GenerateConfigScriptsEvent(bTransferFailed ? CEvents::eSCRIPTS_FAILED
+                                   : bRunFailed    ? CEvents::eSCRIPTS_SCRIPT_FAILED
+                                                   : CEvents::eSCRIPTS_SUCCESS);
+    }
+}
+
+void CScriptJob::GenerateConfigScriptsEvent(CEvents::EConfigScriptsResult eResult)
+{
+    if (m_request.m_uOriginatorSvcNumKey != 0 && !std::exchange(m_bEventSent, true))
+    {
+        GetEventDispatcher<CConfigScriptsEventDispatcher>().EvConfigScriptsResultA(
+            m_request.m_uOriginatorSvcNumKey, m_request.m_uOriginatorRequestId, eResult);
+    }
+}
+
+void CScriptJob::CPreTransferState::ActivatedAction()
+{
+    m_bDelayFirstTransfer = m_rRequest.m_bDhcpRequested;
+    if (m_bDelayFirstTransfer)
+    {
+        StartTimer(uDHCP_DELAY_MS);
+        return;
+    }
+    AwaitClock();
+}
+
+void CScriptJob::CPreTransferState::EvTimeout()
+{
+    if (std::exchange(m_bDelayFirstTransfer, false))
+    {
+        AwaitClock();
+        return;
+    }
+    m_onDone(true);
+}
+
+void CScriptJob::CPreTransferState::EvTimeSynchronized()
+{
+    if (!m_bDelayFirstTransfer)
+    {
+        m_onDone(true);
+    }
+}
+
+// No certificate is valid without the time.
+void CScriptJob::CPreTransferState::AwaitClock()
+{
+    if (m_rRequest.m_eProtocol != CTransferConfiguration::ePROTOCOL_HTTPS || IsClockSynchronized())
+    {
+        m_onDone(true);
+        return;
+    }
+    StartTimer(uCLOCK_WAIT_MS - (m_rRequest.m_bDhcpRequested ? uDHCP_DELAY_MS : 0));
+}
+
+void CScriptJob::CDownloadState::ActivatedAction()
+{
+    const CString& rstrFileName = m_rJob.m_request.*m_rstScript.m_pstKind->m_pFileName;
+    if (rstrFileName.IsEmpty() || m_rService.IsShuttingDown())
+    {
+        m_rService.Notify(m_rstScript.m_pstKind->m_stAbsent);
+        Succeed();
+        return;
+    }
+
+    CTransferConfiguration& rTransfer = m_rstScript.m_transfer;
+    rTransfer = m_rJob.m_request;
+    rTransfer.m_strFileName = rstrFileName;
+    rTransfer.m_uMaxFileSize = uMAX_SCRIPT_SIZE + uCIPHER_ALLOWANCE;
+    ReplaceMacros(rTransfer);
+    m_uTransfer = m_rService.StartDownload(rTransfer);
+    if (m_uTransfer == 0)
+    {
+        Fail(m_rService.NotifyLastTransferError());
+    }
+}
+
+void CScriptJob::CDownloadState::EvTransferResult(uint32_t uTransfer, bool bSuccess)
+{
+    if (uTransfer != m_uTransfer)
+    {
+        return;
+    }
+    CTransferManager& rManager = m_rService.GetTransferManager();
+    const bool bTaken = bSuccess && rManager.GetDownloadedContent(uTransfer, m_rstScript.m_blobText);
+    if (bTaken ? m_rstScript.m_blobText.GetSize() > uMAX_SCRIPT_SIZE
+               : rManager.GetLastTransferError() == CTransferManager::eTM_FILE_TOO_LARGE)
+    {
+        m_rService.Notify(ms_stTOO_BIG, {uMAX_SCRIPT_SIZE});
+        Fail(CEvents::eSCRIPTS_FILE_TOO_BIG);
+    }
+    else if (bTaken)
+    {
+        m_rstScript.m_eState = SScript::eTRANSFERRED;
+        Succeed();
+    }
+    else
+    {
+        if (m_rJob.m_request.m_bAutomatic && !std::exchange(m_rJob.m_bRetryAsked, true))
+        {
+            m_rService.GetAutomaticScripts().OnDownloadFailed(m_rJob.m_request);
+        }
+        Fail(m_rService.NotifyLastTransferError());
+    }
+}
+
+void CScriptJob::CDownloadState::EvServiceStop()
+{
+    m_rService.GetTransferManager().CancelTransfer(m_uTransfer);
+    FailAndStop();
+}
+
+void CScriptJob::CDownloadState::Succeed()
+{
+    m_rJob.m_bRunReached = this == &m_rJob.m_specific;
+    m_onDone(true);
+}
+
+void CScriptJob::CDownloadState::Fail(CEvents::EConfigScriptsResult eResult)
+{
+    m_rstScript.m_eState = SScript::eTRANSFER_FAILED;
+    m_rService.Notify(m_rstScript.m_pstKind->m_astResults[SScript::eFAILURE]);
+    m_rService.GetDatabase().Set(&SValues::m_nScriptsTransferResult, CLastResult::eTransferFailed);
+    m_rJob.GenerateConfigScriptsEvent(eResult);
+    m_onDone(true);
+}
+
+void CScriptJob::CLockingState::EntryAction()
+{
+    m_rService.GetProvision().SetScriptsCurrentTransferState(IConfProvision::eJOB_RUNNING);
+}
+
+bool CScriptJob::RunScripts()
+{
+    for (SScript& rstScript : m_astScripts)
+    {
+        if (!IsPaused() || rstScript.m_eState == SScript::ePAUSED)
+        {
+            Run(rstScript);
+        }
+    }
+    return true;
+}
+
+void CScriptJob::Run(SScript& rstScript)
+{
+    if (rstScript.m_eState != SScript::eTRANSFERRED && rstScript.m_eState != SScript::ePAUSED)
+    {
+        return;
+    }
+    const CString& rstrName = rstScript.m_transfer.m_strFileName;
+    const CString strChecksum = GenerateSha1Sum(rstScript.m_blobText);
+    const bool bContinues = std::exchange(rstScript.m_eState, SScript::eDONE) == SScript::ePAUSED;
+    if (!bContinues)
+    {
+        m_rService.Notify(rstScript.m_pstKind->m_stStarted, {rstrName});
+        if (!IsScriptRunAllowed(rstScript, strChecksum))
+        {
+            m_rService.Notify(ms_stIDENTICAL_SKIPPED, {rstrName});
+            return;
+        }
+    }
+
+    const EOutcome eOutcome = bContinues
+                                  ? m_manager->ContinueCurrentScript()
+                                  : m_manager->RunScript(rstrName, rstScript.m_blobText.View(),
+                                                         CConfigScriptManager::EMode::eJOB, m_request.m_strCredentials);
+    if (eOutcome == EOutcome::ePAUSED)
+    {
+        rstScript.m_eState = SScript::ePAUSED;
+        return;
+    }
+
+    // A script that restarts the unit and is not taken up again has ended too; else it would restart it for ever.
+    const CVornConfigRequestInfo& rReply = m_manager->GetReply();
+    if (eOutcome == EOutcome::eCOMPLETE || (rReply.m_bStop && !m_bRestartPending))
+    {
+        m_rService.GetDatabase().Set(rstScript.m_pstKind->m_pChecksum, strChecksum);
+    }
+    if (eOutcome == EOutcome::eBROKEN_OFF || rReply.m_eSeverity <= eSEV_ERROR)
+    {
+        rstScript.m_eResult = m_bRestartPending ? SScript::eWARNING : SScript::eFAILURE;
+    }
+    else if (rReply.m_eSeverity == eSEV_WARNING)
+    {
+        rstScript.m_eResult = SScript::eWARNING;
+    }
+}
+
+bool CScriptJob::IsScriptRunAllowed(const SScript& rstScript, const CString& rstrChecksum) const
+{
+    const CConfScriptsConfiguration::ERepeatedExecution eRepeat = m_request.m_eAllowRepeatedExecution;
+    return eRepeat == CConfScriptsConfiguration::eREPEAT_ENABLE ||
+           (eRepeat == CConfScriptsConfiguration::eREPEAT_AS_CONFIGURED &&
+            m_rService.GetProvision().GetScriptsAllowRepeatedExecution()) ||
+           !(m_rService.GetDatabase().Get().*rstScript.m_pstKind->m_pChecksum == rstrChecksum);
+}
+
+bool CScriptJob::IsPaused() const
+{
+    return std::ranges::find(m_astScripts, SScript::ePAUSED, &SScript::m_eState) != m_astScripts.end();
+}
+
+void CScriptJob::OnRunEnded(bool bSuccess)
+{
+    m_bFailed |= !bSuccess;
+    if (IsPaused())
+    {
+        m_vecAwaitedServices.EraseAll();
+        m_rService.GetRelatedServicesStartedTextKeys(m_vecAwaitedServices); // None stops before the unlock.
+    }
+    else if (m_request.m_bResumed)
+    {
+        CConfDatabase::DeleteScriptRestartFile();
+    }
+    TransitionTo(m_unlocking);
+}
+
+void CScriptJob::OnUnlocked(bool bSuccess)
+{
+    m_bFailed |= !bSuccess;
+    if (m_bFailed || !IsPaused())
+    {
+        End();
+    }
+    else if (m_vecAwaitedServices.IsEmpty())
+    {
+        TransitionTo(m_scmLocking);
+    }
+    else
+    {
+        TransitionTo(m_pause);
+    }
+}
+
+// A service that does not come back must not hold up this job and all later ones: its lines fail then.
+void CScriptJob::CPauseState::ActivatedAction()
+{
+    if (m_rService.IsStopDeferred())
+    {
+        m_onDone(false);
+        return;
+    }
+    StartTimer(uLONGEST_PAUSE_MS);
+}
+
+void CScriptJob::EvOtherServiceStarted()
+{
+    if (!std::ranges::all_of(m_vecAwaitedServices,
+                             [this](const CString& rstr) { return m_rService.IsRelatedServiceStarted(rstr); }))
+    {
+        return;
+    }
+    m_vecAwaitedServices.EraseAll();
+    if (m_pause.IsCurrent())
+    {
+        TransitionTo(m_scmLocking);
+    }
+}
+
+// A job is taken up again after one restart at most.
+void CScriptJob::EvRebootInitiated()
+{
+    if (m_locking.IsCurrent() || m_running.IsCurrent())
+    {
+        m_bRestartPending =
+            !m_request.m_bResumed && JxSucceeded(m_request.Save(CConfDatabase::GetScriptRestartFileFullPath()));
+        m_rService.Notify(m_bRestartPending ? ms_stRESUMES_AFTER_REBOOT : ms_stCANNOT_RESUME);
+    }
+}
+
+} // namespace JxTech

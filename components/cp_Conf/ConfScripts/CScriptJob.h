@@ -1,0 +1,152 @@
+#pragma once
+
+#include "ConfService/CConfService.h"
+#include "ConfService/JobSteps.h"
+
+#include <array>
+
+namespace JxTech
+{
+
+// Fetches the generic script and the unit's specific one, and runs them in this order while all is locked.
+//
+//     Script
+//       ScriptPreTransfer     Waits for the network to settle after DHCP, and for the clock before HTTPS.
+//       ScriptGeneric         Downloads. A failure does not keep the other script from running.
+//       ScriptSpecific
+//       ScriptScmLocking
+//       ScriptLocking
+//       ScriptRunning         On "Run Script Thread".
+//       ScriptUnlocking
+//       ScriptScmUnlocking
+//       ScriptPause           A line has restarted services; when they are back, it goes on with ScriptScmLocking.
+class CScriptJob final : public CConfJob<CConfScriptsConfiguration>
+{
+public:
+    static constexpr uint32_t uMAX_SCRIPT_SIZE = 512000;
+
+    explicit CScriptJob(CConfService& rService);
+
+private:
+    struct SKind;
+
+    // The run's thread has it to itself while ScriptRunning lasts.
+    struct SScript
+    {
+        enum EState
+        {
+            eABSENT,
+            eTRANSFER_FAILED,
+            eTRANSFERRED,
+            ePAUSED,
+            eDONE
+        };
+        enum EResult
+        {
+            eSUCCESS,
+            eWARNING,
+            eFAILURE
+        };
+
+        const SKind* m_pstKind;
+        EState m_eState = eABSENT;
+        EResult m_eResult = eSUCCESS;
+        CTransferConfiguration m_transfer = {};
+        CBlob m_blobText = {};
+    };
+
+    class CPreTransferState final : public CConfStep
+    {
+    public:
+        CPreTransferState(CScriptJob& rJob, COnDone onDone)
+            : CConfStep("ScriptPreTransfer", rJob, std::move(onDone)), m_rRequest(rJob.m_request)
+        {
+        }
+
+    private:
+        void ActivatedAction() override;
+        void EvTimeout() override;
+        void EvTimeSynchronized() override;
+        void EvServiceStop() override { FailAndStop(); }
+        void AwaitClock();
+
+        const CConfScriptsConfiguration& m_rRequest;
+        bool m_bDelayFirstTransfer = false;
+    };
+
+    // It fails only when the service stops: what came of the download stands in the script.
+    class CDownloadState final : public CConfStep
+    {
+    public:
+        CDownloadState(const char* pszName, CScriptJob& rJob, SScript& rstScript, COnDone onDone)
+            : CConfStep(pszName, rJob, std::move(onDone)), m_rJob(rJob), m_rstScript(rstScript)
+        {
+        }
+
+    private:
+        void ActivatedAction() override;
+        void EvTransferResult(uint32_t uTransfer, bool bSuccess) override;
+        void EvServiceStop() override;
+        void Succeed();
+        void Fail(IConfigScriptsEvents::EConfigScriptsResult eResult);
+
+        CScriptJob& m_rJob;
+        SScript& m_rstScript;
+        uint32_t m_uTransfer = 0;
+    };
+
+    // Scripts that have come this far still run.
+    struct CLockingState final : CConfServiceLockingState
+    {
+        using CConfServiceLockingState::CConfServiceLockingState;
+        void EntryAction() override;
+        void EvServiceStop() override { m_rService.DeferStop(); }
+    };
+
+    struct CPauseState final : CConfStep
+    {
+        using CConfStep::CConfStep;
+        void ActivatedAction() override;
+        void EvTimeout() override { m_onDone(true); }
+        void EvServiceStop() override { FailAndStop(); }
+    };
+
+    void EntryAction() override;
+    void ExitAction() override;
+    void EvOtherServiceStarted() override;
+    void EvRebootInitiated() override;
+
+    // A step that fails makes the job fail.
+    CConfStep::COnDone Then(CConfServiceState& rOnSuccess, CConfServiceState& rOnFailure);
+    void OnRunEnded(bool bSuccess);
+    void OnUnlocked(bool bSuccess);
+    bool IsPaused() const;
+    void ReportOutcome();
+    void GenerateConfigScriptsEvent(IConfigScriptsEvents::EConfigScriptsResult eResult); // The first one counts.
+
+    // On the run's thread.
+    bool RunScripts();
+    void Run(SScript& rstScript);
+    bool IsScriptRunAllowed(const SScript& rstScript, const CString& rstrChecksum) const;
+
+    std::array<SScript, 2> m_astScripts{}; // Generic, specific.
+    std::optional<CConfigScriptManager> m_manager;
+    CVector<CString> m_vecAwaitedServices; // Those that ran when the script paused, until all of them run again.
+    bool m_bRunReached = false;
+    bool m_bFailed = false;
+    bool m_bEventSent = false;
+    bool m_bRetryAsked = false;
+    std::atomic<bool> m_bRestartPending{false}; // The unit restarts, and then takes this job up again.
+
+    CPreTransferState m_preTransfer;
+    CDownloadState m_generic;
+    CDownloadState m_specific;
+    CConfScmLockingState m_scmLocking;
+    CLockingState m_locking;
+    CConfThreadState m_running;
+    CConfServiceUnlockingState m_unlocking;
+    CConfScmUnlockingState m_scmUnlocking;
+    CPauseState m_pause;
+};
+
+} // namespace JxTech

@@ -1,0 +1,243 @@
+#include "ConfService/CAutomaticScripts.h"
+
+#include "ConfBase/UnitText.h"
+#include "ConfService/CConfService.h"
+#include "Crypto/CSecurePrng.h"
+#include "NetLink/CNetLinkManager.h"
+#include "NlmCore/VornDiagnosticTrace.h"
+#include "Services/IAaaCtrl.h"
+#include "Time/CTime.h"
+
+namespace JxTech
+{
+
+namespace
+{
+
+constexpr SVornMsgInfo ms_stRUN_ON_RESTART{"ConfigScriptsTransferAndRunOnRestart", 1200, eSEV_INFO};
+constexpr SVornMsgInfo ms_stRESUME_ON_RESTART{"ConfigScriptsTransferAndResumeOnRestart", 1250, eSEV_WARNING};
+constexpr SVornMsgInfo ms_stRUN_PERIODIC{"ConfigScriptsTransferAndRunPeriodic", 1300, eSEV_INFO};
+constexpr SVornMsgInfo ms_stRUN_PERIODIC_FAILED{"ConfigScriptsTransferAndRunPeriodicFailed", 2700, eSEV_ERROR};
+constexpr SVornMsgInfo ms_stRETRY{"AutomaticConfigScriptsTransferAndRunRetry", 4300, eSEV_INFO};
+constexpr SVornMsgInfo ms_stINVALID_OPTION{"UnableToTransferInvalidConfiguration", 15700, eSEV_ERROR};
+
+constexpr uint32_t auDHCP_OPTIONS[] = {66, 67}; // Server name and boot file name.
+constexpr std::string_view DHCP_PREFIX = "script=";
+
+constexpr uint64_t uMINUTE_MS = 60000;
+constexpr uint64_t uHOUR_MS = 60 * uMINUTE_MS;
+
+std::optional<CString> GetBatchUser()
+{
+    const auto spAaa = QueryCtrl<IAaaCtrl>("Aaa");
+    if (spAaa == nullptr)
+    {
+        return std::nullopt;
+    }
+    CString strUser;
+    spAaa->GetBatchUserS(strUser);
+    return strUser;
+}
+
+// What neither a DHCP option nor the restart file tells.
+void TakeTrustFrom(const CTransferConfiguration& rSettings, CTransferConfiguration& rJob)
+{
+    rJob.m_eCertificateValidation = rSettings.m_eCertificateValidation;
+    rJob.m_eOcspMode = rSettings.m_eOcspMode;
+}
+
+} // namespace
+
+// Requests wait until all services have started.
+void CAutomaticScripts::Start()
+{
+    CConfScriptsConfiguration job;
+    m_bInterrupted = JxSucceeded(job.Load(CConfDatabase::GetScriptRestartFileFullPath()));
+    if (m_bInterrupted)
+    {
+        TakeTrustFrom(m_rService.GetProvision().GetScriptsConfiguration({}), job);
+        job.m_bAutomatic = true;
+        job.m_bResumed = true;
+        m_rService.Request(job);
+    }
+    else
+    {
+        CConfDatabase::DeleteScriptRestartFile();
+    }
+
+    CVList<CNetLinkManager::SNetwork> lstNetworks;
+    CNetLinkManager::Instance()->GetNetworks(lstNetworks, true, 0, false);
+    for (const CNetLinkManager::SNetwork& rstNetwork : lstNetworks)
+    {
+        OnDhcpOptions(rstNetwork.strName);
+    }
+}
+
+void CAutomaticScripts::Stop()
+{
+    m_rService.m_pITimerService->StopAllTimers(this);
+    m_resumedJobToRetry.reset();
+}
+
+void CAutomaticScripts::OnServicesStarted()
+{
+    SchedulePeriodicExecution();
+    if (m_bInterrupted)
+    {
+        m_rService.Notify(ms_stRESUME_ON_RESTART);
+        m_nRetriesLeft = 1;
+    }
+    if (const IConfProvision::SSchedule stSchedule = m_rService.GetProvision().GetScriptsSchedule();
+        stSchedule.m_bOnRestart)
+    {
+        m_rService.Notify(ms_stRUN_ON_RESTART);
+        m_nRetriesLeft = stSchedule.m_nRetries;
+        AutomaticScriptsTransfer();
+    }
+}
+
+void CAutomaticScripts::OnDhcpOptions(const CString& rstrNetwork)
+{
+    if (!m_rService.GetProvision().GetScriptsSchedule().m_bOnDhcpOption)
+    {
+        return;
+    }
+    for (const uint32_t uOption : auDHCP_OPTIONS)
+    {
+        if (CString strValue;
+            GetEventDispatcher<CAutoConfigEventDispatcher>().GetLastOptionReceived(rstrNetwork, uOption, strValue))
+        {
+            RunDhcpOption(strValue);
+        }
+    }
+}
+
+void CAutomaticScripts::RunDhcpOption(const CString& rstrValue)
+{
+    CConfScriptsConfiguration job;
+    if (rstrValue.GetSize() <= DHCP_PREFIX.size() ||
+        !IsEqualNoCase(rstrValue.View().substr(0, DHCP_PREFIX.size()), DHCP_PREFIX) ||
+        JxFailed(job.ParseUrl(CString(rstrValue.View().substr(DHCP_PREFIX.size())), true)))
+    {
+        m_rService.Notify(ms_stINVALID_OPTION);
+        return;
+    }
+
+    const CConfScriptsConfiguration settings = m_rService.GetProvision().GetScriptsConfiguration({});
+    if (job.m_strUserName.IsEmpty() && job.m_strPassword.IsEmpty())
+    {
+        job.m_strUserName = settings.m_strUserName;
+        job.m_strPassword = settings.m_strPassword;
+    }
+    TakeTrustFrom(settings, job);
+    job.m_strEncryptionKey = settings.m_strEncryptionKey;
+    job.m_eAllowRepeatedExecution = CConfScriptsConfiguration::eREPEAT_DISABLE; // Every renewal names it again.
+    job.m_strCredentials = GetBatchUser().value_or("");
+    job.m_bDhcpRequested = true;
+    m_rService.Request(job);
+}
+
+// A server that answers with a refusal is asked once more; one that is not reached, as often as the settings say.
+void CAutomaticScripts::OnDownloadFailed(const CConfScriptsConfiguration& rJob)
+{
+    if (m_nRetriesLeft == 0)
+    {
+        return;
+    }
+    StartTimer(eTIMER_RETRY, uRETRY_DELAY_MS);
+    if (rJob.m_bResumed)
+    {
+        m_resumedJobToRetry = rJob;
+    }
+
+    const CTransferManager::ETransferManagerError eError = m_rService.GetTransferManager().GetLastTransferError();
+    if (eError != CTransferManager::eTM_COULDNT_RESOLVE_HOST &&
+        eError != CTransferManager::eTM_HOST_OR_PORT_UNREACHABLE)
+    {
+        m_nRetriesLeft = 0;
+    }
+    else if (m_nRetriesLeft > 0)
+    {
+        --m_nRetriesLeft;
+    }
+}
+
+void CAutomaticScripts::SchedulePeriodicExecution()
+{
+    const IConfProvision::SSchedule stSchedule = m_rService.GetProvision().GetScriptsSchedule();
+    if (!stSchedule.m_bPeriodic)
+    {
+        m_rService.m_pITimerService->StopTimer(this, eTIMER_PERIODIC);
+        return;
+    }
+    uint32_t uDay = 0;
+    uint32_t uTimeOfDayMs = 0;
+    CTime(true).GetJulianDateAndTime(uDay, uTimeOfDayMs, false);
+    if (IsClockSynchronized() && JxFailed(StartTimer(eTIMER_PERIODIC, GetPeriodicDelayMs(stSchedule, uTimeOfDayMs))))
+    {
+        m_rService.Notify(ms_stRUN_PERIODIC_FAILED);
+    }
+}
+
+uint64_t CAutomaticScripts::GetPeriodicDelayMs(const IConfProvision::SSchedule& rstSchedule, uint32_t uLocalTimeOfDayMs)
+{
+    if (rstSchedule.m_eTimeUnit != IConfProvision::SSchedule::eDAYS)
+    {
+        return rstSchedule.m_uInterval *
+               (rstSchedule.m_eTimeUnit == IConfProvision::SSchedule::eMINUTES ? uMINUTE_MS : uHOUR_MS);
+    }
+    auto uHour = static_cast<uint8_t>(rstSchedule.m_nTimeOfDay);
+    if (rstSchedule.m_nTimeOfDay < 0)
+    {
+        CSecurePrng::Generate(1, &uHour); // So the units of a network do not all come at once.
+    }
+    const uint64_t uDueMs = uHour % 24 * uHOUR_MS;
+    const uint64_t uDays = rstSchedule.m_uInterval - (uLocalTimeOfDayMs < uDueMs ? 1 : 0);
+    return uDays * CTime::uMS_PER_DAY + uDueMs - uLocalTimeOfDayMs;
+}
+
+bool CAutomaticScripts::AutomaticScriptsTransfer()
+{
+    const std::optional<CString> strUser = GetBatchUser();
+    if (!strUser)
+    {
+        VornDiagnosticTrace(ePACKAGE_FILE_TRANSFER, eTRACE_ERROR,
+                            "AutomaticScriptsTransfer failed due to missing AAA service.");
+        return false;
+    }
+    m_rService.Request(m_rService.GetProvision().GetScriptsConfiguration(*strUser));
+    return true;
+}
+
+JxResult CAutomaticScripts::StartTimer(ETimer eTimer, uint64_t uTimeoutMs)
+{
+    return m_rService.m_pITimerService->StartTimer(this, eTimer, uTimeoutMs, nullptr, ITimerService::eONCE);
+}
+
+void CAutomaticScripts::EvTimerServiceMgrAwaken(bool bStopped, unsigned uTimer, void*)
+{
+    if (bStopped)
+    {
+        return;
+    }
+    m_rService.Notify(uTimer == eTIMER_PERIODIC ? ms_stRUN_PERIODIC : ms_stRETRY);
+    if (uTimer == eTIMER_PERIODIC)
+    {
+        m_nRetriesLeft = m_rService.GetProvision().GetScriptsSchedule().m_nRetries;
+        if (!AutomaticScriptsTransfer())
+        {
+            m_rService.Notify(ms_stRUN_PERIODIC_FAILED);
+        }
+    }
+    else if (const auto job = std::exchange(m_resumedJobToRetry, std::nullopt))
+    {
+        m_rService.Request(*job);
+    }
+    else
+    {
+        AutomaticScriptsTransfer();
+    }
+    SchedulePeriodicExecution();
+}
+
+} // namespace JxTech

@@ -1,0 +1,51 @@
+#pragma once
+
+#include "ConfBase/IConfProvision.h"
+#include "ServicingThread/IServicingThread.h"
+
+#include <optional>
+
+namespace JxTech
+{
+
+class CConfService;
+
+// Asks for the script jobs that nobody starts by hand: the one that a restart has interrupted, the one at the start,
+// periodic ones, those that DHCP names, and further tries after a failed download.
+class CAutomaticScripts final : private ITimerServiceMgr
+{
+public:
+    static constexpr uint64_t uRETRY_DELAY_MS = 30000;
+
+    explicit CAutomaticScripts(CConfService& rService) : m_rService(rService) {}
+
+    void Start();
+    void Stop();
+
+    void OnServicesStarted();
+    void OnDhcpOptions(const CString& rstrNetwork);
+    void OnDownloadFailed(const CConfScriptsConfiguration& rJob); // Of an automatic job, once.
+
+    // Begins the period anew; not before the clock is set.
+    void SchedulePeriodicExecution();
+    static uint64_t GetPeriodicDelayMs(const IConfProvision::SSchedule& rstSchedule, uint32_t uLocalTimeOfDayMs);
+
+private:
+    enum ETimer : unsigned
+    {
+        eTIMER_PERIODIC,
+        eTIMER_RETRY
+    };
+
+    bool AutomaticScriptsTransfer();
+    void RunDhcpOption(const CString& rstrValue);
+    JxResult StartTimer(ETimer eTimer, uint64_t uTimeoutMs);
+    void EvTimerServiceMgrAwaken(bool bStopped, unsigned uTimer, void* pOpaque) override;
+
+    CConfService& m_rService;
+    int32_t m_nRetriesLeft = 0;  // -1: without end.
+    bool m_bInterrupted = false; // The last restart has interrupted a job.
+    std::optional<CConfScriptsConfiguration> m_resumedJobToRetry;
+};
+
+} // namespace JxTech

@@ -1,0 +1,99 @@
+#include "ConfService/CConfRootState.h"
+
+#include "ConfService/CConfService.h"
+
+#include <algorithm>
+
+namespace JxTech
+{
+
+namespace
+{
+
+constexpr SVornMsgInfo ms_stBUSY{"SyncCalledDeniedBusy", 3300, eSEV_ERROR};
+
+} // namespace
+
+CConfRootState::CConfRootState(CConfService& rService) : CConfServiceState("Root", rService)
+{
+    SetInitialState(m_stopped);
+}
+
+void CConfRootState::EvStart()
+{
+    m_rService.NotifyStartCompleted(true);
+}
+
+void CConfRootState::EvRunScriptForRequest(const CString&, CVornConfigRequestInfo& rReply)
+{
+    m_rService.BuildReply(rReply, ms_stBUSY);
+}
+
+void CConfRootState::CFrameState::EvServiceStop()
+{
+    TransitionTo(m_rRoot.m_stopped);
+    m_rService.AsyncStopComplete();
+}
+
+void CConfRootState::CStoppedState::EntryAction()
+{
+    m_rRoot.m_dqRequests.clear();
+    m_rRoot.m_bStopWaits = false;
+}
+
+void CConfRootState::CStoppedState::EvStart()
+{
+    TransitionTo(m_rRoot.m_starting);
+    m_rService.AsyncStartComplete();
+}
+
+void CConfRootState::CStartingState::EvServicesStarted()
+{
+    m_rService.GetAutomaticScripts().OnServicesStarted();
+    TransitionTo(m_rRoot.m_idle);
+}
+
+void CConfRootState::CIdleState::ActivatedAction()
+{
+    m_rRoot.m_runningRequest.reset();
+    if (m_rRoot.m_bStopWaits)
+    {
+        EvServiceStop();
+    }
+    else if (m_rService.IsShuttingDown())
+    {
+        TransitionTo(m_rRoot.m_stopped);
+    }
+    else if (!m_rRoot.m_dqRequests.empty())
+    {
+        const CConfRequest request = std::move(m_rRoot.m_dqRequests.front());
+        m_rRoot.m_dqRequests.pop_front();
+        EvRequest(request);
+    }
+}
+
+void CConfRootState::CIdleState::EvRequest(const CConfRequest& rRequest)
+{
+    m_rRoot.m_runningRequest = rRequest;
+    if (std::ranges::none_of(m_rRoot.m_vecJobs, [&](const auto& rpJob) { return rpJob->Begin(rRequest); }))
+    {
+        JX_ASSERT_MSG(false, "No job serves this request.");
+        ActivatedAction();
+    }
+}
+
+void CConfRootState::CIdleState::EvRunScriptForRequest(const CString& rstrScript, CVornConfigRequestInfo& rReply)
+{
+    CConfigScriptManager manager(m_rService, [this] { m_rService.GetThread()->IAmAlive(); });
+    const auto run = [&](CConfigScriptManager::EMode eMode) {
+        manager.RunScript("<inline>", rstrScript.CStr(), eMode, rReply.m_strRequester);
+        rReply = manager.GetReply();
+    };
+    run(CConfigScriptManager::EMode::eSIMULATION);
+    if (rReply.m_eSeverity > eSEV_ERROR)
+    {
+        run(CConfigScriptManager::EMode::eREQUEST);
+    }
+}
+
+} // namespace JxTech
