@@ -83,6 +83,7 @@ class CFxsOnHookIdleState final : public CFxsInterfaceState
     void ExitAction() override
     {
         StopVmwiTimers();
+        m_bSendingVmwi = false;
         StopTimer(eTIMER_CC_RETRY);
         m_rContext.ResetConfig();
     }
@@ -119,6 +120,11 @@ class CFxsOnHookIdleState final : public CFxsInterfaceState
     // The channel of the last call is given back here, or when the lamp has been set through it.
     void UpdateMwi() override
     {
+        // One at a time: the end of the first would take the channel away from the second.
+        if (m_bSendingVmwi)
+        {
+            return;
+        }
         StopVmwiTimers();
         const bool bEnabled = m_rContext.IsFeatureEnabled(IFxsProvision::eFEATURE_MWI_VISUAL);
         if (!bEnabled && !m_rContext.m_bVmwiSent)
@@ -131,7 +137,8 @@ class CFxsOnHookIdleState final : public CFxsInterfaceState
             RetryVmwi("because the channel resource cannot be taken");
             return;
         }
-        m_rContext.m_bVmwiSent = bEnabled && m_rContext.m_bMessageIsWaiting;
+        m_rContext.m_bVmwiSent = IsLampWanted();
+        m_bSendingVmwi = true;
         Pots().SetVmwiA(GetChannelId(), m_rContext.m_bVmwiSent, nullptr);
         StartTimer(eTIMER_VMWI_END, uVMWI_END_MS);
         if (bEnabled)
@@ -143,6 +150,12 @@ class CFxsOnHookIdleState final : public CFxsInterfaceState
     void VmwiTerminated(bool bSuccess) override
     {
         StopTimer(eTIMER_VMWI_END);
+        m_bSendingVmwi = false;
+        if (m_rContext.m_bVmwiSent != IsLampWanted())
+        {
+            UpdateMwi();
+            return;
+        }
         FreeChannel();
         if (!bSuccess)
         {
@@ -190,7 +203,7 @@ class CFxsOnHookIdleState final : public CFxsInterfaceState
         case eTIMER_VMWI_END:
             LineTrace(eTRACE_ERROR, "%s - The VMWI generation confirmation don't came in %d ms. Assume confirmation.",
                       uVMWI_END_MS);
-            FreeChannel();
+            VmwiTerminated(true);
             break;
         case eTIMER_CC_RETRY:
             ExecuteCallCompletion();
@@ -219,6 +232,11 @@ class CFxsOnHookIdleState final : public CFxsInterfaceState
         return true;
     }
 
+    bool IsLampWanted() const
+    {
+        return m_rContext.m_bMessageIsWaiting && m_rContext.IsFeatureEnabled(IFxsProvision::eFEATURE_MWI_VISUAL);
+    }
+
     void RetryVmwi(const char* pszWhy) const
     {
         LineTrace(eTRACE_WARNING, "%s - The VMWI cannot be updated %s. Retry in %d ms.", pszWhy, uVMWI_RETRY_MS);
@@ -230,6 +248,8 @@ class CFxsOnHookIdleState final : public CFxsInterfaceState
         StopTimer(eTIMER_VMWI_END);
         StopTimer(eTIMER_VMWI_UPDATE);
     }
+
+    bool m_bSendingVmwi = false;
 };
 
 class CFxsOnHookRingingState final : public CFxsInterfaceState
