@@ -1,0 +1,158 @@
+"""Registrations, waiting messages and call completion, with a scripted server and with a foreign registrar."""
+
+import re
+import time
+import unittest
+
+from peers import Dialog, Proxy, SipPeer, Softphone
+from unit import FAR_ADDRESS, Unit, main, wait_until
+
+PORT1 = "SipEp.UserAgent[EpId=Port1]"
+CREDENTIALS = ("SipEp.InsertAuthentication", *(f"SipEp.Authentication[Index=1].{cell}" for cell in (
+    "ValidateRealm=Disable", "Username=1001", "Password=secret")))
+REGISTER = (f"SipEp.DefaultStaticRegistrarServerHost={FAR_ADDRESS}:0", f"{PORT1}.GatewayName=default", f"{PORT1}.Register=Enable")
+SUMMARY = "Content-Type: application/simple-message-summary"
+
+
+def wait_for_state(unit, table, column, state):
+    def states():
+        return [row[column] for row in unit.table(f"SipEp.{table}")]
+
+    wait_until(lambda: states() == [state], lambda: f"{table}: {states()}")
+
+
+def wait_for_registration(unit, state):
+    wait_for_state(unit, "RegistrationStatus", "State", state)
+
+
+def accept_subscription(server, subscribe):
+    """Answers the dialog in which the server notifies."""
+    server.answer(subscribe, 200, f"Expires: {subscribe['Expires']}")
+    return Dialog(server, re.search("<(.*?)>", subscribe["Contact"])[1], subscribe["To"] + ";tag=far", subscribe["From"],
+                  subscribe["Call-ID"])
+
+
+def notify(dialog, event, content_type, body, status=200):
+    dialog.request("NOTIFY", f"Event: {event}", "Subscription-State: active", content_type, body=body)
+    dialog.peer.expect(f"{status} NOTIFY")
+
+
+class Registrations(unittest.TestCase):
+    def test_registers_refreshes_and_follows_the_lock(self):
+        with Unit() as unit:
+            server = SipPeer(unit)
+            unit.set(*CREDENTIALS, *REGISTER)
+            server.answer(server.expect("REGISTER"), 401, 'WWW-Authenticate: Digest realm="far", nonce="1"')
+            first = server.expect("REGISTER")
+            self.assertIn('username="1001"', first["Authorization"])
+            server.answer(first, 200, f"Contact: {first['Contact']};expires=61")
+            refresh = server.expect("REGISTER")
+            self.assertEqual((refresh["Call-ID"], refresh["Contact"]), (first["Call-ID"], first["Contact"]))
+            server.answer(refresh, 200, f"Contact: {first['Contact']}")
+            wait_for_registration(unit, "Registered")
+
+            unit.do("EpAdm.Endpoint[EpId=Port1].ForceLock=ForceLock")
+            removal = server.expect("REGISTER")
+            self.assertEqual(removal["Contact"], first["Contact"] + ";expires=0")
+            server.answer(removal, 200)
+            wait_for_registration(unit, "Unregistered")
+
+            unit.do("EpAdm.Endpoint[EpId=Port1].Unlock=Unlock")
+            server.answer(server.expect("REGISTER"), 403)
+            wait_for_registration(unit, "Rejected")
+
+    def test_leaves_no_binding_at_a_foreign_registrar(self):
+        for transport in ("Udp", "Tcp"):
+            with self.subTest(transport), Unit() as unit:
+                proxy = Proxy(unit)
+                config = "SipEp.TransportConfig[GatewayName=default]"
+                unit.set(*CREDENTIALS, *REGISTER, f"{config}.UdpEnable=Disable", f"{config}.{transport}Enable=Enable")
+                proxy.output.take(f"registered 1001 over {transport.lower()} .*>$")
+                wait_for_registration(unit, "Registered")
+                unit.stop()
+                proxy.output.take("registered 1001 .*expires=0")
+
+    def test_calls_and_is_called_through_its_registrar(self):
+        with Unit() as unit:
+            Proxy(unit)
+            unit.set(*CREDENTIALS, *REGISTER)
+            wait_for_registration(unit, "Registered")
+            phone = Softphone(unit, user="7", port=5080, hz=600, domain=FAR_ADDRESS)
+            unit.do("Port1 lift", "Port1 hears 350+440")
+            unit.do("Port1 dial 7")
+            phone.wait("CALL_INCOMING")
+            phone.do("accept", "CALL_ESTABLISHED")
+            unit.wait("Port1 hears 600")
+            unit.do("Port1 hangup")
+            phone.wait("CALL_CLOSED")
+
+            phone.do(f"dial sip:1001@{FAR_ADDRESS}")
+            unit.wait("Port1 rings")
+            unit.do("Port1 lift", "Port1 hears 600")
+            phone.do("hangup", "CALL_CLOSED")
+
+    def test_subscribes_for_waiting_messages(self):
+        with Unit() as unit:
+            server = SipPeer(unit)
+            unit.set(f"SipEp.DefaultStaticMessagingHost={FAR_ADDRESS}:0", f"{PORT1}.GatewayName=default", f"{PORT1}.MwiSubscribe=Enable")
+            server.answer(server.expect("SUBSCRIBE"), 423, "Min-Expires: 7200")
+            subscribe = server.expect("SUBSCRIBE")
+            self.assertEqual((subscribe["Event"], subscribe["Expires"]), ("message-summary", "7200"))
+            dialog = accept_subscription(server, subscribe)
+            wait_for_state(unit, "MwiStatus", "SubscriptionState", "Subscribed")
+            for waiting, lamp in (("yes", "on"), ("no", "off")):
+                notify(dialog, "message-summary", SUMMARY, f"Messages-Waiting: {waiting}\r\n")
+                unit.wait(f"Port1 lamp {lamp}")
+                unit.events.forget()
+
+            unit.do("EpAdm.Endpoint[EpId=Port1].ForceLock=ForceLock")
+            last = server.expect("SUBSCRIBE")
+            self.assertEqual(last["Expires"], "0")
+            server.answer(last, 200, "Expires: 0")
+            wait_for_state(unit, "MwiStatus", "SubscriptionState", "Unsubscribed")
+
+    def test_a_notify_without_subscription_lights_the_lamp(self):
+        with Unit() as unit:
+            unit.wait_for_value("SipEp.GatewayStatus[Name=default].State", "Ready")
+            server = SipPeer(unit)
+            notify(server.dialog("7777"), "message-summary", SUMMARY, "Messages-Waiting: yes\r\n", 481)
+            notify(server.dialog("1002"), "message-summary", SUMMARY, "Messages-Waiting: yes\r\n")
+            unit.wait("Port2 lamp on")
+
+            # The last word holds, also when it comes while the one before is being sent to the phone.
+            unit.wait("Port3 lamp off")
+            for waiting in ("no", "yes"):
+                notify(server.dialog("1003"), "message-summary", SUMMARY, f"Messages-Waiting: {waiting}\r\n")
+                time.sleep(0.8)  # Into the second half of a message, which takes a second.
+            unit.wait("Port3 lamp on")
+            unit.do("Port2 lift", "Port2 hears")  # The line has its channel back.
+
+    def test_completes_a_call_when_the_busy_party_is_free(self):
+        with Unit() as unit:
+            server = SipPeer(unit)
+            unit.set("EpServ.DefaultCallCompletionBusySubscriberEnable=Enable",
+                     'EpServ.DefaultCallCompletionBusySubscriberDtmfMapActivation="*66"')
+            unit.do("Port1 lift", "Port1 hears 350+440")
+            unit.do("Port1 dial 555")
+            busy = server.expect("INVITE")
+            server.answer(busy, 486)
+            unit.wait("Port1 hears 480+620")
+            unit.do("Port1 hangup")
+            wait_until(lambda: unit.get("EpAdm.Endpoint[EpId=Port1].UsageState") == "Idle", "an idle line")
+            unit.do("Port1 lift", "Port1 hears 350+440")
+            unit.do("Port1 dial *66")
+            dialog = accept_subscription(server, server.expect("SUBSCRIBE"))
+            unit.do("Port1 hangup")
+
+            for dialogs in ("<dialog><state>confirmed</state></dialog>", ""):
+                notify(dialog, "dialog", "Content-Type: application/dialog-info+xml", f"<dialog-info>{dialogs}</dialog-info>")
+            unit.wait("Port1 rings")
+            unit.do("Port1 lift")
+            again = server.expect("INVITE")
+            self.assertEqual(again.first, busy.first)
+            server.accept(again).bye()
+            server.answer(server.expect("SUBSCRIBE"), 481)
+
+
+if __name__ == "__main__":
+    main()
