@@ -2,6 +2,7 @@
 
 #include "SipCore/CoreThread.h"
 #include "SipCore/SipCoreResults.h"
+#include "SipTransaction/CSipTransactionMgr.h"
 
 namespace JxTech
 {
@@ -26,7 +27,12 @@ void CSipEntity::InternalEvPacketReceived(const CSipPacket& rPacket)
                  this, ms_pCoreUser, m_bIsShuttingDown);
         return;
     }
-    ms_pCoreUser->EvPacketReceived(rPacket);
+    // Close behind its INVITE, a CANCEL has passed the transactions before there was one to match it.
+    const bool bCancel = rPacket.IsRequest() && rPacket.GetRequestLine()->GetMethod() == eSIP_METHOD_CANCEL;
+    if (!bCancel || CSipTransaction::ms_pTransactionMgr->EvPacketReceived(rPacket, false) != resS_OK)
+    {
+        ms_pCoreUser->EvPacketReceived(rPacket);
+    }
 }
 
 } // namespace JxTech

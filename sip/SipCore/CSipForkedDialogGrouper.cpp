@@ -194,6 +194,10 @@ JxResult CSipForkedDialogGrouper::OnPacketReceived(const CSipPacket& rPacket)
         {
             m_rMgr.EvNewForkedDialog(pSelf, rPacket, *CEComPtr<IPrivateSipContext>(m_originatorContext));
         }
+        if (IsSuccess(rPacket))
+        {
+            OnSuccess(strRemoteTag); // Also without a context for it: the request has no other end any more.
+        }
         return resS_OK;
     }
     const CEComPtr<IPrivateSipContext> context = pstDialog->m_context;

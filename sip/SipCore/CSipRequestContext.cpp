@@ -633,6 +633,16 @@ void CSipRequestContext::EvTransactionTerminated(CSipTransaction*)
     SetTransaction(nullptr);
 }
 
+bool CSipRequestContext::EvLeaveAnswered(CSipTransaction*)
+{
+    if (m_pOwner || m_bPacketInProgress || IsUpdating())
+    {
+        return false;
+    }
+    SetTransaction(nullptr);
+    return true;
+}
+
 void CSipRequestContext::EvCommandResult(JxResult res, void*)
 {
     PostToCore([this, self = CEComPtr<ISipRequestContext>::Attach(this), res] { OnTransportResult(res); });

@@ -129,6 +129,7 @@ private:
     void EvResponseSent(CSipTransaction* pTransaction) override;
     void EvSendFailed(CSipTransaction* pTransaction, JxResult res) override;
     void EvTransactionTerminated(CSipTransaction* pTransaction) override;
+    bool EvLeaveAnswered(CSipTransaction* pTransaction) override;
     void EvCommandResult(JxResult res, void* pOpaque) override; // On the transport thread.
     void EvContextCleared(ISipContext& rContext) override;
 

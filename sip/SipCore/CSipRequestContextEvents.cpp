@@ -261,6 +261,7 @@ void CSipRequestContext::EvRequestCancelled(const CSipPacket& rCancel, CSipTrans
     {
         m_statistics->EvPacketReceived(rCancel, false);
     }
+    rCancel.SetExpected();
     CSipTransaction* pTransaction = nullptr;
     if (JxFailed(ms_pTransactionMgr->CreateTransaction(ISipTransactionMgr::eSERVER_WITHOUT_MERGED_REQUEST_DETECTION,
                                                        rCancel, nullptr, m_statistics.Get(), &pTransaction,

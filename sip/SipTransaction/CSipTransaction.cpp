@@ -148,6 +148,36 @@ bool CSipTransaction::IsTalkingTo(const CSocketAddr& rPeerAddr, ESipTransport eT
     return m_eTransport == eTransport && m_pLastSentPacket && m_pLastSentPacket->GetPeerAddr() == rPeerAddr;
 }
 
+bool CSipTransaction::TakeRoom(CSipRoom& rRoom, const CSipPacket& rRequest)
+{
+    // The response copies much of the request, and the user has a context with its services.
+    constexpr size_t uUSER_WEIGHT = 6000;
+    return m_room.Take(rRoom, rRequest.GetPeerAddr(), 2 * rRequest.GetWeight() + uUSER_WEIGHT);
+}
+
+bool CSipTransaction::Shrink()
+{
+    if (m_eState < eSUCCEEDED || !m_pLastSentPacket || !m_pLastSentPacket->IsResponse())
+    {
+        return true; // Another transaction, at the address of one that has ended.
+    }
+    if (AreSendsPending() || (m_pTransactionUser != nullptr && !m_pTransactionUser->EvLeaveAnswered(this)))
+    {
+        return false;
+    }
+    ForgetUser();
+    if (m_eState == eCOMPLETED) // The others repeat nothing.
+    {
+        m_pPackedResponse = std::make_unique<CPackedResponse>(*m_pLastSentPacket);
+    }
+    m_pLastSentPacket.Reset();
+
+    constexpr size_t uOWN_WEIGHT = 1000; // With its timer and its places in the tables.
+    m_room.ShrinkTo(uOWN_WEIGHT + m_strKey.capacity() + m_strMergedRequestKey.capacity() +
+                    (m_pPackedResponse ? m_pPackedResponse->GetTextSize() : 0));
+    return true;
+}
+
 JxResult CSipTransaction::Send(const CSipPacket&, bool)
 {
     return resFE_INVALID_ARGUMENT;
@@ -182,14 +212,15 @@ void CSipTransaction::EvRequestCancelledA(const CSipPacket& rCancel)
 void CSipTransaction::SendAndKeep(const CSipPacket& rPacket, ESendReason eReason)
 {
     m_pLastSentPacket = CSipPacketPtr::Share(&rPacket);
+    m_pPackedResponse.reset();
     StatelessSend(rPacket, eReason);
 }
 
 void CSipTransaction::Retransmit()
 {
-    if (m_pLastSentPacket)
+    if (const CSipPacketPtr pPacket = m_pPackedResponse ? m_pPackedResponse->Unpack() : m_pLastSentPacket)
     {
-        StatelessSend(*m_pLastSentPacket, eRETRANSMISSION);
+        StatelessSend(*pPacket, eRETRANSMISSION);
     }
 }
 

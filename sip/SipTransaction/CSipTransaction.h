@@ -2,6 +2,7 @@
 
 #include "ECom/CEComPtr.h"
 #include "ServicingThread/CallOnThread.h"
+#include "SipTransaction/CPackedResponse.h"
 #include "SipTransaction/ISipTransactionMgr.h"
 
 #include <string>
@@ -62,6 +63,11 @@ public:
     virtual JxResult Send(const CSipPacket& rResponse, bool bNotifyUser);
     virtual JxResult StopRetransmission();
     virtual void EvTransportError(JxResult res) = 0;
+
+    // Of a received request. It holds its room until it is deleted.
+    bool TakeRoom(CSipRoom& rRoom, const CSipPacket& rRequest);
+    // After the final response: keeps only what a retransmission needs. False: not yet.
+    bool Shrink();
 
     void SetTransactionStatistics(ISipTransactionStatistics* pStatistics);
     void ForgetUser() { m_pTransactionUser = nullptr; }
@@ -134,6 +140,8 @@ private:
 
     const std::string m_strKey;
     const std::string m_strMergedRequestKey;
+    std::unique_ptr<CPackedResponse> m_pPackedResponse; // In place of the last packet.
+    CSipRoom::CClaim m_room;
     unsigned m_uPendingResults = 0;
     bool m_bDeletionDeferred = false; // Until the last send is over.
 };

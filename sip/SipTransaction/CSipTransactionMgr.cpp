@@ -100,8 +100,7 @@ JxResult CSipTransactionMgr::CreateTransaction(ETransactionRole eRole, const CSi
     {
         *ppTransaction = nullptr;
     }
-    const bool bFull = eRole != eCLIENT && m_setTransactions.size() >= uMAX_TRANSACTIONS;
-    if (m_bIsShuttingDown || bFull || !rRequest.IsRequest())
+    if (m_bIsShuttingDown || !rRequest.IsRequest())
     {
         JxTrace2(nullptr, g_stSipStackSipTransactionCSipTransactionMgr,
                  "CSipTransactionMgr(%p)::CreateTransaction-Transaction Creation has failed.", this);
@@ -113,6 +112,13 @@ JxResult CSipTransactionMgr::CreateTransaction(ETransactionRole eRole, const CSi
     if (IsDuplicate(*pTransaction, rRequest, eMethod))
     {
         pTransaction->Release();
+        return resFE_DUPLICATE;
+    }
+    if (eRole != eCLIENT && !pTransaction->TakeRoom(ms_room, rRequest) &&
+        !(rRequest.IsExpected() && pTransaction->TakeRoom(ms_reserve, rRequest)))
+    {
+        pTransaction->Release();
+        RejectForLackOfRoom(rRequest);
         return resFE_DUPLICATE;
     }
     const bool bMerged = m_mapMergeable.contains(pTransaction->GetMergedRequestKey());
@@ -172,6 +178,41 @@ void CSipTransactionMgr::RejectMergedRequest(const CSipPacket& rRequest, CSipTra
         CNewSipPacketPtr::Make(rRequest, 482, "Loop Detected", CSipPacket::eDONT_COPY_RECORD_ROUTE);
     pResponse->GetHeaderList().Sort();
     rTransaction.Send(*pResponse, false);
+    NoteAnswered(&rTransaction);
+}
+
+void CSipTransactionMgr::RejectForLackOfRoom(const CSipPacket& rRequest)
+{
+    JxTrace2(nullptr, g_stSipStackSipTransactionCSipTransactionMgr,
+             "CSipTransactionMgr(static)::RejectForLackOfRoom-No room for the request %p.", &rRequest);
+    const CNewSipPacketPtr pResponse =
+        CNewSipPacketPtr::Make(rRequest, 503, "Service Unavailable", CSipPacket::eDONT_COPY_RECORD_ROUTE);
+    pResponse->GetHeaderList().Sort();
+    CSipTransaction::ms_pTransportMgr->SendA(*pResponse, nullptr, nullptr);
+}
+
+// The latest ones stay whole: when the network reports that a response was lost, its user may try another way.
+void CSipTransactionMgr::NoteAnswered(CSipTransaction* pTransaction)
+{
+    m_dqAnswered.push_back(pTransaction);
+    if (m_dqAnswered.size() > uWHOLE_ANSWERED && !std::exchange(m_bShrinkPosted, true))
+    {
+        PostToThread([this] { ShrinkAnswered(); });
+    }
+}
+
+void CSipTransactionMgr::ShrinkAnswered()
+{
+    m_bShrinkPosted = false;
+    for (size_t u = m_dqAnswered.size(); u > uWHOLE_ANSWERED / 2; --u)
+    {
+        CSipTransaction* const pTransaction = m_dqAnswered.front();
+        m_dqAnswered.pop_front();
+        if (IsListed(pTransaction) && !pTransaction->Shrink())
+        {
+            m_dqAnswered.push_back(pTransaction);
+        }
+    }
 }
 
 // What users ask of their transactions
@@ -187,6 +228,10 @@ JxResult CSipTransactionMgr::SendResponse(const CSipPacket& rResponse, CSipTrans
     else if (rResponse.IsResponse())
     {
         res = pTransaction->Send(rResponse, true);
+        if (JxSucceeded(res) && rResponse.GetStatusLine()->GetClass() != eSIP_STATUS_CLASS_PROVISIONAL)
+        {
+            NoteAnswered(pTransaction);
+        }
     }
     if (JxFailed(res))
     {

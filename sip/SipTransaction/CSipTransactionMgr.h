@@ -2,6 +2,7 @@
 
 #include "SipTransaction/CSipTransaction.h"
 
+#include <deque>
 #include <unordered_map>
 #include <unordered_set>
 
@@ -14,9 +15,10 @@ namespace JxTech
 class CSipTransactionMgr final : public ISipTransactionMgr, public ISipTransportObserver, public CCallOnThread
 {
 public:
-    // Everybody can start server transactions here, and each lasts for half a minute. These suffice for fifty calls a
-    // second.
-    static constexpr size_t uMAX_TRANSACTIONS = 5000;
+    // Everybody can start server transactions here, and each lasts for half a minute. The room suffices for a hundred
+    // calls a second from one address; the reserve is for the requests that are expected.
+    static inline CSipRoom ms_room{12 << 20};
+    static inline CSipRoom ms_reserve{4 << 20};
 
     CSipTransactionMgr();
 
@@ -43,6 +45,8 @@ public:
     void RemoveTransaction(CSipTransaction& rTransaction);
 
 private:
+    static constexpr size_t uWHOLE_ANSWERED = 32;
+
     // By a key that the transaction holds.
     using Transactions = std::unordered_multimap<std::string_view, CSipTransaction*>;
 
@@ -52,6 +56,9 @@ private:
     static CSipTransaction* MakeTransaction(const CSipTransaction::SCreation& rstCreation, ESipMethod eMethod);
     bool IsDuplicate(const CSipTransaction& rTransaction, const CSipPacket& rRequest, ESipMethod eMethod) const;
     void RejectMergedRequest(const CSipPacket& rRequest, CSipTransaction& rTransaction);
+    static void RejectForLackOfRoom(const CSipPacket& rRequest);
+    void NoteAnswered(CSipTransaction* pTransaction);
+    void ShrinkAnswered();
     void InternalEvTransportError(JxResult res, const CSocketAddr& rPeerAddr, ESipTransport eTransport);
     void InternalShutdownA(ISipTransportUser* pUser, void* pOpaque);
 
@@ -60,6 +67,8 @@ private:
 
     std::unordered_set<CSipTransaction*> m_setTransactions; // The same ones: tells whether a pointer is still good.
     Transactions m_mapMergeable;                            // Of requests that may come by another way too.
+    std::deque<CSipTransaction*> m_dqAnswered; // That have not shrunk yet, the oldest first. Some have ended.
+    bool m_bShrinkPosted = false;
     bool m_bIsShuttingDown = false;
 };
 

@@ -47,7 +47,8 @@ public:
     // Sends a request, or takes a received one. Everything but the request may be null, and only the transaction's
     // pointer is used after the call.
     //
-    // resFE_DUPLICATE: the request has a transaction already, or came by another way too and is answered with 482.
+    // resFE_DUPLICATE: the request has a transaction already, or was answered here: with 482 when it came by another
+    // way too, with 503 when there is no room for it.
     virtual JxResult CreateTransaction(ETransactionRole eRole, const CSipPacket& rRequest, ISipTransactionUser* pUser,
                                        ISipTransactionStatistics* pStatistics, CSipTransaction** ppTransaction,
                                        const STransactionsTimers* pstTimers) = 0;

@@ -23,6 +23,8 @@ public:
     virtual void EvResponseSent(CSipTransaction* pTransaction) = 0;
     virtual void EvSendFailed(CSipTransaction* pTransaction, JxResult res) = 0;
     virtual void EvTransactionTerminated(CSipTransaction* pTransaction) = 0; // The last event.
+    // Asked a while after the final response has left. True: it has let go of the transaction, and hears no more.
+    virtual bool EvLeaveAnswered(CSipTransaction*) { return false; }
 
 protected:
     ~ISipTransactionUser() = default;

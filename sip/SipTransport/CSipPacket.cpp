@@ -2,6 +2,8 @@
 
 #include "SipTransport/SipTransportResults.h"
 
+#include <algorithm>
+
 namespace JxTech
 {
 
@@ -42,11 +44,6 @@ uint32_t HashHeader(const CHeaderList& rHeaders, ESipHeaderType eType, CBlob& rb
 }
 
 } // namespace
-
-CSipPacket::CSipPacket() : m_bWaiting(true)
-{
-    ms_uWaiting.fetch_add(1, std::memory_order_relaxed);
-}
 
 CSipPacket::CSipPacket(const CString& rstrMethod, std::unique_ptr<CHeaderList> pExtraHeaders,
                        std::unique_ptr<CSipMessageBody> pBody)
@@ -126,17 +123,14 @@ CSipPacket& CSipPacket::operator=(const CSipPacket& rFrom)
     return *this;
 }
 
-CSipPacket::~CSipPacket()
+bool CSipPacket::Weigh(std::string_view text)
 {
-    EndWaiting();
-}
-
-void CSipPacket::EndWaiting() const
-{
-    if (std::exchange(m_bWaiting, false))
-    {
-        ms_uWaiting.fetch_sub(1, std::memory_order_relaxed);
-    }
+    // Each line, value and parameter becomes an object; behind an escape one may hide in the header of a URI.
+    constexpr size_t uOBJECT_WEIGHT = 150;
+    const size_t uObjects =
+        std::ranges::count_if(text, [](char c) { return c == '\n' || c == ',' || c == ';' || c == '&' || c == '%'; });
+    m_uWeight += 2 * text.size() + uObjects * uOBJECT_WEIGHT;
+    return text.empty() || m_waiting.Take(ms_waitingRoom, m_peerAddr, m_uWeight);
 }
 
 int CSipPacket::Release() const

@@ -2,6 +2,7 @@
 
 #include "Network/CSocketAddr.h"
 #include "SipParser/CSipPacketParser.h"
+#include "SipTransport/CSipRoom.h"
 
 #include <atomic>
 #include <utility>
@@ -28,7 +29,7 @@ public:
     // Each constructor leaves one reference with the caller.
 
     // For a message that is being received.
-    CSipPacket();
+    CSipPacket() = default;
     // A request without a Request-URI yet. The headers, which may be null, are moved into it.
     CSipPacket(const CString& rstrMethod, std::unique_ptr<CHeaderList> pExtraHeaders,
                std::unique_ptr<CSipMessageBody> pBody);
@@ -75,10 +76,18 @@ public:
     int GetQualityOfService() const { return m_nQualityOfService; }
     void SetQualityOfService(int nQualityOfService) { m_nQualityOfService = nQualityOfService; }
 
-    // How many received packets still wait for those who serve them.
-    static unsigned GetWaitingCount() { return ms_uWaiting.load(std::memory_order_relaxed); }
+    // Where received packets wait for those who serve them.
+    static inline CSipRoom ms_waitingRoom{8 << 20};
+    // For each piece of text that is received for it. False: there is no room, and the packet must be given up.
+    bool Weigh(std::string_view text);
     // For those who serve it: however long they keep it, it holds up no other packet.
-    void EndWaiting() const;
+    void EndWaiting() const { m_waiting.Release(); }
+    // The bytes that it takes when all that was received is parsed, roughly.
+    size_t GetWeight() const { return m_uWeight; }
+
+    // The request belongs to a dialog or a transaction that is known here. On the core thread.
+    bool IsExpected() const { return m_bExpected; }
+    void SetExpected() const { m_bExpected = true; }
 
     // For packets made from now on. Any thread.
     static void SetMaxForwards(unsigned uMaxForwards);
@@ -87,7 +96,7 @@ public:
     static void SetEntityId(const CString& rstrUserAgent, const CString& rstrServer); // Empty: that header is left out.
 
 private:
-    ~CSipPacket() override;
+    ~CSipPacket() override = default;
 
     void InsertEntityHeader(ESipHeaderType eType, const CHeaderList* pExtraHeaders);
     void TakeOver(std::unique_ptr<CHeaderList> pExtraHeaders, std::unique_ptr<CSipMessageBody> pBody);
@@ -95,7 +104,7 @@ private:
     void AddToTag();
     void SetResponseAddress(const CSipPacket& rRequest);
 
-    static inline std::atomic<unsigned> ms_uWaiting{0};
+    static constexpr size_t uEMPTY_WEIGHT = 2000;
 
     CSocketAddr m_localAddr;
     CSocketAddr m_peerAddr;
@@ -103,7 +112,9 @@ private:
     CSipUri m_nextHopUri;
     bool m_bAuthenticatedConnection = false;
     bool m_bNewConnectionsAllowed = true;
-    mutable bool m_bWaiting = false;
+    mutable bool m_bExpected = false;
+    size_t m_uWeight = uEMPTY_WEIGHT;
+    mutable CSipRoom::CClaim m_waiting;
     uint32_t m_uMaxSize = uNO_SIZE_LIMIT;
     uint32_t m_uPersistentConnectionId = 0;
     int m_nQualityOfService = nQOS_UNCHANGED;

@@ -24,6 +24,17 @@ CNewSipPacketPtr MakeReceivedPacket(const CSipClientSocket& rSocket)
     return pPacket;
 }
 
+size_t CountParameters(const char* pc, const char* pcEnd)
+{
+    return std::count_if(pc, pcEnd, [](char c) { return c == ';' || c == '&'; });
+}
+
+JxResult RefuseStream(const void* pvThis)
+{
+    TRACE("CSipParserSvc(%p)::HandleStreamReception-Too many packets in progress.", pvThis);
+    return resFE_FAIL;
+}
+
 // Tells the sender of a request, and everybody behind, where it really came from (RFC 3261, 18.2.1; RFC 3581).
 void MarkTopVia(CSipPacket& rPacket)
 {
@@ -102,12 +113,13 @@ void CSipParserSvc::HandleDatagramReception(CSipClientSocket& rSocket, const cha
               static_cast<uint8_t>(*pc));
         return;
     }
-    if (CSipPacket::GetWaitingCount() >= uMAX_WAITING_PACKETS)
+    const char* const pcBegin = pc;
+    const CNewSipPacketPtr pPacket = MakeReceivedPacket(rSocket);
+    if (!pPacket->Weigh({pc, pcEnd}))
     {
         TRACE("CSipParserSvc(%p)::HandleDatagramReception-Too many packets in progress; ignoring datagram.", this);
         return;
     }
-    const CNewSipPacketPtr pPacket = MakeReceivedPacket(rSocket);
     if (pPacket->AppendRawData(pc, pcEnd) != resS_SIPPARSER_HEADERS_COMPLETE)
     {
         TRACE("CSipParserSvc(%p)::HandleDatagramReception- Unable to find end of packet; ignoring datagram.", this);
@@ -116,7 +128,7 @@ void CSipParserSvc::HandleDatagramReception(CSipClientSocket& rSocket, const cha
 
     CString strReason;
     unsigned uLength = 0;
-    JxResult res = ValidateHeaders(*pPacket, strReason);
+    JxResult res = ValidateHeaders(*pPacket, CountParameters(pcBegin, pc), strReason);
     if (JxSucceeded(res))
     {
         res = VerifyContentLength(*pPacket, static_cast<unsigned>(pcEnd - pc), uLength);
@@ -157,7 +169,7 @@ void CSipParserSvc::HandleStreamReception(CSipClientSocket& rSocket, const char*
             break;
         case SSipStreamState::eSTREAM_BODY:
         case SSipStreamState::eSTREAM_SKIP_BODY:
-            ReceiveBody(rSocket, pc, pcEnd);
+            res = ReceiveBody(rSocket, pc, pcEnd);
             break;
         }
         if (JxFailed(res))
@@ -191,11 +203,6 @@ JxResult CSipParserSvc::ReceiveStart(CSipClientSocket& rSocket, const char*& rpc
               static_cast<uint8_t>(*rpc));
         return resFE_INVALID_ARGUMENT;
     }
-    if (CSipPacket::GetWaitingCount() >= uMAX_WAITING_PACKETS)
-    {
-        TRACE("CSipParserSvc(%p)::HandleStreamReception-Too many packets in progress.", this);
-        return resFE_FAIL;
-    }
     rstState.m_pPacket = MakeReceivedPacket(rSocket);
     rstState.m_eState = SSipStreamState::eSTREAM_HEADERS;
     return resS_OK;
@@ -209,6 +216,11 @@ JxResult CSipParserSvc::ReceiveHeaders(CSipClientSocket& rSocket, const char*& r
     const char* const pcBegin = rpc;
     const JxResult resAppend = rPacket.AppendRawData(rpc, pcEnd);
     rstState.m_uHeaderBytes += static_cast<unsigned>(rpc - pcBegin);
+    rstState.m_uParameters += CountParameters(pcBegin, rpc);
+    if (!rPacket.Weigh({pcBegin, rpc}))
+    {
+        return RefuseStream(this);
+    }
     if (rstState.m_uHeaderBytes >= ms_uMaxReceivePacketSize)
     {
         TRACE("CSipParserSvc(%p)::HandleStreamReception-SIP Packet is too big %u received %u allowed.", this,
@@ -226,7 +238,7 @@ JxResult CSipParserSvc::ReceiveHeaders(CSipClientSocket& rSocket, const char*& r
     }
 
     CString strReason;
-    const JxResult resHeaders = ValidateHeaders(rPacket, strReason);
+    const JxResult resHeaders = ValidateHeaders(rPacket, rstState.m_uParameters, strReason);
     const JxResult resLength = VerifyContentLength(rPacket, static_cast<unsigned>(pcEnd - rpc), rstState.m_uRemaining);
     if (resHeaders == resFE_SIPTRANSPORT_INVALID_CONTENT_LENGTH ||
         resLength == resFE_SIPTRANSPORT_INVALID_CONTENT_LENGTH)
@@ -245,31 +257,28 @@ JxResult CSipParserSvc::ReceiveHeaders(CSipClientSocket& rSocket, const char*& r
         MarkTopVia(rPacket);
         rPacket.SetAuthenticatedConnection(rSocket.IsAuthenticatedConnection());
         rstState.m_eState = SSipStreamState::eSTREAM_BODY;
-        if (rstState.m_uRemaining != 0)
-        {
-            rstState.m_blobBody.ReserveCapacity(rstState.m_uRemaining);
-        }
     }
-    if (rSocket.m_pStreamState && rSocket.m_pStreamState->m_uRemaining == 0)
-    {
-        ReceiveBody(rSocket, rpc, pcEnd);
-    }
-    return resS_OK;
+    const bool bWhole = rSocket.m_pStreamState && rSocket.m_pStreamState->m_uRemaining == 0;
+    return bWhole ? ReceiveBody(rSocket, rpc, pcEnd) : resS_OK;
 }
 
-void CSipParserSvc::ReceiveBody(CSipClientSocket& rSocket, const char*& rpc, const char* pcEnd)
+JxResult CSipParserSvc::ReceiveBody(CSipClientSocket& rSocket, const char*& rpc, const char* pcEnd)
 {
     SSipStreamState& rstState = *rSocket.m_pStreamState;
     const unsigned uSize = std::min(rstState.m_uRemaining, static_cast<unsigned>(pcEnd - rpc));
     if (rstState.m_eState == SSipStreamState::eSTREAM_BODY && uSize != 0)
     {
+        if (!rstState.m_pPacket->Weigh({rpc, uSize}))
+        {
+            return RefuseStream(this);
+        }
         rstState.m_blobBody.Append(rpc, uSize);
     }
     rpc += uSize;
     rstState.m_uRemaining -= uSize;
     if (rstState.m_uRemaining != 0)
     {
-        return;
+        return resS_OK;
     }
     const std::unique_ptr<SSipStreamState> pDone = std::move(rSocket.m_pStreamState);
     if (pDone->m_eState == SSipStreamState::eSTREAM_BODY)
@@ -280,6 +289,7 @@ void CSipParserSvc::ReceiveBody(CSipClientSocket& rSocket, const char*& rpc, con
         }
         Deliver(*pDone->m_pPacket, rSocket);
     }
+    return resS_OK;
 }
 
 void CSipParserSvc::Deliver(CSipPacket& rPacket, CSipClientSocket& rSocket)
@@ -297,9 +307,14 @@ void CSipParserSvc::Deliver(CSipPacket& rPacket, CSipClientSocket& rSocket)
 
 // Validation. The reason collects the names of the headers that are wrong, each with a blank behind it.
 
-JxResult CSipParserSvc::ValidateHeaders(CSipPacket& rPacket, CString& rstrReason) const
+JxResult CSipParserSvc::ValidateHeaders(CSipPacket& rPacket, size_t uParameters, CString& rstrReason) const
 {
     JxResult res = CommitHeaders(rPacket, rstrReason);
+    if (JxSucceeded(res) && uParameters > uMAX_MESSAGE_PARAMETERS)
+    {
+        res = resFE_SIPTRANSPORT_PAYLOAD_TOO_LARGE;
+        rstrReason = "Too many parameters.";
+    }
     if (JxSucceeded(res))
     {
         for (const ESipHeaderType eType : {eHDR_FROM, eHDR_TO, eHDR_CSEQ, eHDR_CALL_ID, eHDR_VIA})

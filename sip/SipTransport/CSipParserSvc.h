@@ -17,8 +17,8 @@ class CSipParserSvc : public CSipTransportSvc
 public:
     static constexpr unsigned uDEFAULT_MAX_PAYLOAD_SIZE = 1024;
     static constexpr unsigned uDEFAULT_MAX_RECEIVE_PACKET_SIZE = 65536;
-    // While the core has so many packets to deal with, new ones are lost on the way.
-    static constexpr unsigned uMAX_WAITING_PACKETS = 2000;
+    // Of one message, with the headers of its URIs.
+    static constexpr unsigned uMAX_MESSAGE_PARAMETERS = 500;
 
     // Settings; they belong to the transport thread.
     static inline unsigned ms_uMaxPayloadSize = uDEFAULT_MAX_PAYLOAD_SIZE;
@@ -75,10 +75,10 @@ private:
     void HandleStreamReception(CSipClientSocket& rSocket, const char* pc, const char* pcEnd);
     JxResult ReceiveStart(CSipClientSocket& rSocket, const char*& rpc, const char* pcEnd);
     JxResult ReceiveHeaders(CSipClientSocket& rSocket, const char*& rpc, const char* pcEnd);
-    void ReceiveBody(CSipClientSocket& rSocket, const char*& rpc, const char* pcEnd);
+    JxResult ReceiveBody(CSipClientSocket& rSocket, const char*& rpc, const char* pcEnd);
     void Deliver(CSipPacket& rPacket, CSipClientSocket& rSocket);
 
-    JxResult ValidateHeaders(CSipPacket& rPacket, CString& rstrReason) const;
+    JxResult ValidateHeaders(CSipPacket& rPacket, size_t uParameters, CString& rstrReason) const;
     JxResult CommitHeaders(CSipPacket& rPacket, CString& rstrReason) const;
     JxResult ValidateHeader(CSipPacket& rPacket, ESipHeaderType eType, CString& rstrReason) const;
     JxResult ValidateCSeq(CSipPacket& rPacket) const;

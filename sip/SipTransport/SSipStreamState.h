@@ -19,6 +19,7 @@ struct SSipStreamState
     EStreamState m_eState = eSTREAM_WAIT_START;
     bool m_bAfterCr = false; // The line feed of a line end before the message is still to come.
     unsigned m_uHeaderBytes = 0;
+    size_t m_uParameters = 0;
     unsigned m_uRemaining = 0; // Body bytes that are still to come.
     CNewSipPacketPtr m_pPacket;
     CBlob m_blobBody;

@@ -514,10 +514,12 @@ JxResult CSipUserAgentSvc::OnPacketReceived(const CSipPacket& rPacket)
     {
         return resFE_INVALID_STATE;
     }
+    rPacket.SetExpected();
+    const uint64_t uFormerCSeq = m_uRemoteCSeq;
+    uint64_t uCSeq = uNO_CSEQ;
     if (GetState() == eESTABLISHED && rPacket.IsRequest() && rPacket.GetRequestLine()->GetMethod() != eSIP_METHOD_ACK)
     {
         const CSipHeader* const pCSeq = rPacket.GetHeaderList().Get(eHDR_CSEQ);
-        uint64_t uCSeq = 0;
         if (pCSeq == nullptr || JxFailed(pCSeq->GetValue().GetUint64(uCSeq)))
         {
             JxTrace2(nullptr, g_rNode,
@@ -540,6 +542,10 @@ JxResult CSipUserAgentSvc::OnPacketReceived(const CSipPacket& rPacket)
         return resFE_FAIL;
     }
     const JxResult res = context->ReceivePacket(rPacket);
+    if (JxFailed(res) && m_uRemoteCSeq == uCSeq)
+    {
+        m_uRemoteCSeq = uFormerCSeq; // Nobody has taken it: it may come again.
+    }
     return JxFailed(res) && res != resFE_DUPLICATE ? resFE_FAIL : resS_OK;
 }
 

@@ -273,13 +273,15 @@ TEST_F(SSipContext, CarriesPacketsToTheApplicationUntilTheStackShutsDown)
     SUser user;
     CSipEntity::ms_pCoreUser = &user;
     CSipEntity entity;
-    EXPECT_EQ(resS_OK, entity.EvPacketReceived(*MakePacket({}), false));
+    const CNewSipPacketPtr packet = MakePacket({});
+    packet->Weigh("text");
+    EXPECT_EQ(resS_OK, entity.EvPacketReceived(*packet, false));
     EXPECT_EQ(resS_OK, entity.EvPacketReceived(*MakePacket({}), true));
     EXPECT_EQ(0u, user.uPackets); // Not on the transport thread.
-    EXPECT_EQ(1u, CSipPacket::GetWaitingCount());
+    EXPECT_NE(0u, CSipPacket::ms_waitingRoom.GetUsed());
     bed.Run();
     EXPECT_EQ(1u, user.uPackets);
-    EXPECT_EQ(0u, CSipPacket::GetWaitingCount()); // However long it is kept.
+    EXPECT_EQ(0u, CSipPacket::ms_waitingRoom.GetUsed()); // However long it is kept.
     entity.ShutDown();
     entity.EvPacketReceived(*MakePacket({}), false);
     bed.Run();

@@ -162,6 +162,10 @@ TEST_F(CSipForkedDialogGrouper, MakesNoMoreContextsThanItMay)
         Receive(180, std::to_string(n).c_str());
     }
     EXPECT_EQ(JxTech::CSipForkedDialogGrouper::uMAX_DIALOGS, vecpContexts.size());
+
+    EXPECT_EQ("", Receive(200, "one more"));
+    bed.Run(32000);
+    EXPECT_TRUE(log.starts_with("a408 b408 ")) << log;
 }
 
 // The NOTIFYs of several notifiers to one SUBSCRIBE.

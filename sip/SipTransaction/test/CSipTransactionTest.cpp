@@ -204,19 +204,51 @@ TEST_F(STransactions, RejectsARequestThatCameByAnotherWayToo)
     }
 }
 
-TEST_F(STransactions, TakesALimitedNumberOfRequests)
+TEST_F(STransactions, OneAddressCannotTakeTheRoomOfOthers)
 {
-    for (size_t u = 0; u < CSipTransactionMgr::uMAX_TRANSACTIONS; ++u)
+    const auto make = [](const std::string& name, const char* pszPeer = "192.0.2.7") {
+        return MakePacket({.method = "OPTIONS", .branch = "z9hG4bK" + name, .peer = pszPeer, .callId = name});
+    };
+    unsigned uTaken = 0;
+    while (ReceiveForCore(*make(std::to_string(uTaken))) == resS_OK)
     {
-        ASSERT_EQ(resS_OK,
-                  ReceiveForCore(*MakePacket(
-                      {.method = "OPTIONS", .branch = "z9hG4bK" + std::to_string(u), .callId = std::to_string(u)})));
+        ASSERT_LT(++uTaken, 5000u);
     }
-    EXPECT_EQ(resFE_FAIL, ReceiveForCore(*MakePacket({.branch = "z9hG4bKmore"})));
+    EXPECT_TRUE(Take().ends_with("0:503 "));
+    EXPECT_EQ(resS_OK, ReceiveForCore(*make("other", "192.0.2.8")));
+    const CNewSipPacketPtr pOfADialog = make("dialog");
+    pOfADialog->SetExpected();
+    EXPECT_EQ(resS_OK, ReceiveForCore(*pOfADialog));
     Take();
     EXPECT_EQ("0:BYE ", Play("0 request BYE")); // Ours go out all the same.
     pMgr->DetachTransaction(pTransaction);
     EXPECT_EQ(resFE_FAIL, pMgr->DetachTransaction(pTransaction));
+}
+
+TEST_F(STransactions, AnAnsweredRequestKeepsLittleAndIsAnsweredAlikeAgain)
+{
+    const auto make = [](unsigned u) {
+        return MakePacket({.method = "OPTIONS", .branch = "z9hG4bK" + std::to_string(u), .callId = std::to_string(u)});
+    };
+    const auto lastSent = [this] {
+        CBlob blob;
+        pLastSent->Serialize(blob);
+        return std::string(blob.View()) + pLastSent->GetPeerAddr().GetAddress(true).CStr();
+    };
+    bLeavesAnswered = true;
+    std::string first;
+    for (unsigned u = 0; u < 5000; ++u)
+    {
+        const CNewSipPacketPtr pOptions = make(u);
+        ASSERT_EQ(resS_OK, ReceiveForCore(*pOptions));
+        pMgr->SendResponse(*MakeResponse(*pOptions, 200), pTransaction);
+        first = u == 0 ? lastSent() : first;
+    }
+    Take();
+    EXPECT_EQ(resS_OK, Receive(*make(0)));
+    EXPECT_EQ(first, lastSent());
+    Play("32000 end");
+    EXPECT_EQ(0u, CSipTransactionMgr::ms_room.GetUsed());
 }
 
 // Counts the transactions that are still there.

@@ -207,6 +207,7 @@ struct STransactionBed : SNoTransportMgr, ISipTransactionUser, ISipTransportUser
         Log() << "unsent " << std::hex << res << std::dec << ' ';
     }
     void EvTransactionTerminated(CSipTransaction*) override { Log() << "over "; }
+    bool EvLeaveAnswered(CSipTransaction*) override { return bLeavesAnswered; }
     void EvCommandResult(JxResult res, void*) override { log << "result:" << std::hex << res << std::dec << ' '; }
 
     CVirtualThread thread;
@@ -217,6 +218,7 @@ struct STransactionBed : SNoTransportMgr, ISipTransactionUser, ISipTransportUser
     std::vector<std::pair<ISipTransportUser*, void*>> vecHeld;
     JxResult resSend = resS_OK;
     bool bHoldResults = false;
+    bool bLeavesAnswered = false;
     std::ostringstream log;
 };
 

@@ -84,6 +84,11 @@ TEST_F(SParser, TakesRefusesOrDropsADatagram)
 {
     const std::string good = MakeRequest("OPTIONS", "UDP");
     const std::string body(CSipParserSvc::uDEFAULT_MAX_PAYLOAD_SIZE + 1, 'x');
+    std::string parameters;
+    for (unsigned u = 0; u <= CSipParserSvc::uMAX_MESSAGE_PARAMETERS / 2; ++u)
+    {
+        parameters += ";p";
+    }
     struct SCase
     {
         const char* pszWhat;
@@ -102,6 +107,9 @@ TEST_F(SParser, TakesRefusesOrDropsADatagram)
         {"negative length", Replace(good, "Length: 0", "Length: -9"), {"SIP/2.0 400 Bad Request\r\n"}},
         {"huge length", Replace(good, "Length: 0", "Length: 4294967295"), {"SIP/2.0 400 Bad Request\r\n"}},
         {"large body", MakeRequest("OPTIONS", "UDP", "", body), {"SIP/2.0 513 Message Too Large\r\n"}},
+        {"too many parameters together",
+         Replace(Replace(good, "\r\nTo:", parameters + "\r\nTo:"), "\r\nFrom:", parameters + "\r\nFrom:"),
+         {"SIP/2.0 513 ", "Too many parameters."}},
         {"other CSeq method", Replace(good, "1 OPTIONS", "1 INVITE"), {"SIP/2.0 400 ", "Invalid header(s): CSeq"}},
         {"large CSeq", Replace(good, "1 OPTIONS", "4294967296 OPTIONS"), {"SIP/2.0 400 ", "Invalid header(s): CSeq"}},
         {"no From, no To",
@@ -256,11 +264,17 @@ TEST_F(SParser, LosesPacketsWhileTooManyWait)
 {
     const std::string good = MakeRequest("OPTIONS", "UDP");
     std::vector<CNewSipPacketPtr> vecHeld;
-    while (CSipPacket::GetWaitingCount() < CSipParserSvc::uMAX_WAITING_PACKETS)
+    do
     {
         vecHeld.push_back(CNewSipPacketPtr::Make());
     }
+    while (vecHeld.back()->Weigh(good));
+    vecHeld.pop_back();
     EXPECT_EQ("dropped", ReceiveDatagram(good));
+    const CNewSipPacketPtr pOfAnother = CNewSipPacketPtr::Make();
+    pOfAnother->SetPeerAddr(CSocketAddr("192.0.2.9", 5060));
+    EXPECT_TRUE(pOfAnother->Weigh(good));
+    pOfAnother->EndWaiting();
     vecHeld.pop_back();
     EXPECT_EQ("taken", ReceiveDatagram(good));
 }

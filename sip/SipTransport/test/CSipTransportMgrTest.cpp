@@ -271,7 +271,7 @@ TEST_F(STransport, ServesOthersDuringAFlood)
     });
     CUdpSocket peer;
     Open(peer, quiet);
-    ASSERT_TRUE(WaitForPackets(CSipParserSvc::uMAX_WAITING_PACKETS / 2));
+    ASSERT_TRUE(WaitForPackets(1000));
     for (unsigned u = 0; u < 20; ++u)
     {
         vecPackets.clear();
@@ -282,7 +282,6 @@ TEST_F(STransport, ServesOthersDuringAFlood)
             });
         }));
     }
-    EXPECT_LE(CSipPacket::GetWaitingCount(), CSipParserSvc::uMAX_WAITING_PACKETS);
     bEnd = true;
     flooder.join();
 }

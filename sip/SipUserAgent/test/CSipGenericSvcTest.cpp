@@ -1,4 +1,5 @@
 #include "SipUserAgent/CSipGenericSvc.h"
+#include "SipTransaction/CSipTransactionMgr.h"
 #include "SipUserAgent/SipOwnedRequests.h"
 #include "SipUserAgent/testing/STestGenericMgr.h"
 
@@ -39,6 +40,25 @@ TEST_F(CSipGenericSvcTest, SendsRequestsOfAnyMethodAndTellsTheirResponses)
     EXPECT_EQ("OPTIONS INFO failure:302 ", bed.Take());
     bed.Run(32'000); // The other one is never answered.
     EXPECT_NE(std::string::npos, bed.Take().find("failure:"));
+}
+
+TEST_F(CSipGenericSvcTest, ARequestOfADialogHasAReserveAndMayComeAgainWhenThatIsFull)
+{
+    mgr.Attach(pContext);
+    const auto userAgent = bed.Get<ISipUserAgentSvc>(pContext);
+    ASSERT_EQ(resS_OK, userAgent->Establish(*bed.MakeRequest("INVITE"), ESipDirection::eRECEIVED));
+    userAgent->SetRemoteTag("peer");
+    const CNewSipPacketPtr info = bed.MakeRequest("INFO");
+    CSipRoom::CClaim room, reserve;
+    ASSERT_TRUE(room.Take(CSipTransactionMgr::ms_room, info->GetPeerAddr(), 9 << 20));
+    ASSERT_TRUE(reserve.Take(CSipTransactionMgr::ms_reserve, info->GetPeerAddr(), 3 << 20));
+    bed.Receive(*info);
+    EXPECT_EQ("503 ", bed.Take());
+
+    reserve.Release();
+    bed.Receive(*info);
+    EXPECT_EQ("request:INFO ", bed.Take());
+    userAgent->TerminateUsage();
 }
 
 TEST_F(CSipGenericSvcTest, TakesRequestsThatNobodyElseWants)

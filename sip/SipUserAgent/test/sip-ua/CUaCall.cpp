@@ -128,7 +128,7 @@ JxResult CUaCall::Bye()
     }
     if (m_eState == EState::eCALLING && m_invite)
     {
-        m_bHangUp = true; // The answer may be on its way.
+        *m_pbSettled = true; // An answer may be on its way.
         return m_invite->CancelRequest(nullptr, nullptr);
     }
     CEComPtr<ISipClientTransaction> transaction;
@@ -200,6 +200,10 @@ void CUaCall::EvAcknowledged(ISipSessionSvc&, void*, const CSipPacket&)
 void CUaCall::EvTerminated(ISipSessionSvc&, ISipServerEventControl& rControl, const CSipPacket&)
 {
     rControl.SendResponse(200, nullptr, nullptr, nullptr);
+    if (m_inviteControl)
+    {
+        m_inviteControl->SendResponse(487, nullptr, nullptr, nullptr);
+    }
     OnEnded("BYE");
 }
 
@@ -253,6 +257,7 @@ void CUaCall::EvSuccess(ISipSessionSvc& rSvc, ISipClientEventControl& rControl, 
     m_invite.Reset();
     if (std::exchange(m_eState, EState::eCONNECTED) == EState::eCALLING)
     {
+        m_bHangUp |= std::exchange(*m_pbSettled, true);
         Say("call %u connected %u", m_uNumber, rResponse.GetStatusLine()->GetCode());
         if (CUaCall* const pReferrer = m_rUa.FindCall(m_uReferredBy); pReferrer != nullptr)
         {
@@ -305,6 +310,7 @@ void CUaCall::EvByeFailure(ISipSessionSvc&, ISipClientEventControl& rControl, co
 void CUaCall::EvNewSessionNeeded(ISipSessionSvc& rSvc, const CSipPacket& rResponse)
 {
     CUaCall& rFork = m_rUa.MakeCall();
+    rFork.m_pbSettled = m_pbSettled;
     Say("call %u fork of %u", rFork.GetNumber(), m_uNumber);
     if (JxFailed(rSvc.HandleOriginalInviteResponseNewSession(nullptr, rFork.Get<ISipSessionSvc>().Get(), rResponse)))
     {

@@ -182,6 +182,8 @@ private:
     bool m_bDescribed = false;      // The peer's INVITE has its description already.
     bool m_bUnacknowledged = false; // The peer is to acknowledge the last answer before the next one.
     std::vector<uint16_t> m_vecuNextAnswers;
+    // Shared by the branches of our INVITE: one of them has answered, or it was given up.
+    std::shared_ptr<bool> m_pbSettled = std::make_shared<bool>(false);
     bool m_bHangUp = false;               // As soon as it is possible.
     std::string m_direction = "sendrecv"; // That the last change asked for.
     bool m_bSilentChange = false;         // It only keeps the session alive.

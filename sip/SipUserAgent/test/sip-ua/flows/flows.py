@@ -284,15 +284,14 @@ def call_that_several_phones_answer():
     phones = sipp(5090, [
         get("INVITE", headers=("Via", "From", "To", "CSeq")), send("SIP/2.0 180 Ringing" + last("a")), send("SIP/2.0 180 Ringing" + last("b")),
         send("SIP/2.0 180 Ringing" + last("c")), pause(100), send("SIP/2.0 200 OK" + last("b"), SDP_BODY), get("ACK", check=of("b")),
-        send("SIP/2.0 200 OK" + last("a"), SDP_BODY), get("ACK", check=of("a")), get("BYE", check=of("b")), answer(200, "OK", tag=None),
-        get("BYE", check=of("a")), answer(200, "OK", tag=None)])
+        send("SIP/2.0 200 OK" + last("a"), SDP_BODY), get("ACK", check=of("a")), get("BYE", check=of("a")), answer(200, "OK", tag=None),
+        get("BYE", check=of("b")), answer(200, "OK", tag=None)])
     a = ua(5070)
     a.do("call " + phones.uri())
     a.expect("call 1 ringing 180", "call 2 fork of 1", "call 3 fork of 1", "call 2 connected 200", "call 1 connected 200")
+    a.expect("call 1 ended BYE")
     a.do("bye 2")
     a.expect("call 2 ended BYE")
-    a.do("bye 1")
-    a.expect("call 1 ended BYE")
     phones.finish()
     a.expect("call 3 ended 408", patience=40)
     a.quit()
