@@ -30,7 +30,8 @@ def share(samples, hz):
 class Softphone:
     """baresip, which speaks a sine. account: more parameters of its account, "mediaenc=srtp-mand"."""
 
-    def __init__(self, unit, user="far", port=5060, hz=600, domain=None, transport="udp", account="", config=()):
+    def __init__(self, unit, user="far", port=5060, hz=600, domain=None, transport="udp", account="", config=(),
+                 listens=True):
         need("baresip")
         self.folder = unit.folder / f"baresip-{user}"
         self.folder.mkdir()
@@ -41,7 +42,7 @@ class Softphone:
         self._write("config", f"sip_listen {FAR_ADDRESS}:{port}", "net_interface sw1", "module_path /usr/lib/baresip/modules",
                     f"audio_source aufile,{self.folder}/voice.wav", "audio_player aubridge,nobody",
                     f"ctrl_tcp_listen 127.0.0.1:{control}", f"snd_path {self.folder}", "call_max_calls 16", *config,
-                    *(f"module {name}.so" for name in ("g711", "aufile", "aubridge", "sndfile", "srtp")),
+                    *(f"module {name}.so" for name in ("g711", "aufile", "aubridge", "srtp", *["sndfile"] * listens)),
                     *(f"module_app {name}.so" for name in ("account", "menu", "ctrl_tcp")))
         registered = "regint=600;auth_pass=secret" if domain else "regint=0"
         self._write("accounts", f"<sip:{user}@{domain or FAR_ADDRESS};transport={transport}>;{registered};{account}")
@@ -186,7 +187,11 @@ class SipPeer:
         if body.startswith("v=0"):
             headers = [*headers, "Content-Type: application/sdp"]
         lines = [first, *headers, f"Contact: <sip:far@{self.address}>", f"Content-Length: {len(body)}", "", body]
-        self.socket.sendto("\r\n".join(lines).encode(), to)
+        self.last = "\r\n".join(lines).encode(), to
+        self.repeat()
+
+    def repeat(self):
+        self.socket.sendto(*self.last)
 
     def expect(self, summary, seconds=PATIENCE):
         """The oldest message of that kind, "BYE" or "200 INVITE", that has not been taken; repetitions are none."""

@@ -136,6 +136,7 @@ class Unit:
     def start(self, program="vorn-played"):
         """Also after stop or crash: the board is the old one, the networks are new."""
         environment = {**os.environ, "VORN_ROOT": str(self.folder), "TSAN_OPTIONS": "report_thread_leaks=0"}
+        begun = time.monotonic()
         self.gateway = self.run("env", "--default-signal", "unshare", "-num", "bash", SOURCE / "scripts/on-board",
                                 BIN / program, "nsenter", env=environment)
         self.output = self.gateway.output
@@ -143,6 +144,7 @@ class Unit:
         with open(f"/proc/{self.far_end}/ns/net") as network:
             self._enter(network.fileno())
         self.connect(program == "vorn-played")
+        self.start_seconds = time.monotonic() - begun
 
     def connect(self, console=True):
         """Waits for the start, also for that after a reboot."""
@@ -202,6 +204,10 @@ class Unit:
 
     def wait_for_value(self, name, value):
         wait_until(lambda: self.ask(name)[0].partition("\t")[2] == value, lambda: f"{name} is {self.ask(name)}")
+
+    def wait_for_phones(self):
+        """The lines serve a while after their service has started."""
+        wait_until(lambda: all(row["State"] == "Idle" for row in self.table("Pots.Line")), lambda: self.do("Pots.Line"))
 
     def run(self, *command, **options):
         """Starts a program at the far end, in the board's folder."""
