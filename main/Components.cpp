@@ -3,8 +3,11 @@
 #include "Component/CApaSipComponent.h"
 #include "PcmCore/CPcmCore.h"
 #include "Services/CVornService.h"
+#include "cp_Aaa/CAaaComponent.h"
 #include "cp_Bni/CBniComponent.h"
 #include "cp_Cdr/CCdrComponent.h"
+#include "cp_Cert/CCertComponent.h"
+#include "cp_Conf/CConfComponent.h"
 #include "cp_Nlm/CNlmComponent.h"
 #include "cp_Snmp/CSnmpComponent.h"
 
@@ -55,20 +58,20 @@ void RegisterComponents(CPcmCore& rCore)
         uint32_t m_uWatchdogMs = CPcmCore::uWATCHDOG_MS;
     };
     const SComponent astComponents[] = {
-        {new CPlainComponent("CP_Aaa", 1001, 100023029)},
+        {new CAaaComponent},
         {new CPlainComponent("CP_NatFw", 2201, 100020019)},
         {new CPlainComponent("CP_IpRouting", 3501, 100022013)},
         {new CNlmComponent},
         {new CPlainComponent("CP_Ntc", 3701, 100020006)},
         {new CBniComponent},
         {new CPlainComponent("CP_Dhcp", 1901, 100022020)},
-        {new CEmptyServiceComponent("CP_Cert", 2301, 100023032, "Cert")},
+        {new CCertComponent},
         {new CCdrComponent},
         {new CPlainComponent("CP_LQos", 2501, 100020016)},
         {new CEmptyServiceComponent("CP_Fpu", 1301, 100023067, "Fpu"), uPATIENT_WATCHDOG_MS},
         {new CEmptyServiceComponent("CP_Hoc", 701, 100023052, "Hoc")},
         {new CPlainComponent("CP_Cli", 2701, 100022033), uPATIENT_WATCHDOG_MS},
-        {new CPlainComponent("CP_Conf", 801, 100023076)},
+        {new CConfComponent},
         {new CSnmpComponent},
         {new CPlainComponent("CP_Web", 1201, 100023051)},
         {new CPlainComponent("CP_IpSync", 3801, 100023012)},

@@ -1,6 +1,5 @@
 #include "main/played/CConsole.h"
 
-#include "Events/IUsersConfigEvents.h"
 #include "main/played/ConsoleSocket.h"
 #include "platform/Root.h"
 
@@ -15,12 +14,6 @@ CConsole::CConsole(CPlayedBoard& rBoard)
     : m_rBoard(rBoard), m_nFolder(open(GetRoot().c_str(), O_PATH | O_CLOEXEC)),
       m_nListener(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0))
 {
-    // Until the service that keeps the users replaces them.
-    for (const bool bAdmin : {false, true})
-    {
-        GetEventDispatcher<CUsersConfigEventDispatcher>().SetUserAccessRight("admin", bAdmin,
-                                                                             IUsersConfigEvents::eRIGHTS_READ_WRITE);
-    }
     Add(STDIN_FILENO, STDOUT_FILENO);
     Listen();
     rBoard.SetListener([this](std::string_view event) {

@@ -1,16 +1,28 @@
+#include "Events/IHostEvents.h"
+#include "Time/CTime.h"
 #include "main/RunGateway.h"
 #include "main/played/CConsole.h"
 #include "platform/Root.h"
 #include "platform/played/PlayedPorts.h"
 
 #include <cstdio>
+#include <unistd.h>
 
 namespace JxTech
 {
 
 struct SBench final : ICompanion
 {
-    SBench() { PlayEthernetPorts(); }
+    SBench()
+    {
+        PlayEthernetPorts();
+        if (access(RootedPath("/dev/rtc").c_str(), F_OK) == 0)
+        {
+            CTime::SetSystemTime();
+            // Until the service that keeps the host's time tells it.
+            GetEventDispatcher<CHostEventDispatcher>().EvTimeSynchronizationChangedA(0, 0, true);
+        }
+    }
 
     CPlayedBoard m_board;
     CConsole m_console{m_board};

@@ -68,7 +68,11 @@ JxResult CConfScriptsConfiguration::Save(const CString& rstrPath) const
 JxResult CConfScriptsConfiguration::Load(const CString& rstrPath)
 {
     CSimpleXmlQuery query;
-    bool bComplete = JxSucceeded(query.ReadFile(rstrPath, uMAX_FILE_SIZE));
+    if (JxFailed(query.ReadFile(rstrPath, uMAX_FILE_SIZE)))
+    {
+        return resFE_FAIL;
+    }
+    bool bComplete = true;
     ForEachField(*this, [&]<class T>(const char* pszName, T& rValue) {
         CString strValue;
         if (JxFailed(query.GetAttribute(pszName, "Value", strValue)))

@@ -1,0 +1,96 @@
+#include "ConfBase/CConfDatabase.h"
+#include "ConfBase/CConfScriptsConfiguration.h"
+#include "ConfBase/UnitText.h"
+#include "Services/UnitMacros.h"
+#include "platform/testing/CBoardCopy.h"
+
+#include <gtest/gtest.h>
+
+namespace JxTech
+{
+
+namespace
+{
+
+std::string Replace(std::string strText, std::string_view from, std::string_view to)
+{
+    return strText.replace(strText.find(from), from.size(), to);
+}
+
+} // namespace
+
+TEST(CConfDatabase, KeepsWhatStandsBeforeADamage)
+{
+    constexpr char szPATH[] = "/vorn/persistent/Services/Conf/var/database.cfg";
+    const CBoardCopy board;
+    CConfDatabase written([] {});
+    written.Set(&CConfDatabase::SValues::m_nScriptsTransferResult, 300);
+    written.Set(&CConfDatabase::SValues::m_strSpecificScriptChecksum, "abc");
+    written.AddAlias({"a<\"&'", "Hoc", "Global"});
+    ASSERT_EQ(written.Save(), resS_OK);
+    const std::string strFile = board.Read(szPATH);
+
+    for (const auto& [pszFrom, pszTo, pszLeft] : {std::tuple{"<Table>", "<Table>", "300 abc a<\"&'"},
+                                                  {"VersionNumber=\"1\"", "VersionNumber=\"2\"", "100  "},
+                                                  {"ScriptsExportResult", "Other", "300  a<\"&'"},
+                                                  {"Context=", "Other=\"\" Context=", "300  "},
+                                                  {"</Table>", "", "100  a<\"&'"}})
+    {
+        board.Write(szPATH, Replace(strFile, pszFrom, pszTo));
+        const CConfDatabase read([] {});
+        EXPECT_EQ(std::to_string(read.Get().m_nScriptsTransferResult) + ' ' +
+                      read.Get().m_strSpecificScriptChecksum.CStr() + ' ' +
+                      (read.GetAliasTable().empty() ? "" : read.GetAliasTable()[0].m_strName.CStr()),
+                  pszLeft);
+    }
+}
+
+TEST(CConfScriptsConfiguration, ComesBackFromItsFileWhichShowsNoSecret)
+{
+    const CBoardCopy board;
+    const CString strPath = CConfDatabase::GetScriptRestartFileFullPath();
+    CConfScriptsConfiguration job;
+    job.m_strPassword = "hunter\"&2";
+    job.m_strEncryptionKey = "0123456789abcdef0123456789abcdef";
+    job.m_uOriginatorRequestId = UINT32_MAX;
+    job.m_strCredentials = "a&b";
+    ASSERT_EQ(job.Save(strPath), resS_OK);
+    const std::string strFile = board.Read(strPath);
+    EXPECT_EQ(strFile.find("hunter"), strFile.npos);
+    EXPECT_EQ(strFile.find("0123456789"), strFile.npos);
+
+    CConfScriptsConfiguration read;
+    ASSERT_EQ(read.Load(strPath), resS_OK);
+    EXPECT_EQ(read.m_strPassword, job.m_strPassword);
+    EXPECT_EQ(read.m_strEncryptionKey, job.m_strEncryptionKey);
+    EXPECT_EQ(read.m_uOriginatorRequestId, UINT32_MAX);
+    EXPECT_EQ(read.m_strCredentials, "a&b");
+
+    for (const auto& [pszFrom, pszTo] : {std::pair{"<Credentials", "<Other"}, {"{protected}", "{protected}AAAA"}})
+    {
+        board.Write(strPath, Replace(strFile, pszFrom, pszTo));
+        EXPECT_EQ(read.Load(strPath), resFE_FAIL) << pszTo;
+    }
+}
+
+TEST(UnitText, FindsTheDescriptionOfAScript)
+{
+    for (const auto& [pszScript, pszDescription] :
+         {std::pair{"a=1\n##  DESCRIPTION :  two words\r\n# Description: no", "two words"},
+          {"#description:", ""},
+          {"description: x\n # description: x\n# descriptions: x", "none"},
+          {"", "none"}})
+    {
+        CString strDescription;
+        EXPECT_STREQ(GetScriptDescription(pszScript, strDescription) ? strDescription.CStr() : "none", pszDescription);
+    }
+}
+
+TEST(UnitText, NeverSearchesTheValueOfAMacro)
+{
+    EXPECT_EQ(ExpandUnitMacros("%MAC%/%productseries%-%product%%x%",
+                               {{"%mac%", "%mac%%product%"}, {"%product%", "P"}, {"%productseries%", "S"}}),
+              "%mac%%product%/S-P%x%");
+}
+
+} // namespace JxTech

@@ -1,0 +1,181 @@
+#include "ConfService/CConfService.h"
+#include "ComponentBed/CComponentBed.h"
+#include "Services/IAaaCtrl.h"
+#include "cp_Aaa/CAaaComponent.h"
+#include "cp_Cert/CCertComponent.h"
+#include "cp_Conf/CConfComponent.h"
+#include "platform/Root.h"
+
+#include <filesystem>
+
+namespace JxTech
+{
+
+class CConfServiceTest : public CComponentBed
+{
+protected:
+    using enum IConfigScriptsEvents::EConfigScriptsResult;
+    static constexpr uint16_t uREQUESTER = 3900;
+
+    void SetUp() override
+    {
+        m_spConf = Start<IConfCtrl>("Conf", {new CAaaComponent, new CCertComponent, new CConfComponent});
+        RunJob("# Whatever the start has asked for comes before this.");
+    }
+
+    IConfigScriptsEvents::EConfigScriptsResult RunUrl(const CString& rstrUrl, const char* pszUser = "admin")
+    {
+        static uint32_t s_uRequest = 0;
+        m_spConf->TransferAndRunScriptA(uREQUESTER, ++s_uRequest, pszUser, rstrUrl);
+        uint32_t uRequest = 0;
+        auto eResult = eSCRIPTS_INTERNAL_ERROR;
+        EXPECT_TRUE(Eventually([&] {
+            GetEventDispatcher<CConfigScriptsEventDispatcher>().GetLastConfigScriptsResult(uREQUESTER, uRequest,
+                                                                                           eResult);
+            return uRequest == s_uRequest &&
+                   m_spConf->GetRequestStateS(uREQUESTER, uRequest) == IConfCtrl::eREQUEST_NONE;
+        }));
+        return eResult;
+    }
+
+    IConfigScriptsEvents::EConfigScriptsResult RunJob(const std::string& rstrScript, const char* pszUser = "admin")
+    {
+        m_board.Write("/vorn/persistent/Users/admin/usr/job.cfg", rstrScript);
+        return RunUrl("file://job.cfg", pszUser);
+    }
+
+    std::string RunAtOnce(const char* pszScript) const
+    {
+        CVornConfigRequestInfo reply;
+        reply.m_strRequester = "admin";
+        EXPECT_TRUE(Eventually([&] {
+            reply.m_eSeverity = eSEV_UNDEFINED;
+            m_spConf->RunScriptForRequestS(pszScript, reply);
+            return !(reply.m_strKey == "SyncCalledDeniedBusy");
+        }));
+        return reply.m_strKey.CStr();
+    }
+
+    const CVornConfigObjectId m_location = Object("Conf", "ImageLocation");
+    std::shared_ptr<IConfCtrl> m_spConf;
+};
+
+TEST_F(CConfServiceTest, TellsTheRequesterHowItsScriptHasEnded)
+{
+    EXPECT_EQ(RunJob("Conf.ImageLocation=a\nNobody.Thing=1\n= =\nConf.ImageLocation=b"), eSCRIPTS_SCRIPT_FAILED);
+    EXPECT_EQ(Get(m_location), "b");
+    EXPECT_EQ(Get(Object("Conf", "ScriptsStatsLastTransferResult")), "ExecutionFailed");
+    EXPECT_EQ(RunJob(std::string(512000, '\n')), eSCRIPTS_SUCCESS);
+    EXPECT_EQ(RunJob(std::string(512001, '\n')), eSCRIPTS_FILE_TOO_BIG);
+    EXPECT_EQ(RunJob(std::string(600000, '\n')), eSCRIPTS_FILE_TOO_BIG);
+    EXPECT_EQ(RunUrl("file://missing.cfg"), eSCRIPTS_FILE_NOT_FOUND);
+    EXPECT_EQ(Get(Object("Conf", "ScriptsStatsLastTransferResult")), "TransferFailed");
+    EXPECT_EQ(RunUrl("no url"), eSCRIPTS_INVALID_CONFIGURATION);
+    EXPECT_EQ(RunJob("Conf.ImageLocation=c", ""), eSCRIPTS_SCRIPT_FAILED);
+}
+
+TEST_F(CConfServiceTest, AJobThatCannotLockChangesNothingAndLeavesNoLock)
+{
+    QueryCtrl<IAaaCtrl>("Aaa")->SetUserPasswordS("other", "x");
+    EXPECT_EQ(Execute(Object("Cert", "LockConfig"), {}, "other"), "CsbOkExecuted");
+    EXPECT_EQ(RunJob("Conf.ImageLocation=a"), eSCRIPTS_SCRIPT_FAILED);
+    EXPECT_EQ(Get(m_location), "");
+    EXPECT_EQ(Set(m_location, "b", "other"), "CsbOkWritten");
+}
+
+TEST_F(CConfServiceTest, RunsAScriptAtOnceOnlyIfItsTrialSucceeds)
+{
+    EXPECT_EQ(RunAtOnce("Conf.ImageLocation=a\nConf.ScriptsTransferInterval=61"), "AssignFailed");
+    EXPECT_EQ(RunAtOnce("Conf.ImageLocation=a\nConf.ScriptsSecretKey=xy"), "CsbErrSyntax");
+    EXPECT_EQ(Get(m_location), "");
+    EXPECT_EQ(RunAtOnce("# Nothing."), "ScriptEmptyWarning");
+    EXPECT_EQ(RunAtOnce("Conf.ImageLocation=a"), "CsbOkExecuted");
+    EXPECT_EQ(Get(m_location), "a");
+}
+
+TEST_F(CConfServiceTest, AScriptMakesAllUsersAnewItsOwnIncluded)
+{
+    EXPECT_EQ(
+        RunJob("Aaa.Users.DeleteAllRows\nAaa.InsertUser UserName=admin Password=new\nAaa.InsertUser UserName=ann\n"
+               "Aaa.Users[UserName=ann].AccessRights=User"),
+        eSCRIPTS_SUCCESS);
+    uint32_t uSession;
+    EXPECT_TRUE(QueryCtrl<IAaaCtrl>("Aaa")->AuthenticateS("admin", "new", "Web", uSession));
+
+    EXPECT_EQ(
+        RunJob("Conf.ScriptGenericFileName=evil\nConf.ScriptsDhcpDownloadEnable=Disable\nConf.ImageLocation=a", "ann"),
+        eSCRIPTS_SCRIPT_FAILED);
+    EXPECT_NE(Get(Object("Conf", "ScriptGenericFileName")), "evil");
+    EXPECT_EQ(Get(Object("Conf", "ScriptsDhcpDownloadEnable")), "Enable");
+    EXPECT_EQ(Get(m_location), "a");
+}
+
+TEST_F(CConfServiceTest, KeepsAliasesAndChecksumsOverAStop)
+{
+    const std::string strScript = "alias Place=Conf.ImageLocation\nalias Gone=Conf\nunalias GONE\nConf.place=a";
+    EXPECT_EQ(RunJob(strScript), eSCRIPTS_SUCCESS);
+    EXPECT_FALSE(m_spConf->AddAliasS("PLACE", "Hoc", "Global"));
+    EXPECT_FALSE(m_spConf->AddAliasS("\xC3\xA4", "Hoc", "Global"));
+    Set(m_location, "b");
+    Set(Object("Conf", "ScriptsAllowRepeatedExecution"), "Disable");
+    Stop();
+    m_spConf = Start<IConfCtrl>("Conf", {new CAaaComponent, new CCertComponent, new CConfComponent});
+
+    EXPECT_EQ(RunJob(strScript), eSCRIPTS_SUCCESS);
+    EXPECT_EQ(Get(m_location), "b");
+    EXPECT_EQ(RunAtOnce("Conf.Place=c"), "CsbOkExecuted");
+    EXPECT_EQ(Get({"Conf", "Alias", "Type", "Name=Place"}), "Object");
+    EXPECT_EQ(Get({"Conf", "Alias", "Type", "Name=Gone"}), "CsbErrNotFound");
+}
+
+TEST_F(CConfServiceTest, DeletesTheVolatileScriptThatItRanAndNoOtherFile)
+{
+    const std::string strStore = "/vorn/volatile/Users/admin/usr/";
+    std::filesystem::create_directories(RootedPath(strStore + "sub"));
+    for (const char* pszFile : {"a.cfg", "sub/a.cfg", "../a.cfg"})
+    {
+        m_board.Write(strStore + pszFile, "#");
+    }
+    EXPECT_EQ(RunUrl("file://VOLATILE:sub/a.cfg"), eSCRIPTS_SUCCESS);
+    EXPECT_EQ(RunUrl("file://Volatile:../a.cfg"), eSCRIPTS_ILLEGAL_FILE_PATH);
+    EXPECT_EQ(m_board.Read(strStore + "a.cfg") + ',' + m_board.Read(strStore + "sub/a.cfg") + ',' +
+                  m_board.Read(strStore + "../a.cfg"),
+              "#,,#");
+}
+
+// The clock is set within the first seconds, as it is when address and time come together.
+TEST_F(CConfServiceTest, RunsTheScriptThatDhcpNamesAndQueuesOthersBehindIt)
+{
+    m_board.Write("/vorn/persistent/Users/admin/usr/dhcp.cfg", "Conf.ImageLocation=dhcp");
+    CMap<uint32_t, CString> mapOptions;
+    mapOptions.Insert(66, "no script");
+    mapOptions.Insert(67, "SCRIPT=file://dhcp.cfg");
+    auto& rDhcp = GetEventDispatcher<CAutoConfigEventDispatcher>();
+    rDhcp.SetOptionsReceived("Uplink", mapOptions);
+    rDhcp.EvOptionsReceivedA("Uplink");
+    GetEventDispatcher<CHostEventDispatcher>().EvTimeSynchronizationChangedA(0, 0, true);
+
+    m_spConf->TransferAndRunScriptA(1, 7, "admin", "file://job.cfg");
+    EXPECT_EQ(m_spConf->GetRequestStateS(1, 7), IConfCtrl::eREQUEST_QUEUED);
+    EXPECT_EQ(RunJob("Conf.ImageFileName=later"), eSCRIPTS_SUCCESS);
+    EXPECT_EQ(Get(m_location), "dhcp");
+}
+
+TEST(CAutomaticScripts, ADailyRunFallsOnItsHour)
+{
+    constexpr uint32_t uHOUR = 3600000;
+    using S = IConfProvision::SSchedule;
+    for (const auto& [eUnit, uInterval, uNow, uDelay] : {std::tuple{S::eDAYS, 1u, 3 * uHOUR - 1000, uint64_t{1000}},
+                                                         {S::eDAYS, 1, 3 * uHOUR, 24 * uHOUR},
+                                                         {S::eDAYS, 2, 2 * uHOUR, 25 * uHOUR},
+                                                         {S::eDAYS, 60, 3 * uHOUR, uint64_t{60 * 24} * uHOUR},
+                                                         {S::eMINUTES, 60, 5, uHOUR},
+                                                         {S::eHOURS, 2, 5, 2 * uHOUR}})
+    {
+        EXPECT_EQ(CAutomaticScripts::GetPeriodicDelayMs(
+                      {.m_eTimeUnit = eUnit, .m_uInterval = uInterval, .m_nTimeOfDay = 3}, uNow),
+                  uDelay);
+    }
+}
+
+} // namespace JxTech

@@ -1,0 +1,141 @@
+"""Configuration scripts and certificates, as an operator brings them to the unit."""
+
+import http.server
+import socket
+import ssl
+import subprocess
+import threading
+import unittest
+
+from unit import FAR_ADDRESS, UNIT_ADDRESS, Lines, Unit, main, wait_until
+
+STORE = "vorn/persistent/Users/admin/usr"
+RESULT = "Conf.ScriptsStatsLastTransferResult"
+
+
+def with_script(*lines):
+    return lambda folder: (folder / STORE / "start.cfg").write_text("\n".join(lines))
+
+
+def make_certificate(folder, name, *options):
+    """Answers the file with key and certificate."""
+    subprocess.run(["openssl", "req", "-x509", "-newkey", "rsa:2048", "-nodes", "-subj", f"/CN={name}",
+                    "-keyout", f"{name}.key", "-out", f"{name}.crt", *options], cwd=folder, check=True, capture_output=True)
+    both = folder / f"{name}.pem"
+    both.write_text((folder / f"{name}.key").read_text() + (folder / f"{name}.crt").read_text())
+    return both
+
+
+def serve(unit, certificate=None):
+    """Serves the board's folder at the far end, and answers the address. Half of "cut.cfg" never comes."""
+    class Handler(http.server.SimpleHTTPRequestHandler):
+        def __init__(self, *arguments):
+            super().__init__(*arguments, directory=unit.folder)
+
+        def copyfile(self, source, to):
+            to.write(source.read(30 if self.path == "/cut.cfg" else -1))
+
+        def log_message(self, *_):
+            pass
+
+    server = http.server.ThreadingHTTPServer((FAR_ADDRESS, 0), Handler)
+    if certificate:
+        context = ssl.SSLContext(ssl.PROTOCOL_TLS_SERVER)
+        context.load_cert_chain(certificate)
+        server.socket = context.wrap_socket(server.socket, server_side=True)
+    threading.Thread(target=server.serve_forever, daemon=True).start()
+    unit.closers += [server.shutdown, server.server_close]
+    return f"{FAR_ADDRESS}:{server.server_port}"
+
+
+def listen_to_syslog(unit):
+    server = socket.socket(socket.AF_INET, socket.SOCK_DGRAM)
+    server.bind((FAR_ADDRESS, 0))
+    unit.closers.append(server.close)
+    wait_until(lambda: UNIT_ADDRESS in unit.beside("ip address"), "the unit's address")
+    for line in (f"Nlm.SyslogRemoteHost={FAR_ADDRESS}:{server.getsockname()[1]}", "Conf.MinSeverity=Info", "Cert.MinSeverity=Info"):
+        unit.do(line)
+    return Lines(datagram for datagram in iter(lambda: server.recv(4096), b""))
+
+
+class Scripts(unittest.TestCase):
+    def test_runs_the_operators_file_once(self):
+        with Unit(prepare=with_script("Conf.ImageLocation=script")) as unit:
+            unit.wait_for_value(RESULT, "Success")
+            self.assertEqual(unit.get("Conf.ImageLocation"), "script")
+            unit.do("Conf.ImageLocation=hand")
+            syslog = listen_to_syslog(unit)
+            unit.do("Conf.ConfiguredScriptsTransferAndRun")
+            syslog.take("start.cfg is the same")
+            self.assertEqual(unit.get("Conf.ImageLocation"), "hand")
+
+            with_script("", "Conf.ScriptsTransferPassword=hunter2" + 70 * "x")(unit.folder)
+            unit.do("Conf.ConfiguredScriptsTransferAndRun")
+            self.assertNotIn("hunter2", syslog.take("start.cfg, line 2: Conf.ScriptsTransferPassword").string)
+            unit.wait_for_value(RESULT, "ExecutionFailed")
+
+    def test_goes_on_after_the_restart_of_the_unit_that_it_asks_for(self):
+        with Unit(prepare=with_script("MbPlk.ResetButtonManagement=DisablePartialReset", "Conf.RebootIfNeeded", "Conf.ImageLocation=after")) as unit:
+            unit.output.take("asked for a restart")
+            unit.connect()
+            unit.wait_for_value("Conf.ImageLocation", "after")
+            unit.wait_for_value(RESULT, "Success")
+            self.assertEqual(list(unit.folder.glob("vorn/persistent/Components/CP_Conf/bin/.conf*")), [])
+
+    def test_a_script_that_ends_the_process_does_so_once(self):
+        with Unit(prepare=with_script("Reboot", "Conf.ImageLocation=never")) as unit:
+            unit.output.take("asked for a restart")
+            unit.connect()
+            unit.wait_for_value(RESULT, "Success")
+            self.assertEqual(unit.get("Conf.ImageLocation"), "")
+
+    def test_waits_for_the_services_that_it_restarts(self):
+        with Unit(prepare=with_script("SipEp.Gateway[Name=default].Port=5090", "Scm.RestartRequiredServices",
+                                      "SipEp.Gateway[Name=default].SecurePort=5091")) as unit:
+            unit.wait_for_value(RESULT, "Success")
+            self.assertEqual(unit.get("SipEp.Gateway[Name=default].SecurePort"), "5091")
+            wait_until(lambda: ":5090" in unit.beside("ss -uln"), "the new port")
+
+    def test_runs_only_what_a_trusted_server_sends_whole(self):
+        with Unit() as unit:
+            folder, syslog = unit.folder, listen_to_syslog(unit)
+            make_certificate(folder, "authority")
+            signed, named = ("-CA", "authority.crt", "-CAkey", "authority.key"), ("-addext", f"subjectAltName=IP:{FAR_ADDRESS}")
+            good = serve(unit, make_certificate(folder, "good", *signed, *named))
+            unit.do(f"Cert.DownloadCertificate FileUrl=http://{serve(unit)}/authority.crt Type=Other")
+            syslog.take("certificate is downloaded")
+            self.assertEqual([row["IssuedTo"] for row in unit.table("Cert.OthersCertificatesInfo")], ["authority"])
+            self.assertNotIn("hunter2", str(unit.ask("Cert.DownloadCertificate FileUrl=nothing://me:hunter2@host/a")))
+
+            for name in ("a.cfg", "cut.cfg"):
+                (folder / name).write_text("Conf.ImageLocation=far\n" + 100 * "#\n")
+            for server, name, told, location in (
+                    (serve(unit, make_certificate(folder, "stranger", *named)), "a.cfg", "no trusted authority", ""),
+                    (serve(unit, make_certificate(folder, "other", *signed)), "a.cfg", "for another name", ""),
+                    (good, "cut.cfg", "The transfer failed", ""),
+                    (good, "a.cfg", "generic script has succeeded", "far")):
+                syslog.forget()
+                unit.do(f'Conf.ScriptsTransferAndRun GenericFileName={name} SpecificFileName="" TransferSrvHostname={server}')
+                syslog.take(told)
+                self.assertEqual(unit.get("Conf.ImageLocation"), location)
+
+    def test_sip_presents_the_certificate_that_expires_last(self):
+        def prepare(folder):
+            (host := folder / "vorn/persistent/profile/Certificates/Host").mkdir(parents=True)
+            make_certificate(folder, "authority")
+            for name, days in (("early", "10"), ("late", "30"), ("middle", "20")):
+                make_certificate(folder, name, "-days", days, "-CA", "authority.crt", "-CAkey", "authority.key",
+                                 "-addext", "keyUsage=digitalSignature,keyEncipherment",
+                                 "-addext", "extendedKeyUsage=serverAuth").rename(host / name)
+
+        def presented():
+            answer = subprocess.run(["openssl", "s_client", "-connect", f"{UNIT_ADDRESS}:5061"], input="", capture_output=True, text=True)
+            return [line for line in answer.stdout.splitlines() if line.startswith("subject=")]
+
+        with Unit(prepare=prepare) as unit:
+            unit.set("SipEp.TransportConfig[GatewayName=default].TlsEnable=Enable")
+            self.assertEqual(wait_until(presented, "a certificate"), ["subject=CN = late"])
+
+
+if __name__ == "__main__":
+    main()
