@@ -1,0 +1,75 @@
+"""The SIP gateways as a service: what they answer, how they follow the network and their servers, how they restart."""
+
+import os
+import subprocess
+import unittest
+
+from peers import SipPeer
+from unit import Unit, main, wait_until
+
+STATE = "SipEp.GatewayStatus[Name=default].State"
+
+
+def options(peer, status):
+    peer.dialog().request("OPTIONS")
+    peer.expect(f"{status} OPTIONS")
+
+
+def restart(unit):
+    unit.do("Scm.ServiceCommands[Name=SipEp].Restart=Restart")
+
+
+class SipGateways(unittest.TestCase):
+    def test_answers_and_follows_its_cable(self):
+        with Unit() as unit:
+            unit.wait_for_value(STATE, "Ready")
+            peer = SipPeer(unit)
+            options(peer, 405)
+            unit.do("SipEp.InteropSipOptionsMethodSupport=AlwaysOk")
+            options(peer, 200)
+
+            subprocess.run("ip link set sw1 down".split(), check=True)
+            unit.wait_for_value(STATE, "Waiting for the network")
+            subprocess.run("ip link set sw1 up".split(), check=True)
+            unit.wait_for_value(STATE, "Ready")
+            options(peer, 200)
+
+    def test_a_new_gateway_listens_after_the_restart(self):
+        with Unit() as unit:
+            unit.wait_for_value(STATE, "Ready")
+            unit.set("SipEp.InsertGateway Name=third", "SipEp.Gateway[Name=third].Port=5080")
+            unit.wait_for_value("SipEp.GatewayStatus[Name=third].State", "Ready")
+            peer = SipPeer(unit)
+            dialog = peer.dialog()
+            dialog.uri += ":5080"
+            dialog.request("OPTIONS")
+            self.assertEqual(peer.expect("405 OPTIONS").sender[1], 5080)
+
+    def test_is_not_ready_while_its_server_keeps_silent(self):
+        with Unit() as unit:
+            unit.wait_for_value(STATE, "Ready")
+            server = SipPeer(unit)
+            unit.set("SipEp.SipKeepAliveMethod=SipOptions", "SipEp.SipKeepAliveInterval=5", "SipEp.InteropTransmissionTimeout=2")
+            for _ in range(2):
+                server.answer(server.expect("OPTIONS"), 200)
+                unit.wait_for_value(STATE, "Ready")
+                server.expect("OPTIONS")
+                unit.wait_for_value(STATE, "Server unreachable")
+
+    def test_restarts_leave_nothing_behind(self):
+        with Unit() as unit:
+            def possessions():
+                unit.wait_for_value(STATE, "Ready")
+                return [len(os.listdir(f"/proc/{unit.pid}/{folder}")) for folder in ("task", "fd")]
+
+            peer = SipPeer(unit)
+            before = possessions()
+            for _ in range(20):
+                options(peer, 405)
+                restart(unit)
+                possessions()
+            wait_until(lambda: all(now <= then for now, then in zip(possessions(), before)), lambda: (before, possessions()))
+
+
+if __name__ == "__main__":
+    main()
