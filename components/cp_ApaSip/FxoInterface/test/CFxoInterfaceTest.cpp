@@ -1,0 +1,215 @@
+#include "FxoInterface/CFxoInterface.h"
+
+#include "AnalogLine/testing/CLineBench.h"
+
+namespace JxTech
+{
+
+namespace
+{
+
+// The bench of a network line, which has just been put into service when the script begins.
+class CExchangeBench final : public CLineBench, private IPstnCtrl, private IFxoProvision, private IFxoInterfaceMgr
+{
+public:
+    explicit CExchangeBench(const char* pszSettings) : CLineBench(CCallInterfaceId::nINT_TYPE_FXO)
+    {
+        Set(pszSettings);
+        m_pLine->Initialize(Describe(), this, this, this);
+        Activate(*m_pLine);
+        Play("enable, unlock");
+    }
+
+    ~CExchangeBench()
+    {
+        Finish();
+        EXPECT_FALSE(m_bSeized);
+    }
+
+private:
+    bool Do(const Words& rWords) override
+    {
+        IPstnMgr& rLine = *m_pLine->GetPstnMgr();
+        const std::string& rstrArgument = rWords.back();
+        CCallerIdInfo callerId;
+        callerId.SetNumber("999");
+
+        const std::map<std::string, std::function<void()>> mapDeeds{
+            {"ring", [&] { rLine.RingOnDetectA(uCHANNEL, 0); }},
+            {"caller-id", [&] { rLine.CallerIdDetectedA(uCHANNEL, callerId); }},
+            {"current", [&] { rLine.LineTakenA(uCHANNEL); }},
+            {"dial-tone", [&] { rLine.ToneDetectedA(uCHANNEL, DIALTONE); }},
+            {"end-tone", [&] { rLine.ToneDetectedA(uCHANNEL, FAR_END_DISCONNECT); }},
+            {"hangup", [&] { rLine.RemotePartyHangupA(uCHANNEL); }},
+            {"press", [&] { rLine.DtmfDetectA(uCHANNEL, rstrArgument[0]); }},
+            {"lets-go", [&] { rLine.DtmfTerminatedA(uCHANNEL, rstrArgument[0]); }},
+            {"dialled", [&] { rLine.DialDtmfStringTerminatedA(uCHANNEL); }},
+            {"silent", [&] { rLine.SilencePeriodDetectedA(uCHANNEL, std::stoul(rWords[1]), std::stoul(rWords[2])); }},
+            {"relay", [&] { m_pLine->BypassActivatedA(m_relay.m_bOn = rstrArgument == "on"); }}};
+        return mapDeeds.contains(rWords[0]) && (mapDeeds.at(rWords[0])(), true);
+    }
+
+    bool SetPstnMgr(IPstnMgr*, const unsigned*) override { return true; }
+    void TakeLineA(unsigned) override { NoteChange(m_bSeized, true, "seize", ""); }
+    void ReleaseLineA(unsigned) override { NoteChange(m_bSeized, false, "", "on hook"); }
+    void GenerateFlashA(unsigned) override { Note("flash"); }
+
+    void GetCallerIdentityProperties(const CCallInterfaceId&, CCallProperties& rProperties) override
+    {
+        rProperties.SetPropertyStr(uCP_E164, "1003");
+    }
+    unsigned GetFxoTimeoutMs(const CCallInterfaceId&, IFxoProvision::ETimeout eTimeout) override
+    {
+        return std::array{5000, 3000, 200, 500, 300'000, 4000, 6000, 30'000, 100, 700, 900, 20'000}[eTimeout];
+    }
+    bool IsFxoFeatureEnabled(const CCallInterfaceId&, EFeature eFeature) override
+    {
+        const bool bNamed = Has(std::array{"verify", "detect", "on-caller-id", "outgoing-only", "late",
+                                           "end-on-failure", "block"}[eFeature]);
+        return bNamed != (eFeature == eFEATURE_INCOMING_CALLS);
+    }
+    ENotAllowedBehavior GetIncomingCallNotAllowedBehavior(const CCallInterfaceId&) override
+    {
+        return Has("refuse-aloud") ? eNOT_ALLOWED_PLAY_CONGESTION_TONE : eNOT_ALLOWED_DO_NOT_ANSWER;
+    }
+    ESilenceDetectionMode GetSilenceDetectionMode() override
+    {
+        return static_cast<ESilenceDetectionMode>(Get("silence"));
+    }
+
+    void SetLineStateA(const CCallInterfaceId&, ELineState eState) override
+    {
+        NoteIfWatched("state " + std::to_string(eState));
+    }
+    void SetLinkStatusA(const CCallInterfaceId&, ELineStatus eStatus) override
+    {
+        Note(std::array{"link down", "link up", "link unknown"}[eStatus]);
+    }
+
+    CLine<CFxoInterface>* const m_pLine = new CLine<CFxoInterface>(*this);
+    bool m_bSeized = false;
+};
+
+const std::string strTALKING = "A calls, wait 500\n";
+
+// clang-format off
+const SLineScript ms_astSCRIPTS[] = {
+    {"LeadsACallerOn", "watch", R"(
+        ring                > channel, in use, state 1
+        caller-id, wait 5999 >
+        wait 1              > seize, tone Dial
+        keys 22             > silence, A setup 22 from 999
+        B calls             > B release 47
+        A rings, A rings    > tone Ringback
+        A answers           > silence
+        keys 5              > A digit 5
+        end-tone            > A release 16, on hook, no channel, unused, state 0)"},
+    {"AnswersSoonerForACallerWhoIsKnown", "on-caller-id", R"(
+        ring, caller-id, wait 3999
+        wait 1              > seize, tone Dial
+        dial-tone           > silence, on hook, no channel
+        ring, wait 5999     > channel
+        wait 1, keys 22     > seize, tone Dial, silence, A setup 22 from 1003)"},
+    {"AnswersOnlyWhenTheCalleeDoes", "late auto-call verify", R"(
+        current, ring
+        wait 6000           > A setup 703 from 1003
+        wait 6999, ring, wait 6999 >
+        wait 1              > A release 16, no channel
+        ring, wait 6000
+        B answers           > seize
+        current, wait 60000, keys 1 > B digit 1)"},
+    {"TellsACallerWhyHisCallFailed", "end-on-failure", R"(
+        ring, wait 6000, keys 22
+        A releases 17       > tone Busy
+        wait 30000          > silence, on hook, no channel
+        ring, wait 6000, keys 0
+        wait 30000          > silence, on hook, no channel)"},
+    {"DialsANumber", "verify detect", R"(
+        current             > link up, on hook
+        A calls to=9_5551234 > channel, seize
+        current             >
+        dial-tone           > A proceed
+        wait 499            >
+        wait 1              > dial 9
+        dialled, wait 999   >
+        wait 1              > dial 5551234
+        dialled             > A connect
+        A releases          > on hook, no channel)"},
+    {"APauseEndsWithItsCall", "", R"(
+        A calls to=P1, wait 500, A releases, B calls to=22
+        wait 5000           > dial 22
+        hangup              > B release 16, stop dialling, on hook, no channel)"},
+    {"RefusesWhatItCannotDial", "", R"(
+        A calls to=55-5     > A release 28
+        B calls gone        >
+        set full, C calls   > C release 34)"},
+    {"FindsItsCableOut", "verify", R"(
+        current, A calls
+        wait 5000           > on hook, A release 47, no channel, link unknown, seize
+        wait 5000           > link down
+        current             > link up, on hook)"},
+    {"YieldsToACallerItHasSeizedByChance", "detect", R"(
+        A calls
+        wait 3000           > A release 47, tone Dial
+        hangup, set outgoing-only, B calls
+        ring                > B release 47, on hook
+        wait 7000           > no channel
+        set refuse-aloud, C calls
+        ring                > C release 47, tone Network Congestion)"},
+    {"LetsACallRingOut", "outgoing-only", R"(
+        ring, wait 6999, ring, wait 6999, A calls > A release 47
+        wait 1, B calls     > channel, seize, B proceed)"},
+    {"RefusesAloudWhileLocked", "refuse-aloud voice-info", R"(
+        lock, ring, wait 6000 > channel, seize, tone Network Congestion
+        keys 1, wait 10000  > silence, on hook, no channel
+        ring, wait 6000
+        keys *, wait 10000  > silence
+        wait 290000         > on hook, no channel)"},
+    {"RelaysWhatTheFarEndSends", "", strTALKING + R"(
+        A sends 12, A sends 3 > dial 12
+        dialled             > dial 3
+        dialled, A flashes  > flash
+        A holds             > tone Hold
+        A releases          > silence, on hook, no channel)"},
+    {"EndsASilentCall", "silence=3", strTALKING + R"(
+        silent 20000 19999  >
+        silent 20000 20000  > A release 16, on hook, no channel)"},
+    {"RestsAfterACall", "block", strTALKING + R"(
+        A releases, wait 699, B calls > on hook, B release 47
+        wait 1              > no channel
+        ring, wait 6000, keys 22, C answers
+        C releases, wait 100 > on hook, seize
+        wait 3000           > on hook
+        wait 900            > no channel)"},
+    {"IsTransferred", "", strTALKING + R"(
+        A transfers 33, B rings > B setup 33 from, tone Ringback
+        wait 300000         > B release 18, silence
+        A transfers 44
+        C answers, keys 1   > A release 16 transferred, C digit 1
+        C transfers 55, C releases
+        D releases          > on hook, no channel)"},
+    {"AForcedLockEndsTheTransferToo", "", strTALKING + R"(
+        A transfers 33, lock
+        lock now            > A release 16, on hook, no channel, B release 16)"},
+    {"LendsItselfToTheRelay", "relay", R"(
+        wait 2000           > port free
+        A calls             > channel, port taken, seize, A proceed
+        relay on            > A release 16, on hook, no channel
+        ring, B calls       > B release 47
+        relay off           > link unknown
+        stop, wait 2000, C calls > C release 47)"},
+};
+// clang-format on
+
+} // namespace
+
+using NetworkLine = testing::TestWithParam<SLineScript>;
+
+TEST_P(NetworkLine, Script)
+{
+    CExchangeBench(GetParam().m_pszSettings).Play(GetParam().m_strScript);
+}
+
+INSTANTIATE_TEST_SUITE_P(All, NetworkLine, testing::ValuesIn(ms_astSCRIPTS), SLineScript::GetName);
+
+} // namespace JxTech
