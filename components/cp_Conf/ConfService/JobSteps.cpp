@@ -84,7 +84,9 @@ void CConfBatchState::DoActions(void (IVornConfigCtrl::*pfnAction)(const CString
     m_bSuccess = true;
     for (unsigned u = 0; u < vecKeys.GetSize(); ++u)
     {
-        if (const auto spConfig = QueryCtrl<IVornConfigCtrl>(*vecNames[u]))
+        // One that is about to stop would never answer.
+        const auto spConfig = QueryCtrl<IVornConfigCtrl>(*vecNames[u]);
+        if (spConfig != nullptr && m_rService.IsRelatedServiceStarted(*vecNames[u]))
         {
             m_vecAwaited.push_back(*vecKeys[u]);
             (*spConfig.*pfnAction)(CConfService::szTEXT_KEY, m_rstrCredentials);

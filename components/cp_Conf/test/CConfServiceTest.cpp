@@ -1,64 +1,12 @@
-#include "ConfService/CConfService.h"
-#include "ComponentBed/CComponentBed.h"
+#include "CConfServiceTest.h"
+
 #include "Services/IAaaCtrl.h"
-#include "cp_Aaa/CAaaComponent.h"
-#include "cp_Cert/CCertComponent.h"
-#include "cp_Conf/CConfComponent.h"
 #include "platform/Root.h"
 
 #include <filesystem>
 
 namespace JxTech
 {
-
-class CConfServiceTest : public CComponentBed
-{
-protected:
-    using enum IConfigScriptsEvents::EConfigScriptsResult;
-    static constexpr uint16_t uREQUESTER = 3900;
-
-    void SetUp() override
-    {
-        m_spConf = Start<IConfCtrl>("Conf", {new CAaaComponent, new CCertComponent, new CConfComponent});
-        RunJob("# Whatever the start has asked for comes before this.");
-    }
-
-    IConfigScriptsEvents::EConfigScriptsResult RunUrl(const CString& rstrUrl, const char* pszUser = "admin")
-    {
-        static uint32_t s_uRequest = 0;
-        m_spConf->TransferAndRunScriptA(uREQUESTER, ++s_uRequest, pszUser, rstrUrl);
-        uint32_t uRequest = 0;
-        auto eResult = eSCRIPTS_INTERNAL_ERROR;
-        EXPECT_TRUE(Eventually([&] {
-            GetEventDispatcher<CConfigScriptsEventDispatcher>().GetLastConfigScriptsResult(uREQUESTER, uRequest,
-                                                                                           eResult);
-            return uRequest == s_uRequest &&
-                   m_spConf->GetRequestStateS(uREQUESTER, uRequest) == IConfCtrl::eREQUEST_NONE;
-        }));
-        return eResult;
-    }
-
-    IConfigScriptsEvents::EConfigScriptsResult RunJob(const std::string& rstrScript, const char* pszUser = "admin")
-    {
-        m_board.Write("/vorn/persistent/Users/admin/usr/job.cfg", rstrScript);
-        return RunUrl("file://job.cfg", pszUser);
-    }
-
-    std::string RunAtOnce(const char* pszScript) const
-    {
-        CVornConfigRequestInfo reply;
-        reply.m_strRequester = "admin";
-        EXPECT_TRUE(Eventually([&] {
-            reply.m_eSeverity = eSEV_UNDEFINED;
-            m_spConf->RunScriptForRequestS(pszScript, reply);
-            return !(reply.m_strKey == "SyncCalledDeniedBusy");
-        }));
-        return reply.m_strKey.CStr();
-    }
-
-    const CVornConfigObjectId m_location = Object("Conf", "ImageLocation");
-    std::shared_ptr<IConfCtrl> m_spConf;
-};
 
 TEST_F(CConfServiceTest, TellsTheRequesterHowItsScriptHasEnded)
 {
@@ -93,14 +41,34 @@ TEST_F(CConfServiceTest, RunsAScriptAtOnceOnlyIfItsTrialSucceeds)
     EXPECT_EQ(Get(m_location), "a");
 }
 
-TEST_F(CConfServiceTest, AScriptMakesAllUsersAnewItsOwnIncluded)
+TEST_F(CConfServiceTest, AnExportedScriptMakesAllUsersAnewItsOwnIncluded)
 {
-    EXPECT_EQ(
-        RunJob("Aaa.Users.DeleteAllRows\nAaa.InsertUser UserName=admin Password=new\nAaa.InsertUser UserName=ann\n"
-               "Aaa.Users[UserName=ann].AccessRights=User"),
-        eSCRIPTS_SUCCESS);
+    const auto spAaa = QueryCtrl<IAaaCtrl>("Aaa");
+    const auto exportAs = [](const char* pszUser) {
+        CVector<CVornConfigCommandId> vecLines;
+        QueryCtrl<IVornIEConfigCtrl>("Aaa")->ExportCurrentConfigS(pszUser, false, vecLines);
+        std::string strScript;
+        for (const CVornConfigCommandId& rLine : vecLines)
+        {
+            CString strLine;
+            CLanguageEngineCommands::BuildAssignationLine(rLine, strLine);
+            strScript += strLine.View();
+        }
+        return strScript;
+    };
+    spAaa->SetUserPasswordS("ann", "a \"#b");
+    Set({"Aaa", "Users", "AccessRights", "UserName=ann"}, "User");
+    const std::string strScript = exportAs("admin");
+    EXPECT_EQ(exportAs("ann").find("DeleteAllRows"), std::string::npos);
+    spAaa->DeleteUserS("ann");
+    spAaa->SetUserPasswordS("admin", "changed");
+    spAaa->SetUserPasswordS("later", "x");
+
+    EXPECT_EQ(RunJob(strScript), eSCRIPTS_SUCCESS) << strScript;
     uint32_t uSession;
-    EXPECT_TRUE(QueryCtrl<IAaaCtrl>("Aaa")->AuthenticateS("admin", "new", "Web", uSession));
+    EXPECT_TRUE(spAaa->AuthenticateS("admin", "admin", "Web", uSession));
+    EXPECT_TRUE(spAaa->AuthenticateS("ann", "a \"#b", "Web", uSession));
+    EXPECT_FALSE(spAaa->IsUserExistingS("later"));
 
     EXPECT_EQ(
         RunJob("Conf.ScriptGenericFileName=evil\nConf.ScriptsDhcpDownloadEnable=Disable\nConf.ImageLocation=a", "ann"),
