@@ -69,12 +69,9 @@ CIsdnCes* CIsdnCall::GetCesFromTei(int nTei)
 
 bool CIsdnCall::DelCes(const CIsdnCes& rCes)
 {
-    for (CIsdnCes** ppCes : {&m_pSelectedCes, &m_pAwardedCes})
+    if (m_pSelectedCes == &rCes)
     {
-        if (*ppCes == &rCes)
-        {
-            *ppCes = nullptr;
-        }
+        m_pSelectedCes = nullptr;
     }
     return m_lstCes.remove_if([pCes = &rCes](const CIsdnCes& rOther) { return &rOther == pCes; }) != 0;
 }

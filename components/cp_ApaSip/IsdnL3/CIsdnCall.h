@@ -29,6 +29,9 @@ public:
     static const char* ConvertStateToText(EIsdnCesState eState);
     EIsdnIeCsValue GetCallStateValue() const;
 
+    // It has answered the offer, and has not been sent RELEASE.
+    bool IsInProgress() const { return m_eState != eI0_NULL_STATE && m_eState != eI19_RELEASE_REQUEST; }
+
     CIsdnCall& m_rCall;
     const int m_nTei;
     EIsdnCesState m_eState = eI0_NULL_STATE;
@@ -101,7 +104,7 @@ public:
 
     CIsdnCes& AddCes(int nTei) { return m_lstCes.emplace_back(*this, nTei); }
     CIsdnCes* GetCesFromTei(int nTei);
-    bool DelCes(const CIsdnCes& rCes); // It ceases to be the selected or the awarded one. False for another call's.
+    bool DelCes(const CIsdnCes& rCes); // It ceases to be the selected one. False for another call's.
 
     CIsdnInterface& m_rIf;
     const int m_nCallRef;
@@ -116,8 +119,6 @@ public:
 
     std::list<CIsdnCes> m_lstCes;
     CIsdnCes* m_pSelectedCes = nullptr; // Its CONNECT has gone up.
-    CIsdnCes* m_pAwardedCes = nullptr;  // It is given the call while the others are cleared.
-    bool m_bTerminalSelected = false;   // The call runs on one terminal's TEI from now on.
 
     // For the messages that are sent again when a timer expires.
     CIsdnIes m_setupIes;

@@ -11,12 +11,6 @@ namespace
 
 constexpr int nMAX_STATUS_ENQUIRIES = 3;
 
-// It has answered the offer, and has not been sent RELEASE.
-bool IsInProgress(const CIsdnCes& rCes)
-{
-    return rCes.m_eState != eI0_NULL_STATE && rCes.m_eState != eI19_RELEASE_REQUEST;
-}
-
 CIsdnIes MakeCause(const CIsdnCes& rCes, EIsdnIeCauseValue eCause)
 {
     return CIsdnIes(CIsdnIeCause(rCes.m_rCall.m_rIf.m_info.m_eLocation, eCause));
@@ -116,7 +110,7 @@ void CIsdnCesState::IntStatusEnquiryRequest(CIsdnCes& rCes, const CIsdnIes& rIes
 
 void CIsdnCesState::IntInfoRequest(CIsdnCes& rCes, const CIsdnIes& rIes)
 {
-    if (!Accept(rCes, __func__, eISDN_INFO_REQUEST, IsInProgress(rCes)))
+    if (!Accept(rCes, __func__, eISDN_INFO_REQUEST, rCes.IsInProgress()))
     {
         return;
     }
@@ -162,7 +156,7 @@ void CIsdnCesState::DispatchMsg(CIsdnCes& rCes, const CIsdnMessage& rMessage)
                    ? void()
                    : HandleAnswer(rCes, rIes, eState != eI7_CALL_RECEIVED, eState, &IIsdnCesMgr::IntInfoIndication);
     case eISDN_MSG_DISCONNECT:
-        return IsInProgress(rCes) ? Clear(rCes, rIes, {}) : void();
+        return rCes.IsInProgress() ? Clear(rCes, rIes, {}) : void();
     case eISDN_MSG_RELEASE:
     case eISDN_MSG_RELEASE_COMPLETE:
         return End(rCes, rIes, rMessage.m_eType == eISDN_MSG_RELEASE);
@@ -196,7 +190,7 @@ void CIsdnCesState::HandleStatus(CIsdnCes& rCes, const CIsdnIes& rIes)
 {
     const auto* pState = rIes.GetIe<CIsdnIeCallState>();
     const bool bGone = pState != nullptr && pState->m_eValue == eCALL_STATE_NULL;
-    if (!IsInProgress(rCes))
+    if (!rCes.IsInProgress())
     {
         return bGone ? End(rCes, rIes, false) : void();
     }
@@ -317,7 +311,7 @@ void CIsdnCesState::Clear(CIsdnCes& rCes, const CIsdnIes& rReportedIes, const CI
 // The terminal has no part in the call any more.
 void CIsdnCesState::End(CIsdnCes& rCes, const CIsdnIes& rIes, bool bSendReleaseComplete)
 {
-    if (IsInProgress(rCes))
+    if (rCes.IsInProgress())
     {
         if (bSendReleaseComplete)
         {

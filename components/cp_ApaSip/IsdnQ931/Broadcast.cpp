@@ -107,22 +107,11 @@ bool IsSelected(const CIsdnStep& rStep)
     return rStep.m_pCes == rStep.m_rCall.m_pSelectedCes;
 }
 
-void DeleteTerminal(CIsdnStep& rStep, const CIsdnCes& rCes)
-{
-    rStep.m_rTerminals.StopAllTimers(rCes);
-    rStep.m_rCall.DelCes(rCes);
-}
-
-bool IsInProgress(const CIsdnCes& rCes)
-{
-    return rCes.m_eState != eI0_NULL_STATE && rCes.m_eState != eI19_RELEASE_REQUEST;
-}
-
 void ReleaseTerminals(CIsdnStep& rStep, const CIsdnIes& rIes)
 {
     for (CIsdnCes& rCes : rStep.m_rCall.m_lstCes)
     {
-        if (IsInProgress(rCes))
+        if (rCes.IsInProgress())
         {
             rStep.m_rTerminals.IntReleaseRequest(rCes, rIes);
         }
@@ -134,7 +123,7 @@ void Award(CIsdnStep& rStep)
     CIsdnCall& rCall = rStep.m_rCall;
     rStep.m_nTei = rCall.m_nTei = rCall.m_pSelectedCes->m_nTei;
     rStep.Send(eISDN_MSG_CONNECT_ACKNOWLEDGE, rStep.m_rIes);
-    DeleteTerminal(rStep, *rCall.m_pSelectedCes);
+    rStep.DeleteTerminal(*rCall.m_pSelectedCes);
     ReleaseTerminals(rStep, rStep.Cause(eISDN_CAUSE_NON_SELECTED_USER_CLEARING));
 }
 
@@ -184,13 +173,8 @@ void AbortUnalerted(CIsdnStep& rStep)
 bool IsDeserted(const CIsdnStep& rStep)
 {
     return !rStep.IsRunning(T312) && std::ranges::none_of(rStep.m_rCall.m_lstCes, [&](const CIsdnCes& rCes) {
-        return &rCes != rStep.m_pCes && IsInProgress(rCes);
+        return &rCes != rStep.m_pCes && rCes.IsInProgress();
     });
-}
-
-void KeepCauses(CIsdnStep& rStep)
-{
-    rStep.m_rCall.m_releaseCauseIes = CopyCauses(rStep.m_rIes);
 }
 
 void EndWithKeptCauses(CIsdnStep& rStep)

@@ -459,8 +459,7 @@ void CIsdnState::OnTerminalReport(CIsdnCes& rCes, EIsdnPrimitive eReport, const 
     }
     if (eReport == eISDN_RELEASE_CONFIRM)
     {
-        m_cesState.StopAllTimers(rCes);
-        step.m_rCall.DelCes(rCes);
+        step.DeleteTerminal(rCes);
     }
     ReleaseIsdnCallIfOver(step);
 }

@@ -62,6 +62,12 @@ void CIsdnStep::ReportMessageNotImplemented()
     SendStatus(Cause(eISDN_CAUSE_UNKNOWN_MESSAGE, m_pMessage->m_eType));
 }
 
+void CIsdnStep::DeleteTerminal(const CIsdnCes& rCes)
+{
+    m_rTerminals.StopAllTimers(rCes);
+    m_rCall.DelCes(rCes);
+}
+
 void CIsdnStep::UnexpectedPrimitive(EIsdnPrimitive ePrimitive) const
 {
     IsdnL3StateTrace(eTRACE_ERROR, "ISDN if %d: Unexpected primitive %s in state %s", GetIfNum(),

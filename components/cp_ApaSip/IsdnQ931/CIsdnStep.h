@@ -44,6 +44,8 @@ public:
     void SendStatus(CIsdnIes ies); // With the call's state, unless the list has one.
     void ReportMessageNotImplemented();
 
+    void DeleteTerminal(const CIsdnCes& rCes);
+
     // What follows when there is no transition for the input.
     void UnexpectedPrimitive(EIsdnPrimitive ePrimitive) const;
     void MessageIncompatible(const char* pszHandler);

@@ -59,13 +59,9 @@ void RefuseCallReference(CIsdnStep& rStep)
 
 void Forget(CIsdnStep& rStep)
 {
-    for (const CIsdnCes& rCes : rStep.m_rCall.m_lstCes)
-    {
-        rStep.m_rTerminals.StopAllTimers(rCes);
-    }
     while (!rStep.m_rCall.m_lstCes.empty())
     {
-        rStep.m_rCall.DelCes(rStep.m_rCall.m_lstCes.front());
+        rStep.DeleteTerminal(rStep.m_rCall.m_lstCes.front());
     }
     rStep.End();
 }
@@ -95,11 +91,6 @@ bool IsEnquiryNotUnderstood(const CIsdnStep& rStep)
 {
     return IsEnquiring(rStep) && (HasLastCause(rStep, eISDN_CAUSE_UNKNOWN_MESSAGE) ||
                                   HasLastCause(rStep, eISDN_CAUSE_WRONG_OR_UNKNOWN_MESSAGE));
-}
-
-void KeepCauses(CIsdnStep& rStep)
-{
-    rStep.m_rCall.m_releaseCauseIes = CopyCauses(rStep.m_rIes);
 }
 
 void EndEnquiry(CIsdnStep& rStep)
@@ -213,6 +204,11 @@ void ReportDisconnect(CIsdnStep& rStep)
 {
     rStep.m_rCall.m_discCauseIes = CopyCauses(rStep.m_rIes);
     rStep.Up(eISDN_DISCONNECT_INDICATION, rStep.m_rIes);
+}
+
+void KeepCauses(CIsdnStep& rStep)
+{
+    rStep.m_rCall.m_releaseCauseIes = CopyCauses(rStep.m_rIes);
 }
 
 void CompleteRelease(CIsdnStep& rStep)

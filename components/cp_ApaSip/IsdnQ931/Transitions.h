@@ -108,9 +108,10 @@ bool Not(const CIsdnStep& rStep)
     return !pfnCONDITION(rStep);
 }
 
-// Actions that stand in more than one part of the table.
+// Actions and conditions that stand in more than one part of the table.
 void CompleteRelease(CIsdnStep& rStep);
 void ReportDisconnect(CIsdnStep& rStep);
+void KeepCauses(CIsdnStep& rStep);
 bool IsPeersStateCompatible(const CIsdnStep& rStep);
 bool HasPeerNoCall(const CIsdnStep& rStep);
 

@@ -33,6 +33,9 @@ public:
     // timer. False when there was nothing to do.
     bool Serve(int nWakeUp, bool bWait);
 
+    // Into the queue, which the next of the calls above empties.
+    void SendDlMessage(CLapdDlMessage message) override { m_dequeMessages.emplace_back(std::move(message)); }
+
     CIsdnInterface* GetIfFromIfNum(int nIfNum) { return m_isdnState.GetIfFromIfNum(nIfNum); }
 
 private:
@@ -40,7 +43,6 @@ private:
 
     void SendPhMessage(CIsdnPhMessage message) override { m_dequeMessages.emplace_back(std::move(message)); }
     void SendMPhMessage(CIsdnMPhMessage message) override { m_dequeMessages.emplace_back(message); }
-    void SendDlMessage(CLapdDlMessage message) override { m_dequeMessages.emplace_back(std::move(message)); }
     void SendMDlMessage(CLapdMDlMessage message) override { m_dequeMessages.emplace_back(message); }
 
     void EmptyQueue();
