@@ -1,0 +1,179 @@
+#include "Basic/JxAssert.h"
+#include "IsdnStack/testing/CPlayedUnit.h"
+
+#include <gtest/gtest.h>
+#include <random>
+#include <regex>
+
+namespace JxTech
+{
+
+namespace
+{
+
+constexpr int nNETWORK = 0;
+constexpr int nTERMINAL = 1;
+
+std::vector<CIsdnInterfaceInfo> MakeLines(bool bBus, bool bPermanent = false)
+{
+    std::vector vecLines{MakeLine(true, bBus), MakeLine(false, bBus)};
+    vecLines[nNETWORK].m_bPermanentLink = vecLines[nTERMINAL].m_bPermanentLink = bPermanent;
+    return vecLines;
+}
+
+CIsdnWire& GetWire(CPlayedUnit& rUnit)
+{
+    return rUnit.m_board->GetPort<CPlayedIsdnPort>("Bri1")->GetWire();
+}
+
+std::string TakeFrames(CPlayedUnit& rUnit)
+{
+    std::string strFrames;
+    for (const CIsdnWire::SFrame& rstFrame : rUnit.TakeFrames())
+    {
+        strFrames += (rstFrame.m_bFromNetwork ? "NT " : "TE ") + ToHex(rstFrame.m_vecOctets) + '\n';
+    }
+    return strFrames;
+}
+
+// No time passes, so it is the first SETUP that arrives.
+void ExpectCallsBothWays(CPlayedUnit& rUnit)
+{
+    EXPECT_EQ(rUnit.Ask(nNETWORK, eISDN_SETUP_REQUEST), "1 Setup Indication");
+    EXPECT_EQ(rUnit.Ask(nTERMINAL, eISDN_SETUP_REQUEST), "0 Setup Indication");
+}
+
+// The parameter says whether the line is a bus.
+class CDataLinkTest : public testing::TestWithParam<bool>
+{
+};
+
+} // namespace
+
+INSTANTIATE_TEST_SUITE_P(LinkAndBus, CDataLinkTest, testing::Bool());
+
+TEST_P(CDataLinkTest, ComesUpWithTheFewestFramesAndThenOnlyPolls)
+{
+    constexpr char szBUS[] = "NT fe ff 03 0f 00 00 06 ff\nTE fc ff 03 0f (.. ..) 01 ff\nNT fe ff 03 0f \\1 02 81\nTE "
+                             "00 81 7f\nNT 00 81 73\n";
+    constexpr char szLINK[] = "NT 02 01 7f\n(TE 00 01 7f\nNT 00 01 73\n)?TE 02 01 73\n";
+    CPlayedUnit unit(MakeLines(GetParam()));
+    std::string strFrames = TakeFrames(unit);
+    EXPECT_TRUE(std::regex_match(strFrames, std::regex(GetParam() ? szBUS : szLINK))) << strFrames;
+
+    unit.Wait(60000);
+    strFrames = TakeFrames(unit);
+    EXPECT_TRUE(std::regex_match(strFrames, std::regex("(.. .. .. 01 01\n)+"))) << strFrames;
+}
+
+TEST_P(CDataLinkTest, CarriesABurstAtOnce)
+{
+    CPlayedUnit unit(MakeLines(GetParam()));
+    for (int nCallRef = 1; nCallRef <= 30; ++nCallRef)
+    {
+        unit.m_stack.DispatchCCbMsg(unit.MakeRequest({nTERMINAL, nCallRef}, eISDN_SETUP_REQUEST));
+    }
+    EXPECT_EQ(std::ranges::count(unit.Settle(), ';'), 29);
+    EXPECT_EQ(unit.m_mapCalls[nNETWORK].m_nCallRef, 30);
+}
+
+TEST_P(CDataLinkTest, CarriesCallsSoonAfterABreakInWhichMessagesWereLost)
+{
+    CPlayedUnit unit(MakeLines(GetParam()));
+    for (uint64_t uBreakMs = 500; uBreakMs <= 7500; uBreakMs += 500)
+    {
+        SCOPED_TRACE(uBreakMs);
+        GetWire(unit).LoseFrames(true);
+        unit.Ask(nNETWORK, eISDN_SETUP_REQUEST);
+        unit.Ask(nTERMINAL, eISDN_SETUP_REQUEST);
+        unit.Wait(uBreakMs);
+        GetWire(unit).LoseFrames(false);
+        unit.Wait(2000);
+        ExpectCallsBothWays(unit);
+        unit.Wait(20000);
+    }
+}
+
+TEST_P(CDataLinkTest, CarriesCallsWithinASecondOfThePlugsReturn)
+{
+    CPlayedUnit unit(MakeLines(GetParam(), true));
+    for (uint64_t uOutMs = 100; uOutMs <= 15000; uOutMs += 1100)
+    {
+        SCOPED_TRACE(uOutMs);
+        unit.m_board->Do("Bri2 unplug");
+        unit.Settle();
+        unit.Wait(uOutMs);
+        unit.m_board->Do("Bri2 plug");
+        unit.Settle();
+        unit.Wait(500);
+        ExpectCallsBothWays(unit);
+        unit.Wait(20000);
+    }
+}
+
+TEST_P(CDataLinkTest, ComesUpAgainAfterNoise)
+{
+    static int s_nAssertions;
+    const SAssertFailHandler stCounter{
+        [](void*, const char*, int, const char*, const char*, unsigned) { ++s_nAssertions; }, nullptr};
+    const SAssertFailHandler stFormer = JxAssertSetFailHandler(&stCounter);
+
+    CPlayedUnit unit(MakeLines(GetParam()));
+    unit.Connect(nNETWORK, nTERMINAL);
+    unit.Clear(nNETWORK, nTERMINAL);
+    const std::vector<CIsdnWire::SFrame> vecFrames = unit.TakeFrames();
+    std::mt19937 random(GTEST_FLAG_GET(random_seed)); // Other noise by --gtest_random_seed.
+    for (int nFrame = 0; nFrame < 10000; ++nFrame)
+    {
+        auto [bFromNetwork, vecOctets] = vecFrames[random() % vecFrames.size()];
+        while (random() % 2 == 0)
+        {
+            vecOctets[random() % vecOctets.size()] = static_cast<uint8_t>(random());
+        }
+        if (random() % 8 == 0)
+        {
+            vecOctets.resize(1 + random() % (random() % 2 == 0 ? nMAX_DLC_SIZE : 12), static_cast<uint8_t>(random()));
+        }
+        GetWire(unit).Pass({.m_socket = CPacketSocket(), .m_bNetwork = bFromNetwork, .m_bActive = true}, vecOctets);
+        unit.Wait(1 + random() % 100);
+    }
+    unit.Wait(600000);
+
+    // The noise has made calls, which the service now ends: their references would be in the way.
+    for (const int nLine : {nNETWORK, nTERMINAL})
+    {
+        for (size_t uIndex = 256; uIndex-- > 0;)
+        {
+            if (const CIsdnCall* pCall = unit.m_stack.GetIfFromIfNum(nLine)->GetIsdnCall(uIndex))
+            {
+                unit.m_stack.DispatchCCbMsg({pCall->GetCCbCall(), eISDN_Q931_RESTART_REQUEST});
+            }
+        }
+    }
+    unit.Ask(nNETWORK, eISDN_SETUP_REQUEST); // A link on demand may have been released.
+    unit.Wait(20000);
+    ExpectCallsBothWays(unit);
+    EXPECT_EQ(s_nAssertions, 0);
+    JxAssertSetFailHandler(&stFormer);
+}
+
+TEST(DataLink, GivesTerminalsThatStartTogetherATeiEachAndAnswersTheRestartOfOne)
+{
+    CPlayedUnit unit({MakeLine(true, true), MakeLine(false, true), MakeLine(false, true)});
+    EXPECT_EQ(unit.m_stack.GetIfFromIfNum(1)->m_info.m_nTei, 64);
+    EXPECT_EQ(unit.m_stack.GetIfFromIfNum(2)->m_info.m_nTei, 65);
+
+    const CIsdnIes ies{CIsdnIeRestartIndicator(eRESTART_SINGLE_INTERFACE)};
+    unit.m_stack.DispatchCCbMsg({{2}, eISDN_MANAGEMENT_RESTART_REQUEST, ies});
+    unit.Settle();
+    unit.TakeFrames();
+    unit.m_stack.DispatchCCbMsg(
+        {{nNETWORK, CIsdnCCbCall::nGLOBAL_CALL_REF, eISDN_INBOUND}, eISDN_GLOBAL_RESTART_CONFIRM, ies});
+    EXPECT_EQ(TakeFrames(unit), "NT 02 83 00 02 08 01 80 4e 79 01 86\n");
+
+    unit.Settle();
+    unit.Wait(180000);
+    EXPECT_EQ(unit.Ask(nNETWORK, eISDN_SETUP_REQUEST), "1 Setup Indication; 2 Setup Indication");
+}
+
+} // namespace JxTech
