@@ -40,11 +40,6 @@ public:
         m_vecOctets[uIndex] = uOctet;
     }
 
-    void Append(std::span<const uint8_t> octets)
-    {
-        m_vecOctets.insert(m_vecOctets.end(), octets.begin(), octets.end());
-    }
-
     int GetSapi() const { return (*this)[0] >> 2; }
     bool GetCr() const { return ((*this)[0] & 0x02) != 0; }
     int GetTei() const { return (*this)[1] >> 1; }

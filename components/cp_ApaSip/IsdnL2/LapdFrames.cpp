@@ -1,5 +1,6 @@
 #include "IsdnL2/LapdFrames.h"
 
+#include "Cap/ByteCursor.h"
 #include "IsdnBase/IsdnTrace.h"
 
 namespace JxTech
@@ -93,9 +94,13 @@ CLapdDlc CLapdUHdr::MakeFrame(const CIsdnDevice& rDevice, int nSapi, int nTei, E
                          information.size());
         information = information.first(uROOM);
     }
-    CLapdDlc dlc{0, 0, static_cast<uint8_t>((eType >> 2) << 5 | bPollFinal << 4 | (eType & 0x03) << 2 | 0x03)};
+    uint8_t auFrame[nMAX_DLC_SIZE];
+    CSpanWriter frame(auFrame);
+    frame.Write<uint16_t>(0); // Room for the address.
+    frame.Write(static_cast<uint8_t>((eType >> 2) << 5 | bPollFinal << 4 | (eType & 0x03) << 2 | 0x03));
+    frame.WriteBytes(information);
+    CLapdDlc dlc(frame.GetWritten());
     WriteAddress(rDevice, nSapi, nTei, FindUFrame(eType).m_eRole, dlc);
-    dlc.Append(information);
     return dlc;
 }
 
