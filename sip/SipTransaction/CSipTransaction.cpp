@@ -151,8 +151,7 @@ bool CSipTransaction::IsTalkingTo(const CSocketAddr& rPeerAddr, ESipTransport eT
 bool CSipTransaction::TakeRoom(CSipRoom& rRoom, const CSipPacket& rRequest)
 {
     // The response copies much of the request, and the user has a context with its services.
-    constexpr size_t uUSER_WEIGHT = 6000;
-    return m_room.Take(rRoom, rRequest.GetPeerAddr(), 2 * rRequest.GetWeight() + uUSER_WEIGHT);
+    return m_room.Take(rRoom, rRequest.GetPeerAddr(), rRequest.GetWeight() * 3 / 2);
 }
 
 bool CSipTransaction::Shrink()

@@ -17,7 +17,7 @@ class CSipTransactionMgr final : public ISipTransactionMgr, public ISipTransport
 public:
     // Everybody can start server transactions here, and each lasts for half a minute. The room suffices for a hundred
     // calls a second from one address; the reserve is for the requests that are expected.
-    static inline CSipRoom ms_room{12 << 20};
+    static inline CSipRoom ms_room{24 << 20};
     static inline CSipRoom ms_reserve{4 << 20};
 
     CSipTransactionMgr();

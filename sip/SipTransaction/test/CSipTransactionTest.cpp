@@ -212,7 +212,7 @@ TEST_F(STransactions, OneAddressCannotTakeTheRoomOfOthers)
     unsigned uTaken = 0;
     while (ReceiveForCore(*make(std::to_string(uTaken))) == resS_OK)
     {
-        ASSERT_LT(++uTaken, 5000u);
+        ASSERT_LT(++uTaken, 10000u);
     }
     EXPECT_TRUE(Take().ends_with("0:503 "));
     EXPECT_EQ(resS_OK, ReceiveForCore(*make("other", "192.0.2.8")));
@@ -237,7 +237,7 @@ TEST_F(STransactions, AnAnsweredRequestKeepsLittleAndIsAnsweredAlikeAgain)
     };
     bLeavesAnswered = true;
     std::string first;
-    for (unsigned u = 0; u < 5000; ++u)
+    for (unsigned u = 0; u < 8000; ++u)
     {
         const CNewSipPacketPtr pOptions = make(u);
         ASSERT_EQ(resS_OK, ReceiveForCore(*pOptions));

@@ -50,7 +50,7 @@ TEST_F(CSipGenericSvcTest, ARequestOfADialogHasAReserveAndMayComeAgainWhenThatIs
     userAgent->SetRemoteTag("peer");
     const CNewSipPacketPtr info = bed.MakeRequest("INFO");
     CSipRoom::CClaim room, reserve;
-    ASSERT_TRUE(room.Take(CSipTransactionMgr::ms_room, info->GetPeerAddr(), 9 << 20));
+    ASSERT_TRUE(room.Take(CSipTransactionMgr::ms_room, info->GetPeerAddr(), 18 << 20));
     ASSERT_TRUE(reserve.Take(CSipTransactionMgr::ms_reserve, info->GetPeerAddr(), 3 << 20));
     bed.Receive(*info);
     EXPECT_EQ("503 ", bed.Take());
