@@ -1,0 +1,90 @@
+#include "cp_Hoc/CClockSupervisor.h"
+
+#include "Config/CVornConfigurable.h"
+#include "Events/IHostEvents.h"
+#include "Kernel/CTimer.h"
+
+#include <utility>
+
+namespace JxTech
+{
+
+namespace
+{
+
+constexpr SVornMsgInfo ms_stCLOCK_SYNCHRONIZED{"ClockSynchronized", 75, eSEV_INFO};
+constexpr SVornMsgInfo ms_stCLOCK_RESYNCHRONIZED{"ClockResynchronized", 77, eSEV_WARNING};
+constexpr SVornMsgInfo ms_stCLOCK_DESYNCHRONIZED{"ClockDesynchronized", 78, eSEV_ERROR};
+
+constexpr int64_t nMS_PER_DAY = CTime::uMS_PER_DAY;
+constexpr uint32_t uMAX_DRIFT_MS = 1000; // More is a jump.
+
+// Since the first Julian day, in UTC.
+int64_t ToMs(const CTime& rTime)
+{
+    uint32_t uDay = 0;
+    uint32_t uMs = 0;
+    rTime.GetJulianDateAndTime(uDay, uMs, true);
+    return uDay * nMS_PER_DAY + uMs;
+}
+
+CString FormatClockTime(int64_t nMs)
+{
+    CTime time(false);
+    time.SetJulianDateAndTime(nMs / nMS_PER_DAY, nMs % nMS_PER_DAY, true);
+    uint16_t uYear, uMonth, uDay, uHour, uMinute, uSecond, uMs;
+    time.GetDateAndTime(uYear, uMonth, uDay, uHour, uMinute, uSecond, uMs, false);
+    CString strTime;
+    strTime.Format(0, "%02d/%02d/%04d %02d:%02d:%02d::%04d", uDay, uMonth, uYear, uHour, uMinute, uSecond, uMs);
+    return strTime;
+}
+
+} // namespace
+
+CClockSupervisor::CClockSupervisor(const CVornConfigurable& rService) : m_rService(rService)
+{
+    CTime reference(false);
+    reference.SetDateAndTime(2005, 1, 1, 0, 0, 0, 1, false);
+    m_nReferenceMs = ToMs(reference);
+}
+
+void CClockSupervisor::Start()
+{
+    const int64_t nNowMs = ToMs(CTime(true));
+    m_nAheadMs = nNowMs - CTimer::GetSystemUpTimeMs();
+    m_bSynchronized = nNowMs > m_nReferenceMs;
+    if (m_bSynchronized)
+    {
+        m_rService.Notify(ms_stCLOCK_SYNCHRONIZED, {FormatClockTime(nNowMs)});
+    }
+    GetEventDispatcher<CHostEventDispatcher>().EvTimeSynchronizationChangedA(0, 0, m_bSynchronized);
+}
+
+void CClockSupervisor::OnTimeUpdated()
+{
+    const int64_t nNowMs = ToMs(CTime(true));
+    const int64_t nUpMs = CTimer::GetSystemUpTimeMs();
+    const int64_t nExpectedMs = nUpMs + std::exchange(m_nAheadMs, nNowMs - nUpMs);
+    const uint32_t uDays = std::abs(nNowMs / nMS_PER_DAY - nExpectedMs / nMS_PER_DAY);
+    const uint32_t uMs = std::abs(nNowMs % nMS_PER_DAY - nExpectedMs % nMS_PER_DAY);
+    const bool bWasSynchronized = std::exchange(m_bSynchronized, nNowMs > m_nReferenceMs);
+
+    if (m_bSynchronized && (uDays != 0 || uMs > uMAX_DRIFT_MS))
+    {
+        m_rService.Notify(ms_stCLOCK_RESYNCHRONIZED, {FormatClockTime(nExpectedMs), FormatClockTime(nNowMs)});
+    }
+    else if (m_bSynchronized && !bWasSynchronized)
+    {
+        m_rService.Notify(ms_stCLOCK_SYNCHRONIZED, {FormatClockTime(nNowMs)});
+    }
+    else if (!m_bSynchronized && bWasSynchronized)
+    {
+        m_rService.Notify(ms_stCLOCK_DESYNCHRONIZED);
+    }
+    if (m_bSynchronized != bWasSynchronized)
+    {
+        GetEventDispatcher<CHostEventDispatcher>().EvTimeSynchronizationChangedA(uDays, uMs, m_bSynchronized);
+    }
+}
+
+} // namespace JxTech
