@@ -173,7 +173,7 @@ class CFxsOnHookCallCompletionRingingState final : public CFxsCallCompletionStat
     void BeginExecution() const
     {
         ValidateCalls(ms_stNO_CALL);
-        if (!JX_ASSERT(!m_rContext.m_stCallCompletionToPoll))
+        if (m_rContext.m_stCallCompletionToPoll)
         {
             CallCompletionPollingResult(eCC_POLL_ABANDONED);
             LineTrace(eTRACE_ERROR, "%s - Call completion to poll and execute present.");

@@ -132,6 +132,11 @@ class CFxsControlDialState final : public CFxsServiceCodeState
         m_bKeyPressed = false;
         if (auto& rstToExecute = m_rContext.m_stCallCompletionToExecute)
         {
+            if (m_rContext.m_stCallCompletionToPoll) // It has come while the telephone was ringing for a poll.
+            {
+                TerminateActiveCalls();
+                CallCompletionPollingResult(eCC_POLL_ABANDONED);
+            }
             CreateCall(rstToExecute->m_destination, eCC_ACTION_EXECUTE);
             EndCallCompletion(rstToExecute, eCC_END_COMPLETED);
             WaitForResponse();

@@ -8,7 +8,7 @@
 #include <gtest/gtest.h>
 
 #include <map>
-#include <ranges>
+#include <random>
 #include <set>
 #include <sstream>
 
@@ -66,6 +66,35 @@ public:
                 ASSERT_EQ(Trim(rstrRow.substr(uArrow + 1)), strDone) << rstrRow;
             }
         }
+    }
+
+    // Whatever may happen next, by chance: one of these steps, or a deed that one of the far ends is in a state to do.
+    void PlayAtRandom(unsigned uSeed, const std::function<Words()>& getOwnSteps)
+    {
+        constexpr size_t uLETTERS = 26;
+        std::minstd_rand random(uSeed);
+        std::string strPlayed;
+        for (int nStep = 0; nStep < 400 && m_vecFarEnds.size() < uLETTERS && !testing::Test::HasFailure(); ++nStep)
+        {
+            Words steps = getOwnSteps();
+            steps.insert(steps.end(), {"Z calls to=1_2", "wait 1000", "wait 6000"});
+            if (random() % 8 == 0)
+            {
+                steps = {"lock", "lock now", "disable", "disable now", "set full", "wait 61000", "wait 300000"};
+                steps.resize(20, "enable, unlock, unset full");
+            }
+            for (const SFarEnd& rstFar : m_vecFarEnds)
+            {
+                for (const std::string& rstrDeed : GetDeeds(rstFar))
+                {
+                    steps.push_back(Name(rstFar) + ' ' + rstrDeed);
+                }
+            }
+            const std::string& rstrStep = steps[random() % steps.size()];
+            strPlayed += rstrStep + ", ";
+            Play(rstrStep);
+        }
+        EXPECT_FALSE(testing::Test::HasFailure()) << strPlayed;
     }
 
 protected:
@@ -191,8 +220,34 @@ private:
     {
         unsigned m_uLinesId;
         unsigned m_uOwnId;
+        enum
+        {
+            eCALLING,
+            eCALLED,
+            eCONNECTED,
+            eGONE
+        } m_eState;
         ICallMessageInfo::EType m_eAsked = {}; // What "agrees" and "refuses" answer.
     };
+
+    static Words GetDeeds(const SFarEnd& rstFar)
+    {
+        if (rstFar.m_eState == SFarEnd::eGONE)
+        {
+            return {};
+        }
+        if (rstFar.m_eState != SFarEnd::eCONNECTED)
+        {
+            return rstFar.m_eState == SFarEnd::eCALLING
+                       ? Words{"releases"}
+                       : Words{"releases 17", "rings", "progresses", "answers", "answers"};
+        }
+        if (rstFar.m_eAsked != ICallMessageInfo::EType{})
+        {
+            return {"releases", "refuses", "agrees", "agrees", "agrees", "agrees", "agrees", "agrees"};
+        }
+        return {"releases", "holds", "resumes", "sends 1_2", "transfers 33"};
+    }
 
     class CPlayedCallManager final : public ICallManager, public ICallInterface, public CEComDelegatingUnknown
     {
@@ -214,6 +269,7 @@ private:
         }
         void CallConnect(unsigned uCallId, std::unique_ptr<ICallConnectInfo>) override
         {
+            ms_pBench->Find(uCallId).m_eState = SFarEnd::eCONNECTED;
             ms_pBench->Tell(uCallId, "connect");
         }
         void CallRelease(unsigned uCallId, unsigned uCause, std::unique_ptr<ICallReleaseInfo> pInfo) override
@@ -222,7 +278,12 @@ private:
         }
         void CallMessage(unsigned uCallId, std::unique_ptr<ICallMessageInfo> pInfo) override
         {
-            ms_pBench->Find(uCallId).m_eAsked = pInfo->GetType();
+            using enum ICallMessageInfo::EType;
+            if (std::set{eHOLD, eRESUME, eTRANSFEROR_TRANSFER_REQUEST, eCONFERENCE_COMMAND_REQUEST}.contains(
+                    pInfo->GetType()))
+            {
+                ms_pBench->Find(uCallId).m_eAsked = pInfo->GetType();
+            }
             ms_pBench->Tell(uCallId, ms_pBench->ToText(*pInfo));
         }
 
@@ -348,7 +409,7 @@ private:
             CCall& rCall = *table->CreateCall(m_gateway, calling, called);
             rCall.GetDstCallPeer()->SetInterfaceId(m_id);
             rCall.GetDstCallPeer()->m_uCallGroupId = rWords.back() == "group";
-            m_vecFarEnds.push_back({rCall.GetDstCallId(), rCall.GetSrcCallId()});
+            m_vecFarEnds.push_back({rCall.GetDstCallId(), rCall.GetSrcCallId(), SFarEnd::eCALLING});
         }
         if (rWords.back() == "gone")
         {
@@ -357,7 +418,7 @@ private:
         m_pLineCalls->CallSetup(m_vecFarEnds.back().m_uLinesId);
     }
 
-    void DoAtFarEnd(const SFarEnd& rstFar, const Words& rWords)
+    void DoAtFarEnd(SFarEnd& rstFar, const Words& rWords)
     {
         const std::string& rstrVerb = rWords[1];
         const unsigned uId = rstFar.m_uLinesId;
@@ -371,6 +432,7 @@ private:
         }
         else if (rstrVerb == "answers")
         {
+            rstFar.m_eState = SFarEnd::eCONNECTED;
             m_pLineCalls->CallConnect(uId, nullptr);
         }
         else if (rstrVerb == "releases")
@@ -385,7 +447,7 @@ private:
         }
     }
 
-    static std::unique_ptr<ICallMessageInfo> MakeMessage(const SFarEnd& rstFar, const std::string& rstrVerb,
+    static std::unique_ptr<ICallMessageInfo> MakeMessage(SFarEnd& rstFar, const std::string& rstrVerb,
                                                          std::string strText)
     {
         std::ranges::replace(strText, '_', ',');
@@ -405,7 +467,7 @@ private:
         {
             return std::move(mapMessages.at(rstrVerb));
         }
-        switch (rstFar.m_eAsked)
+        switch (std::exchange(rstFar.m_eAsked, {}))
         {
         case ICallMessageInfo::eHOLD:
             return std::make_unique<CCallMessageInfoHoldResult>(bOk);
@@ -453,7 +515,7 @@ private:
         }
         rFar.SetInterfaceId(m_gateway);
         rFar.AddReference(m_gateway);
-        m_vecFarEnds.push_back({uCallId, rFar.GetCallId()});
+        m_vecFarEnds.push_back({uCallId, rFar.GetCallId(), SFarEnd::eCALLED});
         Tell(uCallId, "setup " + strCalled + " from " + Number(rCall.GetSrcCallPeer()->GetProperties()));
     }
 
@@ -471,7 +533,11 @@ private:
         }
     }
 
-    bool LetGo(const SFarEnd& rstFar) { return CCallTableLock(m_table)->ReleaseCall(m_gateway, rstFar.m_uOwnId); }
+    bool LetGo(SFarEnd& rstFar)
+    {
+        rstFar.m_eState = SFarEnd::eGONE;
+        return CCallTableLock(m_table)->ReleaseCall(m_gateway, rstFar.m_uOwnId);
+    }
     SFarEnd& Find(unsigned uCallId)
     {
         return m_vecFarEnds.at(std::ranges::find(m_vecFarEnds, uCallId, &SFarEnd::m_uLinesId) - m_vecFarEnds.begin());

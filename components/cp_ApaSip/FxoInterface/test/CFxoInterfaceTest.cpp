@@ -26,6 +26,15 @@ public:
         EXPECT_FALSE(m_bSeized);
     }
 
+    Words GetPossibleSteps() const
+    {
+        if (m_bSeized && !m_pLine->m_context.m_bLineTaken)
+        {
+            return {"current", "current", "current", "ring", "hangup"};
+        }
+        return {"ring", "caller-id", "dial-tone", "hangup", "keys 22", "keys 22", "keys *", "dialled"};
+    }
+
 private:
     bool Do(const Words& rWords) override
     {
@@ -208,6 +217,20 @@ using NetworkLine = testing::TestWithParam<SLineScript>;
 TEST_P(NetworkLine, Script)
 {
     CExchangeBench(GetParam().m_pszSettings).Play(GetParam().m_strScript);
+}
+
+TEST(CFxoInterface, KeepsItsSensesWhateverComesNext)
+{
+    for (const char* pszSettings :
+         {"verify detect block end-on-failure", "late auto-call verify", "relay refuse-aloud voice-info"})
+    {
+        for (unsigned uSeed = 1; uSeed <= 5 && !HasFailure(); ++uSeed)
+        {
+            SCOPED_TRACE(pszSettings);
+            CExchangeBench bench(pszSettings);
+            bench.PlayAtRandom(uSeed, [&] { return bench.GetPossibleSteps(); });
+        }
+    }
 }
 
 INSTANTIATE_TEST_SUITE_P(All, NetworkLine, testing::ValuesIn(ms_astSCRIPTS), SLineScript::GetName);

@@ -284,6 +284,9 @@ const SLineScript ms_astCALL_COMPLETIONS[] = {
         A rings             > ring3
         A answers           > tone for the far end
         lift, keys 1        > silence, no ring, completed, A digit 1)"},
+    {"AnExecutionOvertakesThePoll", "", R"(
+        poll, A rings, complete
+        lift                > no ring, A release 16, poll abandoned, B setup 22 from 1001, completed)"},
     {"APollFails", "", R"(
         poll
         A releases 17       > poll busy, no channel
@@ -341,6 +344,21 @@ using Telephone = testing::TestWithParam<SLineScript>;
 TEST_P(Telephone, Script)
 {
     CPhoneBench(GetParam().m_pszSettings).Play(GetParam().m_strScript);
+}
+
+TEST(CFxsInterface, KeepsItsSensesWhateverComesNext)
+{
+    for (const char* pszSettings :
+         {szSERVICES, szBY_DIGIT, "hold waiting second server lamp cancel-ms=5000 hangup-ms=900",
+          "flash-relay forward-no-answer no-answer-ms=5000 power-down sound-is-busy"})
+    {
+        for (unsigned uSeed = 1; uSeed <= 5 && !HasFailure(); ++uSeed)
+        {
+            SCOPED_TRACE(pszSettings);
+            CPhoneBench bench(pszSettings);
+            bench.PlayAtRandom(uSeed, [&] { return bench.GetPossibleSteps(); });
+        }
+    }
 }
 
 INSTANTIATE_TEST_SUITE_P(PlainCalls, Telephone, testing::ValuesIn(ms_astPLAIN_CALLS), SLineScript::GetName);

@@ -25,6 +25,16 @@ public:
         EXPECT_FALSE(m_bRinging);
     }
 
+    Words GetPossibleSteps() const
+    {
+        if (!m_pLine->m_context.m_bOffHook)
+        {
+            return {"lift", "lift", "lift", "lamp-sent", "message waits", "complete", "poll", "cancel"};
+        }
+        return {"hangup",  "flash",         "flash",         "flash",         "keys 22",  "keys 22",
+                "keys 22", "flash, keys 2", "flash, keys 3", "flash, keys 4", "keys *08", "dialled"};
+    }
+
 private:
     static constexpr unsigned uSECOND_CHANNEL = 9;
     static constexpr unsigned uCOMPLETION = 1;
