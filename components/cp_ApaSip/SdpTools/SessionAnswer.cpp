@@ -170,8 +170,9 @@ JxResult ValidateAnsweredMedia(const CSdpLevelMedia& rOffered, const CSdpLevelMe
     {
         return resFE_SDPTOOLS_CONNECTION_DATA;
     }
-    if (const JxResult res = ValidateAnsweredDirection(rOffered.GetDirection(), rAnswered.GetDirection());
-        JxFailed(res))
+    // A peer that was held by the address alone was told no direction, and may answer with any.
+    const ESdpDirection eOffered = rOffered.m_bSendDirection ? rOffered.GetDirection() : eNO_DIRECTION;
+    if (const JxResult res = ValidateAnsweredDirection(eOffered, rAnswered.GetDirection()); JxFailed(res))
     {
         return res;
     }
