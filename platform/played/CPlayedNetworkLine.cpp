@@ -18,6 +18,10 @@ std::string CPlayedNetworkLine::Do(std::string_view verb, std::string_view argum
     {
         Drop();
     }
+    else if (m_bAwaitsCurrent)
+    {
+        OnOrder(eOFF_HOOK, 0);
+    }
     return {};
 }
 
@@ -49,6 +53,10 @@ void CPlayedNetworkLine::PlayBusyTone(uint16_t uFirstHz, uint16_t uSecondHz, uin
 
 void CPlayedNetworkLine::OnOrder(uint32_t uSignal, uint32_t)
 {
+    if (uSignal == eOFF_HOOK || uSignal == eON_HOOK)
+    {
+        m_bAwaitsCurrent = uSignal == eOFF_HOOK && !m_bPlugged;
+    }
     if (uSignal == eOFF_HOOK && m_bPlugged)
     {
         Report(eOFF_HOOK);

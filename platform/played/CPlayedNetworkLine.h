@@ -47,6 +47,7 @@ private:
     EState m_eState = eIDLE;
     uint32_t m_uInStateMs = 0; // While dialling: since the last digit.
     bool m_bPlugged = true;
+    bool m_bAwaitsCurrent = false; // The gateway has taken the line while the cable was out.
     bool m_bToldRinging = false;
     std::string m_strNumber; // Who calls, or what is dialled.
 
