@@ -23,6 +23,11 @@ int main(int nArguments, char** ppszArguments)
         CPlayedUnit unit(vecLines);
         for (unsigned uRound = 0; uRound < uROUNDS; ++uRound)
         {
+            // What the traces make of the messages is tried too.
+            for (uint32_t uPackage = ePACKAGE_ISDN_STACK_L1_STATE; uPackage <= ePACKAGE_ISDN_STACK_L3_STATE; ++uPackage)
+            {
+                g_auVornDiagnosticLevels[uPackage] = uRound == 0 ? UINT32_MAX : 0;
+            }
             Vandalize(unit, uMessages / 2 / uROUNDS, uRound);
             const bool bSound = unit.IsIdle(0) && unit.IsIdle(1) && unit.Connect(1, 0) && unit.Clear(1, 0);
             unit.TakeFrames();
