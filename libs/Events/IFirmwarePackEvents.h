@@ -9,12 +9,18 @@ namespace JxTech
 class IFirmwarePackEvents : public IVornEvents
 {
 public:
-    // Further values are the firmware update's own failures.
     enum EInstallResult : uint32_t
     {
         eINSTALL_NONE = 0,
         eINSTALL_SUCCESS = 1,
         eINSTALL_FAILURE = 2,
+        eINSTALL_FILE_NOT_FOUND = 4,
+        eINSTALL_SERVER_UNREACHABLE = 5,
+        eINSTALL_LOGIN_REFUSED = 6,
+        eINSTALL_CERTIFICATE_REFUSED = 7,
+        eINSTALL_NOT_GENUINE = 8, // By checksum or signature.
+        eINSTALL_UNREADABLE_FILE = 9,
+        eINSTALL_OPERATION_FAILED = 10,
         eINSTALL_CANCELLED = 11,
         eINSTALL_ALREADY_IN_PROGRESS = 12
     };

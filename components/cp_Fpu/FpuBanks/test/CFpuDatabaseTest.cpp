@@ -1,0 +1,93 @@
+#include "FpuBanks/CFpuDatabase.h"
+
+#include "Csb/VornStorage.h"
+#include "FpuBanks/FlashFiles.h"
+#include "platform/testing/CBoardCopy.h"
+
+#include <gtest/gtest.h>
+
+namespace JxTech
+{
+
+namespace
+{
+
+class CFpuDatabaseTest : public testing::Test
+{
+protected:
+    // Up to the end of the process, with a file "mark" in the old bank and in the new one.
+    void Install(EBankingType eBanking)
+    {
+        InitializeVornStorage(true, true);
+        m_board.Write("/flash/flash_info", std::string("BankingType=") + g_apszBANKING_TYPES[eBanking]);
+        m_board.Write("/flash/tavikrfs.1/mark", "old");
+        CFpuDatabase database({1, 1, eBanking == eBT_VORN_SINGLE ? eET_RAM_EXEC : eET_FLASH_EXEC, [](auto) {}});
+        ASSERT_EQ(resS_OK, database.Initialize());
+        ASSERT_EQ(resS_OK, database.PrepareInstallCompleted());
+        m_board.Write(database.GetTargetFileSystem(0) + "/mark", "new");
+        ASSERT_EQ(resS_OK, database.FinalizeInstall(eBanking));
+    }
+
+    // Answers what it reports.
+    std::string RunScript() const
+    {
+        const std::string strScript = ShellPath("/vorn/volatile/Components/CP_Fpu/var/post_fpu/post_fpu.ash");
+        EXPECT_NE(-1, system(("sh " + strScript).c_str()));
+        return m_board.Read(CFpuPostFpuScript::szRESULT);
+    }
+
+    CBoardCopy m_board;
+};
+
+} // namespace
+
+TEST_F(CFpuDatabaseTest, ASecondSwitchSparesTheNewBank)
+{
+    Install(eBT_VORN_DOUBLE);
+    EXPECT_EQ("0\n", RunScript());
+    RunScript();
+    EXPECT_EQ("new", m_board.Read("/flash/tavikrfs.2/mark"));
+    EXPECT_EQ("old", m_board.Read("/flash/tavikrfs.1/mark"));
+}
+
+TEST_F(CFpuDatabaseTest, ASwitchWithoutItsTargetIsNoSuccess)
+{
+    Install(eBT_VORN_SINGLE);
+    RemoveTree("/tmp/tavikrfs.new");
+    EXPECT_EQ("-1", RunScript());
+    EXPECT_EQ("old", m_board.Read("/flash/tavikrfs.1/mark"));
+}
+
+TEST_F(CFpuDatabaseTest, ASingleBankIsKeptOnlyWhenItsSumsAreRight)
+{
+    for (const bool bRight : {false, true})
+    {
+        Install(eBT_VORN_SINGLE);
+        m_board.Write(CFpuPostFpuScript::szINTEGRITY_SUMS,
+                      std::string(bRight ? "c" : "d") +
+                          "2a6b03f190dfb2b4aa91f8af8d477a9bc3401dc  VORN_TARGET_FILESYSTEM/mark\n");
+        EXPECT_EQ(bRight ? "0\n" : "-2\n", RunScript());
+        EXPECT_EQ(bRight ? "new" : "old", m_board.Read("/flash/tavikrfs.1/mark"));
+        EXPECT_EQ(bRight, IsOnFlash(CFpuPostFpuScript::szUPDATE_COMPLETED));
+    }
+}
+
+TEST(CFpuDatabaseInfo, ReadsBackItsRequestAndRefusesDamage)
+{
+    CFpuDatabaseInfo written, read;
+    written.m_stRequest = {"http://h/a.mfp?x=1&y=<2>", 3900, 4000000000, true, false};
+    read.m_eCurrentBank = read.eBANK_MAIN;
+    ASSERT_TRUE(read.Read(written.GetDatabaseStatusInfo(), read.eBANK_CURRENT));
+    EXPECT_STREQ("http://h/a.mfp?x=1&y=<2>", read.m_stRequest.m_strUrl.CStr());
+    EXPECT_EQ(4000000000, read.m_stRequest.m_uRequestId);
+    EXPECT_FALSE(read.m_stRequest.m_bAllowRetry);
+
+    for (const std::string strFault : {"<MfpInstalledInfo Index='4000000000'><MfpName>a</MfpName></MfpInstalledInfo>",
+                                       "<MfpInstalledInfo/>", "<MfpName>a</MfpName>", "<Other/>", "<"})
+    {
+        EXPECT_FALSE(read.Read("<JX_FpuInfoFile>" + strFault + "</JX_FpuInfoFile>", read.eBANK_CURRENT)) << strFault;
+        EXPECT_TRUE(read.GetBank(read.eBANK_MAIN).m_vecPacks.IsEmpty());
+    }
+}
+
+} // namespace JxTech

@@ -1,0 +1,133 @@
+"""Firmware packs from a server: the new bank, the way back, and what must be refused."""
+
+import hashlib
+import re
+import shutil
+import subprocess
+import unittest
+
+from test_scripts import listen_to_syslog, make_certificate, serve
+from unit import FAR_ADDRESS, Unit, main
+
+PACK = "packs/Played/FirmwarePacks/Vorn/2.0"
+CODE_SIGNING = ("-addext", "extendedKeyUsage=codeSigning")
+FILES = {
+    "Vorn.mfp": """<pack name="Vorn" version="2.0"><RollbackSupported/>
+        <module name="Fpu" version="2"/><module name="Extra" version="2"/></pack>""",
+    "Fpu.mim": """<module name="Fpu" version="2"><option index="1"><depends name="TargetVornDouble" version="1"/>
+        <install op="install" run="bank.sh"><file name="kernel"/></install>
+        <install op="post-install" run="settings.sh"/></option></module>""",
+    "Extra.mim": """<module name="Extra" version="2"><option index="1">
+        <install op="install" run="extra.sh"><file name="empty"/></install></option></module>""",
+    "bank.sh": 'cp -R "$VORN_SOURCE_FILESYSTEM/." "$VORN_TARGET_FILESYSTEM" && cp kernel "$VORN_TARGET_FILESYSTEM/../kernel.gz.new"',
+    "settings.sh": 'cp -R "$VORN_SOURCE_FILESYSTEM/vorn/persistent/Services" "$VORN_TARGET_FILESYSTEM/vorn/persistent"',
+    "extra.sh": 'cp empty "$VORN_TARGET_FILESYSTEM/extra"',
+    "kernel": "new kernel",
+    "empty": "",
+}
+
+
+def prepare(folder):
+    trusted = folder / "vorn/persistent/profile/Certificates/Others"
+    trusted.mkdir(parents=True, exist_ok=True)
+    for name, options in [("maker", CODE_SIGNING), ("stranger", CODE_SIGNING),
+                          ("server", ("-addext", f"subjectAltName=IP:{FAR_ADDRESS}"))]:
+        make_certificate(folder, name, *options)
+    for name in ("maker.crt", "server.crt"):
+        shutil.copy(folder / name, trusted)
+
+
+def publish(folder, changes={}, signer="maker"):
+    shutil.rmtree(folder / "packs", ignore_errors=True)
+    (folder / PACK).mkdir(parents=True)
+    sums = ""
+    for name, text in (FILES | changes).items():
+        (folder / PACK / name).write_text(text)
+        sums += f'<Sum File="{PACK.removeprefix("packs")}/{name}">\n{hashlib.sha1(text.encode()).hexdigest()}\n</Sum>'
+    (folder / "packs/MfpSum").write_text(f"<MfpSum>{sums}</MfpSum>")
+    if signer:
+        subprocess.run(["openssl", "dgst", "-sha256", "-sign", f"{signer}.key", "-out", "packs/MfpSum.sig", "packs/MfpSum"],
+                       cwd=folder, check=True)
+
+
+def aim(unit):
+    """Answers the syslog."""
+    syslog = listen_to_syslog(unit)
+    for line in (f"MfpTransferSrvHostname={serve(unit, unit.folder / 'server.pem')}", "MfpLocation=/packs/", "MfpVersion=2.0",
+                 "MfpSelection[Index=0].MfpName=Vorn", "HiddenRetryInterval=0", "MinSeverity=Info"):
+        unit.do("Fpu." + line)
+    return syslog
+
+
+def installed(unit):
+    return [(row["MfpVersion"], row["MfpBank"]) for row in unit.table("Fpu.MfpInstalledInfo")]
+
+
+def on_flash(unit, pattern):
+    return sorted(path.name for path in (unit.folder / "flash").glob(pattern))
+
+
+class Firmware(unittest.TestCase):
+    def test_an_update_and_the_way_back(self):
+        with Unit(prepare=prepare) as unit:
+            publish(unit.folder)
+            aim(unit)
+            unit.do("Fpu.Install")
+            unit.wait_for_value("Fpu.Status", "WaitingManualRestart")
+            self.assertEqual(installed(unit), [("1.0.0.0", "MainInUse")])
+            unit.do("Fpu.CancelInstall")
+            unit.wait_for_value("Fpu.Status", "Idle")
+            self.assertEqual(on_flash(unit, "*.new"), [])
+
+            unit.do("Fpu.AutomaticRestartEnable=Enable")
+            unit.do("Fpu.AutomaticRestartGraceDelay=10")
+            unit.do("Fpu.Install")
+            unit.output.take("Firmware Version: 2.0")
+            unit.connect()
+            unit.wait_for_value("Fpu.MfpLastInstallationResult", "Success")
+            self.assertEqual(installed(unit), [("2.0", "MainInUse"), ("1.0.0.0", "Recovery")])
+            self.assertTrue((unit.folder / "flash/tavikrfs.2/extra").exists())
+            self.assertEqual((unit.folder / "flash/kernel.gz").read_text(), "new kernel")
+
+            unit.do("Fpu.Rollback")
+            unit.connect()
+            unit.wait_for_value("Fpu.Status", "Idle")
+            self.assertEqual(installed(unit), [("1.0.0.0", "MainInUse")])
+            self.assertEqual(on_flash(unit, "tavikrfs.*"), ["tavikrfs.1"])
+            self.assertEqual((unit.folder / "flash/kernel.gz").read_text(), "kernel\n")
+
+    def test_bad_packs_change_nothing(self):
+        extra = '<module name="Extra" version="2">{}</module>'.format
+        with Unit(prepare=prepare) as unit:
+            syslog = aim(unit)
+            for options, damaged, why in [
+                ({}, "bank.sh", "does not vouch for bank.sh"),
+                ({}, "Vorn.mfp", "does not vouch for Vorn.mfp"),
+                ({"signer": None}, None, "no signer"),
+                ({"signer": "stranger"}, None, "no signer"),
+                ({"signer": "server"}, None, "no signer"),
+                ({"changes": {"Extra.mim": extra('<option index="1"/><option index="2"/>')}}, None, "several options provide Extra"),
+                ({"changes": {"Extra.mim": extra('<option index="1"><depends name="X" version="1"/></option>')}}, None, "nothing provides Extra"),
+                ({"changes": {"Extra.mim": extra('<option index="1"><install run="../x"/></option>')}}, None, "Extra.mim cannot be used"),
+                ({"changes": {"bank.sh": "exit 1"}}, None, "install of Fpu went wrong"),
+            ]:
+                publish(unit.folder, **options)
+                if damaged:
+                    (unit.folder / PACK / damaged).write_text(FILES[damaged] + " ")
+                unit.do("Fpu.Install")
+                syslog.take("The installation has failed: .*" + re.escape(why))
+                unit.wait_for_value("Fpu.Status", "Idle")
+                self.assertEqual(unit.get("Fpu.MfpLastInstallationResult"), "Fail")
+                self.assertEqual(on_flash(unit, "tavikrfs.*"), ["tavikrfs.1"])
+
+    def test_default_settings(self):
+        with Unit() as unit:
+            unit.do("Fpu.MfpVersion=7")
+            unit.ask("Fpu.DefaultSettings")
+            unit.connect()
+            self.assertEqual(unit.get("Fpu.MfpVersion"), "")
+            self.assertEqual(installed(unit), [("1.0.0.0", "MainInUse")])
+
+
+if __name__ == "__main__":
+    main()
