@@ -8,6 +8,7 @@
 #include "cp_Cdr/CCdrComponent.h"
 #include "cp_Cert/CCertComponent.h"
 #include "cp_Conf/CConfComponent.h"
+#include "cp_Fpu/CFpuComponent.h"
 #include "cp_Nlm/CNlmComponent.h"
 #include "cp_Snmp/CSnmpComponent.h"
 
@@ -68,7 +69,7 @@ void RegisterComponents(CPcmCore& rCore)
         {new CCertComponent},
         {new CCdrComponent},
         {new CPlainComponent("CP_LQos", 2501, 100020016)},
-        {new CEmptyServiceComponent("CP_Fpu", 1301, 100023067, "Fpu"), uPATIENT_WATCHDOG_MS},
+        {new CFpuComponent, uPATIENT_WATCHDOG_MS},
         {new CEmptyServiceComponent("CP_Hoc", 701, 100023052, "Hoc")},
         {new CPlainComponent("CP_Cli", 2701, 100022033), uPATIENT_WATCHDOG_MS},
         {new CConfComponent},
