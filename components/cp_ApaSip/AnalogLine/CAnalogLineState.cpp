@@ -160,8 +160,9 @@ void CAnalogLineState::UpdateHoldTone(unsigned uCallId) const
     bool bHeld = false;
     {
         const CCallTableLock table = m_rLine.LockCallTable();
+        // A member of a ring group loses its side when another one answers, before it hears of the release.
         const CCallPeer* const pPeer = table->GetCallPeer(uCallId);
-        bHeld = JX_ASSERT(pPeer != nullptr) && pPeer->GetProperties().GetInt(m_rLine.m_rstKind.m_eRemoteHoldProperty);
+        bHeld = pPeer != nullptr && pPeer->GetProperties().GetInt(m_rLine.m_rstKind.m_eRemoteHoldProperty);
     }
     if (bHeld != m_rLine.m_bHoldTonePlaying)
     {

@@ -141,7 +141,7 @@ void CFxsInterfaceState::RingNewUnansweredCall(bool bProgressing) const
     const auto wasReported = [this](unsigned uCallId) {
         const CCallTableLock table = m_rContext.LockCallTable();
         CCallPeer* const pPeer = table->GetCallPeer(uCallId);
-        if (!JX_ASSERT(pPeer != nullptr))
+        if (pPeer == nullptr) // Another member of the ring group may have answered.
         {
             LineTrace(eTRACE_ERROR, "%s  - Cannot ring the call %d because is not present.", uCallId);
             return false;

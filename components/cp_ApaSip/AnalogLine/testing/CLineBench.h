@@ -435,6 +435,12 @@ private:
             rstFar.m_eState = SFarEnd::eCONNECTED;
             m_pLineCalls->CallConnect(uId, nullptr);
         }
+        else if (rstrVerb == "leaves") // For another member of the ring group; the release is still on its way.
+        {
+            const CCallTableLock table(m_table);
+            CCall& rCall = *table->GetCall(uId);
+            rCall.ClearAllOtherDst(rCall.InsertDst(nullptr)->GetCallId());
+        }
         else if (rstrVerb == "releases")
         {
             LetGo(rstFar);

@@ -54,6 +54,9 @@ const SLineScript ms_astPLAIN_CALLS[] = {
         A releases          > silence, no ring, no channel
         B calls group       > channel, B ringing, ring 555)"},
     {"KeepsNoChannelForACallThatIsGone", "", "A calls gone > channel, no channel"},
+    {"IsLiftedTooLateForItsRingGroup", "", R"(
+        A calls group, A leaves, lift
+        A releases          > power off)"},
     {"WaitsForAChannel", "full", R"(
         A calls             > A release 34
         set forward-no-answer, B calls > B release 34 to 701 as cfnr
