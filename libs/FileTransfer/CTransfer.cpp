@@ -3,7 +3,6 @@
 #include "Basic/JxAssert.h"
 #include "Basic/JxStringFormat.h"
 #include "Csb/VornStorage.h"
-#include "DcmCore/IFileSystemCtrl.h"
 #include "FileTransfer/FindStoreFile.h"
 #include "Network/CSocketAddr.h"
 #include "NlmCore/VornDiagnosticTrace.h"
@@ -149,13 +148,6 @@ EError CTransfer::PrepareUpload(CBlob&& rblobContent)
     Set(CURLOPT_READFUNCTION, &OnReadData);
     Set(CURLOPT_READDATA, this);
     Set(CURLOPT_INFILESIZE_LARGE, curl_off_t{m_blobUpload.GetSize()});
-    if (m_eError == CTransferManager::eTM_NO_ERROR && m_config.m_eProtocol == CTransferConfiguration::ePROTOCOL_FILE)
-    {
-        const auto spFileSystem = QueryCtrl<IFileSystemCtrl>("Dcm");
-        return spFileSystem == nullptr || spFileSystem->IsAllowed(m_blobUpload.GetSize())
-                   ? CTransferManager::eTM_NO_ERROR
-                   : CTransferManager::eTM_NOT_ENOUGH_SPACE;
-    }
     return m_eError;
 }
 

@@ -1,6 +1,7 @@
 #include "FileTransfer/CTransferManager.h"
 
 #include "Basic/JxAssert.h"
+#include "DcmCore/IFileSystemCtrl.h"
 #include "Events/IFileSystemEvents.h"
 #include "FileTransfer/CCryptoHelper.h"
 #include "FileTransfer/CTransfer.h"
@@ -47,11 +48,17 @@ CTransferManager::~CTransferManager()
 
 uint32_t CTransferManager::StartUpload(const CTransferConfiguration& rConfig, const CBlob& rblobContent)
 {
+    CBlob blobCipher;
+    const JxResult res =
+        CCryptoHelper::Encrypt(rConfig.m_eEncryptionAlgo, rConfig.m_strEncryptionKey, rblobContent, blobCipher);
+
+    // Asked from the owner's thread: the store may live on it, and could not answer while the owner waits.
+    const auto spStore = QueryCtrl<IFileSystemCtrl>("Dcm");
+    const bool bNoRoom = JxSucceeded(res) && rConfig.m_eProtocol == CTransferConfiguration::ePROTOCOL_FILE &&
+                         spStore != nullptr && !spStore->IsAllowed(blobCipher.GetSize());
+
     uint32_t uTransfer = 0;
     OnThread([&] {
-        CBlob blobCipher;
-        const JxResult res =
-            CCryptoHelper::Encrypt(rConfig.m_eEncryptionAlgo, rConfig.m_strEncryptionKey, rblobContent, blobCipher);
         if (JxFailed(res))
         {
             m_eLastError = res == resFE_INVALID_ARGUMENT ? eTM_MISSING_CRYPTO_PASSWORD : eTM_ENCRYPTION_FAILED;
@@ -59,7 +66,7 @@ uint32_t CTransferManager::StartUpload(const CTransferConfiguration& rConfig, co
         }
         auto spTransfer = std::make_unique<CTransfer>(m_strService, m_thread, rConfig);
         const ETransferManagerError eError = spTransfer->PrepareUpload(std::move(blobCipher));
-        uTransfer = Start(std::move(spTransfer), eError);
+        uTransfer = Start(std::move(spTransfer), eError == eTM_NO_ERROR && bNoRoom ? eTM_NOT_ENOUGH_SPACE : eError);
     });
     return uTransfer;
 }

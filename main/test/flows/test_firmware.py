@@ -89,7 +89,7 @@ class Firmware(unittest.TestCase):
             self.assertTrue((unit.folder / "flash/tavikrfs.2/extra").exists())
             self.assertEqual((unit.folder / "flash/kernel.gz").read_text(), "new kernel")
 
-            unit.do("Fpu.Rollback")
+            unit.console.sendall(b"Fpu.Rollback\n")
             unit.connect()
             unit.wait_for_value("Fpu.Status", "Idle")
             self.assertEqual(installed(unit), [("1.0.0.0", "MainInUse")])
@@ -123,7 +123,7 @@ class Firmware(unittest.TestCase):
     def test_default_settings(self):
         with Unit() as unit:
             unit.do("Fpu.MfpVersion=7")
-            unit.ask("Fpu.DefaultSettings")
+            unit.console.sendall(b"Fpu.DefaultSettings\n")
             unit.connect()
             self.assertEqual(unit.get("Fpu.MfpVersion"), "")
             self.assertEqual(installed(unit), [("1.0.0.0", "MainInUse")])

@@ -1,0 +1,233 @@
+#include "ConfImages/ImageJobs.h"
+
+#include "ConfBase/UnitText.h"
+#include "Config/ReplaceFile.h"
+#include "Csb/VornStorage.h"
+#include "Events/IUnitManagementEvents.h"
+#include "Services/IPcmCtrl.h"
+#include "platform/Root.h"
+
+#include <algorithm>
+#include <sys/stat.h>
+
+namespace JxTech
+{
+
+namespace
+{
+
+using SValues = CConfDatabase::SValues;
+
+constexpr SVornMsgInfo ms_stBACKUP_SUCCESS{"BackupCfgSuccess", 5100, eSEV_INFO};
+constexpr SVornMsgInfo ms_stBACKUP_FAILED{"BackupCfgFailed", 5400, eSEV_ERROR};
+constexpr SVornMsgInfo ms_stRESTORE_SUCCESS{"RestoreCfgSuccess", 10100, eSEV_INFO};
+constexpr SVornMsgInfo ms_stSERVICE_ABSENT{"RestoreDataAbsentForSrv", 10300, eSEV_WARNING};
+constexpr SVornMsgInfo ms_stBOARD_ABSENT{"RestoreDataAbsentForHw", 10320, eSEV_WARNING};
+constexpr SVornMsgInfo ms_stSERVICE_VERSION{"RestoreDataUnsupportedSrvVersion", 10340, eSEV_WARNING};
+constexpr SVornMsgInfo ms_stBOARD_VERSION{"RestoreDataUnsupportedHwVersion", 10360, eSEV_WARNING};
+constexpr SVornMsgInfo ms_stRESTORE_FAILED{"RestoreCfgFailed", 10500, eSEV_ERROR};
+constexpr SVornMsgInfo ms_stBAD_FILE{"BadRestoreFile", 10600, eSEV_ERROR};
+constexpr SVornMsgInfo ms_stPLATFORM_MISMATCH{"PlatformMismatch", 10700, eSEV_ERROR};
+
+// As the status objects show them.
+constexpr int32_t nSUCCESS = 200;
+constexpr int32_t nFAILED = 300;
+constexpr int32_t nLOAD_FAILED = 400;
+
+constexpr uint32_t uCERTIFICATES = IVornIEConfigCtrl::uFILES_CERTIFICATES;
+
+// It runs when the process has ended.
+bool WritePostScript(const std::map<CString, CString>& rmapLines)
+{
+    std::string strScript;
+    for (const auto& [strComponent, strLine] : rmapLines)
+    {
+        strScript += strLine.View();
+    }
+    if (strScript.empty())
+    {
+        return true;
+    }
+    VornMakeRepositoryDir(eSTORAGE_TYPE_VOLATILE, eSTORAGE_CLASS_VARIABLE, eSTORAGE_ENTITY_COMPONENTS, "CP_Conf");
+    const CString strPath = VornGetRepositoryPath(eSTORAGE_TYPE_VOLATILE, eSTORAGE_CLASS_VARIABLE,
+                                                  eSTORAGE_ENTITY_COMPONENTS, "CP_Conf", "post_conf.ash");
+    return JxSucceeded(ReplaceFile(strPath, strScript)) && chmod(RootedPath(strPath).c_str(), S_IRWXU) == 0;
+}
+
+} // namespace
+
+CBackupJob::CBackupJob(CConfService& rService)
+    : CLockingJob("Backup", "Backup Thread", rService),
+      m_transferring("BackupTransfering", *this, true, m_request.m_transfer, m_blobContent,
+                     [this](bool b) { OnTransferred(b); })
+{
+}
+
+bool CBackupJob::Work()
+{
+    std::vector<SUnitPart> vecParts;
+    if (!ListUnitParts(vecParts))
+    {
+        return false;
+    }
+    const bool bWithCertificates = m_rService.GetProvision().IsImageBackupWithCertificates();
+    BeginImage(m_blobContent, GetUnitConfigHeader(EConfigHeader::eIMAGE), bWithCertificates);
+    for (const SUnitPart& rstPart : vecParts)
+    {
+        const auto spConfig = QueryCtrl<IVornIEConfigCtrl>(rstPart.m_strTextKey);
+        SRestoreData stData{rstPart.m_strComponent, rstPart.m_uVersion, {}, {}};
+        if (m_working.IsStopWanted() || !JX_ASSERT(spConfig != nullptr) ||
+            JxFailed(spConfig->ExportConfigS(stData.m_blobConfig)) ||
+            (bWithCertificates && !rstPart.IsBoard() &&
+             JxFailed(spConfig->ExportExternalFileS(uCERTIFICATES, stData.m_vecExternalFiles))) ||
+            !AppendImagePart(m_blobContent, rstPart.m_strTextKey, stData))
+        {
+            return false;
+        }
+    }
+    EndImage(m_blobContent);
+    return true;
+}
+
+void CBackupJob::OnFailed()
+{
+    m_rService.GetDatabase().Set(&SValues::m_nImageBackupStatus, nFAILED);
+    m_rService.Notify(ms_stBACKUP_FAILED);
+}
+
+void CBackupJob::OnTransferred(bool bSuccess)
+{
+    m_rService.GetDatabase().Set(&SValues::m_nImageBackupStatus, bSuccess ? nSUCCESS : nFAILED);
+    m_rService.Notify(bSuccess ? ms_stBACKUP_SUCCESS : ms_stBACKUP_FAILED);
+    End();
+}
+
+CRestoreJob::CRestoreJob(CConfService& rService)
+    : CLockingJob("Restore", "Restore Thread", rService),
+      m_transferring("RestoreTransfering", *this, false, m_request.m_transfer, m_blobContent,
+                     [this](bool b) { OnTransferred(b); })
+{
+    SetInitialState(m_transferring);
+}
+
+void CRestoreJob::ExitAction()
+{
+    m_stImage = {};
+    m_bApplied = false;
+    CLockingJob::ExitAction();
+}
+
+void CRestoreJob::OnTransferred(bool bSuccess)
+{
+    if (bSuccess && ParseImage(m_blobContent.View(), m_stImage))
+    {
+        m_blobContent = CBlob();
+        TransitionTo(m_scmLocking);
+        return;
+    }
+    if (bSuccess)
+    {
+        m_rService.Notify(ms_stBAD_FILE);
+    }
+    if (!m_rService.IsStopDeferred())
+    {
+        m_rService.GetDatabase().Set(&SValues::m_nImageRestoreStatus, nLOAD_FAILED);
+    }
+    m_rService.Notify(ms_stRESTORE_FAILED);
+    End();
+}
+
+bool CRestoreJob::Work()
+{
+    std::vector<SUnitPart> vecParts;
+    if (!ListUnitParts(vecParts))
+    {
+        return false;
+    }
+    if (std::ranges::none_of(vecParts, [this](const SUnitPart& rst) {
+            return rst.m_bMainBoard && m_stImage.m_mapParts.contains(rst.m_strTextKey);
+        }))
+    {
+        m_rService.Notify(ms_stPLATFORM_MISMATCH);
+        return false;
+    }
+
+    bool bSuccess = true;
+    CConversions mapConversions;
+    for (const SUnitPart& rstPart : vecParts)
+    {
+        if (m_working.IsStopWanted())
+        {
+            bSuccess = false;
+            break;
+        }
+        m_bApplied = true;
+        bSuccess &= Apply(rstPart, mapConversions);
+    }
+    // Also after a failure: else old settings would meet new components unconverted.
+    return WritePostScript(mapConversions) && bSuccess;
+}
+
+bool CRestoreJob::Apply(const SUnitPart& rstPart, CConversions& rmapConversions)
+{
+    const auto spConfig = QueryCtrl<IVornIEConfigCtrl>(rstPart.m_strTextKey);
+    if (!JX_ASSERT(spConfig != nullptr))
+    {
+        return false;
+    }
+    const bool bBoard = rstPart.IsBoard();
+    const auto it = m_stImage.m_mapParts.find(rstPart.m_strTextKey);
+    if (it == m_stImage.m_mapParts.end())
+    {
+        m_rService.Notify(bBoard ? ms_stBOARD_ABSENT : ms_stSERVICE_ABSENT, {rstPart.m_strTextKey});
+        return JxSucceeded(spConfig->ResetConfigS());
+    }
+    const SRestoreData& rstData = it->second;
+    if (rstData.m_uComponentVersion == 0 || rstData.m_uComponentVersion > rstPart.m_uVersion)
+    {
+        m_rService.Notify(bBoard ? ms_stBOARD_VERSION : ms_stSERVICE_VERSION, {rstPart.m_strTextKey});
+        return JxSucceeded(spConfig->ResetConfigS());
+    }
+    if (JxFailed(spConfig->ImportConfigS(rstData.m_blobConfig)))
+    {
+        return false;
+    }
+
+    // A component's first service decides. Of one that had another name, no earlier version is known.
+    const CString& rstrComponent = bBoard ? rstPart.m_strTextKey : rstPart.m_strComponent;
+    const bool bRenamed =
+        !bBoard && !rstData.m_strComponentName.IsEmpty() && rstData.m_strComponentName != rstrComponent;
+    const uint32_t uFrom = bRenamed ? 0 : rstData.m_uComponentVersion;
+    const CString strScript = VornGetRepositoryPath(eSTORAGE_TYPE_PERSISTENT, eSTORAGE_CLASS_INSTALL,
+                                                    bBoard ? eSTORAGE_ENTITY_HW_COMPONENTS : eSTORAGE_ENTITY_COMPONENTS,
+                                                    rstrComponent.CStr(), "convert_config.ash");
+    const CString strLine = CString(RootedPath(strScript)) + ' ' + CVornService::ConvertVersionToString(uFrom) + ' ' +
+                            CVornService::ConvertVersionToString(rstPart.m_uVersion) + '\n';
+    rmapConversions.try_emplace(rstrComponent, uFrom == rstPart.m_uVersion ? CString() : strLine);
+
+    return bBoard || !m_stImage.m_bIncludesCertificates ||
+           JxSucceeded(spConfig->ImportExternalFileS(uCERTIFICATES, rstData.m_vecExternalFiles));
+}
+
+void CRestoreJob::OnFailed()
+{
+    m_rService.GetDatabase().Set(&SValues::m_nImageRestoreStatus, nFAILED);
+    m_rService.Notify(ms_stRESTORE_FAILED);
+}
+
+void CRestoreJob::OnUnlocked(bool bSuccess)
+{
+    if (bSuccess)
+    {
+        m_rService.GetDatabase().Set(&SValues::m_nImageRestoreStatus, nSUCCESS);
+        m_rService.Notify(ms_stRESTORE_SUCCESS);
+        GetEventDispatcher<CUnitManagementEventDispatcher>().EvConfigurationRestoredA();
+    }
+    if (const auto spPcm = QueryCtrl<IPcmCtrl>("Pcm"); m_bApplied && JX_ASSERT(spPcm != nullptr))
+    {
+        spPcm->ShutdownA();
+    }
+    End();
+}
+
+} // namespace JxTech

@@ -1,0 +1,84 @@
+"""Backups, exported scripts and the store that keeps them."""
+
+import re
+import unittest
+
+from test_scripts import STORE, listen_to_syslog, serve
+from unit import Unit, main, wait_until
+
+PLACES = ("Conf.ImageTransferProtocol=File", "Conf.ImageFileName=image.xml", "Conf.ImageLocation=\"\"")
+
+
+def listed(unit):
+    return sorted(row["FileName"] for row in unit.table("File.Files"))
+
+
+def back_up(unit):
+    for line in (*PLACES, "Fpu.MfpVersion=saved", "Conf.ConfiguredBackupImage"):
+        unit.do(line)
+    unit.wait_for_value("Conf.ImageBackupStatus", "Success")
+    unit.do("Fpu.MfpVersion=changed")
+    return unit.folder / STORE / "image.xml"
+
+
+class Images(unittest.TestCase):
+    def test_a_restore_brings_old_settings_back_and_converts_them(self):
+        with Unit() as unit:
+            image = back_up(unit)
+            image.write_text(re.sub(r'(<Fpu [^>]*Version=")\d+', r"\g<1>100000001", image.read_text()))
+            convert = unit.folder / "vorn/persistent/Components/CP_Fpu/bin/convert_config.ash"
+            convert.write_text('#!/bin/sh\necho "converted from $1"\n')
+            convert.chmod(0o700)
+            unit.console.sendall(b"Conf.ConfiguredRestoreImage\n")
+            unit.output.take("converted from 1.0.0.1")
+            unit.connect()
+            self.assertEqual(unit.get("Fpu.MfpVersion"), "saved")
+            self.assertEqual(unit.get("Conf.ImageRestoreStatus"), "Success")
+
+    def test_a_bad_image_changes_nothing(self):
+        with Unit() as unit:
+            image = back_up(unit)
+            text = image.read_text()
+            for bad, status in [(text[:len(text) // 2], "LoadFailed"), (text.replace("MbPlk", "MbOther"), "ApplyFailed")]:
+                image.write_text(bad)
+                unit.do("Conf.ConfiguredRestoreImage")
+                unit.wait_for_value("Conf.ImageRestoreStatus", status)
+                self.assertEqual(unit.get("Fpu.MfpVersion"), "changed")
+
+    def test_an_export_outlives_the_default_settings(self):
+        with Unit() as unit:
+            def export():
+                unit.do("Conf.ScriptExport Content=AllConfig Url=file://now.cfg")
+                unit.wait_for_value("Conf.ScriptsStatsLastExportResult", "Success")
+                return (unit.folder / STORE / "now.cfg").read_text()
+
+            # The services register in any order.
+            settings = lambda script: sorted(line for line in script.splitlines() if not line.startswith("#"))
+            unit.do("Fpu.MfpSelection[Index=2].MfpName=Mine")
+            first = export()
+            unit.console.sendall(b"Fpu.DefaultSettings\n")
+            unit.connect()
+            (unit.folder / STORE / "start.cfg").write_text(first)
+            unit.do("Conf.ConfiguredScriptsTransferAndRun")
+            unit.wait_for_value("Fpu.MfpSelection[Index=2].MfpName", "Mine")
+            self.assertEqual(settings(export()), settings(first))
+
+    def test_the_store_is_filled_to_its_last_byte(self):
+        with Unit() as unit:
+            syslog, server = listen_to_syslog(unit), serve(unit)
+            wait_until(lambda: listed(unit) == ["start.cfg", "syslog.cfg"], lambda: listed(unit))
+            unit.do("File.Delete FileName=syslog.cfg")
+            room = 1024 * 1024 - (unit.folder / STORE / "start.cfg").stat().st_size
+            (unit.folder / "big").write_bytes(bytes(room + 1))
+            unit.do(f"File.DownloadFile FileUrl=http://{server}/big")
+            syslog.take("no room")
+            (unit.folder / "big").write_bytes(bytes(room))
+            unit.do(f"File.DownloadFile FileUrl=http://{server}/big")
+            wait_until(lambda: "big" in listed(unit), "the file")
+            unit.stop()
+            unit.start()
+            wait_until(lambda: listed(unit) == ["big", "start.cfg"], lambda: listed(unit))
+
+
+if __name__ == "__main__":
+    main()
