@@ -2,13 +2,13 @@
 
 #include "Component/CApaSipComponent.h"
 #include "PcmCore/CPcmCore.h"
-#include "Services/CVornService.h"
 #include "cp_Aaa/CAaaComponent.h"
 #include "cp_Bni/CBniComponent.h"
 #include "cp_Cdr/CCdrComponent.h"
 #include "cp_Cert/CCertComponent.h"
 #include "cp_Conf/CConfComponent.h"
 #include "cp_Fpu/CFpuComponent.h"
+#include "cp_Hoc/CHocComponent.h"
 #include "cp_Nlm/CNlmComponent.h"
 #include "cp_Snmp/CSnmpComponent.h"
 
@@ -28,25 +28,6 @@ public:
     {
         Initialize(pszName, uNumKey, uVersion);
     }
-};
-
-// One whose service does nothing yet, but must run for others to start.
-class CEmptyServiceComponent final : public CVornComponent
-{
-public:
-    CEmptyServiceComponent(const char* pszName, uint16_t uNumKey, uint32_t uVersion, const char* pszService)
-        : m_pszService(pszService)
-    {
-        Initialize(pszName, uNumKey, uVersion);
-    }
-
-private:
-    void CreateServices() override
-    {
-        (new CVornService)->Initialize({m_pszService, static_cast<uint16_t>(GetNumKey() - 1), this});
-    }
-
-    const char* const m_pszService;
 };
 
 } // namespace
@@ -70,7 +51,7 @@ void RegisterComponents(CPcmCore& rCore)
         {new CCdrComponent},
         {new CPlainComponent("CP_LQos", 2501, 100020016)},
         {new CFpuComponent, uPATIENT_WATCHDOG_MS},
-        {new CEmptyServiceComponent("CP_Hoc", 701, 100023052, "Hoc")},
+        {new CHocComponent},
         {new CPlainComponent("CP_Cli", 2701, 100022033), uPATIENT_WATCHDOG_MS},
         {new CConfComponent},
         {new CSnmpComponent},

@@ -1,4 +1,3 @@
-#include "Events/IHostEvents.h"
 #include "Time/CTime.h"
 #include "main/RunGateway.h"
 #include "main/played/CConsole.h"
@@ -19,8 +18,6 @@ struct SBench final : ICompanion
         if (access(RootedPath("/dev/rtc").c_str(), F_OK) == 0)
         {
             CTime::SetSystemTime();
-            // Until the service that keeps the host's time tells it.
-            GetEventDispatcher<CHostEventDispatcher>().EvTimeSynchronizationChangedA(0, 0, true);
         }
     }
 

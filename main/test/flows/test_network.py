@@ -33,7 +33,7 @@ class Network(unittest.TestCase):
 
     def test_leaves_no_daemon_when_it_is_killed(self):
         with Unit() as unit:
-            wait_until(lambda: len(daemons(unit)) >= 2, "the DHCP client")
+            wait_until(lambda: len(daemons(unit)) >= 3, "the DHCP client and the DNS daemon")
             unit.crash()
             wait_until(lambda: not daemons(unit), lambda: daemons(unit))
 
