@@ -257,7 +257,12 @@ void Finish(SDsp& rDsp, EDspState eState)
 
 void dimp_proc_download_request(const SDownloadRequest& rstRequest)
 {
-    SDsp& rDsp = *dim_mcb.FindDsp(rstRequest.m_uDsp);
+    SDsp* const pDsp = dim_mcb.FindDsp(rstRequest.m_uDsp);
+    if (pDsp == nullptr)
+    {
+        return;
+    }
+    SDsp& rDsp = *pDsp;
     const bool bDownloading = IsDownloading(rDsp);
     if (!HasRunningParent(rDsp))
     {

@@ -111,7 +111,12 @@ void TraceText(const SDsp& rDsp, unsigned uKind, const SMessageView& rstMessage)
 
 void dimp_spy_message(const SDsp& rRoute, EDirection eDirection, uint16_t uClass, const SMessageView& rstMessage)
 {
-    SDsp& rDsp = *dim_mcb.FindDsp(rstMessage.GetDsp());
+    SDsp* const pDsp = dim_mcb.FindDsp(rstMessage.GetDsp());
+    if (pDsp == nullptr)
+    {
+        return;
+    }
+    SDsp& rDsp = *pDsp;
     const unsigned uKind = (eDirection == EDirection::eFROM_DSP ? uRECEIVED : 0) |
                            (rRoute.IsThisProcessor() ? uREVERSED : 0) | (uClass == uCLASS_SIGNALLING ? uSIGNALLING : 0);
     if (IsWanted(rDsp, FindAddressedChannel(rstMessage.m_uAddress)))
