@@ -60,7 +60,7 @@ class CFxsConnectedComplexState final : public CFxsInterfaceState
     {
         const CCallTableLock table = m_rContext.LockCallTable();
         const CCall* const pCall = table->GetCall(uCallId);
-        return JX_ASSERT(pCall != nullptr) && pCall->GetSrcCallId() != uCallId;
+        return pCall != nullptr && pCall->GetSrcCallId() != uCallId;
     }
 
     CDtmfDialer m_dialer{m_rContext};
