@@ -3,11 +3,12 @@
 import hashlib
 import re
 import shutil
+import signal
 import subprocess
 import unittest
 
 from test_scripts import listen_to_syslog, make_certificate, serve
-from unit import FAR_ADDRESS, Unit, main
+from unit import FAR_ADDRESS, Unit, main, wait_until
 
 PACK = "packs/Played/FirmwarePacks/Vorn/2.0"
 CODE_SIGNING = ("-addext", "extendedKeyUsage=codeSigning")
@@ -119,6 +120,22 @@ class Firmware(unittest.TestCase):
                 unit.wait_for_value("Fpu.Status", "Idle")
                 self.assertEqual(unit.get("Fpu.MfpLastInstallationResult"), "Fail")
                 self.assertEqual(on_flash(unit, "tavikrfs.*"), ["tavikrfs.1"])
+
+    def test_an_update_goes_on_after_a_stop(self):
+        with Unit(prepare=prepare) as unit:
+            begun, may_end = unit.folder / "begun", unit.folder / "may_end"
+            publish(unit.folder, {"bank.sh": f"touch {begun}; until [ -e {may_end} ]; do sleep 0.1; done"})
+            aim(unit)
+            unit.do("Fpu.Install")
+            wait_until(begun.exists, "the script")
+            self.assertIn("in progress", " ".join(unit.ask("Fpu.Install")))
+            unit.gateway.process.send_signal(signal.SIGINT)
+            wait_until(lambda: any("Stopped daemon" in line for line in unit.output.all), "the stop")
+            may_end.touch()
+            unit.gateway.finish()
+            self.assertEqual(on_flash(unit, "tavikrfs.*"), ["tavikrfs.1"])
+            unit.start()
+            unit.wait_for_value("Fpu.Status", "Updating")
 
     def test_default_settings(self):
         with Unit() as unit:

@@ -1,7 +1,9 @@
 """Backups, exported scripts and the store that keeps them."""
 
 import re
+import subprocess
 import unittest
+from xml.etree import ElementTree
 
 from test_scripts import STORE, listen_to_syslog, serve
 from unit import Unit, main, wait_until
@@ -44,6 +46,19 @@ class Images(unittest.TestCase):
                 unit.do("Conf.ConfiguredRestoreImage")
                 unit.wait_for_value("Conf.ImageRestoreStatus", status)
                 self.assertEqual(unit.get("Fpu.MfpVersion"), "changed")
+
+    def test_an_enciphered_image_needs_its_key(self):
+        arguments = ('FileName=%mac%.xml Location="" TransferProtocol=File TransferUsername="" TransferPassword="" '
+                     "SecretKey=0123456789abcde")
+        with Unit() as unit:
+            unit.do(f"Conf.BackupImage {arguments}f")
+            unit.wait_for_value("Conf.ImageBackupStatus", "Success")
+            image, = (unit.folder / STORE).glob(12 * "[0-9a-fA-F]" + ".xml")
+            text = subprocess.run(["openssl", "enc", "-d", "-bf-ecb", "-K", 2 * "0123456789abcdef", "-provider", "legacy",
+                                   "-provider", "default"], input=image.read_bytes()[1:], capture_output=True).stdout
+            self.assertEqual(ElementTree.fromstring(text)[-1].tag, "MbPlk")
+            unit.do(f"Conf.RestoreImage {arguments}0")
+            unit.wait_for_value("Conf.ImageRestoreStatus", "LoadFailed")
 
     def test_an_export_outlives_the_default_settings(self):
         with Unit() as unit:
