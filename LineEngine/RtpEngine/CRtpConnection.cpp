@@ -340,8 +340,10 @@ void CRtpConnection::GetStatistics(CRtpConnectionStatistics& rStatistics) const
 
 bool CRtpConnection::IsStatisticsAvailable() const
 {
-    const CRtcpSession::SRtcpStatistics stRtcp = m_pRtcpSession->GetStatistics();
-    return stRtcp.m_uPacketsSent != 0 || stRtcp.m_uPacketsReceived != 0;
+    // Not by RTCP's figures: they are those of its last report, and a short call ends before the first.
+    CRtpMonitoredStatistics statistics;
+    m_session.GetMonitoredRtpStatistics(statistics);
+    return statistics.m_uPacketsSent != 0 || statistics.m_uPacketsReceived != 0;
 }
 
 void CRtpConnection::GetDifferentialStatistics(CRtpMonitoredStatistics& rDifferential,

@@ -224,6 +224,22 @@ TEST_F(CRtpEngineTest, ReportsAndSaysGoodbyeWithItsStatistics)
     EXPECT_EQ(1u, m_vecClosed[1].m_uPacketsSent);
 }
 
+TEST_F(CRtpEngineTest, CountsACallThatEndsBeforeItsFirstReport)
+{
+    m_pEngine->SetStatisticsManager(this);
+    SCall stShort{1, 1};
+    ASSERT_EQ(resS_OK, Open(stShort, MODE_SEND_RECV));
+    Speak(stShort);
+    Close(stShort);
+
+    SCall stSilent{1, 1};
+    ASSERT_EQ(resS_OK, Open(stSilent, MODE_SEND_RECV));
+    Close(stSilent);
+
+    ASSERT_EQ(2u, m_vecClosed.size());
+    EXPECT_EQ(1u, m_vecClosed[0].m_uPacketsSent);
+}
+
 TEST_F(CRtpEngineTest, HearsAnotherSourcePortUnlessItsSocketsAreConnected)
 {
     for (const bool bConnected : {false, true})
