@@ -4,6 +4,7 @@
 #include "CRout/CCRoutService.h"
 #include "EpAdm/CEpAdmService.h"
 #include "EpServ/CEpServService.h"
+#include "Isdn/CIsdnService.h"
 #include "IsdnDevice/IIsdnDevicesCtrl.h"
 #include "Mipt/CMiptService.h"
 #include "Moh/CMohService.h"
@@ -69,6 +70,10 @@ void CApaSipComponent::CreateServices()
         return;
     }
 
+    if (!stPorts.m_vecIsdn.IsEmpty())
+    {
+        Create<CIsdnService>();
+    }
     if (!stPorts.m_vecPots.IsEmpty())
     {
         Create(m_pPotsService);

@@ -1,0 +1,128 @@
+"""Calls over the cable from Bri1 to Bri2: the unit is the network on one end and the terminal on the other."""
+
+import os
+import socket
+import unittest
+
+from peers import SipPeer, Softphone
+from unit import FAR_ADDRESS, UNIT_ADDRESS, Unit, main, wait_until
+
+CALLER = f"<sip:101@{FAR_ADDRESS}>"
+
+# Else a terminal's user listens to the network's busy tone until he hangs up himself.
+NO_TONES = "Isdn.BasicRateInterface[Name=Bri1].InbandToneGenerationEnable=Disable"
+
+
+def wait_for_cable(unit):
+    wait_until(lambda: [row["OpState"] for row in unit.table("EpAdm.Endpoint")[:2]] == ["Enable"] * 2, lambda: unit.do("EpAdm.Endpoint"))
+    unit.wait_for_value("Isdn.SignalingChannelInfo[InterfaceName=Bri2].State", "Up")
+
+
+def wait_for_idle_channels(unit):
+    wait_until(lambda: {row["State"] for row in unit.table("Isdn.BearerChannelInfo")} == {"Idle"}, lambda: unit.do("Isdn.BearerChannelInfo"))
+
+
+def connect(peer):
+    """Answers the caller's dialog and the called one's."""
+    call = peer.dialog(caller=CALLER).invite()
+    called = peer.accept(peer.expect("INVITE"))
+    call.acknowledge()
+    return call, called
+
+
+class Isdn(unittest.TestCase):
+    def test_a_call_crosses_the_cable_with_sound(self):
+        with Unit("isdn") as unit:
+            called = Softphone(unit, user="1001", hz=600)
+            caller = Softphone(unit, user="101", port=5080, hz=1000)
+            wait_for_cable(unit)
+            caller.do(f"dial sip:1001@{UNIT_ADDRESS}", "CALL_PROGRESS")
+            called.wait("CALL_INCOMING")
+            called.do("accept", "CALL_ESTABLISHED")
+            called.hears(1000)
+            caller.hears(600)
+            caller.do("hangup", "CALL_CLOSED")
+            called.do("hangup", "CALL_CLOSED")
+            wait_for_idle_channels(unit)
+
+    def test_every_ending_frees_the_channels(self):
+        with Unit("isdn") as unit:
+            peer = SipPeer(unit)
+            for settings in ([NO_TONES], [f"Isdn.BasicRateInterface[Name=Bri{n}].ConnectionType=PointToPoint" for n in (1, 2)]):
+                unit.set(*settings)
+                wait_for_cable(unit)
+                wait_for_idle_channels(unit)
+                for side in (0, 1):
+                    connect(peer)[side].bye()
+                    peer.answer(peer.expect("BYE"), 200)
+                    wait_for_idle_channels(unit)
+
+                call = peer.dialog(caller=CALLER).invite()
+                peer.answer(peer.expect("INVITE"), 486)
+                call.acknowledge(486)
+                peer.expect("ACK")
+                wait_for_idle_channels(unit)
+
+    def test_a_forced_lock_ends_the_call_and_outlasts_an_auto_configuration(self):
+        with Unit("isdn") as unit:
+            peer = SipPeer(unit)
+            unit.set(NO_TONES)
+            wait_for_cable(unit)
+            connect(peer)
+            unit.do("EpAdm.Endpoint[EpId=Bri1].ForceLock=ForceLock")
+            for _ in range(2):
+                peer.answer(peer.expect("BYE"), 200)
+            wait_for_idle_channels(unit)
+
+            unit.do("Isdn.AutoConfigure")
+            unit.wait_for_value("Isdn.AutoConfigureStatus", "Sensing")
+            unit.do("Isdn.CancelAutoConfigure")
+            unit.wait_for_value("Isdn.LastAutoConfigureResult", "Aborted")
+            unit.wait_for_value("Isdn.PhysicalLinkInfo[InterfaceName=Bri1].State", "Up")
+            peer.dialog(caller=CALLER).invite().acknowledge(503)
+
+    def test_settings_are_checked_and_count_from_the_restart_on(self):
+        with Unit("isdn") as unit:
+            for setting in ("SignalingChannel[InterfaceName=Bri1].Protocol=Ni2", "BasicRateInterface[Name=Bri1].Msn=12*",
+                            *(f'SignalingChannel[InterfaceName=Bri1].AcceptedStatusCauses="{text}"' for text in ("5,3", "128", "4294967297"))):
+                self.assertRegex(unit.ask("Isdn." + setting)[0], "^error: ", setting)
+            self.assertEqual(unit.get("Isdn.NeedRestartInfo"), "No")
+            unit.do("Isdn.BasicRateInterface[Name=Bri1].MaxActiveCalls=1")
+            self.assertEqual(unit.get("Isdn.NeedRestartInfo"), "Yes")
+
+            peer = SipPeer(unit)
+            wait_for_cable(unit)
+            connect(peer)
+            connect(peer)
+            unit.do("Restart")
+            for _ in range(4):
+                peer.answer(peer.expect("BYE"), 200)
+            wait_for_cable(unit)
+            connect(peer)
+            peer.dialog(caller=CALLER).invite().acknowledge(503)
+
+    def test_restarts_in_the_middle_of_auto_configurations_leave_nothing(self):
+        with Unit("isdn") as unit:
+            threads = lambda: len(os.listdir(f"/proc/{unit.pid}/task"))
+            wait_for_cable(unit)
+            before = threads()
+            for turn in range(20):
+                unit.do(f"Isdn.BasicRateInterface[Name=Bri4].CallingNameMaxLength={turn}")
+                unit.do("Isdn.AutoConfigure")
+                unit.do("Restart")
+            wait_for_cable(unit)
+            wait_until(lambda: threads() <= before, "as many threads as before")
+            connect(SipPeer(unit))
+
+    def test_auto_configuration_finds_a_terminal(self):
+        with Unit("isdn") as unit, socket.socket(socket.AF_UNIX, socket.SOCK_SEQPACKET) as terminal:
+            terminal.connect(str(unit.folder / "dev/isdn/bri-2.te"))
+            unit.do("Isdn.AutoConfigure")
+            wait_until(lambda: unit.get("Isdn.LastAutoConfigureResult") != "None", "a result", 60)
+            self.assertEqual(unit.get("Isdn.LastAutoConfigureResult"), "Success")
+            unit.set("Isdn.BasicRateInterface[Name=Bri4].MaxActiveCalls=1")
+            self.assertEqual([row["EndpointType"] for row in unit.table("Isdn.BasicRateInterface")], ["Nt", "Te", "Nt", "Te"])
+
+
+if __name__ == "__main__":
+    main()
