@@ -12,18 +12,19 @@ namespace
 
 struct SInviteReason
 {
+    int m_nNumber; // Traces use these two.
     const char* m_pszName;
     CSipMediaNegotiation::ENegotiationType m_eOffer;
 };
 
 // By CCallCx::EInviteReason.
-constexpr SInviteReason g_astINVITE_REASONS[] = {{"Voice", CSipMediaNegotiation::eNT_FULL},
-                                                 {"Session Timer", CSipMediaNegotiation::eNT_NOREGEN},
-                                                 {"Hold", CSipMediaNegotiation::eNT_HOLD},
-                                                 {"Unhold", CSipMediaNegotiation::eNT_UNHOLD},
-                                                 {"ConferenceUnhold", CSipMediaNegotiation::eNT_UNHOLD},
-                                                 {"T38", CSipMediaNegotiation::eNT_T38},
-                                                 {"Clear channel", CSipMediaNegotiation::eNT_CC}};
+constexpr SInviteReason g_astINVITE_REASONS[] = {{1, "Voice", CSipMediaNegotiation::eNT_FULL},
+                                                 {2, "Session Timer", CSipMediaNegotiation::eNT_NOREGEN},
+                                                 {4, "Hold", CSipMediaNegotiation::eNT_HOLD},
+                                                 {5, "Unhold", CSipMediaNegotiation::eNT_UNHOLD},
+                                                 {6, "ConferenceUnhold", CSipMediaNegotiation::eNT_UNHOLD},
+                                                 {7, "T38", CSipMediaNegotiation::eNT_T38},
+                                                 {8, "Clear channel", CSipMediaNegotiation::eNT_CC}};
 
 CHostPort GetHostPort(const CNameAddr& rNameAddr)
 {
@@ -227,7 +228,8 @@ bool CCallCx::SendInvite(EInviteReason eReason)
     CBodyPtr pBody;
     if (JxFailed(m_mediaNegotiation.Send(true, g_astINVITE_REASONS[eReason].m_eOffer, true, pBody)))
     {
-        SipCallTrace(eTRACE_DEBUG, "Send INVITE (%d) failed because the content cannot be created.", eReason);
+        SipCallTrace(eTRACE_DEBUG, "Send INVITE (%d) failed because the content cannot be created.",
+                     g_astINVITE_REASONS[eReason].m_nNumber);
         m_mediaNegotiation.Cancel();
         return false;
     }
@@ -245,7 +247,8 @@ bool CCallCx::SendInvite(EInviteReason eReason)
     if (!CheckSent(GetSvc<ISipSessionSvc>()->Invite(nullptr, std::move(pHeaders), std::move(pBody), transaction)))
     {
         m_mediaNegotiation.Cancel();
-        SipCallTrace(eTRACE_DEBUG, "Send INVITE (%d) failed because the request cannot be sent.", eReason);
+        SipCallTrace(eTRACE_DEBUG, "Send INVITE (%d) failed because the request cannot be sent.",
+                     g_astINVITE_REASONS[eReason].m_nNumber);
         return false;
     }
     SaveSipClientTransaction(std::move(transaction));

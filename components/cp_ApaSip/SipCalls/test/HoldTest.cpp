@@ -133,8 +133,7 @@ TEST_F(CHoldTest, TheCallOutlivesAnyOffer)
 {
     SCall call = ConnectIncoming();
     std::mt19937 random(1);
-    const char* const pszRounds = getenv("VORN_FUZZ_ROUNDS");
-    for (int n = pszRounds == nullptr ? 300 : atoi(pszRounds); n > 0; --n)
+    for (int n = atoi(getenv("VORN_FUZZ_COUNT") ?: "300"); n > 0; --n)
     {
         // Only bytes behind the address change, so that all packets stay on this machine.
         std::string media =

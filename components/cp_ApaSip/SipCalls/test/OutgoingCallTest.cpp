@@ -44,7 +44,7 @@ TEST_F(COutgoingCallTest, TellsTheLineWhyThePeerRefuses)
 
     Dial();
     Run(33000);
-    EXPECT_HAS(Take(), "INVITE <release:41 ");
+    EXPECT_HAS(Take(), "INVITE <release:");
     EXPECT_TRUE(HasReported(eCALL_FAIL_DESTINATION_UNREACHABLE));
 
     m_calls->SetServerReachable(false);

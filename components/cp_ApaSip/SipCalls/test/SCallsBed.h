@@ -84,7 +84,7 @@ struct SCallsBed : SCallClasses, SUserAgentBed, ICallInterface, ISipCallObserver
             HangUp(m_mapLineCalls.begin()->first);
         }
         Run(200000);
-        EXPECT_EQ(0u, m_calls->TraceContexts());
+        EXPECT_EQ(0u, m_calls->TraceContexts()) << log.str();
         EXPECT_TRUE(CCallTableLock(m_table)->IsEmpty());
         EXPECT_TRUE(m_media.m_mapVoice.empty());
         EXPECT_FALSE(m_media.IsFaxOpen());
@@ -266,6 +266,13 @@ struct SCallsBed : SCallClasses, SUserAgentBed, ICallInterface, ISipCallObserver
     CCallProperties m_record; // The source of the last call that was offered or has ended.
     CCallProperties m_target; // Of the last transfer or diversion.
 
+    JxResult ReceiveForCore(const CSipPacket& rPacket) override
+    {
+        JxResult res = dialogs.OnPacketReceived(rPacket);
+        res = res == resSW_SIPCORE_NO_MATCHING_DIALOG ? m_calls->HandleSipPacket(rPacket) : res;
+        log << (res == resFE_SIPENGINE_NO_CALL_CONTEXT ? "full " : "");
+        return res;
+    }
     void CallSetup(unsigned uCallId) override
     {
         log << "<setup ";
@@ -357,13 +364,6 @@ private:
         }
     }
 
-    JxResult ReceiveForCore(const CSipPacket& rPacket) override
-    {
-        JxResult res = dialogs.OnPacketReceived(rPacket);
-        res = res == resSW_SIPCORE_NO_MATCHING_DIALOG ? m_calls->HandleSipPacket(rPacket) : res;
-        log << (res == resFE_SIPENGINE_NO_CALL_CONTEXT ? "full " : "");
-        return res;
-    }
     void EvCallEvent(const CCallInterfaceId&, unsigned, unsigned, const CString&, const CString&,
                      ECallEvent eEvent) override
     {

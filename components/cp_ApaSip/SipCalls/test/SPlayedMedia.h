@@ -8,6 +8,7 @@
 
 #include <gtest/gtest.h>
 #include <map>
+#include <unistd.h>
 
 namespace JxTech
 {
@@ -99,8 +100,9 @@ struct SPlayedMedia final : IPacketCtrl, private IRtpIncomingPacket, private IT3
     CHandTick m_tick;
     CRtpEngine* const m_pEngine = new CRtpEngine(uTEST_CHANNELS, 2);
     SRtpPeer m_stPeer;
-    const uint16_t m_uFaxPort = CUdpPeer().GetPort();
-    std::map<unsigned, CConnectionOptions> m_mapVoice; // By channel.
+    const uint16_t m_uFaxPort =
+        static_cast<uint16_t>(10000 + getpid() % 20000); // Below those that the kernel hands out.
+    std::map<unsigned, CConnectionOptions> m_mapVoice;   // By channel.
     unsigned m_uFaxStarts = 0;
     uint8_t m_uLastPayload = 0; // That the peer has received.
 
