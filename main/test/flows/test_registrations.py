@@ -5,6 +5,7 @@ import time
 import unittest
 
 from peers import Dialog, Proxy, SipPeer, Softphone
+from test_scripts import make_certificate
 from unit import FAR_ADDRESS, Unit, main, wait_until
 
 PORT1 = "SipEp.UserAgent[EpId=Port1]"
@@ -152,6 +153,24 @@ class Registrations(unittest.TestCase):
             self.assertEqual(again.first, busy.first)
             server.accept(again).bye()
             server.answer(server.expect("SUBSCRIBE"), 481)
+
+    def test_a_locked_line_loses_its_binding_over_tls(self):
+        def prepare(folder):
+            (host := folder / "vorn/persistent/profile/Certificates/Host").mkdir(parents=True)
+            make_certificate(folder, "far")
+            make_certificate(folder, "unit", "-CA", "far.crt", "-CAkey", "far.key",
+                             "-addext", "keyUsage=digitalSignature,keyEncipherment",
+                             "-addext", "extendedKeyUsage=serverAuth,clientAuth").rename(host / "unit")
+
+        with Unit(prepare=prepare) as unit:
+            proxy = Proxy(unit, unit.folder / "far.crt", unit.folder / "far.key")
+            config = "SipEp.TransportConfig[GatewayName=default]"
+            unit.set(*CREDENTIALS, *REGISTER, f"{config}.UdpEnable=Disable", f"{config}.TlsEnable=Enable",
+                     "SipEp.InteropTlsCertificateValidation=NoValidation", f"SipEp.DefaultStaticProxyHomeDomainHost={FAR_ADDRESS}:0")
+            proxy.output.take("registered 1001 over tls .*>$")
+            wait_for_registration(unit, "Registered")
+            unit.do("EpAdm.Endpoint[EpId=Port1].ForceLock=ForceLock")
+            proxy.output.take("registered 1001 over tls .*expires=0")
 
 
 if __name__ == "__main__":

@@ -1,0 +1,120 @@
+"""The unit's names, routers and time."""
+
+import socket
+import struct
+import subprocess
+import threading
+import unittest
+
+from unit import FAR_ADDRESS, UNIT_ADDRESS, Unit, main, wait_until
+
+SECONDS_BEFORE_1970 = 2208988800
+
+
+def wait_for_address(unit):
+    wait_until(lambda: UNIT_ADDRESS in unit.beside("ip address"), "the unit's address")
+
+
+def serve_names(unit, address, answer):
+    """Answers the address for every name below "test"."""
+    return unit.run("dnsmasq", "-d", "--conf-file=/dev/null", "--no-resolv", "--no-hosts", "--bind-interfaces",
+                    f"--listen-address={address}", f"--address=/test/{answer}")
+
+
+def wait_for_name(unit, name, address):
+    look_up = lambda: subprocess.run(
+        ["nsenter", "-n", "-m", "-u", "-t", str(unit.pid), "getent", "ahostsv4", name], capture_output=True, text=True).stdout
+    wait_until(lambda: address in look_up().split(), look_up)
+
+
+def serve_time(unit, clock):
+    """clock: a list with the seconds since 1970 that are told."""
+    server = socket.socket(socket.AF_INET, socket.SOCK_DGRAM)
+    server.bind((FAR_ADDRESS, 123))
+    unit.closers.append(server.close)
+
+    def answer():
+        while True:
+            query, client = server.recvfrom(48)
+            server.sendto(b"\x1c\x01" + bytes(22) + query[40:] + struct.pack("!8xI4x", clock[0] + SECONDS_BEFORE_1970), client)
+
+    threading.Thread(target=answer, daemon=True).start()
+
+
+class Host(unittest.TestCase):
+    def test_resolves_by_the_servers_in_force(self):
+        with Unit() as unit:
+            subprocess.run("ip address add 192.168.0.21/24 dev sw1".split(), check=True)
+            serve_names(unit, FAR_ADDRESS, "10.0.0.1")
+            serve_names(unit, "192.168.0.21", "10.0.0.2")
+            wait_for_address(unit)
+            unit.do("Hoc.StaticDnsServers[Priority=1].IpAddress=192.168.0.99")  # Dead.
+            unit.do(f"Hoc.StaticDnsServers[Priority=3].IpAddress={FAR_ADDRESS}")
+            in_use = lambda: [row.get("IpAddress", "") for row in unit.table("Hoc.DnsServersInfo")]
+            self.assertEqual(in_use(), [""] * 4)
+            unit.do("Hoc.DnsServersConfigSource=Static")
+            self.assertEqual(in_use(), ["192.168.0.99", FAR_ADDRESS, "", ""])
+            wait_for_name(unit, "proxy.test", "10.0.0.1")
+            unit.do("Hoc.StaticDnsServers[Priority=3].IpAddress=192.168.0.21")
+            wait_for_name(unit, "proxy.test", "10.0.0.2")
+
+            for line in ("HostName=cabinet", "StaticDomainName=site.test", "DomainNameConfigSource=Static", "ClearDnsCache"):
+                unit.do("Hoc." + line)
+            self.assertEqual(unit.beside("hostname"), "cabinet\n")
+            self.assertEqual((unit.folder / "etc/resolv.conf").read_text(),
+                             "nameserver 127.0.0.1\noptions timeout:9\noptions attempts:1\ndomain site.test\n")
+            wait_for_name(unit, "proxy", "10.0.0.2")
+
+    def test_refuses_what_cannot_work(self):
+        with Unit() as unit:
+            for line in ('HostName="a,b"', "HostName=.a", "ManagementInterface=Nowhere", "StaticTimeZone=5",
+                         "StaticDefaultRouter=127.0.0.1", "StaticDefaultRouter=224.0.0.1", "StaticDefaultRouter=0.0.0.0",
+                         "StaticDefaultIpv6Router=10.0.0.1", "StaticSntpServerHost=a:65536", 'StaticDomainName="a b"',
+                         "StaticDnsServers[Priority=1].IpAddress=name"):
+                self.assertRegex(unit.ask("Hoc." + line)[0], "^error: .*(not understood|no network)", line)
+            for line in ("HostName=a_b", "ManagementInterface=All", "StaticDnsServers[Priority=1].IpAddress=fe80::1"):
+                unit.do("Hoc." + line)
+
+    def test_the_default_route_follows_its_source_and_outlasts_the_cable(self):
+        with Unit() as unit:
+            wait_for_address(unit)
+            unit.do(f"Hoc.StaticDefaultRouter={FAR_ADDRESS}")
+            self.assertEqual(unit.get("Hoc.DefaultRouterInfo"), "")
+            unit.do("Hoc.DefaultRouterConfigSource=Static")
+            self.assertIn(f"default via {FAR_ADDRESS}", unit.beside("ip route"))
+            for state, router in (("down", ""), ("up", FAR_ADDRESS)):
+                subprocess.run(["ip", "link", "set", "sw1", state], check=True)
+                unit.wait_for_value("Hoc.DefaultRouterInfo", router)
+            unit.do("Hoc.DefaultRouterConfigSource=Automatic")
+            self.assertNotIn("default", unit.beside("ip route"))
+
+    def test_takes_what_dhcp_tells(self):
+        with Unit() as unit:
+            subprocess.run("ip address add 10.1.0.1/24 dev sw0".split(), check=True)
+            unit.run("dnsmasq", "-d", "--conf-file=/dev/null", "--port=0", "--interface=sw0", "--leasefile-ro", "--no-ping",
+                     "--dhcp-range=10.1.0.50,10.1.0.60", "--dhcp-option=42,10.1.0.7", "--dhcp-option=15,site.test",
+                     "--dhcp-option=6," + ",".join(f"10.1.0.{n}" for n in range(11, 17))).output.take("IP range")
+            unit.do("Bni.NetworkInterfaces[InterfaceName=Uplink].Activation=Disable")  # It need not wait for its next try.
+            unit.do("Bni.NetworkInterfaces[InterfaceName=Uplink].Activation=Enable")
+            for name, value in (("DefaultRouterInfo", "10.1.0.1"), ("DomainNameInfo", "site.test"),
+                                ("SntpServerHostInfo", "10.1.0.7:123"), ("DnsServersInfo[Priority=4].IpAddress", "10.1.0.14")):
+                unit.wait_for_value("Hoc." + name, value)
+            unit.do("Hoc.AutomaticConfigurationInterface=Lan1")
+            for name in ("DefaultRouterInfo", "DomainNameInfo", "SntpServerHostInfo"):
+                self.assertEqual(unit.get("Hoc." + name), "")
+
+    def test_keeps_the_time_of_its_server(self):
+        with Unit(prepare=lambda folder: (folder / "dev/rtc").unlink()) as unit:
+            self.assertRegex(unit.get("Hoc.SystemTime"), "^31/12/1999 19:")
+            noon = 1909137600  # 1 July 2030, UTC.
+            serve_time(unit, [noon])
+            unit.do(f"Hoc.StaticSntpServerHost={FAR_ADDRESS}")
+            unit.do("Hoc.SntpConfigSource=Static")
+            wait_until(lambda: unit.get("Hoc.SystemTime").startswith("01/07/2030 08:00"), lambda: unit.get("Hoc.SystemTime"))
+            wait_until(lambda: (unit.folder / "dev/clock").read_text().startswith(str(noon)), "the machine's clock")
+            unit.do("Hoc.StaticTimeZone=JST-9")
+            self.assertRegex(unit.get("Hoc.SystemTime"), "^01/07/2030 21:00")
+
+
+if __name__ == "__main__":
+    main()
