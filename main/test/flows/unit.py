@@ -207,6 +207,7 @@ class Unit:
 
     def wait_for_phones(self):
         """The lines serve a while after their service has started."""
+        wait_until(lambda: not self.ask("Pots.Line")[0].startswith("error: "), "Pots runs")
         wait_until(lambda: all(row["State"] == "Idle" for row in self.table("Pots.Line")), lambda: self.do("Pots.Line"))
 
     def run(self, *command, **options):
