@@ -2,6 +2,7 @@
 
 #include "Bni/CBniService.h"
 #include "Eth/CEthService.h"
+#include "Lldp/CLldpService.h"
 
 namespace JxTech
 {
@@ -10,8 +11,13 @@ void CBniComponent::CreateServices()
 {
     m_pEthService = new CEthService;
     m_pEthService->Initialize(this);
-    m_pBniService = new CBniService(*m_pEthService);
+    CLldpService* const pLldpService = new CLldpService;
+    m_pBniService = new CBniService(*m_pEthService, [pLldpService] {
+        const ILldpProvision* const pProvision = pLldpService->GetProvision();
+        return pProvision != nullptr && pProvision->IsOverrideNetworkPolicyEnabled();
+    });
     m_pBniService->Initialize(this);
+    pLldpService->Initialize(this);
     GetEventDispatcher<CButtonEventDispatcher>().RegisterListener(this, this);
 }
 

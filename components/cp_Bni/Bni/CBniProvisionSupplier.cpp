@@ -402,7 +402,7 @@ JxResult CBniProvisionSupplier::ValidateRowInsertion(SUnalignedUInt16, const CMi
     {
         return resS_OK; // Its name is repaired afterwards.
     }
-    if (strName == "All" || strName == szNETWORK_LOOP)
+    if (strName == "All" || strName == szNETWORK_LOOP || strName == szNETWORK_LOOP_V6)
     {
         return Refuse(resFE_MIX_OID_SUFFIX_RANGE, rReply, stFORBIDDEN_NAME, {strName});
     }

@@ -53,7 +53,7 @@ void ReconcileKernelNetworks()
 {
     CNetLinkManager& rNetLink = *CNetLinkManager::Instance();
     rNetLink.AddNetworkInfo(szNETWORK_LOOP, CSocketAddr(CSocketAddr::eINET_LOOPBACK), 8, GetLinkIfIndex("lo"));
-    rNetLink.AddNetworkInfo("LoopV6", CSocketAddr(CSocketAddr::eINET6_LOOPBACK), 128, GetLinkIfIndex("lo"));
+    rNetLink.AddNetworkInfo(szNETWORK_LOOP_V6, CSocketAddr(CSocketAddr::eINET6_LOOPBACK), 128, GetLinkIfIndex("lo"));
 
     const CSocketAddr nfsAddress = VornIsRunningInNfs() ? FindNfsAddress(rNetLink) : CSocketAddr();
     const bool bAnyMayBeNfs = VornIsRunningInNfs() && !nfsAddress.IsValidAddress();
@@ -371,23 +371,35 @@ CPppDaemon::SSettings CBniService::GetPppSettings(const SBniConnInfo& rConn) con
 std::optional<CBniService::SConflict> CBniService::IsIfAddressInConflict(const SPrefixedAddress& rstAddress,
                                                                          const CString& rstrNetwork) const
 {
-    CString strOther;
-    CSocketAddr otherAddress;
-    if (!rstAddress.m_address.IsValidAddress() ||
-        !CNetLinkManager::Instance()->IsNetworkInConflict(rstAddress.m_address, rstAddress.m_uPrefixLength, strOther,
-                                                          otherAddress))
+    if (!rstAddress.m_address.IsValidAddress())
     {
         return std::nullopt;
     }
     const CString strInterface = GetNetworkBaseName(rstrNetwork);
-    const CString strOtherInterface = GetNetworkBaseName(strOther);
-    if (strOtherInterface.IsEmpty() || strOtherInterface == strInterface)
+    const bool bIpv6 = rstAddress.m_address.GetAddressFamily() == CSocketAddr::eINET6;
+    CVList<CNetLinkManager::SNetwork> lstNetworks;
+    CNetLinkManager::Instance()->GetNetworks(lstNetworks, false, bIpv6 ? AF_INET6 : AF_INET, true);
+
+    // A wide subnet may cover several, and one that wins is enough.
+    std::optional<SConflict> conflict;
+    for (const CNetLinkManager::SNetwork& rst : lstNetworks)
     {
-        return std::nullopt;
+        const CString strOther = GetNetworkBaseName(rst.strName);
+        if (strOther.IsEmpty() || strOther == strInterface ||
+            !CNetworkUtils::CompareSubnets(rstAddress.m_address, rstAddress.m_uPrefixLength, rst.ipAddress,
+                                           rst.uPrefixLength))
+        {
+            continue;
+        }
+        // The loopback has no interface that could give way.
+        if (FindOwner(rst.strName) == nullptr ||
+            GetProvision().GetNetworkPriority(strOther) >= GetProvision().GetNetworkPriority(strInterface))
+        {
+            return SConflict{rst.strName, true};
+        }
+        conflict = SConflict{rst.strName, false};
     }
-    // The loopback has no interface that could give way.
-    return SConflict{strOther, FindOwner(strOther) == nullptr || GetProvision().GetNetworkPriority(strOtherInterface) >=
-                                                                     GetProvision().GetNetworkPriority(strInterface)};
+    return conflict;
 }
 
 void CBniService::NotifyNetworkConflict(const CString& rstrNetwork) const

@@ -22,6 +22,7 @@ constexpr bool IsDynamic(EConnType eType)
 }
 
 inline constexpr char szNETWORK_LOOP[] = "Loop";
+inline constexpr char szNETWORK_LOOP_V6[] = "LoopV6";
 inline constexpr char szNETWORK_UPLINK[] = "Uplink"; // An NFS root is reached by it.
 inline constexpr char szNETWORK_RESCUE[] = "Rescue";
 inline constexpr char szLINK_LOCAL_SUFFIX[] = "-LL"; // Behind a link's name: its IPv6 link-local network.

@@ -17,6 +17,7 @@ TEST_F(BniSettings, RefuseWhatCannotBeUsed)
     };
     for (const auto& [pszName, pszReply] : {SCase{"All", "ErrorForbiddenNetworkName"},
                                             {"Loop", "ErrorForbiddenNetworkName"},
+                                            {"LoopV6", "ErrorForbiddenNetworkName"},
                                             {"1net", "InvalidNetworkInterfaceName"},
                                             {"net-1", "InvalidNetworkInterfaceName"},
                                             {"\"\"", "InvalidNetworkInterfaceName"},

@@ -29,14 +29,20 @@ constexpr char szUSER[] = "admin";
 class CNeighbours final : public CVornComponent
 {
 public:
-    CNeighbours() { Initialize("CP_Hoc", 701, 1); }
+    explicit CNeighbours(std::function<void(CVornComponent*)> createMore) : m_createMore(std::move(createMore))
+    {
+        Initialize("CP_Hoc", 701, 1);
+    }
 
 private:
     void CreateServices() override
     {
         (new CVornService)->Initialize({"Hoc", 700, this});
         (new CVornService)->Initialize({"Cert", 2300, this});
+        m_createMore(this);
     }
+
+    const std::function<void(CVornComponent*)> m_createMore;
 };
 
 // Answers the key of the reply.
@@ -157,9 +163,10 @@ void CNetworkTest::TearDown()
 
 void CNetworkTest::Start()
 {
-    m_core = std::thread([] {
+    m_core = std::thread([this] {
         CPcmCore core;
-        core.RegisterComponent(new CNeighbours, true, 0);
+        core.RegisterComponent(new CNeighbours([this](CVornComponent* pComponent) { CreateNeighbours(pComponent); }),
+                               true, 0);
         core.RegisterComponent(new CBniComponent, true, 0);
         core.Start(new CScmComponent);
         core.Run();

@@ -33,7 +33,8 @@ protected:
     void TearDown() override;
     void Start(); // Returns when the services run.
     void Stop();
-    void Order(const char* pszService, const char* pszOrder); // "Stop", "Start"; returns when it is done.
+    virtual void CreateNeighbours(CVornComponent* pComponent) {} // More services beside the component.
+    void Order(const char* pszService, const char* pszOrder);    // "Stop", "Start"; returns when it is done.
 
     // A path is "Bni.PppSecret" or "Eth.Links[Name=lan0].Mtu". All answer the key of the reply, Get the value.
     static std::string Set(const std::string& rstrPath, const std::string& rstrValue);

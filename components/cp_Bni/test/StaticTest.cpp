@@ -59,6 +59,19 @@ TEST_F(StaticInterface, GivesItsSubnetToAHigherPriorityAndTakesItBack)
     EXPECT_EQ(Addresses("lan0") + Status("Equal"), "CsbErrNotFound");
 }
 
+TEST_F(StaticInterface, WithAWideSubnetMustWinAgainstAllThatItCovers)
+{
+    AddInterface("Low", "LinkName=lan0 StaticIpAddr=192.168.1.1/24 Priority=10");
+    ASSERT_BECOMES(Count("added Low"), 1);
+    AddInterface("Wide", "LinkName=lan0 StaticIpAddr=192.168.7.1/16 Priority=30");
+    ASSERT_BECOMES(Status("Wide"), "InvalidConfig");
+    EXPECT_EQ(Addresses("lan0"), "192.168.1.1/24");
+
+    Configure("Wide", "Priority=90");
+    ASSERT_BECOMES(Addresses("lan0"), "192.168.7.1/16");
+    EXPECT_EQ(Addresses("lan1") + Status("Lan1") + Status("Low"), "InvalidConfigInvalidConfig");
+}
+
 TEST_F(StaticInterface, WithoutAUsableAddressNeverTurnsActive)
 {
     AddInterface("Empty", "LinkName=lan0 StaticIpAddr=");
