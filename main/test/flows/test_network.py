@@ -15,7 +15,7 @@ def answers(link, address):
 def daemons(unit):
     """The ids of the processes that run one of the board's programs."""
     return [int(exe.parent.name) for exe in pathlib.Path("/proc").glob("[0-9]*/exe")
-            if os.path.realpath(exe).startswith(f"{unit.folder}/vorn/")]
+            if os.path.realpath(exe).startswith(f"{unit.folder}/")]
 
 
 def status(unit, name):
