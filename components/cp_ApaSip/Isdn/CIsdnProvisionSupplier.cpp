@@ -18,8 +18,6 @@ namespace
 {
 
 constexpr SVornMsgInfo ms_stDEPRECATED_MSN{"UsingDeprecatedMsnVariable", eISDN_NOTE_DEPRECATED_MSN, eSEV_WARNING};
-constexpr unsigned uHIGHEST_CHANNEL = 30;
-constexpr unsigned uHIGHEST_CAUSE = 127;
 
 bool HasOnly(std::string_view text, const char* pszCharacters)
 {

@@ -45,6 +45,9 @@ public:
     bool SaveDeviceConfig(const CIsdnInterfaceConfig& rConfig) override;
 
 private:
+    static constexpr unsigned uHIGHEST_CHANNEL = 30;
+    static constexpr unsigned uHIGHEST_CAUSE = 127;
+
     class CLineRows;
     using TLinks = std::map<CString, bool>; // Whether they are up, by line.
 

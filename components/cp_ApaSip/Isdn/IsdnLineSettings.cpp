@@ -21,8 +21,6 @@ using C = CIsdnInterfaceConfig;
 
 constexpr SVornMsgInfo ms_stINVALID_CLOCK_MODE{"InvalidClockMode", 305, eSEV_WARNING};
 constexpr unsigned uT1_CHANNELS = 23;
-constexpr unsigned uHIGHEST_CAUSE = 127;
-constexpr unsigned uHIGHEST_CHANNEL = 30;
 constexpr int nSYMBOL_STEP = 100;
 
 // By the order of their symbols.
@@ -45,7 +43,7 @@ unsigned GetStackChannel(const CHardwareInfo::SLine& rstLine, unsigned uBChannel
                : rvecChannels[uBChannel - 1].m_uTimeslot + (rvecChannels.size() == uT1_CHANNELS);
 }
 
-// Both answer what has gone wrong; nothing when all is well.
+// These two answer what has gone wrong; nothing when all is well.
 CString Write(CDriverParser& rDriver, const char* pszKey, const CString& rstrValue, const char* pszName)
 {
     return rDriver.SetScalarValue(pszKey, rstrValue.CStr())

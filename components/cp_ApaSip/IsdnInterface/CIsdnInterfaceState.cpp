@@ -151,6 +151,11 @@ void CIsdnInterfaceState::HandleOther(const CIsdnCCbMessage& rMessage, ESyslogTr
         {
             return HandleIsdnTimeout(rMessage.m_eTimer);
         }
+        if (m_rCall.IsIn(eISDN_CALL_OVERLAP_DIALING) || m_rCall.IsIn(eISDN_CALL_SETUP) ||
+            m_rCall.IsIn(eISDN_CALL_ALERTING) || m_rCall.IsIn(eISDN_CALL_CONNECTING))
+        {
+            return;
+        }
         [[fallthrough]];
     default:
         return Unhandled(rMessage, eUnhandled);

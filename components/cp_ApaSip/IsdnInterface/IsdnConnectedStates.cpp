@@ -19,6 +19,14 @@ class CConnectingState final : public CDtmfSendingState
 public:
     explicit CConnectingState(CIsdnCallContext& rCall) : CDtmfSendingState(rCall, "Connecting") {}
 
+    void Timer(unsigned uTimer) override
+    {
+        uTimer == CIsdnCallContext::eTIMER_DTMF_PAUSE
+            ? CDtmfSendingState::Timer(uTimer)
+            : IsdnCallTrace(m_rCall, eTRACE_WARNING, "Unhandled layer 4 timer ID %d received by state %s, ignoring.",
+                            uTimer, Name());
+    }
+
     void CallMessage(unsigned uCallId, const ICallMessageInfo* pInfo) override
     {
         if (const auto* const pTransfer = CallInfoAs<CCallMessageInfoTransfereeTransferRequest>(pInfo))

@@ -351,6 +351,14 @@ public:
         CUnansweredState::ExitAction();
     }
 
+    void Timer(unsigned uTimer) override
+    {
+        uTimer == CIsdnCallContext::eTIMER_DTMF_PAUSE
+            ? CUnansweredState::Timer(uTimer)
+            : IsdnCallTrace(m_rCall, eTRACE_WARNING, "Unexpected layer 4 timer ID %d received by state %s.", uTimer,
+                            Name());
+    }
+
     void RtpReceived() override
     {
         IsdnCallTrace(m_rCall, eTRACE_DEBUG, "Event RtpReceived in state %s. Stopping ringback tone.", Name());

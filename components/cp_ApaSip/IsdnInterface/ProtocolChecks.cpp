@@ -166,7 +166,14 @@ unsigned CIsdnProtocolCtrl::CheckIeCause(const CContext& rCall, const CIsdnIes& 
         IsdnCallTrace(rCall, eTRACE_DEBUG, "Received ISDN message %swith %zu Cause IE, only using first.",
                       rCall.m_rConfig.IsQsig() ? "in QSIG" : "", vecpCauses.size());
     }
-    return vecpCauses.empty() ? uOtherwise : unsigned{vecpCauses.front()->m_eValue};
+    if (vecpCauses.empty())
+    {
+        return uOtherwise;
+    }
+
+    // Q.850 has no cause 0, and to the call manager it would mean a redirection.
+    const unsigned uCause = vecpCauses.front()->m_eValue;
+    return uCause == uCAUSE_REDIRECT ? uCAUSE_NORMAL_UNSPECIFIED : uCause;
 }
 
 void CIsdnProtocolCtrl::CheckIeProgressInd(CContext& rCall, const CIsdnIes& rIes)

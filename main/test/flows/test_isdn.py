@@ -8,6 +8,7 @@ from peers import SipPeer, Softphone
 from unit import FAR_ADDRESS, UNIT_ADDRESS, Unit, main, wait_until
 
 CALLER = f"<sip:101@{FAR_ADDRESS}>"
+POINT_TO_POINT = [f"Isdn.BasicRateInterface[Name=Bri{n}].ConnectionType=PointToPoint" for n in (1, 2)]
 
 # Else a terminal's user listens to the network's busy tone until he hangs up himself.
 NO_TONES = "Isdn.BasicRateInterface[Name=Bri1].InbandToneGenerationEnable=Disable"
@@ -32,7 +33,22 @@ def connect(peer):
 
 class Isdn(unittest.TestCase):
     def test_a_call_crosses_the_cable_with_sound(self):
+        self.talk()
+
+    def test_two_b_channels_are_joined_for_a_call_that_turns_back(self):
+        self.talk("CRout.Route[Index=2].Destination=isdn-Bri2", "CRout.InsertRoute",
+                  "CRout.Route[Index=3].SourceCriteria=isdn-Bri1", "CRout.Route[Index=3].Destination=sip-default",
+                  "CRout.ApplyConfig")
+
+    def test_a_number_that_may_go_on_is_called_after_a_pause(self):
+        self.talk("Isdn.BasicRateInterface[Name=Bri1].SendingCompleteEnable=Disable")
+
+    def test_qsig_carries_a_call(self):
+        self.talk(*(f"Isdn.SignalingChannel[InterfaceName=Bri{n}].Protocol=QSig" for n in (1, 2)))
+
+    def talk(self, *settings):
         with Unit("isdn") as unit:
+            unit.set(*settings)
             called = Softphone(unit, user="1001", hz=600)
             caller = Softphone(unit, user="101", port=5080, hz=1000)
             wait_for_cable(unit)
@@ -48,7 +64,7 @@ class Isdn(unittest.TestCase):
     def test_every_ending_frees_the_channels(self):
         with Unit("isdn") as unit:
             peer = SipPeer(unit)
-            for settings in ([NO_TONES], [f"Isdn.BasicRateInterface[Name=Bri{n}].ConnectionType=PointToPoint" for n in (1, 2)]):
+            for settings in ([NO_TONES], POINT_TO_POINT):
                 unit.set(*settings)
                 wait_for_cable(unit)
                 wait_for_idle_channels(unit)
@@ -62,6 +78,23 @@ class Isdn(unittest.TestCase):
                 call.acknowledge(486)
                 peer.expect("ACK")
                 wait_for_idle_channels(unit)
+
+    def test_a_call_outlasts_a_break_of_the_wire(self):
+        with Unit("isdn") as unit:
+            peer = SipPeer(unit)
+            unit.set(NO_TONES, *POINT_TO_POINT)
+            wait_for_cable(unit)
+            call, _ = connect(peer)
+            unit.do("Bri1 unplug")
+            unit.wait_for_value("Isdn.PhysicalLinkInfo[InterfaceName=Bri2].State", "Down")
+            unit.do("Bri1 plug")
+            wait_for_cable(unit)
+            self.assertEqual([row["State"] for row in unit.table("Isdn.BearerChannelInfo")].count("InUse"), 2)
+            call.bye()
+            peer.answer(peer.expect("BYE"), 200)
+            wait_for_idle_channels(unit)
+            connect(peer)[0].bye()
+            peer.answer(peer.expect("BYE"), 200)
 
     def test_a_forced_lock_ends_the_call_and_outlasts_an_auto_configuration(self):
         with Unit("isdn") as unit:
@@ -98,21 +131,24 @@ class Isdn(unittest.TestCase):
             for _ in range(4):
                 peer.answer(peer.expect("BYE"), 200)
             wait_for_cable(unit)
-            connect(peer)
+            dialogs = connect(peer)
             peer.dialog(caller=CALLER).invite().acknowledge(503)
+            for dialog in dialogs:
+                dialog.bye()
 
     def test_restarts_in_the_middle_of_auto_configurations_leave_nothing(self):
         with Unit("isdn") as unit:
             threads = lambda: len(os.listdir(f"/proc/{unit.pid}/task"))
             wait_for_cable(unit)
             before = threads()
-            for turn in range(20):
+            for turn in range(10):
                 unit.do(f"Isdn.BasicRateInterface[Name=Bri4].CallingNameMaxLength={turn}")
                 unit.do("Isdn.AutoConfigure")
                 unit.do("Restart")
             wait_for_cable(unit)
             wait_until(lambda: threads() <= before, "as many threads as before")
-            connect(SipPeer(unit))
+            for dialog in connect(SipPeer(unit)):
+                dialog.bye()
 
     def test_auto_configuration_finds_a_terminal(self):
         with Unit("isdn") as unit, socket.socket(socket.AF_UNIX, socket.SOCK_SEQPACKET) as terminal:

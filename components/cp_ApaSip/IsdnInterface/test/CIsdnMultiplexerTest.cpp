@@ -224,6 +224,20 @@ TEST_F(CIsdnMultiplexerTest, AnswersADisconnectThatCrossesItsOwn)
     EXPECT_TRUE(m_reserved.empty());
 }
 
+TEST_F(CIsdnMultiplexerTest, PassesNoCauseOnThatMeansSomethingElseToTheCallManager)
+{
+    Start();
+    Dial();
+    m_pMux->SendCCbMessage({m_call, eISDN_RELEASE_CONFIRM, CIsdnIes(CIsdnIeCause())});
+    m_thread.OnThread([] {});
+    EXPECT_EQ(m_bed.Heard(), "A release 31");
+
+    Dial();
+    m_pMux->SendCCbMessage({m_call, eISDN_RELEASE_CONFIRM});
+    m_thread.OnThread([] {});
+    EXPECT_EQ(m_bed.Heard(), "A release 16");
+}
+
 TEST_F(CIsdnMultiplexerTest, AHeldCallGivesItsChannelBack)
 {
     Connect();
