@@ -159,6 +159,13 @@ class Isdn(unittest.TestCase):
             unit.set("Isdn.BasicRateInterface[Name=Bri4].MaxActiveCalls=1")
             self.assertEqual([row["EndpointType"] for row in unit.table("Isdn.BasicRateInterface")], ["Nt", "Te", "Nt", "Te"])
 
+    def test_auto_configuration_without_a_far_end_fails_and_changes_nothing(self):
+        with Unit("isdn") as unit:
+            unit.do("Isdn.AutoConfigure")
+            wait_until(lambda: unit.get("Isdn.LastAutoConfigureResult") != "None", "a result", 60)
+            self.assertEqual(unit.get("Isdn.LastAutoConfigureResult"), "Fail")
+            wait_for_cable(unit)
+
 
 if __name__ == "__main__":
     main()

@@ -172,7 +172,10 @@ private:
     bool GetConfigRule(const CCallInterfaceId&, EConfigRuleType, SConfigRule&) override { return false; }
     bool IsEmergencyCallWithoutServices() override { return false; }
     void NotifyEvent(uint32_t, TArguments) override {}
-    void DialDtmfStringA(unsigned, const char*, unsigned, unsigned, unsigned) override {}
+    void DialDtmfStringA(unsigned, const char* pszDigits, unsigned, unsigned, unsigned) override
+    {
+        m_strSent += pszDigits;
+    }
     void StopDialDtmfStringA(unsigned) override {}
     void StartMusicOnHoldA(unsigned) override {}
     void StopMusicOnHoldA(unsigned) override {}
@@ -306,6 +309,35 @@ TEST_F(CIsdnMultiplexerTest, OnlyAnAcceptedStatusSparesTheCall)
     };
     EXPECT_EQ(status(eISDN_CAUSE_STATUS_ENQUIRY_RESPONSE), "");
     EXPECT_EQ(status(eISDN_CAUSE_UNKNOWN_IE), "Disconnect Request 99");
+}
+
+TEST_F(CIsdnMultiplexerTest, PlaysDigitsInPortionsThatTheLineEngineTakes)
+{
+    Connect();
+    EXPECT_EQ(Tell(std::make_unique<CCallMessageInfoDtmf>("12")), "12");
+    EXPECT_EQ(Tell(std::make_unique<CCallMessageInfoDtmf>(CString(std::string(40, '3')))), "");
+    m_pMux->DialDtmfStringTerminated(1);
+    EXPECT_EQ(Sent(), std::string(29, '3'));
+}
+
+TEST_F(CIsdnMultiplexerTest, TellsOnceThatTheOtherSideHolds)
+{
+    m_config.m_bOutgoingNotify = true;
+    Connect();
+    EXPECT_EQ(Tell(std::make_unique<CCallMessageInfoHold>()), "Notify Request");
+    EXPECT_EQ(Tell(std::make_unique<CCallMessageInfoHold>()), "");
+    EXPECT_EQ(Tell(std::make_unique<CCallMessageInfoResume>()), "Notify Request");
+}
+
+TEST_F(CIsdnMultiplexerTest, GivesNoCallAChannelThatIsOutOfService)
+{
+    Connect();
+    CIsdnIeChangeStatus status;
+    status.m_eNewStatus = eCHANNEL_STATUS_OUT_OF_SERVICE;
+    EXPECT_EQ(Up(eISDN_MANAGEMENT_SERVICE_REQUEST, status, Channel(0)),
+              "Q.931 Restart Request 127, Management Service Confirm");
+    Dial();
+    EXPECT_EQ(m_reserved, std::set{2u});
 }
 
 TEST(IsdnFacilities, LeavesOutANumberThatDoesNotFit)
