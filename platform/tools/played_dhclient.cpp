@@ -87,11 +87,13 @@ private:
     void StartClient()
     {
         std::ofstream(m_strLeases, std::ios::app);
-        // The one statement that Debian's client knows by another name.
+        // The one statement that Debian's client knows by another name. It is a wish for the search alone: once a
+        // server has offered another address, the client must ask for that one.
         std::string strText = ReadFile(m_strConfiguration);
         if (const size_t uLine = strText.find("\nrequested-address "); uLine != strText.npos)
         {
-            strText.insert(uLine + 1, "send dhcp-");
+            strText.insert(strText.find(';', uLine) + 1, " } }");
+            strText.insert(uLine + 1, "on transmission { if not exists dhcp-server-identifier { send dhcp-");
         }
         std::ofstream(m_strOwnConfiguration) << strText;
         m_nClient = StartChild(GetClientArguments());

@@ -80,6 +80,23 @@ TEST_F(Dhcp, TakesWhatARealServerGivesAndGivesItBack)
     EXPECT_EQ(Count("removed Uplink"), 0);
 }
 
+TEST_F(Dhcp, WishesForItsLastAddressButTakesAnother)
+{
+    if (!HasPeer("dhcpd"))
+    {
+        GTEST_SKIP();
+    }
+    Order("Bni", "Stop");
+    StartServer("");
+    for (const auto& [pszLast, pszLeased] : {std::pair{"10.5.0.101", "10.5.0.101/24"}, {"10.9.0.7", "10.5.0.10"}})
+    {
+        m_board.Write("/vorn/persistent/Components/CP_Bni/var/last_ip_addr_lan0", pszLast);
+        Order("Bni", "Start");
+        ASSERT_TRUE(Eventually([&] { return Addresses("lan0").starts_with(pszLeased); })) << m_board.Read("/tmp/peer");
+        Order("Bni", "Stop");
+    }
+}
+
 TEST_F(Dhcp, DeclinesAnAddressThatAnotherHostHas)
 {
     if (!HasPeer("dhcpd"))
