@@ -76,9 +76,11 @@ bool CIsdnIeFacility::Parse(CByteReader content, const CIsdnInterfaceInfo& rInfo
     {
         return false;
     }
-    if (const int nProfile = *uOctet3 & 0x1F; nProfile != uPROFILE_REMOTE_OPERATIONS && nProfile != uPROFILE_NETWORKING_EXTENSIONS)
+    if (const int nProfile = *uOctet3 & 0x1F;
+        nProfile != uPROFILE_REMOTE_OPERATIONS && nProfile != uPROFILE_NETWORKING_EXTENSIONS)
     {
-        IsdnL3MsgTrace(eTRACE_WARNING, "IE Facility: Protocol Profile %s not supported !", FindIsdnText(astOTHER_PROFILES, nProfile));
+        IsdnL3MsgTrace(eTRACE_WARNING, "IE Facility: Protocol Profile %s not supported !",
+                       FindIsdnText(astOTHER_PROFILES, nProfile));
         return false;
     }
     IsdnL3MsgTrace(eTRACE_DEBUG, "Facility header: [%02x]", uLAST | *uOctet3);

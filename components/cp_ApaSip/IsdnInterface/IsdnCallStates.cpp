@@ -195,7 +195,7 @@ void CDtmfSendingState::HandleDtmfToDial()
     if (uCount > uMAX_DTMF_AT_ONCE)
     {
         uCount = uMAX_DTMF_AT_ONCE;
-        m_strPending.insert(uCount, ",");
+        m_strPending.insert(uCount, 1, ',');
     }
 
     if (m_bPlaying)

@@ -176,7 +176,7 @@ void AddCallingName(CIsdnIes& rIes, std::string_view name)
 void AddAocE(CIsdnIes& rIes, const CCallProperties& rAoc)
 {
     const auto nCharge = Find(rAoc, uCP_AOC);
-    const auto nInfo = nCharge == nCHARGED ? Find(rAoc, uCP_AOC_INFO) : std::nullopt;
+    const int nInfo = nCharge == nCHARGED ? rAoc.GetInt(uCP_AOC_INFO, -1) : -1;
     if (nInfo == nUNITS)
     {
         const auto nUnits = Find(rAoc, uCP_AOC_RECORDED_UNITS);

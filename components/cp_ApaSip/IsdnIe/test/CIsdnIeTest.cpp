@@ -34,7 +34,8 @@ std::string Transmit(const CIsdnIes& rIes, const CIsdnInterfaceInfo& rInfo = Mak
 
 struct SParsed
 {
-    SParsed(EIsdnMsgType eType, std::string_view hex, const CIsdnInterfaceInfo& rInfo = MakeInfo(), EIsdnProtocolDiscriminator ePd = eISDN_PD_Q931)
+    SParsed(EIsdnMsgType eType, std::string_view hex, const CIsdnInterfaceInfo& rInfo = MakeInfo(),
+            EIsdnProtocolDiscriminator ePd = eISDN_PD_Q931)
         : m_stFindings(CIsdnIeParser(rInfo, "", m_valid, m_erroneous).HandleIes(eType, ePd, FromHex(hex)))
     {
     }
@@ -69,7 +70,9 @@ TEST(CIsdnIes, BuildsASetupInTheOrderOfTheIdentifiers)
 
     const CIsdnIes copy = ies;
     rCalled.SetDigits("99");
-    EXPECT_EQ(Transmit(copy), "04 03 80 90 a3 18 01 89 1e 02 80 83 28 03 41 6e 6e 6c 05 11 a3 35 35 35 70 03 a1 31 32 7e 04 04 41 6e 6e a1");
+    EXPECT_EQ(
+        Transmit(copy),
+        "04 03 80 90 a3 18 01 89 1e 02 80 83 28 03 41 6e 6e 6c 05 11 a3 35 35 35 70 03 a1 31 32 7e 04 04 41 6e 6e a1");
 }
 
 // What has been understood shows when it is sent again.
@@ -168,7 +171,8 @@ TEST(CIsdnIe, CutsWhatIsTooLongAndLeavesOutWhatCannotBeSent)
 TEST(CIsdnIeFacility, TagsAnInvokeByItsOperation)
 {
     const std::pair<const char*, EIsdnFacilityTag> aCASES[] = {
-        {"1c 17 91 a1 14 02 01 04 02 01 24 30 0c 30 07 a1 05 30 03 02 01 0c 02 01 07", eFACILITY_AOC_E_CHARGING_UNIT_IND},
+        {"1c 17 91 a1 14 02 01 04 02 01 24 30 0c 30 07 a1 05 30 03 02 01 0c 02 01 07",
+         eFACILITY_AOC_E_CHARGING_UNIT_IND},
         {"1c 09 91 a1 06 02 01 04 02 01 05", eFACILITY_NONE},
         {"1c 03 91 a1 14", eFACILITY_NONE},
     };
@@ -200,7 +204,8 @@ TEST(CIsdnIeParser, FilesTheElementsThatTheProtocolAllowsAndNamesTheRest)
         ESwitchType m_eSwitchType = eSWITCH_DSS1_PRI;
     };
     constexpr SCase astCASES[] = {
-        {eISDN_MSG_SETUP, "04 03 80 90 a3 18 03 a1 83 81 28 03 41 6e 6e 6c 05 21 81 35 35 35 70 04 a1 31 30 30 a1", "04 03 80 90 a3 18 03 a1 83 81 28 03 41 6e 6e 6c 05 21 81 35 35 35 70 04 a1 31 30 30 a1"},
+        {eISDN_MSG_SETUP, "04 03 80 90 a3 18 03 a1 83 81 28 03 41 6e 6e 6c 05 21 81 35 35 35 70 04 a1 31 30 30 a1",
+         "04 03 80 90 a3 18 03 a1 83 81 28 03 41 6e 6e 6c 05 21 81 35 35 35 70 04 a1 31 30 30 a1"},
         {eISDN_MSG_SETUP, "d2 70 01 80 7d 02 91 81 04 02 88 90 01 01 c2 50 00", "04 02 88 90 70 01 80 d2", "", "01 50"},
         {eISDN_MSG_SETUP, "04 01 88", "", "04"},
         {eISDN_MSG_SETUP, "", "", "04 18 70", "", eSWITCH_QSIG},
@@ -247,7 +252,9 @@ TEST(CIsdnIeParser, KnowsWhatMustBeUnderstoodAndWhatIsSwitchedOff)
 
     const SParsed stOff(eISDN_MSG_FACILITY, "1c 01 91", MakeLine(false, false));
     EXPECT_TRUE(stOff.m_valid.IsEmpty() && stOff.m_stFindings.m_vecMissing.empty());
-    EXPECT_EQ(SParsed(eISDN_MSG_SERVICE, "01 01 c2", MakeInfo(eSWITCH_NI2), eISDN_PD_MAINTENANCE).m_stFindings.m_vecMissing, FromHex("18"));
+    EXPECT_EQ(
+        SParsed(eISDN_MSG_SERVICE, "01 01 c2", MakeInfo(eSWITCH_NI2), eISDN_PD_MAINTENANCE).m_stFindings.m_vecMissing,
+        FromHex("18"));
 }
 
 } // namespace JxTech

@@ -105,7 +105,8 @@ TEST_F(CLldpReceiving, HearsTheSwitchAfterAFloodOfDamagedFrames)
     std::mt19937 random(1);
     for (int n = 0; n < 20000; ++n)
     {
-        CLldpBytes vecFrame = Bytes(strHEADER + strIDS + "0602 ffff 0e04 00040004 0a01 41 fe07 0012bb01 000304" + strPOLICY + "0000");
+        CLldpBytes vecFrame =
+            Bytes(strHEADER + strIDS + "0602 ffff 0e04 00040004 0a01 41 fe07 0012bb01 000304" + strPOLICY + "0000");
         vecFrame[random() % vecFrame.size()] = random();
         vecFrame[random() % vecFrame.size()] = random();
         vecFrame.resize(vecFrame.size() - random() % 4);
