@@ -255,7 +255,7 @@ void BeginImage(CBlob& rblobImage, std::string_view header, bool bWithCertificat
     constexpr size_t uOPENING = sizeof "<!--" - 1;
     for (size_t u = uOPENING; (u = strHeader.find("--", u)) < strHeader.rfind("-->");)
     {
-        strHeader.insert(++u, " ");
+        strHeader.insert(++u, 1, ' ');
     }
     rblobImage.Append(strHeader + "<ConfigImage IncludesCertificates=\"" + (bWithCertificates ? '1' : '0') + "\">\n");
 }
