@@ -373,9 +373,14 @@ TEST(CIsdnStackManager, LeavesNoDescriptorHoweverFarItHasCome)
 {
     CWiredPorts ports(MakeCable(false));
     CService service;
-    const auto nBefore = CountDescriptors();
+    ptrdiff_t nBefore = 0;
     for (int nRound = 0; nRound < 100; ++nRound)
     {
+        if (nRound == 4) // The first use opens what the process then keeps.
+        {
+            ports.m_board->Step();
+            nBefore = CountDescriptors();
+        }
         CIsdnStackManager manager;
         if (nRound % 4 > 0)
         {
