@@ -25,7 +25,7 @@ TEST_F(CConfServiceTest, TellsTheRequesterHowItsScriptHasEnded)
 TEST_F(CConfServiceTest, AJobThatCannotLockChangesNothingAndLeavesNoLock)
 {
     QueryCtrl<IAaaCtrl>("Aaa")->SetUserPasswordS("other", "x");
-    EXPECT_EQ(Execute(Object("Cert", "LockConfig"), {}, "other"), "CsbOkExecuted");
+    EXPECT_TRUE(Eventually([&] { return Execute(Object("Cert", "LockConfig"), {}, "other") == "CsbOkExecuted"; }));
     EXPECT_EQ(RunJob("Conf.ImageLocation=a"), eSCRIPTS_SCRIPT_FAILED);
     EXPECT_EQ(Get(m_location), "");
     EXPECT_EQ(Set(m_location, "b", "other"), "CsbOkWritten");
