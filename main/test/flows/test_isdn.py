@@ -58,7 +58,7 @@ class Isdn(unittest.TestCase):
             called.hears(1000)
             caller.hears(600)
             caller.do("hangup", "CALL_CLOSED")
-            called.do("hangup", "CALL_CLOSED")
+            called.do("hangup")  # Unless the unit has ended its call already.
             wait_for_idle_channels(unit)
 
     def test_every_ending_frees_the_channels(self):
