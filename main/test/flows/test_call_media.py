@@ -80,12 +80,17 @@ class CallMedia(unittest.TestCase):
             call = answer_peer(unit, peer)
             call.request("REFER", f"Refer-To: <sip:far@{FAR_ADDRESS}:5080>")
             peer.expect("202 REFER")
-            for status in ("100", "180", "200"):
-                if status == "200":
-                    phone.do("accept", "CALL_ESTABLISHED")
+
+            def report():
                 notify = peer.expect("NOTIFY")
-                self.assertIn("SIP/2.0 " + status, notify.body)
                 peer.answer(notify, 200)
+                return notify.body.split()[1]
+
+            self.assertEqual("100", report())
+            unit.wait("Port1 hears 440+480")
+            phone.do("accept", "CALL_ESTABLISHED")
+            status = report()  # The ringing is not reported while the first report is under way.
+            self.assertEqual("200", report() if status == "180" else status)
             call.bye()
             unit.wait("Port1 hears 600")
             unit.do("Port1 tone 1000")

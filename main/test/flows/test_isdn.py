@@ -36,7 +36,7 @@ class Isdn(unittest.TestCase):
         self.talk()
 
     def test_two_b_channels_are_joined_for_a_call_that_turns_back(self):
-        self.talk("CRout.Route[Index=2].Destination=isdn-Bri2", "CRout.InsertRoute",
+        self.talk(NO_TONES, "CRout.Route[Index=2].Destination=isdn-Bri2", "CRout.InsertRoute",
                   "CRout.Route[Index=3].SourceCriteria=isdn-Bri1", "CRout.Route[Index=3].Destination=sip-default",
                   "CRout.ApplyConfig")
 
@@ -58,7 +58,10 @@ class Isdn(unittest.TestCase):
             called.hears(1000)
             caller.hears(600)
             caller.do("hangup", "CALL_CLOSED")
-            called.do("hangup")  # Unless the unit has ended its call already.
+            if NO_TONES in settings:
+                called.wait("CALL_CLOSED")
+            else:
+                called.do("hangup", "CALL_CLOSED")
             wait_for_idle_channels(unit)
 
     def test_every_ending_frees_the_channels(self):
