@@ -70,17 +70,19 @@ function(vorn_show_folder TARGET SCOPE ROOT)
     target_include_directories(${TARGET} ${SCOPE} ${WINDOW})
 endfunction()
 
-# vorn_library(NAME [ROOT dir] [LINKS target...] [TEST_LINKS target...])
+# vorn_library(NAME [ROOT dir] [FOLDERS dir...] [LINKS target...] [TEST_LINKS target...])
 #
 # Makes the folder's *.cpp the static library NAME, its test/*.cpp the program NAME_test, and each
 # bench/*.cpp and tools/*.cpp a program of its own. ROOT is where the folder's headers are included from
 # (default: the folder above). LINKS are what the library stands on: nothing else is visible to it.
+# FOLDERS are the subfolders into which a large library is parted.
 function(vorn_library NAME)
-    cmake_parse_arguments(ARG "" "ROOT" "LINKS;TEST_LINKS" ${ARGN})
+    cmake_parse_arguments(ARG "" "ROOT" "FOLDERS;LINKS;TEST_LINKS" ${ARGN})
     if(NOT ARG_ROOT)
         set(ARG_ROOT ..)
     endif()
-    file(GLOB SOURCES CONFIGURE_DEPENDS *.cpp)
+    list(TRANSFORM ARG_FOLDERS APPEND /*.cpp)
+    file(GLOB SOURCES CONFIGURE_DEPENDS *.cpp ${ARG_FOLDERS})
     if(SOURCES)
         add_library(${NAME} STATIC ${SOURCES})
         set(SCOPE PUBLIC)

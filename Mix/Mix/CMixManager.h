@@ -2,10 +2,10 @@
 
 #include "Cap/CMap.h"
 #include "Mix/CMixMibInformation.h"
-#include "Mix/CMixOwnerCommand.h"
 #include "Mix/CMixRequest.h"
 #include "Mix/CMixValueStore.h"
 #include "Mix/IMixObserver.h"
+#include "Mix/Owners/CMixOwnerCommand.h"
 #include "ServicingThread/CallOnThread.h"
 
 #include <memory>

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "Mix/CMixOwnerCommand.h"
 #include "Mix/IMixOwner.h"
+#include "Mix/Owners/CMixOwnerCommand.h"
 
 // One operation on a service's object, on its way from the manager to the owner. A request lives on the manager's
 // stack, owns nothing, and runs at most once, on the thread that made it.

@@ -2,10 +2,10 @@
 
 #include "Cap/CString.h"
 #include "Mix/CMixKey.h"
-#include "Mix/CMixOwnerColumnar.h"
-#include "Mix/CMixOwnerCommand.h"
-#include "Mix/CMixOwnerScalar.h"
-#include "Mix/CMixOwnerTable.h"
+#include "Mix/Owners/CMixOwnerColumnar.h"
+#include "Mix/Owners/CMixOwnerCommand.h"
+#include "Mix/Owners/CMixOwnerScalar.h"
+#include "Mix/Owners/CMixOwnerTable.h"
 
 #include <new>
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Mix/CMixOwnerTable.h"
+#include "Mix/Owners/CMixOwnerTable.h"
 
 // Help for services that keep ordered lists in tables: rows numbered 1, 2, 3 ... in a UINT32 key column, whose contents
 // move while the numbers stay. The service's checks are not asked; the observers hear of rows made and deleted.

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Config/CVornMixTableStub.h"
+#include "Config/Stubs/CVornMixTableStub.h"
 #include "GeneratedDefs/Aaa.h"
 #include "Radius/RadiusRecords.h"
 #include "cp_Aaa/CUserRights.h"

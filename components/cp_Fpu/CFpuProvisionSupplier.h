@@ -1,8 +1,8 @@
 #pragma once
 
 #include "Cap/CVector.h"
-#include "Config/CVornMixScalarStub.h"
-#include "Config/CVornMixTableStub.h"
+#include "Config/Stubs/CVornMixScalarStub.h"
+#include "Config/Stubs/CVornMixTableStub.h"
 #include "FileTransfer/CTransferConfiguration.h"
 #include "GeneratedDefs/Fpu.h"
 #include "Services/IFpuCtrl.h"

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "Config/CVornMixScalarStub.h"
-#include "Config/CVornMixTableStub.h"
+#include "Config/Stubs/CVornMixScalarStub.h"
+#include "Config/Stubs/CVornMixTableStub.h"
 #include "GeneratedDefs/Hoc.h"
 #include "cp_Hoc/IHocProvision.h"
 

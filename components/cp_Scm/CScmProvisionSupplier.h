@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Config/CVornMixTableStub.h"
+#include "Config/Stubs/CVornMixTableStub.h"
 #include "GeneratedDefs/Scm.h"
 #include "cp_Scm/CScmManager.h"
 

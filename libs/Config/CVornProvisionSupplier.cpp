@@ -1,9 +1,9 @@
 #include "Config/CVornProvisionSupplier.h"
 
 #include "Config/CVornConfigurable.h"
-#include "Config/CVornMixScalarStub.h"
-#include "Config/CVornMixStatusTableStub.h"
-#include "Config/CVornMixTableStub.h"
+#include "Config/Stubs/CVornMixScalarStub.h"
+#include "Config/Stubs/CVornMixStatusTableStub.h"
+#include "Config/Stubs/CVornMixTableStub.h"
 #include "Mix/CMixInitializer.h"
 #include "Mix/CMixRequest.h"
 

@@ -2,7 +2,7 @@
 
 #include "Config/CVornConfigId.h"
 #include "Config/CVornConfigRequestInfo.h"
-#include "Mix/CMixOwnerValidator.h"
+#include "Mix/Owners/CMixOwnerValidator.h"
 
 #include <vector>
 

@@ -1,8 +1,8 @@
 #pragma once
 
 #include "Config/CVornProvisionSupplier.h"
-#include "Mix/CMixOwnerCommand.h"
-#include "Mix/CMixOwnerScalar.h"
+#include "Mix/Owners/CMixOwnerCommand.h"
+#include "Mix/Owners/CMixOwnerScalar.h"
 
 #include <atomic>
 

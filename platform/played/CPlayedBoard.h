@@ -1,10 +1,10 @@
 #pragma once
 
-#include "platform/played/CPlayedDsp.h"
-#include "platform/played/CPlayedIsdnPort.h"
-#include "platform/played/CPlayedNetworkLine.h"
-#include "platform/played/CPlayedPhone.h"
-#include "platform/played/CPlayedSignaling.h"
+#include "platform/played/Dsp/CPlayedDsp.h"
+#include "platform/played/Dsp/CPlayedSignaling.h"
+#include "platform/played/Lines/CPlayedIsdnPort.h"
+#include "platform/played/Lines/CPlayedNetworkLine.h"
+#include "platform/played/Lines/CPlayedPhone.h"
 
 namespace JxTech
 {

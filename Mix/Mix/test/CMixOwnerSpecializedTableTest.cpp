@@ -1,6 +1,6 @@
-#include "Mix/CMixOwnerSpecializedTable.h"
+#include "Mix/Owners/CMixOwnerSpecializedTable.h"
 #include "CTestModel.h"
-#include "Mix/CMixOwnerValidator.h"
+#include "Mix/Owners/CMixOwnerValidator.h"
 
 using namespace JxTech;
 using namespace JxTech::MixObject;

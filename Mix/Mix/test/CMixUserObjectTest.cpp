@@ -1,6 +1,6 @@
 #include "Mix/CMixUserObject.h"
 #include "CTestModel.h"
-#include "Mix/CMixOwnerValidator.h"
+#include "Mix/Owners/CMixOwnerValidator.h"
 
 using namespace JxTech;
 using namespace JxTech::MixObject;

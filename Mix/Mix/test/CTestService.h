@@ -1,7 +1,7 @@
 #pragma once
 
 #include "CTestModel.h"
-#include "Mix/CMixOwnerValidator.h"
+#include "Mix/Owners/CMixOwnerValidator.h"
 
 #include <functional>
 #include <string>

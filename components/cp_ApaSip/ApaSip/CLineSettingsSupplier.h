@@ -1,8 +1,8 @@
 #pragma once
 
-#include "Config/CVornMixTableStub.h"
-#include "Mix/CMixOwnerScalar.h"
-#include "Mix/CMixOwnerTable.h"
+#include "Config/Stubs/CVornMixTableStub.h"
+#include "Mix/Owners/CMixOwnerScalar.h"
+#include "Mix/Owners/CMixOwnerTable.h"
 
 #include <map>
 #include <optional>

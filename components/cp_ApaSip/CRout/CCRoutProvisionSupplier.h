@@ -2,7 +2,7 @@
 
 #include "CRout/CRoutingStatusTable.h"
 #include "CRout/CRoutingTables.h"
-#include "Config/CVornMixScalarStub.h"
+#include "Config/Stubs/CVornMixScalarStub.h"
 
 #include <tuple>
 

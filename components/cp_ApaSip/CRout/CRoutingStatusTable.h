@@ -2,7 +2,7 @@
 
 #include "CRout/RuleCells.h"
 #include "CallManager/ICallManager.h"
-#include "Config/CVornMixStatusTableStub.h"
+#include "Config/Stubs/CVornMixStatusTableStub.h"
 
 namespace JxTech
 {

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "Config/CVornMixScalarStub.h"
-#include "Config/CVornMixTableStub.h"
+#include "Config/Stubs/CVornMixScalarStub.h"
+#include "Config/Stubs/CVornMixTableStub.h"
 #include "GeneratedDefs/EpAdm.h"
 
 #include <map>

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "ApaSip/CLineSettingsSupplier.h"
-#include "Config/CVornMixStatusTableStub.h"
+#include "Config/Stubs/CVornMixStatusTableStub.h"
 #include "GeneratedDefs/EpServ.h"
 #include "Interfaces/ICallServicesProvision.h"
 #include "Interfaces/IEpServProvision.h"

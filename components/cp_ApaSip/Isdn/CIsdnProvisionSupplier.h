@@ -1,9 +1,9 @@
 #pragma once
 
 #include "ApaSip/CHardwareInfo.h"
-#include "Config/CVornMixScalarStub.h"
-#include "Config/CVornMixTableStub.h"
 #include "Config/CVornProvisionSupplier.h"
+#include "Config/Stubs/CVornMixScalarStub.h"
+#include "Config/Stubs/CVornMixTableStub.h"
 #include "GeneratedDefs/Isdn.h"
 #include "IsdnInterface/IsdnEnvironment.h"
 

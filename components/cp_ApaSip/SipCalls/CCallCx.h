@@ -5,14 +5,14 @@
 #include "SipBase/CClientAuthCx.h"
 #include "SipCoreSvc/CSipCoreOutputControllingSvc.h"
 #include "SipMedia/CSipMediaNegotiation.h"
-#include "SipUserAgent/ISipGlareSvc.h"
 #include "SipUserAgent/ISipRedirectionSvc.h"
-#include "SipUserAgent/ISipReliableProvisionalResponseSvc.h"
-#include "SipUserAgent/ISipReplacesSvc.h"
-#include "SipUserAgent/ISipSessionSvc.h"
-#include "SipUserAgent/ISipSessionTimerSvc.h"
-#include "SipUserAgent/ISipTransferSvc07.h"
-#include "SipUserAgent/ISipUpdateSvc.h"
+#include "SipUserAgent/Sessions/ISipGlareSvc.h"
+#include "SipUserAgent/Sessions/ISipReliableProvisionalResponseSvc.h"
+#include "SipUserAgent/Sessions/ISipReplacesSvc.h"
+#include "SipUserAgent/Sessions/ISipSessionSvc.h"
+#include "SipUserAgent/Sessions/ISipSessionTimerSvc.h"
+#include "SipUserAgent/Sessions/ISipUpdateSvc.h"
+#include "SipUserAgent/Subscriptions/ISipTransferSvc07.h"
 
 namespace JxTech
 {

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "Config/CVornMixStatusTableStub.h"
-#include "Config/CVornMixTableStub.h"
+#include "Config/Stubs/CVornMixStatusTableStub.h"
+#include "Config/Stubs/CVornMixTableStub.h"
 #include "SipEpProvision/CSipEpStatus.h"
 
 namespace JxTech

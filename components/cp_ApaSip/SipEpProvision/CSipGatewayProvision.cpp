@@ -2,7 +2,7 @@
 
 #include "ApaSip/CHardwareInfo.h"
 #include "Cap/Text.h"
-#include "Config/CVornMixTableStub.h"
+#include "Config/Stubs/CVornMixTableStub.h"
 #include "Config/Validators.h"
 #include "Interfaces/IEpServProvision.h"
 #include "Interfaces/ITelIfService.h"

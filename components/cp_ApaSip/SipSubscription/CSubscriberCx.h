@@ -1,7 +1,7 @@
 #pragma once
 
 #include "SipLease/CLeaseCx.h"
-#include "SipUserAgent/ISipSubscriberSvc.h"
+#include "SipUserAgent/Subscriptions/ISipSubscriberSvc.h"
 
 namespace JxTech
 {

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "Config/CVornMixTableStub.h"
 #include "Config/CVornProvisionSupplier.h"
+#include "Config/Stubs/CVornMixTableStub.h"
 #include "GeneratedDefs/TelIf.h"
 #include "Interfaces/ITelIfService.h"
 #include "LineProvision/CLineEngineProvision.h"

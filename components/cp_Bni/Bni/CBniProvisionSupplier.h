@@ -2,7 +2,7 @@
 
 #include "Bni/CBniStatusTables.h"
 #include "Bni/IBniProvision.h"
-#include "Config/CVornMixScalarStub.h"
+#include "Config/Stubs/CVornMixScalarStub.h"
 #include "GeneratedDefs/Bni.h"
 
 namespace JxTech

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Config/CVornMixTableStub.h"
+#include "Config/Stubs/CVornMixTableStub.h"
 #include "GeneratedDefs/Lldp.h"
 #include "Lldp/ILldpProvision.h"
 

@@ -2,7 +2,7 @@
 
 #include "ConfBase/CConfDatabase.h"
 #include "ConfBase/IConfProvision.h"
-#include "Config/CVornMixScalarStub.h"
+#include "Config/Stubs/CVornMixScalarStub.h"
 #include "GeneratedDefs/Conf.h"
 
 namespace JxTech

@@ -1,6 +1,6 @@
 #include "CDemoService.h"
-#include "Config/CVornMixScalarStub.h"
-#include "Config/CVornMixStatusTableStub.h"
+#include "Config/Stubs/CVornMixScalarStub.h"
+#include "Config/Stubs/CVornMixStatusTableStub.h"
 
 namespace JxTech
 {

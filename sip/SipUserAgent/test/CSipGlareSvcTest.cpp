@@ -1,4 +1,4 @@
-#include "SipUserAgent/CSipGlareSvc.h"
+#include "SipUserAgent/Sessions/CSipGlareSvc.h"
 
 #include "SipUserAgent/testing/SUserAgentBed.h"
 

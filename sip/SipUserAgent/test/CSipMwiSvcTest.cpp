@@ -1,4 +1,4 @@
-#include "SipUserAgent/CSipMwiSvc.h"
+#include "SipUserAgent/Subscriptions/CSipMwiSvc.h"
 
 #include "SipUserAgent/testing/SUserAgentBed.h"
 

@@ -1,4 +1,4 @@
-#include "SipUserAgent/CSipNotifierSvc.h"
+#include "SipUserAgent/Subscriptions/CSipNotifierSvc.h"
 
 #include "SipUserAgent/SipUserAgentResults.h"
 #include "SipUserAgent/testing/SUserAgentBed.h"

@@ -1,4 +1,4 @@
-#include "SipUserAgent/CSipReliableProvisionalResponseSvc.h"
+#include "SipUserAgent/Sessions/CSipReliableProvisionalResponseSvc.h"
 
 #include "SipUserAgent/SipUserAgentResults.h"
 #include "SipUserAgent/testing/SUserAgentBed.h"

@@ -1,4 +1,4 @@
-#include "SipUserAgent/CSipReplacesSvc.h"
+#include "SipUserAgent/Sessions/CSipReplacesSvc.h"
 
 #include "SipUserAgent/testing/SUserAgentBed.h"
 

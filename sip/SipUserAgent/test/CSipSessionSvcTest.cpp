@@ -1,4 +1,4 @@
-#include "SipUserAgent/CSipSessionSvc.h"
+#include "SipUserAgent/Sessions/CSipSessionSvc.h"
 
 #include "SipCore/CSipForkedDialogGrouper.h"
 #include "SipUserAgent/SipUserAgentResults.h"

@@ -1,4 +1,4 @@
-#include "SipUserAgent/CSipSessionTimerSvc.h"
+#include "SipUserAgent/Sessions/CSipSessionTimerSvc.h"
 
 #include "SipUserAgent/testing/SUserAgentBed.h"
 

@@ -1,4 +1,4 @@
-#include "SipUserAgent/CSipSubscriberSvc.h"
+#include "SipUserAgent/Subscriptions/CSipSubscriberSvc.h"
 
 #include "SipUserAgent/SipUserAgentResults.h"
 #include "SipUserAgent/testing/SUserAgentBed.h"

@@ -1,4 +1,4 @@
-#include "SipUserAgent/CSipTransferSvc07.h"
+#include "SipUserAgent/Subscriptions/CSipTransferSvc07.h"
 
 #include "SipUserAgent/SipUserAgentResults.h"
 #include "SipUserAgent/testing/SUserAgentBed.h"

@@ -1,4 +1,4 @@
-#include "SipUserAgent/CSipUpdateSvc.h"
+#include "SipUserAgent/Sessions/CSipUpdateSvc.h"
 
 #include "SipUserAgent/SipUserAgentResults.h"
 #include "SipUserAgent/testing/SUserAgentBed.h"

@@ -6,8 +6,8 @@
 #include "SipCoreSvc/CSipServerLocationSvc.h"
 #include "SipCoreSvc/CSipSymmetricUdpSvc.h"
 #include "SipCoreSvc/CSipViaManagementSvc.h"
-#include "SipUserAgent/CSipSessionSvc.h"
 #include "SipUserAgent/CSipUserAgentSvc.h"
+#include "SipUserAgent/Sessions/CSipSessionSvc.h"
 
 namespace JxTech
 {

@@ -5,7 +5,7 @@
 #include "SipUserAgent/CSipDigestClientAuthSvc.h"
 #include "SipUserAgent/CSipGenericSvc.h"
 #include "SipUserAgent/CSipRegistrationSvc.h"
-#include "SipUserAgent/CSipSubscriberSvc.h"
+#include "SipUserAgent/Subscriptions/CSipSubscriberSvc.h"
 #include "SipUserAgent/testing/SUserAgentBed.h"
 
 namespace JxTech

@@ -2,7 +2,7 @@
 
 #include "CUa.h"
 #include "SipParser/CSipStatusLine.h"
-#include "SipUserAgent/CSipSessionTimerSvc.h"
+#include "SipUserAgent/Sessions/CSipSessionTimerSvc.h"
 #include "SipUserAgent/SipExtensions.h"
 #include "SipUserAgent/SipUserAgentResults.h"
 

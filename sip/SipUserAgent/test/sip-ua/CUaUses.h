@@ -3,7 +3,7 @@
 #include "CUaContext.h"
 #include "SipUserAgent/ISipGenericSvc.h"
 #include "SipUserAgent/ISipRegistrationSvc.h"
-#include "SipUserAgent/ISipSubscriberSvc.h"
+#include "SipUserAgent/Subscriptions/ISipSubscriberSvc.h"
 
 namespace JxTech
 {
