@@ -6,8 +6,8 @@
 #include "Config/FrameworkMessages.h"
 #include "Config/Validators.h"
 #include "Eth/CEthService.h"
-#include "Eth/NamedRows.h"
 #include "Mix/CMixRequest.h"
+#include "Mix/NamedRows.h"
 #include "NetLink/CNetworkUtils.h"
 
 namespace JxTech

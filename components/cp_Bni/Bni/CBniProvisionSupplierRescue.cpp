@@ -5,7 +5,7 @@
 #include "Bni/DhcpOptions.h"
 #include "Config/Validators.h"
 #include "Eth/CEthService.h"
-#include "Eth/NamedRows.h"
+#include "Mix/NamedRows.h"
 #include "NetLink/CNetworkUtils.h"
 
 #include <algorithm>

@@ -2,8 +2,8 @@
 
 #include "Basic/FrameworkTraceNodes.h"
 #include "Eth/CEthService.h"
-#include "Eth/NamedRows.h"
 #include "Mix/MixTableUtilities.h"
+#include "Mix/NamedRows.h"
 #include "NetLink/CNetLinkManager.h"
 
 #include <algorithm>
