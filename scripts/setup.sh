@@ -3,7 +3,7 @@ set -eu
 cd "$(dirname "${BASH_SOURCE[0]}")/.."
 
 packages=(g++ cmake ninja-build ccache mold python3 iproute2 bridge-utils net-tools util-linux mount
-    iputils-arping madplay iputils-ping isc-dhcp-client wpasupplicant dnsmasq-base
+    iputils-arping madplay iputils-ping isc-dhcp-client wpasupplicant dnsmasq-base iptables busybox
     openssl libssl-dev libexpat1-dev libcurl4-openssl-dev libgtest-dev
     libradcli-dev libsnmp-dev libspandsp-dev libsrtp2-dev libtiff-dev)
 
