@@ -86,7 +86,12 @@ void CLapdState::DispatchMDlMsg(const CLapdMDlMessage& rMessage)
 CLapdInterface* CLapdState::FindLapdInterface(int nIfNum, int nTei) const
 {
     const auto it = std::ranges::find(m_vecpDevices, nIfNum, &CIsdnDevice::GetIfNum);
-    return it == m_vecpDevices.end() ? nullptr : (*it)->FindLink(nTei);
+    if (it == m_vecpDevices.end())
+    {
+        return nullptr;
+    }
+    // A terminal has one link, and layer 3 hears of a new TEI only when that link has come up with it.
+    return (*it)->IsTerminalOfBus() ? &(*it)->GetFirstLink() : (*it)->FindLink(nTei);
 }
 
 void CLapdState::HandlePhActivateInd(CIsdnDevice& rDevice)

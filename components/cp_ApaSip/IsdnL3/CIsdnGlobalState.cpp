@@ -20,7 +20,7 @@ const char* GetStateText(const CIsdnGlobalCall& rCall)
 
 void SetState(CIsdnGlobalCall& rCall, EIsdnRestartState eState)
 {
-    IsdnL3StateTrace(eTRACE_DEBUG, "CIsdnGlobalState::SetState - If %d Call 0 changed from %s to %s",
+    IsdnL3StateTrace(eTRACE_DEBUG, "CIsdnGlobalState::SetState - If %d Call 00 changed from %s to %s",
                      rCall.m_rIf.GetIfNum(), GetStateText(rCall), CIsdnGlobalCall::ConvertStateToText(eState));
     rCall.m_eState = eState;
 }
@@ -266,7 +266,7 @@ void CIsdnGlobalState::OnDataLinkChanged(CIsdnGlobalCall& rCall)
 {
     if (rCall.IsRestarting())
     {
-        Reset(rCall);
+        GiveUpRestart(rCall);
     }
 }
 
@@ -296,8 +296,7 @@ void CIsdnGlobalState::HandleT316(CIsdnGlobalCall& rCall)
 {
     if (std::exchange(rCall.m_progress.m_bRepeated, true))
     {
-        m_rUpward.SendCCbMessage({rCall.GetCCbCall(), eISDN_MANAGEMENT_RESTART_CONFIRM, rCall.m_restart.m_ies, 0});
-        return Reset(rCall);
+        return GiveUpRestart(rCall);
     }
     SendMessage(rCall, rCall.m_rIf.m_info.m_nTei, eISDN_MSG_RESTART, rCall.m_restart.m_ies);
     StartTimer(rCall, eISDN_T316);
@@ -340,6 +339,13 @@ void CIsdnGlobalState::EndPeersRestart(CIsdnGlobalCall& rCall)
         BeginRestart(rCall, std::move(rCall.m_dequePending.front()), eREST2_RESTART);
         rCall.m_dequePending.pop_front();
     }
+}
+
+// The service keeps its channels closed until it hears how the restart has ended.
+void CIsdnGlobalState::GiveUpRestart(CIsdnGlobalCall& rCall)
+{
+    m_rUpward.SendCCbMessage({rCall.GetCCbCall(), eISDN_MANAGEMENT_RESTART_CONFIRM, rCall.m_restart.m_ies, 0});
+    Reset(rCall);
 }
 
 void CIsdnGlobalState::Reset(CIsdnGlobalCall& rCall)

@@ -25,7 +25,7 @@ public:
     // Any primitive of the service with the global call reference.
     void DispatchCCbMsg(CIsdnGlobalCall& rCall, const CIsdnCCbMessage& rMessage);
 
-    // The data link has been established or released: a restart that was under way is over.
+    // The data link has been established or released: a restart that was under way has failed.
     void OnDataLinkChanged(CIsdnGlobalCall& rCall);
 
     // Asked of CIsdnGlobalCall::m_restart: single channels are being restarted.
@@ -49,6 +49,7 @@ private:
     void BeginRestart(CIsdnGlobalCall& rCall, CIsdnGlobalCall::SRestart restart, EIsdnRestartState eState);
     void EndOwnRestartIfDone(CIsdnGlobalCall& rCall);
     void EndPeersRestart(CIsdnGlobalCall& rCall);
+    void GiveUpRestart(CIsdnGlobalCall& rCall);
     void Reset(CIsdnGlobalCall& rCall);
 
     void SendMessage(CIsdnGlobalCall& rCall, int nTei, EIsdnMsgType eType, const CIsdnIes& rIes,

@@ -54,6 +54,10 @@ class IsdnPeer:
         wait_until(ask, "the data link")
         return self
 
+    def release_link(self):
+        with self.lock:
+            self._send(True, [DISC | POLL])
+
     def unplug(self):
         self.socket.shutdown(socket.SHUT_RDWR)
 

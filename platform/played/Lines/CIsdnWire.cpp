@@ -12,7 +12,6 @@ constexpr uint8_t auCONTROL_TAG[] = {'T', 'L', 'Q', 0};
 constexpr size_t uMAX_FRAME = 1024;
 constexpr size_t uFRAMES_PER_STEP = 32;
 constexpr size_t uMAX_TERMINALS = 8;
-constexpr size_t uKEPT_FRAMES = 1000;
 
 bool IsFrame(std::span<const uint8_t> message)
 {
@@ -109,7 +108,7 @@ void CIsdnWire::Pass(const SIsdnEnd& rFrom, std::span<const uint8_t> frame)
             rEnd.m_socket.Send(frame);
         }
     }
-    if (m_vecPassed.size() < uKEPT_FRAMES)
+    if (m_vecPassed.size() < m_uMaxKept)
     {
         m_vecPassed.push_back({rFrom.m_bNetwork, {frame.begin(), frame.end()}});
     }

@@ -61,16 +61,15 @@ public:
 
     // For tests.
     void LoseFrames(bool bLose) { m_bLosing = bLose; }
-    std::vector<SFrame> TakeFrames()
-    {
-        return std::exchange(m_vecPassed, {});
-    } // The first thousand since it was last asked.
+    void KeepFrames(size_t uMax) { m_uMaxKept = uMax; } // So many of those that pass, until they are taken.
+    std::vector<SFrame> TakeFrames() { return std::exchange(m_vecPassed, {}); }
 
 private:
     size_t CountEnds(bool bNetwork) const;
 
     std::list<SIsdnEnd> m_lstEnds;
     std::vector<SFrame> m_vecPassed;
+    size_t m_uMaxKept = 0;
     bool m_bLosing = false;
 };
 

@@ -250,6 +250,7 @@ TEST(CIsdnGlobalState, EndsItsOwnRestartWhenBothSidesAreDoneOrThePeerIsSilent)
 
     restart();
     bus.m_global.OnDataLinkChanged(bus.m_if.GetGlobalCall(eISDN_OUTBOUND));
+    EXPECT_EQ(bus.TakeLog(), "Management Restart Confirm 0");
     EXPECT_FALSE(bus.m_mux.GetNextTimerEvent());
 }
 

@@ -21,11 +21,6 @@ std::vector<CIsdnInterfaceInfo> MakeLines(bool bBus, bool bPermanent = false)
     return vecLines;
 }
 
-CIsdnWire& GetWire(CPlayedUnit& rUnit)
-{
-    return rUnit.m_board->GetPort<CPlayedIsdnPort>("Bri1")->GetWire();
-}
-
 std::string TakeFrames(CPlayedUnit& rUnit)
 {
     std::string strFrames;
@@ -34,6 +29,13 @@ std::string TakeFrames(CPlayedUnit& rUnit)
         strFrames += (rstFrame.m_bFromNetwork ? "NT " : "TE ") + ToHex(rstFrame.m_vecOctets) + '\n';
     }
     return strFrames;
+}
+
+void Replug(CPlayedUnit& rUnit, uint64_t uOutMs)
+{
+    rUnit.m_board->Do("Bri2 unplug");
+    rUnit.Wait(uOutMs);
+    rUnit.m_board->Do("Bri2 plug");
 }
 
 // No time passes, so it is the first SETUP that arrives.
@@ -83,11 +85,11 @@ TEST_P(CDataLinkTest, CarriesCallsSoonAfterABreakInWhichMessagesWereLost)
     for (uint64_t uBreakMs = 500; uBreakMs <= 7500; uBreakMs += 500)
     {
         SCOPED_TRACE(uBreakMs);
-        GetWire(unit).LoseFrames(true);
+        unit.GetWire().LoseFrames(true);
         unit.Ask(nNETWORK, eISDN_SETUP_REQUEST);
         unit.Ask(nTERMINAL, eISDN_SETUP_REQUEST);
         unit.Wait(uBreakMs);
-        GetWire(unit).LoseFrames(false);
+        unit.GetWire().LoseFrames(false);
         unit.Wait(2000);
         ExpectCallsBothWays(unit);
         unit.Wait(20000);
@@ -96,19 +98,51 @@ TEST_P(CDataLinkTest, CarriesCallsSoonAfterABreakInWhichMessagesWereLost)
 
 TEST_P(CDataLinkTest, CarriesCallsWithinASecondOfThePlugsReturn)
 {
-    CPlayedUnit unit(MakeLines(GetParam(), true));
-    for (uint64_t uOutMs = 100; uOutMs <= 15000; uOutMs += 1100)
+    for (const bool bPermanent : {false, true})
     {
-        SCOPED_TRACE(uOutMs);
-        unit.m_board->Do("Bri2 unplug");
-        unit.Settle();
-        unit.Wait(uOutMs);
-        unit.m_board->Do("Bri2 plug");
-        unit.Settle();
-        unit.Wait(500);
+        CPlayedUnit unit(MakeLines(GetParam(), bPermanent));
+        for (uint64_t uOutMs = 100; uOutMs <= 45000; uOutMs += 1100)
+        {
+            SCOPED_TRACE(testing::Message() << uOutMs << " ms, permanent " << bPermanent);
+            Replug(unit, uOutMs);
+            unit.Wait(500);
+            ExpectCallsBothWays(unit);
+            unit.Wait(20000);
+        }
+    }
+}
+
+TEST(DataLink, TakesTeisBackWhenATerminalHasUsedThemUp)
+{
+    CPlayedUnit unit(MakeLines(true));
+    for (int nTurn = 0; nTurn < 130; ++nTurn)
+    {
+        SCOPED_TRACE(nTurn);
+        Replug(unit, 100);
+        unit.Wait(5000);
         ExpectCallsBothWays(unit);
         unit.Wait(20000);
     }
+}
+
+TEST(DataLink, AsksForATeiToCallThoughTheLastOneNeverHadALink)
+{
+    CPlayedUnit unit(MakeLines(true));
+    unit.m_board->Do("Bri1 unplug");
+    unit.Settle();
+
+    // An exchange that gives out a TEI, and falls silent.
+    CPacketSocket exchange = CPacketSocket::Connect("/dev/isdn/bri-1.nt");
+    unit.Settle();
+    uint8_t auFrame[8];
+    ASSERT_EQ(exchange.Receive(auFrame), sizeof(auFrame));
+    exchange.Send(std::vector<uint8_t>{0xFE, 0xFF, 0x03, 0x0F, auFrame[4], auFrame[5], 0x02, 100 << 1 | 1});
+    unit.Wait(20000);
+    unit.TakeFrames();
+
+    unit.Ask(nTERMINAL, eISDN_SETUP_REQUEST);
+    const std::string strFrames = TakeFrames(unit);
+    EXPECT_TRUE(std::regex_match(strFrames, std::regex("TE fc ff 03 0f .. .. 01 ff\n"))) << strFrames;
 }
 
 TEST_P(CDataLinkTest, ComesUpAgainAfterNoise)
@@ -134,7 +168,7 @@ TEST_P(CDataLinkTest, ComesUpAgainAfterNoise)
         {
             vecOctets.resize(1 + random() % (random() % 2 == 0 ? nMAX_DLC_SIZE : 12), static_cast<uint8_t>(random()));
         }
-        GetWire(unit).Pass({.m_socket = CPacketSocket(), .m_bNetwork = bFromNetwork, .m_bActive = true}, vecOctets);
+        unit.GetWire().Pass({.m_socket = CPacketSocket(), .m_bNetwork = bFromNetwork, .m_bActive = true}, vecOctets);
         unit.Wait(1 + random() % 100);
     }
     unit.Wait(600000);

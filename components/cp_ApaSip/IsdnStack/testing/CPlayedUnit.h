@@ -36,6 +36,7 @@ public:
         }
         m_copy.Write("/dev/userport/userport0", strList);
         m_board.emplace();
+        GetWire().KeepFrames(1000);
         for (const CIsdnInterfaceInfo& rLine : m_vecLines)
         {
             const std::string_view mode = rLine.IsNetworkSide() ? "port_mode=NT" : "port_mode=TE";
@@ -44,10 +45,8 @@ public:
         }
     }
 
-    std::vector<CIsdnWire::SFrame> TakeFrames()
-    {
-        return m_board->GetPort<CPlayedIsdnPort>("Bri1")->GetWire().TakeFrames();
-    }
+    CIsdnWire& GetWire() { return m_board->GetPort<CPlayedIsdnPort>("Bri1")->GetWire(); }
+    std::vector<CIsdnWire::SFrame> TakeFrames() { return GetWire().TakeFrames(); }
 
     // With the elements that every protocol demands of it.
     CIsdnCCbMessage MakeRequest(const CIsdnCCbCall& rCall, EIsdnPrimitive ePrimitive) const

@@ -1,0 +1,112 @@
+"""Calls with an exchange or a terminal that is plugged into Bri3, and that shares no code with the unit."""
+
+import unittest
+
+from isdn_peer import (ALERTING, ANSWER, CONNECT, CONNECT_ACK, DISCONNECT, PROCEEDING, RELEASE, RELEASE_COMPLETE, RESTART,
+                       RESTART_ACK, SETUP, BChannel, IsdnPeer)
+from peers import SipPeer, Softphone
+from unit import UNIT_ADDRESS, Unit, main, wait_until
+
+# Speech on B1 from 555 to 1001, and there are no more digits.
+CALL = "04 03 80 90 a3  18 01 89  6c 05 21 81 35 35 35  70 05 81 31 30 30 31  a1"
+NORMAL, BUSY, ON_B2, WHOLE_LINE = "08 02 80 90", "08 02 80 91", "18 01 8a", "79 01 86"
+
+
+def prepare(unit, exchange, bus):
+    line = "Isdn.BasicRateInterface[Name=Bri3]"
+    unit.set(f"{line}.EndpointType={'Te' if exchange else 'Nt'}",
+             f"{line}.ConnectionType={'PointToMultiPoint' if bus else 'PointToPoint'}",
+             "CRout.Route[Index=1].Destination=isdn-Bri3", "CRout.Route[Index=2].SourceCriteria=isdn-Bri3", "CRout.ApplyConfig")
+
+
+def wait_for_links(unit, state):
+    for table in ("PhysicalLinkInfo", "SignalingChannelInfo"):
+        unit.wait_for_value(f"Isdn.{table}[InterfaceName=Bri3].State", state)
+
+
+def wait_for_channels(unit, state):
+    wait_until(lambda: [row["State"] for row in unit.table("Isdn.BearerChannelInfo")[4:6]] == [state] * 2,
+               lambda: unit.do("Isdn.BearerChannelInfo"))
+
+
+def plug_in(unit, exchange, bus):
+    """On a point-to-point line the unit begins with a RESTART."""
+    peer = IsdnPeer(unit, exchange, bus).connect()
+    wait_for_links(unit, "Up")
+    if not bus:
+        peer.expect(RESTART)
+        wait_for_channels(unit, "Maintenance")
+        peer.send(ANSWER, RESTART_ACK, WHOLE_LINE)
+    wait_for_channels(unit, "Idle")
+    unit.wait_for_value("EpAdm.Endpoint[EpId=Bri3].OpState", "Enable")
+    return peer
+
+
+class IsdnPeers(unittest.TestCase):
+    def test_an_exchange_on_a_link(self):
+        self.talk(exchange=True, bus=False)
+
+    def test_an_exchange_on_a_bus(self):
+        self.talk(exchange=True, bus=True)
+
+    def test_a_terminal_on_a_link(self):
+        self.talk(exchange=False, bus=False)
+
+    def test_a_terminal_on_a_bus(self):
+        self.talk(exchange=False, bus=True)
+
+    def talk(self, exchange, bus):
+        with Unit("isdn") as unit:
+            prepare(unit, exchange, bus)
+            phone = Softphone(unit, user="1001", hz=600)
+            channels = BChannel(unit, 1, hz=1000), BChannel(unit, 2, hz=400)
+            peer = plug_in(unit, exchange, bus)
+
+            peer.send(5, SETUP, CALL)
+            phone.wait("CALL_INCOMING.*555")
+            phone.do("accept", "CALL_ESTABLISHED")
+            peer.expect(CONNECT, 5 | ANSWER)
+            peer.send(5, CONNECT_ACK)
+            channels[0].hears(600)
+            phone.hears(1000)
+            peer.send(5, DISCONNECT, NORMAL)
+            peer.expect(RELEASE, 5 | ANSWER)
+            peer.send(5, RELEASE_COMPLETE)
+            phone.wait("CALL_CLOSED")
+            wait_for_channels(unit, "Idle")
+
+            peer.unplug()
+            wait_for_links(unit, "Down")
+            unit.wait_for_value("EpAdm.Endpoint[EpId=Bri3].OpState", "Disable")
+            peer = plug_in(unit, exchange, bus)
+
+            phone.do(f"dial sip:777@{UNIT_ADDRESS}")
+            reference, elements = peer.expect(SETUP)
+            self.assertIn("70 04 80 37 37 37", elements)
+            for kind, elements in ((PROCEEDING, ON_B2), (ALERTING, ""), (CONNECT, "")):
+                peer.send(reference | ANSWER, kind, elements)
+            peer.expect(CONNECT_ACK, reference)
+            channels[1].hears(600)
+            phone.hears(400)
+
+            peer.send(0, RESTART, WHOLE_LINE)
+            self.assertEqual(peer.expect(RESTART_ACK), (ANSWER, WHOLE_LINE))
+            phone.wait("CALL_CLOSED")
+            wait_for_channels(unit, "Idle")
+
+    def test_a_restart_that_is_lost_with_its_link_leaves_the_line_open(self):
+        with Unit("isdn") as unit:
+            prepare(unit, exchange=True, bus=False)
+            peer = IsdnPeer(unit, exchange=True, bus=False).connect()
+            wait_for_channels(unit, "Maintenance")
+            peer.release_link()
+            wait_for_channels(unit, "Idle")
+            unit.wait_for_value("EpAdm.Endpoint[EpId=Bri3].OpState", "Enable")
+
+            call = SipPeer(unit).dialog().invite()
+            peer.send(peer.expect(SETUP)[0] | ANSWER, RELEASE_COMPLETE, BUSY)
+            call.acknowledge(486)
+
+
+if __name__ == "__main__":
+    main()
