@@ -22,6 +22,22 @@ CSynchronousCommand::CSynchronousCommand(const char* pszProgram, const CVector<C
     }
 }
 
+void CSynchronousCommand::DiscardOutput()
+{
+    SetOutput("/dev/null");
+    m_stStart.m_bErrorsToOutput = true;
+}
+
+CString CSynchronousCommand::GetCommandLine() const
+{
+    CString strLine = m_stStart.m_strProgram;
+    for (unsigned u = 1; u < m_stStart.m_vecArguments.GetSize(); ++u)
+    {
+        strLine += ' ' + *m_stStart.m_vecArguments[u];
+    }
+    return strLine;
+}
+
 JxResult CSynchronousCommand::Execute()
 {
     if (JxFailed(m_res) || JxFailed(StartChild()))

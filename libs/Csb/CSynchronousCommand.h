@@ -14,10 +14,15 @@ public:
 
     // The file that takes the program's standard output, from its beginning.
     void SetOutput(const CString& rstrPath) { m_stStart.m_strOutput = rstrPath; }
+    void DiscardOutput(); // Its standard error too.
 
     // Tells whether the program has run; GetWaitStatus how it has ended, for WIFEXITED and WEXITSTATUS.
     JxResult Execute();
     int GetWaitStatus() const { return m_nWaitStatus; }
+
+    // Executes it: true when it has ended with the exit code 0, and not by a signal.
+    bool Succeeds() { return JxSucceeded(Execute()) && m_nWaitStatus == 0; }
+    CString GetCommandLine() const; // For traces.
 
 private:
     int m_nWaitStatus = 0;

@@ -40,6 +40,10 @@ int SpawnProcess(const SProcessStart& rstStart)
         posix_spawn_file_actions_addopen(&actions, STDOUT_FILENO, RootedPath(rstStart.m_strOutput).c_str(),
                                          O_WRONLY | O_CREAT | O_TRUNC, uOUTPUT_MODE);
     }
+    if (rstStart.m_bErrorsToOutput)
+    {
+        posix_spawn_file_actions_adddup2(&actions, STDOUT_FILENO, STDERR_FILENO);
+    }
     if (!rstStart.m_strFolder.IsEmpty())
     {
         posix_spawn_file_actions_addchdir_np(&actions, RootedPath(rstStart.m_strFolder).c_str());

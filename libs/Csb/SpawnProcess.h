@@ -15,6 +15,7 @@ struct SProcessStart
     CString m_strFolder;               // Where it runs; empty: where this process does.
     CString m_strOutput;               // The file that its standard output goes to; empty: that of this process.
     bool m_bNewSession = false;        // It leads a session and a process group of its own.
+    bool m_bErrorsToOutput = false;    // Its standard error goes where its standard output does.
 };
 
 // Starts the program and answers its process id, or -1 with errno, also when it cannot be executed. It inherits no

@@ -1,0 +1,66 @@
+#include "cp_IpRouting/CIpRoutingService.h"
+
+#include "NlmCore/VornDiagnosticTrace.h"
+
+namespace JxTech
+{
+
+void CIpRoutingService::OnServiceStarting()
+{
+    m_pSupplier = std::make_unique<CIpRoutingProvisionSupplier>();
+    m_pSupplier->Initialize(this);
+}
+
+bool CIpRoutingService::StartServiceS()
+{
+    GetEventDispatcher<CAutoConfigEventDispatcher>().RegisterListener(this, this);
+    GetEventDispatcher<CIfTableEventDispatcher>().RegisterListener(this, this);
+    m_pSupplier->Start();
+
+    // The leases are older than a service that starts again.
+    CVList<CNetLinkManager::SNetwork> lstNetworks;
+    CNetLinkManager::Instance()->GetNetworks(lstNetworks, true, AF_INET, false);
+    for (const CNetLinkManager::SNetwork& rstNetwork : lstNetworks)
+    {
+        EvClasslessStaticRoutesReceivedA(rstNetwork.strName);
+    }
+    return true;
+}
+
+void CIpRoutingService::OnServiceStopped()
+{
+    GetEventDispatcher<CIfTableEventDispatcher>().UnregisterListener(this);
+    GetEventDispatcher<CAutoConfigEventDispatcher>().UnregisterListener(this);
+    CIpRoutingCtrl::DisableIpForwarding();
+    m_pSupplier.reset();
+    CIpRoutingCtrl::FlushIpRouteCache();
+}
+
+void CIpRoutingService::EvClasslessStaticRoutesReceivedA(const CString& rstrNetwork)
+{
+    CVector<CAutoConfigEventDispatcher::SClasslessStaticRoute> vecReceived;
+    if (GetEventDispatcher<CAutoConfigEventDispatcher>().GetLastClasslessStaticRoutesReceived(rstrNetwork, vecReceived))
+    {
+        VornDiagnosticTrace(ePACKAGE_NETWORK, eTRACE_DEBUG, "Received %u classless static route on network %s",
+                            vecReceived.GetSize(), rstrNetwork.CStr());
+    }
+    std::vector<SRouteConfigInfo> vecRoutes;
+    for (const auto& rst : vecReceived)
+    {
+        VornDiagnosticTrace(ePACKAGE_NETWORK, eTRACE_DEBUG, "  #%zu Dest=%s/%u, Gateway=%s", vecRoutes.size(),
+                            rst.m_destination.GetAddress(false).CStr(), rst.m_uPrefixLength,
+                            rst.m_router.GetAddress(false).CStr());
+        vecRoutes.push_back({rst.m_destination, static_cast<uint8_t>(rst.m_uPrefixLength), rst.m_router, {}});
+    }
+    m_pSupplier->SetClasslessStaticRoutes(rstrNetwork, vecRoutes);
+}
+
+void CIpRoutingService::EvDefaultRoutersReceivedA(const CString& rstrNetwork)
+{
+    if (const CString strGateway = GetDefaultRouterOf(rstrNetwork); !strGateway.IsEmpty())
+    {
+        m_pSupplier->OnDefaultRouterChanged(rstrNetwork, strGateway);
+    }
+}
+
+} // namespace JxTech

@@ -1,0 +1,115 @@
+#include "cp_NatFw/CFirewallProvisionSupplier.h"
+
+#include "cp_NatFw/RuleTexts.h"
+
+#include <algorithm>
+
+namespace JxTech
+{
+
+CFirewallProvisionSupplier::CFirewallProvisionSupplier(CNatFwCtrl& rCtrl, const SFirewall& rstFirewall,
+                                                       CMixOwnerInt32Scalar* pDefaultPolicy)
+    : CFilterProvisionSupplier(rCtrl, rstFirewall.m_eFeature, rstFirewall.m_stObjects), m_rstFirewall(rstFirewall),
+      m_pDefaultPolicy(pDefaultPolicy)
+{
+}
+
+// ---- The rules
+
+bool CFirewallProvisionSupplier::IsEnabled() const
+{
+    return m_nDefaultPolicy == CNatFwCtrl::eACTION_DROP || !GetActiveRules().empty();
+}
+
+bool CFirewallProvisionSupplier::IsValidText(SUnalignedUInt16 uColumnar, const CString& rstrText) const
+{
+    if (uColumnar == m_rstFirewall.m_uSourceAddress)
+    {
+        return IsValidRuleAddress(rstrText, EAddressForm::eSUBNET);
+    }
+    if (uColumnar == m_rstFirewall.m_uDestinationAddress)
+    {
+        return IsValidRuleAddress(rstrText, m_rstFirewall.m_eDestinationForm);
+    }
+    return IsValidPort(rstrText);
+}
+
+bool CFirewallProvisionSupplier::NamesNetwork(const CString& rstrNetwork) const
+{
+    return std::ranges::any_of(
+        GetActiveRules(), [&](const SRule& rst) { return CFilterProvisionSupplier::NamesNetwork(rst, rstrNetwork); });
+}
+
+void CFirewallProvisionSupplier::ProgramRules()
+{
+    m_rCtrl.RemoveAllRulesFromChain(m_rstFirewall.m_stChain);
+    for (SRule& rstRule : GetActiveRules())
+    {
+        if (Resolve(rstRule, EAddressForm::eSUBNET, m_rstFirewall.m_eDestinationForm))
+        {
+            const JxResult res = m_rCtrl.GenerateAndExecuteRule(m_rstFirewall.m_stChain, rstRule);
+            JX_ASSERT(JxSucceeded(res));
+        }
+    }
+}
+
+void CFirewallProvisionSupplier::AddStatus(SUnalignedUInt16 uTable,
+                                           CVornMixNumberedTableStub::CCells (*pfnShow)(const SRule&))
+{
+    const auto count = [this] {
+        RefreshStatus();
+        return m_vecStatusRules.size();
+    };
+    Add(m_rulesStatus, uTable, count, [this, pfnShow](size_t u) { return pfnShow(m_vecStatusRules[u]); });
+}
+
+void CFirewallProvisionSupplier::ReadStatus()
+{
+    m_rCtrl.GetRules(m_rstFirewall.m_stChain, m_rstFirewall.m_pszListingFile, m_vecStatusRules);
+}
+
+// ---- The policy
+
+JxResult CFirewallProvisionSupplier::ValidateScalar(SUnalignedUInt16, const CMixValue& rOld, CMixValue& rNew,
+                                                    CVornConfigRequestInfo& rReply, bool bRegistering, bool)
+{
+    if (bRegistering)
+    {
+        // "Reject" is an action of rules only, whatever a stored file says.
+        if (rNew.GetInt32() != CNatFwCtrl::eACTION_DROP)
+        {
+            rNew.SetInt32(CNatFwCtrl::eACTION_ACCEPT);
+        }
+    }
+    else if (!rReply.m_bValidateOnly && rOld != rNew)
+    {
+        BeginEdit();
+    }
+    return resS_OK;
+}
+
+void CFirewallProvisionSupplier::ApplyScalar(SUnalignedUInt16, const CMixValue&, const CMixValue& rNew,
+                                             CVornConfigRequestInfo&, bool, bool)
+{
+    m_nDefaultPolicy = rNew.GetInt32();
+}
+
+JxResult CFirewallProvisionSupplier::SetDefaultPolicy()
+{
+    return m_rCtrl.SetDefaultPolicy(m_eFeature, m_nDefaultPolicy);
+}
+
+void CFirewallProvisionSupplier::SaveConfig()
+{
+    m_nSavedDefaultPolicy = m_nDefaultPolicy;
+    CFilterProvisionSupplier::SaveConfig();
+}
+
+JxResult CFirewallProvisionSupplier::RestoreConfig()
+{
+    m_nDefaultPolicy = m_nSavedDefaultPolicy;
+    m_pDefaultPolicy->Set(m_nDefaultPolicy, true);
+    return CFilterProvisionSupplier::RestoreConfig();
+}
+
+} // namespace JxTech

@@ -1,0 +1,323 @@
+#include "cp_NatFw/CNatFwCtrl.h"
+
+#include "Basic/FrameworkTraceNodes.h"
+#include "Config/ReplaceFile.h"
+#include "Csb/CSynchronousCommand.h"
+#include "Csb/VornStorage.h"
+#include "cp_NatFw/CNatFwComponent.h"
+#include "cp_NatFw/RuleTexts.h"
+
+#include <algorithm>
+
+namespace JxTech
+{
+
+namespace
+{
+
+using SChain = CNatFwCtrl::SChain;
+
+constexpr unsigned uMAX_IPTABLES_RETRIES = 5;
+
+constexpr char szFILTER[] = "filter";
+constexpr char szNAT[] = "nat";
+
+constexpr SChain stINPUT{szFILTER, "INPUT"};
+constexpr SChain stFORWARD{szFILTER, "FORWARD"};
+constexpr SChain stPOSTROUTING{szNAT, "POSTROUTING"};
+constexpr SChain stPREROUTING{szNAT, "PREROUTING"};
+
+// The first four stay empty: they are the place for rules that come before the operator's.
+constexpr SChain ms_astOWN_CHAINS[] = {{szFILTER, "AutoInput"},          {szFILTER, "AutoForward"},
+                                       {szNAT, "AutoPostRouting"},       {szNAT, "AutoPreRouting"},
+                                       CNatFwCtrl::ms_stLFW_INPUT,       CNatFwCtrl::ms_stNFW_FORWARD,
+                                       CNatFwCtrl::ms_stNAT_POSTROUTING, CNatFwCtrl::ms_stNAT_PREROUTING};
+
+struct SJump
+{
+    SChain m_stChain;
+    std::initializer_list<const char*> m_rule;
+};
+
+struct SFeature
+{
+    const SChain* m_pstPolicyChain; // Null: it is no firewall.
+    std::initializer_list<SJump> m_jumps;
+    std::initializer_list<SChain> m_chains; // All that it fills.
+};
+
+// In the order of EFeature.
+const SFeature ms_astFEATURES[] = {
+    {&stINPUT,
+     {{stINPUT, {"-j", "AutoInput"}},
+      {stINPUT, {"-m", "state", "--state", "ESTABLISHED,RELATED", "-j", "ACCEPT"}},
+      {stINPUT, {"-j", "LFWInput"}},
+      {stINPUT, {"-i", "lo", "-j", "ACCEPT"}}},
+     {stINPUT, CNatFwCtrl::ms_stLFW_INPUT}},
+    {&stFORWARD,
+     {{stFORWARD, {"-j", "AutoForward"}}, {stFORWARD, {"-j", "NFWForward"}}},
+     {stFORWARD, CNatFwCtrl::ms_stNFW_FORWARD}},
+    {nullptr,
+     {{stPOSTROUTING, {"-j", "AutoPostRouting"}},
+      {stPREROUTING, {"-j", "AutoPreRouting"}},
+      {stPOSTROUTING, {"-j", "NATPostRouting"}},
+      {stPREROUTING, {"-j", "NATPreRouting"}}},
+     {stPOSTROUTING, stPREROUTING, CNatFwCtrl::ms_stNAT_POSTROUTING, CNatFwCtrl::ms_stNAT_PREROUTING}},
+};
+
+// The kernel loads the others by itself.
+constexpr const char* ms_apszLOADED_MODULES[] = {"nf_nat_ftp", "nf_nat_tftp", "nf_conntrack_ftp", "nf_conntrack_tftp"};
+constexpr const char* ms_apszUNLOADED_MODULES[] = {
+    "nf_nat_ftp",        "nf_nat_tftp",      "xt_tcpudp",         "xt_state", "xt_mark",      "ipt_addrtype",
+    "ipt_REJECT",        "iptable_filter",   "iptable_nat",       "nf_nat",   "ip_tables",    "xt_conntrack",
+    "nf_conntrack_tftp", "nf_conntrack_ftp", "nf_conntrack_ipv4", "x_tables", "nf_conntrack", "nf_defrag_ipv4"};
+
+CString GetComponentFile(EVornStorageType eType, EVornStorageClass eClass, const char* pszFileName)
+{
+    return VornGetRepositoryPath(eType, eClass, eSTORAGE_ENTITY_COMPONENTS, CNatFwComponent::szNAME, pszFileName);
+}
+
+// A kernel that has the modules built in refuses them all, and filters nevertheless.
+void RunModprobe(const CVector<CString>& rvecArguments, bool bQuiet)
+{
+    CSynchronousCommand command("/sbin/modprobe", rvecArguments);
+    if (bQuiet)
+    {
+        command.DiscardOutput();
+    }
+    if (!command.Succeeds())
+    {
+        JxTrace1(nullptr, g_stAllTracesNode, "CNatFwCtrl::SystemCall: Failed to execute \"%s\". Return code:%d",
+                 command.GetCommandLine().CStr(), command.GetWaitStatus());
+    }
+}
+
+JxResult ExecuteRule(const char* pszTable, const CVector<CString>& rvecArguments, const CString& rstrOutput = {})
+{
+    const CString strProgram = GetComponentFile(eSTORAGE_TYPE_PERSISTENT, eSTORAGE_CLASS_INSTALL, "iptables");
+    for (unsigned uRetry = 0;; ++uRetry)
+    {
+        CSynchronousCommand command(strProgram.CStr(), {"-t", pszTable});
+        command.AppendArguments(rvecArguments);
+        command.SetOutput(rstrOutput);
+        if (command.Succeeds())
+        {
+            return resS_OK;
+        }
+        if (uRetry == uMAX_IPTABLES_RETRIES)
+        {
+            JxTrace2(nullptr, g_stAllTracesNode, "CNatFwCtrl::ExecuteRule: Failed to execute: %s",
+                     command.GetCommandLine().CStr());
+            JX_ASSERT(uRetry < uMAX_IPTABLES_RETRIES);
+            return resFE_FAIL;
+        }
+    }
+}
+
+JxResult SetPolicy(const SChain& rstChain, int32_t nAction)
+{
+    return ExecuteRule(rstChain.m_pszTable, {"-P", rstChain.m_pszName, GetActionKeyword(nAction)});
+}
+
+// Stops at the first failure.
+JxResult ForEach(const auto& rRange, const auto& step)
+{
+    for (const auto& rElement : rRange)
+    {
+        if (const JxResult res = step(rElement); JxFailed(res))
+        {
+            return res;
+        }
+    }
+    return resS_OK;
+}
+
+} // namespace
+
+// ---- The features
+
+bool CNatFwCtrl::IsFirewallEnabled() const
+{
+    return std::ranges::any_of(m_vecUsers, &IUser::IsEnabled);
+}
+
+JxResult CNatFwCtrl::Enable(EFeature eFeature, bool bForce)
+{
+    if (!bForce && (m_enabled[eFeature] || !IsFirewallEnabled()))
+    {
+        return resS_OK;
+    }
+
+    // A unit that has its files on a server would lose them with the first dropped packet.
+    const bool bNfs = eFeature == eLOCAL_FIREWALL && VornIsRunningInNfs();
+    InitializeChains(bNfs ? nullptr : ms_astFEATURES[eFeature].m_pstPolicyChain);
+    if (const JxResult res = InstallJumps(eFeature); JxFailed(res))
+    {
+        return res;
+    }
+    if (bNfs)
+    {
+        AddNFSRulesForLfw();
+    }
+    m_enabled[eFeature] = true;
+    return resS_OK;
+}
+
+JxResult CNatFwCtrl::InstallJumps(EFeature eFeature) const
+{
+    const SFeature& rstFeature = ms_astFEATURES[eFeature];
+    if (eFeature == eNETWORK_FIREWALL && JxFailed(SetPolicy(stFORWARD, eACTION_DROP)))
+    {
+        return resFE_FAIL;
+    }
+    if (rstFeature.m_pstPolicyChain != nullptr && JxFailed(RemoveAllRulesFromChain(*rstFeature.m_pstPolicyChain)))
+    {
+        return resFE_FAIL;
+    }
+    LoadModules();
+    return ForEach(rstFeature.m_jumps, [](const SJump& rst) {
+        CVector<CString> vecArguments{"-A", rst.m_stChain.m_pszName};
+        for (const char* const pszArgument : rst.m_rule)
+        {
+            vecArguments.Append(pszArgument);
+        }
+        return ExecuteRule(rst.m_stChain.m_pszTable, vecArguments);
+    });
+}
+
+JxResult CNatFwCtrl::Disable(EFeature eFeature, bool bForce)
+{
+    if (!IsFirewallEnabled() && !(bForce && m_bChainsCreated))
+    {
+        return resS_OK;
+    }
+
+    const SFeature& rstFeature = ms_astFEATURES[eFeature];
+    InitializeChains(nullptr);
+    if (rstFeature.m_pstPolicyChain != nullptr && JxFailed(SetPolicy(*rstFeature.m_pstPolicyChain, eACTION_ACCEPT)))
+    {
+        return resFE_FAIL;
+    }
+    if (JxFailed(ForEach(rstFeature.m_chains, [this](const SChain& rst) { return RemoveAllRulesFromChain(rst); })))
+    {
+        return resFE_FAIL;
+    }
+    if (m_enabled[eFeature])
+    {
+        m_enabled[eFeature] = false;
+        UnloadModules();
+    }
+    return resS_OK;
+}
+
+void CNatFwCtrl::InitializeChains(const SChain* pstClosed)
+{
+    if (m_bChainsCreated)
+    {
+        return;
+    }
+    constexpr std::pair<const char*, const char*> aCLEARING[] = {
+        {szFILTER, "-F"}, {szNAT, "-F"}, {szFILTER, "-X"}, {szNAT, "-X"}};
+    const auto clear = [](const auto& rStep) { return ExecuteRule(rStep.first, {rStep.second}); };
+    const auto create = [](const SChain& rst) { return ExecuteRule(rst.m_pszTable, {"-N", rst.m_pszName}); };
+    m_bChainsCreated = JxSucceeded(ForEach(aCLEARING, clear)) &&
+                       (pstClosed == nullptr || JxSucceeded(SetPolicy(*pstClosed, eACTION_DROP))) &&
+                       JxSucceeded(ForEach(ms_astOWN_CHAINS, create));
+}
+
+void CNatFwCtrl::LoadModules() const
+{
+    if (m_enabled.any())
+    {
+        return;
+    }
+    for (const char* const pszModule : ms_apszLOADED_MODULES)
+    {
+        RunModprobe({pszModule}, false);
+    }
+}
+
+void CNatFwCtrl::UnloadModules()
+{
+    if (m_enabled.any() || !m_bChainsCreated)
+    {
+        return;
+    }
+    for (const char* const pszTable : {szFILTER, szNAT})
+    {
+        if (JxSucceeded(ExecuteRule(pszTable, {"-F"})))
+        {
+            ExecuteRule(pszTable, {"-X"});
+        }
+    }
+    for (const char* const pszModule : ms_apszUNLOADED_MODULES)
+    {
+        RunModprobe({"-r", pszModule}, true);
+    }
+    m_bChainsCreated = false;
+}
+
+// ---- Rules
+
+JxResult CNatFwCtrl::SetDefaultPolicy(EFeature eFirewall, int32_t nAction) const
+{
+    return m_bChainsCreated ? SetPolicy(*ms_astFEATURES[eFirewall].m_pstPolicyChain, nAction) : resFE_FAIL;
+}
+
+JxResult CNatFwCtrl::RemoveAllRulesFromChain(const SChain& rstChain) const
+{
+    return m_bChainsCreated ? ExecuteRule(rstChain.m_pszTable, {"-F", rstChain.m_pszName}) : resS_OK;
+}
+
+JxResult CNatFwCtrl::Append(const SChain& rstChain, const CVector<CString>& rvecRule) const
+{
+    CVector<CString> vecArguments{"-A", rstChain.m_pszName};
+    vecArguments.Insert(vecArguments.GetSize(), rvecRule);
+    return m_bChainsCreated ? ExecuteRule(rstChain.m_pszTable, vecArguments) : resS_OK;
+}
+
+JxResult CNatFwCtrl::GenerateAndExecuteRule(const SChain& rstChain, const SRule& rstRule) const
+{
+    return Append(rstChain, WriteRule(rstRule));
+}
+
+JxResult CNatFwCtrl::GenerateAndExecuteNatRule(const SChain& rstChain, const SNatRule& rstRule, ENatType eType,
+                                               const CString& rstrOutInterface) const
+{
+    return Append(rstChain, WriteNatRule(rstRule, eType, rstrOutInterface));
+}
+
+JxResult CNatFwCtrl::AddNFSRulesForLfw() const
+{
+    return Append(ms_stLFW_INPUT, {"-i", "eth0", "-j", "ACCEPT"});
+}
+
+template <class RULE>
+JxResult CNatFwCtrl::ReadChain(const SChain& rstChain, const char* pszFileName, std::vector<RULE>& rvecRules) const
+{
+    rvecRules.clear();
+    if (!m_bChainsCreated)
+    {
+        return resS_OK;
+    }
+    const CString strFile = GetComponentFile(eSTORAGE_TYPE_VOLATILE, eSTORAGE_CLASS_VARIABLE, pszFileName);
+    if (const JxResult res = ExecuteRule(rstChain.m_pszTable, {"-nvxL", rstChain.m_pszName}, strFile); JxFailed(res))
+    {
+        return res;
+    }
+    std::string strListing;
+    return ReadWholeFile(strFile, strListing) ? ReadListing(strListing, rvecRules) : resS_OK;
+}
+
+JxResult CNatFwCtrl::GetRules(const SChain& rstChain, const char* pszFileName, std::vector<SRule>& rvecRules) const
+{
+    return ReadChain(rstChain, pszFileName, rvecRules);
+}
+
+JxResult CNatFwCtrl::GetNatRules(const SChain& rstChain, const char* pszFileName,
+                                 std::vector<SNatRule>& rvecRules) const
+{
+    return ReadChain(rstChain, pszFileName, rvecRules);
+}
+
+} // namespace JxTech

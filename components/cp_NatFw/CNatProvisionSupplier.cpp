@@ -1,0 +1,200 @@
+#include "cp_NatFw/CNatProvisionSupplier.h"
+
+#include "Config/Validators.h"
+#include "Mix/MixTableUtilities.h"
+#include "cp_NatFw/RuleTexts.h"
+
+#include <algorithm>
+
+namespace JxTech
+{
+
+using namespace MixObject;
+
+namespace
+{
+
+constexpr int32_t nENABLE = CMixOwnerColumnar_Nat_SNatRules_Activation::eEnable;
+constexpr char szLISTING_FILE[] = "Nat_rules.tmp";
+
+struct SDirection
+{
+    CNatFwCtrl::SChain m_stChain;
+    EAddressForm m_eSourceForm;
+    EAddressForm m_eDestinationForm;
+};
+
+// In the order of ENatType. The side that is translated may also be one address of the unit.
+constexpr SDirection ms_astDIRECTIONS[] = {
+    {CNatFwCtrl::ms_stNAT_POSTROUTING, EAddressForm::eSUBNET_OR_HOST, EAddressForm::eSUBNET},
+    {CNatFwCtrl::ms_stNAT_PREROUTING, EAddressForm::eSUBNET, EAddressForm::eSUBNET_OR_HOST},
+};
+
+bool IsValidNewAddress(const CString& rstrText)
+{
+    CString strHost;
+    CString strPort;
+    return !rstrText.IsEmpty() && ExtractIpHostNamePort(rstrText, strHost, strPort, false) &&
+           IsValidRuleAddress(strHost, EAddressForm::eHOST) && IsValidPort(strPort);
+}
+
+// False when there is no host to translate to.
+bool ResolveNewAddress(CString& rstrText)
+{
+    CString strHost;
+    CString strPort;
+    ExtractIpHostNamePort(rstrText, strHost, strPort, false);
+    const CString strAddress = ResolveRuleAddress(strHost, EAddressForm::eHOST).value_or(CString());
+    rstrText = strPort.IsEmpty() ? strAddress : strAddress + ':' + strPort;
+    return !strAddress.IsEmpty();
+}
+
+} // namespace
+
+CNatProvisionSupplier::CNatProvisionSupplier(CNatFwCtrl& rCtrl)
+    : CFilterProvisionSupplier(rCtrl, CNatFwCtrl::eNAT, {NatConfigModifiedStatus, NatApplyConfig, NatRollbackConfig})
+{
+}
+
+void CNatProvisionSupplier::InitializeObjects()
+{
+    CFilterProvisionSupplier::InitializeObjects();
+    AddRules(m_sourceRules, NatInsertSourceRule);
+    AddStatus(m_sourceStatus, NatSNatRulesStatus);
+    AddRules(m_destinationRules, NatInsertDestinationRule);
+    AddStatus(m_destinationStatus, NatDNatRulesStatus);
+    Add(m_insertSourceRule);
+    Add(m_insertDestinationRule);
+    Add(m_applyConfig);
+    Add(m_rollbackConfig);
+}
+
+// ---- The rules
+
+bool CNatProvisionSupplier::IsValidText(SUnalignedUInt16 uColumnar, const CString& rstrText) const
+{
+    switch (uColumnar)
+    {
+    case NatSNatRulesSourceAddress:
+    case NatDNatRulesDestinationAddress:
+        return IsValidRuleAddress(rstrText, EAddressForm::eSUBNET_OR_HOST);
+    case NatSNatRulesDestinationAddress:
+    case NatDNatRulesSourceAddress:
+        return IsValidRuleAddress(rstrText, EAddressForm::eSUBNET);
+    case NatSNatRulesNewAddress:
+    case NatDNatRulesNewAddress:
+        return IsValidNewAddress(rstrText);
+    default:
+        return IsValidPort(rstrText);
+    }
+}
+
+std::vector<CNatFwCtrl::SNatRule> CNatProvisionSupplier::GetActiveRules(const auto& rTable)
+{
+    std::vector<SNatRule> vecRules;
+    for (unsigned u = 0; const auto* pRow = rTable.GetRowAt(u); ++u)
+    {
+        if (pRow->m_Activation.Get() == nENABLE)
+        {
+            vecRules.push_back({ReadMatch(*pRow), pRow->m_NewAddress.Get()});
+        }
+    }
+    return vecRules;
+}
+
+std::vector<CNatFwCtrl::SNatRule> CNatProvisionSupplier::GetActiveRules() const
+{
+    std::vector<SNatRule> vecRules = GetActiveRules(m_sourceRules);
+    std::ranges::copy(GetActiveRules(m_destinationRules), std::back_inserter(vecRules));
+    return vecRules;
+}
+
+bool CNatProvisionSupplier::NamesNetwork(const CString& rstrNetwork) const
+{
+    return std::ranges::any_of(GetActiveRules(), [&](const SNatRule& rst) {
+        return CFilterProvisionSupplier::NamesNetwork(rst, rstrNetwork) ||
+               GetNamedNetwork(rst.m_strNewAddress) == rstrNetwork;
+    });
+}
+
+void CNatProvisionSupplier::ProgramRules()
+{
+    ProgramChain(CNatFwCtrl::eNAT_TYPE_SOURCE, GetActiveRules(m_sourceRules));
+    ProgramChain(CNatFwCtrl::eNAT_TYPE_DESTINATION, GetActiveRules(m_destinationRules));
+}
+
+void CNatProvisionSupplier::ProgramChain(CNatFwCtrl::ENatType eType, std::vector<SNatRule> vecRules)
+{
+    const SDirection& rstDirection = ms_astDIRECTIONS[eType];
+    m_rCtrl.RemoveAllRulesFromChain(rstDirection.m_stChain);
+    for (SNatRule& rstRule : vecRules)
+    {
+        if (Resolve(rstRule, rstDirection.m_eSourceForm, rstDirection.m_eDestinationForm) &&
+            ResolveNewAddress(rstRule.m_strNewAddress))
+        {
+            const JxResult res = m_rCtrl.GenerateAndExecuteNatRule(rstDirection.m_stChain, rstRule, eType);
+            JX_ASSERT(JxSucceeded(res));
+        }
+    }
+}
+
+// ---- Status
+
+void CNatProvisionSupplier::AddStatus(SStatus& rStatus, SUnalignedUInt16 uTable)
+{
+    const std::vector<SNatRule>& rvecRules = rStatus.m_vecRules;
+    const auto count = [this, &rvecRules] {
+        RefreshStatus();
+        return rvecRules.size();
+    };
+    Add(rStatus.m_table, uTable, count,
+        [&rvecRules](size_t u) { return ShowMatch(rvecRules[u], rvecRules[u].m_strNewAddress); });
+}
+
+void CNatProvisionSupplier::ReadStatus()
+{
+    if (JxSucceeded(m_rCtrl.GetNatRules(CNatFwCtrl::ms_stNAT_POSTROUTING, szLISTING_FILE, m_sourceStatus.m_vecRules)))
+    {
+        m_rCtrl.GetNatRules(CNatFwCtrl::ms_stNAT_PREROUTING, szLISTING_FILE, m_destinationStatus.m_vecRules);
+    }
+}
+
+// ---- The partial reset
+
+// It comes first, so that no other rule leads the rescue network's packets astray.
+void CNatProvisionSupplier::EnsureRescueRule(auto& rTable, const CNatFwCtrl::SMatch& rstMatch)
+{
+    const auto isRescueRule = [&](const auto& rRow) {
+        return ReadMatch(rRow) == rstMatch && rRow.m_NewAddress.Get() == szRESCUE_ADDRESS;
+    };
+    unsigned uPosition = 0;
+    while (uPosition < rTable.GetRowCount() && !isRescueRule(*rTable.GetRowAt(uPosition)))
+    {
+        ++uPosition;
+    }
+    if (uPosition == rTable.GetRowCount())
+    {
+        if (!JX_ASSERT(JxSucceeded(MixTableAppendRow(rTable))))
+        {
+            return;
+        }
+        WriteMatch(*rTable.GetRowAt(uPosition), rstMatch);
+        rTable.GetRowAt(uPosition)->m_NewAddress.Set(szRESCUE_ADDRESS, true);
+    }
+
+    rTable.GetRowAt(uPosition)->m_Activation.Set(nENABLE, true);
+    for (; uPosition > 0; --uPosition)
+    {
+        SwapRows(rTable.GetRowAt(uPosition - 1), rTable.GetRowAt(uPosition));
+    }
+}
+
+void CNatProvisionSupplier::OnPartialReset()
+{
+    Rescue([this] {
+        EnsureRescueRule(m_sourceRules, {szRESCUE_SUBNET, {}, {}, {}, CNatFwCtrl::ePROTOCOL_ALL});
+        EnsureRescueRule(m_destinationRules, {{}, {}, szRESCUE_SUBNET, {}, CNatFwCtrl::ePROTOCOL_ALL});
+    });
+}
+
+} // namespace JxTech
