@@ -2,6 +2,7 @@
 
 #include "platform/Clock.h"
 #include "platform/Root.h"
+#include "platform/played/CPlayedSyncDevice.h"
 
 #include <algorithm>
 #include <unistd.h>
@@ -57,6 +58,10 @@ CPlayedBoard::CPlayedBoard()
         {
             AddIsdnPort(rstrPath, pszName + std::to_string(uIndex + 1));
         }
+    }
+    for (const auto& [uIndex, rstrPath] : GetList(mapBoard, "ipsync", "device"))
+    {
+        Play(rstrPath, std::make_shared<CPlayedSyncDevice>(rstrPath));
     }
     PlayBoard([this] { Step(); });
 }
