@@ -1,7 +1,7 @@
 #include "ConfBase/CConfDatabase.h"
 
 #include "Basic/JxAssert.h"
-#include "ConfBase/ConfFileText.h"
+#include "Config/CXmlFileText.h"
 #include "Csb/VornStorage.h"
 #include "Kernel/CFile.h"
 #include "Xml/CXmlParser.h"
@@ -144,7 +144,7 @@ private:
     bool m_bTableClosed = false;
 };
 
-void AddScalars(CConfFileText& rText, std::span<const SScalar> scalars, const SValues& rstValues)
+void AddScalars(CXmlFileText& rText, std::span<const SScalar> scalars, const SValues& rstValues)
 {
     for (const SScalar& rst : scalars)
     {
@@ -175,7 +175,7 @@ JxResult CConfDatabase::Save()
         return resS_OK;
     }
 
-    CConfFileText text(szROOT);
+    CXmlFileText text(szROOT);
     AddScalars(text, std::span(astSCALARS).first(uSCALARS_BEFORE_TABLE), m_stValues);
     text.AddLine("<Table>");
     for (const SAlias& rst : m_vecAliases)

@@ -1,8 +1,8 @@
 #include "ConfBase/CConfScriptsConfiguration.h"
 
-#include "ConfBase/ConfFileText.h"
 #include "ConfBase/ProtectedText.h"
 #include "Config/CSimpleXmlQuery.h"
+#include "Config/CXmlFileText.h"
 #include "Config/ReplaceFile.h"
 
 #include <cstdlib>
@@ -51,7 +51,7 @@ JxResult CConfScriptsConfiguration::Save(const CString& rstrPath) const
         return resFE_FAIL;
     }
 
-    CConfFileText text("JX_CONF_SCRIPT_CONFIGURATION");
+    CXmlFileText text("JX_CONF_SCRIPT_CONFIGURATION");
     ForEachField(stored, [&]<class T>(const char* pszName, const T& rValue) {
         if constexpr (std::is_same_v<T, CString>)
         {

@@ -9,11 +9,11 @@
 namespace JxTech
 {
 
-// Writes the service's own small XML files, an element on each line.
-class CConfFileText
+// Writes a service's own small XML files, an element on each line.
+class CXmlFileText
 {
 public:
-    explicit CConfFileText(const std::string& rstrRoot) : m_strRoot(rstrRoot)
+    explicit CXmlFileText(const std::string& rstrRoot) : m_strRoot(rstrRoot)
     {
         AddLine("<?xml version=\"1.0\" encoding=\"US-ASCII\" standalone=\"yes\"?>\n");
         AddLine('<' + rstrRoot + " VersionNumber=\"1\">");
@@ -33,11 +33,12 @@ public:
         AddLine("/>");
     }
 
+    std::string GetText() const { return m_strText + "</" + m_strRoot + ">\n"; }
+
     // The old file stays when the new one could not be read again.
     JxResult Save(const CString& rstrPath) const
     {
-        return m_bValid && JxSucceeded(ReplaceFile(rstrPath, m_strText + "</" + m_strRoot + ">\n")) ? resS_OK
-                                                                                                    : resFE_FAIL;
+        return m_bValid && JxSucceeded(ReplaceFile(rstrPath, GetText())) ? resS_OK : resFE_FAIL;
     }
 
 private:
