@@ -9,7 +9,9 @@
 #include "cp_Conf/CConfComponent.h"
 #include "cp_Fpu/CFpuComponent.h"
 #include "cp_Hoc/CHocComponent.h"
+#include "cp_LQos/CLQosComponent.h"
 #include "cp_Nlm/CNlmComponent.h"
+#include "cp_Ntc/CNtcComponent.h"
 #include "cp_Snmp/CSnmpComponent.h"
 
 namespace JxTech
@@ -44,12 +46,12 @@ void RegisterComponents(CPcmCore& rCore)
         {new CPlainComponent("CP_NatFw", 2201, 100020019)},
         {new CPlainComponent("CP_IpRouting", 3501, 100022013)},
         {new CNlmComponent},
-        {new CPlainComponent("CP_Ntc", 3701, 100020006)},
+        {new CNtcComponent},
         {new CBniComponent},
         {new CPlainComponent("CP_Dhcp", 1901, 100022020)},
         {new CCertComponent},
         {new CCdrComponent},
-        {new CPlainComponent("CP_LQos", 2501, 100020016)},
+        {new CLQosComponent},
         {new CFpuComponent, uPATIENT_WATCHDOG_MS},
         {new CHocComponent},
         {new CPlainComponent("CP_Cli", 2701, 100022033), uPATIENT_WATCHDOG_MS},

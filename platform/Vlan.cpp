@@ -1,16 +1,14 @@
 #include "platform/Vlan.h"
 
 #include "platform/Root.h"
+#include "platform/StandIn.h"
 
 #include <linux/sockios.h>
 #include <net/if.h>
-#include <spawn.h>
 #include <sys/ioctl.h>
-#include <sys/wait.h>
-#include <unistd.h>
 
 #include <cerrno>
-#include <vector>
+#include <cstring>
 
 namespace JxTech
 {
@@ -18,24 +16,10 @@ namespace JxTech
 namespace
 {
 
-int Refuse(int nError)
+int RunIp(std::vector<std::string> vecArguments)
 {
-    errno = nError;
-    return -1;
-}
-
-int RunIp(std::vector<const char*> vecArguments)
-{
-    vecArguments.insert(vecArguments.begin(), {"ip", "link"});
-    vecArguments.push_back(nullptr);
-    pid_t nChild = -1;
-    int nStatus = -1;
-    if (posix_spawn(&nChild, RootedPath("/sbin/ip").c_str(), nullptr, nullptr, const_cast<char**>(vecArguments.data()),
-                    environ) == 0)
-    {
-        waitpid(nChild, &nStatus, 0);
-    }
-    return nStatus == 0 ? 0 : Refuse(EINVAL);
+    vecArguments.insert(vecArguments.begin(), {RootedPath("/sbin/ip"), "link"});
+    return RunStandIn(vecArguments) ? 0 : Refuse(EINVAL);
 }
 
 int PlayVlan(const vlan_ioctl_args& rRequest)
@@ -49,7 +33,11 @@ int PlayVlan(const vlan_ioctl_args& rRequest)
         const std::string strName = rRequest.device1 + ('.' + std::to_string(rRequest.u.VID));
         return if_nametoindex(strName.c_str()) != 0
                    ? Refuse(EEXIST)
-                   : RunIp({"add", "link", rRequest.device1, "name", strName.c_str(), "type", "macvlan"});
+                   : RunIp({"add", "link", rRequest.device1, "name", strName, "type", "macvlan"});
+    }
+    if (std::strchr(rRequest.device1, '.') == nullptr)
+    {
+        return Refuse(EINVAL); // It plays no VLAN.
     }
     return rRequest.cmd == DEL_VLAN_CMD ? RunIp({"delete", "dev", rRequest.device1}) : 0;
 }
@@ -62,6 +50,10 @@ int ControlVlan(int nSocket, const vlan_ioctl_args& rRequest)
     vlan_ioctl_args request = rRequest;
     if (bPlayed && request.cmd == nSET_VLAN_DEFAULT_PRIORITY_CMD)
     {
+        if (request.u.VID == nNO_PRIORITY_TAG)
+        {
+            return if_nametoindex(request.device1) != 0 ? 0 : Refuse(ENODEV);
+        }
         request.cmd = SET_VLAN_EGRESS_PRIORITY_CMD;
         request.vlan_qos = static_cast<short>(rRequest.u.VID);
         request.u.skb_priority = 0;
