@@ -26,7 +26,7 @@ void SetState(CIsdnGlobalCall& rCall, EIsdnRestartState eState)
 }
 
 // Of a RESTART or its acknowledgement.
-bool IsValid(const CIsdnIes& rIes)
+bool IsValid(const CIsdnGlobalCall& rCall, const CIsdnIes& rIes)
 {
     const auto* pIndicator = rIes.GetIe<CIsdnIeRestartIndicator>();
     const auto* pChannels = rIes.GetIe<CChannels>();
@@ -37,6 +37,11 @@ bool IsValid(const CIsdnIes& rIes)
     if (pChannels == nullptr)
     {
         return pIndicator->m_eClass != eRESTART_INDICATED;
+    }
+    // Nobody would confirm such channels, and the line would take no call until T317 has expired.
+    if (rCall.m_rIf.m_info.IsBasicRate() && pChannels->m_eInterfaceType != eCHANNEL_ID_BASIC)
+    {
+        return false;
     }
     return pIndicator->m_eClass != eRESTART_ALL_INTERFACES && !pChannels->m_bAnyChannel;
 }
@@ -210,7 +215,7 @@ void CIsdnGlobalState::HandleMaintenance(CIsdnGlobalCall& rCall, const CIsdnMess
 
 void CIsdnGlobalState::HandleRestart(CIsdnGlobalCall& rCall, const CIsdnIes& rIes)
 {
-    if (!IsValid(rIes))
+    if (!IsValid(rCall, rIes))
     {
         SendStatus(rCall, eISDN_CAUSE_INVALID_IE_CONTENTS);
     }
@@ -237,7 +242,7 @@ void CIsdnGlobalState::HandleRestart(CIsdnGlobalCall& rCall, const CIsdnIes& rIe
 
 void CIsdnGlobalState::HandleRestartAck(CIsdnGlobalCall& rCall, const CIsdnIes& rIes)
 {
-    if (!IsValid(rIes))
+    if (!IsValid(rCall, rIes))
     {
         return SendStatus(rCall, eISDN_CAUSE_INVALID_IE_CONTENTS);
     }
