@@ -104,10 +104,6 @@ void CSipRequestContext::SetOwner(ISipReqCtxCoreSvc* pOwner)
         return;
     }
     ms_pTransactionMgr->DetachTransaction(m_pTransaction);
-    if (m_pCancelTransaction != nullptr)
-    {
-        ms_pTransactionMgr->DetachTransaction(std::exchange(m_pCancelTransaction, nullptr));
-    }
     m_cancelTimer.Stop();
     m_bOutcomeExpected = false;
     SetTransaction(nullptr);

@@ -222,7 +222,6 @@ private:
     bool m_bCancelPending = false; // Until the peer has answered anything.
     std::unique_ptr<CHeaderList> m_pCancelExtraHeaders;
     std::unique_ptr<CSipMessageBody> m_pCancelBody;
-    CSipTransaction* m_pCancelTransaction = nullptr;
     CCoreTimer m_cancelTimer{[this] { GiveUpRequest(); }}; // From the CANCEL to the end of the request.
 
     CSipCoreEventList m_eventList;

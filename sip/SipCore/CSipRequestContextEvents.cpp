@@ -328,8 +328,9 @@ JxResult CSipRequestContext::CancelRequestHelper()
         JxTrace2(nullptr, g_rNode, "CSipRequestContext(%p)::CancelRequestHelper-Called in invalid state", this);
         return resFE_FAIL;
     }
+    // It ends by itself and tells nobody: its address may be another's by the time that this request ends.
     if (JxFailed(ms_pTransactionMgr->CreateTransaction(ISipTransactionMgr::eCLIENT, *cancel, nullptr,
-                                                       m_statistics.Get(), &m_pCancelTransaction, GetTimers())))
+                                                       m_statistics.Get(), nullptr, GetTimers())))
     {
         JxTrace2(nullptr, g_rNode,
                  "CSipRequestContext(%p)::CancelRequestHelper-Unable to create a transaction to send the CANCEL", this);

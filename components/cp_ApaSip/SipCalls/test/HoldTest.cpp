@@ -159,4 +159,23 @@ TEST_F(CHoldTest, TheCallOutlivesAnyOffer)
     EXPECT_EQ("both", Sound(ConnectIncoming()));
 }
 
+TEST_F(CCallTest, TheEndOfACancelledHoldLeavesTheRequestsOfOtherCallsAlone)
+{
+    const SCall held = ConnectOutgoing();
+    m_uChannel = 2;
+    const SCall other = ConnectOutgoing();
+    Tell<CCallMessageInfoHold>(held);
+    Reply("INVITE", 100);
+    HangUp(held.m_uId);
+    const CSipPacketPtr bye = lastRequest;
+    Reply("CANCEL", 200);
+    Run(6000); // The transaction of the CANCEL ends, and the next one gets its memory.
+
+    HangUp(other.m_uId);
+    const CSipPacketPtr otherBye = lastRequest;
+    Respond(200, "", "peer", &*bye);
+    Respond(200, "", "peer", &*otherBye);
+    EXPECT_EQ(0u, m_calls->TraceContexts());
+}
+
 } // namespace JxTech
