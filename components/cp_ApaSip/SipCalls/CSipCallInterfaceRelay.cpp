@@ -205,7 +205,9 @@ void CSipCallInterfaceRelay::ReInitiateCall(unsigned uCallId)
     {
         const CCallTableLock table(m_pStorage->GetCallTable());
         CCall* const pCall = table->GetCall(uCallId);
-        if (pCall == nullptr || pCall->GetDstCallId() != uCallId)
+        // When the call manager has let go, the caller's release is on its way here, under the old id.
+        if (pCall == nullptr || pCall->GetDstCallId() != uCallId ||
+            !pCall->GetSrcCallPeer()->IsReferencedBy({"CM", CCallInterfaceId::nINT_TYPE_CM}))
         {
             return;
         }

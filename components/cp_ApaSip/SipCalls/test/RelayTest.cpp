@@ -58,11 +58,21 @@ struct CRelayTest : CCallTest
     }
     ~CRelayTest() override
     {
+        CCallTableLock(m_table)->ReleaseCall(m_managerId, m_uCallerId);
         m_pRelay->Terminate();
         m_pRelay->Release();
         Run();
     }
 
+    // As the call manager has it while the caller waits.
+    unsigned MakeCall()
+    {
+        const unsigned uCallId = CreateCall(Number("200"), Number("100"));
+        const CCallTableLock table(m_table);
+        m_uCallerId = table->GetCall(uCallId)->GetSrcCallId();
+        table->AddRefCall(m_managerId, m_uCallerId);
+        return uCallId;
+    }
     void Refuse(unsigned uCallId)
     {
         m_pRelay->GetCallInterface(CCallInterfaceId::nINT_TYPE_SIP, true)
@@ -75,6 +85,8 @@ struct CRelayTest : CCallTest
     }
 
     CEComPtr<IRegistrandCtrl> m_registrand = CEComPtr<IRegistrandCtrl>::Attach(new SRegistrand(nullptr));
+    const CCallInterfaceId m_managerId{"CM", CCallInterfaceId::nINT_TYPE_CM};
+    unsigned m_uCallerId = 0;
     SSide m_side;
     CSipCallInterfaceRelay* const m_pRelay = new CSipCallInterfaceRelay;
 };
@@ -83,7 +95,7 @@ struct CRelayTest : CCallTest
 
 TEST_F(CRelayTest, PlacesACallOnceMoreWhenItsLineHasRegistered)
 {
-    const unsigned uCallId = CreateCall(Number("200"), Number("100"));
+    const unsigned uCallId = MakeCall();
     Refuse(uCallId);
     Report("Port1", IRegistrationObserver::eREGSTATUS_REGISTERING);
     Report("Port2", IRegistrationObserver::eREGSTATUS_REGISTERED);
@@ -95,16 +107,24 @@ TEST_F(CRelayTest, PlacesACallOnceMoreWhenItsLineHasRegistered)
     EXPECT_EQ("release:102 ", Take());
 }
 
+TEST_F(CRelayTest, DoesNotPlaceACallThatTheCallManagerHasLetGo)
+{
+    Refuse(MakeCall());
+    CCallTableLock(m_table)->ReleaseCall(m_managerId, m_uCallerId);
+    Report("Port1", IRegistrationObserver::eREGSTATUS_REGISTERED);
+    EXPECT_EQ("refresh:Port1 ", Take());
+}
+
 TEST_F(CRelayTest, ReleasesACallWhoseRegistrationFails)
 {
-    Refuse(CreateCall(Number("200"), Number("100")));
+    Refuse(MakeCall());
     Report("Port1", IRegistrationObserver::eREGSTATUS_REJECTED);
     EXPECT_EQ("refresh:Port1 release:16 ", Take());
 }
 
 TEST_F(CRelayTest, ForgetsACallThatTheLineHasGivenUp)
 {
-    const unsigned uCallId = CreateCall(Number("200"), Number("100"));
+    const unsigned uCallId = MakeCall();
     Refuse(uCallId);
     m_pRelay->GetCallInterface(CCallInterfaceId::nINT_TYPE_CM, true)
         ->CallRelease(uCallId, uCAUSE_NORMAL_CLEARING, nullptr);
