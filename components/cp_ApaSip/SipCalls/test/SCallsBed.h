@@ -250,6 +250,13 @@ struct SCallsBed : SCallClasses, SUserAgentBed, ICallInterface, ISipCallObserver
                    ? "none"
                    : m_media.GetSound(uChannel, static_cast<uint16_t>(std::stoi(After(Print(*pLast), "m=audio "))));
     }
+    // For long runs, in which the bed itself must not grow.
+    void ForgetThePast()
+    {
+        Take();
+        vecSent.clear();
+        std::erase_if(m_setEverCalled, [this](unsigned uCallId) { return !m_media.IsOpen(uCallId); });
+    }
     bool HasReported(ECallEvent eEvent) const { return m_setEvents.contains(eEvent); }
 
     CAssertionCount m_assertions;
