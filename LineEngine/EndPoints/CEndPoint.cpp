@@ -120,6 +120,7 @@ void CEndPoint::ResetConnectionState()
     m_bConferenceActive = false;
     m_bSrtpActive = false;
     m_bSrtpKeysInDsp = false;
+    m_countedStream.reset();
 }
 
 bool CEndPoint::OpenChannel()

@@ -291,6 +291,8 @@ private:
     CConnectionOptions m_applied;            // Of each group, the last that was valid.
     std::atomic<bool> m_bSrtpActive = false; // The channel has a security profile, until it is closed.
     bool m_bSrtpKeysInDsp = false;
+    // The connection and the peer's key for which the DSP counts rollovers. Nothing can tell it the count again.
+    std::optional<std::pair<uint32_t, decltype(CConnectionOptions::m_aucSrtpRxMasterKey)>> m_countedStream;
 
     bool m_bEcanEnabled = true;
     bool m_bNlpEnabled = true;

@@ -106,7 +106,7 @@ void CEndPoint::HHEventPacket(std::unique_ptr<CRtpPacket> pPacket)
         return;
     }
 
-    // Music on hold has taken the keys away: what the DSP sends before it is muted would leave in the clear.
+    // Music on hold has suspended the protection: what the DSP sends before it is muted would leave in the clear.
     const uint32_t uConnectionId = m_unCallId;
     const bool bValid = (eState == eDSP_STATE_VOICE || eState == eDSP_STATE_FAX) &&
                         pPacket->GetSize() >= RTP_FIX_HEADER_SIZE && (bLooksLikeRtp || m_eRealTimeState == eState);

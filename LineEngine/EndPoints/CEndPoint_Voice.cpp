@@ -197,7 +197,8 @@ bool CEndPoint::ConfigureEncapsulation(const CConnectionOptions& rOptions)
         if (m_bSrtpActive)
         {
             EndPointTrace(eTRACE_DEBUG, "EP%d SecurityManager - SRTP cleared.");
-            stSecurity = g_stCLEAR_SECURITY;
+            stSecurity = IsPlayingMusic() ? g_stSUSPEND_SECURITY : g_stCLEAR_SECURITY;
+            m_countedStream = IsPlayingMusic() ? m_countedStream : std::nullopt;
         }
     }
     else if (m_bSrtpAllowed && m_bSrtpKeysInDsp && !rOptions.m_bSrtpKeysChanged)
@@ -206,7 +207,8 @@ bool CEndPoint::ConfigureEncapsulation(const CConnectionOptions& rOptions)
     }
     else if ((bMaySpeak = ActivateSrtp(rOptions)))
     {
-        stSecurity = BuildSecurityConfig(rOptions, !m_bSrtpActive);
+        const std::pair stream(rOptions.m_uConnectionId, rOptions.m_aucSrtpRxMasterKey);
+        stSecurity = BuildSecurityConfig(rOptions, !m_bSrtpActive, std::exchange(m_countedStream, stream) != stream);
     }
 
     const DIM_ENCAP_CONFIG stEncap = BuildEncapsulationConfig();

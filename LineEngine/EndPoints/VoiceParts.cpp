@@ -130,8 +130,9 @@ DIM_VOICE_PLAYOUT BuildPlayoutConfig(const CLineEngineProvision::SJitterBuffer& 
     return stPlayout;
 }
 
-DIM_SECURITY_CONFIG BuildSecurityConfig(const CConnectionOptions& rOptions, bool bWithProfile)
+DIM_SECURITY_CONFIG BuildSecurityConfig(const CConnectionOptions& rOptions, bool bWithProfile, bool bAnew)
 {
+    const uint16_t uControl = bAnew ? 7 : 3;
     const uint32_t uAuthentication = rOptions.m_uSrtpAuthentication;
     const DIM_SECURITY_ALGORITHMS stAlgorithms{
         .valid_params = 7,
@@ -141,7 +142,7 @@ DIM_SECURITY_CONFIG BuildSecurityConfig(const CConnectionOptions& rOptions, bool
     return {.valid_params = static_cast<uint16_t>(bWithProfile ? 7 : 6),
             .profile_type = bWithProfile ? DIM_SECURITY_CONFIG::SRTP : uint16_t{0},
             .control = {.valid_params = 1,
-                        .rtp = {.valid_params = 7, .tx_rx_ctrl = 7, .tx = stAlgorithms, .rx = stAlgorithms}},
+                        .rtp = {.valid_params = 7, .tx_rx_ctrl = uControl, .tx = stAlgorithms, .rx = stAlgorithms}},
             .keys = {.valid_params = 1,
                      .rtp = {.valid_params = 3,
                              .tx = MakeKey(rOptions.m_aucSrtpTxMasterKey, rOptions.m_aucSrtpTxMasterSalt),

@@ -55,8 +55,10 @@ inline constexpr DIM_TONE_DETECT g_stNO_TONE_DETECTION{.tones = 0x3E3FFF};
 DIM_VOICE_PLAYOUT BuildPlayoutConfig(const CLineEngineProvision::SJitterBuffer& rstBuffer, bool bVoice,
                                      unsigned uEndPointNumber);
 
-// It points to the options' keys. A channel takes its profile only once.
-DIM_SECURITY_CONFIG BuildSecurityConfig(const CConnectionOptions& rOptions, bool bWithProfile);
+// It points to the options' keys. A channel takes its profile only once. bAnew: the DSP forgets its counters.
+DIM_SECURITY_CONFIG BuildSecurityConfig(const CConnectionOptions& rOptions, bool bWithProfile, bool bAnew);
+inline constexpr DIM_SECURITY_CONFIG g_stSUSPEND_SECURITY{
+    .valid_params = 2, .control = {.valid_params = 3, .rtp = {.valid_params = 1, .tx_rx_ctrl = 0}}};
 inline constexpr DIM_SECURITY_CONFIG g_stCLEAR_SECURITY{
     .valid_params = 2, .control = {.valid_params = 3, .rtp = {.valid_params = 1, .tx_rx_ctrl = 4}}};
 

@@ -55,6 +55,8 @@ public:
     virtual JxResult GetRtpFields(uint16_t uChannelId, uint32_t uConnectionId, uint16_t& ruSequence, uint32_t& ruSsrc,
                                   uint32_t& ruTimestamp) = 0;
     virtual JxResult GetRtpSsrc(uint16_t uChannelId, uint32_t uConnectionId, uint32_t& ruSsrc) = 0;
+    // Whether a secure connection has sent sequence numbers from both sides of 0.
+    virtual bool HasSequenceRolledOver(uint16_t uChannelId, uint32_t uConnectionId) = 0;
 
     // In this group either of the two invalid ids names the defaults, which a connection takes when it is opened.
     virtual JxResult SetDSFieldValue(EEncodingName eEncodingName, uint8_t uValue, uint16_t uChannelId,

@@ -449,6 +449,13 @@ JxResult CRtpEngine::GetRtpSsrc(uint16_t uChannelId, uint32_t uConnectionId, uin
     return pConnection != nullptr ? pConnection->GetSession().GetRtpSsrc(ruSsrc) : resFE_FAIL;
 }
 
+bool CRtpEngine::HasSequenceRolledOver(uint16_t uChannelId, uint32_t uConnectionId)
+{
+    CMediaLock lock;
+    CRtpConnection* pConnection = Find(uChannelId, uConnectionId);
+    return pConnection != nullptr && pConnection->GetSession().HasRolledOver();
+}
+
 JxResult CRtpEngine::SetSessionSecurity(const CConnectionOptions& rOptions, uint16_t uChannelId, uint32_t uConnectionId)
 {
     CMediaLock lock;

@@ -80,6 +80,8 @@ void CRtpSession::Close()
     m_eMode = eINACTIVE;
     m_bSecure = false;
     m_bKeyed = false;
+    m_uLastSecureSeq = 0;
+    m_bRolledOver = false;
     m_stSource.reset();
     m_uLastRemoteSrcUdpPort = 0;
     TRACE_SESSION(eTRACE_DEBUG, "::Close() - Success");
@@ -220,6 +222,7 @@ void CRtpSession::ProcessOutgoingPacket(uint16_t uChannelId, uint32_t uConnectio
     }
     if (m_bSecure)
     {
+        m_bRolledOver |= std::exchange(m_uLastSecureSeq, pPacket->GetSequence()) - pPacket->GetSequence() > INT16_MAX;
         Send(*pPacket);
         return;
     }

@@ -62,6 +62,7 @@ public:
     bool IsOpen() const { return m_bOpen; }
     bool IsSecure() const { return m_bSecure; }
     bool LacksKeys() const { return m_bSecure && !m_bKeyed; }
+    bool HasRolledOver() const { return m_bRolledOver; }
     EMode GetMode() const { return m_eMode; }
     uint32_t GetSessionId() const { return m_uSessionId; }
     int GetSocketHandle() const { return m_socket.GetHandle(); }
@@ -102,6 +103,8 @@ private:
     bool m_bConnectSocket = false;
     bool m_bSecure = false;
     bool m_bKeyed = false;
+    uint16_t m_uLastSecureSeq = 0;
+    bool m_bRolledOver = false;
     EEncodingName m_eOutgoingEncodingName = eENCODING_NAME_PCMU;
     CRtpEncodingConfig m_EncodingConfig;
 

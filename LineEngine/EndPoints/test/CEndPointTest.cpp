@@ -136,18 +136,26 @@ TEST_F(CEndPointTest, ASecureCallHasItsKeysAfterMusicAndAfterAFax)
     options.m_bSrtpKeysChanged = false; // As when the call comes from another channel.
     rEndPoint.StartVoiceCommunication(options);
     rEndPoint.ChangeConnectionProperties(options);
-    EXPECT_EQ(Take({"dsp security"}), (Log{"dsp security 7"}));
+    EXPECT_EQ(Take({"dsp security"}), (Log{"dsp security 7 7"}));
 
     rEndPoint.EnterMohMode();
-    EXPECT_EQ(Take({"dsp security", "dsp state"}), (Log{"dsp security 2", "dsp state 100 1F"}));
+    EXPECT_EQ(Take({"dsp security", "dsp state"}), (Log{"dsp security 2 0", "dsp state 100 1F"}));
     EXPECT_FALSE(Speaks());
     rEndPoint.ExitMohMode();
-    EXPECT_EQ(Take({"dsp security", "dsp state"}), (Log{"dsp security 6", "dsp state 1F 1F"}));
+    EXPECT_EQ(Take({"dsp security", "dsp state"}), (Log{"dsp security 6 3", "dsp state 1F 1F"}));
 
     rEndPoint.ReceiveT38PacketSwitchToT38();
     rEndPoint.CallDiscriminatorAnalyser(eFAX_END, eFROM_TELEPHONY);
     EXPECT_EQ(Take({"dsp security"}), Log{});
     EXPECT_TRUE(Speaks());
+
+    // Only a new key of the peer makes the DSP forget its counters.
+    options.m_bSrtpKeysChanged = true;
+    ++options.m_aucSrtpTxMasterKey[0];
+    rEndPoint.ChangeConnectionProperties(options);
+    ++options.m_aucSrtpRxMasterKey[0];
+    rEndPoint.ChangeConnectionProperties(options);
+    EXPECT_EQ(Take({"dsp security"}), (Log{"dsp security 6 3", "dsp security 6 7"}));
 }
 
 TEST_F(CEndPointTest, ACallThatCannotBeSecuredSaysNothing)

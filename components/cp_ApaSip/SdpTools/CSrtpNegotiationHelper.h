@@ -45,6 +45,8 @@ struct SSrtpMasterKey
 
 struct SSrtpKeys
 {
+    bool operator==(const SSrtpKeys&) const = default;
+
     ESrtpEncryptionAlgorithm m_eAlgorithm = eENCRYPTION_AES_CM;
     SSrtpMasterKey m_stTx;
     SSrtpMasterKey m_stRx;
@@ -63,7 +65,11 @@ public:
     JxResult InitializeSrtp();
     void ResetSrtp();
 
-    // Every offer has new keys: once for the offer, then for each of its SRTP lines.
+    // Offers and answers have new keys, unless those of the running session are given here. By SDES an offer then
+    // repeats our key, and so does the answer to an offer that repeats the peer's.
+    void SetKeysToKeep(const std::optional<SSrtpKeys>& rKeys) { m_keysToKeep = rKeys; }
+
+    // Once for the offer, then for each of its SRTP lines.
     void PrepareForSrtpOffer(unsigned uLines);
     JxResult CreateSrtpOffer(CSdpLevelMedia& rMedia);
 
@@ -109,6 +115,7 @@ private:
 
     CSdpFieldAttributeCrypto m_localCrypto;
     CSdpFieldAttributeCrypto m_remoteCrypto;
+    std::optional<SSrtpKeys> m_keysToKeep;
 
     CMikeySecurityPolicyCapabilities m_mikeySecurityPolicyCaps;
     std::shared_ptr<CMikeyCryptoSessionBundle> m_pMikeyCryptoSessionBundle;

@@ -42,12 +42,12 @@ bool DecodeSdesKey(const CSdpFieldAttributeCrypto& rCrypto, SSrtpMasterKey& rstK
     return true;
 }
 
-// With a fresh key, and neither lifetime, identifier nor session parameters. Not valid on failure.
-CSdpFieldAttributeCrypto GenerateCrypto(const CString& rstrTag)
+// With that key or else a fresh one, and neither lifetime, identifier nor session parameters. Not valid on failure.
+CSdpFieldAttributeCrypto GenerateCrypto(const CString& rstrTag, const SSrtpMasterKey* pstKey)
 {
     CSdpFieldAttributeCrypto crypto;
-    CBlob blobKey;
-    if (JxSucceeded(CSecurePrng::Generate(uKEY_BYTES, &blobKey)))
+    CBlob blobKey = pstKey == nullptr ? CBlob() : CBlob(reinterpret_cast<const uint8_t*>(pstKey), uKEY_BYTES);
+    if (pstKey != nullptr || JxSucceeded(CSecurePrng::Generate(uKEY_BYTES, &blobKey)))
     {
         crypto.m_strTag = rstrTag;
         crypto.m_strCryptoSuite = szSUITE;
@@ -170,7 +170,8 @@ void RemoveKeyMgmt(CSdpLevelMedia& rMedia)
 
 bool CSrtpNegotiationHelper::CreateSdesOffer(CSdpLevelMedia& rMedia)
 {
-    m_localCrypto = GenerateCrypto(m_localCrypto.IsValid() ? m_localCrypto.m_strTag : "1");
+    m_localCrypto = GenerateCrypto(m_localCrypto.IsValid() ? m_localCrypto.m_strTag : "1",
+                                   m_keysToKeep ? &m_keysToKeep->m_stTx : nullptr);
     rMedia.m_vecCryptos.assign(m_localCrypto.IsValid() ? 1 : 0, m_localCrypto);
     return m_localCrypto.IsValid();
 }
@@ -187,7 +188,9 @@ bool CSrtpNegotiationHelper::CreateSdesAnswer(CSdpLevelMedia& rMedia)
 
     SdpToolsTrace(eTRACE_DEBUG, "SDES:%s - Crypto Suite %s chosen.", pChosen->m_strTag.CStr(), szSUITE);
     m_remoteCrypto = *pChosen;
-    m_localCrypto = GenerateCrypto(pChosen->m_strTag);
+    SSrtpMasterKey stOffered{};
+    const bool bKeep = m_keysToKeep && DecodeSdesKey(m_remoteCrypto, stOffered) && stOffered == m_keysToKeep->m_stRx;
+    m_localCrypto = GenerateCrypto(pChosen->m_strTag, bKeep ? &m_keysToKeep->m_stTx : nullptr);
     rMedia.m_vecCryptos = {m_localCrypto};
     return m_localCrypto.IsValid();
 }

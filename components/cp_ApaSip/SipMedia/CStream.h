@@ -56,7 +56,7 @@ public:
     void UpdateStreamSupport(); // All that the stream can do, for an offer of the peer.
 
     // StreamNegotiation.cpp
-    JxResult GenerateOffer(ESdpToolsOfferType eType, CBlob& rblobSdp);
+    JxResult GenerateOffer(ESdpToolsOfferType eType, CBlob& rblobSdp, bool bKeepKey = false);
     JxResult InterpretAnswer(std::string_view sdp, SChange& rstChange);
     // When either of these fails, the session is as it was before the offer.
     JxResult InterpretOffer(std::string_view sdp, bool& rbChanged, bool& rbImage);
@@ -150,6 +150,7 @@ private:
     PayloadTypes SetupDigitalDataCaps();
     void SetupT38Caps();
 
+    void KeepSrtpKeys(bool bWanted);
     void ExtendCodecsForOffer();
     void SettleTransport(const char* pszOperation);
     const SCodec* FindNegotiatedCodec(ETransportProtocol eTransport, bool bForData = false) const;
@@ -165,6 +166,7 @@ private:
     bool CloseRtpConnection(ETransportProtocol eTransport);
     void PublishRtpStatistics(const CRtpConnectionStatistics& rStatistics) const;
     EConnectionMode GetActiveMode() const { return IsRemotelyPaused() ? MODE_RECV_ONLY : MODE_SEND_RECV; }
+    bool HasRolledOver() const;
     bool ModifyRtpConnection(EConnectionMode eMode);
     std::optional<CRtpLocalConnectionDescriptor> BuildLocalDescriptor(EConnectionMode eMode) const;
     const SCodec& GetCarrier(const SCodec& rstCodec) const;
@@ -199,6 +201,7 @@ private:
 
     bool m_bVoiceStarted = false;
     CConnectionOptions m_options;
+    std::optional<SSrtpKeys> m_keysOfVoice; // While it runs.
 
     bool m_bT38Configured = false;
     ET38State m_eT38State = eT38_NONE;

@@ -35,10 +35,18 @@ bool WantsMedia(const CSessionDescription& rRemote, SMediaKind stKind)
 
 } // namespace
 
+// Many phones take a key only once in a call, so hold and resume go on with the same. But the DSP counts rollovers from
+// 0 whenever it is given our key: after the first, that would repeat the key stream.
+void CStream::KeepSrtpKeys(bool bWanted)
+{
+    Configuration().GetSrtpHelper().SetKeysToKeep(bWanted && !HasRolledOver() ? Result().GetSrtpKeys() : std::nullopt);
+}
+
 // We offer
 
-JxResult CStream::GenerateOffer(ESdpToolsOfferType eType, CBlob& rblobSdp)
+JxResult CStream::GenerateOffer(ESdpToolsOfferType eType, CBlob& rblobSdp, bool bKeepKey)
 {
+    KeepSrtpKeys(bKeepKey);
     if (eType == eOFFER_FROM_CONFIGURATION && m_eAnatSupport != eANAT_UNKNOWN)
     {
         m_sesMgr.m_bAnatEnabled = m_eAnatSupport == eANAT_SUPPORTED;
@@ -117,6 +125,7 @@ void CStream::ExtendCodecsForOffer()
 
 JxResult CStream::GenerateAnswer(CBlob& rblobSdp, SChange& rstChange)
 {
+    KeepSrtpKeys(true);
     const auto before = GetPath();
     if (const JxResult res = m_sesMgr.GenerateAnswer(rblobSdp, rstChange.m_bMedia, GetAnswerRules(*m_pStorage));
         JxFailed(res))

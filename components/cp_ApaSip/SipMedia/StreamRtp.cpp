@@ -132,6 +132,11 @@ void CStream::Stop()
     SetRtpState(eINITIALIZED);
 }
 
+bool CStream::HasRolledOver() const
+{
+    return IsSrtpOpen() && m_pStorage->GetRtpCtrl()->HasSequenceRolledOver(Channel(), GetConnectionId(eTRANSPORT_SRTP));
+}
+
 // What the engine is told
 
 // The clear modes travel as G.711.

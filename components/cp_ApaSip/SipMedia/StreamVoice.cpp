@@ -97,7 +97,10 @@ void CStream::ConfigureMachineOptions(const SCodec& rstCodec, bool bWithoutT38)
 void CStream::ConfigureSrtpKeys()
 {
     const std::optional<SSrtpKeys>& rKeys = Result().GetSrtpKeys();
-    m_options.m_bSrtpEnabled = m_options.m_bSrtpKeysChanged = m_eTransport == eTRANSPORT_SRTP && rKeys;
+    m_options.m_bSrtpEnabled = m_eTransport == eTRANSPORT_SRTP && rKeys;
+    // The same keys once more would cost the DSP its rollover counter.
+    m_options.m_bSrtpKeysChanged =
+        m_options.m_bSrtpEnabled && (std::exchange(m_keysOfVoice, rKeys) != rKeys || !HasRolledOver());
     if (!m_options.m_bSrtpEnabled)
     {
         return;
@@ -134,6 +137,7 @@ void CStream::StopVoice()
 {
     if (std::exchange(m_bVoiceStarted, false))
     {
+        m_keysOfVoice.reset();
         m_pStorage->GetPacketCtrl()->StopVoiceCommunicationA(m_uChannelId, m_options.m_uConnectionId);
     }
 }

@@ -16,16 +16,17 @@ void CSrtpPath::SFree::operator()(srtp_ctx_t_* pSession) const
 void CSrtpPath::Configure(bool bProtected, uint16_t uSuite)
 {
     m_bProtected = bProtected;
-    if (std::exchange(m_uSuite, uSuite) != uSuite)
+    if (bProtected && std::exchange(m_uSuite, uSuite) != uSuite)
     {
         m_upSession.reset();
     }
 }
 
-// The same key again leaves the counters as they are.
+// The same key again leaves a receiver's counters as they are. A sender starts from the number that the host sets with
+// it, which may lie far behind the last.
 void CSrtpPath::SetKey(const TKey& rKey)
 {
-    if (std::exchange(m_key, rKey) != rKey)
+    if (std::exchange(m_key, rKey) != rKey || m_bSending)
     {
         m_upSession.reset();
     }

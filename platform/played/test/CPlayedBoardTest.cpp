@@ -251,6 +251,25 @@ TEST_F(CPlayedBoardTest, SecureVoiceIsPlayedOnlyWhenItIsAuthentic)
     EXPECT_EQ(Run(500), TEvents{"Port2 hears silence"});
 }
 
+TEST_F(CPlayedBoardTest, ARolloverCounterOutlastsAPauseOfTheProtection)
+{
+    const auto protect = [&](uint16_t uControl) {
+        SendToBoth(eSECURITY_CTRL, {0, 0, uControl, 5, 0, 5});
+        SendToBoth(eSECURITY_KEY_CTRL, {0, 2, 0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15});
+    };
+    protect(7);
+    SendToBoth(eSECURITY_KEY_CTRL, {0, 1, 0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15});
+    Talk();
+    SendToBoth(eENCAP_CONFIG, {0x80, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 65500});
+    Do("Port1 tone 1000");
+    EXPECT_EQ(Run(4000), TEvents{"Port2 hears 1000"});
+
+    SendToBoth(eSECURITY_CTRL, {0, 0, 0, 0, 0, 0});
+    protect(3);
+    Do("Port1 tone 1400");
+    EXPECT_EQ(Run(4000), TEvents{"Port2 hears 1400"});
+}
+
 TEST_F(CPlayedBoardTest, APhoneRingsAndShowsItsCaller)
 {
     Do("Port2 hangup");
@@ -327,6 +346,7 @@ TEST_F(CPlayedBoardTest, AFaxArrivesThoughEveryTenthDatagramIsLost)
     EXPECT_EQ(m_vecReports[1][2], SSignalTone::eANSWER);
 
     SendToBoth(eFAX_RELAY_MODE2, {});
+    Put(stPACKETS_IN, {4 + 12, 2, 0x8000, 0x0100, 0, 0, 0, 0}); // The last voice packet comes after the change.
     TEvents vecEvents = Run(60'000);
     std::ranges::sort(vecEvents);
     EXPECT_EQ(vecEvents, (TEvents{"Port1 fax ok 1", "Port2 fax ok 1"}));

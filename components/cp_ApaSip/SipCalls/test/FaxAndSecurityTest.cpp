@@ -166,6 +166,40 @@ TEST_F(CSecureCallTest, RefusesAPlainOfferAndGoesOn)
     EXPECT_EQ("INVITE ACK <held ", Take());
 }
 
+TEST_F(CSecureCallTest, KeepsItsKeyThroughHoldsUntilThePeerChangesItsOwnOrTheNumbersRollOver)
+{
+    SCall call = Invite(SecureSdp());
+    Lift(call);
+    Send(call, "ACK");
+    std::string key = After(Last("SIP/2.0 200"), "inline:");
+    const auto HasNewKey = [&](const std::string& start) {
+        const std::string former = std::exchange(key, After(Last(start), "inline:"));
+        return key != former;
+    };
+    const auto AnswersWithNewKey = [&](const std::string& offer) {
+        Send(call, "INVITE", offer);
+        Send(call, "ACK");
+        return HasNewKey("SIP/2.0 200");
+    };
+
+    Tell<CCallMessageInfoHold>(call);
+    EXPECT_FALSE(HasNewKey("INVITE"));
+    Reply("INVITE", 200, SecureSdp("a=inactive\r\n"));
+    Tell<CCallMessageInfoResume>(call);
+    EXPECT_FALSE(HasNewKey("INVITE"));
+    Reply("INVITE", 200, SecureSdp());
+    EXPECT_FALSE(AnswersWithNewKey(SecureSdp("a=sendonly\r\n")));
+    std::string rekeyed = SecureSdp();
+    EXPECT_TRUE(AnswersWithNewKey(rekeyed.replace(rekeyed.find("MTIz"), 4, "AAAA")));
+    EXPECT_TRUE(AnswersWithNewKey(SecureSdp()));
+
+    m_media.m_uSequence = UINT16_MAX - 101;
+    Sound(call);
+    EXPECT_TRUE(AnswersWithNewKey(SecureSdp()));
+    Tell<CCallMessageInfoHold>(call);
+    EXPECT_TRUE(HasNewKey("INVITE"));
+}
+
 TEST_F(CSecureCallTest, NeverRunsWithoutKeys)
 {
     for (const std::string& answer : {Sdp(), Sdp("8", "", "RTP/SAVP")})

@@ -105,13 +105,13 @@ struct SPlayedMedia final : IPacketCtrl, private IRtpIncomingPacket, private IT3
     std::map<unsigned, CConnectionOptions> m_mapVoice;   // By channel.
     unsigned m_uFaxStarts = 0;
     uint8_t m_uLastPayload = 0; // That the peer has received.
+    uint16_t m_uSequence = 1;   // Of both ways.
 
 private:
     void ProcessIncomingPacket(uint16_t, uint32_t, std::unique_ptr<CRtpPacket>) override { ++m_uHeard; }
     void ProcessIncomingPacket(uint16_t, uint32_t, std::span<const uint8_t>) override {}
 
     unsigned m_uHeard = 0;
-    uint16_t m_uSequence = 1;
 };
 
 } // namespace JxTech
