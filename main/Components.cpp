@@ -9,6 +9,7 @@
 #include "cp_Conf/CConfComponent.h"
 #include "cp_Fpu/CFpuComponent.h"
 #include "cp_Hoc/CHocComponent.h"
+#include "cp_IpSync/CIpSyncComponent.h"
 #include "cp_LQos/CLQosComponent.h"
 #include "cp_Nlm/CNlmComponent.h"
 #include "cp_Ntc/CNtcComponent.h"
@@ -58,7 +59,7 @@ void RegisterComponents(CPcmCore& rCore)
         {new CConfComponent},
         {new CSnmpComponent},
         {new CPlainComponent("CP_Web", 1201, 100023051)},
-        {new CPlainComponent("CP_IpSync", 3801, 100023012)},
+        {new CIpSyncComponent},
         {new CApaSipComponent},
         {new CPlainComponent("CP_Cwmp", 3901, 100023018)},
     };
