@@ -165,7 +165,7 @@ void CIsdnAutoConfig::Start()
     }
     m_uObserverHandle = m_rProvision.AddStateChangeObserver(this);
     m_eStep = eSTARTED;
-    m_rEvents.NotifyEvent(eISDN_NOTE_AUTO_CONFIG_STARTED, {});
+    m_rObserver.AutoConfigStarted();
     if (!bRestartForced || RestartStack())
     {
         StartStepTimer(uAT_ONCE_MS);
@@ -189,7 +189,11 @@ void CIsdnAutoConfig::EvTimerServiceMgrAwaken(bool bStopped, unsigned, void*)
     const auto looksGood = [this](const STestInfo& rstTest) {
         return !rstTest.IsFinished() && IsPhysicalLinkUp(rstTest) && rstTest.IsSignalingStable();
     };
-    m_bExtensionAllowed&& std::ranges::any_of(m_vecTests, looksGood) ? StartStepTimer(uEXTENSION_MS) : Evaluate();
+    if (m_bExtensionAllowed && std::ranges::any_of(m_vecTests, looksGood))
+    {
+        return StartStepTimer(uEXTENSION_MS);
+    }
+    Evaluate();
 }
 
 bool CIsdnAutoConfig::IsPhysicalLinkUp(const STestInfo& rstTest) const
@@ -281,8 +285,7 @@ void CIsdnAutoConfig::Complete()
         const bool bSaved = bFound && m_rProvision.SaveDeviceConfig(rstTest.m_test);
         bAnyFound |= bFound;
         bAllSaved &= bSaved == bFound;
-        m_rEvents.NotifyEvent(bSaved ? eISDN_NOTE_LINE_FOUND : eISDN_NOTE_LINE_NOT_FOUND,
-                              {CString(m_rProvision.GetCallInterfaceId(rstTest.m_test.GetLineId()).GetName())});
+        m_rObserver.AutoConfigInterfaceStatus(rstTest.m_test.GetLineId(), bSaved);
     }
     Finish(bAnyFound && bAllSaved ? eSUCCESS : eFAIL);
 }
@@ -314,10 +317,7 @@ void CIsdnAutoConfig::Finish(EResult eResult)
     m_vecTests.clear();
     m_eLastResult = eResult;
     m_eStep = eIDLE;
-    m_rEvents.NotifyEvent(eResult == eABORTED   ? eISDN_NOTE_AUTO_CONFIG_CANCELLED
-                          : eResult == eSUCCESS ? eISDN_NOTE_AUTO_CONFIG_SUCCEEDED
-                                                : eISDN_NOTE_AUTO_CONFIG_FAILED,
-                          {});
+    eResult == eABORTED ? m_rObserver.AutoConfigCancelled() : m_rObserver.AutoConfigCompleted(eResult == eSUCCESS);
 }
 
 } // namespace JxTech

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "IsdnInterface/IsdnEnvironment.h"
+#include "IsdnInterface/IIsdnInterfaceProvision.h"
 #include "ServicingThread/CallOnThread.h"
 
 #include <atomic>
@@ -20,6 +20,19 @@ protected:
     ~IIsdnStackController() = default;
 };
 
+// Is called on the thread of the run.
+class IIsdnAutoConfigObserver
+{
+public:
+    virtual void AutoConfigStarted() = 0;
+    virtual void AutoConfigCancelled() = 0;
+    virtual void AutoConfigCompleted(bool bSuccess) = 0;
+    virtual void AutoConfigInterfaceStatus(unsigned uLineId, bool bSuccess) = 0;
+
+protected:
+    ~IIsdnAutoConfigObserver() = default;
+};
+
 // Finds the side, and on PRI the framing and coding, with which each line works: tries the rows of a table, each with a
 // new stack, and saves what comes up. Any thread may call it.
 class CIsdnAutoConfig final : public CCallOnThread, private IIsdnStateChangeObserver
@@ -34,8 +47,8 @@ public:
     };
 
     CIsdnAutoConfig(IIsdnInterfaceProvision& rProvision, IIsdnStackController& rController,
-                    IIsdnInterfaceEvent& rEvents)
-        : m_rProvision(rProvision), m_rController(rController), m_rEvents(rEvents)
+                    IIsdnAutoConfigObserver& rObserver)
+        : m_rProvision(rProvision), m_rController(rController), m_rObserver(rObserver)
     {
     }
 
@@ -101,7 +114,7 @@ private:
 
     IIsdnInterfaceProvision& m_rProvision;
     IIsdnStackController& m_rController;
-    IIsdnInterfaceEvent& m_rEvents;
+    IIsdnAutoConfigObserver& m_rObserver;
     std::atomic<EStep> m_eStep = eIDLE;
     std::atomic<EResult> m_eLastResult = eNONE;
     std::optional<unsigned> m_uObserverHandle; // During a run.

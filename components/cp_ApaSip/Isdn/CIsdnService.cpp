@@ -131,7 +131,7 @@ void CIsdnService::OnServiceStopped()
     }
     m_pLineThread.reset(); // Waits until all that lived on it is gone.
     m_pSupplier.reset();
-    m_mapLocked.clear();
+    m_setLockedLines.clear();
 }
 
 void CIsdnService::StopLines()
@@ -174,12 +174,9 @@ bool CIsdnService::StartStackS(std::vector<CIsdnInterfaceConfig> vecConfigs)
                                   *rTelIf.GetLineEngine(), *m_pComponent->GetEpAdmService()},
                                  *rTelIf.GetIsdnEventMux());
         const JxResult res = m_pMultiplexer->Activate(GetLineThread().Get(), vecConfigs);
-        for (const auto& [uLineId, bLocked] : m_mapLocked)
+        for (const unsigned uLineId : m_setLockedLines)
         {
-            if (bLocked)
-            {
-                m_pMultiplexer->SetIsdnIfLockStateA(uLineId, true, true);
-            }
+            m_pMultiplexer->SetIsdnIfLockStateA(uLineId, true, true);
         }
         return JxSucceeded(res);
     });
@@ -209,7 +206,11 @@ void CIsdnService::EvEndpointLockChanged(const CString& rstrEndpoint, bool bLock
     PostToThread([=, this, strLine = rstrEndpoint] {
         if (const auto uLineId = FindLine(strLine))
         {
-            m_mapLocked[*uLineId] = bLocked;
+            m_setLockedLines.erase(*uLineId);
+            if (bLocked)
+            {
+                m_setLockedLines.insert(*uLineId);
+            }
             if (m_pMultiplexer != nullptr)
             {
                 m_pMultiplexer->SetIsdnIfLockStateA(*uLineId, bLocked, bForce);
@@ -226,6 +227,17 @@ void CIsdnService::ActivateEndpoint(const CString& rstrEndpoint, bool bActivate)
             m_pSupplier->ActivateLine(*uLineId, bActivate);
         }
     });
+}
+
+void CIsdnService::AutoConfigCompleted(bool bSuccess)
+{
+    NotifyEvent(bSuccess ? eISDN_NOTE_AUTO_CONFIG_SUCCEEDED : eISDN_NOTE_AUTO_CONFIG_FAILED, {});
+}
+
+void CIsdnService::AutoConfigInterfaceStatus(unsigned uLineId, bool bSuccess)
+{
+    NotifyEvent(bSuccess ? eISDN_NOTE_LINE_FOUND : eISDN_NOTE_LINE_NOT_FOUND,
+                {CHardwareInfo::Instance()->GetLine(uLineId).m_strName});
 }
 
 void CIsdnService::NotifyEvent(uint32_t uId, TArguments arguments)

@@ -2,9 +2,10 @@
 
 #include "Interfaces/CApaSipComponentBase.h"
 #include "Isdn/CIsdnAutoConfig.h"
+#include "IsdnInterface/IsdnEnvironment.h"
 #include "Services/CVornService.h"
 
-#include <map>
+#include <set>
 
 namespace JxTech
 {
@@ -18,6 +19,7 @@ class CIsdnService final : public CVornService,
                            public IIsdnInterfaceEvent,
                            private IEpAdmObserver,
                            private IEpAdmController,
+                           private IIsdnAutoConfigObserver,
                            private IIsdnStackController
 {
 public:
@@ -41,6 +43,10 @@ private:
 
     void EvEndpointLockChanged(const CString& rstrEndpoint, bool bLocked, bool bForce) override;
     void ActivateEndpoint(const CString& rstrEndpoint, bool bActivate) override;
+    void AutoConfigStarted() override { NotifyEvent(eISDN_NOTE_AUTO_CONFIG_STARTED, {}); }
+    void AutoConfigCancelled() override { NotifyEvent(eISDN_NOTE_AUTO_CONFIG_CANCELLED, {}); }
+    void AutoConfigCompleted(bool bSuccess) override;
+    void AutoConfigInterfaceStatus(unsigned uLineId, bool bSuccess) override;
     bool StopStackS() override;
     bool StartStackS(std::vector<CIsdnInterfaceConfig> vecConfigs) override;
 
@@ -53,7 +59,7 @@ private:
     std::unique_ptr<CVornThread> m_pLineThread;
     CIsdnAutoConfig* m_pAutoConfig = nullptr;
     CIsdnMultiplexer* m_pMultiplexer = nullptr; // Null between two stacks.
-    std::map<unsigned, bool> m_mapLocked;       // By line, for the next multiplexer.
+    std::set<unsigned> m_setLockedLines;        // For the next multiplexer.
     bool m_bRunning = false;
 };
 

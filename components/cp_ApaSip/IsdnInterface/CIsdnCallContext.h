@@ -145,6 +145,10 @@ public:
     void PublishEndpoint(CCall& rCall) const;
     void UpdateCallPropIEConnectedNumber(const CIsdnIes& rIes) const;
     bool IsAocEValid() const { return IsAocE(m_aocEProperties); }
+    bool IsStatusValidCause(unsigned uCause) const
+    {
+        return std::ranges::count(m_rConfig.m_vecAcceptedStatusCauses, uCause) != 0;
+    }
     static bool IsAocE(const CCallProperties& rProperties) { return rProperties.GetInt(uCP_AOC_TYPE) == 1; }
 
     // The two B channels of a call between ISDN lines are joined in the DSP.

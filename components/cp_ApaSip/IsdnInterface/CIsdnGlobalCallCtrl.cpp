@@ -73,14 +73,19 @@ void CIsdnGlobalCallCtrl::SendRestartIfDue(CIsdnIfDesc& rIf) const
     m_rProtocol.Send(std::move(message));
 }
 
-void CIsdnGlobalCallCtrl::ClearCall(CIsdnIfDesc& rIf, const CIsdnBearer& rBearer, bool bRestart) const
+void CIsdnGlobalCallCtrl::ClearCalls(CIsdnIfDesc& rIf, const CIsdnBearer* pBearer, bool bRestart) const
 {
-    const auto it = std::ranges::find(rIf.m_vecpCallContext, &rBearer, &CIsdnCallContext::GetIsdnBearer);
-    if (it == rIf.m_vecpCallContext.end())
+    for (CIsdnCallContext* const pCall : std::vector(rIf.m_vecpCallContext))
     {
-        return;
+        if (!pCall->IsFree() && pCall->GetIsdnBearer() == pBearer)
+        {
+            ClearCall(*pCall, bRestart);
+        }
     }
-    CIsdnCallContext& rCall = **it;
+}
+
+void CIsdnGlobalCallCtrl::ClearCall(CIsdnCallContext& rCall, bool bRestart) const
+{
     if (bRestart)
     {
         rCall.Notify(eISDN_NOTE_RESTART_RELEASES_CALL);
@@ -100,7 +105,7 @@ void CIsdnGlobalCallCtrl::HandleManagementRestartRequest(CIsdnIfDesc& rIf, const
     }
     for (CIsdnBearer* const pBearer : *vecpBearers)
     {
-        ClearCall(rIf, *pBearer, true);
+        ClearCalls(rIf, pBearer, true);
         MarkRestarting(*pBearer, rMessage, true);
     }
 
@@ -122,6 +127,7 @@ void CIsdnGlobalCallCtrl::HandleManagementRestartRequest(CIsdnIfDesc& rIf, const
     }
     else
     {
+        ClearCalls(rIf, nullptr, true);
         rIf.m_uRoundRobin = 0;
     }
     m_rProtocol.Send({rMessage.m_call, eISDN_GLOBAL_RESTART_CONFIRM, std::move(answer)});
@@ -170,7 +176,7 @@ void CIsdnGlobalCallCtrl::HandleManagementServiceRequest(CIsdnIfDesc& rIf, const
             pBearer->m_bMaintenance = pStatus->m_eNewStatus != eCHANNEL_STATUS_IN_SERVICE;
             if (pBearer->m_bMaintenance && !rIf.m_config.m_bGracefulMaintenance)
             {
-                ClearCall(rIf, *pBearer, false);
+                ClearCalls(rIf, pBearer, false);
             }
             Publish(*pBearer);
         }

@@ -19,7 +19,8 @@ public:
     void HandleManagementServiceRequest(CIsdnIfDesc& rIf, const CIsdnCCbMessage& rMessage) const;
 
 private:
-    void ClearCall(CIsdnIfDesc& rIf, const CIsdnBearer& rBearer, bool bRestart) const;
+    void ClearCalls(CIsdnIfDesc& rIf, const CIsdnBearer* pBearer, bool bRestart) const; // Null: the held ones.
+    void ClearCall(CIsdnCallContext& rCall, bool bRestart) const;
 
     const CIsdnProtocolCtrl& m_rProtocol;
 };

@@ -387,6 +387,8 @@ void CIsdnMultiplexer::HandleSetupIndication(CIsdnIfDesc& rIf, const CIsdnCCbMes
     }
     if (rIf.IsRestartInProgress())
     {
+        // Without a word to the peer; else the stack would keep the call, and ignore the SETUP when it is repeated.
+        m_protocol.Send({rMessage.m_call, eISDN_Q931_RESTART_REQUEST});
         return IsdnLineTrace(rIf, eTRACE_WARNING, "Received ISDN SETUP while restart procedure is in progress.");
     }
 

@@ -61,8 +61,16 @@ public:
     void IsdnMessage(const CIsdnCCbMessage& rMessage) override
     {
         ReadTones(rMessage.m_ies, false);
-        rMessage.m_ePrimitive == eISDN_ABORT_INDICATION ? m_rCall.ReleaseCall(GetCause(rMessage.m_ies))
-                                                        : HandleOther(rMessage);
+        switch (rMessage.m_ePrimitive)
+        {
+        case eISDN_ABORT_INDICATION:
+            return m_rCall.ReleaseCall(GetCause(rMessage.m_ies));
+        case eISDN_SETUP_COMPLETE_INDICATION: // For the caller the call is answered: a PROGRESS does not make him hang
+                                              // up.
+            return Disconnect(uCAUSE_NORMAL_CLEARING);
+        default:
+            return HandleOther(rMessage);
+        }
     }
 
 private:
@@ -86,6 +94,15 @@ public:
         KeepIpAoc(pInfo);
         m_rCall.SetBChannelConnected(false);
         m_rProtocol.SendReleaseRequest(m_rCall, uCAUSE_NORMAL_CLEARING, false);
+    }
+
+    // The other side may be a line that has been disconnected too, and waits for a release just as this one does.
+    void CallMessage(unsigned uCallId, const ICallMessageInfo* pInfo) override
+    {
+        if (!m_rCall.m_bIpListens || !ReleaseOnDisconnectMessage(uCallId, pInfo))
+        {
+            CIsdnInterfaceState::CallMessage(uCallId, pInfo);
+        }
     }
 
     void Timer(unsigned uTimer) override

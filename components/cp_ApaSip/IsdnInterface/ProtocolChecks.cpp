@@ -204,9 +204,7 @@ void CIsdnProtocolCtrl::HandleStatusIndication(CContext& rCall, const CIsdnIes& 
     {
         return IsdnCallTrace(rCall, eTRACE_WARNING, "Received STATUS message for an invalid context, ignoring.");
     }
-    const auto isAccepted = [&](const CIsdnIeCause* pCause) {
-        return std::ranges::count(rCall.m_rConfig.m_vecAcceptedStatusCauses, unsigned{pCause->m_eValue}) != 0;
-    };
+    const auto isAccepted = [&](const CIsdnIeCause* pCause) { return rCall.IsStatusValidCause(pCause->m_eValue); };
     if (!bIncompatibleState && std::ranges::none_of(rIes.GetIes<CIsdnIeCause>(), isAccepted))
     {
         rCall.GetCurrentState().CancelCall(CheckIeCause(rCall, rIes, uCAUSE_NONE));

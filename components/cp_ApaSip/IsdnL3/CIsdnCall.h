@@ -129,6 +129,7 @@ public:
     bool m_bReleaseRepeated = false;
     bool m_bDisconnectRequested = false;
     bool m_bReleaseCompleteReceived = false;
+    bool m_bLinkRequestRepeated = false;
     int m_nStatusEnquiries = 0;
 };
 

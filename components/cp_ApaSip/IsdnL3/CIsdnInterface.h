@@ -41,6 +41,7 @@ public:
 
     CIsdnInterfaceInfo m_info;
     EIsdnProtocolDiscriminator m_eMaintenancePd; // That of the last maintenance message.
+    bool m_bLineDown = false;                    // Layer 1 has said so.
 
 private:
     int m_nNextCallRef = 1;

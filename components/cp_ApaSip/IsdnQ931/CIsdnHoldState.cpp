@@ -128,13 +128,13 @@ bool CIsdnHoldState::IsHoldMessage(EIsdnMsgType eType)
     });
 }
 
-void CIsdnHoldState::DispatchIsdnMsg(CIsdnCall& rCall, int nSenderTei, EIsdnMsgType eType)
+void CIsdnHoldState::DispatchIsdnMsg(CIsdnCall& rCall, int nSenderTei, EIsdnMsgType eType, const CIsdnIes& rIes)
 {
     for (const SProcedure& rstProcedure : ms_astPROCEDURES)
     {
         if (eType == rstProcedure.m_eRequestMsg)
         {
-            return HandleRequest(rCall, nSenderTei, rstProcedure);
+            return HandleRequest(rCall, nSenderTei, rstProcedure, rIes);
         }
         const bool bGranted = eType == rstProcedure.m_eAcknowledgeMsg;
         if ((bGranted || eType == rstProcedure.m_eRejectMsg) && Conclude(rCall, rstProcedure, bGranted))
@@ -145,7 +145,8 @@ void CIsdnHoldState::DispatchIsdnMsg(CIsdnCall& rCall, int nSenderTei, EIsdnMsgT
     Trace(rCall, eTRACE_ERROR, "Unhandled message", ConvertMsgType2Text(eType));
 }
 
-void CIsdnHoldState::HandleRequest(CIsdnCall& rCall, int nSenderTei, const SProcedure& rstProcedure)
+void CIsdnHoldState::HandleRequest(CIsdnCall& rCall, int nSenderTei, const SProcedure& rstProcedure,
+                                   const CIsdnIes& rIes)
 {
     const bool bHold = rstProcedure.m_eRequestMsg == eISDN_MSG_HOLD;
     if (rCall.m_eHoldState == rstProcedure.m_eRequested)
@@ -162,7 +163,7 @@ void CIsdnHoldState::HandleRequest(CIsdnCall& rCall, int nSenderTei, const SProc
     const bool bInTurn = rCall.m_eHoldState == rstProcedure.m_eBefore;
     if (bInTurn && rstProcedure.m_pfnIsAllowed(rCall, true))
     {
-        Report(rCall, rstProcedure.m_eIndication, rstProcedure.m_eIndicated);
+        Report(rCall, rstProcedure.m_eIndication, rstProcedure.m_eIndicated, rIes); // RETRIEVE may name a channel.
     }
     else if (const bool bClearing = IsInState(rCall, {12, 19}); !(bInTurn && bHold && bClearing))
     {
@@ -213,9 +214,9 @@ void CIsdnHoldState::HandleClearing(CIsdnCall& rCall)
     }
 }
 
-void CIsdnHoldState::Report(CIsdnCall& rCall, EIsdnPrimitive ePrimitive, EIsdnHoldState eState)
+void CIsdnHoldState::Report(CIsdnCall& rCall, EIsdnPrimitive ePrimitive, EIsdnHoldState eState, CIsdnIes ies)
 {
-    m_rSignaling.CallPrimitive(rCall, ePrimitive);
+    m_rSignaling.CallPrimitive(rCall, ePrimitive, std::move(ies));
     SetState(rCall, eState);
 }
 

@@ -22,7 +22,7 @@ public:
     bool DispatchRequest(CIsdnCall& rCall, EIsdnPrimitive ePrimitive, const CIsdnIes& rIes);
 
     static bool IsHoldMessage(EIsdnMsgType eType);
-    void DispatchIsdnMsg(CIsdnCall& rCall, int nSenderTei, EIsdnMsgType eType);
+    void DispatchIsdnMsg(CIsdnCall& rCall, int nSenderTei, EIsdnMsgType eType, const CIsdnIes& rIes);
 
     void OnTimerEvent(CIsdnCall& rCall, EIsdnL3TimerId eTimer);
 
@@ -34,9 +34,9 @@ private:
 
     void Request(CIsdnCall& rCall, const SProcedure& rstProcedure, const CIsdnIes& rIes);
     void Answer(CIsdnCall& rCall, const SProcedure& rstProcedure, bool bGranted, const CIsdnIes& rIes);
-    void HandleRequest(CIsdnCall& rCall, int nSenderTei, const SProcedure& rstProcedure);
+    void HandleRequest(CIsdnCall& rCall, int nSenderTei, const SProcedure& rstProcedure, const CIsdnIes& rIes);
     bool Conclude(CIsdnCall& rCall, const SProcedure& rstProcedure, bool bGranted); // False when nothing was asked.
-    void Report(CIsdnCall& rCall, EIsdnPrimitive ePrimitive, EIsdnHoldState eState);
+    void Report(CIsdnCall& rCall, EIsdnPrimitive ePrimitive, EIsdnHoldState eState, CIsdnIes ies = {});
 
     static const SProcedure ms_astPROCEDURES[2];
 

@@ -212,9 +212,9 @@ void CIsdnState::DispatchDlMsg(CLapdDlMessage message)
     case eDL_RELEASE_CONFIRM:
         return OnLinkEvent(*pIf, message.m_ePrimitive, message.m_nTei);
     case eDL_PHYSICAL_LINK_UP:
-        return GlobalCallPrimitive(*pIf, eISDN_PHYSICAL_LINK_UP);
     case eDL_PHYSICAL_LINK_DOWN:
-        return GlobalCallPrimitive(*pIf, eISDN_PHYSICAL_LINK_DOWN);
+        pIf->m_bLineDown = message.m_ePrimitive == eDL_PHYSICAL_LINK_DOWN;
+        return GlobalCallPrimitive(*pIf, pIf->m_bLineDown ? eISDN_PHYSICAL_LINK_DOWN : eISDN_PHYSICAL_LINK_UP);
     default:
         return IsdnL3StateTrace(eTRACE_ERROR, "ISDN if %d: Unexpected L2 primitive %s", message.m_nIfNum,
                                 CLapdDlMessage::ConvertPrimitiveToText(message.m_ePrimitive));
@@ -316,7 +316,7 @@ void CIsdnState::DispatchIsdnMsg(CIsdnStep& rStep, CIsdnMessage& rMessage)
     if (CIsdnHoldState::IsHoldMessage(eType))
     {
         return IsQsig(rStep) ? rStep.ReportMessageNotImplemented()
-                             : m_holdState.DispatchIsdnMsg(rCall, rStep.m_nTei, eType);
+                             : m_holdState.DispatchIsdnMsg(rCall, rStep.m_nTei, eType, rMessage.m_ies);
     }
     if (IsOneOf(eType, eISDN_MSG_DISCONNECT, eISDN_MSG_RELEASE, eISDN_MSG_RELEASE_COMPLETE))
     {

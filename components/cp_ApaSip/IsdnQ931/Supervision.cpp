@@ -96,10 +96,20 @@ bool AwaitsLink(const CIsdnStep& rStep)
     return rStep.IsRunning(T309);
 }
 
-// An active call outlasts one failure of its link. On a bus it is for the terminal to bring the link back.
+// An active call outlasts one failure of its link. A request for the link that has found the line still down is part of
+// that failure, and is repeated once. On a bus it is for the terminal to bring the link back.
 void HoldOnWithoutLink(CIsdnStep& rStep)
 {
-    AwaitsLink(rStep) ? LoseCall(rStep) : rStep.Start(T309);
+    CIsdnCall& rCall = rStep.m_rCall;
+    if (!AwaitsLink(rStep))
+    {
+        rCall.m_bLinkRequestRepeated = false;
+        rStep.Start(T309);
+    }
+    else if (!rCall.m_rIf.m_bLineDown || std::exchange(rCall.m_bLinkRequestRepeated, true))
+    {
+        LoseCall(rStep);
+    }
     if (!rStep.GetInfo().IsNetworkSide() || !rStep.GetInfo().IsMultipoint())
     {
         rStep.m_rSignaling.RequestLink(rStep.m_rCall);

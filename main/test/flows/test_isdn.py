@@ -4,9 +4,11 @@ import os
 import socket
 import unittest
 
+from isdn_peer import CONNECT, SETUP, IsdnPeer
 from peers import SipPeer, Softphone
 from unit import FAR_ADDRESS, UNIT_ADDRESS, Unit, main, wait_until
 
+HOLD, HOLD_ACK, RETRIEVE, RETRIEVE_ACK = 0x24, 0x28, 0x31, 0x33
 CALLER = f"<sip:101@{FAR_ADDRESS}>"
 POINT_TO_POINT = [f"Isdn.BasicRateInterface[Name=Bri{n}].ConnectionType=PointToPoint" for n in (1, 2)]
 
@@ -36,7 +38,7 @@ class Isdn(unittest.TestCase):
         self.talk()
 
     def test_two_b_channels_are_joined_for_a_call_that_turns_back(self):
-        self.talk(NO_TONES, "CRout.Route[Index=2].Destination=isdn-Bri2", "CRout.InsertRoute",
+        self.talk("CRout.Route[Index=2].Destination=isdn-Bri2", "CRout.InsertRoute",
                   "CRout.Route[Index=3].SourceCriteria=isdn-Bri1", "CRout.Route[Index=3].Destination=sip-default",
                   "CRout.ApplyConfig")
 
@@ -58,10 +60,7 @@ class Isdn(unittest.TestCase):
             called.hears(1000)
             caller.hears(600)
             caller.do("hangup", "CALL_CLOSED")
-            if NO_TONES in settings:
-                called.wait("CALL_CLOSED")
-            else:
-                called.do("hangup", "CALL_CLOSED")
+            called.do("hangup")  # It crosses the caller's, unless that has ended this call already.
             wait_for_idle_channels(unit)
 
     def test_every_ending_frees_the_channels(self):
@@ -98,6 +97,27 @@ class Isdn(unittest.TestCase):
             wait_for_idle_channels(unit)
             connect(peer)[0].bye()
             peer.answer(peer.expect("BYE"), 200)
+
+    def test_a_terminal_retrieves_its_call_on_the_channel_that_it_names(self):
+        with Unit("isdn") as unit:
+            peer = SipPeer(unit)
+            unit.set("Isdn.BasicRateInterface[Name=Bri3].EndpointType=Nt", "CRout.Route[Index=2].SourceCriteria=isdn-Bri3",
+                     "CRout.ApplyConfig")
+            terminal = IsdnPeer(unit, exchange=False, bus=True).connect()
+            unit.wait_for_value("EpAdm.Endpoint[EpId=Bri3].OpState", "Enable")
+            terminal.send(1, SETUP, "04 03 80 90 a3 70 05 80 31 30 30 31 a1")
+            call = peer.accept(peer.expect("INVITE"))
+            terminal.expect(CONNECT)
+
+            terminal.send(1, HOLD)
+            peer.accept(peer.expect("INVITE"), peer.sdp("0", "a=recvonly"))
+            terminal.expect(HOLD_ACK)
+            wait_for_idle_channels(unit)
+
+            terminal.send(1, RETRIEVE, "18 01 8a")
+            peer.accept(peer.expect("INVITE"))
+            self.assertEqual(terminal.expect(RETRIEVE_ACK)[1], "18 01 8a")
+            call.bye()
 
     def test_a_forced_lock_ends_the_call_and_outlasts_an_auto_configuration(self):
         with Unit("isdn") as unit:

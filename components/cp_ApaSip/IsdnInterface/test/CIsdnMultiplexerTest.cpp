@@ -1,15 +1,10 @@
-#include "IsdnInterface/CIsdnMultiplexer.h"
+#include "IsdnInterface/testing/CIsdnBed.h"
 
-#include "CallManager/testing/CCallBed.h"
-#include "Csb/CVornThread.h"
 #include "IsdnBase/IsdnTrace.h"
-#include "IsdnIe/CIsdnIeChannelIdentification.h"
-#include "IsdnIe/IndicatorIes.h"
-#include "IsdnIe/TextIes.h"
 #include "IsdnInterface/IsdnFacilities.h"
-#include "TelIf/CIsdnEventMultiplexer.h"
 
 #include <gtest/gtest.h>
+#include <random>
 
 namespace JxTech
 {
@@ -17,174 +12,24 @@ namespace JxTech
 namespace
 {
 
-using C = CIsdnInterfaceConfig;
-
-CIsdnIeChannelIdentification Channel(int nChannel)
-{
-    CIsdnIeChannelIdentification id;
-    id.m_bExclusive = true;
-    id.AddChannelSet(nChannel);
-    return id;
-}
-
-// One BRI line, with neighbours that write down what they are told. No digit map takes any number.
-class CIsdnMultiplexerTest : public testing::Test,
-                             IIsdnInterfaceProvision,
-                             ICallServicesProvision,
-                             IIsdnInterfaceEvent,
-                             IIsdnCtrl,
-                             ITelephonyLineStatusManager,
-                             IIsdnCCbMessage
+class CIsdnMultiplexerTest : public testing::Test, protected CIsdnBed
 {
 protected:
-    CIsdnMultiplexerTest()
-    {
-        m_config.m_eIfType = eISDN_IF_TYPE_BRI;
-        m_config.m_eSwitchType = eSWITCH_DSS1_BRI;
-        m_config.m_eConnectionType = C::ePOINT_TO_POINT;
-        m_config.m_eEndpointType = C::eUSER_SIDE;
-        m_config.m_eLocation = eLOCATION_USER;
-        m_config.m_bInbandToneGeneration = m_config.m_bOverlapDialing = m_config.m_bSendingComplete = true;
-        m_config.m_stCalling.m_bPresent = m_config.m_bCallingSiByContext = m_config.m_stProgressIn.m_bSetup = true;
-        m_config.m_vecLineChannels = {0, 1};
-        m_thread.Activate("IsdnMultiplexer", 0);
-    }
-
-    void Start()
-    {
-        m_pMux = new CIsdnMultiplexer({*this, *this, *this, *this, *this}, m_eventMux);
-        m_pMux->Activate(CEComPtr<IEComUnknown>::Attach(m_thread.GetIEComUnknown()).Get(), {m_config}, this);
-    }
-
     void TearDown() override
     {
-        m_pMux->TerminateS();
-        m_pMux->Release();
-        m_thread.Deactivate();
-        m_bed.Heard();
+        Stop();
+        JxAssertSetTraceHandler(&m_stFormerHandler);
         EXPECT_TRUE(m_bed.LockTable()->IsEmpty());
         EXPECT_TRUE(m_reserved.empty());
     }
 
-    // Each answers what has gone down to the stack: "Reject Request 28".
-    std::string Sent()
-    {
-        for (int nRound = 0; nRound < 3; ++nRound)
-        {
-            m_thread.OnThread([] {});
-            m_bed.Heard();
-        }
-        return m_thread.OnThread([this] { return std::exchange(m_strSent, {}); });
-    }
-
-    std::string Dial()
-    {
-        CCallProperties calling;
-        CCallProperties called;
-        calling.SetPropertyStr(uCP_E164, "101");
-        called.SetPropertyStr(uCP_E164, "1001");
-        {
-            const CCallTableLock table = m_bed.LockTable();
-            CCall& rCall = *table->CreateCall(m_rPhone.m_id, calling, called);
-            rCall.GetDstCallPeer()->SetInterfaceId(GetCallInterfaceId(1));
-            m_rPhone.m_uCallId = rCall.GetSrcCallId();
-            m_uCallId = rCall.GetDstCallId();
-        }
-        m_pMux->CallSetup(m_uCallId);
-        const std::string strSent = Sent();
-        m_call = m_last.m_call;
-        return strSent;
-    }
-
-    template <typename... TIes>
-    std::string Up(EIsdnPrimitive ePrimitive, TIes... ies)
-    {
-        m_pMux->SendCCbMessage({m_call, ePrimitive, CIsdnIes(ies...)});
-        return Sent();
-    }
-
-    void Connect()
-    {
-        Start();
-        Dial();
-        Up(eISDN_SETUP_CONFIRM, Channel(0));
-    }
-
-    std::string Tell(std::unique_ptr<ICallMessageInfo> pInfo)
-    {
-        m_pMux->CallMessage(m_uCallId, std::move(pInfo));
-        return Sent();
-    }
-
-    struct SThread : CVornThread
-    {
-        using CVornThread::OnThread;
-    };
-
-    CCallBed m_bed;
-    CCallBed::CLine& m_rPhone = m_bed.AddLine("A");
-    SThread m_thread;
-    CIsdnEventMultiplexer m_eventMux;
-    C m_config;
-    CIsdnMultiplexer* m_pMux = nullptr;
-    CIsdnCCbCall m_call{0, 5, eISDN_INBOUND};
-    CIsdnCCbMessage m_last{{}, eISDN_ABORT_INDICATION};
-    unsigned m_uCallId = 0;
-    std::string m_strSent;
-    std::set<unsigned> m_reserved;
-    std::map<unsigned, int> m_states;
-
 private:
-    void SendCCbMessage(CIsdnCCbMessage message) override
-    {
-        const auto* const pCause = message.m_ies.GetIe<CIsdnIeCause>();
-        m_strSent += (m_strSent.empty() ? "" : ", ") +
-                     std::string(CIsdnCCbMessage::ConvertPrimitiveToText(message.m_ePrimitive)) +
-                     (pCause ? ' ' + std::to_string(pCause->m_eValue) : "");
-        m_last = std::move(message);
-    }
-
-    CCallInterfaceId GetCallInterfaceId(unsigned) override { return {"Bri1", CCallInterfaceId::nINT_TYPE_ISDN}; }
-    std::vector<SBearerChannelInfo> GetBearerChannelInfos(unsigned) override
-    {
-        return {{0, 1, 0, 1, "Bri1/1"}, {0, 2, 1, 2, "Bri1/2"}};
-    }
-    void SetBChannelState(unsigned, unsigned uBChannel, EBChanState eState) override { m_states[uBChannel] = eState; }
-    bool ReserveChannel(unsigned uEndpoint, bool) override { return m_reserved.insert(uEndpoint).second; }
-    void FreeChannel(unsigned uEndpoint) override { m_reserved.erase(uEndpoint); }
-    void StartToneA(unsigned uEndpoint, CToneProfile::EEndPointTone, bool, bool) override { StopToneA(uEndpoint); }
-    void StopToneA(unsigned uEndpoint) override { EXPECT_TRUE(m_reserved.contains(uEndpoint)); }
-    bool IsServiceEnabled(const CCallInterfaceId&, EService eService) override { return eService == eSERVICE_HOLD; }
-    unsigned GetTimeout(const CCallInterfaceId&, ETimeout) override { return 60'000; }
-
-    std::vector<C> GetInterfaceConfigs() override { return {}; }
-    EAllocation GetChannelAllocationStrategy(unsigned) override { return eASCENDING; }
-    bool IsLineFramingUp(unsigned) override { return true; }
-    unsigned AddStateChangeObserver(IIsdnStateChangeObserver*) override { return 0; }
-    void RemoveStateChangeObserver(unsigned) override {}
-    bool ApplyDeviceConfig(const C&) override { return true; }
-    bool SaveDeviceConfig(const C&) override { return true; }
-    void GetServiceTarget(const CCallInterfaceId&, EService, CCallProperties&) override {}
-    void GetAllowedCallRules(const CCallInterfaceId&, std::vector<SAllowedCallRule>&) override {}
-    void GetRefuseCallRules(const CCallInterfaceId&, std::vector<SRefuseCallRule>&) override {}
-    void GetVoiceInfoRules(const CCallInterfaceId&, std::vector<SVoiceInfoRule>&) override {}
-    void GetConfigRules(const CCallInterfaceId&, std::vector<SConfigRule>&) override {}
-    bool GetConfigRule(const CCallInterfaceId&, EConfigRuleType, SConfigRule&) override { return false; }
-    bool IsEmergencyCallWithoutServices() override { return false; }
-    void NotifyEvent(uint32_t, TArguments) override {}
-    void DialDtmfStringA(unsigned, const char* pszDigits, unsigned, unsigned, unsigned) override
-    {
-        m_strSent += pszDigits;
-    }
-    void StopDialDtmfStringA(unsigned) override {}
-    void StartMusicOnHoldA(unsigned) override {}
-    void StopMusicOnHoldA(unsigned) override {}
-    bool SetIsdnMgr(IIsdnMgr*, const unsigned*) override { return true; }
-    void SetDigitTypeA(unsigned, EDigitType) override {}
-    void StartCallWaitingToneA(unsigned, const CCallerIdInfo*) override {}
-    void StopToneS(unsigned) override {}
-    void SetLineInUseA(const CCallInterfaceId&, bool) override {}
-    void SetLineReadyA(const CCallInterfaceId&, bool) override {}
+    const SAssertTraceHandler m_stFail{
+        [](void*, const char* pszExpression, int, const char*, const char* pszFile, unsigned uLine) {
+            ADD_FAILURE_AT(pszFile, uLine) << "Assertion: " << pszExpression;
+        },
+        nullptr};
+    const SAssertTraceHandler m_stFormerHandler = JxAssertSetTraceHandler(&m_stFail);
 };
 
 TEST_F(CIsdnMultiplexerTest, SendsThePlainSetupOfATerminal)
@@ -266,10 +111,8 @@ TEST_F(CIsdnMultiplexerTest, RefusesSetupsThatLeadNowhere)
     EXPECT_EQ(Up(eISDN_SETUP_INDICATION, CIsdnIeBearerCapability(), CIsdnIeSendingComplete()), "Reject Request 28");
     EXPECT_TRUE(m_reserved.empty());
 
-    CIsdnIeCalledPartyNumber digits;
-    digits.SetDigits("10");
     EXPECT_EQ(Up(eISDN_SETUP_INDICATION, CIsdnIeBearerCapability()), "More Info Request");
-    EXPECT_EQ(Up(eISDN_INFO_INDICATION, digits, CIsdnIeSendingComplete()), "Disconnect Request 28");
+    EXPECT_EQ(Up(eISDN_INFO_INDICATION, Called("10"), CIsdnIeSendingComplete()), "Disconnect Request 28");
 }
 
 TEST_F(CIsdnMultiplexerTest, AnswersACallerWhoHangsUpWhileDialling)
@@ -338,6 +181,148 @@ TEST_F(CIsdnMultiplexerTest, GivesNoCallAChannelThatIsOutOfService)
               "Q.931 Restart Request 127, Management Service Confirm");
     Dial();
     EXPECT_EQ(m_reserved, std::set{2u});
+}
+
+TEST_F(CIsdnMultiplexerTest, ReleasesWhenTheOtherLineHasBeenDisconnectedToo)
+{
+    Connect();
+    EXPECT_EQ(Up(eISDN_DISCONNECT_INDICATION), "");
+    EXPECT_EQ(Tell(std::make_unique<CCallMessageInfoDisconnect>(false, 16, false, nullptr)), "Release Request 16");
+}
+
+TEST_F(CIsdnMultiplexerTest, ARestartOfTheWholeLineEndsHeldCallsAndTakesNoNewOnes)
+{
+    Connect();
+    Tell(std::make_unique<CCallMessageInfoHoldResult>(true));
+    m_call = {0, 0, eISDN_INBOUND};
+    EXPECT_EQ(Up(eISDN_MANAGEMENT_RESTART_REQUEST, CIsdnIeRestartIndicator(eRESTART_SINGLE_INTERFACE)),
+              "Q.931 Restart Request 127, Global Restart Confirm");
+    EXPECT_TRUE(m_bed.LockTable()->IsEmpty());
+
+    m_call.m_nCallRef = 5;
+    EXPECT_EQ(Up(eISDN_SETUP_INDICATION, CIsdnIeBearerCapability()), "Q.931 Restart Request");
+}
+
+TEST_F(CIsdnMultiplexerTest, PlaysTheDialToneUntilTheFirstDigit)
+{
+    Start();
+    EXPECT_EQ(Up(eISDN_SETUP_INDICATION, CIsdnIeBearerCapability()), "More Info Request");
+    EXPECT_EQ(m_eTone, CToneProfile::eTONE_DIAL);
+    EXPECT_EQ(Up(eISDN_INFO_INDICATION, Called("10")), "");
+    EXPECT_EQ(m_eTone, std::nullopt);
+    EXPECT_EQ(Up(eISDN_INFO_INDICATION, Called("01")), "Proceeding Request");
+}
+
+TEST_F(CIsdnMultiplexerTest, TheRingbackThatASignalHasStartedEndsWithTheAnswer)
+{
+    m_config.m_bSignalIe = true;
+    Start();
+    Dial();
+    Up(eISDN_ALERTING_INDICATION, Channel(0), CIsdnIeSignal(eISDN_SIGNAL_RING_BACK_TONE));
+    EXPECT_EQ(m_eTone, CToneProfile::eTONE_RINGBACK);
+    Up(eISDN_SETUP_CONFIRM);
+    EXPECT_EQ(m_eTone, std::nullopt);
+}
+
+TEST_F(CIsdnMultiplexerTest, AForcedLockEndsACallThatWaitsForItsFacility)
+{
+    m_config.m_bFacilityServices = true;
+    m_config.m_uFacilityWaitingDelayMs = 60'000;
+    Start();
+    EXPECT_EQ(Up(eISDN_SETUP_INDICATION, CIsdnIeBearerCapability(), Called("1001"), CIsdnIeSendingComplete()), "");
+    m_pMux->SetIsdnIfLockStateA(1, true, true);
+    EXPECT_EQ(Sent(), "Reject Request 47");
+    EXPECT_EQ(Up(eISDN_SETUP_INDICATION, CIsdnIeBearerCapability()), "Reject Request 47");
+}
+
+TEST_F(CIsdnMultiplexerTest, EndsAQsigCallWhoseReleaseCrossesTheConnectAcknowledge)
+{
+    m_config.m_eSwitchType = eSWITCH_QSIG;
+    Start();
+    Up(eISDN_SETUP_INDICATION, CIsdnIeBearerCapability(), Called("1001"), CIsdnIeSendingComplete());
+    m_rPhone.Answer();
+    EXPECT_EQ(Sent(), "Setup Response");
+    m_rPhone.HangUp();
+    EXPECT_EQ(Sent(), "Progress Request 16");
+    EXPECT_EQ(Up(eISDN_SETUP_COMPLETE_INDICATION), "Disconnect Request 16");
+}
+
+TEST_F(CIsdnMultiplexerTest, GivesOutChannelsInTurn)
+{
+    m_config.m_vecLineChannels = {1, 2, 3};
+    m_eAllocation = eROUND_ROBIN_DESCENDING;
+    Start();
+    for (const unsigned uChannel : {3, 2, 1, 3})
+    {
+        Dial();
+        EXPECT_EQ(m_reserved, std::set{uChannel});
+        Up(eISDN_RELEASE_INDICATION);
+    }
+}
+
+// Also those that no stack and no call manager would send.
+TEST_F(CIsdnMultiplexerTest, LeavesNothingBehindAfterEventsInAnyOrder)
+{
+    static constexpr EIsdnPrimitive aePRIMITIVES[] = {
+        eISDN_ABORT_INDICATION,     eISDN_ALERTING_INDICATION,       eISDN_DISCONNECT_INDICATION,
+        eISDN_FACILITY_INDICATION,  eISDN_HOLD_INDICATION,           eISDN_INFO_INDICATION,
+        eISDN_MORE_INFO_INDICATION, eISDN_PROCEEDING_INDICATION,     eISDN_PROGRESS_INDICATION,
+        eISDN_RETRIEVE_INDICATION,  eISDN_SETUP_COMPLETE_INDICATION, eISDN_SETUP_CONFIRM,
+        eISDN_STATUS_INDICATION,    eISDN_TIMEOUT_INDICATION};
+    std::minstd_rand random;
+    const std::function<void()> afnEvents[] = {
+        [&] { Up(eISDN_SETUP_CONFIRM, Channel(random() % 2)); },
+        [&] { Tell(std::make_unique<CCallMessageInfoHoldResult>(random() % 4 != 0)); },
+        [&] { Tell(std::make_unique<CCallMessageInfoResumeResult>(random() % 4 != 0)); },
+        [&] { Tell(std::make_unique<CCallMessageInfoHold>()); },
+        [&] { Tell(std::make_unique<CCallMessageInfoDtmf>("1,2")); },
+        [&] { Tell(std::make_unique<CCallMessageInfoDisconnect>(false, 17, false, nullptr)); },
+        [&] { Tell(std::make_unique<CCallMessageInfoTransfereeTransferRequest>(CCallProperties())); },
+        [&] { m_pMux->SetIsdnIfLockStateA(1, true, random() % 2); }};
+
+    m_config.m_eEndpointType = C::eNETWORK_SIDE;
+    Start();
+    for (int nCall = 0; nCall < 200; ++nCall)
+    {
+        Dial();
+        for (int nEvent = 0; nEvent < 4; ++nEvent)
+        {
+            afnEvents[random() % std::size(afnEvents)]();
+            m_pMux->SendCCbMessage({m_call, aePRIMITIVES[random() % std::size(aePRIMITIVES)],
+                                    CIsdnIes(Channel(random() % 3)), 0, EIsdnL3TimerId(random() % eISDN_T316)});
+        }
+        Up(eISDN_RELEASE_INDICATION);
+        ASSERT_TRUE(m_reserved.empty()) << nCall;
+        ASSERT_TRUE(m_bed.LockTable()->IsEmpty()) << nCall;
+        m_pMux->SetIsdnIfLockStateA(1, false, false);
+    }
+}
+
+TEST(IsdnFacilities, ARerouteingKeepsItsAddressesAndOctets)
+{
+    CCallProperties request;
+    request.SetPropertyInt(uCP_REROUTE_REASON, 2);
+    request.SetPropertyInt(uCP_REROUTE_COUNTER, 1);
+    request.SetPropertyStr(uCP_REROUTE_IE, CString(std::string_view("\4\0\x90", 3)));
+    request.SetPropertyStr(uCP_REROUTE_CALLED_E164, "777");
+    request.SetPropertyStr(uCP_REROUTE_LAST_E164, "1001");
+    request.SetPropertyInt(uCP_REROUTE_LAST_PNT, 5);
+    request.SetPropertyInt(uCP_REROUTE_LAST_PRIVATE_TON, 4);
+    CIsdnIes ies;
+    IsdnFacilities::AddCallRerouteing(ies, request);
+
+    CCallProperties read;
+    ASSERT_TRUE(IsdnFacilities::CheckFacCallRerouteing(ies.GetIe<CIsdnIeFacility>()->m_invoke, read));
+    EXPECT_EQ(read.GetStr(uCP_REROUTE_IE).GetSize(), 3u);
+
+    CCallProperties calling;
+    CCallProperties called;
+    called.SetPropertyStr(uCP_E164, "1000");
+    IsdnFacilities::HandleRerouteingCallProperties(read, calling, called);
+    EXPECT_EQ(called.GetStr(uCP_E164), "777");
+    EXPECT_EQ(calling.GetStr(uCP_LAST_DIV_E164), "1001");
+    EXPECT_EQ(calling.GetInt(uCP_LAST_DIV_PRIVATE_TON), 4);
+    EXPECT_EQ(calling.GetStr(uCP_ORIG_DIV_E164), "1000");
 }
 
 TEST(IsdnFacilities, LeavesOutANumberThatDoesNotFit)

@@ -275,10 +275,13 @@ TEST(CIsdnStack, KeepsACallOverAShortBreakOnly)
         return strMeanwhile + unit.Wait(60000);
     };
     ASSERT_TRUE(unit.Connect(nTE, nNT));
-    unit.TakeFrames();
-    interrupt(2000);
-    EXPECT_TRUE(unit.IsActive(nTE) && unit.IsActive(nNT));
-    EXPECT_EQ(ListMessages(unit.TakeFrames(), false), "Status #31");
+    for (const int nMs : {2000, 5000, 7000})
+    {
+        unit.TakeFrames();
+        interrupt(nMs);
+        EXPECT_TRUE(unit.IsActive(nTE) && unit.IsActive(nNT)) << nMs;
+        EXPECT_EQ(ListMessages(unit.TakeFrames(), false), "Status #31") << nMs;
+    }
 
     EXPECT_EQ(interrupt(10000), "0 Release Indication #38; 1 Release Indication #38");
     EXPECT_TRUE(unit.Connect(nNT, nTE));
