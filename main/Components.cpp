@@ -7,6 +7,7 @@
 #include "cp_Cdr/CCdrComponent.h"
 #include "cp_Cert/CCertComponent.h"
 #include "cp_Conf/CConfComponent.h"
+#include "cp_Dhcp/CDhcpComponent.h"
 #include "cp_Fpu/CFpuComponent.h"
 #include "cp_Hoc/CHocComponent.h"
 #include "cp_IpSync/CIpSyncComponent.h"
@@ -49,7 +50,7 @@ void RegisterComponents(CPcmCore& rCore)
         {new CNlmComponent},
         {new CNtcComponent},
         {new CBniComponent},
-        {new CPlainComponent("CP_Dhcp", 1901, 100022020)},
+        {new CDhcpComponent},
         {new CCertComponent},
         {new CCdrComponent},
         {new CLQosComponent},

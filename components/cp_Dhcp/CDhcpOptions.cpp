@@ -1,0 +1,326 @@
+#include "cp_Dhcp/CDhcpOptions.h"
+
+#include "Config/Validators.h"
+#include "Events/IAutoConfigEvents.h"
+#include "Events/IHostConfigEvents.h"
+#include "Kernel/CTimer.h"
+#include "Mix/NamedRows.h"
+#include "Resolver/DnsLookups.h"
+#include "cp_Dhcp/CDhcpNetwork.h"
+
+#include <algorithm>
+
+namespace JxTech
+{
+
+using namespace MixObject;
+
+namespace
+{
+
+constexpr uint64_t uLOOKUP_LIMIT_MS = 5000;
+constexpr uint64_t uLOOKUP_KEPT_MS = 60'000;
+
+// The objects of an option; 0 for one that it has not. Without a choice its source is static, its level the subnet's
+// own, and it is sent.
+struct SObjects
+{
+    uint16_t m_uEnableConfig = 0;
+    uint16_t m_uEnableOption = 0;
+    uint16_t m_uSource = 0;
+    uint16_t m_uFirstStatic;
+    uint16_t m_uLastStatic;
+    uint16_t m_uDefaultSource = 0;
+    uint16_t m_uDefaultStatic = 0;
+
+    bool IsStatic(uint16_t uObject) const { return m_uFirstStatic <= uObject && uObject <= m_uLastStatic; }
+};
+
+// By EDhcpOption.
+constexpr SObjects ms_astOBJECTS[eDHCP_OPTION_COUNT] = {
+    {.m_uEnableConfig = DhcpSpecificDomainNamesEnableConfig,
+     .m_uEnableOption = DhcpSpecificDomainNamesEnableOption,
+     .m_uSource = DhcpSpecificDomainNamesConfigSource,
+     .m_uFirstStatic = DhcpSpecificDomainNamesStaticName,
+     .m_uLastStatic = DhcpSpecificDomainNamesStaticName,
+     .m_uDefaultSource = DhcpDefaultDomainNameConfigSource,
+     .m_uDefaultStatic = DhcpDefaultStaticDomainName},
+    {.m_uEnableOption = DhcpSpecificDefaultRoutersEnableOption,
+     .m_uSource = DhcpSpecificDefaultRoutersConfigSource,
+     .m_uFirstStatic = DhcpSpecificDefaultRoutersStaticRouter,
+     .m_uLastStatic = DhcpSpecificDefaultRoutersStaticRouter},
+    {.m_uEnableConfig = DhcpSpecificDnsServersEnableConfig,
+     .m_uEnableOption = DhcpSpecificDnsServersEnableOption,
+     .m_uSource = DhcpSpecificDnsServersConfigSource,
+     .m_uFirstStatic = DhcpSpecificDnsServersStaticDns1,
+     .m_uLastStatic = DhcpSpecificDnsServersStaticDns4,
+     .m_uDefaultSource = DhcpDefaultDnsServersConfigSource,
+     .m_uDefaultStatic = DhcpDefaultStaticDnsServersIpAddress},
+    {.m_uEnableConfig = DhcpSpecificNtpServersEnableConfig,
+     .m_uEnableOption = DhcpSpecificNtpServersEnableOption,
+     .m_uSource = DhcpSpecificNtpServersConfigSource,
+     .m_uFirstStatic = DhcpSpecificNtpServersStaticNtp1,
+     .m_uLastStatic = DhcpSpecificNtpServersStaticNtp4,
+     .m_uDefaultSource = DhcpDefaultNtpServersConfigSource,
+     .m_uDefaultStatic = DhcpDefaultStaticNtpServersIpAddress},
+    {.m_uEnableConfig = DhcpSpecificNbnsServersEnableConfig,
+     .m_uEnableOption = DhcpSpecificNbnsServersEnableOption,
+     .m_uFirstStatic = DhcpSpecificNbnsServersStaticNbns1,
+     .m_uLastStatic = DhcpSpecificNbnsServersStaticNbns4,
+     .m_uDefaultStatic = DhcpDefaultStaticNbnsServersIpAddress},
+    {.m_uEnableConfig = DhcpSpecificLeaseTimesEnableConfig,
+     .m_uFirstStatic = DhcpSpecificLeaseTimesLeaseTime,
+     .m_uLastStatic = DhcpSpecificLeaseTimesLeaseTime,
+     .m_uDefaultStatic = DhcpDefaultLeaseTime},
+};
+
+// All objects that name a source count alike.
+using CServerSource = CMixOwnerScalar_Dhcp_DefaultDnsServersConfigSource;
+
+EDhcpConfigFlag ToFlag(int32_t nSource)
+{
+    switch (nSource)
+    {
+    case CMixOwnerColumnar_Dhcp_SpecificDefaultRouters_ConfigSource::eHostInterface:
+        return eDHCP_CFG_SRC_HOST_INTERFACE;
+    case CServerSource::eHostConfiguration:
+        return eDHCP_CFG_SRC_HOST_CONFIGURATION;
+    case CServerSource::eAutomatic:
+        return eDHCP_CFG_SRC_AUTOMATIC;
+    default:
+        return eDHCP_CFG_SRC_STATIC;
+    }
+}
+
+bool TakesAddresses(unsigned uOption)
+{
+    return uOption != eDHCP_OPTION_DOMAIN_NAME && uOption != eDHCP_OPTION_LEASE_TIME;
+}
+
+CVector<CString> ToTexts(const CVector<CSocketAddr>& rvecAddresses)
+{
+    CVector<CString> vecTexts;
+    for (const CSocketAddr& rAddress : rvecAddresses)
+    {
+        vecTexts.Append(rAddress.GetAddress(false));
+    }
+    return vecTexts;
+}
+
+CVector<CString> GetAddresses(const auto& rTable)
+{
+    CVector<CString> vecTexts;
+    for (unsigned u = 0; const auto* const pRow = rTable.GetRowAt(u); ++u)
+    {
+        vecTexts.Append(pRow->m_IpAddress.Get());
+    }
+    return vecTexts;
+}
+
+CVector<CString> GetAutomaticValues(EDhcpOption eOption, const CString& rstrNetwork)
+{
+    const CAutoConfigEventDispatcher& rLearned = GetEventDispatcher<CAutoConfigEventDispatcher>();
+    if (eOption == eDHCP_OPTION_NTP_SERVERS)
+    {
+        CVector<CString> vecServers;
+        rLearned.GetLastNtpServersChange(rstrNetwork, vecServers);
+        return vecServers;
+    }
+    CVector<CSocketAddr> vecServers;
+    rLearned.GetLastDnsServersChange(rstrNetwork, vecServers);
+    return ToTexts(vecServers);
+}
+
+// Values also come from the DHCP server of another network, and from files of settings that nobody has checked.
+CVector<CString> KeepUsable(EDhcpOption eOption, const CVector<CString>& rvecValues)
+{
+    CVector<CString> vecUsable;
+    for (const CString& rstrValue : rvecValues)
+    {
+        if (TakesAddresses(eOption) ? ValidateIpAddr(rstrValue, nFAMILY_INET)
+                                    : !rstrValue.IsEmpty() && CDhcpOptions::IsSafeDomainName(rstrValue))
+        {
+            vecUsable.Append(TakesAddresses(eOption) ? CSocketAddr(rstrValue.CStr()).GetAddress(false) : rstrValue);
+        }
+    }
+    return vecUsable;
+}
+
+} // namespace
+
+bool CDhcpOptions::HoldsAddress(SUnalignedUInt16 uObject)
+{
+    for (unsigned u = 0; u < eDHCP_OPTION_COUNT; ++u)
+    {
+        if (ms_astOBJECTS[u].IsStatic(uObject) || uObject == ms_astOBJECTS[u].m_uDefaultStatic)
+        {
+            return TakesAddresses(u);
+        }
+    }
+    return false;
+}
+
+bool CDhcpOptions::IsSafeDomainName(std::string_view name)
+{
+    // A last backslash would take the next line into this one.
+    return std::ranges::none_of(name, [](unsigned char c) { return std::iscntrl(c); }) && !name.ends_with('\\');
+}
+
+std::optional<CDhcpOptions::SChange> CDhcpOptions::DescribeChange(SUnalignedUInt16 uObject,
+                                                                  const CString& rstrSubnet) const
+{
+    for (unsigned u = 0; u < eDHCP_OPTION_COUNT; ++u)
+    {
+        const SObjects& rst = ms_astOBJECTS[u];
+        const auto change = [u](unsigned uFlags) { return SChange{EDhcpOption{u}, static_cast<uint16_t>(uFlags)}; };
+        if (uObject == rst.m_uEnableConfig)
+        {
+            return change((GetConfigSource(rstrSubnet, EDhcpOption{u}) & ~eDHCP_CFG_LEVELS) |
+                          eDHCP_CFG_ENABLE_CONFIG_CHANGED);
+        }
+        if (uObject == rst.m_uEnableOption)
+        {
+            return change(eDHCP_CFG_ENABLE_OPTION_CHANGED);
+        }
+        if (uObject == rst.m_uSource || rst.IsStatic(uObject))
+        {
+            return change(eDHCP_CFG_SPECIFIC |
+                          (uObject == rst.m_uSource ? eDHCP_CFG_SOURCE_CHANGED : eDHCP_CFG_SRC_STATIC));
+        }
+        if (uObject == rst.m_uDefaultSource || uObject == rst.m_uDefaultStatic)
+        {
+            return change(eDHCP_CFG_DEFAULT |
+                          (uObject == rst.m_uDefaultSource ? eDHCP_CFG_SOURCE_CHANGED : eDHCP_CFG_SRC_STATIC));
+        }
+    }
+    return std::nullopt;
+}
+
+bool CDhcpOptions::IsEnabled(const CString& rstrSubnet, EDhcpOption eOption) const
+{
+    const uint16_t uEnable = ms_astOBJECTS[eOption].m_uEnableOption;
+    return uEnable == 0 || ReadCell(rstrSubnet, eOption, uEnable).GetBool();
+}
+
+uint16_t CDhcpOptions::GetConfigSource(const CString& rstrSubnet, EDhcpOption eOption) const
+{
+    const SObjects& rst = ms_astOBJECTS[eOption];
+    if (rst.m_uEnableConfig != 0 && !ReadCell(rstrSubnet, eOption, rst.m_uEnableConfig).GetBool())
+    {
+        return eDHCP_CFG_DEFAULT | ToFlag(GetDefaultSource(eOption));
+    }
+    return eDHCP_CFG_SPECIFIC | (rst.m_uSource != 0 ? ToFlag(ReadCell(rstrSubnet, eOption, rst.m_uSource).GetInt32())
+                                                    : eDHCP_CFG_SRC_STATIC);
+}
+
+CVector<CString> CDhcpOptions::GetValues(const CString& rstrSubnet, EDhcpOption eOption,
+                                         const CString& rstrOtherNetwork)
+{
+    const uint16_t uSource = GetConfigSource(rstrSubnet, eOption);
+    const bool bSpecific = (uSource & eDHCP_CFG_SPECIFIC) != 0;
+    switch (uSource & ~eDHCP_CFG_LEVELS)
+    {
+    case eDHCP_CFG_SRC_HOST_INTERFACE:
+    {
+        const std::optional<CDhcpNetwork> network = CDhcpNetwork::Find(rstrSubnet);
+        return network ? ToTexts({network->GetOwnAddress()}) : CVector<CString>();
+    }
+    case eDHCP_CFG_SRC_HOST_CONFIGURATION:
+        return KeepUsable(eOption, GetHostValues(eOption, bSpecific));
+    case eDHCP_CFG_SRC_AUTOMATIC:
+        return KeepUsable(eOption, GetAutomaticValues(eOption, rstrOtherNetwork));
+    default:
+        return KeepUsable(eOption,
+                          bSpecific ? GetSpecificStaticValues(rstrSubnet, eOption) : GetDefaultStaticValues(eOption));
+    }
+}
+
+CMixValue CDhcpOptions::ReadCell(const CString& rstrSubnet, EDhcpOption eOption, SUnalignedUInt16 uColumnar) const
+{
+    CMixValue value;
+    if (const CMixOwnerRowBase* const pRow = FindRow(*m_apSpecific[eOption], rstrSubnet); JX_ASSERT(pRow != nullptr))
+    {
+        pRow->GetValue(uColumnar, false, nullptr, &value);
+    }
+    return value;
+}
+
+int32_t CDhcpOptions::GetDefaultSource(EDhcpOption eOption) const
+{
+    switch (eOption)
+    {
+    case eDHCP_OPTION_DOMAIN_NAME:
+        return m_defaultDomainNameSource.Get();
+    case eDHCP_OPTION_DNS_SERVERS:
+        return m_defaultDnsSource.Get();
+    case eDHCP_OPTION_NTP_SERVERS:
+        return m_defaultNtpSource.Get();
+    default:
+        return CServerSource::eStatic;
+    }
+}
+
+CVector<CString> CDhcpOptions::GetDefaultStaticValues(EDhcpOption eOption) const
+{
+    switch (eOption)
+    {
+    case eDHCP_OPTION_DOMAIN_NAME:
+        return {m_defaultDomainName.Get()};
+    case eDHCP_OPTION_DNS_SERVERS:
+        return GetAddresses(m_defaultDnsServers);
+    case eDHCP_OPTION_NTP_SERVERS:
+        return GetAddresses(m_defaultNtpServers);
+    case eDHCP_OPTION_NBNS_SERVERS:
+        return GetAddresses(m_defaultNbnsServers);
+    default:
+        return {CString(std::to_string(m_defaultLeaseTime.Get()))};
+    }
+}
+
+CVector<CString> CDhcpOptions::GetSpecificStaticValues(const CString& rstrSubnet, EDhcpOption eOption) const
+{
+    CVector<CString> vecTexts;
+    for (uint16_t u = ms_astOBJECTS[eOption].m_uFirstStatic; u <= ms_astOBJECTS[eOption].m_uLastStatic; ++u)
+    {
+        CString strText;
+        ReadCell(rstrSubnet, eOption, u).ConvertToString(&strText);
+        vecTexts.Append(strText);
+    }
+    return vecTexts;
+}
+
+CVector<CString> CDhcpOptions::GetHostValues(EDhcpOption eOption, bool bSpecific)
+{
+    const CHostConfigEventDispatcher& rHost = GetEventDispatcher<CHostConfigEventDispatcher>();
+    if (eOption == eDHCP_OPTION_DOMAIN_NAME)
+    {
+        CString strDomain;
+        rHost.GetLastDomainNameChange(strDomain);
+        return {strDomain};
+    }
+    if (eOption == eDHCP_OPTION_DNS_SERVERS)
+    {
+        CVector<CSocketAddr> vecServers;
+        rHost.GetLastDnsServersChange(vecServers);
+        return ToTexts(vecServers);
+    }
+    // A subnet's own settings take the time server only when it is given by its address.
+    CFqdn server;
+    rHost.GetLastSntpServerChange(server);
+    return {bSpecific || server.IsEmpty() ? server.GetHost() : Resolve(server.GetHost())};
+}
+
+CString CDhcpOptions::Resolve(const CString& rstrHost)
+{
+    if (rstrHost != m_strResolvedHost || CTimer::GetSystemUpTimeMs() >= m_uResolvedUntilMs)
+    {
+        CSocketAddr address;
+        const bool bFound = GetHostByName(rstrHost.CStr(), address, CSocketAddr::eINET, uLOOKUP_LIMIT_MS);
+        m_strResolvedHost = rstrHost;
+        m_strResolvedAddress = bFound ? address.GetAddress(false) : CString();
+        m_uResolvedUntilMs = CTimer::GetSystemUpTimeMs() + uLOOKUP_KEPT_MS;
+    }
+    return m_strResolvedAddress;
+}
+
+} // namespace JxTech

@@ -1,0 +1,253 @@
+#include "cp_Dhcp/CDhcpSubnetServer.h"
+
+#include "Basic/FrameworkTraceNodes.h"
+#include "ECom/CEComPtr.h"
+#include "cp_Dhcp/DhcpMessages.h"
+#include "platform/Root.h"
+
+#include <unistd.h>
+
+#include <utility>
+
+namespace JxTech
+{
+
+using namespace DhcpMessages;
+
+namespace
+{
+
+constexpr uint64_t uCONFIG_CHANGED_MS = 2000;
+constexpr int nSTART_RETRY_MS = 1000;
+
+// Whether a change touches an option that has this level and source.
+bool IsChangeRelevant(uint16_t uSource, uint16_t uChange)
+{
+    const uint16_t uCommon = uSource & uChange;
+    const bool bSameLearnedSource = (uCommon & eDHCP_CFG_LEARNED_SOURCES) != 0;
+    if ((uChange & eDHCP_CFG_ENABLE_CONFIG_CHANGED) != 0)
+    {
+        return !bSameLearnedSource; // Both levels learn the same.
+    }
+    return (uChange & eDHCP_CFG_ENABLE_OPTION_CHANGED) != 0 ||
+           (bSameLearnedSource && (uChange & eDHCP_CFG_LEARNED_VALUE_CHANGED) != 0) ||
+           ((uCommon & eDHCP_CFG_LEVELS) != 0 &&
+            ((uChange & eDHCP_CFG_SOURCE_CHANGED) != 0 || (uCommon & eDHCP_CFG_SRC_STATIC) != 0));
+}
+
+} // namespace
+
+CDhcpSubnetServer::CDhcpSubnetServer(const CVornConfigurable& rService, IDhcpProvision& rProvision,
+                                     const CString& rstrSubnet, const CString& rstrLink)
+    : m_rService(rService), m_rProvision(rProvision), m_strSubnet(rstrSubnet), m_stFiles(rstrSubnet),
+      m_leases(rService, rProvision, rstrSubnet)
+{
+    Activate(CEComPtr<IEComUnknown>::Attach(rService.GetIEComUnknown()).Get());
+    for (unsigned u = 0; u < eDHCP_OPTION_COUNT; ++u)
+    {
+        m_auSources[u] = rProvision.GetConfigSource(rstrSubnet, EDhcpOption{u});
+    }
+    if (rstrLink.IsEmpty())
+    {
+        rProvision.SetSubnetConfigStatus(rstrSubnet, IDhcpProvision::eSTATUS_DISABLED); // Nothing can be judged yet.
+    }
+    else
+    {
+        PrivEvBindedNetworkAdded(rstrLink);
+    }
+}
+
+CDhcpSubnetServer::~CDhcpSubnetServer()
+{
+    m_pITimerService->DropAllTimers(this);
+    StopDhcpSubnetServer();
+    unlink(RootedPath(m_stFiles.m_strConfig).c_str());
+}
+
+// ---- Changes
+
+void CDhcpSubnetServer::PrivEvBindedNetworkAdded(const CString& rstrLink)
+{
+    const std::optional<CDhcpNetwork> network = CDhcpNetwork::Find(m_strSubnet);
+    if (network != m_network || rstrLink != m_strLink)
+    {
+        PrivEvBindedNetworkRemoved(); // A daemon that runs serves what is no more.
+    }
+    m_bSubnetBinded = true;
+    m_strLink = rstrLink;
+    m_network = network;
+    ValidateRange();
+    FollowState();
+}
+
+void CDhcpSubnetServer::PrivEvBindedNetworkRemoved()
+{
+    m_bSubnetBinded = false;
+    m_network.reset();
+    FollowState();
+}
+
+void CDhcpSubnetServer::PrivEvRangeConfigChanged()
+{
+    if (m_bSubnetBinded)
+    {
+        ValidateRange();
+        RestartSoon();
+    }
+}
+
+void CDhcpSubnetServer::PrivEvOptionConfigChanged(EDhcpOption eOption, uint16_t uChange)
+{
+    const uint16_t uFormer = std::exchange(m_auSources[eOption], m_rProvision.GetConfigSource(m_strSubnet, eOption));
+    if (IsChangeRelevant(uFormer, uChange))
+    {
+        RestartSoon();
+    }
+}
+
+void CDhcpSubnetServer::FollowState()
+{
+    const bool bWanted = m_bSubnetBinded && m_rProvision.IsSubnetEnabled(m_strSubnet);
+    if (std::exchange(m_bStarted, bWanted) != bWanted)
+    {
+        bWanted ? StartDhcpSubnetServer() : StopDhcpSubnetServer();
+    }
+}
+
+void CDhcpSubnetServer::RestartSoon()
+{
+    if (m_bStarted)
+    {
+        m_pITimerService->StartTimer(this, eTIMER_CONFIG_CHANGED, uCONFIG_CHANGED_MS, nullptr, ITimerService::eONCE);
+    }
+}
+
+void CDhcpSubnetServer::EvTimerServiceMgrAwaken(bool bStopped, unsigned uTimer, void*)
+{
+    if (bStopped)
+    {
+        return;
+    }
+    if (uTimer == eTIMER_CONFIG_CHANGED)
+    {
+        m_rService.Notify(ms_stCONFIG_CHANGED, {m_strSubnet});
+    }
+    if (m_bStarted)
+    {
+        StopDhcpSubnetServer();
+        StartDhcpSubnetServer();
+    }
+}
+
+// ---- The daemon
+
+void CDhcpSubnetServer::StartDhcpSubnetServer()
+{
+    if (m_network && WriteConfigFile(m_stFiles, {m_strSubnet, m_strLink, *m_network, m_start, m_end}, m_rProvision))
+    {
+        StartDaemon();
+    }
+    UpdateConfigStatus();
+}
+
+void CDhcpSubnetServer::StartDaemon()
+{
+    if (!StopStaleDaemon())
+    {
+        JxTrace2(
+            nullptr, g_stAllTracesNode,
+            "CDhcpSubnetServer::StartDhcpSubnetServer. Failed to stop udhcpd deamon. (PID file is still present?)");
+        RetryStart();
+        return;
+    }
+    if (!m_bRangeValid)
+    {
+        return;
+    }
+    std::unique_ptr<CDaemon> pDaemon = MakeDaemon();
+    if (JxFailed(pDaemon->Start()))
+    {
+        JxTrace2(nullptr, g_stAllTracesNode,
+                 "CDhcpSubnetServer::StartDhcpSubnetServer. Failed to start udhcpd deamon. Retrying in %i milliseconds",
+                 nSTART_RETRY_MS);
+        StopStaleDaemon(); // One that is only slow would go on to serve a subnet that is disabled meanwhile.
+        RetryStart();
+        return;
+    }
+    m_pDaemon = std::move(pDaemon);
+    m_leases.OnDaemonStarted(*m_network);
+    m_rService.Notify(ms_stSERVER_STARTED, {m_strSubnet});
+}
+
+void CDhcpSubnetServer::RetryStart()
+{
+    m_pITimerService->StartTimer(this, eTIMER_START_RETRY, nSTART_RETRY_MS, nullptr, ITimerService::eONCE);
+}
+
+std::unique_ptr<CDaemon> CDhcpSubnetServer::MakeDaemon() const
+{
+    auto pDaemon = std::make_unique<CDaemon>("udhcpd", SUdhcpdFiles::GetProgramFolder());
+    pDaemon->AppendOneArgument(CString(RootedPath(m_stFiles.m_strConfig)));
+    pDaemon->SetPidFile(m_stFiles.m_strPid.CStr());
+    return pDaemon;
+}
+
+bool CDhcpSubnetServer::StopStaleDaemon() const
+{
+    const std::unique_ptr<CDaemon> pDaemon = MakeDaemon();
+    bool bFound = false;
+    pDaemon->TryToAttach(bFound, true);
+    return !bFound || JxSucceeded(pDaemon->Stop());
+}
+
+void CDhcpSubnetServer::StopDhcpSubnetServer()
+{
+    StopTimer(eTIMER_START_RETRY);
+    if (m_pDaemon == nullptr)
+    {
+        return;
+    }
+    std::exchange(m_pDaemon, nullptr)->Stop();
+    m_leases.OnDaemonStopped();
+    m_rService.Notify(ms_stSERVER_STOPPED, {m_strSubnet});
+    UpdateConfigStatus();
+}
+
+// ---- The range of addresses
+
+void CDhcpSubnetServer::ValidateRange()
+{
+    m_bRangeValid = m_network.has_value();
+    if (m_network)
+    {
+        const auto check = [this](const CSocketAddr& rAddress, const SVornMsgInfo& rstOutside,
+                                  const CSocketAddr& rBound) {
+            if (m_network->IsInPool(rAddress))
+            {
+                return rAddress;
+            }
+            m_rService.Notify(rstOutside, {rAddress.GetAddress(false), m_strSubnet});
+            m_bRangeValid = false;
+            return rBound;
+        };
+        m_start = check(m_rProvision.GetSubnetStartAddress(m_strSubnet), ms_stSTART_OUTSIDE, m_network->GetPoolStart());
+        m_end = check(m_rProvision.GetSubnetEndAddress(m_strSubnet), ms_stEND_OUTSIDE, m_network->GetPoolEnd());
+        if (m_end < m_start)
+        {
+            m_rService.Notify(ms_stEND_BEFORE_START, {m_strSubnet});
+            m_bRangeValid = false;
+            m_start = m_network->GetPoolStart();
+            m_end = m_network->GetPoolEnd();
+        }
+    }
+    UpdateConfigStatus();
+}
+
+void CDhcpSubnetServer::UpdateConfigStatus()
+{
+    m_rProvision.SetSubnetConfigStatus(m_strSubnet, !m_bRangeValid         ? IDhcpProvision::eSTATUS_INVALID_CONFIG
+                                                    : m_pDaemon != nullptr ? IDhcpProvision::eSTATUS_OK
+                                                                           : IDhcpProvision::eSTATUS_DISABLED);
+}
+
+} // namespace JxTech

@@ -1,0 +1,75 @@
+#pragma once
+
+#include "Csb/CDaemon.h"
+#include "cp_Dhcp/CDhcpLeases.h"
+
+namespace JxTech
+{
+
+// The DHCP server of one subnet: it writes the configuration of a daemon "udhcpd" of its own, and starts and stops it.
+//
+//     Stopped   the network is on no link, or the subnet is disabled
+//     Started   the daemon runs, unless the range of addresses is wrong or its start is being tried again
+//
+// It lives on the service's thread. The daemon ends with it.
+class CDhcpSubnetServer final : private CEventDriven
+{
+public:
+    // The link is empty while the network is on none.
+    CDhcpSubnetServer(const CVornConfigurable& rService, IDhcpProvision& rProvision, const CString& rstrSubnet,
+                      const CString& rstrLink);
+    ~CDhcpSubnetServer() override;
+
+    const CString& GetName() const { return m_strSubnet; }
+    bool Contains(const CSocketAddr& rAddress) const { return m_network && m_network->Contains(rAddress); }
+    CDhcpLeases& GetLeases() { return m_leases; }
+
+    void PrivEvBindedNetworkAdded(const CString& rstrLink);
+    void PrivEvBindedNetworkRemoved();
+    void PrivEvSubnetEnabledChanged() { FollowState(); }
+
+    // The daemon starts anew, once, when such changes have ceased.
+    void PrivEvRangeConfigChanged();
+    void PrivEvStaticLeasesChanged() { RestartSoon(); }
+    void PrivEvOptionConfigChanged(EDhcpOption eOption, uint16_t uChange); // Of EDhcpConfigFlag.
+
+private:
+    enum ETimer : unsigned
+    {
+        eTIMER_CONFIG_CHANGED,
+        eTIMER_START_RETRY
+    };
+
+    void EvTimerServiceMgrAwaken(bool bStopped, unsigned uTimer, void* pOpaque) override;
+    void FollowState();
+    void RestartSoon();
+
+    void StartDhcpSubnetServer();
+    void StopDhcpSubnetServer();
+    void StartDaemon();
+    void RetryStart();
+    std::unique_ptr<CDaemon> MakeDaemon() const; // A new one each time: one that has failed answers nothing else.
+    bool StopStaleDaemon() const;                // False when one is there, and stays.
+
+    void ValidateRange();
+    void UpdateConfigStatus();
+
+    const CVornConfigurable& m_rService;
+    IDhcpProvision& m_rProvision;
+    const CString m_strSubnet;
+    const SUdhcpdFiles m_stFiles;
+    CDhcpLeases m_leases;
+    uint16_t m_auSources[eDHCP_OPTION_COUNT]; // Where each option comes from.
+
+    bool m_bSubnetBinded = false;
+    CString m_strLink;
+    std::optional<CDhcpNetwork> m_network; // None without an IPv4 address.
+    CSocketAddr m_start;                   // The bounds of the pool stand in for wrong ones.
+    CSocketAddr m_end;
+    bool m_bRangeValid = false;
+
+    bool m_bStarted = false;
+    std::unique_ptr<CDaemon> m_pDaemon; // While it runs.
+};
+
+} // namespace JxTech
