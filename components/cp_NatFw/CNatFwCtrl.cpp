@@ -5,6 +5,7 @@
 #include "Csb/CSynchronousCommand.h"
 #include "Csb/VornStorage.h"
 #include "cp_NatFw/CNatFwComponent.h"
+#include "cp_NatFw/OpenConnections.h"
 #include "cp_NatFw/RuleTexts.h"
 
 #include <algorithm>
@@ -16,8 +17,6 @@ namespace
 {
 
 using SChain = CNatFwCtrl::SChain;
-
-constexpr unsigned uMAX_IPTABLES_RETRIES = 5;
 
 constexpr char szFILTER[] = "filter";
 constexpr char szNAT[] = "nat";
@@ -92,33 +91,6 @@ void RunModprobe(const CVector<CString>& rvecArguments, bool bQuiet)
     }
 }
 
-JxResult ExecuteRule(const char* pszTable, const CVector<CString>& rvecArguments, const CString& rstrOutput = {})
-{
-    const CString strProgram = GetComponentFile(eSTORAGE_TYPE_PERSISTENT, eSTORAGE_CLASS_INSTALL, "iptables");
-    for (unsigned uRetry = 0;; ++uRetry)
-    {
-        CSynchronousCommand command(strProgram.CStr(), {"-t", pszTable});
-        command.AppendArguments(rvecArguments);
-        command.SetOutput(rstrOutput);
-        if (command.Succeeds())
-        {
-            return resS_OK;
-        }
-        if (uRetry == uMAX_IPTABLES_RETRIES)
-        {
-            JxTrace2(nullptr, g_stAllTracesNode, "CNatFwCtrl::ExecuteRule: Failed to execute: %s",
-                     command.GetCommandLine().CStr());
-            JX_ASSERT(uRetry < uMAX_IPTABLES_RETRIES);
-            return resFE_FAIL;
-        }
-    }
-}
-
-JxResult SetPolicy(const SChain& rstChain, int32_t nAction)
-{
-    return ExecuteRule(rstChain.m_pszTable, {"-P", rstChain.m_pszName, GetActionKeyword(nAction)});
-}
-
 // Stops at the first failure.
 JxResult ForEach(const auto& rRange, const auto& step)
 {
@@ -133,6 +105,33 @@ JxResult ForEach(const auto& rRange, const auto& step)
 }
 
 } // namespace
+
+JxResult CNatFwCtrl::ExecuteRule(const char* pszTable, const CVector<CString>& rvecArguments, const CString& rstrOutput)
+{
+    const CString strProgram = GetComponentFile(eSTORAGE_TYPE_PERSISTENT, eSTORAGE_CLASS_INSTALL, "iptables");
+    for (unsigned uRetry = 0;; ++uRetry)
+    {
+        CSynchronousCommand command(strProgram.CStr(), {"-t", pszTable});
+        command.AppendArguments(rvecArguments);
+        command.SetOutput(rstrOutput);
+        if (command.Succeeds())
+        {
+            return resS_OK;
+        }
+        if (uRetry == m_uMAX_IPTABLES_RETRIES)
+        {
+            JxTrace2(nullptr, g_stAllTracesNode, "CNatFwCtrl::ExecuteRule: Failed to execute: %s",
+                     command.GetCommandLine().CStr());
+            JX_ASSERT(uRetry < m_uMAX_IPTABLES_RETRIES);
+            return resFE_FAIL;
+        }
+    }
+}
+
+JxResult CNatFwCtrl::SetPolicy(const SChain& rstChain, int32_t nAction)
+{
+    return ExecuteRule(rstChain.m_pszTable, {"-P", rstChain.m_pszName, GetActionKeyword(nAction)});
+}
 
 // ---- The features
 
@@ -154,6 +153,10 @@ JxResult CNatFwCtrl::Enable(EFeature eFeature, bool bForce)
     if (const JxResult res = InstallJumps(eFeature); JxFailed(res))
     {
         return res;
+    }
+    if (eFeature == eLOCAL_FIREWALL)
+    {
+        TrackOpenConnections();
     }
     if (bNfs)
     {

@@ -120,6 +120,12 @@ public:
     JxResult GetNatRules(const SChain& rstChain, const char* pszFileName, std::vector<SNatRule>& rvecRules) const;
 
 private:
+    static constexpr unsigned m_uMAX_IPTABLES_RETRIES = 5;
+
+    static JxResult ExecuteRule(const char* pszTable, const CVector<CString>& rvecArguments,
+                                const CString& rstrOutput = {});
+    static JxResult SetPolicy(const SChain& rstChain, int32_t nAction);
+
     bool IsFirewallEnabled() const;
     void InitializeChains(const SChain* pstClosed); // That one drops everything from the first moment.
     JxResult InstallJumps(EFeature eFeature) const;

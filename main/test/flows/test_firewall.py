@@ -1,0 +1,147 @@
+"""The unit as a router with its firewalls, judged by the packets that get through.
+
+The far end of lan1 is a host of the local network. That of lan0 gets a network of its own: the server at 10.0.0.1.
+"""
+
+import contextlib
+import socket
+import subprocess
+import unittest
+
+from unit import FAR_ADDRESS, PATIENCE, UNIT_ADDRESS, Unit, main, wait_until
+
+SERVER = "10.0.0.1"
+UPLINK = "Bni.NetworkInterfaces[InterfaceName=Uplink]."
+
+
+def add_rule(unit, command, row, **cells):
+    unit.do(command)
+    for column, value in cells.items():
+        unit.do(f"{row}.{column}={value}")
+
+
+@contextlib.contextmanager
+def standing_at(pid):
+    """The sockets that are made meanwhile stay in that process's network."""
+    with open("/proc/thread-self/ns/net") as here, open(f"/proc/{pid}/ns/net") as there:
+        Unit._enter(there.fileno())
+        try:
+            yield
+        finally:
+            Unit._enter(here.fileno())
+
+
+def listen(unit, pid, port, family=socket.AF_INET):
+    with standing_at(pid):
+        listener = socket.create_server(("", port), family=family, dualstack_ipv6=family == socket.AF_INET6)
+    listener.settimeout(PATIENCE)
+    unit.closers.append(listener.close)
+    return listener
+
+
+def connects(address, port):
+    with socket.socket() as client:
+        client.settimeout(0.5)
+        return client.connect_ex((address, port)) == 0
+
+
+def set_uplink(unit, address):
+    unit.set(f"{UPLINK}StaticIpAddr={address}/24", f"{UPLINK}StaticDefaultRouter={SERVER}", f"{UPLINK}ConnectionType=IpStatic")
+    wait_until(lambda: f"inet {address}/24" in unit.beside("ip address show lan0"), "the uplink's address")
+
+
+def add_server(unit):
+    """Answers the process in whose network it stands. It knows no way to the local network."""
+    server = unit.run("unshare", "-n", "sh", "-c", "echo there; exec sleep infinity")
+    server.output.take("there")
+    pid = server.process.pid
+    subprocess.run(f"""ip link set sw0 netns {pid} && ip route add default via {UNIT_ADDRESS} &&
+        nsenter -n -t {pid} sh -c 'ip link set sw0 up && ip address add {SERVER}/24 dev sw0'""", shell=True, check=True)
+    set_uplink(unit, "10.0.0.2")
+    return pid
+
+
+def in_force(unit):
+    return unit.beside("iptables -S; iptables -t nat -S; ip rule; ip route show table 1 2>/dev/null; ip route show proto static")
+
+
+class Firewall(unittest.TestCase):
+    def test_lets_in_what_a_rule_names_and_what_was_open_before(self):
+        with Unit() as unit:
+            listen(unit, unit.pid, 22)
+            wait_until(lambda: UNIT_ADDRESS in unit.beside("ip address show lan1"), "the unit's address")
+            old = []
+            for port, family in ((80, socket.AF_INET), (81, socket.AF_INET6)):
+                listener = listen(unit, unit.pid, port, family)
+                old.append((socket.create_connection((UNIT_ADDRESS, port), PATIENCE), listener.accept()[0]))
+                unit.closers += [end.close for end in old[-1]]
+
+            unit.do("Lfw.DefaultPolicy=Drop")
+            add_rule(unit, "Lfw.InsertRule", "Lfw.LocalRules[Priority=1]",
+                     Activation="Enable", SourceAddress="Lan1/", Protocol="Tcp", DestinationPort=22)
+            unit.do("Lfw.ApplyConfig")
+
+            wait_until(lambda: connects(UNIT_ADDRESS, 22), "port 22")
+            self.assertFalse(connects(UNIT_ADDRESS, 80))
+            for client, served in old:
+                served.settimeout(PATIENCE)
+                client.sendall(b"?")
+                self.assertEqual(served.recv(1), b"?")
+                served.sendall(b"!")
+                self.assertEqual(client.recv(1), b"!")
+            self.assertEqual(unit.get("Lfw.LocalRulesStatus[Priority=1].Protocol"), "Tcp")
+
+    def test_translates_to_the_uplinks_address_whatever_it_is(self):
+        with Unit() as unit:
+            server = add_server(unit)
+            web = listen(unit, server, 80)
+            add_rule(unit, "Nat.InsertSourceRule", "Nat.SNatRules[Priority=1]",
+                     Activation="Enable", SourceAddress="Lan1/", NewAddress="Uplink")
+            unit.do("Nat.ApplyConfig")
+
+            for address in ("10.0.0.2", "10.0.0.3"):
+                set_uplink(unit, address)
+                wait_until(lambda: address in str(unit.ask("Nat.SNatRulesStatus")), "the rule")
+                with socket.create_connection((SERVER, 80), PATIENCE):
+                    served, (client, _) = web.accept()
+                    served.close()
+                self.assertEqual(client, address)
+
+            unit.do("Nfw.DefaultPolicy=Drop")
+            unit.do("Nfw.ApplyConfig")
+            self.assertFalse(connects(SERVER, 80))
+
+    def test_an_export_brings_its_rules_and_routes_and_takes_all_others_away(self):
+        def export(unit):
+            unit.do("Conf.ScriptExport Content=AllConfig Url=file://now.cfg")
+            file = unit.folder / "vorn/persistent/Users/admin/usr/now.cfg"
+            wait_until(lambda: file.exists() and "IpRouting.ApplyConfig" in file.read_text(), "the export")
+            return [line for line in file.read_text().splitlines() if line.startswith(("Lfw.", "Nfw.", "Nat.", "IpRouting."))]
+
+        def replay(unit, lines, expected):
+            for line in lines:
+                unit.do(line)
+            wait_until(lambda: in_force(unit) == expected, lambda: in_force(unit) + "is not\n" + expected)
+
+        with Unit() as unit:
+            add_rule(unit, "Lfw.InsertRule", "Lfw.LocalRules[Priority=1]", Activation="Enable", Protocol="Icmp", Action="Drop")
+            add_rule(unit, "Nfw.InsertRule", "Nfw.NetworkRules[Priority=1]", Activation="Enable", ConnectionState="New")
+            add_rule(unit, "Nat.InsertDestinationRule", "Nat.DNatRules[Priority=1]",
+                     Activation="Enable", Protocol="Udp", DestinationPort="7-9", NewAddress=f"{FAR_ADDRESS}:7")
+            add_rule(unit, "IpRouting.InsertStaticIpRoute", "IpRouting.StaticIpRoutes[Index=1]",
+                     Destination="172.16.0.0/16", Gateway=FAR_ADDRESS)
+            add_rule(unit, "IpRouting.InsertAdvancedRoute", "IpRouting.AdvancedIpRoutes[Priority=1]",
+                     Activation="Enable", SourceLink="lan0", ForwardToNetwork="Lan1")
+            for service in ("Lfw", "Nfw", "Nat", "IpRouting"):
+                unit.do(f"{service}.ApplyConfig")
+            wait_until(lambda: "iif lan0 lookup 1" in in_force(unit) and "172.16" in in_force(unit), lambda: in_force(unit))
+            full, rules = export(unit), in_force(unit)
+
+        with Unit() as unit:
+            empty, nothing = export(unit), in_force(unit)
+            replay(unit, full, rules)
+            replay(unit, empty, nothing)
+
+
+if __name__ == "__main__":
+    main()
