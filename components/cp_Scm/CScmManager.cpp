@@ -239,7 +239,7 @@ void CScmManager::AnnounceInitialStart()
 {
     auto& rEvents = GetEventDispatcher<CServiceEventDispatcher>();
     // A service that failed, or waits for one that did, does not hold up the unit.
-    if (!rEvents.IsServicesInitialStartCompleted() && IsSettled() &&
+    if (!rEvents.IsServicesInitialStartCompleted() && IsAtRest() &&
         GetEventDispatcher<CComponentEventDispatcher>().IsComponentsRestartCompleted())
     {
         puts("******************************************************\n"
@@ -249,7 +249,7 @@ void CScmManager::AnnounceInitialStart()
     }
 }
 
-bool CScmManager::IsSettled() const
+bool CScmManager::IsAtRest() const
 {
     return !m_bRoundQueued &&
            std::ranges::none_of(m_vecServices,
@@ -292,7 +292,7 @@ void CScmManager::Order(uint16_t uService, EOrder eOrder)
 
 void CScmManager::LockServices(const CString& rstrRequester)
 {
-    const bool bSuccess = m_strLockedBy.IsEmpty() ? IsSettled() : m_strLockedBy == rstrRequester;
+    const bool bSuccess = m_strLockedBy.IsEmpty() ? IsAtRest() : m_strLockedBy == rstrRequester;
     if (bSuccess)
     {
         m_strLockedBy = rstrRequester;

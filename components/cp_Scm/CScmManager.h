@@ -72,6 +72,7 @@ private:
     void UnlockServices(const CString& rstrRequester) override;
     void GetRegisteredServices(CVector<uint16_t>& rvecKeys, CVector<CString>& rvecTextKeys) override;
     bool GetServiceClass(uint16_t uService, EClass& reClass) override;
+    bool IsSettled() override { return IsAtRest() && m_vecWhenUnlocked.IsEmpty(); }
 
     void EvComponentsRestartCompleted() override { QueueRound(); }
     void EvDrainingCompletedA(uint32_t uService) override;
@@ -88,7 +89,7 @@ private:
     void EndDraining();
     CVector<CManagedService*> GetServicesToRestart() const;
 
-    bool IsSettled() const; // No service starts or stops.
+    bool IsAtRest() const; // No service starts or stops.
     void WhenUnlocked(std::function<void()> fn);
     void Unlock();
 

@@ -57,6 +57,7 @@ public:
     virtual void GetRegisteredServices(CVector<uint16_t>& rvecKeys,
                                        CVector<CString>& rvecTextKeys) = 0; // As they registered.
     virtual bool GetServiceClass(uint16_t uService, EClass& reClass) = 0;
+    virtual bool IsSettled() = 0; // No service starts or stops, and no order waits for an unlock.
 };
 
 class CScmCtrlSerializer final : public CVornCtrlSerializer<IScmCtrl>
@@ -98,6 +99,7 @@ public:
     {
         return CallS(&IScmCtrl::GetServiceClass, uService, reClass);
     }
+    bool IsSettled() override { return CallS(&IScmCtrl::IsSettled); }
 };
 
 // For those who ask the service control manager for something. Every lock and unlock is answered.

@@ -1,6 +1,7 @@
 #include "main/played/CConsoleClient.h"
 
 #include "Events/IServiceEvents.h"
+#include "Services/IScmCtrl.h"
 #include "main/played/CScriptLine.h"
 #include "main/played/ConsoleSocket.h"
 
@@ -208,8 +209,10 @@ void CConsoleClient::RunScriptLine(std::string_view line)
     }
     if (scriptLine.MovesServices())
     {
-        // Between a service's stop and its start there is a moment in which nothing seems to move.
-        WaitUntil([] { return CScriptLine::AreServicesSettled() && CScriptLine::AreServicesSettled(); });
+        WaitUntil([] {
+            const auto spScm = QueryCtrl<IScmCtrl>("Scm");
+            return spScm == nullptr || spScm->IsSettled();
+        });
     }
     // What follows is for the unit that comes after this one.
     WaitUntil([&] { return !scriptLine.EndsTheProcess(); });

@@ -55,14 +55,6 @@ CScriptLine::CScriptLine(std::string_view line)
     CLanguageEngineCommands(*this).ProcessText(line, true, &m_result);
 }
 
-bool CScriptLine::AreServicesSettled()
-{
-    const CScriptLine services("Scm.ServicesInfo");
-    // One that waits for a service that does not run says so in the last cell, and may wait for ever.
-    const std::string strTable = services.GetReply() + '\n';
-    return strTable.find("\tStarting\t\n") == strTable.npos && strTable.find("\tStopping\t") == strTable.npos;
-}
-
 bool CScriptLine::OnAssignResult(bool bAvailable, const CVornConfigObjectId& rObject, const CString&,
                                  const CVornConfigRequestInfo& rReply)
 {

@@ -19,8 +19,6 @@ public:
     bool MovesServices() const { return m_bMovesServices; }
     bool EndsTheProcess() const { return m_bEndsTheProcess; }
 
-    static bool AreServicesSettled(); // None starts or stops.
-
 private:
     bool OnAssignResult(bool bAvailable, const CVornConfigObjectId& rObject, const CString&,
                         const CVornConfigRequestInfo& rReply) override;
