@@ -369,7 +369,8 @@ TEST_F(CLineEngineTest, AFaxGoesOverT38AndVoiceComesBack)
               resS_OK);
     Engine().T38PathIsFunctionnalA(1); // The other side learns of it from the packets.
 
-    ASSERT_TRUE(Do("", {"Port1 fax ok 1", "Port2 fax ok 1", "1 SWITCHING_TO_VOICE", "2 SWITCHING_TO_VOICE"}));
+    ASSERT_TRUE(m_pEvents->WaitFor("Port1 fax ok 1", std::chrono::seconds(90))); // It takes 20 s of the board's time.
+    ASSERT_TRUE(Do("", {"Port2 fax ok 1", "1 SWITCHING_TO_VOICE", "2 SWITCHING_TO_VOICE"}));
     EXPECT_TRUE(Do("Port1 tone 600", {"Port2 hears 600"}));
     EXPECT_TRUE(Do("Port2 tone 900", {"Port1 hears 900"}));
 }

@@ -395,7 +395,10 @@ void CDspChannel::ReceiveFax(std::span<const uint8_t> datagram)
     for (size_t uBack = vecPackets.size(); uBack-- != 0;)
     {
         const uint16_t uOwn = static_cast<uint16_t>(uNumber - uBack);
-        if (!vecPackets[uBack].empty() && (!m_uLastFaxReceived || static_cast<int16_t>(uOwn - *m_uLastFaxReceived) > 0))
+        // Only a recent number is a repeat: a voice packet that the change of mode has overtaken reads as one far off,
+        // and must not shut out all that follows.
+        const bool bRepeat = m_uLastFaxReceived && static_cast<uint16_t>(*m_uLastFaxReceived - uOwn) < uMOST_WAITING;
+        if (!vecPackets[uBack].empty() && !bRepeat)
         {
             m_uLastFaxReceived = uOwn;
             m_vecFaxReceived.push_back({uOwn, {vecPackets[uBack].begin(), vecPackets[uBack].end()}});
