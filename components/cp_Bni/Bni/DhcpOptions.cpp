@@ -77,10 +77,15 @@ std::vector<uint8_t> HexStringToBytes(const CString& rstrText)
 
 CMap<uint8_t, CBlob> ParseVendorOptions(std::span<const uint8_t> bytes)
 {
+    constexpr uint8_t uEND = 255; // Has no length.
     CMap<uint8_t, CBlob> mapOptions;
     for (CByteReader reader(bytes); reader.GetRemaining() != 0;)
     {
         const uint8_t uCode = reader.Read();
+        if (uCode == uEND && reader.GetRemaining() == 0)
+        {
+            break;
+        }
         const std::span<const uint8_t> value = reader.ReadBytes(reader.Read());
         if (reader.HasFailed() || (value.empty() && reader.GetRemaining() != 0)) // An empty one may close the list.
         {
