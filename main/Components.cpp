@@ -10,8 +10,10 @@
 #include "cp_Dhcp/CDhcpComponent.h"
 #include "cp_Fpu/CFpuComponent.h"
 #include "cp_Hoc/CHocComponent.h"
+#include "cp_IpRouting/CIpRoutingComponent.h"
 #include "cp_IpSync/CIpSyncComponent.h"
 #include "cp_LQos/CLQosComponent.h"
+#include "cp_NatFw/CNatFwComponent.h"
 #include "cp_Nlm/CNlmComponent.h"
 #include "cp_Ntc/CNtcComponent.h"
 #include "cp_Snmp/CSnmpComponent.h"
@@ -45,8 +47,8 @@ void RegisterComponents(CPcmCore& rCore)
     };
     const SComponent astComponents[] = {
         {new CAaaComponent},
-        {new CPlainComponent("CP_NatFw", 2201, 100020019)},
-        {new CPlainComponent("CP_IpRouting", 3501, 100022013)},
+        {new CNatFwComponent},
+        {new CIpRoutingComponent},
         {new CNlmComponent},
         {new CNtcComponent},
         {new CBniComponent},
