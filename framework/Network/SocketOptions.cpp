@@ -25,7 +25,12 @@ JxResult SetOption(const char* pszFunction, int nSocket, int nLevel, int nOption
         return resS_OK;
     }
     const JxResult res = GetSocketErrorId();
-    JxTrace2(nullptr, g_stFrameworkNetwork, "SocketOptions::%s-Cannot set the socket option.", pszFunction);
+
+    // Every SIP and RTP socket asks for its user priority. A kernel that has none is no fault of the socket.
+    if (res != resFE_TAVIKFW_NET_SOCK_NOPROTOOPT || nLevel != SOL_SOCKET || nOption != nSO_8021Q_USER_PRIORITY)
+    {
+        JxTrace2(nullptr, g_stFrameworkNetwork, "SocketOptions::%s-Cannot set the socket option.", pszFunction);
+    }
     return res;
 }
 
