@@ -108,6 +108,17 @@ class Phones(unittest.TestCase):
             wait_for_rest(unit)
             talk(unit, 2, 3)
 
+    def test_a_phone_that_was_called_transfers_too(self):
+        with Unit() as unit:
+            start(unit)
+            unit.do("Port2 lift", f"Port2 hears {DIAL}")
+            connect(unit, 2, 1)
+            unit.do("Port1 flash", f"Port1 hears {DIAL}")
+            connect(unit, 1, 3)
+            unit.do("Port1 hangup")
+            wait_for_rest(unit)
+            talk(unit, 2, 3)
+
     def test_hanging_up_transfers_to_a_phone_that_still_rings(self):
         with Unit() as unit:
             start(unit)
