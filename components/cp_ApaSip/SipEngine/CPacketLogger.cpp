@@ -102,11 +102,16 @@ void CPacketLogger::EvAsyncResolverUserResponseReceived(CList<CSocketAddr>& rlst
 {
     const auto address = rlstAddresses.IsEmpty() ? std::nullopt : std::optional(*rlstAddresses.begin());
     PostToThread([=, this] {
-        if (reinterpret_cast<uintptr_t>(pOpaque) == m_uLookUp)
+        if (reinterpret_cast<uintptr_t>(pOpaque) != m_uLookUp)
         {
-            !address&& m_eLookUpFamily == CSocketAddr::eINET6 ? LookUp(CSocketAddr::eINET)
-                                                              : SetCollectorAddress(address);
+            return;
         }
+        if (!address && m_eLookUpFamily == CSocketAddr::eINET6)
+        {
+            LookUp(CSocketAddr::eINET);
+            return;
+        }
+        SetCollectorAddress(address);
     });
 }
 

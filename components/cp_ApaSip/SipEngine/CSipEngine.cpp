@@ -93,7 +93,8 @@ JxResult CSipEngine::JoinThreads()
         m_coreConfig->SetDnsResolverThread(dnsThread.Get()),
         m_coreConfig->SetCoreUser(this),
     };
-    return *std::ranges::max_element(aresSteps);
+    const JxResult* const presFailure = std::ranges::find_if(aresSteps, &JxFailed);
+    return presFailure != std::end(aresSteps) ? *presFailure : resS_OK;
 }
 
 void CSipEngine::ConfigureSockets()

@@ -36,6 +36,19 @@ bool IsOnGateway(const TRow& rRow, const CString& rstrGateway)
     return rRow.m_GatewayName.Get() == szALL_GATEWAYS || rRow.m_GatewayName.Get() == rstrGateway;
 }
 
+// Without a key, which takes memory: a call asks for these again and again.
+const CMixOwnerRow_SipEp_TransportConfig* FindTransports(const CSipEpObjects& rObjects, const CString& rstrGateway)
+{
+    for (const auto* pRow : Rows(rObjects.m_transports))
+    {
+        if (pRow->m_GatewayName.Get() == rstrGateway)
+        {
+            return pRow;
+        }
+    }
+    return nullptr;
+}
+
 CString GetLineName(unsigned uLineId)
 {
     CString strName;
@@ -219,14 +232,14 @@ SGatewayConfig CSipGatewayProvision::GetGatewayConfig(const CString& rstrGateway
 bool CSipGatewayProvision::IsContactTransportEnable(const CString& rstrGateway) const
 {
     CMutexLock lock(m_rObjects.m_rMutex);
-    const auto* const pRow = FindRow(m_rObjects.m_transports, rstrGateway);
+    const auto* const pRow = FindTransports(m_rObjects, rstrGateway);
     return pRow != nullptr && pRow->m_ContactEnable.Get() != 0;
 }
 
 bool CSipGatewayProvision::IsRegistrationTransportEnable(const CString& rstrGateway) const
 {
     CMutexLock lock(m_rObjects.m_rMutex);
-    const auto* const pRow = FindRow(m_rObjects.m_transports, rstrGateway);
+    const auto* const pRow = FindTransports(m_rObjects, rstrGateway);
     return pRow != nullptr && pRow->m_RegistrationEnable.Get() != 0;
 }
 

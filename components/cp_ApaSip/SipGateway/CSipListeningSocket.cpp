@@ -164,9 +164,7 @@ void CSipListeningSocket::InOpening(const STransport& rstTransport, int nEvent)
     case eCOMMAND_START_SUCCESS:
         return GoTo(rstTransport.m_eAfterOpening);
     case eCOMMAND_FAIL:
-        SipGatewayTrace(m_rStorage, eTRACE_ERROR, "Cannot open %s socket %s:%d.", rstTransport.m_pszName,
-                        m_stOpen.m_address.GetAddress(true).CStr(), m_stOpen.m_address.GetPort());
-        return GoTo(m_bStop && rstTransport.m_eTransport == eUDP ? EState::eSTOPPED : rstTransport.m_eAfterClosing);
+        return OnOpeningFailed(rstTransport, "");
     }
 }
 
@@ -194,7 +192,7 @@ void CSipListeningSocket::InOpen(int nEvent)
 
 void CSipListeningSocket::InClosing(const STransport& rstTransport, int nEvent)
 {
-    const EState eNext = m_bStop && rstTransport.m_eTransport == eUDP ? EState::eSTOPPED : rstTransport.m_eAfterClosing;
+    const EState eNext = GetStateAfterClosing(rstTransport);
     switch (nEvent)
     {
     case eEVENT_ACTIVITY:
@@ -278,7 +276,7 @@ void CSipListeningSocket::Listen(const STransport& rstTransport)
                                        rstTransport.m_eTransport, this, NewCommand(eCOMMAND_START_SUCCESS), rpSocket)))
     {
         ++m_uCommand;
-        return InOpening(rstTransport, eCOMMAND_FAIL);
+        return OnOpeningFailed(rstTransport, rstTransport.m_eTransport == eTCP ? " (ListenA fail)" : "");
     }
     SipGatewayTrace(m_rStorage, eTRACE_INFO, "SIP transport enable (%s).", rstTransport.m_pszName);
     if (JxFailed(m_coreConfig->SetEntityId(rpSocket, m_rStorage.m_uEntityId)))
@@ -286,6 +284,18 @@ void CSipListeningSocket::Listen(const STransport& rstTransport)
         SipGatewayTrace(m_rStorage, eTRACE_ERROR, "Cannot set the entity ID to %s:%d.",
                         m_stOpen.m_address.GetAddress(true).CStr(), m_stOpen.m_address.GetPort());
     }
+}
+
+void CSipListeningSocket::OnOpeningFailed(const STransport& rstTransport, const char* pszDetail)
+{
+    SipGatewayTrace(m_rStorage, eTRACE_ERROR, "Cannot open %s socket %s:%d.%s", rstTransport.m_pszName,
+                    m_stOpen.m_address.GetAddress(true).CStr(), m_stOpen.m_address.GetPort(), pszDetail);
+    GoTo(GetStateAfterClosing(rstTransport));
+}
+
+CSipListeningSocket::EState CSipListeningSocket::GetStateAfterClosing(const STransport& rstTransport) const
+{
+    return m_bStop && rstTransport.m_eTransport == eUDP ? EState::eSTOPPED : rstTransport.m_eAfterClosing;
 }
 
 void CSipListeningSocket::CheckAddress() const

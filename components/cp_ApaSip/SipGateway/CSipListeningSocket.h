@@ -72,6 +72,8 @@ private:
 
     void TryToOpen();
     void Listen(const STransport& rstTransport);
+    void OnOpeningFailed(const STransport& rstTransport, const char* pszDetail);
+    EState GetStateAfterClosing(const STransport& rstTransport) const;
     void CheckAddress() const;
     void* NewCommand(EEvent eOnSuccess);
     void ReleaseAddress();

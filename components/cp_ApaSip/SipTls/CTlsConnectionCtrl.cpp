@@ -265,9 +265,9 @@ void CTlsConnectionCtrl::OnEstablished(CSwitchback* pSwitchback, void* pHandle, 
 void CTlsConnectionCtrl::OnError(CSwitchback* pSwitchback, void* pHandle, JxResult res)
 {
     STlsConnection* const pst = Find(pHandle);
-    SipGatewayTrace(m_rStorage, eTRACE_ERROR, "TLS event %s with error (0x%x : %s) on %s",
+    SipGatewayTrace(m_rStorage, eTRACE_ERROR, "TLS event %s with error (0x%x : %s) on %s%s",
                     pSwitchback != nullptr ? "EvError" : "EvErrorOnConnection", res, GetResultName(res).CStr(),
-                    Describe(pSwitchback, pHandle, pst).CStr());
+                    pSwitchback == nullptr && pst != nullptr ? "a " : "", Describe(pSwitchback, pHandle, pst).CStr());
     if (pst == nullptr)
     {
         Terminate(pSwitchback, pHandle); // An address of a name that could not even be tried.
@@ -280,11 +280,30 @@ void CTlsConnectionCtrl::OnError(CSwitchback* pSwitchback, void* pHandle, JxResu
 void CTlsConnectionCtrl::OnSipError(CSwitchback* pSwitchback, void* pHandle, JxResult res)
 {
     const STlsConnection* const pst = Find(pHandle);
-    SipGatewayTrace(m_rStorage, eTRACE_ERROR, "TLS event EvSipErrorOnConnection with error (0x%x : %s) on %s", res,
-                    GetResultName(res).CStr(), Describe(pSwitchback, pHandle, pst).CStr());
+    if (pSwitchback != nullptr)
+    {
+        SipGatewayTrace(m_rStorage, eTRACE_ERROR,
+                        "TLS event EvSipErrorOnConnection with error (0x%x : %s) on switchback 0x%zx connection 0x%zx",
+                        res, GetResultName(res).CStr(), ToNumber(pSwitchback), ToNumber(pHandle));
+    }
+    else
+    {
+        const uint32_t uPackage = (res >> 14) & 0x3FF;
+        const uint32_t uCode = res & 0x3FFF;
+        VornDiagnosticTrace(
+            ePACKAGE_SIP_ENGINE, eTRACE_WARNING,
+            "ISipPersistentConnectionMgr::EvSipErrorOnConnection with error %d-%d-%s on persistent connection 0x%zx",
+            uPackage, uCode, JxResultGetMsgStr(res), ToNumber(pHandle));
+    }
+
     if (pst != nullptr)
     {
         Disconnect(*pst);
+    }
+    else if (pSwitchback == nullptr)
+    {
+        SipGatewayTrace(m_rStorage, eTRACE_ERROR, "TLS event EvSipErrorOnConnection with error (0x%x : %s) on %s", res,
+                        GetResultName(res).CStr(), Describe(pSwitchback, pHandle, pst).CStr());
     }
 }
 

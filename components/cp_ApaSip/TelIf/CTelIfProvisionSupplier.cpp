@@ -240,7 +240,7 @@ JxResult CTelIfProvisionSupplier::ValidateColumnar(SUnalignedUInt16 uTable, cons
         if (pstTone == std::end(ms_astTONES) ||
             !CTonePatternParser().Parse(CString(rNew.GetText()).CStr(), &pstTone->m_eTone))
         {
-            return resFE_MIX_SYNTAX;
+            return resFE_MIX_VALUE_OUT_OF_RANGE;
         }
     }
     rReply.m_bNeedRestart |= NeedsRestart(uTable, rOld, rNew, bInitializing);

@@ -69,8 +69,7 @@ void CTelIfService::OnServiceStarting()
 {
     OnServiceStopped(); // After a failed start a second line engine would boot the same DSPs.
 
-    // The decoder runs as the same user: nobody else has anything to say to a caller on hold.
-    JX_ASSERT(mkfifo(RootedPath(m_strFifoPath).c_str(), S_IRUSR | S_IWUSR) == 0 || errno == EEXIST);
+    JX_ASSERT(mkfifo(RootedPath(m_strFifoPath).c_str(), DEFFILEMODE) == 0 || errno == EEXIST);
 
     const unsigned uChannels = CHardwareInfo::Instance()->GetNumberOfChannels();
     CreateLineEngine();

@@ -1,10 +1,12 @@
 """The SIP gateways as a service: what they answer, how they follow the network and their servers, how they restart."""
 
+import copy
 import os
 import subprocess
 import unittest
 
 from peers import SipPeer
+from test_registrations import CREDENTIALS
 from unit import Unit, main, wait_until
 
 STATE = "SipEp.GatewayStatus[Name=default].State"
@@ -55,6 +57,35 @@ class SipGateways(unittest.TestCase):
                 unit.wait_for_value(STATE, "Ready")
                 server.expect("OPTIONS")
                 unit.wait_for_value(STATE, "Server unreachable")
+
+    def test_the_fork_that_answers_a_challenged_call_gets_credentials_too(self):
+        def challenge(method):
+            proxy.answer(proxy.expect(method), 407, 'Proxy-Authenticate: Digest realm="far", nonce="1"')
+            if method == "INVITE":
+                proxy.expect("ACK")
+            again = proxy.expect(method)
+            self.assertIn('username="1001"', again["Proxy-Authorization"])
+            return again
+
+        with Unit() as unit:
+            proxy = SipPeer(unit)
+            unit.set(*CREDENTIALS)
+            unit.wait_for_phones()
+            unit.do("Port1 lift", "Port1 hears 350+440")
+            unit.do("Port1 dial 7")
+            invite = challenge("INVITE")
+            ringing = copy.copy(invite)
+            ringing.headers = [(name, value + ";tag=first" * (name == "To")) for name, value in invite.headers]
+            proxy.answer(ringing, 180)
+            proxy.accept(invite)
+
+            unit.do("Port1 flash")
+            proxy.accept(challenge("INVITE"), proxy.sdp("0", "a=inactive"))
+            unit.wait("Port1 hears 350+440")
+            unit.do("Port1 flash")
+            proxy.accept(challenge("INVITE"))
+            unit.do("Port1 hangup")
+            proxy.answer(challenge("BYE"), 200)
 
     def test_restarts_leave_nothing_behind(self):
         with Unit() as unit:

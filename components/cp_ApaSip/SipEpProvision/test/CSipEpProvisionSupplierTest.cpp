@@ -1,6 +1,8 @@
 #include "SipEpProvision/CSipEpProvisionSupplier.h"
 
+#include "Mix/test/CAllocationCount.h"
 #include "ServiceBed/CServiceBed.h"
+#include "SipBase/CStorage.h"
 
 namespace JxTech
 {
@@ -123,6 +125,22 @@ TEST_F(CSipEpProvisionSupplierTest, AChangeActsAtOnceOrAsksForARestart)
     EXPECT_NE(CFqdn("a.example", 5070), GetProvision().GetGatewayConfig("default").m_registrar);
     Restart("SipEp");
     EXPECT_EQ(CFqdn("a.example", 5070), GetProvision().GetGatewayConfig("default").m_registrar);
+}
+
+TEST_F(CSipEpProvisionSupplierTest, ReadingASwitchTakesNoMemory)
+{
+    Configure({"InteropSipUriUserParameterValue=" + std::string(200, 'x')});
+    CStorage storage;
+    storage.InitializeStep1(
+        {"default", CCallInterfaceId::nINT_TYPE_SIP}, nullptr, nullptr, nullptr,
+        {.m_pGwProv = &GetProvision(), .m_pSipEpProv = &m_pService->m_supplier->GetEngineProvision()});
+
+    const CAllocationCount allocations;
+    const bool bTimer = storage.GetSesTimerEnable();
+    const bool bTransport = storage.IsContactTransportEnable() || storage.IsRegistrationTransportEnable();
+    const uint16_t uRejectCode = storage.GetRejectCodeForUnsupportedSdpOffer();
+    EXPECT_EQ(0u, allocations.Get());
+    EXPECT_EQ(std::tuple(true, false, 415), std::tuple(bTimer, bTransport, uRejectCode));
 }
 
 TEST_F(CSipEpProvisionSupplierTest, GatewaysComeAndGoWithTheirRowsAndShareTheirTransports)

@@ -1,0 +1,97 @@
+"""Whom a TLS gateway talks to, with openssl as its server and as the responder for that server's certificate."""
+
+import shutil
+import socket
+import subprocess
+import unittest
+
+from test_scripts import listen_to_syslog, make_certificate
+from test_sip_gateways import restart
+from unit import FAR_ADDRESS, Unit, main, wait_until
+
+RESPONDER_PORT = 8888
+SIGNED = ("-CA", "authority.crt", "-CAkey", "authority.key")
+
+
+def trust_an_authority(folder):
+    make_certificate(folder, "authority")
+    (trusted := folder / "vorn/persistent/profile/Certificates/Others").mkdir(parents=True, exist_ok=True)
+    shutil.copy(folder / "authority.crt", trusted)
+
+
+def use_tls(unit, *settings):
+    """The one gateway then sends OPTIONS as soon as it has a connection."""
+    unit.set(*(f"SipEp.{line}" for line in (
+        "Gateway[Name=local].Delete=Delete", "TransportConfig[GatewayName=default].TlsEnable=Enable", "MinSeverity=Info",
+        f"DefaultStaticProxyHomeDomainHost={FAR_ADDRESS}:5061", 'DefaultStaticRegistrarServerHost=""',
+        "SipKeepAliveMethod=SipOptions", *settings)))
+
+
+def wait_for_port(port):
+    wait_until(lambda: f":{port} " in subprocess.check_output(["ss", "-ltn"], text=True), f"a listener at {port}")
+
+
+def serve_tls(unit, name, *options):
+    """It prints what it receives."""
+    server = unit.run("openssl", "s_server", "-accept", f"{FAR_ADDRESS}:5061", "-cert", make_certificate(unit.folder, name, *options))
+    wait_for_port(5061)
+    return server
+
+
+def end(server):
+    """Answers whether it has received any SIP."""
+    server.kill()
+    wait_until(lambda: server.output.ended, "the end of its output")
+    return any("SIP/2.0" in line for line in server.output.all)
+
+
+def checked_by_responder(serial):
+    return (*SIGNED, "-set_serial", serial, "-addext", f"authorityInfoAccess=OCSP;URI:http://{FAR_ADDRESS}:{RESPONDER_PORT}")
+
+
+class SipTls(unittest.TestCase):
+    def test_talks_only_to_the_server_that_it_wanted(self):
+        with Unit(prepare=trust_an_authority) as unit:
+            syslog = listen_to_syslog(unit)
+            use_tls(unit)
+            for name, options, told in (("other.test", SIGNED, "has failed"), (FAR_ADDRESS, (), "is not trusted")):
+                server = serve_tls(unit, name, *options)
+                restart(unit)
+                syslog.take(f"{FAR_ADDRESS}:5061 {told}")
+                self.assertFalse(end(server), name)
+
+            server = serve_tls(unit, FAR_ADDRESS, *SIGNED)
+            restart(unit)
+            server.output.take("OPTIONS sip:")
+
+    def test_refuses_a_revoked_certificate_but_not_for_a_silent_responder(self):
+        with Unit(prepare=trust_an_authority) as unit:
+            syslog = listen_to_syslog(unit)
+            (unit.folder / "index.txt").write_text("R\t491231000000Z\t200101000000Z\t0A\tunknown\t/CN=revoked\n"
+                                                   "V\t491231000000Z\t\t0B\tunknown\t/CN=good\n")
+            responder = unit.run("openssl", "ocsp", "-index", "index.txt", "-port", RESPONDER_PORT, "-CA", "authority.crt",
+                                 "-rsigner", "authority.crt", "-rkey", "authority.key", "-ndays", 1)
+            wait_for_port(RESPONDER_PORT)
+
+            # Mandatory, because on a busy machine the responder may be too late once.
+            server = serve_tls(unit, FAR_ADDRESS, *checked_by_responder("10"))
+            use_tls(unit, "TransportTlsCertificateTrustLevel=OcspMandatory", "TransportTlsPersistentRetryInterval=5")
+            syslog.take(": revoked")
+            syslog.take("is not trusted")
+            self.assertFalse(end(server))
+
+            server = serve_tls(unit, FAR_ADDRESS, *checked_by_responder("11"))
+            restart(unit)
+            syslog.take(": good")
+            server.output.take("OPTIONS sip:")
+
+            responder.kill()
+            with socket.create_server((FAR_ADDRESS, RESPONDER_PORT)):
+                server.output.forget()
+                unit.set("SipEp.TransportTlsCertificateTrustLevel=OcspOptional")
+                syslog.take("does not answer")
+                server.output.take("OPTIONS sip:")
+
+
+if __name__ == "__main__":
+    main()
