@@ -7,6 +7,7 @@
 #include "cp_Cdr/CCdrComponent.h"
 #include "cp_Cert/CCertComponent.h"
 #include "cp_Conf/CConfComponent.h"
+#include "cp_Cwmp/CCwmpComponent.h"
 #include "cp_Dhcp/CDhcpComponent.h"
 #include "cp_Fpu/CFpuComponent.h"
 #include "cp_Hoc/CHocComponent.h"
@@ -64,7 +65,7 @@ void RegisterComponents(CPcmCore& rCore)
         {new CPlainComponent("CP_Web", 1201, 100023051)},
         {new CIpSyncComponent},
         {new CApaSipComponent},
-        {new CPlainComponent("CP_Cwmp", 3901, 100023018)},
+        {new CCwmpComponent},
     };
     for (const SComponent& rst : astComponents)
     {

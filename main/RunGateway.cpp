@@ -10,6 +10,7 @@
 #include "SipStartup/CSipStackInitializer.h"
 #include "Startup/CFrameworkInitializer.h"
 #include "Startup/SFrameworkModule.h"
+#include "cp_Cwmp/CCwmpComponent.h"
 #include "cp_Scm/CScmComponent.h"
 #include "hwc_MbPlk/CMbPlk.h"
 #include "main/CVornSystemManager.h"
@@ -65,6 +66,7 @@ constexpr SFrameworkModule ms_astLIBRARIES[] = {
     {[] { return CMixInitializer::Initialize(g_stMixMib); }, &CMixInitializer::Finalize},
     {&CMikeyInitializer::Initialize, &CMikeyInitializer::Finalize},
     {&CApaSipInitializer::Initialize, &CApaSipInitializer::Finalize},
+    {&CCwmpInitializer::Initialize, &CCwmpInitializer::Finalize},
 };
 
 void InitializeLibraries()
