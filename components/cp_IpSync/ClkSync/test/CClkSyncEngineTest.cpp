@@ -101,6 +101,7 @@ protected:
         m_oPeer.emplace(uPEER_PORT);
         m_pEngine->Initialize(nullptr, "/dev/clkSyncData");
     }
+    void TearDown() override { m_pEngine.reset(); } // It calls the fixture.
 
     void StartMaster(uint32_t uMaxSlaves) { m_pEngine->StartMaster(*this, m_stSettings, uMaxSlaves); }
     void StartSlave(const char* pszPrimary = "127.0.0.1:6000", const char* pszRedundant = "")
@@ -161,12 +162,12 @@ TEST_F(CClkSyncEngineTest, LoadsAMissingDriverForTheTimeOfARun)
     StartMaster(129);
     EXPECT_EQ(ReadCommands(1), "master_enable=5003,128,2 ");
 
-    std::promise<void> stopped;
-    m_pEngine->Stop([&] { stopped.set_value(); });
-    stopped.get_future().wait();
+    const auto spStopped = std::make_shared<std::promise<void>>();
+    const std::future<void> stopped = spStopped->get_future();
+    m_pEngine->Stop([spStopped] { spStopped->set_value(); });
+    stopped.wait();
     EXPECT_EQ(m_pEngine->GetMode(), CClkSyncEngine::eMODE_NONE);
     EXPECT_EQ(m_board.Read("/sbin/log"), "ipsync\n-r ipsync\n");
-    m_pEngine.reset();
 }
 
 TEST_F(CClkSyncEngineTest, IsInactiveAfterAStartThatFails)
