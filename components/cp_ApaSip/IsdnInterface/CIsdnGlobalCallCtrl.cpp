@@ -10,8 +10,9 @@ namespace
 {
 
 // Those that a RESTART or its acknowledgement is about. None, after a report, when it does not tell.
-std::optional<std::vector<CIsdnBearer*>> FindRestarted(const CIsdnIfDesc& rIf, const CIsdnIes& rIes)
+std::optional<std::vector<CIsdnBearer*>> FindRestarted(const CIsdnIfDesc& rIf, const CIsdnCCbMessage& rMessage)
 {
+    const CIsdnIes& rIes = rMessage.m_ies;
     const auto* const pRestart = rIes.GetIe<CIsdnIeRestartIndicator>();
     const auto* const pChannels = rIes.GetIe<CIsdnIeChannelIdentification>();
     const bool bAll = pRestart != nullptr && (pRestart->m_eClass == eRESTART_SINGLE_INTERFACE ||
@@ -21,7 +22,8 @@ std::optional<std::vector<CIsdnBearer*>> FindRestarted(const CIsdnIfDesc& rIf, c
         rIf.Notify(eISDN_NOTE_BAD_RESTART);
         IsdnLineTrace(rIf, eTRACE_ERROR,
                       "Received Q.931 RESTART message with badly coded Channel Identification IE (no interface ID nor "
-                      "B-Channel ID specified), ignoring.");
+                      "B-Channel ID specified%s, ignoring.",
+                      rMessage.m_ePrimitive == eISDN_MANAGEMENT_RESTART_CONFIRM ? ")" : "");
         return std::nullopt;
     }
 
@@ -98,7 +100,7 @@ void CIsdnGlobalCallCtrl::ClearCall(CIsdnCallContext& rCall, bool bRestart) cons
 
 void CIsdnGlobalCallCtrl::HandleManagementRestartRequest(CIsdnIfDesc& rIf, const CIsdnCCbMessage& rMessage) const
 {
-    const auto vecpBearers = FindRestarted(rIf, rMessage.m_ies);
+    const auto vecpBearers = FindRestarted(rIf, rMessage);
     if (!vecpBearers)
     {
         return;
@@ -141,7 +143,7 @@ void CIsdnGlobalCallCtrl::HandleManagementRestartConfirm(CIsdnIfDesc& rIf, const
                       "Q.931 RESTART procedure has failed, restarting specified channels or entire interface if no "
                       "response received!");
     }
-    for (CIsdnBearer* const pBearer : FindRestarted(rIf, rMessage.m_ies).value_or(std::vector<CIsdnBearer*>()))
+    for (CIsdnBearer* const pBearer : FindRestarted(rIf, rMessage).value_or(std::vector<CIsdnBearer*>()))
     {
         MarkRestarting(*pBearer, rMessage, false);
     }

@@ -12,9 +12,6 @@ HOLD, HOLD_ACK, RETRIEVE, RETRIEVE_ACK = 0x24, 0x28, 0x31, 0x33
 CALLER = f"<sip:101@{FAR_ADDRESS}>"
 POINT_TO_POINT = [f"Isdn.BasicRateInterface[Name=Bri{n}].ConnectionType=PointToPoint" for n in (1, 2)]
 
-# Else a terminal's user listens to the network's busy tone until he hangs up himself.
-NO_TONES = "Isdn.BasicRateInterface[Name=Bri1].InbandToneGenerationEnable=Disable"
-
 
 def wait_for_cable(unit):
     wait_until(lambda: [row["OpState"] for row in unit.table("EpAdm.Endpoint")[:2]] == ["Enable"] * 2, lambda: unit.do("EpAdm.Endpoint"))
@@ -66,7 +63,7 @@ class Isdn(unittest.TestCase):
     def test_every_ending_frees_the_channels(self):
         with Unit("isdn") as unit:
             peer = SipPeer(unit)
-            for settings in ([NO_TONES], POINT_TO_POINT):
+            for settings in ([], POINT_TO_POINT):
                 unit.set(*settings)
                 wait_for_cable(unit)
                 wait_for_idle_channels(unit)
@@ -84,7 +81,7 @@ class Isdn(unittest.TestCase):
     def test_a_call_outlasts_a_break_of_the_wire(self):
         with Unit("isdn") as unit:
             peer = SipPeer(unit)
-            unit.set(NO_TONES, *POINT_TO_POINT)
+            unit.set(*POINT_TO_POINT)
             wait_for_cable(unit)
             call, _ = connect(peer)
             unit.do("Bri1 unplug")
@@ -122,7 +119,6 @@ class Isdn(unittest.TestCase):
     def test_a_forced_lock_ends_the_call_and_outlasts_an_auto_configuration(self):
         with Unit("isdn") as unit:
             peer = SipPeer(unit)
-            unit.set(NO_TONES)
             wait_for_cable(unit)
             connect(peer)
             unit.do("EpAdm.Endpoint[EpId=Bri1].ForceLock=ForceLock")
