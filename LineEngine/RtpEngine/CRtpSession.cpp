@@ -50,6 +50,7 @@ JxResult CRtpSession::Open(const SSettings& rstSettings, EMode eMode, EEncodingN
     // A secure stream starts low, so that the peer hears it long before its numbers wrap.
     m_uSsrc = DrawRandom();
     m_uInitialSeq = static_cast<uint16_t>(DrawRandom()) >> (m_bSecure ? 2 : 0);
+    m_uTimestampOffset = DrawRandom();
     InitializeRandomFields();
     TRACE_SESSION(eTRACE_DEBUG, "::Open() - Success");
     return resS_OK;
@@ -58,13 +59,13 @@ JxResult CRtpSession::Open(const SSettings& rstSettings, EMode eMode, EEncodingN
 void CRtpSession::InitializeRandomFields()
 {
     // Numbers that were sent are never sent again: under the same key the peer takes them for a replay, and they
-    // would give the key stream away.
+    // would give the key stream away. The clock runs on too: a phone drops as old what lies behind the last it played.
     const uint64_t uNowMs = CTimer::GetSystemUpTimeMs();
     if (const auto stSent = m_statistics.GetSentPosition(uNowMs))
     {
         m_uInitialSeq = stSent->m_uSequence;
+        m_uTimestampOffset = stSent->m_uTimestamp - ToRtpUnits(uNowMs);
     }
-    m_uInitialTimestamp = DrawRandom();
     m_statistics.ResetStatistics(uNowMs);
     TRACE_SESSION(eTRACE_DEBUG, ": Generate random sequence number (%d) and timestamp", m_uInitialSeq);
 }
@@ -187,9 +188,10 @@ JxResult CRtpSession::GetSeqAndTimestamp(uint16_t& ruSequence, uint32_t& ruTimes
     {
         return resFE_RTP_SESSION_NOT_OPEN;
     }
-    const auto stSent = m_statistics.GetSentPosition(CTimer::GetSystemUpTimeMs());
+    const uint64_t uNowMs = CTimer::GetSystemUpTimeMs();
+    const auto stSent = m_statistics.GetSentPosition(uNowMs);
     ruSequence = stSent ? stSent->m_uSequence : m_uInitialSeq;
-    ruTimestamp = stSent ? stSent->m_uTimestamp : m_uInitialTimestamp;
+    ruTimestamp = stSent ? stSent->m_uTimestamp : m_uTimestampOffset + ToRtpUnits(uNowMs);
     TRACE_SESSION(eTRACE_DEBUG, "::GetRtpSeqNumber() - Returns %s %d",
                   stSent ? "last sequence number sent" : "initial randomized sequence number", ruSequence);
     return resS_OK;

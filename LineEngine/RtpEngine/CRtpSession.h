@@ -56,7 +56,7 @@ public:
     void SetKeyed(bool bKeyed) { m_bKeyed = bKeyed; }
     // Puts the QoS marks of the outgoing encoding on the socket.
     void ApplyEncodingConfig();
-    // The stream that is sent begins anew, with its statistics.
+    // The statistics begin anew; the stream that is sent goes on from where it stands.
     void InitializeRandomFields();
 
     bool IsOpen() const { return m_bOpen; }
@@ -110,7 +110,7 @@ private:
 
     uint32_t m_uSsrc = 0;
     uint16_t m_uInitialSeq = 0;
-    uint32_t m_uInitialTimestamp = 0;
+    uint32_t m_uTimestampOffset = 0; // From the up-time, until a packet has been sent.
     std::optional<SSource> m_stSource;
     uint16_t m_uLastRemoteSrcUdpPort = 0;
 

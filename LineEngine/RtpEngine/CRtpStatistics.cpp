@@ -1,7 +1,5 @@
 #include "RtpEngine/CRtpStatistics.h"
 
-#include "MediaTransport/MediaClock.h"
-
 #include <algorithm>
 #include <utility>
 
@@ -10,11 +8,6 @@ namespace JxTech
 
 namespace
 {
-
-uint32_t ToRtpUnits(uint64_t uMs)
-{
-    return static_cast<uint32_t>(uMs * uRTP_UNITS_PER_MS);
-}
 
 uint32_t JitterToMs(uint64_t uJitter)
 {

@@ -2,6 +2,7 @@
 
 #include "Basic/CMutex.h"
 #include "MediaTransport/CRtpPacket.h"
+#include "MediaTransport/MediaClock.h"
 #include "MediaTransport/MediaStatistics.h"
 #include "Rtcp/IRtcpIntervalMgr.h"
 
@@ -9,6 +10,11 @@
 
 namespace JxTech
 {
+
+constexpr uint32_t ToRtpUnits(uint64_t uMs)
+{
+    return static_cast<uint32_t>(uMs * uRTP_UNITS_PER_MS);
+}
 
 // Counts what a session sends, and follows what it receives by RFC 3550: sequence (A.1), loss (A.3), jitter (A.8).
 //

@@ -1,6 +1,7 @@
 #include "RtpEngine/CRtpEngine.h"
 #include "ECom/CEComPtr.h"
 #include "MediaTransport/CConnectionOptions.h"
+#include "MediaTransport/MediaClock.h"
 #include "MediaTransport/testing/MediaBench.h"
 #include "Rtcp/CRtcpPacket.h"
 #include "RtpEngine/CRtpPayloadConverter.h"
@@ -333,7 +334,9 @@ TEST_F(CRtpEngineTest, ASecureCallPassesPacketsAsTheyAreAndNeverUsesANumberTwice
     ASSERT_EQ(resS_OK, Modify(stCall, MODE_SEND_RECV));
     ASSERT_EQ(resS_OK, SetKeys(stCall));
     Speak(stCall);
-    EXPECT_EQ(pFirst->GetSequence() + 1, Hear(stCall)->GetSequence());
+    const auto pResumed = Hear(stCall);
+    EXPECT_EQ(pFirst->GetSequence() + 1, pResumed->GetSequence());
+    EXPECT_LT(pResumed->GetTimestamp() - pFirst->GetTimestamp(), 60000 * uRTP_UNITS_PER_MS);
     Close(stCall);
     for (uint32_t uIndex = 0x80000001; uIndex == 0x80000001 || stCall.m_stPeer.m_rtcp->HasDatagram(); ++uIndex)
     {
