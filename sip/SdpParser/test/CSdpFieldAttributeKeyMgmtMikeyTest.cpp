@@ -276,13 +276,13 @@ TEST(CSdpFieldAttributeKeyMgmtMikey, SurvivesHostileMessages)
 {
     constexpr unsigned uROUNDS = 3000;
 
-    std::mt19937 random(static_cast<unsigned>(testing::UnitTest::GetInstance()->random_seed()));
+    std::mt19937 random(static_cast<unsigned>(GTEST_FLAG_GET(random_seed)));
     const auto Below = [&](size_t uLimit) {
         return static_cast<unsigned>(std::uniform_int_distribution<size_t>(0, uLimit - 1)(random));
     };
     const auto Mutate = [&](const CBlob& rblobOriginal) {
         CBlob blob = rblobOriginal;
-        for (unsigned uChanges = 1 + Below(3); uChanges != 0 && !blob.IsEmpty(); --uChanges)
+        for (unsigned uChanges = 1 + Below(3); uChanges != 0; --uChanges)
         {
             const unsigned uAt = Below(blob.GetSize());
             switch (Below(4))
@@ -294,7 +294,7 @@ TEST(CSdpFieldAttributeKeyMgmtMikey, SurvivesHostileMessages)
                 blob.GetFirstIndexPtr()[uAt] = static_cast<uint8_t>(Below(256));
                 break;
             case 2:
-                blob.Erase(uAt, Below(20));
+                blob.Erase(uAt, std::min(Below(20), blob.GetSize() - 1)); // Base64 has no form for nothing.
                 break;
             default:
                 blob.Insert(uAt, rblobOriginal, Below(rblobOriginal.GetSize()), 20);

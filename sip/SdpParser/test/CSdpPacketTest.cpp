@@ -494,7 +494,7 @@ TEST(CSdpPacket, SurvivesHostileBodies)
         ",",     "^", "4294967297", "2147483648", "65535", "a=", "m=", "\r\na=fmtp:101 ",
         "\r\nX="};
 
-    std::mt19937 random(static_cast<unsigned>(testing::UnitTest::GetInstance()->random_seed()));
+    std::mt19937 random(static_cast<unsigned>(GTEST_FLAG_GET(random_seed)));
     const auto Below = [&random](size_t uLimit) { return uLimit == 0 ? 0 : random() % uLimit; };
     unsigned uValid = 0;
     for (int n = 0; n < nBODIES; ++n)

@@ -107,6 +107,7 @@ TEST_F(STlsTransport, GoesOnWhileAValidatorWaits)
     EXPECT_TRUE(loop.TurnUntil([&] { return strEvents == "established "; })) << strEvents;
     pMgr->DisconnectA(connectedLocal, address, eTLS, this, nullptr, 0);
     EXPECT_EQ(resS_OK, NextResult());
+    EXPECT_TRUE(loop.TurnUntil([&] { return strEvents.ends_with("closed "); }));
     EXPECT_TRUE(served.get());
 }
 
