@@ -117,6 +117,18 @@ TEST(Gateway, StartsAndEndsInOrder)
     EXPECT_TRUE(Exists("/vorn/persistent/Services/Scm/var"));
 }
 
+TEST(Gateway, StartsAndEndsOnABoardWithoutLines)
+{
+    const CBoardCopy board;
+    const char* const pszBoard = "/dev/userport/userport0";
+    board.Write(pszBoard, std::regex_replace(board.Read(pszBoard), std::regex("fxx.*\n"), ""));
+    CGateway gateway;
+    gateway.WaitFor("Boot up completed");
+    gateway.Interrupt();
+    const std::string strOutput = gateway.GetAll();
+    EXPECT_TRUE(Matches(strOutput, "Shutdown completed") && !Matches(strOutput, "Assertion")) << strOutput;
+}
+
 TEST(Gateway, HasItsBoardForItself)
 {
     const CBoardCopy board;
