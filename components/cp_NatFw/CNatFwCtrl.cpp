@@ -46,7 +46,7 @@ struct SFeature
 };
 
 // In the order of EFeature.
-const SFeature ms_astFEATURES[] = {
+constexpr SFeature ms_astFEATURES[] = {
     {&stINPUT,
      {{stINPUT, {"-j", "AutoInput"}},
       {stINPUT, {"-m", "state", "--state", "ESTABLISHED,RELATED", "-j", "ACCEPT"}},

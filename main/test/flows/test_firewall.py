@@ -11,6 +11,7 @@ import unittest
 from unit import FAR_ADDRESS, PATIENCE, UNIT_ADDRESS, Unit, main, wait_until
 
 SERVER = "10.0.0.1"
+SERVICES = ("Lfw", "Nfw", "Nat", "IpRouting")
 UPLINK = "Bni.NetworkInterfaces[InterfaceName=Uplink]."
 
 
@@ -43,6 +44,13 @@ def connects(address, port):
     with socket.socket() as client:
         client.settimeout(0.5)
         return client.connect_ex((address, port)) == 0
+
+
+def client_seen_by(listener):
+    if connects(SERVER, listener.getsockname()[1]):
+        served, (address, _) = listener.accept()
+        served.close()
+        return address
 
 
 def set_uplink(unit, address):
@@ -101,11 +109,7 @@ class Firewall(unittest.TestCase):
 
             for address in ("10.0.0.2", "10.0.0.3"):
                 set_uplink(unit, address)
-                wait_until(lambda: address in str(unit.ask("Nat.SNatRulesStatus")), "the rule")
-                with socket.create_connection((SERVER, 80), PATIENCE):
-                    served, (client, _) = web.accept()
-                    served.close()
-                self.assertEqual(client, address)
+                wait_until(lambda: client_seen_by(web) == address, lambda: unit.ask("Nat.SNatRulesStatus"))
 
             unit.do("Nfw.DefaultPolicy=Drop")
             unit.do("Nfw.ApplyConfig")
@@ -115,8 +119,8 @@ class Firewall(unittest.TestCase):
         def export(unit):
             unit.do("Conf.ScriptExport Content=AllConfig Url=file://now.cfg")
             file = unit.folder / "vorn/persistent/Users/admin/usr/now.cfg"
-            wait_until(lambda: file.exists() and "IpRouting.ApplyConfig" in file.read_text(), "the export")
-            return [line for line in file.read_text().splitlines() if line.startswith(("Lfw.", "Nfw.", "Nat.", "IpRouting."))]
+            wait_until(lambda: file.exists() and all(f"{name}.ApplyConfig" in file.read_text() for name in SERVICES), "the export")
+            return [line for line in file.read_text().splitlines() if line.partition(".")[0] in SERVICES]
 
         def replay(unit, lines, expected):
             for line in lines:
@@ -132,7 +136,7 @@ class Firewall(unittest.TestCase):
                      Destination="172.16.0.0/16", Gateway=FAR_ADDRESS)
             add_rule(unit, "IpRouting.InsertAdvancedRoute", "IpRouting.AdvancedIpRoutes[Priority=1]",
                      Activation="Enable", SourceLink="lan0", ForwardToNetwork="Lan1")
-            for service in ("Lfw", "Nfw", "Nat", "IpRouting"):
+            for service in SERVICES:
                 unit.do(f"{service}.ApplyConfig")
             wait_until(lambda: "iif lan0 lookup 1" in in_force(unit) and "172.16" in in_force(unit), lambda: in_force(unit))
             full, rules = export(unit), in_force(unit)
