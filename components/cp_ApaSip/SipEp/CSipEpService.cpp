@@ -18,6 +18,7 @@
 #include <cstdlib>
 #include <ctime>
 #include <numeric>
+#include <utility>
 
 namespace JxTech
 {
@@ -29,6 +30,7 @@ constexpr uint16_t uBNI = 200;
 constexpr uint16_t uNLM = 1100;
 constexpr uint16_t uFPU = 1300;
 constexpr uint16_t uCERT = 2300;
+constexpr uint16_t uLQOS = 2500;
 
 constexpr SVornMsgInfo ms_stSRTP_WITHOUT_TLS{"SrtpWithoutTls", 240, eSEV_WARNING};
 constexpr SVornMsgInfo ms_stMAXIMUM_REGISTRATION_EXCEEDED{"SipMaximumRegistrationExceeded", 330, eSEV_ERROR};
@@ -68,7 +70,7 @@ JxResult CSipEpService::Initialize(CApaSipComponentBase* pComponent)
          .m_uNumKey = uNUM_KEY,
          .m_pComponent = pComponent,
          .m_vecDependencies = {uBNI, uFPU, CMiptService::uNUM_KEY, CEpAdmService::uNUM_KEY, uCERT},
-         .m_vecRelatedServices = {uNLM, CEpServService::uNUM_KEY},
+         .m_vecRelatedServices = {uNLM, uLQOS, CEpServService::uNUM_KEY},
          .m_uFlags = eFLAG_MANAGED | eFLAG_ASYNC,
          .m_uStopTimeoutMs = CSipEngine::ms_uSIPEP_STOP_DELAY_MS});
 }
@@ -99,6 +101,7 @@ void CSipEpService::StartServiceA()
     rComponent.GetEpAdmService()->AddAdminObserverA(this);
 
     std::srand(static_cast<unsigned>(std::time(nullptr)));
+    m_bUnmarked = QueryCtrl<ILQosCtrl>("LQos") == nullptr;
     m_pRun->StartA(); // Before any event: each finds the engine running.
     Listen(true);
     UpdateSignalingLog();
@@ -126,9 +129,18 @@ void CSipEpService::OnRelatedServiceStart(uint16_t uService)
     {
         return;
     }
-    uService == uNLM
-        ? UpdateSignalingLog()
-        : GetGatewayProvision().SetEpServProvision(m_pApaSipComponent->GetEpServService()->GetEpServProvision());
+    if (uService == uNLM)
+    {
+        UpdateSignalingLog();
+    }
+    else if (uService == CEpServService::uNUM_KEY)
+    {
+        GetGatewayProvision().SetEpServProvision(m_pApaSipComponent->GetEpServService()->GetEpServProvision());
+    }
+    else if (uService == uLQOS && std::exchange(m_bUnmarked, false))
+    {
+        RenewMarking();
+    }
 }
 
 bool CSipEpService::OnRelatedServiceStop(uint16_t uService)
@@ -366,6 +378,11 @@ void CSipEpService::OnMarkingChanged(uint32_t uClass, bool bFromLldp)
         SetNeedRestart(true);
         return;
     }
+    RenewMarking();
+}
+
+void CSipEpService::RenewMarking()
+{
     NotifySipEngineConfigurationChanged(CSipEngine::eSOCKET_OPTIONS);
     m_pRun->RestartGatewaysA();
 }

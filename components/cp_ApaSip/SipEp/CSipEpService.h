@@ -113,6 +113,7 @@ private:
     void EvTimeSynchronizationChangedA(uint32_t uDays, uint32_t uMilliseconds, bool bSynchronized) override;
     void EvDspStatsEnableChangedA(bool bWanted) override;
     void OnMarkingChanged(uint32_t uClass, bool bFromLldp);
+    void RenewMarking();
     void UpdateSignalingLog();
     void OnCertificatesChanged();
     void OnLinkState(uint32_t uLink, bool bUp);
@@ -137,6 +138,7 @@ private:
     std::set<CString> m_setUnlockedEndpoints;       // Only those register and subscribe.
     std::map<CString, size_t> m_mapNbRegistrations; // What each gateway was given.
     bool m_bTimeSynchronized = false;
+    bool m_bUnmarked = false; // The engine has started before "LQos".
 };
 
 } // namespace JxTech
