@@ -120,14 +120,16 @@ void CDhcpLeases::OnDaemonStopped()
 }
 
 // A lease file may be left from the time when the network had another address.
+bool CDhcpLeases::IsForeign(const CDhcpAssignedLease& rLease) const
+{
+    return m_network && !m_network->Contains(rLease.m_address);
+}
+
 void CDhcpLeases::List(const CDhcpAssignedLease& rLease)
 {
-    if (m_network && m_network->Contains(rLease.m_address))
-    {
-        const CString strAddress = rLease.m_address.GetAddress(false);
-        m_setListed.insert(strAddress);
-        m_rProvision.AddAssignedLease(strAddress, rLease.m_mac);
-    }
+    const CString strAddress = rLease.m_address.GetAddress(false);
+    m_setListed.insert(strAddress);
+    m_rProvision.AddAssignedLease(strAddress, rLease.m_mac);
 }
 
 // ---- The lease file
@@ -166,7 +168,8 @@ void CDhcpLeases::ReadLeaseFile()
     for (size_t uOffset = 0; uOffset + sizeof stRecord <= strContent.size(); uOffset += sizeof stRecord)
     {
         std::memcpy(&stRecord, &strContent[uOffset], sizeof stRecord);
-        if (const CDhcpAssignedLease lease = ToLease(stRecord); lease.m_uSecondsLeft != 0 && HasClient(lease))
+        if (const CDhcpAssignedLease lease = ToLease(stRecord);
+            lease.m_uSecondsLeft != 0 && HasClient(lease) && !IsForeign(lease))
         {
             m_mapCache[lease.m_address] = lease;
         }
@@ -235,6 +238,10 @@ bool CDhcpLeases::ServeEvent()
 
 void CDhcpLeases::OnAssigned(const CDhcpAssignedLease& rLease)
 {
+    if (!m_network || IsForeign(rLease))
+    {
+        return;
+    }
     m_mapCache[rLease.m_address] = rLease;
     List(rLease);
     OnChanged(ms_stLEASE_ASSIGNED, rLease);

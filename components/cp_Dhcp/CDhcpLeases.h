@@ -40,6 +40,7 @@ private:
     void OnRenewed(const CDhcpAssignedLease& rLease);
     void OnExpired(const CDhcpAssignedLease& rLease);
     void OnChanged(const SVornMsgInfo& rstMessage, const CDhcpAssignedLease& rLease);
+    bool IsForeign(const CDhcpAssignedLease& rLease) const;
     void List(const CDhcpAssignedLease& rLease);
 
     void RefreshCache();

@@ -159,6 +159,7 @@ TEST_F(CLQosServiceTest, OnlyAPhysicalLinkHasARow)
     EXPECT_EQ(Get(Tagging("lan1", "DefaultUserPriority")), "0");
     EXPECT_EQ(m_heard.Count("priority 0 has been set on lan1"), 1);
 
+    ASSERT_TRUE(COwnNetwork::Run("ip link delete lan1.10"));
     rEvents.EvLinkRemovedA(999, "lan1");
     EXPECT_EQ(Get(Tagging("lan1", "DefaultUserPriority")), "CsbErrNotFound");
 }
