@@ -121,6 +121,7 @@ class Tr069(unittest.TestCase):
             ):
                 self.assertEqual(daemon.get(name), value, name)
             self.assertRegex(daemon.get("Device.Time.CurrentLocalTime"), r"^[1-9]\d{3}-\d\d-\d\dT\d\d:\d\d:\d\dZ$")
+            self.assertRaises(ConnectionRefusedError, socket.create_connection, (UNIT_ADDRESS, 9))
             wait_until(lambda: daemon.get("Device.LAN.Stats.TotalPacketsSent") > 0, "a packet")
             self.assertEqual(daemon.ask(21), bytes(2) + text(UNIT_ADDRESS))
 
