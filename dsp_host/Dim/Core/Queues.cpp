@@ -2,6 +2,7 @@
 
 #include "Dim/Core/Failure.h"
 #include "Dim/Core/Transactions.h"
+#include "Dim/Messages/ChannelState.h"
 #include "Dim/Messages/Send.h"
 
 namespace JxTech
@@ -114,13 +115,16 @@ void Serve(SDsp& rDsp, EWork eQueue)
     int nBudget = dim_mcb.m_astServices[eQueue].m_nBudget;
     while (CMessagePtr spMessage = TakeNext(rstQueue))
     {
-        // A tone that was overtaken by the end of its call.
+        // A tone travels apart from its channel's opening and closing. It must not overtake the one, as it would after
+        // a late poll, and is of no use once the other has overtaken it.
         const SChannel* pChannel = FindAddressedChannel(spMessage->m_uAddress);
-        if (eQueue == eWORK_SIGNALLING && pChannel != nullptr && !pChannel->IsOpen() && !rDsp.IsControlProcessor())
+        const bool bIsSignal = eQueue == eWORK_SIGNALLING && pChannel != nullptr && !rDsp.IsControlProcessor();
+        const bool bIsEarly = bIsSignal && AwaitsOpening(*pChannel);
+        if (bIsSignal && !bIsEarly && !pChannel->IsOpen())
         {
             ++rDsp.m_stCounters.to_dsp_msgs_dropped;
         }
-        else if (!dimp_ctl_msg_to_dsp(rDsp, *spMessage, nBudget))
+        else if (bIsEarly || !dimp_ctl_msg_to_dsp(rDsp, *spMessage, nBudget))
         {
             if (dimp_dsp_downloaded(rDsp))
             {

@@ -302,6 +302,12 @@ void FollowClosed(SChannel& rChannel)
     }
 }
 
+bool AwaitsOpening(const SChannel& rChannel)
+{
+    CKitLock lock;
+    return rChannel.m_bOpenRequested && rChannel.m_uAckTimerMs != 0;
+}
+
 void dim_general_ack_timer(uint16_t uElapsedMs)
 {
     if (!dim_mcb.m_bAckTimers.exchange(false))

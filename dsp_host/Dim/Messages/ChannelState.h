@@ -16,6 +16,9 @@ void FollowWrittenMessage(SChannel& rChannel, uint16_t uMessageId);
 void FollowOpened(SChannel& rChannel);
 void FollowClosed(SChannel& rChannel);
 
+// Its opening was asked for, and the DSP has not acknowledged it yet.
+bool AwaitsOpening(const SChannel& rChannel);
+
 // A channel whose opening or closing is not acknowledged in time has failed.
 void dim_general_ack_timer(uint16_t uElapsedMs);
 

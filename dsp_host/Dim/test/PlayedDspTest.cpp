@@ -48,6 +48,10 @@ const DIM_HW_IF stREGISTERS{
         },
     .hw_release = [](void* pHandle) { Seek(pHandle, 2 * 0xF000).Write(2, 0); }};
 
+constexpr DIM_TONE_FREQ astDIAL[] = {{350, -170}, {440, -170}};
+constexpr uint16_t auFOR_EVER[] = {0x1300};
+const DIM_TONE_GEN stDialTone{0x1000, 0, 1, astDIAL, auFOR_EVER};
+
 class CKitOnPlayedBoard : public CKitUser
 {
 protected:
@@ -92,16 +96,26 @@ protected:
 
 TEST_F(CKitOnPlayedBoard, PlaysADialToneAndHearsADigit)
 {
-    constexpr DIM_TONE_FREQ astDIAL[] = {{350, -170}, {440, -170}};
-    constexpr uint16_t auFOR_EVER[] = {0x1300};
-    const DIM_TONE_GEN stDialTone{0x1000, 0, 1, astDIAL, auFOR_EVER};
-
     ASSERT_EQ(m_channel.dim_api_tone_gen2(0, 0, &stDialTone), DIM_OK);
     Do("Port1 lift", 100);
     EXPECT_TRUE(HasTold("Port1 hears 350+440"));
 
     Do("Port1 dial 5", 50);
     EXPECT_EQ(TakeEvents(), (CLines{"0 digit 5 1", "0 digit 5 0"}));
+}
+
+// The line engine does not wait long for an opening.
+TEST_F(CKitOnPlayedBoard, PlaysAToneThatIsAskedForBeforeItsChannelHasOpened)
+{
+    for (const int nPollsWhileClosed : {5, 0})
+    {
+        ASSERT_EQ(m_channel.dim_api_close_channel2(0, 0, nullptr), DIM_OK);
+        Poll(nPollsWhileClosed);
+        ASSERT_EQ(Open(0) | EnterVoice(0) | m_channel.dim_api_tone_gen2(0, 0, &stDialTone), DIM_OK);
+        Do("Port1 lift", 100);
+        EXPECT_TRUE(HasTold("Port1 hears 350+440")) << nPollsWhileClosed;
+        Do("Port1 hangup");
+    }
 }
 
 TEST_F(CKitOnPlayedBoard, ReportsTheEndOfAToneOfDigitsAndOfCallerIdentity)
