@@ -217,14 +217,21 @@ void CRtpSession::ProcessOutgoingPacket(uint16_t uChannelId, uint32_t uConnectio
                                         std::unique_ptr<CRtpPacket> pPacket)
 {
     JX_ASSERT(uChannelId == m_uChannelId);
-    if (uConnectionId != m_uSessionId || (m_eMode != eSEND_ONLY && m_eMode != eSEND_RECV) || LacksKeys() ||
-        pPacket->GetSize() < RTP_FIX_HEADER_SIZE)
+    if (uConnectionId != m_uSessionId || LacksKeys() || pPacket->GetSize() < RTP_FIX_HEADER_SIZE)
+    {
+        return;
+    }
+    // The DSP numbers on while the peer holds the call.
+    if (m_bSecure)
+    {
+        m_bRolledOver |= std::exchange(m_uLastSecureSeq, pPacket->GetSequence()) - pPacket->GetSequence() > INT16_MAX;
+    }
+    if (m_eMode != eSEND_ONLY && m_eMode != eSEND_RECV)
     {
         return;
     }
     if (m_bSecure)
     {
-        m_bRolledOver |= std::exchange(m_uLastSecureSeq, pPacket->GetSequence()) - pPacket->GetSequence() > INT16_MAX;
         Send(*pPacket);
         return;
     }
