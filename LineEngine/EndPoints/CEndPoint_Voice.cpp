@@ -190,6 +190,9 @@ void CEndPoint::ApplyOptions(const CConnectionOptions& rOptions)
 // False when the call is to be secure and cannot be: the channel is then in pre-voice mode, where nothing leaves.
 bool CEndPoint::ConfigureEncapsulation(const CConnectionOptions& rOptions)
 {
+    // A secure stream that runs numbers on by itself: set back, it would repeat what has left meanwhile.
+    const bool bRunsOn = m_eDspState == eDSP_STATE_VOICE && rOptions.m_bSrtpEnabled && m_bSrtpKeysInDsp &&
+                         m_countedStream && m_countedStream->first == rOptions.m_uConnectionId;
     bool bMaySpeak = true;
     std::optional<DIM_SECURITY_CONFIG> stSecurity;
     if (!rOptions.m_bSrtpEnabled)
@@ -212,8 +215,10 @@ bool CEndPoint::ConfigureEncapsulation(const CConnectionOptions& rOptions)
     }
 
     const DIM_ENCAP_CONFIG stEncap = BuildEncapsulationConfig();
-    const DIM_CHANNEL_CONFIG stConfig{.encap = &stEncap, .security = stSecurity ? &*stSecurity : nullptr};
-    const int nError = Dsp().dim_api_channel_config2(m_uTcid, uTRANSACTION, &stConfig);
+    const DIM_CHANNEL_CONFIG stConfig{.encap = When(!bRunsOn, stEncap),
+                                      .security = stSecurity ? &*stSecurity : nullptr};
+    const int nError =
+        bRunsOn && !stSecurity ? DIM_OK : Dsp().dim_api_channel_config2(m_uTcid, uTRANSACTION, &stConfig);
     if (nError != DIM_OK)
     {
         EndPointTrace(eTRACE_ERROR,

@@ -64,6 +64,13 @@ class CallMedia(unittest.TestCase):
             answer_softphone(unit, phone)
             unit.do("Port1 flash", "Port1 hears 350+440")
             unit.do("Port1 flash", "Port1 hears 600")
+            unit.events.forget()
+            phone.do("hold")
+            unit.wait("Port1 hears silence")
+            phone.do("resume")
+            unit.wait("Port1 hears 600")
+            # Its recording of a secure call ends with the first hold, but it tells of each packet that it cannot read.
+            self.assertNotRegex("\n".join(phone.program.output.all), "failed to decrypt")
 
     def test_two_phones_agree_on_keys_by_mikey(self):
         with Unit() as unit:
