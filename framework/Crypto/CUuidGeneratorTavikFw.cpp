@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <mutex>
 #include <sys/random.h>
 
 namespace JxTech
@@ -13,6 +14,7 @@ namespace JxTech
 namespace
 {
 
+std::mutex ms_machineIdMutex; // The id may be set while others generate.
 char ms_szMachineId[50];
 std::atomic<uint32_t> ms_uCounter{0};
 uint8_t ms_auRun[16]; // Up-time and counter alone repeat from boot to boot, and others can guess them.
@@ -28,6 +30,7 @@ JxResult Digest(CHash& rHash, const CString& rstrName, uint8_t* puDigest)
     {
         return res;
     }
+    const std::lock_guard lock(ms_machineIdMutex);
     for (const std::string_view text : {std::string_view(ms_szMachineId), rstrName.View(), std::string_view(szMoment)})
     {
         rHash.Update(reinterpret_cast<const uint8_t*>(text.data()), static_cast<unsigned>(text.size()));
@@ -40,6 +43,7 @@ JxResult Digest(CHash& rHash, const CString& rstrName, uint8_t* puDigest)
 
 void CUuidGeneratorTavikFw::SetMachineId(const CString& rstrMachineId)
 {
+    const std::lock_guard lock(ms_machineIdMutex);
     JxSnprintf(ms_szMachineId, sizeof(ms_szMachineId), "%s", rstrMachineId.CStr());
 }
 

@@ -138,7 +138,7 @@ protected:
             m_callback.Publish("Tester", this, m_runner.GetThread());
         });
     }
-    ~CScmManagerTest() override
+    void TearDown() override
     {
         if (m_thread.joinable())
         {

@@ -28,6 +28,8 @@ PEER = str(SOURCE / "scripts/peer")
 UNIT_ADDRESS, FAR_ADDRESS = "192.168.0.10", "192.168.0.20"
 PATIENCE = 30
 SKIPPED = 77
+SANITIZER = "Sanitizer|runtime error"
+COMPLAINT = SANITIZER + "|Assertion Failed"
 
 
 def wait_until(condition, what, seconds=PATIENCE):
@@ -75,9 +77,14 @@ class Lines:
             find = lambda: next(filter(None, (re.search(pattern, line) for line in self.untaken)), None)
             self.changed.wait_for(lambda: find() or self.ended, seconds)
             match = find()
-            assert match, f"no {pattern!r} in\n" + "\n".join(self.all[-60:])
+            assert match, f"no {pattern!r} in\n" + self.excerpt()
             self.untaken.remove(match.string)
             return match
+
+    def excerpt(self):
+        """What tells most of a failure: the first complaint, or else the end."""
+        first = next((n for n, line in enumerate(self.all) if re.search(COMPLAINT, line)), None)
+        return "\n".join(line[-300:] for line in (self.all[-60:] if first is None else self.all[first:first + 120]))
 
     def forget(self):
         """Answers the lines that nobody has taken."""
@@ -103,7 +110,7 @@ class Program:
         """Waits for its end, which must be a success."""
         status = self.process.wait(seconds)
         wait_until(lambda: self.output.ended, "the end of the output")
-        assert status == 0, f"{self.process.args[3:]} ended with {status}:\n" + "\n".join(self.output.all[-60:])
+        assert status == 0, f"{self.process.args[3:]} ended with {status}:\n" + self.output.excerpt()
 
     def kill(self):
         if self.process.poll() is None:
@@ -225,8 +232,8 @@ class Unit:
         self.gateway.process.send_signal(signal.SIGINT)
         self.gateway.finish(4 * PATIENCE)
         self.output.take("Shutdown completed")
-        complaint = "Sanitizer|runtime error" + ("" if self.expects_assertions else "|Assertion Failed")
-        assert not any(re.search(complaint, line) for line in self.output.all), "\n".join(self.output.all[:200])
+        complaint = SANITIZER if self.expects_assertions else COMPLAINT
+        assert not any(re.search(complaint, line) for line in self.output.all), self.output.excerpt()
         self.gateway = None
 
     def crash(self):
@@ -254,7 +261,7 @@ class Unit:
     def __exit__(self, failure, *_):
         try:
             if failure and self.gateway:
-                print("The gateway said:", *self.output.all[-80:], sep="\n", file=sys.stderr)
+                print("The gateway said:", self.output.excerpt(), sep="\n", file=sys.stderr)
             elif self.gateway:
                 self.stop()
         finally:
