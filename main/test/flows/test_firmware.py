@@ -38,13 +38,13 @@ def prepare(folder):
         shutil.copy(folder / name, trusted)
 
 
-def publish(folder, changes={}, signer="maker"):
+def publish(folder, changes={}, signer="maker", pack=PACK):
     shutil.rmtree(folder / "packs", ignore_errors=True)
-    (folder / PACK).mkdir(parents=True)
+    (folder / pack).mkdir(parents=True)
     sums = ""
     for name, text in (FILES | changes).items():
-        (folder / PACK / name).write_text(text)
-        sums += f'<Sum File="{PACK.removeprefix("packs")}/{name}">\n{hashlib.sha1(text.encode()).hexdigest()}\n</Sum>'
+        (folder / pack / name).write_text(text)
+        sums += f'<Sum File="{pack.removeprefix("packs")}/{name}">\n{hashlib.sha1(text.encode()).hexdigest()}\n</Sum>'
     (folder / "packs/MfpSum").write_text(f"<MfpSum>{sums}</MfpSum>")
     if signer:
         subprocess.run(["openssl", "dgst", "-sha256", "-sign", f"{signer}.key", "-out", "packs/MfpSum.sig", "packs/MfpSum"],

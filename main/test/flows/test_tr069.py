@@ -6,6 +6,7 @@ import struct
 import subprocess
 import unittest
 
+from test_firmware import prepare, publish
 from test_scripts import serve
 from unit import FAR_ADDRESS, UNIT_ADDRESS, Lines, Unit, main, wait_until
 
@@ -60,11 +61,13 @@ class Daemon:
         kind, data = encode(value)
         return int.from_bytes(self.ask(3, struct.pack("!BHH", kind, 0, len(name) + 1) + text(name) + data), "big")
 
-    def download(self, key, url):
-        """Answers the fault that it ends with."""
-        texts = [text(part) for part in (key, "3 Vendor Configuration File", url, "", "")]
+    def download(self, key, url, kind="3 Vendor Configuration File"):
+        texts = [text(part) for part in (key, kind, url, "", "")]
         offsets = [sum(map(len, texts[:n])) for n in range(5)]
         assert self.ask(7, struct.pack("!5H", *offsets) + b"".join(texts)) == bytes(2)
+
+    def result(self, key):
+        """Answers the fault that a download ends with."""
         status = wait_until(lambda: (body := self.ask(9, bytes(2) + text(key)))[0] and body, "the download's end")
         assert status[0] == 1, status
         return int.from_bytes(status[1:], "big")
@@ -205,15 +208,27 @@ class Tr069(unittest.TestCase):
             daemon = manage(unit)
             (unit.folder / "acs.cfg").write_text("Hoc.SystemLocation=cellar\n")
             server = serve(unit)
-            self.assertEqual(daemon.download("good", f"http://{server}/acs.cfg"), 0)
+            daemon.download("missing", f"http://{server}/none.cfg")
+            daemon.download("good", f"http://{server}/acs.cfg")
+            self.assertEqual((daemon.result("good"), daemon.result("missing")), (0, 9016))
             self.assertEqual(unit.get("Hoc.SystemLocation"), "cellar")
-            self.assertEqual(daemon.download("missing", f"http://{server}/none.cfg"), 9016)
 
             daemon.ask(5)
             unit.output.take("Shutdown completed")
             daemon.wait_for_end()
             unit.connect()
             self.assertEqual(Daemon(unit).get(SERVER + "URL"), f"http://{FAR_ADDRESS}/acs")
+
+    def test_tells_of_new_firmware_after_its_restart(self):
+        with Unit(prepare=prepare) as unit:
+            publish(unit.folder, pack="packs")
+            daemon = manage(unit)
+            daemon.download("update", f"http://{serve(unit)}/packs/Vorn.mfp", "1 Firmware Upgrade Image")
+            unit.output.take("Firmware Version: 2.0", 60)
+            unit.connect()
+            daemon = Daemon(unit)
+            self.assertEqual(daemon.result("update"), 0)
+            self.assertRegex(daemon.parameters["Device.DeviceInfo.SoftwareVersion"], ";;2.0$")
 
     def test_finds_its_server_by_dhcp(self):
         with Unit() as unit:
