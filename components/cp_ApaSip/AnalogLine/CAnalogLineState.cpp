@@ -16,6 +16,14 @@ void CAnalogLineState::CLocalRingback::Play(bool bPlay)
 
 void CAnalogLineState::CDtmfDialer::Dial(const CString& rstrDigits)
 {
+    // A far end can send them far faster than they sound.
+    constexpr size_t uMOST_WAITING = 4096;
+    if (m_strDigits.GetSize() + rstrDigits.GetSize() > uMOST_WAITING)
+    {
+        VornDiagnosticTrace(m_rLine.GetPackage(), eTRACE_WARNING, "%s - Too many digits are waiting, %u are dropped.",
+                            m_rLine.GetDisplayId(), rstrDigits.GetSize());
+        return;
+    }
     m_strDigits += rstrDigits;
     if (m_ePhase == eIDLE)
     {

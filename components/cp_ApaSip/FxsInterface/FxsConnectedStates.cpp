@@ -306,7 +306,8 @@ class CFxsConnectedSecondCallState final : public CFxsTalkingState
 
     void OnHook() override
     {
-        !m_rContext.m_bCallWaiting&& TransfersOnHook() ? Transfer() : CFxsInterfaceState::OnHook();
+        const bool bJoinsThem = !m_rContext.m_bCallWaiting && TransfersOnHook();
+        bJoinsThem ? Transfer() : CFxsInterfaceState::OnHook();
     }
 
     void CallRelease(unsigned uCallId, unsigned) override
@@ -525,6 +526,12 @@ class CFxsConnectedTransfereeState final : public CFxsInterfaceState
     }
 
     void Flash(EFlashCommand) override {}
+
+    // The lock itself ends only the calls in the lists.
+    void LockLine(bool bForced) override
+    {
+        bForced ? TransitionTo(eFXS_TERM_COMPLEX) : CFxsInterfaceState::LockLine(bForced);
+    }
 
     void CallRinging(unsigned uCallId, bool bStreamOn, bool) override
     {

@@ -9,6 +9,15 @@ namespace
 
 using enum ICallServicesProvision::EConfigRuleType;
 
+// The setting gives no answer, and a user must not hear the confirmation for an address that it drops.
+bool FitsForwardingSetting(const CCallProperties& rTarget)
+{
+    constexpr size_t uLONGEST_ADDRESS = 127;
+    const size_t uHostSize = rTarget.GetStr(uCP_HOST).GetSize();
+    const size_t uAroundNumber = uHostSize == 0 ? 0 : std::string_view("<sip:@>").size() + uHostSize;
+    return rTarget.GetStr(uCP_E164).GetSize() + uAroundNumber <= uLONGEST_ADDRESS;
+}
+
 // The code by which the user may ask, while he listens to a call that fails, to have it completed later.
 class CCallCompletionOffer
 {
@@ -200,16 +209,13 @@ class CFxsControlDialState final : public CFxsServiceCodeState
         {
         case eCONFIG_FU_ACTIVATION:
         case eCONFIG_FU_DEACTIVATION:
-            SwitchForwarding(IEpServProvision::eFORWARD_UNCONDITIONAL, eCode == eCONFIG_FU_ACTIVATION, rTarget);
-            break;
+            return SwitchForwarding(IEpServProvision::eFORWARD_UNCONDITIONAL, eCode == eCONFIG_FU_ACTIVATION, rTarget);
         case eCONFIG_FNA_ACTIVATION:
         case eCONFIG_FNA_DEACTIVATION:
-            SwitchForwarding(IEpServProvision::eFORWARD_NO_ANSWER, eCode == eCONFIG_FNA_ACTIVATION, rTarget);
-            break;
+            return SwitchForwarding(IEpServProvision::eFORWARD_NO_ANSWER, eCode == eCONFIG_FNA_ACTIVATION, rTarget);
         case eCONFIG_FOB_ACTIVATION:
         case eCONFIG_FOB_DEACTIVATION:
-            SwitchForwarding(IEpServProvision::eFORWARD_ON_BUSY, eCode == eCONFIG_FOB_ACTIVATION, rTarget);
-            break;
+            return SwitchForwarding(IEpServProvision::eFORWARD_ON_BUSY, eCode == eCONFIG_FOB_ACTIVATION, rTarget);
         case eCONFIG_CW_CANCEL:
             m_rContext.m_stServices.m_bCallWaiting = false;
             break;
@@ -227,17 +233,20 @@ class CFxsControlDialState final : public CFxsServiceCodeState
         return true;
     }
 
-    void SwitchForwarding(IEpServProvision::EForwardType eType, bool bOn,
+    bool SwitchForwarding(IEpServProvision::EForwardType eType, bool bOn,
                           const std::optional<CCallProperties>& rTarget) const
     {
         if (!bOn)
         {
             m_rContext.m_pFxsInterfaceMgr->DeactivateForwardA(m_rContext.m_id, eType);
+            return true;
         }
-        else if (JX_ASSERT(rTarget))
+        if (!JX_ASSERT(rTarget) || !FitsForwardingSetting(*rTarget))
         {
-            m_rContext.m_pFxsInterfaceMgr->ActivateForwardA(m_rContext.m_id, eType, *rTarget);
+            return false;
         }
+        m_rContext.m_pFxsInterfaceMgr->ActivateForwardA(m_rContext.m_id, eType, *rTarget);
+        return true;
     }
 
     bool ActivateCallCompletion(EServiceCode eCode) const

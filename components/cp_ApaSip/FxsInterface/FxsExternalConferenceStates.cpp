@@ -43,6 +43,8 @@ protected:
     CString m_strServer;
 };
 
+using CFxsConnectedEcComplexState = CFxsInterfaceState;
+
 class CFxsConnectedEcHoldState final : public CFxsEcState
 {
     using CFxsEcState::CFxsEcState;
@@ -219,7 +221,7 @@ class CFxsConnectedEcUnholdServerState final : public CFxsEcState
 void AddFxsExternalConferenceStates(CFxsInterfaceContext& r)
 {
     constexpr EFxsState eFAMILY = eFXS_EC_COMPLEX;
-    r.AddState<CFxsInterfaceState>(eFAMILY, "CONNECTED EC COMPLEX", eFXS_CONNECTED_COMPLEX);
+    r.AddState<CFxsConnectedEcComplexState>(eFAMILY, "CONNECTED EC COMPLEX", eFXS_CONNECTED_COMPLEX);
     r.AddState<CFxsConnectedEcHoldState>(eFXS_EC_HOLD, "CONNECTED EC HOLD", eFAMILY, r.eDEFAULT_SUB_STATE);
     r.AddState<CFxsConnectedEcCallServerState>(eFXS_EC_CALL_SERVER, "CONNECTED EC CALL SERVER", eFAMILY);
     r.AddState<CFxsConnectedEcTransferH2State>(eFXS_EC_TRANSFER_H2, "CONNECTED EC TRANSFER H2", eFAMILY);

@@ -603,7 +603,7 @@ private:
     }
     void GetAllowedCallRules(const CCallInterfaceId&, std::vector<SAllowedCallRule>& rvecRules) override
     {
-        rvecRules = {{Map("[2-8]x"), "x", "", false}, {Map("911"), "x", "", true}};
+        rvecRules = {{Map("[2-8]x"), "x", "", false}, {Map("911"), "x", "", true}, {Map("1x.#"), "x{#}", "", false}};
     }
     void GetRefuseCallRules(const CCallInterfaceId&, std::vector<SRefuseCallRule>&) override {}
     void GetVoiceInfoRules(const CCallInterfaceId&, std::vector<SVoiceInfoRule>& rvecRules) override

@@ -78,6 +78,10 @@ const SLineScript ms_astPLAIN_CALLS[] = {
         hangup              > A release 16, stop dialling, no channel
         B calls, lift
         dialled, wait 5000  >)"},
+    {"KeepsNoEndlessQueueOfDigits", "", strTALKING + "A sends 1, A sends 2" + std::string(4000, '_') + R"(
+        A sends )" + std::string(100, '3') + R"(, A sends 4 >
+        dialled             > dial 2
+        dialled, wait 4000000 > dial 4)"},
     {"LetsTheCalledUserTakeTheCallBack", "hangup-ms=5000", strTALKING + R"(
         hangup, wait 4999, lift, wait 9000 >
         hangup, wait 5000   > A release 16, no channel
@@ -118,6 +122,10 @@ const SLineScript ms_astPLAIN_CALLS[] = {
         B calls             > B release 17
         hangup, C calls, lift
         D calls             > beep 555, D waiting)"},
+    {"RefusesToForwardToWhatCannotBeSaved", "", "lift, keys *00" + std::string(127, '1') + R"(
+        keys #              > forward to )" + std::string(127, '1') + R"(, tone Confirmation
+        hangup, lift, keys *00)" + std::string(128, '1') + R"(
+        keys #              > tone Network Congestion)"},
 };
 
 const SLineScript ms_astTWO_CALLS[] = {
@@ -319,6 +327,9 @@ const SLineScript ms_astOUT_OF_SERVICE[] = {
         lift                > channel, tone Dial)"},
     {"AForcedLockEndsAllCalls", szSERVICES, strTWO_CALLS + R"(
         lock now            > B release 16, A release 16, tone Busy, silence, power off)"},
+    {"AForcedLockEndsTheCallToATransferTarget", "", strTALKING + R"(
+        A transfers 33
+        lock now            > A release 16, B release 16, power off)"},
     {"ADisabledLineLosesItsPower", "power-down", R"(
         disable, wait 1999  >
         wait 1              > power off

@@ -25,6 +25,10 @@ public:
         EXPECT_FALSE(m_bRinging);
     }
 
+    using CLineBench::Run;
+    IPotsMgr& GetPhone() const { return *m_pLine->GetPotsMgr(); }
+    CFxsInterfaceContext& GetContext() const { return m_pLine->m_context; }
+
     Words GetPossibleSteps() const
     {
         if (!m_pLine->m_context.m_bOffHook)
@@ -41,7 +45,7 @@ private:
 
     bool Do(const Words& rWords) override
     {
-        IPotsMgr& rPhone = *m_pLine->GetPotsMgr();
+        IPotsMgr& rPhone = GetPhone();
         const std::string& rstrArgument = rWords.back();
         CCallProperties party;
         party.SetPropertyStr(uCP_E164, "22");
