@@ -29,7 +29,9 @@ Port1 record FILE.wav | off     keeps what the ear hears
 Port1 fax send FILE.tif         the fax machine on that line takes over the call
 Port1 fax receive FILE.tif
 Port3 call 5551234              network line: the subscriber with this number calls
+Port3 dialtone 425              network line: in place of the country's dial tone; 0 is none
 Port3 unplug | plug             the cable of a network line, or of an ISDN port: Bri1 unplug
+Dsp0 halt | alarm | garble      the DSP fails, and the watchdog ends the gateway
 Files are named from the board's folder. Anything else is a line of the script language, run as "admin":
 Scm.ServicesInfo                shows a table, here the services; Pots.Line shows the lines
 Nlm.SyslogRemoteHost            shows a setting
@@ -42,7 +44,7 @@ bool IsPortName(std::string_view word)
 {
     const size_t uNumber = std::min(word.find_first_of("0123456789"), word.size());
     const std::string_view kind = word.substr(0, uNumber);
-    return (kind == "Port" || kind == "Bri" || kind == "Pri") && ToNumber(word.substr(uNumber));
+    return (kind == "Port" || kind == "Bri" || kind == "Pri" || kind == "Dsp") && ToNumber(word.substr(uNumber));
 }
 
 } // namespace
@@ -186,15 +188,29 @@ void CConsoleClient::Do(std::string_view line)
         return;
     }
     WaitUntil([] { return GetEventDispatcher<CServiceEventDispatcher>().IsServicesInitialStartCompleted(); });
+    const std::string_view port = line.substr(0, line.find(' '));
     if (line == strCONSOLE_MARK || line == "help")
     {
         Tell(line == "help" ? szHELP : line);
     }
-    else if (!IsPortName(line.substr(0, line.find(' '))))
+    else
     {
-        RunScriptLine(line);
+        IsPortName(port) ? DoAtPort(port, line) : RunScriptLine(line);
     }
-    else if (const std::string strWhy = m_rBoard.Do(line); !strWhy.empty())
+}
+
+void CConsoleClient::DoAtPort(std::string_view port, std::string_view line)
+{
+    // An analog line begins to serve two seconds after its service, and a script that begins with the unit would lose
+    // its first keys. One that is down for longer has another reason.
+    using CClock = std::chrono::steady_clock;
+    static const CClock::time_point s_linesServeAt = CClock::now() + std::chrono::seconds(3);
+    WaitUntil([&] {
+        return CClock::now() >= s_linesServeAt ||
+               !CScriptLine("Pots.Line[Id=" + std::string(port) + "].State").GetReply().ends_with("\tDown");
+    });
+
+    if (const std::string strWhy = m_rBoard.Do(line); !strWhy.empty())
     {
         Tell("error: " + strWhy);
     }

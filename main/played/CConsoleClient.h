@@ -28,6 +28,7 @@ private:
     void Read();
     void Write();
     void Do(std::string_view line);
+    void DoAtPort(std::string_view port, std::string_view line);
     void RunScriptLine(std::string_view line);
     void WaitUntil(const std::function<bool()>& rfnHolds);
     void Wake() const; // The caller holds m_mutex.

@@ -43,6 +43,10 @@ def call_two(unit):
 
 
 class Phones(unittest.TestCase):
+    def test_a_script_that_begins_with_the_unit_loses_no_key(self):
+        with Unit() as unit:
+            unit.do("Port1 lift\nPort1 dial 1002", "Port2 rings")
+
     def test_a_caller_hears_how_his_call_fares(self):
         with Unit() as unit:
             start(unit)
