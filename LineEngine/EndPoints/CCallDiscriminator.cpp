@@ -37,7 +37,9 @@ std::optional<CCallDiscriminatorEvent> CCallDiscriminator::Analyse(EDisEventToAn
                                                                    const SCircumstances& rstNow)
 {
     std::optional<Event> heard = Classify(eEvent, eSide == eFROM_TELEPHONY, rstNow);
-    if (!heard)
+    // A tone that was heard just before the switch to T.38 is reported after it, and must not take the channel back:
+    // the peer stays with T.38.
+    if (!heard || (rstNow.m_bInFaxMode && heard->m_eActionType == SWITCHING_TO_CLEAR_CHANNEL))
     {
         return std::nullopt;
     }
