@@ -16,6 +16,10 @@ public:
         const char* m_pszServer;
     };
 
+    // With the word that a URI has for each.
+    static constexpr std::pair<ESipTransport, const char*> ms_aTRANSPORTS[] = {
+        {eUDP, "udp"}, {eTCP, "tcp"}, {eTLS, "tls"}};
+
 protected:
     // The identifier is the name of a line, or of a user of the unit.
     CUserLease(const SUserWords& rstWords, CStorage& rStorage, const CString& rstrId);

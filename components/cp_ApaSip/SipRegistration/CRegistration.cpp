@@ -18,11 +18,10 @@ constexpr const char* apszEVENTS[] = {
 // One value for each transport of the gateway.
 void SplitByTransport(const CStorage& rStorage, CSipHeader& rContact)
 {
-    constexpr std::pair<ESipTransport, const char*> aTRANSPORTS[] = {{eUDP, "udp"}, {eTCP, "tcp"}, {eTLS, "tls"}};
 
     const CSipHeader plain = rContact;
     bool bFirst = true;
-    for (const auto& [eTransport, pszName] : aTRANSPORTS)
+    for (const auto& [eTransport, pszName] : CUserLease::ms_aTRANSPORTS)
     {
         if ((rStorage.GetTransports() & eTransport) == 0)
         {

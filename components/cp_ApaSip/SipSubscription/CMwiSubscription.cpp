@@ -24,6 +24,15 @@ const CUserLease::SUserWords CMwiSubscription::ms_stWORDS{
 
 std::unique_ptr<CLeaseCx> CMwiSubscription::OpenContext(CLeaseCx::SAddresses stAddresses)
 {
+    // As in a call. Else a proxy sends the NOTIFY by UDP, also to a gateway that has none.
+    for (const auto& [eTransport, pszName] : ms_aTRANSPORTS)
+    {
+        if (m_rStorage.GetTransports() == eTransport && m_rStorage.IsContactTransportEnable())
+        {
+            stAddresses.m_contact.GetNameAddr().GetSipUri()->SetParam("transport", pszName);
+        }
+    }
+
     ILeaseCxMgr& rMgr = *this;
     auto pContext =
         std::make_unique<CMwiSubscriberCx>(rMgr, m_rStorage, m_strTracePrefix, m_strId, m_stUser.m_strUserName);

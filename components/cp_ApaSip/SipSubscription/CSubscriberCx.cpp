@@ -74,6 +74,12 @@ void CSubscriberCx::EvSuccess(ISipSubscriberSvc&, ISipClientEventControl& rContr
     m_bSubscribed = true;
     m_justGranted.Start(uSHORTEST_LIFE_MS);
     OnSuccess(rControl);
+
+    // The notifier's end may have overtaken its 2xx.
+    if (m_eServerEnd && GetCurrentState() == eSTATE_GRANTED)
+    {
+        Raise(eEVENT_SRVTERM, *m_eServerEnd);
+    }
 }
 
 // The request that ends the subscription is not repeated: with the server's minimum it would prolong it.
@@ -117,7 +123,6 @@ void CSubscriberCx::EvExpired(ISipSubscriberSvc&, const CString&, const CString&
     if (!m_justGranted.IsRunning())
     {
         m_bSubscribed = false;
-        m_bTerminatedNotifyReceived = false;
     }
     Event(eEVENT_EXPIRED);
 }
@@ -158,7 +163,7 @@ void CSubscriberCx::Answer(ISipServerEventControl& rControl, const CSipPacket& r
 
 void CSubscriberCx::OnServerTerminated(SLeaseFailure::ERetry eRetry)
 {
-    m_bTerminatedNotifyReceived = true;
+    m_eServerEnd = eRetry;
     switch (GetCurrentState())
     {
     case eSTATE_GRANTED:
@@ -180,7 +185,7 @@ void CSubscriberCx::OnReleased()
 
 void CSubscriberCx::EndIfUnsubscribed()
 {
-    if (m_bUnsubscribeCompleted && (m_bTerminatedNotifyReceived || !WaitsForLastNotify()))
+    if (m_bUnsubscribeCompleted && (m_eServerEnd || !WaitsForLastNotify()))
     {
         SetNextState(eSTATE_TERMINATED);
     }

@@ -63,8 +63,8 @@ private:
 
     const CString m_strEvent;
     CCoreTimer m_justGranted{[] {}};
-    bool m_bSubscribed = false; // The next SUBSCRIBE is a refresh.
-    bool m_bTerminatedNotifyReceived = false;
+    std::optional<SLeaseFailure::ERetry> m_eServerEnd; // What the NOTIFY said that has ended the subscription.
+    bool m_bSubscribed = false;                        // The next SUBSCRIBE is a refresh.
     bool m_bUnsubscribeCompleted = false;
 };
 

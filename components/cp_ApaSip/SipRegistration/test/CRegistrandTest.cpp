@@ -160,6 +160,15 @@ TEST(CRegistrand, TellsWhyItFailedAndTriesAgainWithANewContext)
     }
 }
 
+TEST_F(CRegistrandTest, ABindingWithoutLifeIsNotAskedForAgainAtOnce)
+{
+    Ask();
+    Take();
+    Grant(0);
+    EXPECT_EQ("<invalid ", Take());
+    EXPECT_EQ("<asking REGISTER ", TakeAfter(ms_uRETRY_MS));
+}
+
 TEST_F(CRegistrandTest, ASilentRegistrarIsUnreachable)
 {
     Ask();

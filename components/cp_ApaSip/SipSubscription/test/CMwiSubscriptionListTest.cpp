@@ -186,6 +186,27 @@ TEST_F(CMwiSubscriptionListTest, EndsWhenTheNotifiersEndCrossesItsOwn)
     EXPECT_TRUE(Take().ends_with("<off <deleted <end "));
 }
 
+TEST_F(CMwiSubscriptionListTest, AnEndThatOvertakesTheGrantHolds)
+{
+    Ask();
+    Notify("terminated;reason=rejected");
+    Grant();
+    Run(2 * ms_uRETRY_MS);
+    EXPECT_EQ("<asking SUBSCRIBE <lamp 200 <on <off ", Take());
+}
+
+TEST_F(CMwiSubscriptionListTest, NamesItsTransportWhereCallsDo)
+{
+    m_config.m_uTransports = eTCP;
+    Subscribe();
+    EXPECT_EQ("\"Ann\" <sip:100@10.0.0.1>", Sent(eHDR_CONTACT));
+    m_provision.m_bContactTransport = true;
+    m_list->RefreshA(false);
+    m_list->SetNetworkReadyA(true);
+    Run();
+    EXPECT_EQ("\"Ann\" <sip:100@10.0.0.1;transport=tcp>", Sent(eHDR_CONTACT));
+}
+
 TEST_F(CMwiSubscriptionListTest, UnsubscribesWhatIsGrantedAfterItsEnd)
 {
     Ask();
