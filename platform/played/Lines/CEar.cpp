@@ -10,6 +10,7 @@ namespace JxTech
 namespace
 {
 
+constexpr uint32_t uSHORT_BEAT_MS = 500;
 constexpr float fLEAST_SHARE = 0.09f; // Of one sine: above the side lobes of the others.
 constexpr float fEXPLAINED = 0.75f;   // Of all together: two that lie close take from each other.
 
@@ -45,6 +46,10 @@ std::string CEar::Listen(const TFrame& rFrame)
         return {};
     }
     m_uBurstMs += uSTEP_MS;
+    if (m_uBurstMs > uSHORT_BEAT_MS && m_vecBeats.size() > 1)
+    {
+        m_vecBeats = {m_vecBeats.back()}; // What came before so long a tone is news again, also after a pause.
+    }
     std::ranges::copy(rFrame, m_anWindow.begin() + m_uFilled);
     m_uFilled = (m_uFilled + uFRAME_SAMPLES) % uWINDOW;
     return m_uFilled == 0 ? OnWindow() : std::string();
@@ -114,7 +119,6 @@ std::string CEar::OnWindow()
 
 std::string CEar::OnTone(const TSines& rauHz)
 {
-    constexpr uint32_t uSHORT_BEAT_MS = 500;
     constexpr size_t uMOST_BEATS = 4;
 
     TSines auName = rauHz;

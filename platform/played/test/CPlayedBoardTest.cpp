@@ -157,6 +157,7 @@ TEST_F(CPlayedBoardTest, AToneIsToldOnceWhateverItsCadence)
         {Tone({425}, {0x1132, 0x1032, 0x3000}), {"430"}},
         {Tone({1004}, {0x1100}), {"1000"}},
         {Tone({950, 1400, 1800}, {0x1142, 0x1242, 0x1442, 0x10C8, 0x3000}), {"950", "1400", "1800"}},
+        {Tone({600, 440}, {0x11C8, 0x1014, 0x12C8, 0x1014, 0x1100}), {"600", "440", "600"}},
     };
     for (auto [vecTone, vecHeard] : aCases)
     {
