@@ -93,8 +93,8 @@ public:
 
     // Tones and digits.
     virtual void PlayTone(CToneProfile::EEndPointTone eTone, bool bTowardsTelephony, bool bTowardsPacket);
-    virtual void PlayCallWaitingTone(const CCallerIdInfo& rCallId);
-    void StopTone();
+    virtual void PlayCallWaitingToneWithCid(const CCallerIdInfo& rCallId); // One that is not valid is none.
+    virtual void StopTone();
     void DialDtmf(std::string_view digits, uint8_t uAttenuationDb, unsigned uOnMs, unsigned uOffMs);
     void StopDialDtmf();
     char DspDigitToReadable(uint8_t uCode) const; // '?' for a code that is no digit.
@@ -253,7 +253,11 @@ private:
     DIM_PROFILE BuildProfile(uint8_t uEventPayloadType) const;
     DIM_DIGIT_DETECT BuildDigitDetectionConfig(bool bWithTransport, bool bWithDetector) const;
     DIM_VOICE_PLAYOUT BuildVoicePlayoutConfig(bool bVoice) const;
+
+    // Faxes and modems.
     void MuteAtPhaseReversal(CCallDiscriminator::EDisEventDetectionDirection eSide);
+    void CallDiscriminatorAction(const CCallDiscriminatorEvent& rVerdict, bool bEchoCanceller);
+    void SendCallDiscriminatorEvent(const CCallDiscriminatorEvent& rVerdict);
 
     // Packets.
     bool IsOwnConnection(uint32_t uConnectionId) const;

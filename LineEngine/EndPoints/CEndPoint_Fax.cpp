@@ -94,22 +94,31 @@ void CEndPoint::CallDiscriminatorAnalyser(CCallDiscriminator::EDisEventToAnalyse
     }
     EndPointTrace(eTRACE_DEBUG, "EP%d Device Detected: %s Action to do: %s. Local Machine direction is: %s",
                   verdict->GetDeviceTypeName(), verdict->GetActionTypeName(), verdict->GetDeviceDirectionName());
+    CallDiscriminatorAction(*verdict, eEvent != eCED_PHASE_REVERSAL);
+    SendCallDiscriminatorEvent(*verdict);
+}
 
-    if (verdict->m_eActionType == CCallDiscriminatorEvent::SWITCHING_TO_CLEAR_CHANNEL)
+// T.38 needs the peer's consent, so that switch is left to the manager.
+void CEndPoint::CallDiscriminatorAction(const CCallDiscriminatorEvent& rVerdict, bool bEchoCanceller)
+{
+    if (rVerdict.m_eActionType == CCallDiscriminatorEvent::SWITCHING_TO_CLEAR_CHANNEL)
     {
-        EnterClearChannelMode(eEvent != eCED_PHASE_REVERSAL);
+        EnterClearChannelMode(bEchoCanceller);
     }
-    else if (verdict->m_eActionType == CCallDiscriminatorEvent::SWITCHING_TO_VOICE)
+    else if (rVerdict.m_eActionType == CCallDiscriminatorEvent::SWITCHING_TO_VOICE)
     {
         ReturnToVoice();
     }
+}
 
+void CEndPoint::SendCallDiscriminatorEvent(const CCallDiscriminatorEvent& rVerdict)
+{
     if (m_rContext.m_pMachineDetectionMgr == nullptr)
     {
         EndPointTrace(eTRACE_WARNING, "EP%d SendCallDiscriminatorEvent - No machine detection manager set.");
         return;
     }
-    m_rContext.m_pMachineDetectionMgr->EvCallDiscriminatorEvent(GetNumber(), m_unCallId, *verdict);
+    m_rContext.m_pMachineDetectionMgr->EvCallDiscriminatorEvent(GetNumber(), m_unCallId, rVerdict);
 }
 
 // Two V.34 faxes that do not hear each other's first signals fall back to the speeds that T.38 can relay.

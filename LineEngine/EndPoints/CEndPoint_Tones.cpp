@@ -66,7 +66,7 @@ void CEndPoint::PlayTone(CToneProfile::EEndPointTone Tone, bool bTowardsTelephon
                   bTowardsPacket ? "packet" : "", bBoth ? "s." : ".");
 }
 
-void CEndPoint::PlayCallWaitingTone(const CCallerIdInfo& rCallId)
+void CEndPoint::PlayCallWaitingToneWithCid(const CCallerIdInfo& rCallId)
 {
     m_callWaiting = {};
     PlayTone(CToneProfile::eTONE_CALL_WAITING, true, false);

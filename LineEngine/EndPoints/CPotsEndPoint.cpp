@@ -572,6 +572,8 @@ void CPotsEndPoint::EvTimerServiceMgrAwaken(bool bStopped, unsigned uTimer, void
         return RingAfterData();
     case eTIMER_ID_ALERTING_TONE:
         return PlayAlertingTone();
+    case eTIMER_ID_ALERTING_OVERDUE:
+        return ToneComplete();
     case eTIMER_ID_RECEIVE_CID_CONFIRMATION:
         PotsTrace(eTRACE_WARNING,
                   "EP%d Timer eTIMER_ID_RECEIVE_CID_CONFIRMATION expired. State=%d Valid=%d DataSent=%d.",

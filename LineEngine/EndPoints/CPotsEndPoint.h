@@ -30,7 +30,9 @@ public:
     void CasEvent(const HSZEVT& rstEvent) override;
 
     void DataTransmission(const CCallerIdInfo& rCallId, ERingType eRingType) override;
-    void PlayCallWaitingTone(const CCallerIdInfo& rCallId) override;
+    void PlayTone(CToneProfile::EEndPointTone eTone, bool bTowardsTelephony, bool bTowardsPacket) override;
+    void StopTone() override;
+    void PlayCallWaitingToneWithCid(const CCallerIdInfo& rCallId) override;
     void ToneComplete() override;
     void DigitDetected(char cDigit, bool bOn) override;
     void DigitGenerationDone(uint16_t uStatus) override;
@@ -45,6 +47,7 @@ private:
         eTIMER_ID_DATA_DELAY,
         eTIMER_ID_RING_AFTER_DATA,
         eTIMER_ID_ALERTING_TONE,
+        eTIMER_ID_ALERTING_OVERDUE,
         eTIMER_ID_RECEIVE_CID_CONFIRMATION
     };
 
@@ -76,6 +79,13 @@ private:
         unsigned m_uDelayMs = 0;
         unsigned m_uPulseOnMs = 0;
         unsigned m_uPulseOffMs = 0;
+    };
+
+    struct SToneRequest
+    {
+        CToneProfile::EEndPointTone m_eTone;
+        bool m_bTowardsTelephony;
+        bool m_bTowardsPacket;
     };
 
     void EvTimerServiceMgrAwaken(bool bStopped, unsigned uTimer, void* pOpaque) override;
@@ -117,6 +127,7 @@ private:
     unsigned GetDataLengthMs() const;
     unsigned GetDataTimeMs() const; // With the delay before them.
     void PlayAlertingTone();
+    void EndAlerting();
     void SendCallerId();
     void SendRawData();
     int RequestGeneration();
@@ -147,8 +158,10 @@ private:
     CCallerIdInfo m_pendingCallId; // Until the ringing is over.
     CCallerIdInfo m_callWaitingCallId;
     ECallerIdState m_eCallerIdState = eSENDING_NOTHING;
-    bool m_bDataHeldUp = false;             // The buffer was due while the DSP was still sending.
-    std::optional<uint64_t> m_uAlertedAtMs; // While the phone's answer to the alerting tone is awaited.
+    bool m_bAlerting = false;                   // The tone before on-hook data is being played.
+    std::optional<SToneRequest> m_stHeldUpTone; // The channel plays one tone at a time, so this one waits for that.
+    bool m_bDataHeldUp = false;                 // The buffer was due while the DSP was still sending.
+    std::optional<uint64_t> m_uAlertedAtMs;     // While the phone's answer to the alerting tone is awaited.
 };
 
 template <typename TEvent, typename... TArguments>

@@ -19,6 +19,7 @@ constexpr size_t uFRAME_BYTES = 3; // Type, length and checksum.
 
 constexpr unsigned uQUIET_AFTER_DATA_MS = 300;
 constexpr unsigned uPOWER_CUT_MS = 300;
+constexpr unsigned uALERTING_LIMIT_MS = 600; // The tone takes 200.
 constexpr unsigned uCONFIRMATION_MS = 1500;
 constexpr unsigned uANSWER_WINDOW_MS = 221;
 constexpr unsigned uMUTE_FOR_ANSWER_MS = 600;
@@ -133,8 +134,7 @@ void CPotsEndPoint::TransmitWithDriver(ERingType eRingType)
         [[fallthrough]];
     case eONHOOK_DT_AS:
     case eONHOOK_NO_RING_DT_AS:
-        // Without a channel no end of the tone would ever be reported.
-        return IsChannelOpen() ? PlayTone(CToneProfile::eTONE_CID_DELAYED_DT_AS, true, false) : SendRawData();
+        return IsChannelOpen() ? PlayAlertingTone() : SendRawData();
     case eONHOOK_NO_RING_QUIET:
         return SendToDriver(eFXX_SIGNALING_POWER_DENIAL, {uPOWER_CUT_MS});
     default:
@@ -244,8 +244,38 @@ void CPotsEndPoint::TransmitWithCasRing(ERingType eRingType)
 
 void CPotsEndPoint::PlayAlertingTone()
 {
-    const bool bAtOnce = m_CallerIdInfoBuffer.GetTransmissionType() == eONHOOK_DT_AS;
-    PlayTone(bAtOnce ? CToneProfile::eTONE_CID_DT_AS : CToneProfile::eTONE_CID_DELAYED_DT_AS, true, false);
+    const bool bAtOnce = !HasDriver() && m_CallerIdInfoBuffer.GetTransmissionType() == eONHOOK_DT_AS;
+    CAnalogEndPoint::PlayTone(bAtOnce ? CToneProfile::eTONE_CID_DT_AS : CToneProfile::eTONE_CID_DELAYED_DT_AS, true,
+                              false);
+    m_bAlerting = true;
+    // A change of mode ends the tone without a report, and the phone would never ring.
+    StartTimer(eTIMER_ID_ALERTING_OVERDUE, uALERTING_LIMIT_MS);
+}
+
+void CPotsEndPoint::EndAlerting()
+{
+    StopTimer(eTIMER_ID_ALERTING_OVERDUE);
+    m_bAlerting = false;
+    if (const std::optional<SToneRequest> stTone = std::exchange(m_stHeldUpTone, std::nullopt))
+    {
+        PlayTone(stTone->m_eTone, stTone->m_bTowardsTelephony, stTone->m_bTowardsPacket);
+    }
+}
+
+void CPotsEndPoint::PlayTone(CToneProfile::EEndPointTone eTone, bool bTowardsTelephony, bool bTowardsPacket)
+{
+    if (m_bAlerting)
+    {
+        m_stHeldUpTone = {eTone, bTowardsTelephony, bTowardsPacket};
+        return;
+    }
+    CAnalogEndPoint::PlayTone(eTone, bTowardsTelephony, bTowardsPacket);
+}
+
+void CPotsEndPoint::StopTone()
+{
+    m_stHeldUpTone.reset();
+    CAnalogEndPoint::StopTone();
 }
 
 // The states with the event code 8 tell when the data are due.
@@ -512,14 +542,15 @@ void CPotsEndPoint::CancelVbdGeneration()
     m_CallerIdInfoBuffer = {};
     m_bDataHeldUp = false;
     m_uAlertedAtMs.reset();
+    EndAlerting();
 }
 
-void CPotsEndPoint::PlayCallWaitingTone(const CCallerIdInfo& rCallId)
+void CPotsEndPoint::PlayCallWaitingToneWithCid(const CCallerIdInfo& rCallId)
 {
     m_callWaitingCallId = rCallId;
     m_callWaitingCallId.m_bDataSent = false;
     m_callWaitingCallId.m_eRingTypeAfterCid = RING_NOT_DEFINED;
-    CAnalogEndPoint::PlayCallWaitingTone(rCallId);
+    CAnalogEndPoint::PlayCallWaitingToneWithCid(rCallId);
 }
 
 // In the pause that is marked for it, a tone asks the phone whether it can show who is waiting.
@@ -542,6 +573,7 @@ void CPotsEndPoint::ToneComplete()
 {
     if (!m_CallerIdInfoBuffer.TransmissionTypeIsOffHook())
     {
+        EndAlerting();
         SendCallerId();
         return;
     }

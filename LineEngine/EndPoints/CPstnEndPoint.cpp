@@ -395,7 +395,7 @@ bool CPstnEndPoint::OpenChannel()
 void CPstnEndPoint::EnterPreVoiceMode()
 {
     CAnalogEndPoint::EnterPreVoiceMode();
-    DetectTones(true);
+    DetectTones();
 }
 
 void CPstnEndPoint::StartVoiceCommunication(const CConnectionOptions& rOptions)
@@ -409,12 +409,19 @@ void CPstnEndPoint::OnVoiceStarted()
 {
     m_uLastSilenceReportMs = m_uSilenceMs = 0;
     DetectSilence();
-    DetectTones(true);
+    DetectTones();
 }
 
 void CPstnEndPoint::StopVoiceCommunication()
 {
-    DetectTones(false);
+    if (IsInVoiceOrPreVoice())
+    {
+        for (const uint32_t uDetector : {1u << uTONE_CALL_PROGRESS, DIM_TONE_DETECT::SILENCE})
+        {
+            const DIM_TONE_DETECT stOff{.valid_params = 2, .tones = uDetector};
+            ConfigureVoice({.tone_detect = &stOff});
+        }
+    }
     CAnalogEndPoint::StopVoiceCommunication();
 }
 
@@ -444,19 +451,16 @@ void CPstnEndPoint::SetToneDetection(EToneDetectionTypeMsg eType)
     }
 }
 
-void CPstnEndPoint::DetectTones(bool bEnable)
+void CPstnEndPoint::DetectTones()
 {
     if (!IsInVoiceOrPreVoice())
     {
         return;
     }
-    if (bEnable)
-    {
-        PstnTrace(eTRACE_DEBUG, "EP%d TONE detection enabled.");
-    }
+    PstnTrace(eTRACE_DEBUG, "EP%d TONE detection enabled.");
     const DIM_TONE_DETECT stDetection{.valid_params = 2,
                                       .tones = 1 << uTONE_CALL_PROGRESS,
-                                      .enable = uint32_t{bEnable} << uTONE_CALL_PROGRESS,
+                                      .enable = 1 << uTONE_CALL_PROGRESS,
                                       .single_tone = {-37, 150, 0, 250, 700}};
     ConfigureVoice({.tone_detect = &stDetection});
 }

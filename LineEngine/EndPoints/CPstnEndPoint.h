@@ -51,7 +51,7 @@ private:
     void FarEndGone();
 
     void SetToneDetection(EToneDetectionTypeMsg eType);
-    void DetectTones(bool bEnable);
+    void DetectTones();
     void DetectSilence();
     void StartCallerIdDetection();
     void CollectCallerIdDigit(char cDigit);

@@ -159,7 +159,7 @@ void CLineEngine::StartCallWaitingToneA(unsigned uEndPointNumber, const CCallerI
     PostToEndPoint(uEndPointNumber, pszHandler,
                    [=, this, given = bWithCallerId ? *pCallId : CCallerIdInfo()](CEndPoint& rEndPoint) {
                        EngineTrace(eTRACE_DEBUG, "EP%d %s", uEndPointNumber, pszHandler);
-                       rEndPoint.PlayCallWaitingTone(WithDefaults(given, CCallerIdInfo::eOFFHOOK_DEFAULT));
+                       rEndPoint.PlayCallWaitingToneWithCid(WithDefaults(given, CCallerIdInfo::eOFFHOOK_DEFAULT));
                    });
 }
 
@@ -507,6 +507,7 @@ bool CLineEngine::ReserveConferenceChannel(unsigned uEndPointNumber, unsigned* p
                 "EP%d Cannot reserve DSP channel for conference.The DSP has reached its maximum process capacity.",
                 uEndPointNumber);
             RemoveEndPoint(uIndex);
+            m_pProvision->SetConferencePair(-1, uIndex);
             return false;
         }
         *puExtraEndPointNumber = rExtra.GetNumber();

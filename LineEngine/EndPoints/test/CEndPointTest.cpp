@@ -349,7 +349,7 @@ TEST_F(CEndPointTest, TheCallWaitingToneIsPlayedPieceByPiece)
     EXPECT_EQ(play({.m_uLoopCount = 3, .m_astStates = {{{0x3001, 100}, {0x0080, 100}, {0x0041, 0}}}}),
               (std::vector{200u, 200u, 200u}));
 
-    MakeInCall(eEND_POINT_ISDN).PlayCallWaitingTone({});
+    MakeInCall(eEND_POINT_ISDN).PlayCallWaitingToneWithCid({});
     m_thread.Advance(2000);
     EXPECT_EQ(Take().back(), "dsp tone 440@-170 to 1: 113C");
     m_pEndPoint->StopTone();

@@ -201,6 +201,15 @@ TEST_F(CPotsEndPointTest, ThePhoneRingsAlsoWhenItsDataCannotBeSent)
     EXPECT_EQ(Run(100), (Log{"tell caller id 0", szTEMPO, "line 4"}));
 }
 
+TEST_F(CPotsEndPointTest, TheAlertingToneGoesBeforeOtherTonesAndItsLossCostsNoRing)
+{
+    CEndPoint& rPhone = MakeReserved(eEND_POINT_FXS);
+    rPhone.DataTransmission(MakeCaller(eONHOOK_DT_AS), RING_NORMAL);
+    rPhone.PlayTone(CToneProfile::eTONE_REMOTE_RINGBACK, false, true);
+    EXPECT_EQ(Take({"dsp tone"}).size(), 1u); // Its end is never reported.
+    EXPECT_EQ(Run(4000), (Log{"dsp tone 440", "line 8", szDATA, "tell caller id 1", szTEMPO, "line 4"}));
+}
+
 TEST_F(CPotsEndPointTest, DataWaitForTheRingAndForThoseBeforeThem)
 {
     CEndPoint& rPhone = MakeReserved(eEND_POINT_FXS);
@@ -229,14 +238,14 @@ TEST_F(CPotsEndPointTest, AWaitingCallerIsShownToAPhoneThatAnswersTheAlertingTon
 {
     CEndPoint& rPhone = MakeInCall(eEND_POINT_FXS);
     Report(eFXX_SIGNALING_OFF_HOOK);
-    rPhone.PlayCallWaitingTone(MakeCaller(eOFFHOOK_TYPE_2));
+    rPhone.PlayCallWaitingToneWithCid(MakeCaller(eOFFHOOK_TYPE_2));
     EXPECT_EQ(Run(2400).back(), "dsp tone 2130");
     rPhone.DigitDetected('D', true);
     rPhone.DigitDetected('D', false);
     EXPECT_EQ(Run(100), (Log{"dsp data off-hook 80 020137", "tell caller id 1"}));
 
     // The next one has no identity, and must not be given the former's.
-    rPhone.PlayCallWaitingTone({});
+    rPhone.PlayCallWaitingToneWithCid({});
     EXPECT_EQ(Run(2400).back(), "dsp tone 440");
 }
 
