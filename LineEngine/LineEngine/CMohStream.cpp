@@ -12,7 +12,8 @@ namespace JxTech
 namespace
 {
 
-constexpr unsigned uTICKS_PER_PACKET = 3;
+constexpr unsigned uPERIODS_PER_PACKET = 3;
+constexpr unsigned uMAX_PERIODS_DUE = 15; // What is later than that no jitter buffer waits for.
 constexpr size_t uSAMPLES_PER_PACKET = 240;
 constexpr uint8_t uMU_LAW_SILENCE = 0xFF;
 constexpr unsigned uERRORS_PER_TRACE = 120;
@@ -56,13 +57,15 @@ bool CMohStream::Remove(uint16_t uEndPointNumber)
     return bListened;
 }
 
-void CMohStream::ReadMohStream()
+void CMohStream::ReadMohStream(unsigned uPeriods)
 {
-    if (++m_uTicks < uTICKS_PER_PACKET)
+    // The DSP plays on through a tick that was missed: unless that is made up for, its buffer runs dry in the end.
+    m_uPeriodsDue = std::min(m_uPeriodsDue + uPeriods, uMAX_PERIODS_DUE);
+    if (m_uPeriodsDue < uPERIODS_PER_PACKET)
     {
         return;
     }
-    m_uTicks = 0;
+    m_uPeriodsDue -= uPERIODS_PER_PACKET;
 
     std::array<uint8_t, uSAMPLES_PER_PACKET> auSamples;
     auSamples.fill(uMU_LAW_SILENCE);

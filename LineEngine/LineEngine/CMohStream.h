@@ -25,9 +25,9 @@ public:
     void Add(uint16_t uEndPointNumber);
     bool Remove(uint16_t uEndPointNumber);
 
-private:
-    void ReadMohStream() override;
+    void ReadMohStream(unsigned uPeriods) override;
 
+private:
     CDimThread& m_rPollThread;
     IRtpIncomingPacket& m_rSink;
     int m_nPipe = -1;
@@ -36,7 +36,7 @@ private:
     std::vector<uint16_t> m_vecListeners;
 
     // The poll thread's.
-    unsigned m_uTicks = 0;
+    unsigned m_uPeriodsDue = 0;
     unsigned m_uReadErrors = 0;
     uint16_t m_uSequence = 0;
     uint32_t m_uTimestamp = 0;

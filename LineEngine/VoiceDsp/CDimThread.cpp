@@ -43,7 +43,7 @@ void CDimThread::Behavior()
     CTick tick;
     while (m_bRunning)
     {
-        tick.Wait();
+        const unsigned uPeriods = tick.Wait();
 
         CMutexLock lock(m_mutex);
         m_enterMedia();
@@ -59,7 +59,7 @@ void CDimThread::Behavior()
         }
         if (IMohStreamReader* pReader = m_pMohStreamReader)
         {
-            pReader->ReadMohStream();
+            pReader->ReadMohStream(uPeriods);
         }
     }
 }

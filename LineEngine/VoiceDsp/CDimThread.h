@@ -12,7 +12,8 @@ namespace JxTech
 class IMohStreamReader
 {
 public:
-    virtual void ReadMohStream() = 0; // Once in each tick.
+    // Once in each tick, which is more than one period after the last when the thread was late.
+    virtual void ReadMohStream(unsigned uPeriods) = 0;
 
 protected:
     ~IMohStreamReader() = default;

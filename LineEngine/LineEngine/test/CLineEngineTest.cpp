@@ -1,3 +1,4 @@
+#include "LineEngine/CMohStream.h"
 #include "LineEngine/testing/CPlayedLines.h"
 #include "MediaTransport/testing/MediaBench.h"
 #include "VoicePrompts/CHexAndDigitPlayer.h"
@@ -339,6 +340,26 @@ TEST_F(CLineEngineTest, ASecureCallIsSecureAgainAfterMusicOnHold)
         ASSERT_EQ(rvecPacket.size(), 172u + 10) << "no authentication tag";
     }
     close(nMusic);
+}
+
+TEST_F(CLineEngineTest, TheMusicMakesUpForTicksThatWereMissed)
+{
+    struct SSink final : IRtpIncomingPacket
+    {
+        void ProcessIncomingPacket(uint16_t, uint32_t, std::unique_ptr<CRtpPacket> pPacket) override
+        {
+            m_vecTimestamps.push_back(pPacket->GetTimestamp());
+        }
+        std::vector<uint32_t> m_vecTimestamps;
+    } stSink;
+    CDimThread unstarted;
+    CMohStream music(unstarted, stSink);
+    music.Add(1);
+    for (const unsigned uPeriods : {1, 1, 1, 2, 2, 6, 1, 1})
+    {
+        music.ReadMohStream(uPeriods);
+    }
+    EXPECT_EQ(stSink.m_vecTimestamps, (std::vector<uint32_t>{0, 240, 480, 720, 960}));
 }
 
 TEST_F(CLineEngineTest, AFaxGoesOverT38AndVoiceComesBack)
