@@ -1,13 +1,63 @@
 #include "platform/played/Lines/CPlayedNetworkLine.h"
 
+#include <numeric>
+
 namespace JxTech
 {
+
+namespace
+{
+
+using SCallProgressTone = CPlayedNetworkLine::SCallProgressTone;
+
+// The exchange stands in the country that the gateway sets the line up for. Nothing names it, but the impedance, and
+// among those of 600 ohms the ring, give it away.
+constexpr struct
+{
+    std::string_view m_impedance;
+    std::string_view m_ring; // Its beginning.
+    SCallProgressTone m_stTone;
+} astDIAL_TONES[] = {
+    {"Austria", "", {{.m_auHz = {450}}}},
+    {"Brazil", "", {{.m_auHz = {425}}}},
+    {"Czech Republic", "", {{.m_auHz = {425}}, {330, 330, 660, 660}}},
+    {"France", "", {{.m_auHz = {440}}}},
+    {"Germany", "", {{.m_auHz = {425}}}}, // And Switzerland.
+    {"Italy", "", {{.m_auHz = {425}}, {200, 200, 600, 1000}}},
+    {"Spain", "", {{.m_auHz = {425}}}},
+    {"600", "400-200-", {{.m_auHz = {350, 450}}}},  // The Emirates.
+    {"600", "1000-3000", {{.m_auHz = {400}}}},      // Israel.
+    {"600", "1000-4000", {{.m_auHz = {425, 450}}}}, // Mexico's and China's together: their lines are alike.
+};
+constexpr SCallProgressTone stUSUAL_DIAL_TONE{{.m_auHz = {350, 440}}};
+
+bool Sounds(const SCallProgressTone& rstTone, uint32_t uAtMs)
+{
+    const std::array<uint32_t, 4>& rauMs = rstTone.m_auMs;
+    const uint32_t uPeriodMs = std::accumulate(rauMs.begin(), rauMs.end(), 0u);
+    bool bOn = rstTone.m_stSound.m_auHz[0] != 0;
+    if (bOn && uPeriodMs != 0)
+    {
+        uAtMs %= uPeriodMs;
+        for (auto it = rauMs.begin(); uAtMs >= *it; uAtMs -= *it++)
+        {
+            bOn = !bOn;
+        }
+    }
+    return bOn;
+}
+
+} // namespace
 
 std::string CPlayedNetworkLine::Do(std::string_view verb, std::string_view argument)
 {
     if (verb == "call")
     {
         return Call(argument);
+    }
+    if (verb == "dialtone")
+    {
+        return SetDialTone(argument);
     }
     if (verb != "plug" && verb != "unplug")
     {
@@ -43,12 +93,38 @@ std::string CPlayedNetworkLine::Call(std::string_view number)
     return {};
 }
 
+std::string CPlayedNetworkLine::SetDialTone(std::string_view hz)
+{
+    const std::optional<uint32_t> uHz = ToNumber(hz);
+    if (!hz.empty() && (!uHz || *uHz >= 4000))
+    {
+        return "dialtone takes a frequency below 4000 Hz, or nothing for the country's";
+    }
+    m_uDialToneHz = uHz;
+    return {};
+}
+
+SCallProgressTone CPlayedNetworkLine::GetDialTone() const
+{
+    if (m_uDialToneHz)
+    {
+        return {{.m_auHz = {*m_uDialToneHz}}};
+    }
+    for (const auto& rstCountry : astDIAL_TONES)
+    {
+        if (GetSetting("impedance") == rstCountry.m_impedance &&
+            GetSetting("ring_tempo").starts_with(rstCountry.m_ring))
+        {
+            return rstCountry.m_stTone;
+        }
+    }
+    return stUSUAL_DIAL_TONE;
+}
+
 void CPlayedNetworkLine::PlayBusyTone(uint16_t uFirstHz, uint16_t uSecondHz, uint32_t uOnMs, uint32_t uOffMs)
 {
-    m_stBusyTone = {.m_auHz = {uFirstHz, uSecondHz}};
-    m_uBusyOnMs = uOnMs;
-    m_uBusyPeriodMs = std::max(uOnMs + uOffMs, uSTEP_MS);
     Enter(eBUSY_TONE);
+    Begin({{.m_auHz = {uFirstHz, uSecondHz}}, {uOnMs, uOffMs}});
 }
 
 void CPlayedNetworkLine::OnOrder(uint32_t uSignal, uint32_t)
@@ -106,10 +182,15 @@ void CPlayedNetworkLine::Enter(EState eState)
     m_strNumber.clear();
     m_cadence.Stop();
     m_detector.Reset();
-    const SSignalTone& rstTone = eState == eBUSY_TONE ? m_stBusyTone : m_stDialTone;
+    Begin(eState == eDIALLING ? GetDialTone() : SCallProgressTone{});
+}
+
+void CPlayedNetworkLine::Begin(const SCallProgressTone& rstTone)
+{
+    m_stTone = rstTone;
     for (size_t u = 0; u < m_aSines.size(); ++u)
     {
-        m_aSines[u].Set(rstTone.m_auHz[u], GetPeak(rstTone.m_nDbm));
+        m_aSines[u].Set(rstTone.m_stSound.m_auHz[u], GetPeak(rstTone.m_stSound.m_nDbm));
     }
 }
 
@@ -123,13 +204,11 @@ void CPlayedNetworkLine::Speak(TTimeSlots& raSlots)
         return;
     }
     rSlot.m_dataFromLine.reset();
-    if (m_eState == eDIALLING && m_strNumber.empty())
+    if (m_strNumber.empty() && Sounds(m_stTone, m_uInStateMs))
     {
-        Play(m_stDialTone, rSlot);
-    }
-    else if (m_eState == eBUSY_TONE && m_uInStateMs % m_uBusyPeriodMs < m_uBusyOnMs)
-    {
-        Play(m_stBusyTone, rSlot);
+        rSlot.m_tone = m_stTone.m_stSound;
+        m_aSines[0].AddTo(rSlot.m_fromLine);
+        m_aSines[1].AddTo(rSlot.m_fromLine);
     }
 }
 
@@ -148,16 +227,6 @@ void CPlayedNetworkLine::Ring(STimeSlot& rSlot)
     {
         const std::string strBytes = std::string{uNUMBER, static_cast<char>(m_strNumber.size())} + m_strNumber;
         rSlot.m_dataFromLine = {uCALL_SETUP, {strBytes.begin(), strBytes.end()}};
-    }
-}
-
-void CPlayedNetworkLine::Play(const SSignalTone& rstTone, STimeSlot& rSlot)
-{
-    if (rstTone.m_auHz[0] != 0)
-    {
-        rSlot.m_tone = rstTone;
-        m_aSines[0].AddTo(rSlot.m_fromLine);
-        m_aSines[1].AddTo(rSlot.m_fromLine);
     }
 }
 

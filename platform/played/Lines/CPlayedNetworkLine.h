@@ -15,10 +15,14 @@ public:
 
     bool IsSeized() const { return m_eState != eIDLE && m_eState != eRINGING; }
 
-    // North America's unless told; 0 Hz is an exchange that gives none.
-    void SetDialTone(uint16_t uFirstHz, uint16_t uSecondHz) { m_stDialTone = {.m_auHz = {uFirstHz, uSecondHz}}; }
     // Until the gateway releases the line: as an exchange does that has no other way to say that the call is over.
     void PlayBusyTone(uint16_t uFirstHz, uint16_t uSecondHz, uint32_t uOnMs, uint32_t uOffMs);
+
+    struct SCallProgressTone
+    {
+        SSignalTone m_stSound;
+        std::array<uint32_t, 4> m_auMs{}; // On and off in turn. None: steady.
+    };
 
 private:
     enum EState
@@ -38,10 +42,12 @@ private:
     void OnHook() override;
 
     std::string Call(std::string_view number);
+    std::string SetDialTone(std::string_view hz);
+    SCallProgressTone GetDialTone() const;
     void Drop();
     void Enter(EState eState);
     void Ring(STimeSlot& rSlot);
-    void Play(const SSignalTone& rstTone, STimeSlot& rSlot);
+    void Begin(const SCallProgressTone& rstTone);
     void CollectDigits(const TFrame& rFrame);
 
     EState m_eState = eIDLE;
@@ -54,10 +60,8 @@ private:
     CRingCadence m_cadence;
     CDigitDetector m_detector;
     std::array<CSine, 2> m_aSines;
-    SSignalTone m_stDialTone{.m_auHz = {350, 440}};
-    SSignalTone m_stBusyTone;
-    uint32_t m_uBusyOnMs = 0;
-    uint32_t m_uBusyPeriodMs = 0;
+    SCallProgressTone m_stTone;
+    std::optional<uint16_t> m_uDialToneHz; // In place of the country's; 0 is an exchange that gives none.
 };
 
 } // namespace JxTech

@@ -35,6 +35,22 @@ std::string ToPrintable(std::string strText)
     return strText;
 }
 
+// The number within its frame of letters. In Brazil's, from A to C, the caller's category comes first; D1# and D2#
+// say why there is none.
+std::string ReadDigitMessage(std::string strDigits)
+{
+    if (strDigits == "D1#" || strDigits == "D2#")
+    {
+        return strDigits[1] == '1' ? "private" : "unknown";
+    }
+    if (strDigits.starts_with('A') && strDigits.ends_with('C'))
+    {
+        strDigits.erase(0, 2);
+    }
+    std::erase_if(strDigits, [](char c) { return c < '0' || c > '9'; });
+    return strDigits.empty() ? "unknown" : strDigits;
+}
+
 } // namespace
 
 void CPlayedPhone::BeginAnew()
@@ -214,14 +230,14 @@ void CPlayedPhone::Show(const SLineData& rstData)
 void CPlayedPhone::ListenForNumber(const TFrame& rFrame)
 {
     constexpr uint32_t uEND_OF_NUMBER_MS = 400;
-    if (const char cDigit = m_numberDetector.Listen(rFrame).m_cBegun; cDigit >= '0' && cDigit <= '9')
+    if (const char cDigit = m_numberDetector.Listen(rFrame).m_cBegun)
     {
         m_strNumber += cDigit;
         m_uSinceDigitMs = uEND_OF_NUMBER_MS;
     }
     if (CountDown(m_uSinceDigitMs))
     {
-        Tell("shows " + std::exchange(m_strNumber, {}));
+        Tell("shows " + ReadDigitMessage(std::exchange(m_strNumber, {})));
     }
 }
 
