@@ -14,6 +14,9 @@ namespace JxTech
 class CPollMediaSocket : public CSingleton<CPollMediaSocket>, public CPollSocket
 {
 public:
+    // A socket has two turns in a tick, and may pass over so much noise in each.
+    static constexpr unsigned uMAX_DATAGRAMS_PER_TURN = 64;
+
     // Joins the thread's tick, and leaves it; a second call does nothing. Without the media lock, which the thread
     // takes after its own.
     void Initialize(IMediaPollThread& rPollThread);

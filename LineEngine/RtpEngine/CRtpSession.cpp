@@ -2,6 +2,7 @@
 
 #include "Basic/JxAssert.h"
 #include "Kernel/CTimer.h"
+#include "MediaTransport/CPollMediaSocket.h"
 #include "MediaTransport/IRtpCtrl.h"
 #include "MediaTransport/MediaRandom.h"
 #include "NlmCore/VornDiagnosticTrace.h"
@@ -253,9 +254,7 @@ void CRtpSession::Send(const CRtpPacket& rPacket)
 // and the voice would wait behind it.
 void CRtpSession::EvPolledSocketMgrAwaken(int, unsigned, void*)
 {
-    constexpr unsigned uMAX_DATAGRAMS_PER_TURN = 64;
-
-    for (unsigned u = 0; u < uMAX_DATAGRAMS_PER_TURN; ++u)
+    for (unsigned u = 0; u < CPollMediaSocket::uMAX_DATAGRAMS_PER_TURN; ++u)
     {
         std::unique_ptr<CRtpPacket> pPacket = CRtpPacket::Allocate();
         CSocketAddr sender;
@@ -310,16 +309,23 @@ bool CRtpSession::ProcessIncomingPacket(std::unique_ptr<CRtpPacket> pPacket, con
     return true;
 }
 
-// Anybody may send, but a new SSRC from a new address is heard from its second packet on: noise that happens to look
-// like RTP would throw the sequencer off the stream that runs.
+// Anybody may send, but what only looks like RTP must not throw the stream that runs off its course. So a new SSRC from
+// a new address is heard from its second packet on, and not while the peer itself is speaking.
 bool CRtpSession::IsHeard(uint32_t uSsrc, const CSocketAddr& rSender)
 {
+    constexpr uint64_t uLONGEST_PAUSE_MS = 250;
+
+    const uint64_t uNowMs = CTimer::GetSystemUpTimeMs();
     if (!m_stSource)
     {
         m_stSource = SSource{rSender, uSsrc, std::nullopt};
     }
-    if (uSsrc != m_stSource->m_uSsrc && rSender != m_stSource->m_address &&
-        std::exchange(m_stSource->m_uOtherSsrc, uSsrc) != uSsrc)
+    if (m_socket.IsPeer(rSender))
+    {
+        m_stSource->m_uReservedUntilMs = uNowMs + uLONGEST_PAUSE_MS;
+    }
+    else if (uSsrc != m_stSource->m_uSsrc && rSender != m_stSource->m_address &&
+             (uNowMs < m_stSource->m_uReservedUntilMs || std::exchange(m_stSource->m_uOtherSsrc, uSsrc) != uSsrc))
     {
         return false;
     }

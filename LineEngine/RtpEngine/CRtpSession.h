@@ -87,6 +87,7 @@ private:
         CSocketAddr m_address;
         uint32_t m_uSsrc;
         std::optional<uint32_t> m_uOtherSsrc;
+        uint64_t m_uReservedUntilMs = 0;
     };
 
     void EvPolledSocketMgrAwaken(int nSocket, unsigned uEvents, void* pOpaque) override;

@@ -3,6 +3,7 @@
 #include "MediaTransport/IRtpCtrl.h"
 #include "NlmCore/VornDiagnosticTrace.h"
 
+#include <algorithm>
 #include <sys/socket.h>
 #include <utility>
 
@@ -87,6 +88,19 @@ JxResult CRtpSocket::SetPeer(const CSocketAddr& rPeer, bool bConnect)
         m_socket.Connect(&connected);
     }
     return res;
+}
+
+// An IPv6 socket tells an IPv4 sender as ::ffff:a.b.c.d.
+bool CRtpSocket::IsPeer(const CSocketAddr& rSender) const
+{
+    constexpr uint8_t auMAPPED[] = {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0xFF, 0xFF};
+
+    std::span<const uint8_t> sender = rSender.GetBytes();
+    if (sender.size() > sizeof auMAPPED && std::ranges::equal(sender.first(sizeof auMAPPED), auMAPPED))
+    {
+        sender = sender.subspan(sizeof auMAPPED);
+    }
+    return rSender.IsEqualPort(m_peerAddr) && std::ranges::equal(sender, m_peerAddr.GetBytes());
 }
 
 // An IPv6 socket needs both marks: it carries IPv4 too.

@@ -27,6 +27,7 @@ public:
     int GetHandle() const { return m_socket.GetHandle(); }
     const CSocketAddr& GetBoundAddr() const { return m_boundAddr; }
     const CSocketAddr& GetPeerAddr() const { return m_peerAddr; }
+    bool IsPeer(const CSocketAddr& rSender) const;
 
     void Send(const CRtpPacket& rPacket);
     // False when no datagram waits. Without a packet to put it in, it is read and dropped.

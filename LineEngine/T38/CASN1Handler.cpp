@@ -33,6 +33,12 @@ unsigned CountOctets(unsigned uBits)
     return std::max((uBits + 7) / 8, 1u);
 }
 
+size_t ReadLength(CByteReader& rReader)
+{
+    const size_t uFirst = rReader.Read();
+    return uFirst < 0x80 ? uFirst : (uFirst & 0x7F) << 8 | rReader.Read();
+}
+
 } // namespace
 
 void CASN1Handler::EncodeInteger(CBlob& rblob, int32_t nValue, int32_t nLowerBound, int32_t nUpperBound)
@@ -136,6 +142,25 @@ void CASN1Handler::EncodeUDPTLSecondaryIFPPackets(CBlob& rblob, size_t uCount, s
     {
         CByteWriter(rblob).WriteBytes(ring[(uNewest + ring.size() - u) % ring.size()].Span());
     }
+}
+
+bool CASN1Handler::IsUDPTL(std::span<const uint8_t> datagram)
+{
+    constexpr uint8_t uCHOICE_FEC = 0x80;
+
+    CByteReader reader(datagram);
+    reader.Read<uint16_t>();
+    const bool bHasPrimary = !reader.ReadBytes(ReadLength(reader)).empty();
+    const uint8_t uChoice = reader.Read();
+    if (uChoice == uCHOICE_FEC)
+    {
+        reader.ReadBytes(ReadLength(reader)); // How many packets it spans.
+    }
+    for (size_t uLeft = ReadLength(reader); uLeft > 0 && !reader.HasFailed(); --uLeft)
+    {
+        reader.ReadBytes(ReadLength(reader));
+    }
+    return bHasPrimary && (uChoice & ~uCHOICE_FEC) == 0 && !reader.HasFailed();
 }
 
 } // namespace JxTech

@@ -24,6 +24,9 @@ public:
     // From the newest one backwards around the ring.
     static void EncodeUDPTLSecondaryIFPPackets(CBlob& rblob, size_t uCount, size_t uNewest,
                                                std::span<const CBlob> ring);
+
+    // Whether all fields of a UDPTL datagram are there, with either kind of error recovery.
+    static bool IsUDPTL(std::span<const uint8_t> datagram);
 };
 
 } // namespace JxTech

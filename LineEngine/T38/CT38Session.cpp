@@ -54,6 +54,7 @@ void CT38Session::Modify(const CSocketAddr& rPeerAddr, EMode eMode)
 {
     CMutexLock lock(m_mutex);
     m_peerAddr = rPeerAddr;
+    m_uPeerSequence.reset();
     m_eMode = eMode;
 }
 
@@ -122,17 +123,50 @@ void CT38Session::Send(std::span<const uint8_t> datagram)
     m_statistics.m_uOctetsSent += uSize;
 }
 
+// As with RTP, what is of no use does not take one of the socket's two turns in a tick.
 void CT38Session::EvPolledSocketMgrAwaken(int, unsigned, void*)
 {
     constexpr unsigned uMAX_DATAGRAM_SIZE = 4096;
 
     uint8_t auBuffer[uMAX_DATAGRAM_SIZE];
-    unsigned uSize = 0;
-    // Without the mutex: the line may answer, and takes its own lock first when it sends.
-    if (JxSucceeded(m_socket.Recv(auBuffer, sizeof auBuffer, &uSize)) && TakeIncoming({auBuffer, uSize}))
+    for (unsigned u = 0; u < CPollMediaSocket::uMAX_DATAGRAMS_PER_TURN; ++u)
     {
-        m_stSettings.m_pPacketCtrl->ProcessIncomingPacket(m_stSettings.m_uChannelId, GetSessionId(), {auBuffer, uSize});
+        unsigned uSize = 0;
+        CSocketAddr sender;
+        if (JxFailed(m_socket.RecvFrom(auBuffer, sizeof auBuffer, &uSize, &sender)))
+        {
+            return;
+        }
+        if (const std::span<const uint8_t> datagram(auBuffer, uSize); IsHeard(datagram, sender))
+        {
+            // Without the mutex: the line may answer, and takes its own lock first when it sends.
+            if (TakeIncoming(datagram))
+            {
+                m_stSettings.m_pPacketCtrl->ProcessIncomingPacket(m_stSettings.m_uChannelId, GetSessionId(), datagram);
+            }
+            return;
+        }
     }
+}
+
+// Anybody may send, as a peer behind NAT must. But one stray packet ends a fax, so from another address than the
+// peer's it must be UDPTL, and go on with the numbers that have come from there.
+bool CT38Session::IsHeard(std::span<const uint8_t> datagram, const CSocketAddr& rSender)
+{
+    constexpr int nMAX_GAP = 64;
+
+    const uint16_t uSequence = CByteReader(datagram).Read<uint16_t>();
+    const bool bFromPeer = rSender == m_peerAddr;
+    const bool bFollows = m_uPeerSequence && std::abs(static_cast<int16_t>(uSequence - *m_uPeerSequence)) <= nMAX_GAP;
+    if (!bFromPeer && (!CASN1Handler::IsUDPTL(datagram) || (m_uPeerSequence && !bFollows)))
+    {
+        return false;
+    }
+    if (bFromPeer || bFollows)
+    {
+        m_uPeerSequence = uSequence;
+    }
+    return true;
 }
 
 bool CT38Session::TakeIncoming(std::span<const uint8_t> datagram)

@@ -5,10 +5,12 @@
 #include "T38/CT38.h"
 #include "T38/CT38Connection.h"
 
+#include <optional>
+
 namespace JxTech
 {
 
-// The UDP socket of one channel's fax. What arrives is passed on undecoded, from whatever sender.
+// The UDP socket of one channel's fax. What arrives is passed on undecoded.
 //
 // Any thread may hand it packets to send, open or not. For all else the caller holds the media lock.
 class CT38Session final : IPolledSocketMgr
@@ -50,6 +52,7 @@ public:
 
 private:
     void EvPolledSocketMgrAwaken(int nSocket, unsigned uEvents, void* pOpaque) override;
+    bool IsHeard(std::span<const uint8_t> datagram, const CSocketAddr& rSender);
     bool TakeIncoming(std::span<const uint8_t> datagram); // Whether it is for the line.
     JxResult OpenSocket(CSocketAddr::EAddressFamily eFamily, CSocketAddr& rLocalAddr);
     bool Sends() const { return m_eMode == eSEND_ONLY || m_eMode == eSEND_RECV; }
@@ -60,6 +63,7 @@ private:
     EMode m_eMode = eINACTIVE;
     SSettings m_stSettings{};
     CSocketAddr m_peerAddr;
+    std::optional<uint16_t> m_uPeerSequence; // Once something has come from that address. Under the media lock.
     CUdpSocket m_socket;
     CT38 m_t38;
     CBlob m_blobToRetransmit; // Empty when the last packet is not to be repeated.

@@ -286,10 +286,22 @@ TEST_F(CRtpEngineTest, NoiseCostsNoPacketAndNoTick)
         ASSERT_EQ(2, m_vecHeard.back().m_packet.back());
     }
 
-    // A new sender is let in.
-    stranger.Send(stCall.m_uPort, MakePacket(0, 1000, 0, Bytes(160, 9), 42)->GetBytes());
-    stranger.Send(stCall.m_uPort, MakePacket(0, 1001, 160, Bytes(160, 9), 42)->GetBytes());
-    ASSERT_TRUE(WaitForHeard(101));
+    // Another stream is let in only when the peer has fallen silent.
+    uint16_t uSequence = 1000;
+    const auto StrangerSpeaks = [&] {
+        ++uSequence;
+        stranger.Send(stCall.m_uPort, MakePacket(0, uSequence, 160 * uSequence, Bytes(160, 9), 42)->GetBytes());
+    };
+    PeerSpeaks(stCall);
+    StrangerSpeaks();
+    StrangerSpeaks();
+    PeerSpeaks(stCall);
+    ASSERT_TRUE(WaitForHeard(102));
+    EXPECT_EQ(2, m_vecHeard[101].m_packet.back());
+    EXPECT_TRUE(m_tick.TickUntil([&] {
+        StrangerSpeaks();
+        return m_vecHeard.back().m_packet.back() == 9;
+    }));
 }
 
 TEST_F(CRtpEngineTest, ASecureCallPassesNothingWithoutKeys)

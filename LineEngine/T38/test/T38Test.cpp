@@ -177,6 +177,36 @@ TEST_F(CT38ConnectionTest, SendsOnlyOnceItHasAPeer)
     EXPECT_TRUE(m_vecHeard.empty());
 }
 
+TEST_F(CT38ConnectionTest, HearsAnotherAddressOnlyWhenItCanBeThePeer)
+{
+    CUdpPeer other;
+    const struct
+    {
+        CUdpPeer& m_rSender;
+        Bytes m_datagram;
+        bool m_bHeard;
+    } astCases[] = {{other, {0, 0, 1, 6, 0}, false},
+                    {other, {0, 0, 1, 6, 0, 2, 1, 5}, false},
+                    {other, {0, 0, 1, 6, 7, 0}, false},
+                    {other, {9, 0, 1, 6, 0, 1, 1, 5}, true},
+                    {other, {9, 1, 1, 6, 0x80, 1, 3, 1, 2, 5, 5}, true},
+                    {m_peer, {0xFF, 0xFF, 1, 6, 0, 0}, true},
+                    {other, {9, 2, 1, 6, 0, 0}, false},
+                    {other, {0, 1, 1, 6, 0, 0}, true}};
+    ASSERT_EQ(resS_OK, Open(m_peer.GetAddress()));
+    std::vector<Bytes> vecExpected;
+    for (const auto& [rSender, datagram, bHeard] : astCases)
+    {
+        rSender.Send(m_local.GetPort(), datagram);
+        if (bHeard)
+        {
+            vecExpected.push_back(datagram);
+            ASSERT_TRUE(m_tick.TickUntil([&] { return m_vecHeard.size() >= vecExpected.size(); }));
+        }
+    }
+    EXPECT_EQ(vecExpected, m_vecHeard);
+}
+
 TEST_F(CT38ConnectionTest, RefusesWhatCannotBeOpened)
 {
     m_rFax.SetBasePort(m_peer.GetPort() - 2);
