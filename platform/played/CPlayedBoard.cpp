@@ -160,6 +160,11 @@ std::string CPlayedBoard::Do(std::string_view command)
 {
     const std::string_view name = TakeWord(command);
     const std::string_view verb = TakeWord(command);
+    if (name.starts_with("Dsp"))
+    {
+        const CLocked<CPlayedDsp> dsp = GetDsp("/dev/dsp/dsp" + std::string(name.substr(3)));
+        return dsp ? dsp->Do(verb) : "this unit has no " + std::string(name);
+    }
     const CLocked<CPlayedPort> port = GetPort(name);
     return port ? port->Do(verb, command) : "this unit has no port " + std::string(name);
 }

@@ -389,4 +389,25 @@ void CPlayedDsp::WriteBadIndex()
     m_messagesOut.Spoil();
 }
 
+std::string CPlayedDsp::Do(std::string_view verb)
+{
+    if (verb == "halt")
+    {
+        FallSilent();
+    }
+    else if (verb == "alarm")
+    {
+        SendAlarm();
+    }
+    else if (verb == "garble")
+    {
+        WriteBadIndex();
+    }
+    else
+    {
+        return "a DSP knows halt, alarm and garble";
+    }
+    return {};
+}
+
 } // namespace JxTech

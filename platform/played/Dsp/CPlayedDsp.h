@@ -24,6 +24,7 @@ public:
     void FallSilent() { m_eState = eHALTED; }
     void SendAlarm();
     void WriteBadIndex();
+    std::string Do(std::string_view verb); // The same for the console. Answers why not, or nothing.
 
 private:
     class CRegisters;

@@ -38,8 +38,10 @@ const char* CFaxMachine::CheckFile(const std::string& rstrPath, bool bSend)
 CFaxMachine::CFaxMachine(const std::string& rstrPath, bool bSend)
     : m_upTerminal(t38_terminal_init(
                        nullptr, bSend,
-                       [](t38_core_state_t*, void* pThis, const uint8_t* puPacket, int nSize, int) {
-                           static_cast<CFaxMachine*>(pThis)->m_vecToSend.push_back({0, {puPacket, puPacket + nSize}});
+                       // What ends a signal is asked for several times: no later datagram would make up for its loss.
+                       [](t38_core_state_t*, void* pThis, const uint8_t* puPacket, int nSize, int nTimes) {
+                           auto& rvecToSend = static_cast<CFaxMachine*>(pThis)->m_vecToSend;
+                           rvecToSend.insert(rvecToSend.end(), nTimes, {0, {puPacket, puPacket + nSize}});
                            return 0;
                        },
                        this),
