@@ -4,11 +4,23 @@
 #include "platform/Root.h"
 #include "platform/played/PlayedPorts.h"
 
+#include <chrono>
 #include <cstdio>
 #include <unistd.h>
 
 namespace JxTech
 {
+
+// To the millisecond: by a clock that lags, a certificate that was made just now is not valid yet.
+static void SetClockByMachine()
+{
+    using namespace std::chrono;
+    const int64_t nMs = duration_cast<milliseconds>(system_clock::now().time_since_epoch()).count();
+    CTime now(false);
+    now.SetJulianDateAndTime(CTime::GetJulianDate(1970, 1, 1) + nMs / CTime::uMS_PER_DAY, nMs % CTime::uMS_PER_DAY,
+                             true);
+    CTime::SetSystemTime(now);
+}
 
 struct SBench final : ICompanion
 {
@@ -17,7 +29,7 @@ struct SBench final : ICompanion
         PlayEthernetPorts();
         if (access(RootedPath("/dev/rtc").c_str(), F_OK) == 0)
         {
-            CTime::SetSystemTime();
+            SetClockByMachine();
         }
     }
 
