@@ -1,5 +1,6 @@
 """Configuration scripts and certificates, as an operator brings them to the unit."""
 
+import contextlib
 import http.server
 import socket
 import ssl
@@ -51,11 +52,20 @@ def serve(unit, certificate=None):
 def listen_to_syslog(unit):
     server = socket.socket(socket.AF_INET, socket.SOCK_DGRAM)
     server.bind((FAR_ADDRESS, 0))
-    unit.closers.append(server.close)
+
+    def datagrams():
+        with server:
+            yield from iter(lambda: server.recv(4096), b"")
+
+    def wake_the_reader():
+        with contextlib.suppress(OSError):  # It has no peer, but the reader wakes all the same.
+            server.shutdown(socket.SHUT_RD)
+
+    unit.closers.append(wake_the_reader)
     wait_until(lambda: UNIT_ADDRESS in unit.beside("ip address"), "the unit's address")
     for line in (f"Nlm.SyslogRemoteHost={FAR_ADDRESS}:{server.getsockname()[1]}", "Conf.MinSeverity=Info", "Cert.MinSeverity=Info"):
         unit.do(line)
-    return Lines(datagram for datagram in iter(lambda: server.recv(4096), b""))
+    return Lines(datagrams())
 
 
 class Scripts(unittest.TestCase):
@@ -79,8 +89,8 @@ class Scripts(unittest.TestCase):
             unit.output.take("asked for a restart")
             unit.connect()
             unit.wait_for_value("Conf.ImageLocation", "after")
+            wait_until(lambda: not list(unit.folder.glob("vorn/persistent/Components/CP_Conf/bin/.conf*")), "the job's end")
             unit.wait_for_value(RESULT, "Success")
-            self.assertEqual(list(unit.folder.glob("vorn/persistent/Components/CP_Conf/bin/.conf*")), [])
 
     def test_a_script_that_ends_the_process_does_so_once(self):
         with Unit(prepare=with_script("Reboot", "Conf.ImageLocation=never")) as unit:
@@ -97,25 +107,29 @@ class Scripts(unittest.TestCase):
             wait_until(lambda: ":5090" in unit.beside("ss -uln"), "the new port")
 
     def test_runs_only_what_a_trusted_server_sends_whole(self):
-        with Unit() as unit:
-            folder, syslog = unit.folder, listen_to_syslog(unit)
-            make_certificate(folder, "authority")
+        def prepare(folder):
             signed, named = ("-CA", "authority.crt", "-CAkey", "authority.key"), ("-addext", f"subjectAltName=IP:{FAR_ADDRESS}")
-            good = serve(unit, make_certificate(folder, "good", *signed, *named))
+            for name, options in (("authority", ()), ("good", signed + named), ("stranger", named), ("other", signed)):
+                make_certificate(folder, name, *options)
+            for name, size in (("a.cfg", 512000), ("cut.cfg", 200), ("long.cfg", 512001)):
+                (folder / name).write_text("Conf.ImageLocation=far\n".ljust(size, "#"))
+
+        with Unit(prepare=prepare) as unit:
+            syslog = listen_to_syslog(unit)
             unit.do(f"Cert.DownloadCertificate FileUrl=http://{serve(unit)}/authority.crt Type=Other")
             syslog.take("certificate is downloaded")
             self.assertEqual([row["IssuedTo"] for row in unit.table("Cert.OthersCertificatesInfo")], ["authority"])
             self.assertNotIn("hunter2", str(unit.ask("Cert.DownloadCertificate FileUrl=nothing://me:hunter2@host/a")))
 
-            for name in ("a.cfg", "cut.cfg"):
-                (folder / name).write_text("Conf.ImageLocation=far\n" + 100 * "#\n")
             for server, name, told, location in (
-                    (serve(unit, make_certificate(folder, "stranger", *named)), "a.cfg", "no trusted authority", ""),
-                    (serve(unit, make_certificate(folder, "other", *signed)), "a.cfg", "for another name", ""),
-                    (good, "cut.cfg", "The transfer failed", ""),
-                    (good, "a.cfg", "generic script has succeeded", "far")):
+                    ("stranger", "a.cfg", "no trusted authority", ""),
+                    ("other", "a.cfg", "for another name", ""),
+                    ("good", "cut.cfg", "The transfer failed", ""),
+                    ("good", "long.cfg", "512000", ""),
+                    ("good", "a.cfg", "generic script has succeeded", "far")):
+                address = serve(unit, unit.folder / f"{server}.pem")
                 syslog.forget()
-                unit.do(f'Conf.ScriptsTransferAndRun GenericFileName={name} SpecificFileName="" TransferSrvHostname={server}')
+                unit.do(f'Conf.ScriptsTransferAndRun GenericFileName={name} SpecificFileName="" TransferSrvHostname={address}')
                 syslog.take(told)
                 self.assertEqual(unit.get("Conf.ImageLocation"), location)
 

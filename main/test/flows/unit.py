@@ -160,7 +160,8 @@ class Unit:
             if self.console:
                 self.console.close()
             self.console = socket.socket(socket.AF_UNIX)
-            self.console.connect(str(self.folder / "console"))
+            # Its first script may be restarting the unit already.
+            wait_until(lambda: self.console.connect_ex(str(self.folder / "console")) == 0, "the console", 2 * PATIENCE)
             self.events = Lines(self.console.makefile("rb"))
 
     @staticmethod
