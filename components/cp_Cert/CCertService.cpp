@@ -1,6 +1,7 @@
 #include "cp_Cert/CCertService.h"
 
 #include "Config/ReplaceFile.h"
+#include "NlmCore/VornDiagnosticTrace.h"
 #include "Pki/CCertificateChain.h"
 #include "Services/IHocCtrl.h"
 #include "Services/UnitMacros.h"
@@ -166,7 +167,8 @@ void CCertService::GetHostCertificateChainsS(CVector<CCertificateChain>& rvecCha
     {
         // The peer has the root itself, and authorities that have nothing to do with this certificate are passed over.
         CCertificateChain chain;
-        if (JX_ASSERT(JxSucceeded(chain.Extend(&rst.m_certificate, false))))
+        if (JX_ASSERT_MSG(JxSucceeded(chain.Extend(&rst.m_certificate, false)),
+                          "CCertService::GetHostCertificateChainsS Certificate chain initialization failed."))
         {
             chain.Extend(&vecAuthorities, false, false);
             rvecChains.Append(chain);
@@ -266,17 +268,22 @@ JxResult CCertService::ImportExternalFileS(uint32_t uMask, const CVector<SExtern
     {
         return resFE_INVALID_ARGUMENT;
     }
-    bool bDone = WriteMarker();
+    bool bDone = JX_ASSERT_MSG(WriteMarker(),
+                               "CCertService::ImportExternalFileS Administration performed file creation failed.");
     for (CCertificateStore& rStore : m_aStores)
     {
         bDone &= rStore.Clear();
-        for (const SExternalFile& rstFile : rvecFiles)
+    }
+    for (const SExternalFile& rstFile : rvecFiles)
+    {
+        const CCertificateStore* const pStore =
+            std::ranges::find(m_aStores, rstFile.m_strDescription.View(), &CCertificateStore::GetName);
+        if (pStore == std::end(m_aStores))
         {
-            if (rstFile.m_strDescription == rStore.GetName())
-            {
-                bDone &= rStore.WriteFile(rstFile.m_strName, rstFile.m_blobContent.View());
-            }
+            VornDiagnosticTrace(ePACKAGE_INITIALIZATION, eTRACE_ERROR, "Unrecognized external file type to import.");
+            continue;
         }
+        bDone &= pStore->WriteFile(rstFile.m_strName, rstFile.m_blobContent.View());
     }
     return bDone ? resS_OK : resFE_FAIL;
 }

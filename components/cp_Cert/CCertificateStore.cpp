@@ -12,6 +12,14 @@
 namespace JxTech
 {
 
+// What may be wrong with the content of a file, and how the traces of Read and of Add say it.
+struct CCertificateStore::SFault
+{
+    SVornMsgInfo m_stMessage;
+    const char* m_pszInRead;
+    const char* m_pszInAdd;
+};
+
 namespace
 {
 
@@ -23,6 +31,11 @@ constexpr SVornMsgInfo ms_stNAME_TOO_LONG{"UnableToStoreFileNameTooLong", 140, e
 constexpr SVornMsgInfo ms_stNAME_INVALID{"UnableToStoreFileNameInvalid", 145, eSEV_ERROR};
 
 constexpr unsigned uMAX_NAME_SIZE = 50;
+
+void Trace(const char* pszText)
+{
+    VornDiagnosticTrace(ePACKAGE_INITIALIZATION, eTRACE_ERROR, "%s", pszText);
+}
 
 // In the order of the names.
 std::vector<CString> ListFolder(const CString& rstrFolder)
@@ -65,16 +78,20 @@ void CCertificateStore::Read()
     {
         std::string strContent;
         CCertificate certificate;
-        if (IsPlainName(rstrName) && ReadWholeFile(GetPath(rstrName), strContent) &&
-            Decode(CBlob(strContent.data(), static_cast<unsigned>(strContent.size())), certificate) == nullptr)
-        {
-            m_vecDescriptors.push_back({rstrName, certificate});
-        }
-        else
+        if (!IsPlainName(rstrName) || !ReadWholeFile(GetPath(rstrName), strContent))
         {
             VornDiagnosticTrace(ePACKAGE_INITIALIZATION, eTRACE_ERROR,
                                 "CCertService::InitializeCertificateDescriptors Certificate file read failed: %s.",
                                 GetPath(rstrName).CStr());
+        }
+        else if (const SFault* const pstFault =
+                     Decode(CBlob(strContent.data(), static_cast<unsigned>(strContent.size())), certificate))
+        {
+            Trace(pstFault->m_pszInRead);
+        }
+        else
+        {
+            m_vecDescriptors.push_back({rstrName, certificate});
         }
     }
 }
@@ -91,15 +108,18 @@ const SVornMsgInfo* CCertificateStore::Add(const CString& rstrFileName, const CB
     }
     if (Find(rstrFileName) != nullptr)
     {
+        Trace("CCertService::StoreCertificateS Certificate file already exists.");
         return &ms_stEXISTS;
     }
     CCertificate certificate;
-    if (const SVornMsgInfo* const pstFault = Decode(rblobContent, certificate))
+    if (const SFault* const pstFault = Decode(rblobContent, certificate))
     {
-        return pstFault;
+        Trace(pstFault->m_pszInAdd);
+        return &pstFault->m_stMessage;
     }
     if (!WriteFile(rstrFileName, rblobContent.View()))
     {
+        Trace("CCertService::StoreCertificateS certificate file could not be written.");
         return &ms_stNOT_WRITTEN;
     }
     m_vecDescriptors.push_back({rstrFileName, certificate});
@@ -110,8 +130,7 @@ bool CCertificateStore::Remove(const CString& rstrFileName)
 {
     if (Find(rstrFileName) == nullptr || !JxRemove(GetPath(rstrFileName).CStr()))
     {
-        VornDiagnosticTrace(ePACKAGE_INITIALIZATION, eTRACE_ERROR,
-                            "CCertService::DeleteCertificate Certificate file deletion failed.");
+        Trace("CCertService::DeleteCertificate Certificate file deletion failed.");
         return false;
     }
     std::erase_if(m_vecDescriptors,
@@ -150,16 +169,24 @@ bool CCertificateStore::WriteFile(const CString& rstrFileName, std::string_view 
     return JxSucceeded(ReplaceFile(GetPath(rstrFileName), content));
 }
 
-const SVornMsgInfo* CCertificateStore::Decode(const CBlob& rblobContent, CCertificate& rCertificate) const
+const CCertificateStore::SFault* CCertificateStore::Decode(const CBlob& rblobContent, CCertificate& rCertificate) const
 {
+    static constexpr SFault stNO_KEY{
+        ms_stKEY_MISSING, "CCertService::InitializeCertificateDescriptors Private key restore from blob failed.",
+        "CCertService::StoreCertificateS Private key could not be restored from blob."};
+    static constexpr SFault stNO_CERTIFICATE{
+        ms_stINVALID_CERTIFICATE,
+        "CCertService::InitializeCertificateDescriptors Certificate restore from blob failed.",
+        "CCertService::StoreCertificateS Certificate could not be restored from blob."};
+
     CPrivateKey key;
     if (m_bWithKeys && JxFailed(key.RestorePem(&rblobContent, "")))
     {
-        return &ms_stKEY_MISSING;
+        return &stNO_KEY;
     }
     if (JxFailed(rCertificate.Restore(&rblobContent)) || (m_bWithKeys && JxFailed(rCertificate.SetPrivateKey(&key))))
     {
-        return &ms_stINVALID_CERTIFICATE;
+        return &stNO_CERTIFICATE;
     }
     return nullptr;
 }

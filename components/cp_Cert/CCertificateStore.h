@@ -38,7 +38,9 @@ public:
     bool WriteFile(const CString& rstrFileName, std::string_view content) const;
 
 private:
-    const SVornMsgInfo* Decode(const CBlob& rblobContent, CCertificate& rCertificate) const;
+    struct SFault;
+
+    const SFault* Decode(const CBlob& rblobContent, CCertificate& rCertificate) const; // Null when it is sound.
 
     const char* const m_pszName;
     const bool m_bWithKeys;
