@@ -6,6 +6,7 @@
 #include "FileTransfer/FindStoreFile.h"
 #include "GeneratedDefs/Conf.h"
 #include "Kernel/CFile.h"
+#include "NlmCore/VornDiagnosticTrace.h"
 
 #include <algorithm>
 
@@ -288,6 +289,12 @@ void CScriptJob::CLockingState::EntryAction()
     m_rService.GetProvision().SetScriptsCurrentTransferState(IConfProvision::eJOB_RUNNING);
 }
 
+void CScriptJob::CLockingState::EvServiceStop()
+{
+    VornDiagnosticTrace(ePACKAGE_FILE_TRANSFER, eTRACE_INFO, "CConfServiceScriptLockingState::EvServiceStop defered.");
+    m_rService.DeferStop();
+}
+
 bool CScriptJob::RunScripts()
 {
     for (SScript& rstScript : m_astScripts)
@@ -421,8 +428,9 @@ void CScriptJob::EvRebootInitiated()
 {
     if (m_locking.IsCurrent() || m_running.IsCurrent())
     {
-        m_bRestartPending =
-            !m_request.m_bResumed && JxSucceeded(m_request.Save(CConfDatabase::GetScriptRestartFileFullPath()));
+        m_bRestartPending = !m_request.m_bResumed &&
+                            JX_ASSERT_MSG(JxSucceeded(m_request.Save(CConfDatabase::GetScriptRestartFileFullPath())),
+                                          "Cannot create CONF script restart flag file.");
         m_rService.Notify(m_bRestartPending ? ms_stRESUMES_AFTER_REBOOT : ms_stCANNOT_RESUME);
     }
 }

@@ -100,7 +100,7 @@ private:
     {
         using CConfServiceLockingState::CConfServiceLockingState;
         void EntryAction() override;
-        void EvServiceStop() override { m_rService.DeferStop(); }
+        void EvServiceStop() override;
     };
 
     struct CPauseState final : CConfStep

@@ -8,6 +8,8 @@
 #include "Services/IAaaCtrl.h"
 #include "Time/CTime.h"
 
+#include <algorithm>
+
 namespace JxTech
 {
 
@@ -18,6 +20,7 @@ constexpr SVornMsgInfo ms_stRUN_ON_RESTART{"ConfigScriptsTransferAndRunOnRestart
 constexpr SVornMsgInfo ms_stRESUME_ON_RESTART{"ConfigScriptsTransferAndResumeOnRestart", 1250, eSEV_WARNING};
 constexpr SVornMsgInfo ms_stRUN_PERIODIC{"ConfigScriptsTransferAndRunPeriodic", 1300, eSEV_INFO};
 constexpr SVornMsgInfo ms_stRUN_PERIODIC_FAILED{"ConfigScriptsTransferAndRunPeriodicFailed", 2700, eSEV_ERROR};
+constexpr SVornMsgInfo ms_stTOO_MANY_WAIT{"AutomaticConfigScriptsDropped", 2750, eSEV_WARNING};
 constexpr SVornMsgInfo ms_stRETRY{"AutomaticConfigScriptsTransferAndRunRetry", 4300, eSEV_INFO};
 constexpr SVornMsgInfo ms_stINVALID_OPTION{"UnableToTransferInvalidConfiguration", 15700, eSEV_ERROR};
 
@@ -134,7 +137,7 @@ void CAutomaticScripts::RunDhcpOption(const CString& rstrValue)
     job.m_eAllowRepeatedExecution = CConfScriptsConfiguration::eREPEAT_DISABLE; // Every renewal names it again.
     job.m_strCredentials = GetBatchUser().value_or("");
     job.m_bDhcpRequested = true;
-    m_rService.Request(job);
+    RequestUnlessManyWait(job);
 }
 
 // A server that answers with a refusal is asked once more; one that is not reached, as often as the settings say.
@@ -205,7 +208,22 @@ bool CAutomaticScripts::AutomaticScriptsTransfer()
                             "AutomaticScriptsTransfer failed due to missing AAA service.");
         return false;
     }
-    m_rService.Request(m_rService.GetProvision().GetScriptsConfiguration(*strUser));
+    return RequestUnlessManyWait(m_rService.GetProvision().GetScriptsConfiguration(*strUser));
+}
+
+bool CAutomaticScripts::RequestUnlessManyWait(const CConfScriptsConfiguration& rJob)
+{
+    const auto isAlike = [&](const CConfRequest& rRequest) {
+        const auto* const pOther = std::get_if<CConfScriptsConfiguration>(&rRequest);
+        return pOther != nullptr && pOther->m_bDhcpRequested == rJob.m_bDhcpRequested &&
+               pOther->m_bAutomatic == rJob.m_bAutomatic;
+    };
+    if (std::ranges::count_if(m_rService.m_root.GetWaitingRequests(), isAlike) >= uMAX_WAITING)
+    {
+        m_rService.Notify(ms_stTOO_MANY_WAIT);
+        return false;
+    }
+    m_rService.Request(rJob);
     return true;
 }
 

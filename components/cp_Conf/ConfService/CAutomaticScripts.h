@@ -16,6 +16,8 @@ class CAutomaticScripts final : private ITimerServiceMgr
 {
 public:
     static constexpr uint64_t uRETRY_DELAY_MS = 30000;
+    // Of the jobs that DHCP names, and of the others: they may come faster than a silent server lets them end.
+    static constexpr unsigned uMAX_WAITING = 8;
 
     explicit CAutomaticScripts(CConfService& rService) : m_rService(rService) {}
 
@@ -38,6 +40,7 @@ private:
     };
 
     bool AutomaticScriptsTransfer();
+    bool RequestUnlessManyWait(const CConfScriptsConfiguration& rJob);
     void RunDhcpOption(const CString& rstrValue);
     JxResult StartTimer(ETimer eTimer, uint64_t uTimeoutMs);
     void EvTimerServiceMgrAwaken(bool bStopped, unsigned uTimer, void* pOpaque) override;

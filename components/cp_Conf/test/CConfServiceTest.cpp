@@ -1,5 +1,6 @@
 #include "CConfServiceTest.h"
 
+#include "ComponentBed/CHeardNotifications.h"
 #include "Services/IAaaCtrl.h"
 #include "platform/Root.h"
 
@@ -127,6 +128,32 @@ TEST_F(CConfServiceTest, RunsTheScriptThatDhcpNamesAndQueuesOthersBehindIt)
     EXPECT_EQ(m_spConf->GetRequestStateS(1, 7), IConfCtrl::eREQUEST_QUEUED);
     EXPECT_EQ(RunJob("Conf.ImageFileName=later"), eSCRIPTS_SUCCESS);
     EXPECT_EQ(Get(m_location), "dhcp");
+}
+
+TEST_F(CConfServiceTest, ADhcpServerCannotFillTheQueue)
+{
+    const CHeardNotifications heard;
+    CMap<uint32_t, CString> mapOptions;
+    mapOptions.Insert(66, "script=file://dhcp.cfg");
+    auto& rDhcp = GetEventDispatcher<CAutoConfigEventDispatcher>();
+    rDhcp.SetOptionsReceived("Uplink", mapOptions);
+    for (unsigned u = 0; u < 2 * CAutomaticScripts::uMAX_WAITING; ++u)
+    {
+        rDhcp.EvOptionsReceivedA("Uplink");
+    }
+    m_spConf->TransferAndRunScriptA(1, 7, "admin", "file://job.cfg");
+    EXPECT_EQ(m_spConf->GetRequestStateS(1, 7), IConfCtrl::eREQUEST_QUEUED);
+    EXPECT_TRUE(Eventually([&] { return heard.Count("too many wait") > 0; }));
+}
+
+TEST_F(CConfServiceTest, HasOnlyTheObjectsOfItsFeatures)
+{
+    Stop();
+    m_spConf = Start<IConfCtrl>(
+        "Conf", {new CAaaComponent, new CCertComponent, new CConfComponent(IConfProvision::eFEATURE_SCRIPTS)});
+    EXPECT_EQ(RunJob("Conf.ScriptsLocation=a"), eSCRIPTS_SUCCESS);
+    EXPECT_EQ(RunJob("Conf.ImageLocation=a"), eSCRIPTS_SCRIPT_FAILED);
+    EXPECT_EQ(RunJob("Conf.ConfiguredScriptExport"), eSCRIPTS_SCRIPT_FAILED);
 }
 
 TEST(CAutomaticScripts, ADailyRunFallsOnItsHour)
