@@ -27,6 +27,7 @@ public:
         bool bManaged = false;                    // Addresses come from DHCP.
         bool bOtherConfig = false;                // The rest of the configuration does.
         CSocketAddr routerAddr;                   // The any address when the sender is no default router.
+        uint16_t uRouterLifetime = 0;             // Seconds for which it is one.
         CSocketAddr senderAddr;                   // With its scope.
         CVList<SRouterAdvPrefixInfo> lstPrefixes; // Those that a host may form addresses from.
     };

@@ -121,7 +121,8 @@ bool ParseRouterAdvertisement(std::span<const uint8_t> message, INetLinkEventMgr
     }
     rAdvertisement.bManaged = (fixed.nd_ra_flags_reserved & ND_RA_FLAG_MANAGED) != 0;
     rAdvertisement.bOtherConfig = (fixed.nd_ra_flags_reserved & ND_RA_FLAG_OTHER) != 0;
-    if (fixed.nd_ra_router_lifetime != 0)
+    rAdvertisement.uRouterLifetime = ntohs(fixed.nd_ra_router_lifetime);
+    if (rAdvertisement.uRouterLifetime != 0)
     {
         rAdvertisement.routerAddr = rAdvertisement.senderAddr;
     }

@@ -31,7 +31,7 @@ EConnStatus CInterfaceState::GetNetworkStatus(const CString& rstrNetwork) const
 
 bool CInterfaceState::ClaimSubnet(SNetworkInfo& rstNetwork, bool bNotify) const
 {
-    auto conflict = m_rService.IsIfAddressInConflict(rstNetwork, rstNetwork.m_strName);
+    const auto conflict = m_rService.IsIfAddressInConflict(rstNetwork, rstNetwork.m_strName);
     if (conflict && conflict->m_bOtherWins)
     {
         if (bNotify)
@@ -42,12 +42,9 @@ bool CInterfaceState::ClaimSubnet(SNetworkInfo& rstNetwork, bool bNotify) const
         rstNetwork.m_eStatus = EConnStatus::eINVALID_CONFIG;
         return false;
     }
-    // The address of an NFS root stays, however often it is told.
-    for (CString strTold; conflict && conflict->m_strNetwork != strTold;)
+    if (conflict)
     {
-        strTold = conflict->m_strNetwork;
-        m_rService.NotifyNetworkConflict(strTold);
-        conflict = m_rService.IsIfAddressInConflict(rstNetwork, rstNetwork.m_strName);
+        m_rService.ClearSubnet(rstNetwork, rstNetwork.m_strName);
     }
     rstNetwork.m_eStatus = EConnStatus::eACTIVE;
     return true;

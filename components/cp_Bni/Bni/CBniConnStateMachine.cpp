@@ -62,6 +62,7 @@ constexpr void (CConnState::*ms_apfnTIMER_EVENTS[])() = {
     &CConnState::EvStartDhcpClient,
     &CConnState::EvDhcpReleaseTimeout,
     &CConnState::EvIpv6SolicitationTimeout,
+    &CConnState::EvIpv6LifetimeEnded,
 };
 
 } // namespace

@@ -68,7 +68,8 @@ public:
         eTIMER_PPP_RESTART,
         eTIMER_DHCP_START,
         eTIMER_DHCP_RELEASE,
-        eTIMER_SOLICITATION
+        eTIMER_SOLICITATION,
+        eTIMER_LIFETIME
     };
 
     explicit CBniConnStateMachine(SBniConnInfo& rConn);

@@ -66,15 +66,15 @@ void CBniProvisionSupplier::OnPartialReset()
         return;
     }
     const CString strAddress = m_rescueStaticIpAddr.Get();
-    if (const auto conflict = m_rService.IsIfAddressInConflict(SPrefixedAddress::Parse(strAddress), szNETWORK_RESCUE))
+    for (const CString& rstrNetwork : m_rService.ClearSubnet(SPrefixedAddress::Parse(strAddress), szNETWORK_RESCUE))
     {
-        m_rService.NotifyNetworkConflict(conflict->m_strNetwork); // Whatever its priority.
-        m_rService.Notify(stRESET_DISABLED_INTERFACE, {conflict->m_strNetwork});
+        m_rService.Notify(stRESET_DISABLED_INTERFACE, {rstrNetwork});
     }
 
     UpdateRescueNetwork(*pRescue);
     pRescue->m_Activation.Set(pRescue->m_Activation.eEnable, true);
-    m_rService.OnConfigChanged(szNETWORK_RESCUE, CBniService::eCONFIG_ELEMENT_LINK);
+    // At once: those that have given way would hear of each other's going, and come back.
+    m_rService.OnConfigChanged(szNETWORK_RESCUE, CBniService::eCONFIG_ELEMENT_LINK, true);
 
     CString strInterfaceId;
     CNetworkUtils::GetIpv6InterfaceIdFromMacAddress(CBniService::GetMacAddress(), strInterfaceId);

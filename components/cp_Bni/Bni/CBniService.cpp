@@ -252,7 +252,7 @@ SBniConnInfo* CBniService::FindOwner(const CString& rstrNetwork) const
     return rstrNetwork.View().ends_with(szLINK_LOCAL_SUFFIX) ? nullptr : FindConnInfo(GetNetworkBaseName(rstrNetwork));
 }
 
-void CBniService::OnConfigChanged(const CString& rstrName, EConfigElement eElement)
+void CBniService::OnConfigChanged(const CString& rstrName, EConfigElement eElement, bool bImmediate)
 {
     SBniConnInfo* const pConn = FindConnInfo(rstrName);
     if (pConn == nullptr)
@@ -269,7 +269,7 @@ void CBniService::OnConfigChanged(const CString& rstrName, EConfigElement eEleme
     {
         pConn->m_connStateMachine.SetIfIndex(GetLinkIfIndex(GetProvision().GetNetworkLinkName(rstrName)));
     }
-    pConn->m_connStateMachine.ConfigChanged(false, bStaticOnly);
+    pConn->m_connStateMachine.ConfigChanged(bImmediate, bStaticOnly);
 }
 
 void CBniService::OnDhcpConfigChanged()
@@ -400,6 +400,20 @@ std::optional<CBniService::SConflict> CBniService::IsIfAddressInConflict(const S
         conflict = SConflict{rst.strName, false};
     }
     return conflict;
+}
+
+std::vector<CString> CBniService::ClearSubnet(const SPrefixedAddress& rstAddress, const CString& rstrNetwork) const
+{
+    std::vector<CString> vecTold;
+    while (const auto conflict = IsIfAddressInConflict(rstAddress, rstrNetwork))
+    {
+        if (!vecTold.empty() && vecTold.back() == conflict->m_strNetwork)
+        {
+            break; // The address of an NFS root stays, however often it is told.
+        }
+        NotifyNetworkConflict(vecTold.emplace_back(conflict->m_strNetwork));
+    }
+    return vecTold;
 }
 
 void CBniService::NotifyNetworkConflict(const CString& rstrNetwork) const

@@ -58,7 +58,7 @@ public:
     // For the supplier.
     JxResult AddConn(const CString& rstrName);    // resFE_DUPLICATE when it is there.
     JxResult RemoveConn(const CString& rstrName); // resFE_FAIL when it is not.
-    void OnConfigChanged(const CString& rstrName, EConfigElement eElement);
+    void OnConfigChanged(const CString& rstrName, EConfigElement eElement, bool bImmediate = false);
     void OnDhcpConfigChanged();
     void OnPppConfigChanged();
     void SetIcmpRedirect(bool bAcceptIpv6) const;
@@ -79,7 +79,8 @@ public:
     // The installed network of another interface that overlaps this one.
     std::optional<SConflict> IsIfAddressInConflict(const SPrefixedAddress& rstAddress,
                                                    const CString& rstrNetwork) const;
-    void NotifyNetworkConflict(const CString& rstrNetwork) const; // It gives way.
+    // All of those give way, whatever their priority. Answers their names.
+    std::vector<CString> ClearSubnet(const SPrefixedAddress& rstAddress, const CString& rstrNetwork) const;
 
     // Any thread may call these.
     void EvNetworkAdded(unsigned uIfIndex, const CSocketAddr& rAddress, const CString& rstrNetwork) override;
@@ -101,6 +102,7 @@ private:
     void StopListening();
     void StopNextConn();
     SBniConnInfo* FindConnInfo(const CString& rstrName) const;
+    void NotifyNetworkConflict(const CString& rstrNetwork) const; // It gives way.
 
     void PostNetworkEvent(const char* pszEvent, FNetworkHandler pfnHandler, unsigned uIfIndex,
                           const CSocketAddr& rAddress, const CString& rstrNetwork);

@@ -47,6 +47,7 @@ public:
 
     virtual void EvIpv6LinkLocalReady() { Pass(&CConnState::EvIpv6LinkLocalReady); }
     virtual void EvIpv6SolicitationTimeout() { Pass(&CConnState::EvIpv6SolicitationTimeout); }
+    virtual void EvIpv6LifetimeEnded() { Pass(&CConnState::EvIpv6LifetimeEnded); }
     virtual void EvIpv6RouterAdvertisementReceived(const SRouterAdvertisement& rst)
     {
         Pass(&CConnState::EvIpv6RouterAdvertisementReceived, rst);

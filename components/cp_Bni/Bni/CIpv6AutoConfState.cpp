@@ -1,5 +1,6 @@
 #include "Bni/CIpv6AutoConfState.h"
 
+#include "Kernel/CTimer.h"
 #include "NetLink/CNetLinkManager.h"
 #include "NetLink/CNetworkUtils.h"
 #include "NlmCore/VornDiagnosticTrace.h"
@@ -20,6 +21,8 @@ constexpr uint64_t uSOLICITATION_INTERVAL_MS = 4000;
 constexpr uint8_t uPREFIX_LENGTH = 64; // The interface identifier is the other half.
 constexpr int nMAX_INDEX = 32;
 constexpr int nMAX_REUSED_INDEX = 8;
+constexpr uint32_t uENDLESS_LIFETIME = UINT32_MAX;
+constexpr uint64_t uMS_PER_SECOND = 1000;
 
 bool IsUniqueLocal(const CSocketAddr& rAddress) // fc00::/7
 {
@@ -31,12 +34,31 @@ bool IsLeased(const SNetworkInfo& rstNetwork)
     return rstNetwork.m_bObtainedByDhcp;
 }
 
+int GetIndex(const SNetworkInfo& rstNetwork)
+{
+    return std::atoi(rstNetwork.m_strName.CStr() + rstNetwork.m_strName.View().rfind('-') + 1);
+}
+
+uint64_t GetEndMs(uint32_t uLifetime)
+{
+    return uLifetime == uENDLESS_LIFETIME ? SNetworkInfo::uFOR_EVER
+                                          : CTimer::GetSystemUpTimeMs() + uLifetime * uMS_PER_SECOND;
+}
+
+// Rounded up.
+uint32_t GetLifetime(uint64_t uEndMs)
+{
+    const uint64_t uLeftMs = uEndMs - std::min(uEndMs, CTimer::GetSystemUpTimeMs());
+    return uEndMs == SNetworkInfo::uFOR_EVER ? uENDLESS_LIFETIME : (uLeftMs + uMS_PER_SECOND - 1) / uMS_PER_SECOND;
+}
+
 } // namespace
 
 void CIpv6AutoConfState::EntryAction()
 {
     m_uGlobalIndexMask = m_uUniqueLocalIndexMask = m_uSolicitationCount = 0;
     m_router.Reset();
+    m_uRouterUntilMs = SNetworkInfo::uFOR_EVER;
     CNetworkUtils::GetIpv6InterfaceIdFromMacAddress(CBniService::GetMacAddress(), m_strIpv6InterfaceId);
     BeginDynamic(eCONN_TYPE_IP6_AUTOCONF);
     CNetLinkManager::Instance()->SetIPv6AutoConfig(m_rMachine.GetLinkName(), false, false, false);
@@ -53,6 +75,7 @@ void CIpv6AutoConfState::ExitAction()
 {
     m_rMachine.StopTimer(eTIMER_DHCP_START);
     m_rMachine.StopTimer(eTIMER_SOLICITATION);
+    m_rMachine.StopTimer(eTIMER_LIFETIME);
     RemoveNetworks(std::not_fn(IsLeased));
     if (!m_rConn.m_mapstNetworks.empty())
     {
@@ -98,6 +121,7 @@ void CIpv6AutoConfState::EvIpv6RouterAdvertisementReceived(const SRouterAdvertis
     }
     TakeRouter(rstAdvertisement);
     TakePrefixes(rstAdvertisement);
+    ForgetWhatHasEnded();
     if ((rstAdvertisement.bManaged && !m_rConn.m_bRaManaged) ||
         (rstAdvertisement.bOtherConfig && !m_rConn.m_bRaOtherConfig))
     {
@@ -112,12 +136,45 @@ void CIpv6AutoConfState::TakeRouter(const SRouterAdvertisement& rstAdvertisement
     if (rstAdvertisement.routerAddr.IsValidAddress())
     {
         m_router = rstAdvertisement.routerAddr;
+        m_uRouterUntilMs = GetEndMs(rstAdvertisement.uRouterLifetime);
         m_rConn.m_autoConfig.OnRoutersReceived({m_router.GetAddress(true)});
     }
     else if (rstAdvertisement.senderAddr == m_router) // Nobody can withdraw another router than himself.
     {
-        m_router.Reset();
-        m_rConn.m_autoConfig.OnRoutersReceived({});
+        ForgetRouter();
+    }
+}
+
+void CIpv6AutoConfState::ForgetRouter()
+{
+    m_router.Reset();
+    m_uRouterUntilMs = SNetworkInfo::uFOR_EVER;
+    m_rConn.m_autoConfig.OnRoutersReceived({});
+}
+
+void CIpv6AutoConfState::ForgetWhatHasEnded()
+{
+    const uint64_t uNowMs = CTimer::GetSystemUpTimeMs();
+    if (m_uRouterUntilMs <= uNowMs)
+    {
+        ForgetRouter();
+    }
+    // The kernel ends those that are installed, and reports it.
+    RemoveNetworks([&](const SNetworkInfo& rst) {
+        return rst.m_eStatus != EConnStatus::eACTIVE && rst.m_uValidUntilMs <= uNowMs;
+    });
+
+    uint64_t uNextMs = m_uRouterUntilMs;
+    for (const auto& [rAddress, rstNetwork] : m_rConn.m_mapstNetworks)
+    {
+        if (rstNetwork.m_uValidUntilMs > uNowMs)
+        {
+            uNextMs = std::min(uNextMs, rstNetwork.m_uValidUntilMs);
+        }
+    }
+    if (uNextMs != SNetworkInfo::uFOR_EVER)
+    {
+        m_rMachine.StartTimer(eTIMER_LIFETIME, uNextMs - uNowMs);
     }
 }
 
@@ -163,21 +220,30 @@ CSocketAddr CIpv6AutoConfState::FormAddress(const SPrefix& rstPrefix) const
 void CIpv6AutoConfState::TakeAddress(const CSocketAddr& rAddress, const SPrefix& rstPrefix, const CSocketAddr& rSender)
 {
     SNetworkInfo* pstNetwork = m_rConn.FindNetwork(rAddress);
-    if (pstNetwork != nullptr && pstNetwork->m_eStatus == EConnStatus::eACTIVE)
+    const bool bInstalled = pstNetwork != nullptr && pstNetwork->m_eStatus == EConnStatus::eACTIVE;
+    if (pstNetwork == nullptr && (pstNetwork = AddNetwork({rAddress, rstPrefix.uPrefixLength}, rSender)) == nullptr)
+    {
+        return;
+    }
+    pstNetwork->m_uValidUntilMs = GetEndMs(rstPrefix.uValidLifetime);
+    pstNetwork->m_uPreferredUntilMs = GetEndMs(rstPrefix.uPreferredLifetime);
+    if (bInstalled)
     {
         CNetLinkManager::Instance()->UpdateNetworkLifeTime(m_rMachine.GetIfIndex(), rAddress,
                                                            pstNetwork->m_uPrefixLength, &rstPrefix.uValidLifetime,
                                                            &rstPrefix.uPreferredLifetime);
-        return;
     }
-    if (pstNetwork == nullptr && (pstNetwork = AddNetwork({rAddress, rstPrefix.uPrefixLength})) != nullptr)
+    else if (ClaimSubnet(*pstNetwork, true))
     {
-        pstNetwork->m_sender = rSender;
+        InstallForItsTime(*pstNetwork);
     }
-    if (pstNetwork != nullptr && ClaimSubnet(*pstNetwork, true))
-    {
-        Install(*pstNetwork, &rstPrefix.uValidLifetime, &rstPrefix.uPreferredLifetime);
-    }
+}
+
+void CIpv6AutoConfState::InstallForItsTime(const SNetworkInfo& rstNetwork) const
+{
+    const uint32_t uValid = std::max(GetLifetime(rstNetwork.m_uValidUntilMs), 1U); // The kernel refuses 0.
+    const uint32_t uPreferred = std::min(GetLifetime(rstNetwork.m_uPreferredUntilMs), uValid);
+    Install(rstNetwork, &uValid, &uPreferred);
 }
 
 void CIpv6AutoConfState::EvStartDhcpClient()
@@ -268,7 +334,7 @@ void CIpv6AutoConfState::EvVerifyNetworkConflict()
     {
         if (rstNetwork.m_eStatus != EConnStatus::eACTIVE && ClaimSubnet(rstNetwork, false))
         {
-            Install(rstNetwork);
+            InstallForItsTime(rstNetwork);
         }
     }
 }
@@ -278,9 +344,13 @@ uint32_t& CIpv6AutoConfState::GetIndexMask(const CSocketAddr& rAddress)
     return IsUniqueLocal(rAddress) ? m_uUniqueLocalIndexMask : m_uGlobalIndexMask;
 }
 
-SNetworkInfo* CIpv6AutoConfState::AddNetwork(const SPrefixedAddress& rstAddress)
+SNetworkInfo* CIpv6AutoConfState::AddNetwork(const SPrefixedAddress& rstAddress, const CSocketAddr& rSender)
 {
     uint32_t& ruMask = GetIndexMask(rstAddress.m_address);
+    if (std::countr_one(ruMask) == nMAX_INDEX)
+    {
+        MakeRoom(rstAddress.m_address, rSender);
+    }
     const int nIndex = std::countr_one(ruMask) + 1;
     if (nIndex > nMAX_INDEX)
     {
@@ -292,7 +362,29 @@ SNetworkInfo* CIpv6AutoConfState::AddNetwork(const SPrefixedAddress& rstAddress)
     CString strNetwork;
     strNetwork.Format(0, "%s-%s-%d", m_rstrName.CStr(), IsUniqueLocal(rstAddress.m_address) ? "UL" : "GU", nIndex);
     GetProvision().NetworkAdded(strNetwork);
-    return &CreateNetwork(strNetwork, rstAddress);
+    SNetworkInfo& rstNetwork = CreateNetwork(strNetwork, rstAddress);
+    rstNetwork.m_sender = rSender;
+    return &rstNetwork;
+}
+
+// Anybody on the link may advertise. Who holds the most names gives one up, unless he would then hold fewer than the
+// sender: the two would take it from each other for ever.
+void CIpv6AutoConfState::MakeRoom(const CSocketAddr& rAddress, const CSocketAddr& rSender)
+{
+    std::map<CSocketAddr, std::vector<const SNetworkInfo*>> mapHeld{{rSender, {}}};
+    for (const auto& [rOther, rstOther] : m_rConn.m_mapstNetworks)
+    {
+        if (IsUniqueLocal(rOther) == IsUniqueLocal(rAddress))
+        {
+            mapHeld[rstOther.m_sender].push_back(&rstOther);
+        }
+    }
+    const auto& rvecMost = std::ranges::max_element(mapHeld, {}, [](const auto& r) { return r.second.size(); })->second;
+    if (rvecMost.size() > mapHeld[rSender].size() + 1)
+    {
+        GetIndexMask(rAddress) &= ~(1u << (GetIndex(*rvecMost.back()) - 1));
+        RemoveNetworks([&](const SNetworkInfo& rstNetwork) { return &rstNetwork == rvecMost.back(); });
+    }
 }
 
 void CIpv6AutoConfState::RemoveNetworks(const std::function<bool(const SNetworkInfo&)>& isMeant)
@@ -305,8 +397,7 @@ void CIpv6AutoConfState::RemoveNetworks(const std::function<bool(const SNetworkI
         }
         Uninstall(rstNetwork);
         GetProvision().NetworkRemoved(rstNetwork.m_strName);
-        const int nIndex = std::atoi(rstNetwork.m_strName.CStr() + rstNetwork.m_strName.View().rfind('-') + 1);
-        if (nIndex <= nMAX_REUSED_INDEX)
+        if (const int nIndex = GetIndex(rstNetwork); nIndex <= nMAX_REUSED_INDEX)
         {
             GetIndexMask(rstNetwork.m_address) &= ~(1u << (nIndex - 1));
         }

@@ -18,6 +18,7 @@ public:
 
     void EvIpv6LinkLocalReady() override;
     void EvIpv6SolicitationTimeout() override;
+    void EvIpv6LifetimeEnded() override { ForgetWhatHasEnded(); }
     void EvIpv6RouterAdvertisementReceived(const SRouterAdvertisement& rstAdvertisement) override;
 
     void EvStartDhcpClient() override;
@@ -38,9 +39,14 @@ private:
     void TakePrefixes(const SRouterAdvertisement& rstAdvertisement);
     void TakeAddress(const CSocketAddr& rAddress, const SPrefix& rstPrefix, const CSocketAddr& rSender);
     CSocketAddr FormAddress(const SPrefix& rstPrefix) const;
+    void InstallForItsTime(const SNetworkInfo& rstNetwork) const;
+    void ForgetRouter();
+    void ForgetWhatHasEnded(); // And sets the timer for the next end.
 
     uint32_t& GetIndexMask(const CSocketAddr& rAddress);
-    SNetworkInfo* AddNetwork(const SPrefixedAddress& rstAddress); // Null when no name is left.
+    // Null when no name is left. A lease has no sender.
+    SNetworkInfo* AddNetwork(const SPrefixedAddress& rstAddress, const CSocketAddr& rSender = {});
+    void MakeRoom(const CSocketAddr& rAddress, const CSocketAddr& rSender);
     void RemoveNetworks(const std::function<bool(const SNetworkInfo&)>& isMeant);
 
     CString m_strIpv6InterfaceId;
@@ -48,6 +54,7 @@ private:
     uint32_t m_uUniqueLocalIndexMask = 0;
     unsigned m_uSolicitationCount = 0; // 0 once a router has answered.
     CSocketAddr m_router;              // The default router; the any address when there is none.
+    uint64_t m_uRouterUntilMs = SNetworkInfo::uFOR_EVER;
 };
 
 } // namespace JxTech

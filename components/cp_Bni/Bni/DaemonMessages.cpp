@@ -177,8 +177,11 @@ bool OnPppBound(SBniConnInfo& rConn, CDaemonMessage& rMessage, bool)
         rConn.m_rService.Notify(stPPP_NEGOTIATION_FAILED, {rConn.m_strName});
         rConn.m_connStateMachine.PrivEv(&CConnState::EvPppNegotiationFailed);
     }
-    rConn.m_autoConfig.OnRoutersReceived(SplitWords(st.m_strRouters));
-    rConn.m_autoConfig.OnDnsServersReceived(SplitWords(st.m_strDnsServers));
+    if (rConn.m_connStateMachine.IsIn(CBniConnStateMachine::ePPP_OK)) // Otherwise there is no link to reach them by.
+    {
+        rConn.m_autoConfig.OnRoutersReceived(SplitWords(st.m_strRouters));
+        rConn.m_autoConfig.OnDnsServersReceived(SplitWords(st.m_strDnsServers));
+    }
     return true;
 }
 

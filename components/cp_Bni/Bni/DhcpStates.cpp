@@ -30,6 +30,7 @@ void CDhcpComplexState::EvDhcpLeaseExpired()
 {
     Uninstall(GetOnlyNetwork());
     m_rConn.m_mapstNetworks.clear();
+    m_rConn.m_autoConfig.ClearAutoConfigData();
     GoTo(eDHCP_WAITING_RESPONSE);
 }
 

@@ -64,6 +64,7 @@ void CPppOkState::ExitAction()
     CNetLinkManager::Instance()->RemoveNetworkInfo(m_rstrName);
     m_rService.EvNetworkRemoved(m_nPppIfIndex, GetOnlyNetwork().m_address, m_rstrName);
     GetEventDispatcher<CIfTableEventDispatcher>().EvLinkRemovedA(m_nPppIfIndex, CPppDaemon::szLINK);
+    m_rConn.m_autoConfig.ClearAutoConfigData();
 }
 
 void CPppRetryIntervalState::EntryAction()

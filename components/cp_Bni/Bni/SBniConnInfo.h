@@ -15,11 +15,15 @@ class CBniService;
 // One address of a network interface.
 struct SNetworkInfo : SPrefixedAddress
 {
+    static constexpr uint64_t uFOR_EVER = UINT64_MAX;
+
     CString m_strName;
     EConnStatus m_eStatus = EConnStatus::eACTIVE; // It is, or is to be, installed. Otherwise: why not.
     bool m_bObtainedByDhcp = false;
     bool m_bDadDone = false;
-    CSocketAddr m_sender = {}; // The router that has advertised its prefix.
+    CSocketAddr m_sender = {};            // The router that has advertised its prefix.
+    uint64_t m_uValidUntilMs = uFOR_EVER; // By the up-time.
+    uint64_t m_uPreferredUntilMs = uFOR_EVER;
 };
 
 // One network interface: all that its machine's states work with.

@@ -149,8 +149,10 @@ TEST_F(Dhcp, FollowsItsLease)
 
     Tell("lan0_ip4", Lease("renew", "10.5.0.7", "255.255.0.0"));
     ASSERT_BECOMES(Addresses("lan0"), "10.5.0.7/16");
+    Tell("lan0_ip4", R"(renew("10.5.0.7", "255.255.0.0", "10.5.0.1", "", "", "", "", "", "", ""))");
+    ASSERT_BECOMES(GetRouters("Uplink"), "10.5.0.1");
     Tell("lan0_ip4", "nak()");
-    ASSERT_BECOMES(Addresses("lan0") + Status("Uplink"), "WaitingResponse");
+    ASSERT_BECOMES(Addresses("lan0") + GetRouters("Uplink") + Status("Uplink"), "WaitingResponse");
 
     Tell("lan0_ip4", Lease("dhcpBound", "192.168.0.77"));
     ASSERT_BECOMES(Status("Uplink"), "InvalidConfig");

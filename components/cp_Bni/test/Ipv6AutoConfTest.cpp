@@ -105,7 +105,7 @@ TEST_F(Ipv6AutoConf, LetsNoRouterTakeAwayWhatAnotherHasGiven)
     ASSERT_BECOMES(GetRouters("Uplink") + Addresses("lan0"), "2001:db8:2::ff:fe00:1/64");
 }
 
-TEST_F(Ipv6AutoConf, HasACeilingOnItsAddresses)
+TEST_F(Ipv6AutoConf, HasACeilingOnItsAddressesThatShutsNoRouterOut)
 {
     std::vector<SPrefix> vecPrefixes;
     for (int n = 1; n <= 40; ++n)
@@ -115,6 +115,26 @@ TEST_F(Ipv6AutoConf, HasACeilingOnItsAddresses)
     Advertise("fe80::a", vecPrefixes);
     ASSERT_BECOMES(Count("added Uplink-GU-"), 32);
     EXPECT_EQ(Status("Uplink-GU-32") + Status("Uplink-GU-33"), "ActiveCsbErrNotFound");
+
+    Advertise("fe80::b", {{"2001:db8:b::"}});
+    ASSERT_BECOMES(Count("added Uplink-GU-32 2001:db8:b::ff:fe00:1"), 1);
+    Advertise("fe80::a", vecPrefixes, 0, 0);
+    Advertise("fe80::b", {{"2001:db8:b::"}}, 0, 0);
+    ASSERT_BECOMES(GetRouters("Uplink"), "");
+    EXPECT_EQ(Status("Uplink-GU-32", "IpAddr"), "2001:db8:b::ff:fe00:1/64");
+}
+
+TEST_F(Ipv6AutoConf, KeepsTheLifetimesOfTheRouterAndOfAddressesThatWait)
+{
+    AddInterface("Six", "LinkName=lan1 ConnectionType=Ip6Static StaticIpAddr=2001:db8::5/32 Priority=60");
+    ASSERT_BECOMES(Count("added Six"), 1);
+    Advertise("fe80::a", {{"2001:db8:1::"}, {"2001:db8:2::", 2}}, 0, 1);
+    ASSERT_BECOMES(Count("280-Uplink-GU-"), 2);
+    ASSERT_BECOMES(GetRouters("Uplink") + Status("Uplink-GU-2"), "CsbErrNotFound");
+
+    Configure("Six", "Delete=Delete");
+    ASSERT_BECOMES(Addresses("lan0"), "2001:db8:1::ff:fe00:1/64");
+    EXPECT_NE(COwnNetwork::Read("ip address show dev lan0 scope global").find("valid_lft 5"), std::string::npos);
 }
 
 TEST_F(Ipv6AutoConf, YieldsOneAddressToAHigherPriorityOrToAnotherHost)

@@ -78,10 +78,12 @@ TEST_F(Ppp, YieldsItsAddressAndLeavesNoNameBehind)
     Connect("192.168.0.99");
     ASSERT_BECOMES(Count("280-Uplink cannot come up with 192.168.0.99/32: Lan1"), 1);
     ASSERT_BECOMES(Status("Uplink") + Addresses("ppp0"), "InvalidConfig");
+    EXPECT_EQ(GetRouters("Uplink"), "");
     Configure("Lan1", "Activation=Disable");
-    ASSERT_BECOMES(Status("Uplink"), "Active");
+    ASSERT_BECOMES(Status("Uplink") + GetRouters("Uplink"), "Active10.64.0.1");
     Configure("Lan1", "Priority=60 Activation=Enable");
     ASSERT_BECOMES(Status("Uplink") + Addresses("lan1"), "InvalidConfig192.168.0.10/24");
+    EXPECT_EQ(GetRouters("Uplink"), "");
 
     Configure("Uplink", "ConnectionType=IpStatic StaticIpAddr=10.1.1.1/24");
     ASSERT_BECOMES(Addresses("lan0"), "10.1.1.1/24");

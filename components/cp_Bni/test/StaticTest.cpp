@@ -119,13 +119,15 @@ using PartialReset = CNetworkTest;
 
 TEST_F(PartialReset, BringsTheRescueInterfaceUpInThePlaceOfOthers)
 {
-    Configure("Lan1", "Priority=100");
-    ASSERT_BECOMES(Count("added Lan1"), 2);
+    Configure("Lan1", "Priority=100 StaticIpAddr=192.168.0.10/25");
+    AddInterface("Upper", "LinkName=lan1 ConnectionType=IpStatic StaticIpAddr=192.168.0.200/25");
+    ASSERT_BECOMES(Addresses("lan1"), "192.168.0.10/25 192.168.0.200/25");
     Configure("Rescue", "LinkName=lan1 StaticIpAddr=10.0.0.1/8 Priority=1");
     GetEventDispatcher<CButtonEventDispatcher>().EvButtonStateChangedA(IButtonEvents::eBUTTON_PARTIAL_RESET);
     ASSERT_BECOMES(Addresses("lan0"), "192.168.0.1/24");
     EXPECT_EQ(Addresses("lan1") + Status("Lan1"), "InvalidConfig");
     EXPECT_EQ(Count("230-The partial reset has taken Lan1 down"), 1);
+    EXPECT_EQ(Count("230-The partial reset has taken Upper down"), 1);
     EXPECT_EQ(Count("answers at 192.168.0.1/24 and at fe80::0000:00ff:fe00:0001."), 1);
     ASSERT_BECOMES(Count("added lan0-LL fe80::ff:fe00:1") + Count("added lan1-LL"), 2);
 
@@ -134,7 +136,7 @@ TEST_F(PartialReset, BringsTheRescueInterfaceUpInThePlaceOfOthers)
     AddInterface("Six", "LinkName=lan1.5 ConnectionType=Ip6Static StaticIpAddr=2001:db8::1/64");
     ASSERT_BECOMES(Count("added Six"), 1);
     Configure("Rescue", "Activation=Disable");
-    ASSERT_BECOMES(Addresses("lan1"), "192.168.0.10/24");
+    ASSERT_BECOMES(Addresses("lan1"), "192.168.0.10/25 192.168.0.200/25");
     EXPECT_EQ(Addresses("lan1.5"), "2001:db8::1/64");
 }
 
