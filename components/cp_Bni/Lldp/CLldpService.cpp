@@ -2,6 +2,7 @@
 
 #include "Lldp/CLldpProvisionSupplier.h"
 #include "Lldp/LldpFrames.h"
+#include "NetLink/CNetLinkManager.h"
 #include "Services/IEthCtrl.h"
 #include "Services/ILQosCtrl.h"
 
@@ -117,6 +118,14 @@ bool CLldpService::ReinitializeInterface()
     {
         return true;
     }
+    // Somebody has put the interface on another link while it waited for its address: the switch must tell anew.
+    if (CString strLink; m_pInterface->HasOverriddenLink() &&
+                         CNetLinkManager::Instance()->GetLinkName(local.m_nIfIndex, strLink) &&
+                         strLink != m_pInterface->GetVlanLink())
+    {
+        RemoveInterface();
+        return InitializeLldp();
+    }
     for (const uint8_t uAppType : ms_auVOICE_TYPES)
     {
         if (const SLldpMedNetPolicy* const pstAdopted = m_pInterface->m_local.m_msap.m_port.GetMedNetPolicy(uAppType))
@@ -173,7 +182,8 @@ void CLldpService::EvLinkDownA(uint32_t uLink, const CString& rstrLink)
 {
     TraceEvent(eTRACE_DEBUG, uLink, rstrLink, "EvLinkDownA received.");
     if (m_pInterface != nullptr &&
-        (m_pInterface->m_local.m_nIfIndex == static_cast<int>(uLink) || m_pInterface->m_strOverriddenLink == rstrLink))
+        (m_pInterface->m_local.m_nIfIndex == static_cast<int>(uLink) || m_pInterface->m_strOverriddenLink == rstrLink ||
+         m_pInterface->GetVlanLink() == rstrLink))
     {
         RemoveInterface();
     }
@@ -331,7 +341,7 @@ void CLldpService::CancelOverrides()
 {
     const CLldpInterface& rAgent = *m_pInterface;
     const auto spQos = QueryCtrl<ILQosCtrl>("LQos");
-    if (!rAgent.m_strOverriddenLink.IsEmpty())
+    if (rAgent.HasOverriddenLink())
     {
         if (const auto spEth = QueryCtrl<IEthCtrl>("Eth"))
         {

@@ -41,6 +41,8 @@ private:
         CString m_strOverriddenLink; // Empty: none.
         uint16_t m_uOverridingVlan = 0;
 
+        bool HasOverriddenLink() const { return !m_strOverriddenLink.IsEmpty(); }
+        CString GetVlanLink() const { return m_strOverriddenLink + '.' + std::to_string(m_uOverridingVlan).c_str(); }
         bool IsAttached() const { return m_socket.GetHandle() >= 0; }
         ELldpPortAdminStatus GetAdminState() const { return IsAttached() ? eLLDP_ENABLED_RX_TX : eLLDP_DISABLED; }
     };

@@ -4,6 +4,7 @@
 #include "platform/Root.h"
 
 #include <fstream>
+#include <net/if.h>
 #include <sstream>
 
 namespace JxTech
@@ -143,6 +144,32 @@ TEST_F(CLldpServiceTest, StaysOnTheVlanThatItIsConfiguredFor)
     StartBesideSwitch("0140c96e", "Enable");
     ASSERT_BECOMES(HasHeard("fe080012bb020140c96e"), true);
     EXPECT_EQ(CPlayedQos::GetOverrides(), "200=5/184 300=5/184 lan1=tagged ");
+}
+
+TEST_F(CLldpServiceTest, AsksAgainWhenItLosesTheVlanBeforeItHasAnAddressThere)
+{
+    Execute("Eth.AddVlan", "LinkName=lan1 Id=100");
+    Configure("Uplink", "Activation=Disable");
+    Configure("Lan1", "ConnectionType=IpDhcp");
+    const auto lease = [this] {
+        ASSERT_BECOMES(Status("Lan1", "LinkName") + Status("Lan1"), "lan1WaitingResponse");
+        Forget();
+        Tell("lan1_ip4", R"(dhcpBound("10.5.0.7", "255.255.255.0", "", "", "", "", "", "", "", ""))");
+        ASSERT_BECOMES(Count("added Lan1 10.5.0.7"), 1);
+    };
+    lease();
+    StartBesideSwitch("0140c96e", "Enable");
+    ASSERT_BECOMES(Status("Lan1", "LinkName"), "lan1.100");
+
+    Set("Eth.Vlan[LinkName=lan1 Id=100].Delete", "Delete");
+    lease();
+    ASSERT_BECOMES(Status("Lan1", "LinkName"), "lan1.100");
+
+    // As after an authentication at the switch.
+    GetEventDispatcher<CIfTableEventDispatcher>().EvLinkUpA(if_nametoindex("lan1"), "lan1");
+    lease();
+    lease(); // The end of the override starts the interface anew.
+    ASSERT_BECOMES(Status("Lan1", "LinkName"), "lan1.100");
 }
 
 TEST_F(CLldpServiceTest, TakesOnlyTheMarkingsOfAPolicyWithoutVlan)

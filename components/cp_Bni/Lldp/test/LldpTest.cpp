@@ -103,7 +103,8 @@ TEST_F(CLldpReceiving, TellsOnlyNewsAndForgetsNeighbours)
 TEST_F(CLldpReceiving, HearsTheSwitchAfterAFloodOfDamagedFrames)
 {
     std::mt19937 random(1);
-    for (int n = 0; n < 20000; ++n)
+    const int nFrames = std::atoi(getenv("VORN_FUZZ_COUNT") ?: "20000");
+    for (int n = 0; n < nFrames; ++n)
     {
         CLldpBytes vecFrame =
             Bytes(strHEADER + strIDS + "0602 ffff 0e04 00040004 0a01 41 fe07 0012bb01 000304" + strPOLICY + "0000");
