@@ -120,7 +120,11 @@ void CHocDefaultRouterStateMachine::TakeAutomaticValue(const CString& rstrNetwor
     m_strNetwork = rstrNetwork;
     CVector<CSocketAddr> vecRouters;
     GetLearned().GetLastDefaultRoutersChange(rstrNetwork, vecRouters);
-    if (const CSocketAddr router = vecRouters.IsEmpty() ? CSocketAddr() : *vecRouters[0]; router != m_router)
+    // A network has one family, and both machines may follow it.
+    const auto it = std::ranges::find_if(vecRouters, [this](const CSocketAddr& rRouter) {
+        return (rRouter.GetAddressFamily() == CSocketAddr::eINET) == (m_uFamily == AF_INET);
+    });
+    if (const CSocketAddr router = it != vecRouters.end() ? *it : CSocketAddr(); router != m_router)
     {
         ApplyDefaultRouter(router);
     }

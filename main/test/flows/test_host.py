@@ -1,11 +1,14 @@
 """The unit's names, routers and time."""
 
+import os
+import signal
 import socket
 import struct
 import subprocess
 import threading
 import unittest
 
+from test_scripts import listen_to_syslog
 from unit import FAR_ADDRESS, UNIT_ADDRESS, Unit, main, wait_until
 
 SECONDS_BEFORE_1970 = 2208988800
@@ -65,6 +68,28 @@ class Host(unittest.TestCase):
                              "nameserver 127.0.0.1\noptions timeout:9\noptions attempts:1\ndomain site.test\n")
             wait_for_name(unit, "proxy", "10.0.0.2")
 
+    def test_gets_over_a_daemon_that_cannot_start_and_takes_over_one_that_was_left(self):
+        with Unit() as unit:
+            program = unit.folder / "vorn/persistent/Components/CP_Hoc/bin/pdnsd"
+            files = unit.folder / "vorn/volatile/Components/CP_Hoc/var"
+            serve_names(unit, FAR_ADDRESS, "10.0.0.1")
+            wait_for_address(unit)
+            unit.do("Hoc.DnsServersConfigSource=Static")
+            away = program.rename(program.with_name("away"))
+            unit.do("Hoc.ClearDnsCache")
+            away.rename(program)
+
+            left = unit.run("nsenter", "-n", "-t", unit.pid, program, "-c", files / "pdnsd.conf", "-p", files / "pdnsd.pid")
+            wait_until((files / "pdnsd.pid").exists, "the daemon, without any server")
+            unit.do(f"Hoc.StaticDnsServers[Priority=1].IpAddress={FAR_ADDRESS}")
+            wait_for_name(unit, "proxy.test", "10.0.0.1")
+            self.assertEqual(int((files / "pdnsd.pid").read_text()), left.process.pid)
+
+            os.kill(left.process.pid, signal.SIGKILL)
+            left.process.wait()
+            unit.do("Hoc.StaticDnsServers[Priority=2].IpAddress=192.168.0.99")
+            wait_for_name(unit, "proxy.test", "10.0.0.1")
+
     def test_refuses_what_cannot_work(self):
         with Unit() as unit:
             for line in ('HostName="a,b"', "HostName=.a", "ManagementInterface=Nowhere", "StaticTimeZone=5",
@@ -99,6 +124,16 @@ class Host(unittest.TestCase):
             for name, value in (("DefaultRouterInfo", "10.1.0.1"), ("DomainNameInfo", "site.test"),
                                 ("SntpServerHostInfo", "10.1.0.7:123"), ("DnsServersInfo[Priority=4].IpAddress", "10.1.0.14")):
                 unit.wait_for_value("Hoc." + name, value)
+            syslog = listen_to_syslog(unit)
+            for line in ("MinSeverity=Info", "Ipv6AutomaticConfigurationInterface=Uplink", "HostName=mark"):
+                unit.do("Hoc." + line)
+            syslog.take('"mark"')
+            self.assertNotIn("IPv6 router is 10.1.0.1", "".join(syslog.all))
+
+            (unit.folder / "vorn/volatile/Components/CP_Bni/var/daemons_bni_fifo_lan0_ip4").write_text(
+                'inform("", "", "10.1.0.2", "", "10.1.0.7", "a nameserver 10.6.6.6", "", "", "", "")\n')
+            unit.wait_for_value("Hoc.DomainNameInfo", "")
+            self.assertNotIn("10.6.6.6", (unit.folder / "etc/resolv.conf").read_text())
             unit.do("Hoc.AutomaticConfigurationInterface=Lan1")
             for name in ("DefaultRouterInfo", "DomainNameInfo", "SntpServerHostInfo"):
                 self.assertEqual(unit.get("Hoc." + name), "")
