@@ -27,8 +27,10 @@ link set sw1 up
 address add 192.168.0.20/24 dev sw1
 END
     # A mount that is not private would reach the machine.
-    if [ -n "${VORN_ROOT-}" ] && [ -e /etc/resolv.conf ] && mount --make-rprivate / 2>/dev/null; then
-        mount --bind "$VORN_ROOT/etc/resolv.conf" /etc/resolv.conf
+    if mount --make-rprivate / 2>/dev/null; then
+        [ -z "${VORN_ROOT-}" ] || [ ! -e /etc/resolv.conf ] || mount --bind "$VORN_ROOT/etc/resolv.conf" /etc/resolv.conf
+        # The machine's programs that stand in for the board's would write into the machine's log.
+        [ ! -e /dev/log ] || mount --bind /dev/null /dev/log
     fi
 
     # The gateway starts as root only where this names the namespaces that it finds itself in.

@@ -1,11 +1,13 @@
 """The unit's addresses, as its neighbours see them."""
 
+import ctypes
 import os
 import pathlib
+import socket
 import subprocess
 import unittest
 
-from unit import UNIT_ADDRESS, Unit, main, wait_until
+from unit import PATIENCE, UNIT_ADDRESS, Unit, main, wait_until
 
 
 def answers(link, address):
@@ -16,6 +18,18 @@ def daemons(unit):
     """The ids of the processes that run one of the board's programs."""
     return [int(exe.parent.name) for exe in pathlib.Path("/proc").glob("[0-9]*/exe")
             if os.path.realpath(exe).startswith(f"{unit.folder}/")]
+
+
+def play_machine_log():
+    """A /dev/log of this process and its children alone."""
+    new_mounts = 0x20000
+    assert ctypes.CDLL(None).unshare(new_mounts) == 0
+    subprocess.run("""set -e; mount --make-rprivate /; dev=$(mktemp -d); mount -t tmpfs none $dev
+        for name in null zero random urandom; do touch $dev/$name; mount --bind /dev/$name $dev/$name; done
+        ln -s /proc/self/fd $dev/fd; mount --rbind $dev /dev; umount -l $dev; rmdir $dev""", shell=True, check=True)
+    log = socket.socket(socket.AF_UNIX, socket.SOCK_DGRAM | socket.SOCK_NONBLOCK)
+    log.bind("/dev/log")
+    return log
 
 
 def status(unit, name):
@@ -36,6 +50,13 @@ class Network(unittest.TestCase):
             wait_until(lambda: len(daemons(unit)) >= 3, "the DHCP client and the DNS daemon")
             unit.crash()
             wait_until(lambda: not daemons(unit), lambda: daemons(unit))
+
+    def test_its_daemons_keep_out_of_the_machines_log(self):
+        with play_machine_log() as log, Unit() as unit, socket.socket(socket.AF_PACKET, socket.SOCK_RAW) as cable:
+            cable.bind(("sw0", 0x0800))
+            cable.settimeout(PATIENCE)
+            cable.recv(1500)  # The DHCP client searches.
+            self.assertRaises(BlockingIOError, log.recv, 1500)
 
 
 if __name__ == "__main__":
