@@ -281,7 +281,8 @@ void CRtcpSession::GenerateReport(CRtcpPacket& rPacket, const IRtcpIntervalMgr::
     }
 
     const bool bEnding = m_eState == EState::eENDING;
-    if (rstInfo.m_uPacketsSent == m_stLocal.m_uPackets && !bEnding)
+    // Every datagram begins with a report (RFC 3550, 6.1), also the goodbye of one who has sent nothing.
+    if (rstInfo.m_uPacketsSent == 0 || (rstInfo.m_uPacketsSent == m_stLocal.m_uPackets && !bEnding))
     {
         if (stReport.m_vecBlocks.empty())
         {
@@ -298,15 +299,12 @@ void CRtcpSession::GenerateReport(CRtcpPacket& rPacket, const IRtcpIntervalMgr::
 
     TRACE_SESSION(eTRACE_DEBUG, " Send SR%s. Local SSRC=0x%08X, TxPacketCount=%u, RtpTimestamp=%u.", Goodbye(bEnding),
                   rstInfo.m_uLocalSsrc, rstInfo.m_uPacketsSent, rstInfo.m_uRtpTimestamp);
-    if (rstInfo.m_uPacketsSent != 0)
-    {
-        CRtcpPacketSr& rSr = rPacket.Add<CRtcpPacketSr>();
-        static_cast<SRtcpReport&>(rSr) = std::move(stReport);
-        rSr.m_uNtpTimestamp = ToNtp(rstInfo.m_uUpTimeMs);
-        rSr.m_uRtpTimestamp = rstInfo.m_uRtpTimestamp;
-        rSr.m_uPacketCount = rstInfo.m_uPacketsSent;
-        rSr.m_uOctetCount = rstInfo.m_uOctetsSent;
-    }
+    CRtcpPacketSr& rSr = rPacket.Add<CRtcpPacketSr>();
+    static_cast<SRtcpReport&>(rSr) = std::move(stReport);
+    rSr.m_uNtpTimestamp = ToNtp(rstInfo.m_uUpTimeMs);
+    rSr.m_uRtpTimestamp = rstInfo.m_uRtpTimestamp;
+    rSr.m_uPacketCount = rstInfo.m_uPacketsSent;
+    rSr.m_uOctetCount = rstInfo.m_uOctetsSent;
 }
 
 SRtcpReportBlock CRtcpSession::MakeReportBlock(const IRtcpIntervalMgr::SRtcpInfo& rstInfo) const

@@ -264,7 +264,7 @@ TEST_F(CRtcpTest, MeasuresTheRoundTripFromTheSecondAnswerOn)
     {
         ASSERT_EQ(resS_OK, Parse(m_report, m_peer.Receive()));
     }
-    EXPECT_EQ(2u, m_report.GetPacketCount());
+    EXPECT_NE(nullptr, m_report.Find<CRtcpPacketRr>()) << "nothing was sent, yet a report must come first";
 }
 
 TEST_F(CRtcpTest, EchoesThePeersLastReport)
