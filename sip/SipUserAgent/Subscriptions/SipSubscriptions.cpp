@@ -48,6 +48,11 @@ ESipSubscriptionState GetSipSubscriptionState(const CHeaderList& rNotifyHeaders)
     {
         return ESipSubscriptionState::eMISSING;
     }
+    // Some phones end a transfer with "terminated;reason=reason=noresource", which the parser refuses as a whole.
+    if (pState->HasRawHeader() && pState->GetRawHeader()->View().starts_with("terminated;"))
+    {
+        return ESipSubscriptionState::eTERMINATED;
+    }
     const CToken& rtokState = pState->GetValue();
     return rtokState.IsEmpty()         ? ESipSubscriptionState::eINVALID
            : rtokState == "active"     ? ESipSubscriptionState::eACTIVE

@@ -281,7 +281,8 @@ TEST(SipTransfer, ReadsTheFragmentsThatPhonesSend)
         }
         EXPECT_EQ("481 a:invalid:80030404 ",
                   bed.Notify("Event: refer;id=1\r\nSubscription-State: active\r\n", "SIP/2.0 200 OK\r\n"));
-        EXPECT_EQ("a:final:503 200 ", bed.Notify(event + "terminated\r\n", "SIP/2.0 503 No\r\n"));
+        const std::string end = bWithId ? "terminated\r\n" : "terminated;reason=reason=noresource\r\n";
+        EXPECT_EQ("a:final:503 200 ", bed.Notify(event + end, "SIP/2.0 503 No\r\n"));
         EXPECT_EQ("200 ", bed.Notify(event + "terminated\r\n", "SIP/2.0 503 No\r\n")); // Told once.
         bed.bLoop = true;
         EXPECT_EQ(resS_OK, bed.a.Transfer("<sip:c@10.0.0.1>"));
