@@ -23,10 +23,10 @@ constexpr char szSECRET[] = "a b,c:d[e]";
 class CServerPort
 {
 public:
-    CServerPort()
+    explicit CServerPort(const char* pszAddress = "127.0.0.1") : m_address(pszAddress)
     {
         socklen_t uLength = m_address.GetSockAddrLength();
-        EXPECT_EQ(bind(m_nSocket, m_address.GetSockAddr(), uLength), 0);
+        std::ignore = bind(m_nSocket, m_address.GetSockAddr(), uLength); // Else the port stays 0.
         getsockname(m_nSocket, m_address.GetSockAddr(), &uLength);
     }
     ~CServerPort() { close(m_nSocket); }
@@ -51,8 +51,8 @@ public:
     }
 
 private:
-    const int m_nSocket = socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
-    CSocketAddr m_address{CSocketAddr::eINET_LOOPBACK};
+    CSocketAddr m_address;
+    const int m_nSocket = socket(m_address.GetSockAddr()->sa_family, SOCK_DGRAM | SOCK_CLOEXEC, 0);
     CSocketAddr m_client;
     char m_acRequest[4096];
 };
@@ -214,7 +214,7 @@ TEST_F(CAaaServiceTest, BelievesOnlyWhatTheHolderOfTheSecretSays)
                     {{{cACCEPT, "forged"}, {cREJECT, szSECRET}}, "5", false},
                     {{{cREJECT, "forged"}, {cACCEPT, szSECRET}}, "5", true},
                     {{{cCHALLENGE, szSECRET}}, "5", false},
-                    {{{cACCEPT, "forged"}}, "1", false},
+                    {{{cACCEPT, "forged"}}, "3", false},
                     {{}, "1", true}};
     for (const auto& rst : astCASES)
     {
@@ -249,6 +249,21 @@ TEST_F(CAaaServiceTest, GoesOnWhileServersThinkAndAsksTheNextAfterARejection)
     EXPECT_FALSE(login.get());
 }
 
+TEST_F(CAaaServiceTest, AsksAServerOverIpv6)
+{
+    CServerPort server("::1");
+    if (server.GetPort() == "0")
+    {
+        GTEST_SKIP() << "This machine has no IPv6.";
+    }
+    UseServer("Authentication", "1");
+    Set({"Aaa", "RadiusServers", "AuthenticationHost", "Service=Web Priority=1"}, "[::1]:" + server.GetPort());
+    std::future<bool> login = BeginLogIn("far", "x");
+    ASSERT_TRUE(server.Receive());
+    server.Answer(cACCEPT, szSECRET);
+    EXPECT_TRUE(login.get());
+}
+
 TEST_F(CAaaServiceTest, LogsInAndAccountsAtAForeignServer)
 {
     if (system(PEER " sh -c 'command -v freeradius' >/dev/null") != 0)
@@ -259,7 +274,7 @@ TEST_F(CAaaServiceTest, LogsInAndAccountsAtAForeignServer)
     std::string strAuthentication;
     std::string strAccounting;
     {
-        const CServerPort aFree[2];
+        const CServerPort aFree[] = {CServerPort(), CServerPort()};
         strAuthentication = aFree[0].GetPort();
         strAccounting = aFree[1].GetPort();
     }
