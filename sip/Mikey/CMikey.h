@@ -3,6 +3,7 @@
 #include "Mikey/CMikeyPreSharedKeyCache.h"
 #include "Mikey/CMikeyReplayCache.h"
 
+#include <memory>
 #include <optional>
 
 namespace JxTech
@@ -39,6 +40,9 @@ struct SMikeySettings
 
     std::optional<CMikeyIdentity> m_localIdentity;
     bool m_bIdentitiesIncluded = true; // In the messages.
+
+    // The application's own keys, for peers whom the library's cache does not know.
+    std::shared_ptr<CMikeyPreSharedKeyCache> m_pPreSharedKeyCache;
 
     unsigned m_uReplayCacheSize = 588; // In bytes, 32 for a message.
     uint64_t m_uMaximumClockSkewMs = 0xFFFFFFFF;

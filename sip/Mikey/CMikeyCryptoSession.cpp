@@ -1,7 +1,8 @@
 #include "Mikey/CMikeyCryptoSession.h"
 
-#include "Mikey/CMikeyPrf.h"
 #include "Mikey/MikeyResults.h"
+
+#include <algorithm>
 
 namespace JxTech
 {
@@ -23,16 +24,10 @@ JxResult CMikeyCryptoSession::GetTek(unsigned uKeyLength, CMikeyKey& rTek)
     rTek = rKey;
     if (!rKey.IsTek())
     {
-        const SMikeyKeyMaterial& rst = *m_pMaterial;
-        const auto Derive = [&](CMikeyPrf::EConstant eConstant, CBlob& rblob) {
-            return CMikeyPrf::GenerateKeyFromTgk(rKey.m_blobKey, eConstant, m_uCsId, rst.m_uCsbId, rst.m_blobRandom,
-                                                 uKeyLength, rblob);
-        };
-
-        JxResult res = Derive(CMikeyPrf::eTEK, rTek.m_blobKey);
+        JxResult res = Derive(rKey, CMikeyPrf::eTEK, uKeyLength, rTek.m_blobKey);
         if (JxSucceeded(res) && !rKey.HasSalt())
         {
-            res = Derive(CMikeyPrf::eSALTING, rTek.m_blobSalt);
+            res = Derive(rKey, CMikeyPrf::eSALTING, uKeyLength, rTek.m_blobSalt);
         }
         if (JxFailed(res))
         {
@@ -42,6 +37,72 @@ JxResult CMikeyCryptoSession::GetTek(unsigned uKeyLength, CMikeyKey& rTek)
     }
     ++m_uNextKey;
     return resS_OK;
+}
+
+JxResult CMikeyCryptoSession::GetKeys(unsigned uAuthenticationKeyLength, unsigned uEncryptionKeyLength,
+                                      unsigned uSaltingKeyLength, CMikeyKey* pAuthenticationKey,
+                                      CMikeyKey* pEncryptionKey, CMikeyKey* pSaltingKey)
+{
+    if (pAuthenticationKey == nullptr && pEncryptionKey == nullptr && pSaltingKey == nullptr)
+    {
+        JxTrace2(nullptr, g_stMikey, "CMikeyCryptoSession (%p) - ::GetKeys() invalid pointer", this);
+        return resFE_INVALID_ARGUMENT;
+    }
+    while (!GetKeysLeft().empty() && GetKeysLeft().front().IsTek())
+    {
+        ++m_uNextKey;
+    }
+    if (GetKeysLeft().empty())
+    {
+        return resS_NOT_FOUND;
+    }
+
+    const CMikeyKey& rTgk = GetKeysLeft().front();
+    const struct
+    {
+        CMikeyKey* m_pKey;
+        CMikeyKey::EKeyType m_eType;
+        CMikeyPrf::EConstant m_eConstant;
+        unsigned m_uLength;
+    } astWANTED[] = {
+        {pAuthenticationKey, CMikeyKey::eAUTHENTICATION, CMikeyPrf::eAUTHENTICATION, uAuthenticationKeyLength},
+        {pEncryptionKey, CMikeyKey::eENCRYPTION, CMikeyPrf::eENCRYPTION, uEncryptionKeyLength},
+        {pSaltingKey, CMikeyKey::eSALTING, CMikeyPrf::eSALTING, uSaltingKeyLength}};
+    for (const auto& [pKey, eType, eConstant, uLength] : astWANTED)
+    {
+        if (pKey == nullptr)
+        {
+            continue;
+        }
+        *pKey = {eType, rTgk.m_eKeyValidityType, {}, {}, rTgk.m_blobSpi, rTgk.m_blobValidFrom, rTgk.m_blobValidTo};
+        const bool bSalt = eType == CMikeyKey::eSALTING;
+        if (bSalt && rTgk.HasSalt())
+        {
+            pKey->m_blobSalt = rTgk.m_blobSalt;
+        }
+        else if (const JxResult res = Derive(rTgk, eConstant, uLength, bSalt ? pKey->m_blobSalt : pKey->m_blobKey);
+                 JxFailed(res))
+        {
+            return res;
+        }
+    }
+    ++m_uNextKey;
+    return resS_OK;
+}
+
+bool CMikeyCryptoSession::Match(const CMikeyCryptoSession& rOther) const
+{
+    return m_uRoc == rOther.m_uRoc && m_uSsrc == rOther.m_uSsrc && m_policy.Match(rOther.m_policy) &&
+           m_pMaterial->m_uCsbId == rOther.m_pMaterial->m_uCsbId && m_uCsId == rOther.m_uCsId &&
+           m_pMaterial->m_blobRandom == rOther.m_pMaterial->m_blobRandom &&
+           std::ranges::equal(GetKeysLeft(), rOther.GetKeysLeft());
+}
+
+JxResult CMikeyCryptoSession::Derive(const CMikeyKey& rTgk, CMikeyPrf::EConstant eConstant, unsigned uLength,
+                                     CBlob& rblobKey) const
+{
+    return CMikeyPrf::GenerateKeyFromTgk(rTgk.m_blobKey, eConstant, m_uCsId, m_pMaterial->m_uCsbId,
+                                         m_pMaterial->m_blobRandom, uLength, rblobKey);
 }
 
 } // namespace JxTech

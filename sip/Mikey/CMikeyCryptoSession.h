@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Mikey/CMikeyKey.h"
+#include "Mikey/CMikeyPrf.h"
 #include "Mikey/CMikeySecurityPolicy.h"
 
 #include <memory>
@@ -33,6 +34,12 @@ public:
     // The session's next key, with its salt: each call uses up one key of the bundle. A derived key has
     // uKeyLength bytes. resS_NOT_FOUND when there is none left.
     JxResult GetTek(unsigned uKeyLength, CMikeyKey& rTek);
+    // The like for the three keys that are derived from the next TGK; TEKs before it are passed over. Null: not wanted.
+    JxResult GetKeys(unsigned uAuthenticationKeyLength, unsigned uEncryptionKeyLength, unsigned uSaltingKeyLength,
+                     CMikeyKey* pAuthenticationKey, CMikeyKey* pEncryptionKey, CMikeyKey* pSaltingKey);
+
+    // The same stream, protected alike, with the same keys left.
+    bool Match(const CMikeyCryptoSession& rOther) const;
 
     uint32_t GetSsrc() const { return m_uSsrc; } // 0: not yet known.
     void SetSsrc(uint32_t uSsrc) { m_uSsrc = uSsrc; }
@@ -40,6 +47,9 @@ public:
     void SetRoc(uint32_t uRoc) { m_uRoc = uRoc; }
 
 private:
+    std::span<const CMikeyKey> GetKeysLeft() const { return std::span(m_pMaterial->m_vecKeys).subspan(m_uNextKey); }
+    JxResult Derive(const CMikeyKey& rTgk, CMikeyPrf::EConstant eConstant, unsigned uLength, CBlob& rblobKey) const;
+
     std::shared_ptr<const SMikeyKeyMaterial> m_pMaterial;
     CMikeySecurityPolicy m_policy;
     size_t m_uNextKey = 0;

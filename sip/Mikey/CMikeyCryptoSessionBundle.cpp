@@ -52,6 +52,22 @@ std::span<const uint8_t> GetBytes(const std::optional<CMikeyIdentity>& rIdentity
     return rIdentity->m_blobIdentity.Span();
 }
 
+// Big-endian numbers of any length. The sum is as long as the longer one, and a byte longer with a carry.
+CBlob BlobContentAddition(const CBlob& rblobA, const CBlob& rblobB)
+{
+    const auto FromEnd = [](const CBlob& rblob, unsigned u) -> unsigned {
+        return u < rblob.GetSize() ? rblob.Span()[rblob.GetSize() - 1 - u] : 0;
+    };
+    std::vector<uint8_t> vecSum;
+    for (unsigned u = 0, uSum = 0; u < std::max(rblobA.GetSize(), rblobB.GetSize()) || uSum != 0; ++u, uSum >>= 8)
+    {
+        uSum += FromEnd(rblobA, u) + FromEnd(rblobB, u);
+        vecSum.push_back(static_cast<uint8_t>(uSum));
+    }
+    std::ranges::reverse(vecSum);
+    return CBlob(vecSum.data(), static_cast<unsigned>(vecSum.size()));
+}
+
 } // namespace
 
 std::shared_ptr<CMikeyCryptoSessionBundle> CMikeyCryptoSessionBundle::Create(std::shared_ptr<CMikey> pMikey)
@@ -80,6 +96,57 @@ JxResult CMikeyCryptoSessionBundle::CreateCryptoSession(const CMikeySecurityPoli
     }
     const uint8_t uCsId = static_cast<uint8_t>(m_vecCryptoSessions.size() + 1);
     m_vecCryptoSessions.emplace_back(m_pMaterial, uCsId, rPolicy).SetSsrc(uSsrc);
+    return resS_OK;
+}
+
+JxResult CMikeyCryptoSessionBundle::AddKey(const CMikeyKey& rKey)
+{
+    if (!CMikeyKey::IsTgkOrTek(rKey.m_eKeyType))
+    {
+        JxTrace2(nullptr, g_stMikey, "CMikeyCryptoSessionBundle (%p) - ::AddKeys() invalid key type found in vector",
+                 this);
+        return resFE_INVALID_ARGUMENT;
+    }
+    m_pMaterial->m_vecKeys.push_back(rKey);
+    return resS_OK;
+}
+
+JxResult CMikeyCryptoSessionBundle::GenerateKeysSpi(CMikeyKey::EKeyType eType, CBlob blobSpi, unsigned uCount,
+                                                    std::vector<CMikeyKey>& rvecKeys) const
+{
+    if (!CMikeyKey::IsTgkOrTek(eType))
+    {
+        JxTrace2(nullptr, g_stMikey,
+                 "CMikeyCryptoSessionBundle (%p) - ::GenerateKeysSpi() invalid pointer or key type is not a TEK or TGK",
+                 this);
+        return resFE_INVALID_ARGUMENT;
+    }
+    for (; uCount != 0; --uCount)
+    {
+        rvecKeys.push_back({eType, CMikeyKey::eKVT_SPI, {}, {}, blobSpi, {}, {}});
+        blobSpi = BlobContentAddition(blobSpi, CBlob("\1", 1));
+    }
+    return resS_OK;
+}
+
+JxResult CMikeyCryptoSessionBundle::GenerateKeysInterval(CMikeyKey::EKeyType eType, CBlob blobValidFrom,
+                                                         const CBlob& rblobInterval, unsigned uCount,
+                                                         std::vector<CMikeyKey>& rvecKeys) const
+{
+    if (!CMikeyKey::IsTgkOrTek(eType))
+    {
+        JxTrace2(
+            nullptr, g_stMikey,
+            "CMikeyCryptoSessionBundle (%p) - ::GenerateKeysInterval() invalid pointer or key type is not a TEK or TGK",
+            this);
+        return resFE_INVALID_ARGUMENT;
+    }
+    for (; uCount != 0; --uCount)
+    {
+        const CBlob blobValidTo = BlobContentAddition(blobValidFrom, rblobInterval);
+        rvecKeys.push_back({eType, CMikeyKey::eKVT_INTERVAL, {}, {}, {}, blobValidFrom, blobValidTo});
+        blobValidFrom = blobValidTo;
+    }
     return resS_OK;
 }
 
@@ -151,11 +218,16 @@ JxResult CMikeyCryptoSessionBundle::GenerateResponse(CMikeyMessage& rMessage)
     return res;
 }
 
-JxResult CMikeyCryptoSessionBundle::GenerateError(JxResult resError, CMikeyMessage& rMessage)
+JxResult CMikeyCryptoSessionBundle::GenerateError(JxResult resError, std::span<const CMikeySecurityPolicy> policies,
+                                                  CMikeyMessage& rMessage)
 {
     const JxResult resTold = JxIsMikeyError(resError) ? resError : resFE_MIKEY_UNSPECIFIED_ERROR;
     StartMessage(rMessage, CMessage::eDT_ERROR);
     rMessage.m_vecuErrors = {static_cast<uint8_t>(resTold - resFE_MIKEY_AUTH_FAILURE)};
+    for (const CMikeySecurityPolicy& rPolicy : policies)
+    {
+        rMessage.m_vecPolicies.push_back({static_cast<uint8_t>(rMessage.m_vecPolicies.size()), rPolicy});
+    }
 
     // Nothing to base a MAC on: the two sides do not agree on the time or the algorithm, or an unknown one is turned
     // away.
@@ -496,7 +568,8 @@ JxResult CMikeyCryptoSessionBundle::ParseResponse(const CMikeyMessage& rMessage)
     return res;
 }
 
-JxResult CMikeyCryptoSessionBundle::ParseError(const CMikeyMessage& rMessage, JxResult& rresError)
+JxResult CMikeyCryptoSessionBundle::ParseError(const CMikeyMessage& rMessage, std::vector<JxResult>& rvecErrors,
+                                               std::vector<CMikeySecurityPolicy>& rvecPolicies)
 {
     // The next initiation tells everything again.
     m_bKeyExchangeStarted = false;
@@ -520,8 +593,9 @@ JxResult CMikeyCryptoSessionBundle::ParseError(const CMikeyMessage& rMessage, Jx
                  "CMikeyCryptoSessionBundle (%p) - ::ParseError() error received is not RFC 3830 conformant", this);
         return resFE_MIKEY_UNSPECIFIED_ERROR;
     }
-    rresError =
-        rMessage.m_vecuErrors.empty() ? resFE_MIKEY_UNSPECIFIED_ERROR : JxMakeMikeyError(rMessage.m_vecuErrors.front());
+    std::ranges::transform(rMessage.m_vecuErrors, std::back_inserter(rvecErrors), JxMakeMikeyError);
+    std::ranges::transform(rMessage.m_vecPolicies, std::back_inserter(rvecPolicies),
+                           &CMessage::SNumberedPolicy::m_policy);
     return resS_OK;
 }
 
@@ -598,7 +672,10 @@ bool CMikeyCryptoSessionBundle::IsPreSharedKeyMethodEnabled() const
 JxResult CMikeyCryptoSessionBundle::GetPreSharedKey(const std::optional<CMikeyIdentity>& rPeerIdentity,
                                                     CBlob& rblobKey) const
 {
-    if (rPeerIdentity && m_pMikey->GetPreSharedKeyCache().GetPreSharedKey(*rPeerIdentity, rblobKey) == resS_NOT_FOUND)
+    const auto IsIn = [&](CMikeyPreSharedKeyCache* pCache) {
+        return pCache != nullptr && pCache->GetPreSharedKey(*rPeerIdentity, rblobKey) != resS_NOT_FOUND;
+    };
+    if (rPeerIdentity && !IsIn(&m_pMikey->GetPreSharedKeyCache()) && !IsIn(GetSettings().m_pPreSharedKeyCache.get()))
     {
         JxTrace2(nullptr, g_stMikey, "CMikeyCryptoSessionBundle (%p) - ::GetPreSharedKey() No key found for identity",
                  this);

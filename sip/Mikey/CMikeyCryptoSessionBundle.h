@@ -31,20 +31,28 @@ public:
     std::span<CMikeyCryptoSession> GetCryptoSessions() { return m_vecCryptoSessions; }
 
     // Gives all sessions, also later ones, a further key.
-    void AddKey(const CMikeyKey& rKey) { m_pMaterial->m_vecKeys.push_back(rKey); }
+    JxResult AddKey(const CMikeyKey& rKey);
+
+    // Append keys that follow each other in their validity. Their bytes are the caller's to fill in.
+    JxResult GenerateKeysSpi(CMikeyKey::EKeyType eType, CBlob blobSpi, unsigned uCount,
+                             std::vector<CMikeyKey>& rvecKeys) const;
+    JxResult GenerateKeysInterval(CMikeyKey::EKeyType eType, CBlob blobValidFrom, const CBlob& rblobInterval,
+                                  unsigned uCount, std::vector<CMikeyKey>& rvecKeys) const;
 
     void SetPeerIdentity(const CMikeyIdentity& rIdentity) { m_peerIdentity = rIdentity; }
 
     // They keep the message's general extensions.
     JxResult GenerateInitiate(bool bVerification, CMikeyMessage& rMessage);
     JxResult GenerateResponse(CMikeyMessage& rMessage);
-    JxResult GenerateError(JxResult resError, CMikeyMessage& rMessage);
+    // The policies are those that this side would take.
+    JxResult GenerateError(JxResult resError, std::span<const CMikeySecurityPolicy> policies, CMikeyMessage& rMessage);
 
     // rbVerification: whether the initiator wants a response.
     JxResult ParseInitiate(const CMikeyMessage& rMessage, bool& rbVerification);
     JxResult ParseResponse(const CMikeyMessage& rMessage);
-    // Succeeds when the message is a sound one; rresError is what it says.
-    JxResult ParseError(const CMikeyMessage& rMessage, JxResult& rresError);
+    // Succeeds when the message is a sound one; its reasons and the policies that the peer would take are appended.
+    JxResult ParseError(const CMikeyMessage& rMessage, std::vector<JxResult>& rvecErrors,
+                        std::vector<CMikeySecurityPolicy>& rvecPolicies);
 
 private:
     explicit CMikeyCryptoSessionBundle(std::shared_ptr<CMikey> pMikey) : m_pMikey(std::move(pMikey)) {}

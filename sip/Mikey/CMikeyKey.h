@@ -13,12 +13,16 @@ class CMikeyKey
 {
 public:
     // A TEK encrypts; from a TGK each crypto session derives its own TEK.
-    enum EKeyType : uint8_t
+    enum EKeyType : uint32_t
     {
         eTGK = 0,
         eTGK_SALT = 1,
         eTEK = 2,
-        eTEK_SALT = 3
+        eTEK_SALT = 3,
+        // What a session derives for a protocol that wants its keys one by one. They never travel.
+        eAUTHENTICATION = 0xFFFF,
+        eENCRYPTION = 0x10000,
+        eSALTING = 0x10001
     };
     enum EKeyValidityType : uint8_t
     {
@@ -29,6 +33,8 @@ public:
 
     bool HasSalt() const { return m_eKeyType == eTGK_SALT || m_eKeyType == eTEK_SALT; }
     bool IsTek() const { return m_eKeyType == eTEK || m_eKeyType == eTEK_SALT; }
+
+    static bool IsTgkOrTek(EKeyType eType) { return eType <= eTEK_SALT; }
 
     bool operator==(const CMikeyKey&) const = default;
 

@@ -14,6 +14,8 @@ public:
     {
         eTEK = 0x2AD01C64,
         eSALTING = 0x39A2C14B,
+        eAUTHENTICATION = 0x1B5C7973,
+        eENCRYPTION = 0x15798CEF,
         // These protect messages.
         eMESSAGE_ENCRYPTION = 0x150533E1,
         eMESSAGE_AUTHENTICATION = 0x2D22AC75,

@@ -93,12 +93,13 @@ JxResult CSdpFieldAttributeKeyMgmtMikey::ProcessMessage(const CMikeyMessage& rMe
 
     case CMikeyMessage::eMT_ERROR:
     {
-        JxResult resReason = resS_OK;
-        res = m_pMikeyCryptoSessionBundle->ParseError(rMessage, resReason);
+        std::vector<JxResult> vecReasons;
+        std::vector<CMikeySecurityPolicy> vecPolicies;
+        res = m_pMikeyCryptoSessionBundle->ParseError(rMessage, vecReasons, vecPolicies);
         if (JxSucceeded(res))
         {
-            Refuse(resReason);
-            res = resReason;
+            res = vecReasons.empty() ? resFE_MIKEY_UNSPECIFIED_ERROR : vecReasons.front();
+            Refuse(res);
         }
         return res;
     }
@@ -163,7 +164,7 @@ JxResult CSdpFieldAttributeKeyMgmtMikey::Generate(CMikeyMessage& rMessage)
         eNextState = eMIKEY_EXCHANGE_IDLE;
         break;
     case eMIKEY_EXCHANGE_ERROR:
-        res = m_pMikeyCryptoSessionBundle->GenerateError(m_resErrorData, rMessage);
+        res = m_pMikeyCryptoSessionBundle->GenerateError(m_resErrorData, {}, rMessage);
         break;
     case eMIKEY_EXCHANGE_INITIATE_SENT:
         break; // The text still holds it.

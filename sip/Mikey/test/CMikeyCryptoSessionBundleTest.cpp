@@ -126,29 +126,89 @@ TEST(CMikeyMessageTracer, ShowsWhatAPeerSentButNoKey)
     }
 }
 
-TEST(CMikeyCryptoSessionBundle, TakesAnErrorWithoutReasonForARefusal)
+TEST(CMikeyCryptoSessionBundle, AnErrorCarriesItsReasonsAndThePoliciesThatWouldDo)
 {
     struct SCase
     {
         std::vector<uint8_t> m_vecuErrors;
         JxResult m_res;
-        JxResult m_resReason;
+        std::vector<JxResult> m_vecReasons;
     };
     const SCase astCASES[] = {
-        {{9, 1}, resS_OK, resFE_MIKEY_INVALID_SP},
-        {{}, resS_OK, resFE_MIKEY_UNSPECIFIED_ERROR},
-        {{13}, resFE_MIKEY_UNSPECIFIED_ERROR, resS_OK},
+        {{9, 1}, resS_OK, {resFE_MIKEY_INVALID_SP, resFE_MIKEY_INVALID_TS}},
+        {{}, resS_OK, {}},
+        {{13}, resFE_MIKEY_UNSPECIFIED_ERROR, {}},
     };
     const auto pBundle = MakeBundle();
+    const std::vector vecOffered{MakePolicy(256), MakePolicy(128)};
     for (const SCase& rstCase : astCASES)
     {
-        CMikeyMessage message;
-        ASSERT_EQ(pBundle->GenerateError(resFE_MIKEY_INVALID_SP, message), resS_OK);
-        message.m_vecuErrors = rstCase.m_vecuErrors;
-        JxResult resReason = resS_OK;
-        EXPECT_EQ(pBundle->ParseError(message, resReason), rstCase.m_res);
-        EXPECT_EQ(resReason, rstCase.m_resReason);
+        CMikeyMessage sent, received;
+        ASSERT_EQ(pBundle->GenerateError(resFE_MIKEY_INVALID_SP, vecOffered, sent), resS_OK);
+        ASSERT_EQ(received.ParseMessage(sent.GetBytes().Span()), resS_OK);
+        received.m_vecuErrors = rstCase.m_vecuErrors;
+        std::vector<JxResult> vecReasons;
+        std::vector<CMikeySecurityPolicy> vecPolicies;
+        EXPECT_EQ(pBundle->ParseError(received, vecReasons, vecPolicies), rstCase.m_res);
+        EXPECT_EQ(vecReasons, rstCase.m_vecReasons);
+        EXPECT_EQ(JxSucceeded(rstCase.m_res),
+                  std::ranges::equal(vecPolicies, vecOffered, &CMikeySecurityPolicy::Match));
     }
+}
+
+TEST(CMikeyCryptoSessionBundle, GeneratesKeysThatFollowEachOther)
+{
+    const auto pBundle = MakeBundle();
+    std::vector<CMikeyKey> vecKeys;
+    EXPECT_EQ(pBundle->GenerateKeysSpi(CMikeyKey::eSALTING, {}, 1, vecKeys), resFE_INVALID_ARGUMENT);
+    EXPECT_EQ(pBundle->GenerateKeysSpi(CMikeyKey::eTGK, CBlob("\xFF", 1), 3, vecKeys), resS_OK);
+    EXPECT_EQ(pBundle->GenerateKeysInterval(CMikeyKey::eTEK, CBlob("\x90", 1), CBlob("\0\x80", 2), 2, vecKeys),
+              resS_OK);
+    ASSERT_EQ(vecKeys.size(), 5u);
+    EXPECT_TRUE(vecKeys[0].m_blobSpi == CBlob("\xFF", 1));
+    EXPECT_TRUE(vecKeys[2].m_blobSpi == CBlob("\1\1", 2));
+    EXPECT_TRUE(vecKeys[4].m_blobValidFrom == CBlob("\1\x10", 2));
+    EXPECT_TRUE(vecKeys[4].m_blobValidTo == CBlob("\1\x90", 2));
+}
+
+TEST(CMikeyCryptoSessionBundle, FallsBackOnTheKeysOfTheApplication)
+{
+    const CMikeyIdentity peer{CMikeyIdentity::eNAI, CBlob("bob", 3)};
+    SMikeySettings stSettings;
+    stSettings.m_eMacAlgorithm = SMikeySettings::eMA_HMAC_SHA_1_160;
+    stSettings.m_pPreSharedKeyCache = std::make_shared<CMikeyPreSharedKeyCache>();
+    const auto pBundle = CMikeyCryptoSessionBundle::Create(std::make_shared<CMikey>(stSettings));
+    pBundle->SetPeerIdentity(peer);
+    CMikeyMessage message;
+    EXPECT_EQ(pBundle->GenerateInitiate(false, message), resFE_FAIL);
+    stSettings.m_pPreSharedKeyCache->InsertPreSharedKey(peer, CBlob("secret", 6));
+    EXPECT_EQ(pBundle->GenerateInitiate(false, message), resS_OK);
+}
+
+TEST(CMikeyCryptoSession, DerivesItsThreeKeysFromTheNextTgk)
+{
+    const CBlob blobTgk("0123456789abcdef", 16);
+    const CBlob blobSalt("salt", 4);
+    const auto pMaterial = std::make_shared<SMikeyKeyMaterial>();
+    pMaterial->m_vecKeys = {{CMikeyKey::eTEK, CMikeyKey::eKVT_NULL, blobSalt, {}, {}, {}, {}},
+                            {CMikeyKey::eTGK, CMikeyKey::eKVT_NULL, blobTgk, {}, {}, {}, {}},
+                            {CMikeyKey::eTGK_SALT, CMikeyKey::eKVT_SPI, blobTgk, blobSalt, CBlob("7", 1), {}, {}}};
+    CMikeyCryptoSession session(pMaterial, 1, MakePolicy(128));
+    const CMikeyCryptoSession unused = session;
+    EXPECT_TRUE(session.Match(unused));
+
+    CMikeyKey authentication, encryption, salting;
+    ASSERT_EQ(session.GetKeys(20, 16, 14, &authentication, &encryption, &salting), resS_OK);
+    // Worked out with another HMAC, by section 4.1.3 of RFC 3830.
+    EXPECT_TRUE(authentication.m_blobKey.View().starts_with("\x6F\x40\x98\x10"));
+    EXPECT_TRUE(encryption.m_blobKey.View().starts_with("\x6B\x98\xE6\x5E"));
+    EXPECT_EQ(salting.m_blobSalt.GetSize(), 14u);
+    EXPECT_FALSE(session.Match(unused));
+    EXPECT_EQ(MakeBundle()->AddKey(salting), resFE_INVALID_ARGUMENT);
+
+    ASSERT_EQ(session.GetKeys(0, 0, 14, nullptr, nullptr, &salting), resS_OK);
+    EXPECT_TRUE(salting.m_blobSalt == blobSalt && salting.m_blobSpi == CBlob("7", 1));
+    EXPECT_EQ(session.GetKeys(0, 0, 14, nullptr, nullptr, &salting), resS_NOT_FOUND);
 }
 
 TEST(CMikeyCryptoSessionBundle, SendsEqualPoliciesOnce)
