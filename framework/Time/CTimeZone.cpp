@@ -5,6 +5,26 @@
 namespace JxTech
 {
 
+namespace
+{
+
+int64_t ToMoment(const CTimeZone::SFields& rst)
+{
+    return int64_t{CTime::GetJulianDate(rst.uYear, rst.uMonth, rst.uDay)} * CTime::uMS_PER_DAY +
+           ((rst.uHour * int64_t{60} + rst.uMinute) * 60 + rst.uSecond) * 1000 + rst.uMillisecond;
+}
+
+CTimeZone::SFields ToFields(int64_t nMoment)
+{
+    CTime time(false);
+    time.SetJulianDateAndTime(nMoment / CTime::uMS_PER_DAY, nMoment % CTime::uMS_PER_DAY, true);
+    CTimeZone::SFields st{};
+    time.GetDateAndTime(st.uYear, st.uMonth, st.uDay, st.uHour, st.uMinute, st.uSecond, st.uMillisecond, true);
+    return st;
+}
+
+} // namespace
+
 // Reads the parts of a time zone's text one after the other.
 class CTimeZone::CReader
 {
@@ -176,6 +196,21 @@ bool CTimeZone::IsDayLightSavingInEffect(int64_t nMoment, bool bUtc) const
         }
     }
     return false;
+}
+
+bool CTimeZone::IsDayLightSavingInEffect(const SFields& rstMoment, bool bUtc) const
+{
+    return IsDayLightSavingInEffect(ToMoment(rstMoment), bUtc);
+}
+
+CTimeZone::SFields CTimeZone::ConvertFromUTCToLocale(const SFields& rstMoment) const
+{
+    return ToFields(ConvertFromUTCToLocale(ToMoment(rstMoment)));
+}
+
+CTimeZone::SFields CTimeZone::ConvertFromLocaleToUTC(const SFields& rstMoment) const
+{
+    return ToFields(ConvertFromLocaleToUTC(ToMoment(rstMoment)));
 }
 
 } // namespace JxTech

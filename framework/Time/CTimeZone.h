@@ -23,6 +23,16 @@ public:
     int64_t ConvertFromUTCToLocale(int64_t nMoment) const { return nMoment + GetOffset(nMoment, true); }
     int64_t ConvertFromLocaleToUTC(int64_t nMoment) const { return nMoment - GetOffset(nMoment, false); }
 
+    // The same for a moment as calendar and clock show it.
+    struct SFields
+    {
+        uint16_t uYear, uMonth, uDay, uHour, uMinute, uSecond, uMillisecond;
+        bool operator==(const SFields&) const = default;
+    };
+    bool IsDayLightSavingInEffect(const SFields& rstMoment, bool bUtc) const;
+    SFields ConvertFromUTCToLocale(const SFields& rstMoment) const;
+    SFields ConvertFromLocaleToUTC(const SFields& rstMoment) const;
+
 private:
     // A day of the year on which the clocks change.
     struct SRule

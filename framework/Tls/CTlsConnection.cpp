@@ -256,7 +256,15 @@ JxResult CTlsConnection::Open(SSL_CTX* pServerContext, const CTlsContext& rConte
     {
         SSL_set_session(pSsl, pOffered.get());
     }
-    return SetContext(rContext);
+    const JxResult res = SetContext(rContext);
+
+    // A session that was stored has lost the peer's intermediate certificates: a whole handshake brings them again.
+    if (pOffered != nullptr && SSL_get_verify_mode(pSsl) != SSL_VERIFY_NONE && SSL_get_peer_cert_chain(pSsl) == nullptr)
+    {
+        const COwned<X509_STORE_CTX, &X509_STORE_CTX_free> pCheck(X509_STORE_CTX_new());
+        SSL_set_session(pSsl, Verify(pSsl, pCheck.get()) != nullptr ? pOffered.get() : nullptr);
+    }
+    return res;
 }
 
 JxResult CTlsConnection::SetContext(const CTlsContext& rContext)

@@ -3,6 +3,8 @@
 #include "Basic/FrameworkTraceNodes.h"
 #include "Basic/JxAssert.h"
 
+#include <openssl/err.h>
+
 namespace JxTech
 {
 
@@ -42,6 +44,42 @@ JxResult CTlsSession::GetId(CBlob* pblobId) const
     unsigned uSize = 0;
     const unsigned char* puId = SSL_SESSION_get_id(m_pSession.get(), &uSize);
     *pblobId = CBlob(puId, uSize);
+    return resS_OK;
+}
+
+JxResult CTlsSession::Store(CBlob& rblob) const
+{
+    CMutexLock lock(m_mutex);
+    if (m_pSession == nullptr)
+    {
+        return resS_OK;
+    }
+    unsigned char* puBytes = nullptr;
+    const int nSize = i2d_SSL_SESSION(m_pSession.get(), &puBytes);
+    if (nSize <= 0)
+    {
+        JxTrace2(nullptr, g_stFrameworkTlsCTlsSessionOpenSsl, "CTlsSessionOpenSsl(%p)::Store-Size is under zero.",
+                 static_cast<const void*>(this));
+        return resFE_FAIL;
+    }
+    rblob = CBlob(puBytes, static_cast<unsigned>(nSize));
+    OPENSSL_clear_free(puBytes, nSize);
+    return resS_OK;
+}
+
+JxResult CTlsSession::Restore(const CBlob& rblob)
+{
+    const unsigned char* puBytes = rblob.Span().data();
+    SSL_SESSION* const pSession = rblob.IsEmpty() ? nullptr : d2i_SSL_SESSION(nullptr, &puBytes, rblob.GetSize());
+    if (pSession == nullptr)
+    {
+        ERR_clear_error();
+        JxTrace2(nullptr, g_stFrameworkTlsCTlsSessionOpenSsl,
+                 "CTlsSessionOpenSsl(%p)::Restore-SSL session creation failed.", static_cast<const void*>(this));
+        return resFE_FAIL;
+    }
+    CMutexLock lock(m_mutex);
+    m_pSession.reset(pSession);
     return resS_OK;
 }
 

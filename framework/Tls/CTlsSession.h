@@ -26,6 +26,10 @@ public:
     // resFE_INVALID_STATE without a session.
     JxResult GetId(CBlob* pblobId) const;
 
+    // As DER, with its secret. Without a session, and after a failure, blob and session stay as they are.
+    JxResult Store(CBlob& rblob) const;
+    JxResult Restore(const CBlob& rblob);
+
 private:
     CMutex m_mutex;
     COwned<SSL_SESSION, &SSL_SESSION_free> m_pSession;

@@ -233,6 +233,16 @@ TEST_F(CTimeTest, RefusedZonesChangeNothing)
     EXPECT_EQ(0, zone.ConvertFromUTCToLocale(0));
 }
 
+TEST_F(CTimeTest, AZoneConvertsCalendarFieldsAcrossTheNewYear)
+{
+    const CTimeZone sydney("AEST-10AEDT,M10.1.0,M4.1.0/3");
+    const CTimeZone::SFields stUtc{2025, 12, 31, 13, 30, 59, 999};
+    const CTimeZone::SFields stLocal{2026, 1, 1, 0, 30, 59, 999};
+    EXPECT_TRUE(sydney.IsDayLightSavingInEffect(stUtc, true));
+    EXPECT_EQ(stLocal, sydney.ConvertFromUTCToLocale(stUtc));
+    EXPECT_EQ(stUtc, sydney.ConvertFromLocaleToUTC(stLocal));
+}
+
 TEST_F(CTimeTest, ShortZonesMeanTheDefaultDays)
 {
     const CTimeZone full("EST5EDT4,M4.1.0/2,M10.5.0/2");

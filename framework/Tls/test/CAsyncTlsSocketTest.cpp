@@ -120,6 +120,27 @@ TEST_F(CTlsPair, ResumesASessionWithoutAskingAgain)
     EXPECT_EQ("bound approve connected ", third.strEvents.substr(0, 24));
 }
 
+TEST_F(CTlsPair, AStoredSessionIsResumedWhereItsPeerNeedsNoIntermediate)
+{
+    Establish();
+    CBlob blobStored;
+    CTlsSession restored;
+    ASSERT_EQ(resS_OK, client.session.Store(blobStored));
+    ASSERT_EQ(resS_OK, restored.Restore(blobStored));
+    blobStored.Erase(blobStored.GetSize() - 1, 1);
+    EXPECT_EQ(resFE_FAIL, restored.Restore(blobStored));
+
+    CTlsUser trusting(loop), checking(loop);
+    for (CTlsUser* pUser : {&trusting, &checking})
+    {
+        pUser->pTls->SetTlsSession(&restored);
+        Connect(*pUser, MakeContext(nullptr, pUser == &checking));
+        ASSERT_TRUE(WaitFor(*pUser, "connected"));
+    }
+    EXPECT_TRUE(trusting.strEvents.starts_with("bound connected ")) << trusting.strEvents;
+    EXPECT_TRUE(checking.strEvents.starts_with("bound approve connected ")) << checking.strEvents;
+}
+
 TEST_F(CTlsPair, SurvivesRenegotiationsUnderLoadInBothDirections)
 {
     constexpr size_t uTOTAL = 10'000'000;
