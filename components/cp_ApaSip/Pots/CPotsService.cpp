@@ -212,6 +212,12 @@ void CPotsService::StopLines()
     std::exchange(m_pPlayer, nullptr)->Release();
     m_pLineThread.reset(); // Waits until all that lived on it is gone.
     m_pCallServices.reset();
+
+    // The next lines refuse calls until they have started, and only then do they report.
+    for (auto& [rstrLine, rstStatus] : m_mapStatus)
+    {
+        rstStatus.m_eState = eLINE_DOWN;
+    }
 }
 
 template <typename TInterface>

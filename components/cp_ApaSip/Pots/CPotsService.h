@@ -31,7 +31,7 @@ public:
     static constexpr char szTEXT_KEY[] = "Pots";
     static constexpr uint16_t uNUM_KEY = 1800;
 
-    // As the line has last reported, also before a restart of the service.
+    // As the line has last reported; the link also before a restart of the service.
     struct SLineStatus
     {
         ELineState m_eState = eLINE_DOWN;

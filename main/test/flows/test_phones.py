@@ -207,6 +207,17 @@ class Phones(unittest.TestCase):
             connect(unit, 2, 1)
             self.assertNotIn("Port1 hears digit 7", unit.events.all[first:])
 
+    def test_a_line_that_is_told_idle_takes_calls_also_after_a_restart(self):
+        with Unit() as unit:
+            unit.wait_for_phones()
+            unit.do("Scm.ServiceCommands[Name=Pots].Restart=Restart")
+            unit.wait_for_phones()
+            peer = SipPeer(unit)
+            call = peer.dialog().invite()
+            peer.expect("180 INVITE")
+            call.request("CANCEL")
+            call.acknowledge(487)
+
     def test_the_service_is_restarted_in_the_midst_of_calls(self):
         with Unit() as unit:
             start(unit)
