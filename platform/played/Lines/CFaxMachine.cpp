@@ -1,5 +1,6 @@
 #include "platform/played/Lines/CFaxMachine.h"
 
+#include <algorithm>
 #include <filesystem>
 #include <fstream>
 #include <spandsp.h>
@@ -38,10 +39,8 @@ const char* CFaxMachine::CheckFile(const std::string& rstrPath, bool bSend)
 CFaxMachine::CFaxMachine(const std::string& rstrPath, bool bSend)
     : m_upTerminal(t38_terminal_init(
                        nullptr, bSend,
-                       // What ends a signal is asked for several times: no later datagram would make up for its loss.
                        [](t38_core_state_t*, void* pThis, const uint8_t* puPacket, int nSize, int nTimes) {
-                           auto& rvecToSend = static_cast<CFaxMachine*>(pThis)->m_vecToSend;
-                           rvecToSend.insert(rvecToSend.end(), nTimes, {0, {puPacket, puPacket + nSize}});
+                           static_cast<CFaxMachine*>(pThis)->Send({puPacket, puPacket + nSize}, nTimes);
                            return 0;
                        },
                        this),
@@ -62,6 +61,16 @@ CFaxMachine::CFaxMachine(const std::string& rstrPath, bool bSend)
     {
         t30_set_rx_file(pT30, rstrPath.c_str(), -1);
     }
+}
+
+// What ends a signal is asked for several times: no later datagram would make up for its loss. Each copy would get a
+// number of its own and so count as new data; "no signal" follows instead, and carries the end as redundancy.
+void CFaxMachine::Send(const std::vector<uint8_t>& rvecIfp, int nTimes)
+{
+    constexpr uint8_t uIS_DATA = 0x40;
+    const std::vector<uint8_t> vecNoSignal{0};
+    m_vecToSend.push_back({0, rvecIfp});
+    m_vecToSend.insert(m_vecToSend.end(), std::max(nTimes - 1, 0), {0, rvecIfp[0] & uIS_DATA ? vecNoSignal : rvecIfp});
 }
 
 void CFaxMachine::Speak(STimeSlot& rSlot)

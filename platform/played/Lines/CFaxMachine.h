@@ -23,6 +23,7 @@ public:
 
 private:
     void Beep(STimeSlot& rSlot);
+    void Send(const std::vector<uint8_t>& rvecIfp, int nTimes);
     void OnEnd(int nCode);
 
     const std::unique_ptr<t38_terminal_state_s, int (*)(t38_terminal_state_s*)> m_upTerminal;
