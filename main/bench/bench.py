@@ -2,6 +2,8 @@
 
 import os
 import pathlib
+import signal
+import struct
 import subprocess
 import sys
 
@@ -27,3 +29,44 @@ def status(pid, name):
     """VmRSS and VmHWM in kB, Threads."""
     lines = pathlib.Path(f"/proc/{pid}/status").read_text().splitlines()
     return next(int(line.split()[1]) for line in lines if line.startswith(name + ":"))
+
+
+class Heap:
+    """Counts the heap blocks of a unit that is made with prepare=Heap.watch."""
+
+    @staticmethod
+    def watch(folder):
+        library = folder / "CountHeap.so"
+        subprocess.run(["g++", "-O2", "-shared", "-fPIC", "-o", library, SOURCE / "main/bench/CountHeap.cpp"], check=True)
+        os.environ["LD_PRELOAD"] = str(library)
+
+    def __init__(self, unit):
+        library, process = os.environ.pop("LD_PRELOAD"), pathlib.Path(f"/proc/{unit.pid}")
+        base = next(line for line in (process / "maps").read_text().splitlines() if line.endswith(library)).split("-")[0]
+        offset = next(line for line in subprocess.check_output(["nm", library]).splitlines() if b"heap_blocks" in line).split()[0]
+        self.memory, self.address = os.open(process / "mem", os.O_RDONLY), int(base, 16) + int(offset, 16)
+
+    def taken(self):
+        return struct.unpack("q", os.pread(self.memory, 8, self.address))[0]
+
+    def live(self):
+        taken, given_back = struct.unpack("qq", os.pread(self.memory, 16, self.address))
+        return taken - given_back
+
+
+class Capture:
+    """What passes an interface, as tshark reads it. before: a command that leads into another network."""
+
+    def __init__(self, unit, interface, *before):
+        self.file = unit.folder / "capture.pcapng"
+        self.program = unit.run(*before, "dumpcap", "-q", "-i", interface, "-w", self.file)
+        self.program.output.take("^File: ")
+
+    def end(self):
+        self.program.process.send_signal(signal.SIGINT)
+        self.program.finish()
+
+    def find(self, condition):
+        """One line for each packet."""
+        return subprocess.run(["tshark", "-r", self.file, "-Y", condition], check=True, capture_output=True,
+                              text=True).stdout.splitlines()

@@ -28,30 +28,39 @@ def share(samples, hz):
 
 
 class Softphone:
-    """baresip, which speaks a sine. account: more parameters of its account, "mediaenc=srtp-mand"."""
+    """baresip, which speaks a sine. account: more parameters of its account, "mediaenc=srtp-mand".
+
+    twins: more users of the same program, each with the frequency of his voice.
+    """
 
     def __init__(self, unit, user="far", port=5060, hz=600, domain=None, transport="udp", account="", config=(),
-                 listens=True):
+                 listens=True, twins=()):
         need("baresip")
         self.folder = unit.folder / f"baresip-{user}"
         self.folder.mkdir()
-        with wave.open(str(self.folder / "voice.wav"), "wb") as voice:
-            voice.setparams((1, 2, RATE, 0, "NONE", ""))
-            voice.writeframes(sine(hz, 1).tobytes() * 300)
         control = 14000 + port
         self._write("config", f"sip_listen {FAR_ADDRESS}:{port}", "net_interface sw1", "module_path /usr/lib/baresip/modules",
-                    f"audio_source aufile,{self.folder}/voice.wav", "audio_player aubridge,nobody",
+                    f"audio_source {self._write_voice(hz)}", "audio_player aubridge,nobody",
                     f"ctrl_tcp_listen 127.0.0.1:{control}", f"snd_path {self.folder}", "call_max_calls 16", *config,
                     *(f"module {name}.so" for name in ("g711", "aufile", "aubridge", "srtp", *["sndfile"] * listens)),
                     *(f"module_app {name}.so" for name in ("account", "menu", "ctrl_tcp")))
         registered = "regint=600;auth_pass=secret" if domain else "regint=0"
-        self._write("accounts", f"<sip:{user}@{domain or FAR_ADDRESS};transport={transport}>;{registered};{account}")
+        users = {user: "", **{name: f"audio_source={self._write_voice(voice)};" for name, voice in dict(twins).items()}}
+        self._write("accounts", *(f"<sip:{name}@{domain or FAR_ADDRESS};transport={transport}>;{registered};{source}{account}"
+                                  for name, source in users.items()))
         self.program = unit.run("baresip", "-f", self.folder)
         self.control = wait_until(lambda: self._connect(control), lambda: self.program.output.all)
         self.events = Lines(self._read())
         unit.closers.append(self.control.close)
-        if domain:
+        for _ in users if domain else ():
             self.program.output.take(r"200 OK.*binding")
+
+    def _write_voice(self, hz):
+        file = self.folder / f"{hz}.wav"
+        with wave.open(str(file), "wb") as voice:
+            voice.setparams((1, 2, RATE, 0, "NONE", ""))
+            voice.writeframes(sine(hz, 1).tobytes() * 300)
+        return f"aufile,{file}"
 
     def _write(self, name, *lines):
         (self.folder / name).write_text("\n".join(lines) + "\n")
