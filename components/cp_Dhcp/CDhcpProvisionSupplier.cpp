@@ -2,6 +2,7 @@
 
 #include "Config/FrameworkMessages.h"
 #include "Config/Validators.h"
+#include "Mix/CMixRequest.h"
 #include "Mix/MixTableUtilities.h"
 #include "Mix/NamedRows.h"
 #include "cp_Dhcp/CDhcpService.h"
@@ -396,6 +397,61 @@ JxResult CDhcpProvisionSupplier::AddStaticLease(const CString& rstrMac, const CS
     FindRow(m_staticLeases, rstrMac)->m_IpAddress.Set(rstrAddress, true);
     m_rService.PrivEvStaticLeasesChanged();
     return resS_OK;
+}
+
+JxResult CDhcpProvisionSupplier::OnDeleteAllRowsRequest(CMixDeleteAllRowsRequest* pRequest,
+                                                        CVornConfigRequestInfo& rReply)
+{
+    if (pRequest->m_uObject == DhcpSubnets)
+    {
+        for (const CString& rstrSubnet : GetSubnetNames())
+        {
+            ApplySubnet(rstrSubnet, DhcpSubnetsDelete);
+        }
+        return resS_OK;
+    }
+    const JxResult res = CVornProvisionSupplier::OnDeleteAllRowsRequest(pRequest, rReply);
+    m_rService.PrivEvStaticLeasesChanged();
+    return res;
+}
+
+// ---- Export
+
+void CDhcpProvisionSupplier::ExportTable(SUnalignedUInt16 uTable, CVector<CVornConfigCommandId>& rvecLines)
+{
+    const char* const pszService = m_rService.GetTextKey();
+    const auto add = [&](const char* pszCommand, const char* pszKey, const CString& rstrRow) {
+        CVornConfigCommandId line = CVornConfigCommandId::Command(pszService, pszCommand);
+        line.AddParam(pszKey, rstrRow);
+        rvecLines.Append(line);
+    };
+    if (uTable == DhcpSubnets)
+    {
+        rvecLines.Append(CVornConfigCommandId::Command(pszService, "Subnets", szMIX_PRIMITIVE_DELETEALLROWS));
+        for (const CString& rstrSubnet : GetSubnetNames())
+        {
+            add("AddSubnet", "Network", rstrSubnet);
+        }
+        return;
+    }
+    rvecLines.Append(CVornConfigCommandId::Command(pszService, "StaticLeases", szMIX_PRIMITIVE_DELETEALLROWS));
+    for (unsigned u = 0; const auto* const pRow = m_staticLeases.GetRowAt(u); ++u)
+    {
+        add("AddStaticLease", "MacAddress", pRow->m_MacAddress.Get());
+    }
+}
+
+// A new subnet has no automatic interface, but a line that says so would be refused.
+void CDhcpProvisionSupplier::ExportCommands(CVector<CVornConfigCommandId>& rvecLines)
+{
+    for (unsigned u = rvecLines.GetSize(); u-- > 0;)
+    {
+        if (rvecLines[u]->GetObject().m_strColumn == "AutomaticConfigurationInterface" &&
+            rvecLines[u]->GetText().IsEmpty())
+        {
+            rvecLines.Erase(u);
+        }
+    }
 }
 
 // ---- The tables that only tell

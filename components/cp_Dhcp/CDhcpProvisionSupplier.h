@@ -66,6 +66,10 @@ private:
     JxResult AddSubnet(const CString& rstrSubnet, const CString& rstrStart, const CString& rstrEnd,
                        CVornConfigRequestInfo& rReply);
     JxResult AddStaticLease(const CString& rstrMac, const CString& rstrAddress, CVornConfigRequestInfo& rReply);
+    JxResult OnDeleteAllRowsRequest(CMixDeleteAllRowsRequest* pRequest, CVornConfigRequestInfo& rReply) override;
+
+    void ExportTable(SUnalignedUInt16 uTable, CVector<CVornConfigCommandId>& rvecLines) override;
+    void ExportCommands(CVector<CVornConfigCommandId>& rvecLines) override;
 
     JxResult GetColumnarValue(SUnalignedUInt16 uTable, const CMixValue& rRow, SUnalignedUInt16 uColumnar,
                               CMixValue& rValue) override;

@@ -5,10 +5,14 @@ import subprocess
 import unittest
 from xml.etree import ElementTree
 
-from test_scripts import STORE, listen_to_syslog, serve
+from test_scripts import RESULT, STORE, listen_to_syslog, serve
 from unit import Unit, main, wait_until
 
 PLACES = ("Conf.ImageTransferProtocol=File", "Conf.ImageFileName=image.xml", "Conf.ImageLocation=\"\"")
+# Rows that a fresh unit does not have.
+ROWS = ("Dhcp.AddSubnet Network=Lan1 StartAddress=192.168.0.100", "Dhcp.SpecificLeaseTimes[SubnetName=Lan1].LeaseTime=77",
+        "Dhcp.AddStaticLease MacAddress=0011223344aa IpAddress=192.168.0.99", "Lfw.InsertRule", "Lfw.ApplyConfig",
+        "Nat.InsertSourceRule", "Nat.ApplyConfig", "IpRouting.InsertStaticIpRoute", "IpRouting.ApplyConfig")
 
 
 def listed(unit):
@@ -69,14 +73,18 @@ class Images(unittest.TestCase):
 
             # The services register in any order.
             settings = lambda script: sorted(line for line in script.splitlines() if not line.startswith("#"))
-            unit.do("Fpu.MfpSelection[Index=2].MfpName=Mine")
+            for line in ("Fpu.MfpSelection[Index=2].MfpName=Mine", *ROWS):
+                unit.do(line)
             first = export()
             unit.console.sendall(b"Fpu.DefaultSettings\n")
             unit.connect()
+            unit.do("Dhcp.AddSubnet Network=Uplink")
+            unit.do("Dhcp.AddStaticLease MacAddress=0011223344bb")
             (unit.folder / STORE / "start.cfg").write_text(first)
             unit.do("Conf.ConfiguredScriptsTransferAndRun")
             unit.wait_for_value("Fpu.MfpSelection[Index=2].MfpName", "Mine")
             self.assertEqual(settings(export()), settings(first))
+            self.assertEqual(unit.get(RESULT), "Success")
 
     def test_the_store_is_filled_to_its_last_byte(self):
         with Unit() as unit:
