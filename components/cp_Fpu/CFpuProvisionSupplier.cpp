@@ -91,7 +91,7 @@ CVector<SMfpId> CFpuProvisionSupplier::GetMfpSelection() const
     return vecPacks;
 }
 
-CFpuProvisionSupplier::EIntegrity CFpuProvisionSupplier::GetIntegrityCheck() const
+EIntegrity CFpuProvisionSupplier::GetIntegrityCheck() const
 {
     const int32_t n = m_integrity.Get();
     return n == m_integrity.eOptionnal  ? EIntegrity::eOPTIONAL

@@ -4,6 +4,7 @@
 #include "Config/Stubs/CVornMixScalarStub.h"
 #include "Config/Stubs/CVornMixTableStub.h"
 #include "FileTransfer/CTransferConfiguration.h"
+#include "FpuPacks/CFpuChecksumManager.h"
 #include "GeneratedDefs/Fpu.h"
 #include "Services/IFpuCtrl.h"
 
@@ -19,13 +20,6 @@ class CFpuProvisionSupplier final : public CVornProvisionSupplier,
                                     private IVornMixTableImplementer
 {
 public:
-    enum class EIntegrity
-    {
-        eOPTIONAL, // A checksum list counts when there is one.
-        eCHECKSUM,
-        eSIGNATURE // The list must be signed.
-    };
-
     explicit CFpuProvisionSupplier(CFpuService& rService) : m_rService(rService) {}
 
     CTransferConfiguration GetServer() const; // Its path is the packs' location.

@@ -293,6 +293,14 @@ void CFpuService::EvTimerServiceMgrAwaken(bool bStopped, unsigned uTimer, void* 
     }
 }
 
+// An update goes on by them after a power cut, and in the new bank, to which its scripts copy the saved file. Changes
+// would otherwise wait some seconds; an export saves them at once.
+void CFpuService::SaveSettings()
+{
+    CBlob blobSettings;
+    ExportConfigS(blobSettings);
+}
+
 void CFpuService::OnRestart(bool bGraceful)
 {
     if (bGraceful && m_pProvision->IsAutomaticRestartEnabled() && m_pProvision->GetAutomaticRestartGraceDelay() != 0)

@@ -47,6 +47,7 @@ public:
     void Wait(uint64_t uMs, std::function<void()> then);
     void CancelWait();
 
+    void SaveSettings();
     void OnRestart(bool bGraceful);
     void SendInstallationCompleteNotification(bool bRollback); // It waits until syslog can carry it.
     void AsyncStopComplete();

@@ -24,7 +24,6 @@ namespace
 using namespace FpuMessage;
 using enum IFirmwarePackEvents::EInstallResult;
 using enum CTransferManager::ETransferManagerError;
-using EIntegrity = CFpuProvisionSupplier::EIntegrity;
 
 constexpr char szLIST[] = "MfpSum";
 constexpr char szSIGNATURE[] = "MfpSum.sig";
@@ -238,7 +237,8 @@ void CFpuUpdate::DownloadChecked(const SMfpId& rstPack, const CString& rstrName,
 void CFpuUpdate::DownloadChecksums()
 {
     Download(m_server.m_strPath, szLIST, [this](const CFileBlob* pList) {
-        const EIntegrity eIntegrity = m_rService.GetProvision().GetIntegrityCheck();
+        const EIntegrity eIntegrity =
+            std::min(m_rService.GetProvision().GetIntegrityCheck(), m_rDatabase.GetIntegrityCheck());
         if (pList == nullptr)
         {
             eIntegrity == EIntegrity::eOPTIONAL ? DownloadPack(0)

@@ -122,7 +122,8 @@ void CFpuServiceIdleState::EntryAction()
 void CFpuServiceIdleState::EvInstall()
 {
     m_rInfo.m_strCurrentInstallationDateTime = GetLocalTime();
-    m_rDatabase.PrepareTransfers();
+    m_rService.SaveSettings();
+    m_rDatabase.PrepareTransfers(m_rService.GetProvision().GetIntegrityCheck());
     m_rService.Notify(ms_stINSTALLATION_STARTING);
     m_rMachine.m_updating.Begin();
 }

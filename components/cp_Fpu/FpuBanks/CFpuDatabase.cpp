@@ -26,7 +26,9 @@ using enum IPramDeviceCtrl::EBootCount;
 
 constexpr const char* apszFILE_SYSTEMS[] = {"/flash", "/flash2"};
 constexpr const char* apszBOOT_FILES[] = {"/flash/kernel.gz", "/flash/bootline"};
+constexpr const char* apszINTEGRITY_CHECKS[] = {"Optional", "Checksum", "Signature"};
 constexpr char szSTATUS_FILE[] = "/flash/fpu_status_info.cfg";
+constexpr char szINTEGRITY_FILE[] = "/flash/.fpu_integrity_check"; // Older banks refuse unknown status elements.
 constexpr char szINSTALLED_FILE[] = "fpu_installed_info.cfg";
 constexpr char szOLD_INSTALLED_FILE[] = "/flash/fpu_installed_info.cfg";
 
@@ -299,6 +301,7 @@ void CFpuDatabase::PrepareIdle()
 {
     SetNextBootCount(eBOOT_COUNT_FIRST, false);
     m_bUpdateCompleted = m_bMovingBanks = false;
+    RemoveTree(szINTEGRITY_FILE);
     SaveOperation(0, false);
 }
 
@@ -307,10 +310,18 @@ void CFpuDatabase::PrepareRollback()
     SaveOperation(1, true);
 }
 
-void CFpuDatabase::PrepareTransfers()
+void CFpuDatabase::PrepareTransfers(EIntegrity eIntegrity)
 {
     m_info.m_bCancelInstallAvailable = true;
+    WritePrivateFile(szINTEGRITY_FILE, apszINTEGRITY_CHECKS[static_cast<size_t>(eIntegrity)]);
     SaveOperation(1, false);
+}
+
+EIntegrity CFpuDatabase::GetIntegrityCheck() const
+{
+    std::string strCheck;
+    ReadWholeFile(szINTEGRITY_FILE, strCheck);
+    return std::min(FromName<EIntegrity>(apszINTEGRITY_CHECKS, strCheck), EIntegrity::eSIGNATURE);
 }
 
 void CFpuDatabase::DoDefaultReset()
@@ -381,8 +392,8 @@ CFpuDatabase::SCommand CFpuDatabase::PrepareInstall()
 JxResult CFpuDatabase::PrepareInstallCompleted()
 {
     ForgetOtherBank();
-    if (m_uHighestBank > 1 ||
-        m_eCurrentBankingType == eBT_VORN_DOUBLE) // A rollback needs them, also one to the first bank.
+    // A rollback needs them, also one to the first bank.
+    if (m_uHighestBank > 1 || m_eCurrentBankingType == eBT_VORN_DOUBLE)
     {
         for (const std::string strFile : apszBOOT_FILES)
         {

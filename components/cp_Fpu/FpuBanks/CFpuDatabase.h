@@ -2,6 +2,7 @@
 
 #include "FpuBanks/CFpuDatabaseInfo.h"
 #include "FpuBanks/CFpuPostFpuScript.h"
+#include "FpuPacks/CFpuChecksumManager.h"
 #include "FpuPacks/PartitionType.h"
 #include "PramDevice/IPramDeviceCtrl.h"
 
@@ -63,7 +64,8 @@ public:
 
     void PrepareIdle();
     void PrepareRollback();
-    void PrepareTransfers();
+    void PrepareTransfers(EIntegrity eIntegrity);
+    EIntegrity GetIntegrityCheck() const; // As the installation began with: the setting does not outlive a restart.
     void DoDefaultReset();
     void DoResetDb();
 

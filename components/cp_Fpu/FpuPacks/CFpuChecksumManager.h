@@ -6,6 +6,14 @@
 namespace JxTech
 {
 
+// What an update asks of its files, the least first.
+enum class EIntegrity
+{
+    eOPTIONAL, // A checksum list counts when there is one.
+    eCHECKSUM,
+    eSIGNATURE // The list must be signed.
+};
+
 struct SXmlNode;
 
 // The list that vouches for every file of an update, by its path below the packs' location:

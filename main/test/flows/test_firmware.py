@@ -97,6 +97,20 @@ class Firmware(unittest.TestCase):
             self.assertEqual(on_flash(unit, "tavikrfs.*"), ["tavikrfs.1"])
             self.assertEqual((unit.folder / "flash/kernel.gz").read_text(), "kernel\n")
 
+    def test_the_new_bank_goes_on_as_the_update_was_begun(self):
+        with Unit(prepare=prepare) as unit:
+            publish(unit.folder, {"settings.sh": ""}, signer=None)  # The settings are copied with the bank, at once.
+            aim(unit)
+            for line in ("HiddenIntegrityCheck=Checksum", "AutomaticRestartEnable=Enable", "Install"):
+                unit.do("Fpu." + line)
+            unit.output.take("Firmware Version: 2.0")
+            unit.connect()
+            unit.wait_for_value("Fpu.MfpLastInstallationResult", "Success")
+            unit.wait_for_value("Fpu.Status", "Idle")
+            unit.do("Fpu.HiddenRetryInterval=0")
+            unit.do("Fpu.Install")
+            unit.wait_for_value("Fpu.MfpLastInstallationResult", "Fail")
+
     def test_bad_packs_change_nothing(self):
         extra = '<module name="Extra" version="2">{}</module>'.format
         with Unit(prepare=prepare) as unit:

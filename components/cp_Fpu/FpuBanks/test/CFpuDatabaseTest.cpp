@@ -28,11 +28,11 @@ protected:
         ASSERT_EQ(resS_OK, database.FinalizeInstall(eBanking));
     }
 
-    // Answers what it reports.
-    std::string RunScript() const
+    // Its first lines; answers what it reports.
+    std::string RunScript(unsigned uLines = 1000) const
     {
         const std::string strScript = ShellPath("/vorn/volatile/Components/CP_Fpu/var/post_fpu/post_fpu.ash");
-        EXPECT_NE(-1, system(("sh " + strScript).c_str()));
+        EXPECT_NE(-1, system(("head -n " + std::to_string(uLines) + ' ' + strScript + " | sh").c_str()));
         return m_board.Read(CFpuPostFpuScript::szRESULT);
     }
 
@@ -48,6 +48,32 @@ TEST_F(CFpuDatabaseTest, ASecondSwitchSparesTheNewBank)
     RunScript();
     EXPECT_EQ("new", m_board.Read("/flash/tavikrfs.2/mark"));
     EXPECT_EQ("old", m_board.Read("/flash/tavikrfs.1/mark"));
+}
+
+TEST_F(CFpuDatabaseTest, APowerCutAfterAnyLineLeavesABankAndItsKernel)
+{
+    for (unsigned uLines = 0; !IsOnFlash(CFpuPostFpuScript::szUPDATE_COMPLETED); ++uLines)
+    {
+        SCOPED_TRACE(uLines);
+        ASSERT_LT(uLines, 50u);
+        RemoveTree("/flash/tavikrfs.2");
+        Install(eBT_VORN_DOUBLE);
+        m_board.Write("/flash/kernel.gz", "old");
+        m_board.Write("/flash/kernel.gz.new", "new");
+        RunScript(uLines);
+
+        EXPECT_EQ("old", m_board.Read("/flash/tavikrfs.1/mark"));
+        if (IsOnFlash("/flash/tavikrfs.2"))
+        {
+            EXPECT_EQ("new", m_board.Read("/flash/tavikrfs.2/mark"));
+            EXPECT_TRUE(IsOnFlash(CFpuPostFpuScript::szMOVING_BANKS));
+        }
+        else
+        {
+            EXPECT_EQ("old", m_board.Read("/flash/kernel.gz"));
+        }
+    }
+    EXPECT_EQ("new", m_board.Read("/flash/kernel.gz"));
 }
 
 TEST_F(CFpuDatabaseTest, ASwitchWithoutItsTargetIsNoSuccess)
