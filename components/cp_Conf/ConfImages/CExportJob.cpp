@@ -52,7 +52,7 @@ bool CExportJob::Work()
     std::string strDeferred;
 
     m_blobContent.Append(GetUnitConfigHeader(EConfigHeader::eSCRIPT));
-    if (!ListUnitParts(vecParts) || !AppendSections(vecParts, true, strDeferred))
+    if (!ListUnitParts(m_rService, vecParts) || !AppendSections(vecParts, true, strDeferred))
     {
         return false;
     }
@@ -80,9 +80,9 @@ bool CExportJob::AppendSections(const std::vector<SUnitPart>& rvecParts, bool bB
         {
             continue;
         }
-        const auto spConfig = QueryCtrl<IVornIEConfigCtrl>(rstPart.m_strTextKey);
+        const auto spConfig = QuerySettings(m_rService, rstPart);
         CVector<CVornConfigCommandId> vecLines;
-        if (m_working.IsStopWanted() || !JX_ASSERT(spConfig != nullptr) ||
+        if (m_working.IsStopWanted() || spConfig == nullptr ||
             JxFailed(spConfig->ExportCurrentConfigS(m_request.m_strCredentials, !m_request.m_bModifiedOnly, vecLines)))
         {
             return false;

@@ -160,9 +160,8 @@ private:
         {
             AppendAttribute(strTag, rst.m_pszName, rst.m_pszValue);
         }
-        m_pstPart->m_blobConfig = CBlob();
+        m_strConfigTag = strTag + ">\n";
         m_eContent = EContent::eCONFIG;
-        EvXmlParserHandlerSkippedContent(strTag + ">\n");
         m_parser.SkipElementContent();
     }
 
@@ -210,7 +209,12 @@ private:
 
     void EvXmlParserHandlerSkippedContent(std::string_view content) override
     {
-        if (m_eContent == EContent::eCONFIG && !content.empty() && JxFailed(m_pstPart->m_blobConfig.Append(content)))
+        if (m_eContent != EContent::eCONFIG)
+        {
+            return;
+        }
+        m_pstPart->m_blobConfig = CBlob();
+        if (JxFailed(m_pstPart->m_blobConfig.Append(m_strConfigTag.append(content).append("</JX_Config_File>"))))
         {
             Refuse("failed to buffer content");
         }
@@ -222,7 +226,6 @@ private:
         {
             return;
         }
-        EvXmlParserHandlerSkippedContent("</JX_Config_File>");
         if (std::exchange(m_eContent, EContent::eNOTHING) == EContent::eCERTIFICATE &&
             !Base64(CCipher::eACTION_DECRYPT, m_blobBase64, m_pstPart->m_vecExternalFiles.end()[-1].m_blobContent))
         {
@@ -241,6 +244,7 @@ private:
     CString m_strPart;                 // Empty between two.
     SRestoreData* m_pstPart = nullptr; // Also null for one without a version.
     EContent m_eContent = EContent::eNOTHING;
+    std::string m_strConfigTag;
     CBlob m_blobBase64;
     bool m_bRootSeen = false;
     bool m_bValidXml = true;

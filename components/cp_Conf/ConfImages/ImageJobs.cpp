@@ -66,7 +66,7 @@ CBackupJob::CBackupJob(CConfService& rService)
 bool CBackupJob::Work()
 {
     std::vector<SUnitPart> vecParts;
-    if (!ListUnitParts(vecParts))
+    if (!ListUnitParts(m_rService, vecParts))
     {
         return false;
     }
@@ -74,10 +74,9 @@ bool CBackupJob::Work()
     BeginImage(m_blobContent, GetUnitConfigHeader(EConfigHeader::eIMAGE), bWithCertificates);
     for (const SUnitPart& rstPart : vecParts)
     {
-        const auto spConfig = QueryCtrl<IVornIEConfigCtrl>(rstPart.m_strTextKey);
+        const auto spConfig = QuerySettings(m_rService, rstPart);
         SRestoreData stData{rstPart.m_strComponent, rstPart.m_uVersion, {}, {}};
-        if (m_working.IsStopWanted() || !JX_ASSERT(spConfig != nullptr) ||
-            JxFailed(spConfig->ExportConfigS(stData.m_blobConfig)) ||
+        if (m_working.IsStopWanted() || spConfig == nullptr || JxFailed(spConfig->ExportConfigS(stData.m_blobConfig)) ||
             (bWithCertificates && !rstPart.IsBoard() &&
              JxFailed(spConfig->ExportExternalFileS(uCERTIFICATES, stData.m_vecExternalFiles))) ||
             !AppendImagePart(m_blobContent, rstPart.m_strTextKey, stData))
@@ -140,7 +139,7 @@ void CRestoreJob::OnTransferred(bool bSuccess)
 bool CRestoreJob::Work()
 {
     std::vector<SUnitPart> vecParts;
-    if (!ListUnitParts(vecParts))
+    if (!ListUnitParts(m_rService, vecParts))
     {
         return false;
     }
@@ -170,8 +169,8 @@ bool CRestoreJob::Work()
 
 bool CRestoreJob::Apply(const SUnitPart& rstPart, CConversions& rmapConversions)
 {
-    const auto spConfig = QueryCtrl<IVornIEConfigCtrl>(rstPart.m_strTextKey);
-    if (!JX_ASSERT(spConfig != nullptr))
+    const auto spConfig = QuerySettings(m_rService, rstPart);
+    if (spConfig == nullptr)
     {
         return false;
     }

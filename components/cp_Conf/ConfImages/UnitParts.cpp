@@ -1,12 +1,12 @@
 #include "ConfImages/UnitParts.h"
 
+#include "ConfService/CConfService.h"
 #include "DcmCore/IDcmCtrl.h"
-#include "Services/CVornService.h"
 
 namespace JxTech
 {
 
-bool ListUnitParts(std::vector<SUnitPart>& rvecParts)
+bool ListUnitParts(const CConfService& rConf, std::vector<SUnitPart>& rvecParts)
 {
     const auto spScm = QueryCtrl<IScmCtrl>("Scm");
     const auto spDcm = QueryCtrl<IDcmCtrl>("Dcm");
@@ -20,8 +20,9 @@ bool ListUnitParts(std::vector<SUnitPart>& rvecParts)
     for (const CString& rstrName : vecNames)
     {
         const auto spService = QueryCtrl<IVornServiceCtrl>(rstrName);
-        if (!JX_ASSERT(spService != nullptr))
+        if (spService == nullptr)
         {
+            JX_ASSERT(rConf.IsShuttingDown());
             return false;
         }
         SUnitPart& rstPart = rvecParts.emplace_back(SUnitPart{rstrName, {}});
@@ -41,7 +42,14 @@ bool ListUnitParts(std::vector<SUnitPart>& rvecParts)
                 {pBoard->GetTextKey(), {}, pBoard->GetVersion(), stMain.m_strName == pBoard->GetTextKey()});
         }
     }
-    return true;
+    return !rConf.IsShuttingDown();
+}
+
+std::shared_ptr<IVornIEConfigCtrl> QuerySettings(const CConfService& rConf, const SUnitPart& rstPart)
+{
+    auto spConfig = QueryCtrl<IVornIEConfigCtrl>(rstPart.m_strTextKey);
+    JX_ASSERT(spConfig != nullptr || rConf.IsShuttingDown());
+    return spConfig;
 }
 
 } // namespace JxTech
