@@ -16,6 +16,20 @@ struct SSipStreamState
         eSTREAM_SKIP_BODY // The message was refused.
     };
 
+    // The rest of a message may never come. It waits in a room of its own, where it holds up no message that is whole.
+    static inline CSipRoom ms_unfinishedRoom{4 << 20};
+
+    // After more of it has come. False: there is no room.
+    bool AwaitRest()
+    {
+        if (!m_pPacket)
+        {
+            return true;
+        }
+        m_pPacket->EndWaiting();
+        return m_unfinished.Take(ms_unfinishedRoom, m_pPacket->GetPeerAddr(), m_pPacket->GetWeight());
+    }
+
     EStreamState m_eState = eSTREAM_WAIT_START;
     bool m_bAfterCr = false; // The line feed of a line end before the message is still to come.
     unsigned m_uHeaderBytes = 0;
@@ -23,6 +37,7 @@ struct SSipStreamState
     unsigned m_uRemaining = 0; // Body bytes that are still to come.
     CNewSipPacketPtr m_pPacket;
     CBlob m_blobBody;
+    CSipRoom::CClaim m_unfinished;
 };
 
 } // namespace JxTech
