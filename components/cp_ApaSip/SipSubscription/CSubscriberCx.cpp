@@ -9,6 +9,7 @@ namespace
 {
 
 constexpr uint32_t uREFRESH_BEFORE_END_S = 60;
+constexpr unsigned uMAX_RAISES = 3; // Proxies may have minimums of their own.
 constexpr uint64_t uSHORTEST_LIFE_MS = 1000;
 
 } // namespace
@@ -72,6 +73,7 @@ void CSubscriberCx::EvSuccess(ISipSubscriberSvc&, ISipClientEventControl& rContr
 {
     LeaseCxTrace(eTRACE_DEBUG, "EvSuccess");
     m_bSubscribed = true;
+    m_uRaises = 0;
     m_justGranted.Start(uSHORTEST_LIFE_MS);
     OnSuccess(rControl);
 
@@ -88,7 +90,8 @@ void CSubscriberCx::EvIntervalTooSmall(ISipSubscriberSvc&, ISipClientEventContro
 {
     LeaseCxTrace(eTRACE_DEBUG, "EvIntervalTooSmall");
     CEComPtr<ISipClientTransaction> transaction;
-    if (GetCurrentState() != eSTATE_REQUESTING || JxFailed(rControl.ReIssueRequest(nullptr, transaction)))
+    if (GetCurrentState() != eSTATE_REQUESTING || ++m_uRaises > uMAX_RAISES ||
+        JxFailed(rControl.ReIssueRequest(nullptr, transaction)))
     {
         OnRefused(rControl, rResponse);
     }

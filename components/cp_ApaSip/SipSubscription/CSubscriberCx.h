@@ -64,6 +64,7 @@ private:
     const CString m_strEvent;
     CCoreTimer m_justGranted{[] {}};
     std::optional<SLeaseFailure::ERetry> m_eServerEnd; // What the NOTIFY said that has ended the subscription.
+    unsigned m_uRaises = 0;                            // Of the expiration, since the last 2xx.
     bool m_bSubscribed = false;                        // The next SUBSCRIBE is a refresh.
     bool m_bUnsubscribeCompleted = false;
 };

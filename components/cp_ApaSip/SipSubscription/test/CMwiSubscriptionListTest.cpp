@@ -110,6 +110,16 @@ TEST_F(CMwiSubscriptionListTest, AsksForTheServersMinimumButNotToUnsubscribe)
     EXPECT_EQ("<leaving SUBSCRIBE <rejected <off ", Take());
 }
 
+TEST_F(CMwiSubscriptionListTest, ANotifierWhoseMinimumKeepsRisingIsLeft)
+{
+    Ask();
+    for (const std::string minimum : {"7201", "7202", "7203", "7204"})
+    {
+        Respond(423, "Min-Expires: " + minimum + "\r\n");
+    }
+    EXPECT_EQ("<asking SUBSCRIBE SUBSCRIBE SUBSCRIBE SUBSCRIBE <rejected ", Take());
+}
+
 TEST_F(CMwiSubscriptionListTest, TriesAgainAfterARefusal)
 {
     Ask();
