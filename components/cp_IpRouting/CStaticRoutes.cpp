@@ -20,6 +20,11 @@ int GetIfIndex(const CString& rstrLink)
     return nIfIndex;
 }
 
+CNetLinkManager::ERouteProtocol GetProtocol(const CString& rstrNetwork)
+{
+    return rstrNetwork.IsEmpty() ? CNetLinkManager::eROUTE_PROTOCOL_STATIC : CNetLinkManager::eROUTE_PROTOCOL_DHCP;
+}
+
 } // namespace
 
 CStaticRoutes::~CStaticRoutes()
@@ -56,23 +61,22 @@ bool CStaticRoutes::Add(const SEntry& rstEntry)
 {
     // The kernel would take a row whose destination is still empty for the default route.
     const SRouteConfigInfo& rst = rstEntry.m_stRoute;
-    const bool bConfigured = rstEntry.m_strNetwork.IsEmpty();
-    if (bConfigured && !rst.m_destination.IsValidAddress())
+    if (rstEntry.m_strNetwork.IsEmpty() && !rst.m_destination.IsValidAddress())
     {
         return false;
     }
     return CNetLinkManager::Instance()->AddStaticRoute(AF_INET, rst.m_destination, rst.m_uPrefixLength, rst.m_gateway,
-                                                       bConfigured ? CNetLinkManager::eROUTE_PROTOCOL_STATIC
-                                                                   : CNetLinkManager::eROUTE_PROTOCOL_DHCP,
-                                                       GetIfIndex(rst.m_strLink));
+                                                       GetProtocol(rstEntry.m_strNetwork), GetIfIndex(rst.m_strLink));
 }
 
 void CStaticRoutes::Delete(const SEntry& rstEntry)
 {
+    // The kernel may have dropped it with its network, and another route to that destination stand in its place.
     if (const SRouteConfigInfo& rst = rstEntry.m_stRoute; rstEntry.m_bAdded)
     {
         CNetLinkManager::Instance()->DelStaticRoute(AF_INET, GetIfIndex(rst.m_strLink), rst.m_destination,
-                                                    rst.m_uPrefixLength);
+                                                    rst.m_uPrefixLength, &rst.m_gateway,
+                                                    GetProtocol(rstEntry.m_strNetwork));
     }
 }
 

@@ -360,12 +360,18 @@ bool CKernelNetLink::AddRoute(uint8_t uFamily, int nProtocol, const CSocketAddr&
     return request.Change();
 }
 
-bool CKernelNetLink::DelRoute(uint8_t uFamily, const CSocketAddr& rDestination, uint8_t uPrefixLength, int nIfIndex)
+bool CKernelNetLink::DelRoute(uint8_t uFamily, const CSocketAddr& rDestination, uint8_t uPrefixLength, int nIfIndex,
+                              const CSocketAddr* pGateway, int nProtocol)
 {
     rtmsg body = RouteOfMainTable(uFamily, uPrefixLength);
+    body.rtm_protocol = static_cast<uint8_t>(nProtocol);
     // Any scope, but default routes without a gateway belong to other programs.
     body.rtm_scope = uPrefixLength != 0 ? RT_SCOPE_NOWHERE : RT_SCOPE_UNIVERSE;
     CRequest request(RTM_DELROUTE, NLM_F_ACK, body);
+    if (pGateway != nullptr && pGateway->IsValidAddress())
+    {
+        request.AddRtAttribute(RTA_GATEWAY, *pGateway);
+    }
     if (uPrefixLength != 0)
     {
         request.AddRtAttribute(RTA_DST, rDestination);

@@ -79,7 +79,8 @@ public:
     // Of the main table. An any address as destination is the default route, interface -1 is none or any.
     static bool AddRoute(uint8_t uFamily, int nProtocol, const CSocketAddr& rDestination, uint8_t uPrefixLength,
                          int nIfIndex, const CSocketAddr* pGateway);
-    static bool DelRoute(uint8_t uFamily, const CSocketAddr& rDestination, uint8_t uPrefixLength, int nIfIndex);
+    static bool DelRoute(uint8_t uFamily, const CSocketAddr& rDestination, uint8_t uPrefixLength, int nIfIndex,
+                         const CSocketAddr* pGateway = nullptr, int nProtocol = RTPROT_UNSPEC);
 
     // Sets the root discipline of a link; its one option is a number.
     static bool AddTrafficClass(int nIfIndex, const CString& rstrKind, uint32_t uRate);

@@ -158,7 +158,9 @@ public:
     // An invalid destination (the any address) or gateway is left out, and so is interface -1.
     bool AddStaticRoute(uint8_t uFamily, const CSocketAddr& rDestination, uint8_t uPrefixLength,
                         const CSocketAddr& rGateway, ERouteProtocol eProtocol, int nIfIndex) const;
-    bool DelStaticRoute(uint8_t uFamily, int nIfIndex, const CSocketAddr& rDestination, uint8_t uPrefixLength) const;
+    // Without gateway and protocol it is the first route to that destination, whoever has added it.
+    bool DelStaticRoute(uint8_t uFamily, int nIfIndex, const CSocketAddr& rDestination, uint8_t uPrefixLength,
+                        const CSocketAddr* pGateway = nullptr, ERouteProtocol eProtocol = {}) const;
     // An IPv4 router outside all subnets is reached over the link of the network, when one is named.
     bool SetDefaultRouter(uint8_t uFamily, const CSocketAddr& rRouter, const CString* pstrNetwork = nullptr) const;
     bool GetDefaultRouter(uint8_t uFamily, CSocketAddr& rRouter, ERouteTable eTable) const;

@@ -25,9 +25,9 @@ bool CNetLinkManager::AddStaticRoute(uint8_t uFamily, const CSocketAddr& rDestin
 }
 
 bool CNetLinkManager::DelStaticRoute(uint8_t uFamily, int nIfIndex, const CSocketAddr& rDestination,
-                                     uint8_t uPrefixLength) const
+                                     uint8_t uPrefixLength, const CSocketAddr* pGateway, ERouteProtocol eProtocol) const
 {
-    return CKernelNetLink::DelRoute(uFamily, rDestination, uPrefixLength, nIfIndex);
+    return CKernelNetLink::DelRoute(uFamily, rDestination, uPrefixLength, nIfIndex, pGateway, eProtocol);
 }
 
 bool CNetLinkManager::SetDefaultRouter(uint8_t uFamily, const CSocketAddr& rRouter, const CString* pstrNetwork) const

@@ -23,12 +23,15 @@ struct SRowAction
 constexpr SRowAction ms_astROW_ACTIONS[] = {
     {"Up", &MixTableRowUp}, {"Down", &MixTableRowDown}, {"Insert", &MixTableRowInsert}, {"Delete", &MixTableRowDelete}};
 
+std::string_view GetColumnName(SUnalignedUInt16 uTable, SUnalignedUInt16 uColumnar)
+{
+    return GetMixObject(uColumnar).GetIdentifier().substr(GetMixObject(uTable).GetIdentifier().size());
+}
+
 // Null for a column that holds a value.
 const SRowAction* FindRowAction(SUnalignedUInt16 uTable, SUnalignedUInt16 uColumnar)
 {
-    const std::string_view column =
-        GetMixObject(uColumnar).GetIdentifier().substr(GetMixObject(uTable).GetIdentifier().size());
-    const auto it = std::ranges::find(ms_astROW_ACTIONS, column, &SRowAction::m_column);
+    const auto it = std::ranges::find(ms_astROW_ACTIONS, GetColumnName(uTable, uColumnar), &SRowAction::m_column);
     return it != std::end(ms_astROW_ACTIONS) ? it : nullptr;
 }
 
@@ -249,7 +252,35 @@ void CRuleProvisionSupplier::ExportTable(SUnalignedUInt16 uTable, CVector<CVornC
 
 void CRuleProvisionSupplier::ExportCommands(CVector<CVornConfigCommandId>& rvecLines)
 {
+    for (unsigned u = rvecLines.GetSize(); u-- > 0;)
+    {
+        if (EmptiesRequiredText(*rvecLines[u]))
+        {
+            rvecLines.Erase(u);
+        }
+    }
     rvecLines.Append(MakeCommandLine(m_stObjects.m_uApplyConfig));
+}
+
+// Such a line comes from an unfinished row. It would be refused, and the new row has that text empty anyway.
+bool CRuleProvisionSupplier::EmptiesRequiredText(const CVornConfigCommandId& rLine)
+{
+    if (rLine.GetKind() != CVornConfigCommandId::EKind::eASSIGNMENT || !rLine.GetText().IsEmpty())
+    {
+        return false;
+    }
+    for (const STable& rst : m_vecTables)
+    {
+        for (const SUnalignedUInt16 uColumnar : rst.m_pTable->GetInformation().GetColumnars())
+        {
+            if (GetColumnName(rst.m_pTable->GetTableObjectIndex(), uColumnar) == rLine.GetObject().m_strColumn.View())
+            {
+                CVornConfigRequestInfo reply;
+                return JxFailed(CheckText(uColumnar, {}, reply, false));
+            }
+        }
+    }
+    return false;
 }
 
 } // namespace JxTech

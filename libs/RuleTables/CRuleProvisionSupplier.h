@@ -64,6 +64,7 @@ private:
     const STable* FindTable(SUnalignedUInt16 uTable) const;
     JxResult Edit(const auto& change); // One that fails has been no edit.
     void EndEdits();
+    bool EmptiesRequiredText(const CVornConfigCommandId& rLine);
 
     JxResult ValidateColumnar(SUnalignedUInt16 uTable, const CMixKey& rKey, SUnalignedUInt16 uColumnar,
                               const CMixValue& rOld, CMixValue& rNew, CVornConfigRequestInfo& rReply, bool bRegistering,

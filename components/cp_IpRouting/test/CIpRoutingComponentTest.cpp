@@ -180,6 +180,23 @@ TEST_F(CIpRoutingComponentTest, AStaticRouteWaitsForItsGatewayAndComesBackWithAR
     EXPECT_EQ(GetRoutes("static"), "");
 }
 
+TEST_F(CIpRoutingComponentTest, TakesAwayNoRouteButItsOwn)
+{
+    AddNetwork("Wan", "lan0", "10.0.0.2");
+    AddNetwork("Lan", "lan1", "192.168.5.3");
+    ASSERT_TRUE(COwnNetwork::Run("ip route add default via 192.168.5.1 proto static"));
+    m_rLearned.SetReceivedClasslessStaticRoutesList({{ToAddress("0.0.0.0"), ToAddress("10.0.0.1"), 0}}, "Wan");
+    Start();
+    AddStaticRoute(1, "Destination=192.168.5.0/24 Gateway=10.0.0.1");
+    Do("IpRouting.ApplyConfig");
+
+    RemoveNetwork("Wan");
+    Settle();
+    Stop();
+    EXPECT_EQ(Read("ip route"), "default via 192.168.5.1 dev lan1 proto static 192.168.5.0/24 dev lan1 proto kernel "
+                                "scope link src 192.168.5.3");
+}
+
 TEST_F(CIpRoutingComponentTest, TheRoutesOfALeaseReplaceTheFormerAndOutlastARestart)
 {
     const auto receive = [this](const CVector<CAutoConfigEventDispatcher::SClasslessStaticRoute>& rvecRoutes) {

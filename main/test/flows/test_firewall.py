@@ -136,6 +136,8 @@ class Firewall(unittest.TestCase):
                      Destination="172.16.0.0/16", Gateway=FAR_ADDRESS)
             add_rule(unit, "IpRouting.InsertAdvancedRoute", "IpRouting.AdvancedIpRoutes[Priority=1]",
                      Activation="Enable", SourceLink="lan0", ForwardToNetwork="Lan1")
+            for unfinished in ("Nat.InsertSourceRule", "IpRouting.InsertStaticIpRoute", "IpRouting.InsertAdvancedRoute"):
+                unit.do(unfinished)
             for service in SERVICES:
                 unit.do(f"{service}.ApplyConfig")
             wait_until(lambda: "iif lan0 lookup 1" in in_force(unit) and "172.16" in in_force(unit), lambda: in_force(unit))
