@@ -23,6 +23,11 @@ bool HasLoneCr(std::string_view text)
     return uCr != text.npos;
 }
 
+bool IsToken(std::string_view text)
+{
+    return std::ranges::all_of(text, [](char c) { return CToken::IsMember(c, CToken::eCS_SIP_HEADER); });
+}
+
 } // namespace
 
 // The text of header lines, and where each of them stands in it.
@@ -563,6 +568,11 @@ void CHeaderList::Serialize(IUri::EUriType eUriType, CBlob& rblob, std::span<con
         if (rstEntry.m_pHeader || bUri)
         {
             const CSipHeader& rHeader = Make(const_cast<SEntry&>(rstEntry));
+            // A name that comes from a URI may have held anything behind its escapes, also a whole line.
+            if (!bUri && rstEntry.m_eType == eHDR_EXTENSION && !IsToken(rHeader.GetHeaderName()))
+            {
+                continue;
+            }
             writer.BeginHeader(rHeader.GetHeaderName(), bCombined);
             for (const CSipHeader* pValue = &rHeader; pValue != nullptr; pValue = pValue->m_pNext.get())
             {

@@ -191,11 +191,18 @@ void CSipTransactionMgr::RejectForLackOfRoom(const CSipPacket& rRequest)
     CSipTransaction::ms_pTransportMgr->SendA(*pResponse, nullptr, nullptr);
 }
 
-// The latest ones stay whole: when the network reports that a response was lost, its user may try another way.
+// The latest ones stay whole: when the network reports that a response was lost, its user may try another way. Not
+// when room is scarce: a few heavy ones would fill it.
+static size_t GetMostWhole(size_t uUsually)
+{
+    constexpr size_t uHALF_THE_ROOM = 12 << 20;
+    return CSipTransactionMgr::ms_room.GetUsed() < uHALF_THE_ROOM ? uUsually : 0;
+}
+
 void CSipTransactionMgr::NoteAnswered(CSipTransaction* pTransaction)
 {
     m_dqAnswered.push_back(pTransaction);
-    if (m_dqAnswered.size() > uWHOLE_ANSWERED && !std::exchange(m_bShrinkPosted, true))
+    if (m_dqAnswered.size() > GetMostWhole(uWHOLE_ANSWERED) && !std::exchange(m_bShrinkPosted, true))
     {
         PostToThread([this] { ShrinkAnswered(); });
     }
@@ -204,7 +211,8 @@ void CSipTransactionMgr::NoteAnswered(CSipTransaction* pTransaction)
 void CSipTransactionMgr::ShrinkAnswered()
 {
     m_bShrinkPosted = false;
-    for (size_t u = m_dqAnswered.size(); u > uWHOLE_ANSWERED / 2; --u)
+    const size_t uWhole = GetMostWhole(uWHOLE_ANSWERED / 2);
+    for (size_t u = m_dqAnswered.size(); u > uWhole; --u)
     {
         CSipTransaction* const pTransaction = m_dqAnswered.front();
         m_dqAnswered.pop_front();

@@ -172,6 +172,10 @@ void CSipParserSvc::HandleStreamReception(CSipClientSocket& rSocket, const char*
             res = ReceiveBody(rSocket, pc, pcEnd);
             break;
         }
+        if (JxSucceeded(res) && pc == pcEnd && rSocket.m_pStreamState && !rSocket.m_pStreamState->AwaitRest())
+        {
+            res = RefuseStream(this);
+        }
         if (JxFailed(res))
         {
             TRACE("CSipParserSvc(%p)::HandleStreamReception-Error in streamed data.", this);

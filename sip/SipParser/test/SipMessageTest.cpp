@@ -152,7 +152,7 @@ TEST(CHeaderList, WritesNoLineEndsOfItsOwn)
 {
     CHeaderList list;
     std::unique_ptr<IUri> pUri;
-    const char* pc = "sip:a@h?Subject=x%0D%0AVia:%20y%00";
+    const char* pc = "sip:a@h?Subject=x%0D%0AVia:%20y%00&X%0DA=b&Via%3Ay=z";
     CUriFactory::ParseUri(IUri::eALLOW_SPECIAL_CHARACTERS, pc, pUri);
     list.Append(std::make_unique<CHeaderList>(*static_cast<CSipUri&>(*pUri).GetHeaderList()));
     auto pFrom = std::make_unique<CSipHeader>(eHDR_FROM);

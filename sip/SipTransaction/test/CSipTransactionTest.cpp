@@ -251,6 +251,21 @@ TEST_F(STransactions, AnAnsweredRequestKeepsLittleAndIsAnsweredAlikeAgain)
     EXPECT_EQ(0u, CSipTransactionMgr::ms_room.GetUsed());
 }
 
+TEST_F(STransactions, AFewHeavyRequestsThatAreAnsweredDoNotFillTheRoom)
+{
+    bLeavesAnswered = true;
+    for (unsigned u = 0; u < 40; ++u)
+    {
+        const std::string name = std::to_string(u);
+        const CNewSipPacketPtr pOptions = MakePacket({.method = "OPTIONS", .branch = "z9hG4bK" + name, .callId = name});
+        ASSERT_TRUE(pOptions->Weigh(std::string(10000, ',')));
+        pOptions->EndWaiting();
+        ASSERT_EQ(resS_OK, ReceiveForCore(*pOptions)) << u;
+        pMgr->SendResponse(*MakeResponse(*pOptions, 200), pTransaction);
+        Take();
+    }
+}
+
 // Counts the transactions that are still there.
 struct SStatistics : ISipTransactionStatistics
 {

@@ -279,6 +279,22 @@ TEST_F(SParser, LosesPacketsWhileTooManyWait)
     EXPECT_EQ("taken", ReceiveDatagram(good));
 }
 
+TEST_F(SParser, MessagesThatNeverEndHoldUpNoWholeOne)
+{
+    const std::string good = MakeRequest("OPTIONS", "TCP");
+    {
+        CSipClientSocket socket(*pParser, eTCP);
+        Receive(socket, "OPTIONS sip:a SIP/2.0\r\nX: " + std::string(10000, ','));
+        EXPECT_EQ(0u, CSipPacket::ms_waitingRoom.GetUsed());
+        EXPECT_GT(SSipStreamState::ms_unfinishedRoom.GetUsed(), 10000u);
+    }
+    CSipClientSocket socket(*pParser, eTCP);
+    Receive(socket, good.substr(0, 20));
+    Receive(socket, good.substr(20));
+    EXPECT_EQ(1u, upper.vecPackets.size());
+    EXPECT_EQ(0u, SSipStreamState::ms_unfinishedRoom.GetUsed());
+}
+
 TEST_F(SParser, FindsTheWayBackInTheBranchOfItsProxy)
 {
     struct SCase

@@ -298,6 +298,34 @@ def call_that_several_phones_answer():
 
 
 @flow
+def caller_that_leaves_with_bye_while_it_rings():
+    a = ua(5070)
+    caller = sipp(5090, [
+        request("INVITE", 1, to_tag="", body=SDP_BODY, branch="z9hG4bKinvite"), get("100", optional=True), get("180"),
+        request("BYE", 2), get("200"), get("487"), request("ACK", 1, branch="z9hG4bKinvite")], calls=a)
+    a.expect("call 1 incoming")
+    a.do("ring")
+    a.expect("call 1 ended BYE")
+    caller.finish()
+    a.quit()
+
+
+@flow
+def answer_that_crosses_the_cancel():
+    ok = send("SIP/2.0 200 OK\nVia:[$1]\nFrom:[$2]\nTo:[$3];tag=a\n[last_Call-ID:]\nCSeq:[$4]\nContact: <sip:peer@127.0.0.1:[local_port]>", SDP_BODY)
+    callee = sipp(5090, [
+        get("INVITE", headers=("Via", "From", "To", "CSeq")), answer(180, "Ringing"), get("CANCEL"), answer(200, "OK"), ok,
+        get("ACK"), get("BYE"), answer(200, "OK", tag=None)])
+    a = ua(5070)
+    a.do("call " + callee.uri())
+    a.expect("call 1 ringing 180")
+    a.do("bye")
+    a.expect("call 1 connected 200", "call 1 ended BYE")
+    callee.finish()
+    a.quit()
+
+
+@flow
 def subscription_to_a_peer():
     def notify(number, state):
         return send(f"""NOTIFY sip:x@127.0.0.1:5070 SIP/2.0
