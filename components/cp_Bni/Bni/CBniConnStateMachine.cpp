@@ -109,6 +109,7 @@ void CBniConnStateMachine::Stop()
 void CBniConnStateMachine::ConfigChanged(bool bImmediate, bool bStaticOnly)
 {
     const ETimer eTimer = bStaticOnly ? eTIMER_STATIC_CONFIG : eTIMER_CONFIG;
+    StopTimer(eTimer); // What it waits for is taken along.
     bImmediate ? PrivEv(ms_apfnTIMER_EVENTS[eTimer]) : StartTimer(eTimer, uCONFIG_SETTLE_MS);
 }
 
