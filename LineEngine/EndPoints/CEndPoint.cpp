@@ -420,6 +420,7 @@ void CEndPoint::EnableVoicePlayoutStatistic(bool bEnable)
     {
         m_bDspStatsEnabled = true;
         m_uDspStatsMask |= 1 << DIM_STAT_ID_VP;
+        m_uAveragePlayoutDelay = 0; // Else a call that ends before its first report is given that of the call before.
         StartTimer(eTIMER_ID_DSP_STATS, uPLAYOUT_STATISTICS_MS, ITimerService::eAFTER_DEADLINE);
         return;
     }

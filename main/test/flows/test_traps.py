@@ -1,9 +1,11 @@
-"""Traps, as tshark reads them at the far end of lan1."""
+"""Traps, as tshark reads them at the far end of lan1, and what a call's record asks of the DSP."""
 
+import socket
 import subprocess
 import unittest
 
-from unit import FAR_ADDRESS, UNIT_ADDRESS, Unit, main, need
+from peers import SipPeer
+from unit import FAR_ADDRESS, PATIENCE, UNIT_ADDRESS, Unit, main, need
 
 FIELDS = ["community", "enterprise", "agent_addr", "generic_trap", "name", "value.int", "value.octets"]
 
@@ -35,6 +37,13 @@ class Traps(unittest.TestCase):
                 self.assertEqual(names, ",".join(f"1.3.6.1.2.1.2.2.1.{column}.{index}" for column in (1, 2, 7)))
                 self.assertEqual(numbers, f"{index},1", "the link stays switched on")
 
+            unit.wait_for_phones()
+            unit.set("EpAdm.UnitDisabledWhenNoGatewayReadyEnable=Enable")
+            for command, kind in ("Stop", 2), ("Start", 3):
+                traps.forget()
+                unit.do(f"Scm.ServiceCommands[Name=SipEp].{command}={command}")
+                self.assertEqual(traps.take(trap(kind, "Port1")).groups(), ("1.3.6.1.2.1.2.2.1.2.0,1.3.6.1.2.1.2.2.1.7.0", "1"))
+
     def test_a_receiver_without_an_address_holds_up_nobody(self):
         with Unit() as unit:
             traps = listen(unit)
@@ -44,6 +53,33 @@ class Traps(unittest.TestCase):
             unit.do("Scm.ServiceCommands[Name=Snmp].Restart=Restart")
             unit.do(f"Snmp.TrapDest={FAR_ADDRESS}:162")
             traps.take(trap(2, "lan0"))
+
+
+class Records(unittest.TestCase):
+    def test_the_delay_is_measured_also_after_a_restart_of_sip(self):
+        with Unit() as unit, socket.socket(type=socket.SOCK_DGRAM) as syslog:
+            syslog.bind((FAR_ADDRESS, 514))
+            syslog.settimeout(2 * PATIENCE)
+            unit.set(f"Cdr.SyslogRemoteHost={FAR_ADDRESS}", 'Cdr.SyslogFormat="delay %delay%"')
+            unit.do("Scm.ServiceCommands[Name=SipEp].Restart=Restart")
+            unit.wait_for_phones()
+            peer = SipPeer(unit)
+
+            def delay_of_a_call(packets):
+                call = peer.dialog().invite()
+                unit.wait("Port1 rings")
+                unit.do("Port1 lift")
+                call.acknowledge()
+                peer.rtp.settimeout(PATIENCE)
+                for _ in range(packets):
+                    peer.rtp.sendto(*peer.rtp.recvfrom(2000))
+                call.bye()
+                unit.do("Port1 hangup")
+                unit.wait_for_phones()
+                return int(syslog.recv(2000).split()[-1])
+
+            self.assertGreater(delay_of_a_call(35 * 50), 0)  # The DSP is asked every 30 seconds.
+            self.assertEqual(delay_of_a_call(1), 0, "not that of the call before")
 
 
 if __name__ == "__main__":
