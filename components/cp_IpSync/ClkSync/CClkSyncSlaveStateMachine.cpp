@@ -136,7 +136,7 @@ public:
 
     void EntryAction() override
     {
-        GetIOCtrl().SlaveEnable(m_rSlave.m_master);
+        EnableDevice();
         m_rSlave.m_bRegistered = true;
         GetMgr().OnSlaveStarted();
         BeginLease();
@@ -215,7 +215,7 @@ private:
         if (m_rSlave.ResolveMasterHost())
         {
             DisableDevice();
-            GetIOCtrl().SlaveEnable(m_rSlave.m_master);
+            EnableDevice();
         }
         RequestRegistration();
     }
@@ -263,6 +263,12 @@ private:
         m_rSlave.m_bRegistered = false;
     }
 
+    void EnableDevice()
+    {
+        m_rSlave.m_followed = m_rSlave.m_master;
+        GetIOCtrl().SlaveEnable(m_rSlave.m_master);
+    }
+
     void DisableDevice()
     {
         GetIOCtrl().Disable();
@@ -279,6 +285,10 @@ public:
 
     void ActivatedAction() override
     {
+        if (!m_rSlave.m_master.IsValidAddress())
+        {
+            m_rSlave.m_master = m_rSlave.m_followed; // It lists the unit, whatever has become of its name.
+        }
         m_nAttempts = 0;
         Unregister();
     }

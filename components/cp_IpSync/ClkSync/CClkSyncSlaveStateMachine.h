@@ -57,6 +57,7 @@ private:
     const SSettings m_stSettings;
     CClkAnalyzer m_analyzer;
     CSocketAddr m_master;        // The any address while its name does not resolve.
+    CSocketAddr m_followed;      // The last one that the device was turned to.
     CSocketAddr m_polledPrimary; // The any address while none is polled.
     bool m_bUsingRedundant = false;
     bool m_bRegistered = false;

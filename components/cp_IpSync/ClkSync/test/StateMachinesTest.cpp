@@ -1,7 +1,9 @@
 #include "CRecordingWorld.h"
 #include "ClkSync/CClkSyncMasterStateMachine.h"
 #include "ClkSync/CClkSyncSlaveStateMachine.h"
+#include "Resolver/test/CNameServer.h"
 
+#include <arpa/nameser.h>
 #include <gtest/gtest.h>
 
 namespace JxTech
@@ -172,6 +174,23 @@ TEST_F(CClkSyncSlave, ListensOnlyToItsMaster)
     EXPECT_EQ(Hear(eREGISTRATION_CANCELLED, "10.0.0.1"),
               "cancel-ack>10.0.0.1:1, disable, Registering, request>10.0.0.1:1");
     EXPECT_EQ(Stop(), "stopped");
+}
+
+TEST_F(CClkSyncSlave, FollowsItsMastersNameAndTakesLeaveWhenThatIsGone)
+{
+    CNameServer names;
+    names.Answer("master.example", ns_t_a, {Address("master.example", "10.0.0.1")});
+    CMachineTest::Start(new CClkSyncSlaveStateMachine(GetSurroundings(), {"", {"master.example", 1}, {}, {}}));
+    EXPECT_EQ(Hear(eREGISTRATION_ACCEPTED, "10.0.0.1"), "enable 10.0.0.1:1, Started");
+
+    names.Answer("master.example", ns_t_a, {Address("master.example", "10.0.0.2")});
+    EXPECT_EQ(Pass(15), "disable, enable 10.0.0.2:1, request>10.0.0.2:1");
+    Hear(eREGISTRATION_ACCEPTED, "10.0.0.2");
+
+    names.Answer("master.example", ns_t_a, {});
+    EXPECT_EQ(Pass(15), "request>0.0.0.0:0");
+    EXPECT_EQ(Stop(), "disable, unregister>10.0.0.2:1");
+    EXPECT_EQ(Hear(eUNREGISTRATION_ACK, "10.0.0.2"), "stopped");
 }
 
 TEST_F(CClkSyncSlave, UnregistersFiveTimesAtMost)
