@@ -82,6 +82,23 @@ ECommandResult ConvertScriptResult(IConfigScriptsEvents::EConfigScriptsResult eR
     }
 }
 
+// A URL is shown and saved as it stands, a password is not. Credentials that were given apart count before the URL's.
+ICwmpClientMgr::SDownloadRequest SetCredentialsApart(ICwmpClientMgr::SDownloadRequest st)
+{
+    if (st.m_strUsername.IsEmpty())
+    {
+        const std::string_view credentials = CwmpText::GetCredentials(st.m_strUrl);
+        const size_t uColon = credentials.find(':');
+        st.m_strUsername = CString(credentials.substr(0, uColon));
+        if (uColon != credentials.npos)
+        {
+            st.m_strPassword = CString(credentials.substr(uColon + 1));
+        }
+    }
+    st.m_strUrl = CwmpText::HideCredentials(st.m_strUrl);
+    return st;
+}
+
 // With the credentials in it; none when it is no URL.
 std::optional<CString> MakeTransferUrl(const SDownload& rst)
 {
@@ -184,13 +201,13 @@ void CCwmpDownloads::Reconcile()
 
 void CCwmpDownloads::Request(const CString& rstrCommandKey, const ICwmpClientMgr::SDownloadRequest& rstRequest)
 {
-    const CString strShownUrl = CwmpText::HideCredentials(rstRequest.m_strUrl);
-    CwmpTrace(eTRACE_INFO, "CCwmpService: Download requested for URL '%s'", strShownUrl.CStr());
-    if (rstRequest.m_eType < std::size(astREQUESTED))
+    const SDownload stDownload{SetCredentialsApart(rstRequest), rstrCommandKey};
+    CwmpTrace(eTRACE_INFO, "CCwmpService: Download requested for URL '%s'", stDownload.m_strUrl.CStr());
+    if (stDownload.m_eType < std::size(astREQUESTED))
     {
-        m_rNotifier.Notify(astREQUESTED[rstRequest.m_eType], {strShownUrl});
+        m_rNotifier.Notify(astREQUESTED[stDownload.m_eType], {stDownload.m_strUrl});
     }
-    m_rDatabase.AddDownload({rstRequest, rstrCommandKey});
+    m_rDatabase.AddDownload(stDownload);
     ProcessNextDownload();
 }
 

@@ -107,7 +107,8 @@ JxResult CCwmpProvisionSupplier::ValidateScalar(SUnalignedUInt16 uScalar, const 
 {
     if (!IsWellFormed(uScalar, rNew))
     {
-        return resFE_MIX_SYNTAX;
+        const bool bStun = uScalar == CwmpTr111StunServerHost || uScalar == CwmpTr111StunKeepAlivePeriod;
+        return bStun ? resFE_MIX_SYNTAX : resFE_MIX_VALUE_OUT_OF_RANGE;
     }
     rReply.m_bNeedRestart |= rOld != rNew && std::ranges::count(auNEED_RESTART, uint16_t{uScalar}) != 0;
     return resS_OK;

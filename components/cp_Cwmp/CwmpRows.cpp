@@ -408,7 +408,9 @@ SValue SipPort(const SParameter& r)
 
 bool SetSipPort(const SParameter& r, const SValue& rValue)
 {
-    return SetSipServer(r, CwmpText::JoinHostPort(GetSipServer(r).GetHost(), rValue.m_uValue));
+    const CString strHost = GetSipServer(r).GetHost();
+    const bool bNone = strHost.IsEmpty() && rValue.m_uValue == 0; // As it reads while there is no such server.
+    return SetSipServer(r, bNone ? CString() : CwmpText::JoinHostPort(strHost, rValue.m_uValue));
 }
 
 SValue AgentPort(const SParameter& r)
@@ -468,25 +470,39 @@ std::vector<const SParameter*> GetUris(const SParameter& r)
 }
 
 // A phone whose URI names no domain has that of the whole unit.
-void ApplyEndpointContactDomains(const SParameter& r)
+bool ApplyEndpointContactDomains(const SParameter& r)
 {
+    r.m_rService.RefreshRegistrationsSoon();
     const CCwmpDatabase& rDatabase = r.m_rService.GetDatabase();
-    for (const SParameter* const pUri : GetUris(r))
-    {
+    return std::ranges::all_of(GetUris(r), [&](const SParameter* pUri) {
         const CString strUri = rDatabase.GetEndpointUri(pUri->m_strName);
         const size_t uAt = strUri.View().find('@');
-        Set(r, UserAgent(*pUri, "ContactDomain"),
-            uAt == std::string_view::npos ? rDatabase.GetUserAgentDomain() : CString(strUri.View().substr(uAt + 1)));
+        return Set(r, UserAgent(*pUri, "ContactDomain"),
+                   uAt == std::string_view::npos ? rDatabase.GetUserAgentDomain()
+                                                 : CString(strUri.View().substr(uAt + 1)));
+    });
+}
+
+// A domain that the phones refuse is not kept: it would be read back as if it were in force.
+bool ChangeDomains(const auto& store, const SParameter& r, const CString& rstrOld, const CString& rstrNew)
+{
+    store(rstrNew);
+    const bool bTaken = ApplyEndpointContactDomains(r);
+    if (!bTaken)
+    {
+        store(rstrOld);
+        ApplyEndpointContactDomains(r);
     }
-    r.m_rService.RefreshRegistrationsSoon();
+    return bTaken;
 }
 
 bool SetAgentDomain(const SParameter& r, const SValue& rValue)
 {
-    r.m_rService.GetDatabase().SetUserAgentDomain(rValue.m_strValue);
-    ApplyEndpointContactDomains(r);
+    CCwmpDatabase& rDatabase = r.m_rService.GetDatabase();
+    const auto store = [&](const CString& rstrDomain) { rDatabase.SetUserAgentDomain(rstrDomain); };
+    const bool bTaken = ChangeDomains(store, r, rDatabase.GetUserAgentDomain(), rValue.m_strValue);
     r.m_rService.UpdateParameter(szCWMP_LINE_URI);
-    return true;
+    return bTaken;
 }
 
 SValue DirectoryNumber(const SParameter& r)
@@ -533,13 +549,20 @@ bool SetUri(const SParameter& r, const SValue& rValue)
 {
     const std::string_view uri = rValue.m_strValue;
     const CString strUser = uri.empty() ? AuthUser(r).m_strValue : CString(uri.substr(0, uri.find('@')));
-    if (!Set(r, UserAgent(r, "Username"), strUser))
+    const CVornConfigObjectId user = UserAgent(r, "Username");
+    const CString strOldUser = GetText(r, user);
+    if (!Set(r, user, strUser))
     {
         return false;
     }
-    r.m_rService.GetDatabase().SetEndpointUri(r.m_strName, rValue.m_strValue);
-    ApplyEndpointContactDomains(r);
-    return true;
+    CCwmpDatabase& rDatabase = r.m_rService.GetDatabase();
+    const auto store = [&](const CString& rstrUri) { rDatabase.SetEndpointUri(r.m_strName, rstrUri); };
+    const bool bTaken = ChangeDomains(store, r, rDatabase.GetEndpointUri(r.m_strName), rValue.m_strValue);
+    if (!bTaken)
+    {
+        Set(r, user, strOldUser);
+    }
+    return bTaken;
 }
 
 // ---- The rows

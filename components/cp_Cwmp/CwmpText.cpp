@@ -58,6 +58,13 @@ CString GetHost(std::string_view url)
     return CString(server.substr(0, server.find(':')));
 }
 
+std::string_view GetCredentials(std::string_view url)
+{
+    const std::string_view authority = GetAuthority(url);
+    const size_t uAt = authority.rfind('@');
+    return authority.substr(0, uAt == authority.npos ? 0 : uAt);
+}
+
 CString HideCredentials(std::string_view url)
 {
     const std::string_view authority = GetAuthority(url);

@@ -11,7 +11,8 @@ namespace JxTech::CwmpText
 bool IsAcsUrl(std::string_view text); // The empty text too.
 bool IsHttps(std::string_view url);
 CString GetHost(std::string_view url);
-CString HideCredentials(std::string_view url); // For traces and notifications.
+std::string_view GetCredentials(std::string_view url); // "user:password"; empty when it has none.
+CString HideCredentials(std::string_view url);         // For traces and notifications.
 
 CString JoinHostPort(const CString& rstrHost, uint32_t uPort); // An IPv6 address gets its brackets.
 

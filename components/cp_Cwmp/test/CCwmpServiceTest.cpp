@@ -1,6 +1,7 @@
 #include "cp_Cwmp/CCwmpService.h"
 
 #include "ComponentBed/CComponentBed.h"
+#include "Config/ReplaceFile.h"
 #include "LanguageEngine/IConfCtrl.h"
 #include "NetLink/CNetLinkManager.h"
 #include "Services/IAaaCtrl.h"
@@ -263,6 +264,19 @@ TEST_F(CCwmpServiceTest, OnlyAdministratorsNameTheServer)
     EXPECT_NE(Get(Object("Cwmp", "Password"), "ann"), "secret");
 }
 
+TEST_F(CCwmpServiceTest, TellsWhyASettingIsRefused)
+{
+    constexpr const char* aapszCASES[][3] = {{"AcsStaticUrl", "ftp://acs", "CsbErrRange"},
+                                             {"PeriodicInformTime", "2026-01-01 00:00:00Z", "CsbErrRange"},
+                                             {"Tr111StunServerHost", "stun:65536", "CsbErrSyntax"},
+                                             {"Tr111StunKeepAlivePeriod", "30-60", "CsbErrSyntax"}};
+    StartUnit();
+    for (const auto& [pszName, pszValue, pszReply] : aapszCASES)
+    {
+        EXPECT_EQ(Set(Object("Cwmp", pszName), pszValue), pszReply) << pszName;
+    }
+}
+
 TEST_F(CCwmpServiceTest, WaitsBeforeItTriesAnotherClient)
 {
     g_stCwmpTimes.m_uRetryMs = 10 * uPATIENCE_MS;
@@ -381,9 +395,12 @@ TEST_F(CCwmpServiceTest, DownloadsRunInTurnAndTheirResultsOutlastAReboot)
     EXPECT_EQ(Status("c"), std::pair(1, 0));
 
     // Of this one nobody knows anything afterwards.
-    Download("d", "ftp://files/d");
-    EXPECT_EQ(m_journal.Next(), "install ftp://files/d");
+    Download("d", "ftp://me:secret@files/d");
+    EXPECT_EQ(m_journal.Next(), "install ftp://me:secret@files/d");
     StopUnit();
+    std::string strSaved;
+    EXPECT_TRUE(ReadWholeFile("/vorn/persistent/Services/Cwmp/var/database.cfg", strSaved));
+    EXPECT_EQ(strSaved.find("secret"), strSaved.npos);
     StartUnit();
     ExpectStart("http://acs");
     EXPECT_EQ(Status("d"), std::pair(2, 9002));

@@ -191,12 +191,15 @@ class Tr069(unittest.TestCase):
                 (PROFILE + "SIP.RegistrarServer", "2001:db8::1", {}),
                 (PROFILE + "SIP.RegistrarServerPort", 5080, {"SipEp.DefaultStaticRegistrarServerHost": "[2001:db8::1]:5080"}),
                 (PROFILE + "SIP.OutboundProxy", "", {"SipEp.DefaultStaticProxyOutboundHost": ""}),
+                (PROFILE + "SIP.OutboundProxyPort", 0, {"SipEp.DefaultStaticProxyOutboundHost": ""}),
                 (PROFILE + "SIP.UserAgentTransport", "TCP", {transport + "TcpEnable": "Enable", transport + "UdpEnable": "Disable"}),
                 (PROFILE + "SIP.UserAgentPort", 5090, {}),
                 ("Device.Services.VoiceService.1.Capabilities.SIP.DigitMap", "xx", {}),
             ))
             daemon.wait_for_update(PROFILE + "Line.1.SIP.URI", "1001@all.test")
-            self.assertEqual(daemon.set(PROFILE + "SIP.UserAgentTransport", "SCTP"), 9007)
+            for name, value in (("SIP.UserAgentTransport", "SCTP"), ("SIP.UserAgentDomain", "x" * 400), ("Line.2.SIP.URI", "23@" + "x" * 400)):
+                before = daemon.get(PROFILE + name)
+                self.assertEqual((daemon.set(PROFILE + name, value), daemon.get(PROFILE + name)), (9007, before), name)
             self.assertEqual(daemon.set(PROFILE + "Line.2.SIP.AuthPassword", "secret"), 0)
             self.assertEqual(unit.get("SipEp.Authentication[Index=2].Password"), "secret")
             self.assertEqual(daemon.set(PROFILE + "Line.2.SIP.URI", ""), 0)
