@@ -93,14 +93,15 @@ std::vector<CString> GetHostNames(const CCertificate& rCertificate)
     return vecstrNames;
 }
 
-// Whole names: a wildcard stands for nothing but itself.
+// Whole names: a wildcard stands for nothing but itself. No certificate spells out the final dot.
 bool IsSameName(const CString& rstrA, const CString& rstrB)
 {
     if (IsAnIpV6Address(rstrA) && IsAnIpV6Address(rstrB))
     {
         return ToSocketAddr(rstrA)->IsEqualAddress(*ToSocketAddr(rstrB));
     }
-    return !rstrA.IsEmpty() && IsEqualNoCase(rstrA, rstrB);
+    const auto withoutDot = [](std::string_view name) { return name.substr(0, name.size() - name.ends_with('.')); };
+    return !withoutDot(rstrA).empty() && IsEqualNoCase(withoutDot(rstrA), withoutDot(rstrB));
 }
 
 } // namespace

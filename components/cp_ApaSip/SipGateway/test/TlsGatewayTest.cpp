@@ -112,11 +112,9 @@ TEST_F(TlsGatewayTest, SpeaksOnlyWithTheServerThatItWanted)
         ETlsCertificateValidation m_eValidation;
         bool m_bAccepted;
     } astCASES[] = {
-        {"sip.example", eHOST_NAME, true},
-        {"SERVER.example", eHOST_NAME, true},
-        {"b.sip.example", eHOST_NAME, false},
-        {"b.sip.example", eDNS_SRV_RESPONSE, false},
-        {"b.sip.example", eTRUSTED_CERTIFICATE, true},
+        {"sip.example", eHOST_NAME, true},           {"SERVER.example", eHOST_NAME, true},
+        {"sip.example.", eHOST_NAME, true},          {"b.sip.example", eHOST_NAME, false},
+        {"b.sip.example", eDNS_SRV_RESPONSE, false}, {"b.sip.example", eTRUSTED_CERTIFICATE, true},
     };
     for (const auto& rst : astCASES)
     {
