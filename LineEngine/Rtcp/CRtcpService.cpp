@@ -53,12 +53,12 @@ void* CRtcpService::PollingThread(void* pThis)
     return nullptr;
 }
 
-void CRtcpService::Process()
+bool CRtcpService::Process()
 {
     CMutexLock lock(m_mutex);
     if (m_vecSessions.empty())
     {
-        return;
+        return false;
     }
     m_pollSet.Poll(0);
     const uint64_t uNowMs = CTimer::GetSystemUpTimeMs();
@@ -66,6 +66,7 @@ void CRtcpService::Process()
     {
         pSession->RtcpTxMgr(uNowMs);
     }
+    return true;
 }
 
 CRtcpSession* CRtcpService::CreateRtcpSession()

@@ -22,7 +22,8 @@ public:
     JxResult Initialize(bool bOwnThread);
     // Ends all sessions, without a goodbye.
     void Terminate();
-    void Process();
+    // Answers whether there are sessions.
+    bool Process();
 
     CRtcpSession* CreateRtcpSession();
     JxResult DeleteRtcpSession(CRtcpSession* pSession);

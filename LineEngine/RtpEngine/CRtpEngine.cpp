@@ -18,6 +18,7 @@ namespace
 
 constexpr unsigned uPACKETS_PER_CHANNEL = 25;
 constexpr unsigned uTIMER_RTCP = 1;
+constexpr unsigned uMSG_START_RTCP = 1;
 constexpr uint8_t uMAX_REDUNDANCY_LEVEL = 5;
 
 // Traces how an operation on a connection has ended, and answers the result.
@@ -93,8 +94,7 @@ JxResult CRtpEngine::Initialize(IActivationService* pService, IRtpIncomingPacket
         m_pRtpIncomingPacket = pRtpIncomingPacket;
     }
     CPollMediaSocket::Instance()->Initialize(rPollThread);
-    return m_pITimerService->StartTimer(this, uTIMER_RTCP, CRtcpService::uPERIOD_MS, nullptr,
-                                        ITimerService::eAFTER_DEADLINE);
+    return resS_OK;
 }
 
 void CRtpEngine::ReleasionFirstStep()
@@ -112,15 +112,29 @@ void CRtpEngine::ReleasionFirstStep()
     CEventDriven::ReleasionFirstStep();
 }
 
+// The timer runs only while there are sessions: a unit at rest is not woken for nothing a hundred times a second.
+void CRtpEngine::EvMessageServiceMgrAwaken(bool bWaitCompletion, unsigned uMessage, CMarshaler* pParams)
+{
+    if (uMessage != uMSG_START_RTCP)
+    {
+        CEventDriven::EvMessageServiceMgrAwaken(bWaitCompletion, uMessage, pParams);
+    }
+    else if (m_pRtcpService != nullptr)
+    {
+        m_pITimerService->StartTimer(this, uTIMER_RTCP, CRtcpService::uPERIOD_MS, nullptr,
+                                     ITimerService::eAFTER_DEADLINE);
+    }
+}
+
 void CRtpEngine::EvTimerServiceMgrAwaken(bool bStopped, unsigned uTimer, void* pOpaque)
 {
     if (uTimer != uTIMER_RTCP)
     {
         CEventDriven::EvTimerServiceMgrAwaken(bStopped, uTimer, pOpaque);
     }
-    else if (!bStopped && m_pRtcpService != nullptr)
+    else if (!bStopped && m_pRtcpService != nullptr && !m_pRtcpService->Process())
     {
-        m_pRtcpService->Process();
+        StopTimer(uTIMER_RTCP);
     }
 }
 
@@ -248,6 +262,7 @@ JxResult CRtpEngine::OpenConnection(uint16_t uChannelId, uint32_t uConnectionId,
     Route(*pConnection, pConnection->IsActive());
     rLocalAddr = pConnection->GetSession().GetBindedAddr();
     rLocal.m_uSelectedPtimeMs = pConnection->GetSelectedPtime();
+    PostMessage(false, uMSG_START_RTCP, nullptr); // To wait would hold the media lock, which that thread may want.
     return report(resS_OK, "Success");
 }
 

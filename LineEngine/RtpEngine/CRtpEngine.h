@@ -97,6 +97,7 @@ private:
 
     ~CRtpEngine() override;
     void ReleasionFirstStep() override;
+    void EvMessageServiceMgrAwaken(bool bWaitCompletion, unsigned uMessage, CMarshaler* pParams) override;
     void EvTimerServiceMgrAwaken(bool bStopped, unsigned uTimer, void* pOpaque) override;
 
     // The callers of all these hold the media lock.
