@@ -7,6 +7,9 @@
 #include <sys/ioctl.h>
 
 #include <cerrno>
+#include <map>
+#include <mutex>
+#include <optional>
 
 namespace JxTech
 {
@@ -14,25 +17,45 @@ namespace JxTech
 namespace
 {
 
-// Each link has a chain with one rule, so that a new mark replaces the old one, also that of an earlier process.
-bool PlayDefaultMark(const char* pszProgram, const std::string& rstrLink, uint8_t uMark)
+// The default marks of one IP version, as the rules of the chain OUTPUT in the table mangle.
+//
+// The chain is written whole, so nothing stays of an earlier process, and only when it changes: the start of the unit
+// waits for each run of the program.
+class CPlayedMarks
 {
-    const auto run = [&](std::vector<std::string> vecWords) {
-        vecWords.insert(vecWords.begin(), {pszProgram, "-t", "mangle"});
-        return RunStandIn(vecWords);
-    };
-    const std::string strChain = "Mark-" + rstrLink;
-    const auto putRule = [&](const char* pszHow) {
-        return run({pszHow, strChain, "1", "-m", "tos", "--tos", "0/0xff", "-j", "TOS", "--set-tos",
-                    std::to_string(uMark) + "/0xff"});
-    };
-    if (putRule("-R") || uMark == 0) // Without a rule the mark is 0 already.
+public:
+    explicit CPlayedMarks(const char* pszProgram) : m_pszProgram(pszProgram) {}
+
+    bool Set(const std::string& rstrLink, uint8_t uMark)
     {
+        const std::lock_guard lock(m_mutex);
+        std::map<std::string, uint8_t> mapMarks = m_mapMarks.value_or(std::map<std::string, uint8_t>());
+        mapMarks[rstrLink] = uMark;
+        std::erase_if(mapMarks, [](const auto& rMark) { return rMark.second == 0; });
+        if (mapMarks == m_mapMarks)
+        {
+            return true;
+        }
+
+        std::string strRules = "*mangle\n-F OUTPUT\n";
+        for (const auto& [rstrName, uValue] : mapMarks)
+        {
+            strRules += "-A OUTPUT -o " + rstrName + " -m tos --tos 0/0xff -j TOS --set-tos " + std::to_string(uValue) +
+                        "/0xff\n";
+        }
+        if (!RunStandIn({m_pszProgram, "--noflush"}, strRules + "COMMIT\n"))
+        {
+            return uMark == 0 && !m_mapMarks; // Where no rule can be written, the mark is 0 already.
+        }
+        m_mapMarks = std::move(mapMarks);
         return true;
     }
-    run({"-N", strChain}); // It may be there, empty.
-    return putRule("-I") && run({"-A", "OUTPUT", "-o", rstrLink, "-j", strChain});
-}
+
+private:
+    const char* const m_pszProgram;
+    std::mutex m_mutex;
+    std::optional<std::map<std::string, uint8_t>> m_mapMarks; // By link; not known until they have been written once.
+};
 
 } // namespace
 
@@ -49,8 +72,9 @@ int SetDefaultMark(int nSocket, unsigned long uRequest, const std::string& rstrL
     {
         return Refuse(ENODEV);
     }
-    const char* const pszProgram = uRequest == SIOCSDEFTOS ? "/usr/sbin/iptables" : "/usr/sbin/ip6tables";
-    return PlayDefaultMark(pszProgram, rstrLink, uMark) ? 0 : Refuse(ENOTTY);
+    static CPlayedMarks s_ipv4("/usr/sbin/iptables-restore");
+    static CPlayedMarks s_ipv6("/usr/sbin/ip6tables-restore");
+    return (uRequest == SIOCSDEFTOS ? s_ipv4 : s_ipv6).Set(rstrLink, uMark) ? 0 : Refuse(ENOTTY);
 }
 
 bool PlayBandwidthControl(const std::string& rstrLink, uint32_t uRate)

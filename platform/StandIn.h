@@ -8,7 +8,7 @@ namespace JxTech
 {
 
 // Runs a program to its end, without a word. The first argument is its path. Whether it has ended well.
-bool RunStandIn(std::vector<std::string> vecArguments);
+bool RunStandIn(std::vector<std::string> vecArguments, const std::string& rstrInput = {});
 
 // Ends a system call that is played: sets errno and answers -1.
 int Refuse(int nError);

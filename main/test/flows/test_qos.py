@@ -55,7 +55,7 @@ class Qos(unittest.TestCase):
             unit.start()
             self.assertEqual(marks_of_a_call(unit), (104, 136))
             self.assertEqual(mark_on_arrival(unit, 0), 40)
-            self.assertIn("--set-tos 0x20/0xff", unit.beside("ip6tables -t mangle -S Mark-lan1"))
+            self.assertIn("--set-tos 0x20/0xff", unit.beside("ip6tables -t mangle -S OUTPUT | grep lan1"))
 
     def test_limits_a_link_while_its_service_runs(self):
         limit = "Ntc.LinkBandwidthControl[LinkName=lan1].EgressLimit"
