@@ -37,8 +37,7 @@ private:
     const bool m_bAdvancedRouting;
     CStaticRoutes m_staticRoutes;
     CAdvancedRoutes m_advancedRoutes;
-    std::vector<CVornMixNumberedTableStub::CCells>
-        m_vecRoutesStatus; // The main table, after the last change made here.
+    std::vector<CVornMixNumberedTableStub::CCells> m_vecRoutesStatus; // The main table, as of the last change here.
 
     CMixOwnerTable_IpRouting_StaticIpRoutes m_staticIpRoutes;
     CMixOwnerTable_IpRouting_AdvancedIpRoutes m_advancedIpRoutes;

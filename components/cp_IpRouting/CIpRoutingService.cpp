@@ -36,6 +36,13 @@ void CIpRoutingService::OnServiceStopped()
     CIpRoutingCtrl::FlushIpRouteCache();
 }
 
+void CIpRoutingService::EvNetworkAddedA(uint32_t, const CSocketAddr&, const CString& rstrNetwork)
+{
+    m_pSupplier->OnNetworkAdded(rstrNetwork);
+    // A lease outlasts its address when the mask changes or a conflict passes, and is not told again.
+    EvClasslessStaticRoutesReceivedA(rstrNetwork);
+}
+
 void CIpRoutingService::EvClasslessStaticRoutesReceivedA(const CString& rstrNetwork)
 {
     CVector<CAutoConfigEventDispatcher::SClasslessStaticRoute> vecReceived;

@@ -23,10 +23,7 @@ private:
 
     void EvClasslessStaticRoutesReceivedA(const CString& rstrNetwork) override;
     void EvDefaultRoutersReceivedA(const CString& rstrNetwork) override;
-    void EvNetworkAddedA(uint32_t, const CSocketAddr&, const CString& rstrNetwork) override
-    {
-        m_pSupplier->OnNetworkAdded(rstrNetwork);
-    }
+    void EvNetworkAddedA(uint32_t, const CSocketAddr&, const CString& rstrNetwork) override;
     void EvNetworkRemovedA(uint32_t, const CSocketAddr&, const CString& rstrNetwork) override
     {
         m_pSupplier->OnNetworkRemoved(rstrNetwork);

@@ -219,9 +219,15 @@ TEST_F(CIpRoutingComponentTest, TheRoutesOfALeaseReplaceTheFormerAndOutlastARest
     Start();
     EXPECT_EQ(GetRoutes("dhcp"), "172.17.0.0/16 via 10.0.0.9 dev lan0");
 
-    RemoveNetwork("Wan");
-    AddNetwork("Wan", "lan0", "10.0.0.2");
-    Settle();
+    const auto takeAndBringTheAddress = [this] {
+        RemoveNetwork("Wan");
+        AddNetwork("Wan", "lan0", "10.0.0.2");
+        Settle();
+    };
+    takeAndBringTheAddress();
+    EXPECT_EQ(GetRoutes("dhcp"), "172.17.0.0/16 via 10.0.0.9 dev lan0");
+    m_rLearned.ClearNetworkData("Wan");
+    takeAndBringTheAddress();
     EXPECT_EQ(GetRoutes("dhcp"), "");
 }
 
