@@ -34,6 +34,7 @@ constexpr int32_t nSUCCESS = 200;
 constexpr int32_t nFAILED = 300;
 constexpr int32_t nLOAD_FAILED = 400;
 
+constexpr uint32_t uMAX_IMAGE_SIZE = 16 * 1024 * 1024; // Else a server could fill the memory.
 constexpr uint32_t uCERTIFICATES = IVornIEConfigCtrl::uFILES_CERTIFICATES;
 
 // It runs when the process has ended.
@@ -107,6 +108,11 @@ CRestoreJob::CRestoreJob(CConfService& rService)
                      [this](bool b) { OnTransferred(b); })
 {
     SetInitialState(m_transferring);
+}
+
+void CRestoreJob::EntryAction()
+{
+    m_request.m_transfer.m_uMaxFileSize = uMAX_IMAGE_SIZE;
 }
 
 void CRestoreJob::ExitAction()

@@ -32,6 +32,7 @@ public:
 private:
     using CConversions = std::map<CString, CString>; // A line of the script for each component.
 
+    void EntryAction() override;
     void ExitAction() override;
     bool Work() override;
     bool StaysLocked() const override { return m_bApplied; }

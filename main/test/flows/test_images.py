@@ -51,6 +51,11 @@ class Images(unittest.TestCase):
                 unit.wait_for_value("Conf.ImageRestoreStatus", status)
                 self.assertEqual(unit.get("Fpu.MfpVersion"), "changed")
 
+            (unit.folder / "image.xml").write_text(text + " " * (16 << 20))
+            for line in ("ImageTransferProtocol=Http", f"ImageTransferSrvHostname={serve(unit)}", "ConfiguredRestoreImage"):
+                unit.do("Conf." + line)
+            unit.wait_for_value("Conf.ImageRestoreStatus", "LoadFailed")
+
     def test_an_enciphered_image_needs_its_key(self):
         arguments = ('FileName=%mac%.xml Location="" TransferProtocol=File TransferUsername="" TransferPassword="" '
                      "SecretKey=0123456789abcde")
