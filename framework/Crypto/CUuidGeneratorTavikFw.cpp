@@ -21,9 +21,7 @@ uint8_t ms_auRun[16]; // Up-time and counter alone repeat from boot to boot, and
 
 JxResult Digest(CHash& rHash, const CString& rstrName, uint8_t* puDigest)
 {
-    char szMoment[18];
-    JxSnprintf(szMoment, sizeof(szMoment), "%08x:%08x", static_cast<uint32_t>(CTimer::GetSystemUpTimeMs()),
-               ++ms_uCounter);
+    const uint32_t auMoment[] = {static_cast<uint32_t>(CTimer::GetSystemUpTimeMs()), ++ms_uCounter};
 
     const JxResult res = rHash.Begin();
     if (JxFailed(res))
@@ -31,10 +29,11 @@ JxResult Digest(CHash& rHash, const CString& rstrName, uint8_t* puDigest)
         return res;
     }
     const std::lock_guard lock(ms_machineIdMutex);
-    for (const std::string_view text : {std::string_view(ms_szMachineId), rstrName.View(), std::string_view(szMoment)})
+    for (const std::string_view text : {std::string_view(ms_szMachineId), rstrName.View()})
     {
         rHash.Update(reinterpret_cast<const uint8_t*>(text.data()), static_cast<unsigned>(text.size()));
     }
+    rHash.Update(reinterpret_cast<const uint8_t*>(auMoment), sizeof(auMoment));
     rHash.Update(ms_auRun, sizeof(ms_auRun));
     return rHash.End(puDigest);
 }

@@ -416,8 +416,13 @@ CString CSocketAddr::GetAddress(bool bWithZone) const
     char* const pszEnd = szText + sizeof szText;
     if (GetAddressFamily() == eINET)
     {
-        return CString(szText, static_cast<unsigned>(JxSnprintf(szText, sizeof szText, "%u.%u.%u.%u", bytes[0],
-                                                                bytes[1], bytes[2], bytes[3])));
+        char* pszText = szText;
+        for (const uint8_t uByte : bytes)
+        {
+            pszText = std::to_chars(pszText, pszEnd - 1, uByte).ptr;
+            *pszText++ = '.';
+        }
+        return CString(szText, static_cast<unsigned>(pszText - 1 - szText));
     }
 
     char* pszText = WriteInet6(bytes, szText, pszEnd);

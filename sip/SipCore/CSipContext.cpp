@@ -21,6 +21,7 @@ CMutex g_mutexContexts;
 std::set<CSipContext*> g_setContexts;
 
 constexpr unsigned uMAX_DUMP_SIZE = 8192;
+constexpr size_t uUSUAL_SERVICES = 16;
 
 SJxTraceNode& g_rNode = g_stSipNode<CSipContext>;
 
@@ -42,6 +43,7 @@ JxResult CSipContext::CreateInstance(IEComUnknown* pOuterIEComUnknown, CEComDele
 
 CSipContext::CSipContext() : CCoreObject(nullptr)
 {
+    m_vecServices.reserve(uUSUAL_SERVICES);
     CMutexLock lock(g_mutexContexts);
     g_setContexts.insert(this);
 }
@@ -243,6 +245,7 @@ JxResult CSipContext::Clear()
 void CSipContext::CollectReqCtxCoreSvc(const CSipPacket& rPacket, ESipDirection eDirection,
                                        std::vector<CReqCtxCoreSvcPtr>& rvecParts)
 {
+    rvecParts.reserve(m_vecServices.size());
     for (const SService& rstService : m_vecServices)
     {
         CReqCtxCoreSvcPtr pPart = rstService.m_pCoreSvc == nullptr
@@ -258,6 +261,7 @@ void CSipContext::CollectReqCtxCoreSvc(const CSipPacket& rPacket, ESipDirection 
 void CSipContext::CollectReqCtxConnectionSvc(const CSipPacket& rPacket, ESipDirection eDirection,
                                              std::vector<ISipReqCtxConnectionSvc*>& rvecParts)
 {
+    rvecParts.reserve(m_vecServices.size());
     for (const SService& rstService : m_vecServices)
     {
         ISipReqCtxConnectionSvc* const pPart =

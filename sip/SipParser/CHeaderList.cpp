@@ -289,10 +289,14 @@ CHeaderList::Entries::iterator CHeaderList::FindSame(const CSipHeader& rHeader)
 
 CSipHeader* CHeaderList::Parse(Entries::iterator it, bool bNamed, JxResult* pres, unsigned uCount)
 {
-    CSipHeader* pHeader = it == m_vecEntries.end() ? nullptr : &Make(*it);
-    const JxResult res = pHeader != nullptr ? pHeader->Parse(uCount)
-                         : bNamed           ? resFE_SIPPARSER_HEADER_NOT_FOUND
-                                            : resFE_UNEXPECTED;
+    CSipHeader* pHeader = nullptr;
+    JxResult res = bNamed ? resFE_SIPPARSER_HEADER_NOT_FOUND : resFE_UNEXPECTED;
+    if (it != m_vecEntries.end())
+    {
+        // Most headers have one value, and are asked for again and again.
+        pHeader = it->m_pHeader ? it->m_pHeader.get() : &Make(*it);
+        res = !pHeader->m_pNext && uCount <= 1 && pHeader->HasValue() ? resS_OK : pHeader->Parse(uCount);
+    }
     if (pres != nullptr)
     {
         *pres = res;
@@ -466,9 +470,16 @@ void CHeaderList::Reset()
 
 void CHeaderList::Sort()
 {
-    std::stable_sort(m_vecEntries.begin(), m_vecEntries.end(), [](const SEntry& rstA, const SEntry& rstB) {
-        return g_auHeaderOrder[rstA.m_eType] < g_auHeaderOrder[rstB.m_eType];
-    });
+    // By insertion: the headers are few and nearly in order, and equal ones must keep theirs.
+    const auto getOrder = [](const SEntry& rstEntry) { return g_auHeaderOrder[rstEntry.m_eType]; };
+    for (auto it = m_vecEntries.begin(); it != m_vecEntries.end(); ++it)
+    {
+        for (auto itPlace = it; itPlace != m_vecEntries.begin() && getOrder(*itPlace) < getOrder(itPlace[-1]);
+             --itPlace)
+        {
+            std::iter_swap(itPlace, itPlace - 1);
+        }
+    }
 }
 
 JxResult CHeaderList::AppendRawData(const char*& rpc, const char* pcEnd)

@@ -305,14 +305,13 @@ void JxSetGenCombined(ESipHeaderType eType, bool bCombined)
 
 ESipMethod JxConvertSipMethod(std::string_view name)
 {
-    for (unsigned u = 0; u < eSIP_METHOD_UNKNOWN; ++u)
-    {
-        if (name == g_aszMETHOD_NAME[u])
-        {
-            return static_cast<ESipMethod>(u);
-        }
-    }
-    return eSIP_METHOD_UNKNOWN;
+    // Every service asks this of every request: the lengths are known beforehand, and tell most names apart.
+    static constexpr auto aNAMES = [] {
+        std::array<std::string_view, eSIP_METHOD_UNKNOWN> aNames;
+        std::copy_n(g_aszMETHOD_NAME, aNames.size(), aNames.begin());
+        return aNames;
+    }();
+    return static_cast<ESipMethod>(std::find(aNAMES.begin(), aNAMES.end(), name) - aNAMES.begin());
 }
 
 ESipStatusClass JxGetSipStatusClass(uint16_t uCode)

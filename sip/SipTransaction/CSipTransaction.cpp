@@ -34,12 +34,14 @@ constexpr char cMERGED_REQUEST = '=';
 // One text of several, without regard to case. Only the last part may hold line ends.
 std::string Join(char cKind, std::initializer_list<std::string_view> parts)
 {
+    constexpr size_t uUSUAL_SIZE = 80;
     std::string text(1, cKind);
+    text.reserve(uUSUAL_SIZE);
     for (const std::string_view part : parts)
     {
         text.append(part).push_back('\n');
     }
-    std::ranges::transform(text, text.begin(), CStringHelper::ToLower);
+    std::ranges::transform(text, text.begin(), [](char c) { return CStringHelper::ToLower(c); });
     return text;
 }
 

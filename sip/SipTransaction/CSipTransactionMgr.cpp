@@ -211,7 +211,7 @@ void CSipTransactionMgr::NoteAnswered(CSipTransaction* pTransaction)
 void CSipTransactionMgr::ShrinkAnswered()
 {
     m_bShrinkPosted = false;
-    const size_t uWhole = GetMostWhole(uWHOLE_ANSWERED / 2);
+    const size_t uWhole = GetMostWhole(uWHOLE_ANSWERED);
     for (size_t u = m_dqAnswered.size(); u > uWhole; --u)
     {
         CSipTransaction* const pTransaction = m_dqAnswered.front();

@@ -1,8 +1,7 @@
 #include "SipTransport/CSipPacket.h"
 
+#include "SipTransport/CountCharacters.h"
 #include "SipTransport/SipTransportResults.h"
-
-#include <algorithm>
 
 namespace JxTech
 {
@@ -127,8 +126,7 @@ bool CSipPacket::Weigh(std::string_view text)
 {
     // Each line, value and parameter becomes an object; behind an escape one may hide in the header of a URI.
     constexpr size_t uOBJECT_WEIGHT = 150;
-    const size_t uObjects =
-        std::ranges::count_if(text, [](char c) { return c == '\n' || c == ',' || c == ';' || c == '&' || c == '%'; });
+    const size_t uObjects = CountCharacters(text, "\n,;&%");
     m_uWeight += 2 * text.size() + uObjects * uOBJECT_WEIGHT;
     return text.empty() || m_waiting.Take(ms_waitingRoom, m_peerAddr, m_uWeight);
 }
@@ -211,9 +209,7 @@ void CSipPacket::AddToTag()
         uHash += CSipTransportTools::Hash(ptokBranch->View());
     }
 
-    CString strTag;
-    strTag.Format(0, "%u", uHash);
-    pTo->SetParam("tag", strTag);
+    *pTo->GetParam("tag", CSipHeader::eCREATE_IF_NOT_FOUND) = uHash;
     pTo->RemoveRawHeader();
 }
 

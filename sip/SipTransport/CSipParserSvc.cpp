@@ -2,6 +2,7 @@
 
 #include "Basic/JxAssert.h"
 #include "SipTransport/CSipClientSocket.h"
+#include "SipTransport/CountCharacters.h"
 #include "SipTransport/SSipStreamState.h"
 #include "SipTransport/SipStackGlobals.h"
 
@@ -26,7 +27,7 @@ CNewSipPacketPtr MakeReceivedPacket(const CSipClientSocket& rSocket)
 
 size_t CountParameters(const char* pc, const char* pcEnd)
 {
-    return std::count_if(pc, pcEnd, [](char c) { return c == ';' || c == '&'; });
+    return CountCharacters({pc, pcEnd}, ";&");
 }
 
 JxResult RefuseStream(const void* pvThis)

@@ -201,8 +201,8 @@ SSipRefusal CSipSessionSvc::IsReceivingRequestAllowed(const CSipPacket& rRequest
                  bUserAgent ? "manager" : "ISipUserAgent attached to the context", eMethod, &rRequest);
         return {CSipSessionTransaction::uSERVER_ERROR, resFE_SIPUSERAGENT_NO_USER_AGENT};
     }
-    if (const SSipRefusal stRefusal = FindContactRefusal(rRequest);
-        eMethod == eSIP_METHOD_INVITE && stRefusal.m_uStatusCode != 0)
+    if (const SSipRefusal stRefusal = eMethod == eSIP_METHOD_INVITE ? FindContactRefusal(rRequest) : SSipRefusal();
+        stRefusal.m_uStatusCode != 0)
     {
         JxTrace2(nullptr, g_rNode, "CSipSessionSvc(%p)::IsReceivingRequestAllowed- no Contact in INVITE %p; rejecting.",
                  this, &rRequest);

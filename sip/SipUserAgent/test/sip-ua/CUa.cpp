@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <charconv>
-#include <sstream>
 
 namespace JxTech
 {
@@ -159,18 +158,18 @@ JxResult CUa::Register(const std::string& address, uint32_t uExpirationSec)
 
 void CUa::Do(const std::string& command)
 {
-    std::istringstream words(command);
-    std::string verb, argument;
-    if (!(words >> verb))
+    std::string_view words = Trim(command, " \t\r");
+    const std::string verb(TakeWord(words));
+    const std::string argument(TakeWord(words));
+    const std::string second(TakeWord(words));
+    if (verb.empty())
     {
         return;
     }
     JxResult res = resFE_INVALID_ARGUMENT;
     if (verb == "register")
     {
-        uint32_t uExpirationSec = 3600;
-        words >> argument >> uExpirationSec;
-        res = Register(argument, words.fail() ? 3600 : uExpirationSec);
+        res = Register(argument, second.empty() ? 3600 : ParseNumber(second));
     }
     else if (verb == "unregister")
     {
@@ -178,24 +177,20 @@ void CUa::Do(const std::string& command)
     }
     else if (verb == "call")
     {
-        words >> argument;
         const std::unique_ptr<IUri> pUri = ParseUri(argument);
         res = pUri == nullptr ? res : MakeCall().Call(*pUri);
     }
     else if (verb == "subscribe")
     {
-        std::string event;
-        words >> event >> argument;
-        if (const std::unique_ptr<IUri> pUri = ParseUri(argument); pUri != nullptr)
+        if (const std::unique_ptr<IUri> pUri = ParseUri(second); pUri != nullptr)
         {
-            auto pSubscription = std::make_unique<CUaSubscription>(*this, event, *pUri);
+            auto pSubscription = std::make_unique<CUaSubscription>(*this, argument, *pUri);
             res = pSubscription->Subscribe();
             m_vecpUses.push_back(std::move(pSubscription));
         }
     }
     else if (verb == "options")
     {
-        words >> argument;
         if (const std::unique_ptr<IUri> pUri = ParseUri(argument); pUri != nullptr)
         {
             auto pRequest = std::make_unique<CUaRequest>(*this);
@@ -213,8 +208,6 @@ void CUa::Do(const std::string& command)
             return;
         }
         // A number in front of the argument is that of the call, else it is the newest; a call does not replace itself.
-        std::string second;
-        words >> argument >> second;
         const unsigned uFirst = ParseNumber(argument);
         const bool bTakesNumber =
             pstCommand->m_eArgument == EArgument::eCODE || pstCommand->m_eArgument == EArgument::eCALL;

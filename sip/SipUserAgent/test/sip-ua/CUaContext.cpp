@@ -23,6 +23,14 @@ void Say(const char* pszFormat, ...)
     std::fflush(stdout);
 }
 
+std::string_view TakeWord(std::string_view& rText, char cSeparator)
+{
+    rText = rText.substr(std::min(rText.find_first_not_of(cSeparator), rText.size()));
+    const std::string_view word = rText.substr(0, rText.find(cSeparator));
+    rText.remove_prefix(word.size());
+    return word;
+}
+
 std::string Print(const IUri* pUri)
 {
     CBlob blob;

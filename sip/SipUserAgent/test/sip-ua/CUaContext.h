@@ -25,6 +25,8 @@ inline SUaSettings g_stUaSettings;
 
 // One line an event.
 [[gnu::format(printf, 1, 2)]] void Say(const char* pszFormat, ...);
+// Takes the first word from the text. Empty: there is none.
+std::string_view TakeWord(std::string_view& rText, char cSeparator = ' ');
 std::string Print(const IUri* pUri);
 std::unique_ptr<IUri> ParseUri(const std::string& text); // Null: it is none.
 

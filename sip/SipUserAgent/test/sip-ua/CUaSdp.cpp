@@ -2,7 +2,6 @@
 
 #include "CUaContext.h"
 
-#include <sstream>
 #include <unistd.h>
 
 namespace JxTech
@@ -20,12 +19,12 @@ std::unique_ptr<CSipMessageBody> MakeBody(const std::string& text)
     return pBody;
 }
 
-std::string GetText(const CSipPacket& rPacket)
+std::string_view GetText(const CSipPacket& rPacket)
 {
     const CSipHeader* const pType = rPacket.GetHeaderList().Get(eHDR_CONTENT_TYPE);
     const bool bSdp =
         pType != nullptr && pType->GetSecondValue() == CSipMessageBody::ms_pszCONTENT_TYPE_SDP_MEDIA_SUBTYPE;
-    return bSdp && rPacket.GetBody() != nullptr ? std::string(rPacket.GetBody()->View()) : std::string();
+    return bSdp && rPacket.GetBody() != nullptr ? rPacket.GetBody()->View() : std::string_view();
 }
 
 } // namespace
@@ -66,12 +65,12 @@ std::unique_ptr<CSipMessageBody> CUaSdp::MakeOffer(const std::string& direction)
 
 std::string CUaSdp::GetDirection(const CSipPacket& rPacket)
 {
-    const std::string text = GetText(rPacket);
-    for (const char* pszDirection : {"sendonly", "recvonly", "inactive"})
+    const std::string_view text = GetText(rPacket);
+    for (const std::string_view attribute : {"a=sendonly", "a=recvonly", "a=inactive"})
     {
-        if (text.find(std::string("a=") + pszDirection) != std::string::npos)
+        if (text.find(attribute) != text.npos)
         {
-            return pszDirection;
+            return std::string(attribute.substr(2));
         }
     }
     return text.empty() ? "" : "sendrecv";
@@ -88,20 +87,25 @@ std::unique_ptr<CSipMessageBody> CUaSdp::MakeAnswer(const CSipPacket& rPacket)
 
     // One line for each of the offer. The first audio stream is taken, with G.711 where it is offered.
     std::string answer = MakeSession();
-    std::istringstream lines(GetText(rPacket));
     bool bAudio = false;
-    for (std::string line; std::getline(lines, line);)
+    for (std::string_view lines = GetText(rPacket); !lines.empty();)
     {
-        if (!line.starts_with("m="))
+        std::string_view words = TakeWord(lines, '\n');
+        if (!words.starts_with("m="))
         {
             continue;
         }
-        std::istringstream words(line.substr(2));
-        std::string media, port, profile, format, chosen;
-        words >> media >> port >> profile >> chosen;
-        for (format = chosen; words || !format.empty(); format.clear(), words >> format)
+        words = Trim(words.substr(2), " \r");
+        const std::string media(TakeWord(words));
+        const std::string port(TakeWord(words));
+        const std::string profile(TakeWord(words));
+        std::string chosen(TakeWord(words));
+        while (!words.empty())
         {
-            chosen = format == "0" || format == "8" ? format : chosen;
+            if (const std::string_view format = TakeWord(words); format == "0" || format == "8")
+            {
+                chosen = format;
+            }
         }
         if (media == "audio" && profile == "RTP/AVP" && port != "0" && !std::exchange(bAudio, true))
         {

@@ -7,21 +7,9 @@ namespace JxTech
 
 std::unique_ptr<CHeaderList> MakeAllow()
 {
-    std::unique_ptr<CSipHeader> pAllow;
-    for (const char* pszMethod : {"INVITE", "ACK", "CANCEL", "BYE", "OPTIONS", "UPDATE", "PRACK", "REFER", "NOTIFY",
-                                  "SUBSCRIBE", "INFO", "MESSAGE"})
-    {
-        auto pMethod = std::make_unique<CSipHeader>(eHDR_ALLOW);
-        pMethod->GetValue() = pszMethod;
-        if (pAllow == nullptr)
-        {
-            pAllow = std::move(pMethod);
-        }
-        else
-        {
-            pAllow->AppendNextHeader(std::move(pMethod));
-        }
-    }
+    auto pAllow = std::make_unique<CSipHeader>(eHDR_ALLOW);
+    pAllow->SetRawHeader(
+        CRawHeader("INVITE, ACK, CANCEL, BYE, OPTIONS, UPDATE, PRACK, REFER, NOTIFY, SUBSCRIBE, INFO, MESSAGE"));
     auto pHeaders = std::make_unique<CHeaderList>();
     pHeaders->Insert(std::move(pAllow));
     return pHeaders;

@@ -13,6 +13,7 @@
 // Where there are several calls, the number of the call follows the verb. For TLS it makes a certificate of its own,
 // and believes every peer. The log has the messages; the trace, on standard error, has what the stack thinks of them.
 #include "CUa.h"
+#include "Kernel/CSemaphore.h"
 #include "ServicingThread/IServicingThread.h"
 #include "SipStartup/CSipStackInitializer.h"
 #include "Tls/CTlsContext.h"
@@ -183,9 +184,16 @@ bool Run(ISipDataLogger* pLogger)
         Say("listening %s", GetListenAddress().c_str());
     }
 
+    // Nobody waits for a command to be done, but a flood of them leaves the core time for the peers.
+    constexpr unsigned uCOMMANDS_AHEAD = 2;
+    const CSemaphore room(uCOMMANDS_AHEAD, uCOMMANDS_AHEAD);
     for (std::string command; bStarted && std::getline(std::cin, command) && command != "quit";)
     {
-        CallOnCore([&] { ua.Do(command); });
+        room.Wait();
+        PostToCore([&, command] {
+            ua.Do(command);
+            room.Signal();
+        });
     }
     CallOnCore([&] { ua.End(); });
     if (JxSucceeded(config->ShutdownA()))
@@ -208,6 +216,7 @@ int main(int nArguments, char** ppszArguments)
                                             {"log", required_argument, nullptr, 'f'},
                                             {"trace", no_argument, nullptr, 'd'},
                                             {nullptr, 0, nullptr, 0}};
+    std::ios::sync_with_stdio(false); // Else the commands are read letter by letter.
     SUaSettings& rst = g_stUaSettings;
     std::unique_ptr<CLogFile> pLogFile;
     bool bTrace = false;

@@ -415,15 +415,22 @@ def peer_that_sends_nonsense():
 SKIPPED = 77  # For CTest.
 
 
+def leave_the_machine():
+    """Starts the script anew in a network of its own. False: there is none to be had."""
+    if "SIP_FLOWS_INSIDE" in os.environ:
+        return True
+    os.environ["SIP_FLOWS_INSIDE"] = "1"
+    inside = 'ip link set lo up && exec "$@"'
+    for kind in ("-Urn", "-n"):  # Root may be refused the first, everybody else the second.
+        if subprocess.run(["unshare", kind, "true"], stderr=subprocess.DEVNULL).returncode == 0:
+            os.execvp("unshare", ["unshare", kind, "sh", "-c", inside, "sh", sys.executable, *sys.argv])
+    return False
+
+
 def main():
     global PROGRAM
     PROGRAM = os.path.abspath(sys.argv[1])
-    if "SIP_FLOWS_INSIDE" not in os.environ:
-        os.environ["SIP_FLOWS_INSIDE"] = "1"
-        inside = 'ip link set lo up && exec "$@"'
-        for kind in ("-Urn", "-n"):  # Root may be refused the first, everybody else the second.
-            if subprocess.run(["unshare", kind, "true"], stderr=subprocess.DEVNULL).returncode == 0:
-                os.execvp("unshare", ["unshare", kind, "sh", "-c", inside, "sh", sys.executable, *sys.argv])
+    if not leave_the_machine():
         print("skipped: this machine gives no network of its own")
         return SKIPPED
     failed = []

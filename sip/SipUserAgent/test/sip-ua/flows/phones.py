@@ -17,9 +17,9 @@ PHONE_ADDRESS = "10.0.0.1"  # It does not listen on a loopback address.
 
 
 class Baresip(Program):
-    """A phone without a sound card, that answers every call and plays a tune to it."""
+    """A phone without a sound card, that answers every call and plays a tune to it unless it is silent."""
 
-    def __init__(self, port):
+    def __init__(self, port, silent=False):
         self.port = port
         self.folder = tempfile.TemporaryDirectory(prefix="baresip-")
         path = self.folder.name
@@ -27,10 +27,11 @@ class Baresip(Program):
         with wave.open(path + "/tune.wav", "wb") as tune:
             tune.setparams((1, 2, 8000, 0, "NONE", ""))
             tune.writeframes(bytes(16000 * 60))
-        modules = [f"module {name}.so" for name in ("g711", "aufile", "presence")]
+        sound = [] if silent else ["module aufile.so", f"audio_source aufile,{path}/tune.wav"]
+        modules = [f"module {name}.so" for name in ("g711", "presence")]
         modules += [f"module_app {name}.so" for name in ("account", "menu", "ctrl_tcp")]
         self.write("config", f"sip_listen {PHONE_ADDRESS}:{port}", "module_path /usr/lib/baresip/modules", *modules,
-                   f"audio_source aufile,{path}/tune.wav", f"ctrl_tcp_listen 127.0.0.1:{port + 1}")
+                   *sound, "call_max_calls 100", f"ctrl_tcp_listen 127.0.0.1:{port + 1}")
         self.write("accounts", f"<{self.uri()}>;regint=0;answermode=auto")
         self.write("contacts")
         super().__init__(f"baresip:{port}", ["baresip", "-f", path])
