@@ -2,6 +2,7 @@
 
 #include "Config/Validators.h"
 #include "Mix/MixTableUtilities.h"
+#include "cp_NatFw/OpenConnections.h"
 #include "cp_NatFw/RuleTexts.h"
 
 #include <algorithm>
@@ -119,14 +120,19 @@ bool CNatProvisionSupplier::NamesNetwork(const CString& rstrNetwork) const
 
 void CNatProvisionSupplier::ProgramRules()
 {
-    ProgramChain(CNatFwCtrl::eNAT_TYPE_SOURCE, GetActiveRules(m_sourceRules));
+    const auto setSources = ProgramChain(CNatFwCtrl::eNAT_TYPE_SOURCE, GetActiveRules(m_sourceRules));
     ProgramChain(CNatFwCtrl::eNAT_TYPE_DESTINATION, GetActiveRules(m_destinationRules));
+    if (!setSources.empty()) // An uplink that is gone may come back with the same address.
+    {
+        ForgetTranslationsBut(setSources);
+    }
 }
 
-void CNatProvisionSupplier::ProgramChain(CNatFwCtrl::ENatType eType, std::vector<SNatRule> vecRules)
+std::set<CSocketAddr> CNatProvisionSupplier::ProgramChain(CNatFwCtrl::ENatType eType, std::vector<SNatRule> vecRules)
 {
     const SDirection& rstDirection = ms_astDIRECTIONS[eType];
     m_rCtrl.RemoveAllRulesFromChain(rstDirection.m_stChain);
+    std::set<CSocketAddr> setNewAddresses;
     for (SNatRule& rstRule : vecRules)
     {
         if (Resolve(rstRule, rstDirection.m_eSourceForm, rstDirection.m_eDestinationForm) &&
@@ -134,8 +140,11 @@ void CNatProvisionSupplier::ProgramChain(CNatFwCtrl::ENatType eType, std::vector
         {
             const JxResult res = m_rCtrl.GenerateAndExecuteNatRule(rstDirection.m_stChain, rstRule, eType);
             JX_ASSERT(JxSucceeded(res));
+            const std::string_view address = rstRule.m_strNewAddress;
+            setNewAddresses.emplace(CString(address.substr(0, address.find(':'))).CStr());
         }
     }
+    return setNewAddresses;
 }
 
 // ---- Status

@@ -1,7 +1,10 @@
 #pragma once
 
 #include "GeneratedDefs/Nat.h"
+#include "Network/CSocketAddr.h"
 #include "cp_NatFw/CFilterProvisionSupplier.h"
+
+#include <set>
 
 namespace JxTech
 {
@@ -34,7 +37,8 @@ private:
     void AddStatus(SStatus& rStatus, SUnalignedUInt16 uTable);
     static std::vector<SNatRule> GetActiveRules(const auto& rTable);
     std::vector<SNatRule> GetActiveRules() const; // Of both.
-    void ProgramChain(CNatFwCtrl::ENatType eType, std::vector<SNatRule> vecRules);
+    // Answers the addresses that the chain now translates to.
+    std::set<CSocketAddr> ProgramChain(CNatFwCtrl::ENatType eType, std::vector<SNatRule> vecRules);
     static void EnsureRescueRule(auto& rTable, const CNatFwCtrl::SMatch& rstMatch);
 
     CMixOwnerTable_Nat_SNatRules m_sourceRules;

@@ -1,10 +1,14 @@
 #include "cp_NatFw/OpenConnections.h"
 
+#include "NetLink/CKernelNetLink.h"
+
 #include <netinet/in.h>
 #include <netinet/tcp.h>
 
 #include <cstdio>
+#include <cstring>
 #include <fstream>
+#include <linux/netfilter/nf_conntrack_common.h>
 #include <linux/netfilter/nf_conntrack_tcp.h>
 #include <linux/netfilter/nfnetlink.h>
 #include <linux/netfilter/nfnetlink_conntrack.h>
@@ -57,6 +61,59 @@ std::string Nest(uint16_t uType, const std::string& rstrAttributes)
     return Attribute(uType | NLA_F_NESTED, rstrAttributes);
 }
 
+// Its value; empty when there is none.
+std::string_view FindAttribute(std::string_view attributes, uint16_t uType)
+{
+    for (nlattr header; attributes.size() >= sizeof header;)
+    {
+        std::memcpy(&header, attributes.data(), sizeof header);
+        if (header.nla_len < sizeof header)
+        {
+            break;
+        }
+        if ((header.nla_type & NLA_TYPE_MASK) == uType)
+        {
+            return attributes.substr(sizeof header, header.nla_len - sizeof header);
+        }
+        attributes.remove_prefix(std::min<size_t>(NLA_ALIGN(header.nla_len), attributes.size()));
+    }
+    return {};
+}
+
+CSocketAddr FindAddress(std::string_view connection, uint16_t uDirection, uint16_t uEnd)
+{
+    const std::string_view bytes =
+        FindAttribute(FindAttribute(FindAttribute(connection, uDirection), CTA_TUPLE_IP), uEnd);
+    return CSocketAddr(reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size(), CSocketAddr::eINET);
+}
+
+bool IsUnansweredUdp(std::string_view connection)
+{
+    const std::string_view protocol = FindAttribute(FindAttribute(connection, CTA_TUPLE_ORIG), CTA_TUPLE_PROTO);
+    const std::string_view status = FindAttribute(connection, CTA_STATUS); // Big-endian.
+    return FindAttribute(protocol, CTA_PROTO_NUM) == ToBytes(uint8_t{IPPROTO_UDP}) && !status.empty() &&
+           (status.back() & IPS_SEEN_REPLY) == 0;
+}
+
+int OpenTracker()
+{
+    return socket(AF_NETLINK, SOCK_RAW | SOCK_CLOEXEC, NETLINK_NETFILTER);
+}
+
+constexpr uint16_t ToType(cntl_msg_types eMessage)
+{
+    return static_cast<uint16_t>(NFNL_SUBSYS_CTNETLINK << 8 | eMessage);
+}
+
+bool Send(int nSocket, cntl_msg_types eMessage, uint16_t uFlags, const std::string& rstrAttributes)
+{
+    const std::string strBody = ToBytes(nfgenmsg{AF_INET, NFNETLINK_V0, 0}) + rstrAttributes;
+    const nlmsghdr header{static_cast<uint32_t>(NLMSG_LENGTH(strBody.size())), ToType(eMessage),
+                          static_cast<uint16_t>(NLM_F_REQUEST | uFlags), 0, 0};
+    const std::string strRequest = ToBytes(header) + strBody;
+    return send(nSocket, strRequest.data(), strRequest.size(), MSG_DONTWAIT) > 0;
+}
+
 std::string Direction(uint16_t uType, const SEnd& rstFrom, const SEnd& rstTo)
 {
     const std::string strAddresses =
@@ -68,28 +125,23 @@ std::string Direction(uint16_t uType, const SEnd& rstFrom, const SEnd& rstTo)
 }
 
 // As if the unit had opened it: what comes in is an answer. One that the kernel knows stays as it is.
-std::string MakeRequest(const SEnd& rstLocal, const SEnd& rstRemote)
+std::string DescribeConnection(const SEnd& rstLocal, const SEnd& rstRemote)
 {
     // Nobody has seen the sizes of its windows.
     const std::string strAnyWindow = ToBytes(nf_ct_tcp_flags{IP_CT_TCP_FLAG_BE_LIBERAL, IP_CT_TCP_FLAG_BE_LIBERAL});
     const std::string strState = Attribute(CTA_PROTOINFO_TCP_STATE, ToBytes(uint8_t{TCP_CONNTRACK_ESTABLISHED})) +
                                  Attribute(CTA_PROTOINFO_TCP_FLAGS_ORIGINAL, strAnyWindow) +
                                  Attribute(CTA_PROTOINFO_TCP_FLAGS_REPLY, strAnyWindow);
-    const std::string strBody =
-        ToBytes(nfgenmsg{AF_INET, NFNETLINK_V0, 0}) + Direction(CTA_TUPLE_ORIG, rstLocal, rstRemote) +
-        Direction(CTA_TUPLE_REPLY, rstRemote, rstLocal) + Attribute(CTA_TIMEOUT, ToBytes(htonl(uLIFETIME_SEC))) +
-        Nest(CTA_PROTOINFO, Nest(CTA_PROTOINFO_TCP, strState));
-    const nlmsghdr header{static_cast<uint32_t>(NLMSG_LENGTH(strBody.size())),
-                          NFNL_SUBSYS_CTNETLINK << 8 | IPCTNL_MSG_CT_NEW, NLM_F_REQUEST | NLM_F_CREATE | NLM_F_EXCL, 0,
-                          0};
-    return ToBytes(header) + strBody;
+    return Direction(CTA_TUPLE_ORIG, rstLocal, rstRemote) + Direction(CTA_TUPLE_REPLY, rstRemote, rstLocal) +
+           Attribute(CTA_TIMEOUT, ToBytes(htonl(uLIFETIME_SEC))) +
+           Nest(CTA_PROTOINFO, Nest(CTA_PROTOINFO_TCP, strState));
 }
 
 } // namespace
 
 void TrackOpenConnections()
 {
-    const int nSocket = socket(AF_NETLINK, SOCK_RAW | SOCK_CLOEXEC, NETLINK_NETFILTER);
+    const int nSocket = OpenTracker();
     if (nSocket < 0)
     {
         return;
@@ -107,9 +159,37 @@ void TrackOpenConnections()
             const std::optional<SEnd> stRemote = ReadEnd(szRemote);
             if (uState == TCP_ESTABLISHED && stLocal && stRemote)
             {
-                const std::string strRequest = MakeRequest(*stLocal, *stRemote);
-                send(nSocket, strRequest.data(), strRequest.size(), MSG_DONTWAIT);
+                Send(nSocket, IPCTNL_MSG_CT_NEW, NLM_F_CREATE | NLM_F_EXCL, DescribeConnection(*stLocal, *stRemote));
             }
+        }
+    }
+    close(nSocket);
+}
+
+void ForgetTranslationsBut(const std::set<CSocketAddr>& rsetAddresses)
+{
+    const int nSocket = OpenTracker();
+    if (nSocket < 0)
+    {
+        return;
+    }
+    CNetlinkMessages connections;
+    if (Send(nSocket, IPCTNL_MSG_CT_GET, NLM_F_DUMP, {}) &&
+        connections.ReceiveAnswer(nSocket, ToType(IPCTNL_MSG_CT_NEW)) != 0)
+    {
+        connections.Clear();
+    }
+    for (const nlmsghdr& rMessage : connections)
+    {
+        const std::string_view connection =
+            std::string_view(reinterpret_cast<const char*>(&rMessage), rMessage.nlmsg_len)
+                .substr(NLMSG_SPACE(sizeof(nfgenmsg)));
+        const CSocketAddr answered = FindAddress(connection, CTA_TUPLE_REPLY, CTA_IP_V4_DST);
+        const bool bTranslated = answered != FindAddress(connection, CTA_TUPLE_ORIG, CTA_IP_V4_SRC);
+        if ((bTranslated || IsUnansweredUdp(connection)) && !rsetAddresses.contains(answered))
+        {
+            Send(nSocket, IPCTNL_MSG_CT_DELETE, 0,
+                 Nest(CTA_TUPLE_ORIG, std::string(FindAttribute(connection, CTA_TUPLE_ORIG))));
         }
     }
     close(nSocket);

@@ -53,6 +53,23 @@ def client_seen_by(listener):
         return address
 
 
+def phone_seen_by(unit, pid):
+    """Answers a function that sends one more datagram of the same flow, and tells where it has come from."""
+    with standing_at(pid):
+        registrar = socket.socket(type=socket.SOCK_DGRAM)
+    phone = socket.socket(type=socket.SOCK_DGRAM)
+    unit.closers += [registrar.close, phone.close]
+    registrar.bind(("", 5060))
+    registrar.settimeout(1)
+
+    def seen():
+        phone.sendto(b"?", (SERVER, 5060))
+        with contextlib.suppress(TimeoutError):
+            return registrar.recvfrom(1)[1][0]
+
+    return seen
+
+
 def set_uplink(unit, address):
     unit.set(f"{UPLINK}StaticIpAddr={address}/24", f"{UPLINK}StaticDefaultRouter={SERVER}", f"{UPLINK}ConnectionType=IpStatic")
     wait_until(lambda: f"inet {address}/24" in unit.beside("ip address show lan0"), "the uplink's address")
@@ -103,6 +120,10 @@ class Firewall(unittest.TestCase):
         with Unit() as unit:
             server = add_server(unit)
             web = listen(unit, server, 80)
+            phone_seen = phone_seen_by(unit, server)
+            add_rule(unit, "Lfw.InsertRule", "Lfw.LocalRules[Priority=1]", Activation="Enable")  # Flows are tracked.
+            unit.do("Lfw.ApplyConfig")
+            wait_until(lambda: phone_seen() == FAR_ADDRESS, phone_seen)
             add_rule(unit, "Nat.InsertSourceRule", "Nat.SNatRules[Priority=1]",
                      Activation="Enable", SourceAddress="Lan1/", NewAddress="Uplink")
             unit.do("Nat.ApplyConfig")
@@ -110,6 +131,7 @@ class Firewall(unittest.TestCase):
             for address in ("10.0.0.2", "10.0.0.3"):
                 set_uplink(unit, address)
                 wait_until(lambda: client_seen_by(web) == address, lambda: unit.ask("Nat.SNatRulesStatus"))
+                wait_until(lambda: phone_seen() == address, phone_seen)
 
             unit.do("Nfw.DefaultPolicy=Drop")
             unit.do("Nfw.ApplyConfig")
