@@ -146,8 +146,10 @@ def early_media_after_a_challenge():
     a.do("bye")
     a.expect("call 1 ended BYE")
     callee.finish()
-    invite, ack = [[line for line in message.split("\n") if line.startswith("Proxy-Authorization")] for message in (a.messages()[2], a.messages()[3])]
-    check(invite == ack and invite, f"other credentials in the ACK: {invite}, {ack}")
+    # By method, not by place: a slow peer gets retransmissions.
+    invites, acks = ([re.findall("^Proxy-Authorization.*", message, re.M) for message in a.messages() if message.startswith(method)]
+                     for method in ("INVITE", "ACK"))
+    check(invites[-1] and invites[-1] in acks, f"other credentials in the ACK: {invites}, {acks}")
     a.quit()
 
 
