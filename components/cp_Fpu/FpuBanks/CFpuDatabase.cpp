@@ -8,6 +8,7 @@
 #include "NlmCore/VornDiagnosticTrace.h"
 #include "platform/Root.h"
 
+#include <algorithm>
 #include <csignal>
 #include <filesystem>
 #include <sys/wait.h>
@@ -45,6 +46,14 @@ std::string GetOwnFolder(EVornStorageType eType, EVornStorageClass eClass)
 std::string GetBankFolder(uint32_t uBank, unsigned uFileSystem = 0)
 {
     return std::string(apszFILE_SYSTEMS[uFileSystem]) + "/tavikrfs." + std::to_string(uBank);
+}
+
+size_t CountBanks()
+{
+    std::error_code error;
+    return std::ranges::count_if(
+        std::filesystem::directory_iterator(RootedPath(apszFILE_SYSTEMS[0]).c_str(), error),
+        [](const auto& rEntry) { return rEntry.path().stem() == "tavikrfs" && rEntry.path().extension() != ".new"; });
 }
 
 std::string ListBootFiles(const char* pszSuffix)
@@ -138,6 +147,8 @@ bool CFpuDatabase::FindBanks()
         return false;
     }
     m_uLowestBank = m_uHighestBank = m_uCurBank = atoi(strRunning.c_str());
+    // A few power cuts in a row raise the boot count too. A unit that was never updated has nothing to fall back from.
+    m_bFallbackBoot = m_bFallbackBoot && CountBanks() != 1;
 
     unsigned uOthers = 0;
     const uint32_t uFirst = m_bFallbackBoot ? m_uCurBank + 1 : 1;

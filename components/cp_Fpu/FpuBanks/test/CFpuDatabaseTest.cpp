@@ -76,6 +76,18 @@ TEST_F(CFpuDatabaseTest, APowerCutAfterAnyLineLeavesABankAndItsKernel)
     EXPECT_EQ("new", m_board.Read("/flash/kernel.gz"));
 }
 
+TEST_F(CFpuDatabaseTest, AHighBootCountMeansAFallbackOnlyBesideAnotherBank)
+{
+    InitializeVornStorage(true, true);
+    for (const uint32_t uBanks : {1, 2})
+    {
+        MakeFolderTree("/flash/tavikrfs." + std::to_string(uBanks));
+        CFpuDatabase database({1, IPramDeviceCtrl::eBOOT_COUNT_RECOVERY, eET_FLASH_EXEC, [](auto) {}});
+        EXPECT_EQ(resS_OK, database.Initialize());
+        EXPECT_EQ(uBanks == 2, database.IsFallbackBoot());
+    }
+}
+
 TEST_F(CFpuDatabaseTest, ASwitchWithoutItsTargetIsNoSuccess)
 {
     Install(eBT_VORN_SINGLE);
