@@ -1,5 +1,6 @@
 #include "SipCalls/CSipCalls.h"
 
+#include <algorithm>
 #include <ranges>
 
 #define CallsTrace(eLevel, ...) SipGatewayTrace(*m_pStorage, (eLevel), __VA_ARGS__)
@@ -59,13 +60,15 @@ JxResult CSipCalls::HandleSipPacket(const CSipPacket& rPacket)
     {
         return resFE_SIPENGINE_NOT_HANDLED;
     }
-    const CEComPtr<CCallCx> call = CreateCallCx(CCall::uINVALID_ID);
+    const CString strSource = rPacket.GetPeerAddr().GetAddress(false);
+    const CEComPtr<CCallCx> call = CreateCallCx(CCall::uINVALID_ID, strSource);
     if (!call)
     {
         CallsTrace(eTRACE_ERROR, "CSipCalls::HandleSipPacket - Cannot allocate ICallCxCtrl.");
         return resFE_SIPENGINE_NO_CALL_CONTEXT;
     }
 
+    m_mapUntaken[call->GetCallId()] = strSource;
     const JxResult res = call->CreateServerContext(rPacket);
     if (JxFailed(res))
     {
@@ -127,10 +130,12 @@ unsigned CSipCalls::TraceContexts()
 
 // The table
 
-// Null when there is no room.
-CEComPtr<CCallCx> CSipCalls::CreateCallCx(unsigned uCallId)
+// Null when there is no room. INVITEs that no line has taken count only against their own address, up to twice the
+// limit in all: else a stranger who keeps calling nobody would shut out the other peers and the unit's own phones.
+CEComPtr<CCallCx> CSipCalls::CreateCallCx(unsigned uCallId, const CString& rstrSource)
 {
-    if (m_bTerminating || m_mapCallCx.size() >= m_uMaxCalls)
+    const size_t uOfOthers = m_mapUntaken.size() - std::ranges::count(m_mapUntaken | std::views::values, rstrSource);
+    if (m_bTerminating || m_mapCallCx.size() >= m_uMaxCalls + std::min(uOfOthers, m_uMaxCalls))
     {
         return {};
     }
@@ -141,6 +146,7 @@ CEComPtr<CCallCx> CSipCalls::CreateCallCx(unsigned uCallId)
 void CSipCalls::RemoveCallCx(unsigned uCallId)
 {
     m_mapCallCx.erase(uCallId);
+    m_mapUntaken.erase(uCallId);
     ReportWhenEmpty();
 }
 
@@ -286,6 +292,7 @@ void CSipCalls::RefuseCall(unsigned uCallId, unsigned uCause) const
 
 void CSipCalls::CallProgress(unsigned uCallId, std::unique_ptr<ICallProgressInfo> pInfo)
 {
+    m_mapUntaken.erase(uCallId);
     const int nType = pInfo == nullptr ? -1 : pInfo->GetType();
     CallsTrace(eTRACE_DEBUG, "C%u CallProgressA(%d).", uCallId, nType);
     SCall stCall;
@@ -332,6 +339,7 @@ void CSipCalls::CallProgress(unsigned uCallId, std::unique_ptr<ICallProgressInfo
 
 void CSipCalls::CallConnect(unsigned uCallId, std::unique_ptr<ICallConnectInfo> pInfo)
 {
+    m_mapUntaken.erase(uCallId);
     CallsTrace(eTRACE_DEBUG, "C%u CallConnectA(%d).", uCallId, pInfo == nullptr ? -1 : pInfo->GetType());
     SCall stCall;
     const CEComPtr<CCallCx> call = FindForEvent(uCallId, "CallConnectA", stCall);

@@ -57,7 +57,7 @@ private:
     CEComPtr<CCallCx> FindCallCx(unsigned uCallId) const override;
     CEComPtr<CCallCx> FindCallCx(ISipContext& rDialog) const override;
 
-    CEComPtr<CCallCx> CreateCallCx(unsigned uCallId);
+    CEComPtr<CCallCx> CreateCallCx(unsigned uCallId, const CString& rstrSource = {});
     std::optional<SCall> ReadCall(unsigned uCallId) const;
     CEComPtr<CCallCx> FindForEvent(unsigned uCallId, const char* pszEvent, SCall& rstCall) const;
     void PlaceCall(unsigned uCallId, const SCall& rstCall);
@@ -72,6 +72,7 @@ private:
     bool m_bServerReachable = true;
     size_t m_uMaxCalls = 0;
     std::map<unsigned, CEComPtr<CCallCx>> m_mapCallCx;
+    std::map<unsigned, CString> m_mapUntaken; // The INVITEs that no line has taken yet, with the address of each.
 };
 
 } // namespace JxTech

@@ -210,8 +210,19 @@ TEST_F(CIncomingCallTest, StrangersDoNotUseUpTheRoomForCalls)
     }
     EXPECT_LACKS(Take(), "full");
     Invite(Sdp());
+    EXPECT_EQ("full ", Take());
+
+    // They are in the way of others only once a line has taken them.
+    HangUp(ConnectOutgoing().m_uId);
+    Reply("BYE", 200);
+    for (const SCall& rstCall : vecstCalls)
+    {
+        Ring(rstCall);
+    }
+    Run();
+    Take();
     Dial();
-    EXPECT_EQ("full <release:31 ", Take());
+    EXPECT_EQ("<release:31 ", Take());
     Send(vecstCalls[0], "CANCEL");
     ConnectIncoming();
 }
