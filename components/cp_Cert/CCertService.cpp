@@ -1,6 +1,7 @@
 #include "cp_Cert/CCertService.h"
 
 #include "Config/ReplaceFile.h"
+#include "FileTransfer/WithoutLogin.h"
 #include "NlmCore/VornDiagnosticTrace.h"
 #include "Pki/CCertificateChain.h"
 #include "Services/IHocCtrl.h"
@@ -58,18 +59,6 @@ bool WriteMarker()
     VornMakeRepositoryDir(eSTORAGE_TYPE_PERSISTENT, eSTORAGE_CLASS_VARIABLE, eSTORAGE_ENTITY_SERVICES,
                           CCertService::szTEXT_KEY);
     return JxSucceeded(ReplaceFile(GetMarkerPath(), szMARKER));
-}
-
-// Replies end up in syslog. The URL is faulty, so whatever stands before an "@" may be a password.
-CString WithoutLogin(std::string_view url)
-{
-    const size_t uAt = url.rfind('@');
-    if (uAt == url.npos)
-    {
-        return CString(url);
-    }
-    const size_t uScheme = url.substr(0, uAt).find("://");
-    return CString(url.substr(0, uScheme == url.npos ? 0 : uScheme + 3)) + CString(url.substr(uAt + 1));
 }
 
 } // namespace

@@ -3,11 +3,13 @@
 #include "Config/CVornCatalogManager.h"
 #include "Config/FrameworkMessages.h"
 #include "Config/IVornConfigCtrl.h"
+#include "FileTransfer/WithoutLogin.h"
 #include "LanguageEngine/IConfCtrl.h"
 #include "Mix/CMixManager.h"
 #include "Mix/CompareNames.h"
 
 #include <algorithm>
+#include <cstring>
 
 namespace JxTech
 {
@@ -60,6 +62,16 @@ bool IsKeyword(const CString& rstrName)
     return isIt(szSTATEMENT_ADD_ALIAS) || isIt(szSTATEMENT_REMOVE_ALIAS) ||
            std::ranges::any_of(CLanguageEngineCallbacks::ms_astMACROS, isIt,
                                &CLanguageEngineCallbacks::SMacro::m_pszName);
+}
+
+// A refused URL may lack its scheme, so the name of the setting tells too.
+CString WithoutLoginOfUrl(const SStatement& rstAssignment)
+{
+    const CString strName = ToText(rstAssignment.m_object);
+    const CString& rstrValue = rstAssignment.m_strText;
+    const bool bUrl =
+        rstrValue.View().find("://") != std::string_view::npos || strcasestr(strName.CStr(), "Url") != nullptr;
+    return bUrl ? WithoutLogin(rstrValue) : rstrValue;
 }
 
 void BuildReply(CVornConfigRequestInfo& rReply, const SVornMsgInfo& rstMessage)
@@ -143,7 +155,8 @@ bool CLanguageEngineCallbacks::Request(SStatement& rstStatement, CMixValue* pRes
     }
     // Only the service knows what is secret, and whoever mistypes a password's name has written a password.
     const bool bPublic = bAvailable && !bNotFound && !reply.m_bSecret;
-    return m_rListener.OnAssignResult(bAvailable, rObject, bPublic ? rstStatement.m_strText : CString("***"), reply);
+    return m_rListener.OnAssignResult(bAvailable, rObject, bPublic ? WithoutLoginOfUrl(rstStatement) : CString("***"),
+                                      reply);
 }
 
 // ---- Names

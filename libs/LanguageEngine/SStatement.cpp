@@ -138,6 +138,10 @@ bool Parse(char* pszText, SStatement& rstStatement)
 
 std::string CleanLine(std::string_view line)
 {
+    // Some editors begin a file with it, and a script may have been joined from several files.
+    constexpr std::string_view BYTE_ORDER_MARK = "\xEF\xBB\xBF";
+    line.remove_prefix(line.starts_with(BYTE_ORDER_MARK) ? BYTE_ORDER_MARK.size() : 0);
+
     std::string strClean;
     bool bQuoted = false;
     for (size_t u = 0; u < line.size() && (bQuoted || line[u] != '#'); ++u)

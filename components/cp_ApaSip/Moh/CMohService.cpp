@@ -1,6 +1,7 @@
 #include "Moh/CMohService.h"
 
 #include "FileTransfer/CTransferManager.h"
+#include "FileTransfer/WithoutLogin.h"
 #include "Interfaces/ITelIfService.h"
 #include "Moh/CMohProvisionSupplier.h"
 #include "Moh/CMp3Player.h"
@@ -51,20 +52,6 @@ constexpr STransferFailure ms_astTRANSFER_FAILURES[] = {
     {CTransferManager::eTM_HOST_OR_PORT_UNREACHABLE, {"UnableToTransferHostOrPortUnreachable", 140, eSEV_ERROR}},
     {CTransferManager::eTM_COULDNT_CONNECT, {"UnableToTransferCouldntConnect", 80, eSEV_ERROR}},
 };
-
-// The URL may be malformed, so everything up to the last @ goes: a password may hold any character.
-CString WithoutUserInformation(std::string_view url)
-{
-    const size_t uAt = url.rfind('@');
-    if (uAt == url.npos)
-    {
-        return CString(url);
-    }
-    constexpr std::string_view AFTER_SCHEME = "://";
-    const size_t uScheme = url.find(':');
-    const bool bScheme = uScheme < uAt && url.substr(uScheme).starts_with(AFTER_SCHEME);
-    return CString(url.substr(0, bScheme ? uScheme + AFTER_SCHEME.size() : 0)) + CString(url.substr(uAt + 1));
-}
 
 bool ParseUrl(const CString& rstrUrl, CTransferConfiguration& rConfig)
 {
@@ -193,7 +180,7 @@ JxResult CMohService::StartDownload(CVornConfigRequestInfo& rReply)
     if (!ParseUrl(strUrl, config))
     {
         m_pSupplier->SetLastTransferStatus(false);
-        return Refuse(rReply, ms_stINVALID_URL_SYNTAX, {WithoutUserInformation(strUrl)});
+        return Refuse(rReply, ms_stINVALID_URL_SYNTAX, {WithoutLogin(strUrl)});
     }
     CompleteConfiguration(config);
 
@@ -298,7 +285,7 @@ void CMohService::ReportTransferFailure(CVornConfigRequestInfo& rReply)
     }
     else if (pstFailure != std::end(ms_astTRANSFER_FAILURES))
     {
-        Refuse(rReply, pstFailure->m_stMessage, {WithoutUserInformation(m_pSupplier->GetFileUrl())});
+        Refuse(rReply, pstFailure->m_stMessage, {WithoutLogin(m_pSupplier->GetFileUrl())});
     }
     else if (!JX_ASSERT(eError < CTransferManager::eTM_NOT_ENOUGH_SPACE))
     {

@@ -179,6 +179,20 @@ TEST_F(CLanguageEngineCommandsTest, NeverShowsASecret)
     EXPECT_EQ(Request({"Demo", "Secret", {}, {}}), "hush");
 }
 
+TEST_F(CLanguageEngineCommandsTest, NeverShowsTheLoginOfAUrl)
+{
+    EXPECT_EQ(Run("Demo.Level=ftp://ann:p@/ss@host/a\nDemo.Level=sip:ann@host\nDemo.Name=ftp://a:b@c"),
+              "1 Demo.Level=ftp://host/a CsbErrSyntax\n2 Demo.Level=sip:ann@host CsbErrSyntax\n"
+              "3 Demo.Name=ftp://c CsbOkWritten\n");
+    EXPECT_EQ(Request({"Demo", "Name", {}, {}}), "ftp://a:b@c");
+}
+
+TEST_F(CLanguageEngineCommandsTest, PassesOverAByteOrderMark)
+{
+    EXPECT_EQ(Run("\uFEFFDemo.Name=a"), "1 Demo.Name=a CsbOkWritten\n");
+    EXPECT_TRUE(CLanguageEngineCommands::IsBlank("\uFEFF# Comment\r\n"));
+}
+
 TEST_F(CLanguageEngineCommandsTest, ReadsBackEveryText)
 {
     for (const char* pszText :
