@@ -99,7 +99,7 @@ void CCwmpProvisionSupplier::InitializeObjects()
     GetConfigurable()->LimitVariableToAdmin(CwmpPassword, true, true);
     // The server acts with the batch user's rights: who names it, has them.
     GetConfigurable()->LimitVariableToAdmin(CwmpAcsUrlConfigSource, false, true);
-    GetConfigurable()->LimitVariableToAdmin(CwmpAcsStaticUrl, false, true);
+    GetConfigurable()->LimitVariableToAdmin(CwmpAcsStaticUrl, true, true); // It may hold a login.
 }
 
 JxResult CCwmpProvisionSupplier::ValidateScalar(SUnalignedUInt16 uScalar, const CMixValue& rOld, CMixValue& rNew,

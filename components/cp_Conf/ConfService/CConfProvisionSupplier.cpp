@@ -11,11 +11,12 @@ namespace JxTech
 namespace
 {
 
-constexpr uint16_t auSECRETS[] = {MixObject::ConfImageSecretKey,          MixObject::ConfImageTransferPassword,
-                                  MixObject::ConfScriptExportSecretKey,   MixObject::ConfScriptsSecretKey,
-                                  MixObject::ConfScriptsTransferPassword, MixObject::ConfBackupImage,
-                                  MixObject::ConfConfiguredBackupImage,   MixObject::ConfRestoreImage,
-                                  MixObject::ConfConfiguredRestoreImage};
+constexpr uint16_t auSECRETS[] = {
+    MixObject::ConfImageSecretKey,          MixObject::ConfImageTransferPassword,
+    MixObject::ConfScriptExportSecretKey,   MixObject::ConfScriptsSecretKey,
+    MixObject::ConfScriptsTransferPassword, MixObject::ConfBackupImage,
+    MixObject::ConfConfiguredBackupImage,   MixObject::ConfRestoreImage,
+    MixObject::ConfConfiguredRestoreImage,  MixObject::ConfScriptExportUrl}; // A URL may hold a login.
 
 bool IsWellFormed(SUnalignedUInt16 uScalar, const CMixValue& rValue)
 {

@@ -77,6 +77,10 @@ TEST_F(CConfServiceTest, AnExportedScriptMakesAllUsersAnewItsOwnIncluded)
     EXPECT_NE(Get(Object("Conf", "ScriptGenericFileName")), "evil");
     EXPECT_EQ(Get(Object("Conf", "ScriptsDhcpDownloadEnable")), "Enable");
     EXPECT_EQ(Get(m_location), "a");
+
+    EXPECT_EQ(RunJob("Conf.ScriptExportUrl=ftp://unit:secret@host/a"), eSCRIPTS_SUCCESS);
+    EXPECT_EQ(Get(Object("Conf", "ScriptExportUrl")), "ftp://unit:secret@host/a");
+    EXPECT_NE(Get(Object("Conf", "ScriptExportUrl"), "ann"), "ftp://unit:secret@host/a");
 }
 
 TEST_F(CConfServiceTest, KeepsAliasesAndChecksumsOverAStop)

@@ -262,6 +262,8 @@ TEST_F(CCwmpServiceTest, OnlyAdministratorsNameTheServer)
     EXPECT_EQ(Set(Object("Cwmp", "Username"), "unit", "ann"), "CsbOkWritten");
     EXPECT_EQ(Set(Object("Cwmp", "Password"), "secret"), "CsbOkWritten");
     EXPECT_NE(Get(Object("Cwmp", "Password"), "ann"), "secret");
+    EXPECT_EQ(Set(Object("Cwmp", "AcsStaticUrl"), "http://unit:secret@acs"), "CsbOkWritten");
+    EXPECT_NE(Get(Object("Cwmp", "AcsStaticUrl"), "ann"), "http://unit:secret@acs");
 }
 
 TEST_F(CCwmpServiceTest, TellsWhyASettingIsRefused)
