@@ -113,7 +113,8 @@ void CCallCx::ConferenceCommand(unsigned uChannelId, bool bConference, bool bSil
     }
 
     m_uSavedChannelId = std::exchange(m_uChannelId, uChannelId);
-    if (bSilentHold || !IsHeldLocally())
+    const bool bNeedsNewKey = m_uChannelId != m_uSavedChannelId && m_stream.HasRolledOver();
+    if (bSilentHold || !(IsHeldLocally() || bNeedsNewKey))
     {
         ReportConferenceResult(true);
     }

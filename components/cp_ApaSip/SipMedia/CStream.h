@@ -90,7 +90,8 @@ public:
     bool PauseRtpAndVoice(bool bVoiceToo);
     bool UnPauseRtpAndVoice(bool bWithoutT38);
     bool RestartInRtp(bool bWithoutT38);
-    bool SetNewChannelId(unsigned uChannelId);
+    bool SetNewChannelId(unsigned uChannelId); // After a rollover the voice waits for the next exchange.
+    bool HasRolledOver() const;                // The numbers of our SRTP packets.
     void Stop(); // Everything. The figures of the connection go into the call's properties.
 
     // StreamT38.cpp
@@ -166,7 +167,6 @@ private:
     bool CloseRtpConnection(ETransportProtocol eTransport);
     void PublishRtpStatistics(const CRtpConnectionStatistics& rStatistics) const;
     EConnectionMode GetActiveMode() const { return IsRemotelyPaused() ? MODE_RECV_ONLY : MODE_SEND_RECV; }
-    bool HasRolledOver() const;
     bool ModifyRtpConnection(EConnectionMode eMode);
     std::optional<CRtpLocalConnectionDescriptor> BuildLocalDescriptor(EConnectionMode eMode) const;
     const SCodec& GetCarrier(const SCodec& rstCodec) const;

@@ -380,7 +380,8 @@ bool CStream::SetNewChannelId(unsigned uChannelId)
         }
     }
 
-    if (bHadVoice)
+    // The channel counts rollovers from 0: under the same key it would repeat the key stream.
+    if (bHadVoice && !HasRolledOver())
     {
         StartVoice();
     }

@@ -200,6 +200,36 @@ TEST_F(CSecureCallTest, KeepsItsKeyThroughHoldsUntilThePeerChangesItsOwnOrTheNum
     EXPECT_TRUE(HasNewKey("INVITE"));
 }
 
+TEST_F(CSecureCallTest, AfterARolloverAnotherChannelSpeaksOnlyUnderANewKey)
+{
+    using CCommand = CCallMessageInfoConferenceCommandRequest;
+    SCall call = Invite(SecureSdp());
+    Lift(call);
+    Send(call, "ACK");
+    Take();
+    Tell<CCommand>(call, 2u, CCommand::eBASICCALL);
+    EXPECT_EQ("<conference ", Take());
+    const auto aucFirstKey = m_media.m_mapVoice.at(2).m_aucSrtpTxMasterKey;
+
+    m_media.m_uSequence = UINT16_MAX - 101;
+    Sound(call, 2);
+    Tell<CCommand>(call, 1u, CCommand::eBASICCALL);
+    ASSERT_EQ("INVITE ", Take());
+    EXPECT_TRUE(m_media.m_mapVoice.empty());
+    Reply("INVITE", 200, SecureSdp());
+    EXPECT_EQ("ACK <conference ", Take());
+    EXPECT_NE(aucFirstKey, m_media.m_mapVoice.at(1).m_aucSrtpTxMasterKey);
+    EXPECT_EQ("both", Sound(call, 1));
+
+    Tell<CCommand>(call, 2u, CCommand::eQUIETHOLD);
+    const std::string key = After(Last("INVITE"), "inline:");
+    EXPECT_TRUE(m_media.m_mapVoice.empty());
+    Tell<CCallMessageInfoResume>(call);
+    EXPECT_NE(key, After(Last("INVITE"), "inline:"));
+    Reply("INVITE", 200, SecureSdp());
+    EXPECT_EQ("both", Sound(call));
+}
+
 TEST_F(CSecureCallTest, NeverRunsWithoutKeys)
 {
     for (const std::string& answer : {Sdp(), Sdp("8", "", "RTP/SAVP")})
