@@ -6,21 +6,20 @@
 namespace JxTech
 {
 
-bool CRtpPacketPool::Initialize(unsigned uCount)
+void CRtpPacketPool::Initialize(unsigned uCount)
 {
     CMutexLock lock(m_mutex);
-    if (m_uPoolSize != 0 || uCount == 0)
+    if (uCount <= m_uPoolSize)
     {
-        return uCount <= m_uPoolSize;
+        return;
     }
 
-    m_pPoolBuffer = std::make_unique_for_overwrite<USlot[]>(uCount);
-    m_uPoolSize = uCount;
-    for (unsigned u = uCount; u-- > 0;)
+    const unsigned uLacking = uCount - std::exchange(m_uPoolSize, uCount);
+    USlot* const pSlots = m_vecBuffers.emplace_back(std::make_unique_for_overwrite<USlot[]>(uLacking)).get();
+    for (unsigned u = uLacking; u-- > 0;)
     {
-        ReleasePacket(&m_pPoolBuffer[u]);
+        ReleasePacket(&pSlots[u]);
     }
-    return true;
 }
 
 void* CRtpPacketPool::AllocatePacket()

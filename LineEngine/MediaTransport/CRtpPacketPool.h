@@ -3,6 +3,8 @@
 #include "Cap/CSingleton.h"
 #include "MediaTransport/CRtpPacket.h"
 
+#include <vector>
+
 namespace JxTech
 {
 
@@ -12,8 +14,8 @@ namespace JxTech
 class CRtpPacketPool : public CSingleton<CRtpPacketPool>
 {
 public:
-    // The first call makes the packets. A later one succeeds when there are that many.
-    bool Initialize(unsigned uCount);
+    // Makes as many packets as are lacking to uCount. Those that are out stay where they are.
+    void Initialize(unsigned uCount);
 
     // Null when none is left. The packet that came back last goes out first.
     void* AllocatePacket();
@@ -29,7 +31,7 @@ private:
     };
 
     CMutex m_mutex{CMutex::EProtocol::ePRIORITY_INHERITANCE};
-    std::unique_ptr<USlot[]> m_pPoolBuffer;
+    std::vector<std::unique_ptr<USlot[]>> m_vecBuffers;
     USlot* m_pFreeList = nullptr;
     unsigned m_uPoolSize = 0;
     unsigned m_uMisses = 0;

@@ -67,8 +67,7 @@ CRtpEngine::CRtpEngine(unsigned uEndPointCount, unsigned unDefaultNumberOfSessio
     : m_pRtcpService(std::make_unique<CRtcpService>()), m_vecChannels(uEndPointCount)
 {
     JX_ASSERT(unDefaultNumberOfSession <= RTP_MAX_SESSION_INSTANCE);
-    const bool bHasPackets = CRtpPacketPool::Instance()->Initialize(uEndPointCount * uPACKETS_PER_CHANNEL);
-    JX_ASSERT(bHasPackets);
+    CRtpPacketPool::Instance()->Initialize(uEndPointCount * uPACKETS_PER_CHANNEL);
     m_pRtcpService->Initialize(false);
     while (m_vecConnections.size() < std::min(unDefaultNumberOfSession, RTP_MAX_SESSION_INSTANCE))
     {

@@ -12,9 +12,7 @@ namespace JxTech
 TEST(CRtpPacketPool, RunsDryAndTracesEveryTwentiethMiss)
 {
     CRtpPacketPool pool;
-    ASSERT_TRUE(pool.Initialize(2));
-    EXPECT_TRUE(pool.Initialize(1));
-    EXPECT_FALSE(pool.Initialize(3));
+    pool.Initialize(2);
     void* pFirst = pool.AllocatePacket();
     ASSERT_NE(nullptr, pFirst);
     ASSERT_NE(nullptr, pool.AllocatePacket());
@@ -29,6 +27,18 @@ TEST(CRtpPacketPool, RunsDryAndTracesEveryTwentiethMiss)
     }
     pool.ReleasePacket(pFirst);
     EXPECT_EQ(pFirst, pool.AllocatePacket());
+}
+
+TEST(CRtpPacketPool, GrowsWhilePacketsAreOutAndNeverShrinks)
+{
+    CRtpPacketPool pool;
+    pool.Initialize(2);
+    void* pOut = pool.AllocatePacket();
+    pool.Initialize(5);
+    EXPECT_EQ(4u, pool.GetFreeCount());
+    pool.ReleasePacket(pOut);
+    pool.Initialize(1);
+    EXPECT_EQ(5u, pool.GetFreeCount());
 }
 
 TEST(CRtpPacket, HasItsHeaderInWireOrderAndTakesNothingThatDoesNotFit)

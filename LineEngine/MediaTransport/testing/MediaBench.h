@@ -19,7 +19,7 @@ using Bytes = std::vector<uint8_t>;
 
 inline constexpr int nPATIENCE_MS = 30000;
 
-// The pool is made once in a process, so all ask for the same.
+// A process has one pool, which never shrinks, so all ask for the same.
 inline constexpr unsigned uTEST_CHANNELS = 10;
 inline constexpr unsigned uTEST_PACKETS = 25 * uTEST_CHANNELS;
 
