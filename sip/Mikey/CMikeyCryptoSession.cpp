@@ -9,12 +9,6 @@ namespace JxTech
 
 JxResult CMikeyCryptoSession::GetTek(unsigned uKeyLength, CMikeyKey& rTek)
 {
-    // A policy from outside may name any length.
-    if (uKeyLength > uMAX_KEY_LENGTH)
-    {
-        JxTrace2(nullptr, g_stMikey, "CMikeyCryptoSession(%p)::GetTek-a key of %u bytes is too long", this, uKeyLength);
-        return resFE_INVALID_ARGUMENT;
-    }
     if (m_uNextKey >= m_pMaterial->m_vecKeys.size())
     {
         return resS_NOT_FOUND;
@@ -101,6 +95,12 @@ bool CMikeyCryptoSession::Match(const CMikeyCryptoSession& rOther) const
 JxResult CMikeyCryptoSession::Derive(const CMikeyKey& rTgk, CMikeyPrf::EConstant eConstant, unsigned uLength,
                                      CBlob& rblobKey) const
 {
+    // A policy from outside may name any length.
+    if (uLength > uMAX_KEY_LENGTH)
+    {
+        JxTrace2(nullptr, g_stMikey, "CMikeyCryptoSession(%p)::Derive-a key of %u bytes is too long", this, uLength);
+        return resFE_INVALID_ARGUMENT;
+    }
     return CMikeyPrf::GenerateKeyFromTgk(rTgk.m_blobKey, eConstant, m_uCsId, m_pMaterial->m_uCsbId,
                                          m_pMaterial->m_blobRandom, uLength, rblobKey);
 }

@@ -198,6 +198,8 @@ TEST(CMikeyCryptoSession, DerivesItsThreeKeysFromTheNextTgk)
     EXPECT_TRUE(session.Match(unused));
 
     CMikeyKey authentication, encryption, salting;
+    EXPECT_EQ(session.GetKeys(20, CMikeyCryptoSession::uMAX_KEY_LENGTH + 1, 14, &authentication, &encryption, &salting),
+              resFE_INVALID_ARGUMENT);
     ASSERT_EQ(session.GetKeys(20, 16, 14, &authentication, &encryption, &salting), resS_OK);
     // Worked out with another HMAC, by section 4.1.3 of RFC 3830.
     EXPECT_TRUE(authentication.m_blobKey.View().starts_with("\x6F\x40\x98\x10"));
