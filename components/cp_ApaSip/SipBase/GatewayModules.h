@@ -17,7 +17,7 @@ class CSipPacket;
 class CStorage;
 
 inline constexpr JxResult resFE_SIPENGINE_NOT_HANDLED{0x800E0400};        // The calls do not take the request.
-inline constexpr JxResult resFE_SIPENGINE_NOT_A_BLIND_NOTIFY{0x800E0401}; // Nor does the blind-notify context.
+inline constexpr JxResult resFE_SIPENGINE_NOTIFY_NOT_HANDLED{0x800E0401}; // Nor does the blind-notify context.
 inline constexpr JxResult resFE_SIPENGINE_NO_CALL_CONTEXT{0x800E0402};
 
 // Every module offers it, for who looks for contexts that stay too long.
@@ -136,7 +136,7 @@ public:
     static constexpr SEComGuid ms_iid{"IBlindNotifyCtrl"};
 
     virtual JxResult Initialize(CStorage* pStorage) = 0;
-    // resFE_SIPENGINE_NOT_A_BLIND_NOTIFY: somebody else has to answer it.
+    // resFE_SIPENGINE_NOTIFY_NOT_HANDLED: somebody else has to answer it.
     virtual JxResult HandlePacket(const CSipPacket& rRequest) = 0;
 
 protected:

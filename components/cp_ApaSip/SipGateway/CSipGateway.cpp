@@ -256,7 +256,7 @@ bool CSipGateway::TakeRequest(const CSipPacket& rRequest, bool bOnOwnSocket)
         }
     }
     if (bOnOwnSocket && m_pBlindNotifyCtrl &&
-        m_pBlindNotifyCtrl->HandlePacket(rRequest) != resFE_SIPENGINE_NOT_A_BLIND_NOTIFY)
+        m_pBlindNotifyCtrl->HandlePacket(rRequest) != resFE_SIPENGINE_NOTIFY_NOT_HANDLED)
     {
         return true;
     }

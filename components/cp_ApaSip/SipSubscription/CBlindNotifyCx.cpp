@@ -73,12 +73,12 @@ JxResult CBlindNotifyCx::HandlePacket(const CSipPacket& rRequest)
     if (!rRequest.IsRequest() || rRequest.GetRequestLine()->GetMethod() != eSIP_METHOD_NOTIFY)
     {
         SipGatewayTrace(*m_pStorage, eTRACE_DEBUG, "BlindNotify - Packet is not a NOTIFY. Ignore it.");
-        return resFE_SIPENGINE_NOT_A_BLIND_NOTIFY;
+        return resFE_SIPENGINE_NOTIFY_NOT_HANDLED;
     }
     const EEvent eEvent = GetEvent(rRequest);
     if (eEvent == EEvent::eOTHER)
     {
-        return resFE_SIPENGINE_NOT_A_BLIND_NOTIFY;
+        return resFE_SIPENGINE_NOTIFY_NOT_HANDLED;
     }
 
     SipGatewayTrace(*m_pStorage, eTRACE_DEBUG, "BlindNotify - Receive NOTIFY.");
@@ -87,7 +87,7 @@ JxResult CBlindNotifyCx::HandlePacket(const CSipPacket& rRequest)
     {
         VornDiagnosticTrace(ePACKAGE_SIP_ENGINE, eTRACE_DEBUG, "Event Handling '%s' is not supported. Ignore it.",
                             eEvent == EEvent::eREBOOT ? "reboot" : "CheckSync");
-        return resFE_SIPENGINE_NOT_A_BLIND_NOTIFY;
+        return resFE_SIPENGINE_NOTIFY_NOT_HANDLED;
     }
 
     const JxResult res = m_vecpContext[0]->ReceivePacket(rRequest);

@@ -25,7 +25,7 @@ struct SBlindNotifyBed : SNotifierBed, IBlindNotifyObserver, ISipGatewayObserver
 
     JxResult ReceiveForCore(const CSipPacket& rPacket) override
     {
-        log << (m_context->HandlePacket(rPacket) == resFE_SIPENGINE_NOT_A_BLIND_NOTIFY ? "passed " : "");
+        log << (m_context->HandlePacket(rPacket) == resFE_SIPENGINE_NOTIFY_NOT_HANDLED ? "passed " : "");
         return resS_OK;
     }
 
