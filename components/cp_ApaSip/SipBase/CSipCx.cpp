@@ -108,7 +108,9 @@ std::unique_ptr<CSipHeader> MakeContact(const CStorage& rStorage, const CNameAdd
 
     const CSipUri* const pSource = rSource.GetSipUri();
     auto pContact = std::make_unique<CSipHeader>(eHDR_CONTACT);
-    pContact->GetNameAddr().SetSipUri(strHost, uPort, pSource != nullptr ? CString(pSource->GetUser()) : CString(),
+    const CFqdn host = ToContactHost(strHost, uPort);
+    pContact->GetNameAddr().SetSipUri(host.GetHost(), host.GetPort(),
+                                      pSource != nullptr ? CString(pSource->GetUser()) : CString(),
                                       CSipUri::eNOT_SECURE, rSource.GetDisplayName());
     CSipUri& rUri = *pContact->GetNameAddr().GetSipUri();
     if (const char* const pszTransport = GetTransportParam(rStorage.GetTransports());

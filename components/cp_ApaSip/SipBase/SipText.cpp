@@ -41,6 +41,14 @@ CString ConvertToDisplay(const CFqdn& rHost)
     return strText;
 }
 
+CFqdn ToContactHost(const CString& rstrHost, uint16_t uPort)
+{
+    CHostPort parsed;
+    const char* pc = rstrHost.CStr();
+    const bool bHasPort = parsed.Parse(CStringHelper::eDISALLOW_LWS, pc) == resS_OK && parsed.GetPort() != 0;
+    return bHasPort ? CFqdn(parsed.GetHost(), parsed.GetPort()) : CFqdn(rstrHost, uPort);
+}
+
 CString JoinNames(std::span<const CString> names)
 {
     CString strText;

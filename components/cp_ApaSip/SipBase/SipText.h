@@ -41,6 +41,9 @@ bool IsSameServer(const CFqdn& rA, const CFqdn& rB);
 // "host:port", with an IPv6 address in brackets.
 CString ConvertToDisplay(const CFqdn& rHost);
 
+// Where the operator's text names a port, that takes the place of the gateway's.
+CFqdn ToContactHost(const CString& rstrHost, uint16_t uPort);
+
 CString JoinNames(std::span<const CString> names); // "a, b"
 
 // Makes a quoted string of a text that is not empty.

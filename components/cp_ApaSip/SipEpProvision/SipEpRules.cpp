@@ -32,6 +32,14 @@ bool IsHostWithoutIpV6(const CString& rstrText)
     return rstrText.IsEmpty() || ValidateIpHostNamePort(rstrText, false, false);
 }
 
+// Perhaps with a port. It goes into headers as it is, but for the brackets of an IPv6 address.
+bool IsHostOfUri(const CString& rstrText)
+{
+    const CString strHost = CHostPort(rstrText, 0).GetHost();
+    const char* pc = strHost.CStr();
+    return rstrText.IsEmpty() || CHostPort().Parse(CStringHelper::eDISALLOW_LWS, pc) == resS_OK;
+}
+
 bool IsSipUri(const CString& rstrText)
 {
     CNameAddr nameAddr;
@@ -162,6 +170,7 @@ constexpr SSipEpRule ms_astCOLUMNS[] = {
     {SipEpGatewaySecurePort, eRESTART},
     {SipEpGatewayDomain, eRESTART},
     {SipEpGatewayDelete, eRESTART},
+    {SipEpUserAgentContactDomain, eLIVE, &IsHostOfUri},
     {SipEpGwSpecificProxyEnableConfig, eRESTART},
     {SipEpGwSpecificProxyHomeDomainHost, eRESTART, &IsHost},
     {SipEpGwSpecificProxyOutboundHost, eRESTART, &IsHost},

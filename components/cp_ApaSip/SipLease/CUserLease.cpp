@@ -1,6 +1,7 @@
 #include "SipLease/CUserLease.h"
 
 #include "ApaSip/CHardwareInfo.h"
+#include "SipBase/SipText.h"
 
 namespace JxTech
 {
@@ -68,8 +69,9 @@ std::unique_ptr<CLeaseCx> CUserLease::CreateContext()
     stAddresses.m_requestUri.Set(m_server.GetHost(), m_server.GetPort(), {});
     stAddresses.m_to.SetSipUri(domain.GetHost(), domain.GetPort(), rstrUser, CSipUri::eNOT_SECURE, rstrName);
     stAddresses.m_from = stAddresses.m_to;
-    stAddresses.m_contact.GetNameAddr().SetSipUri(strContactHost, m_localAddress.GetPort(), rstrUser,
-                                                  CSipUri::eNOT_SECURE, rstrName);
+    const CFqdn contact = ToContactHost(strContactHost, m_localAddress.GetPort());
+    stAddresses.m_contact.GetNameAddr().SetSipUri(contact.GetHost(), contact.GetPort(), rstrUser, CSipUri::eNOT_SECURE,
+                                                  rstrName);
 
     std::unique_ptr<CLeaseCx> pContext = OpenContext(std::move(stAddresses));
     if (!pContext)

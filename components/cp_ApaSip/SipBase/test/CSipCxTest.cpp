@@ -141,6 +141,9 @@ TEST_F(CSipCxTest, ContactsNameOnlyWhatThePeerCannotAssume)
     ASSERT_EQ(2u, vecpContacts.size());
     EXPECT_EQ("<sip:100@line.example:5060;transport=tls;user=phone>", Print(*vecpContacts[0]));
     EXPECT_EQ("<sip:100@line.example:16000;transport=tls;user=phone>", Print(*vecpContacts[1]));
+
+    m_provision.m_strUserAgentDomain = "line.example:5070";
+    EXPECT_EQ("<sip:100@line.example:5070;user=phone>", Print(*CSipCx::CreateContact(rStorage, source, 1, false)));
 }
 
 TEST_F(CSipCxTest, JudgesBodiesAsStrictlyAsTheOperatorWants)

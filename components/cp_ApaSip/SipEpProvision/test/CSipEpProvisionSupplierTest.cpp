@@ -115,6 +115,21 @@ TEST_F(CSipEpProvisionSupplierTest, RefusesWhatCannotWork)
     EXPECT_EQ("No", Run({"NeedRestartInfo"}));
 }
 
+TEST_F(CSipEpProvisionSupplierTest, AContactDomainIsWhatAUriCanHold)
+{
+    const auto isTaken = [&](const std::string& rstrDomain) {
+        return Run({"UserAgent[EpId=Port1].ContactDomain=\"" + rstrDomain + '"'}).empty();
+    };
+    for (const char* pszDomain : {"own.test", "own.test:5070", "10.0.0.1", "2001:db8::1", "[2001:db8::1]", ""})
+    {
+        EXPECT_TRUE(isTaken(pszDomain)) << pszDomain;
+    }
+    for (const char* pszDomain : {"a b", "own.test>", "own.test;lr", "ann@own.test", "own.test:x", "a\\nVia: b"})
+    {
+        EXPECT_FALSE(isTaken(pszDomain)) << pszDomain;
+    }
+}
+
 TEST_F(CSipEpProvisionSupplierTest, AChangeActsAtOnceOrAsksForARestart)
 {
     EXPECT_EQ("No", Run({"InteropSipOptionsMethodSupport=AlwaysOk", "InteropMaxForwardsValue=5", "NeedRestartInfo"}));
