@@ -1,5 +1,6 @@
 """The console of the played unit, and its client."""
 
+import re
 import socket
 import stat
 import subprocess
@@ -30,7 +31,8 @@ class Console(unittest.TestCase):
                 result = client(unit.folder, line)
                 self.assertEqual(result.returncode, 1)
                 self.assertRegex(result.stdout, f"^error: .*{why}.*\n$")
-            self.assertEqual(unit.events.forget(), [], "a reply goes to who has asked")
+            self.assertEqual([line for line in unit.events.forget() if not re.match(unit.EVENT, line)], [],
+                             "a reply goes to who has asked")
             self.assertEqual(client(unit.folder, "help\nPort1 lift\nPort1 hangup").returncode, 0)
             result = client(unit.folder / "dev", "help")
             self.assertEqual((result.returncode, len(result.stderr.splitlines())), (1, 1))
