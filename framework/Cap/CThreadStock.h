@@ -1,8 +1,10 @@
 #pragma once
 
+#include <atomic>
 #include <cstddef>
 #include <cstdlib>
 #include <new>
+#include <utility>
 
 namespace JxTech
 {
@@ -17,25 +19,25 @@ inline constexpr bool bTHREADS_KEEP_BLOCKS = true;
 // Memory blocks of one size that a thread gives back and takes again without asking the heap.
 //
 // For the small texts and objects that a message is parsed into: they come and go by the dozen. A block may be
-// given back by another thread than the one that took it.
+// given back by another thread than the one that took it: as one thread parses what another frees, a stock that is full
+// goes to a shelf, from where a thread that has run out takes it whole.
 template <size_t uSIZE>
 class CThreadStock
 {
 public:
     static void* Allocate() noexcept
     {
-        if (SBlock* pBlock = ms_pFirst; pBlock != nullptr)
+        if (ms_pFirst == nullptr && !TakeFromShelf()) [[unlikely]]
         {
-            ms_pFirst = pBlock->m_pNext;
-            --ms_uCount;
-            return pBlock;
+            return std::malloc(uSIZE);
         }
-        return std::malloc(uSIZE);
+        --ms_uCount;
+        return std::exchange(ms_pFirst, ms_pFirst->m_pNext);
     }
 
     static void Free(void* pBlock) noexcept
     {
-        if (ms_uCount == ms_uLimit && !OpenStock()) [[unlikely]]
+        if (ms_uCount == ms_uLimit && !MakeRoom()) [[unlikely]]
         {
             std::free(pBlock);
             return;
@@ -47,6 +49,7 @@ public:
 private:
     static_assert(uSIZE >= sizeof(void*));
     static constexpr unsigned uLIMIT = 64;
+    static constexpr unsigned uSHELVES = 4;
 
     struct SBlock
     {
@@ -70,10 +73,10 @@ private:
         }
     };
 
-    // Whether there is room now that was not: once in a thread's life.
+    // False: this thread keeps no blocks.
     static bool OpenStock() noexcept
     {
-        if (!bTHREADS_KEEP_BLOCKS || ms_uLimit != 0 || ms_bEnded)
+        if (!bTHREADS_KEEP_BLOCKS || ms_bEnded)
         {
             return false;
         }
@@ -82,6 +85,38 @@ private:
         return true;
     }
 
+    [[gnu::noinline]] static bool MakeRoom() noexcept
+    {
+        if (ms_uLimit == 0)
+        {
+            return OpenStock();
+        }
+        for (std::atomic<SBlock*>& rShelf : ms_aShelves)
+        {
+            if (SBlock* pNone = nullptr; rShelf == nullptr && rShelf.compare_exchange_strong(pNone, ms_pFirst))
+            {
+                ms_pFirst = nullptr;
+                ms_uCount = 0;
+                return true;
+            }
+        }
+        return false;
+    }
+
+    [[gnu::noinline]] static bool TakeFromShelf() noexcept
+    {
+        for (std::atomic<SBlock*>& rShelf : ms_aShelves)
+        {
+            if (rShelf != nullptr && OpenStock() && (ms_pFirst = rShelf.exchange(nullptr)) != nullptr)
+            {
+                ms_uCount = uLIMIT;
+                return true;
+            }
+        }
+        return false;
+    }
+
+    static inline constinit std::atomic<SBlock*> ms_aShelves[uSHELVES] = {}; // Each holds uLIMIT blocks or none.
     static inline constinit thread_local SBlock* ms_pFirst = nullptr;
     static inline constinit thread_local unsigned ms_uCount = 0;
     static inline constinit thread_local unsigned ms_uLimit = 0;

@@ -49,6 +49,7 @@ CRequestLine& CRequestLine::operator=(const CRequestLine& rFrom)
     if (this != &rFrom)
     {
         m_tokMethod = rFrom.m_tokMethod;
+        m_eMethod = rFrom.m_eMethod;
         m_pRequestUri = rFrom.m_pRequestUri ? rFrom.m_pRequestUri->GenerateCopy() : nullptr;
     }
     return *this;
@@ -64,6 +65,7 @@ CSipUri* CRequestLine::InternalGetSipUri() const
 void CRequestLine::Reset()
 {
     m_tokMethod.EraseAll();
+    m_eMethod = eSIP_METHOD_UNKNOWN;
     m_pRequestUri.reset();
 }
 
@@ -84,6 +86,7 @@ JxResult CRequestLine::ParseFields(const char*& rpc)
     {
         return resFE_UNEXPECTED;
     }
+    m_eMethod = JxConvertSipMethod(m_tokMethod.View());
     const char* pcUri = rpc;
     JxResult res =
         *rpc == '<' ? resFE_UNEXPECTED : CUriFactory::ParseUri(IUri::eALLOW_SPECIAL_CHARACTERS, rpc, m_pRequestUri);

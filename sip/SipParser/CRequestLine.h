@@ -11,16 +11,19 @@ class CRequestLine : public CStocked<CRequestLine>
 {
 public:
     CRequestLine() = default;
-    explicit CRequestLine(const CString& rstrMethod) : m_tokMethod(CToken::eCS_SIP_HEADER, rstrMethod) {}
+    explicit CRequestLine(const CString& rstrMethod)
+        : m_tokMethod(CToken::eCS_SIP_HEADER, rstrMethod), m_eMethod(JxConvertSipMethod(rstrMethod.View()))
+    {
+    }
     CRequestLine(const CRequestLine& rFrom)
-        : m_tokMethod(rFrom.m_tokMethod),
+        : m_tokMethod(rFrom.m_tokMethod), m_eMethod(rFrom.m_eMethod),
           m_pRequestUri(rFrom.m_pRequestUri ? rFrom.m_pRequestUri->GenerateCopy() : nullptr)
     {
     }
     CRequestLine& operator=(const CRequestLine& rFrom);
 
     const CToken& GetMethodToken() const { return m_tokMethod; }
-    ESipMethod GetMethod() const { return JxConvertSipMethod(m_tokMethod.View()); }
+    ESipMethod GetMethod() const { return m_eMethod; }
     IUri* GetRequestUri() const { return m_pRequestUri.get(); } // Null when there is none.
     CSipUri* InternalGetSipUri() const;                         // Null for other schemes too.
     void SetRequestUri(std::unique_ptr<IUri> pUri) { m_pRequestUri = std::move(pUri); }
@@ -34,6 +37,7 @@ private:
     JxResult ParseFields(const char*& rpc);
 
     CToken m_tokMethod{CToken::eCS_SIP_HEADER};
+    ESipMethod m_eMethod = eSIP_METHOD_UNKNOWN; // Every service asks for it.
     std::unique_ptr<IUri> m_pRequestUri;
 };
 
