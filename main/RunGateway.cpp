@@ -19,6 +19,7 @@
 
 #include <csignal>
 #include <cstdio>
+#include <ctime>
 #include <fcntl.h>
 #include <ranges>
 #include <sys/file.h>
@@ -132,6 +133,7 @@ int RunGateway(std::unique_ptr<ICompanion> (*pfnCreateCompanion)())
     HoldBackSigint();
     // A supervisor on a pipe reads line by line.
     setvbuf(stdout, nullptr, _IOLBF, 0);
+    tzset(); // Or the first thread that asks for a time would do it, while another changes the zone.
     PrintBanner();
     InitializeLibraries();
     SetTraceFilter();
