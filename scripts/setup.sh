@@ -8,7 +8,7 @@ packages=(g++ cmake ninja-build ccache mold python3 iproute2 bridge-utils net-to
     libradcli-dev libsnmp-dev libspandsp-dev libsrtp2-dev libtiff-dev)
 
 # The peers and judges of the tests.
-test_packages=(clang-format-14 sip-tester baresip-core tshark tcpdump libtiff-tools)
+test_packages=(clang-format-14 sip-tester baresip-core tshark tcpdump libtiff-tools valgrind)
 
 # Peers that would start a server on this machine if they were installed. scripts/peer runs them.
 unpacked_packages=(freeradius isc-dhcp-server hostapd kamailio kamailio-tls-modules)
