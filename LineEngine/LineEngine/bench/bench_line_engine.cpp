@@ -3,6 +3,7 @@
 //
 // Fails when a tick takes from the heap.
 
+#include "Basic/testing/CountAllocations.h"
 #include "Kernel/CTimer.h"
 #include "LineEngine/testing/CPlayedLines.h"
 #include "MediaTransport/CPollMediaSocket.h"
@@ -11,23 +12,6 @@
 #include "platform/testing/CBoardCopy.h"
 
 #include <cstdio>
-
-namespace
-{
-
-constinit thread_local unsigned g_uAllocations = 0;
-
-} // namespace
-
-#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
-extern "C" void* __libc_malloc(size_t uSize);
-
-extern "C" void* malloc(size_t uSize)
-{
-    ++g_uAllocations;
-    return __libc_malloc(uSize);
-}
-#endif
 
 using namespace JxTech;
 

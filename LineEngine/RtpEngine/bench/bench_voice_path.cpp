@@ -2,29 +2,13 @@
 //
 // Fails when a packet takes from the heap.
 
+#include "Basic/testing/CountAllocations.h"
 #include "MediaTransport/testing/MediaBench.h"
 #include "RtpEngine/CRtpEngine.h"
 #include "Startup/CFrameworkInitializer.h"
 
 #include <cstdio>
 #include <deque>
-
-namespace
-{
-
-constinit thread_local unsigned g_uAllocations = 0;
-
-} // namespace
-
-#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
-extern "C" void* __libc_malloc(size_t uSize);
-
-extern "C" void* malloc(size_t uSize)
-{
-    ++g_uAllocations;
-    return __libc_malloc(uSize);
-}
-#endif
 
 using namespace JxTech;
 

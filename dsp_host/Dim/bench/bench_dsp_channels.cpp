@@ -3,6 +3,7 @@
 // Fails when the kit takes from the heap after its start, or when voice passes the host port from or to another place
 // than its user's buffer.
 
+#include "Basic/testing/CountAllocations.h"
 #include "Dim/Core/Message.h"
 #include "Dim/Dim.h"
 #include "platform/Device.h"
@@ -14,23 +15,6 @@
 
 #include <cstdio>
 #include <cstring>
-
-namespace
-{
-
-constinit thread_local unsigned g_uAllocations = 0;
-
-} // namespace
-
-#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
-extern "C" void* __libc_malloc(size_t uSize);
-
-extern "C" void* malloc(size_t uSize)
-{
-    ++g_uAllocations;
-    return __libc_malloc(uSize);
-}
-#endif
 
 using namespace JxTech;
 
