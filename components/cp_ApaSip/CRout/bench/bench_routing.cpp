@@ -1,20 +1,10 @@
 // What routing costs: allocations of a pass, and how long a pass waits while full tables are applied.
 
 #include "../test/CRoutingUnit.h"
+#include "Basic/testing/CountAllocations.h"
 #include "Startup/CFrameworkInitializer.h"
 
 #include <cstdio>
-
-static thread_local unsigned ms_uAllocations = 0;
-
-extern "C" void* __libc_malloc(size_t uSize);
-#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
-extern "C" void* malloc(size_t uSize) noexcept
-{
-    ++ms_uAllocations;
-    return __libc_malloc(uSize);
-}
-#endif
 
 using namespace JxTech;
 using CClock = std::chrono::steady_clock;
@@ -41,9 +31,9 @@ static unsigned CountAllocations(unsigned uProperties)
         {
             call.GetDstCallPeer()->GetProperties().SetPropertyStr(uCP_FXS_INT1 + u, "text");
         }
-        const unsigned uBefore = ms_uAllocations;
+        const unsigned uBefore = g_uAllocations;
         router.HandleCall(&call);
-        uAllocations = ms_uAllocations - uBefore;
+        uAllocations = g_uAllocations - uBefore;
     }
     return uAllocations;
 }

@@ -2,23 +2,8 @@
 // One that climbs to the root must cost nothing; a key no more than its message and the text in it.
 
 #include "../test/CPhoneBench.h"
+#include "Basic/testing/CountAllocations.h"
 #include "Startup/CFrameworkInitializer.h"
-
-namespace
-{
-
-thread_local unsigned t_uAllocations = 0;
-
-} // namespace
-
-#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
-extern "C" void* __libc_malloc(size_t uSize);
-extern "C" void* malloc(size_t uSize)
-{
-    ++t_uAllocations;
-    return __libc_malloc(uSize);
-}
-#endif
 
 int main()
 {
@@ -30,9 +15,9 @@ int main()
     const auto count = [&](const std::function<void()>& deed) {
         unsigned uAllocations = 0;
         bench.Play("wait 0"); // Empties the transcript.
-        bench.Run([] { t_uAllocations = 0; });
+        bench.Run([] { g_uAllocations = 0; });
         bench.Run(deed);
-        bench.Run([&] { uAllocations = t_uAllocations; });
+        bench.Run([&] { uAllocations = g_uAllocations; });
         return uAllocations;
     };
 

@@ -5,26 +5,11 @@
 //
 // that thread should take less than twice as many instructions with 30 channels as with 2.
 
+#include "Basic/testing/CountAllocations.h"
 #include "IsdnInterface/testing/CIsdnBed.h"
 #include "Startup/CFrameworkInitializer.h"
 
 #include <numeric>
-
-namespace
-{
-
-thread_local unsigned t_uAllocations = 0;
-
-} // namespace
-
-#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
-extern "C" void* __libc_malloc(size_t uSize);
-extern "C" void* malloc(size_t uSize)
-{
-    ++t_uAllocations;
-    return __libc_malloc(uSize);
-}
-#endif
 
 int main(int nArguments, char** ppszArguments)
 {
@@ -47,7 +32,7 @@ int main(int nArguments, char** ppszArguments)
         bed.m_rPhone.HangUp();
         bed.Sent();
         bed.Up(eISDN_RELEASE_INDICATION);
-        ruAllocations = bed.m_thread.OnThread([] { return std::exchange(t_uAllocations, 0); });
+        ruAllocations = bed.m_thread.OnThread([] { return std::exchange(g_uAllocations, 0); });
     }
     bed.Stop();
 
