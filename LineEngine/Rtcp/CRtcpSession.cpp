@@ -145,18 +145,19 @@ JxResult CRtcpSession::EndSession()
 CRtcpSession::SRtcpStatistics CRtcpSession::GetStatistics() const
 {
     CMutexLock lock(m_rMutex);
+    const IRtcpIntervalMgr::SRtcpInfo& rstRtp = m_stLocal.m_stReported;
     const SRemote& rstPeer = m_stRemote;
     const uint32_t uLast = rstPeer.m_uLastRoundTrip.value_or(0);
     const auto delay = [&](uint64_t uRoundTrip) {
         return NtpShortToMs(rstPeer.m_uRoundTrips == 0 ? uLast : static_cast<uint32_t>(uRoundTrip)) / 2;
     };
-    return {.m_uPacketsSent = m_stLocal.m_uPackets,
-            .m_uOctetsSent = m_stLocal.m_uOctets,
-            .m_uPacketsReceived = rstPeer.m_uPackets,
-            .m_uOctetsReceived = rstPeer.m_uOctets,
-            .m_nPacketsLost = rstPeer.m_nPacketsLost,
-            .m_uJitter = rstPeer.m_uJitterMs,
-            .m_uAverageJitter = rstPeer.m_uAverageJitterMs,
+    return {.m_uPacketsSent = rstRtp.m_uPacketsSent,
+            .m_uOctetsSent = rstRtp.m_uOctetsSent,
+            .m_uPacketsReceived = rstRtp.m_uPacketsReceived,
+            .m_uOctetsReceived = rstRtp.m_uOctetsReceived,
+            .m_nPacketsLost = rstRtp.m_nPacketsLost,
+            .m_uJitter = rstRtp.m_uJitterMs,
+            .m_uAverageJitter = rstRtp.m_uAverageJitterMs,
             .m_uLastDelay = delay(uLast),
             .m_uMinDelay = delay(rstPeer.m_uMinRoundTrip),
             .m_uMaxDelay = delay(rstPeer.m_uMaxRoundTrip),
@@ -237,20 +238,22 @@ bool CRtcpSession::ValidateRtcpInfo(const IRtcpIntervalMgr::SRtcpInfo& rstInfo) 
         return true;
     }
 
-    const struct
+    using CInfo = IRtcpIntervalMgr::SRtcpInfo;
+    constexpr struct
     {
         uint32_t m_uFlag;
         const char* m_pszName;
-        uint32_t m_uNew;
-        uint32_t m_uStored;
+        uint32_t CInfo::*m_puCounter;
         uint32_t m_uLimit;
-    } astCounters[] = {{uFLAG_PACKETS, "TX packet", rstInfo.m_uPacketsSent, m_stLocal.m_uPackets, uMAX_PACKETS},
-                       {uFLAG_PACKETS, "RX packet", rstInfo.m_uPacketsReceived, m_stRemote.m_uPackets, uMAX_PACKETS},
-                       {uFLAG_OCTETS, "RX bytes", rstInfo.m_uOctetsReceived, m_stRemote.m_uOctets, uMAX_OCTETS},
-                       {uFLAG_OCTETS, "TX bytes", rstInfo.m_uOctetsSent, m_stLocal.m_uOctets, uMAX_OCTETS}};
+    } astCOUNTERS[] = {{uFLAG_PACKETS, "TX packet", &CInfo::m_uPacketsSent, uMAX_PACKETS},
+                       {uFLAG_PACKETS, "RX packet", &CInfo::m_uPacketsReceived, uMAX_PACKETS},
+                       {uFLAG_OCTETS, "RX bytes", &CInfo::m_uOctetsReceived, uMAX_OCTETS},
+                       {uFLAG_OCTETS, "TX bytes", &CInfo::m_uOctetsSent, uMAX_OCTETS}};
     uint32_t uFlags = 0;
-    for (const auto& [uFlag, pszName, uNew, uStored, uLimit] : astCounters)
+    for (const auto& [uFlag, pszName, puCounter, uLimit] : astCOUNTERS)
     {
+        const uint32_t uNew = rstInfo.*puCounter;
+        const uint32_t uStored = m_stLocal.m_stReported.*puCounter;
         if ((uFlags & uFlag) == 0 && uNew - uStored > uLimit)
         {
             uFlags |= uFlag;
@@ -275,14 +278,14 @@ bool CRtcpSession::ValidateRtcpInfo(const IRtcpIntervalMgr::SRtcpInfo& rstInfo) 
 void CRtcpSession::GenerateReport(CRtcpPacket& rPacket, const IRtcpIntervalMgr::SRtcpInfo& rstInfo) const
 {
     SRtcpReport stReport{rstInfo.m_uLocalSsrc, {}};
-    if (rstInfo.m_uPacketsReceived != m_stRemote.m_uPackets)
+    if (rstInfo.m_uPacketsReceived != m_stLocal.m_stReported.m_uPacketsReceived)
     {
         stReport.m_vecBlocks = {MakeReportBlock(rstInfo)};
     }
 
     const bool bEnding = m_eState == EState::eENDING;
     // Every datagram begins with a report (RFC 3550, 6.1), also the goodbye of one who has sent nothing.
-    if (rstInfo.m_uPacketsSent == 0 || (rstInfo.m_uPacketsSent == m_stLocal.m_uPackets && !bEnding))
+    if (rstInfo.m_uPacketsSent == 0 || (rstInfo.m_uPacketsSent == m_stLocal.m_stReported.m_uPacketsSent && !bEnding))
     {
         if (stReport.m_vecBlocks.empty())
         {
@@ -321,13 +324,7 @@ SRtcpReportBlock CRtcpSession::MakeReportBlock(const IRtcpIntervalMgr::SRtcpInfo
 
 void CRtcpSession::Store(const IRtcpIntervalMgr::SRtcpInfo& rstInfo)
 {
-    m_stLocal.m_uPackets = rstInfo.m_uPacketsSent;
-    m_stLocal.m_uOctets = rstInfo.m_uOctetsSent;
-    m_stRemote.m_uPackets = rstInfo.m_uPacketsReceived;
-    m_stRemote.m_uOctets = rstInfo.m_uOctetsReceived;
-    m_stRemote.m_nPacketsLost = rstInfo.m_nPacketsLost;
-    m_stRemote.m_uJitterMs = rstInfo.m_uJitterMs;
-    m_stRemote.m_uAverageJitterMs = rstInfo.m_uAverageJitterMs;
+    m_stLocal.m_stReported = rstInfo;
     // A peer that sends no RTP is known by its reports alone.
     if (rstInfo.m_uPacketsReceived != 0)
     {

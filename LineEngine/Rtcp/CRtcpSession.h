@@ -68,21 +68,16 @@ private:
 
     struct SLocal
     {
-        uint32_t m_uPackets = 0;
-        uint32_t m_uOctets = 0;
+        IRtcpIntervalMgr::SRtcpInfo m_stReported{}; // The last time.
         uint32_t m_uRtcpPackets = 0;
         uint64_t m_uStartMs = 0;
     };
 
-    // Forgotten when the peer changes its SSRC. Round trips are in the short format of NTP.
+    // What has come from the peer, forgotten when another SSRC reports: that may be anybody's. Round trips are in the
+    // short format of NTP.
     struct SRemote
     {
         uint32_t m_uSsrc = 0;
-        uint32_t m_uPackets = 0;
-        uint32_t m_uOctets = 0;
-        int32_t m_nPacketsLost = 0;
-        uint32_t m_uJitterMs = 0;
-        uint32_t m_uAverageJitterMs = 0;
         uint32_t m_uLastSr = 0;
         std::optional<uint64_t> m_uLastSrArrivalMs{};
         std::optional<uint32_t> m_uLastRoundTrip{};

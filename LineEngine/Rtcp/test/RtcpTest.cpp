@@ -235,6 +235,12 @@ TEST_F(CRtcpTest, SaysWhatHappenedSinceTheLastReport)
     ++m_stInfo.m_uPacketsReceived;
     EXPECT_EQ("201 202", Report());
 
+    // A stranger's report costs neither the next of ours nor its figures.
+    PeerSends(FromHex("80c9000100000bad").Span());
+    ++m_stInfo.m_uPacketsReceived;
+    EXPECT_EQ("201 202", Report());
+    EXPECT_EQ(m_stInfo.m_uPacketsReceived, m_rSession.GetStatistics().m_uPacketsReceived);
+
     EXPECT_EQ(resS_OK, m_rSession.EndSession());
     EXPECT_EQ("200 202 203", GetTypes(m_peer.Receive()));
 }
