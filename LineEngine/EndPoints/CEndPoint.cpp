@@ -142,6 +142,8 @@ bool CEndPoint::OpenChannel()
     if (const int nError = Dsp().dim_api_open_channel2(m_uTcid, uTRANSACTION, &stConfig); !JX_ASSERT(nError == DIM_OK))
     {
         EndPointTrace(eTRACE_ERROR, "EP%d: open_channel2 error = %d", nError);
+        // The kit takes the channel for open all the same, and would refuse every further opening.
+        Dsp().dim_api_close_channel2(m_uTcid, 0, nullptr);
         return false;
     }
     // With no lock held: the thread that brings it takes them all.

@@ -128,9 +128,14 @@ const DIM_CHAN2_REQ_IF& CEndPointBench::GetChannelRequests()
     static DIM_CHAN2_REQ_IF st{};
     st.dim_register_if2 = [](auto...) { return DIM_OK; };
     st.dim_api_open_channel2 = [](auto...) {
-        return ms_pThis->m_pEndPoint->ConfirmOpen(), Note("dsp open"), ms_nRefusal;
+        ms_pThis->m_pEndPoint->ConfirmOpen();
+        Note("dsp open");
+        return std::exchange(ms_bOpenRequested, true) ? DIM_ERR_REFUSED : ms_nRefusal;
     };
-    st.dim_api_close_channel2 = [](auto...) { return Note("dsp close"), ms_nRefusal; };
+    st.dim_api_close_channel2 = [](auto...) {
+        Note("dsp close");
+        return std::exchange(ms_bOpenRequested, false) ? ms_nRefusal : DIM_ERR_REFUSED;
+    };
     st.idle_mode2 = [](auto...) { return Note("dsp idle"); };
     st.dim_api_fax_relay_mode2 = [](auto...) { return Note("dsp fax"); };
     st.stat_req2 = [](auto, auto, auto p) { return Note("dsp statistics %X %d", p->mask, p->reset); };
@@ -214,6 +219,7 @@ CEndPoint& CEndPointBench::Make(EEndPointType eType)
     m_pEndPoint->SetPotsMgr(&g_manager);
     m_pEndPoint->SetPstnMgr(&g_manager);
     m_pEndPoint->SetIsdnMgr(&g_manager);
+    ms_bOpenRequested = false;
     m_pEndPoint->CreateVhdAndAddService();
     Take();
     return *m_pEndPoint;
