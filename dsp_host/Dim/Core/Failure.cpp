@@ -119,6 +119,7 @@ void dimp_clean_channel(SChannel& rChannel, int nReason)
         CKitLock lock;
         rChannel.m_eState = EChannelState::eCLOSED;
         rChannel.m_bOpenRequested = false;
+        rChannel.m_uAckTimerMs = 0; // Nobody is left to hear of a failure.
         rChannel.m_eProtocol = EProtocolManager::eIDLE;
         dimp_swo_clean_state(rChannel);
         dimp_reset_vbd_info(rChannel);

@@ -94,6 +94,15 @@ TEST_F(CKitFailure, AChannelWhoseOpeningIsNotAcknowledgedFailsAlone)
     EXPECT_EQ(Hear(eMSG_DTMF_DIGIT, {1, 1}), CLines{"0 digit 1 1"});
 }
 
+TEST_F(CKitFailure, AChannelThatIsGivenBackWhileItClosesDoesNotFailLater)
+{
+    StartCall();
+    ASSERT_EQ(m_channel.dim_api_close_channel2(0, 0, nullptr), DIM_OK);
+    ASSERT_EQ(m_common.dim_dis_assoc_dsp_channel(0), DIM_OK);
+    Poll(3000 / m_uPollPeriod);
+    EXPECT_FALSE(WasTraced("Timed out waiting for ack"));
+}
+
 TEST_F(CKitFailure, ADownloadFailsForAMissingImageAndForADspThatDoesNotStart)
 {
     m_stConfig.no_of_dsps = 1;
