@@ -111,6 +111,11 @@ void CNlmCoreSyslogClient::StopService()
 void CNlmCoreSyslogClient::SetBandwidthLimitationState(bool bLimited)
 {
     CLock lock(*this);
+    if (bLimited && !m_bLimited)
+    {
+        m_uPeriodStartMs = CTimer::GetSystemUpTimeMs();
+        m_uLinesInPeriod = 0;
+    }
     m_bLimited = bLimited;
 }
 

@@ -131,7 +131,7 @@ TEST_F(CNlmCoreSyslogClientTest, CountsLinesAsLostThatNoQueueCanHold)
 TEST_F(CNlmCoreSyslogClientTest, HoldsBackWhatIsOverItsLimit)
 {
     Connect(m_collector);
-    m_client.SetBandwidthLimitation(2, 1'000'000);
+    m_client.SetBandwidthLimitation(2, UINT32_MAX); // Longer than the machine runs.
     m_client.SetBandwidthLimitationState(true);
     for (const char* psz : {"a", "b", "c"})
     {
