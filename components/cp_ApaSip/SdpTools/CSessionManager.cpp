@@ -113,7 +113,10 @@ JxResult CSessionManager::TakeOffer(std::string_view sdp, bool& rbChanged)
     }
     m_backup = m_stAgreed;
     m_bLocalOfferPending = false;
-    rbChanged = !m_pendingOffer.Equals(GetRemoteDescription());
+    // A peer that repeats its answer as an offer may not get our offer as the answer: that has codecs, lines and
+    // directions which this one leaves out. But keys are only repeated, never agreed on twice.
+    const bool bAnswered = m_stAgreed.m_bLocalIsAnswer || m_pendingOffer.GetFirstEnabled(stSRTP_AUDIO) != nullptr;
+    rbChanged = !bAnswered || !m_pendingOffer.Equals(GetRemoteDescription());
     FollowPeerDirectionSupport(m_pendingOffer);
     return resS_OK;
 }
@@ -135,6 +138,7 @@ JxResult CSessionManager::BuildAnswer(CBlob& rblobSdp, bool& rbChanged,
 
     m_stAgreed.m_localDescription = answer;
     m_stAgreed.m_remoteDescription = m_pendingOffer;
+    m_stAgreed.m_bLocalIsAnswer = true;
     rbChanged = UpdateResult(m_pendingOffer, true);
     return answer.Output(m_bItuT38ParametersFormat, rblobSdp);
 }
@@ -165,6 +169,7 @@ JxResult CSessionManager::TakeAnswer(std::string_view sdp, bool& rbChanged, bool
 
     m_stAgreed.m_localDescription = m_pendingOffer;
     m_stAgreed.m_remoteDescription = received;
+    m_stAgreed.m_bLocalIsAnswer = false;
     rbChanged = UpdateResult(answer, false);
     FollowPeerDirectionSupport(received);
     return resS_OK;

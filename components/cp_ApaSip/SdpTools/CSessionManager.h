@@ -25,7 +25,7 @@ public:
     CSessionManager(bool bUseDirections, bool bDetectPeerDirectionSupport, ISdpObserver* pObserver);
 
     JxResult GenerateOffer(CBlob& rblobSdp, ESdpToolsOfferType eType);
-    // rbChanged: the offer differs from what the peer said last.
+    // rbChanged: it needs an answer of its own, else GetLastSentSdp has it.
     JxResult InterpretOffer(std::string_view sdp, bool& rbChanged);
     // rbChanged, in both: the result has changed.
     JxResult GenerateAnswer(CBlob& rblobSdp, bool& rbChanged, const CSessionDescription::SAnswerRules& rstRules);
@@ -57,6 +57,7 @@ private:
         CSessionDescription m_localDescription;
         CSessionDescription m_remoteDescription;
         CNegotiationResult m_negotiationResult;
+        bool m_bLocalIsAnswer = false;
     };
 
     JxResult BuildOffer(CBlob& rblobSdp, ESdpToolsOfferType eType);

@@ -35,7 +35,9 @@ SMediaKind GetMediaKind(const CSdpLevelMedia& rMedia)
     case CSdpParser::eUDPTL_UPPER_CASE:
         return {eStream, eTRANSPORT_UDPTL};
     default:
-        return {eStream, eTRANSPORT_RTP};
+        // A peer that wants its voice encrypted in some other way must not be answered with plain sound.
+        const bool bSecure = rAnnouncement.m_strTransport.View().find("SAVP") != std::string_view::npos;
+        return {eStream, bSecure ? eTRANSPORT_UNKNOWN : eTRANSPORT_RTP};
     }
 }
 

@@ -16,9 +16,10 @@ enum EStreamType : uint8_t
 
 enum ETransportProtocol : uint8_t
 {
-    eTRANSPORT_RTP, // Also every transport that is not one of the two below.
+    eTRANSPORT_RTP, // Also every transport that is not one of those below.
     eTRANSPORT_SRTP,
-    eTRANSPORT_UDPTL
+    eTRANSPORT_UDPTL,
+    eTRANSPORT_UNKNOWN // Encrypted, but in none of our ways.
 };
 
 struct SMediaKind

@@ -93,6 +93,8 @@ TEST(CSessionManagerTest, AnswersEachOfferedLineInItsPlace)
         {"m=audio 9 RTP/AVP 0\r\nm=audio 11 RTP/AVP 8", "m=audio 5004 RTP/AVP 0|m=audio 0 RTP/AVP 8|"},
         {"m=audio 9 RTP/SAVP 0\r\nm=audio 11 RTP/AVP 8", "m=audio 0 RTP/SAVP 0|m=audio 5004 RTP/AVP 8|"},
         {"m=audio 9 RTP/AVP 0\r\nc=IN IP6 2001:db8::2", "m=audio 0 RTP/AVP 0|"},
+        {"m=audio 9 RTP/AVPF 0", "m=audio 5004 RTP/AVPF 0|"},
+        {"m=audio 9 UDP/TLS/RTP/SAVPF 0", "m=audio 0 UDP/TLS/RTP/SAVPF 0|"},
         {"m=image 9 udptl t38", "m=image 0 udptl t38|"},
     };
     for (const auto& [pszOffered, pszAnswered] : aCases)

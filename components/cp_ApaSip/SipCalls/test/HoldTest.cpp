@@ -54,6 +54,18 @@ TEST_F(CHoldTest, ThePeerHoldsAndResumes)
     }
 }
 
+TEST_F(CHoldTest, APeerThatRepeatsItsAnswerAsAnOfferGetsAnAnswerToIt)
+{
+    const std::string sdp = Sdp("0", "a=sendonly\r\n");
+    SCall call = Dial();
+    Reply("INVITE", 200, sdp);
+    Send(call, "INVITE", sdp);
+    EXPECT_EQ("0", After(Last(), "RTP/AVP "));
+    EXPECT_HAS(Last(), "a=recvonly");
+    Send(call, "ACK");
+    EXPECT_EQ("in", Sound(call));
+}
+
 TEST_F(CHoldTest, AnUpdateChangesTheCodec)
 {
     SCall call = ConnectOutgoing();
