@@ -14,6 +14,8 @@
 #include "SipUserAgent/Sessions/ISipUpdateSvc.h"
 #include "SipUserAgent/Subscriptions/ISipTransferSvc07.h"
 
+#include <map>
+
 namespace JxTech
 {
 
@@ -302,7 +304,7 @@ private:
     bool HandleProvisionalResponse(unsigned uIndex, const CSipPacket& rResponse, bool bReliable);
     void ReportProgress(uint16_t uStatusCode);
     bool HandleInviteSuccess(const CSipPacket& rResponse);
-    bool ReceiveAnswer(const CSipPacket& rPacket);
+    bool ReceiveAnswer(const CSipPacket& rPacket, std::optional<std::string_view> answer);
     void Connect(const CSipPacket& rResponse);
 
     // CallFailures.cpp
@@ -462,6 +464,8 @@ private:
     CHeaderList m_initialInviteHeaders; // Who calls, for every attempt at the first one.
     CBlob m_blobEarlyRtpSdp;
     const ISipContext* m_pEarlyMediaDialog = nullptr; // Whose SDP came last. Only compared.
+    // What forks have answered in a reliable response: their 2xx need not say it again.
+    std::map<const ISipContext*, CString> m_mapForkAnswers;
     uint32_t m_uLastMinSE = 0;
     unsigned m_uMinSERaises = 0;
     ESipMethod m_eRequestPendingMethod = eSIP_METHOD_UNKNOWN; // Refused with 491.

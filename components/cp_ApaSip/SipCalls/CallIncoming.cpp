@@ -433,9 +433,9 @@ void CCallCx::EvAcknowledged(ISipSessionSvc&, void*, const CSipPacket& rAck)
 
 bool CCallCx::NegotiateInAck(const CSipPacket& rAck)
 {
-    if (GetSdp(rAck))
+    if (const std::optional<std::string_view> answer = GetSdp(rAck))
     {
-        const bool bAccepted = ReceiveAnswer(rAck);
+        const bool bAccepted = ReceiveAnswer(rAck, answer);
         if (bAccepted)
         {
             UpdateHoldState(false);

@@ -375,11 +375,17 @@ void CCallCx::EvReliableResponseReceived(CPrackSvc& rSvc, ISipClientEventControl
 
     CBodyPtr pBody;
     bool bAccepted = true;
-    const bool bFork = FindContext(rSvc) != 0;
+    const unsigned uIndex = FindContext(rSvc);
+    const bool bFork = uIndex != 0;
     if (bFork)
     {
+        const std::optional<std::string_view> answer = GetSdp(rResponse);
         SipCallTrace(eTRACE_WARNING, "Ignoring forked provisional response%s.",
-                     GetSdp(rResponse) ? " with early-media.No early-media is possible with this destination" : "");
+                     answer ? " with early-media.No early-media is possible with this destination" : "");
+        if (answer)
+        {
+            m_mapForkAnswers[m_vecpContext[uIndex].Get()] = CString(*answer);
+        }
     }
     else
     {
@@ -530,15 +536,22 @@ void CCallCx::EvSuccess(ISipSessionSvc& rSvc, ISipClientEventControl& rControl, 
 bool CCallCx::HandleInviteSuccess(const CSipPacket& rResponse)
 {
     const bool bFirst = !std::exchange(m_bConfirmed, true);
+    const auto mapForkAnswers = std::exchange(m_mapForkAnswers, {});
+    std::optional<std::string_view> answer = GetSdp(rResponse);
+    if (const auto it = mapForkAnswers.find(m_vecpContext[0].Get());
+        !answer && it != mapForkAnswers.end() && m_mediaNegotiation.IsAnswerNotReceived())
+    {
+        answer = it->second.View();
+    }
     const bool bRenegotiate =
-        bFirst && !GetSdp(rResponse) && m_pEarlyMediaDialog != nullptr && m_pEarlyMediaDialog != m_vecpContext[0].Get();
+        bFirst && !answer && m_pEarlyMediaDialog != nullptr && m_pEarlyMediaDialog != m_vecpContext[0].Get();
     if (bFirst)
     {
         SetState(eCONNECTED);
     }
 
     CBodyPtr pBody;
-    bool bAccepted = ReceiveAnswer(rResponse);
+    bool bAccepted = ReceiveAnswer(rResponse, answer);
     const bool bOfferReceived = m_mediaNegotiation.IsOfferReceived();
     if (bAccepted && JxFailed(m_mediaNegotiation.Send(true, CSipMediaNegotiation::eNT_NONE, true, pBody)))
     {
@@ -569,14 +582,14 @@ bool CCallCx::HandleInviteSuccess(const CSipPacket& rResponse)
 }
 
 // Of a 2xx, or of the ACK to an offer of ours.
-bool CCallCx::ReceiveAnswer(const CSipPacket& rPacket)
+bool CCallCx::ReceiveAnswer(const CSipPacket& rPacket, std::optional<std::string_view> answer)
 {
     if (!AreContentTypesSupported(m_pStorage, rPacket))
     {
         SipCallTrace(eTRACE_ERROR, "Cannot accept the 200 OK. The type of body is not supported.");
         return false;
     }
-    const JxResult res = m_mediaNegotiation.Receive(true, GetSdp(rPacket));
+    const JxResult res = m_mediaNegotiation.Receive(true, answer);
     if (JxFailed(res))
     {
         SipCallTrace(eTRACE_ERROR, "Cannot accept the 200 OK. The intepretation of the answer return error %u-%u.",

@@ -265,6 +265,7 @@ void CCallCx::ReleaseContext(unsigned uIndex)
     if (uIndex < m_vecpContext.size())
     {
         SipCallTrace(eTRACE_DEBUG, "Releasing call context 0x%08X.", GetTraceId(m_vecpContext[uIndex].Get()));
+        m_mapForkAnswers.erase(m_vecpContext[uIndex].Get());
         CSipCx::ReleaseContext(uIndex);
     }
     if (m_vecpContext.empty() && m_pCallCxMgr != nullptr)

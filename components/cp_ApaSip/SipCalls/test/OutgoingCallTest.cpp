@@ -159,6 +159,18 @@ TEST_F(COutgoingCallTest, AcknowledgesReliableResponses)
     EXPECT_EQ("both", Sound(call));
 }
 
+TEST_F(COutgoingCallTest, AForkNeedNotRepeatItsReliableAnswer)
+{
+    m_settings.m_eUacPrackSupport = EPrackSupport::eSUPPORTED;
+    const SCall call = Dial();
+    Reply("INVITE", 180, "", "", "a");
+    Reply("INVITE", 183, Sdp("0"), "Require: 100rel\r\nRSeq: 1\r\n", "b");
+    Reply("PRACK", 200, "", "", "b");
+    Reply("INVITE", 200, "", "", "b");
+    EXPECT_EQ("INVITE <ringing PRACK ACK <connect ", Take());
+    EXPECT_EQ("both", Sound(call));
+}
+
 TEST_F(COutgoingCallTest, AnswersAChallengeAndCanStillCancel)
 {
     m_provision.m_vecCredentials = {{"home", {"user", "secret"}}};
