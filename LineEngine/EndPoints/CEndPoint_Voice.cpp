@@ -190,6 +190,12 @@ void CEndPoint::ApplyOptions(const CConnectionOptions& rOptions)
 // False when the call is to be secure and cannot be: the channel is then in pre-voice mode, where nothing leaves.
 bool CEndPoint::ConfigureEncapsulation(const CConnectionOptions& rOptions)
 {
+    if (HasRtpConnection() && m_rContext.m_pRtpCtrl->MustBeginAnew(static_cast<uint16_t>(GetNumber()), m_unCallId,
+                                                                   rOptions.m_bSrtpKeysChanged))
+    {
+        EnterIdleMode("ConfigureEncapsulation");
+        m_bSrtpKeysInDsp = false;
+    }
     // A secure stream that runs numbers on by itself: set back, it would repeat what has left meanwhile.
     const bool bRunsOn = m_eDspState == eDSP_STATE_VOICE && rOptions.m_bSrtpEnabled && m_bSrtpKeysInDsp &&
                          m_countedStream && m_countedStream->first == rOptions.m_uConnectionId;
@@ -590,7 +596,9 @@ DIM_ENCAP_CONFIG CEndPoint::BuildEncapsulationConfig() const
         stEncap.valid_params = 0xA7;
         stEncap.ssrc = stFields->m_uSsrc;
         stEncap.timestamp = stFields->m_uTimestamp;
-        stEncap.seq_num = static_cast<uint16_t>(stFields->m_uSequence + 1);
+        // What the DSP still sends before it obeys must not come twice under the same key.
+        constexpr uint16_t uMOST_ON_THE_WAY = 8;
+        stEncap.seq_num = static_cast<uint16_t>(stFields->m_uSequence + 1 + (m_bSrtpActive ? uMOST_ON_THE_WAY : 0));
     }
     return stEncap;
 }

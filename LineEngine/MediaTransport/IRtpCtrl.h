@@ -55,8 +55,13 @@ public:
     virtual JxResult GetRtpFields(uint16_t uChannelId, uint32_t uConnectionId, uint16_t& ruSequence, uint32_t& ruSsrc,
                                   uint32_t& ruTimestamp) = 0;
     virtual JxResult GetRtpSsrc(uint16_t uChannelId, uint32_t uConnectionId, uint32_t& ruSsrc) = 0;
-    // Whether a secure connection has sent sequence numbers from both sides of 0.
-    virtual bool HasSequenceRolledOver(uint16_t uChannelId, uint32_t uConnectionId) = 0;
+    // Nobody can tell a DSP how often the numbers of a secure stream have rolled over: it counts from 0 when it is
+    // given a key. Whether the stream that is sent must therefore stop, get its keys and its RTP fields anew, and go on
+    // under another SSRC: when the keys are due in any case, or because the peer has not heard it for too long.
+    virtual bool MustBeginAnew(uint16_t uChannelId, uint32_t uConnectionId, bool bKeysDue) = 0;
+    // Whether the channel that has followed the peer's numbers beyond 0 is gone, or has been another connection's: the
+    // peer is heard again only when it changes its key.
+    virtual bool HasLostPeer(uint16_t uChannelId, uint32_t uConnectionId) = 0;
 
     // In this group either of the two invalid ids names the defaults, which a connection takes when it is opened.
     virtual JxResult SetDSFieldValue(EEncodingName eEncodingName, uint8_t uValue, uint16_t uChannelId,
@@ -89,7 +94,7 @@ public:
     virtual JxResult ConferenceOut(uint16_t uChannelId, uint32_t uConnectionIdA, uint32_t uConnectionIdB) = 0;
     virtual JxResult HoldConference(uint16_t uChannelId, bool bHold) = 0;
 
-    // The keys for RTCP; the DSP protects the voice itself.
+    // The keys for RTCP, before the DSP is given them for the voice.
     virtual JxResult SetSessionSecurity(const CConnectionOptions& rOptions, uint16_t uChannelId,
                                         uint32_t uConnectionId) = 0;
 

@@ -1,7 +1,6 @@
 #include "RtpEngine/CRtpConnection.h"
 
 #include "Basic/JxAssert.h"
-#include "MediaTransport/CConnectionOptions.h"
 #include "NlmCore/VornDiagnosticTrace.h"
 
 #include <algorithm>
@@ -218,15 +217,20 @@ bool CRtpConnection::Modify(const CRtpRemoteConnectionDescriptor& rRemote, const
     }
     if (m_session.IsSecure() && !IsActive())
     {
-        // Together, or a report in between would find the counters gone backwards.
-        ConfigureRtcp([this] {
-            m_session.InitializeRandomFields();
-            m_pRtcpSession->ResetStatistics();
-        });
-        m_LastStatistics.Reset();
+        BeginAnew(false);
     }
     TRACE_CONNECTION(eTRACE_DEBUG, "Modify() - (Connection) Success");
     return true;
+}
+
+void CRtpConnection::BeginAnew(bool bNewSsrc)
+{
+    // Together, or a report in between would find the counters gone backwards.
+    ConfigureRtcp([&] {
+        m_session.InitializeRandomFields(bNewSsrc);
+        m_pRtcpSession->ResetStatistics();
+    });
+    m_LastStatistics.Reset();
 }
 
 bool CRtpConnection::Apply(const CRtpRemoteConnectionDescriptor& rRemote, const CRtpLocalConnectionDescriptor& rLocal)
@@ -276,6 +280,7 @@ void CRtpConnection::Close(CRtpConnectionStatistics& rStatistics)
     TRACE_CONNECTION(eTRACE_DEBUG, "Close()");
 
     m_pISrtpCfg.Reset();
+    m_aucTxKey = m_aucRxKey = {};
     m_uChannelId = RTP_INVALID_CHANNELID;
     m_uConnectionId = RTP_INVALID_CONNECTIONID;
     m_eRealConnectionMode = MODE_UNDEFINED;
@@ -318,6 +323,18 @@ JxResult CRtpConnection::SetSessionSecurity(const CConnectionOptions& rOptions)
                                 m_uChannelId, m_uConnectionId);
         }
     });
+
+    if (std::exchange(m_aucRxKey, rOptions.m_aucSrtpRxMasterKey) != rOptions.m_aucSrtpRxMasterKey)
+    {
+        m_session.ForgetPeerNumbers();
+    }
+    // With the old key and the old SSRC, numbers that were sent before the rollover would use the key stream twice.
+    // For another SSRC the peer too counts from 0 (RFC 3711, 3.2.3).
+    const bool bOldKey = std::exchange(m_aucTxKey, rOptions.m_aucSrtpTxMasterKey) == rOptions.m_aucSrtpTxMasterKey;
+    if (m_session.MustBeginAnew(bOldKey))
+    {
+        BeginAnew(true);
+    }
     return res;
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "ECom/CEComPtr.h"
+#include "MediaTransport/CConnectionOptions.h"
 #include "MediaTransport/IRtpCtrl.h"
 #include "Rtcp/CRtcpService.h"
 #include "RtpEngine/CRtpSession.h"
@@ -65,11 +66,14 @@ private:
     void ConfigureRtcp(TChange change);
     void SetRtcpAddresses(bool bBind);
     void RefreshCname();
+    void BeginAnew(bool bNewSsrc); // The statistics, and perhaps the stream that is sent.
 
     CRtcpService& m_rRtcpService;
     CRtpSession m_session;
     CRtcpSession* m_pRtcpSession = nullptr; // The service's.
     CEComPtr<ISrtpCfg> m_pISrtpCfg;         // The RTCP session relies on it.
+    CConnectionOptions::MasterKey m_aucTxKey{};
+    CConnectionOptions::MasterKey m_aucRxKey{};
 
     uint16_t m_uChannelId = RTP_INVALID_CHANNELID;
     uint32_t m_uConnectionId = RTP_INVALID_CONNECTIONID;

@@ -201,12 +201,22 @@ bool CRtpEngine::MayTakeMode(CRtpConnection& rConnection, EConnectionMode eMode)
 
 void CRtpEngine::Route(CRtpConnection& rConnection, bool bActive)
 {
-    if (IsChannel(rConnection.GetChannelId()))
+    if (!IsChannel(rConnection.GetChannelId()))
     {
-        CRtpSession*& rpActive = Channel(rConnection.GetChannelId()).m_pActiveSession;
-        if (bActive || rpActive == &rConnection.GetSession())
+        return;
+    }
+    CRtpSession*& rpActive = Channel(rConnection.GetChannelId()).m_pActiveSession;
+    if (!bActive)
+    {
+        rpActive = rpActive == &rConnection.GetSession() ? nullptr : rpActive;
+        return;
+    }
+    rpActive = &rConnection.GetSession();
+    for (const auto& pOther : m_vecConnections)
+    {
+        if (pOther.get() != &rConnection && pOther->GetChannelId() == rConnection.GetChannelId())
         {
-            rpActive = bActive ? &rConnection.GetSession() : nullptr;
+            pOther->GetSession().LoseChannel();
         }
     }
 }
@@ -463,11 +473,18 @@ JxResult CRtpEngine::GetRtpSsrc(uint16_t uChannelId, uint32_t uConnectionId, uin
     return pConnection != nullptr ? pConnection->GetSession().GetRtpSsrc(ruSsrc) : resFE_FAIL;
 }
 
-bool CRtpEngine::HasSequenceRolledOver(uint16_t uChannelId, uint32_t uConnectionId)
+bool CRtpEngine::MustBeginAnew(uint16_t uChannelId, uint32_t uConnectionId, bool bKeysDue)
 {
     CMediaLock lock;
     CRtpConnection* pConnection = Find(uChannelId, uConnectionId);
-    return pConnection != nullptr && pConnection->GetSession().HasRolledOver();
+    return pConnection != nullptr && pConnection->GetSession().MustBeginAnew(bKeysDue);
+}
+
+bool CRtpEngine::HasLostPeer(uint16_t uChannelId, uint32_t uConnectionId)
+{
+    CMediaLock lock;
+    CRtpConnection* pConnection = Find(uChannelId, uConnectionId);
+    return pConnection != nullptr && pConnection->GetSession().HasLostPeer();
 }
 
 JxResult CRtpEngine::SetSessionSecurity(const CConnectionOptions& rOptions, uint16_t uChannelId, uint32_t uConnectionId)

@@ -52,7 +52,8 @@ public:
     JxResult GetRtpFields(uint16_t uChannelId, uint32_t uConnectionId, uint16_t& ruSequence, uint32_t& ruSsrc,
                           uint32_t& ruTimestamp) override;
     JxResult GetRtpSsrc(uint16_t uChannelId, uint32_t uConnectionId, uint32_t& ruSsrc) override;
-    bool HasSequenceRolledOver(uint16_t uChannelId, uint32_t uConnectionId) override;
+    bool MustBeginAnew(uint16_t uChannelId, uint32_t uConnectionId, bool bKeysDue) override;
+    bool HasLostPeer(uint16_t uChannelId, uint32_t uConnectionId) override;
     JxResult SetDSFieldValue(EEncodingName eEncodingName, uint8_t uValue, uint16_t uChannelId,
                              uint32_t uConnectionId) override;
     JxResult SetTrafficClass(EEncodingName eEncodingName, uint8_t uValue, uint16_t uChannelId,

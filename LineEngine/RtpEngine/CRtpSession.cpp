@@ -48,16 +48,13 @@ JxResult CRtpSession::Open(const SSettings& rstSettings, EMode eMode, EEncodingN
     m_packetizer.ChangeSettings(eEncoding, uPtimeMs);
     ApplyEncodingConfig();
 
-    // A secure stream starts low, so that the peer hears it long before its numbers wrap.
-    m_uSsrc = DrawRandom();
-    m_uInitialSeq = static_cast<uint16_t>(DrawRandom()) >> (m_bSecure ? 2 : 0);
     m_uTimestampOffset = DrawRandom();
-    InitializeRandomFields();
+    InitializeRandomFields(true);
     TRACE_SESSION(eTRACE_DEBUG, "::Open() - Success");
     return resS_OK;
 }
 
-void CRtpSession::InitializeRandomFields()
+void CRtpSession::InitializeRandomFields(bool bNewSsrc)
 {
     // Numbers that were sent are never sent again: under the same key the peer takes them for a replay, and they
     // would give the key stream away. The clock runs on too: a phone drops as old what lies behind the last it played.
@@ -66,6 +63,14 @@ void CRtpSession::InitializeRandomFields()
     {
         m_uInitialSeq = stSent->m_uSequence;
         m_uTimestampOffset = stSent->m_uTimestamp - ToRtpUnits(uNowMs);
+    }
+    if (bNewSsrc)
+    {
+        // A secure stream starts low, so that the peer hears it long before its numbers wrap.
+        m_uSsrc = DrawRandom();
+        m_uInitialSeq = static_cast<uint16_t>(DrawRandom()) >> (m_bSecure ? 2 : 0);
+        m_stSentNumbers = {};
+        m_uHeldBack = 0;
     }
     m_statistics.ResetStatistics(uNowMs);
     TRACE_SESSION(eTRACE_DEBUG, ": Generate random sequence number (%d) and timestamp", m_uInitialSeq);
@@ -82,11 +87,30 @@ void CRtpSession::Close()
     m_eMode = eINACTIVE;
     m_bSecure = false;
     m_bKeyed = false;
-    m_uLastSecureSeq = 0;
-    m_bRolledOver = false;
+    ForgetPeerNumbers();
     m_stSource.reset();
     m_uLastRemoteSrcUdpPort = 0;
     TRACE_SESSION(eTRACE_DEBUG, "::Close() - Success");
+}
+
+void CRtpSession::ForgetPeerNumbers()
+{
+    m_stHeardNumbers = {};
+    m_bLostPeer = false;
+}
+
+void CRtpSession::SNumbers::Follow(uint16_t uNumber)
+{
+    constexpr uint16_t uALMOST_ROUND = 0xFFC0; // The DSP is ahead of what is seen here.
+    const bool bPassed0 = std::exchange(m_uLast, uNumber) - uNumber > INT16_MAX;
+    m_bRolledOver |= bPassed0 || uNumber >= uALMOST_ROUND;
+}
+
+// A receiver takes a number for the nearest one that ends so (RFC 3711, 3.3.1): half a round is too far.
+bool CRtpSession::MustBeginAnew(bool bKeysDue) const
+{
+    constexpr unsigned uMOST_UNHEARD = 30000;
+    return (bKeysDue && m_stSentNumbers.m_bRolledOver) || m_uHeldBack > uMOST_UNHEARD;
 }
 
 JxResult CRtpSession::Modify(EMode eMode)
@@ -152,6 +176,10 @@ JxResult CRtpSession::MoveToIpv6()
 void CRtpSession::SetChannelId(uint16_t uChannelId)
 {
     const uint16_t uFormer = std::exchange(m_uChannelId, uChannelId);
+    if (uFormer != uChannelId)
+    {
+        LoseChannel();
+    }
     if (uFormer == 0)
     {
         VornDiagnosticTrace(ePACKAGE_RTP, eTRACE_DEBUG, "CRtpSession::SetChannelId() - Setting AID%u - SID0x%08X",
@@ -222,13 +250,13 @@ void CRtpSession::ProcessOutgoingPacket(uint16_t uChannelId, uint32_t uConnectio
     {
         return;
     }
-    // The DSP numbers on while the peer holds the call.
     if (m_bSecure)
     {
-        m_bRolledOver |= std::exchange(m_uLastSecureSeq, pPacket->GetSequence()) - pPacket->GetSequence() > INT16_MAX;
+        m_stSentNumbers.Follow(pPacket->GetSequence());
     }
     if (m_eMode != eSEND_ONLY && m_eMode != eSEND_RECV)
     {
+        m_uHeldBack += m_bSecure;
         return;
     }
     if (m_bSecure)
@@ -294,6 +322,7 @@ bool CRtpSession::ProcessIncomingPacket(std::unique_ptr<CRtpPacket> pPacket, con
     m_statistics.ProcessIncomingRtpPacket(*pPacket, CTimer::GetSystemUpTimeMs());
     if (m_bSecure)
     {
+        m_stHeardNumbers.Follow(pPacket->GetSequence());
         m_pPacketCtrl->ProcessIncomingPacket(m_uChannelId, m_uSessionId, std::move(pPacket));
         return true;
     }
@@ -330,7 +359,10 @@ bool CRtpSession::IsHeard(uint32_t uSsrc, const CSocketAddr& rSender)
         return false;
     }
     m_stSource->m_address = rSender;
-    m_stSource->m_uSsrc = uSsrc;
+    if (std::exchange(m_stSource->m_uSsrc, uSsrc) != uSsrc)
+    {
+        ForgetPeerNumbers();
+    }
     return true;
 }
 

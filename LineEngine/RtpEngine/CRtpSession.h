@@ -56,13 +56,18 @@ public:
     void SetKeyed(bool bKeyed) { m_bKeyed = bKeyed; }
     // Puts the QoS marks of the outgoing encoding on the socket.
     void ApplyEncodingConfig();
-    // The statistics begin anew; the stream that is sent goes on from where it stands.
-    void InitializeRandomFields();
+    // The statistics begin anew. The stream that is sent goes on from where it stands, or under another SSRC.
+    void InitializeRandomFields(bool bNewSsrc);
+    // The DSP channel has been another's.
+    void LoseChannel() { m_bLostPeer |= m_stHeardNumbers.m_bRolledOver; }
+    void ForgetPeerNumbers();
 
     bool IsOpen() const { return m_bOpen; }
     bool IsSecure() const { return m_bSecure; }
     bool LacksKeys() const { return m_bSecure && !m_bKeyed; }
-    bool HasRolledOver() const { return m_bRolledOver; }
+    // IRtpCtrl tells what these mean.
+    bool MustBeginAnew(bool bKeysDue) const;
+    bool HasLostPeer() const { return m_bLostPeer; }
     EMode GetMode() const { return m_eMode; }
     uint32_t GetSessionId() const { return m_uSessionId; }
     int GetSocketHandle() const { return m_socket.GetHandle(); }
@@ -81,6 +86,15 @@ public:
     JxResult EvRtcpReportDue(CRtcpSession& rSession) override;
 
 private:
+    // Sequence numbers of a secure stream.
+    struct SNumbers
+    {
+        void Follow(uint16_t uNumber);
+
+        uint16_t m_uLast = 0;
+        bool m_bRolledOver = false; // Or about to.
+    };
+
     // The sender that is being heard, and one that would like to be.
     struct SSource
     {
@@ -104,8 +118,10 @@ private:
     bool m_bConnectSocket = false;
     bool m_bSecure = false;
     bool m_bKeyed = false;
-    uint16_t m_uLastSecureSeq = 0;
-    bool m_bRolledOver = false;
+    SNumbers m_stSentNumbers; // By the DSP, which numbers on while the peer holds the call.
+    unsigned m_uHeldBack = 0; // So many of them the peer has not heard.
+    SNumbers m_stHeardNumbers;
+    bool m_bLostPeer = false;
     EEncodingName m_eOutgoingEncodingName = eENCODING_NAME_PCMU;
     CRtpEncodingConfig m_EncodingConfig;
 

@@ -155,7 +155,17 @@ TEST_F(CEndPointTest, ASecureCallHasItsKeysAfterMusicAndAfterAFax)
     rEndPoint.ChangeConnectionProperties(options);
     ++options.m_aucSrtpRxMasterKey[0];
     rEndPoint.ChangeConnectionProperties(options);
-    EXPECT_EQ(Take({"dsp security"}), (Log{"dsp security 6 3", "dsp security 6 7"}));
+    EXPECT_EQ(Take({"dsp idle", "dsp security"}), (Log{"dsp security 6 3", "dsp security 6 7"}));
+
+    // Numbers that have rolled over are not used again with our old key.
+    CRtpLocalConnectionDescriptor local;
+    local.m_eMode = MODE_SEND_RECV;
+    m_pRtpEngine->ModifyConnection(rEndPoint.GetNumber(), uCONNECTION, CSocketAddr("127.0.0.1", 9), local);
+    m_pRtpEngine->ProcessOutgoingPacket(rEndPoint.GetNumber(), uCONNECTION,
+                                        MakePacket({0x80, 0, 0xFF, 0xFF, 0, 0, 0, 0, 0, 0, 0, 0, 1}));
+    ++options.m_aucSrtpRxMasterKey[0];
+    rEndPoint.ChangeConnectionProperties(options);
+    EXPECT_EQ(Take({"dsp idle", "dsp security"}), (Log{"dsp idle", "dsp security 6 7"}));
 }
 
 TEST_F(CEndPointTest, ACallThatCannotBeSecuredSaysNothing)

@@ -133,11 +133,12 @@ protected:
         return m_tick.TickUntil([&] { return m_vecHeard.size() >= uCount; });
     }
 
-    JxResult SetKeys(const SCall& rstCall)
+    JxResult SetKeys(const SCall& rstCall, uint8_t uOurs = 1, uint8_t uTheirs = 0)
     {
         CConnectionOptions options;
         options.m_uSrtpEncryption = 1;
-        options.m_aucSrtpTxMasterKey.fill(1);
+        options.m_aucSrtpTxMasterKey.fill(uOurs);
+        options.m_aucSrtpRxMasterKey.fill(uTheirs);
         return m_pEngine->SetSessionSecurity(options, rstCall.m_uChannelId, rstCall.m_uId);
     }
 
@@ -354,6 +355,78 @@ TEST_F(CRtpEngineTest, ASecureCallPassesPacketsAsTheyAreAndNeverUsesANumberTwice
     {
         ASSERT_EQ(uIndex, receiveIndex());
     }
+}
+
+// The DSP counts rollovers from 0 whenever it is given a key.
+TEST_F(CRtpEngineTest, AKeyThatIsUsedAgainAfterARolloverHasAnotherSsrc)
+{
+    SCall stCall{1, 0x80000001};
+    ASSERT_EQ(resS_OK, Open(stCall, MODE_SEND_RECV, true));
+    const auto speak = [&](uint16_t uSequence) {
+        m_pEngine->ProcessOutgoingPacket(1, stCall.m_uId, MakePacket(0, uSequence, 0, Bytes(1)));
+    };
+    const auto changesSsrc = [&](uint8_t uKey) {
+        uint32_t uFormer = 0;
+        m_pEngine->GetRtpSsrc(1, stCall.m_uId, uFormer);
+        EXPECT_EQ(resS_OK, SetKeys(stCall, uKey));
+        uint16_t uSequence = 0;
+        uint32_t uSsrc = 0;
+        uint32_t uTimestamp = 0;
+        m_pEngine->GetRtpFields(1, stCall.m_uId, uSequence, uSsrc, uTimestamp);
+        EXPECT_TRUE(uSsrc == uFormer || uSequence < 0x4000);
+        return uSsrc != uFormer;
+    };
+
+    EXPECT_FALSE(changesSsrc(1));
+    speak(0x4000);
+    EXPECT_FALSE(changesSsrc(1));
+    speak(0xB000);
+    speak(2);
+    EXPECT_FALSE(m_pEngine->MustBeginAnew(1, stCall.m_uId, false));
+    EXPECT_TRUE(m_pEngine->MustBeginAnew(1, stCall.m_uId, true));
+    EXPECT_FALSE(changesSsrc(2));
+    EXPECT_TRUE(changesSsrc(2));
+    EXPECT_FALSE(changesSsrc(2));
+
+    // Nor can the peer place what comes after a long hold.
+    ASSERT_EQ(resS_OK, Modify(stCall, MODE_RECV_ONLY));
+    for (uint16_t uSequence = 0; uSequence <= 30000; ++uSequence)
+    {
+        speak(uSequence);
+    }
+    ASSERT_EQ(resS_OK, Modify(stCall, MODE_SEND_RECV));
+    EXPECT_TRUE(m_pEngine->MustBeginAnew(1, stCall.m_uId, false));
+    EXPECT_TRUE(changesSsrc(2));
+    EXPECT_FALSE(m_pEngine->MustBeginAnew(1, stCall.m_uId, true));
+}
+
+TEST_F(CRtpEngineTest, ASecurePeerIsLostWhenItsNumbersHaveRolledOverAndAnotherCallHasItsChannel)
+{
+    SCall stCall{1, 0x80000001};
+    ASSERT_EQ(resS_OK, Open(stCall, MODE_SEND_RECV, true));
+    ASSERT_EQ(resS_OK, SetKeys(stCall));
+    const auto lendChannel = [&] {
+        SCall stOther{1, 2};
+        EXPECT_EQ(resS_OK, Modify(stCall, MODE_INACTIVE));
+        EXPECT_EQ(resS_OK, Open(stOther, MODE_SEND_RECV));
+        Close(stOther);
+        return m_pEngine->HasLostPeer(1, stCall.m_uId);
+    };
+
+    stCall.m_uSequence = UINT16_MAX - 1000;
+    PeerSpeaks(stCall);
+    ASSERT_TRUE(WaitForHeard(1));
+    EXPECT_FALSE(lendChannel());
+    ASSERT_EQ(resS_OK, Modify(stCall, MODE_SEND_RECV));
+    stCall.m_uSequence = 1000;
+    PeerSpeaks(stCall);
+    ASSERT_TRUE(WaitForHeard(2));
+    EXPECT_FALSE(m_pEngine->HasLostPeer(1, stCall.m_uId));
+    EXPECT_TRUE(lendChannel());
+    ASSERT_EQ(resS_OK, SetKeys(stCall, 2));
+    EXPECT_TRUE(m_pEngine->HasLostPeer(1, stCall.m_uId));
+    ASSERT_EQ(resS_OK, SetKeys(stCall, 2, 1));
+    EXPECT_FALSE(m_pEngine->HasLostPeer(1, stCall.m_uId));
 }
 
 TEST_F(CRtpEngineTest, SelectsTheFirstCodecThatFitsAndKeepsItOnARefusal)

@@ -113,8 +113,7 @@ void CCallCx::ConferenceCommand(unsigned uChannelId, bool bConference, bool bSil
     }
 
     m_uSavedChannelId = std::exchange(m_uChannelId, uChannelId);
-    const bool bNeedsNewKey = m_uChannelId != m_uSavedChannelId && m_stream.HasRolledOver();
-    if (bSilentHold || !(IsHeldLocally() || bNeedsNewKey))
+    if (bSilentHold || !(IsHeldLocally() || m_stream.HasLostPeer()))
     {
         ReportConferenceResult(true);
     }

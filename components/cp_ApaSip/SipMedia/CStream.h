@@ -90,9 +90,9 @@ public:
     bool PauseRtpAndVoice(bool bVoiceToo);
     bool UnPauseRtpAndVoice(bool bWithoutT38);
     bool RestartInRtp(bool bWithoutT38);
-    bool SetNewChannelId(unsigned uChannelId); // After a rollover the voice waits for the next exchange.
-    bool HasRolledOver() const;                // The numbers of our SRTP packets.
-    void Stop(); // Everything. The figures of the connection go into the call's properties.
+    bool SetNewChannelId(unsigned uChannelId);
+    bool HasLostPeer() const; // A secure peer is heard again when it changes its key, as it may when we change ours.
+    void Stop();              // Everything. The figures of the connection go into the call's properties.
 
     // StreamT38.cpp
     bool OpenT38Port();

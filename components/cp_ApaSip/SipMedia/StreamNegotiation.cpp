@@ -35,11 +35,10 @@ bool WantsMedia(const CSessionDescription& rRemote, SMediaKind stKind)
 
 } // namespace
 
-// Many phones take a key only once in a call, so hold and resume go on with the same. But the DSP counts rollovers from
-// 0 whenever it is given our key: after the first, that would repeat the key stream.
+// Many phones take a key only once in a call, so hold and resume go on with the same.
 void CStream::KeepSrtpKeys(bool bWanted)
 {
-    Configuration().GetSrtpHelper().SetKeysToKeep(bWanted && !HasRolledOver() ? Result().GetSrtpKeys() : std::nullopt);
+    Configuration().GetSrtpHelper().SetKeysToKeep(bWanted && !HasLostPeer() ? Result().GetSrtpKeys() : std::nullopt);
 }
 
 // We offer

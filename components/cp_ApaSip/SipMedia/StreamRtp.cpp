@@ -132,9 +132,9 @@ void CStream::Stop()
     SetRtpState(eINITIALIZED);
 }
 
-bool CStream::HasRolledOver() const
+bool CStream::HasLostPeer() const
 {
-    return IsSrtpOpen() && m_pStorage->GetRtpCtrl()->HasSequenceRolledOver(Channel(), GetConnectionId(eTRANSPORT_SRTP));
+    return IsSrtpOpen() && m_pStorage->GetRtpCtrl()->HasLostPeer(Channel(), GetConnectionId(eTRANSPORT_SRTP));
 }
 
 // What the engine is told
@@ -380,8 +380,7 @@ bool CStream::SetNewChannelId(unsigned uChannelId)
         }
     }
 
-    // The channel counts rollovers from 0: under the same key it would repeat the key stream.
-    if (bHadVoice && !HasRolledOver())
+    if (bHadVoice)
     {
         StartVoice();
     }

@@ -98,9 +98,7 @@ void CStream::ConfigureSrtpKeys()
 {
     const std::optional<SSrtpKeys>& rKeys = Result().GetSrtpKeys();
     m_options.m_bSrtpEnabled = m_eTransport == eTRANSPORT_SRTP && rKeys;
-    // The same keys once more would cost the DSP its rollover counter.
-    m_options.m_bSrtpKeysChanged =
-        m_options.m_bSrtpEnabled && (std::exchange(m_keysOfVoice, rKeys) != rKeys || !HasRolledOver());
+    m_options.m_bSrtpKeysChanged = m_options.m_bSrtpEnabled && std::exchange(m_keysOfVoice, rKeys) != rKeys;
     if (!m_options.m_bSrtpEnabled)
     {
         return;

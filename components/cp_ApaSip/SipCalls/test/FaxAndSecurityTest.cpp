@@ -166,7 +166,7 @@ TEST_F(CSecureCallTest, RefusesAPlainOfferAndGoesOn)
     EXPECT_EQ("INVITE ACK <held ", Take());
 }
 
-TEST_F(CSecureCallTest, KeepsItsKeyThroughHoldsUntilThePeerChangesItsOwnOrTheNumbersRollOver)
+TEST_F(CSecureCallTest, KeepsItsKeyThroughHoldsUntilThePeerChangesItsOwn)
 {
     SCall call = Invite(SecureSdp());
     Lift(call);
@@ -195,12 +195,12 @@ TEST_F(CSecureCallTest, KeepsItsKeyThroughHoldsUntilThePeerChangesItsOwnOrTheNum
 
     m_media.m_uSequence = UINT16_MAX - 101;
     Sound(call);
-    EXPECT_TRUE(AnswersWithNewKey(SecureSdp()));
+    EXPECT_FALSE(AnswersWithNewKey(SecureSdp()));
     Tell<CCallMessageInfoHold>(call);
-    EXPECT_TRUE(HasNewKey("INVITE"));
+    EXPECT_FALSE(HasNewKey("INVITE"));
 }
 
-TEST_F(CSecureCallTest, AfterARolloverAnotherChannelSpeaksOnlyUnderANewKey)
+TEST_F(CSecureCallTest, AfterARolloverAnotherChannelAsksThePeerForANewKey)
 {
     using CCommand = CCallMessageInfoConferenceCommandRequest;
     SCall call = Invite(SecureSdp());
@@ -209,24 +209,23 @@ TEST_F(CSecureCallTest, AfterARolloverAnotherChannelSpeaksOnlyUnderANewKey)
     Take();
     Tell<CCommand>(call, 2u, CCommand::eBASICCALL);
     EXPECT_EQ("<conference ", Take());
-    const auto aucFirstKey = m_media.m_mapVoice.at(2).m_aucSrtpTxMasterKey;
+    std::string key = After(Last("SIP/2.0 200"), "inline:");
 
     m_media.m_uSequence = UINT16_MAX - 101;
     Sound(call, 2);
     Tell<CCommand>(call, 1u, CCommand::eBASICCALL);
     ASSERT_EQ("INVITE ", Take());
-    EXPECT_TRUE(m_media.m_mapVoice.empty());
-    Reply("INVITE", 200, SecureSdp());
+    EXPECT_NE(std::exchange(key, After(Last("INVITE"), "inline:")), key);
+    std::string rekeyed = SecureSdp();
+    Reply("INVITE", 200, rekeyed.replace(rekeyed.find("MTIz"), 4, "AAAA"));
     EXPECT_EQ("ACK <conference ", Take());
-    EXPECT_NE(aucFirstKey, m_media.m_mapVoice.at(1).m_aucSrtpTxMasterKey);
     EXPECT_EQ("both", Sound(call, 1));
 
     Tell<CCommand>(call, 2u, CCommand::eQUIETHOLD);
-    const std::string key = After(Last("INVITE"), "inline:");
     EXPECT_TRUE(m_media.m_mapVoice.empty());
     Tell<CCallMessageInfoResume>(call);
-    EXPECT_NE(key, After(Last("INVITE"), "inline:"));
-    Reply("INVITE", 200, SecureSdp());
+    EXPECT_EQ(key, After(Last("INVITE"), "inline:"));
+    Reply("INVITE", 200, rekeyed);
     EXPECT_EQ("both", Sound(call));
 }
 
