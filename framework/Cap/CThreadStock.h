@@ -9,11 +9,12 @@
 namespace JxTech
 {
 
-// A sanitizer sees a wrong use of memory only when each block comes from the heap.
+// Who watches the heap sees a wrong use of memory only when each block comes from there: a sanitizer, or another tool
+// that sets $VORN_PLAIN_HEAP.
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
 inline constexpr bool bTHREADS_KEEP_BLOCKS = false;
 #else
-inline constexpr bool bTHREADS_KEEP_BLOCKS = true;
+inline const bool bTHREADS_KEEP_BLOCKS = std::getenv("VORN_PLAIN_HEAP") == nullptr;
 #endif
 
 // Memory blocks of one size that a thread gives back and takes again without asking the heap.

@@ -142,16 +142,20 @@ class Unit:
 
     def start(self, program="vorn-played"):
         """Also after stop or crash: the board is the old one, the networks are new."""
-        environment = {**os.environ, "VORN_ROOT": str(self.folder), "TSAN_OPTIONS": "report_thread_leaks=0"}
         begun = time.monotonic()
+        self.power_on(program)
+        self.connect(program == "vorn-played")
+        self.start_seconds = time.monotonic() - begun
+
+    def power_on(self, program="vorn-played"):
+        """Only begins a start."""
+        environment = {**os.environ, "VORN_ROOT": str(self.folder), "TSAN_OPTIONS": "report_thread_leaks=0"}
         self.gateway = self.run("env", "--default-signal", "unshare", "-num", "bash", SOURCE / "scripts/on-board",
                                 BIN / program, "nsenter", env=environment)
         self.output = self.gateway.output
         self.far_end = self.output.take(r"-t (\d+) .*far end")[1]
         with open(f"/proc/{self.far_end}/ns/net") as network:
             self._enter(network.fileno())
-        self.connect(program == "vorn-played")
-        self.start_seconds = time.monotonic() - begun
 
     def connect(self, console=True):
         """Waits for the start, also for that after a reboot."""
@@ -238,7 +242,7 @@ class Unit:
         self.gateway = None
 
     def crash(self):
-        os.kill(self.pid, signal.SIGKILL)
+        self.gateway.process.send_signal(signal.SIGQUIT)  # Kills the gateway, also one that is only about to start.
         self.gateway.process.wait(PATIENCE)
         self.gateway = None
 
