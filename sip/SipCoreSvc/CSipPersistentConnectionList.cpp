@@ -386,10 +386,11 @@ void CSipPersistentConnectionList::OnClosed(const CConnectionPtr& rpst)
     }
     OnFailed(rpst);
 
-    // What was up until now is probably there again.
+    // What was up until now is probably there again, unless the peer closes whatever is opened.
     const bool bAtOnce = bLost && eRetryMode != eRETRY_NEVER && eRetryMode != eRETRY_OUTBOUND;
-    if (bAtOnce && Find(&rst) != nullptr && rst.m_eState == EState::eIDLE)
+    if (bAtOnce && Find(&rst) != nullptr && rst.m_eState == EState::eIDLE && !rst.m_reopenedTimer.IsRunning())
     {
+        rst.m_reopenedTimer.Start(m_uRetryDelayMs);
         Resolve(rpst);
     }
 }

@@ -106,6 +106,7 @@ private:
         JxResult m_resLastError = resS_OK;
         std::vector<CSocketAddr> m_vecTargets{}; // Of the peer, not tried yet.
         CCoreTimer m_retryTimer{[this] { m_rList.Resolve(m_rList.Find(this)); }};
+        CCoreTimer m_reopenedTimer{[] {}}; // While it runs, another loss waits for the retry timer.
     };
     using CConnectionPtr = std::shared_ptr<SConnection>; // Answers under way hold weak ones.
 

@@ -43,6 +43,22 @@ TEST(SipPersistentConnectionList, OpensALostConnectionAgainAtOnceThenByItsRetryP
     }
 }
 
+TEST(SipPersistentConnectionList, PausesForAPeerThatClosesEveryConnection)
+{
+    SConnectionBed bed;
+    EXPECT_EQ(resS_OK, bed.Establish("192.0.2.1", 0, EMode::eRETRY_CONSTANT));
+    EXPECT_EQ("connect:192.0.2.1:5061 up ", bed.Take());
+    for (unsigned uRound = 0; uRound < 3; ++uRound)
+    {
+        bed.Lose("192.0.2.1");
+        EXPECT_EQ("error:80000001 connect:192.0.2.1:5061 up ", bed.Take());
+        bed.Lose("192.0.2.1");
+        EXPECT_EQ("error:80000001 ", bed.Take());
+        bed.Run(30000);
+        EXPECT_EQ("connect:192.0.2.1:5061 up ", bed.Take());
+    }
+}
+
 TEST(SipPersistentConnectionList, LooksUpTheNameOfThePeerBeforeItReconnects)
 {
     CNameServer dns;
