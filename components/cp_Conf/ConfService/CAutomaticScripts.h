@@ -28,6 +28,8 @@ public:
     void OnDhcpOptions(const CString& rstrNetwork);
     void OnDownloadFailed(const CConfScriptsConfiguration& rJob); // Of an automatic job, once.
 
+    bool RequestUnlessManyWait(const CConfScriptsConfiguration& rJob);
+
     // Begins the period anew; not before the clock is set.
     void SchedulePeriodicExecution();
     static uint64_t GetPeriodicDelayMs(const IConfProvision::SSchedule& rstSchedule, uint32_t uLocalTimeOfDayMs);
@@ -40,7 +42,6 @@ private:
     };
 
     bool AutomaticScriptsTransfer();
-    bool RequestUnlessManyWait(const CConfScriptsConfiguration& rJob);
     void RunDhcpOption(const CString& rstrValue);
     JxResult StartTimer(ETimer eTimer, uint64_t uTimeoutMs);
     void EvTimerServiceMgrAwaken(bool bStopped, unsigned uTimer, void* pOpaque) override;

@@ -173,9 +173,10 @@ void CConfService::RequestA(const CConfRequest& rRequest)
     PostToThread([this, request = rRequest] { Request(request); });
 }
 
+// A SIP server asks for it, or whoever poses as one.
 void CConfService::TransferAndRunConfiguredScriptsA(const CString& rstrUser)
 {
-    Request(GetProvision().GetScriptsConfiguration(rstrUser));
+    m_automaticScripts.RequestUnlessManyWait(GetProvision().GetScriptsConfiguration(rstrUser));
 }
 
 void CConfService::TransferAndRunScriptA(uint16_t uRequester, uint32_t uRequestId, const CString& rstrUser,

@@ -134,7 +134,7 @@ TEST_F(CConfServiceTest, RunsTheScriptThatDhcpNamesAndQueuesOthersBehindIt)
     EXPECT_EQ(Get(m_location), "dhcp");
 }
 
-TEST_F(CConfServiceTest, ADhcpServerCannotFillTheQueue)
+TEST_F(CConfServiceTest, NeitherADhcpNorASipServerCanFillTheQueue)
 {
     const CHeardNotifications heard;
     CMap<uint32_t, CString> mapOptions;
@@ -144,10 +144,11 @@ TEST_F(CConfServiceTest, ADhcpServerCannotFillTheQueue)
     for (unsigned u = 0; u < 2 * CAutomaticScripts::uMAX_WAITING; ++u)
     {
         rDhcp.EvOptionsReceivedA("Uplink");
+        m_spConf->TransferAndRunConfiguredScriptsA("admin");
     }
     m_spConf->TransferAndRunScriptA(1, 7, "admin", "file://job.cfg");
     EXPECT_EQ(m_spConf->GetRequestStateS(1, 7), IConfCtrl::eREQUEST_QUEUED);
-    EXPECT_TRUE(Eventually([&] { return heard.Count("too many wait") > 0; }));
+    EXPECT_TRUE(Eventually([&] { return heard.Count("too many wait") > int{CAutomaticScripts::uMAX_WAITING}; }));
 }
 
 TEST_F(CConfServiceTest, HasOnlyTheObjectsOfItsFeatures)
