@@ -95,8 +95,8 @@ void CKeepAliveCx::Probe()
 {
     m_bRequestOutstanding = true;
     CEComPtr<ISipClientTransaction> transaction;
-    if (JxFailed(
-            GetSvc<ISipGenericSvc>()->SendRequest("OPTIONS", nullptr, CreateExtraHeaders(true), nullptr, transaction)))
+    if (JxFailed(GetSvc<ISipGenericSvc>()->SendRequest("OPTIONS", reinterpret_cast<void*>(++m_uRequest),
+                                                       CreateExtraHeaders(true), nullptr, transaction)))
     {
         OnRequestEnded(false, "The keep alive mechanism has failed because the OPTION cannot be sent.");
     }
@@ -121,19 +121,24 @@ void CKeepAliveCx::EvProgress(ISipGenericSvc&, ISipClientEventControl& rControl,
 
 void CKeepAliveCx::EvSuccess(ISipGenericSvc&, ISipClientEventControl& rControl, const CSipPacket&)
 {
-    rControl.ClearClientEvents();
-    OnRequestEnded(true, "The keep alive mechanism success.");
+    OnResponse(rControl, true);
 }
 
-void CKeepAliveCx::EvFailure(ISipGenericSvc& rSvc, ISipClientEventControl& rControl, const CSipPacket& rResponse)
+void CKeepAliveCx::EvFailure(ISipGenericSvc&, ISipClientEventControl& rControl, const CSipPacket& rResponse)
 {
-    if (!IsTransmissionTimeout(rResponse))
-    {
-        EvSuccess(rSvc, rControl, rResponse);
-        return;
-    }
+    OnResponse(rControl, !IsTransmissionTimeout(rResponse));
+}
+
+void CKeepAliveCx::OnResponse(ISipClientEventControl& rControl, bool bReachable)
+{
+    const bool bLate = rControl.GetOpaque() != reinterpret_cast<void*>(m_uRequest);
     rControl.ClearClientEvents();
-    OnRequestEnded(false, "The keep alive mechanism has failed because of a unreachable destination.");
+    if (!bLate)
+    {
+        OnRequestEnded(bReachable, bReachable ? "The keep alive mechanism success."
+                                              : "The keep alive mechanism has failed because of a unreachable "
+                                                "destination.");
+    }
 }
 
 void CKeepAliveCx::EvPacketToSend(ISipCoreOutputControllingSvc*, void*, ISipRequestContext*, CSipPacket& rPacket,

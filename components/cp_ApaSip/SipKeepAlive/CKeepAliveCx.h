@@ -24,6 +24,7 @@ private:
     void OnStarted() override;
     void OnStopped(bool bNotify) override;
     void Probe() override;
+    void OnResponse(ISipClientEventControl& rControl, bool bReachable);
     void OnRequestEnded(bool bReachable, const char* pszTrace);
 
     void EvProgress(ISipGenericSvc& rSvc, ISipClientEventControl& rControl, const CSipPacket& rResponse) override;
@@ -32,6 +33,7 @@ private:
     void EvPacketToSend(ISipCoreOutputControllingSvc* pSvc, void* pOpaque, ISipRequestContext* pReqCtx,
                         CSipPacket& rPacket, bool& rbAsynchronous, JxResult& rres) override;
 
+    uintptr_t m_uRequest = 0; // The last one. What becomes of those before a new start does not count.
     bool m_bRequestOutstanding = false;
     bool m_bNotifyOnStop = false; // The stop waits for the outcome of that request.
 };

@@ -1,9 +1,11 @@
 #include "SipTls/CTlsConnectionCtrl.h"
 
+#include "Kernel/CTimer.h"
 #include "SipBase/CSipModule.h"
 #include "SipBase/SipText.h"
 #include "SipCoreSvc/CSipPersistentConnectionSvc.h"
 #include "SipTls/TlsResultNames.h"
+#include "SipTransaction/CSipTransaction.h"
 #include "SipUserAgent/ISipUserAgentSvc.h"
 
 #include <algorithm>
@@ -40,6 +42,13 @@ CString Describe(const CSwitchback* pSwitchback, void* pHandle, const STlsConnec
                        pstKnown->m_peerAddr.GetPort());
     }
     return strText;
+}
+
+// Whether a request that was given up just now can have gone over this connection, and not over the one before it.
+bool HasCarried(const STlsConnection& rst, JxResult res)
+{
+    return res != resFE_TIMEOUT ||
+           CTimer::GetSystemUpTimeMs() - rst.m_uUpSinceMs >= CSipTransaction::ms_uTimeoutTimerMs;
 }
 
 // The first hop of a context's requests; none for a "sips" URI.
@@ -255,6 +264,7 @@ void CTlsConnectionCtrl::OnEstablished(CSwitchback* pSwitchback, void* pHandle, 
     }
 
     pst->m_peerAddr.SetPort(rPeer.GetPort()); // None may have been configured.
+    pst->m_uUpSinceMs = CTimer::GetSystemUpTimeMs();
     SipGatewayTrace(m_rStorage, eTRACE_DEBUG, "TLS event %s on %s", pszEvent,
                     Describe(pSwitchback, pHandle, pst).CStr());
     SetState(*pst,
@@ -298,7 +308,10 @@ void CTlsConnectionCtrl::OnSipError(CSwitchback* pSwitchback, void* pHandle, JxR
 
     if (pst != nullptr)
     {
-        Disconnect(*pst);
+        if (HasCarried(*pst, res))
+        {
+            Disconnect(*pst);
+        }
     }
     else if (pSwitchback == nullptr)
     {

@@ -29,6 +29,7 @@ struct STlsConnection
     CSocketAddr m_peerAddr;
     ISipSwitchbackPersistentConnection* m_pSwitchback = nullptr; // That of the name.
     EState m_eState = eNOT_ESTABLISHED;
+    uint64_t m_uUpSinceMs = 0;
 };
 
 // It may call the controller from within, but not delete it.

@@ -132,23 +132,24 @@ void CTlsConnectivityCtrl::EvTlsConnectionEstablished(const STlsConnection& rstC
     }
     if (m_pKeepAliveCtrl != nullptr)
     {
-        m_pKeepAliveCtrl->StartKeepAliveA(*this, ToFqdn(rstConnection.m_peerAddr));
+        const CFqdn server = ToFqdn(rstConnection.m_peerAddr);
+        if (const bool bOnlyVerified = bReady && rstConnection.m_pSwitchback != nullptr; !bOnlyVerified)
+        {
+            m_pKeepAliveCtrl->StopKeepAliveA(server, false); // A new connection is tried at once.
+        }
+        m_pKeepAliveCtrl->StartKeepAliveA(*this, server);
     }
 }
 
+// The keep-alive goes on: unless the connection is soon there again, it finds that the server is not.
 void CTlsConnectivityCtrl::EvTlsConnectionError(const STlsConnection& rstConnection, JxResult res)
 {
-    OnDown(rstConnection, ToReason(res));
+    Report(rstConnection, EState::eDOWN, ToReason(res));
 }
 
 void CTlsConnectivityCtrl::EvTlsConnectionTerminated(const STlsConnection& rstConnection)
 {
-    OnDown(rstConnection, EReason::eNO_ERROR);
-}
-
-void CTlsConnectivityCtrl::OnDown(const STlsConnection& rstConnection, EReason eReason) const
-{
-    Report(rstConnection, EState::eDOWN, eReason);
+    Report(rstConnection, EState::eDOWN);
     if (m_pKeepAliveCtrl != nullptr)
     {
         m_pKeepAliveCtrl->StopKeepAliveA(ToFqdn(rstConnection.m_peerAddr), false);

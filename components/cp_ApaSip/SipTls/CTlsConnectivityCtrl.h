@@ -57,7 +57,6 @@ private:
 
     void OpenConnections();
     void Report(const STlsConnection& rstConnection, EState eState, EReason eReason = EReason::eNO_ERROR) const;
-    void OnDown(const STlsConnection& rstConnection, EReason eReason) const;
     void TerminateIfUnused(void* pHandle) const;
 
     ITlsConnectivityMgr& m_rMgr;

@@ -62,7 +62,11 @@ public:
         EXPECT_TRUE(request.starts_with("OPTIONS ")) << request;
         Send(MakeResponse(request));
     }
-    void Drop() { m_pSession.reset(); }
+    void Drop()
+    {
+        SSL_shutdown(m_pSession.get());
+        m_pSession.reset();
+    }
 
 private:
     const std::unique_ptr<SSL_CTX, decltype(&SSL_CTX_free)> m_pContext{SSL_CTX_new(TLS_server_method()), &SSL_CTX_free};
@@ -218,6 +222,30 @@ TEST_F(TlsGatewayTest, HoldsItsConnectionThoughAnotherTargetIsOfNoUse)
         server.Drop();
         ASSERT_TRUE(Hears("tls 1 down"));
     }
+}
+
+TEST_F(TlsGatewayTest, IsReadyAsLongAsItsServerAnswers)
+{
+    CTlsServer server;
+    m_provision.m_eValidation = ETlsCertificateValidation::eTRUSTED_CERTIFICATE;
+    m_provision.m_stSettings.m_uKeepAliveIntervalS = 1;
+    m_provision.m_uTransmissionTimeoutMs = 1000;
+    Connect({server.GetHost()});
+    ASSERT_TRUE(server.Accept());
+    server.AnswerOptions();
+    ASSERT_TRUE(Hears("server reachable"));
+
+    // A question that was lost with its connection says nothing of the next one.
+    EXPECT_TRUE(server.Receive().starts_with("OPTIONS "));
+    server.Drop();
+    ASSERT_TRUE(server.Accept());
+    for (unsigned u = 0; u < 3; ++u)
+    {
+        server.AnswerOptions();
+    }
+
+    server.Drop();
+    EXPECT_TRUE(Hears("server unreachable"));
 }
 
 TEST_F(TlsGatewayTest, FailsOverAndSwitchesBack)
