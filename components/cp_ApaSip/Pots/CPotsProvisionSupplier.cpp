@@ -117,7 +117,8 @@ std::optional<CPotsProvisionSupplier::CCadence> CPotsProvisionSupplier::ParseCus
     {
         auCadence[0] = std::max(auCadence[0], uMIN_STEADY_TONE_MS);
     }
-    return auCadence;
+    // A cadence begins with its tone.
+    return auCadence[0] != 0 ? std::optional(auCadence) : std::nullopt;
 }
 
 CPotsProvisionSupplier::CPotsProvisionSupplier(CPotsService& rService, const CApaSipComponentBase& rComponent)

@@ -312,6 +312,7 @@ TEST(CPotsProvisionSupplier, ReadsTheCadenceOfATone)
         {"100,50", CCadence{100, 50}},
         {"3 00, 200", CCadence{300, 200}},
         {"1,2,3,4,5,32766", CCadence{1, 2, 3, 4, 5, 32766}},
+        {"0,500", std::nullopt},
         {"1,2,3,4,5,6,", std::nullopt},
         {"32767", std::nullopt},
         {"65836", std::nullopt},
