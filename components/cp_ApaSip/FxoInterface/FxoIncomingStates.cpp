@@ -20,14 +20,17 @@ public:
         ClearCall();
         StartTimer(eTIMER_ANSWER_COUNTRY, IFxoProvision::eTIMEOUT_BEFORE_ANSWERING_COUNTRY);
         StartTimer(eTIMER_ANSWER_USER, IFxoProvision::eTIMEOUT_BEFORE_ANSWERING);
+        RingOnDetect();
     }
 
     void ExitAction() override
     {
+        StopTimer(eTIMER_WAIT_RING);
         StopTimer(eTIMER_ANSWER_COUNTRY);
         StopTimer(eTIMER_ANSWER_USER);
     }
 
+    void RingOnDetect() override { StartTimer(eTIMER_WAIT_RING, uRING_PAUSE_MS); }
     void RemotePartyHangUp() override { GoOnHook(); }
 
     void CallerIdDetected(const CCallerIdInfo& rCallerId) override
@@ -40,7 +43,7 @@ public:
     {
         if (uTimer != eTIMER_ANSWER_COUNTRY && uTimer != eTIMER_ANSWER_USER)
         {
-            CFxoInterfaceState::OnTimer(uTimer);
+            uTimer == eTIMER_WAIT_RING ? GoOnHook() : CFxoInterfaceState::OnTimer(uTimer);
             return;
         }
         (uTimer == eTIMER_ANSWER_COUNTRY ? m_bCountryDelayExpired : m_bUserDelayExpired) = true;
@@ -231,6 +234,7 @@ class CFxoControlProgressingState final : public CFxoInterfaceState
             return;
         }
         m_bConnected = true;
+        StopTimer(eTIMER_WAIT_RING); // Seizing the line ends the ringing.
         if (TakeLine())
         {
             TransitionTo(eFXO_IN_PROGRESS);

@@ -97,6 +97,20 @@ public:
         EXPECT_FALSE(testing::Test::HasFailure()) << strPlayed;
     }
 
+    // All that keeps a line busy ends.
+    void ComeToRest()
+    {
+        Play("unset full, enable, unlock");
+        for (size_t u = 0; u < m_vecFarEnds.size(); ++u)
+        {
+            if (m_vecFarEnds[u].m_eState != SFarEnd::eGONE)
+            {
+                Play(Name(m_vecFarEnds[u]) + " releases");
+            }
+        }
+        Play("wait 300000");
+    }
+
 protected:
     static constexpr unsigned uCHANNEL = 3;
 

@@ -35,6 +35,8 @@ public:
         return {"ring", "caller-id", "dial-tone", "hangup", "keys 22", "keys 22", "keys *", "dialled"};
     }
 
+    bool IsIdle() const { return m_pLine->m_context.GetCurrentState()->GetNumber() == eFXO_ON_HOOK_IDLE; }
+
 private:
     bool Do(const Words& rWords) override
     {
@@ -69,7 +71,8 @@ private:
     }
     unsigned GetFxoTimeoutMs(const CCallInterfaceId&, IFxoProvision::ETimeout eTimeout) override
     {
-        return std::array{5000, 3000, 200, 500, 300'000, 4000, 6000, 30'000, 100, 700, 900, 20'000}[eTimeout];
+        return std::array{5000u,   3000u, 200u, 500u, 300'000u, 4000u, Get("patience", 6000),
+                          30'000u, 100u,  700u, 900u, 20'000u}[eTimeout];
     }
     bool IsFxoFeatureEnabled(const CCallInterfaceId&, EFeature eFeature) override
     {
@@ -125,8 +128,13 @@ const SLineScript ms_astSCRIPTS[] = {
         wait 6999, ring, wait 6999 >
         wait 1              > A release 16, no channel
         ring, wait 6000
-        B answers           > seize
-        current, wait 60000, keys 1 > B digit 1)"},
+        wait 900, B answers > seize
+        wait 4000, current, wait 60000, keys 1 > B digit 1)"},
+    {"DoesNotAnswerACallerWhoHasGivenUp", "patience=9000", R"(
+        ring, wait 6000, ring, wait 3000 > channel, seize, tone Dial
+        hangup, ring        > silence, on hook, no channel, channel
+        wait 7000           > no channel
+        wait 9000           >)"},
     {"TellsACallerWhyHisCallFailed", "end-on-failure", R"(
         ring, wait 6000, keys 22
         A releases 17       > tone Busy
@@ -229,6 +237,9 @@ TEST(CFxoInterface, KeepsItsSensesWhateverComesNext)
             SCOPED_TRACE(pszSettings);
             CExchangeBench bench(pszSettings);
             bench.PlayAtRandom(uSeed, [&] { return bench.GetPossibleSteps(); });
+            bench.ComeToRest();
+            bench.Play("current, wait 300000");
+            EXPECT_TRUE(bench.IsIdle());
         }
     }
 }
