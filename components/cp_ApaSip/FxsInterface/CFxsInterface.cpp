@@ -168,6 +168,7 @@ void CFxsInterface::OnCallMessage(unsigned uCallId, const ICallMessageInfo& rMes
     else if (const auto* pResume = CallInfoAs<CCallMessageInfoResumeResult>(&rMessage))
     {
         LineEventTrace("CallUnholdResult(%d, %d)", uCallId, pResume->IsSuccess());
+        m_context.m_uResumingId = 0;
         State().CallUnholdResult(uCallId, pResume->IsSuccess());
     }
     else if (const auto* pTransfer = CallInfoAs<CCallMessageInfoTransferorTransferResult>(&rMessage))

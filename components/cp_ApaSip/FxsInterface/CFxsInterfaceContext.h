@@ -101,6 +101,7 @@ public:
     bool m_bBypassRequested = false; // By a service code.
 
     CCallsStates m_calls;
+    unsigned m_uResumingId = 0;          // The call that was asked to resume, and has not answered.
     bool m_bCallWaiting = false;         // The two calls came together because one was waiting.
     bool m_bMarkedCall = false;          // The last call that the user has placed is an emergency.
     unsigned m_uConferenceChannelId = 0; // 0: none.

@@ -190,8 +190,11 @@ void CFxsInterfaceState::HoldCallA(unsigned uCallId) const
 
 void CFxsInterfaceState::UnholdCallA(unsigned uCallId) const
 {
-    ServiceNotification(eNOTIFY_CALL_UNHOLD, uCallId);
-    SendCallMessageA<CCallMessageInfoResume>(uCallId);
+    if (std::exchange(m_rContext.m_uResumingId, uCallId) != uCallId)
+    {
+        ServiceNotification(eNOTIFY_CALL_UNHOLD, uCallId);
+        SendCallMessageA<CCallMessageInfoResume>(uCallId);
+    }
 }
 
 void CFxsInterfaceState::GiveUpHolding(unsigned uCallId) const

@@ -163,7 +163,7 @@ protected:
                         std::unique_ptr<ICallReleaseInfo> pInfo = nullptr) const;
     void TerminateActiveCalls() const;
     void HoldCallA(unsigned uCallId) const;
-    void UnholdCallA(unsigned uCallId) const;
+    void UnholdCallA(unsigned uCallId) const;   // Not again before it has answered: that would be refused.
     void GiveUpHolding(unsigned uCallId) const; // When no answer has come.
     void RequestTransfer(IFxsInterfaceMgr::ENotification eKind, unsigned uFirstId, unsigned uSecondId,
                          EFxsState eState = eFXS_TRANSFERING) const;

@@ -15,6 +15,12 @@ public:
 
     void CancelCallCompletion() override { GiveUp(eCC_POLL_CANCELLED); }
 
+    // The lock itself ends only calls, and there may be none yet.
+    void LockLine(bool bForced) override
+    {
+        bForced ? GiveUp(eCC_POLL_ABANDONED) : CFxsInterfaceState::LockLine(bForced);
+    }
+
 protected:
     static constexpr unsigned uPATIENCE_MS = 60'000;
 

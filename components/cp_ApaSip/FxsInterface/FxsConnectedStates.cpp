@@ -137,7 +137,7 @@ class CFxsConnectedCallState final : public CFxsTalkingState
     void ActivatedActivity() override
     {
         Settle({.m_uUnanswered = 1, .m_uActive = 1}, eMODE_CONVERSATION);
-        GetNbrOfUnanswered() > 0 ? StartCallWaitingTone() : UpdateHoldTone(GetFirstActiveId());
+        GetNbrOfUnanswered() > 0 ? BeginCallWaiting() : UpdateHoldTone(GetFirstActiveId());
     }
 
     void ExitAction() override
@@ -159,11 +159,9 @@ class CFxsConnectedCallState final : public CFxsTalkingState
         }
         else if (NewIncommingCall(uCallId))
         {
-            StartCallWaitingTone();
-            StartAnswerTimer();
+            BeginCallWaiting();
             RingNewUnansweredCall(false);
             ServiceNotification(eNOTIFY_CALL_WAITING, uCallId);
-            m_rContext.m_flashEventMgr.Enable(eFLASH_COMMAND_SECOND_CALL);
         }
     }
 
@@ -247,6 +245,13 @@ class CFxsConnectedCallState final : public CFxsTalkingState
     }
 
     void StopCallWaitingTone() const { StopToneA(); }
+
+    void BeginCallWaiting() const
+    {
+        StartCallWaitingTone();
+        StartAnswerTimer();
+        m_rContext.m_flashEventMgr.Enable(eFLASH_COMMAND_SECOND_CALL);
+    }
 
     void EndCallWaiting() const
     {

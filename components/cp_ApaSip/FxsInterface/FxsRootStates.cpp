@@ -17,6 +17,17 @@ class CFxsRootState final : public CFxsInterfaceState
     void TransferRequest(unsigned uCallId) override { TransferRejectA(uCallId); }
     void CallTransferResult(unsigned, bool) override { TraceNotHandled("TransferResult"); }
 
+    // The user has hung up since he asked for it, and may have taken the call back: it must not stay silent.
+    void CallHoldResult(unsigned uCallId, bool bOk) override
+    {
+        TraceNotHandled(__func__);
+        if (bOk && Calls().GetState(uCallId) == CCallsStates::eACTIVE)
+        {
+            Calls().SetHold(uCallId);
+            TransitionTo(m_rContext.m_bOffHook ? eFXS_CONNECTED_COMPLEX : eFXS_ONHOOK_COMPLEX);
+        }
+    }
+
     void DisableLine(bool bForced) override
     {
         if (bForced)

@@ -166,6 +166,15 @@ const SLineScript ms_astTWO_CALLS[] = {
         A refuses           > A resume
         A refuses           > A release 16, B resume
         wait 60000          > B release 16, power off)"},
+    {"LiftsAgainBeforeTheHeldPartyHasResumed", szSERVICES, strTALKING + R"(
+        flash, A agrees     > A hold, tone Stutter Dial
+        flash               > silence, A resume
+        hangup, lift        > ring, no ring
+        A agrees, keys 1    > A digit 1)"},
+    {"LiftsAgainBeforeTheOtherHolds", "hold hangup-ms=5000", strTALKING + R"(
+        flash, hangup, lift > A hold
+        A agrees            > A resume
+        A agrees, keys 1    > A digit 1)"},
     {"OneWillNotHold", szSERVICES, strWAITING_TAKEN + R"(
         flash
         B refuses, keys 1   > B digit 1
@@ -216,6 +225,10 @@ const SLineScript ms_astTWO_CALLS[] = {
         C answers           > A release 16 transferred, silence
         C transfers 55
         hangup              > C release 16, D release 16, no channel)"},
+    {"AWaitingCallerOutlastsATransferThatFails", "hold waiting cancel-ms=9000", strTALKING + R"(
+        B calls, A transfers 33, wait 60000
+        C releases          > beep
+        wait 9000           > B release 19, silence)"},
 };
 
 const SLineScript ms_astCONFERENCES[] = {
@@ -327,6 +340,10 @@ const SLineScript ms_astOUT_OF_SERVICE[] = {
         lift                > channel, tone Dial)"},
     {"AForcedLockEndsAllCalls", szSERVICES, strTWO_CALLS + R"(
         lock now            > B release 16, A release 16, tone Busy, silence, power off)"},
+    {"AForcedLockPutsOffACallCompletion", "", R"(
+        complete
+        lock now            > no ring, no channel
+        unlock              > channel, ring3)"},
     {"AForcedLockEndsTheCallToATransferTarget", "", strTALKING + R"(
         A transfers 33
         lock now            > A release 16, B release 16, power off)"},
@@ -371,6 +388,9 @@ TEST(CFxsInterface, KeepsItsSensesWhateverComesNext)
             SCOPED_TRACE(pszSettings);
             CPhoneBench bench(pszSettings);
             bench.PlayAtRandom(uSeed, [&] { return bench.GetPossibleSteps(); });
+            bench.Play(bench.GetContext().m_bOffHook ? "hangup" : "");
+            bench.ComeToRest();
+            bench.Play("lift > channel, tone Dial");
         }
     }
 }
