@@ -226,7 +226,8 @@ void CCallCompletionList::Advance(CRecord& rRecord)
              rRecord.m_uNextPoll && pTelephones != nullptr)
     {
         // At every tick, until the line has answered one.
-        pTelephones->PollCallCompletionA(rRecord.m_uId, rRecord.m_stCall.m_source, rRecord.m_stCall.m_destinationFinal);
+        pTelephones->PollCallCompletionA(rRecord.m_uId, rRecord.m_stCall.m_source,
+                                         rRecord.m_stCall.m_destinationRequested);
     }
 }
 
@@ -258,7 +259,7 @@ void CCallCompletionList::Monitor(const CRecord& rRecord)
     {
         const SCallToComplete& rstCall = rRecord.m_stCall;
         pMonitor->AddCallCompletionA(rRecord.m_uId, rstCall.m_source, rstCall.m_sourceFinal, rstCall.m_destination,
-                                     rstCall.m_destinationRequested);
+                                     rstCall.m_destinationFinal);
     }
 }
 
@@ -276,7 +277,7 @@ void CCallCompletionList::RecallIfDue(const CRecord& rRecord)
     if (pTelephones != nullptr && rRecord.m_eState == CRecord::eCC_STATE_RECALLING && rRecord.m_uRecallDelay == 0)
     {
         pTelephones->ExecuteCallCompletionA(rRecord.m_uId, rRecord.m_stCall.m_source,
-                                            rRecord.m_stCall.m_destinationFinal);
+                                            rRecord.m_stCall.m_destinationRequested);
     }
 }
 

@@ -39,7 +39,8 @@ enum ECallCompletionEvent : unsigned
     eCC_EVENT_MONITORING_FAILURE = 4
 };
 
-// The call that is to be completed. Final properties are those that the routing has left.
+// The call that is to be completed. Final properties are those that the routing has left: by them the destination is
+// watched, while the new call is routed again, from what was requested.
 struct SCallToComplete
 {
     CCallInterfaceId m_source;

@@ -29,9 +29,15 @@ CSubscriberDialogPackage::CSubscriberDialogPackage(uint32_t uId, const CString& 
 
 std::optional<CLeaseCx::SAddresses> CSubscriberDialogPackage::GetRequestAddresses() const
 {
+    const int nLineId = m_srcCallProperties.GetInt(uCP_LINE_ID);
+    CCallProperties source = m_srcCallProperties;
+    CCallProperties destination = m_dstCallProperties;
+    CSipEngineHelper::ReplaceMacro(m_rStorage, source, 0);
+    CSipEngineHelper::ReplaceMacro(m_rStorage, destination, nLineId);
+
     CLeaseCx::SAddresses st;
-    if (!CSipEngineHelper::ConvertCallPropertiesToUri(m_srcCallProperties, m_rStorage, st.m_from) ||
-        !CSipEngineHelper::ConvertCallPropertiesToUri(m_dstCallProperties, m_rStorage, st.m_to) ||
+    if (!CSipEngineHelper::ConvertCallPropertiesToUri(source, m_rStorage, st.m_from) ||
+        !CSipEngineHelper::ConvertCallPropertiesToUri(destination, m_rStorage, st.m_to) ||
         st.m_to.GetSipUri() == nullptr)
     {
         return std::nullopt;
@@ -56,10 +62,9 @@ std::optional<CLeaseCx::SAddresses> CSubscriberDialogPackage::GetRequestAddresse
             }
         }
     }
-    CSipEngineHelper::OverrideReqUriWithAddrTranslation(m_dstCallProperties, st.m_requestUri);
+    CSipEngineHelper::OverrideReqUriWithAddrTranslation(destination, st.m_requestUri);
 
-    const auto pContact = CSipCx::CreateContact(m_rStorage, st.m_from, m_srcCallProperties.GetInt(uCP_LINE_ID),
-                                                m_rStorage.IsContactTransportEnable());
+    const auto pContact = CSipCx::CreateContact(m_rStorage, st.m_from, nLineId, m_rStorage.IsContactTransportEnable());
     if (!pContact)
     {
         return std::nullopt;

@@ -133,8 +133,14 @@ class Registrations(unittest.TestCase):
             server = SipPeer(unit)
             unit.set("EpServ.DefaultCallCompletionBusySubscriberEnable=Enable",
                      'EpServ.DefaultCallCompletionBusySubscriberDtmfMapActivation="*66"')
+            # The route takes the first 9 away, from each call once.
+            for line in ("InsertMappingType", "MappingType[Index=1].Name=m", "MappingType[Index=1].Criteria=CalledE164",
+                         "MappingType[Index=1].Transformation=CalledE164", "InsertMappingExpression",
+                         "MappingExpression[Index=1].Name=m", 'MappingExpression[Index=1].Criteria="9(.*)"',
+                         r'MappingExpression[Index=1].Transformation="\\1"', "Route[Index=2].Mappings=m", "ApplyConfig"):
+                unit.do("CRout." + line)
             unit.do("Port1 lift", "Port1 hears 350+440")
-            unit.do("Port1 dial 555")
+            unit.do("Port1 dial 99555")
             busy = server.expect("INVITE")
             server.answer(busy, 486)
             unit.wait("Port1 hears 480+620")
@@ -142,7 +148,9 @@ class Registrations(unittest.TestCase):
             wait_until(lambda: unit.get("EpAdm.Endpoint[EpId=Port1].UsageState") == "Idle", "an idle line")
             unit.do("Port1 lift", "Port1 hears 350+440")
             unit.do("Port1 dial *66")
-            dialog = accept_subscription(server, server.expect("SUBSCRIBE"))
+            watch = server.expect("SUBSCRIBE")
+            self.assertIn("sip:9555@", watch.first)
+            dialog = accept_subscription(server, watch)
             unit.do("Port1 hangup")
 
             for dialogs in ("<dialog><state>confirmed</state></dialog>", ""):

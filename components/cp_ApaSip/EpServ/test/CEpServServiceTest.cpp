@@ -344,12 +344,12 @@ TEST_F(CCallCompletionTest, RecallsWhileABusySubscriberIsIdle)
 {
     m_list.ActivateCallCompletion(Call(ms_port1, "5"), eCC_KIND_BUSY_SUBSCRIBER);
     m_list.ActivateCallCompletion(Call(ms_port1, "5"), eCC_KIND_REACTIVATION);
-    EXPECT_EQ(Tick(3), "watch 1 95, tell 120");
+    EXPECT_EQ(Tick(3), "watch 1 5, tell 120");
     EXPECT_EQ(See(eCC_EVENT_TARGET_BUSY), "");
-    EXPECT_EQ(See(eCC_EVENT_TARGET_IDLE), "recall 1 5");
+    EXPECT_EQ(See(eCC_EVENT_TARGET_IDLE), "recall 1 95");
     EXPECT_EQ(See(eCC_EVENT_TARGET_IDLE) + Tick(3), "");
     EXPECT_EQ(See(eCC_EVENT_TARGET_BUSY), "cancel 1");
-    EXPECT_EQ(See(eCC_EVENT_TARGET_IDLE), "recall 1 5");
+    EXPECT_EQ(See(eCC_EVENT_TARGET_IDLE), "recall 1 95");
     m_list.RemoveCallCompletion(1, eCC_END_COMPLETED);
     EXPECT_EQ(Tick(1), "unwatch 1, tell 140");
     EXPECT_FALSE(m_bTickWanted);
@@ -359,12 +359,12 @@ TEST_F(CCallCompletionTest, WaitsUntilWhoDidNotAnswerIsSeenInACall)
 {
     Script("EpServ.DefaultCallCompletionMethod=MonitoringAndPolling");
     m_list.ActivateCallCompletion(Call(ms_port1, "5"), eCC_KIND_NO_REPLY);
-    EXPECT_EQ(See(eCC_EVENT_TARGET_UNKNOWN), "watch 1 95, tell 160");
+    EXPECT_EQ(See(eCC_EVENT_TARGET_UNKNOWN), "watch 1 5, tell 160");
     EXPECT_EQ(Tick(10), "");
     EXPECT_EQ(See(eCC_EVENT_TARGET_BUSY), "");
     EXPECT_EQ(See(eCC_EVENT_TARGET_IDLE), "");
     EXPECT_EQ(See(eCC_EVENT_TARGET_ACTIVE), "");
-    EXPECT_EQ(See(eCC_EVENT_TARGET_IDLE), "recall 1 5");
+    EXPECT_EQ(See(eCC_EVENT_TARGET_IDLE), "recall 1 95");
     EXPECT_EQ(See(eCC_EVENT_MONITORING_FAILURE), "tell 210");
     EXPECT_TRUE(m_list.GetCallCompletions().empty());
 }
@@ -373,9 +373,9 @@ TEST_F(CCallCompletionTest, DelaysAReactivationAndLetsItExpire)
 {
     Script("EpServ.DefaultCallCompletionExpirationTimeout=1");
     m_list.ActivateCallCompletion(Call(ms_port1, "5"), eCC_KIND_REACTIVATION);
-    EXPECT_EQ(See(eCC_EVENT_TARGET_IDLE), "watch 1 95, tell 200");
+    EXPECT_EQ(See(eCC_EVENT_TARGET_IDLE), "watch 1 5, tell 200");
     EXPECT_EQ(Tick(29), "");
-    EXPECT_EQ(Tick(1), "recall 1 5");
+    EXPECT_EQ(Tick(1), "recall 1 95");
     EXPECT_EQ(Tick(29), "");
     EXPECT_EQ(Tick(1), "cancel 1, unwatch 1, tell 150");
 }
@@ -417,12 +417,12 @@ TEST_F(CCallCompletionTest, ShowsItsRecordsAndCatchesUpWithServicesThatRestart)
 
     const auto told = [this] { return Settle(), m_diary.Take(); };
     StartService("Pots");
-    EXPECT_EQ(Await(told, "recall 1 5"), "recall 1 5");
+    EXPECT_EQ(Await(told, "recall 1 95"), "recall 1 95");
     OnServiceThread(
         [this] { m_pEpServ->GetCallCompletionCtrl().RemoveLineCallCompletions(ms_port1, eCC_END_DEACTIVATED); });
     EXPECT_EQ(told(), "unwatch 3, unwatch 2");
     Restart("SipEp");
-    EXPECT_EQ(Await(told, "watch 1 95"), "watch 1 95");
+    EXPECT_EQ(Await(told, "watch 1 5"), "watch 1 5");
     Restart("EpServ");
     EXPECT_EQ(told(), "unwatch 1");
     EXPECT_EQ(Script("EpServ.CallCompletionConfig"), "");
