@@ -134,6 +134,11 @@ void CCommandDigitsParser::LoadConfigRules(const CCallInterfaceId& rId, IProvisi
 
 EDigitMapResult CCommandDigitsParser::AddDigit(char cDigit)
 {
+    if (m_strDigits.GetSize() == uMAX_DIGITS)
+    {
+        m_number.reset();
+        return eDIGIT_MAP_OVER_QUALIFIED;
+    }
     m_strDigits += cDigit;
     // A string of keys goes on after a match: 9115551234 is no emergency call for beginning like one.
     m_number.reset();

@@ -38,7 +38,8 @@ public:
     void Reset(const CCallInterfaceId& rId, ECommandMode eMode, ICallServicesProvision* pProvision);
     void Reset() { *this = {}; }
 
-    // After a complete service code, or an address that ends in #, the next key begins a number.
+    // After a complete service code, or an address that ends in #, the next key begins a number. One of more than
+    // uMAX_DIGITS keys is none.
     EDigitMapResult AddDigit(char cDigit);
 
     ECommandMode GetMode() const { return m_eMode; }
@@ -48,6 +49,9 @@ public:
     const std::optional<CString>& GetVoiceInfo() const { return m_strVoiceInfo; }
 
 private:
+    // An ISDN caller may send keys for as long as he likes, and each is matched from the first one on.
+    static constexpr unsigned uMAX_DIGITS = 255;
+
     void LoadConfigRules(const CCallInterfaceId& rId, ICallServicesProvision& rProvision,
                          std::initializer_list<ICallServicesProvision::EConfigRuleType> types);
 

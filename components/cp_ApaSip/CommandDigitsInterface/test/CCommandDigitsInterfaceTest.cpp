@@ -267,6 +267,10 @@ TEST_F(CCommandDigitsTest, JudgesAStringAsAWhole)
     m_digits.DtmfString("", true);
     EXPECT_EQ(Dial(""), "call e164=1234");
 
+    m_digits.Reset(CDigits::eNONE);
+    m_digits.DtmfString(CString(std::string(256, '1')), true);
+    EXPECT_EQ(Dial(""), "failed");
+
     m_provision.m_vecAllowed.pop_back();
     m_digits.Reset(CDigits::eNONE);
     m_digits.DtmfString("", true);
