@@ -25,7 +25,9 @@ bool CCallManagerHelper::CreateTransfereeTargetCall(const CCallInterfaceId& rTra
     const CCallPeer* pOwn = bIsSource ? pOld->GetSrcCallPeer() : pOld->GetDstCallPeer();
     const CCallPeer* pOther = bIsSource ? pOld->GetDstCallPeer() : pOld->GetSrcCallPeer();
 
-    CCall* pNew = table->CreateCall(rTransfereeId, pOwn->GetProperties(), rTarget);
+    CCallProperties own = pOwn->GetProperties();
+    own.ClearRecord(); // Or a target that does not answer has been connected, and the old call's packets count twice.
+    CCall* pNew = table->CreateCall(rTransfereeId, own, rTarget);
     pNew->GetDstCallPeer()->SetInterfaceId(pOther->GetInterfaceId());
     ruNewCallId = pNew->GetSrcCallId();
     return true;

@@ -105,6 +105,15 @@ CString CCallProperties::GetStr(unsigned uType) const
     return strText;
 }
 
+void CCallProperties::ClearRecord()
+{
+    const auto isRecord = [](const auto& rEntry) {
+        return rEntry.first >= uCP_ORIG_CALLED_E164 && rEntry.first <= uCP_PROGRESS_DATE;
+    };
+    std::erase_if(m_vecInts, isRecord);
+    std::erase_if(m_vecTexts, isRecord);
+}
+
 void CCallProperties::Merge(const CCallProperties& rOther)
 {
     for (const auto& [uType, nValue] : rOther.m_vecInts)

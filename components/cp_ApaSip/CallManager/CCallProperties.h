@@ -102,6 +102,7 @@ public:
     CString GetStr(unsigned uType) const;
 
     void Clear() { *this = {}; }
+    void ClearRecord();                        // What the call's record is made of, from uCP_ORIG_CALLED_E164 on.
     void Merge(const CCallProperties& rOther); // The other's values win.
     // In every text that is wholly the macro. Traced when a package is given.
     void ReplaceMacro(const CString& rstrMacro, const CString& rstrValue, const EJxPackageId* pePackage = nullptr);

@@ -360,6 +360,24 @@ TEST_F(CCallManagerTest, ATransfereeCallsTheTargetThroughTheSameGateway)
     EXPECT_EQ(HangUp(S), "A release 16");
 }
 
+TEST_F(CCallManagerTest, ATransferredCallHasARecordOfItsOwn)
+{
+    RouteTo(A.m_id);
+    Dial("1001");
+    A.Answer();
+    unsigned uNewCallId = 0;
+    ASSERT_TRUE(CCallManagerHelper::CreateTransfereeTargetCall(S.m_id, S.m_uCallId, {}, uNewCallId));
+    EXPECT_EQ(HangUp(S), "S connect, A release 16");
+
+    S.m_uCallId = uNewCallId;
+    m_spCalls->CallSetup(uNewCallId);
+    EXPECT_EQ(Heard(), "A setup");
+    EXPECT_EQ(HangUp(A, uCAUSE_USER_BUSY), "S release 17");
+    ASSERT_EQ(m_vecRecords.size(), 2u);
+    EXPECT_NE(m_vecRecords.front().m_stConnect.m_uDate, 0u);
+    EXPECT_EQ(m_vecRecords.back().m_stConnect.m_uDate, 0u);
+}
+
 // Whatever crosses whatever else, no call stays in the table, and none in the caller's ear.
 TEST_F(CCallManagerTest, LeavesNothingOfCallsThatEndInAnyWay)
 {
