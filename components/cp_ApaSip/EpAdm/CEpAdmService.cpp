@@ -327,6 +327,7 @@ bool CEpAdmService::IsEndpointUsable(const CCallInterfaceId& rId) const
 
 void CEpAdmService::UnitLock(bool bForce)
 {
+    m_bLockedByDraining = false; // From now on the lock is the operator's.
     SetUnitLock(bForce ? ms_stUNIT_FORCE_LOCK : ms_stUNIT_LOCK, true, bForce);
 }
 
@@ -416,7 +417,7 @@ void CEpAdmService::EvDrainingRequestedA(uint32_t uService)
     }
     else
     {
-        UnitLock(false);
+        SetUnitLock(ms_stUNIT_LOCK, true, false);
     }
 }
 
