@@ -223,8 +223,13 @@ void CSipEpService::OnEngineStopped()
     });
 }
 
-void CSipEpService::OnGatewayStarted(const CString&)
+void CSipEpService::OnGatewayStarted(const CString& rstrGateway)
 {
+    // One that restarts does not wait until all others run.
+    if (ISipGatewayCtrl* const pGateway = m_pRun->FindStartedGateway(rstrGateway))
+    {
+        pGateway->SetTlsReady(m_bTimeSynchronized);
+    }
     CVList<CNetLinkManager::SLink> lstLinks;
     CNetLinkManager::Instance()->GetLinks(lstLinks, true);
     for (const CNetLinkManager::SLink& rstLink : lstLinks)
