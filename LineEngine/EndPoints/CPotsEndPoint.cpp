@@ -213,7 +213,6 @@ void CPotsEndPoint::CasStateEntered(unsigned uCode)
         break;
     case eCAS_CODE_FLASH:
         PotsTrace(eTRACE_DEBUG, "EP%d HHEvent - Flash detected.");
-        ResetDtmfFilter();
         FlashDetected();
         break;
     case eCAS_CODE_RING_ON:
@@ -249,6 +248,7 @@ void CPotsEndPoint::HookStateDetected(bool bOnHook)
 {
     constexpr const char* apszEVENTS[] = {"eLHE_ON_HOOK_EVENT", "eLHE_OFF_HOOK_EVENT",
                                           "eLHE_OFF_HOOK_EVENT_POWER_DENIAL"};
+    ResetDtmfFilter(); // Else a key that was down as the user hung up is not heard when it begins his next number.
     const ELastHookEvent eFormer =
         std::exchange(m_eLastHookEventSent, bOnHook ? eLHE_ON_HOOK_EVENT : eLHE_OFF_HOOK_EVENT);
     PotsTrace(eTRACE_DEBUG, "EP%d HookStateDetected. bOnHook:%d, m_eLastHookEventSent: %s", bOnHook,
@@ -290,6 +290,7 @@ void CPotsEndPoint::HookStateDetected(bool bOnHook)
 
 void CPotsEndPoint::FlashDetected()
 {
+    ResetDtmfFilter();
     if (GetAppliedOptions().m_bRtpFlashTx && GetDspState() == eDSP_STATE_VOICE)
     {
         const DIM_P2P_MSG stEvent{

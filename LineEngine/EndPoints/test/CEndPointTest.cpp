@@ -391,6 +391,12 @@ TEST_F(CEndPointTest, EachDigitHasOneBeginningAndOneEnd)
     m_thread.Advance(5000);
     rEndPoint.DigitDetected('6', false);
     EXPECT_EQ(Take(), (Log{"tell +5", "tell -5", "tell +6", "tell -6"}));
+
+    rEndPoint.DigitDetected('6', true);
+    Report(eFXX_SIGNALING_ON_HOOK);
+    Report(eFXX_SIGNALING_OFF_HOOK);
+    rEndPoint.DigitDetected('6', true);
+    EXPECT_EQ(Take({"tell"}), (Log{"tell +6", "tell on hook", "tell off hook", "tell +6"}));
 }
 
 TEST_F(CEndPointTest, StatisticsAreAskedForWhileTheChannelIsOpen)
