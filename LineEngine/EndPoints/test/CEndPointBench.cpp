@@ -159,8 +159,9 @@ const DIM_CHAN2_REQ_IF& CEndPointBench::GetChannelRequests()
                                        Join(" %04X", p->cadence).c_str(), uTransId == 2 ? " reported" : "");
     };
     st.digit_req2 = [](auto, auto, const DIM_DIGIT_REQ* p) {
-        return Note("dsp dial%s at %d/%d for %d/%d", Join(" %d", p->digits).c_str(), p->level1, p->level2, p->timing[0],
-                    p->timing[1]);
+        return p->action == DIM_DIGIT_REQ::STOP ? Note("dsp stops dialling")
+                                                : Note("dsp dial%s at %d/%d for %d/%d", Join(" %d", p->digits).c_str(),
+                                                       p->level1, p->level2, p->timing[0], p->timing[1]);
     };
     st.dim_api_gen_req2 = NoteElement;
     return st;

@@ -190,6 +190,15 @@ TEST_F(CPotsEndPointTest, NothingRingsOnceTheCallIsAnsweredOrGone)
     }
 }
 
+TEST_F(CPotsEndPointTest, WhoAnswersHearsNoMoreOfTheDigitsThatTellTheCaller)
+{
+    MakeReserved(eEND_POINT_FXS)
+        .DataTransmission(MakeCaller(eONHOOK_NO_RING_PULSE, CCallerIdInfo::eMODULATION_DTMF_A_HASH), RING_NORMAL);
+    Take();
+    Report(eFXX_SIGNALING_OFF_HOOK);
+    EXPECT_EQ(Take({"dsp stops"}), Log{"dsp stops dialling"});
+}
+
 TEST_F(CPotsEndPointTest, ThePhoneRingsAlsoWhenItsDataCannotBeSent)
 {
     CCallerIdInfo empty = MakeCaller(eONHOOK_NO_RING_PULSE);
