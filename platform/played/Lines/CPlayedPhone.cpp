@@ -94,6 +94,9 @@ void CPlayedPhone::OnHook()
     if (m_handset.IsLifted())
     {
         StopRinging();
+        m_strNumber.clear(); // The display has not heard the rest.
+        m_uSinceDigitMs = 0;
+        m_numberDetector.Reset();
     }
     ReportHook();
 }
