@@ -20,6 +20,7 @@ namespace
 using CSwitchback = ISipSwitchbackPersistentConnection;
 
 constexpr unsigned uRETRY_CEILING_MS = 90000;
+constexpr unsigned uLATE_TIMER_MS = 1000;
 
 constexpr const char* ms_apszSTATES[] = {"TLS_NOT_ESTABLISHED",   "TLS_ESTABLISHED_NOT_READY",
                                          "TLS_ESTABLISHED_READY", "TLS_GRACEFUL_TERMINATION",
@@ -44,11 +45,12 @@ CString Describe(const CSwitchback* pSwitchback, void* pHandle, const STlsConnec
     return strText;
 }
 
-// Whether a request that was given up just now can have gone over this connection, and not over the one before it.
+// Whether a request that was given up just now can have gone over this connection, and not over the one before it. When
+// in doubt it has not: the next one that is lost tells.
 bool HasCarried(const STlsConnection& rst, JxResult res)
 {
     return res != resFE_TIMEOUT ||
-           CTimer::GetSystemUpTimeMs() - rst.m_uUpSinceMs >= CSipTransaction::ms_uTimeoutTimerMs;
+           CTimer::GetSystemUpTimeMs() - rst.m_uUpSinceMs >= CSipTransaction::ms_uTimeoutTimerMs + uLATE_TIMER_MS;
 }
 
 // The first hop of a context's requests; none for a "sips" URI.
