@@ -36,9 +36,11 @@ CLapdDlc CIsdnMessage::GenerateDlc(const CIsdnInterfaceInfo& rInfo, int nTei, bo
                                    const CIsdnHeader& rHeader, EIsdnMsgType eType, const CIsdnIes& rIes)
 {
     constexpr uint8_t auROOM[CLapdDlc::uNUMBERED_HEADER] = {};
-    uint8_t auFrame[nMAX_DLC_SIZE];
-    CSpanWriter frame(auFrame);
-    frame.WriteBytes({auROOM, bUnacknowledged ? CLapdDlc::uUNNUMBERED_HEADER : CLapdDlc::uNUMBERED_HEADER});
+    constexpr size_t uN201 = 260; // A peer answers a longer information field by setting up the link anew.
+    const size_t uHeader = bUnacknowledged ? CLapdDlc::uUNNUMBERED_HEADER : CLapdDlc::uNUMBERED_HEADER;
+    uint8_t auFrame[CLapdDlc::uNUMBERED_HEADER + uN201];
+    CSpanWriter frame({auFrame, uHeader + uN201});
+    frame.WriteBytes({auROOM, uHeader});
     rHeader.GenerateHeader(eType, frame);
 
     const std::string strPrefix = std::to_string(rInfo.m_nIfNum) + " >";

@@ -1,4 +1,5 @@
 #include "IsdnBase/testing/CIsdnBench.h"
+#include "IsdnIe/TextIes.h"
 #include "IsdnL3/CIsdnCesState.h"
 #include "IsdnL3/CIsdnGlobalState.h"
 
@@ -124,6 +125,17 @@ TEST(CIsdnMessage, ReadsItsHeaderOrIsIgnored)
             EXPECT_EQ(message.m_eType, eISDN_MSG_INFORMATION);
         }
     }
+}
+
+TEST(CIsdnMessage, IsNeverLongerThanAPeerTakes)
+{
+    CIsdnIeCalledPartyNumber number;
+    number.SetDigits("1001");
+    CIsdnIeUserUser name;
+    name.m_strInfo = CString(std::string(131, 'A'));
+    const CIsdnIes ies(number, name, name);
+    const CLapdDlc dlc = CIsdnMessage::GenerateDlc({}, 0, false, {5, 1, false, eISDN_PD_Q931}, eISDN_MSG_SETUP, ies);
+    EXPECT_EQ(dlc.GetInformation().size(), 4u + 7 + 134);
 }
 
 TEST(CIsdnInterface, SkipsOnlyTheCallReferencesOfItsOwnCalls)
