@@ -9,6 +9,8 @@ namespace JxTech
 namespace
 {
 
+constexpr unsigned uPEERS_TURN_MS = 500;
+
 const char* GetText(const CIsdnCCbMessage& rMessage)
 {
     return CIsdnCCbMessage::ConvertPrimitiveToText(rMessage.m_ePrimitive);
@@ -359,6 +361,7 @@ void CIsdnMultiplexer::HandleStackMessage(CIsdnIfDesc& rIf, const CIsdnCCbMessag
         return HandleDataLink(rIf, rMessage);
     case eISDN_PHYSICAL_LINK_UP:
     case eISDN_PHYSICAL_LINK_DOWN:
+        rIf.m_bLineWasDown = true;
         return m_env.m_rProvision.SetPhysicalLinkState(rIf.GetLineId(),
                                                        rMessage.m_ePrimitive == eISDN_PHYSICAL_LINK_UP);
     default:
@@ -376,7 +379,21 @@ void CIsdnMultiplexer::HandleDataLink(CIsdnIfDesc& rIf, const CIsdnCCbMessage& r
     }
     m_env.m_rProvision.SetSignalingState(rIf.GetLineId(), bUp);
     rIf.m_bRestartDue = bUp && rConfig.m_bRestartOnStartup;
+    if (rIf.m_bRestartDue && !std::exchange(rIf.m_bLineWasDown, false))
+    {
+        // An exchange that lets the link rest sets it up to call, and a RESTART would clear that call.
+        m_pITimerService->StartTimer(this, rIf.GetLineId(), uPEERS_TURN_MS, nullptr, ITimerService::eONCE);
+        return;
+    }
     m_globalCall.SendRestartIfDue(rIf);
+}
+
+void CIsdnMultiplexer::EvTimerServiceMgrAwaken(bool bStopped, unsigned uLineId, void*)
+{
+    if (CIsdnIfDesc* const pIf = bStopped ? nullptr : FindLine(uLineId))
+    {
+        m_globalCall.SendRestartIfDue(*pIf);
+    }
 }
 
 void CIsdnMultiplexer::HandleSetupIndication(CIsdnIfDesc& rIf, const CIsdnCCbMessage& rMessage)

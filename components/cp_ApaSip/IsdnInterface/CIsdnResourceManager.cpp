@@ -187,8 +187,12 @@ CIsdnBearer* CIsdnResourceManager::AllocateNewCallFromIsdn(CIsdnIfDesc& rIf, con
         {
             IsdnLineTrace(rIf, eTRACE_WARNING, "Multiple channels indicated, using only the first!");
         }
-        if (CIsdnBearer* const pBearer =
-                ReserveBearer(rIf, rvecChannels.empty() ? nANY_CHANNEL : rvecChannels.front(), false, true, ruCause))
+        const int nChannel = rvecChannels.empty() ? nANY_CHANNEL : rvecChannels.front();
+        if (bExclusive)
+        {
+            YieldChannel(rIf, nChannel);
+        }
+        if (CIsdnBearer* const pBearer = ReserveBearer(rIf, nChannel, false, true, ruCause))
         {
             return pBearer;
         }
@@ -200,6 +204,20 @@ CIsdnBearer* CIsdnResourceManager::AllocateNewCallFromIsdn(CIsdnIfDesc& rIf, con
     IsdnLineTrace(rIf, eTRACE_DEBUG, "ISDN UNI-side %s trying to allocate channel according to allocation strategy.",
                   rIf.m_config.IsNetworkSide() ? "NT" : "TE");
     return ReserveBearer(rIf, nANY_CHANNEL, false, true, ruCause);
+}
+
+// When both sides choose the same channel at once, the network's call gets it, and the user's will be given another.
+void CIsdnResourceManager::YieldChannel(CIsdnIfDesc& rIf, int nChannel)
+{
+    const auto isProposed = [=](const CIsdnCallContext* pCall) {
+        return pCall->IsIn(eISDN_CALL_SETUP) && !pCall->m_bInbound && !pCall->m_bChannelIdSent &&
+               !pCall->m_bExclusiveChannel && static_cast<int>(pCall->GetIsdnBearer()->m_uStackBearerId) == nChannel;
+    };
+    const auto it = std::ranges::find_if(rIf.m_vecpCallContext, isProposed);
+    if (rIf.m_config.ActsAsUser() && it != rIf.m_vecpCallContext.end())
+    {
+        SwapBChannels(**it, nANY_CHANNEL);
+    }
 }
 
 bool CIsdnResourceManager::SwapBChannels(CIsdnCallContext& rCall, int nChannel)
@@ -260,6 +278,10 @@ void CIsdnResourceManager::ClearActiveCalls(CIsdnIfDesc& rIf)
 {
     for (CIsdnCallContext* const pCall : std::vector(rIf.m_vecpCallContext))
     {
+        if (!pCall->IsFree())
+        {
+            pCall->GetCurrentState().CancelCall(uCAUSE_NORMAL_CLEARING); // The line's peer would keep the call.
+        }
         if (!pCall->IsFree())
         {
             pCall->ReleaseCall(uCAUSE_NORMAL_CLEARING);

@@ -54,6 +54,7 @@ public:
 
 private:
     CIsdnCallContext& CreateCallContext(CIsdnIfDesc& rIf);
+    static void YieldChannel(CIsdnIfDesc& rIf, int nChannel);
 
     const TLines& m_rvecpLines;
     CIsdnProtocolCtrl& m_rProtocol;

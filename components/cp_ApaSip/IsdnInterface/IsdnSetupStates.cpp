@@ -389,6 +389,10 @@ public:
     {
         const CIsdnIes& rIes = rMessage.m_ies;
         ReadTones(rIes, true);
+        if (!m_rCall.m_bInbandTones)
+        {
+            StopRingback(); // Now the network lets the caller hear something.
+        }
         switch (rMessage.m_ePrimitive)
         {
         case eISDN_HOLD_INDICATION:

@@ -55,6 +55,15 @@ TEST_F(CIsdnMultiplexerTest, MovesToTheChannelThatTheNetworkNames)
     EXPECT_EQ(m_reserved, std::set{2u});
 }
 
+TEST_F(CIsdnMultiplexerTest, LeavesTheChannelToTheNetworksCallWhenBothHaveChosenIt)
+{
+    Start();
+    Dial();
+    m_call = {0, 5, eISDN_INBOUND};
+    EXPECT_EQ(Up(eISDN_SETUP_INDICATION, CIsdnIeBearerCapability(), Channel(0)), "More Info Request");
+    EXPECT_EQ(m_reserved, (std::set{1u, 2u}));
+}
+
 TEST_F(CIsdnMultiplexerTest, ClearsAnAnswerThatNamesNoChannel)
 {
     Start();
@@ -128,6 +137,16 @@ TEST_F(CIsdnMultiplexerTest, ItsOwnRestartWaitsForTheLastCall)
     Connect();
     EXPECT_EQ(Up(eISDN_DATA_LINK_UP), "");
     EXPECT_EQ(Up(eISDN_RELEASE_INDICATION), "Management Restart Request");
+}
+
+TEST_F(CIsdnMultiplexerTest, ItsOwnRestartLetsAnExchangeCallThatHasWokenTheLink)
+{
+    m_config.m_bRestartOnStartup = true;
+    Start();
+    EXPECT_EQ(Up(eISDN_DATA_LINK_UP), "Management Restart Request");
+    Up(eISDN_DATA_LINK_DOWN);
+    EXPECT_EQ(Up(eISDN_DATA_LINK_UP), "");
+    EXPECT_EQ(Up(eISDN_SETUP_INDICATION, CIsdnIeBearerCapability()), "More Info Request");
 }
 
 TEST_F(CIsdnMultiplexerTest, ThePeersRestartBlocksAChannelNoLongerThanItsTimer)
@@ -222,6 +241,23 @@ TEST_F(CIsdnMultiplexerTest, TheRingbackThatASignalHasStartedEndsWithTheAnswer)
     EXPECT_EQ(m_eTone, CToneProfile::eTONE_RINGBACK);
     Up(eISDN_SETUP_CONFIRM);
     EXPECT_EQ(m_eTone, std::nullopt);
+}
+
+TEST_F(CIsdnMultiplexerTest, TheRingbackGivesWayToTheNetworksAnnouncement)
+{
+    Start();
+    Dial();
+    Up(eISDN_ALERTING_INDICATION, Channel(0));
+    EXPECT_EQ(m_eTone, CToneProfile::eTONE_RINGBACK);
+    Up(eISDN_PROGRESS_INDICATION, CIsdnIeProgressIndicator(eLOCATION_PUBLIC_LOCAL, ePROGRESS_IN_BAND));
+    EXPECT_EQ(m_eTone, std::nullopt);
+}
+
+TEST_F(CIsdnMultiplexerTest, DisconnectsTheLineWhenItEndsInTheMiddleOfACall)
+{
+    Connect();
+    m_pMux->TerminateS();
+    EXPECT_EQ(Sent(), "Disconnect Request 16");
 }
 
 TEST_F(CIsdnMultiplexerTest, AForcedLockEndsACallThatWaitsForItsFacility)
