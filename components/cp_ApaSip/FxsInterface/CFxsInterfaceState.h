@@ -35,6 +35,7 @@ public:
         eTIMER_CC_POLLING,
         eTIMER_CC_RETRY,
         eTIMER_AUTO_CANCEL,
+        eTIMER_RESUME_AGAIN,
         eTIMER_OF_COMMAND_DIGITS = 18 // And all above.
     };
 

@@ -448,6 +448,8 @@ class CFxsConnectedUnholdingState final : public CFxsInterfaceState
 {
     using CFxsInterfaceState::CFxsInterfaceState;
 
+    static constexpr unsigned uRESUME_AGAIN_MS = 1000; // The call may just be agreeing on something else.
+
     void ActivatedActivity() override
     {
         Settle(ms_stTWO_HELD, eMODE_CONVERSATION);
@@ -458,7 +460,12 @@ class CFxsConnectedUnholdingState final : public CFxsInterfaceState
             StartTimer(eTIMER_HOLD_ANSWER, uHOLD_ANSWER_MS);
         }
     }
-    void ExitAction() override { StopTimer(eTIMER_HOLD_ANSWER); }
+
+    void ExitAction() override
+    {
+        StopTimer(eTIMER_HOLD_ANSWER);
+        StopTimer(eTIMER_RESUME_AGAIN);
+    }
 
     void Flash(EFlashCommand) override {}
 
@@ -475,7 +482,7 @@ class CFxsConnectedUnholdingState final : public CFxsInterfaceState
         }
         else if (!std::exchange(m_bRepeated, true))
         {
-            UnholdCallA(uCallId);
+            StartTimer(eTIMER_RESUME_AGAIN, uRESUME_AGAIN_MS);
         }
         else
         {
@@ -494,6 +501,11 @@ class CFxsConnectedUnholdingState final : public CFxsInterfaceState
 
     void OnTimer(unsigned uTimer) override
     {
+        if (uTimer == eTIMER_RESUME_AGAIN)
+        {
+            UnholdCallA(GetFirstHoldId());
+            return;
+        }
         if (uTimer != eTIMER_HOLD_ANSWER)
         {
             CFxsInterfaceState::OnTimer(uTimer);

@@ -163,7 +163,8 @@ const SLineScript ms_astTWO_CALLS[] = {
         A releases          > B resume)"},
     {"OneWillNotResume", szSERVICES, strWAITING_TAKEN + R"(
         flash, B agrees
-        A refuses           > A resume
+        A refuses, wait 999 >
+        wait 1              > A resume
         A refuses           > A release 16, B resume
         wait 60000          > B release 16, power off)"},
     {"LiftsAgainBeforeTheHeldPartyHasResumed", szSERVICES, strTALKING + R"(
