@@ -2,11 +2,89 @@
 
 #include "Basic/JxAssert.h"
 
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
+
 namespace JxTech
 {
 
+namespace
+{
+
+// The compiler writes each repetition out: "((1{99}){99}){99}" would take all the memory there is.
+constexpr double fMAX_WRITTEN_SIZE = 1000;
+
+// Behind the opening brace.
+double ReadTimes(const char*& rpsz)
+{
+    char* pszEnd = nullptr;
+    unsigned long uTimes = strtoul(rpsz, &pszEnd, 10);
+    if (*pszEnd == ',')
+    {
+        uTimes = std::max(uTimes, strtoul(pszEnd + 1, &pszEnd, 10));
+    }
+    rpsz = pszEnd + (*pszEnd == '}' ? 1 : 0);
+    return static_cast<double>(uTimes) + 1; // "1{2,}" is written as "111*".
+}
+
+// Up to the end of the group or of the pattern.
+double GetWrittenSize(const char*& rpsz)
+{
+    double fSize = 0;
+    double fPart = 0; // The part that a repetition would repeat.
+    while (*rpsz != '\0' && *rpsz != ')')
+    {
+        const char c = *rpsz++;
+        if (c == '+' || c == '{')
+        {
+            const double fRepeated = fPart * (c == '+' ? 2 : ReadTimes(rpsz));
+            fSize += fRepeated - fPart;
+            fPart = fRepeated;
+        }
+        else if (c == '(')
+        {
+            fPart = 1 + GetWrittenSize(rpsz);
+            fSize += fPart;
+            rpsz += *rpsz == ')' ? 1 : 0;
+        }
+        else if (c != '*' && c != '?')
+        {
+            if (c == '[')
+            {
+                rpsz += *rpsz == '^' ? 1 : 0;
+                const char* pszEnd = *rpsz == '\0' ? nullptr : strchr(rpsz + 1, ']'); // The first may be a member.
+                rpsz = pszEnd == nullptr ? rpsz : pszEnd + 1;
+            }
+            else if (c == '\\' && *rpsz != '\0')
+            {
+                ++rpsz;
+            }
+            fPart = 1;
+            ++fSize;
+        }
+    }
+    return fSize;
+}
+
+bool IsTooLarge(const char* psz)
+{
+    double fSize = GetWrittenSize(psz);
+    while (*psz != '\0') // A parenthesis that closes nothing.
+    {
+        fSize += GetWrittenSize(++psz);
+    }
+    return fSize > fMAX_WRITTEN_SIZE;
+}
+
+} // namespace
+
 CRegex::CRegex(const char* pszPattern)
 {
+    if (IsTooLarge(pszPattern))
+    {
+        return;
+    }
     auto pCompiled = std::make_unique<regex_t>();
     if (regcomp(pCompiled.get(), pszPattern, REG_EXTENDED | REG_ICASE) == 0)
     {

@@ -72,6 +72,9 @@ TEST(CCallCriteria, KnowsWhatMakesSense)
         {uCP_E164, "[1", false},
         {uCP_E164, "(1)(2)(3)(4)(5)(6)(7)(8)(9)", true},
         {uCP_E164, "(1)(2)(3)(4)(5)(6)(7)(8)(9)(0)", false},
+        {uCP_E164, "([0-9]{3,15}|[(]?1{99}){2}[+]+", true},
+        {uCP_E164, "((1{99}){99}){99}", false}, // Would take all the memory there is.
+        {uCP_E164, "[[:digit:])]((1{99}){99}){99}", false},
         {uCP_TON, "National", true},
         {uCP_TON, "nat.*", false},
         {uCP_TON, "<undefined>", true},
