@@ -29,6 +29,7 @@ void CCallCx::EvTransferOffered(ISipTransferSvc07& rSvc, ISipServerEventControl&
     }
 
     CCallProperties target;
+    CSipEngineHelper::ConvertUriToCallProperties(rReferTo, *m_pStorage, target); // The call's record tells the number.
     target.SetPropertyInt(uCP_SIP_INT1, static_cast<int>(m_uCallId));
     target.SetPropertyInt(uCP_SIP_INT2, m_bCaller ? 1 : 0);
     target.SetPropertyStr(uCP_URI, ToSipText(rReferTo));

@@ -38,6 +38,7 @@ TEST_F(CTransferTest, TheTransfereeCallsTheTargetAndReportsHowItGoes)
     EXPECT_HAS(Last(), "INVITE sip:300@10.0.0.1 ");
     EXPECT_HAS(Last(), "Replaces: abc;to-tag=1;from-tag=2");
     EXPECT_EQ("<sip:300@10.0.0.1>", After(Last(), "To: "));
+    EXPECT_EQ("300", m_target.GetStr(uCP_E164));
 
     // The outcome waits for the answer to the report before it.
     Reply("INVITE", 180);
