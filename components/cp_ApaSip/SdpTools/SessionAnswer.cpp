@@ -228,7 +228,6 @@ JxResult CSessionDescription::UpdateAnswerWithConfiguration(CSessionConfiguratio
 {
     UpdateAnswerWithNewOffer(rOffer, rstRules.m_bHoldInactive);
 
-    JxResult res = resS_OK;
     bool bExamined = false;
     std::set<SMediaKind> setAccepted; // One line of each kind.
     for (size_t uPlace = 0; uPlace < Medias().size(); ++uPlace)
@@ -245,7 +244,8 @@ JxResult CSessionDescription::UpdateAnswerWithConfiguration(CSessionConfiguratio
         const bool bLookedAt = !std::exchange(bExamined, true) || rstRules.m_bAllowMultipleActive;
         const bool bPossible = bLookedAt && HasSoundAddress(rOffered) && IsMediaUsable(rMedia, stKind) &&
                                pReference != nullptr && IsMediaEnabled(*pReference) && !setAccepted.contains(stKind);
-        if (!bPossible || (stKind != stT38_IMAGE && !AnswerAudio(rMedia, *pReference, rConfiguration, rstRules)))
+        if (!bPossible || !(stKind == stT38_IMAGE ? AnswerT38(rMedia, *pReference)
+                                                  : AnswerAudio(rMedia, *pReference, rConfiguration, rstRules)))
         {
             // Even a refused line must name a format.
             rMedia.m_mediaAnnouncement.m_vecstrFormats = rOffered.m_mediaAnnouncement.m_vecstrFormats;
@@ -253,10 +253,6 @@ JxResult CSessionDescription::UpdateAnswerWithConfiguration(CSessionConfiguratio
             continue;
         }
 
-        if (stKind == stT38_IMAGE && !AnswerT38(rMedia, *pReference))
-        {
-            res = resFE_SDPTOOLS_NO_COMMON_PARAMETER;
-        }
         const ESdpDirection eWanted = rMedia.GetDirection();
         const ESdpDirection eOurs = pReference->GetDirection();
         rMedia.SetDirection(MakeDirection(Sends(eWanted) && Sends(eOurs), Receives(eWanted) && Receives(eOurs)));
@@ -280,7 +276,7 @@ JxResult CSessionDescription::UpdateAnswerWithConfiguration(CSessionConfiguratio
     {
         CreateSessionLevel(eForm, ChooseOriginAddress(rConfiguration, rOffer));
     }
-    return m_packet.Validate() ? res : resFE_SDPTOOLS_INVALID_RESULT;
+    return m_packet.Validate() ? resS_OK : resFE_SDPTOOLS_INVALID_RESULT;
 }
 
 // The lines of a group are alternatives.

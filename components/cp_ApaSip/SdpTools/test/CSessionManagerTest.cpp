@@ -95,11 +95,15 @@ TEST(CSessionManagerTest, AnswersEachOfferedLineInItsPlace)
         {"m=audio 9 RTP/AVP 0\r\nc=IN IP6 2001:db8::2", "m=audio 0 RTP/AVP 0|"},
         {"m=audio 9 RTP/AVPF 0", "m=audio 5004 RTP/AVPF 0|"},
         {"m=audio 9 UDP/TLS/RTP/SAVPF 0", "m=audio 0 UDP/TLS/RTP/SAVPF 0|"},
-        {"m=image 9 udptl t38", "m=image 0 udptl t38|"},
+        {"m=image 9 udptl t38", "m=image 6004 udptl t38|"},
+        {"m=audio 9 RTP/AVP 0\r\nm=image 9 udptl t38\r\na=T38FaxUdpEC:t38UDPFEC",
+         "m=audio 5004 RTP/AVP 0|m=image 0 udptl t38|"},
     };
     for (const auto& [pszOffered, pszAnswered] : aCases)
     {
-        EXPECT_EQ(pszAnswered, Lines(SParty().Answer(Sdp(pszOffered)), "m=")) << pszOffered;
+        SParty party;
+        party.m_rConfiguration.Enable(stT38_IMAGE, true);
+        EXPECT_EQ(pszAnswered, Lines(party.Answer(Sdp(pszOffered)), "m=")) << pszOffered;
     }
 }
 
