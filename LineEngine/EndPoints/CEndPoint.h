@@ -134,7 +134,7 @@ public:
 
     // Any thread: what comes from the network. True: the caller has ReceiveT38PacketSwitchToT38 called.
     void ReceivePacket(uint32_t uConnectionId, std::unique_ptr<CRtpPacket> pPacket);
-    bool ReceiveT38Packet(uint32_t uConnectionId, std::span<const uint8_t> datagram);
+    bool ReceiveT38Packet(uint32_t uConnectionId, std::span<const uint8_t> datagram, bool bFromPeer);
 
     // Inside a tick: what comes from the DSP.
     bool HasSink() const { return m_rContext.m_pRtpSink != nullptr || m_uLoopbackEndPoint != 0; }
@@ -288,6 +288,7 @@ private:
     std::atomic<unsigned> m_uLoopbackEndPoint = 0;
     std::atomic<uint16_t> m_usT38SequenceNumber = 0;
     std::atomic<uint64_t> m_ullVoiceReturnTimeMs = 0;
+    uint64_t m_uVoiceHeardMs = 0; // The last time. Under the channel's lock.
 
     bool m_bStartVoiceActive = false;
     bool m_bConferenceActive = false;

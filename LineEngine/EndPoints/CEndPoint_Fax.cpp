@@ -15,6 +15,7 @@ using enum CCallDiscriminator::EDisEventDetectionDirection;
 
 // The peer's last packets of a fax must not start another.
 constexpr uint64_t uT38_DEAF_AFTER_FAX_MS = 2000;
+constexpr uint64_t uLONGEST_PAUSE_MS = 250; // Between two packets of somebody who speaks.
 
 constexpr uint8_t auIFP_NO_SIGNAL[] = {0x00};
 constexpr uint8_t auIFP_CNG[] = {0x02};
@@ -210,12 +211,15 @@ void CEndPoint::StopT38FirewallKeepAlive()
     StopTimer(eTIMER_ID_T38_KEEP_ALIVE);
 }
 
-bool CEndPoint::ReceiveT38Packet(uint32_t uConnectionId, std::span<const uint8_t> datagram)
+bool CEndPoint::ReceiveT38Packet(uint32_t uConnectionId, std::span<const uint8_t> datagram, bool bFromPeer)
 {
     CMutexLock lock(m_mtxChannel);
+    const uint64_t uNowMs = CTimer::GetSystemUpTimeMs();
     const bool bSwitch = m_eDspState != eDSP_STATE_FAX;
-    if (!m_bChannelOpen || datagram.empty() || datagram.size() > RTP_RAW_PACKET_SIZE ||
-        (bSwitch && CTimer::GetSystemUpTimeMs() - m_ullVoiceReturnTimeMs <= uT38_DEAF_AFTER_FAX_MS))
+    // A stranger must not end a conversation. A peer behind NAT looks like one, but has stopped speaking.
+    const bool bDeaf = uNowMs - m_ullVoiceReturnTimeMs <= uT38_DEAF_AFTER_FAX_MS ||
+                       (!bFromPeer && uNowMs - m_uVoiceHeardMs <= uLONGEST_PAUSE_MS);
+    if (!m_bChannelOpen || datagram.empty() || datagram.size() > RTP_RAW_PACKET_SIZE || (bSwitch && bDeaf))
     {
         return false;
     }

@@ -1,6 +1,7 @@
 // The way of a voice packet between the network side and the DSP. Nothing here waits or takes from the heap.
 
 #include "EndPoints/CEndPoint.h"
+#include "Kernel/CTimer.h"
 
 namespace JxTech
 {
@@ -43,6 +44,7 @@ void CEndPoint::ReceivePacket(uint32_t uConnectionId, std::unique_ptr<CRtpPacket
 {
     CMutexLock lock(m_mtxChannel);
     const bool bOwn = m_bChannelOpen && IsOwnConnection(uConnectionId);
+    m_uVoiceHeardMs = bOwn ? CTimer::GetSystemUpTimeMs() : m_uVoiceHeardMs;
     if (bOwn && !m_bFirstPacketSeen)
     {
         m_bFirstPacketSeen = true;

@@ -173,7 +173,8 @@ public:
     // What comes from the network, on the caller's thread.
     void ProcessIncomingPacket(uint16_t uChannelId, uint32_t uConnectionId,
                                std::unique_ptr<CRtpPacket> pPacket) override;
-    void ProcessIncomingPacket(uint16_t uChannelId, uint32_t uSessionId, std::span<const uint8_t> datagram) override;
+    void ProcessIncomingPacket(uint16_t uChannelId, uint32_t uSessionId, std::span<const uint8_t> datagram,
+                               bool bFromPeer) override;
 
 private:
     friend class CDspCallbacks;

@@ -407,12 +407,13 @@ void CLineEngine::ProcessIncomingPacket(uint16_t uChannelId, uint32_t uConnectio
     }
 }
 
-void CLineEngine::ProcessIncomingPacket(uint16_t uChannelId, uint32_t uSessionId, std::span<const uint8_t> datagram)
+void CLineEngine::ProcessIncomingPacket(uint16_t uChannelId, uint32_t uSessionId, std::span<const uint8_t> datagram,
+                                        bool bFromPeer)
 {
     IsEndPointNumber(uChannelId);
     CMutexLock lock(m_mutexTable);
     if (CEndPoint* pEndPoint = FindEndPoint(uChannelId);
-        pEndPoint != nullptr && pEndPoint->ReceiveT38Packet(uSessionId, datagram))
+        pEndPoint != nullptr && pEndPoint->ReceiveT38Packet(uSessionId, datagram, bFromPeer))
     {
         PostToEndPoint(uChannelId, nullptr, std::mem_fn(&CEndPoint::ReceiveT38PacketSwitchToT38));
     }

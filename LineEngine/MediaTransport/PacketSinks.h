@@ -54,8 +54,10 @@ protected:
 class IT38IncomingPacket
 {
 public:
-    // A UDPTL datagram as it came, of up to 4096 bytes, which are there during the call only.
-    virtual void ProcessIncomingPacket(uint16_t uChannelId, uint32_t uSessionId, std::span<const uint8_t> datagram) = 0;
+    // A UDPTL datagram as it came, of up to 4096 bytes, which are there during the call only. bFromPeer: it comes from
+    // the address that the peer has named.
+    virtual void ProcessIncomingPacket(uint16_t uChannelId, uint32_t uSessionId, std::span<const uint8_t> datagram,
+                                       bool bFromPeer) = 0;
 
 protected:
     ~IT38IncomingPacket() = default;

@@ -142,7 +142,8 @@ void CT38Session::EvPolledSocketMgrAwaken(int, unsigned, void*)
             // Without the mutex: the line may answer, and takes its own lock first when it sends.
             if (TakeIncoming(datagram))
             {
-                m_stSettings.m_pPacketCtrl->ProcessIncomingPacket(m_stSettings.m_uChannelId, GetSessionId(), datagram);
+                m_stSettings.m_pPacketCtrl->ProcessIncomingPacket(m_stSettings.m_uChannelId, GetSessionId(), datagram,
+                                                                  sender == m_peerAddr);
             }
             return;
         }

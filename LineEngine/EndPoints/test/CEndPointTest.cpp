@@ -254,13 +254,16 @@ TEST_F(CEndPointTest, FaxPacketsOfTheDspLeaveOnceEachAndWhole)
 TEST_F(CEndPointTest, AFaxFromTheNetworkSwitchesOnceAndNotAgainRightAfterItsEnd)
 {
     CEndPoint& rEndPoint = MakeInCall(eEND_POINT_FXS, MakeOptions(true));
-    EXPECT_FALSE(rEndPoint.ReceiveT38Packet(uCONNECTION, Bytes(4096)));
-    EXPECT_TRUE(rEndPoint.ReceiveT38Packet(uCONNECTION + 1, Bytes{1}));
+    rEndPoint.ReceivePacket(uCONNECTION, MakePacket(Rtp(0, {1})));
+    EXPECT_FALSE(rEndPoint.ReceiveT38Packet(uCONNECTION, Bytes{1}, false)) << "the peer is speaking";
+    Take();
+    EXPECT_FALSE(rEndPoint.ReceiveT38Packet(uCONNECTION, Bytes(4096), true));
+    EXPECT_TRUE(rEndPoint.ReceiveT38Packet(uCONNECTION + 1, Bytes{1}, true));
     rEndPoint.ReceiveT38PacketSwitchToT38();
-    EXPECT_FALSE(rEndPoint.ReceiveT38Packet(uCONNECTION, Bytes{2}));
+    EXPECT_FALSE(rEndPoint.ReceiveT38Packet(uCONNECTION, Bytes{2}, true));
     rEndPoint.ReceivePacket(uCONNECTION, MakePacket(Rtp(0, {3})));
     rEndPoint.CallDiscriminatorAnalyser(eFAX_END, eFROM_TELEPHONY);
-    EXPECT_FALSE(rEndPoint.ReceiveT38Packet(uCONNECTION, Bytes{4}));
+    EXPECT_FALSE(rEndPoint.ReceiveT38Packet(uCONNECTION, Bytes{4}, true));
     EXPECT_EQ(Take({"tell", "dsp fax", "dsp packet", "dsp voice"}),
               (Log{"dsp fax", "dsp packet 02", "dsp voice codec 9/0/1920 digits 0/1 tones 83 playout",
                    "tell VOICE SWITCHING_TO_VOICE NOT_AVAILABLE"}));

@@ -30,8 +30,10 @@ protected:
         EXPECT_EQ(0u, m_assertions.Take());
     }
 
-    void ProcessIncomingPacket(uint16_t uChannelId, uint32_t uSessionId, std::span<const uint8_t> datagram) override
+    void ProcessIncomingPacket(uint16_t uChannelId, uint32_t uSessionId, std::span<const uint8_t> datagram,
+                               bool bFromPeer) override
     {
+        m_bFromPeer = bFromPeer;
         EXPECT_EQ(2, uChannelId);
         EXPECT_EQ(9u, uSessionId);
         m_vecHeard.push_back(ToBytes(datagram));
@@ -57,6 +59,7 @@ protected:
         m_rFax.ProcessOutgoingPacket(2, 0, {&uIfp, 1}, uDuplicates, eType);
     }
 
+    bool m_bFromPeer = false; // What was heard last.
     CAssertionCount m_assertions;
     CHandTick m_tick;
     CT38Connection& m_rFax = *CT38Connection::Instance();
@@ -202,6 +205,7 @@ TEST_F(CT38ConnectionTest, HearsAnotherAddressOnlyWhenItCanBeThePeer)
         {
             vecExpected.push_back(datagram);
             ASSERT_TRUE(m_tick.TickUntil([&] { return m_vecHeard.size() >= vecExpected.size(); }));
+            EXPECT_EQ(&rSender == &m_peer, m_bFromPeer);
         }
     }
     EXPECT_EQ(vecExpected, m_vecHeard);

@@ -109,7 +109,7 @@ struct SPlayedMedia final : IPacketCtrl, private IRtpIncomingPacket, private IT3
 
 private:
     void ProcessIncomingPacket(uint16_t, uint32_t, std::unique_ptr<CRtpPacket>) override { ++m_uHeard; }
-    void ProcessIncomingPacket(uint16_t, uint32_t, std::span<const uint8_t>) override {}
+    void ProcessIncomingPacket(uint16_t, uint32_t, std::span<const uint8_t>, bool) override {}
 
     unsigned m_uHeard = 0;
 };
