@@ -196,6 +196,7 @@ bool CEthService::HasCarrier(const CString& rstrPhysicalLink) const
         m_vecPorts, [&](const CEthPort& rPort) { return rPort.GetLink() == rstrPhysicalLink && rPort.HasCarrier(); });
 }
 
+// As it was told last: who acted on a shorter break would wait for its end in vain.
 bool CEthService::IsLinkUp(const CString& rstrLink) const
 {
     if (rstrLink == "lo" || rstrLink == CPppDaemon::szLINK)
@@ -207,7 +208,7 @@ bool CEthService::IsLinkUp(const CString& rstrLink) const
         const bool bOnIt =
             rstrLink == rstLink.m_strName || (rstrLink.View().starts_with(rstLink.m_strName + '.') &&
                                               CNetLinkManager::Instance()->GetLinkIfIndex(rstrLink, nIfIndex));
-        return bOnIt && HasCarrier(rstLink.m_strName);
+        return bOnIt && rstLink.m_bCarrier;
     });
 }
 

@@ -29,6 +29,21 @@ TEST_F(StaticInterface, FollowsItsCable)
     EXPECT_EQ(Status("Lan1"), "Disabled");
 }
 
+TEST_F(StaticInterface, TakesItsNewAddressDuringABreakThatNoPollSees)
+{
+    using namespace std::chrono_literals;
+    for (int nRound = 1; nRound <= 8; ++nRound)
+    {
+        const std::string address = "10.1.0." + std::to_string(nRound) + "/24";
+        Configure("Lan1", "StaticIpAddr=" + address);
+        std::this_thread::sleep_for(200ms); // The change waits for others a little longer.
+        Far("ip link set sw1 down");
+        std::this_thread::sleep_for(100ms);
+        Far("ip link set sw1 up");
+        ASSERT_BECOMES(Addresses("lan1"), address);
+    }
+}
+
 TEST_F(StaticInterface, KeepsItsAddressWhenOnlyTheRouterChanges)
 {
     Configure("Lan1", "StaticDefaultRouter=192.168.0.1");
