@@ -244,6 +244,7 @@ void CIsdnCallContext::PlaySignal(std::optional<EIsdnIeSignalValue> eSignal)
     {
         IsdnCallTrace(*this, eTRACE_WARNING, "Malformed SIGNAL IE received, invalid value (%d)", *eSignal);
     }
+    m_eSignalPlaying.reset();
     StopTone();
 }
 

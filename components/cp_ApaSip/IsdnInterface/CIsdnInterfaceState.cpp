@@ -138,7 +138,7 @@ void CIsdnInterfaceState::HandleOther(const CIsdnCCbMessage& rMessage, ESyslogTr
     switch (rMessage.m_ePrimitive)
     {
     case eISDN_DISCONNECT_INDICATION:
-        return HandleIsdnDisconnect(GetCause(rMessage.m_ies));
+        return HandleIsdnDisconnect(rMessage.m_ies);
 
     // After each of these the stack has forgotten the call.
     case eISDN_RELEASE_INDICATION:
@@ -162,8 +162,9 @@ void CIsdnInterfaceState::HandleOther(const CIsdnCCbMessage& rMessage, ESyslogTr
     }
 }
 
-void CIsdnInterfaceState::HandleIsdnDisconnect(unsigned uCause)
+void CIsdnInterfaceState::HandleIsdnDisconnect(const CIsdnIes& rIes)
 {
+    const unsigned uCause = GetCause(rIes);
     m_rCall.StopAllTimers();
     if (!m_rCall.m_bIpListens)
     {
@@ -171,7 +172,14 @@ void CIsdnInterfaceState::HandleIsdnDisconnect(unsigned uCause)
         return TransitionTo(eISDN_CALL_AWAIT_RELEASING);
     }
 
-    m_rCall.PlaySignal(m_rCall.m_eSignalReceived);
+    // Only the sound that comes with the DISCONNECT itself is worth waiting for.
+    m_rCall.m_bIsdnInbandInfo = false;
+    m_rCall.m_eSignalReceived.reset();
+    ReadTones(rIes, true);
+    if (m_rCall.m_eSignalReceived || m_rCall.m_eSignalPlaying)
+    {
+        m_rCall.PlaySignal(m_rCall.m_eSignalReceived.value_or(eISDN_SIGNAL_TONES_OFF));
+    }
     auto pAoc = m_rCall.IsAocEValid() ? std::make_unique<CCallProperties>(std::exchange(m_rCall.m_aocEProperties, {}))
                                       : nullptr;
     bool bInband = false;

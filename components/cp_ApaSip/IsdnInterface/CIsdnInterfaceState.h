@@ -56,7 +56,7 @@ protected:
     unsigned GetCause(const CIsdnIes& rIes, unsigned uOtherwise = uCAUSE_NORMAL_CLEARING) const;
     void HandleOther(const CIsdnCCbMessage& rMessage,
                      ESyslogTracesLevel eUnhandled = eTRACE_ERROR); // Clearing, time-outs.
-    void HandleIsdnDisconnect(unsigned uCause);
+    void HandleIsdnDisconnect(const CIsdnIes& rIes);
     void HandleIsdnTimeout(EIsdnL3TimerId eTimer);
     void HandleIsdnProceeding(const CCallProperties& rProperties = {}) const;
     void HandleIsdnProgress(unsigned uCause, const CIsdnIes& rIes);

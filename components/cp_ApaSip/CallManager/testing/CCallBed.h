@@ -91,8 +91,15 @@ public:
         }
         void CallMessage(unsigned uCallId, std::unique_ptr<ICallMessageInfo> pInfo) override
         {
-            const auto* pDtmf = CallInfoAs<CCallMessageInfoDtmf>(pInfo);
-            const std::string strText = pDtmf != nullptr ? ("digit " + pDtmf->GetDtmf()).CStr() : "message";
+            std::string strText = "message";
+            if (const auto* pDtmf = CallInfoAs<CCallMessageInfoDtmf>(pInfo))
+            {
+                strText = ("digit " + pDtmf->GetDtmf()).CStr();
+            }
+            else if (const auto* pDisconnect = CallInfoAs<CCallMessageInfoDisconnect>(pInfo))
+            {
+                strText = pDisconnect->IsInbandInfoAvail() ? "disconnect with sound" : "disconnect";
+            }
             m_rBed.m_runner.Post([=, this] { Hear(uCallId, strText); });
         }
         void CallRelease(unsigned uCallId, unsigned uCause, std::unique_ptr<ICallReleaseInfo> pInfo) override

@@ -81,6 +81,24 @@ TEST_F(CIsdnMultiplexerTest, AnswersADisconnectThatCrossesItsOwn)
     EXPECT_TRUE(m_reserved.empty());
 }
 
+// On a user side the IP side stays on the line to hear an announcement, for as long as the network lets it.
+TEST_F(CIsdnMultiplexerTest, KeepsADisconnectedCallOnlyForWhatTheDisconnectAnnounces)
+{
+    const CIsdnIeProgressIndicator announcement(eLOCATION_PUBLIC_LOCAL, ePROGRESS_IN_BAND);
+    m_config.m_bSignalIe = true;
+    Start();
+    for (const bool bAnnounced : {false, true})
+    {
+        Dial();
+        Up(eISDN_ALERTING_INDICATION, Channel(0), announcement, CIsdnIeSignal(eISDN_SIGNAL_RING_BACK_TONE));
+        m_bed.Heard();
+        m_pMux->SendCCbMessage({m_call, eISDN_DISCONNECT_INDICATION, bAnnounced ? CIsdnIes(announcement) : CIsdnIes()});
+        m_thread.OnThread([] {});
+        EXPECT_EQ(m_bed.Heard(), bAnnounced ? "A disconnect with sound" : "A disconnect");
+        Up(eISDN_RELEASE_INDICATION);
+    }
+}
+
 TEST_F(CIsdnMultiplexerTest, PassesNoCauseOnThatMeansSomethingElseToTheCallManager)
 {
     Start();
