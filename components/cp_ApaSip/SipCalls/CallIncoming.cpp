@@ -442,6 +442,11 @@ bool CCallCx::NegotiateInAck(const CSipPacket& rAck)
         }
         return bAccepted;
     }
+    // Most phones pass over a second offer in the responses to one INVITE (RFC 3261, 13.2.1).
+    if (m_mediaNegotiation.WithdrawInitialResume())
+    {
+        return SendInvite(eINVITE_VOICE);
+    }
 
     // That of an earlier INVITE owes no answer.
     uint64_t uCSeq = 0;

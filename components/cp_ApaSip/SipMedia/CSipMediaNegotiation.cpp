@@ -85,6 +85,16 @@ void CSipMediaNegotiation::Cancel()
     m_bT38Offered = false;
 }
 
+bool CSipMediaNegotiation::WithdrawInitialResume()
+{
+    const bool bUnanswered = m_eState == eNS_WAIT_ANSWER && m_bEverCompleted && m_bInitialOfferOnHold;
+    if (bUnanswered)
+    {
+        Cancel();
+    }
+    return bUnanswered;
+}
+
 bool CSipMediaNegotiation::RestorePreviousNegotiation()
 {
     m_rStream.UpdateStreamSupport();
@@ -108,7 +118,9 @@ JxResult CSipMediaNegotiation::Send(bool bReliable, ENegotiationType eType, bool
         {
             SetStreamReady();
         }
-        eType = eType == eNT_NONE ? ChooseUnaskedOffer(bReliable) : eType;
+        eType = eType == eNT_NONE                            ? ChooseUnaskedOffer(bReliable)
+                : eType == eNT_FULL && m_bInitialOfferOnHold ? eNT_UNHOLD
+                                                             : eType;
         res = eType == eNT_NONE ? res : SendOffer(bReliable, eType);
     }
     else if (eType != eNT_NONE)
@@ -146,7 +158,7 @@ CSipMediaNegotiation::ENegotiationType CSipMediaNegotiation::ChooseUnaskedOffer(
         m_bInitialOfferOnHold = true;
         return eNT_HOLD;
     }
-    if (m_bStreamReady && std::exchange(m_bInitialOfferOnHold, false))
+    if (m_bStreamReady && m_bInitialOfferOnHold)
     {
         NegotiationTrace(eTRACE_DEBUG, "Send", "The media is now ready. Unhold the initial offer put on hold.");
         return eNT_UNHOLD;
@@ -320,6 +332,7 @@ JxResult CSipMediaNegotiation::ReceiveAnswer(bool bReliable, std::string_view sd
     }
 
     SetState(bReliable ? eNS_COMPLETE : eNS_WAIT_RELIABLE_ANSWER);
+    m_bInitialOfferOnHold &= !m_bStreamReady || m_eOfferedHold == eKEEP;
     res = ApplyMediaNegotiation(stChange, std::exchange(m_eOfferedHold, eKEEP));
     if (JxFailed(res))
     {

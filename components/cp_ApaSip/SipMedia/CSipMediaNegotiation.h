@@ -49,6 +49,8 @@ public:
     JxResult Receive(bool bReliable, std::optional<std::string_view> sdp);
     // The offer that is under way has been refused.
     void Cancel();
+    // True when the peer has not answered the offer that ends the hold of the initial one: it is to be made again.
+    bool WithdrawInitialResume();
     bool RestorePreviousNegotiation();
 
     // Pause and resume without a word to the peer.
@@ -131,7 +133,7 @@ private:
     ESessionType m_eSessionType = eST_AUDIO;
     bool m_bEverCompleted = false;
     bool m_bStreamReady = false;
-    bool m_bInitialOfferOnHold = false; // An offer was due before the stream was ready.
+    bool m_bInitialOfferOnHold = false; // An offer was due before the stream was ready, and none since has ended it.
     bool m_bT38NotAcceptedFallback = false;
     CBlob m_blobSdp; // What was sent last.
 

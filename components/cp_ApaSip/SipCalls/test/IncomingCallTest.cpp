@@ -187,6 +187,22 @@ TEST_F(CIncomingCallTest, EachReliableResponseWaitsForThePrackOfTheOneBefore)
     EXPECT_EQ(0u, m_calls->TraceContexts());
 }
 
+TEST_F(CIncomingCallTest, AnOfferThatThePrackAnswersIsFollowedByOneWithSound)
+{
+    m_settings.m_eUasPrackSupport = EPrackSupport::eSUPPORTED;
+    SCall call = Invite("", "Supported: 100rel\r\n");
+    Ring(call);
+    Send(call, "PRACK", Sdp("0", "a=inactive\r\n"), "RAck: " + After(Last("SIP/2.0 18"), "RSeq: ") + " 101 INVITE\r\n");
+    Lift(call);
+    Take();
+    Send(call, "ACK");
+    EXPECT_EQ("INVITE ", Take());
+    Reply("INVITE", 491);
+    Run(3000);
+    Reply("INVITE", 200, Sdp());
+    EXPECT_EQ("both", Sound(call));
+}
+
 TEST_F(CIncomingCallTest, ForwardsWithTheReason)
 {
     const SCall call = Invite(Sdp());
