@@ -2,6 +2,7 @@
 
 #include "Csb/CVornWatchdog.h"
 #include "Kernel/CTimer.h"
+#include "Network/LocalAddresses.h"
 #include "Resolver/CAsyncResolver.h"
 
 #include <algorithm>
@@ -371,12 +372,20 @@ void CNlmCoreSyslogClient::EvAsyncResolverUserResponseReceived(CList<CSocketAddr
     UseServer(rlstAddresses.IsEmpty() ? CSocketAddr() : *rlstAddresses[0]);
 }
 
+// A connected socket keeps the unit's address of that time, and sends nothing once the unit has another one.
+bool CNlmCoreSyslogClient::IsConnectedTo(const CSocketAddr& rServer)
+{
+    CSocketAddr peer;
+    CSocketAddr own;
+    return m_socket.IsConnected() && JxSucceeded(m_socket.GetPeerAddress(&peer)) && peer == rServer &&
+           JxSucceeded(m_socket.GetLocalAddress(&own)) && own.IsEqualAddress(GetLocalIPAddr(rServer));
+}
+
 void CNlmCoreSyslogClient::UseServer(CSocketAddr address)
 {
     CLock lock(*this);
     address.SetPort(m_server.GetPort());
-    CSocketAddr current;
-    if (m_bStarted && m_socket.IsConnected() && JxSucceeded(m_socket.GetPeerAddress(&current)) && current == address)
+    if (m_bStarted && IsConnectedTo(address))
     {
         return;
     }

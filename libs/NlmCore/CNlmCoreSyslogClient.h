@@ -64,6 +64,7 @@ private:
     void FindServer();
     void LookUpServer(CSocketAddr::EAddressFamily eFamily);
     void UseServer(CSocketAddr address); // An any address: there is none.
+    bool IsConnectedTo(const CSocketAddr& rServer);
 
     void EvAsyncResolverUserResponseReceived(CList<CSocketAddr>& rlstAddresses, void* pOpaque) override;
     void EvGetHostByAddressResponse(CList<CString>&, void*) override {}

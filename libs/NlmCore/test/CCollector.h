@@ -11,20 +11,20 @@
 namespace JxTech
 {
 
-// A syslog server on the loopback.
+// A syslog server.
 class CCollector
 {
 public:
-    CCollector()
+    explicit CCollector(const char* pszAddress = "127.0.0.1")
     {
-        const CSocketAddr loopback(CSocketAddr::eINET_LOOPBACK);
+        const CSocketAddr address(pszAddress);
         EXPECT_EQ(resS_OK, m_socket.Create(CSocketAddr::eINET));
-        EXPECT_EQ(resS_OK, m_socket.Bind(&loopback, &m_address));
+        EXPECT_EQ(resS_OK, m_socket.Bind(&address, &m_address));
         constexpr timeval stPATIENCE{20, 0};
         setsockopt(m_socket.GetHandle(), SOL_SOCKET, SO_RCVTIMEO, &stPATIENCE, sizeof stPATIENCE);
     }
 
-    CFqdn GetServer() const { return {"127.0.0.1", m_address.GetPort()}; }
+    CFqdn GetServer() const { return {m_address.GetAddress(false), m_address.GetPort()}; }
 
     std::string Receive() { return Receive(0); } // Waits for it.
     // What is there already; the loopback loses no time.

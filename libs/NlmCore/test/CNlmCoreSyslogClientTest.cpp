@@ -1,12 +1,17 @@
 #include "NlmCore/CNlmCoreSyslogClient.h"
 
 #include "CCollector.h"
+#include "platform/testing/COwnNetwork.h"
+
+#include <optional>
 
 namespace JxTech
 {
 
 namespace
 {
+
+const COwnNetwork ms_network; // Before any thread that looks up a server.
 
 class CNlmCoreSyslogClientTest : public testing::Test
 {
@@ -90,6 +95,23 @@ TEST_F(CNlmCoreSyslogClientTest, KeepsLinesUntilThereIsAServer)
     m_client.SetServerFqdn(other.GetServer());
     m_client.StartService();
     EXPECT_EQ("<006>stopped", other.Receive());
+}
+
+TEST_F(CNlmCoreSyslogClientTest, GoesOnWhenTheUnitGetsAnotherAddress)
+{
+    if (!ms_network.IsEntered())
+    {
+        GTEST_SKIP() << "This machine gives no network of one's own.";
+    }
+    ASSERT_TRUE(COwnNetwork::Run("ip link set lan1 up; ip addr add 192.168.0.10/24 dev lan1"));
+    std::optional<CCollector> farCollector;
+    ms_network.AtFarEnd([&] { farCollector.emplace("192.168.0.20"); });
+    Connect(*farCollector);
+
+    ASSERT_TRUE(COwnNetwork::Run("ip addr del 192.168.0.10/24 dev lan1; ip addr add 192.168.0.11/24 dev lan1"));
+    Log("second");
+    m_client.SetServerFqdn(farCollector->GetServer()); // It would look again within 30 s.
+    EXPECT_EQ("<006>second", farCollector->Receive());
 }
 
 TEST_F(CNlmCoreSyslogClientTest, ReplacesTheOldestLinesAndSaysSo)
