@@ -262,6 +262,12 @@ void CFpuServiceUpdatingState::Resume()
         return;
     }
     m_rMachine.SetCurrentState(*this);
+    if (bSwitched && m_rDatabase.IsFallbackBoot())
+    {
+        m_rInfo.m_stRequest.m_bAllowRetry = false; // The same firmware would fail in the same way.
+        Conclude({eINSTALL_FAILURE, "the new firmware does not start"});
+        return;
+    }
     // An update that never gets as far as its new bank must not restart the unit for ever.
     if (!bSwitched && !CountAttempt())
     {

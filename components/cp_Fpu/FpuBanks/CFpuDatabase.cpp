@@ -99,10 +99,14 @@ CFpuDatabase::CFpuDatabase(SBoard stBoard)
 JxResult CFpuDatabase::Initialize()
 {
     ReadBankingType();
-    m_bUpdateCompleted = TakeMarker(CFpuPostFpuScript::szUPDATE_COMPLETED);
-    m_bMovingBanks = TakeMarker(CFpuPostFpuScript::szMOVING_BANKS);
-
     bool bSound = FindBanks();
+    m_bUpdateCompleted = TakeMarker(CFpuPostFpuScript::szUPDATE_COMPLETED);
+    // A switch that has broken off is known until the recovery bank runs, however often the power fails before.
+    m_bMovingBanks = IsOnFlash(CFpuPostFpuScript::szMOVING_BANKS);
+    if (m_bUpdateCompleted || m_bFallbackBoot)
+    {
+        RemoveTree(CFpuPostFpuScript::szMOVING_BANKS);
+    }
     if (bSound)
     {
         m_info.m_eCurrentBank =
@@ -312,6 +316,7 @@ void CFpuDatabase::PrepareIdle()
 {
     SetNextBootCount(eBOOT_COUNT_FIRST, false);
     m_bUpdateCompleted = m_bMovingBanks = false;
+    RemoveTree(CFpuPostFpuScript::szMOVING_BANKS);
     RemoveTree(szINTEGRITY_FILE);
     SaveOperation(0, false);
 }
@@ -369,14 +374,17 @@ std::string CFpuDatabase::ListLeftovers() const
            ShellPath(CFpuPostFpuScript::szINTEGRITY_SUMS);
 }
 
-std::string CFpuDatabase::ListBank(uint32_t uBank, const char* pszSuffix) const
+// Renamed first: whenever the power fails, a bank is there whole or not at all.
+std::string CFpuDatabase::RemoveBank(uint32_t uBank) const
 {
-    std::string str;
+    std::string strRests, strRenames;
     for (unsigned u = 0; u < GetNbFileSystems(); ++u)
     {
-        str += ' ' + ShellPath(GetBankFolder(uBank, u)) + pszSuffix;
+        const std::string strRest = ' ' + ShellPath(GetTargetFileSystem(u));
+        strRests += strRest;
+        strRenames += " && mv " + ShellPath(GetBankFolder(uBank, u)) + strRest;
     }
-    return str;
+    return "rm -rf" + strRests + strRenames + " && rm -rf" + strRests;
 }
 
 CFpuDatabase::SCommand CFpuDatabase::CleanupInstall() const
@@ -396,7 +404,7 @@ CFpuDatabase::SCommand CFpuDatabase::PrepareInstall()
     {
         return CleanupHighestBank(true);
     }
-    return {"rm -rf" + ListLeftovers() + ListBootFiles(".old") + ListBank(m_uLowestBank),
+    return {CleanupInstall().m_strText + " && " + RemoveBank(m_uLowestBank) + " && rm -rf" + ListBootFiles(".old"),
             GetNbFileSystems() * 2 * uERASE_SEC};
 }
 
@@ -409,6 +417,7 @@ JxResult CFpuDatabase::PrepareInstallCompleted()
         for (const std::string strFile : apszBOOT_FILES)
         {
             std::error_code error;
+            RemoveTree(strFile + ".old");
             std::filesystem::create_hard_link(RootedPath(strFile), RootedPath(strFile + ".old"), error);
         }
     }
@@ -455,8 +464,13 @@ CFpuDatabase::SCommand CFpuDatabase::CleanupHighestBank(bool bWithLeftovers)
     {
         return {"false", uERASE_SEC};
     }
-    SetNextBootCount(eBOOT_COUNT_FIRST, true);
-    std::string str = "rm -rf" + (bWithLeftovers ? ListLeftovers() : "") + ListBank(m_uHighestBank, "/*");
+    // The boot files and the bank go one after the other: until both are gone, every start is to be one on this bank.
+    SetNextBootCount(eBOOT_COUNT_RECOVERY, true);
+    std::string str = "ls" + ListBootFiles(".old") + " >/dev/null";
+    if (bWithLeftovers)
+    {
+        str += " && " + CleanupInstall().m_strText;
+    }
     for (const std::string strFile : apszBOOT_FILES)
     {
         // Renamed over the present one: whenever the power fails, there is something to boot.
@@ -465,7 +479,7 @@ CFpuDatabase::SCommand CFpuDatabase::CleanupHighestBank(bool bWithLeftovers)
         str += " && { [ " + strOld + " -ef " + strNow + " ] || { rm -f " + strLink + " && ln " + strOld + ' ' +
                strLink + " && mv -f " + strLink + ' ' + strNow + "; }; }";
     }
-    return {str + " && rm -rf" + ListBank(m_uHighestBank), GetNbFileSystems() * uERASE_SEC};
+    return {str + " && " + RemoveBank(m_uHighestBank), GetNbFileSystems() * uERASE_SEC};
 }
 
 // The running bank is now the only one, and so the main one.
@@ -478,7 +492,10 @@ void CFpuDatabase::ForgetOtherBank()
     }
     m_info.GetBank(eBANK_RECOVERY) = {};
     m_uLowestBank = m_uHighestBank = m_uCurBank;
-    m_bFallbackBoot = false;
+    if (std::exchange(m_bFallbackBoot, false))
+    {
+        SetNextBootCount(eBOOT_COUNT_FIRST, true);
+    }
 }
 
 } // namespace JxTech

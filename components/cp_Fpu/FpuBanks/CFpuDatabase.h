@@ -71,7 +71,7 @@ public:
 
     SCommand PrepareInstall(); // Makes room: the bank that does not run goes.
     JxResult PrepareInstallCompleted();
-    void AddPostInstallScript(const std::string& rstrLine) { m_strPostInstallScripts += rstrLine + '\n'; }
+    void AddPostInstallScript(const std::string& rstrLine) { m_strPostInstallScripts += rstrLine + " || exit 1\n"; }
     JxResult FinalizeInstall(EBankingType eRequested);
     SCommand CleanupInstall() const;
 
@@ -90,7 +90,7 @@ private:
     SCommand CleanupHighestBank(bool bWithLeftovers);
     void ForgetOtherBank();
     std::string ListLeftovers() const;
-    std::string ListBank(uint32_t uBank, const char* pszSuffix = "") const;
+    std::string RemoveBank(uint32_t uBank) const;
     bool IsBankPresent(uint32_t uBank) const;
 
     SBoard m_stBoard;

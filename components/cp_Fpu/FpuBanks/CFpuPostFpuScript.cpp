@@ -61,7 +61,8 @@ JxResult CFpuPostFpuScript::WriteBankSwitch(const std::vector<SMove>& rvecFileSy
     }
     const std::string& rstrFirstBank = rvecFileSystems.front().m_strBank;
 
-    std::string str = strChecks;
+    // The new bank must have reached the flash before anything relies on it.
+    std::string str = strChecks + "sync\n";
     if (bSingleBanking)
     {
         str += "cp -a " + ShellPath(rstrFirstBank) + ' ' + ShellPath(szBACKUP) + " || exit 1\n";
@@ -72,7 +73,7 @@ JxResult CFpuPostFpuScript::WriteBankSwitch(const std::vector<SMove>& rvecFileSy
     str += "touch " + ShellPath(szMOVING_BANKS) + '\n' + strMoves;
     str += bSingleBanking ? CheckOrRevert(rstrFirstBank)
                           : ReplaceBootFile("/flash/bootline") + ReplaceBootFile("/flash/kernel.gz");
-    return WriteFile(str + "if " + szIF_SOUND + "; then touch " + ShellPath(szUPDATE_COMPLETED) + "; echo 0 >" +
+    return WriteFile(str + "sync\nif " + szIF_SOUND + "; then touch " + ShellPath(szUPDATE_COMPLETED) + "; echo 0 >" +
                      ShellPath(szRESULT) + "; fi\n");
 }
 

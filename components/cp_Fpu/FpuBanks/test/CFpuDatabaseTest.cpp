@@ -76,6 +76,56 @@ TEST_F(CFpuDatabaseTest, APowerCutAfterAnyLineLeavesABankAndItsKernel)
     EXPECT_EQ("new", m_board.Read("/flash/kernel.gz"));
 }
 
+TEST_F(CFpuDatabaseTest, APowerCutLeavesNoHalfErasedBankAndNoneWithAnothersKernel)
+{
+    // The nth program is cut off. Of what it was to remove, only the files are gone then.
+    constexpr char szCUT[] =
+        "step() { [ $n != 0 ] || { [ $1 = rm ] && shift 2 && find $* -type f -delete 2>/dev/null; kill -9 $$; }\n"
+        "n=$((n - 1)); command $*; }\n"
+        "rm() { step rm $*; }; mv() { step mv $*; }; ln() { step ln $*; }\n";
+    InitializeVornStorage(true, true);
+    for (const bool bRollback : {true, false}) // On the recovery bank; else an installation on the main one.
+    {
+        int nStatus = -1;
+        for (unsigned uCut = 0; nStatus != 0; ++uCut)
+        {
+            SCOPED_TRACE(uCut);
+            ASSERT_LT(uCut, 20u);
+            for (const std::string strBank : {"1", "2"})
+            {
+                MakeFolderTree("/flash/tavikrfs." + strBank);
+                m_board.Write("/flash/tavikrfs." + strBank + "/mark", strBank);
+            }
+            for (const std::string strFile : {"/flash/kernel.gz", "/flash/bootline"})
+            {
+                RemoveTree(strFile); // It may be linked to the other.
+                m_board.Write(strFile, "2");
+                m_board.Write(strFile + ".old", "1");
+            }
+            m_board.Write("/proc/tavikrfs", bRollback ? "1" : "2");
+            uint32_t uBootCount = bRollback ? 4 : 1;
+            CFpuDatabase database({1, uBootCount, eET_FLASH_EXEC, [&](auto eCount) { uBootCount = eCount - 1; }});
+            ASSERT_EQ(resS_OK, database.Initialize());
+            const std::string strCommand = (bRollback ? database.DoRollback() : database.PrepareInstall()).m_strText;
+            nStatus = system(("n=" + std::to_string(uCut) + '\n' + szCUT + strCommand).c_str());
+            if (nStatus == 0 && bRollback)
+            {
+                database.DoRollbackCompleted();
+                EXPECT_EQ(0u, uBootCount);
+                EXPECT_EQ("1", m_board.Read("/flash/kernel.gz"));
+            }
+
+            for (const std::string strBank : {"1", "2"})
+            {
+                const std::string strFolder = "/flash/tavikrfs." + strBank;
+                EXPECT_EQ(IsOnFlash(strFolder) ? strBank : "", m_board.Read(strFolder + "/mark"));
+            }
+            // The boot files may be the recovery bank's already.
+            EXPECT_TRUE(!bRollback || uBootCount + 1 >= 4 || !IsOnFlash("/flash/tavikrfs.2"));
+        }
+    }
+}
+
 TEST_F(CFpuDatabaseTest, AHighBootCountMeansAFallbackOnlyBesideAnotherBank)
 {
     InitializeVornStorage(true, true);
