@@ -2,6 +2,7 @@
 
 #include "Basic/JxAssert.h"
 #include "Basic/JxStringFormat.h"
+#include "Config/ReplaceFile.h"
 #include "Csb/VornStorage.h"
 #include "FileTransfer/FindStoreFile.h"
 #include "Network/CSocketAddr.h"
@@ -144,6 +145,10 @@ EError CTransfer::PrepareUpload(CBlob&& rblobContent)
     }
     m_blobUpload = std::move(rblobContent);
     Prepare();
+    if (!m_strStorePath.IsEmpty())
+    {
+        Set(CURLOPT_URL, "file:///dev/null"); // The library would begin by emptying the old file.
+    }
     Set(CURLOPT_UPLOAD, 1L);
     Set(CURLOPT_READFUNCTION, &OnReadData);
     Set(CURLOPT_READDATA, this);
@@ -330,6 +335,7 @@ CString CTransfer::BuildFileUrl()
         m_eError = CTransferManager::eTM_FILE_NOT_FOUND; // The library would read an empty file.
         return {};
     }
+    m_strStorePath = strPath;
     if (eType == eSTORAGE_TYPE_PERSISTENT)
     {
         m_strPersistentFile = strName;
@@ -363,6 +369,15 @@ EError CTransfer::GetError(CURLcode eResult) const
                                               : CTransferManager::eTM_UNTRUSTED_CERTIFICATE;
     }
     return ConvertCurlCodeToTransferManagerError(eResult);
+}
+
+EError CTransfer::Finish(EError eError)
+{
+    m_spHandle.reset();
+    const bool bIntoStore = IsUpload() && !m_strStorePath.IsEmpty() && eError == CTransferManager::eTM_NO_ERROR;
+    return bIntoStore && JxFailed(ReplaceFile(m_strStorePath, m_blobUpload.View()))
+               ? CTransferManager::eTM_INTERNAL_ERROR
+               : eError;
 }
 
 size_t CTransfer::OnReadData(char* pBuffer, size_t uSize, size_t uCount, void* pThis)

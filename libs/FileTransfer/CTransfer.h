@@ -33,8 +33,8 @@ public:
     const CTransferConfiguration& GetConfig() const { return m_config; }
     // What the end of the exchange means to the requester.
     EError GetError(CURLcode eResult) const;
-    // No handle of the library may still hold it.
-    void Finish() { m_spHandle.reset(); }
+    // No handle of the library may still hold it. Answers the final error: a users' file is only written now.
+    EError Finish(EError eError);
 
     bool IsUpload() const { return m_spDownload == nullptr; }
     bool IsToBeCollected() const { return m_bToBeCollected; }
@@ -66,6 +66,7 @@ private:
     const CTransferConfiguration m_config;
     EError m_eError = CTransferManager::eTM_NO_ERROR; // Why the transfer itself has put an end to it.
     CBlob m_blobUpload;
+    CString m_strStorePath; // Of a users' file.
     CString m_strPersistentFile;
     std::unique_ptr<CFileBlob> m_spDownload;
     bool m_bToBeCollected = false;

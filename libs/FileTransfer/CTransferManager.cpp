@@ -142,10 +142,9 @@ void CTransferManager::ProcessTransfers()
 void CTransferManager::OnTransferDone(CTransfer& rTransfer, ETransferManagerError eError)
 {
     const uint32_t uTransfer = rTransfer.m_uId;
-    m_eLastError = eError;
     m_pITimerService->StopTimer(this, uTransfer);
     curl_multi_remove_handle(m_pMulti, rTransfer.GetHandle());
-    rTransfer.Finish();
+    m_eLastError = eError = rTransfer.Finish(eError);
 
     if (eError == eTM_NO_ERROR && rTransfer.IsUpload() && !rTransfer.GetPersistentFile().IsEmpty())
     {

@@ -191,6 +191,15 @@ TEST_F(CTransferManagerTest, KeepsUsersFilesInTheirStore)
     }
     EXPECT_EQ("scripts/a%.cfg b.cfg ", m_requester.GetAddedFiles());
 
+    // One that cannot be written leaves the old file.
+    const CString strOld =
+        VornGetRepositoryPath(eSTORAGE_TYPE_PERSISTENT, eSTORAGE_CLASS_USER, eSTORAGE_ENTITY_USER, "admin", "b.cfg");
+    std::filesystem::create_directory(RootedPath(strOld + ".new"));
+    CBlob blobOld;
+    EXPECT_EQ(M::eTM_INTERNAL_ERROR, m_requester.Upload(CRequester::Parse("file://b.cfg"), MakeContent(5)));
+    EXPECT_EQ(M::eTM_NO_ERROR, m_requester.Download(CRequester::Parse("file://b.cfg"), blobOld));
+    EXPECT_EQ(blobContent, blobOld);
+
     for (const char* pszUrl : {"file://../../../x", "file://%2e%2e/%2E%2e/x", "file://Volatile:../x", "file://a/b%00c"})
     {
         EXPECT_EQ(M::eTM_ILLEGAL_FILE_PATH, m_requester.Upload(CRequester::Parse(pszUrl), blobContent)) << pszUrl;
