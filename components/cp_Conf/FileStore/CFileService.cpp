@@ -55,6 +55,12 @@ CString GetOwnPath(const char* pszFile)
                                  CFileService::szTEXT_KEY, pszFile);
 }
 
+CString GetStorePath(const CString& rstrName)
+{
+    return VornGetRepositoryPath(eSTORAGE_TYPE_PERSISTENT, eSTORAGE_CLASS_USER, eSTORAGE_ENTITY_USER, szOWNER,
+                                 rstrName.CStr());
+}
+
 bool CopyConfigPresetsFromProfile()
 {
     using namespace std::filesystem;
@@ -65,9 +71,10 @@ bool CopyConfigPresetsFromProfile()
     {
         for (directory_iterator it(RootedPath(strPresets), error), end; !error && it != end; it.increment(error))
         {
-            if (it->is_regular_file(error) &&
-                !copy_file(it->path(), CFileService::GetRootedPath(it->path().filename().c_str()),
-                           copy_options::overwrite_existing, error))
+            const CString strName = it->path().filename().c_str();
+            std::string strContent;
+            if (it->is_regular_file(error) && !(ReadWholeFile(strPresets + '/' + strName, strContent) &&
+                                                JxSucceeded(ReplaceFile(GetStorePath(strName), strContent))))
             {
                 return false;
             }
@@ -86,8 +93,7 @@ std::string_view AfterLogin(std::string_view url)
 
 std::string CFileService::GetRootedPath(const CString& rstrName)
 {
-    return RootedPath(VornGetRepositoryPath(eSTORAGE_TYPE_PERSISTENT, eSTORAGE_CLASS_USER, eSTORAGE_ENTITY_USER,
-                                            szOWNER, rstrName.CStr()));
+    return RootedPath(GetStorePath(rstrName));
 }
 
 void CFileService::Initialize(CVornComponent* pComponent)
