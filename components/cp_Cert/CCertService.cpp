@@ -259,10 +259,7 @@ JxResult CCertService::ImportExternalFileS(uint32_t uMask, const CVector<SExtern
     }
     bool bDone = JX_ASSERT_MSG(WriteMarker(),
                                "CCertService::ImportExternalFileS Administration performed file creation failed.");
-    for (CCertificateStore& rStore : m_aStores)
-    {
-        bDone &= rStore.Clear();
-    }
+    std::set<CString> asetNames[std::size(m_aStores)];
     for (const SExternalFile& rstFile : rvecFiles)
     {
         const CCertificateStore* const pStore =
@@ -273,6 +270,12 @@ JxResult CCertService::ImportExternalFileS(uint32_t uMask, const CVector<SExtern
             continue;
         }
         bDone &= pStore->WriteFile(rstFile.m_strName, rstFile.m_blobContent.View());
+        asetNames[pStore - m_aStores].insert(rstFile.m_strName);
+    }
+    // Last of all: no certificate is missing when the power fails or the flash is full.
+    for (size_t u = 0; bDone && u < std::size(m_aStores); ++u)
+    {
+        bDone = m_aStores[u].RemoveFilesBut(asetNames[u]);
     }
     return bDone ? resS_OK : resFE_FAIL;
 }

@@ -154,12 +154,14 @@ bool CCertificateStore::CopyFromProfile() const
     return bAll;
 }
 
-bool CCertificateStore::Clear()
+bool CCertificateStore::RemoveFilesBut(const std::set<CString>& rsetNames) const
 {
-    m_vecDescriptors.clear();
-    std::error_code error;
-    std::filesystem::remove_all(RootedPath(GetPath({})), error);
-    return !error;
+    bool bAll = true;
+    for (const CString& rstrName : ListFolder(GetPath({})))
+    {
+        bAll &= rsetNames.contains(rstrName) || JxRemove(GetPath(rstrName).CStr());
+    }
+    return bAll;
 }
 
 bool CCertificateStore::WriteFile(const CString& rstrFileName, std::string_view content) const

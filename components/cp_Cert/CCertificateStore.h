@@ -3,6 +3,7 @@
 #include "Config/SVornMsgInfo.h"
 #include "Pki/CCertificate.h"
 
+#include <set>
 #include <vector>
 
 namespace JxTech
@@ -34,7 +35,7 @@ public:
 
     // These deal with files alone: what they write counts from the next Read on.
     bool CopyFromProfile() const;
-    bool Clear();
+    bool RemoveFilesBut(const std::set<CString>& rsetNames) const;
     bool WriteFile(const CString& rstrFileName, std::string_view content) const;
 
 private:

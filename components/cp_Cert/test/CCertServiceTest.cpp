@@ -167,7 +167,16 @@ TEST_F(CCertServiceTest, AnImageBringsCertificatesBackWithTheirKeys)
     EXPECT_TRUE(JxFailed(spImage->ImportExternalFileS(1, vecEvil)));
     EXPECT_EQ(Select(true, 0), "/later/client");
 
-    EXPECT_EQ(spImage->ImportExternalFileS(1, vecFiles), resS_OK);
+    // One that cannot be written costs no other.
+    const std::string strInTheWay = RootedPath("/vorn/persistent/Services/Cert/var/Host/server.new");
+    std::filesystem::create_directory(strInTheWay);
+    EXPECT_TRUE(JxFailed(spImage->ImportExternalFileS(1, vecFiles)));
+    std::filesystem::remove(strInTheWay);
+    Stop();
+    Run();
+    EXPECT_EQ(Select(true, 0), "/later/client");
+
+    EXPECT_EQ(QueryCtrl<IVornIEConfigCtrl>("Cert")->ImportExternalFileS(1, vecFiles), resS_OK);
     Stop();
     Run();
     EXPECT_EQ(Select(true, 0), "/server/client");
