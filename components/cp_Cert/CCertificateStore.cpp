@@ -50,6 +50,16 @@ std::vector<CString> ListFolder(const CString& rstrFolder)
     return vecNames;
 }
 
+// The library compares the public half, which a private key has too.
+bool IsKeyOf(const CPrivateKey& rKey, const CCertificate& rCertificate)
+{
+    CPublicKey ofCertificate;
+    CPublicKey ofKey;
+    EVP_PKEY* pKey = nullptr;
+    return JxSucceeded(rCertificate.GetPublicKey(&ofCertificate)) && JxSucceeded(rKey.GetKey(&pKey)) &&
+           JxSucceeded(ofKey.SetKey(pKey)) && ofKey == ofCertificate;
+}
+
 } // namespace
 
 bool CCertificateStore::IsPlainName(std::string_view name)
@@ -186,9 +196,14 @@ const CCertificateStore::SFault* CCertificateStore::Decode(const CBlob& rblobCon
     {
         return &stNO_KEY;
     }
-    if (JxFailed(rCertificate.Restore(&rblobContent)) || (m_bWithKeys && JxFailed(rCertificate.SetPrivateKey(&key))))
+    if (JxFailed(rCertificate.Restore(&rblobContent)))
     {
         return &stNO_CERTIFICATE;
+    }
+    // With the key of another one it proves nothing, and would be presented before those that do.
+    if (m_bWithKeys && (!IsKeyOf(key, rCertificate) || JxFailed(rCertificate.SetPrivateKey(&key))))
+    {
+        return &stNO_KEY;
     }
     return nullptr;
 }

@@ -88,6 +88,8 @@ TEST_F(CCertServiceTest, RefusesWhatIsNoCertificateOrLeavesTheStore)
     Run();
     EXPECT_EQ(Store("a", "root.crt", eHOST_CERTIFICATE), "PrivateKeyMissing");
     EXPECT_EQ(Store("a", "root.key", eHOST_CERTIFICATE), "InvalidCertificate");
+    m_board.Write("/tmp/mixed.pem", m_board.Read("/tmp/root.key") + m_board.Read("/tmp/server.crt"));
+    EXPECT_EQ(Store("a", "mixed.pem", eHOST_CERTIFICATE), "PrivateKeyMissing");
     for (const char* pszName : {"", ".", "..", "../apf"})
     {
         EXPECT_EQ(Store(pszName, "root.crt", eOTHER_CERTIFICATE), "UnableToStoreFileNameInvalid");
