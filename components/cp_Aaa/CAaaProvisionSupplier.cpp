@@ -60,6 +60,13 @@ CString NameIn(const CMixKey& rKey)
     return CString(rKey[0]->GetText());
 }
 
+// An exported script deletes all users and makes them anew, perhaps with fewer rights. So whoever takes his own rights
+// keeps them until he logs in again or the service restarts; else the script would stop half-way.
+bool IsOwnRequest(const CString& rstrUser, const CVornConfigRequestInfo& rReply)
+{
+    return rstrUser == rReply.m_strRequester;
+}
+
 } // namespace
 
 void CAaaProvisionSupplier::InitializeObjects()
@@ -295,7 +302,14 @@ void CAaaProvisionSupplier::ApplyColumnar(SUnalignedUInt16, const CMixKey& rKey,
     if (uColumnar == AaaUsersAccessRights && (bInitializing || !bRegistering))
     {
         m_usersStatus.AddRow(ToValue(NameIn(rKey)));
-        m_rights.Set(NameIn(rKey), CUserRights::ELevel(rNew.GetInt32()));
+        if (IsOwnRequest(NameIn(rKey), rReply))
+        {
+            rReply.m_bNeedRestart = true;
+        }
+        else
+        {
+            m_rights.Set(NameIn(rKey), CUserRights::ELevel(rNew.GetInt32()));
+        }
     }
     else if (uColumnar == AaaUsersPassword && !bRegistering)
     {
@@ -318,8 +332,7 @@ void CAaaProvisionSupplier::ApplyRowDeletion(SUnalignedUInt16 uTable, const CMix
     }
     const CString strUser = NameIn(rKey);
     m_usersStatus.DeleteRow(ToValue(strUser));
-    // An exported script deletes all users, and must be able to make them anew. Its own user logs in no more.
-    if (!(strUser == rReply.m_strRequester))
+    if (!IsOwnRequest(strUser, rReply))
     {
         m_rights.Remove(strUser);
     }

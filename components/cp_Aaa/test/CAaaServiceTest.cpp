@@ -135,6 +135,15 @@ TEST_F(CAaaServiceTest, AUserCannotBecomeAdministrator)
     EXPECT_EQ(Execute(Object("Aaa", "InsertUser"), "UserName=admin", "ann"), "UserAlreadyExist");
 }
 
+TEST_F(CAaaServiceTest, WhoTakesHisOwnRightsKeepsThemUntilHisNextLogin)
+{
+    EXPECT_EQ(Set(User("admin", "AccessRights"), "User"), "CsbOkWritten");
+    EXPECT_EQ(Set(Object("Aaa", "BatchUser"), "boss"), "CsbOkWritten");
+    EXPECT_EQ(Get(Object("Aaa", "NeedRestartInfo")), "Yes");
+    EXPECT_TRUE(LogIn("admin", "admin"));
+    EXPECT_EQ(Set(Object("Aaa", "BatchUser"), "admin"), "CsbErrWriteForbidden");
+}
+
 TEST_F(CAaaServiceTest, HoldsPasswordsToThePolicy)
 {
     Set(Object("Aaa", "HiddenUserPasswordMinimumLength"), "8");
