@@ -20,6 +20,8 @@ constexpr SVornMsgInfo ms_stCANNOT_SET_HOST_NAME{"CannotSetHostName", 30, eSEV_E
 
 constexpr uint16_t uFPU_KEY = 1300;
 constexpr uint16_t uSTART_ORDER = 400;
+constexpr unsigned uTIMER_DAEMON = CVornService::uFIRST_SERVICE_TIMER;
+constexpr uint64_t uDAEMON_CHECK_PERIOD_MS = 10'000;
 
 CMutex gs_mutexHocService;
 CHocService* gs_pHocService = nullptr; // While it runs.
@@ -84,12 +86,14 @@ bool CHocService::StartServiceS()
     {
         pMachine->Start();
     }
+    m_pITimerService->StartTimer(this, uTIMER_DAEMON, uDAEMON_CHECK_PERIOD_MS, nullptr, ITimerService::eAFTER_SERVICE);
     return true;
 }
 
 // Here and not in StopServiceS, which a component that has lost its patience skips.
 void CHocService::OnServiceStopped()
 {
+    StopTimer(uTIMER_DAEMON);
     for (CHocSourceStateMachine* const pMachine : GetMachines())
     {
         pMachine->Stop();
@@ -99,6 +103,18 @@ void CHocService::OnServiceStopped()
     GetEventDispatcher<CAutoConfigEventDispatcher>().UnregisterListener(this);
     m_ctrl.Withdraw();
     m_pSupplier.reset();
+}
+
+void CHocService::EvTimerServiceMgrAwaken(bool bStopped, unsigned uTimer, void* pOpaque)
+{
+    if (uTimer != uTIMER_DAEMON)
+    {
+        CVornService::EvTimerServiceMgrAwaken(bStopped, uTimer, pOpaque);
+    }
+    else if (!bStopped)
+    {
+        m_dns.KeepDaemon();
+    }
 }
 
 void CHocService::OnRelatedServiceStart(uint16_t uService)
@@ -156,10 +172,10 @@ void CHocService::EvDefaultRoutersReceivedA(const CString& rstrNetwork)
     m_ipv6Router.EvAutomaticValueChanged(rstrNetwork);
 }
 
-void CHocService::EvNetworkAddedA(uint32_t, const CSocketAddr&, const CString&)
+void CHocService::EvNetworkAddedA(uint32_t, const CSocketAddr&, const CString& rstrNetwork)
 {
-    m_ipv4Router.RestoreRoute();
-    m_ipv6Router.RestoreRoute();
+    m_ipv4Router.RestoreRoute(rstrNetwork);
+    m_ipv6Router.RestoreRoute(rstrNetwork);
     OnNewWayOut();
 }
 

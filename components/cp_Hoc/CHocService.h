@@ -38,7 +38,7 @@ public:
     void OnHostNameChanged(const CString& rstrName);
     void OnManagementInterfaceChanged(const CString& rstrName, bool bPartialReset);
     void OnAutomaticConfigurationInterfaceChanged(const CString& rstrBaseName);
-    void OnNewWayOut(); // A network or a default route: perhaps the time server can be reached now.
+    void OnNewWayOut(); // A network, default route or name server: perhaps the time server can be reached now.
 
     static void TimeUpdated(); // From any thread.
     static CString GetNetworkBaseName(const CString& rstrName);
@@ -55,6 +55,7 @@ private:
     bool StartServiceS() override;
     void OnServiceStopped() override;
     void OnRelatedServiceStart(uint16_t uService) override;
+    void EvTimerServiceMgrAwaken(bool bStopped, unsigned uTimer, void* pOpaque) override;
 
     void GetManagementInterfaceS(CString& rstrName) override;
     void GetAutomaticConfigurationInterfaceS(CString& rstrName, uint8_t uFamily) override;

@@ -159,11 +159,13 @@ void CHocDefaultRouterStateMachine::ApplyDefaultRouter(const CSocketAddr& rRoute
     }
 }
 
-void CHocDefaultRouterStateMachine::RestoreRoute() const
+void CHocDefaultRouterStateMachine::RestoreRoute(const CString& rstrNewNetwork) const
 {
     CString strNetwork;
     CSocketAddr source;
-    if (m_router.IsValidAddress() && CNetLinkManager::Instance()->IsIpReachable(m_router, strNetwork, source, true))
+    // Outside all subnets it can be reached only once the route is there.
+    if (m_router.IsValidAddress() && (rstrNewNetwork == m_strNetwork ||
+                                      CNetLinkManager::Instance()->IsIpReachable(m_router, strNetwork, source, true)))
     {
         SetSystemDefaultRoute(m_uFamily, m_strNetwork, m_router);
     }
@@ -184,6 +186,14 @@ void CHocDnsStateMachine::Stop()
 {
     CHocSourceStateMachine::Stop();
     m_rResolver.Stop();
+}
+
+void CHocDnsStateMachine::KeepDaemon()
+{
+    if (IsStarted() && !m_rResolver.IsStarted())
+    {
+        m_rResolver.Start();
+    }
 }
 
 void CHocDnsStateMachine::EvHostNameChanged(const CString& rstrName)
@@ -219,16 +229,14 @@ void CHocDnsStateMachine::ApplyDnsServers(const CVector<CSocketAddr>& rvecServer
 {
     m_rResolver.SetRemoteServers(rvecServers);
     m_rResolver.CommitConfig();
-    if (!m_rResolver.IsStarted())
-    {
-        m_rResolver.Start();
-    }
+    KeepDaemon();
     m_rService.Notify(ms_stDNS_CHANGED);
     if (std::ranges::all_of(rvecServers, [](const CSocketAddr& r) { return r == CSocketAddr::InetBroadcastAddress(); }))
     {
         m_rService.Notify(ms_stDNS_INVALID);
     }
     GetListeners().EvDnsServersChangedA(rvecServers);
+    m_rService.OnNewWayOut();
 }
 
 // ---- Domain name

@@ -63,7 +63,7 @@ public:
     }
 
     // The kernel drops a route with the address that led to it, and refuses one before that address is there.
-    void RestoreRoute() const;
+    void RestoreRoute(const CString& rstrNewNetwork) const;
 
 private:
     IHocProvision::EConfigSource GetSource() const override;
@@ -87,6 +87,7 @@ public:
 
     void Start() override;
     void Stop() override;
+    void KeepDaemon(); // Starts it again when it has died.
     void EvHostNameChanged(const CString& rstrName);
     void EvDomainNameChanged(const CString& rstrName);
 

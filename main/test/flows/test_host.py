@@ -87,7 +87,6 @@ class Host(unittest.TestCase):
 
             os.kill(left.process.pid, signal.SIGKILL)
             left.process.wait()
-            unit.do("Hoc.StaticDnsServers[Priority=2].IpAddress=192.168.0.99")
             wait_for_name(unit, "proxy.test", "10.0.0.1")
 
     def test_refuses_what_cannot_work(self):
@@ -118,17 +117,19 @@ class Host(unittest.TestCase):
             subprocess.run("ip address add 10.1.0.1/24 dev sw0".split(), check=True)
             unit.run("dnsmasq", "-d", "--conf-file=/dev/null", "--port=0", "--interface=sw0", "--leasefile-ro", "--no-ping",
                      "--dhcp-range=10.1.0.50,10.1.0.60", "--dhcp-option=42,10.1.0.7", "--dhcp-option=15,site.test",
+                     "--dhcp-option=3,10.9.9.9",  # Outside the subnet, and told long before the address is installed.
                      "--dhcp-option=6," + ",".join(f"10.1.0.{n}" for n in range(11, 17))).output.take("IP range")
+            unit.do("Bni.DhcpClientDuplicateIpAddressDetectionEnable=Enable")
             unit.do("Bni.NetworkInterfaces[InterfaceName=Uplink].Activation=Disable")  # It need not wait for its next try.
             unit.do("Bni.NetworkInterfaces[InterfaceName=Uplink].Activation=Enable")
-            for name, value in (("DefaultRouterInfo", "10.1.0.1"), ("DomainNameInfo", "site.test"),
+            for name, value in (("DefaultRouterInfo", "10.9.9.9"), ("DomainNameInfo", "site.test"),
                                 ("SntpServerHostInfo", "10.1.0.7:123"), ("DnsServersInfo[Priority=4].IpAddress", "10.1.0.14")):
                 unit.wait_for_value("Hoc." + name, value)
             syslog = listen_to_syslog(unit)
             for line in ("MinSeverity=Info", "Ipv6AutomaticConfigurationInterface=Uplink", "HostName=mark"):
                 unit.do("Hoc." + line)
             syslog.take('"mark"')
-            self.assertNotIn("IPv6 router is 10.1.0.1", "".join(syslog.all))
+            self.assertNotIn("IPv6 router is 10.9.9.9", "".join(syslog.all))
 
             (unit.folder / "vorn/volatile/Components/CP_Bni/var/daemons_bni_fifo_lan0_ip4").write_text(
                 'inform("", "", "10.1.0.2", "", "10.1.0.7", "a nameserver 10.6.6.6", "", "", "", "")\n')
@@ -143,8 +144,11 @@ class Host(unittest.TestCase):
             self.assertRegex(unit.get("Hoc.SystemTime"), "^31/12/1999 19:")
             noon = 1909137600  # 1 July 2030, UTC.
             serve_time(unit, [noon])
-            unit.do(f"Hoc.StaticSntpServerHost={FAR_ADDRESS}")
-            unit.do("Hoc.SntpConfigSource=Static")
+            serve_names(unit, FAR_ADDRESS, FAR_ADDRESS)
+            wait_for_address(unit)
+            for line in ("StaticSntpServerHost=clock.test", "SntpConfigSource=Static",  # It cannot be found yet.
+                         f"StaticDnsServers[Priority=1].IpAddress={FAR_ADDRESS}", "DnsServersConfigSource=Static"):
+                unit.do("Hoc." + line)
             wait_until(lambda: unit.get("Hoc.SystemTime").startswith("01/07/2030 08:00"), lambda: unit.get("Hoc.SystemTime"))
             wait_until(lambda: (unit.folder / "dev/clock").read_text().startswith(str(noon)), "the machine's clock")
             unit.do("Hoc.StaticTimeZone=JST-9")
