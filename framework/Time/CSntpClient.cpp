@@ -16,6 +16,8 @@ namespace
 constexpr size_t uMESSAGE_SIZE = 48;
 constexpr size_t uORIGINATE_TIME = 24;
 constexpr size_t uTRANSMIT_TIME = 40;
+constexpr unsigned uLEAP_SHIFT = 6;
+constexpr uint8_t uCLOCK_NOT_SET = 3; // As of a server that has just started.
 
 constexpr uint64_t uRETRY_MS = 1000;
 
@@ -165,7 +167,8 @@ JxResult CSntpClient::ProtectedQueryServer(const SConfig& rConfig, uint64_t uDea
 
 bool CSntpClient::ReadAnswer(std::span<const uint8_t> answer, uint32_t uQuery, CTime& rTime)
 {
-    if (answer.size() < uMESSAGE_SIZE || ReadNumber(&answer[uORIGINATE_TIME]) != uQuery)
+    if (answer.size() < uMESSAGE_SIZE || answer[0] >> uLEAP_SHIFT == uCLOCK_NOT_SET ||
+        ReadNumber(&answer[uORIGINATE_TIME]) != uQuery)
     {
         return false;
     }

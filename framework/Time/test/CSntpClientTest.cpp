@@ -107,8 +107,10 @@ TEST(CSntpClient, UnderstandsTheAnswerAmongOthers)
     {
         CTimeServer server([&](uint32_t uQuery) -> std::vector<std::string> {
             const std::string strRight = Answer(uQuery, rstCase.uSeconds, rstCase.uFraction);
-            return {"", Answer(uQuery - 1, 5, 0), Answer(uQuery, 0, 0), strRight.substr(0, 47),
-                    strRight + "and a signature"};
+            std::string strNotSet = Answer(uQuery, 5, 0);
+            strNotSet[0] = '\xDC';
+            return {"",        Answer(uQuery - 1, 5, 0), Answer(uQuery, 0, 0),
+                    strNotSet, strRight.substr(0, 47),   strRight + "and a signature"};
         });
         CSntpClient client;
         client.SetTimeoutMs(uPATIENCE_MS);
