@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Config/Stubs/CVornMixNumberedTableStub.h"
+#include "Mix/MixTableUtilities.h"
 #include "RuleTables/CRuleProvisionSupplier.h"
 #include "RuleTables/RuleAddresses.h"
 #include "cp_NatFw/CNatFwCtrl.h"
@@ -22,6 +23,7 @@ public:
 protected:
     static constexpr char szRESCUE_ADDRESS[] = "Rescue"; // The network that a partial reset brings up.
     static constexpr char szRESCUE_SUBNET[] = "Rescue/";
+    static constexpr int32_t nENABLE = 1; // The activation of a row.
 
     CFilterProvisionSupplier(CNatFwCtrl& rCtrl, CNatFwCtrl::EFeature eFeature, const SObjects& rstObjects);
 
@@ -36,6 +38,29 @@ protected:
     void RefreshStatus(); // Before every look at it.
     // For a partial reset: drops the pending edits, lets the rows be changed, and applies them.
     void Rescue(const std::function<void()>& ensureRescueRules);
+    // Sees to it that an activated row holds the rescue rule, at this place or above it. False: the table is full.
+    static bool EnsureRescueRow(auto& rTable, const auto& isRescueRule, const auto& writeRescueRule, unsigned uPlace)
+    {
+        unsigned uPosition = 0;
+        while (uPosition < rTable.GetRowCount() && !isRescueRule(*rTable.GetRowAt(uPosition)))
+        {
+            ++uPosition;
+        }
+        if (uPosition == rTable.GetRowCount())
+        {
+            if (JxFailed(MixTableAppendRow(rTable)))
+            {
+                return false;
+            }
+            writeRescueRule(*rTable.GetRowAt(uPosition));
+        }
+        rTable.GetRowAt(uPosition)->m_Activation.Set(nENABLE, true);
+        for (; uPosition > uPlace; --uPosition)
+        {
+            SwapRows(rTable.GetRowAt(uPosition - 1), rTable.GetRowAt(uPosition));
+        }
+        return true;
+    }
 
     // The columns that all tables have.
     static CNatFwCtrl::SMatch ReadMatch(const auto& rRow)

@@ -1,13 +1,18 @@
 #include "cp_NatFw/CLfwProvisionSupplier.h"
 
 #include "Csb/VornStorage.h"
-#include "Mix/MixTableUtilities.h"
 
 namespace JxTech
 {
 
 using namespace MixObject;
-using CActivation = CMixOwnerColumnar_Lfw_LocalRules_Activation;
+
+namespace
+{
+
+constexpr int32_t nACCEPT = CNatFwCtrl::eACTION_ACCEPT;
+
+} // namespace
 
 const CLfwProvisionSupplier::SFirewall CLfwProvisionSupplier::ms_stFIREWALL{
     .m_eFeature = CNatFwCtrl::eLOCAL_FIREWALL,
@@ -32,12 +37,12 @@ void CLfwProvisionSupplier::InitializeObjects()
 
 std::vector<CNatFwCtrl::SRule> CLfwProvisionSupplier::GetActiveRules() const
 {
-    std::vector<SRule> vecRules;
+    std::vector<SRule> vecRules = m_vecRescueRule;
     for (unsigned u = 0; const auto* pRow = m_localRules.GetRowAt(u); ++u)
     {
-        if (pRow->m_Activation.Get() == CActivation::eEnable)
+        if (pRow->m_Activation.Get() == nENABLE)
         {
-            vecRules.push_back({ReadMatch(*pRow), CNatFwCtrl::eSTATE_NEW, pRow->m_Action.Get()});
+            vecRules.push_back(ReadRule(*pRow));
         }
     }
     return vecRules;
@@ -52,29 +57,33 @@ void CLfwProvisionSupplier::ProgramRules()
     }
 }
 
-void CLfwProvisionSupplier::OnPartialReset()
+CNatFwCtrl::SRule CLfwProvisionSupplier::ReadRule(const CRow& rRow)
 {
-    Rescue([this] { EnsureRescueRule(); });
+    return {ReadMatch(rRow), CNatFwCtrl::eSTATE_NEW, rRow.m_Action.Get()};
 }
 
-void CLfwProvisionSupplier::EnsureRescueRule()
+void CLfwProvisionSupplier::OnPartialReset()
 {
-    const CNatFwCtrl::SMatch stRescue{szRESCUE_SUBNET, {}, szRESCUE_ADDRESS, {}, CNatFwCtrl::ePROTOCOL_ALL};
-    for (unsigned u = 0; auto* pRow = m_localRules.GetRowAt(u); ++u)
-    {
-        if (ReadMatch(*pRow) == stRescue && pRow->m_Action.Get() == CNatFwCtrl::eACTION_ACCEPT)
-        {
-            pRow->m_Activation.Set(CActivation::eEnable, true);
-            return;
-        }
-    }
-    if (JX_ASSERT(JxSucceeded(MixTableAppendRow(m_localRules))))
-    {
-        auto& rRow = *m_localRules.GetRowAt(m_localRules.GetRowCount() - 1);
+    const SRule stRescue{
+        {szRESCUE_SUBNET, {}, szRESCUE_ADDRESS, {}, CNatFwCtrl::ePROTOCOL_ALL}, CNatFwCtrl::eSTATE_NEW, nACCEPT};
+    const auto isRescueRule = [&](const CRow& rRow) { return ReadRule(rRow) == stRescue; };
+    const auto writeRescueRule = [&](CRow& rRow) {
         WriteMatch(rRow, stRescue);
-        rRow.m_Action.Set(CNatFwCtrl::eACTION_ACCEPT, true);
-        rRow.m_Activation.Set(CActivation::eEnable, true);
-    }
+        rRow.m_Action.Set(stRescue.m_nAction, true);
+    };
+    const auto turnsAway = [](const CRow& rRow) {
+        return rRow.m_Activation.Get() == nENABLE && rRow.m_Action.Get() != nACCEPT;
+    };
+    Rescue([&] {
+        // Behind a rule that turns packets away it would help nobody.
+        unsigned uPlace = 0;
+        while (uPlace < m_localRules.GetRowCount() && !turnsAway(*m_localRules.GetRowAt(uPlace)))
+        {
+            ++uPlace;
+        }
+        const bool bListed = EnsureRescueRow(m_localRules, isRescueRule, writeRescueRule, uPlace);
+        m_vecRescueRule.assign(bListed ? 0 : 1, stRescue);
+    });
 }
 
 } // namespace JxTech

@@ -18,13 +18,17 @@ public:
     void OnPartialReset() override;
 
 private:
+    using CRow = CMixOwnerRow_Lfw_LocalRules;
+
     static const SFirewall ms_stFIREWALL;
+
+    static SRule ReadRule(const CRow& rRow);
 
     void InitializeObjects() override;
     std::vector<SRule> GetActiveRules() const override;
     void ProgramRules() override;
-    void EnsureRescueRule();
 
+    std::vector<SRule> m_vecRescueRule; // In force before the table, when that had no room for it.
     CMixOwnerScalar_Lfw_DefaultPolicy m_defaultPolicy;
     CMixOwnerTable_Lfw_LocalRules m_localRules;
     CMixOwnerCommand_Lfw_InsertRule m_insertRule;

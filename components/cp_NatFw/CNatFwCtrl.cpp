@@ -152,6 +152,11 @@ JxResult CNatFwCtrl::Enable(EFeature eFeature, bool bForce)
     InitializeChains(bNfs ? nullptr : ms_astFEATURES[eFeature].m_pstPolicyChain);
     if (const JxResult res = InstallJumps(eFeature); JxFailed(res))
     {
+        // Closed, but without its rules, it would shut everybody out.
+        if (const SChain* const pstChain = ms_astFEATURES[eFeature].m_pstPolicyChain)
+        {
+            SetPolicy(*pstChain, eACTION_ACCEPT);
+        }
         return res;
     }
     if (eFeature == eLOCAL_FIREWALL)

@@ -90,6 +90,8 @@ public:
     {
         int32_t m_nConnectionState = eSTATE_ALL;
         int32_t m_nAction = 0;
+
+        bool operator==(const SRule&) const = default;
     };
 
     struct SNatRule : SMatch

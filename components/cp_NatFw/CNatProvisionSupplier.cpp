@@ -1,7 +1,6 @@
 #include "cp_NatFw/CNatProvisionSupplier.h"
 
 #include "Config/Validators.h"
-#include "Mix/MixTableUtilities.h"
 #include "cp_NatFw/OpenConnections.h"
 #include "cp_NatFw/RuleTexts.h"
 
@@ -15,7 +14,6 @@ using namespace MixObject;
 namespace
 {
 
-constexpr int32_t nENABLE = CMixOwnerColumnar_Nat_SNatRules_Activation::eEnable;
 constexpr char szLISTING_FILE[] = "Nat_rules.tmp";
 
 struct SDirection
@@ -90,23 +88,26 @@ bool CNatProvisionSupplier::IsValidText(SUnalignedUInt16 uColumnar, const CStrin
     }
 }
 
-std::vector<CNatFwCtrl::SNatRule> CNatProvisionSupplier::GetActiveRules(const auto& rTable)
+std::vector<CNatFwCtrl::SNatRule> CNatProvisionSupplier::GetActiveRules(CNatFwCtrl::ENatType eType) const
 {
-    std::vector<SNatRule> vecRules;
-    for (unsigned u = 0; const auto* pRow = rTable.GetRowAt(u); ++u)
-    {
-        if (pRow->m_Activation.Get() == nENABLE)
+    std::vector<SNatRule> vecRules = m_avecRescueRule[eType];
+    const auto addRules = [&](const auto& rTable) {
+        for (unsigned u = 0; const auto* pRow = rTable.GetRowAt(u); ++u)
         {
-            vecRules.push_back({ReadMatch(*pRow), pRow->m_NewAddress.Get()});
+            if (pRow->m_Activation.Get() == nENABLE)
+            {
+                vecRules.push_back({ReadMatch(*pRow), pRow->m_NewAddress.Get()});
+            }
         }
-    }
+    };
+    eType == CNatFwCtrl::eNAT_TYPE_SOURCE ? addRules(m_sourceRules) : addRules(m_destinationRules);
     return vecRules;
 }
 
 std::vector<CNatFwCtrl::SNatRule> CNatProvisionSupplier::GetActiveRules() const
 {
-    std::vector<SNatRule> vecRules = GetActiveRules(m_sourceRules);
-    std::ranges::copy(GetActiveRules(m_destinationRules), std::back_inserter(vecRules));
+    std::vector<SNatRule> vecRules = GetActiveRules(CNatFwCtrl::eNAT_TYPE_SOURCE);
+    std::ranges::copy(GetActiveRules(CNatFwCtrl::eNAT_TYPE_DESTINATION), std::back_inserter(vecRules));
     return vecRules;
 }
 
@@ -120,20 +121,20 @@ bool CNatProvisionSupplier::NamesNetwork(const CString& rstrNetwork) const
 
 void CNatProvisionSupplier::ProgramRules()
 {
-    const auto setSources = ProgramChain(CNatFwCtrl::eNAT_TYPE_SOURCE, GetActiveRules(m_sourceRules));
-    ProgramChain(CNatFwCtrl::eNAT_TYPE_DESTINATION, GetActiveRules(m_destinationRules));
+    const auto setSources = ProgramChain(CNatFwCtrl::eNAT_TYPE_SOURCE);
+    ProgramChain(CNatFwCtrl::eNAT_TYPE_DESTINATION);
     if (!setSources.empty()) // An uplink that is gone may come back with the same address.
     {
         ForgetTranslationsBut(setSources);
     }
 }
 
-std::set<CSocketAddr> CNatProvisionSupplier::ProgramChain(CNatFwCtrl::ENatType eType, std::vector<SNatRule> vecRules)
+std::set<CSocketAddr> CNatProvisionSupplier::ProgramChain(CNatFwCtrl::ENatType eType)
 {
     const SDirection& rstDirection = ms_astDIRECTIONS[eType];
     m_rCtrl.RemoveAllRulesFromChain(rstDirection.m_stChain);
     std::set<CSocketAddr> setNewAddresses;
-    for (SNatRule& rstRule : vecRules)
+    for (SNatRule& rstRule : GetActiveRules(eType))
     {
         if (Resolve(rstRule, rstDirection.m_eSourceForm, rstDirection.m_eDestinationForm) &&
             ResolveNewAddress(rstRule.m_strNewAddress))
@@ -171,38 +172,27 @@ void CNatProvisionSupplier::ReadStatus()
 // ---- The partial reset
 
 // It comes first, so that no other rule leads the rescue network's packets astray.
-void CNatProvisionSupplier::EnsureRescueRule(auto& rTable, const CNatFwCtrl::SMatch& rstMatch)
+void CNatProvisionSupplier::EnsureRescueRule(CNatFwCtrl::ENatType eType, auto& rTable,
+                                             const CNatFwCtrl::SMatch& rstMatch)
 {
     const auto isRescueRule = [&](const auto& rRow) {
         return ReadMatch(rRow) == rstMatch && rRow.m_NewAddress.Get() == szRESCUE_ADDRESS;
     };
-    unsigned uPosition = 0;
-    while (uPosition < rTable.GetRowCount() && !isRescueRule(*rTable.GetRowAt(uPosition)))
-    {
-        ++uPosition;
-    }
-    if (uPosition == rTable.GetRowCount())
-    {
-        if (!JX_ASSERT(JxSucceeded(MixTableAppendRow(rTable))))
-        {
-            return;
-        }
-        WriteMatch(*rTable.GetRowAt(uPosition), rstMatch);
-        rTable.GetRowAt(uPosition)->m_NewAddress.Set(szRESCUE_ADDRESS, true);
-    }
-
-    rTable.GetRowAt(uPosition)->m_Activation.Set(nENABLE, true);
-    for (; uPosition > 0; --uPosition)
-    {
-        SwapRows(rTable.GetRowAt(uPosition - 1), rTable.GetRowAt(uPosition));
-    }
+    const auto writeRescueRule = [&](auto& rRow) {
+        WriteMatch(rRow, rstMatch);
+        rRow.m_NewAddress.Set(szRESCUE_ADDRESS, true);
+    };
+    const bool bListed = EnsureRescueRow(rTable, isRescueRule, writeRescueRule, 0);
+    m_avecRescueRule[eType].assign(bListed ? 0 : 1, {rstMatch, szRESCUE_ADDRESS});
 }
 
 void CNatProvisionSupplier::OnPartialReset()
 {
     Rescue([this] {
-        EnsureRescueRule(m_sourceRules, {szRESCUE_SUBNET, {}, {}, {}, CNatFwCtrl::ePROTOCOL_ALL});
-        EnsureRescueRule(m_destinationRules, {{}, {}, szRESCUE_SUBNET, {}, CNatFwCtrl::ePROTOCOL_ALL});
+        EnsureRescueRule(CNatFwCtrl::eNAT_TYPE_SOURCE, m_sourceRules,
+                         {szRESCUE_SUBNET, {}, {}, {}, CNatFwCtrl::ePROTOCOL_ALL});
+        EnsureRescueRule(CNatFwCtrl::eNAT_TYPE_DESTINATION, m_destinationRules,
+                         {{}, {}, szRESCUE_SUBNET, {}, CNatFwCtrl::ePROTOCOL_ALL});
     });
 }
 

@@ -35,11 +35,11 @@ private:
     void ReadStatus() override;
 
     void AddStatus(SStatus& rStatus, SUnalignedUInt16 uTable);
-    static std::vector<SNatRule> GetActiveRules(const auto& rTable);
+    std::vector<SNatRule> GetActiveRules(CNatFwCtrl::ENatType eType) const;
     std::vector<SNatRule> GetActiveRules() const; // Of both.
     // Answers the addresses that the chain now translates to.
-    std::set<CSocketAddr> ProgramChain(CNatFwCtrl::ENatType eType, std::vector<SNatRule> vecRules);
-    static void EnsureRescueRule(auto& rTable, const CNatFwCtrl::SMatch& rstMatch);
+    std::set<CSocketAddr> ProgramChain(CNatFwCtrl::ENatType eType);
+    void EnsureRescueRule(CNatFwCtrl::ENatType eType, auto& rTable, const CNatFwCtrl::SMatch& rstMatch);
 
     CMixOwnerTable_Nat_SNatRules m_sourceRules;
     CMixOwnerTable_Nat_DNatRules m_destinationRules;
@@ -49,6 +49,8 @@ private:
     CMixOwnerCommand_Nat_InsertDestinationRule m_insertDestinationRule;
     CMixOwnerCommand_Nat_ApplyConfig m_applyConfig;
     CMixOwnerCommand_Nat_RollbackConfig m_rollbackConfig;
+
+    std::vector<SNatRule> m_avecRescueRule[2]; // By type: in force before the table, when that had no room for it.
 };
 
 } // namespace JxTech

@@ -32,7 +32,7 @@ std::vector<CNatFwCtrl::SRule> CNfwProvisionSupplier::GetActiveRules() const
     std::vector<SRule> vecRules;
     for (unsigned u = 0; const auto* pRow = m_networkRules.GetRowAt(u); ++u)
     {
-        if (pRow->m_Activation.Get() == CMixOwnerColumnar_Nfw_NetworkRules_Activation::eEnable)
+        if (pRow->m_Activation.Get() == nENABLE)
         {
             vecRules.push_back({ReadMatch(*pRow), pRow->m_ConnectionState.Get(), pRow->m_Action.Get()});
         }

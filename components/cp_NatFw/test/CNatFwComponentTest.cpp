@@ -12,6 +12,7 @@ namespace JxTech
 namespace
 {
 
+constexpr int nMAX_RULES = 20;
 constexpr char szEMPTY_FILTER[] = "-P INPUT ACCEPT\n-P FORWARD ACCEPT\n-P OUTPUT ACCEPT\n";
 
 std::string List(const std::string& rstrArguments)
@@ -223,7 +224,6 @@ TEST_F(CNatFwComponentTest, ProgramsEachFormAndShowsWhatTheKernelHolds)
 
 TEST_F(CNatFwComponentTest, AFullTableCostsOneFlushARunForEachRuleAndOneListing)
 {
-    constexpr int nMAX_RULES = 20;
     Start();
     Do("Lfw.DefaultPolicy=Drop");
     Do("Lfw.ApplyConfig");
@@ -300,13 +300,41 @@ TEST_F(CNatFwComponentTest, APartialResetOpensTheRescueNetworkOnce)
     for (int n = 0; n < 2; ++n)
     {
         PressPartialReset();
-        EXPECT_EQ(Column("Lfw.LocalRulesStatus", "Action"), "Drop;Accept;");
+        EXPECT_EQ(Column("Lfw.LocalRulesStatus", "Action"), "Accept;Drop;");
         EXPECT_EQ(Column("Nat.SNatRulesStatus", "NewAddress"), "192.168.0.1;1.1.1.1;2.2.2.2;");
         EXPECT_EQ(Column("Nat.DNatRulesStatus", "Protocol"), "All;Tcp;");
         EXPECT_EQ(Ask("Lfw.ConfigModifiedStatus") + Ask("Nfw.ConfigModifiedStatus"), "NoYes");
-        Do("Lfw.LocalRules[Priority=2].Activation=Disable");
+        Do("Lfw.LocalRules[Priority=1].Activation=Disable");
         Do("Lfw.ApplyConfig");
     }
+}
+
+TEST_F(CNatFwComponentTest, APartialResetOpensTheRescueNetworkThoughTheTablesAreFull)
+{
+    AddNetwork("Rescue", "lan0", "192.168.0.1");
+    Start();
+    for (const auto& [pszTable, pszRule] :
+         {std::pair("Lfw.LocalRules", "Action=Drop"), std::pair("Nat.DNatRules", "NewAddress=1.1.1.1")})
+    {
+        AddRule(pszTable, pszRule);
+        for (int n = 1; n < nMAX_RULES; ++n)
+        {
+            Do(std::string(pszTable, 4) + (*pszTable == 'L' ? "InsertRule" : "InsertDestinationRule"));
+        }
+    }
+    Do("Lfw.ApplyConfig");
+    Do("Nat.ApplyConfig");
+    const std::string strTables = Ask("Lfw.LocalRules") + Ask("Nat.DNatRules");
+
+    PressPartialReset();
+    EXPECT_EQ(Column("Lfw.LocalRulesStatus", "Action"), "Accept;Drop;");
+    EXPECT_EQ(Column("Nat.DNatRulesStatus", "NewAddress"), "192.168.0.1;1.1.1.1;");
+    EXPECT_EQ(Ask("Lfw.LocalRules") + Ask("Nat.DNatRules"), strTables);
+
+    Do("Lfw.LocalRules[Priority=20].Delete=Delete");
+    Do("Lfw.ApplyConfig");
+    PressPartialReset();
+    EXPECT_EQ(Column("Lfw.LocalRulesStatus", "Action"), "Accept;Drop;");
 }
 
 TEST_F(CNatFwComponentTest, AProgramThatIsKilledLeavesTheEditsPendingAndHoldsNoModule)
@@ -317,6 +345,7 @@ TEST_F(CNatFwComponentTest, AProgramThatIsKilledLeavesTheEditsPendingAndHoldsNoM
     EXPECT_EQ(Ask("Lfw.ApplyConfig"), "CsbErrFailed");
     EXPECT_EQ(Ask("Lfw.ConfigModifiedStatus"), "Yes");
     EXPECT_EQ(TakeRuns("-i lo"), 6);
+    EXPECT_EQ(List("-S INPUT | head -n 1"), "-P INPUT ACCEPT\n");
 
     // One rule that is refused does not hold up the others.
     AddRule("Lfw.LocalRules", "Action=Reject");
