@@ -78,7 +78,8 @@ public:
         return messages;
     }
 
-    bool Change()
+    // One error may say that all is as wanted.
+    bool Change(int nHarmlessError = 0)
     {
         CNetlinkMessages messages;
         if (!Send())
@@ -91,7 +92,8 @@ public:
             {
                 if (rMessage.nlmsg_type == NLMSG_ERROR)
                 {
-                    return CKernelNetLink::GetBody<nlmsgerr>(rMessage).error == 0;
+                    const int nError = -CKernelNetLink::GetBody<nlmsgerr>(rMessage).error;
+                    return nError == 0 || nError == nHarmlessError;
                 }
             }
         }
@@ -357,7 +359,7 @@ bool CKernelNetLink::AddRoute(uint8_t uFamily, int nProtocol, const CSocketAddr&
     {
         request.AddRtAttribute(RTA_OIF, static_cast<uint32_t>(nIfIndex));
     }
-    return request.Change();
+    return request.Change(EEXIST); // It stands there already, the same in everything.
 }
 
 bool CKernelNetLink::DelRoute(uint8_t uFamily, const CSocketAddr& rDestination, uint8_t uPrefixLength, int nIfIndex,
