@@ -122,15 +122,23 @@ JxResult CIpRoutingProvisionSupplier::CheckText(SUnalignedUInt16 uColumnar, cons
     return bInitializing || IsValidText(uColumnar, rstrText) ? resS_OK : resFE_MIX_VALUE_OUT_OF_RANGE;
 }
 
-JxResult CIpRoutingProvisionSupplier::ValidateScalar(SUnalignedUInt16, const CMixValue&, CMixValue& rNew,
-                                                     CVornConfigRequestInfo& rReply, bool bRegistering, bool)
+void CIpRoutingProvisionSupplier::ApplyScalar(SUnalignedUInt16, const CMixValue&, const CMixValue& rNew,
+                                              CVornConfigRequestInfo&, bool bRegistering, bool)
 {
-    if (!bRegistering && !rReply.m_bValidateOnly)
+    if (bRegistering)
     {
-        rNew.GetInt32() == CForwarding::eEnable ? CIpRoutingCtrl::EnableIpForwarding()
-                                                : CIpRoutingCtrl::DisableIpForwarding();
+        return;
     }
-    return resS_OK;
+    if (rNew.GetInt32() != CForwarding::eEnable)
+    {
+        CIpRoutingCtrl::DisableIpForwarding();
+        return;
+    }
+    CIpRoutingCtrl::EnableIpForwarding();
+    if (!IsConfigModified()) // Without forwarding no advanced route was installed, and nothing else would do it now.
+    {
+        m_advancedRoutes.Apply(m_advancedIpRoutes);
+    }
 }
 
 bool CIpRoutingProvisionSupplier::IsIpv4ForwardingEnabled() const

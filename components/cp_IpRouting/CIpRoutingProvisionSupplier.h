@@ -27,8 +27,8 @@ private:
                        bool bInitializing) override;
     JxResult ApplyConfig() override;
     JxResult RestoreConfig() override;
-    JxResult ValidateScalar(SUnalignedUInt16 uScalar, const CMixValue& rOld, CMixValue& rNew,
-                            CVornConfigRequestInfo& rReply, bool bRegistering, bool bInitializing) override;
+    void ApplyScalar(SUnalignedUInt16 uScalar, const CMixValue& rOld, const CMixValue& rNew,
+                     CVornConfigRequestInfo& rReply, bool bRegistering, bool bInitializing) override;
 
     bool IsIpv4ForwardingEnabled() const;
     void ApplyStaticRoutes();

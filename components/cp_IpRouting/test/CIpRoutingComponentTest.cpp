@@ -158,6 +158,19 @@ TEST_F(CIpRoutingComponentTest, AnAdvancedRouteFollowsItsNetworksAndTheirRouter)
     EXPECT_EQ(GetPolicyRoutes(), strInstalled);
 }
 
+TEST_F(CIpRoutingComponentTest, ForwardingBringsTheAdvancedRoutesThatWereAppliedWithoutIt)
+{
+    AddNetwork("Wan", "lan0", "10.0.0.2");
+    Start();
+    Do("IpRouting.Ipv4ForwardingEnable=Disable");
+    AddAdvancedRoute(1, "Activation=Enable SourceLink=lan1 ForwardToNetwork=Wan");
+    Do("IpRouting.ApplyConfig");
+    EXPECT_EQ(GetPolicyRoutes(), "");
+    Do("IpRouting.Ipv4ForwardingEnable=Enable");
+    EXPECT_EQ(Ask(szSTATUS), "Active");
+    EXPECT_EQ(GetPolicyRoutes(), "1: from all iif lan1 lookup 1 10.0.0.0/24 dev lan0 scope link src 10.0.0.2");
+}
+
 TEST_F(CIpRoutingComponentTest, AStaticRouteWaitsForItsGatewayAndComesBackWithARollback)
 {
     Start();
@@ -177,6 +190,18 @@ TEST_F(CIpRoutingComponentTest, AStaticRouteWaitsForItsGatewayAndComesBackWithAR
     Do("IpRouting.RollbackConfig");
     EXPECT_EQ(GetRoutes("static"), "172.17.0.9 via 10.0.0.7 dev lan0");
     Stop();
+    EXPECT_EQ(GetRoutes("static"), "");
+}
+
+TEST_F(CIpRoutingComponentTest, TakesOverTheStaticRoutesThatAKilledProcessHasLeft)
+{
+    AddNetwork("Wan", "lan0", "10.0.0.2");
+    ASSERT_TRUE(COwnNetwork::Run("ip route add 172.16.0.0/16 via 10.0.0.1 proto static"));
+    Start();
+    AddStaticRoute(1, "Destination=172.16.0.0/16 Gateway=10.0.0.1");
+    Do("IpRouting.ApplyConfig");
+    Do("IpRouting.StaticIpRoutes.DeleteAllRows");
+    Do("IpRouting.ApplyConfig");
     EXPECT_EQ(GetRoutes("static"), "");
 }
 
