@@ -280,6 +280,13 @@ void CDhcpProvisionSupplier::ApplyColumnar(SUnalignedUInt16 uTable, const CMixKe
 
 void CDhcpProvisionSupplier::ApplySubnet(const CString& rstrSubnet, SUnalignedUInt16 uColumnar)
 {
+    if (uColumnar == DhcpSubnetsDelete)
+    {
+        DeleteRow(m_subnets, rstrSubnet);
+        FollowSubnets();
+        m_rService.PrivEvSubnetRemoved(rstrSubnet);
+        return;
+    }
     CDhcpSubnetServer* const pServer = m_rService.FindSubnetServer(rstrSubnet);
     if (pServer == nullptr)
     {
@@ -299,11 +306,6 @@ void CDhcpProvisionSupplier::ApplySubnet(const CString& rstrSubnet, SUnalignedUI
         {
             pServer->PrivEvOptionConfigChanged(eOption, eDHCP_CFG_LEARNED_VALUE_CHANGED | eDHCP_CFG_SRC_AUTOMATIC);
         }
-        break;
-    case DhcpSubnetsDelete:
-        DeleteRow(m_subnets, rstrSubnet);
-        FollowSubnets();
-        m_rService.PrivEvSubnetRemoved(rstrSubnet);
         break;
     default:
         break;
@@ -378,7 +380,8 @@ JxResult CDhcpProvisionSupplier::AddSubnet(const CString& rstrSubnet, const CStr
 JxResult CDhcpProvisionSupplier::AddStaticLease(const CString& rstrMac, const CString& rstrAddress,
                                                 CVornConfigRequestInfo& rReply)
 {
-    if (!CMac::IsValid(rstrMac))
+    CMac mac;
+    if (!mac.SetMac(rstrMac))
     {
         return Refuse(rReply, ms_stBAD_LEASE_MAC, {rstrMac});
     }
@@ -386,7 +389,8 @@ JxResult CDhcpProvisionSupplier::AddStaticLease(const CString& rstrMac, const CS
     {
         return Refuse(rReply, ms_stBAD_LEASE_ADDRESS, {rstrAddress});
     }
-    if (FindRow(m_staticLeases, rstrMac) != nullptr)
+    const auto isSame = [&](const SDhcpStaticLease& rstLease) { return rstLease.m_mac.GetMac() == mac.GetMac(); };
+    if (std::ranges::any_of(GetStaticLeases(), isSame)) // Whatever the case of its letters.
     {
         return Refuse(rReply, ms_stSTATIC_LEASE_EXISTS, {rstrMac}, resFE_MIX_DUPLICATE_ROW);
     }

@@ -19,6 +19,7 @@ namespace
 
 constexpr uint64_t uCONFIG_CHANGED_MS = 2000;
 constexpr int nSTART_RETRY_MS = 1000;
+constexpr uint64_t uWATCH_MS = 5000;
 
 // Whether a change touches an option that has this level and source.
 bool IsChangeRelevant(uint16_t uSource, uint16_t uChange)
@@ -128,15 +129,44 @@ void CDhcpSubnetServer::EvTimerServiceMgrAwaken(bool bStopped, unsigned uTimer, 
     {
         return;
     }
+    if (uTimer == eTIMER_WATCH)
+    {
+        WatchDaemon();
+        return;
+    }
     if (uTimer == eTIMER_CONFIG_CHANGED)
     {
         m_rService.Notify(ms_stCONFIG_CHANGED, {m_strSubnet});
     }
+    Restart();
+}
+
+void CDhcpSubnetServer::Restart()
+{
     if (m_bStarted)
     {
         StopDhcpSubnetServer();
         StartDhcpSubnetServer();
     }
+}
+
+// Nobody tells when the daemon dies, nor when the name of the time server can be resolved at last.
+void CDhcpSubnetServer::WatchDaemon()
+{
+    if (!m_pDaemon->IsAlive())
+    {
+        Restart();
+    }
+    else if (m_bTimeServerLacking && !LacksTimeServer())
+    {
+        RestartSoon();
+    }
+}
+
+bool CDhcpSubnetServer::LacksTimeServer() const
+{
+    return m_rProvision.IsOptionEnabled(m_strSubnet, eDHCP_OPTION_NTP_SERVERS) &&
+           m_rProvision.GetOptionValues(m_strSubnet, eDHCP_OPTION_NTP_SERVERS).IsEmpty();
 }
 
 // ---- The daemon
@@ -175,6 +205,8 @@ void CDhcpSubnetServer::StartDaemon()
         return;
     }
     m_pDaemon = std::move(pDaemon);
+    m_bTimeServerLacking = LacksTimeServer();
+    m_pITimerService->StartTimer(this, eTIMER_WATCH, uWATCH_MS, nullptr, ITimerService::eAFTER_SERVICE);
     m_leases.OnDaemonStarted(*m_network);
     m_rService.Notify(ms_stSERVER_STARTED, {m_strSubnet});
 }
@@ -207,7 +239,12 @@ void CDhcpSubnetServer::StopDhcpSubnetServer()
     {
         return;
     }
-    std::exchange(m_pDaemon, nullptr)->Stop();
+    StopTimer(eTIMER_WATCH);
+    if (const std::unique_ptr<CDaemon> pDaemon = std::exchange(m_pDaemon, nullptr); pDaemon->IsAlive())
+    {
+        pDaemon->Stop();
+    }
+    unlink(RootedPath(m_stFiles.m_strPid).c_str()); // One that was killed has left it.
     m_leases.OnDaemonStopped();
     m_rService.Notify(ms_stSERVER_STOPPED, {m_strSubnet});
     UpdateConfigStatus();

@@ -37,12 +37,15 @@ private:
     enum ETimer : unsigned
     {
         eTIMER_CONFIG_CHANGED,
-        eTIMER_START_RETRY
+        eTIMER_START_RETRY,
+        eTIMER_WATCH
     };
 
     void EvTimerServiceMgrAwaken(bool bStopped, unsigned uTimer, void* pOpaque) override;
     void FollowState();
     void RestartSoon();
+    void Restart();
+    void WatchDaemon();
 
     void StartDhcpSubnetServer();
     void StopDhcpSubnetServer();
@@ -50,6 +53,7 @@ private:
     void RetryStart();
     std::unique_ptr<CDaemon> MakeDaemon() const; // A new one each time: one that has failed answers nothing else.
     bool StopStaleDaemon() const;                // False when one is there, and stays.
+    bool LacksTimeServer() const;
 
     void ValidateRange();
     void UpdateConfigStatus();
@@ -70,6 +74,7 @@ private:
 
     bool m_bStarted = false;
     std::unique_ptr<CDaemon> m_pDaemon; // While it runs.
+    bool m_bTimeServerLacking = false;  // The daemon has been told of none.
 };
 
 } // namespace JxTech

@@ -8,6 +8,7 @@
 #include "cp_Dhcp/CDhcpService.h"
 #include "platform/Root.h"
 
+#include <csignal>
 #include <filesystem>
 #include <fstream>
 
@@ -144,7 +145,7 @@ TEST_F(CDhcpServiceTest, RefusesWhatIsMalformedOrThereAlready)
         {"AddSubnet", "Network=a/../../b", "CsbErrSyntax"},
         {"AddStaticLease", "MacAddress=0211223344XY", "DhcpBadStaticLeaseMacAddress"},
         {"AddStaticLease", "MacAddress=0211223344BB IpAddress=x", "DhcpBadStaticLeaseIpAddress"},
-        {"AddStaticLease", "MacAddress=0211223344AA", "StaticLeaseAlreadyDefined"},
+        {"AddStaticLease", "MacAddress=0211223344aa", "StaticLeaseAlreadyDefined"},
     };
     for (const auto& [pszCommand, pszArguments, pszReply] : aapszCOMMANDS)
     {
@@ -316,6 +317,18 @@ TEST_F(CDhcpServiceTest, TriesAgainWhileItsProgramIsMissing)
     EXPECT_EQ(Status("Lan"), "Disabled");
     m_board.PlayProgram(szPROGRAM, szDAEMON);
     EXPECT_TRUE(Eventually([] { return Status("Lan") == "Ok"; }));
+}
+
+TEST_F(CDhcpServiceTest, StartsItsDaemonAnewWhenThatHasDied)
+{
+    AddNetwork("Lan");
+    AddSubnet("Lan");
+    Enable("Lan");
+    const int nFormer = std::stoi(m_board.Read(File("Lan.pid")));
+    ASSERT_EQ(kill(nFormer, SIGKILL), 0);
+    EXPECT_TRUE(Eventually([&] { return CountStarts("Lan") == 2; }));
+    EXPECT_NE(std::stoi(m_board.Read(File("Lan.pid"))), nFormer);
+    EXPECT_EQ(Status("Lan"), "Ok");
 }
 
 TEST_F(CDhcpServiceTest, ListsTheLeasesOfItsFileAndOfItsEvents)
