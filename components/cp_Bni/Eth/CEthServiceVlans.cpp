@@ -99,6 +99,11 @@ CEthService::SVlanInfo* CEthService::FindVlan(const CString& rstrLink, uint32_t 
 
 JxResult CEthService::AddVlan(const CString& rstrLink, uint32_t uVlanId, bool bReplace)
 {
+    if (SVlanInfo* const pVlan = FindVlan(rstrLink, uVlanId); pVlan != nullptr && pVlan->m_bOverride)
+    {
+        pVlan->m_bOverride = false; // From now on it is the operator's.
+        return resS_OK;
+    }
     const CString strVlanLink = GetVlanLinkName(rstrLink, uVlanId);
     const CVlanSocket kernel(NameWork("create vlan id", uVlanId, "link", rstrLink));
     const auto create = [&] { return kernel.Try(ADD_VLAN_CMD, rstrLink, uVlanId); };

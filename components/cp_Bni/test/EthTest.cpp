@@ -96,6 +96,13 @@ TEST_F(Ethernet, MovesAnInterfaceOntoAVlanAndBack)
     Set("Eth.Vlan[LinkName=lan1 Id=7].Delete", "Delete");
     spEth->ClearVlanOverrideA("Lan1", "lan1", 7);
     ASSERT_BECOMES(Addresses("lan1"), "192.168.0.10/24");
+
+    // Which the operator then wants too.
+    spEth->SetVlanOverrideA("Lan1", "lan1", 8);
+    ASSERT_BECOMES(Addresses("lan1.8"), "192.168.0.10/24");
+    EXPECT_EQ(Execute("Eth.AddVlan", "LinkName=lan1 Id=8"), "CsbOkExecuted");
+    spEth->ClearVlanOverrideA("Lan1", "lan1", 8);
+    ASSERT_BECOMES(Addresses("lan1") + Mtu("lan1.8"), "192.168.0.10/241500");
 }
 
 namespace
