@@ -1,6 +1,7 @@
 #include "cp_Cwmp/CCwmpDownloads.h"
 
 #include "Events/IServiceEvents.h"
+#include "FileTransfer/CTransferConfiguration.h"
 #include "LanguageEngine/IConfCtrl.h"
 #include "Services/IAaaCtrl.h"
 #include "Services/IFpuCtrl.h"
@@ -89,10 +90,10 @@ ICwmpClientMgr::SDownloadRequest SetCredentialsApart(ICwmpClientMgr::SDownloadRe
     {
         const std::string_view credentials = CwmpText::GetCredentials(st.m_strUrl);
         const size_t uColon = credentials.find(':');
-        st.m_strUsername = CString(credentials.substr(0, uColon));
+        st.m_strUsername = CTransferConfiguration::UnescapeLogin(credentials.substr(0, uColon));
         if (uColon != credentials.npos)
         {
-            st.m_strPassword = CString(credentials.substr(uColon + 1));
+            st.m_strPassword = CTransferConfiguration::UnescapeLogin(credentials.substr(uColon + 1));
         }
     }
     st.m_strUrl = CwmpText::HideCredentials(st.m_strUrl);
@@ -111,8 +112,9 @@ std::optional<CString> MakeTransferUrl(const SDownload& rst)
     CString strUrl = rst.m_strUrl;
     if (!rst.m_strUsername.IsEmpty())
     {
-        const CString strPassword = rst.m_strPassword.IsEmpty() ? CString() : ':' + rst.m_strPassword;
-        strUrl.Insert(uSeparator + SEPARATOR.size(), 1, (rst.m_strUsername + strPassword + '@').CStr());
+        const auto escape = &CTransferConfiguration::EscapeLogin;
+        const CString strPassword = rst.m_strPassword.IsEmpty() ? CString() : ':' + escape(rst.m_strPassword);
+        strUrl.Insert(uSeparator + SEPARATOR.size(), 1, (escape(rst.m_strUsername) + strPassword + '@').CStr());
     }
     return strUrl;
 }
@@ -153,20 +155,40 @@ ECommandResult Begin(const SDownload& rst)
     return eINVALID_ARGUMENTS;
 }
 
-bool IsScriptRunning(uint32_t uRequestId)
+bool IsRunning(const SDownload& rst)
 {
-    const auto spConf = QueryCtrl<IConfCtrl>("Conf");
-    return JX_ASSERT(spConf != nullptr) &&
-           spConf->GetRequestStateS(uCWMP_SERVICE, uRequestId) != IConfCtrl::eREQUEST_NONE;
-}
-
-bool IsInstallationRunning(uint32_t uRequestId)
-{
+    if (rst.m_eType != eFILE_FIRMWARE)
+    {
+        const auto spConf = QueryCtrl<IConfCtrl>("Conf");
+        return JX_ASSERT(spConf != nullptr) &&
+               spConf->GetRequestStateS(uCWMP_SERVICE, rst.m_uRequestId) != IConfCtrl::eREQUEST_NONE;
+    }
     const auto spFpu = QueryCtrl<IFpuCtrl>("Fpu");
     uint16_t uRequester = 0;
     uint32_t uRunning = 0;
     return JX_ASSERT(spFpu != nullptr) && spFpu->GetCurrentInstallationRequestS(uRequester, uRunning) &&
-           uRequester == uCWMP_SERVICE && uRunning == uRequestId;
+           uRequester == uCWMP_SERVICE && uRunning == rst.m_uRequestId;
+}
+
+// None when it has not ended since the process started.
+std::optional<ECommandResult> GetLastResult(const SDownload& rst)
+{
+    uint32_t uEnded = 0;
+    ECommandResult eResult;
+    if (rst.m_eType == eFILE_FIRMWARE)
+    {
+        IFirmwarePackEvents::EInstallResult eInstall{};
+        GetEventDispatcher<CFirmwarePackEventDispatcher>().GetLastInstallOperationResult(uCWMP_SERVICE, eInstall,
+                                                                                         uEnded);
+        eResult = ConvertInstallResult(eInstall);
+    }
+    else
+    {
+        auto eScripts = IConfigScriptsEvents::eSCRIPTS_FAILED;
+        GetEventDispatcher<CConfigScriptsEventDispatcher>().GetLastConfigScriptsResult(uCWMP_SERVICE, uEnded, eScripts);
+        eResult = ConvertScriptResult(eScripts);
+    }
+    return uEnded == rst.m_uRequestId ? std::optional(eResult) : std::nullopt;
 }
 
 } // namespace
@@ -178,23 +200,15 @@ void CCwmpDownloads::Reconcile()
     {
         return;
     }
-    const uint32_t uRequestId = pDownload->m_uRequestId;
-    const bool bFirmware = pDownload->m_eType == eFILE_FIRMWARE;
-    const bool bRunning = bFirmware ? IsInstallationRunning(uRequestId) : IsScriptRunning(uRequestId);
-
-    EInstallResult eResult{};
-    uint32_t uEnded = 0;
-    if (bFirmware &&
-        GetEventDispatcher<CFirmwarePackEventDispatcher>().GetLastInstallOperationResult(uCWMP_SERVICE, eResult,
-                                                                                         uEnded) &&
-        uEnded == uRequestId)
+    const bool bRunning = IsRunning(*pDownload); // Before its result is looked for: it may end meanwhile.
+    if (const std::optional<ECommandResult> eResult = GetLastResult(*pDownload))
     {
-        m_rDatabase.SetDownloadResult(uRequestId, ConvertInstallResult(eResult));
+        m_rDatabase.SetDownloadResult(pDownload->m_uRequestId, *eResult);
     }
     else if (!bRunning)
     {
         CwmpTrace(eTRACE_WARNING, "CCwmpService: %s download %d is not in progress. Remove all download.",
-                  bFirmware ? "Firmware" : "Script", uRequestId);
+                  pDownload->m_eType == eFILE_FIRMWARE ? "Firmware" : "Script", pDownload->m_uRequestId);
         m_rDatabase.RemoveAllDownloads();
     }
 }

@@ -2,6 +2,7 @@
 
 #include "Basic/JxAssert.h"
 
+#include <algorithm>
 #include <array>
 #include <regex.h>
 #include <string>
@@ -21,6 +22,9 @@ constexpr struct
                      {"ftp", CTransferConfiguration::ePROTOCOL_FTP},
                      {"tftp", CTransferConfiguration::ePROTOCOL_TFTP},
                      {"file", CTransferConfiguration::ePROTOCOL_FILE}};
+
+// Nothing else: other percent signs in a login have always been its own.
+constexpr std::pair<char, std::string_view> ms_aLOGIN_ESCAPES[] = {{'/', "%2F"}, {':', "%3A"}, {'%', "%25"}};
 
 // The groups of a POSIX expression; those that took no part are empty.
 using TGroups = std::array<std::string_view, 9>;
@@ -64,6 +68,31 @@ JxResult CTransferConfiguration::ParseUrl(const CString& rstrUrl, bool bAllowIpv
                                                                    : ExtractInfo(strUrl, bAllowIpv6);
 }
 
+CString CTransferConfiguration::EscapeLogin(std::string_view text)
+{
+    std::string strEscaped;
+    for (const char c : text)
+    {
+        const auto pEscape = std::ranges::find(ms_aLOGIN_ESCAPES, c, &std::pair<char, std::string_view>::first);
+        strEscaped += pEscape == std::end(ms_aLOGIN_ESCAPES) ? std::string_view(&c, 1) : pEscape->second;
+    }
+    return CString(strEscaped);
+}
+
+CString CTransferConfiguration::UnescapeLogin(std::string_view text)
+{
+    std::string strPlain;
+    while (!text.empty())
+    {
+        const auto pEscape = std::ranges::find_if(
+            ms_aLOGIN_ESCAPES, [&](const auto& r) { return IsEqualNoCase(text.substr(0, r.second.size()), r.second); });
+        const bool bEscape = pEscape != std::end(ms_aLOGIN_ESCAPES);
+        strPlain += bEscape ? pEscape->first : text.front();
+        text.remove_prefix(bEscape ? pEscape->second.size() : 1);
+    }
+    return CString(strPlain);
+}
+
 JxResult CTransferConfiguration::ExtractInfo(const CString& rstrUrl, bool bAllowIpv6)
 {
     // Scheme 1, credentials 2, host 3, port 7, path 8.
@@ -84,8 +113,8 @@ JxResult CTransferConfiguration::ExtractInfo(const CString& rstrUrl, bool bAllow
     {
         credentials.remove_suffix(1);
         const size_t uColon = credentials.find(':');
-        m_strUserName = CString(credentials.substr(0, uColon));
-        m_strPassword = uColon == std::string_view::npos ? CString() : CString(credentials.substr(uColon + 1));
+        m_strUserName = UnescapeLogin(credentials.substr(0, uColon));
+        m_strPassword = uColon == std::string_view::npos ? CString() : UnescapeLogin(credentials.substr(uColon + 1));
     }
     m_strHost = CString(groups[3]);
     m_strPort = groups[7].empty() ? CString("0") : CString(groups[7].substr(1));

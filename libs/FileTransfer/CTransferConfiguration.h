@@ -48,8 +48,14 @@ public:
     //     http://user:password@host:8080/folder/a.cfg
     //     file://Persistent:folder/a.cfg    (or Volatile: or External:)
     //
+    // Within user and password, "%2F", "%3A" and "%25" stand for "/", ":" and "%".
+    //
     // resFE_FAIL when it is none; what was understood is filled in all the same. An empty URL changes nothing.
     virtual JxResult ParseUrl(const CString& rstrUrl, bool bAllowIpv6);
+
+    // A user or a password as it stands in a URL, and back.
+    static CString EscapeLogin(std::string_view text);
+    static CString UnescapeLogin(std::string_view text);
 
     EProtocol m_eProtocol = ePROTOCOL_HTTPS;
     CString m_strHost;       // An IPv6 address stands in brackets.

@@ -377,10 +377,10 @@ TEST_F(CCwmpServiceTest, DownloadsRunInTurnAndTheirResultsOutlastAReboot)
     StartUnit();
     Learn("http://acs");
     ExpectStart("http://acs");
-    Download("a", "ftp://files/a", "me", "secret");
+    Download("a", "ftp://files/a", "me", "12/ss");
     Download("bad", "files/b");
     Download("c", "ftp://files/c", "me");
-    EXPECT_EQ(m_journal.Next(), "install ftp://me:secret@files/a");
+    EXPECT_EQ(m_journal.Next(), "install ftp://me:12%2Fss@files/a");
     rFirmware.EvInstallOperationResultA(IFirmwarePackEvents::eINSTALL_SUCCESS, 800, 1);
     EXPECT_EQ(Status("a"), std::pair(0, 0));
 
@@ -395,6 +395,14 @@ TEST_F(CCwmpServiceTest, DownloadsRunInTurnAndTheirResultsOutlastAReboot)
     ExpectStart("http://acs");
     EXPECT_EQ(Status("bad"), std::pair(1, 9013));
     EXPECT_EQ(Status("c"), std::pair(1, 0));
+    Mgr().EvDownloadRequestedA("script", {ICwmpClientMgr::eFILE_CONFIGURATION, "ftp://files/script", "", ""});
+    EXPECT_EQ(Status("script"), std::pair(0, 0));
+    StopUnit();
+    GetEventDispatcher<CConfigScriptsEventDispatcher>().EvConfigScriptsResultA(uCWMP_SERVICE, 4,
+                                                                               IConfigScriptsEvents::eSCRIPTS_SUCCESS);
+    StartUnit();
+    ExpectStart("http://acs");
+    EXPECT_EQ(Status("script"), std::pair(1, 0));
 
     // Of this one nobody knows anything afterwards.
     Download("d", "ftp://me:secret@files/d");

@@ -27,6 +27,7 @@ TEST(CTransferConfiguration, ParsesUrls)
         {"tftp://me@host/a", resS_OK, C::ePROTOCOL_TFTP, "host", "0", "", "a", "me", ""},
         {"http://me:a:b@c@host/a", resS_OK, C::ePROTOCOL_HTTP, "host", "0", "", "a", "me", "a:b@c"},
         {"http://me:a/b@host/a", resS_OK, C::ePROTOCOL_HTTP, "host", "0", "", "a", "me", "a/b"},
+        {"http://a%3ab:12%2Fss%2525%41@host/a", resS_OK, C::ePROTOCOL_HTTP, "host", "0", "", "a", "a:b", "12/ss%25%41"},
         // The password goes to the host that stands behind the first "@", not to "v2".
         {"http://me:secret@host/rel@v2/a", resS_OK, C::ePROTOCOL_HTTP, "host", "0", "rel@v2", "a", "me", "secret"},
         {"file://Persistent:scripts/a.cfg", resS_OK, C::ePROTOCOL_FILE, "", "0", "Persistent:scripts", "a.cfg", "", ""},
@@ -54,6 +55,19 @@ TEST(CTransferConfiguration, ParsesUrls)
     }
     CTransferConfiguration config;
     EXPECT_EQ(resFE_FAIL, config.ParseUrl("http://[::1]/a", false));
+}
+
+TEST(CTransferConfiguration, AnyLoginFitsIntoAUrl)
+{
+    for (const char* pszLogin : {"12/ss", "a:b@c/d", "%2F%", "file://x"})
+    {
+        const CString strLogin = CTransferConfiguration::EscapeLogin(pszLogin);
+        CTransferConfiguration config;
+        EXPECT_EQ(resS_OK, config.ParseUrl("http://" + strLogin + ':' + strLogin + "@host/rel@v2/a", true));
+        EXPECT_EQ(config.m_strHost, "host");
+        EXPECT_EQ(config.m_strUserName, pszLogin);
+        EXPECT_EQ(config.m_strPassword, pszLogin);
+    }
 }
 
 TEST(CTransferConfiguration, KeepsTheRespondersWhenItIsCleared)
