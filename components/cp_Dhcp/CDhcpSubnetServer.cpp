@@ -1,6 +1,7 @@
 #include "cp_Dhcp/CDhcpSubnetServer.h"
 
 #include "Basic/FrameworkTraceNodes.h"
+#include "Csb/CVornThread.h"
 #include "ECom/CEComPtr.h"
 #include "cp_Dhcp/DhcpMessages.h"
 #include "platform/Root.h"
@@ -182,6 +183,7 @@ void CDhcpSubnetServer::StartDhcpSubnetServer()
 
 void CDhcpSubnetServer::StartDaemon()
 {
+    m_rService.GetThread()->IAmAlive(); // A daemon may take seconds to start or to end, and there are several.
     if (!StopStaleDaemon())
     {
         JxTrace2(
@@ -240,6 +242,7 @@ void CDhcpSubnetServer::StopDhcpSubnetServer()
         return;
     }
     StopTimer(eTIMER_WATCH);
+    m_rService.GetThread()->IAmAlive();
     if (const std::unique_ptr<CDaemon> pDaemon = std::exchange(m_pDaemon, nullptr); pDaemon->IsAlive())
     {
         pDaemon->Stop();
