@@ -180,6 +180,11 @@ void CVornConfigurable::LimitVariableToAdmin(SUnalignedUInt16 uObject, bool bRea
     m_pAccess->LimitToAdmin(uObject, bRead, bWrite);
 }
 
+bool CVornConfigurable::MayWrite(const CString& rstrUser, SUnalignedUInt16 uObject) const
+{
+    return m_pAccess->MayWrite(rstrUser, uObject);
+}
+
 void CVornConfigurable::SetNeedRestart(bool bNeedRestart)
 {
     m_pServiceObjects->SetNeedRestart(bNeedRestart);

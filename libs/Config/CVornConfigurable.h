@@ -61,6 +61,7 @@ public:
 
     // Keeps an object for administrators; running a command counts as writing.
     void LimitVariableToAdmin(SUnalignedUInt16 uObject, bool bRead, bool bWrite);
+    bool MayWrite(const CString& rstrUser, SUnalignedUInt16 uObject) const;
 
     void SetNeedRestart(bool bNeedRestart);
     uint32_t GetPrivateEnterpriseNumber() const;

@@ -229,7 +229,8 @@ bool CLanguageEngineCallbacks::AddAlias(SStatement& rstStatement)
         }
         else if (const auto spConf = m_rListener.GetConfCtrl())
         {
-            bAdded = spConf->AddAliasS(stAlias.m_strName, stAlias.m_strEntity, stAlias.m_strContext);
+            bAdded = spConf->AddAliasS(m_rListener.GetRequesterName(), stAlias.m_strName, stAlias.m_strEntity,
+                                       stAlias.m_strContext);
         }
     }
     CVornConfigRequestInfo reply;
@@ -240,7 +241,8 @@ bool CLanguageEngineCallbacks::AddAlias(SStatement& rstStatement)
 bool CLanguageEngineCallbacks::RemoveAlias(const CString& rstrName)
 {
     const auto spConf = m_rListener.GetConfCtrl();
-    const bool bRemoved = m_rListener.IsSimulatedRun() || (spConf != nullptr && spConf->RemoveAliasS(rstrName));
+    const bool bRemoved = m_rListener.IsSimulatedRun() ||
+                          (spConf != nullptr && spConf->RemoveAliasS(m_rListener.GetRequesterName(), rstrName));
     CVornConfigRequestInfo reply;
     BuildReply(reply, bRemoved ? ms_stOK_EXECUTED : ms_stERR_NOT_FOUND);
     return m_rListener.OnRemoveAliasResult(rstrName, reply);

@@ -26,9 +26,10 @@ public:
 
     virtual bool GetAliasEntityS(const CString& rstrAlias, const CString& rstrContext,
                                  CString& rstrEntity) = 0; // False: no such alias.
-    virtual bool AddAliasS(const CString& rstrAlias, const CString& rstrEntity,
-                           const CString& rstrContext) = 0; // False when the name is taken.
-    virtual bool RemoveAliasS(const CString& rstrAlias) = 0;
+    // False when the name is taken, or the user may change no settings.
+    virtual bool AddAliasS(const CString& rstrUser, const CString& rstrAlias, const CString& rstrEntity,
+                           const CString& rstrContext) = 0;
+    virtual bool RemoveAliasS(const CString& rstrUser, const CString& rstrAlias) = 0;
 
     // Fetches the scripts that the settings name, and runs them with this user's rights.
     virtual void TransferAndRunConfiguredScriptsA(const CString& rstrUser) = 0;
@@ -61,11 +62,15 @@ public:
     {
         return CallS(&IConfCtrl::GetAliasEntityS, rstrAlias, rstrContext, rstrEntity);
     }
-    bool AddAliasS(const CString& rstrAlias, const CString& rstrEntity, const CString& rstrContext) override
+    bool AddAliasS(const CString& rstrUser, const CString& rstrAlias, const CString& rstrEntity,
+                   const CString& rstrContext) override
     {
-        return CallS(&IConfCtrl::AddAliasS, rstrAlias, rstrEntity, rstrContext);
+        return CallS(&IConfCtrl::AddAliasS, rstrUser, rstrAlias, rstrEntity, rstrContext);
     }
-    bool RemoveAliasS(const CString& rstrAlias) override { return CallS(&IConfCtrl::RemoveAliasS, rstrAlias); }
+    bool RemoveAliasS(const CString& rstrUser, const CString& rstrAlias) override
+    {
+        return CallS(&IConfCtrl::RemoveAliasS, rstrUser, rstrAlias);
+    }
     void TransferAndRunConfiguredScriptsA(const CString& rstrUser) override
     {
         CallA(&IConfCtrl::TransferAndRunConfiguredScriptsA, rstrUser);

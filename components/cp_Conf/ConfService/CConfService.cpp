@@ -285,14 +285,15 @@ bool CConfService::GetAliasEntityS(const CString& rstrAlias, const CString& rstr
     return m_pSupplier->GetAliasEntity(rstrAlias, rstrContext, rstrEntity);
 }
 
-bool CConfService::AddAliasS(const CString& rstrAlias, const CString& rstrEntity, const CString& rstrContext)
+bool CConfService::AddAliasS(const CString& rstrUser, const CString& rstrAlias, const CString& rstrEntity,
+                             const CString& rstrContext)
 {
-    return m_pSupplier->AddAlias({rstrAlias, rstrEntity, rstrContext});
+    return MayWrite(rstrUser, MixObject::ConfAlias) && m_pSupplier->AddAlias({rstrAlias, rstrEntity, rstrContext});
 }
 
-bool CConfService::RemoveAliasS(const CString& rstrAlias)
+bool CConfService::RemoveAliasS(const CString& rstrUser, const CString& rstrAlias)
 {
-    return m_pSupplier->RemoveAlias(rstrAlias);
+    return MayWrite(rstrUser, MixObject::ConfAlias) && m_pSupplier->RemoveAlias(rstrAlias);
 }
 
 } // namespace JxTech

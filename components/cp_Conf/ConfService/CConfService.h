@@ -100,8 +100,9 @@ private:
                        const CString& rstrService) override;
     bool IsMacroS(const CString& rstrName) override;
     bool GetAliasEntityS(const CString& rstrAlias, const CString& rstrContext, CString& rstrEntity) override;
-    bool AddAliasS(const CString& rstrAlias, const CString& rstrEntity, const CString& rstrContext) override;
-    bool RemoveAliasS(const CString& rstrAlias) override;
+    bool AddAliasS(const CString& rstrUser, const CString& rstrAlias, const CString& rstrEntity,
+                   const CString& rstrContext) override;
+    bool RemoveAliasS(const CString& rstrUser, const CString& rstrAlias) override;
 
     void EvLockResult(bool bSuccess) override { m_pCurrentState->EvScmLocked(bSuccess); }
     void EvUnlockResult(bool bSuccess) override { m_pCurrentState->EvScmUnlocked(bSuccess); }

@@ -87,8 +87,8 @@ TEST_F(CConfServiceTest, KeepsAliasesAndChecksumsOverAStop)
 {
     const std::string strScript = "alias Place=Conf.ImageLocation\nalias Gone=Conf\nunalias GONE\nConf.place=a";
     EXPECT_EQ(RunJob(strScript), eSCRIPTS_SUCCESS);
-    EXPECT_FALSE(m_spConf->AddAliasS("PLACE", "Hoc", "Global"));
-    EXPECT_FALSE(m_spConf->AddAliasS("\xC3\xA4", "Hoc", "Global"));
+    EXPECT_FALSE(m_spConf->AddAliasS("admin", "PLACE", "Hoc", "Global"));
+    EXPECT_FALSE(m_spConf->AddAliasS("admin", "\xC3\xA4", "Hoc", "Global"));
     Set(m_location, "b");
     Set(Object("Conf", "ScriptsAllowRepeatedExecution"), "Disable");
     Stop();
@@ -99,6 +99,14 @@ TEST_F(CConfServiceTest, KeepsAliasesAndChecksumsOverAStop)
     EXPECT_EQ(RunAtOnce("Conf.Place=c"), "CsbOkExecuted");
     EXPECT_EQ(Get({"Conf", "Alias", "Type", "Name=Place"}), "Object");
     EXPECT_EQ(Get({"Conf", "Alias", "Type", "Name=Gone"}), "CsbErrNotFound");
+}
+
+TEST_F(CConfServiceTest, OnlyWhoMayChangeSettingsChangesAliases)
+{
+    EXPECT_EQ(RunJob("alias Place=Conf.ImageLocation"), eSCRIPTS_SUCCESS);
+    EXPECT_EQ(RunJob("alias Mine=Conf\nunalias Place", "nobody"), eSCRIPTS_SCRIPT_FAILED);
+    EXPECT_EQ(Get({"Conf", "Alias", "Type", "Name=Place"}), "Object");
+    EXPECT_EQ(Get({"Conf", "Alias", "Type", "Name=Mine"}), "CsbErrNotFound");
 }
 
 TEST_F(CConfServiceTest, DeletesTheVolatileScriptThatItRanAndNoOtherFile)

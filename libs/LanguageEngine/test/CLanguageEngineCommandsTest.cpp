@@ -24,11 +24,12 @@ public:
         rstrEntity = bFound ? it->second.second : rstrEntity;
         return bFound;
     }
-    bool AddAliasS(const CString& rstrAlias, const CString& rstrEntity, const CString& rstrContext) override
+    bool AddAliasS(const CString&, const CString& rstrAlias, const CString& rstrEntity,
+                   const CString& rstrContext) override
     {
         return m_mapAliases.try_emplace(rstrAlias, rstrContext, rstrEntity).second;
     }
-    bool RemoveAliasS(const CString& rstrAlias) override { return m_mapAliases.erase(rstrAlias) != 0; }
+    bool RemoveAliasS(const CString&, const CString& rstrAlias) override { return m_mapAliases.erase(rstrAlias) != 0; }
 
     struct SLess
     {
