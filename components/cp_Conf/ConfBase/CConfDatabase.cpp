@@ -25,9 +25,10 @@ struct SScalar
     std::string_view m_name;
     int32_t SValues::*m_pNumber;
     CString SValues::*m_pText;
+    bool m_bOnlyIfSet = false;
 };
 
-// In the order of the file, whose table also holds the second half of them.
+// In the order of the file, whose table also holds those behind the first four.
 constexpr SScalar astSCALARS[] = {
     {"ScriptsTransferResult", &SValues::m_nScriptsTransferResult, nullptr},
     {"ScriptsTransferDateTime", nullptr, &SValues::m_strScriptsTransferDateTime},
@@ -37,6 +38,8 @@ constexpr SScalar astSCALARS[] = {
     {"ScriptsExportDateTime", nullptr, &SValues::m_strScriptsExportDateTime},
     {"ScriptsGenericChecksum", nullptr, &SValues::m_strGenericScriptChecksum},
     {"ScriptsSpecificChecksum", nullptr, &SValues::m_strSpecificScriptChecksum},
+    {"ScriptsDhcpServerNameChecksum", nullptr, &SValues::m_strDhcpServerNameChecksum, true},
+    {"ScriptsDhcpFileNameChecksum", nullptr, &SValues::m_strDhcpFileNameChecksum, true},
 };
 constexpr size_t uSCALARS_BEFORE_TABLE = 4;
 
@@ -150,7 +153,10 @@ void AddScalars(CXmlFileText& rText, std::span<const SScalar> scalars, const SVa
     {
         const std::string strValue =
             rst.m_pText != nullptr ? (rstValues.*rst.m_pText).CStr() : std::to_string(rstValues.*rst.m_pNumber);
-        rText.AddElement("Scalar", {{"Name", rst.m_name}, {"Value", strValue}});
+        if (!rst.m_bOnlyIfSet || !strValue.empty())
+        {
+            rText.AddElement("Scalar", {{"Name", rst.m_name}, {"Value", strValue}});
+        }
     }
 }
 

@@ -35,6 +35,8 @@ public:
         int32_t m_nImageRestoreStatus = nRESULT_NONE;
         CString m_strGenericScriptChecksum;
         CString m_strSpecificScriptChecksum;
+        CString m_strDhcpServerNameChecksum; // Of the scripts that DHCP names in these options.
+        CString m_strDhcpFileNameChecksum;
     };
 
     // Reads the file. onChange is to see to a Save; it is called on the thread that changes something.

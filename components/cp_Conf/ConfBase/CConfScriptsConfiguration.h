@@ -18,6 +18,13 @@ public:
         eREPEAT_DISABLE = 300
     };
 
+    enum EDhcpOption : uint32_t
+    {
+        eDHCP_NONE = 0,
+        eDHCP_SERVER_NAME = 66,
+        eDHCP_FILE_NAME = 67
+    };
+
     void Clear() override;
 
     // What a job needs to go on after a restart of the unit; its secrets are enciphered. Load fails unless all is
@@ -31,9 +38,9 @@ public:
     CString m_strSpecificScriptFileName;
     CString m_strCredentials;
 
-    bool m_bDhcpRequested = false;
-    bool m_bAutomatic = false; // A failed download is tried again.
-    bool m_bResumed = false;   // A restart of the unit has interrupted it once.
+    EDhcpOption m_eDhcpOption = eDHCP_NONE; // That has named the script.
+    bool m_bAutomatic = false;              // A failed download is tried again.
+    bool m_bResumed = false;                // A restart of the unit has interrupted it once.
 };
 
 } // namespace JxTech

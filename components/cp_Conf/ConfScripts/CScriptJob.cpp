@@ -174,7 +174,7 @@ void CScriptJob::GenerateConfigScriptsEvent(CEvents::EConfigScriptsResult eResul
 
 void CScriptJob::CPreTransferState::ActivatedAction()
 {
-    m_bDelayFirstTransfer = m_rRequest.m_bDhcpRequested;
+    m_bDelayFirstTransfer = m_rRequest.m_eDhcpOption != m_rRequest.eDHCP_NONE;
     if (m_bDelayFirstTransfer)
     {
         StartTimer(uDHCP_DELAY_MS);
@@ -209,7 +209,7 @@ void CScriptJob::CPreTransferState::AwaitClock()
         m_onDone(true);
         return;
     }
-    StartTimer(uCLOCK_WAIT_MS - (m_rRequest.m_bDhcpRequested ? uDHCP_DELAY_MS : 0));
+    StartTimer(uCLOCK_WAIT_MS - (m_rRequest.m_eDhcpOption != m_rRequest.eDHCP_NONE ? uDHCP_DELAY_MS : 0));
 }
 
 void CScriptJob::CDownloadState::ActivatedAction()
@@ -340,7 +340,7 @@ void CScriptJob::Run(SScript& rstScript)
     const CVornConfigRequestInfo& rReply = m_manager->GetReply();
     if (eOutcome == EOutcome::eCOMPLETE || (rReply.m_bStop && !m_bRestartPending))
     {
-        m_rService.GetDatabase().Set(rstScript.m_pstKind->m_pChecksum, strChecksum);
+        m_rService.GetDatabase().Set(GetChecksum(rstScript), strChecksum);
     }
     if (eOutcome == EOutcome::eBROKEN_OFF || rReply.m_eSeverity <= eSEV_ERROR)
     {
@@ -352,13 +352,28 @@ void CScriptJob::Run(SScript& rstScript)
     }
 }
 
+// The scripts that DHCP names come again with every lease and start. If others took their place, they would run each
+// time, and one that restarts the unit would do so for ever.
+CString CConfDatabase::SValues::*CScriptJob::GetChecksum(const SScript& rstScript) const
+{
+    switch (m_request.m_eDhcpOption)
+    {
+    case CConfScriptsConfiguration::eDHCP_SERVER_NAME:
+        return &SValues::m_strDhcpServerNameChecksum;
+    case CConfScriptsConfiguration::eDHCP_FILE_NAME:
+        return &SValues::m_strDhcpFileNameChecksum;
+    default:
+        return rstScript.m_pstKind->m_pChecksum;
+    }
+}
+
 bool CScriptJob::IsScriptRunAllowed(const SScript& rstScript, const CString& rstrChecksum) const
 {
     const CConfScriptsConfiguration::ERepeatedExecution eRepeat = m_request.m_eAllowRepeatedExecution;
     return eRepeat == CConfScriptsConfiguration::eREPEAT_ENABLE ||
            (eRepeat == CConfScriptsConfiguration::eREPEAT_AS_CONFIGURED &&
             m_rService.GetProvision().GetScriptsAllowRepeatedExecution()) ||
-           !(m_rService.GetDatabase().Get().*rstScript.m_pstKind->m_pChecksum == rstrChecksum);
+           !(m_rService.GetDatabase().Get().*GetChecksum(rstScript) == rstrChecksum);
 }
 
 bool CScriptJob::IsPaused() const

@@ -127,6 +127,7 @@ private:
     // On the run's thread.
     bool RunScripts();
     void Run(SScript& rstScript);
+    CString CConfDatabase::SValues::*GetChecksum(const SScript& rstScript) const; // Where that of its last run stands.
     bool IsScriptRunAllowed(const SScript& rstScript, const CString& rstrChecksum) const;
 
     std::array<SScript, 2> m_astScripts{}; // Generic, specific.

@@ -24,7 +24,8 @@ constexpr SVornMsgInfo ms_stTOO_MANY_WAIT{"AutomaticConfigScriptsDropped", 2750,
 constexpr SVornMsgInfo ms_stRETRY{"AutomaticConfigScriptsTransferAndRunRetry", 4300, eSEV_INFO};
 constexpr SVornMsgInfo ms_stINVALID_OPTION{"UnableToTransferInvalidConfiguration", 15700, eSEV_ERROR};
 
-constexpr uint32_t auDHCP_OPTIONS[] = {66, 67}; // Server name and boot file name.
+constexpr CConfScriptsConfiguration::EDhcpOption aeDHCP_OPTIONS[] = {CConfScriptsConfiguration::eDHCP_SERVER_NAME,
+                                                                     CConfScriptsConfiguration::eDHCP_FILE_NAME};
 constexpr std::string_view DHCP_PREFIX = "script=";
 
 constexpr uint64_t uMINUTE_MS = 60000;
@@ -105,17 +106,17 @@ void CAutomaticScripts::OnDhcpOptions(const CString& rstrNetwork)
     {
         return;
     }
-    for (const uint32_t uOption : auDHCP_OPTIONS)
+    for (const auto eOption : aeDHCP_OPTIONS)
     {
         if (CString strValue;
-            GetEventDispatcher<CAutoConfigEventDispatcher>().GetLastOptionReceived(rstrNetwork, uOption, strValue))
+            GetEventDispatcher<CAutoConfigEventDispatcher>().GetLastOptionReceived(rstrNetwork, eOption, strValue))
         {
-            RunDhcpOption(strValue);
+            RunDhcpOption(eOption, strValue);
         }
     }
 }
 
-void CAutomaticScripts::RunDhcpOption(const CString& rstrValue)
+void CAutomaticScripts::RunDhcpOption(CConfScriptsConfiguration::EDhcpOption eOption, const CString& rstrValue)
 {
     CConfScriptsConfiguration job;
     if (rstrValue.GetSize() <= DHCP_PREFIX.size() ||
@@ -136,7 +137,7 @@ void CAutomaticScripts::RunDhcpOption(const CString& rstrValue)
     job.m_strEncryptionKey = settings.m_strEncryptionKey;
     job.m_eAllowRepeatedExecution = CConfScriptsConfiguration::eREPEAT_DISABLE; // Every renewal names it again.
     job.m_strCredentials = GetBatchUser().value_or("");
-    job.m_bDhcpRequested = true;
+    job.m_eDhcpOption = eOption;
     RequestUnlessManyWait(job);
 }
 
@@ -215,7 +216,7 @@ bool CAutomaticScripts::RequestUnlessManyWait(const CConfScriptsConfiguration& r
 {
     const auto isAlike = [&](const CConfRequest& rRequest) {
         const auto* const pOther = std::get_if<CConfScriptsConfiguration>(&rRequest);
-        return pOther != nullptr && pOther->m_bDhcpRequested == rJob.m_bDhcpRequested &&
+        return pOther != nullptr && pOther->m_eDhcpOption == rJob.m_eDhcpOption &&
                pOther->m_bAutomatic == rJob.m_bAutomatic;
     };
     if (std::ranges::count_if(m_rService.m_root.GetWaitingRequests(), isAlike) >= uMAX_WAITING)

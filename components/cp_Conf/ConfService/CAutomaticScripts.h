@@ -42,7 +42,7 @@ private:
     };
 
     bool AutomaticScriptsTransfer();
-    void RunDhcpOption(const CString& rstrValue);
+    void RunDhcpOption(CConfScriptsConfiguration::EDhcpOption eOption, const CString& rstrValue);
     JxResult StartTimer(ETimer eTimer, uint64_t uTimeoutMs);
     void EvTimerServiceMgrAwaken(bool bStopped, unsigned uTimer, void* pOpaque) override;
 

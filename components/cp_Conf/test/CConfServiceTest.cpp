@@ -140,6 +140,13 @@ TEST_F(CConfServiceTest, RunsTheScriptThatDhcpNamesAndQueuesOthersBehindIt)
     EXPECT_EQ(m_spConf->GetRequestStateS(1, 7), IConfCtrl::eREQUEST_QUEUED);
     EXPECT_EQ(RunJob("Conf.ImageFileName=later"), eSCRIPTS_SUCCESS);
     EXPECT_EQ(Get(m_location), "dhcp");
+
+    // Every lease names it again. It has run, whatever else has run since.
+    Set(m_location, "hand");
+    m_spConf->TransferAndRunConfiguredScriptsA("admin");
+    rDhcp.EvOptionsReceivedA("Uplink");
+    EXPECT_EQ(RunJob("Conf.ImageFileName=last"), eSCRIPTS_SUCCESS);
+    EXPECT_EQ(Get(m_location), "hand");
 }
 
 TEST_F(CConfServiceTest, NeitherADhcpNorASipServerCanFillTheQueue)
