@@ -290,7 +290,9 @@ TEST_F(CAaaServiceTest, LogsInAndAccountsAtAForeignServer)
     const auto listen = [](const std::string& rstrType, const std::string& rstrPort) {
         return "listen {\n type = " + rstrType + "\n ipaddr = 127.0.0.1\n port = " + rstrPort + "\n}\n";
     };
-    m_board.Write("/tmp/users", "admin Cleartext-Password := \"far\"\n  Service-Type = Administrative-User\n"
+    m_board.Write("/tmp/users", "admin Cleartext-Password := \"far\"\n  Reply-Message = \"Hello\", Class = 0x0102, "
+                                "Cisco-AVPair = \"shell:priv-lvl=15\", Session-Timeout = 3600, "
+                                "Framed-IPv6-Prefix = 2001:db8::/64, Service-Type = Administrative-User\n"
                                 "ppp Cleartext-Password := \"far\"\n  Service-Type = Framed-User\n");
     m_board.Write("/tmp/radiusd.conf",
                   "libdir = $ENV{PEERS}/usr/lib/freeradius\nlogdir = .\nrun_dir = .\nsecurity {\n reject_delay = 0\n}\n"
