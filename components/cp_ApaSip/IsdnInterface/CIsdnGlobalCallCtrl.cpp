@@ -132,7 +132,8 @@ void CIsdnGlobalCallCtrl::HandleManagementRestartRequest(CIsdnIfDesc& rIf, const
         ClearCalls(rIf, nullptr, true);
         rIf.m_uRoundRobin = 0;
     }
-    m_rProtocol.Send({rMessage.m_call, eISDN_GLOBAL_RESTART_CONFIRM, std::move(answer)});
+    constexpr int nLAST = 1; // The peer may have named channels that the line lacks.
+    m_rProtocol.Send({rMessage.m_call, eISDN_GLOBAL_RESTART_CONFIRM, std::move(answer), nLAST});
 }
 
 void CIsdnGlobalCallCtrl::HandleManagementRestartConfirm(CIsdnIfDesc& rIf, const CIsdnCCbMessage& rMessage)

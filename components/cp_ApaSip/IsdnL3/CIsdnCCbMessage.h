@@ -104,7 +104,7 @@ public:
     CIsdnCCbCall m_call;
     EIsdnPrimitive m_ePrimitive;
     CIsdnIes m_ies{};
-    std::optional<int> m_nFirst{};
+    std::optional<int> m_nFirst{};              // In a Global Restart Confirm: that no more follow.
     EIsdnL3TimerId m_eTimer = eISDN_TIMER_NONE; // Of a Timeout Indication.
     CIsdnIes m_channelIes{}; // Of a Management Restart Request on its way down: all channels of the interface.
 };

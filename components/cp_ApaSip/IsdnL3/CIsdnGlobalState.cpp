@@ -122,7 +122,7 @@ void CIsdnGlobalState::DispatchCCbMsg(CIsdnGlobalCall& rCall, const CIsdnCCbMess
     case eISDN_MANAGEMENT_RESTART_REQUEST:
         return ManagementRestartRequest(rCall, rMessage.m_ies, rMessage.m_channelIes);
     case eISDN_GLOBAL_RESTART_CONFIRM:
-        return RestartConfirm(rCall, rMessage.m_ies);
+        return RestartConfirm(rCall, rMessage.m_ies, rMessage.m_nFirst.has_value());
     case eISDN_MANAGEMENT_SERVICE_CONFIRM:
         return SendMessage(rCall, rCall.m_nTei, eISDN_MSG_SERVICE_ACKNOWLEDGE, rMessage.m_ies,
                            rCall.m_rIf.m_eMaintenancePd);
@@ -144,7 +144,7 @@ void CIsdnGlobalState::ManagementRestartRequest(CIsdnGlobalCall& rCall, const CI
     }
 }
 
-void CIsdnGlobalState::RestartConfirm(CIsdnGlobalCall& rCall, const CIsdnIes& rIes)
+void CIsdnGlobalState::RestartConfirm(CIsdnGlobalCall& rCall, const CIsdnIes& rIes, bool bLast)
 {
     if (!rCall.IsRestarting())
     {
@@ -152,7 +152,7 @@ void CIsdnGlobalState::RestartConfirm(CIsdnGlobalCall& rCall, const CIsdnIes& rI
     }
     std::optional<CIsdnIes>& rConfIes = rCall.m_progress.m_confIes;
     Merge(rConfIes, rIes);
-    if (!CoversRestart(rCall, *rConfIes))
+    if (!CoversRestart(rCall, *rConfIes) && !bLast)
     {
         return;
     }
@@ -264,6 +264,12 @@ void CIsdnGlobalState::HandleStatus(CIsdnGlobalCall& rCall, const CIsdnIes& rIes
             pState != nullptr && CIsdnIeCallState::IsCompatibleCallState(rCall.GetCallStateValue(), pState->m_eValue,
                                                                          rCall.m_rIf.m_info.m_eSwitchType);
         m_rUpward.SendCCbMessage({rCall.GetCCbCall(), eISDN_STATUS_MANAGEMENT_INDICATION, rIes, bCompatible ? 0 : 1});
+
+        // A peer that does not know RESTART says so, and will never acknowledge it.
+        if (rCall.m_eState == eREST1_RESTART_REQ && pState != nullptr && pState->m_eValue == eCALL_STATE_NULL)
+        {
+            GiveUpRestart(rCall);
+        }
     }
 }
 
@@ -334,9 +340,12 @@ void CIsdnGlobalState::EndOwnRestartIfDone(CIsdnGlobalCall& rCall)
 
 void CIsdnGlobalState::EndPeersRestart(CIsdnGlobalCall& rCall)
 {
-    if (rCall.m_progress.m_confIes)
+    if (const std::optional<CIsdnIes>& rConfIes = rCall.m_progress.m_confIes)
     {
-        SendMessage(rCall, rCall.m_restart.m_nTei, eISDN_MSG_RESTART_ACKNOWLEDGE, *rCall.m_progress.m_confIes);
+        const auto* pChannels = rConfIes->GetIe<CChannels>();
+        pChannels != nullptr && pChannels->GetChannelSet().empty()
+            ? SendStatus(rCall, eISDN_CAUSE_NO_SUCH_CHANNEL)
+            : SendMessage(rCall, rCall.m_restart.m_nTei, eISDN_MSG_RESTART_ACKNOWLEDGE, *rConfIes);
     }
     Reset(rCall);
     if (!rCall.m_dequePending.empty())

@@ -35,7 +35,7 @@ private:
     using TTimer = std::pair<CIsdnGlobalCall*, EIsdnL3TimerId>;
 
     void ManagementRestartRequest(CIsdnGlobalCall& rCall, const CIsdnIes& rRestartIes, const CIsdnIes& rChannelIes);
-    void RestartConfirm(CIsdnGlobalCall& rCall, const CIsdnIes& rIes);
+    void RestartConfirm(CIsdnGlobalCall& rCall, const CIsdnIes& rIes, bool bLast);
 
     void HandleMaintenance(CIsdnGlobalCall& rCall, const CIsdnMessage& rMessage);
     void HandleRestart(CIsdnGlobalCall& rCall, const CIsdnIes& rIes);

@@ -43,12 +43,13 @@ public:
 
     // With the elements that the message would have.
     std::string Request(EIsdnCallDirection eDirection, EIsdnPrimitive ePrimitive, const std::string& rstrMessage,
-                        const std::string& rstrChannels = "")
+                        const std::string& rstrChannels = "", std::optional<int> nFirst = {})
     {
         m_global.DispatchCCbMsg(m_if.GetGlobalCall(eDirection),
                                 {.m_call = {},
                                  .m_ePrimitive = ePrimitive,
                                  .m_ies = Parse(0, rstrMessage).m_ies,
+                                 .m_nFirst = nFirst,
                                  .m_channelIes = Parse(0, "08 00 46 " + rstrChannels).m_ies});
         return TakeLog();
     }
@@ -239,6 +240,19 @@ TEST(CIsdnGlobalState, GivesUpOnTheServiceAndKeepsThirtyRestartsWaiting)
     EXPECT_EQ(bus.Wait(10 * 90000), "Timeout Indication");
 }
 
+TEST(CIsdnGlobalState, KeepsTheLineClosedForNoChannelThatItLacks)
+{
+    CBus bus(MakeLine(true, false, eSWITCH_DSS1_PRI));
+    const auto restart = [&](const char* pszConfirmed) {
+        bus.Receive(0, "08 02 00 00 46 18 04 a9 83 01 9f 79 01 80");
+        return bus.Request(eISDN_INBOUND, eISDN_GLOBAL_RESTART_CONFIRM, pszConfirmed, "", 1);
+    };
+    EXPECT_EQ(restart("08 00 46 18 03 a9 83 81 79 01 80"),
+              "Management Restart Confirm 1; 0: 08 02 80 00 4e 18 03 a9 83 81 79 01 80");
+    EXPECT_EQ(restart("08 00 46 18 02 a8 83 79 01 80"),
+              "Management Restart Confirm 1; 0: 08 02 80 00 7d 08 02 82 d2 14 01 3e");
+}
+
 TEST(CIsdnGlobalState, EndsItsOwnRestartWhenBothSidesAreDoneOrThePeerIsSilent)
 {
     constexpr char szRESTART[] = "08 02 00 00 46 79 01 86";
@@ -259,6 +273,10 @@ TEST(CIsdnGlobalState, EndsItsOwnRestartWhenBothSidesAreDoneOrThePeerIsSilent)
     restart();
     EXPECT_EQ(bus.Wait(120000), "0: 08 02 00 00 46 79 01 86");
     EXPECT_EQ(bus.Wait(120000), "Management Restart Confirm 0");
+
+    restart();
+    EXPECT_EQ(bus.Receive(0, "08 02 80 00 7d 08 02 82 e1 14 01 00"),
+              "Status Management Indication 1; Management Restart Confirm 0");
 
     restart();
     bus.m_global.OnDataLinkChanged(bus.m_if.GetGlobalCall(eISDN_OUTBOUND));
