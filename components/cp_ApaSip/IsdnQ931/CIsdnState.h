@@ -43,6 +43,7 @@ public:
 
     CIsdnInterface& RegisterInterface(const CIsdnInterfaceInfo& rInfo) { return m_dequeInterfaces.emplace_back(rInfo); }
     CIsdnInterface* GetIfFromIfNum(int nIfNum);
+    bool HasCalls(int nIfNum) { return GetIfFromIfNum(nIfNum)->GetIsdnCall(0) != nullptr; }
 
     void DispatchCCbMsg(CIsdnCCbMessage message);
     void DispatchDlMsg(CLapdDlMessage message);

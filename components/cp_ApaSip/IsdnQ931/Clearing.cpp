@@ -139,8 +139,8 @@ constexpr CTransition aTRANSITIONS[] = {
 
     // The peer clears.
     On(eISDN_MSG_DISCONNECT)
-        .In(U2, U3, U4, U6, U7, U8, U9, U10, U15, U25)
-        .Stop(T302, T304, T313, T319, T322)
+        .In(U1, U2, U3, U4, U6, U7, U8, U9, U10, U15, U25)
+        .Stop(T302, T303, T304, T313, T319, T322)
         .Do(ReportDisconnect)
         .To(U12),
     On(eISDN_MSG_DISCONNECT)

@@ -125,9 +125,9 @@ void CIsdnStack::DispatchStackMessage(CIsdnMPhMessage& rMessage)
     {
         SendDlMessage(CLapdDlMessage::ForLink(rDevice.GetFirstLink(), eDL_ESTABLISH_REQUEST));
     }
-    else if (rMessage.m_ePrimitive == eMPH_DEACTIVATE_INDICATION)
+    else if (rMessage.m_ePrimitive == eMPH_DEACTIVATE_INDICATION && !m_isdnState.HasCalls(rDevice.GetIfNum()))
     {
-        GiveUpTei(rDevice);
+        GiveUpTei(rDevice); // The network knows a call by the TEI, and would not find it under another.
     }
 }
 

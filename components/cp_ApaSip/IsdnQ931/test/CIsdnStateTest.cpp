@@ -105,6 +105,15 @@ TEST(CIsdnState, EndsEveryCallWhosePeerFallsSilent)
         wait 30000                  => > Release #17 #102; Timeout Indication T306)");
 }
 
+TEST(CIsdnState, TakesADisconnectAsTheOnlyAnswer)
+{
+    CCallScript(g_user).Play(R"(
+        Setup Request                   => > Setup
+        < Disconnect #17 | 1e 02 82 88  => Disconnect Indication #17
+        wait 600000                     =>
+        Release Request #16             => > Release #16)");
+}
+
 TEST(CIsdnState, ClearsWhenBothSidesDoAtOnce)
 {
     CCallScript(g_user).Play(szUSER_CALLS).Play(R"(

@@ -287,6 +287,17 @@ TEST(CIsdnStack, KeepsACallOverAShortBreakOnly)
     EXPECT_TRUE(unit.Connect(nNT, nTE));
 }
 
+TEST(CIsdnStack, PhoneComesBackToItsCallWithTheTeiThatTheNetworkKnows)
+{
+    CPlayedUnit unit(MakeCable(true));
+    ASSERT_TRUE(unit.Connect(nTE, nNT));
+    unit.m_board->Do("Bri2 unplug");
+    unit.Wait(2000);
+    unit.m_board->Do("Bri2 plug");
+    unit.Wait(60000);
+    EXPECT_TRUE(unit.IsActive(nTE) && unit.IsActive(nNT));
+}
+
 TEST(CIsdnStack, PhoneCallsFromASleepingBusWithItsNewTei)
 {
     CPlayedUnit unit(MakeCable(true));
