@@ -63,7 +63,6 @@ public:
     bool m_bInUse = false;
     bool m_bLocked = false;
     bool m_bRestartDue = false; // The RESTART for a link that has come up waits for the end of the calls.
-    bool m_bLineWasDown = true; // Since its link came up last.
     int m_nTei = 0;             // Of outgoing calls.
 
 private:

@@ -58,7 +58,7 @@ void Dispatch(const CIsdnIfDesc& rIf, const CIsdnCCbMessage& rMessage)
 
 CIsdnMultiplexer::CIsdnMultiplexer(const SIsdnEnvironment& rEnv, IIsdnEventMultiplexer& rEventMux)
     : m_env(rEnv), m_rEventMux(rEventMux),
-      m_resources(m_vecpIsdnIf, m_protocol, *this, [this](CIsdnIfDesc& rIf) { m_globalCall.SendRestartIfDue(rIf); })
+      m_resources(m_vecpIsdnIf, m_protocol, *this, [this](CIsdnIfDesc& rIf) { AwaitRestart(rIf); })
 {
     IsdnTrace(eTRACE_DEBUG, "ISDN Channels Multiplexer Construction.");
 }
@@ -361,7 +361,6 @@ void CIsdnMultiplexer::HandleStackMessage(CIsdnIfDesc& rIf, const CIsdnCCbMessag
         return HandleDataLink(rIf, rMessage);
     case eISDN_PHYSICAL_LINK_UP:
     case eISDN_PHYSICAL_LINK_DOWN:
-        rIf.m_bLineWasDown = true;
         return m_env.m_rProvision.SetPhysicalLinkState(rIf.GetLineId(),
                                                        rMessage.m_ePrimitive == eISDN_PHYSICAL_LINK_UP);
     default:
@@ -379,13 +378,17 @@ void CIsdnMultiplexer::HandleDataLink(CIsdnIfDesc& rIf, const CIsdnCCbMessage& r
     }
     m_env.m_rProvision.SetSignalingState(rIf.GetLineId(), bUp);
     rIf.m_bRestartDue = bUp && rConfig.m_bRestartOnStartup;
-    if (rIf.m_bRestartDue && !std::exchange(rIf.m_bLineWasDown, false))
+    AwaitRestart(rIf);
+}
+
+// An exchange that lets the line rest wakes it to call, and may have the next call ready when one ends: a RESTART that
+// crossed its SETUP would clear the call.
+void CIsdnMultiplexer::AwaitRestart(CIsdnIfDesc& rIf)
+{
+    if (rIf.m_bRestartDue)
     {
-        // An exchange that lets the link rest sets it up to call, and a RESTART would clear that call.
         m_pITimerService->StartTimer(this, rIf.GetLineId(), uPEERS_TURN_MS, nullptr, ITimerService::eONCE);
-        return;
     }
-    m_globalCall.SendRestartIfDue(rIf);
 }
 
 void CIsdnMultiplexer::EvTimerServiceMgrAwaken(bool bStopped, unsigned uLineId, void*)

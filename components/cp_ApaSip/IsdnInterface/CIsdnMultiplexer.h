@@ -54,6 +54,7 @@ private:
     void StartOutgoingCall(CIsdnCallContext& rCall, unsigned uCallId);
     void HandleStackMessage(CIsdnIfDesc& rIf, const CIsdnCCbMessage& rMessage);
     void HandleDataLink(CIsdnIfDesc& rIf, const CIsdnCCbMessage& rMessage);
+    void AwaitRestart(CIsdnIfDesc& rIf);
     void EvTimerServiceMgrAwaken(bool bStopped, unsigned uLineId, void* pOpaque) override;
     void HandleSetupIndication(CIsdnIfDesc& rIf, const CIsdnCCbMessage& rMessage);
     static void HandleLock(CIsdnIfDesc& rIf, bool bLock, bool bAbrupt);

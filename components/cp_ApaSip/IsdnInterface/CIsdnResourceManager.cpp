@@ -206,17 +206,23 @@ CIsdnBearer* CIsdnResourceManager::AllocateNewCallFromIsdn(CIsdnIfDesc& rIf, con
     return ReserveBearer(rIf, nANY_CHANNEL, false, true, ruCause);
 }
 
-// When both sides choose the same channel at once, the network's call gets it, and the user's will be given another.
+// When both sides choose the same channel at once, the network's call gets it. The user's is given another; when there
+// is none it is cleared, as the network would do.
 void CIsdnResourceManager::YieldChannel(CIsdnIfDesc& rIf, int nChannel)
 {
     const auto isProposed = [=](const CIsdnCallContext* pCall) {
         return pCall->IsIn(eISDN_CALL_SETUP) && !pCall->m_bInbound && !pCall->m_bChannelIdSent &&
-               !pCall->m_bExclusiveChannel && static_cast<int>(pCall->GetIsdnBearer()->m_uStackBearerId) == nChannel;
+               static_cast<int>(pCall->GetIsdnBearer()->m_uStackBearerId) == nChannel;
     };
     const auto it = std::ranges::find_if(rIf.m_vecpCallContext, isProposed);
-    if (rIf.m_config.ActsAsUser() && it != rIf.m_vecpCallContext.end())
+    if (!rIf.m_config.ActsAsUser() || it == rIf.m_vecpCallContext.end())
     {
-        SwapBChannels(**it, nANY_CHANNEL);
+        return;
+    }
+    CIsdnCallContext& rCall = **it;
+    if (rCall.m_bExclusiveChannel || !SwapBChannels(rCall, nANY_CHANNEL))
+    {
+        Clear(rCall, uCAUSE_NO_CIRCUIT);
     }
 }
 
@@ -274,18 +280,23 @@ void CIsdnResourceManager::CancelActiveCalls(CIsdnIfDesc& rIf)
     }
 }
 
+void CIsdnResourceManager::Clear(CIsdnCallContext& rCall, unsigned uCause)
+{
+    if (!rCall.IsFree())
+    {
+        rCall.GetCurrentState().CancelCall(uCause); // The line's peer would keep the call.
+    }
+    if (!rCall.IsFree())
+    {
+        rCall.ReleaseCall(uCause);
+    }
+}
+
 void CIsdnResourceManager::ClearActiveCalls(CIsdnIfDesc& rIf)
 {
     for (CIsdnCallContext* const pCall : std::vector(rIf.m_vecpCallContext))
     {
-        if (!pCall->IsFree())
-        {
-            pCall->GetCurrentState().CancelCall(uCAUSE_NORMAL_CLEARING); // The line's peer would keep the call.
-        }
-        if (!pCall->IsFree())
-        {
-            pCall->ReleaseCall(uCAUSE_NORMAL_CLEARING);
-        }
+        Clear(*pCall, uCAUSE_NORMAL_CLEARING);
     }
 }
 

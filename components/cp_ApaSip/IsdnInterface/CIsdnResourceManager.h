@@ -54,6 +54,7 @@ public:
 
 private:
     CIsdnCallContext& CreateCallContext(CIsdnIfDesc& rIf);
+    static void Clear(CIsdnCallContext& rCall, unsigned uCause); // At once; the stack goes on to clear it on the line.
     static void YieldChannel(CIsdnIfDesc& rIf, int nChannel);
 
     const TLines& m_rvecpLines;

@@ -94,6 +94,19 @@ class IsdnPeers(unittest.TestCase):
             phone.wait("CALL_CLOSED")
             wait_for_channels(unit, "Idle")
 
+    def test_an_exchange_that_lets_the_line_rest_between_calls(self):
+        with Unit("isdn") as unit:
+            prepare(unit, exchange=True, bus=False)
+            phone = Softphone(unit, user="1001")
+            plug_in(unit, exchange=True, bus=False).unplug()
+            wait_for_links(unit, "Down")
+
+            peer = IsdnPeer(unit, exchange=True, bus=False).connect()
+            peer.send(5, SETUP, CALL)
+            phone.wait("CALL_INCOMING.*555")
+            phone.do("accept", "CALL_ESTABLISHED")
+            peer.expect(CONNECT, 5 | ANSWER)
+
     def test_a_restart_that_is_lost_with_its_link_leaves_the_line_open(self):
         with Unit("isdn") as unit:
             prepare(unit, exchange=True, bus=False)

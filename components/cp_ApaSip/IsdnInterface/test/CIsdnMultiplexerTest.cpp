@@ -2,6 +2,7 @@
 
 #include "IsdnBase/IsdnTrace.h"
 #include "IsdnInterface/IsdnFacilities.h"
+#include "Kernel/CTimer.h"
 
 #include <gtest/gtest.h>
 #include <random>
@@ -62,6 +63,17 @@ TEST_F(CIsdnMultiplexerTest, LeavesTheChannelToTheNetworksCallWhenBothHaveChosen
     m_call = {0, 5, eISDN_INBOUND};
     EXPECT_EQ(Up(eISDN_SETUP_INDICATION, CIsdnIeBearerCapability(), Channel(0)), "More Info Request");
     EXPECT_EQ(m_reserved, (std::set{1u, 2u}));
+}
+
+TEST_F(CIsdnMultiplexerTest, GivesItsLastChannelToTheNetworksCall)
+{
+    m_config.m_vecLineChannels = {0};
+    Start();
+    Dial();
+    m_call = {0, 5, eISDN_INBOUND};
+    EXPECT_EQ(Up(eISDN_SETUP_INDICATION, CIsdnIeBearerCapability(), Channel(0)),
+              "Disconnect Request 34, More Info Request");
+    EXPECT_EQ(m_reserved, std::set{1u});
 }
 
 TEST_F(CIsdnMultiplexerTest, ClearsAnAnswerThatNamesNoChannel)
@@ -149,22 +161,22 @@ TEST_F(CIsdnMultiplexerTest, AnswersACallerWhoHangsUpWhileDialling)
     EXPECT_EQ(Up(eISDN_DISCONNECT_INDICATION), "Release Request 16");
 }
 
-TEST_F(CIsdnMultiplexerTest, ItsOwnRestartWaitsForTheLastCall)
-{
-    m_config.m_bRestartOnStartup = true;
-    Connect();
-    EXPECT_EQ(Up(eISDN_DATA_LINK_UP), "");
-    EXPECT_EQ(Up(eISDN_RELEASE_INDICATION), "Management Restart Request");
-}
-
-TEST_F(CIsdnMultiplexerTest, ItsOwnRestartLetsAnExchangeCallThatHasWokenTheLink)
+TEST_F(CIsdnMultiplexerTest, ItsOwnRestartLetsAnExchangeCallThatHasWokenTheLine)
 {
     m_config.m_bRestartOnStartup = true;
     Start();
-    EXPECT_EQ(Up(eISDN_DATA_LINK_UP), "Management Restart Request");
-    Up(eISDN_DATA_LINK_DOWN);
+    Up(eISDN_PHYSICAL_LINK_UP);
     EXPECT_EQ(Up(eISDN_DATA_LINK_UP), "");
     EXPECT_EQ(Up(eISDN_SETUP_INDICATION, CIsdnIeBearerCapability()), "More Info Request");
+    EXPECT_EQ(Up(eISDN_RELEASE_INDICATION), "");
+
+    std::string strSent;
+    for (const uint64_t uEndMs = CTimer::GetSystemUpTimeMs() + 30'000;
+         strSent.empty() && CTimer::GetSystemUpTimeMs() < uEndMs;)
+    {
+        strSent = Sent();
+    }
+    EXPECT_EQ(strSent, "Management Restart Request");
 }
 
 TEST_F(CIsdnMultiplexerTest, ThePeersRestartBlocksAChannelNoLongerThanItsTimer)
