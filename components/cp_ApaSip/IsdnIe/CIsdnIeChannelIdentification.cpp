@@ -159,8 +159,7 @@ bool CIsdnIeChannelIdentification::Encode(CSpanWriter& rContent, const CIsdnInte
                              (m_bExclusive ? uEXCLUSIVE : 0) | (m_bDChannel ? uD_CHANNEL : 0) | nSelection);
     if (m_bInterfaceIdPresent)
     {
-        const bool bMarked = !bPrimary || rInfo.m_eSwitchType == eSWITCH_NI2 || rInfo.m_eSwitchType == eSWITCH_DMS100;
-        WriteOctet(rContent, (bMarked ? uLAST : 0) | (m_nInterfaceId & 0x7F));
+        WriteOctet(rContent, uLAST | (m_nInterfaceId & 0x7F));
     }
     if (!bPrimary)
     {
