@@ -50,7 +50,7 @@ constexpr SFeature ms_astFEATURES[] = {
     {&stINPUT,
      {{stINPUT, {"-j", "AutoInput"}},
       {stINPUT, {"-m", "state", "--state", "ESTABLISHED,RELATED", "-j", "ACCEPT"}},
-      {stINPUT, {"-j", "LFWInput"}},
+      {stINPUT, {"!", "-i", "lo", "-j", "LFWInput"}}, // A rule against everybody would cut the unit off from itself.
       {stINPUT, {"-i", "lo", "-j", "ACCEPT"}}},
      {stINPUT, CNatFwCtrl::ms_stLFW_INPUT}},
     {&stFORWARD,

@@ -13,7 +13,7 @@ namespace JxTech
 //
 // With everything enabled the built-in chains hold, in this order:
 //
-//   INPUT         AutoInput, accept what is established, LFWInput, accept what comes from "lo"
+//   INPUT         AutoInput, accept what is established, LFWInput but for what comes from "lo", accept that
 //   FORWARD       AutoForward, NFWForward
 //   POSTROUTING   AutoPostRouting, NATPostRouting
 //   PREROUTING    AutoPreRouting, NATPreRouting

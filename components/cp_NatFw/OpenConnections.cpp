@@ -168,30 +168,33 @@ void TrackOpenConnections()
 
 void ForgetTranslationsBut(const std::set<CSocketAddr>& rsetAddresses)
 {
+    const int nList = OpenTracker();
     const int nSocket = OpenTracker();
-    if (nSocket < 0)
+    // Part by part: in a flood the kernel follows more connections than the unit has memory to list.
+    CNetlinkMessages part;
+    bool bMore = Send(nList, IPCTNL_MSG_CT_GET, NLM_F_DUMP, {});
+    for (; bMore && part.Receive(nList); part.Clear())
     {
-        return;
-    }
-    CNetlinkMessages connections;
-    if (Send(nSocket, IPCTNL_MSG_CT_GET, NLM_F_DUMP, {}) &&
-        connections.ReceiveAnswer(nSocket, ToType(IPCTNL_MSG_CT_NEW)) != 0)
-    {
-        connections.Clear();
-    }
-    for (const nlmsghdr& rMessage : connections)
-    {
-        const std::string_view connection =
-            std::string_view(reinterpret_cast<const char*>(&rMessage), rMessage.nlmsg_len)
-                .substr(NLMSG_SPACE(sizeof(nfgenmsg)));
-        const CSocketAddr answered = FindAddress(connection, CTA_TUPLE_REPLY, CTA_IP_V4_DST);
-        const bool bTranslated = answered != FindAddress(connection, CTA_TUPLE_ORIG, CTA_IP_V4_SRC);
-        if ((bTranslated || IsUnansweredUdp(connection)) && !rsetAddresses.contains(answered))
+        for (const nlmsghdr& rMessage : part)
         {
-            Send(nSocket, IPCTNL_MSG_CT_DELETE, 0,
-                 Nest(CTA_TUPLE_ORIG, std::string(FindAttribute(connection, CTA_TUPLE_ORIG))));
+            bMore = rMessage.nlmsg_type == ToType(IPCTNL_MSG_CT_NEW); // Or else that was all, or an error.
+            if (!bMore)
+            {
+                break;
+            }
+            const std::string_view connection =
+                std::string_view(reinterpret_cast<const char*>(&rMessage), rMessage.nlmsg_len)
+                    .substr(NLMSG_SPACE(sizeof(nfgenmsg)));
+            const CSocketAddr answered = FindAddress(connection, CTA_TUPLE_REPLY, CTA_IP_V4_DST);
+            const bool bTranslated = answered != FindAddress(connection, CTA_TUPLE_ORIG, CTA_IP_V4_SRC);
+            if ((bTranslated || IsUnansweredUdp(connection)) && !rsetAddresses.contains(answered))
+            {
+                Send(nSocket, IPCTNL_MSG_CT_DELETE, 0,
+                     Nest(CTA_TUPLE_ORIG, std::string(FindAttribute(connection, CTA_TUPLE_ORIG))));
+            }
         }
     }
+    close(nList);
     close(nSocket);
 }
 

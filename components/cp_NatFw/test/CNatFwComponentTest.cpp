@@ -203,7 +203,7 @@ TEST_F(CNatFwComponentTest, ProgramsEachFormAndShowsWhatTheKernelHolds)
         EXPECT_EQ(Ask("Nat.DNatRulesStatus"), "1,,,10.0.0.2,8080,Tcp,192.168.10.20:80;");
         EXPECT_EQ(List("-S INPUT") + List("-S FORWARD"),
                   "-P INPUT ACCEPT\n-A INPUT -j AutoInput\n-A INPUT -m state --state RELATED,ESTABLISHED -j ACCEPT\n"
-                  "-A INPUT -j LFWInput\n-A INPUT -i lo -j ACCEPT\n"
+                  "-A INPUT ! -i lo -j LFWInput\n-A INPUT -i lo -j ACCEPT\n"
                   "-P FORWARD DROP\n-A FORWARD -j AutoForward\n-A FORWARD -j NFWForward\n");
     };
     for (const std::string strService : {"Nat", "Lfw", "Nfw"})
@@ -341,10 +341,10 @@ TEST_F(CNatFwComponentTest, AProgramThatIsKilledLeavesTheEditsPendingAndHoldsNoM
 {
     Start();
     AddRule("Lfw.LocalRules", {});
-    PlayIptables("case \"$*\" in *'-i lo'*) kill -KILL $$ ;; esac");
+    PlayIptables("case \"$*\" in *'-i lo -j ACCEPT') kill -KILL $$ ;; esac");
     EXPECT_EQ(Ask("Lfw.ApplyConfig"), "CsbErrFailed");
     EXPECT_EQ(Ask("Lfw.ConfigModifiedStatus"), "Yes");
-    EXPECT_EQ(TakeRuns("-i lo"), 6);
+    EXPECT_EQ(TakeRuns("-i lo -j ACCEPT"), 6);
     EXPECT_EQ(List("-S INPUT | head -n 1"), "-P INPUT ACCEPT\n");
 
     // One rule that is refused does not hold up the others.

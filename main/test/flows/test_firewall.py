@@ -104,10 +104,13 @@ class Firewall(unittest.TestCase):
             unit.do("Lfw.DefaultPolicy=Drop")
             add_rule(unit, "Lfw.InsertRule", "Lfw.LocalRules[Priority=1]",
                      Activation="Enable", SourceAddress="Lan1/", Protocol="Tcp", DestinationPort=22)
+            add_rule(unit, "Lfw.InsertRule", "Lfw.LocalRules[Priority=2]", Activation="Enable", Action="Drop")
             unit.do("Lfw.ApplyConfig")
 
             wait_until(lambda: connects(UNIT_ADDRESS, 22), "port 22")
             self.assertFalse(connects(UNIT_ADDRESS, 80))
+            with standing_at(unit.pid):
+                self.assertTrue(connects(UNIT_ADDRESS, 80), "the unit no longer reaches itself")
             for client, served in old:
                 served.settimeout(PATIENCE)
                 client.sendall(b"?")
