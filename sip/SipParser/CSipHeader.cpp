@@ -408,7 +408,9 @@ JxResult CSipHeader::ParseMoreTokens(JxResult resFirst, const char*& rpc, char c
 
 JxResult CSipHeader::TakeText(const char*& rpc, const char* pcEnd)
 {
-    if (const JxResult res = GetValue().Assign({rpc, static_cast<size_t>(pcEnd - rpc)}); JxFailed(res))
+    // The value ends before the white space that a ";" or a fold may have in front.
+    const std::string_view text = Trim({rpc, static_cast<size_t>(pcEnd - rpc)}, " \t\r\n");
+    if (const JxResult res = GetValue().Assign(text); JxFailed(res))
     {
         return res;
     }

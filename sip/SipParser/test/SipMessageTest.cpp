@@ -211,6 +211,8 @@ TEST(CSipHeader, ParsesEachKindOfValue)
         {"To:", resFE_INVALID_ARGUMENT, nullptr},
         {"Call-ID: 1;x=2", resFE_UNEXPECTED, nullptr},
         {"Call-ID: a\"b@c)(><:/]", resS_OK, "a\"b@c)(><:/]"},
+        {"Call-ID: a@b ", resS_OK, "a@b"},
+        {"Replaces: a@b\r\n ;from-tag=1\r\n ;to-tag=2", resS_OK, "a@b;from-tag=1;to-tag=2"},
         {"Content-ID: <part1@[10.0.0.1]>", resS_OK, "part1@10.0.0.1"},
         {"Date: Sat, 13 Nov 2010 23:29:00 GMT", resS_OK, "Sat, 13 Nov 2010 23:29:00 GMT"},
         {"Date: Sat, 6 Nov 2010 23:29:00 GMT", resFE_INVALID_ARGUMENT, nullptr},
