@@ -75,6 +75,7 @@ JxResult CSipDigestClientAuthSvc::SetMaxChallengeCount(unsigned uCount)
 JxResult CSipDigestClientAuthSvc::SetCredentials(const CString& rstrRealm, const CString& rstrUsername,
                                                  const CString& rstrHashA1)
 {
+    JxResult res = resFE_FAIL;
     for (const std::unique_ptr<SRealm>& rpRealm : m_vecpRealms)
     {
         SRealm& rstRealm = *rpRealm;
@@ -85,16 +86,17 @@ JxResult CSipDigestClientAuthSvc::SetCredentials(const CString& rstrRealm, const
         if (!rstrUsername.IsEmpty() && rstRealm.m_strUsername == rstrUsername &&
             rstRealm.m_strGivenHashA1 == rstrHashA1)
         {
-            return resFE_DUPLICATE;
+            res = res == resS_OK ? res : resFE_DUPLICATE;
+            continue;
         }
         rstRealm.m_strUsername = rstrUsername;
         rstRealm.m_strGivenHashA1 = rstrHashA1;
         rstRealm.m_uNonceCount = 1;
         rstRealm.m_strCnonce.EraseAll();
         MakeKey(rstRealm);
-        return resS_OK;
+        res = resS_OK;
     }
-    return resFE_FAIL;
+    return res;
 }
 
 void CSipDigestClientAuthSvc::MakeKey(SRealm& rstRealm)
@@ -291,11 +293,11 @@ bool CSipDigestClientAuthSvc::ReadChallenge(const CSipHeader& rHeader, SChalleng
     return ReadQop(rHeader, rstChallenge.m_strQop);
 }
 
-CSipDigestClientAuthSvc::SRealm* CSipDigestClientAuthSvc::GetRealm(const CString& rstrRealm)
+CSipDigestClientAuthSvc::SRealm* CSipDigestClientAuthSvc::GetRealm(const CString& rstrRealm, uint16_t uCode)
 {
     for (const std::unique_ptr<SRealm>& rpRealm : m_vecpRealms)
     {
-        if (rpRealm->m_strRealm == rstrRealm)
+        if (rpRealm->m_strRealm == rstrRealm && rpRealm->m_nChallengeStatus == uCode)
         {
             return rpRealm.get();
         }
@@ -350,7 +352,8 @@ void CSipDigestClientAuthSvc::OnChallenged(const CSipPacket& rResponse, CSipCore
     for (; pHeader != nullptr; pHeader = pHeader->InternalGetNextHeader())
     {
         SChallengeData stChallenge;
-        SRealm* const pstRealm = ReadChallenge(*pHeader, stChallenge) ? GetRealm(stChallenge.m_strRealm) : nullptr;
+        SRealm* const pstRealm =
+            ReadChallenge(*pHeader, stChallenge) ? GetRealm(stChallenge.m_strRealm, uCode) : nullptr;
         if (pstRealm == nullptr)
         {
             continue;

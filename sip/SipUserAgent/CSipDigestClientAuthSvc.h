@@ -45,7 +45,7 @@ private:
         eAUTHENTICATION_INFO_INVALID
     };
 
-    // What is known of one realm.
+    // What is known of one realm. A proxy and the server behind it may each ask for the same one.
     struct SRealm : SChallengeData
     {
         CString m_strGivenHashA1; // Empty: no credentials yet.
@@ -62,7 +62,7 @@ private:
     bool ReadQop(const CSipHeader& rHeader, CString& rstrQop) const;
 
     void OnChallenged(const CSipPacket& rResponse, CSipCoreEventList& rEvents);
-    SRealm* GetRealm(const CString& rstrRealm); // Null: there are too many.
+    SRealm* GetRealm(const CString& rstrRealm, uint16_t uCode); // Null: there are too many.
     static void MakeKey(SRealm& rstRealm);
 
     JxResult AddCredentials(CSipPacket& rRequest);

@@ -195,6 +195,16 @@ TEST_F(CSipDigestClientAuthSvcTest, TellsWhenCredentialsAreRefused)
     EXPECT_EQ("OPTIONS progress:183 ready OPTIONS ready OPTIONS toomany failure:401 ", bed.Take());
 }
 
+TEST_F(CSipDigestClientAuthSvcTest, SatisfiesAProxyAndTheServerBehindItInOneRealm)
+{
+    mgr.Send("OPTIONS");
+    Challenge(R"(realm="r", nonce="n1", qop="auth")", 407);
+    Challenge(R"(realm="r", nonce="n2", qop="auth")", 401);
+    EXPECT_EQ("00000002", Check(*GetLastRequest(), eHDR_PROXY_AUTHORIZATION));
+    EXPECT_EQ("00000001", Check(*GetLastRequest(), eHDR_AUTHORIZATION));
+    EXPECT_EQ("OPTIONS required OPTIONS required OPTIONS ", bed.Take());
+}
+
 TEST_F(CSipDigestClientAuthSvcTest, SkipsChallengesThatItCannotAnswer)
 {
     for (const char* pszParams : {R"(nonce="n")", R"(realm="r")", R"(realm="r", nonce="n", algorithm=SHA-256)",
