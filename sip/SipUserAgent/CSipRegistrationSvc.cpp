@@ -385,12 +385,11 @@ bool CSipRegistrationSvc::IsAsRequested(const std::vector<SBinding>& rvecBinding
     }
     for (const CSipHeader* pSent = m_pSentContacts.get(); pSent != nullptr; pSent = pSent->InternalGetNextHeader())
     {
-        const bool bAdd = m_eChange == EChange::eADD;
         const bool bListed = std::any_of(rvecBindings.begin(), rvecBindings.end(), [&](const SBinding& rstBinding) {
-            // Expired before it began: to take it as registered would be to register it again, without end.
-            return !(bAdd && rstBinding.m_uSeconds == 0) && IsSameContact(*pSent, *rstBinding.m_pContact);
+            // Some registrars list what has just ended.
+            return rstBinding.m_uSeconds != 0 && IsSameContact(*pSent, *rstBinding.m_pContact);
         });
-        if (bListed != bAdd)
+        if (bListed != (m_eChange == EChange::eADD))
         {
             return false;
         }

@@ -148,6 +148,7 @@ TEST_F(CSipRegistrationSvcTest, ReportsA2xxThatDoesNotDoWhatWasAskedAsAFailure)
          "REGISTER failure "}, // Else it would expire at once, for ever.
         {remove, "Contact: <sip:b@10.0.0.1>\r\n", "REGISTER success "},
         {remove, "Contact: <sip:a@10.0.0.1>\r\n", "REGISTER failure "},
+        {remove, "Contact: <sip:a@10.0.0.1>;expires=0, <sip:b@10.0.0.1>\r\n", "REGISTER success "},
         {clear, "X: Contact:\r\n", "REGISTER success "},
         {clear, "Contact: <sip:b@10.0.0.1>\r\n", "REGISTER failure "},
         {query, "Contact: <sip:b@10.0.0.1>\r\n", "REGISTER success "},
