@@ -290,6 +290,10 @@ void CSipUserAgentSvc::TakeRoute(const CSipPacket& rPacket, ESipDirection eDirec
     for (const CSipHeader* pRecordRoute = rPacket.GetHeaderList().Get(eHDR_RECORD_ROUTE); pRecordRoute != nullptr;
          pRecordRoute = pRecordRoute->InternalGetNextHeader())
     {
+        if (pRecordRoute->GetNameAddr().GetUri() == nullptr)
+        {
+            continue; // Nobody can be reached there, and an empty Route would have our requests refused.
+        }
         std::unique_ptr<CSipHeader> pRoute =
             MakePartyHeader(eHDR_ROUTE, pRecordRoute->GetNameAddr(), pRecordRoute->InternalGetParamList());
         if (m_pEstablishedRoute == nullptr)

@@ -67,6 +67,12 @@ TEST_F(CUserAgent, MakesRequestsFromTheStateOfItsDialog)
     EXPECT_EQ("b a ", GetRoutes(userAgent->GetEstablishedRoute()));
     EXPECT_EQ(resS_OK, userAgent->TerminateUsage());
 
+    const CNewSipPacketPtr unreadable =
+        bed.MakeRequest("INVITE", "Record-Route: <sip:a;lr>\r\nRecord-Route: sip:b;lr\r\n");
+    EXPECT_EQ(resS_OK, userAgent->Establish(*unreadable, ESipDirection::eRECEIVED));
+    EXPECT_EQ("a ", GetRoutes(userAgent->GetEstablishedRoute()));
+    EXPECT_EQ(resS_OK, userAgent->TerminateUsage());
+
     userAgent->SetRemoteAddr(CNameAddr()); // As for one who was called and has not answered.
     EXPECT_EQ(resFE_FAIL, userAgent->CreateBasicRequest(*MakeNew("REFER")));
 }
