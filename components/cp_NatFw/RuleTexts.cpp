@@ -64,7 +64,28 @@ CString ReplaceFirst(std::string_view text, char cOld, char cNew)
     return strText;
 }
 
+// Of its leading digits; 0 when they are no port.
+uint16_t ReadPort(std::string_view text)
+{
+    uint16_t uPort = 0;
+    std::from_chars(text.data(), text.data() + text.size(), uPort);
+    return uPort;
+}
+
 // ---- Writing
+
+// Anew, because the program takes "010" for 8.
+CString WritePorts(std::string_view text, const char* pszSeparator)
+{
+    if (text.empty())
+    {
+        return {};
+    }
+    const size_t uDash = text.find('-');
+    const std::string strFirst = std::to_string(ReadPort(text));
+    return CString(uDash == text.npos ? strFirst
+                                      : strFirst + pszSeparator + std::to_string(ReadPort(text.substr(uDash + 1))));
+}
 
 bool HasPorts(const SMatch& rstMatch)
 {
@@ -93,8 +114,8 @@ CVector<CString> WriteMatch(const SMatch& rstMatch)
     AppendOption(vecArguments, {"-p"}, GetKeyword(ms_astPROTOCOLS, rstMatch.m_nProtocol));
     if (HasPorts(rstMatch))
     {
-        AppendOption(vecArguments, {"--sport"}, ReplaceFirst(rstMatch.m_strSourcePort, '-', ':'));
-        AppendOption(vecArguments, {"--dport"}, ReplaceFirst(rstMatch.m_strDestinationPort, '-', ':'));
+        AppendOption(vecArguments, {"--sport"}, WritePorts(rstMatch.m_strSourcePort, ":"));
+        AppendOption(vecArguments, {"--dport"}, WritePorts(rstMatch.m_strDestinationPort, ":"));
     }
     return vecArguments;
 }
@@ -188,14 +209,6 @@ JxResult ReadRules(const std::string& rstrListing, std::vector<RULE>& rvecRules)
     return resS_OK;
 }
 
-// Of its leading digits; 0 when they are no port.
-uint16_t ReadPort(std::string_view text)
-{
-    uint16_t uPort = 0;
-    std::from_chars(text.data(), text.data() + text.size(), uPort);
-    return uPort;
-}
-
 } // namespace
 
 bool IsValidPort(const CString& rstrText)
@@ -226,7 +239,12 @@ CVector<CString> WriteNatRule(const CNatFwCtrl::SNatRule& rstRule, CNatFwCtrl::E
                               const CString& rstrOutInterface)
 {
     const std::string_view address = rstRule.m_strNewAddress;
-    const CString strNewAddress(HasPorts(rstRule) ? address : address.substr(0, address.find(':')));
+    const size_t uColon = address.find(':');
+    CString strNewAddress(address.substr(0, uColon));
+    if (uColon != address.npos && HasPorts(rstRule))
+    {
+        strNewAddress += ':' + WritePorts(address.substr(uColon + 1), "-");
+    }
 
     CVector<CString> vecArguments = WriteMatch(rstRule);
     AppendOption(vecArguments, {"-o", "!"}, rstrOutInterface);
