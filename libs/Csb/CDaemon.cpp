@@ -20,8 +20,9 @@ namespace
 constexpr uint64_t uPID_FILE_WAIT_MS = 5000; // For it to come, and to go.
 constexpr uint64_t uPID_FILE_POLL_MS = 250;
 constexpr uint64_t uPATIENCE_NOTE_MS = 2000; // Then a line tells what the start waits for.
-constexpr uint64_t uTERMINATION_MS = 20'000; // For it to end when it is asked to.
-constexpr uint64_t uKILL_MS = 5000;
+// For it to end when it is asked to. Its owner's thread serves nobody meanwhile, and watchdogs give that 10 s.
+constexpr uint64_t uTERMINATION_MS = 5000;
+constexpr uint64_t uKILL_MS = 1000;
 constexpr uint64_t uEND_POLL_MS = 10;
 
 struct SProcess
@@ -255,6 +256,8 @@ JxResult CDaemon::Stop()
     {
         return Fail(resFE_DAEMON_UNKNOWN);
     }
+    const std::string strPidFile = m_strPidFile.IsEmpty() ? std::string() : RootedPath(m_strPidFile);
+    std::error_code error;
     const int nPid = m_nPid;
     if (IsAlive())
     {
@@ -266,13 +269,12 @@ JxResult CDaemon::Stop()
         {
             kill(nPid, SIGKILL);
             WaitForEnd(uKILL_MS);
+            std::filesystem::remove(strPidFile, error); // It cannot do so any more.
         }
     }
     m_nPid = -1;
     m_bStarted = false;
 
-    const std::string strPidFile = m_strPidFile.IsEmpty() ? std::string() : RootedPath(m_strPidFile);
-    std::error_code error;
     for (uint64_t uWaitedMs = 0; !strPidFile.empty() && std::filesystem::exists(strPidFile, error);
          uWaitedMs += uPID_FILE_POLL_MS)
     {

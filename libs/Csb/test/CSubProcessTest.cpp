@@ -1,6 +1,8 @@
 #include "Csb/CDaemon.h"
 #include "Csb/CKernelModule.h"
 #include "Csb/CSynchronousCommand.h"
+#include "Csb/CVornThread.h"
+#include "Kernel/CTimer.h"
 #include "platform/Root.h"
 #include "platform/testing/CBoardCopy.h"
 
@@ -115,6 +117,17 @@ TEST_F(CDaemonTest, StartsFindsAndStopsADaemon)
     EXPECT_EQ(resS_OK, daemon.Start());
     EXPECT_EQ(resS_OK, daemon.Stop());
     EXPECT_EQ(-1, waitpid(-1, nullptr, WNOHANG)) << "a child is left";
+}
+
+TEST_F(CDaemonTest, KillsOneThatHangsBeforeTheWatchdogMissesItsOwner)
+{
+    constexpr uint64_t uSHORTEST_DEADLINE_MS = CVornThread::uDEFAULT_WATCHDOG_MS / 2;
+    CDaemon daemon("test_daemon", "/vorn");
+    daemon.SetPidFile("test.pid");
+    EXPECT_EQ(resS_OK, daemon.Start(Arguments("trap '' TERM; echo $$ > $0; while :; do sleep 0.01; done")));
+    const uint64_t uBeginMs = CTimer::GetSystemUpTimeMs();
+    EXPECT_EQ(resS_OK, daemon.Stop());
+    EXPECT_LT(CTimer::GetSystemUpTimeMs() - uBeginMs, uSHORTEST_DEADLINE_MS);
 }
 
 TEST_F(CDaemonTest, NoticesOneThatEndsByItself)
