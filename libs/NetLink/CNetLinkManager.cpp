@@ -155,6 +155,12 @@ void CNetLinkManager::HandleNetlinkMessage(const nlmsghdr& rMessage)
         m_mapLinkNames.Insert(CKernelNetLink::GetBody<ifinfomsg>(rMessage).ifi_index, strName); // The first name stays.
         break;
     }
+    case RTM_DELLINK: // Each PPP connection makes a link with a number of its own.
+    {
+        CMutexLock lock(m_mutex);
+        m_mapLinkNames.EraseElement(CKernelNetLink::GetBody<ifinfomsg>(rMessage).ifi_index);
+        break;
+    }
     default:
         break;
     }

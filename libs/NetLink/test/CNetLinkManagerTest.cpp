@@ -263,6 +263,13 @@ TEST_F(CNetLinkManagerTest, FindsEveryOneOfManyLinks)
         EXPECT_EQ(-1, nIfIndex);
     }
     EXPECT_FALSE(m_rManager.GetLinkName(9999, strName));
+    // It soon forgets the names of those that are gone, which would add up over the years.
+    const int nGone = lstLinks[lstLinks.GetSize() - 1]->nIfIndex;
+    const uint64_t uEndMs = CTimer::GetSystemUpTimeMs() + uPATIENCE_MS;
+    while (m_rManager.GetLinkName(nGone, strName) && CTimer::GetSystemUpTimeMs() < uEndMs)
+    {
+    }
+    EXPECT_EQ(strName, "");
     EXPECT_FALSE(m_rManager.GetLinkStats(9999, stStats));
 }
 
