@@ -31,7 +31,8 @@ void CDhcpComplexState::EvDhcpLeaseExpired()
     Uninstall(GetOnlyNetwork());
     m_rConn.m_mapstNetworks.clear();
     m_rConn.m_autoConfig.ClearAutoConfigData();
-    GoTo(eDHCP_WAITING_RESPONSE);
+    // A change of the configuration that only waited for the release is due now.
+    GoTo(m_rConn.m_bDhcpReleasePending ? eDISABLED : eDHCP_WAITING_RESPONSE);
 }
 
 void CDhcpWaitingResponseState::EvDhcpAck(const SPrefixedAddress& rstLease)
@@ -77,6 +78,11 @@ void CDhcpOkState::EvDadResult(const CSocketAddr& rAddress, bool bUnique)
         GiveUpDuplicate(rstNetwork);
         m_rConn.m_dhcpClient.DeclineDhcpLease();
         EvDhcpLeaseExpired();
+        return;
+    }
+    if (!ClaimSubnet(rstNetwork, true)) // Another interface may have come up during the probe.
+    {
+        GoTo(eDHCP_INVALID_CONFIG);
         return;
     }
     Install(rstNetwork);

@@ -166,6 +166,26 @@ TEST_F(Dhcp, FollowsItsLease)
     EXPECT_EQ(FindDaemon("dhclient"), 0);
 }
 
+TEST_F(Dhcp, GivesWayToAnInterfaceThatComesUpDuringItsProbe)
+{
+    Set("Bni.DhcpClientDuplicateIpAddressDetectionEnable", "Enable");
+    Tell("lan0_ip4", Lease("dhcpBound", "10.5.0.7"));
+    ASSERT_BECOMES(Count("100-"), 1); // The probe takes three seconds.
+    Configure("Lan1", "StaticIpAddr=10.5.0.9/24");
+    ASSERT_BECOMES(Status("Uplink"), "InvalidConfig");
+    EXPECT_EQ(Addresses("lan0") + Addresses("lan1"), "10.5.0.9/24");
+}
+
+TEST_F(Dhcp, ForgetsNoSettingWhenALeaseEndsThatItCannotUse)
+{
+    Tell("lan0_ip4", Lease("dhcpBound", "192.168.0.77"));
+    ASSERT_BECOMES(Status("Uplink"), "InvalidConfig");
+    Configure("Uplink", "ConnectionType=IpStatic StaticIpAddr=10.1.1.1/24");
+    std::this_thread::sleep_for(std::chrono::seconds(1)); // It gives the subnet two seconds to come free.
+    Tell("lan0_ip4", "nak()");
+    ASSERT_BECOMES(Addresses("lan0"), "10.1.1.1/24");
+}
+
 TEST_F(Dhcp, HandsAFreedLinkToTheOneThatStillWaits)
 {
     AddInterface("A", "LinkName=lan0 ConnectionType=IpDhcp");
