@@ -133,7 +133,9 @@ private:
     CDynamicConnections m_dynamicConnections;
     CIpv6Links m_ipv6Links;
     CString m_strDhcpVendorClass; // Empty: the product's name.
-    std::atomic<unsigned> m_uWaitingAdvertisements = 0;
+    // By link: the second of the last router advertisement, and how many there have been in it. For the manager of the
+    // netlink events alone, which reports one at a time.
+    std::map<int, std::pair<uint64_t, unsigned>> m_mapAdvertisements;
     bool m_bStopping = false;
     bool m_bPartialResetPending = false;
 };

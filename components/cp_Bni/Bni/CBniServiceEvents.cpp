@@ -1,8 +1,12 @@
 #include "Bni/CBniProvisionSupplier.h"
 #include "Bni/CBniService.h"
 #include "Bni/SBniConnInfo.h"
+#include "Kernel/CTimer.h"
 #include "NetLink/CNetworkUtils.h"
 #include "NlmCore/VornDiagnosticTrace.h"
+
+#include <algorithm>
+#include <utility>
 
 namespace JxTech
 {
@@ -10,8 +14,16 @@ namespace JxTech
 namespace
 {
 
-// Anybody on a link may send them, and the thread is sometimes busy for seconds.
-constexpr unsigned uMAX_WAITING_ADVERTISEMENTS = 32;
+// Anybody on a link may send them, and each may change addresses and routes that many services follow. A router sends
+// one in three seconds.
+constexpr unsigned uMAX_ADVERTISEMENTS_PER_SECOND = 10;
+constexpr uint64_t uMS_PER_SECOND = 1000;
+
+bool HasDuplicate(const SBniConnInfo& rConn)
+{
+    return std::ranges::any_of(rConn.m_mapstNetworks,
+                               [](const auto& r) { return r.second.m_eStatus == EConnStatus::eNETWORK_CONFLICT; });
+}
 
 } // namespace
 
@@ -90,9 +102,12 @@ void CBniService::OnNetworkRemoved(unsigned uIfIndex, const CSocketAddr& rAddres
     {
         m_pProvision->NetworkRemoved(rstrNetwork);
     }
+    // Two interfaces whose addresses other hosts have would wake each other for ever.
+    const bool bWasDuplicate = pOwner != nullptr && HasDuplicate(*pOwner);
     for (const auto& [rstrName, rpConn] : m_mapConns)
     {
-        if (rpConn.get() != pOwner && !CNetworkUtils::IsLinkLocal(rAddress) && !m_bStopping)
+        if (rpConn.get() != pOwner && !CNetworkUtils::IsLinkLocal(rAddress) && !m_bStopping &&
+            !(bWasDuplicate && HasDuplicate(*rpConn)))
         {
             rpConn->m_connStateMachine.PrivEv(&CConnState::EvVerifyNetworkConflict);
         }
@@ -102,13 +117,17 @@ void CBniService::OnNetworkRemoved(unsigned uIfIndex, const CSocketAddr& rAddres
 
 void CBniService::EvRouterAdvertisementReceived(const SRouterAdvertisement& rstAdvertisement)
 {
-    if (m_uWaitingAdvertisements >= uMAX_WAITING_ADVERTISEMENTS)
+    auto& [ruSecond, ruCount] = m_mapAdvertisements[rstAdvertisement.nIfIndex];
+    const uint64_t uNow = CTimer::GetSystemUpTimeMs() / uMS_PER_SECOND;
+    if (std::exchange(ruSecond, uNow) != uNow)
+    {
+        ruCount = 0;
+    }
+    if (++ruCount > uMAX_ADVERTISEMENTS_PER_SECOND)
     {
         return;
     }
-    ++m_uWaitingAdvertisements;
     PostToThread([this, st = rstAdvertisement] {
-        --m_uWaitingAdvertisements;
         VornDiagnosticTrace(ePACKAGE_NETWORK, eTRACE_DEBUG, "Router advertisement index(%d) routerIp(%s) prefixes(%u)",
                             st.nIfIndex, st.routerAddr.GetAddress(true).CStr(), st.lstPrefixes.GetSize());
         PrivEvOnLink(st.nIfIndex, &CConnState::EvIpv6RouterAdvertisementReceived, st);

@@ -150,6 +150,8 @@ void CIpv6AutoConfState::ForgetRouter()
     m_router.Reset();
     m_uRouterUntilMs = SNetworkInfo::uFOR_EVER;
     m_rConn.m_autoConfig.OnRoutersReceived({});
+    // There may be others, which by themselves speak every half hour.
+    CNetLinkManager::Instance()->SendRouterSolicitation(m_rMachine.GetIfIndex());
 }
 
 void CIpv6AutoConfState::ForgetWhatHasEnded()
@@ -220,12 +222,17 @@ CSocketAddr CIpv6AutoConfState::FormAddress(const SPrefix& rstPrefix) const
 void CIpv6AutoConfState::TakeAddress(const CSocketAddr& rAddress, const SPrefix& rstPrefix, const CSocketAddr& rSender)
 {
     SNetworkInfo* pstNetwork = m_rConn.FindNetwork(rAddress);
+    const uint64_t uValidUntilMs = GetEndMs(rstPrefix.uValidLifetime);
+    if (pstNetwork != nullptr && pstNetwork->m_sender != rSender && uValidUntilMs < pstNetwork->m_uValidUntilMs)
+    {
+        return; // Who may not take the address away may not let it end soon either.
+    }
     const bool bInstalled = pstNetwork != nullptr && pstNetwork->m_eStatus == EConnStatus::eACTIVE;
     if (pstNetwork == nullptr && (pstNetwork = AddNetwork({rAddress, rstPrefix.uPrefixLength}, rSender)) == nullptr)
     {
         return;
     }
-    pstNetwork->m_uValidUntilMs = GetEndMs(rstPrefix.uValidLifetime);
+    pstNetwork->m_uValidUntilMs = uValidUntilMs;
     pstNetwork->m_uPreferredUntilMs = GetEndMs(rstPrefix.uPreferredLifetime);
     if (bInstalled)
     {

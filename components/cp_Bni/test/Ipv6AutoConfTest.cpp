@@ -1,4 +1,6 @@
+#include "Kernel/CTimer.h"
 #include "cp_Bni/test/CNetworkTest.h"
+#include "platform/Root.h"
 
 #include <net/if.h>
 #include <netinet/icmp6.h>
@@ -98,9 +100,10 @@ TEST_F(Ipv6AutoConf, TakesAnAddressAgainAfterItsLifetimeHasEnded)
 TEST_F(Ipv6AutoConf, LetsNoRouterTakeAwayWhatAnotherHasGiven)
 {
     Advertise("fe80::a", {{"2001:db8:1::"}});
-    Advertise("fe80::b", {{"2001:db8:2::"}}, 0, 0);
+    Advertise("fe80::b", {{"2001:db8:1::", 1}, {"2001:db8:2::"}}, 0, 0);
     ASSERT_BECOMES(Count("added Uplink-"), 2);
     EXPECT_EQ(GetRouters("Uplink"), "fe80::a%lan0");
+    EXPECT_EQ(COwnNetwork::Read("ip address show dev lan0 scope global | grep -c 'valid_lft [56]..sec'"), "2\n");
     Advertise("fe80::a", {}, 0, 0);
     ASSERT_BECOMES(GetRouters("Uplink") + Addresses("lan0"), "2001:db8:2::ff:fe00:1/64");
 }
@@ -122,6 +125,19 @@ TEST_F(Ipv6AutoConf, HasACeilingOnItsAddressesThatShutsNoRouterOut)
     Advertise("fe80::b", {{"2001:db8:b::"}}, 0, 0);
     ASSERT_BECOMES(GetRouters("Uplink"), "");
     EXPECT_EQ(Status("Uplink-GU-32", "IpAddr"), "2001:db8:b::ff:fe00:1/64");
+}
+
+// Each may move the default route, which others need longer for than a stranger for his next packet.
+TEST_F(Ipv6AutoConf, HearsTenAdvertisementsInASecondAndNoMore)
+{
+    const uint64_t uBeginMs = CTimer::GetSystemUpTimeMs();
+    for (int n = 0; n < 200; ++n)
+    {
+        Advertise(n % 2 == 0 ? "fe80::a" : "fe80::b", {});
+    }
+    const int nSeconds = static_cast<int>((CTimer::GetSystemUpTimeMs() - uBeginMs) / 1000) + 2; // Begun ones count.
+    ASSERT_BECOMES(Count("170-") >= 10, true);
+    EXPECT_LE(Count("170-"), 10 * nSeconds);
 }
 
 TEST_F(Ipv6AutoConf, KeepsTheLifetimesOfTheRouterAndOfAddressesThatWait)
@@ -162,6 +178,13 @@ TEST_F(Ipv6AutoConf, AsksDhcpForWhatTheRoutersSayAndKeepsTheirAddresses)
     Tell("lan0_ip6", R"(renew6("2001:db8:9::9", "64", "", "", "", "", "", "", "", ""))");
     ASSERT_BECOMES(Count("added Uplink-GU-2"), 2);
     EXPECT_EQ(Status("Uplink-GU-2", "IpAddr"), "2001:db8:9::9/64");
+
+    // A server that numbers its network anew, as its client tells it.
+    ASSERT_TRUE(COwnNetwork::Run("reason=REBIND6 old_ip6_address= new_ip6_address=2001:db8:9::a new_ip6_prefixlen=128 "
+                                 "BOUND=/dev/null FIFO=" +
+                                 RootedPath(szRUN + std::string("daemons_bni_fifo_lan0_ip6")) + " sh " +
+                                 RootedPath("/vorn/persistent/Components/CP_Bni/bin/dhclient_event.ash")));
+    ASSERT_BECOMES(Count("added Uplink-GU-3 2001:db8:9::a"), 1);
 
     Advertise("fe80::a", {{"2001:db8:1::"}}, ND_RA_FLAG_MANAGED | ND_RA_FLAG_OTHER);
     ASSERT_BECOMES(

@@ -121,6 +121,20 @@ TEST_F(StaticInterface, SwitchesIpv6OnForAsLongAsItNeedsIt)
     EXPECT_TRUE(isOff());
 }
 
+TEST_F(StaticInterface, DoesNotWakeAnotherWhoseAddressIsTakenToo)
+{
+    for (const std::string number : {"0", "1"})
+    {
+        Far("ip address add 2001:db8:" + number + "::5/64 dev sw" + number + " nodad");
+        AddInterface("Six" + number,
+                     "ConnectionType=Ip6Static LinkName=lan" + number + " StaticIpAddr=2001:db8:" + number + "::5/64");
+    }
+    ASSERT_BECOMES(Status("Six0") + Status("Six1"), "NetworkConflictNetworkConflict");
+    Forget();
+    std::this_thread::sleep_for(std::chrono::seconds(3)); // The kernel needs one to find a duplicate.
+    EXPECT_EQ(Count("285-"), 0);
+}
+
 TEST_F(StaticInterface, FindsTheKernelSweptAtTheStart)
 {
     Stop();

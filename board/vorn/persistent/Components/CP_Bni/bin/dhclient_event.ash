@@ -59,7 +59,12 @@ EXPIRE | FAIL | RELEASE)
     rm -f "$BOUND"
     ;;
 BOUND6) tell_lease6 dhcpBound6 ;;
-RENEW6 | REBIND6) tell_lease6 renew6 ;;
+RENEW6 | REBIND6) # Perhaps with a new address beside the one that ends.
+    case $new_ip6_address in
+    "" | "$old_ip6_address") tell_lease6 renew6 ;;
+    *) tell_lease6 dhcpBound6 ;;
+    esac
+    ;;
 EXPIRE6 | RELEASE6) tell deconfig6 "$old_ip6_address" "$old_ip6_prefixlen" ;;
 TIMEOUT) exit 1 ;;
 esac
