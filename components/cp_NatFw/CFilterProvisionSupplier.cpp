@@ -37,6 +37,13 @@ void CFilterProvisionSupplier::Start()
 
 JxResult CFilterProvisionSupplier::ApplyConfig()
 {
+    const JxResult res = ApplyEdits();
+    m_bRulesStale = JxFailed(res);
+    return res;
+}
+
+JxResult CFilterProvisionSupplier::ApplyEdits()
+{
     if (!IsEnabled())
     {
         ApplyRules();
@@ -53,16 +60,17 @@ JxResult CFilterProvisionSupplier::ApplyConfig()
 void CFilterProvisionSupplier::ApplyRules()
 {
     ProgramRules();
-    m_bNetworkChanged = false;
+    m_bRulesStale = false;
     m_uLastStatusReadMs.reset();
 }
 
 JxResult CFilterProvisionSupplier::RestoreConfig()
 {
     const JxResult res = CRuleProvisionSupplier::RestoreConfig();
-    if (JxSucceeded(res) && m_bNetworkChanged)
+    if (JxSucceeded(res) && m_bRulesStale)
     {
         ApplyRules();
+        SetDefaultPolicy();
     }
     return res;
 }
@@ -72,7 +80,7 @@ void CFilterProvisionSupplier::OnNetworkChanged(const CString& rstrNetwork)
     const CMutexLock lock(GetMutex());
     if (IsConfigModified())
     {
-        m_bNetworkChanged = true;
+        m_bRulesStale = true;
     }
     else if (!rstrNetwork.IsEmpty() && NamesNetwork(rstrNetwork))
     {

@@ -93,9 +93,11 @@ private:
     JxResult CheckText(SUnalignedUInt16 uColumnar, const CString& rstrText, CVornConfigRequestInfo& rReply,
                        bool bInitializing) final;
     JxResult ApplyConfig() final;
+    JxResult ApplyEdits();
     void ApplyRules();
 
-    bool m_bNetworkChanged = false;              // While edits were pending: the chains may hold an old address.
+    // The chains are not what was applied last: while edits were pending a network has changed, or they have failed.
+    bool m_bRulesStale = false;
     std::optional<uint64_t> m_uLastStatusReadMs; // Nothing when the chains have changed since.
 };
 

@@ -282,6 +282,19 @@ TEST_F(CNatFwComponentTest, ARollbackCatchesUpWithANetworkThatCameDuringTheEdits
     EXPECT_EQ(Ask("Nat.SNatRulesStatus"), "1,,,,,All,10.0.0.2;");
 }
 
+TEST_F(CNatFwComponentTest, ARollbackTakesBackWhatAFailedApplyHasDone)
+{
+    Start();
+    AddRule("Lfw.LocalRules", "Action=Reject");
+    Do("Lfw.ApplyConfig");
+    Do("Lfw.LocalRules[Priority=1].Action=Drop");
+    Do("Lfw.DefaultPolicy=Drop");
+    PlayIptables("case \"$*\" in *'-P INPUT DROP') exit 1 ;; esac");
+    EXPECT_EQ(Ask("Lfw.ApplyConfig"), "CsbErrFailed");
+    Do("Lfw.RollbackConfig");
+    EXPECT_EQ(Column("Lfw.LocalRulesStatus", "Action"), "Reject;");
+}
+
 TEST_F(CNatFwComponentTest, APartialResetOpensTheRescueNetworkOnce)
 {
     AddNetwork("Rescue", "lan0", "192.168.0.1");
