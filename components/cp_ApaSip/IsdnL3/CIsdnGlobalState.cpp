@@ -124,7 +124,7 @@ void CIsdnGlobalState::DispatchCCbMsg(CIsdnGlobalCall& rCall, const CIsdnCCbMess
     case eISDN_GLOBAL_RESTART_CONFIRM:
         return RestartConfirm(rCall, rMessage.m_ies, rMessage.m_nFirst.has_value());
     case eISDN_MANAGEMENT_SERVICE_CONFIRM:
-        return SendMessage(rCall, rCall.m_nTei, eISDN_MSG_SERVICE_ACKNOWLEDGE, rMessage.m_ies,
+        return SendMessage(rCall, rCall.m_nTei, rCall.m_rIf.m_eServiceAcknowledge, rMessage.m_ies,
                            rCall.m_rIf.m_eMaintenancePd);
     default:
         return IsdnL3StateTrace(eTRACE_ERROR, "ISDN if %d: Unexpected primitive %s in state %s", rCall.m_rIf.GetIfNum(),
@@ -195,11 +195,18 @@ void CIsdnGlobalState::HandleMaintenance(CIsdnGlobalCall& rCall, const CIsdnMess
 {
     const CIsdnIes& rIes = rMessage.m_ies;
     rCall.m_rIf.m_eMaintenancePd = rMessage.m_header.m_ePd;
-    if (rMessage.m_eType == eISDN_MSG_SERVICE_ACKNOWLEDGE)
+
+    // Some exchanges number the two messages the other way round under this discriminator. This side never begins, so
+    // what the peer begins is a SERVICE.
+    const bool bReversed = rMessage.m_header.m_ePd == eISDN_PD_MAINTENANCE_NI2 &&
+                           rMessage.m_eType == eISDN_MSG_SERVICE_ACKNOWLEDGE && rCall.m_eDirection == eISDN_INBOUND;
+    rCall.m_rIf.m_eServiceAcknowledge = bReversed ? eISDN_MSG_SERVICE : eISDN_MSG_SERVICE_ACKNOWLEDGE;
+
+    if (rMessage.m_eType == eISDN_MSG_SERVICE_ACKNOWLEDGE && !bReversed)
     {
         IsdnL3MsgTrace(eTRACE_ERROR, "ISDN if %d: Unhandled Service Ack MSG, ignoring...", rCall.m_rIf.GetIfNum());
     }
-    else if (rMessage.m_eType != eISDN_MSG_SERVICE)
+    else if (rMessage.m_eType != eISDN_MSG_SERVICE && !bReversed)
     {
         SendStatus(rCall, eISDN_CAUSE_INVALID_CALL_REFERENCE);
     }

@@ -40,8 +40,9 @@ public:
     }
 
     CIsdnInterfaceInfo m_info;
-    EIsdnProtocolDiscriminator m_eMaintenancePd; // That of the last maintenance message.
-    bool m_bLineDown = false;                    // Layer 1 has said so.
+    EIsdnProtocolDiscriminator m_eMaintenancePd; // That of the last maintenance message, and what answers it.
+    EIsdnMsgType m_eServiceAcknowledge = eISDN_MSG_SERVICE_ACKNOWLEDGE;
+    bool m_bLineDown = false; // Layer 1 has said so.
 
 private:
     int m_nNextCallRef = 1;

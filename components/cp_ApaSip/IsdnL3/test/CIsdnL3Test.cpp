@@ -307,6 +307,9 @@ TEST(CIsdnGlobalState, AnswersWhatItCannotUseWithAStatus)
     }
     EXPECT_EQ(bus.Request(eISDN_INBOUND, eISDN_MANAGEMENT_SERVICE_CONFIRM, "03 00 0f 01 01 c2"),
               "0: 03 02 80 00 07 01 01 c2");
+    EXPECT_EQ(bus.Receive(0, "43 02 00 00 07 01 01 c2 18 03 a9 83 81"), "Management Service Request");
+    EXPECT_EQ(bus.Request(eISDN_INBOUND, eISDN_MANAGEMENT_SERVICE_CONFIRM, "43 00 0f 01 01 c2"),
+              "0: 43 02 80 00 0f 01 01 c2");
 
     EXPECT_EQ(CBus().Receive(64, "08 01 00 46 18 03 a9 83 85 79 01 80"), "64: 08 01 80 7d 08 02 82 e4 14 01 00");
 }
