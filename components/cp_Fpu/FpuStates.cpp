@@ -183,7 +183,8 @@ void CFpuServiceRollbackingState::EntryAction()
 {
     if (!m_rDatabase.HasTwoBanks())
     {
-        End(true); // It was done, but not yet recorded.
+        // It was done, but not yet recorded. Some of the bank may be left.
+        m_rService.ShellExec(m_rDatabase.CleanupInstall(), [this](bool) { End(true); });
         return;
     }
     if (!m_rDatabase.IsFallbackBoot())
@@ -265,13 +266,13 @@ void CFpuServiceUpdatingState::Resume()
     if (bSwitched && m_rDatabase.IsFallbackBoot())
     {
         m_rInfo.m_stRequest.m_bAllowRetry = false; // The same firmware would fail in the same way.
-        Conclude({eINSTALL_FAILURE, "the new firmware does not start"});
+        CleanUp({eINSTALL_FAILURE, "the new firmware does not start"});
         return;
     }
     // An update that never gets as far as its new bank must not restart the unit for ever.
     if (!bSwitched && !CountAttempt())
     {
-        Conclude({eINSTALL_FAILURE, "it was interrupted too often"});
+        CleanUp({eINSTALL_FAILURE, "it was interrupted too often"});
         return;
     }
     Events().EvInstallStartedA();
@@ -302,8 +303,10 @@ void CFpuServiceUpdatingState::CleanUp(const CFpuUpdate::SOutcome& rstOutcome)
 {
     m_rMachine.SetCurrentState(*this);
     m_rService.ShellExec(m_rDatabase.CleanupInstall(), [this, stOutcome = rstOutcome](bool) {
-        m_pUpdate->StartStoppedComponents();
-        m_pUpdate.reset();
+        if (const auto pUpdate = std::exchange(m_pUpdate, nullptr))
+        {
+            pUpdate->StartStoppedComponents();
+        }
         Conclude(stOutcome);
     });
 }
@@ -361,6 +364,7 @@ void CFpuServiceUpdatingState::EvStop()
     }
     m_bWaitsForServices = false;
     m_rService.CancelWait();
+    m_rService.CancelSystemCall();
     Conclude({eINSTALL_CANCELLED});
 }
 

@@ -16,7 +16,7 @@ class CFpuDatabaseTest : public testing::Test
 {
 protected:
     // Up to the end of the process, with a file "mark" in the old bank and in the new one.
-    void Install(EBankingType eBanking)
+    void Install(EBankingType eBanking, const char* pszPostInstall = "true")
     {
         InitializeVornStorage(true, true);
         m_board.Write("/flash/flash_info", std::string("BankingType=") + g_apszBANKING_TYPES[eBanking]);
@@ -25,6 +25,7 @@ protected:
         ASSERT_EQ(resS_OK, database.Initialize());
         ASSERT_EQ(resS_OK, database.PrepareInstallCompleted());
         m_board.Write(database.GetTargetFileSystem(0) + "/mark", "new");
+        database.AddPostInstallScript(pszPostInstall);
         ASSERT_EQ(resS_OK, database.FinalizeInstall(eBanking));
     }
 
@@ -136,6 +137,28 @@ TEST_F(CFpuDatabaseTest, AHighBootCountMeansAFallbackOnlyBesideAnotherBank)
         EXPECT_EQ(resS_OK, database.Initialize());
         EXPECT_EQ(uBanks == 2, database.IsFallbackBoot());
     }
+}
+
+TEST_F(CFpuDatabaseTest, ASwitchThatBrokeOffIsKnownUntilTheRecoveryBankRuns)
+{
+    InitializeVornStorage(true, true);
+    MakeFolderTree("/flash/tavikrfs.2");
+    m_board.Write(CFpuPostFpuScript::szMOVING_BANKS, "");
+    for (const uint32_t uBootCount : {1, 2, 4})
+    {
+        m_board.Write("/proc/tavikrfs", uBootCount == 4 ? "1" : "2");
+        CFpuDatabase database({1, uBootCount, eET_FLASH_EXEC, [](auto) {}});
+        EXPECT_EQ(resS_OK, database.Initialize());
+        EXPECT_TRUE(database.WasSwitchBegun());
+    }
+    EXPECT_FALSE(IsOnFlash(CFpuPostFpuScript::szMOVING_BANKS));
+}
+
+TEST_F(CFpuDatabaseTest, NoBankIsSwitchedToWithoutItsSettings)
+{
+    Install(eBT_VORN_DOUBLE, "false");
+    EXPECT_EQ("-1", RunScript());
+    EXPECT_FALSE(IsOnFlash("/flash/tavikrfs.2"));
 }
 
 TEST_F(CFpuDatabaseTest, ASwitchWithoutItsTargetIsNoSuccess)
