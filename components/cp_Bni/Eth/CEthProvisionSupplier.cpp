@@ -196,6 +196,10 @@ JxResult CEthProvisionSupplier::ExecuteCommand(SUnalignedUInt16 uCommand, const 
         return resFE_MIX_NOT_SUPPORTED;
     }
     const CMixKey key(rArguments.GetValueVector());
+    if (const JxResult res = key.CheckValidity(EthVlan); JxFailed(res))
+    {
+        return res; // Before there is a link.
+    }
     return m_vlans.InsertRow(EthVlan, &key, true, false, rReply.m_bValidateOnly, &rReply);
 }
 

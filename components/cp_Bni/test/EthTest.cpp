@@ -45,6 +45,8 @@ TEST_F(Ethernet, ForcesAPortsSpeedAndDescribesItsLinks)
 TEST_F(Ethernet, KeepsAVlanLinkForEachRow)
 {
     EXPECT_NE(Execute("Eth.AddVlan", "LinkName=lan9 Id=5"), "CsbOkExecuted");
+    EXPECT_NE(Execute("Eth.AddVlan", "LinkName=lan1 Id=0"), "CsbOkExecuted");
+    EXPECT_EQ(Mtu("lan1.0"), "");
     AddInterface("Voice", "LinkName=lan1.5 StaticIpAddr=10.5.5.5/24");
     EXPECT_EQ(Execute("Eth.AddVlan", "LinkName=lan1 Id=5"), "CsbOkExecuted");
     ASSERT_BECOMES(Addresses("lan1.5"), "10.5.5.5/24");
