@@ -173,22 +173,19 @@ bool IsRunning(const SDownload& rst)
 // None when it has not ended since the process started.
 std::optional<ECommandResult> GetLastResult(const SDownload& rst)
 {
+    const bool bFirmware = rst.m_eType == eFILE_FIRMWARE;
     uint32_t uEnded = 0;
-    ECommandResult eResult;
-    if (rst.m_eType == eFILE_FIRMWARE)
+    IFirmwarePackEvents::EInstallResult eInstall{};
+    IConfigScriptsEvents::EConfigScriptsResult eScripts{};
+    const bool bEnded = bFirmware ? GetEventDispatcher<CFirmwarePackEventDispatcher>().GetLastInstallOperationResult(
+                                        uCWMP_SERVICE, eInstall, uEnded)
+                                  : GetEventDispatcher<CConfigScriptsEventDispatcher>().GetLastConfigScriptsResult(
+                                        uCWMP_SERVICE, uEnded, eScripts);
+    if (!bEnded || uEnded != rst.m_uRequestId)
     {
-        IFirmwarePackEvents::EInstallResult eInstall{};
-        GetEventDispatcher<CFirmwarePackEventDispatcher>().GetLastInstallOperationResult(uCWMP_SERVICE, eInstall,
-                                                                                         uEnded);
-        eResult = ConvertInstallResult(eInstall);
+        return std::nullopt;
     }
-    else
-    {
-        auto eScripts = IConfigScriptsEvents::eSCRIPTS_FAILED;
-        GetEventDispatcher<CConfigScriptsEventDispatcher>().GetLastConfigScriptsResult(uCWMP_SERVICE, uEnded, eScripts);
-        eResult = ConvertScriptResult(eScripts);
-    }
-    return uEnded == rst.m_uRequestId ? std::optional(eResult) : std::nullopt;
+    return bFirmware ? ConvertInstallResult(eInstall) : ConvertScriptResult(eScripts);
 }
 
 } // namespace
