@@ -113,7 +113,7 @@ void CScriptJob::EntryAction()
     m_rService.GetProvision().SetScriptsCurrentTransferState(IConfProvision::eJOB_TRANSFERRING);
     m_astScripts = {SScript{&stGENERIC}, SScript{&stSPECIFIC}};
     m_manager.emplace(m_rService, [this] { m_running.IAmAlive(); });
-    m_bRunReached = m_bFailed = m_bEventSent = m_bRetryAsked = m_bRestartPending = false;
+    m_bRunReached = m_bFailed = m_bEventSent = m_bRetryAsked = m_bForBatchUser = m_bRestartPending = false;
 }
 
 void CScriptJob::ExitAction()
@@ -297,6 +297,11 @@ void CScriptJob::CLockingState::EvServiceStop()
 
 bool CScriptJob::RunScripts()
 {
+    if (!IsPaused())
+    {
+        // From here on all is locked: only the script itself can name another one.
+        m_bForBatchUser = CAutomaticScripts::GetBatchUser() == m_request.m_strCredentials;
+    }
     for (SScript& rstScript : m_astScripts)
     {
         if (!IsPaused() || rstScript.m_eState == SScript::ePAUSED)
@@ -443,9 +448,15 @@ void CScriptJob::EvRebootInitiated()
 {
     if (m_locking.IsCurrent() || m_running.IsCurrent())
     {
-        m_bRestartPending = !m_request.m_bResumed &&
-                            JX_ASSERT_MSG(JxSucceeded(m_request.Save(CConfDatabase::GetScriptRestartFileFullPath())),
-                                          "Cannot create CONF script restart flag file.");
+        // A script that makes the unit's users anew goes on as its new batch user: this one may be gone.
+        CConfScriptsConfiguration rest = m_request;
+        if (m_bForBatchUser)
+        {
+            rest.m_strCredentials = CAutomaticScripts::GetBatchUser().value_or(rest.m_strCredentials);
+        }
+        m_bRestartPending =
+            !rest.m_bResumed && JX_ASSERT_MSG(JxSucceeded(rest.Save(CConfDatabase::GetScriptRestartFileFullPath())),
+                                              "Cannot create CONF script restart flag file.");
         m_rService.Notify(m_bRestartPending ? ms_stRESUMES_AFTER_REBOOT : ms_stCANNOT_RESUME);
     }
 }

@@ -137,6 +137,7 @@ private:
     bool m_bFailed = false;
     bool m_bEventSent = false;
     bool m_bRetryAsked = false;
+    std::atomic<bool> m_bForBatchUser{false};   // The scripts run, and not for another operator.
     std::atomic<bool> m_bRestartPending{false}; // The unit restarts, and then takes this job up again.
 
     CPreTransferState m_preTransfer;

@@ -31,7 +31,16 @@ constexpr std::string_view DHCP_PREFIX = "script=";
 constexpr uint64_t uMINUTE_MS = 60000;
 constexpr uint64_t uHOUR_MS = 60 * uMINUTE_MS;
 
-std::optional<CString> GetBatchUser()
+// What neither a DHCP option nor the restart file tells.
+void TakeTrustFrom(const CTransferConfiguration& rSettings, CTransferConfiguration& rJob)
+{
+    rJob.m_eCertificateValidation = rSettings.m_eCertificateValidation;
+    rJob.m_eOcspMode = rSettings.m_eOcspMode;
+}
+
+} // namespace
+
+std::optional<CString> CAutomaticScripts::GetBatchUser()
 {
     const auto spAaa = QueryCtrl<IAaaCtrl>("Aaa");
     if (spAaa == nullptr)
@@ -42,15 +51,6 @@ std::optional<CString> GetBatchUser()
     spAaa->GetBatchUserS(strUser);
     return strUser;
 }
-
-// What neither a DHCP option nor the restart file tells.
-void TakeTrustFrom(const CTransferConfiguration& rSettings, CTransferConfiguration& rJob)
-{
-    rJob.m_eCertificateValidation = rSettings.m_eCertificateValidation;
-    rJob.m_eOcspMode = rSettings.m_eOcspMode;
-}
-
-} // namespace
 
 // Requests wait until all services have started.
 void CAutomaticScripts::Start()

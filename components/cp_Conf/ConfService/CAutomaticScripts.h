@@ -21,6 +21,9 @@ public:
 
     explicit CAutomaticScripts(CConfService& rService) : m_rService(rService) {}
 
+    // In whose name they run. Nothing without the service that knows him.
+    static std::optional<CString> GetBatchUser();
+
     void Start();
     void Stop();
 

@@ -85,10 +85,13 @@ class Scripts(unittest.TestCase):
             unit.wait_for_value(RESULT, "ExecutionFailed")
 
     def test_goes_on_after_the_restart_of_the_unit_that_it_asks_for(self):
-        with Unit(prepare=with_script("MbPlk.ResetButtonManagement=DisablePartialReset", "Conf.RebootIfNeeded", "Conf.ImageLocation=after")) as unit:
+        # From then on it runs for its new administrator.
+        with Unit(prepare=with_script("Aaa.InsertUser UserName=boss", "Aaa.BatchUser=boss", "Aaa.Users[UserName=admin].AccessRights=User",
+                                      "MbPlk.ResetButtonManagement=DisablePartialReset", "Conf.RebootIfNeeded",
+                                      "Conf.ScriptsTransferTimeOfDay=5")) as unit:
             unit.output.take("asked for a restart")
             unit.connect()
-            unit.wait_for_value("Conf.ImageLocation", "after")
+            unit.wait_for_value("Conf.ScriptsTransferTimeOfDay", "5")
             wait_until(lambda: not list(unit.folder.glob("vorn/persistent/Components/CP_Conf/bin/.conf*")), "the job's end")
             unit.wait_for_value(RESULT, "Success")
 
