@@ -4,6 +4,7 @@
 #include "SipCore/SipStackObjects.h"
 
 #include <algorithm>
+#include <cstdlib>
 
 namespace JxTech
 {
@@ -13,6 +14,8 @@ namespace
 
 constexpr uint16_t uDEFAULT_SIP_PORT = 5060;
 constexpr uint16_t uDEFAULT_SIPS_PORT = 5061;
+constexpr uint16_t uFIRST_SPARE_PORT = 61000; // The kernel gives out none from here on.
+constexpr uint16_t uSPARE_PORTS = 4000;
 
 SJxTraceNode& g_rNode = g_stSipNode<CSipPersistentConnectionList>;
 
@@ -244,8 +247,13 @@ JxResult CSipPersistentConnectionList::Initiate(const CConnectionPtr& rpst)
         g_pSipNetworkInterfaceList->GetLocalInterface(rst.m_peerAddr, rst.m_localAddr);
     }
     rst.m_localAddr.SetPort(rst.m_uLocalPort);
-    if (const CConnectionPtr pstOther = FindByAddresses(rst.m_localAddr, rst.m_peerAddr, rst.m_eTransport, true, &rst);
-        pstOther != nullptr)
+    const CConnectionPtr pstOther = FindByAddresses(rst.m_localAddr, rst.m_peerAddr, rst.m_eTransport, true, &rst);
+    if (pstOther != nullptr && pstOther->m_strPeerName != rst.m_strPeerName)
+    {
+        // The peer has to prove each of its names, and there is only one connection between two ports.
+        rst.m_localAddr.SetPort(static_cast<uint16_t>(uFIRST_SPARE_PORT + std::rand() % uSPARE_PORTS));
+    }
+    else if (pstOther != nullptr)
     {
         JxTrace2(nullptr, g_rNode,
                  "CSipPersistentConnectionList(%p)::Initiate-Connection already exists at %u:\r\nrequested: %p (%s:%u "
@@ -576,7 +584,12 @@ const CSipPersistentConnectionList::SConnection* CSipPersistentConnectionList::F
 
 bool CSipPersistentConnectionList::UpdatePacket(CSipPacket& rPacket, void* pConnection) const
 {
-    const SConnection* const pst = pConnection != nullptr ? Find(pConnection).get() : FindForPacket(rPacket, true);
+    // A response goes back over the connection that its request has come by.
+    const SConnection* pst = pConnection != nullptr ? Find(pConnection).get() : FindForPacket(rPacket, false);
+    if (pst == nullptr && pConnection == nullptr)
+    {
+        pst = FindForPacket(rPacket, true);
+    }
     if (pst == nullptr)
     {
         if (pConnection != nullptr)

@@ -145,9 +145,15 @@ bool CSipTransaction::IsRfc2543() const
     return m_strKey.starts_with(cRECEIVED_HEADERS);
 }
 
-bool CSipTransaction::IsTalkingTo(const CSocketAddr& rPeerAddr, ESipTransport eTransport) const
+bool CSipTransaction::IsTalkingTo(const CSocketAddr& rLocalAddr, const CSocketAddr& rPeerAddr,
+                                  ESipTransport eTransport) const
 {
-    return m_eTransport == eTransport && m_pLastSentPacket && m_pLastSentPacket->GetPeerAddr() == rPeerAddr;
+    if (m_eTransport != eTransport || !m_pLastSentPacket || m_pLastSentPacket->GetPeerAddr() != rPeerAddr)
+    {
+        return false;
+    }
+    const uint16_t uLocalPort = m_pLastSentPacket->GetLocalAddr().GetPort(); // 0: over whichever there was.
+    return !IsReliable() || uLocalPort == 0 || uLocalPort == rLocalAddr.GetPort();
 }
 
 bool CSipTransaction::TakeRoom(CSipRoom& rRoom, const CSipPacket& rRequest)

@@ -71,8 +71,8 @@ public:
 
     void SetTransactionStatistics(ISipTransactionStatistics* pStatistics);
     void ForgetUser() { m_pTransactionUser = nullptr; }
-    // Whether its last packet went there.
-    bool IsTalkingTo(const CSocketAddr& rPeerAddr, ESipTransport eTransport) const;
+    // Whether its last packet went there. A peer may have several connections.
+    bool IsTalkingTo(const CSocketAddr& rLocalAddr, const CSocketAddr& rPeerAddr, ESipTransport eTransport) const;
 
 protected:
     // Each machine uses those that it has.

@@ -313,7 +313,7 @@ JxResult CSipTransactionMgr::EvPacketReceived(const CSipPacket& rPacket, bool bH
     return resS_OK;
 }
 
-void CSipTransactionMgr::EvTransportError(JxResult res, const CSocketAddr&, const CSocketAddr& rPeerAddr,
+void CSipTransactionMgr::EvTransportError(JxResult res, const CSocketAddr& rLocalAddr, const CSocketAddr& rPeerAddr,
                                           ESipTransport eTransport)
 {
     switch (res)
@@ -322,18 +322,21 @@ void CSipTransactionMgr::EvTransportError(JxResult res, const CSocketAddr&, cons
     case resFE_TAVIKFW_NET_SOCK_HOST_UNREACHABLE:
     case resFE_TAVIKFW_NET_SOCK_ADDRESSNOTACCESSIBLE:
     case resFE_TAVIKFW_NET_SOCK_CONNECTIONLOST:
-        PostToThread([=, this, peerAddr = rPeerAddr] { InternalEvTransportError(res, peerAddr, eTransport); });
+        PostToThread([=, this, localAddr = rLocalAddr, peerAddr = rPeerAddr] {
+            InternalEvTransportError(res, localAddr, peerAddr, eTransport);
+        });
         break;
     default:
         break;
     }
 }
 
-void CSipTransactionMgr::InternalEvTransportError(JxResult res, const CSocketAddr& rPeerAddr, ESipTransport eTransport)
+void CSipTransactionMgr::InternalEvTransportError(JxResult res, const CSocketAddr& rLocalAddr,
+                                                  const CSocketAddr& rPeerAddr, ESipTransport eTransport)
 {
     std::vector<CSipTransaction*> vecConcerned;
     std::ranges::copy_if(m_setTransactions, std::back_inserter(vecConcerned), [&](const CSipTransaction* pTransaction) {
-        return pTransaction->IsTalkingTo(rPeerAddr, eTransport);
+        return pTransaction->IsTalkingTo(rLocalAddr, rPeerAddr, eTransport);
     });
     for (CSipTransaction* pTransaction : vecConcerned)
     {

@@ -59,7 +59,8 @@ private:
     static void RejectForLackOfRoom(const CSipPacket& rRequest);
     void NoteAnswered(CSipTransaction* pTransaction);
     void ShrinkAnswered();
-    void InternalEvTransportError(JxResult res, const CSocketAddr& rPeerAddr, ESipTransport eTransport);
+    void InternalEvTransportError(JxResult res, const CSocketAddr& rLocalAddr, const CSocketAddr& rPeerAddr,
+                                  ESipTransport eTransport);
     void InternalShutdownA(ISipTransportUser* pUser, void* pOpaque);
 
     Transactions m_mapTransactions;

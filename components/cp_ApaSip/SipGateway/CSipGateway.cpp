@@ -224,7 +224,8 @@ bool CSipGateway::TakeRequestBySocket(const CSipPacket& rRequest)
     const CSocketAddr& rLocal = rRequest.GetLocalAddr();
     const CSocketAddr& rContact = m_storage.m_stContact.m_address;
     return rLocal.IsEqualAddress(rContact) && rLocal.GetScopeId() == rContact.GetScopeId() &&
-           (rLocal.IsEqualPort(rContact) || rLocal.GetPort() == m_storage.m_uSecondContactPort) &&
+           (rLocal.IsEqualPort(rContact) || rLocal.GetPort() == m_storage.m_uSecondContactPort ||
+            (m_pTlsConnectivityCtrl && m_pTlsConnectivityCtrl->IsLocalAddress(rLocal))) &&
            TakeRequest(rRequest, true);
 }
 

@@ -76,10 +76,6 @@ void CKeepAliveCx::OnStarted()
     {
         ConfigureOutboundProxy(0);
     }
-
-    // Each connection to a server is watched for itself.
-    const std::optional<CSocketAddr> peer = m_rStorage.IsTls() ? ToSocketAddr(m_destination) : std::nullopt;
-    NotifyTargetSet(0, peer ? &*peer : nullptr);
 }
 
 void CKeepAliveCx::OnStopped(bool bNotify)
@@ -93,6 +89,10 @@ void CKeepAliveCx::OnStopped(bool bNotify)
 
 void CKeepAliveCx::Probe()
 {
+    // Each address is watched for itself, over whichever of its connections is up.
+    const std::optional<CSocketAddr> peer = m_rStorage.IsTls() ? ToSocketAddr(m_destination) : std::nullopt;
+    NotifyTargetSet(0, peer ? &*peer : nullptr);
+
     m_bRequestOutstanding = true;
     CEComPtr<ISipClientTransaction> transaction;
     if (JxFailed(GetSvc<ISipGenericSvc>()->SendRequest("OPTIONS", reinterpret_cast<void*>(++m_uRequest),

@@ -331,8 +331,9 @@ void CTlsConnectionCtrl::OnTerminated(CSwitchback* pSwitchback, void* pHandle)
     if (JX_ASSERT(pst != nullptr))
     {
         SetState(*pst, STlsConnection::eTERMINATED);
-        m_rObserver.EvTlsConnectionTerminated(*pst);
+        const STlsConnection stEnded = *pst;
         m_mapTlsPersistentCx.erase(pHandle);
+        m_rObserver.EvTlsConnectionTerminated(stEnded);
     }
     CompleteIfTerminated();
 }
@@ -486,6 +487,19 @@ void CTlsConnectionCtrl::OnGuardExpired()
 
 // Contexts
 
+bool CTlsConnectionCtrl::IsLocalAddress(const CSocketAddr& rLocal) const
+{
+    return std::ranges::any_of(m_mapTlsPersistentCx | std::views::values, [&](const STlsConnection& rst) {
+        ESipTransport eTransport = eTLS;
+        const CSocketAddr* pLocal = nullptr;
+        const CSocketAddr* pPeer = nullptr;
+        const JxResult res = rst.m_pSwitchback != nullptr
+                                 ? rst.m_pSwitchback->GetConnection(rst.m_pHandle, eTransport, pLocal, pPeer)
+                                 : GetList().GetConnection(rst.m_pHandle, eTransport, pLocal, pPeer);
+        return JxSucceeded(res) && *pLocal == rLocal;
+    });
+}
+
 bool CTlsConnectionCtrl::IsPersistentConnectionTarget(const CFqdn& rTarget) const
 {
     if (const std::optional<CSocketAddr> address = ToSocketAddr(rTarget))
@@ -516,7 +530,7 @@ void CTlsConnectionCtrl::UpdateContextPersistentConnection(IEComUnknown& rContex
         pTarget != nullptr ? *pTarget
         : nextHop          ? ToSocketAddr(nextHop->GetHost(), OrDefaultSipPort(nextHop->GetPort(), true))
                            : std::nullopt;
-    const STlsConnection* const pst = peer ? FindByPeer(*peer) : nullptr;
+    const STlsConnection* const pst = peer ? FindByPeer(*peer, pSwitchback) : nullptr;
     if (pst != nullptr)
     {
         SipGatewayTrace(m_rStorage, eTRACE_DEBUG, "Update TLS context opaque (%p to %p) for %s:%d",
@@ -546,16 +560,18 @@ STlsConnection* CTlsConnectionCtrl::Find(void* pHandle)
     return it != m_mapTlsPersistentCx.end() ? &it->second : nullptr;
 }
 
-const STlsConnection* CTlsConnectionCtrl::FindByPeer(const CSocketAddr& rPeer) const
+const STlsConnection* CTlsConnectionCtrl::FindByPeer(const CSocketAddr& rPeer, const CSwitchback* pSwitchback) const
 {
+    const STlsConnection* pstFound = nullptr;
     for (const STlsConnection& rst : m_mapTlsPersistentCx | std::views::values)
     {
-        if (rst.m_peerAddr.IsEqualAddress(rPeer) && rst.m_peerAddr.IsEqualPort(rPeer))
+        if (rst.m_peerAddr.IsEqualAddress(rPeer) && rst.m_peerAddr.IsEqualPort(rPeer) &&
+            (pSwitchback == nullptr || rst.m_pSwitchback == pSwitchback) && (pstFound == nullptr || rst.IsUp()))
         {
-            return &rst;
+            pstFound = &rst;
         }
     }
-    return nullptr;
+    return pstFound;
 }
 
 CSwitchback* CTlsConnectionCtrl::FindSwitchback(const CFqdn& rTarget) const

@@ -30,6 +30,8 @@ struct STlsConnection
     ISipSwitchbackPersistentConnection* m_pSwitchback = nullptr; // That of the name.
     EState m_eState = eNOT_ESTABLISHED;
     uint64_t m_uUpSinceMs = 0;
+
+    bool IsUp() const { return m_eState == eESTABLISHED_NOT_READY || m_eState == eESTABLISHED_READY; }
 };
 
 // It may call the controller from within, but not delete it.
@@ -71,6 +73,9 @@ public:
     // No context uses it any more: it ends if it only stayed for them.
     void TerminateGracefulConnectionA(void* pHandle);
 
+    // Whether one of them ends there. They usually share a port.
+    bool IsLocalAddress(const CSocketAddr& rLocal) const;
+
     // See ISipCxObserver.
     bool IsPersistentConnectionTarget(const CFqdn& rTarget) const;
     void UpdateContextPersistentConnection(IEComUnknown& rContext, const CSocketAddr* pTarget);
@@ -104,7 +109,9 @@ private:
     void OnGuardExpired();
 
     STlsConnection* Find(void* pHandle);
-    const STlsConnection* FindByPeer(const CSocketAddr& rPeer) const;
+    // Two names of one server have a connection each: the one of the name, else one that is up.
+    const STlsConnection* FindByPeer(const CSocketAddr& rPeer,
+                                     const ISipSwitchbackPersistentConnection* pSwitchback = nullptr) const;
     ISipSwitchbackPersistentConnection* FindSwitchback(const CFqdn& rTarget) const;
     CSipPersistentConnectionList& GetList() const { return *m_coreConfig->GetPersistentConnectionList(); }
 

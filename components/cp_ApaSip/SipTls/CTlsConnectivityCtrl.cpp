@@ -150,9 +150,10 @@ void CTlsConnectivityCtrl::EvTlsConnectionError(const STlsConnection& rstConnect
 void CTlsConnectivityCtrl::EvTlsConnectionTerminated(const STlsConnection& rstConnection)
 {
     Report(rstConnection, EState::eDOWN);
-    if (m_pKeepAliveCtrl != nullptr)
+    const CFqdn server = ToFqdn(rstConnection.m_peerAddr);
+    if (m_pKeepAliveCtrl != nullptr && !IsPersistentConnectionTarget(server)) // It may have another name.
     {
-        m_pKeepAliveCtrl->StopKeepAliveA(ToFqdn(rstConnection.m_peerAddr), false);
+        m_pKeepAliveCtrl->StopKeepAliveA(server, false);
     }
 }
 
@@ -185,6 +186,11 @@ void CTlsConnectivityCtrl::Report(const STlsConnection& rstConnection, EState eS
 }
 
 // Contexts
+
+bool CTlsConnectivityCtrl::IsLocalAddress(const CSocketAddr& rLocal) const
+{
+    return m_pTlsConnectionCtrl && m_pTlsConnectionCtrl->IsLocalAddress(rLocal);
+}
 
 bool CTlsConnectivityCtrl::IsPersistentConnectionTarget(const CFqdn& rTarget) const
 {

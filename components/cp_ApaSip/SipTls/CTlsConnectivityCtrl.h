@@ -38,6 +38,7 @@ public:
     void NetworkUpA();                                                                           // The gateway listens.
     void SetKeepAliveCtrl(CKeepAliveCtrl* pKeepAliveCtrl) { m_pKeepAliveCtrl = pKeepAliveCtrl; } // Null: it is gone.
     void ShutdownA();
+    bool IsLocalAddress(const CSocketAddr& rLocal) const; // Of one of its connections.
 
     bool IsPersistentConnectionTarget(const CFqdn& rTarget) const override;
     void EvContextTargetSet(IEComUnknown* pContext, const CSocketAddr* pTarget, bool bTrack) override;

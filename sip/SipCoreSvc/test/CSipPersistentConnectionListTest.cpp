@@ -151,6 +151,10 @@ TEST(SipPersistentConnectionList, RefusesASecondConnectionBetweenTheSameAddresse
     EXPECT_EQ(resFE_DUPLICATE, bed.Establish("192.0.2.1", 0, EMode::eRETRY_DEFAULT, nullptr, 5061));
     EXPECT_EQ(resS_OK, bed.Establish("192.0.2.1", 0, EMode::eRETRY_DEFAULT, nullptr, 5062));
     EXPECT_EQ("connect:192.0.2.1:5061 up ", bed.Take());
+
+    // Another name of the same peer gets its own, from another port.
+    EXPECT_EQ(resS_OK, bed.Establish("192.0.2.1", 0, EMode::eRETRY_DEFAULT, "b.example", 5061));
+    EXPECT_EQ("connect:192.0.2.1:5061(b.example) up ", bed.Take());
     bed.eTransport = eINVALID_TRANSPORT;
     EXPECT_EQ(resFE_INVALID_ARGUMENT, bed.Establish("192.0.2.3"));
     bed.eTransport = eTLS;

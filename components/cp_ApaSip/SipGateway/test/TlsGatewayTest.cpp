@@ -46,6 +46,8 @@ public:
         SSL_set_bio(m_pSession.get(), pSocket, pSocket);
         return SSL_accept(m_pSession.get()) == 1;
     }
+    // It stays open while the next one is served.
+    auto KeepSession() { return std::move(m_pSession); }
     // Empty when the connection has ended.
     std::string Receive() const
     {
@@ -246,6 +248,38 @@ TEST_F(TlsGatewayTest, IsReadyAsLongAsItsServerAnswers)
 
     server.Drop();
     EXPECT_TRUE(Hears("server unreachable"));
+}
+
+TEST_F(TlsGatewayTest, ReachesOneServerByEachOfItsNames)
+{
+    CRegistrand::InitializeCRegistrand();
+    CTlsServer server;
+    Name("sip.example");
+    Name("a.sip.example");
+    m_provision.m_stConfig.m_eKeepAliveMethod = EKeepAliveMethod::eNONE;
+    m_provision.m_mapUsers["Port1"] = {"100", ""};
+    m_provision.m_stConfig.m_homeDomainProxy = {"sip.example", server.GetPort()};
+    m_provision.m_stConfig.m_registrar = {"a.sip.example", server.GetPort()};
+    Connect({m_provision.m_stConfig.m_homeDomainProxy, m_provision.m_stConfig.m_registrar});
+    ASSERT_TRUE(server.Accept());
+    ASSERT_TRUE(Hears("tls 1 up"));
+    const auto pFirst = server.KeepSession();
+    ASSERT_TRUE(server.Accept());
+    ASSERT_TRUE(Hears("tls 2 up"));
+
+    const auto registrand = GetInterface<IRegistrandCtrl>(m_gateway.Get());
+    registrand->SetUsersA({"Port1"});
+    registrand->RegisterA("Port1");
+    std::string request = server.Receive();
+    EXPECT_TRUE(request.starts_with("REGISTER sip:a.sip.example")) << request;
+    server.Send(CPeerSocket::MakeResponse(request));
+
+    // Also of the server, whoever is called.
+    request = CPlayedPeer().MakeRequest("PUBLISH");
+    server.Send(request.replace(request.find("/UDP"), 4, "/TLS"));
+    EXPECT_TRUE(server.Receive().starts_with("SIP/2.0 501 "));
+    StopGateway();
+    CRegistrand::FinalizeCRegistrand();
 }
 
 TEST_F(TlsGatewayTest, FailsOverAndSwitchesBack)
