@@ -64,6 +64,10 @@ struct CSipPersistentConnection : SRunningStack, ISipPersistentConnectionMgr
 TEST_F(CSipPersistentConnection, IsOpenedAgainWhenThePeerClosesItAndEndsWhenToldTo)
 {
     ASSERT_EQ(0, listen(m_nListening, 5));
+    CallOnCore([] {
+        constexpr auto eMode = CSipPersistentConnectionList::eRETRY_CONSTANT;
+        EXPECT_EQ(resS_OK, g_pSipPersistentConnectionList->SetRetryConfig(eMode, 20, 0, 0));
+    });
     Establish(CSipPersistentConnectionList::eRETRY_DEFAULT);
     for (unsigned u = 0; u < 3; ++u)
     {
