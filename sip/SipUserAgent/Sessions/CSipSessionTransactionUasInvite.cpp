@@ -34,7 +34,10 @@ bool CSipSessionTransactionUasInvite::CanHandlePacket(const CSipPacket& rPacket)
     }
     const CSipHeader* const pCSeq = rPacket.GetHeaderList().Get(eHDR_CSEQ);
     const CSipHeader* const pOwnCSeq = m_2xx->GetHeaderList().Get(eHDR_CSEQ);
-    return pCSeq != nullptr && pOwnCSeq != nullptr && pCSeq->GetValue() == pOwnCSeq->GetValue();
+    uint64_t uCSeq = 0;
+    uint64_t uOwnCSeq = 0; // A peer may write one number as 7 and as 007.
+    return pCSeq != nullptr && pOwnCSeq != nullptr && JxSucceeded(pCSeq->GetValue().GetUint64(uCSeq)) &&
+           JxSucceeded(pOwnCSeq->GetValue().GetUint64(uOwnCSeq)) && uCSeq == uOwnCSeq;
 }
 
 bool CSipSessionTransactionUasInvite::IsHoldingSessionDialog(bool bFinal)

@@ -141,6 +141,22 @@ TEST(SipSession, RepeatsWhatTheOtherSideHasNotGot)
     EXPECT_EQ("", call.bed.Take());
 }
 
+TEST(SipSession, KnowsAnAckByTheNumberHoweverItIsWritten)
+{
+    SCall call;
+    call.bed.isLost = [&](const CSipPacket& rPacket) {
+        if (!rPacket.IsRequest() || rPacket.GetRequestLine()->GetMethod() != eSIP_METHOD_ACK)
+        {
+            return false;
+        }
+        std::string text = SUserAgentBed::Print(rPacket);
+        text.insert(text.find("CSeq: ") + 6, "00");
+        PostToCore([&call, text] { call.bed.ReceiveForCore(*SUserAgentBed::Parse(text)); });
+        return true;
+    };
+    call.Connect();
+}
+
 TEST(SipSession, TellsWhenNobodyAcknowledges)
 {
     SUserAgentBed bed;
