@@ -79,6 +79,7 @@ void CFpuServiceState::RecordResult(bool bSuccess)
 {
     m_rInfo.m_eLastInstallationResult = bSuccess ? CFpuDatabaseInfo::eRESULT_SUCCESS : CFpuDatabaseInfo::eRESULT_FAIL;
     m_rInfo.m_uRetryCount = 0;
+    m_rInfo.m_stRequest.m_strUrl.EraseAll(); // It may hold a login.
     m_rDatabase.SaveDatabaseStatusInfo();
     m_rService.GetProvision().RefreshInstalledInfo();
     if (!bSuccess)
