@@ -7,6 +7,22 @@
 namespace JxTech
 {
 
+namespace
+{
+
+// A contact that cannot be called, as a telephone number after an address with headers, hides none behind it.
+bool TryNextContact(ISipRedirectionSvc& rSvc)
+{
+    JxResult res = rSvc.TryNextContact();
+    while (res == resFE_FAIL && JxSucceeded(rSvc.RemoveContact(0)))
+    {
+        res = rSvc.TryNextContact();
+    }
+    return JxSucceeded(res);
+}
+
+} // namespace
+
 // Refused INVITEs
 
 void CCallCx::EvFailure(ISipSessionSvc& rSvc, ISipClientEventControl& rControl, const CSipPacket& rResponse)
@@ -213,7 +229,7 @@ void CCallCx::OnRequestReIssued(CTransactionPtr transaction, const CSipPacket& r
 
 void CCallCx::EvRedirected(ISipRedirectionSvc& rSvc, ISipClientEventControl& rControl, const CSipPacket& rResponse)
 {
-    if (IsTerminating() || m_bConfirmed || FindContext(rSvc) != 0 || JxFailed(rSvc.TryNextContact()))
+    if (IsTerminating() || m_bConfirmed || FindContext(rSvc) != 0 || !TryNextContact(rSvc))
     {
         rControl.CallNextClientEvent();
         return;

@@ -204,6 +204,15 @@ TEST_F(COutgoingCallTest, FollowsARedirection)
     EXPECT_EQ("both", Sound(call));
 }
 
+TEST_F(COutgoingCallTest, PassesOverAContactThatItCannotCall)
+{
+    Dial();
+    Reply("INVITE", 302, "", "Contact: <sip:300@10.0.0.1?Subject=x>, <tel:+123>;q=0.5, <sip:301@10.0.0.1>;q=0.1\r\n");
+    EXPECT_HAS(Last(), "INVITE sip:300@10.0.0.1 ");
+    Reply("INVITE", 404);
+    EXPECT_HAS(Last(), "INVITE sip:301@10.0.0.1 ");
+}
+
 TEST_F(COutgoingCallTest, APeerCannotKeepItTryingForEver)
 {
     int nRound = 0;
