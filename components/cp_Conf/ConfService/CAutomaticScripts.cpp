@@ -31,6 +31,14 @@ constexpr std::string_view DHCP_PREFIX = "script=";
 constexpr uint64_t uMINUTE_MS = 60000;
 constexpr uint64_t uHOUR_MS = 60 * uMINUTE_MS;
 
+int64_t GetLocalClockMs()
+{
+    uint32_t uDay = 0;
+    uint32_t uTimeOfDayMs = 0;
+    CTime(true).GetJulianDateAndTime(uDay, uTimeOfDayMs, false);
+    return int64_t{uDay} * CTime::uMS_PER_DAY + uTimeOfDayMs;
+}
+
 // What neither a DHCP option nor the restart file tells.
 void TakeTrustFrom(const CTransferConfiguration& rSettings, CTransferConfiguration& rJob)
 {
@@ -174,13 +182,26 @@ void CAutomaticScripts::SchedulePeriodicExecution()
         m_rService.m_pITimerService->StopTimer(this, eTIMER_PERIODIC);
         return;
     }
-    uint32_t uDay = 0;
-    uint32_t uTimeOfDayMs = 0;
-    CTime(true).GetJulianDateAndTime(uDay, uTimeOfDayMs, false);
-    if (IsClockSynchronized() && JxFailed(StartTimer(eTIMER_PERIODIC, GetPeriodicDelayMs(stSchedule, uTimeOfDayMs))))
+    if (!IsClockSynchronized())
+    {
+        return;
+    }
+    const int64_t nNowMs = GetLocalClockMs();
+    const uint64_t uDelayMs = GetPeriodicDelayMs(stSchedule, nNowMs % CTime::uMS_PER_DAY);
+    m_nPeriodicDueMs = nNowMs + uDelayMs;
+    if (JxFailed(StartTimer(eTIMER_PERIODIC, uDelayMs)))
     {
         m_rService.Notify(ms_stRUN_PERIODIC_FAILED);
     }
+}
+
+// Time servers correct the clock while the timer runs. A daily run that came a little before its hour would come again
+// when that begins.
+bool CAutomaticScripts::IsPeriodicRunEarly()
+{
+    const int64_t nEarlyMs = m_nPeriodicDueMs - GetLocalClockMs();
+    return m_rService.GetProvision().GetScriptsSchedule().m_eTimeUnit == IConfProvision::SSchedule::eDAYS &&
+           0 < nEarlyMs && nEarlyMs < CTime::uMS_PER_DAY && JxSucceeded(StartTimer(eTIMER_PERIODIC, nEarlyMs));
 }
 
 uint64_t CAutomaticScripts::GetPeriodicDelayMs(const IConfProvision::SSchedule& rstSchedule, uint32_t uLocalTimeOfDayMs)
@@ -235,7 +256,7 @@ JxResult CAutomaticScripts::StartTimer(ETimer eTimer, uint64_t uTimeoutMs)
 
 void CAutomaticScripts::EvTimerServiceMgrAwaken(bool bStopped, unsigned uTimer, void*)
 {
-    if (bStopped)
+    if (bStopped || (uTimer == eTIMER_PERIODIC && IsPeriodicRunEarly()))
     {
         return;
     }

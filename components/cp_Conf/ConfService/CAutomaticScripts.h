@@ -44,14 +44,16 @@ private:
         eTIMER_RETRY
     };
 
+    bool IsPeriodicRunEarly();
     bool AutomaticScriptsTransfer();
     void RunDhcpOption(CConfScriptsConfiguration::EDhcpOption eOption, const CString& rstrValue);
     JxResult StartTimer(ETimer eTimer, uint64_t uTimeoutMs);
     void EvTimerServiceMgrAwaken(bool bStopped, unsigned uTimer, void* pOpaque) override;
 
     CConfService& m_rService;
-    int32_t m_nRetriesLeft = 0;  // -1: without end.
-    bool m_bInterrupted = false; // The last restart has interrupted a job.
+    int64_t m_nPeriodicDueMs = 0; // By the local clock.
+    int32_t m_nRetriesLeft = 0;   // -1: without end.
+    bool m_bInterrupted = false;  // The last restart has interrupted a job.
     std::optional<CConfScriptsConfiguration> m_resumedJobToRetry;
 };
 

@@ -2,6 +2,7 @@
 
 #include "ComponentBed/CHeardNotifications.h"
 #include "Services/IAaaCtrl.h"
+#include "Time/CTime.h"
 #include "platform/Root.h"
 
 #include <filesystem>
@@ -174,6 +175,32 @@ TEST_F(CConfServiceTest, HasOnlyTheObjectsOfItsFeatures)
     EXPECT_EQ(RunJob("Conf.ScriptsLocation=a"), eSCRIPTS_SUCCESS);
     EXPECT_EQ(RunJob("Conf.ImageLocation=a"), eSCRIPTS_SCRIPT_FAILED);
     EXPECT_EQ(RunJob("Conf.ConfiguredScriptExport"), eSCRIPTS_SCRIPT_FAILED);
+}
+
+TEST_F(CConfServiceTest, ADailyRunAwaitsItsHourAlsoWhenTheClockIsSetBack)
+{
+    const CHeardNotifications heard;
+    const auto setClock = [](uint16_t uSecond) {
+        CTime time(false);
+        time.SetDateAndTime(2026, 6, 1, 2, 59, uSecond, 0, false);
+        CTime::SetSystemTime(time);
+    };
+    GetEventDispatcher<CHostEventDispatcher>().EvTimeSynchronizationChangedA(0, 0, true);
+    setClock(58);
+    for (const auto& [pszName, pszValue] : {std::pair{"MinSeverity", "Info"},
+                                            {"ScriptsTransferPeriodicTimeUnit", "Days"},
+                                            {"ScriptsTransferTimeOfDay", "3"},
+                                            {"ScriptsTransferPeriodicEnable", "Enable"}})
+    {
+        ASSERT_EQ(Set(Object("Conf", pszName), pszValue), "CsbOkWritten");
+    }
+    setClock(56);
+    EXPECT_TRUE(Eventually([&] { return heard.Count("The period is over") > 0; }));
+
+    uint16_t uYear, uMonth, uDay, uHour, uMinute, uSecond, uMillisecond;
+    CTime(true).GetDateAndTime(uYear, uMonth, uDay, uHour, uMinute, uSecond, uMillisecond, false);
+    EXPECT_EQ(uHour, 3);
+    CTime::SetSystemTime();
 }
 
 TEST(CAutomaticScripts, ADailyRunFallsOnItsHour)
