@@ -3,6 +3,7 @@
 #include "Config/CVornConfigurable.h"
 #include "Config/Validators.h"
 #include "Csb/CSynchronousCommand.h"
+#include "Mix/CMixManager.h"
 
 #include <algorithm>
 
@@ -175,9 +176,31 @@ void CAaaProvisionSupplier::RestoreDefaultUsers()
         CMixValue level;
         rDefaults.GetDefaultValue(AaaUsersPassword, rKey, password);
         rDefaults.GetDefaultValue(AaaUsersAccessRights, rKey, level);
+        if (FindUser(NameIn(rKey)) == nullptr && m_users.GetRowCount() >= GetMixObject(AaaUsers).GetMaxRowCount())
+        {
+            RemoveLeastUser();
+        }
         JX_ASSERT(
             JxSucceeded(StoreUser(NameIn(rKey), CString(password.GetText()), CUserRights::ELevel(level.GetInt32()))));
     }
+}
+
+// The table is full, and the default users must get in all the same. The batch user stays: servers rely on him.
+void CAaaProvisionSupplier::RemoveLeastUser()
+{
+    const CMixOwnerRow_Aaa_Users* pLeast = nullptr;
+    for (unsigned u = 0; u < m_users.GetRowCount(); ++u)
+    {
+        const CMixOwnerRow_Aaa_Users* const pRow = m_users.GetRowAt(u);
+        if (!(pRow->m_UserName.Get() == m_batchUser.Get()) &&
+            (pLeast == nullptr || pRow->m_AccessRights.Get() >= pLeast->m_AccessRights.Get()))
+        {
+            pLeast = pRow;
+        }
+    }
+    const CString strUser = pLeast->m_UserName.Get();
+    JX_ASSERT(JxSucceeded(DeleteUser(strUser)));
+    GetConfigurable()->Notify(ms_stUSER_REMOVED, {strUser});
 }
 
 void CAaaProvisionSupplier::GrantLocalRights(const CString& rstrUser)

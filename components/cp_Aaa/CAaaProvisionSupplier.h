@@ -65,6 +65,7 @@ private:
     CMixOwnerRow_Aaa_Users* FindUser(const CString& rstrUser) const;
     JxResult StoreUser(const CString& rstrUser, const CString& rstrPassword, CUserRights::ELevel eLevel);
     void RestoreDefaultUsers();
+    void RemoveLeastUser();
     JxResult ValidatePassword(const CString& rstrUser, std::string_view password, CVornConfigRequestInfo& rReply);
     JxResult ValidateRadiusUse(const CString& rstrService, EKind eKind, bool bUsed) const;
 

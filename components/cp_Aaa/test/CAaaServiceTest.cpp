@@ -181,6 +181,14 @@ TEST_F(CAaaServiceTest, APartialResetLetsTheDefaultUserInAgain)
     GetEventDispatcher<CButtonEventDispatcher>().EvButtonStateChangedA(IButtonEvents::eBUTTON_PARTIAL_RESET);
     EXPECT_TRUE(LogIn("admin", "admin"));
     EXPECT_EQ(Get({"Aaa", "ServicesAaaType", "AuthenticationType", "Service=Web"}), "Local");
+
+    // Also when others have taken all the room.
+    EXPECT_EQ(m_spAaa->DeleteUserS("admin"), resS_OK);
+    for (unsigned u = 0; JxSucceeded(m_spAaa->SetUserPasswordS(std::to_string(u).c_str(), "x")); ++u)
+    {
+    }
+    GetEventDispatcher<CButtonEventDispatcher>().EvButtonStateChangedA(IButtonEvents::eBUTTON_PARTIAL_RESET);
+    EXPECT_TRUE(LogIn("admin", "admin"));
 }
 
 // RFC 3414, A.3.
