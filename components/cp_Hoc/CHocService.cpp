@@ -21,7 +21,9 @@ constexpr SVornMsgInfo ms_stCANNOT_SET_HOST_NAME{"CannotSetHostName", 30, eSEV_E
 constexpr uint16_t uFPU_KEY = 1300;
 constexpr uint16_t uSTART_ORDER = 400;
 constexpr unsigned uTIMER_DAEMON = CVornService::uFIRST_SERVICE_TIMER;
+constexpr unsigned uTIMER_DNS_SERVERS = uTIMER_DAEMON + 1;
 constexpr uint64_t uDAEMON_CHECK_PERIOD_MS = 10'000;
+constexpr uint64_t uDAEMON_RELOAD_MS = 3000;
 
 CMutex gs_mutexHocService;
 CHocService* gs_pHocService = nullptr; // While it runs.
@@ -94,6 +96,7 @@ bool CHocService::StartServiceS()
 void CHocService::OnServiceStopped()
 {
     StopTimer(uTIMER_DAEMON);
+    StopTimer(uTIMER_DNS_SERVERS);
     for (CHocSourceStateMachine* const pMachine : GetMachines())
     {
         pMachine->Stop();
@@ -107,13 +110,13 @@ void CHocService::OnServiceStopped()
 
 void CHocService::EvTimerServiceMgrAwaken(bool bStopped, unsigned uTimer, void* pOpaque)
 {
-    if (uTimer != uTIMER_DAEMON)
+    if (uTimer != uTIMER_DAEMON && uTimer != uTIMER_DNS_SERVERS)
     {
         CVornService::EvTimerServiceMgrAwaken(bStopped, uTimer, pOpaque);
     }
     else if (!bStopped)
     {
-        m_dns.KeepDaemon();
+        uTimer == uTIMER_DAEMON ? m_dns.KeepDaemon() : OnNewWayOut();
     }
 }
 
@@ -185,6 +188,11 @@ void CHocService::OnNewWayOut()
     {
         m_sntp.RestartSntpSynchronization();
     }
+}
+
+void CHocService::OnNewDnsServers()
+{
+    m_pITimerService->StartTimer(this, uTIMER_DNS_SERVERS, uDAEMON_RELOAD_MS, nullptr, ITimerService::eONCE);
 }
 
 void CHocService::TimeUpdated()

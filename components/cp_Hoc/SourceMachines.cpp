@@ -236,7 +236,7 @@ void CHocDnsStateMachine::ApplyDnsServers(const CVector<CSocketAddr>& rvecServer
         m_rService.Notify(ms_stDNS_INVALID);
     }
     GetListeners().EvDnsServersChangedA(rvecServers);
-    m_rService.OnNewWayOut();
+    m_rService.OnNewDnsServers();
 }
 
 // ---- Domain name
