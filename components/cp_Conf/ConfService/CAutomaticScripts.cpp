@@ -187,7 +187,8 @@ void CAutomaticScripts::SchedulePeriodicExecution()
         return;
     }
     const int64_t nNowMs = GetLocalClockMs();
-    const uint64_t uDelayMs = GetPeriodicDelayMs(stSchedule, nNowMs % CTime::uMS_PER_DAY);
+    const uint64_t uDelayMs =
+        GetPeriodicDelayMs(stSchedule, nNowMs % CTime::uMS_PER_DAY, nNowMs / CTime::uMS_PER_DAY == m_nLastPeriodicDay);
     m_nPeriodicDueMs = nNowMs + uDelayMs;
     if (JxFailed(StartTimer(eTIMER_PERIODIC, uDelayMs)))
     {
@@ -204,7 +205,8 @@ bool CAutomaticScripts::IsPeriodicRunEarly()
            0 < nEarlyMs && nEarlyMs < CTime::uMS_PER_DAY && JxSucceeded(StartTimer(eTIMER_PERIODIC, nEarlyMs));
 }
 
-uint64_t CAutomaticScripts::GetPeriodicDelayMs(const IConfProvision::SSchedule& rstSchedule, uint32_t uLocalTimeOfDayMs)
+uint64_t CAutomaticScripts::GetPeriodicDelayMs(const IConfProvision::SSchedule& rstSchedule, uint32_t uLocalTimeOfDayMs,
+                                               bool bRanToday)
 {
     if (rstSchedule.m_eTimeUnit != IConfProvision::SSchedule::eDAYS)
     {
@@ -212,12 +214,14 @@ uint64_t CAutomaticScripts::GetPeriodicDelayMs(const IConfProvision::SSchedule& 
                (rstSchedule.m_eTimeUnit == IConfProvision::SSchedule::eMINUTES ? uMINUTE_MS : uHOUR_MS);
     }
     auto uHour = static_cast<uint8_t>(rstSchedule.m_nTimeOfDay);
-    if (rstSchedule.m_nTimeOfDay < 0)
+    const bool bAnyHour = rstSchedule.m_nTimeOfDay < 0;
+    if (bAnyHour)
     {
         CSecurePrng::Generate(1, &uHour); // So the units of a network do not all come at once.
     }
     const uint64_t uDueMs = uHour % 24 * uHOUR_MS;
-    const uint64_t uDays = rstSchedule.m_uInterval - (uLocalTimeOfDayMs < uDueMs ? 1 : 0);
+    const bool bToday = uLocalTimeOfDayMs < uDueMs && !(bAnyHour && bRanToday);
+    const uint64_t uDays = rstSchedule.m_uInterval - (bToday ? 1 : 0);
     return uDays * CTime::uMS_PER_DAY + uDueMs - uLocalTimeOfDayMs;
 }
 
@@ -263,6 +267,7 @@ void CAutomaticScripts::EvTimerServiceMgrAwaken(bool bStopped, unsigned uTimer, 
     m_rService.Notify(uTimer == eTIMER_PERIODIC ? ms_stRUN_PERIODIC : ms_stRETRY);
     if (uTimer == eTIMER_PERIODIC)
     {
+        m_nLastPeriodicDay = GetLocalClockMs() / CTime::uMS_PER_DAY;
         m_nRetriesLeft = m_rService.GetProvision().GetScriptsSchedule().m_nRetries;
         if (!AutomaticScriptsTransfer())
         {

@@ -35,7 +35,8 @@ public:
 
     // Begins the period anew; not before the clock is set.
     void SchedulePeriodicExecution();
-    static uint64_t GetPeriodicDelayMs(const IConfProvision::SSchedule& rstSchedule, uint32_t uLocalTimeOfDayMs);
+    static uint64_t GetPeriodicDelayMs(const IConfProvision::SSchedule& rstSchedule, uint32_t uLocalTimeOfDayMs,
+                                       bool bRanToday);
 
 private:
     enum ETimer : unsigned
@@ -51,9 +52,10 @@ private:
     void EvTimerServiceMgrAwaken(bool bStopped, unsigned uTimer, void* pOpaque) override;
 
     CConfService& m_rService;
-    int64_t m_nPeriodicDueMs = 0; // By the local clock.
-    int32_t m_nRetriesLeft = 0;   // -1: without end.
-    bool m_bInterrupted = false;  // The last restart has interrupted a job.
+    int64_t m_nPeriodicDueMs = 0;    // By the local clock.
+    int64_t m_nLastPeriodicDay = -1; // The same.
+    int32_t m_nRetriesLeft = 0;      // -1: without end.
+    bool m_bInterrupted = false;     // The last restart has interrupted a job.
     std::optional<CConfScriptsConfiguration> m_resumedJobToRetry;
 };
 

@@ -215,9 +215,13 @@ TEST(CAutomaticScripts, ADailyRunFallsOnItsHour)
                                                          {S::eHOURS, 2, 5, 2 * uHOUR}})
     {
         EXPECT_EQ(CAutomaticScripts::GetPeriodicDelayMs(
-                      {.m_eTimeUnit = eUnit, .m_uInterval = uInterval, .m_nTimeOfDay = 3}, uNow),
+                      {.m_eTimeUnit = eUnit, .m_uInterval = uInterval, .m_nTimeOfDay = 3}, uNow, true),
                   uDelay);
     }
+    // Where any hour will do, a later one of the same day will not.
+    EXPECT_GE(
+        CAutomaticScripts::GetPeriodicDelayMs({.m_eTimeUnit = S::eDAYS, .m_uInterval = 1, .m_nTimeOfDay = -1}, 0, true),
+        24 * uHOUR);
 }
 
 } // namespace JxTech
