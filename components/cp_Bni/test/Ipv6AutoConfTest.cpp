@@ -104,8 +104,14 @@ TEST_F(Ipv6AutoConf, LetsNoRouterTakeAwayWhatAnotherHasGiven)
     ASSERT_BECOMES(Count("added Uplink-"), 2);
     EXPECT_EQ(GetRouters("Uplink"), "fe80::a%lan0");
     EXPECT_EQ(COwnNetwork::Read("ip address show dev lan0 scope global | grep -c 'valid_lft [56]..sec'"), "2\n");
+
+    const auto getSolicitations = [] {
+        return std::stoi(COwnNetwork::Read("awk '/Icmp6OutRouterSolicits/ { print $2 }' /proc/net/snmp6"));
+    };
+    const int nBefore = getSolicitations();
     Advertise("fe80::a", {}, 0, 0);
     ASSERT_BECOMES(GetRouters("Uplink") + Addresses("lan0"), "2001:db8:2::ff:fe00:1/64");
+    ASSERT_BECOMES(getSolicitations(), nBefore + 1); // For a router that was forgotten when this one came.
 }
 
 TEST_F(Ipv6AutoConf, HasACeilingOnItsAddressesThatShutsNoRouterOut)
