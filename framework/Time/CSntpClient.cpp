@@ -86,8 +86,10 @@ JxResult CSntpClient::Connect(const CFqdn& rServer, uint64_t uDeadlineMs, CUdpSo
     JxResult res = resFE_FAIL;
     for (const auto eFamily : {CSocketAddr::eINET6, CSocketAddr::eINET})
     {
+        // Some name servers keep silent when they are asked for an IPv6 address: half of the time is for the other one.
+        const uint64_t uLookupMs = GetLeftMs(uDeadlineMs) / (eFamily == CSocketAddr::eINET6 ? 2 : 1);
         CSocketAddr address;
-        if (!GetHostByName(rServer.GetHost().CStr(), address, eFamily, GetLeftMs(uDeadlineMs)))
+        if (!GetHostByName(rServer.GetHost().CStr(), address, eFamily, uLookupMs))
         {
             continue;
         }

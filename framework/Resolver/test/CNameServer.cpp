@@ -105,10 +105,11 @@ void CNameServer::AnswerMessage(std::string_view name, uint16_t uType, const std
     m_mapMessages[{std::string(name), uType}] = strMessage;
 }
 
-void CNameServer::Hold(std::string_view name)
+void CNameServer::Hold(std::string_view name, uint16_t uType)
 {
     std::lock_guard lock(ms_mutex);
     m_strHeld = name;
+    m_uHeldType = uType;
 }
 
 void CNameServer::WaitUntilHeld()
@@ -141,7 +142,7 @@ int CNameServer::Query(std::unique_lock<std::mutex>& rLock, const char* pszName,
                        int nSize)
 {
     m_strQueries += std::string(pszName) + "/" + std::to_string(nType) + " ";
-    if (m_strHeld == pszName)
+    if (m_strHeld == pszName && (m_uHeldType == 0 || m_uHeldType == nType))
     {
         ++m_uHeld;
         ms_changed.notify_all();

@@ -37,8 +37,8 @@ public:
     void Answer(std::string_view name, uint16_t uType, const CRecords& answers, const CRecords& additionals = {});
     void AnswerMessage(std::string_view name, uint16_t uType, const std::string& strMessage);
 
-    // Keeps the look-up of this name until it is let go.
-    void Hold(std::string_view name);
+    // Keeps the look-ups of this name until they are let go: all, or those of one type.
+    void Hold(std::string_view name, uint16_t uType = 0);
     void WaitUntilHeld();
     void LetGo();
 
@@ -57,6 +57,7 @@ private:
 
     std::map<std::pair<std::string, uint16_t>, std::string> m_mapMessages;
     std::string m_strHeld;
+    uint16_t m_uHeldType = 0;
     unsigned m_uHeld = 0; // Threads that ask for it now.
     std::string m_strQueries;
 };

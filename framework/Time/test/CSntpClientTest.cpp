@@ -1,6 +1,7 @@
 #include "Time/CSntpClient.h"
 
 #include "Kernel/CTimer.h"
+#include "Resolver/test/CNameServer.h"
 
 #include <cstring>
 #include <functional>
@@ -135,6 +136,19 @@ TEST(CSntpClient, AsksAgainAfterASecond)
     const uint64_t uStartMs = CTimer::GetSystemUpTimeMs();
     EXPECT_EQ(resS_OK, client.GetExternalTime(time));
     EXPECT_GE(CTimer::GetSystemUpTimeMs() - uStartMs, 999u);
+}
+
+TEST(CSntpClient, FindsAServerWhoseIpv6AddressNobodyTells)
+{
+    CNameServer nameServer;
+    nameServer.Answer("time.test", CDnsPacket::eA, {Address("time.test", "127.0.0.1")});
+    nameServer.Hold("time.test", CDnsPacket::eAAAA);
+    CTimeServer server([](uint32_t uQuery) { return std::vector{Answer(uQuery, uNEW_YEAR_2012, 0)}; });
+    CSntpClient client;
+    client.SetTimeoutMs(4000);
+    client.InsertServer({"time.test", server.GetName().GetPort()});
+    CTime time(false);
+    EXPECT_EQ(resS_OK, client.GetExternalTime(time));
 }
 
 TEST(CSntpClient, GivesUpInTime)
