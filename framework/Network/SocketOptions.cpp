@@ -126,6 +126,11 @@ JxResult SetSockOptNagle(int nSocket, bool bEnable)
     return SetOption("SetSockOptNagle", nSocket, IPPROTO_TCP, TCP_NODELAY, !bEnable);
 }
 
+JxResult SetSockOptTransmitTimeout(int nSocket, unsigned uMs)
+{
+    return SetOption("SetSockOptTransmitTimeout", nSocket, IPPROTO_TCP, TCP_USER_TIMEOUT, static_cast<int>(uMs));
+}
+
 JxResult SetSockOptTransmitBufferSize(int nSocket, unsigned uSize)
 {
     if (uSize == 0)

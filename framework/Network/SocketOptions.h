@@ -17,6 +17,7 @@ JxResult SetSockOptKeepAliveEnable(int nSocket, bool bEnable);
 JxResult SetSockOptBroadcast(int nSocket, bool bEnable);
 JxResult SetSockOptUdpChecksum(int nSocket, bool bEnable);
 JxResult SetSockOptNagle(int nSocket, bool bEnable);
+JxResult SetSockOptTransmitTimeout(int nSocket, unsigned uMs);      // TCP: how long the peer may take to confirm.
 JxResult SetSockOptTransmitBufferSize(int nSocket, unsigned uSize); // 0 is refused.
 JxResult SetSockOptReceiveBufferSize(int nSocket, unsigned uSize);  // 0 is refused.
 JxResult SetSockOptTos(int nSocket, uint8_t uTos);

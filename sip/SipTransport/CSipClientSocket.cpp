@@ -2,6 +2,7 @@
 
 #include "Basic/JxAssert.h"
 #include "Network/CAsyncSocketFactory.h"
+#include "Network/SocketOptions.h"
 #include "SipTransport/CSipTlsLink.h"
 #include "SipTransport/SSipStreamState.h"
 #include "SipTransport/SipStackGlobals.h"
@@ -163,6 +164,7 @@ JxResult CSipClientSocket::Accept(IAsyncIoSocket* pIoSocket)
     {
         m_lastSourceAddr = m_peerAddr;
         m_bConnected = true;
+        LimitSilence();
         res = QueryInterfaces();
     }
     return res;
@@ -187,8 +189,18 @@ void CSipClientSocket::EvAsyncClientSocketMgrConnected(void*)
         return;
     }
     m_bConnected = true;
+    LimitSilence();
     m_rNetworkSideSvc.SocketConnected(*this);
     SendAllBuffered();
+}
+
+void CSipClientSocket::LimitSilence()
+{
+    int nHandle = -1;
+    if (CSipTransportTools::IsStreaming(m_eTransport) && JxSucceeded(m_pAsyncSocket->GetHandle(&nHandle)))
+    {
+        SetSockOptTransmitTimeout(nHandle, ms_uMaxSilenceMs);
+    }
 }
 
 void CSipClientSocket::OnReadyToRecv()
@@ -444,6 +456,7 @@ bool CSipClientSocket::IsAuthenticatedConnection() const
 JxResult InitializeCSipClientSocket()
 {
     CSipClientSocket::ms_uMaxBufferSize = CSipClientSocket::uDEFAULT_MAX_BUFFER_SIZE;
+    CSipClientSocket::ms_uMaxSilenceMs = CSipClientSocket::uDEFAULT_MAX_SILENCE_MS;
     CSipClientSocket::ms_pfnHandshakeValidator = nullptr;
     CSipClientSocket::ms_bOverrideDefaultBehaviour = true;
     return resS_OK;

@@ -30,6 +30,11 @@ public:
     static constexpr unsigned uDEFAULT_MAX_BUFFER_SIZE = 65535;
     static inline unsigned ms_uMaxBufferSize = uDEFAULT_MAX_BUFFER_SIZE;
 
+    // How long a connected peer may take to confirm what was sent. One that has gone without a word, or that a firewall
+    // has forgotten, would swallow every request for a quarter of an hour.
+    static constexpr unsigned uDEFAULT_MAX_SILENCE_MS = 32000;
+    static inline unsigned ms_uMaxSilenceMs = uDEFAULT_MAX_SILENCE_MS;
+
     // Judges the certificates of a TLS peer; the host name is empty for a peer that has connected to us. It may
     // block: it runs on the resolver thread.
     using HandshakeValidator = JxResult (*)(bool bClientSide, bool bPeerAuthentication,
@@ -110,6 +115,7 @@ private:
     JxResult SendConnected(const CSipPacket& rPacket, const CBlob& rblob, ISipTransportUser* pUser, void* pOpaque);
     JxResult SendUnconnected(const CSipPacket& rPacket, const CBlob& rblob);
     JxResult SendBytes(const CSipPacket& rPacket, const CBlob& rblob, unsigned uFrom, unsigned* puSent);
+    void LimitSilence();
     void SendAllBuffered();
     void FlushSendQueue();
     void ApplyQualityOfService(const CSipPacket& rPacket);

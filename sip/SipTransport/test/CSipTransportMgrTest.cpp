@@ -100,6 +100,15 @@ TEST_F(STransport, TellsOneOutcomeOfEverySend)
     EXPECT_TRUE(vecResults.empty());
 }
 
+static CNewSipPacketPtr MakeLargeResponse(const CSipPacket& rRequest)
+{
+    auto pBody = std::make_unique<CSipMessageBody>();
+    const std::string body(30000, 'x');
+    pBody->AddBody(CBlob(body.data(), static_cast<unsigned>(body.size())),
+                   CSipMessageBody::MakeContentType("text", "plain"));
+    return CNewSipPacketPtr::Make(rRequest, 200, "OK", CSipPacket::eDONT_COPY_RECORD_ROUTE, nullptr, std::move(pBody));
+}
+
 TEST_F(STransport, HoldsWhatAPeerDoesNotReadUpToALimit)
 {
     const CSocketAddr address = Listen(eTCP);
@@ -107,12 +116,7 @@ TEST_F(STransport, HoldsWhatAPeerDoesNotReadUpToALimit)
     Open(peer, address);
     Write(peer, MakeRequest("OPTIONS", "TCP"));
     ASSERT_TRUE(WaitForPackets(1));
-    auto pBody = std::make_unique<CSipMessageBody>();
-    const std::string body(30000, 'x');
-    pBody->AddBody(CBlob(body.data(), static_cast<unsigned>(body.size())),
-                   CSipMessageBody::MakeContentType("text", "plain"));
-    const CNewSipPacketPtr pResponse = CNewSipPacketPtr::Make(
-        *vecPackets[0], 200, "OK", CSipPacket::eDONT_COPY_RECORD_ROUTE, nullptr, std::move(pBody));
+    const CNewSipPacketPtr pResponse = MakeLargeResponse(*vecPackets[0]);
 
     unsigned uSent = 0;
     do
@@ -142,6 +146,24 @@ TEST_F(STransport, HoldsWhatAPeerDoesNotReadUpToALimit)
     })) << uRead
         << " of " << uExpected;
     EXPECT_EQ(uSent - 1, static_cast<unsigned>(std::ranges::count(vecResults, resS_OK)));
+}
+
+TEST_F(STransport, GivesUpAConnectionWhosePeerTakesNothing)
+{
+    CSipClientSocket::ms_uMaxSilenceMs = 100;
+    const CSocketAddr address = Listen(eTCP);
+    CTcpSocket peer;
+    Open(peer, address);
+    Write(peer, MakeRequest("OPTIONS", "TCP"));
+    ASSERT_TRUE(WaitForPackets(1));
+    CSipClientSocket::ms_uMaxSilenceMs = CSipClientSocket::uDEFAULT_MAX_SILENCE_MS;
+
+    const CNewSipPacketPtr pResponse = MakeLargeResponse(*vecPackets[0]);
+    EXPECT_TRUE(loop.TurnUntil([&] {
+        pMgr->SendA(*pResponse, nullptr, nullptr);
+        return strEvents == "established error closed ";
+    })) << strEvents;
+    EXPECT_EQ(resFE_TAVIKFW_NET_SOCK_CONNECTIONLOST, resError);
 }
 
 TEST_F(STransport, ClosesIdleAndSurplusConnections)
