@@ -79,7 +79,6 @@ public:
     };
 
     unsigned GetLineId() const { return m_nIfNum + 1; }
-    bool IsDss1() const { return m_eSwitchType == eSWITCH_DSS1_BRI || m_eSwitchType == eSWITCH_DSS1_PRI; }
 
     // QSIG joins equals: there a line is neither.
     bool ActsAsNetwork() const { return IsNetworkSide() && !IsQsig(); }

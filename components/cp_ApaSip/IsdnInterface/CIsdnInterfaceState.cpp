@@ -146,6 +146,10 @@ void CIsdnInterfaceState::HandleOther(const CIsdnCCbMessage& rMessage, ESyslogTr
     case eISDN_REJECT_INDICATION:
         return m_rCall.ReleaseCall(GetCause(rMessage.m_ies));
 
+    case eISDN_HOLD_INDICATION: // Without an answer the stack would refuse every later one.
+        m_rProtocol.SendHoldReject(m_rCall, eISDN_CAUSE_WRONG_CALL_STATE);
+        return Unhandled(rMessage, eUnhandled);
+
     case eISDN_TIMEOUT_INDICATION:
         if (rMessage.m_eTimer != eISDN_TIMER_NONE)
         {

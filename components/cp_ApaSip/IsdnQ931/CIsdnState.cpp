@@ -315,8 +315,8 @@ void CIsdnState::DispatchIsdnMsg(CIsdnStep& rStep, CIsdnMessage& rMessage)
     }
     if (CIsdnHoldState::IsHoldMessage(eType))
     {
-        return IsQsig(rStep) ? rStep.ReportMessageNotImplemented()
-                             : m_holdState.DispatchIsdnMsg(rCall, rStep.m_nTei, eType, rMessage.m_ies);
+        return rStep.GetInfo().IsDss1() ? m_holdState.DispatchIsdnMsg(rCall, rStep.m_nTei, eType, rMessage.m_ies)
+                                        : rStep.ReportMessageNotImplemented(); // The service has no answer for it.
     }
     if (IsOneOf(eType, eISDN_MSG_DISCONNECT, eISDN_MSG_RELEASE, eISDN_MSG_RELEASE_COMPLETE))
     {

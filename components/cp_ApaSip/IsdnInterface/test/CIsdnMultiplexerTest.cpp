@@ -142,6 +142,13 @@ TEST_F(CIsdnMultiplexerTest, AHeldCallGivesItsChannelBack)
     m_pMux->SendCCbMessage({.m_call = m_call, .m_ePrimitive = eISDN_TIMEOUT_INDICATION, .m_eTimer = eISDN_T305});
 }
 
+TEST_F(CIsdnMultiplexerTest, RefusesToHoldACallBeforeItRings)
+{
+    Start();
+    Dial();
+    EXPECT_EQ(Up(eISDN_HOLD_INDICATION), "Hold Reject 101");
+}
+
 TEST_F(CIsdnMultiplexerTest, RefusesSetupsThatLeadNowhere)
 {
     Start();

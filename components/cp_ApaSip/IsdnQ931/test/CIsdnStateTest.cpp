@@ -273,6 +273,12 @@ TEST(CIsdnState, DiffersUnderQsig)
         < Hold                      => > Status #97 [24] | 14 01 0a)");
 }
 
+TEST(CIsdnState, KnowsHoldingOnlyInDss1)
+{
+    CCallScript(MakeLine(false, false, eSWITCH_NI2)).Play(szUSER_CALLS).Play(R"(
+        < Hold                      => > Status #97 [24] | 14 01 0a)");
+}
+
 TEST(CIsdnState, SuspendsAndResumes)
 {
     CCallScript(g_user).Play(szUSER_CALLS).Play(R"(
