@@ -41,12 +41,21 @@ bool IsWorthRepeating(const CIsdnStep& rStep)
 
 void ReportNoResponse(CIsdnStep& rStep)
 {
-    rStep.Up(eISDN_RELEASE_INDICATION, rStep.Cause(eISDN_CAUSE_NO_USER_RESPONDING));
+    const CIsdnIes& rRefusal = rStep.m_rCall.m_releaseCauseIes;
+    rStep.Up(eISDN_RELEASE_INDICATION,
+             rRefusal.GetIe<CIsdnIeCause>() != nullptr ? rRefusal : rStep.Cause(eISDN_CAUSE_NO_USER_RESPONDING));
 }
 
+// Only what its user has to do with is worth telling the caller: most refuse because the call is not for them.
 void NoteRefusal(CIsdnStep& rStep)
 {
     rStep.m_rCall.m_bReleaseCompleteReceived = true;
+    const auto* pCause = rStep.m_rIes.GetIe<CIsdnIeCause>();
+    if (pCause != nullptr &&
+        (pCause->m_eValue == eISDN_CAUSE_USER_BUSY || pCause->m_eValue == eISDN_CAUSE_CALL_REJECTED))
+    {
+        KeepCauses(rStep);
+    }
 }
 
 void AddTerminal(CIsdnStep& rStep)

@@ -104,6 +104,9 @@ TEST(IsdnBroadcast, EndsWhenNoTerminalRings)
                 wait 2000                   =>)",
              R"(<64 Release Complete #88    =>
                 wait 6000                   => Release Indication #18)",
+             R"(<64 Release Complete #17    =>
+                <65 Release Complete #88    =>
+                wait 6000                   => Release Indication #17)",
              R"(Disconnect Request #16      =>
                 wait 6000                   => Release Indication)",
              R"(<64 Disconnect #21          => Disconnect Indication #21
