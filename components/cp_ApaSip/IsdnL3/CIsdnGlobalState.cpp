@@ -187,7 +187,10 @@ void CIsdnGlobalState::DispatchIsdnMsg(CIsdnGlobalCall& rCall, const CIsdnMessag
     case eISDN_MSG_STATUS:
         return HandleStatus(rCall, rMessage.m_ies);
     default:
-        return SendStatus(rCall, eISDN_CAUSE_INVALID_CALL_REFERENCE);
+        if (rMessage.m_header.m_nCallRefLength > 0) // Without a call reference it is for a service that is not here.
+        {
+            SendStatus(rCall, eISDN_CAUSE_INVALID_CALL_REFERENCE);
+        }
     }
 }
 

@@ -295,6 +295,7 @@ TEST(CIsdnGlobalState, AnswersWhatItCannotUseWithAStatus)
         {"08 02 00 00 46 18 01 a3 79 01 86", szINVALID},
         {"08 02 00 00 4e 79 01 86", szOUT_OF_PLACE},
         {"08 02 00 00 05", szOUT_OF_PLACE},
+        {"08 00 62", ""},
         {"08 02 00 00 7d 14 01 3d", ""},
         {"03 02 00 00 0f 18 03 a9 83 81", szINVALID},
         {"03 02 00 00 07", ""},
