@@ -2,6 +2,7 @@
 
 #include "Resolver/DnsLookups.h"
 #include "SipCore/CoreThread.h"
+#include "SipCoreSvc/CLookupThreads.h"
 #include "SipParser/CSipUri.h"
 #include "SipTransaction/ISipTransactionStatistics.h"
 
@@ -268,15 +269,22 @@ JxResult CServerLocator::ResolveUri(const CSipUri& rUri, CTargets& rlststTargets
         return rlststTargets.IsEmpty() ? resFE_FAIL : resS_OK;
     }
 
-    const JxResult res =
-        PostTo(g_pResolverThread, [lookup = std::move(lookup), onResolved = std::move(onResolved)]() mutable {
-            CTargets lststTargets = lookup.Ask();
-            CompleteAddresses(lststTargets);
-            PostToCore([lststTargets = std::move(lststTargets), onResolved = std::move(onResolved)]() mutable {
-                onResolved(std::move(lststTargets));
-            });
+    const CString strHost = rUri.GetHostPort().GetHost();
+    const JxResult res = PostTo(CLookupThreads::Begin(strHost), [strHost, lookup = std::move(lookup),
+                                                                 onResolved = std::move(onResolved)]() mutable {
+        CTargets lststTargets = lookup.Ask();
+        CompleteAddresses(lststTargets);
+        PostToCore([strHost, lststTargets = std::move(lststTargets), onResolved = std::move(onResolved)]() mutable {
+            CLookupThreads::End(strHost);
+            onResolved(std::move(lststTargets));
         });
-    return JxFailed(res) ? res : resSW_SIPCORE_WAIT_ASYNC_RESPONSE;
+    });
+    if (JxFailed(res))
+    {
+        CLookupThreads::End(strHost);
+        return res;
+    }
+    return resSW_SIPCORE_WAIT_ASYNC_RESPONSE;
 }
 
 ESipTransport CServerLocator::GetTransport(const SNaptrRecord& rstRecord)

@@ -133,8 +133,7 @@ void CSipStack::EndWhenIdle()
     if (CSipRequestContext::GetCount() == 0)
     {
         m_requestContextsTimer.Stop();
-        // Behind the last look-up, and its answer.
-        PostTo(g_pResolverThread, [this] { PostToCore([this] { End(); }); });
+        m_lookupThreads.CallBehindAll([this] { End(); });
     }
 }
 

@@ -3,6 +3,7 @@
 #include "ECom/CEComPtr.h"
 #include "SipCore/CSipEntity.h"
 #include "SipCore/CSipNetworkInterfaceList.h"
+#include "SipCoreSvc/CLookupThreads.h"
 #include "SipCoreSvc/CSipPersistentConnectionManagement.h"
 
 namespace JxTech
@@ -55,6 +56,7 @@ private:
 
     CSipTransactionMgr& m_rTransactionMgr;
     CSipTransportMgr& m_rTransportMgr;
+    CLookupThreads m_lookupThreads;
     CSipEntity m_entity;
     CSipNetworkInterfaceList m_networkInterfaceList;
     std::vector<CEComPtr<ISipSwitchbackPersistentConnection>> m_vecSwitchbackConnections;

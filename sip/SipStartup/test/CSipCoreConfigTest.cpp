@@ -134,6 +134,40 @@ TEST_F(CSipCoreConfig, EndsWhilePersistentConnectionsAreOpened)
     }
 }
 
+TEST_F(CSipCoreConfig, SilentNameServersHoldUpNoOtherHost)
+{
+    CNameServer nameServer;
+    nameServer.Answer("fast.example.com", 1, {Address("fast.example.com", "192.0.2.1")});
+    nameServer.Hold("silent.example.com");
+    SetThreads();
+    ASSERT_EQ(resS_OK, config->Startup());
+
+    std::counting_semaphore<> answers{0};
+    std::string order; // Written on the core thread.
+    const auto resolve = [&](const char* pszHost, char cName) {
+        CSipUri uri;
+        uri.GetHostPort() = CHostPort(pszHost, 5060);
+        CServerLocator::CTargets lststTargets;
+        CServerLocator::ResolveUri(uri, lststTargets, [&, cName](const CServerLocator::CTargets&) {
+            order += cName;
+            answers.release();
+        });
+    };
+    CallOnCore([&] { resolve("silent.example.com", '1'); });
+    nameServer.WaitUntilHeld();
+    CallOnCore([&] {
+        resolve("silent.example.com", '2');
+        resolve("fast.example.com", 'f');
+    });
+    EXPECT_TRUE(Wait(answers));
+    nameServer.LetGo();
+    EXPECT_TRUE(Wait(answers) && Wait(answers));
+    EXPECT_EQ("f12", order);
+
+    ASSERT_EQ(resS_OK, config->ShutdownA());
+    ASSERT_TRUE(Wait(ended));
+}
+
 } // namespace
 
 } // namespace JxTech
