@@ -160,16 +160,20 @@ void CScmManager::CManagedService::DoStop()
     spService->ServiceStopA();
 }
 
+// The timer of an answer may go on: it ends only a start or a stop, and each of these begins it anew.
 void CScmManager::CManagedService::OnStartCompleted(bool bSuccess)
 {
-    m_rManager.m_pITimerService->StopTimer(this, eTIMER_ANSWER);
+    const EState eState = GetCurrentState();
+    if (bSuccess && (eState == eSTATE_STOPPED_IDLE || eState == eSTATE_START_PENDING))
+    {
+        // It had been given up, and is not wanted any more.
+        if (const auto spService = QueryCtrl<IVornServiceCtrl>(GetName()))
+        {
+            spService->ServiceStopA();
+        }
+        return;
+    }
     PrivEvStartCompleted(bSuccess);
-}
-
-void CScmManager::CManagedService::OnStopCompleted(bool bSuccess)
-{
-    m_rManager.m_pITimerService->StopTimer(this, eTIMER_ANSWER);
-    PrivEvStopCompleted(bSuccess);
 }
 
 void CScmManager::CManagedService::OnTerminate()

@@ -32,7 +32,6 @@ public:
     void ReportTo(const CString& rstrRequester, FResult pfnResult);
 
     void OnStartCompleted(bool bSuccess);
-    void OnStopCompleted(bool bSuccess);
 
     // Whether others may rely on it.
     bool IsAvailable();

@@ -149,7 +149,7 @@ void CScmManager::StopCompleted(uint16_t uService, bool bSuccess)
 {
     if (CManagedService* pService = Find(uService); JX_ASSERT(pService != nullptr))
     {
-        pService->OnStopCompleted(bSuccess);
+        pService->PrivEvStopCompleted(bSuccess);
     }
 }
 

@@ -182,7 +182,7 @@ void CVornService::StopServiceA()
 
 void CVornService::NotifyStartCompleted(bool bSuccess)
 {
-    if (m_bStopping)
+    if (m_bStopping || (bSuccess && !m_bStarted))
     {
         return; // That run is over.
     }

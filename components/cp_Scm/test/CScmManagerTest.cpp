@@ -309,6 +309,25 @@ TEST_F(CScmManagerTest, EndsTheRunOfAServiceThatDoesNotRespondBeforeItStartsAgai
     }
 }
 
+TEST_F(CScmManagerTest, EndsALateStartThatNobodyWantsAnyMore)
+{
+    SService stSlow{"B", 2};
+    stSlow.m_bSlow = true;
+    Start({{"A", 1}, stSlow}, "+B");
+    while (Request({"Scm", "ServicesInfo", "ExecState", "Name=B"}) != "NotResponding")
+    {
+        std::this_thread::yield();
+    }
+    Set({"Scm", "ServiceCommands", "Stop", "Name=B"}, "Stop");
+    EXPECT_EQ("Stopped", Request({"Scm", "ServicesInfo", "ExecState", "Name=B"}));
+    m_log.Take();
+    m_pSlow->CompleteStart();
+    m_log.WaitFor("-B");
+    Set({"Scm", "ServiceCommands", "Start", "Name=B"}, "Start");
+    m_log.WaitFor("+B");
+    EXPECT_EQ("-B +B ", m_log.Get());
+}
+
 TEST_F(CScmManagerTest, RestartsAllThatNeedItAtOnce)
 {
     Start({{"A", 1, {}, {}, 600, false, true},
