@@ -134,22 +134,31 @@ bool CPersistenceManager::Exists() const
     return lstat(RootedPath(m_strPath).c_str(), &stStatus) == 0 || (errno != ENOENT && errno != ENOTDIR);
 }
 
+void CPersistenceManager::PutAside()
+{
+    const std::string strPath = RootedPath(m_strPath);
+    m_bInTheWay = rename(strPath.c_str(), (strPath + ".bad").c_str()) != 0 && errno != ENOENT;
+}
+
 bool CPersistenceManager::Load(CVector<SUnalignedUInt16>& rvecRefused)
 {
-    m_bInTheWay = m_bReplaced = false;
+    // What could not be saved in the former run is newer than the file.
+    std::string strText = std::exchange(m_strUnsaved, {});
+    const bool bUnsaved = !strText.empty() && !m_bReplaced;
+    m_bInTheWay &= bUnsaved;
+    m_bReplaced = false;
     m_bChanged = false;
     m_bStarting = true;
 
-    std::string strText;
     CConfigFileReader reader(szROOT, m_strService);
-    const bool bFile = Exists();
-    const bool bReadable = !bFile || (ReadWholeFile(m_strPath, strText) && JxSucceeded(reader.Read(strText)));
+    const bool bFile = bUnsaved || Exists();
+    const bool bReadable =
+        !bFile || ((bUnsaved || ReadWholeFile(m_strPath, strText)) && JxSucceeded(reader.Read(strText)));
     if (!bReadable)
     {
         JxTrace2(nullptr, g_stMixPersistenceManagerCPersistenceManager,
                  "CPersistenceManager(%p)::Load-\"%s\" is broken.", this, m_strPath.CStr());
-        const std::string strPath = RootedPath(m_strPath);
-        m_bInTheWay = rename(strPath.c_str(), (strPath + ".bad").c_str()) != 0;
+        PutAside();
     }
     if (bFile && bReadable)
     {
@@ -170,6 +179,10 @@ bool CPersistenceManager::Load(CVector<SUnalignedUInt16>& rvecRefused)
     if (!m_bListening)
     {
         m_bListening = JxSucceeded(CMixManager::Instance()->RegisterGenericObserver(this));
+    }
+    if (bUnsaved)
+    {
+        OnChange();
     }
     return bReadable;
 }
@@ -243,10 +256,18 @@ JxResult CPersistenceManager::Save()
         return resS_OK;
     }
     std::string strText;
-    const JxResult res = !m_bInTheWay && Write(strText) ? Replace(strText) : resFE_UNEXPECTED;
+    const bool bWritten = Write(strText);
+    if (m_bInTheWay)
+    {
+        PutAside();
+    }
+    const JxResult res = bWritten && !m_bInTheWay ? Replace(strText) : resFE_UNEXPECTED;
+    m_strUnsaved.clear();
     if (JxFailed(res))
     {
-        OnChange(); // Another try, when it is quiet again.
+        m_strUnsaved = bWritten ? std::move(strText) : std::string();
+        OnChange();
+        m_uLastChangeMs += uLONGEST_WAIT_MS; // The next try: a full flash may stay so for long.
     }
     return res;
 }

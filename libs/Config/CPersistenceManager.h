@@ -51,6 +51,7 @@ private:
     void EvRowInserted(SUnalignedUInt16 uTable, const CMixKey* pKey) override;
 
     bool Exists() const; // Also when nobody can tell.
+    void PutAside();
     bool IsOwn(SUnalignedUInt16 uObject) const;
     void OnChange();
     bool Write(std::string& rstrText) const; // False when the rows change meanwhile.
@@ -64,6 +65,7 @@ private:
     bool m_bListening = false;
     bool m_bInTheWay = false; // A file that cannot be read could not be put aside either.
     bool m_bReplaced = false; // What runs is not what the file says, and must not overwrite it.
+    std::string m_strUnsaved; // After a failure, for the next start.
     std::atomic<bool> m_bStarting{false};
     std::atomic<bool> m_bChanged{false};
     std::atomic<uint64_t> m_uFirstChangeMs{0};

@@ -120,6 +120,33 @@ TEST_F(CVornConfigurableTest, TellsWhatItLosesAtEveryStart)
     EXPECT_TRUE(strTold.ends_with(strRefused + strRefused)) << strTold;
 }
 
+TEST_F(CVornConfigurableTest, KeepsWhatItCannotSaveWhileTheUnitRuns)
+{
+    Start();
+    Set({"Demo", "Name", {}, {}}, "saved");
+    Restart();
+    const std::string strFolder = std::filesystem::path(RootedPath(szFILE)).parent_path();
+    std::filesystem::rename(strFolder, strFolder + ".away");
+    std::ofstream{strFolder};
+    const auto restartService = [&] {
+        m_model.Run([] {}); // The news of the change have come.
+        m_runner.Run([&] {
+            m_pService->StopConfig();
+            EXPECT_TRUE(m_pService->StartConfig());
+        });
+    };
+    Set({"Demo", "Name", {}, {}}, "new");
+    restartService();
+    EXPECT_EQ(Request({"Demo", "Name", {}, {}}), "new");
+    restartService(); // Nobody has changed anything since.
+    EXPECT_EQ(Request({"Demo", "Name", {}, {}}), "new");
+
+    std::filesystem::remove(strFolder);
+    std::filesystem::rename(strFolder + ".away", strFolder);
+    Restart();
+    EXPECT_EQ(Request({"Demo", "Name", {}, {}}), "new");
+}
+
 TEST_F(CVornConfigurableTest, ABackupGivesTheFileOfAStoppedServiceAsItStands)
 {
     Start();
