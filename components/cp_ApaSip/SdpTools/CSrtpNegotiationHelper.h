@@ -61,7 +61,11 @@ public:
 
     // The algorithm shapes the policies of MIKEY only: SDES knows one suite.
     void SetSrtpCapabilities(ESrtpEncryptionAlgorithm eAlgorithm, ESrtpKeyManagement eKeyMgmt);
-    void SetLocalSsrc(uint32_t uSsrc) { m_uLocalSsrc = uSsrc; }
+    void SetLocalSsrc(uint32_t uSsrc)
+    {
+        m_uFormerSsrc = uSsrc == m_uLocalSsrc ? m_uFormerSsrc : m_uLocalSsrc;
+        m_uLocalSsrc = uSsrc;
+    }
     JxResult InitializeSrtp();
     void ResetSrtp();
 
@@ -112,6 +116,7 @@ private:
     ISdpObserver* const m_pObserver;
     ESrtpKeyManagement m_eKeyMgmt = eKEY_MGMT_NONE;
     uint32_t m_uLocalSsrc = 0;
+    uint32_t m_uFormerSsrc = 0; // Which the peer may still name as ours.
 
     CSdpFieldAttributeCrypto m_localCrypto;
     CSdpFieldAttributeCrypto m_remoteCrypto;

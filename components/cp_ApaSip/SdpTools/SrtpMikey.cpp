@@ -291,7 +291,7 @@ bool CSrtpNegotiationHelper::CheckMikeyPolicies(size_t uBase, CMikeyAttribute& r
             return false;
         }
         SdpToolsTrace(eTRACE_DEBUG, "MIKEY: security policies of crypto session #%zu ok.", uIndex);
-        if (rSession.GetSsrc() == 0)
+        if (rSession.GetSsrc() == 0 || rSession.GetSsrc() == m_uFormerSsrc)
         {
             SdpToolsTrace(eTRACE_DEBUG, "MIKEY: setting local SSRC in crypto session #%zu.", uIndex);
             rSession.SetSsrc(m_uLocalSsrc);

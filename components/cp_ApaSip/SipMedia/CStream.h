@@ -151,7 +151,7 @@ private:
     PayloadTypes SetupDigitalDataCaps();
     void SetupT38Caps();
 
-    void KeepSrtpKeys(bool bWanted);
+    void PrepareSrtp(bool bKeepKeys);
     void ExtendCodecsForOffer();
     void SettleTransport(const char* pszOperation);
     const SCodec* FindNegotiatedCodec(ETransportProtocol eTransport, bool bForData = false) const;

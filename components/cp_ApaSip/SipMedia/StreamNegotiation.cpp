@@ -1,4 +1,5 @@
 #include "Interfaces/ICapsProvision.h"
+#include "MediaTransport/IRtpCtrl.h"
 #include "SipMedia/CStream.h"
 
 namespace JxTech
@@ -35,17 +36,25 @@ bool WantsMedia(const CSessionDescription& rRemote, SMediaKind stKind)
 
 } // namespace
 
-// Many phones take a key only once in a call, so hold and resume go on with the same.
-void CStream::KeepSrtpKeys(bool bWanted)
+// What the next description says of the secure stream.
+void CStream::PrepareSrtp(bool bKeepKeys)
 {
-    Configuration().GetSrtpHelper().SetKeysToKeep(bWanted && !HasLostPeer() ? Result().GetSrtpKeys() : std::nullopt);
+    CSrtpNegotiationHelper& rSrtp = Configuration().GetSrtpHelper();
+    // Read anew each time: after a rollover the stream may have gone on under another SSRC.
+    if (uint32_t uSsrc = 0; IsSrtpOpen() && JX_ASSERT(JxSucceeded(m_pStorage->GetRtpCtrl()->GetRtpSsrc(
+                                                RTP_INVALID_CHANNELID, GetConnectionId(eTRANSPORT_SRTP), uSsrc))))
+    {
+        rSrtp.SetLocalSsrc(uSsrc);
+    }
+    // Many phones take a key only once in a call, so hold and resume go on with the same.
+    rSrtp.SetKeysToKeep(bKeepKeys && !HasLostPeer() ? Result().GetSrtpKeys() : std::nullopt);
 }
 
 // We offer
 
 JxResult CStream::GenerateOffer(ESdpToolsOfferType eType, CBlob& rblobSdp, bool bKeepKey)
 {
-    KeepSrtpKeys(bKeepKey);
+    PrepareSrtp(bKeepKey);
     if (eType == eOFFER_FROM_CONFIGURATION && m_eAnatSupport != eANAT_UNKNOWN)
     {
         m_sesMgr.m_bAnatEnabled = m_eAnatSupport == eANAT_SUPPORTED;
@@ -85,14 +94,15 @@ JxResult CStream::InterpretOffer(std::string_view sdp, bool& rbChanged, bool& rb
 
     const CSessionDescription& rOffer = m_sesMgr.GetPendingOffer();
     const ERtpSecurityMode eMode = Caps().GetRtpSecurityMode(m_uLineId);
-    const bool bSecure = eMode == eRTP_SECURE;
+    const bool bPlainAudio = eMode != eRTP_SECURE && rOffer.GetFirstEnabled(stRTP_AUDIO) != nullptr;
+    const bool bSecureAudio = eMode != eRTP_UNSECURE && rOffer.GetFirstEnabled(stSRTP_AUDIO) != nullptr;
     rbImage = rOffer.GetFirstEnabled(stT38_IMAGE) != nullptr;
-    if (rbImage || eMode == eRTP_SECURE_WITH_FALLBACK ||
-        rOffer.GetFirstEnabled(bSecure ? stSRTP_AUDIO : stRTP_AUDIO) != nullptr)
+    if (rbImage || bPlainAudio || bSecureAudio)
     {
         return resS_OK;
     }
 
+    const bool bSecure = eMode == eRTP_SECURE;
     m_sesMgr.RestoreNegotiationBackup();
     ReportCallEvent(bSecure ? ISipCallObserver::eSECURE_RTP_NOT_SUPPORTED_BY_PEER
                             : ISipCallObserver::eUNSECURE_RTP_NOT_SUPPORTED_BY_PEER);
@@ -124,7 +134,7 @@ void CStream::ExtendCodecsForOffer()
 
 JxResult CStream::GenerateAnswer(CBlob& rblobSdp, SChange& rstChange)
 {
-    KeepSrtpKeys(true);
+    PrepareSrtp(true);
     const auto before = GetPath();
     if (const JxResult res = m_sesMgr.GenerateAnswer(rblobSdp, rstChange.m_bMedia, GetAnswerRules(*m_pStorage));
         JxFailed(res))

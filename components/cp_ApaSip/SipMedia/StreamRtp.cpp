@@ -44,10 +44,10 @@ bool CStream::OpenRtpConnections()
 bool CStream::OpenRtpConnection(ETransportProtocol eTransport)
 {
     IRtpCtrl& rRtp = *m_pStorage->GetRtpCtrl();
-    const bool bSecure = eTransport == eTRANSPORT_SRTP;
     CRtpLocalConnectionDescriptor descriptor;
     CSocketAddr local = CSocketAddr::Inet6AnyAddress(); // For both families, on a port of the engine's choice.
-    if (JxFailed(rRtp.OpenConnection(Channel(), GetConnectionId(eTransport), {}, descriptor, local, bSecure)))
+    if (JxFailed(rRtp.OpenConnection(Channel(), GetConnectionId(eTransport), {}, descriptor, local,
+                                     eTransport == eTRANSPORT_SRTP)))
     {
         SipCallTrace(eTRACE_ERROR, "- Failed to initialize RTP connection.");
         return false;
@@ -55,11 +55,6 @@ bool CStream::OpenRtpConnection(ETransportProtocol eTransport)
     m_abOpen[eTransport] = true;
     Configuration().SetPort(AudioOver(eTransport), local.GetPort());
 
-    if (uint32_t uSsrc = 0;
-        bSecure && JX_ASSERT(JxSucceeded(rRtp.GetRtpSsrc(RTP_INVALID_CHANNELID, GetConnectionId(eTransport), uSsrc))))
-    {
-        Configuration().GetSrtpHelper().SetLocalSsrc(uSsrc);
-    }
     if (m_pStorage->GetEnableVoicePlayoutStat())
     {
         m_pStorage->GetPacketCtrl()->EnableVoicePlayoutStatisticA(m_uChannelId, true);

@@ -1,4 +1,6 @@
+#include "Crypto/CBase64.h"
 #include "LineControl/CCallDiscriminatorEvent.h"
+#include "Mikey/CMikeyMessage.h"
 #include "SCallsBed.h"
 
 namespace JxTech
@@ -32,6 +34,18 @@ struct CSecureCallTest : CCallTest
             "RTP/SAVP");
     }
     std::string LastBody(const std::string& start) { return Last(start).substr(Last(start).find("v=0")); }
+    // Of two lines of the gateway, on the channels 1 and 2.
+    std::pair<SCall, SCall> ConnectLines()
+    {
+        m_uChannel = 1;
+        const SCall caller = Dial();
+        m_uChannel = 2;
+        SCall called = Invite(LastBody("INVITE"));
+        Lift(called);
+        Reply("INVITE", 200, LastBody("SIP/2.0 200"));
+        Send(called, "ACK");
+        return {caller, called};
+    }
     // What one channel protects, the other can read.
     void ExpectPairedKeys()
     {
@@ -249,6 +263,11 @@ TEST_F(CSecureCallTest, FallsBackWhenItMay)
     EXPECT_EQ("both", Sound(call));
     EXPECT_FALSE(m_media.m_mapVoice.at(1).m_bSrtpEnabled);
     EXPECT_TRUE(HasReported(eRTP_UNSECURE_FALLBACK));
+    Take();
+
+    // No phone rings for what can be neither.
+    Ring(Invite(Sdp("8", "", "UDP/TLS/RTP/SAVPF")));
+    EXPECT_EQ("<setup 415 <release:31 ", Take());
 }
 
 TEST_F(CSecureCallTest, TwoLinesAgreeOnTheirKeysAlsoAfterAHold)
@@ -256,13 +275,7 @@ TEST_F(CSecureCallTest, TwoLinesAgreeOnTheirKeysAlsoAfterAHold)
     for (const auto eKeyManagement : {ICapsProvision::eKEY_MANAGEMENT_SDES, ICapsProvision::eKEY_MANAGEMENT_MIKEY})
     {
         m_caps.m_eKeyManagement = eKeyManagement;
-        m_uChannel = 1;
-        SCall caller = Dial();
-        m_uChannel = 2;
-        SCall called = Invite(LastBody("INVITE"));
-        Lift(called);
-        Reply("INVITE", 200, LastBody("SIP/2.0 200"));
-        Send(called, "ACK");
+        auto [caller, called] = ConnectLines();
         ExpectPairedKeys();
 
         for (const auto& [pFrom, pTo] : {std::pair{&caller, &called}, {&called, &caller}})
@@ -281,6 +294,69 @@ TEST_F(CSecureCallTest, TwoLinesAgreeOnTheirKeysAlsoAfterAHold)
         Send(called, "BYE");
         Take();
     }
+}
+
+TEST_F(CSecureCallTest, NamesTheStreamThatHasBegunAfterARollover)
+{
+    constexpr char szMIKEY[] = "a=key-mgmt:mikey ";
+    constexpr unsigned uSECOND_SSRC = 20; // Where the message has it.
+    const auto Transcode = [](CCipher::EAction eAction, const CBlob& rblob) {
+        CBase64 base64;
+        CBlob blobOut;
+        base64.Begin(eAction);
+        base64.Update(&rblob, &blobOut, false);
+        base64.End(&blobOut, true);
+        return blobOut;
+    };
+    const auto GetMessage = [&](const std::string& body) {
+        const std::string text = After(body, szMIKEY);
+        return Transcode(CCipher::eACTION_DECRYPT, CBlob(text.data(), static_cast<unsigned>(text.size())));
+    };
+    const auto GetMap = [&](const std::string& start) {
+        CMikeyMessage message;
+        EXPECT_EQ(resS_OK, message.ParseMessage(GetMessage(LastBody(start)).Span()));
+        message.m_vecMap.resize(2);
+        return message.m_vecMap;
+    };
+
+    m_caps.m_eKeyManagement = ICapsProvision::eKEY_MANAGEMENT_MIKEY;
+    auto [caller, called] = ConnectLines();
+    const CConnectionOptions options = m_media.m_mapVoice.at(1);
+    const auto GetSsrc = [&] {
+        uint32_t uSsrc = 0;
+        EXPECT_EQ(resS_OK, m_media.m_pEngine->GetRtpSsrc(1, options.m_uConnectionId, uSsrc));
+        return uSsrc;
+    };
+    const uint32_t uFormerSsrc = GetSsrc();
+    m_media.m_uSequence = UINT16_MAX - 101;
+    Sound(caller);
+    m_media.ChangeConnectionPropertiesA(1, options);
+    EXPECT_NE(uFormerSsrc, GetSsrc());
+
+    const auto Exchange = [&](const std::string& offer) {
+        Send(caller, "INVITE", offer);
+        Reply("INVITE", 200, LastBody("SIP/2.0 200"));
+        Send(caller, "ACK");
+        EXPECT_EQ(GetSsrc(), GetMap("SIP/2.0 200")[1].m_uSsrc);
+    };
+    Tell<CCallMessageInfoHold>(called);
+    Exchange(LastBody("INVITE"));
+
+    // To a peer that still names the former one.
+    Tell<CCallMessageInfoResume>(called);
+    std::string offer = LastBody("INVITE");
+    CBlob blobMessage = GetMessage(offer);
+    for (unsigned u = 0; u < sizeof(uFormerSsrc); ++u)
+    {
+        blobMessage.GetFirstIndexPtr()[uSECOND_SSRC + u] = static_cast<uint8_t>(uFormerSsrc >> (24 - 8 * u));
+    }
+    const CBlob blobText = Transcode(CCipher::eACTION_ENCRYPT, blobMessage);
+    offer.replace(offer.find(szMIKEY) + std::strlen(szMIKEY), After(offer, szMIKEY).size(), blobText.View());
+    Exchange(offer);
+    ExpectPairedKeys();
+
+    Tell<CCallMessageInfoHold>(caller);
+    EXPECT_EQ(GetSsrc(), GetMap("INVITE")[0].m_uSsrc);
 }
 
 } // namespace JxTech
