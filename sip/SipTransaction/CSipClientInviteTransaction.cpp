@@ -1,6 +1,7 @@
 #include "SipTransaction/CSipClientInviteTransaction.h"
 
 #include "Basic/JxAssert.h"
+#include "Kernel/CTimer.h"
 #include "SipTransaction/SipFollowUps.h"
 #include "SipTransaction/SipTransactionTraceNodes.h"
 
@@ -24,6 +25,8 @@ CSipClientInviteTransaction::CSipClientInviteTransaction(const SCreation& rstCre
 
 void CSipClientInviteTransaction::ProcessFirstRequest(const CSipPacket& rRequest)
 {
+    // A server that can be reached again when the caller has long gone must not ring anybody.
+    rRequest.SetSendUntilMs(CTimer::GetSystemUpTimeMs() + OrTimeout(m_uTimerBMs));
     SendAndKeep(rRequest, eFOR_USER);
     if (!IsReliable())
     {

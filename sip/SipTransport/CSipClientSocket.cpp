@@ -1,6 +1,7 @@
 #include "SipTransport/CSipClientSocket.h"
 
 #include "Basic/JxAssert.h"
+#include "Kernel/CTimer.h"
 #include "Network/CAsyncSocketFactory.h"
 #include "Network/SocketOptions.h"
 #include "SipTransport/CSipTlsLink.h"
@@ -332,7 +333,7 @@ JxResult CSipClientSocket::SendConnected(const CSipPacket& rPacket, const CBlob&
             return res;
         }
     }
-    m_sendQueue.push_back({rblob, uSent, CSipPacketPtr::Share(&rPacket), pUser, pOpaque});
+    m_sendQueue.push_back({rblob, uSent, CSipPacketPtr::Share(&rPacket), pUser, pOpaque, rPacket.GetSendUntilMs()});
     m_uQueuedBytes += rblob.GetSize();
     return resS_SIPTRANSPORT_PENDING;
 }
@@ -354,6 +355,11 @@ void CSipClientSocket::SendAllBuffered()
     while (!m_sendQueue.empty() && m_bConnected && !m_bClosing)
     {
         SPacketData& rstFirst = m_sendQueue.front();
+        if (rstFirst.m_uSent == 0 && CTimer::GetSystemUpTimeMs() >= rstFirst.m_uSendUntilMs)
+        {
+            EndFirstSend(resFE_TIMEOUT);
+            continue;
+        }
         unsigned uSent = 0;
         const JxResult res = SendBytes(*rstFirst.m_pPacket, rstFirst.m_blob, rstFirst.m_uSent, &uSent);
         if (JxFailed(res))
@@ -368,11 +374,16 @@ void CSipClientSocket::SendAllBuffered()
         {
             return; // The socket tells when it can take more.
         }
-        const SPacketData stSent = std::move(rstFirst);
-        m_sendQueue.pop_front();
-        m_uQueuedBytes -= stSent.m_blob.GetSize();
-        TellUser(stSent.m_pUser, resS_OK, stSent.m_pOpaque);
+        EndFirstSend(resS_OK);
     }
+}
+
+void CSipClientSocket::EndFirstSend(JxResult res)
+{
+    const SPacketData stFirst = std::move(m_sendQueue.front());
+    m_sendQueue.pop_front();
+    m_uQueuedBytes -= stFirst.m_blob.GetSize();
+    TellUser(stFirst.m_pUser, res, stFirst.m_pOpaque);
 }
 
 void CSipClientSocket::FlushSendQueue()

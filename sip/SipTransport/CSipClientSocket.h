@@ -94,6 +94,7 @@ private:
         CSipPacketPtr m_pPacket;
         ISipTransportUser* m_pUser;
         void* m_pOpaque;
+        uint64_t m_uSendUntilMs;
     };
 
     void EvAsyncSocketMgrClosed(void* pOpaque) override;
@@ -117,6 +118,7 @@ private:
     JxResult SendBytes(const CSipPacket& rPacket, const CBlob& rblob, unsigned uFrom, unsigned* puSent);
     void LimitSilence();
     void SendAllBuffered();
+    void EndFirstSend(JxResult res);
     void FlushSendQueue();
     void ApplyQualityOfService(const CSipPacket& rPacket);
     void ReportError(JxResult res);

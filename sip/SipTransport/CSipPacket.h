@@ -68,6 +68,10 @@ public:
     uint32_t GetMaxSize() const { return m_uMaxSize; }
     void SetMaxSize(uint32_t uMaxSize) { m_uMaxSize = uMaxSize; }
 
+    // The system's up-time after which it is not sent any more when it still waits for its connection.
+    uint64_t GetSendUntilMs() const { return m_uSendUntilMs; }
+    void SetSendUntilMs(uint64_t uUpTimeMs) const { m_uSendUntilMs = uUpTimeMs; }
+
     // 0: none is asked for.
     uint32_t GetPersistentConnectionId() const { return m_uPersistentConnectionId; }
     void SetPersistentConnectionId(uint32_t uId) { m_uPersistentConnectionId = uId; }
@@ -116,6 +120,7 @@ private:
     size_t m_uWeight = uEMPTY_WEIGHT;
     mutable CSipRoom::CClaim m_waiting;
     uint32_t m_uMaxSize = uNO_SIZE_LIMIT;
+    mutable uint64_t m_uSendUntilMs = UINT64_MAX;
     uint32_t m_uPersistentConnectionId = 0;
     int m_nQualityOfService = nQOS_UNCHANGED;
     mutable std::atomic<int> m_nReferences{1};

@@ -100,6 +100,17 @@ TEST_F(STransport, TellsOneOutcomeOfEverySend)
     EXPECT_TRUE(vecResults.empty());
 }
 
+TEST_F(STransport, SendsNothingThatHasWaitedTooLongForItsConnection)
+{
+    const CSocketAddr address = Listen(eTCP);
+    const CNewSipPacketPtr pLate = MakePacket(eTCP, address);
+    pLate->SetSendUntilMs(0);
+    pMgr->SendA(*pLate, this, nullptr);
+    pMgr->SendA(*MakePacket(eTCP, address), this, nullptr);
+    EXPECT_EQ(resFE_TIMEOUT, NextResult());
+    EXPECT_EQ(resS_OK, NextResult());
+}
+
 static CNewSipPacketPtr MakeLargeResponse(const CSipPacket& rRequest)
 {
     auto pBody = std::make_unique<CSipMessageBody>();
