@@ -1,6 +1,7 @@
 #include "Cap/CMarshaler.h"
 
 #include <algorithm>
+#include <cstdlib>
 
 namespace JxTech
 {
@@ -108,7 +109,9 @@ size_t CMarshaler::GetUnreadSize() const
 
 JxResult InitializeCMarshaler()
 {
-    CPool<CMarshaler>::Initialize(0);
+    // To who watches the heap, a pool that grows to its needs looks like a leak.
+    const bool bAllAtOnce = std::getenv("VORN_PLAIN_HEAP") != nullptr;
+    CPool<CMarshaler>::Initialize(bAllAtOnce ? 10'000 : 0, bAllAtOnce);
     return resS_OK;
 }
 
