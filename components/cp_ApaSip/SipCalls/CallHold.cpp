@@ -329,7 +329,8 @@ void CCallCx::EvInvalidUpdate(ISipUpdateSvc&, void*, const CSipPacket&, JxResult
 
 void CCallCx::EvRefreshNeeded(ISipSessionTimerSvc& rSvc)
 {
-    if (!IsEstablished() || FindContext(rSvc) != 0)
+    // An INVITE that waits to be sent again after a 491 refreshes the session too.
+    if (!IsEstablished() || FindContext(rSvc) != 0 || m_eRequestPendingMethod == eSIP_METHOD_INVITE)
     {
         return;
     }
@@ -378,9 +379,10 @@ void CCallCx::EvFailure(ISipUpdateSvc&, ISipClientEventControl& rControl, const 
     rControl.ClearClientEvents();
     const uint16_t uStatusCode = rResponse.GetStatusLine()->GetCode();
     SipCallTrace(eTRACE_DEBUG, "CCallCx::EvFailure %d", uStatusCode);
-    if (uStatusCode == 405)
+    if (uStatusCode == 405 || uStatusCode == 501)
     {
         NotifyCallObserver(ISipCallObserver::eUPDATE_METHOD_NOT_ALLOWED_BY_PEER);
+        SendInvite(eINVITE_SESSION_TIMER);
     }
     else if (uStatusCode == 408 || uStatusCode == 481)
     {

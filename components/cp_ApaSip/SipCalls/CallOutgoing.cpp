@@ -483,7 +483,8 @@ void CCallCx::EvPrackFailure(CPrackSvc& rSvc, ISipClientEventControl& rControl, 
 {
     SipCallTrace(eTRACE_DEBUG, "CCallCx::EvPrackFailure");
     rControl.ClearClientEvents();
-    if (FindContext(rSvc) == 0)
+    // Once the call is answered, some peers know nothing of the response any more.
+    if (FindContext(rSvc) == 0 && !m_bConfirmed)
     {
         SessionFailed(ParseReasonCause(rResponse, uCAUSE_NORMAL_UNSPECIFIED));
     }

@@ -185,6 +185,7 @@ void CCallCx::SendTransferNotify(const CSipStatusLine& rStatus, bool bDecline)
     }
 
     SipCallTrace(eTRACE_DEBUG, "Send NOTIFY (%d %s) to thetransferor.", rStatus.GetCode(), rStatus.GetReason().CStr());
+    // Progress is told for the time that is left (0): the stack refuses to prolong the subscription by it.
     const auto transfer = GetSvc<ISipTransferSvc07>();
     CHeadersPtr pHeaders = CreateHeaders(true, false);
     CTransactionPtr transaction;
@@ -192,8 +193,7 @@ void CCallCx::SendTransferNotify(const CSipStatusLine& rStatus, bool bDecline)
         CheckSent(bDecline ? transfer->ReportDeclinedStatus(nullptr, ISipNotifierSvc::eNO_REASON, 0,
                                                             std::move(pHeaders), transaction)
                   : bFinal ? transfer->ReportFinalStatus(nullptr, rStatus, std::move(pHeaders), transaction)
-                           : transfer->ReportProgressStatus(nullptr, uREFER_SUBSCRIPTION_S, rStatus,
-                                                            std::move(pHeaders), transaction));
+                           : transfer->ReportProgressStatus(nullptr, 0, rStatus, std::move(pHeaders), transaction));
 }
 
 void CCallCx::EvStatusReportProgress(ISipTransferSvc07&, ISipClientEventControl& rControl, const CSipPacket&)

@@ -368,6 +368,19 @@ void CSipSessionTimerSvc::StopTimers()
     m_expirationTimer.Stop();
 }
 
+// A refresh may come to nothing, as by a 491: then there is time for another one.
+void CSipSessionTimerSvc::OnRefreshDue()
+{
+    m_refreshTimer.Start(uint64_t{m_uSessionExpires} * 1000 / 4);
+    CallManager(&ISipSessionTimerMgr::EvRefreshNeeded);
+}
+
+void CSipSessionTimerSvc::OnExpiring()
+{
+    m_refreshTimer.Stop();
+    CallManager(&ISipSessionTimerMgr::EvSessionExpiring);
+}
+
 void CSipSessionTimerSvc::CallManager(void (ISipSessionTimerMgr::*pfnEvent)(ISipSessionTimerSvc&))
 {
     if (m_pMgr != nullptr && IsActive())

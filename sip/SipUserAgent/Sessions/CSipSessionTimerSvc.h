@@ -52,6 +52,8 @@ private:
 
     void StartTimers();
     void StopTimers();
+    void OnRefreshDue();
+    void OnExpiring();
     void CallManager(void (ISipSessionTimerMgr::*pfnEvent)(ISipSessionTimerSvc&));
 
     ERefresher m_ePreferredRefresher = eREFRESHER_NONE;
@@ -64,8 +66,8 @@ private:
     bool m_bPeerSupportRequired = false;
     uint64_t m_uRefreshThresholdMs = 0; // 0: none.
     uint64_t m_uExpirationThresholdMs = 0;
-    CCoreTimer m_refreshTimer{[this] { CallManager(&ISipSessionTimerMgr::EvRefreshNeeded); }};
-    CCoreTimer m_expirationTimer{[this] { CallManager(&ISipSessionTimerMgr::EvSessionExpiring); }};
+    CCoreTimer m_refreshTimer{[this] { OnRefreshDue(); }};
+    CCoreTimer m_expirationTimer{[this] { OnExpiring(); }};
 };
 
 } // namespace JxTech

@@ -17,7 +17,8 @@ public:
     // The peer wants a longer interval, which the next request has: it may be sent again as it is.
     virtual void EvIntervalTooSmall(ISipSessionTimerSvc& rSvc, ISipClientEventControl& rControl,
                                     const CSipPacket& rResponse) = 0;
-    virtual void EvRefreshNeeded(ISipSessionTimerSvc& rSvc) = 0;   // By an INVITE or an UPDATE, now.
+    // By an INVITE or an UPDATE, now. It comes once more when that was in vain.
+    virtual void EvRefreshNeeded(ISipSessionTimerSvc& rSvc) = 0;
     virtual void EvSessionExpiring(ISipSessionTimerSvc& rSvc) = 0; // Nobody has refreshed it: time to hang up.
 
 protected:

@@ -112,7 +112,7 @@ JxResult CSipTransferSvc07::Transfer(void* pOpaque, const CNameAddr& rReferTo,
                  this);
         return resFE_INVALID_STATE;
     }
-    if (m_bTransferorActive)
+    if (m_bTransferorActive && !m_bReferExpired)
     {
         JxTrace2(
             nullptr, g_rNode,
@@ -129,6 +129,7 @@ JxResult CSipTransferSvc07::Transfer(void* pOpaque, const CNameAddr& rReferTo,
     const JxResult res =
         m_referrer.Refer(rReferTo, pOpaque, std::move(pExtraHeaders), std::move(pBody), m_uSentReferId, rTransaction);
     m_bTransferorActive = JxSucceeded(res);
+    m_bReferExpired = false;
     return res;
 }
 
@@ -217,7 +218,7 @@ void CSipTransferSvc07::EvExpired(ISipReferrerSvc&, unsigned uReferId)
 {
     if (m_bTransferorActive && uReferId == m_uSentReferId)
     {
-        m_bTransferorActive = false; // No report will come any more.
+        m_bReferExpired = true;
         m_pMgr->EvReferExpired(*this, uReferId);
     }
 }

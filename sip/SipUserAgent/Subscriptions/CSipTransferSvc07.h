@@ -102,7 +102,8 @@ private:
 
     // The request contexts are held until the application has answered.
     bool m_bTransferorActive = false;
-    unsigned m_uSentReferId = 0;                      // Of the last REFER.
+    bool m_bReferExpired = false; // The report may still come, but nobody need wait for it to transfer again.
+    unsigned m_uSentReferId = 0;  // Of the last REFER.
     CEComPtr<ISipRequestContext> m_finalStatusReqCtx; // The report that ends the transfer.
     bool m_bTransfereeActive = false;
     uint64_t m_uReceivedReferId = 0; // Of the last REFER that was offered.

@@ -103,12 +103,12 @@ TEST(SipSessionTimer, TellsWhenToRefreshAndWhenToHangUp)
         const char* pszEvents;
     };
     constexpr SCase astCASES[] = {
-        {"Session-Expires: 1800;refresher=uac\r\n", 0, 0, false, "refresh@900 expiring@1768 "},
+        {"Session-Expires: 1800;refresher=uac\r\n", 0, 0, false, "refresh@900 refresh@1350 expiring@1768 "},
         {"Session-Expires: 1800;refresher=uas\r\n", 0, 0, false, "expiring@1768 "},
         {"Session-Expires: 90\r\n", 0, 0, false, "refresh@45 expiring@60 "},
         {"Session-Expires: 1800\r\n", 60, 20, false, "refresh@1740 expiring@1780 "},
         {"Session-Expires: 90\r\n", 95, 92, false, "refresh@45 expiring@60 "}, // Thresholds for longer intervals.
-        {"", 0, 0, false, "refresh@900 expiring@1768 "},                       // The peer does not know it: we do all.
+        {"", 0, 0, false, "refresh@900 refresh@1350 expiring@1768 "},          // The peer does not know it: we do all.
         {"", 0, 0, true, ""},
         {"Session-Expires: 3600\r\n", 0, 0, false, ""}, // Longer than asked for.
         {"Session-Expires: 1800;refresher=x\r\n", 0, 0, false, ""},

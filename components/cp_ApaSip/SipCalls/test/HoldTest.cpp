@@ -123,6 +123,19 @@ TEST_F(CHoldTest, AHoldThatCrossesAnInviteIsTriedAgainUnlessThePeerWasFirst)
     EXPECT_EQ("ACK <held ", Take());
 }
 
+TEST_F(CHoldTest, ARefreshThatIsDueLeavesAHoldThatIsTriedAgainAlone)
+{
+    const SCall call = ConnectOutgoing();
+    Run(1799900);
+    Tell<CCallMessageInfoHold>(call);
+    Reply("INVITE", 491);
+    Take();
+    Run(4100);
+    EXPECT_HAS(Last(), "a=inactive");
+    Reply("INVITE", 200, Sdp("8", "a=inactive\r\n"));
+    EXPECT_HAS(Take(), "ACK <held ");
+}
+
 TEST_F(CHoldTest, AConferenceMovesTheHeldCallToItsChannel)
 {
     using CCommand = CCallMessageInfoConferenceCommandRequest;

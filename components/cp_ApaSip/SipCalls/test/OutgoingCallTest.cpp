@@ -243,6 +243,49 @@ TEST_F(COutgoingCallTest, HearsTonesBeforeAnyResponse)
     EXPECT_EQ("both", Sound(call));
 }
 
+TEST_F(COutgoingCallTest, OutlivesThePeerThatForgetsAResponseWhenItAnswers)
+{
+    m_settings.m_eUacPrackSupport = EPrackSupport::eSUPPORTED;
+    const SCall call = Dial();
+    Reply("INVITE", 180, "", "Require: 100rel\r\nRSeq: 1\r\n");
+    Reply("INVITE", 200, Sdp());
+    Reply("PRACK", 481);
+    EXPECT_EQ("INVITE <ringing PRACK ACK <connect ", Take());
+    EXPECT_EQ("both", Sound(call));
+}
+
+TEST_F(COutgoingCallTest, ARefreshThatIsRefusedHasASecondChance)
+{
+    const std::string timer = "Require: timer\r\nSession-Expires: 1800;refresher=uac\r\n";
+    for (const std::string method : {"INVITE", "UPDATE"})
+    {
+        m_settings.m_eSessionRefreshRequestMethod =
+            method == "UPDATE" ? ESessionRefreshRequestMethod::eUPDATE : ESessionRefreshRequestMethod::eRE_INVITE;
+        SCall call = Dial();
+        Reply("INVITE", 200, Sdp(), timer);
+        Run(900100);
+        Reply(method, 491);
+        Send(call, "OPTIONS"); // Any request in the wait after a 491 keeps an INVITE from being sent again.
+        Take();
+        Run(450000);
+        EXPECT_EQ(method + " ", Take());
+        Reply(method, 200, method == "INVITE" ? Sdp() : "", timer);
+        Run(800000);
+        EXPECT_LACKS(Take(), "BYE");
+        HangUp(call.m_uId);
+        Reply("BYE", 200);
+    }
+}
+
+TEST_F(COutgoingCallTest, APeerThatKnowsNoUpdateIsRefreshedByAnInvite)
+{
+    m_settings.m_eSessionRefreshRequestMethod = ESessionRefreshRequestMethod::eUPDATE;
+    ConnectOutgoing();
+    Run(1800100);
+    Reply("UPDATE", 405);
+    EXPECT_EQ("UPDATE INVITE ", Take());
+}
+
 TEST_F(COutgoingCallTest, RefreshesItsSessionAndEndsOneThatIsNotRefreshed)
 {
     const SCall call = Dial();

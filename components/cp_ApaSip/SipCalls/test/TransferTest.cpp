@@ -103,6 +103,17 @@ TEST_F(CTransferTest, TheTransferorHearsTheOutcomeOfABlindTransfer)
     EXPECT_EQ("REFER <transferred:no <transferred:no ", Take());
 }
 
+TEST_F(CTransferTest, TheOutcomeMayComeAfterTheTimeThatThePeerHasNamed)
+{
+    SCall call = ConnectOutgoing();
+    Tell<CCallMessageInfoTransferorTransferRequest>(call, CString("sip:300@10.0.0.1"));
+    Reply("REFER", 202);
+    Notify(call, "100 Trying", "active;expires=60");
+    Run(70000);
+    Notify(call, "200 OK", "terminated");
+    EXPECT_EQ("REFER 200 200 <transferred ", Take());
+}
+
 TEST_F(CTransferTest, AnAttendedTransferWaitsForItsTarget)
 {
     m_settings.m_bWaitConfirmedDialogForBlindTransfer = true;
