@@ -84,7 +84,7 @@ struct TlsGatewayTest : testing::Test, CGatewayBed
         m_provision.m_vecTrusted.Append(GetAuthority().Get("root"));
         m_provision.m_uTlsRetryIntervalMs = 100;
     }
-    ~TlsGatewayTest() override { Stop(); }
+    void TearDown() override { Stop(); }
 
     void Name(const char* pszName)
     {
@@ -102,6 +102,11 @@ struct TlsGatewayTest : testing::Test, CGatewayBed
         EXPECT_TRUE(Hears("no time"));
         m_gateway->SetTlsReady(true);
         EXPECT_TRUE(Hears("open"));
+    }
+
+    static std::string GetContact()
+    {
+        return "Contact: <sip:100@" + std::string(ConvertToDisplay(ToFqdn(GetAddress(16000))).CStr()) + '>';
     }
 
     CNameServer m_names;
@@ -155,8 +160,7 @@ TEST_F(TlsGatewayTest, RegistersAndUnregistersOverItsConnection)
         registrand->RegisterA("Port1");
         ASSERT_TRUE(server.Accept());
 
-        const std::string contact =
-            "Contact: <sip:100@" + std::string(ConvertToDisplay(ToFqdn(GetAddress(16000))).CStr()) + '>';
+        const std::string contact = GetContact();
         std::string request = server.Receive();
         EXPECT_PRED_FORMAT2(testing::IsSubstring, contact + "\r\n", request);
         server.Send(CPeerSocket::MakeResponse(request, "200 OK\r\n" + contact));
@@ -260,24 +264,34 @@ TEST_F(TlsGatewayTest, ReachesOneServerByEachOfItsNames)
     m_provision.m_mapUsers["Port1"] = {"100", ""};
     m_provision.m_stConfig.m_homeDomainProxy = {"sip.example", server.GetPort()};
     m_provision.m_stConfig.m_registrar = {"a.sip.example", server.GetPort()};
+    // The server tells them apart by their order.
+    m_names.Hold("a.sip.example");
     Connect({m_provision.m_stConfig.m_homeDomainProxy, m_provision.m_stConfig.m_registrar});
     ASSERT_TRUE(server.Accept());
     ASSERT_TRUE(Hears("tls 1 up"));
     const auto pFirst = server.KeepSession();
+    m_names.LetGo();
     ASSERT_TRUE(server.Accept());
     ASSERT_TRUE(Hears("tls 2 up"));
+    // A connection that comes up registers everybody anew, in a second step.
+    OnCoreThread([] {});
+    OnCoreThread([] {});
 
     const auto registrand = GetInterface<IRegistrandCtrl>(m_gateway.Get());
     registrand->SetUsersA({"Port1"});
     registrand->RegisterA("Port1");
     std::string request = server.Receive();
     EXPECT_TRUE(request.starts_with("REGISTER sip:a.sip.example")) << request;
-    server.Send(CPeerSocket::MakeResponse(request));
+    server.Send(CPeerSocket::MakeResponse(request, "200 OK\r\n" + GetContact() + ";expires=600"));
 
     // Also of the server, whoever is called.
     request = CPlayedPeer().MakeRequest("PUBLISH");
     server.Send(request.replace(request.find("/UDP"), 4, "/TLS"));
-    EXPECT_TRUE(server.Receive().starts_with("SIP/2.0 501 "));
+    request = server.Receive();
+    EXPECT_TRUE(request.starts_with("SIP/2.0 501 ")) << request;
+
+    registrand->UnregisterA("Port1");
+    server.Send(CPeerSocket::MakeResponse(server.Receive()));
     StopGateway();
     CRegistrand::FinalizeCRegistrand();
 }
