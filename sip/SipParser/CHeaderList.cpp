@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <array>
 #include <cstring>
+#include <map>
 
 namespace JxTech
 {
@@ -27,6 +28,14 @@ bool IsToken(std::string_view text)
 {
     return std::ranges::all_of(text, [](char c) { return CToken::IsMember(c, CToken::eCS_SIP_HEADER); });
 }
+
+struct SLessNoCase
+{
+    bool operator()(std::string_view a, std::string_view b) const
+    {
+        return std::ranges::lexicographical_compare(a, b, {}, CStringHelper::ToLower, CStringHelper::ToLower);
+    }
+};
 
 } // namespace
 
@@ -517,6 +526,9 @@ JxResult CHeaderList::CommitRawDataList(std::vector<std::unique_ptr<CSipHeader>>
     JxResult res = resS_OK;
     std::array<uint16_t, eHDR_EXTENSION> auLast; // The last line of each header, where the next one is chained.
     auLast.fill(SRawData::uNO_LINE);
+    // The same for those that are not in the tables. A stranger may send a thousand names: comparing each with all
+    // others would take longer than everything else.
+    std::map<std::string_view, CSipHeader*, SLessNoCase> mapLastExtensions;
     m_vecEntries.reserve(std::max(uUSUAL_COUNT, lines.size()));
     for (size_t u = 0; u < lines.size(); ++u)
     {
@@ -524,9 +536,16 @@ JxResult CHeaderList::CommitRawDataList(std::vector<std::unique_ptr<CSipHeader>>
         const ESipHeaderType eType = rstLine.m_eType;
         if (eType == eHDR_EXTENSION)
         {
-            // An unknown one-letter name has no long form to be written under: the message does without it.
             const std::string_view name(pcText + rstLine.m_uName, rstLine.m_uNameSize);
-            Insert(std::make_unique<CSipHeader>(eType, CString(name), m_pReceived->GetRawHeader(rstLine)));
+            auto pHeader = std::make_unique<CSipHeader>(eType, CString(name), m_pReceived->GetRawHeader(rstLine));
+            // An unknown one-letter name has no long form to be written under: the message does without it.
+            if (!pHeader->GetHeaderName().empty())
+            {
+                CSipHeader*& rpLast = mapLastExtensions[name];
+                CSipHeader* const pPrevious = std::exchange(rpLast, pHeader.get());
+                pPrevious != nullptr ? void(pPrevious->AppendNextHeader(std::move(pHeader)))
+                                     : AddEntry(std::move(pHeader));
+            }
             continue;
         }
         const auto uLine = static_cast<uint16_t>(u);
