@@ -6,6 +6,7 @@
 #include "NetLink/CNetworkUtils.h"
 #include "NetLink/RouterAdvertisement.h"
 
+#include <cerrno>
 #include <cstring>
 #include <linux/if_addr.h>
 #include <poll.h>
@@ -120,7 +121,10 @@ void CNetLinkManager::ListenNetlinkEvents()
         if (astSockets[0].revents != 0) // First, so that the addresses of a link are known before its routers.
         {
             messages.Clear();
-            messages.Receive(m_nNetlinkSocket, MSG_DONTWAIT);
+            if (!messages.Receive(m_nNetlinkSocket, MSG_DONTWAIT) && errno == ENOBUFS)
+            {
+                CatchUp();
+            }
             for (const nlmsghdr& rMessage : messages)
             {
                 HandleNetlinkMessage(rMessage);
@@ -136,6 +140,54 @@ void CNetLinkManager::ListenNetlinkEvents()
                 m_pNetLinkEventMgr->EvRouterAdvertisementReceived(advertisement);
             }
         }
+    }
+}
+
+// More has happened at once than the socket could hold.
+void CNetLinkManager::CatchUp()
+{
+    // Until it is empty the kernel drops further events, and says nothing.
+    CNetlinkMessages outdated;
+    while (outdated.Receive(m_nNetlinkSocket, MSG_DONTWAIT) || errno == ENOBUFS)
+    {
+        outdated.Clear();
+    }
+    const CNetlinkMessages links = CKernelNetLink::GetLinks("CatchUp");
+    if (links.IsEmpty())
+    {
+        return; // There is always one: the kernel has refused, which says nothing about the addresses.
+    }
+
+    std::vector<SNetwork> vecGone;
+    {
+        CMutexLock lock(m_mutex);
+        for (const auto& [rAddress, rbFailed] : m_mapReported)
+        {
+            SNetwork stNetwork;
+            FindNetwork(GetNetworkName(rAddress), stNetwork);
+            const bool bLinkLocal = CNetworkUtils::IsLinkLocal(rAddress);
+            vecGone.push_back({{}, bLinkLocal ? rAddress.GetScopeId() : stNetwork.uIfIndex, rAddress});
+        }
+    }
+    std::erase_if(vecGone, [this](const SNetwork& rst) {
+        unsigned uIfIndex = 0;
+        return GetNetworkIfIndex(rst.ipAddress, uIfIndex);
+    });
+    for (const SNetwork& rst : vecGone)
+    {
+        OnAddress(rst, false, false, false);
+    }
+    {
+        CMutexLock lock(m_mutex);
+        m_mapLinkNames.EraseAll();
+    }
+    for (const nlmsghdr& rMessage : links)
+    {
+        HandleNetlinkMessage(rMessage);
+    }
+    for (const nlmsghdr& rMessage : CKernelNetLink::GetAddresses(AF_UNSPEC, "CatchUp"))
+    {
+        HandleNetlinkMessage(rMessage);
     }
 }
 
@@ -175,48 +227,53 @@ void CNetLinkManager::HandleAddress(const nlmsghdr& rMessage)
     {
         return; // The kernel still asks whether somebody else has the address, and speaks again when it knows.
     }
-    const CSocketAddr address = GetAddress(rMessage);
-    const bool bLinkLocal = CNetworkUtils::IsLinkLocal(address);
-    CString strNetwork;
+    const bool bListed = (rMessage.nlmsg_flags & NLM_F_MULTI) != 0; // One of all that there are, and no event.
+    OnAddress({{}, rBody.ifa_index, GetAddress(rMessage), rBody.ifa_prefixlen, CTimer::GetSystemUpTimeMs()}, bAdded,
+              bFailed, bListed || IsUpdate(rMessage));
+}
+
+void CNetLinkManager::OnAddress(SNetwork stNetwork, bool bAdded, bool bFailed, bool bPerhapsKnown)
+{
+    const CSocketAddr& rAddress = stNetwork.ipAddress;
+    const bool bLinkLocal = CNetworkUtils::IsLinkLocal(rAddress);
     if (bLinkLocal)
     {
-        GetLinkName(static_cast<int>(rBody.ifa_index), strNetwork);
-        strNetwork += "-LL";
+        GetLinkName(static_cast<int>(stNetwork.uIfIndex), stNetwork.strName);
+        stNetwork.strName += "-LL";
     }
 
     CMutexLock lock(m_mutex);
-    const CString* const pstrOwner = bLinkLocal ? nullptr : m_mapNetworkNames.FindPtr(address);
+    const CString* const pstrOwner = bLinkLocal ? nullptr : m_mapNetworkNames.FindPtr(rAddress);
     const SNetwork* const pstOwner = pstrOwner == nullptr ? nullptr : m_mapNetworks.FindPtr(*pstrOwner);
-    if (pstOwner != nullptr && pstOwner->uIfIndex != rBody.ifa_index)
+    if (pstOwner != nullptr && pstOwner->uIfIndex != stNetwork.uIfIndex)
     {
         return; // The same address on another link is not this network.
     }
-    const bool* const pbReported = m_mapReported.FindPtr(address);
-    if (bAdded && pbReported != nullptr && *pbReported == bFailed && IsUpdate(rMessage))
+    const bool* const pbReported = m_mapReported.FindPtr(rAddress);
+    if (bAdded && pbReported != nullptr && *pbReported == bFailed && bPerhapsKnown)
     {
         return;
     }
-    m_mapReported.EraseElement(address);
+    m_mapReported.EraseElement(rAddress);
     if (!bLinkLocal)
     {
         if (pstrOwner == nullptr)
         {
             return;
         }
-        strNetwork = *pstrOwner;
+        stNetwork.strName = *pstrOwner;
     }
     else if (bAdded)
     {
-        Put(m_mapNetworks, strNetwork,
-            {strNetwork, rBody.ifa_index, address, rBody.ifa_prefixlen, CTimer::GetSystemUpTimeMs()});
+        Put(m_mapNetworks, stNetwork.strName, stNetwork);
     }
     else
     {
-        m_mapNetworks.EraseElement(strNetwork);
+        m_mapNetworks.EraseElement(stNetwork.strName);
     }
     if (bAdded)
     {
-        m_mapReported.Insert(address, bFailed);
+        m_mapReported.Insert(rAddress, bFailed);
     }
 
     if (m_pNetLinkEventMgr != nullptr)
@@ -224,7 +281,7 @@ void CNetLinkManager::HandleAddress(const nlmsghdr& rMessage)
         const auto pfnEvent = bFailed  ? &INetLinkEventMgr::EvNetworkConflict
                               : bAdded ? &INetLinkEventMgr::EvNetworkAdded
                                        : &INetLinkEventMgr::EvNetworkRemoved;
-        (m_pNetLinkEventMgr->*pfnEvent)(rBody.ifa_index, WithoutScope(address), strNetwork);
+        (m_pNetLinkEventMgr->*pfnEvent)(stNetwork.uIfIndex, WithoutScope(rAddress), stNetwork.strName);
     }
 }
 
@@ -293,6 +350,7 @@ bool CNetLinkManager::RemoveNetwork(unsigned uIfIndex, const CSocketAddr& rAddre
     {
         CMutexLock lock(m_mutex);
         Forget(rstrName, rAddress);
+        m_mapReported.EraseElement(WithoutPort(rAddress));
     }
     const bool bRemoved = CKernelNetLink::DelAddress(uIfIndex, rAddress, uPrefixLength);
 

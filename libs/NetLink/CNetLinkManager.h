@@ -197,8 +197,11 @@ private:
     CNetLinkManager();
 
     void ListenNetlinkEvents(); // The body of the thread, for as long as the process runs.
+    void CatchUp();             // With what the kernel has told in vain.
     void HandleNetlinkMessage(const nlmsghdr& rMessage);
     void HandleAddress(const nlmsghdr& rMessage);
+    // bPerhapsKnown: it is no news if the receiver has heard of the address.
+    void OnAddress(SNetwork stNetwork, bool bAdded, bool bFailed, bool bPerhapsKnown);
 
     bool FindNetwork(const CString& rstrName, SNetwork& rstNetwork) const;
     CString GetNetworkName(const CSocketAddr& rAddress) const; // Empty when the address has none.

@@ -38,6 +38,9 @@ public:
         return strEvent;
     }
 
+    // It answers no event meanwhile, and holds up the manager's thread.
+    CMutexLock Hang() { return CMutexLock(m_mutex); }
+
 private:
     void EvNetworkAdded(unsigned uIfIndex, const CSocketAddr& rAddress, const CString& rstrNetwork) override
     {
@@ -168,6 +171,36 @@ TEST_F(CNetLinkManagerTest, NamesLinkLocalNetworksAfterTheirLink)
     ASSERT_TRUE(COwnNetwork::Run("ip addr del fe80::7/64 dev lan0"));
     EXPECT_EQ("removed lan0 fe80::7%0 lan0-LL", receiver.Next());
     EXPECT_FALSE(m_rManager.IsExistingNetwork("lan0-LL"));
+}
+
+TEST_F(CNetLinkManagerTest, LearnsWhatHasHappenedWhileTooMuchDid)
+{
+    CReceiver receiver;
+    ASSERT_TRUE(COwnNetwork::Run("ip link add short0 type veth peer name short1; ip addr add 10.1.2.5/24 dev lan0"));
+    EXPECT_TRUE(AddNetwork("10.1.2.3", 24, "Gone"));
+    EXPECT_EQ("added lan0 10.1.2.3 Gone", receiver.Next());
+    int nShort = -1;
+    EXPECT_TRUE(m_rManager.GetLinkIfIndex("short0", nShort));
+    m_rManager.AddNetworkInfo("Late", CSocketAddr("10.1.2.9"), 24, static_cast<unsigned>(m_nLan));
+    {
+        const CMutexLock hangs = receiver.Hang();
+        ASSERT_TRUE(
+            COwnNetwork::Run("ip addr add fe80::7/64 dev lan0 nodad; "
+                             "for i in $(seq 2000); do echo addr add 10.7.$((i / 250)).$((i % 250))/32 dev far0; "
+                             "done | ip -batch -; ip link del short0; "
+                             "ip addr del 10.1.2.3/24 dev lan0; ip addr add 10.1.2.9/24 dev lan0"));
+    }
+    EXPECT_EQ("added lan0 fe80::7%0 lan0-LL", receiver.Next());
+    EXPECT_EQ("removed lan0 10.1.2.3 Gone", receiver.Next());
+    EXPECT_EQ("added lan0 10.1.2.9 Late", receiver.Next());
+    CString strName;
+    EXPECT_FALSE(m_rManager.GetLinkName(nShort, strName)) << strName.CStr();
+
+    // It hears events again, and tells nothing twice.
+    ASSERT_TRUE(COwnNetwork::Run("ip addr del 10.1.2.9/24 dev lan0"));
+    EXPECT_EQ("removed lan0 10.1.2.9 Late", receiver.Next());
+    m_rManager.RemoveNetworkInfo("Gone");
+    m_rManager.RemoveNetworkInfo("Late");
 }
 
 TEST_F(CNetLinkManagerTest, AnswersWhereAnAddressBelongs)
