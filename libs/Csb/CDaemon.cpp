@@ -121,11 +121,12 @@ JxResult CDaemon::Start(const CVector<CString>& rvecArguments)
 
 JxResult CDaemon::WaitForPidFile()
 {
+    const int nExpected = m_nPid;
     int nPid = -1;
     for (uint64_t uWaitedMs = 0; uWaitedMs < uPID_FILE_WAIT_MS; uWaitedMs += uPID_FILE_POLL_MS)
     {
         std::ifstream file(RootedPath(m_strPidFile));
-        if (file >> nPid && nPid == m_nPid)
+        if (file >> nPid && nPid == nExpected)
         {
             return resS_OK;
         }
@@ -134,6 +135,10 @@ JxResult CDaemon::WaitForPidFile()
             printf("CDaemon: Waiting for daemon [%s] to produce PID file [%s]...\n", m_strName.CStr(),
                    m_strPidFile.CStr());
         }
+        if (ReapChild())
+        {
+            break; // Nobody is left who could write it.
+        }
         CTimer::ms_semWait.Wait(uPID_FILE_POLL_MS);
     }
     printf("CDaemon: Failed to get PID from file [%s] for daemon [%s]\n", m_strPidFile.CStr(), m_strName.CStr());
@@ -141,7 +146,7 @@ JxResult CDaemon::WaitForPidFile()
     {
         return Fail(resFE_DAEMON_NO_PID_FILE);
     }
-    printf("CDaemon: The PID file [%s] contains PID %d, expected PID was %d\n", m_strPidFile.CStr(), nPid, m_nPid);
+    printf("CDaemon: The PID file [%s] contains PID %d, expected PID was %d\n", m_strPidFile.CStr(), nPid, nExpected);
     return Fail(resFE_DAEMON_OTHER_PID);
 }
 

@@ -130,6 +130,16 @@ TEST_F(CDaemonTest, KillsOneThatHangsBeforeTheWatchdogMissesItsOwner)
     EXPECT_LT(CTimer::GetSystemUpTimeMs() - uBeginMs, uSHORTEST_DEADLINE_MS);
 }
 
+TEST_F(CDaemonTest, DoesNotWaitForThePidOfOneThatHasEnded)
+{
+    constexpr uint64_t uWAIT_MS = 5000; // For one that lives.
+    CDaemon daemon("test_daemon", "/vorn");
+    daemon.SetPidFile("test.pid");
+    const uint64_t uBeginMs = CTimer::GetSystemUpTimeMs();
+    EXPECT_EQ(resFE_DAEMON_NO_PID_FILE, daemon.Start({"-c", "exit 1"}));
+    EXPECT_LT(CTimer::GetSystemUpTimeMs() - uBeginMs, uWAIT_MS);
+}
+
 TEST_F(CDaemonTest, NoticesOneThatEndsByItself)
 {
     CDaemon daemon("test_daemon", "/vorn");
