@@ -157,10 +157,6 @@ JxResult KeyFromOIDSuffix(SUnalignedUInt16 uTable, const uint32_t* puArcs, unsig
         {
             return res;
         }
-        if (!columnar.IsWithinRanges(&value))
-        {
-            return resFE_MIX_OID_SUFFIX_RANGE;
-        }
         if (pstrText != nullptr)
         {
             CString strValue;
@@ -169,6 +165,10 @@ JxResult KeyFromOIDSuffix(SUnalignedUInt16 uTable, const uint32_t* puArcs, unsig
             *pstrText += columnar.GetIdentifier();
             *pstrText += '=';
             *pstrText += strValue;
+        }
+        if (!columnar.IsWithinRanges(&value))
+        {
+            return resFE_MIX_OID_SUFFIX_RANGE;
         }
         pKey->Append(std::move(value));
     }

@@ -89,6 +89,7 @@ void CConfigFileReader::EvXmlParserHandlerStartElement(const char* pszName, cons
         {
             JxTrace2(nullptr, g_stMixPersistenceManager, "CConfigFileReader(%p)-%s has no row \"%s\".", this,
                      m_strTable.CStr(), strKey.CStr());
+            m_vecRefusedRows.Append(DescribeRow(m_uTable, strKey));
             ++m_uUnknown;
         }
     }

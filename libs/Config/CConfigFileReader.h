@@ -31,6 +31,7 @@ public:
 
     const CVector<SSavedObject>& GetObjects() const { return m_vecObjects; }
     const CVector<SSavedObject>& GetDefaults() const { return m_vecDefaults; }
+    const CVector<CString>& GetRefusedRows() const { return m_vecRefusedRows; } // Their keys do not fit their tables.
     uint32_t GetPrivateEnterpriseNumber() const { return m_uPrivateEnterpriseNumber; }
     unsigned GetUnknownCount() const { return m_uUnknown; }
 
@@ -55,6 +56,7 @@ private:
 
     CVector<SSavedObject> m_vecObjects;
     CVector<SSavedObject> m_vecDefaults;
+    CVector<CString> m_vecRefusedRows;
     uint32_t m_uPrivateEnterpriseNumber = 0;
     unsigned m_uUnknown = 0; // Names and keys that the model does not know.
 };

@@ -6,7 +6,6 @@
 #include "Config/ReplaceFile.h"
 #include "Kernel/CTimer.h"
 #include "Mix/CMixInitializer.h"
-#include "Mix/MixOidSuffix.h"
 #include "Xml/CXmlWriter.h"
 #include "platform/Root.h"
 
@@ -83,24 +82,13 @@ private:
     CXmlWriter m_xml;
 };
 
-CString ToOidSuffix(SUnalignedUInt16 uTable, const CMixKey& rKey)
-{
-    CVector<uint32_t> vecArcs;
-    CString strSuffix;
-    if (JxSucceeded(KeyToOIDSuffix(uTable, &vecArcs, &rKey)))
-    {
-        OIDToString(&strSuffix, vecArcs.begin(), vecArcs.GetSize());
-    }
-    return strSuffix;
-}
-
 bool WriteTable(const CMixObjectInformation& rTable, CFileWriter& rWriter)
 {
     const SUnalignedUInt16 uTable = rTable.GetObjectIndex();
     const std::string_view table = rTable.GetIdentifier();
     rWriter.Start("Table", "Name", table);
     const JxResult res = ForEachRow(uTable, [&](const CMixKey& rKey) {
-        rWriter.Start("Row", "Key", ToOidSuffix(uTable, rKey));
+        rWriter.Start("Row", "Key", KeyToSuffix(uTable, rKey));
         for (const SUnalignedUInt16 uColumnar : rTable.GetColumnars())
         {
             const CMixObjectInformation columnar = GetMixObject(uColumnar);
@@ -140,7 +128,7 @@ void CPersistenceManager::PutAside()
     m_bInTheWay = rename(strPath.c_str(), (strPath + ".bad").c_str()) != 0 && errno != ENOENT;
 }
 
-bool CPersistenceManager::Load(CVector<SUnalignedUInt16>& rvecRefused)
+bool CPersistenceManager::Load(CVector<SUnalignedUInt16>& rvecRefused, CVector<CString>& rvecRefusedRows)
 {
     // What could not be saved in the former run is newer than the file.
     std::string strText = std::exchange(m_strUnsaved, {});
@@ -163,6 +151,7 @@ bool CPersistenceManager::Load(CVector<SUnalignedUInt16>& rvecRefused)
     if (bFile && bReadable)
     {
         rvecRefused = StoreObjects(reader.GetObjects());
+        rvecRefusedRows = reader.GetRefusedRows();
     }
     else
     {

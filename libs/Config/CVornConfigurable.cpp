@@ -77,7 +77,8 @@ bool CVornConfigurable::StartConfig()
     }
     m_bStarted = true;
     CVector<SUnalignedUInt16> vecRefused;
-    const bool bReadable = m_pPersistence->Load(vecRefused);
+    CVector<CString> vecRefusedRows;
+    const bool bReadable = m_pPersistence->Load(vecRefused, vecRefusedRows);
     for (CVornProvisionSupplier* const pSupplier : m_vecSuppliers)
     {
         pSupplier->StartObjects();
@@ -93,6 +94,10 @@ bool CVornConfigurable::StartConfig()
     for (const SUnalignedUInt16 uObject : vecRefused)
     {
         TellRefused(uObject);
+    }
+    for (const CString& rstrRow : vecRefusedRows)
+    {
+        TellLoss(ms_stCONFIG_ROW_REFUSED, rstrRow);
     }
 
     GetEventDispatcher<CButtonEventDispatcher>().RegisterListener(this, this);

@@ -1,6 +1,8 @@
 #include "Config/CVornProvisionSupplier.h"
 
 #include "Config/CVornConfigurable.h"
+#include "Config/FrameworkMessages.h"
+#include "Config/SavedObjects.h"
 #include "Config/Stubs/CVornMixScalarStub.h"
 #include "Config/Stubs/CVornMixStatusTableStub.h"
 #include "Config/Stubs/CVornMixTableStub.h"
@@ -209,7 +211,12 @@ void CVornProvisionSupplier::OnColumnarModified(SUnalignedUInt16 uTable, const C
 JxResult CVornProvisionSupplier::OnValidateRowInsertion(SUnalignedUInt16 uTable, const CMixKey& rKey, bool bRegistering,
                                                         void* pInfo)
 {
-    return ValidateRowInsertion(uTable, rKey, bRegistering, *CReply(pInfo, m_pConfigurable));
+    const JxResult res = ValidateRowInsertion(uTable, rKey, bRegistering, *CReply(pInfo, m_pConfigurable));
+    if (JxFailed(res) && bRegistering && m_bInitializing && m_pConfigurable != nullptr)
+    {
+        m_pConfigurable->TellLoss(ms_stCONFIG_ROW_REFUSED, DescribeRow(uTable, KeyToSuffix(uTable, rKey)));
+    }
+    return res;
 }
 
 void CVornProvisionSupplier::OnRowInserted(SUnalignedUInt16 uTable, const CMixKey& rKey, bool bRegistering, void* pInfo)

@@ -18,5 +18,6 @@ inline constexpr SVornMsgInfo ms_stERR_LOCKED{"CsbErrLocked", 62130, eSEV_ERROR}
 inline constexpr SVornMsgInfo ms_stCONFIG_FILE_BROKEN{"CsbConfigFileBroken", 62200, eSEV_ERROR};
 inline constexpr SVornMsgInfo ms_stCONFIG_NOT_SAVED{"CsbConfigNotSaved", 62210, eSEV_ERROR};
 inline constexpr SVornMsgInfo ms_stCONFIG_VALUE_REFUSED{"CsbConfigValueRefused", 62220, eSEV_ERROR};
+inline constexpr SVornMsgInfo ms_stCONFIG_ROW_REFUSED{"CsbConfigRowRefused", 62230, eSEV_ERROR};
 
 } // namespace JxTech

@@ -86,6 +86,29 @@ JxResult KeyFromText(std::string_view service, SUnalignedUInt16 uTable, std::str
                : rKey.ConvertToNumbers(uTable);
 }
 
+CString KeyToSuffix(SUnalignedUInt16 uTable, const CMixKey& rKey)
+{
+    CVector<uint32_t> vecArcs;
+    CString strSuffix;
+    if (JxSucceeded(KeyToOIDSuffix(uTable, &vecArcs, &rKey)))
+    {
+        OIDToString(&strSuffix, vecArcs.begin(), vecArcs.GetSize());
+    }
+    return strSuffix;
+}
+
+CString DescribeRow(SUnalignedUInt16 uTable, const CString& rstrKey)
+{
+    CVector<uint32_t> vecArcs;
+    CMixKey key;
+    CString strText;
+    if (JxSucceeded(OIDFromString(rstrKey, &vecArcs)))
+    {
+        KeyFromOIDSuffix(uTable, vecArcs.begin(), vecArcs.GetSize(), &key, &strText);
+    }
+    return strText.IsEmpty() ? CString(GetMixObject(uTable).GetIdentifier()) + ' ' + rstrKey : strText;
+}
+
 JxResult ReadObject(SUnalignedUInt16 uObject, const CMixKey& rKey, CMixValue& rValue)
 {
     CMixManager& rManager = *CMixManager::Instance();

@@ -25,6 +25,11 @@ bool HasSavedRows(const CMixObjectInformation& rTable);
 // "Column=value Other=value", or the arcs of an OID suffix. Empty or "*": an empty key.
 JxResult KeyFromText(std::string_view service, SUnalignedUInt16 uTable, std::string_view text, CMixKey& rKey);
 
+// The same row as an OID suffix; empty when it cannot be one.
+CString KeyToSuffix(SUnalignedUInt16 uTable, const CMixKey& rKey);
+// For the operator, as far as it can be read: "PeersName=first".
+CString DescribeRow(SUnalignedUInt16 uTable, const CString& rstrKey);
+
 // These also reach objects that wait in the model for their service.
 JxResult ReadObject(SUnalignedUInt16 uObject, const CMixKey& rKey, CMixValue& rValue);
 
