@@ -1,8 +1,11 @@
 #include "cp_Snmp/CSnmpService.h"
 
 #include "Config/Validators.h"
+#include "Kernel/CTimer.h"
 #include "Resolver/CAsyncResolver.h"
 #include "cp_Snmp/SendTrap.h"
+
+#include <algorithm>
 
 namespace JxTech
 {
@@ -38,7 +41,7 @@ void CSnmpService::CSupplier::ApplyScalar(SUnalignedUInt16, const CMixValue&, co
 {
     if (!bInitializing)
     {
-        m_rService.PollIn(uPOLL_MS);
+        m_rService.TryAgain(0);
     }
 }
 
@@ -50,7 +53,7 @@ void CSnmpService::OnServiceStarting()
 
 bool CSnmpService::StartServiceS()
 {
-    PollIn(uPOLL_MS);
+    m_pITimerService->StartTimer(this, eTIMER_POLL, uPOLL_MS, nullptr, ITimerService::eAFTER_SERVICE);
     return true;
 }
 
@@ -69,33 +72,63 @@ void CSnmpService::EvTimerServiceMgrAwaken(bool bStopped, unsigned uTimer, void*
     }
     else if (!bStopped)
     {
-        uTimer == eTIMER_POLL ? Poll() : PollIn(uRETRY_MS);
+        uTimer == eTIMER_POLL ? Poll() : TryAgain(uRETRY_MS);
     }
 }
 
-void CSnmpService::PollIn(uint64_t uDelayMs)
+void CSnmpService::TryAgain(uint64_t uDelayMs)
 {
     CancelLookUp();
-    m_pITimerService->StartTimer(this, eTIMER_POLL, uDelayMs, nullptr, ITimerService::eONCE);
+    m_uNextTryMs = CTimer::GetSystemUpTimeMs() + uDelayMs;
 }
 
 void CSnmpService::Poll()
 {
-    ExtractIpHostNamePort(m_pSupplier->m_receiver.Get(), m_receiver, true);
-    const bool bWanted =
-        m_pSupplier->m_enable.Get() && !m_receiver.IsEmpty() && !m_pSupplier->m_community.Get().IsEmpty();
-    const auto spMailbox = QueryCtrl<INlmCoreCtrl>("Nlm");
-    if (bWanted && spMailbox != nullptr && spMailbox->IsPendingNotification())
+    EmptyMailbox();
+    if (m_dqRecords.empty() || m_eFamily || CTimer::GetSystemUpTimeMs() < m_uNextTryMs)
     {
-        m_pITimerService->StartTimer(this, eTIMER_LOOK_UP, uLOOK_UP_MS, nullptr, ITimerService::eONCE);
-        LookUp(CSocketAddr::eINET);
         return;
     }
-    if (!bWanted)
+    ExtractIpHostNamePort(m_pSupplier->m_receiver.Get(), m_receiver, true);
+    if (!m_pSupplier->m_enable.Get() || m_receiver.IsEmpty() || m_pSupplier->m_community.Get().IsEmpty())
     {
-        EmptyMailbox(nullptr);
+        for (const SRecord& rst : m_dqRecords)
+        {
+            m_mapLastSent.erase(rst.m_stMessage.m_strText); // The receiver knows nothing of it.
+        }
+        m_dqRecords.clear();
+        return;
     }
-    PollIn(uPOLL_MS);
+    m_pITimerService->StartTimer(this, eTIMER_LOOK_UP, uLOOK_UP_MS, nullptr, ITimerService::eONCE);
+    LookUp(CSocketAddr::eINET);
+}
+
+void CSnmpService::EmptyMailbox()
+{
+    const auto spMailbox = QueryCtrl<INlmCoreCtrl>("Nlm");
+    SRecord stRecord{};
+    while (spMailbox != nullptr && spMailbox->IsPendingNotification() &&
+           JxSucceeded(spMailbox->GetNotification(stRecord.m_stMessage, stRecord.m_uTimeMs)))
+    {
+        if (m_dqRecords.size() == uMAX_RECORDS)
+        {
+            MakeRoom();
+        }
+        m_dqRecords.push_back(stRecord);
+        spMailbox->RemoveNotification();
+    }
+}
+
+// Of each link the last record stays as long as possible: it is what the receiver goes on showing.
+void CSnmpService::MakeRoom()
+{
+    const auto it = std::ranges::find_if(m_dqRecords, [this](const SRecord& rst) {
+        const auto isSameLink = [&](const SRecord& rstOther) {
+            return rstOther.IsOfLink() && rstOther.m_stMessage.m_strText == rst.m_stMessage.m_strText;
+        };
+        return !rst.IsOfLink() || std::ranges::count_if(m_dqRecords, isSameLink) > 1;
+    });
+    m_dqRecords.erase(it == m_dqRecords.end() ? m_dqRecords.begin() : it);
 }
 
 void CSnmpService::LookUp(CSocketAddr::EAddressFamily eFamily)
@@ -133,31 +166,28 @@ void CSnmpService::OnLookedUp(CSocketAddr receiver)
         return;
     }
     receiver.SetPort(m_receiver.GetPort() != 0 ? m_receiver.GetPort() : uTRAP_PORT);
-    PollIn(receiver.IsValidAddress() && EmptyMailbox(&receiver) ? uPOLL_MS : uRETRY_MS);
+    TryAgain(receiver.IsValidAddress() && Send(receiver) ? 0 : uRETRY_MS);
 }
 
-bool CSnmpService::EmptyMailbox(const CSocketAddr* pReceiver)
+bool CSnmpService::Send(const CSocketAddr& rReceiver)
 {
-    const auto spMailbox = QueryCtrl<INlmCoreCtrl>("Nlm");
-    SNlmSnmpMsg stRecord{};
-    uint64_t uTimeMs = 0;
-    while (spMailbox != nullptr && spMailbox->IsPendingNotification() &&
-           JxSucceeded(spMailbox->GetNotification(stRecord, uTimeMs)))
+    for (; !m_dqRecords.empty(); m_dqRecords.pop_front())
     {
         // Every failed login is news; that a link is as it was, is not.
-        const bool bLink = stRecord.m_eKind == SNlmSnmpMsg::eLINK_DOWN || stRecord.m_eKind == SNlmSnmpMsg::eLINK_UP;
-        const bool bRepeated = bLink && m_mapLastSent[stRecord.m_strText] == stRecord.m_eKind;
-        if (pReceiver != nullptr && !bRepeated &&
-            !SendTrap(stRecord, uTimeMs, *pReceiver, m_pSupplier->m_community.Get()))
+        const SRecord& rst = m_dqRecords.front();
+        const SNlmSnmpMsg& rstMessage = rst.m_stMessage;
+        if (rst.IsOfLink() && m_mapLastSent[rstMessage.m_strText] == rstMessage.m_eKind)
+        {
+            continue;
+        }
+        if (!SendTrap(rstMessage, rst.m_uTimeMs, rReceiver, m_pSupplier->m_community.Get()))
         {
             return false;
         }
-        if (bLink)
+        if (rst.IsOfLink())
         {
-            // After a record that was dropped, the receiver knows nothing.
-            m_mapLastSent[stRecord.m_strText] = pReceiver != nullptr ? stRecord.m_eKind : SNlmSnmpMsg::EKind{};
+            m_mapLastSent[rstMessage.m_strText] = rstMessage.m_eKind;
         }
-        spMailbox->RemoveNotification();
     }
     return true;
 }

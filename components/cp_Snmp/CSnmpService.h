@@ -7,6 +7,7 @@
 #include "Resolver/IAsyncResolverUser.h"
 #include "Services/CVornService.h"
 
+#include <deque>
 #include <map>
 #include <optional>
 
@@ -15,7 +16,7 @@ namespace JxTech
 
 // "Snmp": empties the mailbox of notification records, and sends them as traps if that is wanted.
 //
-// A record stays in the mailbox until it has left: those of the links are raised before the unit has an address.
+// A record is kept until it has left: those of the links are raised before the unit has an address.
 class CSnmpService final : public CVornService, private IAsyncResolverUser
 {
 private:
@@ -56,18 +57,35 @@ private:
     void EvGetServicesResponse(CList<SSrvRecord>&, void*) override {}
     void EvGetNamingAuthorityPointersResponse(CList<SNaptrRecord>&, void*) override {}
 
-    void PollIn(uint64_t uDelayMs);
+    static constexpr size_t uMAX_RECORDS = 75; // That wait for the receiver.
+
+    struct SRecord
+    {
+        bool IsOfLink() const
+        {
+            return m_stMessage.m_eKind == SNlmSnmpMsg::eLINK_DOWN || m_stMessage.m_eKind == SNlmSnmpMsg::eLINK_UP;
+        }
+
+        SNlmSnmpMsg m_stMessage;
+        uint64_t m_uTimeMs;
+    };
+
+    void TryAgain(uint64_t uDelayMs);
     void Poll();
+    void EmptyMailbox();
+    void MakeRoom();
     void LookUp(CSocketAddr::EAddressFamily eFamily);
     void CancelLookUp();
     void OnLookedUp(CSocketAddr receiver);
-    bool EmptyMailbox(const CSocketAddr* pReceiver); // Null drops the records. False when one could not leave.
+    bool Send(const CSocketAddr& rReceiver); // False when a record could not leave.
 
     std::unique_ptr<CSupplier> m_pSupplier;
     CFqdn m_receiver;
     uintptr_t m_uLookUp = 0; // Counts them: the answer to an earlier one may be on its way.
     std::optional<CSocketAddr::EAddressFamily> m_eFamily; // Of the one that runs.
-    std::map<CString, SNlmSnmpMsg::EKind> m_mapLastSent;  // By the link's name.
+    std::deque<SRecord> m_dqRecords;
+    uint64_t m_uNextTryMs = 0;
+    std::map<CString, SNlmSnmpMsg::EKind> m_mapLastSent; // By the link's name.
 };
 
 } // namespace JxTech

@@ -24,10 +24,12 @@ protected:
         Start<IVornConfigCtrl>("Snmp", {new CAaaComponent, new CSnmpComponent});
         // Refused until "Aaa" has told who the administrators are.
         ASSERT_TRUE(Eventually([] { return Set(Object("Snmp", "Community"), "secret") == "CsbOkWritten"; }));
-        Set(Object("Snmp", "TrapDest"), "127.0.0.1:" + std::to_string(address.GetPort()));
+        m_strReceiver = "127.0.0.1:" + std::to_string(address.GetPort());
+        Set(Object("Snmp", "TrapDest"), m_strReceiver);
     }
     ~CSnmpServiceTest() override { close(m_nReceiver); }
 
+    static bool IsMailboxEmpty() { return !QueryCtrl<INlmCoreCtrl>("Nlm")->IsPendingNotification(); }
     static void Enable() { Set(Object("Snmp", "EnableTrap"), "Enable"); }
     static JxResult Raise(SNlmSnmpMsg::EKind eKind, const char* pszLink = "")
     {
@@ -51,6 +53,7 @@ protected:
     }
 
     CNlmCore m_core;
+    std::string m_strReceiver;
     const int m_nReceiver = socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
 };
 
@@ -79,11 +82,34 @@ TEST_F(CSnmpServiceTest, DropsTheRecordsWhileTrapsAreOff)
         {
             ASSERT_EQ(Raise(SNlmSnmpMsg::eAUTHENTICATION_FAILURE), resS_OK);
         }
-        ASSERT_TRUE(Eventually([] { return !QueryCtrl<INlmCoreCtrl>("Nlm")->IsPendingNotification(); }));
+        ASSERT_TRUE(Eventually(IsMailboxEmpty));
     }
     Enable();
     Raise(SNlmSnmpMsg::eLINK_UP, "lan0");
     EXPECT_EQ(Receive(1), "3");
+}
+
+TEST_F(CSnmpServiceTest, AReceiverThatWasAwayLearnsTheLastStateOfEveryLink)
+{
+    Set(Object("Snmp", "TrapDest"), "255.255.255.255");
+    Enable();
+    Raise(SNlmSnmpMsg::eLINK_DOWN, "lan1");
+    for (int nRound = 0; nRound < 2; ++nRound)
+    {
+        for (int n = 0; n < 35; ++n)
+        {
+            Raise(SNlmSnmpMsg::eLINK_DOWN, "lan0");
+            ASSERT_EQ(Raise(SNlmSnmpMsg::eLINK_UP, "lan0"), resS_OK);
+        }
+        ASSERT_TRUE(Eventually(IsMailboxEmpty));
+    }
+    Set(Object("Snmp", "TrapDest"), m_strReceiver);
+    std::string strTraps = "2";
+    for (int n = 0; n < 37; ++n)
+    {
+        strTraps += "23";
+    }
+    EXPECT_EQ(Receive(75), strTraps);
 }
 
 } // namespace JxTech
