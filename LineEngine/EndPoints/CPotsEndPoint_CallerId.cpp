@@ -535,9 +535,14 @@ void CPotsEndPoint::CancelVbdGeneration()
 {
     PotsTrace(eTRACE_DEBUG, "EP%d Cancelling current VBD generation.");
     DeactivateGeneration();
+    // Who has lifted the handset is not to hear the rest.
     if (m_CallerIdInfoBuffer.m_bDataSent && m_CallerIdInfoBuffer.IsModulationDtmfBased())
     {
-        StopDialDtmf(); // Who has lifted the handset is not to hear the rest.
+        StopDialDtmf();
+    }
+    if (m_bAlerting)
+    {
+        CAnalogEndPoint::StopTone();
     }
     for (const unsigned uTimer : {eTIMER_ID_DATA_DELAY, eTIMER_ID_RING_AFTER_DATA, eTIMER_ID_ALERTING_TONE})
     {

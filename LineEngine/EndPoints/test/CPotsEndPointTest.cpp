@@ -190,13 +190,18 @@ TEST_F(CPotsEndPointTest, NothingRingsOnceTheCallIsAnsweredOrGone)
     }
 }
 
-TEST_F(CPotsEndPointTest, WhoAnswersHearsNoMoreOfTheDigitsThatTellTheCaller)
+TEST_F(CPotsEndPointTest, WhoAnswersHearsNoMoreOfWhatIsSaidToThePhone)
 {
     MakeReserved(eEND_POINT_FXS)
         .DataTransmission(MakeCaller(eONHOOK_NO_RING_PULSE, CCallerIdInfo::eMODULATION_DTMF_A_HASH), RING_NORMAL);
     Take();
     Report(eFXX_SIGNALING_OFF_HOOK);
     EXPECT_EQ(Take({"dsp stops"}), Log{"dsp stops dialling"});
+
+    MakeReserved(eEND_POINT_FXS).DataTransmission(MakeCaller(eONHOOK_DT_AS), RING_NORMAL);
+    Take();
+    Report(eFXX_SIGNALING_OFF_HOOK);
+    EXPECT_EQ(Take({"dsp tone"}), Log{"dsp tone off"});
 }
 
 TEST_F(CPotsEndPointTest, ThePhoneRingsAlsoWhenItsDataCannotBeSent)
