@@ -106,12 +106,16 @@ bool CRegex::Match(const CString& rstrText, std::span<std::string_view> parts) c
         return false;
     }
 
-    // Not regexec: with "911|.*112" it would try every place of a stranger's long text, each to its end.
+    // A stranger's text may be long, and the work grows faster than that. What is cut has no end for "$" to match.
+    const size_t uSize = std::min<size_t>(rstrText.GetSize(), uMAX_TEXT);
+    regex_t compiled = *m_pCompiled; // Refers to the compiled pattern, as a view does.
+    compiled.not_eol = uSize < rstrText.GetSize();
+
+    // Not regexec: with "911|.*112" it would try every place of the text, each to its end.
     regoff_t anStart[uMAX_PARTS];
     regoff_t anEnd[uMAX_PARTS];
     re_registers places{static_cast<unsigned>(parts.size()), anStart, anEnd};
-    if (re_match(m_pCompiled.get(), rstrText.CStr(), static_cast<regoff_t>(rstrText.GetSize()), 0,
-                 parts.empty() ? nullptr : &places) < 0)
+    if (re_match(&compiled, rstrText.CStr(), static_cast<regoff_t>(uSize), 0, parts.empty() ? nullptr : &places) < 0)
     {
         return false;
     }

@@ -13,6 +13,9 @@ namespace JxTech
 class CRegex
 {
 public:
+    static constexpr size_t uMAX_TEXT =
+        512; // What follows is not looked at. The longest dialled number has 255 digits.
+
     CRegex() = default;
     explicit CRegex(const char* pszPattern);
 

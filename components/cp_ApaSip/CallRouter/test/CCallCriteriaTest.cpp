@@ -45,6 +45,16 @@ TEST(CCallCriteria, MatchesFromTheFirstCharacter)
     }
 }
 
+TEST(CCallCriteria, GoesByTheBeginningOfATextThatIsTooLongToBeSearched)
+{
+    const CString strLongest(std::string(CRegex::uMAX_TEXT, '1'));
+    const CString strLonger(std::string(strLongest.View()) + '7');
+    EXPECT_TRUE(CRegex("^1*$").Match(strLongest));
+    EXPECT_TRUE(CRegex("^.*1[0-9]{200}").Match(strLonger));
+    EXPECT_FALSE(CRegex("^.*7").Match(strLonger));
+    EXPECT_FALSE(CRegex("^1*$").Match(strLonger));
+}
+
 TEST(CCallCriteria, GivesThePartsOfTheSideThatMatched)
 {
     CCall call;
