@@ -44,9 +44,10 @@ public:
     bool ReadName()
     {
         constexpr size_t uMAX_NAME_SIZE = 9;
-        const size_t uSize = std::strcspn(m_psz, "0123456789,+-");
+        const bool bBracketed = Take('<'); // As in "<+03>-3": many zones are named by their offset.
+        const size_t uSize = std::strcspn(m_psz, bBracketed ? ">" : "0123456789,+-");
         m_psz += uSize;
-        return uSize > 0 && uSize <= uMAX_NAME_SIZE;
+        return uSize > 0 && uSize <= uMAX_NAME_SIZE && (!bBracketed || Take('>'));
     }
 
     // What local time is ahead of UTC; the text tells what it is behind.

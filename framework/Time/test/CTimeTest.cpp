@@ -142,6 +142,8 @@ TEST_F(CTimeTest, ZoneAgreesWithTheCLibrary)
         "JJJ-3KKK,J59/23:59:59,J365",
         "DDD+3EEE,59/1:30,299",
         "DDD-9EEE-11,300,60/0",
+        "<+03>-3",
+        "<+1030>-10:30<+11>-11,M10.1.0,M4.1.0",
     };
     const time_t nFirst = time_t{CTime::GetJulianDate(2023, 1, 1) - uJULIAN_DAY_OF_1970} * 86400;
     for (const char* pszZone : apszZONES)
@@ -207,6 +209,8 @@ TEST_F(CTimeTest, RefusedZonesChangeNothing)
                             "EST5:60",
                             "EST5:",
                             "EST-+5",
+                            "<+03-3",
+                            "<>3",
                             "EST5EDT4,",
                             "EST5EDT4,M3.2.0",
                             "EST5EDT4,M3.2.0,",
@@ -261,7 +265,7 @@ TEST_F(CTimeTest, ShortZonesMeanTheDefaultDays)
 TEST_F(CTimeTest, SurvivesAnyZoneText)
 {
     std::mt19937 random(1);
-    constexpr std::string_view CHARACTERS = "EST+-0123456789:,/.JjMm";
+    constexpr std::string_view CHARACTERS = "EST+-0123456789:,/.JjMm<>";
     CTimeZone zone;
     unsigned uAccepted = 0;
     for (unsigned uRound = 0; uRound < 200'000; ++uRound)
