@@ -306,19 +306,22 @@ JxResult CBlob::RealignAppendBits(unsigned uAlignment)
     {
         return resFE_INVALID_ARGUMENT;
     }
+    // Bits that follow whole bytes begin a new one, so that the first ones may not end at the border.
     static constexpr uint8_t auZEROS[32] = {};
-    const uint64_t uPosition = uint64_t{m_uAppendIndex} * 8 + m_uAppendBitOffset;
-    for (uint64_t uMissing = (uAlignment - uPosition % uAlignment) % uAlignment; uMissing != 0;)
+    for (;;)
     {
+        const uint64_t uPosition = uint64_t{m_uAppendIndex} * 8 + m_uAppendBitOffset;
+        const uint64_t uMissing = (uAlignment - uPosition % uAlignment) % uAlignment;
+        if (uMissing == 0)
+        {
+            return resS_OK;
+        }
         const unsigned uPart = static_cast<unsigned>(std::min<uint64_t>(uMissing, sizeof(auZEROS) * 8));
-        const JxResult res = AppendBits(auZEROS, uPart, 0);
-        if (JxFailed(res))
+        if (const JxResult res = AppendBits(auZEROS, uPart, 0); JxFailed(res))
         {
             return res;
         }
-        uMissing -= uPart;
     }
-    return resS_OK;
 }
 
 void CBlob::ReadBits(uint8_t* puDestination, unsigned uBits, unsigned uStartBit)

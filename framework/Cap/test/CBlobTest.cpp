@@ -71,6 +71,13 @@ TEST(CBlob, KeepsBitsApartFromBytes)
     blob.RealignAppendBits(32);
     EXPECT_EQ(blob.GetSize(), 8u);
 
+    CBlob blobMixed;
+    blobMixed.AppendBits(&uOnes, 3, 0);
+    blobMixed.Append("x");
+    blobMixed.RealignAppendBits(8); // In a new byte, up to its end.
+    blobMixed.AppendBits(&uOnes, 8, 0);
+    EXPECT_EQ(blobMixed.View(), std::string_view("\xE0x\0\xFF", 4));
+
     uint8_t u = 0x80;
     blob.ReadBits(&u, 3, 1);
     EXPECT_EQ(u, 0xD0);
