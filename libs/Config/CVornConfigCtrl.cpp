@@ -34,6 +34,14 @@ const SVornMsgInfo& GetMessage(JxResult res)
     case resFE_MIX_OID_SUFFIX_RANGE:
     case resFE_MIX_NOT_SUPPORTED:
         return ms_stERR_NOT_FOUND;
+    case resFE_MIX_DUPLICATE_ROW:
+        return ms_stERR_EXISTS;
+    case resFE_MIX_TABLE_FULL:
+        return ms_stERR_TABLE_FULL;
+    case resFE_MIX_ROW_INSERTION_REFUSED:
+    case resFE_MIX_ROW_DELETION_REFUSED:
+    case resFE_MIX_DELETE_ALL_REFUSED:
+        return ms_stERR_ROWS_FIXED;
     default:
         return ms_stERR_FAILED;
     }

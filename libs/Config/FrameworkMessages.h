@@ -11,6 +11,9 @@ inline constexpr SVornMsgInfo ms_stOK_EXECUTED{"CsbOkExecuted", 62020, eSEV_SUCC
 inline constexpr SVornMsgInfo ms_stERR_FAILED{"CsbErrFailed", 62040, eSEV_ERROR};
 inline constexpr SVornMsgInfo ms_stERR_SYNTAX{"CsbErrSyntax", 62050, eSEV_ERROR}; // Scripts know it by its number.
 inline constexpr SVornMsgInfo ms_stERR_RANGE{"CsbErrRange", 62060, eSEV_ERROR};
+inline constexpr SVornMsgInfo ms_stERR_EXISTS{"CsbErrExists", 62070, eSEV_ERROR};
+inline constexpr SVornMsgInfo ms_stERR_TABLE_FULL{"CsbErrTableFull", 62080, eSEV_ERROR};
+inline constexpr SVornMsgInfo ms_stERR_ROWS_FIXED{"CsbErrRowsFixed", 62090, eSEV_ERROR};
 inline constexpr SVornMsgInfo ms_stERR_NOT_FOUND{"CsbErrNotFound", 62100, eSEV_ERROR};
 inline constexpr SVornMsgInfo ms_stERR_WRITE_FORBIDDEN{"CsbErrWriteForbidden", 62120, eSEV_ERROR};
 inline constexpr SVornMsgInfo ms_stERR_LOCKED{"CsbErrLocked", 62130, eSEV_ERROR};

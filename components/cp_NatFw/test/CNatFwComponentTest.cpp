@@ -242,7 +242,8 @@ TEST_F(CNatFwComponentTest, AFullTableCostsOneFlushARunForEachRuleAndOneListing)
     EXPECT_EQ(std::ranges::count(strStatus, ';'), nMAX_RULES);
     EXPECT_LE(TakeRuns(), 1 + (std::chrono::steady_clock::now() - begin) / std::chrono::seconds(5));
 
-    EXPECT_EQ(Ask("Lfw.InsertRule") + Ask("Lfw.LocalRules[Priority=1].Insert=Insert"), "CsbErrFailedCsbErrFailed");
+    EXPECT_EQ(Ask("Lfw.InsertRule") + Ask("Lfw.LocalRules[Priority=1].Insert=Insert"),
+              "CsbErrTableFullCsbErrTableFull");
     EXPECT_EQ(Ask("Lfw.ConfigModifiedStatus"), "No");
 }
 

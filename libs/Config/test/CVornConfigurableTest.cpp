@@ -292,7 +292,7 @@ TEST_F(CVornConfigurableTest, AnswersEachFaultByItsName)
     EXPECT_EQ(Request({"Demo", "AddPeer", szMIX_PRIMITIVE_DELETEALLROWS, {}}, "Name=a"), "CsbErrNotFound")
         << "A command has no rows, and does not run";
     EXPECT_EQ(Request({"Demo", "AddPeer", {}, {}}, "Name=a Port=70000"), "CsbErrRange");
-    EXPECT_EQ(Request({"Demo", "Lines", szMIX_PRIMITIVE_DELETEALLROWS, {}}), "CsbErrFailed");
+    EXPECT_EQ(Request({"Demo", "Lines", szMIX_PRIMITIVE_DELETEALLROWS, {}}), "CsbErrRowsFixed");
 }
 
 TEST_F(CVornConfigurableTest, TellsWhetherAValueHasChangedAndARestartIsNeeded)
