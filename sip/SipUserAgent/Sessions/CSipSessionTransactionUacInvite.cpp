@@ -128,17 +128,26 @@ void CSipSessionTransactionUacInvite::OnPacketReceived(ISipRequestContext&, cons
     m_strBranch = GetBranch(rResponse);
 
     const ESipStatusClass eClass = rResponse.GetStatusLine()->GetClass();
+    const CEComPtr<IPrivateSipUserAgentSvc> userAgent = m_rSession.GetUserAgent();
     if (eClass > eSIP_STATUS_CLASS_SUCCESS)
     {
         if (m_bInitial && std::exchange(m_bInDialog, false))
         {
             EndDialog();
         }
+        if (m_pCalled != nullptr)
+        {
+            userAgent->SetCurrentTarget(m_pCalled.get(), true); // Whoever announced or rang is not called in its place.
+        }
         Terminate(); // The request may be sent again from now on.
         return;
     }
     // What the URI of the first target asked for counts for a repeated INVITE, but not beyond.
     const bool bSuccess = eClass == eSIP_STATUS_CLASS_SUCCESS;
+    if (m_bInitial && !bSuccess && m_pCalled == nullptr && userAgent->GetCurrentTarget() != nullptr)
+    {
+        m_pCalled = userAgent->GetCurrentTarget()->GenerateCopy();
+    }
     SetTargetFromContact(&m_rSession.GetSelf(), rResponse, bSuccess);
     if (rResponse.GetStatusLine()->GetCode() != 100)
     {

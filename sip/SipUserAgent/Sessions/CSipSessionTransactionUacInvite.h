@@ -54,6 +54,7 @@ private:
     EState m_eState = EState::eCALLING;
     CEComPtr<ISipRequestContext> m_reqCtx; // Of the INVITE, later of the ACK.
     CString m_strBranch;                   // What the responses to the INVITE have in common.
+    std::unique_ptr<IUri> m_pCalled;       // By the first INVITE; null before an early dialog leads elsewhere.
     bool m_bEndsDialog = false;            // With itself, for another one that has asked for it.
     bool m_bEndIsFinal = false;
     bool m_bDialogReleased = false;

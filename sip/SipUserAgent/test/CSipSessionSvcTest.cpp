@@ -229,12 +229,13 @@ TEST(SipSession, SendsARefusedRequestAgainAsTheApplicationWants)
         return event.ends_with(":407") && JxSucceeded(caller.mgr.pClientControl->ReIssueRequest(nullptr, again));
     };
     EXPECT_EQ(resS_OK, caller.Invite());
-    bed.Respond(183);
+    bed.Respond(183, "Contact: <sip:announcement@10.0.0.1>\r\n");
     bed.Respond(407);
     bed.Respond(407);
     bed.Respond(200);
     EXPECT_EQ("INVITE progress:183 ACK failure:407 INVITE ACK failure:407 INVITE success:200 ACK ", bed.Take());
     EXPECT_EQ("<sip:me@10.0.0.1>", SUserAgentBed::GetHeader(*bed.vecSent[0], eHDR_CONTACT));
+    EXPECT_TRUE(SUserAgentBed::Print(*bed.vecSent[2]).starts_with("INVITE sip:peer@10.0.0.1 "));
 
     EXPECT_EQ(resS_OK, caller.Bye());
     bed.Respond(407);
