@@ -45,8 +45,8 @@ EIsdnIeCsValue CIsdnCes::GetCallStateValue() const
 
 CIsdnCall::CIsdnCall(CIsdnInterface& rIf, int nCallRef, EIsdnCallDirection eDirection, bool bBroadcast, int nTei)
     : m_rIf(rIf), m_nCallRef(nCallRef == CIsdnCCbCall::nNEXT_CALL_REF ? rIf.GetNextCallRef() : nCallRef),
-      m_eDirection(eDirection), m_bBroadcast(bBroadcast), m_nTei(ChooseTei(rIf.m_info, eDirection, bBroadcast, nTei)),
-      m_eState(eU0_NULL_STATE)
+      m_nCallRefLength(rIf.GetCallRefLength()), m_eDirection(eDirection), m_bBroadcast(bBroadcast),
+      m_nTei(ChooseTei(rIf.m_info, eDirection, bBroadcast, nTei)), m_eState(eU0_NULL_STATE)
 {
     if (rIf.m_info.IsNetworkSide())
     {

@@ -108,6 +108,7 @@ public:
 
     CIsdnInterface& m_rIf;
     const int m_nCallRef;
+    int m_nCallRefLength; // A peer is answered with as many octets as it has sent.
     const EIsdnCallDirection m_eDirection;
     bool m_bBroadcast; // Its SETUP went to the whole bus.
     int m_nTei;
@@ -129,7 +130,7 @@ public:
     bool m_bReleaseRepeated = false;
     bool m_bDisconnectRequested = false;
     bool m_bReleaseCompleteReceived = false;
-    bool m_bLinkRequestRepeated = false;
+    bool m_bLinkRequestRepeated = false; // What called for the link has been sent again.
     int m_nStatusEnquiries = 0;
 };
 

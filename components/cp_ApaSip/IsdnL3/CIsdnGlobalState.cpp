@@ -313,9 +313,10 @@ void CIsdnGlobalState::OnTimer(CIsdnGlobalCall& rCall, EIsdnL3TimerId eTimer)
     }
 }
 
+// A repetition would end the calls that the line has taken meanwhile.
 void CIsdnGlobalState::HandleT316(CIsdnGlobalCall& rCall)
 {
-    if (std::exchange(rCall.m_progress.m_bRepeated, true))
+    if (std::exchange(rCall.m_progress.m_bRepeated, true) || rCall.m_rIf.GetIsdnCall(0) != nullptr)
     {
         return GiveUpRestart(rCall);
     }

@@ -43,6 +43,7 @@ public:
     EIsdnProtocolDiscriminator m_eMaintenancePd; // That of the last maintenance message, and what answers it.
     EIsdnMsgType m_eServiceAcknowledge = eISDN_MSG_SERVICE_ACKNOWLEDGE;
     bool m_bLineDown = false; // Layer 1 has said so.
+    bool m_bLinkUp = false;   // On the network side of a bus: that of the terminal that was heard of last.
 
 private:
     int m_nNextCallRef = 1;

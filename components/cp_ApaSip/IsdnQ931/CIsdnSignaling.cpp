@@ -37,7 +37,8 @@ void CIsdnSignaling::SendMessage(const CIsdnCall& rCall, int nTei, EIsdnMsgType 
     nTei = GetPresentTei(rIf, nTei);
     IsdnL3MsgTrace(eTRACE_DEBUG, "%d > Call %d-%s TEI %d SEND %s (%d)", rIf.GetIfNum(), rCall.m_nCallRef,
                    ConvertDirection2Text(rCall.m_eDirection), nTei, ConvertMsgType2Text(eType), eType);
-    const CIsdnHeader header = rIf.MakeHeader(rCall.m_nCallRef, rCall.m_eDirection);
+    CIsdnHeader header = rIf.MakeHeader(rCall.m_nCallRef, rCall.m_eDirection);
+    header.m_nCallRefLength = rCall.m_nCallRefLength;
     m_rDownward.SendDlMessage({rIf.GetIfNum(), bBroadcast ? eDL_UNIT_DATA_REQUEST : eDL_DATA_REQUEST, nTei,
                                CIsdnMessage::GenerateDlc(rIf.m_info, nTei, bBroadcast, header, eType, rIes)});
 }

@@ -274,6 +274,7 @@ CIsdnCall* CIsdnState::FindOrOpenCall(CIsdnInterface& rIf, const CIsdnMessage& r
     CIsdnCall& rCall =
         rIf.CreateCall(nCallRef, eDirection, rMessage.IsBroadcast() && eDirection == eISDN_INBOUND, nTei);
     rCall.m_nTei = nTei;
+    rCall.m_nCallRefLength = rMessage.m_header.m_nCallRefLength;
     return &rCall;
 }
 
@@ -346,6 +347,7 @@ void CIsdnState::OnLinkEvent(CIsdnInterface& rIf, ELapdDlPrimitive eEvent, int n
     {
         OnLinkEventInCall(*pCall, eEvent, nTei);
     }
+    rIf.m_bLinkUp = bUp;
 
     if (!rIf.m_info.IsMultipoint())
     {

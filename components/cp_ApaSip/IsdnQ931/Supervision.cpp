@@ -91,6 +91,18 @@ void LoseCall(CIsdnStep& rStep)
     rStep.End(eISDN_RELEASE_INDICATION, rStep.Cause(eISDN_CAUSE_NETWORK_OUT_OF_ORDER));
 }
 
+// The peer releases an idle link, or lets the line rest, and has not seen the SETUP that crossed that.
+bool HasMissedSetup(const CIsdnStep& rStep)
+{
+    return rStep.m_rCall.m_rIf.m_bLinkUp && !rStep.m_rCall.m_bLinkRequestRepeated;
+}
+
+void SendSetupOverNewLink(CIsdnStep& rStep)
+{
+    rStep.m_rCall.m_bLinkRequestRepeated = true;
+    rStep.Send(eISDN_MSG_SETUP, rStep.m_rCall.m_setupIes);
+}
+
 bool AwaitsLink(const CIsdnStep& rStep)
 {
     return rStep.IsRunning(T309);
@@ -145,6 +157,7 @@ constexpr CTransition aTRANSITIONS[] = {
     // The call's link has failed.
     On(eDL_RELEASE_INDICATION).In(U0, N0),
     On(eDL_RELEASE_INDICATION).In(U10, N10).Do(HoldOnWithoutLink),
+    On(eDL_RELEASE_INDICATION).In(U1, N6).If(HasMissedSetup).Stop(T303).Start(T303).Do(SendSetupOverNewLink),
     On(eDL_RELEASE_INDICATION).Do(LoseCall),
 
     // It is back: at this side's request, or at the peer's.

@@ -275,6 +275,11 @@ TEST(CIsdnGlobalState, EndsItsOwnRestartWhenBothSidesAreDoneOrThePeerIsSilent)
     EXPECT_EQ(bus.Wait(120000), "Management Restart Confirm 0");
 
     restart();
+    const CIsdnCall& rCall = bus.m_if.CreateCall(1, eISDN_INBOUND, false, 0);
+    EXPECT_EQ(bus.Wait(120000), "Management Restart Confirm 0") << "a repetition would end the call";
+    bus.m_if.ReleaseCall(rCall);
+
+    restart();
     EXPECT_EQ(bus.Receive(0, "08 02 80 00 7d 08 02 82 e1 14 01 00"),
               "Status Management Indication 1; Management Restart Confirm 0");
 

@@ -221,6 +221,26 @@ TEST(CIsdnState, ClearsAllOtherCallsOfAFailedLink)
     script.Play("link down => Release Indication #38; Release Indication #38; Release Indication #38; Data Link Down");
 }
 
+TEST(CIsdnState, SendsTheSetupOnceMoreThatHasCrossedTheReleaseOfAnIdleLink)
+{
+    for (const CIsdnInterfaceInfo& rSide : {g_user, g_network})
+    {
+        CCallScript(rSide).Play(R"(
+            link back                    => Data link Up (0)
+            Setup Request                => > Setup
+            wait 3000                    =>
+            link down                    => > Setup
+            wait 3000                    =>
+            link back                    => Data link Up (0)
+            < Call Proceeding | 18 01 89 => Proceeding Indication)");
+        CCallScript(rSide).Play(R"(
+            link up                      => Data link Up (0)
+            Setup Request                => > Setup
+            link down                    => > Setup
+            link down                    => Release Indication #38; Data Link Down)");
+    }
+}
+
 TEST(CIsdnState, FollowsATerminalsNewTei)
 {
     CCallScript(MakeLine(false, true)).Play(R"(

@@ -31,6 +31,11 @@ std::string TakeFrames(CPlayedUnit& rUnit)
     return strFrames;
 }
 
+void SendFromExchange(CPlayedUnit& rUnit, const std::vector<uint8_t>& rvecFrame)
+{
+    rUnit.GetWire().Pass({.m_socket = CPacketSocket(), .m_bNetwork = true, .m_bActive = true}, rvecFrame);
+}
+
 void Replug(CPlayedUnit& rUnit, uint64_t uOutMs)
 {
     rUnit.m_board->Do("Bri2 unplug");
@@ -79,6 +84,19 @@ TEST_P(CDataLinkTest, CarriesABurstAtOnce)
     EXPECT_EQ(unit.m_mapCalls[nNETWORK].m_nCallRef, 30);
 }
 
+TEST_P(CDataLinkTest, CarriesTheCallThatCrossesTheReleaseOfAnIdleLink)
+{
+    CPlayedUnit unit(MakeLines(GetParam()));
+    unit.GetWire().LoseFrames(true);
+    unit.Ask(nTERMINAL, eISDN_SETUP_REQUEST);
+    unit.GetWire().LoseFrames(false);
+
+    constexpr uint8_t uDISC = 0x53;
+    const int nTei = unit.m_stack.GetIfFromIfNum(nTERMINAL)->m_info.m_nTei;
+    SendFromExchange(unit, {0x02, static_cast<uint8_t>(nTei << 1 | 1), uDISC});
+    EXPECT_EQ(unit.Settle(), "0 Setup Indication");
+}
+
 TEST_P(CDataLinkTest, CarriesCallsSoonAfterABreakInWhichMessagesWereLost)
 {
     CPlayedUnit unit(MakeLines(GetParam()));
@@ -110,6 +128,16 @@ TEST_P(CDataLinkTest, CarriesCallsWithinASecondOfThePlugsReturn)
             unit.Wait(20000);
         }
     }
+}
+
+TEST(DataLink, AnswersACallWithAsManyOctetsOfItsReferenceAsThePeerHasSent)
+{
+    CPlayedUnit unit(MakeLines(false));
+    SendFromExchange(unit, FromHex("02 01 00 00 08 02 01 01 05 04 03 80 90 a3"));
+    EXPECT_EQ(unit.Settle(), "1 Setup Indication");
+    unit.TakeFrames();
+    unit.Ask(nTERMINAL, eISDN_ALERTING_REQUEST);
+    EXPECT_NE(TakeFrames(unit).find("08 02 81 01 01"), std::string::npos);
 }
 
 TEST(DataLink, TakesTeisBackWhenATerminalHasUsedThemUp)
