@@ -47,10 +47,10 @@ void Publish(const CIsdnBearer& rBearer)
     }
 }
 
-void MarkRestarting(CIsdnBearer& rBearer, const CIsdnCCbMessage& rMessage, bool bRestarting)
+void MarkRestarting(CIsdnBearer& rBearer, EIsdnCallDirection eDirection, bool bRestarting)
 {
     rBearer.m_bRestarting = bRestarting;
-    (rMessage.m_call.m_eDirection == eISDN_INBOUND ? rBearer.m_bMaintenance : rBearer.m_bOutOfService) = bRestarting;
+    (eDirection == eISDN_INBOUND ? rBearer.m_bMaintenance : rBearer.m_bOutOfService) = bRestarting;
     Publish(rBearer);
 }
 
@@ -73,6 +73,20 @@ void CIsdnGlobalCallCtrl::SendRestartIfDue(CIsdnIfDesc& rIf) const
         rChannels.AddChannelSet(rpBearer->m_uStackBearerId);
     }
     m_rProtocol.Send(std::move(message));
+}
+
+// Some exchanges do not care for a RESTART, and carry calls all the same.
+void CIsdnGlobalCallCtrl::StopAwaitingAcknowledge(CIsdnIfDesc& rIf)
+{
+    for (const auto& rpBearer : rIf.m_vecpBearer)
+    {
+        if (rpBearer->m_bOutOfService)
+        {
+            IsdnLineTrace(rIf, eTRACE_WARNING, "Q.931 RESTART is not acknowledged, taking calls on B-Channel %d.",
+                          rpBearer->m_uBChannel);
+            MarkRestarting(*rpBearer, eISDN_OUTBOUND, false);
+        }
+    }
 }
 
 void CIsdnGlobalCallCtrl::ClearCalls(CIsdnIfDesc& rIf, const CIsdnBearer* pBearer, bool bRestart) const
@@ -108,7 +122,7 @@ void CIsdnGlobalCallCtrl::HandleManagementRestartRequest(CIsdnIfDesc& rIf, const
     for (CIsdnBearer* const pBearer : *vecpBearers)
     {
         ClearCalls(rIf, pBearer, true);
-        MarkRestarting(*pBearer, rMessage, true);
+        MarkRestarting(*pBearer, rMessage.m_call.m_eDirection, true);
     }
 
     const CIsdnIeRestartIndicator& rRestart = *rMessage.m_ies.GetIe<CIsdnIeRestartIndicator>();
@@ -146,7 +160,7 @@ void CIsdnGlobalCallCtrl::HandleManagementRestartConfirm(CIsdnIfDesc& rIf, const
     }
     for (CIsdnBearer* const pBearer : FindRestarted(rIf, rMessage).value_or(std::vector<CIsdnBearer*>()))
     {
-        MarkRestarting(*pBearer, rMessage, false);
+        MarkRestarting(*pBearer, rMessage.m_call.m_eDirection, false);
     }
 }
 
@@ -157,7 +171,7 @@ void CIsdnGlobalCallCtrl::HandleRestartTimeout(CIsdnIfDesc& rIf, const CIsdnCCbM
     {
         if (rpBearer->m_bRestarting)
         {
-            MarkRestarting(*rpBearer, rMessage, false);
+            MarkRestarting(*rpBearer, rMessage.m_call.m_eDirection, false);
         }
     }
 }

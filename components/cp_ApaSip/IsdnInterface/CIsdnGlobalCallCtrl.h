@@ -12,7 +12,8 @@ class CIsdnGlobalCallCtrl
 public:
     explicit CIsdnGlobalCallCtrl(const CIsdnProtocolCtrl& rProtocol) : m_rProtocol(rProtocol) {}
 
-    void SendRestartIfDue(CIsdnIfDesc& rIf) const; // And the line has no call, which it would clear.
+    void SendRestartIfDue(CIsdnIfDesc& rIf) const;         // And the line has no call, which it would clear.
+    static void StopAwaitingAcknowledge(CIsdnIfDesc& rIf); // Of that RESTART: the line takes calls again.
     void HandleManagementRestartRequest(CIsdnIfDesc& rIf, const CIsdnCCbMessage& rMessage) const;
     static void HandleManagementRestartConfirm(CIsdnIfDesc& rIf, const CIsdnCCbMessage& rMessage);
     static void HandleRestartTimeout(CIsdnIfDesc& rIf, const CIsdnCCbMessage& rMessage);

@@ -190,7 +190,7 @@ void CIsdnInterfaceState::HandleIsdnDisconnect(const CIsdnIes& rIes)
     if (m_rConfig.ActsAsUser() && (!m_rCall.m_bInbound || m_rCall.IsIn(eISDN_CALL_ACTIVE)))
     {
         m_rCall.StartTimer(CIsdnCallContext::eTIMER_ID_LATE_DISCONNECT);
-        bInband = m_rCall.m_bIsdnInbandInfo || m_rCall.m_eSignalPlaying;
+        bInband = m_rCall.GetIsdnBearer() != nullptr && (m_rCall.m_bIsdnInbandInfo || m_rCall.m_eSignalPlaying);
     }
     IsdnCallTrace(m_rCall, eTRACE_DEBUG,
                   "Call Message Disconnect InbandInfo = %d, AocRequested = %d, AocECallProps = %p", bInband,
@@ -296,7 +296,7 @@ void CIsdnInterfaceState::HandleIpCallRelease(unsigned uCause)
         return TransitionTo(eISDN_CALL_AWAIT_DISCONNECTING);
     }
 
-    const bool bInband = m_rConfig.ActsAsNetwork() && m_rCall.m_bInbandTones;
+    const bool bInband = m_rConfig.ActsAsNetwork() && m_rCall.m_bInbandTones && m_rCall.GetIsdnBearer() != nullptr;
     if (bInband)
     {
         PlayReleaseTone(uCause);

@@ -10,6 +10,7 @@ namespace
 {
 
 constexpr unsigned uPEERS_TURN_MS = 500;
+constexpr unsigned uACKNOWLEDGE_DUE_MS = 2000;
 
 const char* GetText(const CIsdnCCbMessage& rMessage)
 {
@@ -353,6 +354,10 @@ void CIsdnMultiplexer::HandleStackMessage(CIsdnIfDesc& rIf, const CIsdnCCbMessag
     case eISDN_MANAGEMENT_RESTART_CONFIRM:
         return CIsdnGlobalCallCtrl::HandleManagementRestartConfirm(rIf, rMessage);
     case eISDN_MANAGEMENT_RESTART_REQUEST:
+        if (rMessage.m_call.m_eDirection == eISDN_OUTBOUND) // This side's own.
+        {
+            m_pITimerService->StartTimer(this, rIf.GetLineId(), uACKNOWLEDGE_DUE_MS, nullptr, ITimerService::eONCE);
+        }
         return m_globalCall.HandleManagementRestartRequest(rIf, rMessage);
     case eISDN_MANAGEMENT_SERVICE_REQUEST:
         return m_globalCall.HandleManagementServiceRequest(rIf, rMessage);
@@ -395,7 +400,7 @@ void CIsdnMultiplexer::EvTimerServiceMgrAwaken(bool bStopped, unsigned uLineId, 
 {
     if (CIsdnIfDesc* const pIf = bStopped ? nullptr : FindLine(uLineId))
     {
-        m_globalCall.SendRestartIfDue(*pIf);
+        pIf->m_bRestartDue ? m_globalCall.SendRestartIfDue(*pIf) : CIsdnGlobalCallCtrl::StopAwaitingAcknowledge(*pIf);
     }
 }
 

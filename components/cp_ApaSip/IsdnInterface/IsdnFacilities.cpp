@@ -60,6 +60,14 @@ std::optional<CString> FindAddress(const CCallProperties& rFrom, unsigned uType)
     return bUsable ? std::optional(strText) : std::nullopt;
 }
 
+// The exchange refuses the whole facility for a "+" or a letter.
+std::optional<CString> FindDigits(const CCallProperties& rFrom, unsigned uType)
+{
+    const std::optional<CString> strText = FindAddress(rFrom, uType);
+    const bool bDigits = strText && strText->View().find_first_not_of("0123456789") == std::string_view::npos;
+    return bDigits ? strText : std::nullopt;
+}
+
 SPresented ReadNumber(const CCallProperties& rFrom, unsigned uDigits)
 {
     SPresented stPresented;
@@ -70,13 +78,13 @@ SPresented ReadNumber(const CCallProperties& rFrom, unsigned uDigits)
         rstNumber.m_eKind = SNumber::EKind(nKind);
         rstNumber.m_nTypeOfNumber = rFrom.GetInt(uDigits + (nKind == SNumber::ePUBLIC ? uPUBLIC_TON : uPRIVATE_TON));
     }
-    rstNumber.m_digits.Set(FindAddress(rFrom, uDigits).value_or(""));
+    rstNumber.m_digits.Set(FindDigits(rFrom, uDigits).value_or(""));
     return stPresented;
 }
 
 std::optional<SPresented> FindNumber(const CCallProperties& rFrom, unsigned uDigits)
 {
-    return FindAddress(rFrom, uDigits) ? std::optional(ReadNumber(rFrom, uDigits)) : std::nullopt;
+    return FindDigits(rFrom, uDigits) ? std::optional(ReadNumber(rFrom, uDigits)) : std::nullopt;
 }
 
 std::optional<SSubAddress> FindSubAddress(const CCallProperties& rFrom, unsigned uKind)
@@ -226,7 +234,7 @@ void AddDivertingLegInfo1(CIsdnIes& rIes, const CCallProperties& rFrom)
     {
         rOperation.m_stDivertedToNumber = FindNumber(rFrom, uCP_DIV_TO_E164);
     }
-    else if (const auto strDigits = FindAddress(rFrom, uCP_E164))
+    else if (const auto strDigits = FindDigits(rFrom, uCP_E164))
     {
         rOperation.m_stDivertedToNumber = SPresented();
         rOperation.m_stDivertedToNumber->m_stNumber.m_digits.Set(*strDigits);

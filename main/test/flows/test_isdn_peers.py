@@ -35,7 +35,6 @@ def plug_in(unit, exchange, bus):
     wait_for_links(unit, "Up")
     if not bus:
         peer.expect(RESTART)
-        wait_for_channels(unit, "Maintenance")
         peer.send(ANSWER, RESTART_ACK, WHOLE_LINE)
     wait_for_channels(unit, "Idle")
     unit.wait_for_value("EpAdm.Endpoint[EpId=Bri3].OpState", "Enable")
@@ -111,7 +110,7 @@ class IsdnPeers(unittest.TestCase):
         with Unit("isdn") as unit:
             prepare(unit, exchange=True, bus=False)
             peer = IsdnPeer(unit, exchange=True, bus=False).connect()
-            wait_for_channels(unit, "Maintenance")
+            peer.expect(RESTART)
             peer.release_link()
             wait_for_channels(unit, "Idle")
             unit.wait_for_value("EpAdm.Endpoint[EpId=Bri3].OpState", "Enable")

@@ -142,6 +142,28 @@ TEST_F(CIsdnMultiplexerTest, AHeldCallGivesItsChannelBack)
     m_pMux->SendCCbMessage({.m_call = m_call, .m_ePrimitive = eISDN_TIMEOUT_INDICATION, .m_eTimer = eISDN_T305});
 }
 
+TEST_F(CIsdnMultiplexerTest, AHeldCallEndsWithoutSoundSinceItHasNoChannel)
+{
+    Connect();
+    Tell(std::make_unique<CCallMessageInfoHoldResult>(true));
+    m_bed.Heard();
+    m_pMux->SendCCbMessage({m_call, eISDN_DISCONNECT_INDICATION,
+                            CIsdnIes(CIsdnIeProgressIndicator(eLOCATION_PUBLIC_LOCAL, ePROGRESS_IN_BAND))});
+    m_thread.OnThread([] {});
+    EXPECT_EQ(m_bed.Heard(), "A disconnect");
+    Up(eISDN_RELEASE_INDICATION);
+}
+
+TEST_F(CIsdnMultiplexerTest, AnExchangeClearsAHeldCallWithoutATone)
+{
+    m_config.m_eEndpointType = C::eNETWORK_SIDE;
+    Connect();
+    Tell(std::make_unique<CCallMessageInfoHoldResult>(true));
+    m_rPhone.HangUp();
+    EXPECT_EQ(Sent(), "Disconnect Request 16");
+    EXPECT_EQ(m_last.m_ies.GetIe(eISDN_IE_PROGRESS_INDICATOR), nullptr);
+}
+
 TEST_F(CIsdnMultiplexerTest, RefusesToHoldACallBeforeItRings)
 {
     Start();
@@ -178,12 +200,21 @@ TEST_F(CIsdnMultiplexerTest, ItsOwnRestartLetsAnExchangeCallThatHasWokenTheLine)
     EXPECT_EQ(Up(eISDN_RELEASE_INDICATION), "");
 
     std::string strSent;
-    for (const uint64_t uEndMs = CTimer::GetSystemUpTimeMs() + 30'000;
-         strSent.empty() && CTimer::GetSystemUpTimeMs() < uEndMs;)
+    const uint64_t uEndMs = CTimer::GetSystemUpTimeMs() + 30'000;
+    while (strSent.empty() && CTimer::GetSystemUpTimeMs() < uEndMs)
     {
         strSent = Sent();
     }
     EXPECT_EQ(strSent, "Management Restart Request");
+
+    // An exchange that ignores it is called, and calls, all the same.
+    const CIsdnCCbCall handle = std::exchange(m_call, {});
+    Up(eISDN_MANAGEMENT_RESTART_REQUEST, CIsdnIeRestartIndicator(eRESTART_SINGLE_INTERFACE));
+    m_call = handle;
+    while (m_thread.OnThread([this] { return m_states[1]; }) != eB_IDLE && CTimer::GetSystemUpTimeMs() < uEndMs)
+    {
+    }
+    EXPECT_EQ(Up(eISDN_SETUP_INDICATION, CIsdnIeBearerCapability()), "More Info Request");
 }
 
 TEST_F(CIsdnMultiplexerTest, ThePeersRestartBlocksAChannelNoLongerThanItsTimer)
@@ -400,18 +431,21 @@ TEST(IsdnFacilities, ARerouteingKeepsItsAddressesAndOctets)
 
 TEST(IsdnFacilities, LeavesOutANumberThatDoesNotFit)
 {
-    CCallProperties diversion;
-    diversion.SetPropertyInt(uCP_DIV_COUNTER, 2);
-    diversion.SetPropertyInt(uCP_LAST_DIV_REASON, 1);
-    diversion.SetPropertyStr(uCP_LAST_DIV_E164, CString(std::string(200, '1')));
-    diversion.SetPropertyStr(uCP_ORIG_DIV_E164, "555");
-    CIsdnIes ies;
-    IsdnFacilities::AddDivertingLegInfo2(ies, diversion);
+    for (const std::string& rstrNumber : {std::string(200, '1'), std::string("+15551234"), std::string("12b")})
+    {
+        CCallProperties diversion;
+        diversion.SetPropertyInt(uCP_DIV_COUNTER, 2);
+        diversion.SetPropertyInt(uCP_LAST_DIV_REASON, 1);
+        diversion.SetPropertyStr(uCP_LAST_DIV_E164, CString(rstrNumber));
+        diversion.SetPropertyStr(uCP_ORIG_DIV_E164, "555");
+        CIsdnIes ies;
+        IsdnFacilities::AddDivertingLegInfo2(ies, diversion);
 
-    CCallProperties read;
-    ASSERT_TRUE(IsdnFacilities::CheckFacDivertLegInfo2(ies.GetIe<CIsdnIeFacility>()->m_invoke, read));
-    EXPECT_EQ(read.GetStr(uCP_LAST_DIV_E164), "");
-    EXPECT_EQ(read.GetStr(uCP_ORIG_DIV_E164), "555");
+        CCallProperties read;
+        ASSERT_TRUE(IsdnFacilities::CheckFacDivertLegInfo2(ies.GetIe<CIsdnIeFacility>()->m_invoke, read));
+        EXPECT_EQ(read.GetStr(uCP_LAST_DIV_E164), "") << rstrNumber;
+        EXPECT_EQ(read.GetStr(uCP_ORIG_DIV_E164), "555");
+    }
 }
 
 } // namespace
