@@ -143,11 +143,13 @@ void CAutoConfigReporter::OnVendorOptionsReceived(const CString& rstrText) const
 void CAutoConfigReporter::OnClasslessStaticRoutesReceived(const CString& rstrText, CVector<CString>& rvecRouters) const
 {
     const auto vecReceived = ExtractClasslessStaticRoutes(rstrText);
-    if (vecReceived.empty())
+    CVector<CAutoConfigEventDispatcher::SClasslessStaticRoute> vecRoutes;
+    Dispatcher().GetLastClasslessStaticRoutesReceived(m_strName, vecRoutes);
+    if (vecReceived.empty() && vecRoutes.IsEmpty())
     {
         return;
     }
-    CVector<CAutoConfigEventDispatcher::SClasslessStaticRoute> vecRoutes;
+    vecRoutes.EraseAll(); // A renewed lease may have fewer, or none.
     for (const auto& rst : vecReceived)
     {
         const CString strDestination = rst.m_destination.GetAddress(false);

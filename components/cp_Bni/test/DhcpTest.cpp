@@ -166,6 +166,21 @@ TEST_F(Dhcp, FollowsItsLease)
     EXPECT_EQ(FindDaemon("dhclient"), 0);
 }
 
+TEST_F(Dhcp, ForgetsTheRoutesThatARenewedLeaseNoLongerHas)
+{
+    const auto countRoutes = [] {
+        CVector<CAutoConfigEventDispatcher::SClasslessStaticRoute> vecRoutes;
+        GetEventDispatcher<CAutoConfigEventDispatcher>().GetLastClasslessStaticRoutesReceived("Uplink", vecRoutes);
+        return vecRoutes.GetSize();
+    };
+    Set("Bni.DhcpClientClasslessStaticRouteOption", "Request");
+    ASSERT_BECOMES(Count("automatic Uplink"), 2);
+    Tell("lan0_ip4", R"(dhcpBound("10.5.0.7", "255.255.255.0", "", "", "", "", "24 10 7 7 10 5 0 1", "", "", ""))");
+    ASSERT_BECOMES(countRoutes(), 1u);
+    Tell("lan0_ip4", Lease("renew", "10.5.0.7"));
+    ASSERT_BECOMES(countRoutes(), 0u);
+}
+
 TEST_F(Dhcp, GivesWayToAnInterfaceThatComesUpDuringItsProbe)
 {
     Set("Bni.DhcpClientDuplicateIpAddressDetectionEnable", "Enable");
