@@ -1,20 +1,30 @@
-// Counts the heap blocks of the program into which it is preloaded. bench.py builds it and reads the counts.
+// Counts the heap blocks of the program into which it is preloaded, and their bytes. bench.py builds it and reads the
+// counts.
 
 #include <atomic>
 #include <cerrno>
 #include <cstddef>
 #include <cstdint>
+#include <malloc.h>
 
 struct
 {
     std::atomic<int64_t> m_nTaken;
     std::atomic<int64_t> m_nGivenBack;
+    std::atomic<int64_t> m_nBytes; // Of the live ones.
 } static ms_stBlocks asm("heap_blocks");
 
 static void* Count(void* pvBlock)
 {
     ms_stBlocks.m_nTaken += pvBlock != nullptr;
+    ms_stBlocks.m_nBytes += malloc_usable_size(pvBlock);
     return pvBlock;
+}
+
+static void Discount(void* pvBlock)
+{
+    ms_stBlocks.m_nGivenBack += pvBlock != nullptr;
+    ms_stBlocks.m_nBytes -= malloc_usable_size(pvBlock);
 }
 
 extern "C"
@@ -38,7 +48,7 @@ extern "C"
 
     void* realloc(void* pvBlock, size_t uSize)
     {
-        ms_stBlocks.m_nGivenBack += pvBlock != nullptr;
+        Discount(pvBlock);
         return Count(__libc_realloc(pvBlock, uSize));
     }
 
@@ -55,7 +65,7 @@ extern "C"
 
     void free(void* pvBlock)
     {
-        ms_stBlocks.m_nGivenBack += pvBlock != nullptr;
+        Discount(pvBlock);
         __libc_free(pvBlock);
     }
 }

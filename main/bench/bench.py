@@ -50,8 +50,9 @@ class Heap:
         return struct.unpack("q", os.pread(self.memory, 8, self.address))[0]
 
     def live(self):
-        taken, given_back = struct.unpack("qq", os.pread(self.memory, 16, self.address))
-        return taken - given_back
+        """The blocks, and their size in kB."""
+        taken, given_back, size = struct.unpack("3q", os.pread(self.memory, 24, self.address))
+        return taken - given_back, size // 1024
 
 
 class Capture:
