@@ -21,6 +21,7 @@
 #include <cstdio>
 #include <ctime>
 #include <fcntl.h>
+#include <malloc.h>
 #include <ranges>
 #include <sys/file.h>
 
@@ -44,6 +45,14 @@ void HoldBackSigint()
     sigemptyset(&signals);
     sigaddset(&signals, SIGINT);
     pthread_sigmask(SIG_BLOCK, &signals, nullptr);
+}
+
+// The C library would give nearly every thread a heap of its own, which keeps about the most that was ever needed
+// there: with each restart of a service the process would grow. Large blocks go back to the system, not to a heap.
+void BoundHeaps()
+{
+    mallopt(M_ARENA_MAX, 2);
+    mallopt(M_MMAP_THRESHOLD, 128 * 1024);
 }
 
 void PrintBanner()
@@ -131,6 +140,7 @@ int RunGateway(std::unique_ptr<ICompanion> (*pfnCreateCompanion)())
     }
 
     HoldBackSigint();
+    BoundHeaps();
     // A supervisor on a pipe reads line by line.
     setvbuf(stdout, nullptr, _IOLBF, 0);
     tzset(); // Or the first thread that asks for a time would do it, while another changes the zone.
