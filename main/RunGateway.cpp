@@ -2,6 +2,7 @@
 
 #include "Basic/FrameworkTraceNodes.h"
 #include "Component/CApaSipInitializer.h"
+#include "ConfBase/FormerSettings.h"
 #include "Csb/VornStorage.h"
 #include "GeneratedDefs/MixMib.h"
 #include "Mikey/CMikeyInitializer.h"
@@ -147,6 +148,7 @@ int RunGateway(std::unique_ptr<ICompanion> (*pfnCreateCompanion)())
     PrintBanner();
     InitializeLibraries();
     SetTraceFilter();
+    BringBackFormerSettings();
 
     {
         const std::unique_ptr<ICompanion> upCompanion = pfnCreateCompanion != nullptr ? pfnCreateCompanion() : nullptr;

@@ -1,5 +1,6 @@
 #include "ConfImages/ImageJobs.h"
 
+#include "ConfBase/FormerSettings.h"
 #include "ConfBase/UnitText.h"
 #include "Config/ReplaceFile.h"
 #include "Csb/VornStorage.h"
@@ -25,13 +26,12 @@ constexpr SVornMsgInfo ms_stSERVICE_ABSENT{"RestoreDataAbsentForSrv", 10300, eSE
 constexpr SVornMsgInfo ms_stBOARD_ABSENT{"RestoreDataAbsentForHw", 10320, eSEV_WARNING};
 constexpr SVornMsgInfo ms_stSERVICE_VERSION{"RestoreDataUnsupportedSrvVersion", 10340, eSEV_WARNING};
 constexpr SVornMsgInfo ms_stBOARD_VERSION{"RestoreDataUnsupportedHwVersion", 10360, eSEV_WARNING};
-constexpr SVornMsgInfo ms_stRESTORE_FAILED{"RestoreCfgFailed", 10500, eSEV_ERROR};
 constexpr SVornMsgInfo ms_stBAD_FILE{"BadRestoreFile", 10600, eSEV_ERROR};
 constexpr SVornMsgInfo ms_stPLATFORM_MISMATCH{"PlatformMismatch", 10700, eSEV_ERROR};
 
 // As the status objects show them.
 constexpr int32_t nSUCCESS = 200;
-constexpr int32_t nFAILED = 300;
+constexpr int32_t nFAILED = CConfDatabase::nRESULT_FAILED;
 constexpr int32_t nLOAD_FAILED = 400;
 
 constexpr uint32_t uMAX_IMAGE_SIZE = 16 * 1024 * 1024; // Else a server could fill the memory.
@@ -138,7 +138,7 @@ void CRestoreJob::OnTransferred(bool bSuccess)
     {
         m_rService.GetDatabase().Set(&SValues::m_nImageRestoreStatus, nLOAD_FAILED);
     }
-    m_rService.Notify(ms_stRESTORE_FAILED);
+    m_rService.Notify(CConfService::ms_stRESTORE_FAILED);
     End();
 }
 
@@ -157,20 +157,24 @@ bool CRestoreJob::Work()
         return false;
     }
 
-    bool bSuccess = true;
+    bool bSuccess = KeepFormerSettings();
+    if (!bSuccess)
+    {
+        return false;
+    }
     CConversions mapConversions;
     for (const SUnitPart& rstPart : vecParts)
     {
         if (m_working.IsStopWanted())
         {
-            bSuccess = false;
-            break;
+            return false; // The next start brings the former settings back.
         }
         m_bApplied = true;
         bSuccess &= Apply(rstPart, mapConversions);
     }
     // Also after a failure: else old settings would meet new components unconverted.
-    return WritePostScript(mapConversions) && bSuccess;
+    bSuccess &= WritePostScript(mapConversions);
+    return ForgetFormerSettings() && bSuccess;
 }
 
 bool CRestoreJob::Apply(const SUnitPart& rstPart, CConversions& rmapConversions)
@@ -217,7 +221,7 @@ bool CRestoreJob::Apply(const SUnitPart& rstPart, CConversions& rmapConversions)
 void CRestoreJob::OnFailed()
 {
     m_rService.GetDatabase().Set(&SValues::m_nImageRestoreStatus, nFAILED);
-    m_rService.Notify(ms_stRESTORE_FAILED);
+    m_rService.Notify(CConfService::ms_stRESTORE_FAILED);
 }
 
 void CRestoreJob::OnUnlocked(bool bSuccess)

@@ -1,5 +1,6 @@
 #include "ConfService/CConfRootState.h"
 
+#include "ConfBase/FormerSettings.h"
 #include "ConfService/CConfService.h"
 
 #include <algorithm>
@@ -49,6 +50,11 @@ void CConfRootState::CStoppedState::EvStart()
 
 void CConfRootState::CStartingState::EvServicesStarted()
 {
+    if (WereFormerSettingsBroughtBack())
+    {
+        m_rService.GetDatabase().Set(&CConfDatabase::SValues::m_nImageRestoreStatus, CConfDatabase::nRESULT_FAILED);
+        m_rService.Notify(CConfService::ms_stRESTORE_FAILED);
+    }
     m_rService.GetAutomaticScripts().OnServicesStarted();
     TransitionTo(m_rRoot.m_idle);
 }

@@ -34,6 +34,7 @@ class CConfService final : public CVornService,
 public:
     static constexpr char szTEXT_KEY[] = "Conf";
     static constexpr uint16_t uNUM_KEY = 800;
+    static constexpr SVornMsgInfo ms_stRESTORE_FAILED{"RestoreCfgFailed", 10500, eSEV_ERROR};
 
     explicit CConfService(uint32_t uFeatures);
 

@@ -56,6 +56,20 @@ class Images(unittest.TestCase):
                 unit.do("Conf." + line)
             unit.wait_for_value("Conf.ImageRestoreStatus", "LoadFailed")
 
+    def test_a_restore_that_was_cut_off_leaves_the_old_settings(self):
+        with Unit() as unit:
+            unit.do("Fpu.MfpVersion=old")
+            unit.stop()
+            persistent = unit.folder / "vorn/persistent"
+            kept = persistent / "Components/CP_Conf/var/former_settings.tar"
+            kept.parent.mkdir(parents=True, exist_ok=True)
+            subprocess.run(["tar", "-cf", kept, "-C", persistent, "Services"], check=True)
+            settings = persistent / "Services/Fpu/var/mix.cfg"
+            settings.write_text(settings.read_text().replace('"old"', '"new"'))
+            unit.start()
+            self.assertEqual(unit.get("Fpu.MfpVersion"), "old")
+            unit.wait_for_value("Conf.ImageRestoreStatus", "ApplyFailed")
+
     def test_an_enciphered_image_needs_its_key(self):
         arguments = ('FileName=%mac%.xml Location="" TransferProtocol=File TransferUsername="" TransferPassword="" '
                      "SecretKey=0123456789abcde")

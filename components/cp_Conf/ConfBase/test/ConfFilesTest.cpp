@@ -1,9 +1,12 @@
 #include "ConfBase/CConfDatabase.h"
 #include "ConfBase/CConfScriptsConfiguration.h"
+#include "ConfBase/FormerSettings.h"
 #include "ConfBase/UnitText.h"
 #include "Services/UnitMacros.h"
+#include "platform/Root.h"
 #include "platform/testing/CBoardCopy.h"
 
+#include <filesystem>
 #include <gtest/gtest.h>
 
 namespace JxTech
@@ -43,6 +46,41 @@ TEST(CConfDatabase, KeepsWhatStandsBeforeADamage)
                       (read.GetAliasTable().empty() ? "" : read.GetAliasTable()[0].m_strName.CStr()),
                   pszLeft);
     }
+}
+
+TEST(FormerSettings, ComeBackWholeAfterARestoreThatWasCutOff)
+{
+    constexpr char szCHANGED[] = "/vorn/persistent/Services/Bni/var/mix.cfg";
+    constexpr char szREMOVED[] = "/vorn/persistent/Services/Cert/var/Host/it's \"a\\b\".pem";
+    constexpr char szADDED[] = "/vorn/persistent/HwComponents/MbPlk/var/mix.cfg";
+    const CBoardCopy board;
+    const auto write = [&](const char* pszPath, const char* pszText) {
+        std::filesystem::create_directories(std::filesystem::path(RootedPath(pszPath)).parent_path());
+        board.Write(pszPath, pszText);
+    };
+    const auto restore = [&] {
+        write(szCHANGED, "old");
+        write(szREMOVED, "old");
+        std::filesystem::remove(RootedPath(szADDED));
+        EXPECT_TRUE(KeepFormerSettings());
+        write(szCHANGED, "new");
+        write(szADDED, "new");
+        std::filesystem::remove(RootedPath(szREMOVED));
+    };
+    const auto readAll = [&] {
+        return board.Read(szCHANGED) + ',' + board.Read(szREMOVED) + ',' + board.Read(szADDED);
+    };
+
+    restore();
+    BringBackFormerSettings();
+    EXPECT_EQ(readAll(), "old,old,");
+    EXPECT_TRUE(WereFormerSettingsBroughtBack());
+
+    restore();
+    EXPECT_TRUE(ForgetFormerSettings());
+    BringBackFormerSettings();
+    EXPECT_EQ(readAll(), "new,,new");
+    EXPECT_FALSE(WereFormerSettingsBroughtBack());
 }
 
 TEST(CConfScriptsConfiguration, ComesBackFromItsFileWhichShowsNoSecret)
