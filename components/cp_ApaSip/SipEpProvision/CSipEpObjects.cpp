@@ -42,6 +42,14 @@ JxResult DeleteRow(CMixOwnerTableBase& rTable, const CMixKey& rKey)
     return rTable.InternalDeleteRow(rTable.GetTableObjectIndex(), &rKey, true, false, false, nullptr);
 }
 
+void RestoreCell(CMixOwnerRowBase& rRow, uint16_t uColumnar, const CMixValue& rValue)
+{
+    if (rRow.GetColumnar(uColumnar)->Compare(rValue) != 0)
+    {
+        rRow.SetValue(uColumnar, &rValue, true, true, false, nullptr);
+    }
+}
+
 CFqdn ToHost(const CString& rstrText)
 {
     CFqdn host;

@@ -113,6 +113,8 @@ auto Rows(const TTable& rTable)
 // The observers hear of these two, the supplier's checks do not. A new row has its defaults.
 JxResult InsertRow(CMixOwnerTableBase& rTable, const CMixKey& rKey);
 JxResult DeleteRow(CMixOwnerTableBase& rTable, const CMixKey& rKey);
+// As a value that was saved: it has been judged where it comes from.
+void RestoreCell(CMixOwnerRowBase& rRow, uint16_t uColumnar, const CMixValue& rValue);
 
 // "host", "host:port" or "[address]:port".
 CFqdn ToHost(const CString& rstrText);

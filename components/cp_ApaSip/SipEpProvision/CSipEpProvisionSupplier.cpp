@@ -316,11 +316,7 @@ void CSipEpProvisionSupplier::CopyTransportColumn(uint16_t uColumnar, const CMix
 {
     for (auto* pRow : Rows(m_objects.m_transports))
     {
-        if (pRow->GetColumnar(uColumnar)->Compare(rValue) != 0)
-        {
-            // As a value that was saved: it has been judged where it comes from.
-            pRow->SetValue(uColumnar, &rValue, true, true, false, nullptr);
-        }
+        RestoreCell(*pRow, uColumnar, rValue);
     }
 }
 

@@ -98,7 +98,17 @@ JxResult CSipEpProvisionSupplier::InsertGateway(std::string_view name)
     }
     for (CMixOwnerTableBase* pTable : m_objects.GetGatewayTables())
     {
-        InsertRow(*pTable, key); // A former gateway of that name may have left one.
+        if (JxFailed(InsertRow(*pTable, key)))
+        {
+            continue; // A former gateway of that name has left one.
+        }
+        // One that the unit is shipped with comes back as it was then: a script of what is modified relies on it.
+        for (const SUnalignedUInt16 uColumnar : pTable->GetInformation().GetColumnars())
+        {
+            CMixValue value;
+            GetConfigurable()->GetConfigManager().GetDefaultValue(uColumnar, key, value);
+            RestoreCell(*pTable->GetRow(&key), uColumnar, value);
+        }
     }
     if (pTransports != nullptr)
     {

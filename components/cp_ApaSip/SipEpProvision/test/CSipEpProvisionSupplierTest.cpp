@@ -101,6 +101,14 @@ struct CSipEpProvisionSupplierTest : testing::Test, CServiceBed
 
 } // namespace
 
+TEST_F(CSipEpProvisionSupplierTest, AGatewayThatTheUnitIsShippedWithComesBackAsItWas)
+{
+    // A script of what is modified brings it back by its name alone.
+    EXPECT_EQ("192.168.0.10:5070",
+              Run({"InsertGateway Name=local", "GwSpecificProxy[GatewayName=local].HomeDomainHost"}));
+    EXPECT_EQ("Disable", Run({"InsertGateway Name=other", "GwSpecificProxy[GatewayName=other].EnableConfig"}));
+}
+
 TEST_F(CSipEpProvisionSupplierTest, RefusesWhatCannotWork)
 {
     for (const char* pszLine :
