@@ -154,6 +154,10 @@ void CAsyncTlsSocket::OpenTls(SSL_CTX* pServerContext)
         Fail(res);
         return;
     }
+    if (!m_strServerName.IsEmpty())
+    {
+        pConnection->SetServerName(m_strServerName);
+    }
     m_pConnection = std::move(pConnection);
     m_eState = eCONNECTING_TLS;
     RestartTimer(eTIMER_HANDSHAKE, uHANDSHAKE_TIMEOUT_MS);
@@ -528,6 +532,7 @@ void CAsyncTlsSocket::OnTcpClosed()
     m_pConnection.reset();
     m_context.reset();
     m_session.reset();
+    m_strServerName.EraseAll();
     m_peerChain.EraseAll();
     m_blobUnsent = CBlob();
     m_bReadyToRecvTold = false;
@@ -654,6 +659,14 @@ JxResult CAsyncTlsSocket::SetTlsSession(const CTlsSession* pSession)
             return Refuse("SetTlsSession", resFE_INVALID_ARGUMENT);
         }
         m_session = *pSession;
+        return resS_OK;
+    });
+}
+
+JxResult CAsyncTlsSocket::SetServerName(const CString& rstrHost)
+{
+    return OnThread([&] {
+        m_strServerName = rstrHost;
         return resS_OK;
     });
 }

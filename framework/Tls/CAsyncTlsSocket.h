@@ -46,6 +46,7 @@ public:
     JxResult GetTlsContext(CTlsContext* pContext) override;
     JxResult SetTlsContext(const CTlsContext* pContext) override;
     JxResult SetTlsSession(const CTlsSession* pSession) override;
+    JxResult SetServerName(const CString& rstrHost) override;
     JxResult SetAsyncTlsSocketMgr(IAsyncTlsSocketMgr* pMgr) override;
     JxResult TlsHandshakingApprovalCompletedA(JxResult resApproval) override;
     JxResult GetUsedCipher(CString* pstrCipher) override;
@@ -151,6 +152,7 @@ private:
     std::unique_ptr<CTlsConnection> m_pConnection;
     std::optional<CTlsContext> m_context;
     std::optional<CTlsSession> m_session; // A client's, to resume and then its own.
+    CString m_strServerName;
     CCertificateChain m_peerChain;
     CBlob m_blobUnsent;              // Read up to where it is encrypted.
     bool m_bReadyToRecvTold = false; // Once, until a Recv answers 0 bytes.

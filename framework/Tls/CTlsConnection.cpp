@@ -267,6 +267,20 @@ JxResult CTlsConnection::Open(SSL_CTX* pServerContext, const CTlsContext& rConte
     return res;
 }
 
+void CTlsConnection::SetServerName(const CString& rstrHost)
+{
+    std::string name(rstrHost.View());
+    if (name.ends_with('.'))
+    {
+        name.pop_back();
+    }
+    const bool bAddress = name.find(':') != name.npos || JxSucceeded(CSocketAddr().SetAddress(name.c_str()));
+    if (!name.empty() && name.size() <= TLSEXT_MAXLEN_host_name && !bAddress)
+    {
+        SSL_set_tlsext_host_name(m_pSsl.get(), name.c_str());
+    }
+}
+
 JxResult CTlsConnection::SetContext(const CTlsContext& rContext)
 {
     for (const auto pfnApply : ms_apfnAPPLY)

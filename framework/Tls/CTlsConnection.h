@@ -36,6 +36,8 @@ public:
     // outlives the connection.
     JxResult Open(SSL_CTX* pServerContext, const CTlsContext& rContext, const CTlsSession* pSession,
                   IAsyncIoSocket* pSocket);
+    // For the client's first handshake (RFC 6066, 3). An address is no name.
+    void SetServerName(const CString& rstrHost);
     // On an open connection, for the next renegotiation.
     JxResult SetContext(const CTlsContext& rContext);
 

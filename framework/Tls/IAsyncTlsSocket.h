@@ -40,6 +40,9 @@ public:
     virtual JxResult SetTlsContext(const CTlsContext* pContext) = 0;
     // Offered to the server for resumption.
     virtual JxResult SetTlsSession(const CTlsSession* pSession) = 0;
+    // Whom a client calls, until the next close: a server of many names shows the certificate of this one. An address
+    // is not told.
+    virtual JxResult SetServerName(const CString& rstrHost) = 0;
     virtual JxResult SetAsyncTlsSocketMgr(IAsyncTlsSocketMgr* pMgr) = 0;
     // A failure ends the connection with an error of the same code.
     virtual JxResult TlsHandshakingApprovalCompletedA(JxResult resApproval) = 0;

@@ -214,6 +214,7 @@ JxResult CSipTlsLink::OpenToConnect(IAsyncSocket* pSocket, const CSocketAddr& rP
     if (JxSucceeded(res))
     {
         res = m_pTlsSocket->SetTlsContext(&context);
+        m_pTlsSocket->SetServerName(rstrPeerHostName);
     }
     if (const CTlsSession* pSession = JxSucceeded(res) ? s_sessionCache.Find(rPeerAddr, rstrPeerHostName) : nullptr;
         pSession != nullptr)
