@@ -57,6 +57,8 @@ const decltype(CLease::ms_apfnACTIONS) CLease::ms_apfnACTIONS = MakeActions<eSTA
 
     {eSTATE_GRANTED, On(eEVENT_ACTIVITY), &Do<&CLease::OnGranted>},
     {eSTATE_GRANTED, On(eEVENT_CX_REFRESH), &Do<&CLease::OnRefreshNeeded>},
+    {eSTATE_GRANTED, On(eEVENT_TIMEOUT), &Do<&CLease::RefreshIfDue>},
+    {eSTATE_GRANTED, On(eEVENT_EXIT), &Do<&CLease::StopTimers>},
 
     {eSTATE_REFRESHING, On(eEVENT_ACTIVITY), &Do<&CLease::OnRefreshing>},
     {eSTATE_REFRESHING, On(eEVENT_CX_SUCCESS), &GoTo<eSTATE_GRANTED>},
@@ -259,6 +261,8 @@ void CLease::OnGranted()
 {
     LeaseTrace(eTRACE_DEBUG, "is %s.", m_rstWords.m_pszGranted);
     Publish(EStatus::eGRANTED);
+    m_bRefreshDue = false;
+    m_timer.Start(ms_uSHORTEST_PERIOD_MS);
 }
 
 void CLease::OnRefreshNeeded(bool bExpired)
@@ -268,7 +272,17 @@ void CLease::OnRefreshNeeded(bool bExpired)
         LeaseTrace(eTRACE_DEBUG, "is expired. Try to refresh.");
         Publish(EStatus::eRELEASED);
     }
-    SetNextState(eSTATE_REFRESHING);
+    m_bRefreshDue = true;
+    RefreshIfDue();
+}
+
+// A server that grants a second at a time is not asked every second.
+void CLease::RefreshIfDue()
+{
+    if (m_bRefreshDue && !m_timer.IsRunning())
+    {
+        SetNextState(eSTATE_REFRESHING);
+    }
 }
 
 void CLease::OnRefreshing()

@@ -25,6 +25,7 @@ class CLease : protected CTracedStateMachine, protected ILeaseCxMgr
 {
 public:
     static constexpr uint32_t ms_uRETRY_MS = 120000;
+    static constexpr uint32_t ms_uSHORTEST_PERIOD_MS = 10000; // Between two refreshes.
 
     // Once, before anything else. onTerminated comes once, by a message, and may delete it.
     void Start(bool bNetworkReady, std::function<void()> onTerminated);
@@ -139,6 +140,7 @@ private:
     void OnRequesting();
     void OnGranted();
     void OnRefreshNeeded(bool bExpired);
+    void RefreshIfDue();
     void OnRefreshing();
     void OnCancel();
     void OnCancelTerminate();
@@ -159,6 +161,7 @@ private:
 
     uint32_t m_uDelayMs = 0; // Of the next pause or cancellation.
     SLeaseFailure::ERetry m_eRetry = SLeaseFailure::eRETRY_LATER;
+    bool m_bRefreshDue = false;
     bool m_bWanted = false;
     bool m_bNetworkReady = false;
     bool m_bTellServer = true;

@@ -169,6 +169,24 @@ TEST_F(CRegistrandTest, ABindingWithoutLifeIsNotAskedForAgainAtOnce)
     EXPECT_EQ("<asking REGISTER ", TakeAfter(ms_uRETRY_MS));
 }
 
+TEST_F(CRegistrandTest, ABindingOfASecondIsNotRenewedEverySecond)
+{
+    Ask();
+    Grant(1);
+    EXPECT_EQ("<asking REGISTER <on ", Take());
+    EXPECT_EQ("<off ", TakeAfter(1000));
+    EXPECT_EQ("<refreshing REGISTER ", TakeAfter(CLease::ms_uSHORTEST_PERIOD_MS - 1000));
+
+    // Whoever is locked meanwhile is not registered again.
+    Grant(1);
+    Run(5000);
+    m_registrand->UnregisterA("Port1");
+    Run();
+    Respond(200);
+    Run(100000);
+    EXPECT_EQ("<on <off <leaving REGISTER <off ", Take());
+}
+
 TEST_F(CRegistrandTest, ASilentRegistrarIsUnreachable)
 {
     Ask();

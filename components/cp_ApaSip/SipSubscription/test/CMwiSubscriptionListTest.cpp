@@ -184,7 +184,8 @@ TEST_F(CMwiSubscriptionListTest, SubscribesAnewWhenItHasExpiredUnlessItHadNoLife
     EXPECT_EQ(std::string::npos, Sent(eHDR_TO).find("tag="));
     Grant();
     Notify("active;expires=0");
-    EXPECT_EQ("<on <lamp 200 <off <refreshing <unsent ", Take());
+    EXPECT_EQ("<on <lamp 200 <off ", Take());
+    EXPECT_EQ("<refreshing <unsent ", TakeAfter(CLease::ms_uSHORTEST_PERIOD_MS));
     EXPECT_EQ("<asking SUBSCRIBE ", TakeAfter(ms_uRETRY_MS));
 }
 
