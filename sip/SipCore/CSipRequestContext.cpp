@@ -1,8 +1,10 @@
 #include "SipCore/CSipRequestContext.h"
 
 #include "Basic/JxAssert.h"
+#include "SipCore/CSipDialogMatcherList.h"
 #include "SipCore/CSipForkedDialogGrouper.h"
 #include "SipCore/SipCoreResults.h"
+#include "SipCore/SipStackObjects.h"
 #include "SipTransaction/SipFollowUps.h"
 
 namespace JxTech
@@ -104,6 +106,7 @@ void CSipRequestContext::SetOwner(ISipReqCtxCoreSvc* pOwner)
         return;
     }
     ms_pTransactionMgr->DetachTransaction(m_pTransaction);
+    GuardAgainstLateAnswer();
     m_cancelTimer.Stop();
     m_bOutcomeExpected = false;
     SetTransaction(nullptr);
@@ -361,7 +364,7 @@ JxResult CSipRequestContext::SendToTargets(CSipPacket& rPacket, JxResult res)
         m_eUpdate = EUpdate::eNONE;
         if (IsGivenUp(rPacket) || !AskForRetry(resFE_SIPCORE_PACKET_UPDATE_FAILED))
         {
-            OnUpdateFailed(rPacket, uSERVICE_UNAVAILABLE);
+            OnUpdateFailed(rPacket, m_uFailureCode);
             return resFirstFailure;
         }
         m_eUpdate = EUpdate::eCONNECTION_SVCS;
@@ -554,9 +557,22 @@ void CSipRequestContext::OnResponse(const CSipPacket& rResponse)
     ProcessResponse(rResponse);
 }
 
+// Of a user agent. A proxy passes late answers on.
+void CSipRequestContext::GuardAgainstLateAnswer() const
+{
+    if (m_reIssueData && IsMethod(*m_lastPacketSent, eSIP_METHOD_INVITE) && g_pSipDefaultDialogMatcherList != nullptr)
+    {
+        g_pSipDefaultDialogMatcherList->OnUnanswered(*m_lastPacketSent);
+    }
+}
+
 void CSipRequestContext::OnRequestFailed(const CSipPacket& rResponse, JxResult res)
 {
     SetTransaction(nullptr);
+    if (res == resFE_TIMEOUT)
+    {
+        GuardAgainstLateAnswer();
+    }
     if (!m_lastPacketReceived && m_pOwner)
     {
         // A peer that answers is there, but for one that says to go elsewhere.
@@ -572,6 +588,10 @@ void CSipRequestContext::OnRequestFailed(const CSipPacket& rResponse, JxResult r
             const bool bRetry = AskForRetry(bCancelled ? resFE_SIPCORE_REQUEST_CANCELLED : res);
             if (bRetry && !bCancelled && res != resFE_SIPTRANSACTION_TERMINATED)
             {
+                // A peer that keeps silent within a dialog is gone, though it may have further addresses.
+                const CSipHeader* const pTo = m_lastPacketSent->GetHeaderList().Get(eHDR_TO);
+                const bool bInDialog = pTo != nullptr && pTo->GetParam("tag") != nullptr;
+                m_uFailureCode = bInDialog ? rResponse.GetStatusLine()->GetCode() : uSERVICE_UNAVAILABLE;
                 SendToNewTarget(*CNewSipPacketPtr(m_lastPacketSent)); // It reports its own failure.
                 return;
             }

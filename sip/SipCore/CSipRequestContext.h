@@ -150,6 +150,7 @@ private:
     // What became of it.
     void OnUpdateFailed(CSipPacket& rPacket, uint16_t uStatusCode);
     void OnResponse(const CSipPacket& rResponse);
+    void GuardAgainstLateAnswer() const;
     void OnRequestFailed(const CSipPacket& rResponse, JxResult res);
     void OnTransportResult(JxResult res);
     void GiveUpResponse(const CSipPacket& rResponse, JxResult res);
@@ -211,6 +212,7 @@ private:
     bool m_bPacketInProgress = false;
     bool m_bOutcomeExpected = false; // Somebody was told that it is on its way, and must hear how it went.
     unsigned m_uRetries = 0;
+    uint16_t m_uFailureCode = uSERVICE_UNAVAILABLE;     // When no target is left that the packet could go to.
     std::vector<CNewSipPacketPtr> m_vecResponsesToSend; // After it.
 
     CSipTransaction* m_pTransaction = nullptr;

@@ -350,6 +350,7 @@ void CSipRequestContext::GiveUpRequest()
     if (m_pTransaction != nullptr && JxSucceeded(ms_pTransactionMgr->DetachTransaction(m_pTransaction)))
     {
         SetTransaction(nullptr);
+        GuardAgainstLateAnswer();
         ReportFailure(*MakeLocalResponse(*m_lastPacketSent, uREQUEST_TIMEOUT));
     }
 }

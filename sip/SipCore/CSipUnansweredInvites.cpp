@@ -1,0 +1,161 @@
+#include "SipCore/CSipUnansweredInvites.h"
+
+#include "Kernel/CTimer.h"
+#include "SipTransaction/CSipTransactionMgr.h"
+#include "SipTransaction/SipFollowUps.h"
+
+#include <algorithm>
+
+namespace JxTech
+{
+
+namespace
+{
+
+constexpr uint64_t uMEMORY_MS = 180000; // As long as a phone may ring.
+
+std::string GetKey(const CSipPacket& rPacket)
+{
+    return CSipTransaction::CreateKey(rPacket, ISipTransactionMgr::eCLIENT, eSIP_METHOD_INVITE);
+}
+
+bool AnswersInvite(const CSipPacket& rPacket)
+{
+    const CSipHeader* const pCSeq = rPacket.GetHeaderList().Get(eHDR_CSEQ, nullptr, 1);
+    return rPacket.IsResponse() && pCSeq != nullptr && pCSeq->GetSecondValue() == "INVITE";
+}
+
+const CToken* GetTag(const CSipPacket& rPacket)
+{
+    const CSipHeader* const pTo = rPacket.GetHeaderList().Get(eHDR_TO, nullptr, 1);
+    return pTo == nullptr ? nullptr : pTo->GetParam("tag");
+}
+
+// To whoever has sent the response.
+CNewSipPacketPtr MakeRequest(const char* pszMethod, const CSipPacket& rCancel, const CSipPacket& rResponse)
+{
+    CNewSipPacketPtr request = MakeFollowUp(rCancel, pszMethod);
+    if (const CSipHeader* const pTo = rResponse.GetHeaderList().Get(eHDR_TO, nullptr, 1))
+    {
+        request->GetHeaderList().ReplaceHeaderTypeWith(std::make_unique<CSipHeader>(*pTo));
+    }
+    return request;
+}
+
+// The answer has made a dialog: from there on the request goes the way that it tells (RFC 3261, 12.1.2).
+void LeadToPeer(CSipPacket& rRequest, const CSipPacket& rAnswer)
+{
+    CHeaderList& rHeaders = rRequest.GetHeaderList();
+    const CSipHeader* const pContact = rAnswer.GetHeaderList().Get(eHDR_CONTACT);
+    if (const IUri* const pTarget = pContact == nullptr ? nullptr : pContact->GetNameAddr().GetUri())
+    {
+        rRequest.GetRequestLine()->SetRequestUri(pTarget->GenerateCopy());
+    }
+
+    rHeaders.RemoveHeaderType(eHDR_ROUTE);
+    std::unique_ptr<CSipHeader> pRoute;
+    for (const CSipHeader* p = rAnswer.GetHeaderList().Get(eHDR_RECORD_ROUTE); p != nullptr;
+         p = p->InternalGetNextHeader())
+    {
+        auto pNearer = std::make_unique<CSipHeader>(eHDR_ROUTE);
+        pNearer->GetNameAddr() = p->GetNameAddr();
+        if (pRoute != nullptr)
+        {
+            pNearer->AppendNextHeader(std::move(pRoute));
+        }
+        pRoute = std::move(pNearer);
+    }
+    if (pRoute != nullptr)
+    {
+        rHeaders.ReplaceHeaderTypeWith(std::move(pRoute));
+    }
+
+    // A transaction of its own, but the same one for each copy of the answer.
+    CSipHeader& rVia = *rHeaders.Get(eHDR_VIA);
+    std::string branch(rVia.GetParam("branch")->View());
+    branch.append(".").append(rRequest.GetRequestLine()->GetMethodToken().View()).append(GetTag(rAnswer)->View());
+    rVia.SetParam("branch", CString(branch));
+    rVia.RemoveRawHeader();
+}
+
+void Send(CSipPacket& rRequest)
+{
+    rRequest.GetHeaderList().Sort();
+    if (rRequest.GetRequestLine()->GetMethod() == eSIP_METHOD_ACK)
+    {
+        CSipTransaction::ms_pTransportMgr->SendA(rRequest, nullptr, nullptr);
+        return;
+    }
+    // Refused while the same one is under way.
+    CSipTransaction::ms_pTransactionMgr->CreateTransaction(ISipTransactionMgr::eCLIENT, rRequest, nullptr, nullptr,
+                                                           nullptr, nullptr);
+}
+
+void EndAnsweredCall(const CSipPacket& rCancel, const CSipPacket& rAnswer)
+{
+    const CNewSipPacketPtr ack = MakeRequest("ACK", rCancel, rAnswer);
+    LeadToPeer(*ack, rAnswer);
+    Send(*ack);
+    if (GetTag(rCancel) != nullptr)
+    {
+        return; // Within a call, which has its own end.
+    }
+
+    const CNewSipPacketPtr bye = MakeRequest("BYE", rCancel, rAnswer);
+    uint32_t uCSeq = 0;
+    CSipHeader& rCSeq = *bye->GetHeaderList().Get(eHDR_CSEQ);
+    rCSeq.GetValue().GetUint32(uCSeq);
+    rCSeq.GetValue() = uCSeq + 1;
+    LeadToPeer(*bye, rAnswer);
+    Send(*bye);
+}
+
+} // namespace
+
+void CSipUnansweredInvites::Add(const CSipPacket& rInvite)
+{
+    DropOld();
+    if (CNewSipPacketPtr cancel = MakeFollowUp(rInvite, "CANCEL"))
+    {
+        m_dqstInvites.push_back({CTimer::GetSystemUpTimeMs() + uMEMORY_MS, GetKey(rInvite), std::move(cancel)});
+    }
+}
+
+void CSipUnansweredInvites::DropOld()
+{
+    while (!m_dqstInvites.empty() && m_dqstInvites.front().m_uUntilMs <= CTimer::GetSystemUpTimeMs())
+    {
+        m_dqstInvites.pop_front();
+    }
+}
+
+bool CSipUnansweredInvites::OnPacketReceived(const CSipPacket& rPacket)
+{
+    DropOld();
+    if (m_dqstInvites.empty() || !AnswersInvite(rPacket))
+    {
+        return false;
+    }
+    const auto it = std::ranges::find(m_dqstInvites, GetKey(rPacket), &SInvite::m_key);
+    if (it == m_dqstInvites.end())
+    {
+        return false;
+    }
+
+    const ESipStatusClass eClass = rPacket.GetStatusLine()->GetClass();
+    if (eClass == eSIP_STATUS_CLASS_PROVISIONAL)
+    {
+        Send(*MakeFollowUp(*it->m_cancel, "CANCEL"));
+    }
+    else if (eClass != eSIP_STATUS_CLASS_SUCCESS)
+    {
+        Send(*MakeRequest("ACK", *it->m_cancel, rPacket));
+    }
+    else if (GetTag(rPacket) != nullptr)
+    {
+        EndAnsweredCall(*it->m_cancel, rPacket);
+    }
+    return true;
+}
+
+} // namespace JxTech
