@@ -82,6 +82,8 @@ public:
     // How long a peer has to hang up on a call that a transfer has made needless.
     static constexpr unsigned uTRANSFEROR_GRACE_MS = 10000;
     static constexpr unsigned uTARGET_GRACE_MS = 1000;
+    // How long a peer may take to tell what became of its transfer. A line that only waits for that gives up before.
+    static constexpr unsigned uTRANSFER_OUTCOME_MS = 250000;
 
     // CCallCx.cpp
     //
@@ -386,6 +388,7 @@ private:
     CEComPtr<CCallCx> ClearPendingTransfer();
     void ExecutePendingTransfer();
     void OnPendingTransferTimeout();
+    void OnTransferOutcomeTimeout();
     void OnGraceTimeout(const char* pszPeer);
 
     // CallTransferee.cpp
@@ -490,6 +493,7 @@ private:
     CCoreTimer m_transferorTimer{[this] { OnGraceTimeout("transferor"); }};
     CCoreTimer m_targetTimer{[this] { OnGraceTimeout("target"); }};
     CCoreTimer m_pendingTransferTimer{[this] { OnPendingTransferTimeout(); }};
+    CCoreTimer m_transferOutcomeTimer{[this] { OnTransferOutcomeTimeout(); }};
 
     // Fax and modem.
     bool m_bFaxSender = false;

@@ -94,6 +94,15 @@ bool CCallCx::RetryInvite(ISipClientEventControl& rControl, const CSipPacket& rR
         ReIssue(rControl, rResponse);
         return true;
 
+    case 503:
+        // The peer could not be reached just now: a session refresh is tried once more.
+        if (m_eLastInviteType != eINVITE_SESSION_TIMER || !rResponse.IsLocallyGenerated())
+        {
+            return false;
+        }
+        m_mediaNegotiation.Cancel();
+        return true;
+
     case 491:
         // Until the retry the call is as it was: that is what the peer's own INVITE has to find.
         m_mediaNegotiation.Cancel();

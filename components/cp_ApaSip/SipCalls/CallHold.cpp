@@ -343,7 +343,7 @@ void CCallCx::EvRefreshNeeded(ISipSessionTimerSvc& rSvc)
         SendInvite(eINVITE_SESSION_TIMER);
     }
     else if (CTransactionPtr transaction;
-             !CheckSent(GetSvc<ISipUpdateSvc>()->Update(nullptr, nullptr, nullptr, transaction)))
+             JxFailed(GetSvc<ISipUpdateSvc>()->Update(nullptr, nullptr, nullptr, transaction)))
     {
         SipCallTrace(eTRACE_ERROR, "Send UPDATE failed because the request cannot be sent.");
     }

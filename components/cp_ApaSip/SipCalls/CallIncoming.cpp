@@ -196,7 +196,8 @@ bool CCallCx::Proceed(unsigned uLineId, unsigned uChannelId)
     {
         SipCallTrace(eTRACE_ERROR, " Could not initialize stream, local capabilities invalid.");
     }
-    else if (JxFailed(m_mediaNegotiation.Receive(true, blobOffer ? std::optional(blobOffer->View()) : std::nullopt)))
+    else if (JxFailed(m_mediaNegotiation.Receive(true, blobOffer ? std::optional(blobOffer->View()) : std::nullopt)) ||
+             (blobOffer && !m_stream.CanAnswer())) // Nobody shall lift for a call that cannot be answered.
     {
         SipCallTrace(eTRACE_ERROR, "Failed to interpret remote SDP offer.");
         RefuseOffer();

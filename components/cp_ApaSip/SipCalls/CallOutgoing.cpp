@@ -244,7 +244,9 @@ bool CCallCx::SendInvite(EInviteReason eReason)
     }
 
     CTransactionPtr transaction;
-    if (!CheckSent(GetSvc<ISipSessionSvc>()->Invite(nullptr, std::move(pHeaders), std::move(pBody), transaction)))
+    const JxResult res = GetSvc<ISipSessionSvc>()->Invite(nullptr, std::move(pHeaders), std::move(pBody), transaction);
+    // A session refresh has a second try, and the connection may be back by then.
+    if (eReason == eINVITE_SESSION_TIMER ? JxFailed(res) : !CheckSent(res))
     {
         m_mediaNegotiation.Cancel();
         SipCallTrace(eTRACE_DEBUG, "Send INVITE (%d) failed because the request cannot be sent.",

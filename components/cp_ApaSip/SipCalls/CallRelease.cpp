@@ -281,6 +281,7 @@ void CCallCx::LeaveTables()
     m_transferorTimer.Stop();
     m_targetTimer.Stop();
     m_pendingTransferTimer.Stop();
+    m_transferOutcomeTimer.Stop();
     m_pReplacedDialog.Reset();
 
     if (!m_bCallReleased)

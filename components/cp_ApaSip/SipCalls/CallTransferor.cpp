@@ -80,6 +80,7 @@ const char* CCallCx::FindTransferObstacle(const CCallCx* pTarget) const
 void CCallCx::OnReferSent(JxResult res)
 {
     m_bReferExpired = false;
+    m_transferOutcomeTimer.Start(uTRANSFER_OUTCOME_MS);
     if (!CheckSent(res))
     {
         ReportTransferResult(false, "the refer cannot be sent");
@@ -104,6 +105,7 @@ void CCallCx::ReportTransferResult(bool bSuccess, const char* pszReason)
     // A request that is refused because the peer is transferring us leaves that transfer alone.
     if (m_eRole == eTRANSFEROR_TRANSFEREE)
     {
+        m_transferOutcomeTimer.Stop();
         UnlinkRelatedCall();
     }
     m_strBlindTransferTarget.EraseAll();
@@ -153,6 +155,13 @@ void CCallCx::EvReferExpired(ISipTransferSvc07&, unsigned)
 {
     SipCallTrace(eTRACE_ERROR, "has received a refer expired.");
     m_bReferExpired = true;
+}
+
+// Some peers accept a transfer and never speak of it again.
+void CCallCx::OnTransferOutcomeTimeout()
+{
+    GetSvc<ISipTransferSvc07>()->ForgetTransfer();
+    ReportTransferResult(false, "the outcome was not told in the allowed time");
 }
 
 // A transfer that waits for its target

@@ -132,6 +132,21 @@ void CStream::ExtendCodecsForOffer()
     }
 }
 
+bool CStream::CanAnswer() const
+{
+    if (m_sesMgr.GetPendingOffer().GetFirstEnabled(stSRTP_AUDIO) != nullptr)
+    {
+        return true;
+    }
+    CSessionManager trial = m_sesMgr;
+    CBlob blobSdp;
+    bool bChanged = false;
+    const JxResult res = trial.GenerateAnswer(blobSdp, bChanged, GetAnswerRules(*m_pStorage));
+    const CNegotiationResult& rResult = trial.GetNegotiationResult();
+    return JxSucceeded(res) && (rResult.GetFirstEnabled(stT38_IMAGE) != nullptr ||
+                                std::ranges::any_of(rResult.GetSupportedAudioCodecs(eTRANSPORT_RTP), IsVoicePayload));
+}
+
 JxResult CStream::GenerateAnswer(CBlob& rblobSdp, SChange& rstChange)
 {
     PrepareSrtp(true);

@@ -23,6 +23,7 @@ public:
     JxResult Transfer(void* pOpaque, ISipUserAgentSvc* pReplaced, std::unique_ptr<CHeaderList> pExtraHeaders,
                       std::unique_ptr<CSipMessageBody> pBody, CEComPtr<ISipClientTransaction>& rTransaction,
                       bool bUseRemoteAddr) override;
+    void ForgetTransfer() override { m_bTransferorActive = false; }
     JxResult ReportDeclinedStatus(void* pOpaque, ISipNotifierSvc::ETerminationReason eReason, uint32_t uRetryAfterSec,
                                   std::unique_ptr<CHeaderList> pExtraHeaders,
                                   CEComPtr<ISipClientTransaction>& rTransaction) override;

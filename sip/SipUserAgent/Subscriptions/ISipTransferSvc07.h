@@ -65,6 +65,8 @@ public:
     virtual JxResult Transfer(void* pOpaque, ISipUserAgentSvc* pReplaced, std::unique_ptr<CHeaderList> pExtraHeaders,
                               std::unique_ptr<CSipMessageBody> pBody, CEComPtr<ISipClientTransaction>& rTransaction,
                               bool bUseRemoteAddr) = 0;
+    // Nobody waits any longer for the outcome. The next transfer may begin.
+    virtual void ForgetTransfer() = 0;
 
     virtual JxResult ReportDeclinedStatus(void* pOpaque, ISipNotifierSvc::ETerminationReason eReason,
                                           uint32_t uRetryAfterSec, std::unique_ptr<CHeaderList> pExtraHeaders,

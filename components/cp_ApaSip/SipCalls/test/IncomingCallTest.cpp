@@ -76,6 +76,7 @@ TEST_F(CIncomingCallTest, RefusesWhatItCannotCarry)
         std::string m_outcome;
     } astCases[] = {
         {Sdp("3"), "", "<setup 415 <release:31 "},
+        {Sdp("8", "c=IN IP6 ::1\r\n"), "", "<setup 415 <release:31 "},
         {"no SDP at all", "", "<setup 415 <release:31 "},
         {Sdp("8", "", "RTP/SAVP"), "", "<setup 415 <release:31 "},
         {"hello", "Content-Type: text/plain\r\n", "415 "},
@@ -86,7 +87,7 @@ TEST_F(CIncomingCallTest, RefusesWhatItCannotCarry)
     for (const auto& rstCase : astCases)
     {
         SCall call = Invite(rstCase.m_body, rstCase.m_headers);
-        Lift(call);
+        Ring(call); // Before anybody has lifted.
         EXPECT_EQ(rstCase.m_outcome, Take()) << rstCase.m_body << rstCase.m_headers;
         Send(call, "ACK");
         EXPECT_EQ(0u, m_calls->TraceContexts());

@@ -108,6 +108,29 @@ TEST_F(COutgoingCallTest, EachForkThatAnswersInVainGetsOneBye)
     EXPECT_EQ(0u, m_calls->TraceContexts());
 }
 
+TEST_F(COutgoingCallTest, WhoeverAnswersTooLateIsNotLeftOnTheLine)
+{
+    for (const bool bHungUp : {false, true})
+    {
+        const SCall call = Dial();
+        const CNewSipPacketPtr invite = Parse(Last("INVITE"));
+        bHungUp ? HangUp(call.m_uId) : void();
+        Run(33000);
+        Take();
+        Respond(180, "", "peer", &*invite);
+        Respond(180, "", "peer", &*invite);
+        EXPECT_EQ("CANCEL ", Take());
+        Respond(200, "", "peer", &*invite);
+        Respond(200, "", "peer", &*invite);
+        EXPECT_EQ("ACK BYE ACK ", Take());
+        EXPECT_HAS(Last("BYE"), "BYE sip:peer@10.0.0.1 ");
+        EXPECT_HAS(After(Last("BYE"), "To: "), "tag=peer");
+        Reply("BYE", 200);
+        Respond(487, "", "peer", &*invite);
+        EXPECT_EQ("ACK ", Take());
+    }
+}
+
 TEST_F(COutgoingCallTest, TheForkThatAnswersFirstIsThePeer)
 {
     SCall call = Dial();
@@ -277,6 +300,27 @@ TEST_F(COutgoingCallTest, ARefreshThatIsRefusedHasASecondChance)
     }
 }
 
+TEST_F(COutgoingCallTest, ARefreshThatFallsIntoABreakOfTheConnectionIsTriedAgain)
+{
+    for (const std::string method : {"INVITE", "UPDATE"})
+    {
+        m_settings.m_eSessionRefreshRequestMethod =
+            method == "UPDATE" ? ESessionRefreshRequestMethod::eUPDATE : ESessionRefreshRequestMethod::eRE_INVITE;
+        const SCall call = ConnectOutgoing();
+        onSend = [](const CSipPacket&) { return resFE_FAIL; };
+        Run(1800100);
+        onSend = nullptr;
+        EXPECT_EQ(method + " ", Take());
+        Run(900000);
+        EXPECT_EQ(method + " ", Take());
+        Reply(method, 200, method == "INVITE" ? Sdp() : "");
+        EXPECT_EQ("both", Sound(call));
+        HangUp(call.m_uId);
+        Reply("BYE", 200);
+        Take();
+    }
+}
+
 TEST_F(COutgoingCallTest, APeerThatKnowsNoUpdateIsRefreshedByAnInvite)
 {
     m_settings.m_eSessionRefreshRequestMethod = ESessionRefreshRequestMethod::eUPDATE;
@@ -284,6 +328,19 @@ TEST_F(COutgoingCallTest, APeerThatKnowsNoUpdateIsRefreshedByAnInvite)
     Run(1800100);
     Reply("UPDATE", 405);
     EXPECT_EQ("UPDATE INVITE ", Take());
+}
+
+TEST_F(COutgoingCallTest, ARefreshThatNobodyAnswersEndsTheCall)
+{
+    for (const auto eMethod : {ESessionRefreshRequestMethod::eRE_INVITE, ESessionRefreshRequestMethod::eUPDATE})
+    {
+        m_settings.m_eSessionRefreshRequestMethod = eMethod;
+        ConnectOutgoing();
+        Run(1800100);
+        Take();
+        Run(40000);
+        EXPECT_HAS(Take(), "<release:102 BYE ");
+    }
 }
 
 TEST_F(COutgoingCallTest, RefreshesItsSessionAndEndsOneThatIsNotRefreshed)

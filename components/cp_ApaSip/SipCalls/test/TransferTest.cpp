@@ -114,6 +114,24 @@ TEST_F(CTransferTest, TheOutcomeMayComeAfterTheTimeThatThePeerHasNamed)
     EXPECT_EQ("REFER 200 200 <transferred ", Take());
 }
 
+TEST_F(CTransferTest, APeerThatNeverTellsTheOutcomeCanBeTransferredAgain)
+{
+    SCall call = ConnectOutgoing();
+    for (const bool bBegins : {false, true})
+    {
+        Tell<CCallMessageInfoTransferorTransferRequest>(call, CString("sip:300@10.0.0.1"));
+        Reply("REFER", 202);
+        if (bBegins)
+        {
+            Notify(call, "100 Trying", "active;expires=60");
+        }
+        Run(CCallCx::uTRANSFER_OUTCOME_MS);
+        EXPECT_EQ(bBegins ? "REFER 200 <transferred:no " : "REFER <transferred:no ", Take());
+    }
+    Notify(call, "200 OK", "terminated");
+    EXPECT_EQ("200 ", Take());
+}
+
 TEST_F(CTransferTest, AnAttendedTransferWaitsForItsTarget)
 {
     m_settings.m_bWaitConfirmedDialogForBlindTransfer = true;
