@@ -19,6 +19,7 @@ using CFileStatus = CMohProvisionSupplier::CFileStatus;
 
 constexpr uint64_t uMS_PER_HOUR = 3'600'000;
 constexpr uint32_t uBYTES_PER_KB = 1024;
+constexpr unsigned uSOUND_DUE_MS = 5000;
 
 constexpr SVornMsgInfo ms_stFILE_LOAD_SUCCESSFUL{"FileLoadSuccessful", 10, eSEV_INFO};
 constexpr SVornMsgInfo ms_stFILE_TOO_LARGE{"FileTooLarge", 20, eSEV_ERROR};
@@ -123,6 +124,7 @@ void CMohService::OnServiceStopped()
     GetEventDispatcher<CServiceEventDispatcher>().UnregisterListener(this);
     m_transferCallback.Withdraw();
     StopTimer(uTIMER_RELOAD);
+    StopTimer(uTIMER_SOUND_DUE);
     m_uTransfer = 0;
     m_pPlayer.reset();
     m_pTransferManager.reset();
@@ -149,13 +151,13 @@ void CMohService::OnReloadIntervalChanged(unsigned uHours)
 
 void CMohService::EvTimerServiceMgrAwaken(bool bStopped, unsigned uTimer, void* pOpaque)
 {
-    if (uTimer != uTIMER_RELOAD)
+    if (uTimer != uTIMER_RELOAD && uTimer != uTIMER_SOUND_DUE)
     {
         CVornService::EvTimerServiceMgrAwaken(bStopped, uTimer, pOpaque);
     }
     else if (!bStopped && m_pPlayer != nullptr) // A start that has failed leaves the timer behind.
     {
-        Reload();
+        uTimer == uTIMER_RELOAD ? Reload() : StopSilentDecoder();
     }
 }
 
@@ -268,8 +270,20 @@ bool CMohService::Play()
     {
         Notify(ms_stDECODING_FAILED_TO_START);
         JxTrace2(nullptr, g_stAllTracesNode, "Cannot start MAD player : Error = %d.", eResult);
+        return false;
     }
-    return eResult == CMp3Player::eSUCCESS;
+    m_pITimerService->StartTimer(this, uTIMER_SOUND_DUE, uSOUND_DUE_MS, nullptr, ITimerService::eONCE);
+    return true;
+}
+
+void CMohService::StopSilentDecoder()
+{
+    if (m_pPlayer->IsPlaying() && !m_pPlayer->HasSound())
+    {
+        m_pPlayer->Stop();
+        Notify(ms_stINVALID_FILE_FORMAT);
+        m_pSupplier->SetFileStatus(CFileStatus::eInvalidFormat);
+    }
 }
 
 void CMohService::ReportTransferFailure(CVornConfigRequestInfo& rReply)

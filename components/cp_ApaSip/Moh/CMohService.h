@@ -33,6 +33,7 @@ public:
 
 private:
     static constexpr unsigned uTIMER_RELOAD = uFIRST_SERVICE_TIMER;
+    static constexpr unsigned uTIMER_SOUND_DUE = uFIRST_SERVICE_TIMER + 1;
 
     ~CMohService() override;
 
@@ -48,6 +49,7 @@ private:
     void CompleteConfiguration(CTransferConfiguration& rConfig) const;
     void OnFileArrived();
     bool Play();
+    void StopSilentDecoder();
     void ReportTransferFailure(CVornConfigRequestInfo& rReply);
     JxResult Refuse(CVornConfigRequestInfo& rReply, const SVornMsgInfo& rstMessage, CVornMsgArguments arguments = {});
 

@@ -4,6 +4,7 @@
 #include "platform/Root.h"
 
 #include <fcntl.h>
+#include <poll.h>
 #include <unistd.h>
 
 namespace JxTech
@@ -17,21 +18,6 @@ bool IsAccessible(const CString& rstrPath)
     return access(RootedPath(rstrPath).c_str(), R_OK | W_OK) == 0;
 }
 
-// What the former music has left must not be heard before the new one.
-void Drain(const CString& rstrFifo)
-{
-    const int nFifo = open(RootedPath(rstrFifo).c_str(), O_RDWR | O_NONBLOCK | O_CLOEXEC);
-    if (nFifo < 0)
-    {
-        return;
-    }
-    char acBlock[1024];
-    while (read(nFifo, acBlock, sizeof acBlock) == sizeof acBlock)
-    {
-    }
-    close(nFifo);
-}
-
 } // namespace
 
 CMp3Player::CMp3Player(const CString& rstrComponent, const SSettings& rstSettings)
@@ -39,6 +25,15 @@ CMp3Player::CMp3Player(const CString& rstrComponent, const SSettings& rstSetting
                                         rstrComponent.CStr())),
       m_stSettings(rstSettings)
 {
+}
+
+CMp3Player::~CMp3Player()
+{
+    Stop();
+    if (m_nFifo >= 0)
+    {
+        close(m_nFifo);
+    }
 }
 
 CMp3Player::EResult CMp3Player::Play()
@@ -57,8 +52,27 @@ CMp3Player::EResult CMp3Player::Play()
     }
 
     StopStrayDecoder();
-    Drain(m_stSettings.m_strFifo);
+    EmptyFifo();
     return JxSucceeded(m_daemon.emplace("madplay", m_strFolder).Start(GetArguments())) ? eSUCCESS : eDECODER_FAILED;
+}
+
+// What the former music has left must not be heard before the new one.
+void CMp3Player::EmptyFifo()
+{
+    if (m_nFifo < 0)
+    {
+        m_nFifo = open(RootedPath(m_stSettings.m_strFifo).c_str(), O_RDWR | O_NONBLOCK | O_CLOEXEC);
+    }
+    char acBlock[1024];
+    while (read(m_nFifo, acBlock, sizeof acBlock) > 0)
+    {
+    }
+}
+
+bool CMp3Player::HasSound() const
+{
+    pollfd stFifo{m_nFifo, POLLIN, 0};
+    return poll(&stFifo, 1, 0) == 1;
 }
 
 void CMp3Player::StopStrayDecoder()

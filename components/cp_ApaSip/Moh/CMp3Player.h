@@ -33,18 +33,26 @@ public:
 
     // The decoder lies beside this program, or in the folder of the component.
     CMp3Player(const CString& rstrComponent, const SSettings& rstSettings);
-    ~CMp3Player() { Stop(); }
+    ~CMp3Player();
+    CMp3Player(const CMp3Player&) = delete;
+    CMp3Player& operator=(const CMp3Player&) = delete;
 
     EResult Play();
     EResult Stop();
     bool IsPlaying() { return m_daemon && m_daemon->IsAlive(); }
 
+    // The decoder keeps the FIFO full, from soon after its start. If it finds no sound in the file, it goes through
+    // that again and again at the price of a whole processor.
+    bool HasSound() const;
+
 private:
     void StopStrayDecoder();
+    void EmptyFifo();
     CVector<CString> GetArguments() const;
 
     const CString m_strFolder;
     const SSettings m_stSettings;
+    int m_nFifo = -1;                // From the first Play on, or the decoder would wait for a listener.
     std::optional<CDaemon> m_daemon; // A new one for each Play: it keeps its first failure for good.
 };
 

@@ -201,6 +201,20 @@ TEST_F(CMohTest, TellsWhatWasWrongWithAFile)
     EXPECT_EQ(Outcome("NoFile"), "NoFile Failed");
 }
 
+TEST_F(CMohTest, EndsADecoderThatFindsNoSoundBehindFittingHeaders)
+{
+    std::string strHeaders;
+    for (int nFrame = 0; nFrame < 12; ++nFrame)
+    {
+        strHeaders += "\xFF\xE3\x28\xC4"
+                      "audio";
+    }
+    Script("Moh.Transfer");
+    m_server.Serve(strHeaders);
+    EXPECT_EQ(Outcome("FileReady"), "FileReady Success");
+    EXPECT_EQ(Outcome("InvalidFormat"), "InvalidFormat Success");
+}
+
 TEST_F(CMohTest, RefusesOtherUrlsWithoutShowingAPassword)
 {
     for (const auto& [pszUrl, pszShown] : {std::pair{"https://bob:secret@host/a.mp3", "\"https://host/a.mp3\""},
