@@ -22,6 +22,14 @@ void CKeepAliveCtrl::StopKeepAliveA(const CFqdn& rDestination, bool bNotify)
     });
 }
 
+void CKeepAliveCtrl::ForgetA(const CFqdn& rDestination)
+{
+    m_poster.Post([=, this] {
+        std::erase_if(m_mapKeepAliveCx,
+                      [pCx = Find(rDestination)](const auto& rEntry) { return rEntry.second.get() == pCx; });
+    });
+}
+
 void CKeepAliveCtrl::SetEnableA(bool bEnable)
 {
     m_poster.Post([=, this] {

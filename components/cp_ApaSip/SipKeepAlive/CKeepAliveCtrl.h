@@ -33,6 +33,8 @@ public:
     void StartKeepAliveA(IKeepAliveObserver& rObserver, const CFqdn& rDestination);
     // It keeps its observers for the next start.
     void StopKeepAliveA(const CFqdn& rDestination, bool bNotify);
+    // The server is gone, as an address that its name no longer has.
+    void ForgetA(const CFqdn& rDestination);
     // Starts or stops all that are known.
     void SetEnableA(bool bEnable);
     void ShutdownA();

@@ -9,6 +9,7 @@ namespace JxTech
 std::unique_ptr<CKeepAliveCx> CKeepAliveCx::Create(CStorage& rStorage, const CFqdn& rDestination)
 {
     std::unique_ptr<CKeepAliveCx> pCx(new CKeepAliveCx(rStorage, rDestination));
+    pCx->Initialize(&rStorage);
     if (const char* const pszFailure = pCx->CreateContext())
     {
         VornDiagnosticTrace(ePACKAGE_SIP_ENGINE, eTRACE_ERROR, "[%s][Server %s:%d] CKeepAliveCx::Initialize - %s",
@@ -29,7 +30,6 @@ CKeepAliveCx::~CKeepAliveCx()
 
 const char* CKeepAliveCx::CreateContext()
 {
-    CSipCx::Initialize(&m_rStorage);
     const EExtraSvcAttachment eLocation =
         m_rStorage.IsLockDnsSrvRecordPerCallEnable() ? eATTACH_TARGET_REUSE : eATTACH_SERVER_LOCATION;
     unsigned uIndex = 0;
@@ -89,11 +89,25 @@ void CKeepAliveCx::OnStopped(bool bNotify)
 
 void CKeepAliveCx::Probe()
 {
-    // Each address is watched for itself, over whichever of its connections is up.
+    m_bRequestOutstanding = true;
+    if (m_rStorage.IsTls())
+    {
+        // Each address is watched for itself, over whichever of its connections is up. A context that has used the
+        // connection of a name cannot go back to that of an address.
+        if (!m_vecpContext.empty())
+        {
+            ReleaseContext(0);
+        }
+        if (const char* const pszFailure = CreateContext())
+        {
+            OnRequestEnded(false, pszFailure);
+            return;
+        }
+        OnStarted();
+    }
     const std::optional<CSocketAddr> peer = m_rStorage.IsTls() ? ToSocketAddr(m_destination) : std::nullopt;
     NotifyTargetSet(0, peer ? &*peer : nullptr);
 
-    m_bRequestOutstanding = true;
     CEComPtr<ISipClientTransaction> transaction;
     if (JxFailed(GetSvc<ISipGenericSvc>()->SendRequest("OPTIONS", reinterpret_cast<void*>(++m_uRequest),
                                                        CreateExtraHeaders(true), nullptr, transaction)))

@@ -520,17 +520,20 @@ void CTlsConnectionCtrl::UpdateContextPersistentConnection(IEComUnknown& rContex
     }
 
     const std::optional<CFqdn> nextHop = GetNextHop(userAgent.Get());
-    CSwitchback* const pSwitchback = nextHop ? FindSwitchback(*nextHop) : nullptr;
-    if (pSwitchback != nullptr)
-    {
-        persistent->SetSwitchbackPersistentConnection(pSwitchback);
-    }
-
+    CSwitchback* pSwitchback = nextHop ? FindSwitchback(*nextHop) : nullptr;
     const std::optional<CSocketAddr> peer =
         pTarget != nullptr ? *pTarget
         : nextHop          ? ToSocketAddr(nextHop->GetHost(), OrDefaultSipPort(nextHop->GetPort(), true))
                            : std::nullopt;
     const STlsConnection* const pst = peer ? FindByPeer(*peer, pSwitchback) : nullptr;
+    if (pSwitchback == nullptr && pst != nullptr)
+    {
+        pSwitchback = pst->m_pSwitchback; // A proxy calls on behalf of others: the next hop is not always the peer.
+    }
+    if (pSwitchback != nullptr)
+    {
+        persistent->SetSwitchbackPersistentConnection(pSwitchback);
+    }
     if (pst != nullptr)
     {
         SipGatewayTrace(m_rStorage, eTRACE_DEBUG, "Update TLS context opaque (%p to %p) for %s:%d",

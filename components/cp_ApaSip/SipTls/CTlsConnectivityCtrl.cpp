@@ -145,6 +145,7 @@ void CTlsConnectivityCtrl::EvTlsConnectionEstablished(const STlsConnection& rstC
 void CTlsConnectivityCtrl::EvTlsConnectionError(const STlsConnection& rstConnection, JxResult res)
 {
     Report(rstConnection, EState::eDOWN, ToReason(res));
+    LetContextsMove(rstConnection);
 }
 
 void CTlsConnectivityCtrl::EvTlsConnectionTerminated(const STlsConnection& rstConnection)
@@ -153,7 +154,7 @@ void CTlsConnectivityCtrl::EvTlsConnectionTerminated(const STlsConnection& rstCo
     const CFqdn server = ToFqdn(rstConnection.m_peerAddr);
     if (m_pKeepAliveCtrl != nullptr && !IsPersistentConnectionTarget(server)) // It may have another name.
     {
-        m_pKeepAliveCtrl->StopKeepAliveA(server, false);
+        m_pKeepAliveCtrl->ForgetA(server);
     }
 }
 
@@ -217,6 +218,19 @@ void CTlsConnectivityCtrl::EvContextReleased(IEComUnknown* pContext)
     if (std::erase_if(m_vecTrackedContexts, [&](const auto& rTracked) { return rTracked.Get() == context.Get(); }) != 0)
     {
         TerminateIfUnused(GetConnection(context));
+    }
+}
+
+// A call outlives its connection: its next request goes to the address of the server that has taken over. One that was
+// configured by its address has no other.
+void CTlsConnectivityCtrl::LetContextsMove(const STlsConnection& rstConnection) const
+{
+    for (const CEComPtr<ISipContext>& rContext : m_vecTrackedContexts)
+    {
+        if (rstConnection.m_pSwitchback != nullptr && GetConnection(rContext) == rstConnection.m_pHandle)
+        {
+            GetInterface<ISipPersistentConnectionSvc>(rContext.Get())->SetPersistentConnection(nullptr);
+        }
     }
 }
 

@@ -58,6 +58,7 @@ private:
 
     void OpenConnections();
     void Report(const STlsConnection& rstConnection, EState eState, EReason eReason = EReason::eNO_ERROR) const;
+    void LetContextsMove(const STlsConnection& rstConnection) const;
     void TerminateIfUnused(void* pHandle) const;
 
     ITlsConnectivityMgr& m_rMgr;

@@ -25,6 +25,8 @@ const CTestAuthority& GetAuthority()
 class CTlsServer : public CPeerSocket
 {
 public:
+    using CSession = std::unique_ptr<SSL, decltype(&SSL_free)>;
+
     explicit CTlsServer(bool bListen = true) : CPeerSocket(SOCK_STREAM, 0)
     {
         signal(SIGPIPE, SIG_IGN);
@@ -46,8 +48,20 @@ public:
         SSL_set_bio(m_pSession.get(), pSocket, pSocket);
         return SSL_accept(m_pSession.get()) == 1;
     }
+    // That the client has called; empty when it called an address.
+    std::string GetCalledName() const
+    {
+        const char* const pszName = SSL_get_servername(m_pSession.get(), TLSEXT_NAMETYPE_host_name);
+        return pszName != nullptr ? pszName : "";
+    }
     // It stays open while the next one is served.
     auto KeepSession() { return std::move(m_pSession); }
+    void Use(CSession pSession) { m_pSession = std::move(pSession); }
+    bool IsSpokenTo() const
+    {
+        pollfd stSession{SSL_get_fd(m_pSession.get()), POLLIN, 0};
+        return poll(&stSession, 1, 500) == 1;
+    }
     // Empty when the connection has ended.
     std::string Receive() const
     {
@@ -72,7 +86,7 @@ public:
 
 private:
     const std::unique_ptr<SSL_CTX, decltype(&SSL_CTX_free)> m_pContext{SSL_CTX_new(TLS_server_method()), &SSL_CTX_free};
-    std::unique_ptr<SSL, decltype(&SSL_free)> m_pSession{nullptr, &SSL_free};
+    CSession m_pSession{nullptr, &SSL_free};
 };
 
 struct TlsGatewayTest : testing::Test, CGatewayBed
@@ -135,6 +149,7 @@ TEST_F(TlsGatewayTest, SpeaksOnlyWithTheServerThatItWanted)
         m_provision.m_eValidation = rst.m_eValidation;
         Connect({{rst.m_pszHost, server.GetPort()}});
         server.Accept();
+        EXPECT_EQ(rst.m_pszHost, server.GetCalledName() + (std::string_view(rst.m_pszHost).ends_with('.') ? "." : ""));
         EXPECT_EQ(rst.m_bAccepted ? "OPTIONS" : "", server.Receive().substr(0, 7));
         EXPECT_TRUE(Hears(rst.m_bAccepted ? "tls 1 unverified" : "tls 1 down"));
         server.Drop();
@@ -159,6 +174,7 @@ TEST_F(TlsGatewayTest, RegistersAndUnregistersOverItsConnection)
         registrand->SetUsersA({"Port1"});
         registrand->RegisterA("Port1");
         ASSERT_TRUE(server.Accept());
+        EXPECT_EQ(IsAnIpAddress(rstrHost) ? "" : rstrHost.CStr(), server.GetCalledName());
 
         const std::string contact = GetContact();
         std::string request = server.Receive();
@@ -296,6 +312,38 @@ TEST_F(TlsGatewayTest, ReachesOneServerByEachOfItsNames)
     CRegistrand::FinalizeCRegistrand();
 }
 
+TEST_F(TlsGatewayTest, WatchesAServerOverWhicheverConnectionIsLeft)
+{
+    CTlsServer server;
+    Name("sip.example");
+    m_names.Hold("sip.example");
+    m_provision.m_eValidation = ETlsCertificateValidation::eTRUSTED_CERTIFICATE;
+    m_provision.m_stSettings.m_uKeepAliveIntervalS = 1;
+    Connect({server.GetHost(), {"sip.example", server.GetPort()}});
+    ASSERT_TRUE(server.Accept());
+    server.AnswerOptions();
+    ASSERT_TRUE(Hears("tls 1 up"));
+    auto pOther = server.KeepSession();
+    m_names.LetGo();
+    ASSERT_TRUE(server.Accept());
+    ASSERT_TRUE(Hears("tls 2 unverified"));
+
+    // The one that it asks over is lost.
+    if (!server.IsSpokenTo())
+    {
+        auto pAsked = std::move(pOther);
+        pOther = server.KeepSession();
+        server.Use(std::move(pAsked));
+    }
+    server.AnswerOptions();
+    server.Drop();
+    server.Use(std::move(pOther));
+    for (unsigned u = 0; u < 3; ++u)
+    {
+        server.AnswerOptions();
+    }
+}
+
 TEST_F(TlsGatewayTest, FailsOverAndSwitchesBack)
 {
     CTlsServer first(false);
@@ -324,6 +372,12 @@ TEST_F(TlsGatewayTest, FailsOverAndSwitchesBack)
     EXPECT_EQ("", second.Receive());
     second.Drop();
     EXPECT_TRUE(Hears("tls 2 down"));
+
+    // Nobody asks any more whether the second is there.
+    unsigned uContexts = 0;
+    OnCoreThread([] {});
+    OnCoreThread([&] { uContexts = m_pEngine->TraceContextSnapshot(); });
+    EXPECT_EQ(2u, uContexts) << "but the one for requests outside calls, and the first server's";
 }
 
 TEST_F(TlsGatewayTest, EndsInTheMiddleOfAHandshakeOrOfALookUp)
