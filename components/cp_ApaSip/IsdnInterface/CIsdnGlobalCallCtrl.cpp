@@ -85,6 +85,7 @@ void CIsdnGlobalCallCtrl::StopAwaitingAcknowledge(CIsdnIfDesc& rIf)
             IsdnLineTrace(rIf, eTRACE_WARNING, "Q.931 RESTART is not acknowledged, taking calls on B-Channel %d.",
                           rpBearer->m_uBChannel);
             MarkRestarting(*rpBearer, eISDN_OUTBOUND, false);
+            rIf.m_bIgnoresRestart = true;
         }
     }
 }
@@ -119,10 +120,14 @@ void CIsdnGlobalCallCtrl::HandleManagementRestartRequest(CIsdnIfDesc& rIf, const
     {
         return;
     }
+    const bool bClose = rMessage.m_call.m_eDirection == eISDN_INBOUND || !rIf.m_bIgnoresRestart;
     for (CIsdnBearer* const pBearer : *vecpBearers)
     {
         ClearCalls(rIf, pBearer, true);
-        MarkRestarting(*pBearer, rMessage.m_call.m_eDirection, true);
+        if (bClose)
+        {
+            MarkRestarting(*pBearer, rMessage.m_call.m_eDirection, true);
+        }
     }
 
     const CIsdnIeRestartIndicator& rRestart = *rMessage.m_ies.GetIe<CIsdnIeRestartIndicator>();
@@ -152,6 +157,7 @@ void CIsdnGlobalCallCtrl::HandleManagementRestartRequest(CIsdnIfDesc& rIf, const
 
 void CIsdnGlobalCallCtrl::HandleManagementRestartConfirm(CIsdnIfDesc& rIf, const CIsdnCCbMessage& rMessage)
 {
+    rIf.m_bIgnoresRestart &= rMessage.m_nFirst == 0;
     if (rMessage.m_nFirst == 0)
     {
         IsdnLineTrace(rIf, eTRACE_ERROR,

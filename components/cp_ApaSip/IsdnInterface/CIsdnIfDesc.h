@@ -62,8 +62,9 @@ public:
     std::vector<CIsdnCallContext*> m_vecpCallContext;       // The resource manager makes and releases them.
     bool m_bInUse = false;
     bool m_bLocked = false;
-    bool m_bRestartDue = false; // The RESTART for a link that has come up waits for the end of the calls.
-    int m_nTei = 0;             // Of outgoing calls.
+    bool m_bRestartDue = false;     // The RESTART for a link that has come up waits for the end of the calls.
+    bool m_bIgnoresRestart = false; // The peer has not answered the last one: the next closes no channel.
+    int m_nTei = 0;                 // Of outgoing calls.
 
 private:
     void ValidateIfCfg();

@@ -208,12 +208,16 @@ TEST_F(CIsdnMultiplexerTest, ItsOwnRestartLetsAnExchangeCallThatHasWokenTheLine)
     EXPECT_EQ(strSent, "Management Restart Request");
 
     // An exchange that ignores it is called, and calls, all the same.
-    const CIsdnCCbCall handle = std::exchange(m_call, {});
-    Up(eISDN_MANAGEMENT_RESTART_REQUEST, CIsdnIeRestartIndicator(eRESTART_SINGLE_INTERFACE));
-    m_call = handle;
+    const auto restart = [this] {
+        const CIsdnCCbCall handle = std::exchange(m_call, {});
+        Up(eISDN_MANAGEMENT_RESTART_REQUEST, CIsdnIeRestartIndicator(eRESTART_SINGLE_INTERFACE));
+        m_call = handle;
+    };
+    restart();
     while (m_thread.OnThread([this] { return m_states[1]; }) != eB_IDLE && CTimer::GetSystemUpTimeMs() < uEndMs)
     {
     }
+    restart();
     EXPECT_EQ(Up(eISDN_SETUP_INDICATION, CIsdnIeBearerCapability()), "More Info Request");
 }
 
