@@ -315,6 +315,26 @@ TEST(SipSession, EndsAllEarlyDialogsWithTheInvite)
     EXPECT_EQ(resS_OK, call.caller.Invite());
 }
 
+// The peer hangs up while a change of ours is on its way, and would repeat the refusal of that.
+TEST(SipSession, AcknowledgesARefusalThatNobodyWaitsForAnyMore)
+{
+    SUserAgentBed bed;
+    SCaller caller(bed);
+    EXPECT_EQ(resS_OK, caller.Invite());
+    bed.Respond(200);
+    EXPECT_EQ(resS_OK, caller.Invite());
+    const CSipPacketPtr reInvite = bed.lastRequest;
+    bed.Receive(*bed.MakeRequest("BYE"));
+    EXPECT_EQ(resS_OK, caller.mgr.Answer(200));
+    caller.mgr.serverControl.Reset();
+    caller.transaction.Reset();
+    bed.DropContext();
+    EXPECT_EQ("INVITE success:200 ACK INVITE terminated 200 ", bed.Take());
+    bed.Run(1000);
+    bed.Respond(481, "", "peer", reInvite.Get());
+    EXPECT_EQ("ACK ", bed.Take());
+}
+
 TEST(SipSession, LimitsWhatAPeerCanMakeByInventingDialogs)
 {
     SForkedCall call;
