@@ -1,8 +1,11 @@
 """Whom a TLS gateway talks to, with openssl as its server and as the responder for that server's certificate."""
 
+import re
 import shutil
 import socket
+import ssl
 import subprocess
+import threading
 import unittest
 
 from test_scripts import listen_to_syslog, make_certificate
@@ -49,7 +52,71 @@ def checked_by_responder(serial):
     return (*SIGNED, "-set_serial", serial, "-addext", f"authorityInfoAccess=OCSP;URI:http://{FAR_ADDRESS}:{RESPONDER_PORT}")
 
 
+class TlsProxy:
+    """Answers each request with 200, on behalf of a phone that the unit cannot reach itself."""
+
+    def __init__(self, port, certificate):
+        self.requests, self.connections = [], []
+        self.context = ssl.SSLContext(ssl.PROTOCOL_TLS_SERVER)
+        self.context.load_cert_chain(certificate)
+        self.listener = socket.create_server((FAR_ADDRESS, port))
+        threading.Thread(target=self._accept, daemon=True).start()
+
+    def _accept(self):
+        try:
+            while True:
+                self.connections.append(self.context.wrap_socket(self.listener.accept()[0], server_side=True))
+                threading.Thread(target=self._serve, args=self.connections[-1:], daemon=True).start()
+        except OSError:
+            pass
+
+    def _serve(self, connection):
+        try:
+            while request := connection.recv(65536).decode():
+                self.requests.append(request.split()[0])
+                headers = re.findall("(?m)^(?:Via|From|To|Call-ID|CSeq):[^\r]*", request)
+                headers = [line + ";tag=far" * (line.startswith("To:") and "tag=" not in line) for line in headers]
+                body = ""
+                if request.startswith("INVITE"):
+                    body = f"v=0\r\no=- 1 1 IN IP4 {FAR_ADDRESS}\r\ns=-\r\nc=IN IP4 {FAR_ADDRESS}\r\nt=0 0\r\nm=audio 40000 RTP/AVP 0\r\n"
+                    headers += ["Contact: <sip:phone@10.9.9.9>", "Record-Route: <sip:far.test;lr>", "Content-Type: application/sdp"]
+                if not request.startswith("ACK"):
+                    connection.send("\r\n".join(["SIP/2.0 200 OK", *headers, f"Content-Length: {len(body)}", "", body]).encode())
+        except OSError:
+            pass
+
+    def wait(self, method):
+        wait_until(lambda: method in self.requests, lambda: f"{method}: {self.requests}")
+
+    def close(self):
+        for end in (self.listener, *self.connections):
+            end.shutdown(socket.SHUT_RDWR)
+            end.close()
+
+
 class SipTls(unittest.TestCase):
+    def test_a_call_outlives_the_server_that_carried_it(self):
+        with Unit() as unit:
+            unit.wait_for_phones()
+            certificate = make_certificate(unit.folder, "far.test")
+            first, second = (TlsProxy(port, certificate) for port in (5061, 5062))
+            unit.closers.append(second.close)
+            unit.run("dnsmasq", "-d", "--conf-file=/dev/null", "--no-resolv", "--no-hosts", "--bind-interfaces",
+                     f"--listen-address={FAR_ADDRESS}", "--local=/test/", f"--host-record=a.far.test,{FAR_ADDRESS}",
+                     "--srv-host=_sips._tcp.far.test,a.far.test,5061,1", "--srv-host=_sips._tcp.far.test,a.far.test,5062,2")
+            unit.set(f"Hoc.StaticDnsServers[Priority=1].IpAddress={FAR_ADDRESS}", "Hoc.DnsServersConfigSource=Static")
+            use_tls(unit, "TransportConfig[GatewayName=default].UdpEnable=Disable", "DefaultStaticProxyHomeDomainHost=far.test:0",
+                    "InteropTlsCertificateValidation=NoValidation", "TransportTlsPersistentRetryInterval=5")
+            first.wait("OPTIONS")
+            unit.do("Port1 lift", "Port1 hears 350+440")
+            unit.do("Port1 dial 7")
+            first.wait("ACK")
+
+            first.close()
+            second.wait("OPTIONS")
+            unit.do("Port1 hangup")
+            second.wait("BYE")
+
     def test_talks_only_to_the_server_that_it_wanted(self):
         with Unit(prepare=trust_an_authority) as unit:
             syslog = listen_to_syslog(unit)
