@@ -13,6 +13,7 @@ namespace
 {
 
 constexpr uint64_t uMEMORY_MS = 180000; // As long as a phone may ring.
+constexpr size_t uMAX_INVITES = 500;    // A stranger may have the unit call, and give up, as often as he likes.
 
 std::string GetKey(const CSipPacket& rPacket)
 {
@@ -117,6 +118,10 @@ void CSipUnansweredInvites::Add(const CSipPacket& rInvite)
     DropOld();
     if (CNewSipPacketPtr cancel = MakeFollowUp(rInvite, "CANCEL"))
     {
+        if (m_dqstInvites.size() == uMAX_INVITES)
+        {
+            m_dqstInvites.pop_front();
+        }
         m_dqstInvites.push_back({CTimer::GetSystemUpTimeMs() + uMEMORY_MS, GetKey(rInvite), std::move(cancel)});
     }
 }
