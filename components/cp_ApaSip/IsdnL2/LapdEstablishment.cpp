@@ -103,7 +103,7 @@ void CLapdState::HandleDlDataReq(CLapdInterface& rLink, CLapdDlc dlc)
     {
         RequireLink(rLink);
     }
-    if (rLink.m_eState != eAWAITING_ESTABLISH && !rLink.IsInTransfer())
+    if (rLink.m_eState != eESTABLISH_AWAITING_TEI && rLink.m_eState != eAWAITING_ESTABLISH && !rLink.IsInTransfer())
     {
         return Unexpected(rLink, "DL Data Request");
     }

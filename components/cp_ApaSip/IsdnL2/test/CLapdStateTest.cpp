@@ -307,6 +307,15 @@ TEST(CLapdTeTeiMgmtState, GetsATeiForABroadcastAndGivesItUpWhenTold)
     EXPECT_EQ(lapd.Wait(60000), "");
 }
 
+TEST(CLapdTeTeiMgmtState, KeepsAMessageUntilItHasATei)
+{
+    CLapd lapd(MakeLine(false, true));
+    lapd.Send(0xaa);
+    const std::string strRi = GetRi(lapd.Wait(2000));
+    EXPECT_EQ(lapd.Receive("fe ff 03 0f " + strRi + " 02 81"), "00 81 7f");
+    EXPECT_EQ(lapd.Receive("00 81 73"), "Establish Confirm; 00 81 00 00 aa");
+}
+
 TEST(CLapdTeTeiMgmtState, AsksFourTimesWithNumbersThatNoOtherUnitDraws)
 {
     std::set<std::string> setRis;
