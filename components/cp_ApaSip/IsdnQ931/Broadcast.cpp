@@ -99,11 +99,11 @@ void RefuseDisconnect(CIsdnStep& rStep)
     rStep.SendStatus(std::move(ies));
 }
 
-// The first to answer has done so with DISCONNECT: the clearing is carried on with that terminal.
-void FollowDisconnect(CIsdnStep& rStep)
+// So says an old terminal that it is busy.
+void TakeDisconnectAsRefusal(CIsdnStep& rStep)
 {
-    ReportDisconnect(rStep);
-    rStep.m_rCall.m_nTei = rStep.m_nTei;
+    NoteRefusal(rStep);
+    rStep.m_rTerminals.IntReleaseRequest(rStep.m_rCall.AddCes(rStep.m_nTei), {});
 }
 
 void Select(CIsdnStep& rStep)
@@ -244,7 +244,7 @@ constexpr CTransition aTRANSITIONS[] = {
     // What else a terminal may begin with. None of it ends the call for those that ring.
     On(eISDN_MSG_PROGRESS).In(N7, N9, N25).Do(RefuseMessage),
     On(eISDN_MSG_INFORMATION).In(N7, N8, N9, N25).Do(RefuseMessage),
-    On(eISDN_MSG_DISCONNECT).In(N6).Stop(T303).Do(FollowDisconnect).To(N11),
+    On(eISDN_MSG_DISCONNECT).In(N6).Do(TakeDisconnectAsRefusal),
     On(eISDN_MSG_DISCONNECT).In(N7, N8, N9, N25).Do(RefuseDisconnect),
     On(eISDN_MSG_RELEASE).In(N6, N7, N8, N9, N22, N25).Do(CompleteRelease),
     On(eISDN_MSG_RELEASE_COMPLETE).In(N6, N7, N8, N9, N22, N25).Do(NoteRefusal),

@@ -58,6 +58,23 @@ TEST(IsdnBroadcast, RingsOnWhateverOneTerminalDoes)
     }
 }
 
+TEST(IsdnBroadcast, RingsWhereNobodyIsBusy)
+{
+    for (const char* pszBusy : {
+             "<64 Release Complete #17      =>",
+             "<64 Release #17               => >64 Release Complete #17",
+             "<64 Disconnect #17            => >64 Release\n<64 Release Complete =>",
+             "<64 Disconnect #17            => >64 Release",
+         })
+    {
+        SCOPED_TRACE(pszBusy);
+        CCallScript(g_bus).Play("Setup Request => >127 Setup").Play(pszBusy).Play(R"(
+            <65 Alerting                => Alerting Indication
+            <65 Connect                 => Setup Confirm
+            Setup Complete Request      => >65 Connect Acknowledge)");
+    }
+}
+
 TEST(IsdnBroadcast, EndsWhenTheLastTerminalHasGone)
 {
     for (const char* pszScript : {
@@ -109,9 +126,9 @@ TEST(IsdnBroadcast, EndsWhenNoTerminalRings)
                 wait 6000                   => Release Indication #17)",
              R"(Disconnect Request #16      =>
                 wait 6000                   => Release Indication)",
-             R"(<64 Disconnect #21          => Disconnect Indication #21
-                Release Request             => >64 Release
-                <64 Release Complete        => Release Confirm (0))",
+             R"(<64 Disconnect #17          => >64 Release
+                <64 Release Complete        =>
+                wait 6000                   => Release Indication #17)",
              R"(<64 Setup Acknowledge       => More Info Indication
                 More Info Request           => >64 Information
                 <64 Call Proceeding         => Proceeding Indication
