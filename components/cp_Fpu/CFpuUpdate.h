@@ -23,7 +23,15 @@ class CFpuService;
 //     <location>/MfpSum and MfpSum.sig
 //     <location>/<series>/FirmwarePacks/<pack>/<version>/    <pack>.mfp, <module>.mim, scripts and files
 //
-// A request's URL names a pack itself, and its folder holds all of these.
+// CFpuChecksumManager.h and PackFiles.h show the files; the series is the "SeriesName" of the unit's Profile.xml,
+// "Played" on a played board. A request's URL names a pack itself, and its folder holds all of these.
+//
+// "sh" runs a script in a folder with its files. $VORN_SOURCE_FILESYSTEM is the running bank, $VORN_TARGET_FILESYSTEM
+// the one to fill. A new bank is empty, and the least that makes it a firmware is the "install" of a module "Fpu":
+//
+//     cp -R "$VORN_SOURCE_FILESYSTEM/." "$VORN_TARGET_FILESYSTEM"
+//
+// "post-install" runs when the gateway has ended, and can copy settings that have changed since.
 class CFpuUpdate
 {
 public:
