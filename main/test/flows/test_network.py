@@ -24,7 +24,7 @@ def play_machine_log():
     """A /dev/log of this process and its children alone."""
     new_mounts = 0x20000
     assert ctypes.CDLL(None).unshare(new_mounts) == 0
-    subprocess.run("""set -e; mount --make-rprivate /; dev=$(mktemp -d); mount -t tmpfs none $dev
+    subprocess.run("""set -e; mount --make-rprivate /; dev=$(mktemp -d); mount -t tmpfs -o mode=755 none $dev
         for name in null zero random urandom; do touch $dev/$name; mount --bind /dev/$name $dev/$name; done
         ln -s /proc/self/fd $dev/fd; mount --rbind $dev /dev; umount -l $dev; rmdir $dev""", shell=True, check=True)
     log = socket.socket(socket.AF_UNIX, socket.SOCK_DGRAM | socket.SOCK_NONBLOCK)
