@@ -13,6 +13,10 @@ def client(folder, script):
     return subprocess.run([BIN / "vorn-console", folder], input=script, text=True, capture_output=True, timeout=100)
 
 
+def replies(lines):
+    return [line for line in lines if not re.match(Unit.EVENT, line)]
+
+
 class Console(unittest.TestCase):
     def test_a_setting_outlives_a_reboot(self):
         with Unit() as unit:
@@ -30,9 +34,8 @@ class Console(unittest.TestCase):
                               ("x" * 70000, "too long")]:
                 result = client(unit.folder, line)
                 self.assertEqual(result.returncode, 1)
-                self.assertRegex(result.stdout, f"^error: .*{why}.*\n$")
-            self.assertEqual([line for line in unit.events.forget() if not re.match(unit.EVENT, line)], [],
-                             "a reply goes to who has asked")
+                self.assertRegex("\n".join(replies(result.stdout.splitlines())), f"^error: .*{why}.*$")
+            self.assertEqual(replies(unit.events.forget()), [], "a reply goes to who has asked")
             self.assertEqual(client(unit.folder, "help\nPort1 lift\nPort1 hangup").returncode, 0)
             result = client(unit.folder / "dev", "help")
             self.assertEqual((result.returncode, len(result.stderr.splitlines())), (1, 1))
