@@ -338,7 +338,8 @@ TEST(CLapdNtTeiMgmtState, GivesEachTerminalALinkAndOnlyBroadcastsOnItsOwn)
 {
     CLapd lapd(MakeLine(true, true));
     EXPECT_EQ(lapd.TakeLog(), "fe ff 03 0f 00 00 06 ff");
-    EXPECT_EQ(lapd.Receive("00 81 7f"), "");
+    EXPECT_EQ(lapd.Receive("00 81 7f"), "fe ff 03 0f 00 00 06 81"); // From a terminal that has not heard it.
+    EXPECT_EQ(lapd.Receive("00 7f 7f"), "");
     EXPECT_EQ(lapd.Receive("fc ff 03 0f 12 34 01 ff"), "fe ff 03 0f 12 34 02 81");
     EXPECT_EQ(lapd.Receive("fc ff 03 0f 12 35 01 8d"), "fe ff 03 0f 12 35 03 8d");
     EXPECT_EQ(lapd.Receive("fc ff 03 0f 12 36 01 15"), "");
