@@ -9,7 +9,8 @@ from unit import UNIT_ADDRESS, Unit, main, wait_until
 
 # Speech on B1 from 555 to 1001, and there are no more digits.
 CALL = "04 03 80 90 a3  18 01 89  6c 05 21 81 35 35 35  70 05 81 31 30 30 31  a1"
-NORMAL, BUSY, ON_B2, WHOLE_LINE = "08 02 80 90", "08 02 80 91", "18 01 8a", "79 01 86"
+NORMAL, BUSY, NOT_SELECTED = "08 02 80 90", "08 02 80 91", "08 02 80 9a"
+ON_B2, WHOLE_LINE = "18 01 8a", "79 01 86"
 
 
 def prepare(unit, exchange, bus):
@@ -91,6 +92,28 @@ class IsdnPeers(unittest.TestCase):
             peer.send(0, RESTART, WHOLE_LINE)
             self.assertEqual(peer.expect(RESTART_ACK), (ANSWER, WHOLE_LINE))
             phone.wait("CALL_CLOSED")
+            wait_for_channels(unit, "Idle")
+
+    def test_of_the_phones_on_a_bus_one_gets_the_call(self):
+        with Unit("isdn") as unit:
+            prepare(unit, exchange=False, bus=True)
+            winner, loser, busy = (IsdnPeer(unit, exchange=False, bus=True).connect() for _ in range(3))
+            unit.wait_for_value("EpAdm.Endpoint[EpId=Bri3].OpState", "Enable")
+
+            call = SipPeer(unit).dialog().invite()
+            reference = busy.expect(SETUP)[0]
+            busy.send(reference | ANSWER, DISCONNECT, BUSY)
+            busy.expect(RELEASE, reference)
+            for phone in (winner, loser):
+                phone.send(phone.expect(SETUP, reference)[0] | ANSWER, ALERTING)
+            winner.send(reference | ANSWER, CONNECT)
+            call.acknowledge()
+            winner.expect(CONNECT_ACK, reference)
+            self.assertEqual(loser.expect(RELEASE, reference)[1], NOT_SELECTED)
+
+            call.bye()
+            winner.expect(DISCONNECT, reference)
+            winner.send(reference | ANSWER, RELEASE_COMPLETE)
             wait_for_channels(unit, "Idle")
 
     def test_an_exchange_that_lets_the_line_rest_between_calls(self):
