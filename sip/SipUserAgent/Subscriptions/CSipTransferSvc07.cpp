@@ -32,6 +32,24 @@ bool IsAcceptable(const CSipHeader* pReferTo)
     return pReferTo != nullptr && IsAcceptable(pReferTo->GetNameAddr());
 }
 
+// The address of a peer that is reached without a proxy may lack the port and transport that its Contact names. Who
+// only had the address would try UDP, at the usual port.
+void AddContactDetails(CSipUri& rAddress, const ISipUserAgentSvc& rDialog)
+{
+    const auto* const pContact = dynamic_cast<const CSipUri*>(rDialog.GetCurrentTarget());
+    if (pContact == nullptr || rDialog.GetEstablishedRoute() != nullptr ||
+        pContact->GetHostPort().GetHost() != rAddress.GetHostPort().GetHost())
+    {
+        return;
+    }
+    rAddress.SetSecure(rAddress.IsSecure() || pContact->IsSecure());
+    rAddress.GetHostPort() = pContact->GetHostPort();
+    if (const CToken* const ptokTransport = pContact->GetParam("transport"))
+    {
+        rAddress.SetParam("transport", *ptokTransport);
+    }
+}
+
 CSipStatusLine MakeStatusLine(uint16_t uCode)
 {
     return {uCode, CString()};
@@ -157,6 +175,11 @@ JxResult CSipTransferSvc07::Transfer(void* pOpaque, ISipUserAgentSvc* pReplaced,
                  "not SIP or SIPS.",
                  this);
         return resFE_INVALID_ARGUMENT;
+    }
+
+    if (bUseRemoteAddr)
+    {
+        AddContactDetails(*pUri, *pReplaced);
     }
 
     // As the other party sees its dialog with this side.

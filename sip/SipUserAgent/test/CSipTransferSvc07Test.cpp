@@ -334,6 +334,39 @@ TEST(SipTransfer, NamesTheCallThatTheNewOneReplaces)
               bed.Take());
 }
 
+TEST(SipTransfer, LeadsToThePortAndTransportOfAPeerThatIsReachedDirectly)
+{
+    struct SCase
+    {
+        const char* pszContact;
+        bool bProxy;
+        const char* pszReferTo;
+    };
+    for (const SCase& rst :
+         {SCase{"<sip:c@10.0.0.1:5081;transport=tls;ob>", false, "sip:c@10.0.0.1:5081;transport=tls?"},
+          SCase{"<sips:x@10.0.0.1>", false, "sips:c@10.0.0.1?"},
+          SCase{"<sip:c@10.0.0.1:5081;transport=tls>", true, "sip:c@10.0.0.1?"},
+          SCase{"<sip:c@10.0.0.9:5081;transport=tls>", false, "sip:c@10.0.0.1?"}})
+    {
+        STransferBed bed;
+        SParty a2(bed, "a", "c");
+        SParty c(bed, "c", "a");
+        bed.Call(a2, c);
+        CNameAddr contact;
+        const char* pc = rst.pszContact;
+        ASSERT_EQ(resS_OK, contact.Parse(pc, CNameAddr::eANGLE_BRACKET_REQUIRED));
+        a2.UserAgent()->SetCurrentTarget(contact.GetUri(), false);
+        if (rst.bProxy)
+        {
+            auto pRoute = std::make_unique<CSipHeader>(eHDR_ROUTE);
+            pRoute->GetNameAddr() = CNameAddr(a2.UserAgent()->GetRemoteAddr());
+            a2.UserAgent()->SetEstablishedRoute(std::move(pRoute));
+        }
+        bed.a.Sent(bed.a.Svc()->Transfer(nullptr, a2.UserAgent().Get(), nullptr, nullptr, bed.a.transaction, true));
+        EXPECT_NE(std::string::npos, bed.Take().find(std::string("offered:<") + rst.pszReferTo)) << rst.pszContact;
+    }
+}
+
 } // namespace
 
 } // namespace JxTech
