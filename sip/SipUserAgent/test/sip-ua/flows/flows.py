@@ -9,7 +9,7 @@ import subprocess
 import sys
 import traceback
 
-from peers import SDP, Failure, Missing, Sipp, UserAgent, answer, get, pause, request, send
+from peers import SDP, Failure, Sipp, UserAgent, answer, get, pause, request, send
 
 FLOWS = {}
 PROGRAM = ""
@@ -440,8 +440,6 @@ def main():
         try:
             FLOWS[name]()
             print("passed", name, flush=True)
-        except Missing as error:
-            print("skipped", name, "without", error, flush=True)
         except Exception as error:
             failed.append(name)
             print("FAILED", name, error if isinstance(error, Failure) else traceback.format_exc(), *(one.complaints() for one in OPEN), flush=True)

@@ -1,6 +1,5 @@
 """The programs that take part in the flows: sip-ua, and sipp with scenarios made here."""
 import os
-import shutil
 import subprocess
 import tempfile
 import threading
@@ -13,16 +12,10 @@ class Failure(Exception):
     pass
 
 
-class Missing(Exception):
-    """A program that is not installed."""
-
-
 class Program:
     """Reads what a program prints, line by line."""
 
     def __init__(self, name, command):
-        if shutil.which(command[0]) is None:
-            raise Missing(command[0])
         self.name = name
         self.process = subprocess.Popen(command, stdin=subprocess.PIPE, stdout=subprocess.PIPE, stderr=subprocess.DEVNULL, text=True, bufsize=1)
         self.lines, self.next = [], 0
