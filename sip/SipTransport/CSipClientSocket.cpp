@@ -175,7 +175,7 @@ void CSipClientSocket::EvAsyncClientSocketMgrBound(void*, const CSocketAddr* pLo
 {
     m_bBindPending = false;
     m_localAddr = *pLocalAddress;
-    TellPendingUser(resS_OK);
+    TellPendingUser(m_bClosing ? resFE_FAIL : resS_OK);
     if (m_bListening || m_bClosing)
     {
         return;
@@ -283,7 +283,9 @@ void CSipClientSocket::ListenAgain()
 
 void CSipClientSocket::Send(const CSipPacket& rPacket, const CBlob& rblob, ISipTransportUser* pUser, void* pOpaque)
 {
-    if (m_bClosing || !JX_ASSERT(!rblob.IsEmpty()))
+    // A response to a former request may meet the port while it is being opened anew. That must not close it.
+    const bool bOpening = m_bListening && m_bBindPending;
+    if (m_bClosing || bOpening || !JX_ASSERT(!rblob.IsEmpty()))
     {
         TellUser(pUser, resFE_UNEXPECTED, pOpaque);
         return;

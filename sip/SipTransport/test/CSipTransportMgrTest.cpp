@@ -384,6 +384,23 @@ TEST_F(STransport, StopsListeningWhereItListens)
     EXPECT_EQ(resFE_INVALID_STATE, NextResult());
 }
 
+TEST_F(STransport, WhatIsSentWhileItsPortIsBeingOpenedDoesNotCloseIt)
+{
+    const CSocketAddr address = Listen(eUDP);
+    pMgr->StopListeningA(eUDP, address, this, nullptr);
+    EXPECT_EQ(resS_OK, NextResult());
+    const CNewSipPacketPtr pPacket = MakePacket(eUDP, address);
+    pPacket->SetLocalAddr(address);
+    pMgr->ListenA(eUDP, address, this, nullptr);
+    pMgr->SendA(*pPacket, nullptr, nullptr);
+    EXPECT_EQ(resS_OK, NextResult());
+
+    CUdpSocket peer;
+    Open(peer, address);
+    Write(peer, MakeRequest("OPTIONS", "UDP"));
+    EXPECT_TRUE(WaitForPackets(1));
+}
+
 TEST(CSipTransportMgr, AnswersOtherThreadsDuringAFlood)
 {
     struct SUser : ISipTransportUser
