@@ -12,6 +12,7 @@
 #include "TelIf/CMwiCtrl.h"
 #include "TelIf/CTelIfService.h"
 #include "platform/played/CPlayedBoard.h"
+#include "platform/testing/COwnNetwork.h"
 
 namespace JxTech
 {
@@ -21,6 +22,7 @@ namespace
 
 using IServices = ICallServicesProvision;
 
+const COwnNetwork ms_network; // Only root may listen to the machine's routers.
 CDiary ms_diary;
 
 // Call control that writes down what it is told, and shows the test what it was given.
