@@ -6,6 +6,7 @@
 #include "SipEpProvision/CSipEpProvisionSupplier.h"
 #include "SipGateway/CSipGateway.h"
 #include "SipStartup/CSipStackInitializer.h"
+#include "platform/testing/COwnNetwork.h"
 
 #include <filesystem>
 
@@ -14,6 +15,8 @@ namespace JxTech
 
 namespace
 {
+
+const COwnNetwork ms_network; // Only root may listen to the machine's routers.
 
 // The settings of "SipEp", and real gateways that never find an address.
 class CGatewaysService final : public CVornService,
