@@ -19,6 +19,7 @@
 #include "SipUserAgent/Subscriptions/CSipSubscriberSvc.h"
 #include "SipUserAgent/Subscriptions/CSipTransferSvc07.h"
 #include "SipUserAgent/testing/SUserAgentBed.h"
+#include "platform/testing/COwnNetwork.h"
 
 #include <set>
 
@@ -27,6 +28,8 @@
 
 namespace JxTech
 {
+
+inline const COwnNetwork g_ownNetwork; // Only root may listen to the machine's routers.
 
 struct SCallClasses
 {

@@ -3,12 +3,15 @@
 #include "Mix/test/CAllocationCount.h"
 #include "ServiceBed/CServiceBed.h"
 #include "SipBase/CStorage.h"
+#include "platform/testing/COwnNetwork.h"
 
 namespace JxTech
 {
 
 namespace
 {
+
+const COwnNetwork ms_network; // Only root may listen to the machine's routers.
 
 using enum IRegistrationObserver::ERegStatus;
 using EListeningState = ISipGatewayObserver::EListeningState;
