@@ -27,6 +27,10 @@ public:
 
     static constexpr char ms_szSDP_ANAT[] = "sdp-anat";
 
+    // So long a gateway that ends waits for its peers' last answers, and no longer: there are no calls until it has
+    // started anew. A few lost packets have been sent again by then.
+    static constexpr uint32_t ms_uLAST_ANSWERS_MS = 5000;
+
     // The local Contact for a party of this line; with TLS a second one for the persistent connections. None without a
     // host.
     static std::vector<std::unique_ptr<CSipHeader>> CreateContacts(const CStorage& rStorage, const CNameAddr& rSource,

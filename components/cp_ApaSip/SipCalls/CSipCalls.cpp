@@ -43,10 +43,7 @@ CSipCalls::~CSipCalls()
 {
     JX_ASSERT(m_mapCallCx.empty());
     m_pCallsMgr = nullptr;
-    for (const auto& [uCallId, call] : std::exchange(m_mapCallCx, {}))
-    {
-        call->Abandon();
-    }
+    AbandonCalls();
 }
 
 void CSipCalls::Start()
@@ -90,7 +87,17 @@ void CSipCalls::Terminate()
         call->CmSendCallRelease(uCAUSE_NORMAL_CLEARING);
         call->Terminate(uCAUSE_NORMAL_CLEARING);
     }
+    m_lastAnswers.Start(CSipCx::ms_uLAST_ANSWERS_MS);
     ReportWhenEmpty();
+}
+
+void CSipCalls::AbandonCalls()
+{
+    const auto mapCalls = m_mapCallCx; // They leave as they end.
+    for (const auto& [uCallId, call] : mapCalls)
+    {
+        call->Abandon();
+    }
 }
 
 void CSipCalls::ReportWhenEmpty()

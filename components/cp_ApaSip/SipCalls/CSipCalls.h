@@ -64,6 +64,7 @@ private:
     void RefuseCall(unsigned uCallId, unsigned uCause) const;
     void Disconnect(CCallCx& rCall, const CCallMessageInfoDisconnect& rDisconnect, bool bEarlyDisconnect) const;
     void ReportWhenEmpty();
+    void AbandonCalls();
 
     ISipCallsMgr* m_pCallsMgr = nullptr; // Null once it has heard of the end.
     CStorage* m_pStorage = nullptr;
@@ -73,6 +74,7 @@ private:
     size_t m_uMaxCalls = 0;
     std::map<unsigned, CEComPtr<CCallCx>> m_mapCallCx;
     std::map<unsigned, CString> m_mapUntaken; // The INVITEs that no line has taken yet, with the address of each.
+    CCoreTimer m_lastAnswers{[this] { AbandonCalls(); }};
 };
 
 } // namespace JxTech

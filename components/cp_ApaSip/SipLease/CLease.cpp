@@ -341,4 +341,10 @@ void CLease::EndContext()
     }
 }
 
+void CLease::AbortContext()
+{
+    m_pContext->Terminate(CLeaseCx::eAT_ONCE);
+    SetNextState(eSTATE_IDLE);
+}
+
 } // namespace JxTech

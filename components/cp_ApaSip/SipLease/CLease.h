@@ -35,6 +35,8 @@ public:
     // Begins anew, with the settings of the moment. bTellServer: what it holds now is given back first.
     void Refresh(bool bOnlyIfWaiting, bool bTellServer, uint32_t uDelayMs);
     void Terminate();
+    // After Terminate: whatever the server has not answered yet is not waited for.
+    void Abandon() { Event(eEVENT_TERM_TIMEOUT); }
     // Ready once more: what was held before is renewed. A running attempt does not care for the opposite.
     void SetNetworkReady(bool bReady);
 
@@ -145,7 +147,7 @@ private:
     void OnCancel();
     void OnCancelTerminate();
     void EndContext();
-    void AbortContext() { m_pContext->Terminate(CLeaseCx::eAT_ONCE); }
+    void AbortContext();
     void OnTerminated();
 
     static const SState ms_astSTATES[eSTATE_COUNT];

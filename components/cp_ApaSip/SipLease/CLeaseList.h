@@ -34,6 +34,7 @@ public:
             {
                 pLease->Terminate();
             }
+            m_lastAnswers.Start(CSipCx::ms_uLAST_ANSWERS_MS);
             ReportIfTerminated();
         });
     }
@@ -107,9 +108,18 @@ private:
         }
     }
 
+    void AbandonLeases()
+    {
+        for (const auto& [rKey, pLease] : m_mapLeases)
+        {
+            pLease->Abandon();
+        }
+    }
+
     const char* const m_pszTitle;
     bool m_bNetworkReady = false;
     bool m_bTerminate = false;
+    CCoreTimer m_lastAnswers{[this] { AbandonLeases(); }};
 };
 
 // One TLease for each user that the configuration lists.

@@ -12,8 +12,9 @@ constexpr const char* apszSTATES[] = {
     "ROOT",        "IDLE",       "PAUSE",      "WAIT",           "REGISTRATION_COMPLEX",
     "REGISTERING", "REGISTERED", "REFRESHING", "REGISTERCANCEL", "TERMINATED"};
 constexpr const char* apszEVENTS[] = {
-    "REGISTER", "UNREGISTER",        "REFRESH",           "TERMINATE",         "NETWORK_READY",
-    "TIMEOUT",  "BASIC_REG_SUCCESS", "BASIC_REG_FAILURE", "BASIC_REG_REFRESH", "BASIC_REG_TERMINATED"};
+    "REGISTER",    "UNREGISTER",        "REFRESH",           "TERMINATE",         "NETWORK_READY",
+    "TIMEOUT",     "BASIC_REG_SUCCESS", "BASIC_REG_FAILURE", "BASIC_REG_REFRESH", "BASIC_REG_TERMINATED",
+    "TERM_TIMEOUT"};
 
 // One value for each transport of the gateway.
 void SplitByTransport(const CStorage& rStorage, CSipHeader& rContact)

@@ -12,8 +12,9 @@ constexpr const char* apszSTATES[] = {
     "ROOT",       "IDLE",       "PAUSE",           "WAIT",      "SUBSCRIBE_COMPLEX", "SUBSCRIBING",
     "SUBSCRIBED", "REFRESHING", "SUBSCRIBECANCEL", "TERMINATED"};
 constexpr const char* apszEVENTS[] = {
-    "SUBSCRIBE", "UNSUBSCRIBE",       "REFRESH",           "TERMINATE",         "NETWORK_READY",
-    "TIMEOUT",   "BASIC_SUB_SUCCESS", "BASIC_SUB_FAILURE", "BASIC_SUB_REFRESH", "BASIC_SUB_TERMINATED"};
+    "SUBSCRIBE",   "UNSUBSCRIBE",       "REFRESH",           "TERMINATE",         "NETWORK_READY",
+    "TIMEOUT",     "BASIC_SUB_SUCCESS", "BASIC_SUB_FAILURE", "BASIC_SUB_REFRESH", "BASIC_SUB_TERMINATED",
+    "TERM_TIMEOUT"};
 
 } // namespace
 

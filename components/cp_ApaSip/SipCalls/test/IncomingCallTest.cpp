@@ -261,4 +261,21 @@ TEST_F(CIncomingCallTest, TheGatewayEndsWhenItsLastCallHas)
     EXPECT_EQ("ACK terminated ", Take());
 }
 
+TEST_F(CIncomingCallTest, TheGatewaysEndDoesNotWaitForSilentPeers)
+{
+    ConnectIncoming();
+    Lift(Invite(Sdp()));
+    Dial();
+    Reply("INVITE", 180);
+    Take();
+    m_calls->Terminate();
+    Run(5000);
+    EXPECT_TRUE(log.str().ends_with("terminated ")) << log.str();
+
+    // Who answers after all is not left in a call with nobody.
+    Take();
+    Reply("INVITE", 200, Sdp());
+    EXPECT_EQ("ACK BYE ", Take());
+}
+
 } // namespace JxTech

@@ -319,6 +319,15 @@ TEST_F(CRegistrandTest, TheEndCutsADelayShortAndWaitsForTheRemoval)
     EXPECT_EQ("<off <deleted <end ", Take());
 }
 
+TEST_F(CRegistrandTest, TheEndDoesNotWaitForASilentRegistrar)
+{
+    Register();
+    m_registrand->TerminateA();
+    EXPECT_EQ("<leaving REGISTER ", Take());
+    Run(5000);
+    EXPECT_TRUE(log.str().ends_with("REGISTER <off <deleted <end ")) << Take();
+}
+
 TEST_F(CRegistrandTest, ReportsItsEndOnceAndTakesNoUsersAfterIt)
 {
     Open();

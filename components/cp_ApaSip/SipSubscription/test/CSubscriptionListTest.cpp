@@ -186,11 +186,23 @@ TEST_F(CSubscriptionListTest, EndsWithBothTheAnswerAndTheLastNotify)
 TEST_F(CSubscriptionListTest, DoesNotWaitForEverForTheLastNotify)
 {
     Subscribe();
+    m_list->UnsubscribeA(uID);
+    Run();
+    Grant(0);
+    Run(CSubscription::ms_uCANCEL_LIMIT_MS - 1);
+    EXPECT_EQ(1u, m_list->TraceContexts());
+    Run(1);
+    EXPECT_EQ(0u, m_list->TraceContexts());
+
+    m_list->SubscribeA(uID);
+    Run();
+    Grant();
+    Take();
     m_list->TerminateA();
     Run();
     Grant(0);
     EXPECT_EQ("SUBSCRIBE ", Take());
-    EXPECT_EQ("<end ", TakeAfter(CSubscription::ms_uCANCEL_LIMIT_MS));
+    EXPECT_EQ("<end ", TakeAfter(CSipCx::ms_uLAST_ANSWERS_MS));
 }
 
 } // namespace
