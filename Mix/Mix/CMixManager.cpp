@@ -34,7 +34,7 @@ JxResult CMixManager::Initialize(IEComUnknown* pServicingThread)
     return m_pIActivationService != nullptr ? resFE_MIX_ALREADY_INITIALIZED : Activate(pServicingThread);
 }
 
-// ---- Owners
+// Owners
 
 JxResult CMixManager::SetOwner(SUnalignedUInt16 uObject, EMixObjectType eType, IMixOwner* pOwner, void* pOwned)
 {

@@ -10,7 +10,7 @@ JxResult CMixManager::OnManagerThread(const CALL& call) const
     return m_pIActivationService == nullptr ? resFE_INVALID_STATE : OnThread(call);
 }
 
-// ---- Observers
+// Observers
 
 template <class OBSERVER>
 JxResult CMixManager::AddObserver(CObservers<OBSERVER>& rmapObservers, SUnalignedUInt16 uObject, OBSERVER* pObserver)
@@ -115,7 +115,7 @@ JxResult CMixManager::UnregisterGenericObserver(IMixGenericObserver* pObserver)
     });
 }
 
-// ---- Notices
+// Notices
 
 JxResult CMixManager::OnScalarModificationA(SUnalignedUInt16 uScalar)
 {

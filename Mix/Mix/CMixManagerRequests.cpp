@@ -86,7 +86,7 @@ JxResult CMixManager::Run(REQUEST request, JxResult (IMixOwner::*pfnHook)(REQUES
     return (object.m_pOwner->*pfnHook)(&request);
 }
 
-// ---- Values
+// Values
 
 JxResult CMixManager::GetScalar(SUnalignedUInt16 uScalar, CMixValue* pValue, bool bCheckAccess, bool bCheckRange,
                                 bool bValidateOnly, void* pInfo, bool bSymbolic)
@@ -196,7 +196,7 @@ JxResult CMixManager::SetColumnar(SUnalignedUInt16 uTable, const CMixKey* pKey, 
                                            &IMixOwner::OnSetColumnarRequest);
 }
 
-// ---- Rows
+// Rows
 
 JxResult CMixManager::CheckTable(SUnalignedUInt16 uTable, bool bRefuseAugmenting) const
 {
@@ -404,7 +404,7 @@ JxResult CMixManager::GetTableSize(SUnalignedUInt16 uTable, unsigned* puSize, bo
                                &IMixOwner::OnGetTableSizeRequest);
 }
 
-// ---- Commands
+// Commands
 
 JxResult CMixManager::ExecuteCommand(SUnalignedUInt16 uCommand, CMixValue* pArguments, bool bCheckArguments,
                                      bool bValidateOnly, void* pInfo)

@@ -48,7 +48,7 @@ auto* FindDownload(auto& rvecDownloads, const auto& rWanted, auto pField)
 
 } // namespace
 
-// ---- Reading
+// Reading
 
 // What stands before a fault of the structure counts; nothing behind it does.
 class CCwmpDatabase::CReader final : public IXmlParserHandler
@@ -223,7 +223,7 @@ CCwmpDatabase::CCwmpDatabase(const CString& rstrPath) : m_strPath(rstrPath), m_v
     }
 }
 
-// ---- Writing
+// Writing
 
 std::string CCwmpDatabase::MakeText() const
 {
@@ -281,7 +281,7 @@ JxResult CCwmpDatabase::Save() const
     return res;
 }
 
-// ---- Values
+// Values
 
 template <typename T>
 JxResult CCwmpDatabase::Change(std::map<CString, T>& rmap, const CString& rstrName, const T& rNew)
@@ -344,7 +344,7 @@ JxResult CCwmpDatabase::EraseAllEndpointsUri()
     return Change(m_mapEndpointUris, {});
 }
 
-// ---- Downloads
+// Downloads
 
 bool CCwmpDatabase::Append(SDownload stDownload)
 {

@@ -89,7 +89,7 @@ bool Did(bool bDone, const char* pszWhat)
 
 } // namespace
 
-// ---- Birth and end
+// Birth and end
 
 JxResult CCwmpDimarkClient::Create(IEComUnknown* pOuterIEComUnknown, CEComDelegatingUnknown** ppObject)
 {
@@ -146,7 +146,7 @@ void CCwmpDimarkClient::IAmAlive() const
     }
 }
 
-// ---- Start
+// Start
 
 void CCwmpDimarkClient::StartA(const SStart& rstStart)
 {
@@ -225,7 +225,7 @@ bool CCwmpDimarkClient::WaitForDaemon()
     return false;
 }
 
-// ---- While it runs
+// While it runs
 
 void CCwmpDimarkClient::UpdateParameterValueA(const CString& rstrName, const SParameterValue& rstValue)
 {
@@ -278,7 +278,7 @@ void CCwmpDimarkClient::Supervise()
     IAmAlive();
 }
 
-// ---- Stop
+// Stop
 
 void CCwmpDimarkClient::StopA()
 {

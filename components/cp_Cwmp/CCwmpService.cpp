@@ -106,7 +106,7 @@ int GetClientLogLevel()
 
 } // namespace
 
-// ---- The service
+// The service
 
 CCwmpService::CCwmpService()
     : m_database(VornGetRepositoryPath(eSTORAGE_TYPE_PERSISTENT, eSTORAGE_CLASS_VARIABLE, eSTORAGE_ENTITY_SERVICES,
@@ -212,7 +212,7 @@ void CCwmpService::Listen(bool bListen)
     listen(GetEventDispatcher<CFirmwarePackEventDispatcher>(), &m_downloads);
 }
 
-// ---- The client's life
+// The client's life
 
 void CCwmpService::UpdateCwmpClient(bool bRestart)
 {
@@ -354,7 +354,7 @@ void CCwmpService::UpdateParameter(std::string_view row)
     }
 }
 
-// ---- The server
+// The server
 
 CString CCwmpService::GetAcsUrl() const
 {
@@ -412,7 +412,7 @@ void CCwmpService::RestartDhcpClient()
     StartTimer(eTIMER_DHCP_RESTART, g_stCwmpTimes.m_uDhcpRestartMs);
 }
 
-// ---- What the server asks for
+// What the server asks for
 
 CCwmpService::ECommandResult CCwmpService::GetParameterValueS(const CString& rstrName, SParameterValue& rstValue)
 {
@@ -449,7 +449,7 @@ void CCwmpService::EvRebootRequestedA()
     }
 }
 
-// ---- The unit's own addresses
+// The unit's own addresses
 
 std::optional<CSocketAddr> CCwmpService::GetListeningAddress() const
 {
@@ -548,7 +548,7 @@ bool CCwmpService::VerifyNetworkInterfaceValidity(const CString& rstrName, bool 
     return pFault == nullptr;
 }
 
-// ---- Events
+// Events
 
 void CCwmpService::OnNetworkChanged()
 {
@@ -605,7 +605,7 @@ void CCwmpService::EvSntpServerChangedA(const CFqdn&, const CString&)
     }
 }
 
-// ---- Timers
+// Timers
 
 void CCwmpService::RestartServicesSoon()
 {

@@ -30,7 +30,7 @@ constexpr uint8_t uSTATUS_CONTACTED = 1;
 constexpr uint8_t uERROR_LISTENING_PORT = 1;
 constexpr uint16_t uFIRST = 0; // As an offset.
 
-// ---- Reading
+// Reading
 
 // A request's fields in order, then what they point at. Once something is not there, the request is broken.
 class CRequest
@@ -70,7 +70,7 @@ private:
     bool m_bBroken = false;
 };
 
-// ---- Writing
+// Writing
 
 template <typename... TNumbers>
 CBlob Fields(TNumbers... numbers)
@@ -121,7 +121,7 @@ uint8_t GetTypeCode(const SParameterValue& rstValue)
     return JX_ASSERT(rstValue.m_eType < std::size(auTYPE_CODES)) ? auTYPE_CODES[rstValue.m_eType] : 0;
 }
 
-// ---- The requests: each answers the body of its response
+// The requests: each answers the body of its response
 
 CBlob GetValue(CRequest& rRequest, ICwmpClientMgr& rMgr)
 {
@@ -248,7 +248,7 @@ constexpr struct SHandler
     {eCONNECTION_REQUEST_URL, ConnectionRequestUrl},
 };
 
-// ---- The parameter file
+// The parameter file
 
 // Who serves a read or a write.
 enum EMode : int

@@ -56,7 +56,7 @@ bool Set(const SParameter& r, const CVornConfigObjectId& rObject, const auto& rV
     return r.m_rService.GetConfig().Set(rObject, rValue);
 }
 
-// ---- What the row's argument tells
+// What the row's argument tells
 
 SValue Constant(const SParameter& r)
 {
@@ -84,7 +84,7 @@ bool SetHost(const SParameter& r, const SValue& rValue)
     return Set(r, Scalar("Hoc", r.m_rRow.m_pszArgument), rValue.m_strValue);
 }
 
-// ---- What the service keeps itself: Get<&CSettings::GetUsername>
+// What the service keeps itself: Get<&CSettings::GetUsername>
 
 template <class OWNER>
 OWNER& GetOwner(const SParameter& r)
@@ -138,7 +138,7 @@ bool Keep(const SParameter& r, const SValue& rValue)
     return true;
 }
 
-// ---- The unit and its time
+// The unit and its time
 
 CString GetProduct(const SParameter& r)
 {
@@ -195,7 +195,7 @@ SValue LocalTime(const SParameter& r)
     return {eTYPE_DATE_TIME, CwmpText::ConvertSystemTime(GetText(r, Scalar("Hoc", "SystemTime")))};
 }
 
-// ---- The network
+// The network
 
 CVornConfigObjectId NetworkStatus(const char* pszColumn, const CString& rstrNetwork)
 {
@@ -255,7 +255,7 @@ SValue Counter(const SParameter& r)
     return ReadNumber(r, Cell("Bni", "InterfaceStatistics", r.m_rRow.m_pszArgument, "LinkName", strLink));
 }
 
-// ---- The management server
+// The management server
 
 SValue AcsUrl(const SParameter& r)
 {
@@ -342,7 +342,7 @@ bool SetNatDetected(const SParameter& r, const SValue& rValue)
     return true;
 }
 
-// ---- Voice: the whole unit
+// Voice: the whole unit
 
 CVornConfigObjectId FirstDigitMap()
 {
@@ -452,7 +452,7 @@ bool SetTransport(const SParameter& r, const SValue& rValue)
            });
 }
 
-// ---- Voice: each phone
+// Voice: each phone
 
 CVornConfigObjectId UserAgent(const SParameter& r, const char* pszColumn)
 {
@@ -565,7 +565,7 @@ bool SetUri(const SParameter& r, const SValue& rValue)
     return bTaken;
 }
 
-// ---- The rows
+// The rows
 
 constexpr unsigned uBOTH = eDEVICE | eGATEWAY;
 constexpr unsigned uFIXED = eREADABLE;

@@ -132,7 +132,7 @@ void CDhcpLeases::List(const CDhcpAssignedLease& rLease)
     m_rProvision.AddAssignedLease(strAddress, rLease.m_mac);
 }
 
-// ---- The lease file
+// The lease file
 
 uint32_t CDhcpLeases::GetNumberOfLeases()
 {
@@ -177,7 +177,7 @@ void CDhcpLeases::ReadLeaseFile()
     m_uCacheEndMs = CTimer::GetSystemUpTimeMs() + uCACHE_MS;
 }
 
-// ---- The events
+// The events
 
 void CDhcpLeases::OpenFifo()
 {

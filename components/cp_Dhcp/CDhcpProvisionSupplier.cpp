@@ -133,7 +133,7 @@ void CDhcpProvisionSupplier::FollowSubnets()
     m_subnetsStats.SetAllRows(vecRows);
 }
 
-// ---- For the service
+// For the service
 
 CVector<CString> CDhcpProvisionSupplier::GetSubnetNames() const
 {
@@ -210,7 +210,7 @@ void CDhcpProvisionSupplier::RemoveAssignedLease(const CString& rstrAddress)
     m_assignedLeases.DeleteRow(ToRow(rstrAddress));
 }
 
-// ---- Changes
+// Changes
 
 // For saved rows: the name of a subnet becomes part of the names of its files.
 JxResult CDhcpProvisionSupplier::ValidateRowInsertion(SUnalignedUInt16 uTable, const CMixKey& rKey, bool,
@@ -329,7 +329,7 @@ void CDhcpProvisionSupplier::ApplyOption(const CString& rstrSubnet, SUnalignedUI
     }
 }
 
-// ---- Commands
+// Commands
 
 JxResult CDhcpProvisionSupplier::ExecuteCommand(SUnalignedUInt16 uCommand, const CMixValue& rArguments,
                                                 CVornConfigRequestInfo& rReply)
@@ -419,7 +419,7 @@ JxResult CDhcpProvisionSupplier::OnDeleteAllRowsRequest(CMixDeleteAllRowsRequest
     return res;
 }
 
-// ---- Export
+// Export
 
 void CDhcpProvisionSupplier::ExportTable(SUnalignedUInt16 uTable, CVector<CVornConfigCommandId>& rvecLines)
 {
@@ -458,7 +458,7 @@ void CDhcpProvisionSupplier::ExportCommands(CVector<CVornConfigCommandId>& rvecL
     }
 }
 
-// ---- The tables that only tell
+// The tables that only tell
 
 JxResult CDhcpProvisionSupplier::GetColumnarValue(SUnalignedUInt16 uTable, const CMixValue& rRow,
                                                   SUnalignedUInt16 uColumnar, CMixValue& rValue)

@@ -66,7 +66,7 @@ CDhcpSubnetServer::~CDhcpSubnetServer()
     unlink(RootedPath(m_stFiles.m_strConfig).c_str());
 }
 
-// ---- Changes
+// Changes
 
 void CDhcpSubnetServer::PrivEvBindedNetworkAdded(const CString& rstrLink)
 {
@@ -170,7 +170,7 @@ bool CDhcpSubnetServer::LacksTimeServer() const
            m_rProvision.GetOptionValues(m_strSubnet, eDHCP_OPTION_NTP_SERVERS).IsEmpty();
 }
 
-// ---- The daemon
+// The daemon
 
 void CDhcpSubnetServer::StartDhcpSubnetServer()
 {
@@ -253,7 +253,7 @@ void CDhcpSubnetServer::StopDhcpSubnetServer()
     UpdateConfigStatus();
 }
 
-// ---- The range of addresses
+// The range of addresses
 
 void CDhcpSubnetServer::ValidateRange()
 {

@@ -81,7 +81,7 @@ void CDnsResolver::SetLocalServer(const CString& rstrAddress, uint16_t uPort)
     Change(m_uLocalPort, uPort);
 }
 
-// ---- The daemon
+// The daemon
 
 CString CDnsResolver::GetRunPath(const char* pszName) const
 {
@@ -157,7 +157,7 @@ void CDnsResolver::ClearCache()
     }
 }
 
-// ---- The files
+// The files
 
 JxResult CDnsResolver::CommitConfig()
 {

@@ -25,7 +25,7 @@ constexpr SVornMsgInfo ms_stDNS_SERVERS_CHANGED{"StaticDnsServersChanged", 130, 
 constexpr SVornMsgInfo ms_stNO_SUCH_INTERFACE{"ManagementInterfaceDoesNotExist", 1000, eSEV_ERROR};
 constexpr SVornMsgInfo ms_stDEFIANT_HOST_NAME{"RFC1035DefiantHostName", 1010, eSEV_WARNING};
 
-// ---- Settings that are announced, and then are an event of one machine
+// Settings that are announced, and then are an event of one machine
 
 using CMachine = CHocSourceStateMachine;
 
@@ -72,7 +72,7 @@ constexpr SSetting ms_astSETTINGS[] = {
     {HocStaticDomainName, "StaticDomainNameChanged", 230, Domain, VALUE},
 };
 
-// ---- Syntax
+// Syntax
 
 bool IsIpv4Router(const CString& rstrText)
 {
@@ -108,7 +108,7 @@ CString ToText(const CMixValue& rValue)
     return strText;
 }
 
-// ---- Status
+// Status
 
 CString ShowTime(CHocService&)
 {
@@ -211,7 +211,7 @@ void CHocProvisionSupplier::OnPartialReset()
     m_rService.OnManagementInterfaceChanged(GetManagementInterface(), true);
 }
 
-// ---- The settings
+// The settings
 
 IHocProvision::EConfigSource CHocProvisionSupplier::ToSource(int32_t nSetting)
 {
@@ -258,7 +258,7 @@ CVector<CSocketAddr> CHocProvisionSupplier::GetStaticDnsServers() const
     return vecServers;
 }
 
-// ---- Checks
+// Checks
 
 JxResult CHocProvisionSupplier::ValidateScalar(SUnalignedUInt16 uScalar, const CMixValue& rOld, CMixValue& rNew,
                                                CVornConfigRequestInfo& rReply, bool bRegistering, bool bInitializing)
@@ -309,7 +309,7 @@ JxResult CHocProvisionSupplier::ValidateColumnar(SUnalignedUInt16, const CMixKey
                : resFE_MIX_SYNTAX;
 }
 
-// ---- Changes
+// Changes
 
 void CHocProvisionSupplier::ApplyScalar(SUnalignedUInt16 uScalar, const CMixValue&, const CMixValue& rNew,
                                         CVornConfigRequestInfo&, bool, bool bInitializing)
@@ -387,7 +387,7 @@ JxResult CHocProvisionSupplier::ExecuteCommand(SUnalignedUInt16 uCommand, const 
     return resS_OK;
 }
 
-// ---- Status
+// Status
 
 JxResult CHocProvisionSupplier::GetScalarValue(SUnalignedUInt16 uScalar, CMixValue& rValue)
 {

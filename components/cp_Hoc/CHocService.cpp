@@ -61,7 +61,7 @@ CString CHocService::GetNetworkBaseName(const CString& rstrName)
     return CString(rstrName.View().substr(0, rstrName.View().find('-')));
 }
 
-// ---- Start and stop
+// Start and stop
 
 void CHocService::OnServiceStarting()
 {
@@ -140,7 +140,7 @@ void CHocService::OnRelatedServiceStart(uint16_t uService)
     }
 }
 
-// ---- Changes
+// Changes
 
 void CHocService::OnHostNameChanged(const CString& rstrName)
 {
@@ -204,7 +204,7 @@ void CHocService::TimeUpdated()
     }
 }
 
-// ---- IHocCtrl
+// IHocCtrl
 
 void CHocService::GetManagementInterfaceS(CString& rstrName)
 {

@@ -108,7 +108,7 @@ void CHocSourceStateMachine::EvAutomaticValueChanged(const CString& rstrNetwork)
     }
 }
 
-// ---- Default router
+// Default router
 
 IHocProvision::EConfigSource CHocDefaultRouterStateMachine::GetSource() const
 {
@@ -171,7 +171,7 @@ void CHocDefaultRouterStateMachine::RestoreRoute(const CString& rstrNewNetwork) 
     }
 }
 
-// ---- DNS servers
+// DNS servers
 
 void CHocDnsStateMachine::Start()
 {
@@ -239,7 +239,7 @@ void CHocDnsStateMachine::ApplyDnsServers(const CVector<CSocketAddr>& rvecServer
     m_rService.OnNewDnsServers();
 }
 
-// ---- Domain name
+// Domain name
 
 void CHocDomainNameStateMachine::TakeAutomaticValue(const CString& rstrNetwork)
 {
@@ -270,7 +270,7 @@ void CHocDomainNameStateMachine::ApplyDomainName(const CString& rstrName)
     m_rService.Notify(ms_stDOMAIN_CHANGED, {GetSystemDomainName()});
 }
 
-// ---- Time server
+// Time server
 
 void CHocSntpStateMachine::Start()
 {

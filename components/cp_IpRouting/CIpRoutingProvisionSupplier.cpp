@@ -92,7 +92,7 @@ CIpRoutingProvisionSupplier::CIpRoutingProvisionSupplier()
 {
 }
 
-// ---- Settings
+// Settings
 
 void CIpRoutingProvisionSupplier::InitializeObjects()
 {
@@ -195,7 +195,7 @@ void CIpRoutingProvisionSupplier::ReadRoutesStatus()
     }
 }
 
-// ---- Networks
+// Networks
 
 void CIpRoutingProvisionSupplier::OnNetworkAdded(const CString& rstrNetwork)
 {

@@ -75,7 +75,7 @@ JxResult CIpSyncService::Initialize(CVornComponent* pComponent)
                                      .m_uStopTimeoutMs = uSERVICE_STOP_TIMEOUT_MS});
 }
 
-// ---- The service
+// The service
 
 void CIpSyncService::OnServiceStarting()
 {
@@ -129,7 +129,7 @@ void CIpSyncService::StopListening()
     GetEventDispatcher<CHwConfigEventsDispatcher>().UnregisterListener(this);
 }
 
-// ---- Starting the engine
+// Starting the engine
 
 JxResult CIpSyncService::StartClockSync()
 {
@@ -214,7 +214,7 @@ CString CIpSyncService::SelectSyncDevice()
     return strDevice;
 }
 
-// ---- Stopping the engine
+// Stopping the engine
 
 // The thread does not wait for it: silent peers would cost half of what its watchdog allows.
 void CIpSyncService::StopClockSync(ESequel eSequel)
@@ -257,7 +257,7 @@ void CIpSyncService::OnClockSyncStopped()
     }
 }
 
-// ---- Events
+// Events
 
 void CIpSyncService::EvClockReferenceChangedA(uint8_t uBoard, const CString& rstrReference)
 {
@@ -303,7 +303,7 @@ void CIpSyncService::EvServiceClassUserPriorityChangedA(uint32_t uServiceClass, 
     }
 }
 
-// ---- Telling the operator
+// Telling the operator
 
 void CIpSyncService::OnMasterStarted()
 {

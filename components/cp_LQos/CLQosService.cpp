@@ -94,7 +94,7 @@ void CLQosService::OnServiceStopped()
     m_mapTaggingOverrides.clear();
 }
 
-// ---- The kernel's defaults
+// The kernel's defaults
 
 void CLQosService::OnDefaultDiffServChanged()
 {
@@ -183,7 +183,7 @@ void CLQosService::EvNetworkAddedA(uint32_t uLink, const CSocketAddr&, const CSt
     }
 }
 
-// ---- For other services
+// For other services
 
 void CLQosService::GetServiceClassIdsS(CVector<uint32_t>& rvecIds)
 {

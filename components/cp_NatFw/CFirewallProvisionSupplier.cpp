@@ -14,7 +14,7 @@ CFirewallProvisionSupplier::CFirewallProvisionSupplier(CNatFwCtrl& rCtrl, const 
 {
 }
 
-// ---- The rules
+// The rules
 
 bool CFirewallProvisionSupplier::IsEnabled() const
 {
@@ -68,7 +68,7 @@ void CFirewallProvisionSupplier::ReadStatus()
     m_rCtrl.GetRules(m_rstFirewall.m_stChain, m_rstFirewall.m_pszListingFile, m_vecStatusRules);
 }
 
-// ---- The policy
+// The policy
 
 JxResult CFirewallProvisionSupplier::ValidateScalar(SUnalignedUInt16, const CMixValue& rOld, CMixValue& rNew,
                                                     CVornConfigRequestInfo& rReply, bool bRegistering, bool)

@@ -133,7 +133,7 @@ JxResult CNatFwCtrl::SetPolicy(const SChain& rstChain, int32_t nAction)
     return ExecuteRule(rstChain.m_pszTable, {"-P", rstChain.m_pszName, GetActionKeyword(nAction)});
 }
 
-// ---- The features
+// The features
 
 bool CNatFwCtrl::IsFirewallEnabled() const
 {
@@ -265,7 +265,7 @@ void CNatFwCtrl::UnloadModules()
     m_bChainsCreated = false;
 }
 
-// ---- Rules
+// Rules
 
 JxResult CNatFwCtrl::SetDefaultPolicy(EFeature eFirewall, int32_t nAction) const
 {

@@ -68,7 +68,7 @@ void CNatProvisionSupplier::InitializeObjects()
     Add(m_rollbackConfig);
 }
 
-// ---- The rules
+// The rules
 
 bool CNatProvisionSupplier::IsValidText(SUnalignedUInt16 uColumnar, const CString& rstrText) const
 {
@@ -148,7 +148,7 @@ std::set<CSocketAddr> CNatProvisionSupplier::ProgramChain(CNatFwCtrl::ENatType e
     return setNewAddresses;
 }
 
-// ---- Status
+// Status
 
 void CNatProvisionSupplier::AddStatus(SStatus& rStatus, SUnalignedUInt16 uTable)
 {
@@ -169,7 +169,7 @@ void CNatProvisionSupplier::ReadStatus()
     }
 }
 
-// ---- The partial reset
+// The partial reset
 
 // It comes first, so that no other rule leads the rescue network's packets astray.
 void CNatProvisionSupplier::EnsureRescueRule(CNatFwCtrl::ENatType eType, auto& rTable,

@@ -72,7 +72,7 @@ uint16_t ReadPort(std::string_view text)
     return uPort;
 }
 
-// ---- Writing
+// Writing
 
 // Anew, because the program takes "010" for 8.
 CString WritePorts(std::string_view text, const char* pszSeparator)
@@ -120,7 +120,7 @@ CVector<CString> WriteMatch(const SMatch& rstMatch)
     return vecArguments;
 }
 
-// ---- Reading
+// Reading
 
 JxResult Split(std::string& rstrLine, std::vector<std::string_view>& rvecWords)
 {

@@ -123,7 +123,7 @@ CCertificateExtension::ENameType GetNameTypeOf(std::string_view name)
 
 } // namespace
 
-// --- CCertificateExtension
+// CCertificateExtension
 
 JxResult CCertificateExtension::Initialize(const CX509Ref& rx509, unsigned uIndex)
 {
@@ -236,7 +236,7 @@ bool CCertificateExtension::operator==(const CCertificateExtension& rOther) cons
     return IsCritical() == rOther.IsCritical() || differ("operator==-Certificate critical flags are different.");
 }
 
-// --- CBasicConstraints
+// CBasicConstraints
 
 JxResult CBasicConstraints::IsACertificateAuthority() const
 {
@@ -299,7 +299,7 @@ bool CBasicConstraints::operator==(const CBasicConstraints& rOther) const
     return true;
 }
 
-// --- The bit kinds
+// The bit kinds
 
 JxResult CKeyUsage::GetFlag(unsigned uFlags) const
 {
@@ -414,7 +414,7 @@ bool CNetscapeCertificateType::operator==(const CNetscapeCertificateType& rOther
     return HasSameFlags(*this, rOther, "CNetscapeCertificateType", astFLAGS);
 }
 
-// --- CAlternateName
+// CAlternateName
 
 JxResult CAlternateName::GetNames(CVector<SName>& rvecNames) const
 {
@@ -559,7 +559,7 @@ bool CAlternateName::operator==(const CAlternateName& rOther) const
     return pszDifference == nullptr;
 }
 
-// --- CAuthorityInformationAccess
+// CAuthorityInformationAccess
 
 JxResult CAuthorityInformationAccess::GetOcspAccessLocationUri(CString* pstrUri) const
 {
@@ -599,7 +599,7 @@ JxResult CAuthorityInformationAccess::GetOcspAccessLocationUri(CString* pstrUri)
     return resS_FALSE;
 }
 
-// --- CAuthorityKeyIdentifier
+// CAuthorityKeyIdentifier
 
 JxResult CAuthorityKeyIdentifier::GetKeyIdentifier(CBlob* pKeyId) const
 {
@@ -711,7 +711,7 @@ bool CAuthorityKeyIdentifier::operator==(const CAuthorityKeyIdentifier& rOther) 
     return true;
 }
 
-// --- CSubjectKeyIdentifier
+// CSubjectKeyIdentifier
 
 JxResult CSubjectKeyIdentifier::GetSubjectKeyIdentifier(CBlob* pKeyId) const
 {

@@ -45,7 +45,7 @@ void Drop(const SMessage& rMessage)
 
 } // namespace
 
-// ---- Life
+// Life
 
 CServicingThread::CLiveCount::~CLiveCount()
 {
@@ -120,7 +120,7 @@ void CServicingThread::UninitializeInstance(bool* pbDeleteThis)
     }
 }
 
-// ---- The loop
+// The loop
 
 JxResult CServicingThread::Activate(const char* pszName, unsigned uStackSize, CThread::EPriority ePriority)
 {
@@ -251,7 +251,7 @@ JxResult CServicingThread::WaitUntil(uint64_t uDeadlineMs)
     return uUntilMs <= uNowMs ? resS_OK : m_pollSocket.Poll(uUntilMs - uNowMs);
 }
 
-// ---- Messages
+// Messages
 
 void CServicingThread::ServeMessage(const SMessage& rMessage)
 {
@@ -347,7 +347,7 @@ JxResult CServicingThread::RunOnThread(TOperation operation)
     return JxFailed(res) ? res : call.m_res;
 }
 
-// ---- Timers
+// Timers
 
 void CServicingThread::ServeTimer(const STimer& rDue)
 {
@@ -456,7 +456,7 @@ JxResult CServicingThread::DropAllTimers(ITimerServiceMgr* pMgr)
     });
 }
 
-// ---- Sockets
+// Sockets
 
 void CServicingThread::EvPolledSocketMgrAwaken(int nSocket, unsigned uEvents, void* pOpaque)
 {
@@ -516,7 +516,7 @@ JxResult CServicingThread::UnregisterSocket(int nSocket, void** ppOpaque)
     });
 }
 
-// ---- The module
+// The module
 
 JxResult InitializeCServicingThread()
 {

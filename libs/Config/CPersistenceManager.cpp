@@ -114,7 +114,7 @@ CPersistenceManager::CPersistenceManager(EVornStorageEntity eEntity, const char*
 {
 }
 
-// ---- Loading
+// Loading
 
 bool CPersistenceManager::Exists() const
 {
@@ -185,7 +185,7 @@ void CPersistenceManager::Stop()
     m_bListening = false;
 }
 
-// ---- Changes
+// Changes
 
 bool CPersistenceManager::IsOwn(SUnalignedUInt16 uObject) const
 {
@@ -236,7 +236,7 @@ uint64_t CPersistenceManager::GetSaveDelayMs() const
     return uDueMs > uNowMs ? uDueMs - uNowMs : 0;
 }
 
-// ---- Saving
+// Saving
 
 JxResult CPersistenceManager::Save()
 {
@@ -293,7 +293,7 @@ JxResult CPersistenceManager::Replace(std::string_view text)
     return JxFailed(res) ? res : ReplaceFile(m_strPath, text);
 }
 
-// ---- From and to elsewhere
+// From and to elsewhere
 
 JxResult CPersistenceManager::Import(std::string_view text)
 {

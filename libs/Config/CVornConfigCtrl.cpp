@@ -96,7 +96,7 @@ CString ToKeyText(const CMixObjectInformation& rTable, CMixKey key)
 
 } // namespace
 
-// ---- Requests
+// Requests
 
 CVornConfigCtrl::STarget CVornConfigCtrl::Find(const CVornConfigObjectId& rObject) const
 {
@@ -321,7 +321,7 @@ JxResult CVornConfigCtrl::Conclude(JxResult res, const SVornMsgInfo& rstSuccess,
     return res;
 }
 
-// ---- Export
+// Export
 
 bool CVornConfigCtrl::IsExported(const CString& rstrUser, SUnalignedUInt16 uObject) const
 {

@@ -37,7 +37,7 @@ CVornConfigurable::~CVornConfigurable()
     }
 }
 
-// ---- Starting and stopping
+// Starting and stopping
 
 JxResult CVornConfigurable::Initialize(CVornThread* pThread, uint16_t uMode)
 {
@@ -142,7 +142,7 @@ void CVornConfigurable::DetachProvisionSupplier(CVornProvisionSupplier* pSupplie
     m_vecSuppliers.Erase(m_vecSuppliers.Find(0, pSupplier));
 }
 
-// ---- Messages to the operator
+// Messages to the operator
 
 void CVornConfigurable::Notify(const SVornMsgInfo& rstMessage, CVornMsgArguments arguments) const
 {
@@ -178,7 +178,7 @@ void CVornConfigurable::BuildReply(CVornConfigRequestInfo& rReply, const SVornMs
     }
 }
 
-// ---- State
+// State
 
 void CVornConfigurable::LimitVariableToAdmin(SUnalignedUInt16 uObject, bool bRead, bool bWrite)
 {
@@ -248,7 +248,7 @@ void CVornConfigurable::OnConfigChanged()
     }
 }
 
-// ---- Events
+// Events
 
 void CVornConfigurable::EvUserAccessRightsChangedA()
 {
@@ -272,7 +272,7 @@ void CVornConfigurable::EvButtonStateChangedA(EButtonState eState)
     }
 }
 
-// ---- The lock
+// The lock
 
 bool CVornConfigurable::LockConfig(const CString& rstrUser)
 {
@@ -312,7 +312,7 @@ void CVornConfigurable::UnlockConfigA(const CString& rstrRequester, const CStrin
     }
 }
 
-// ---- The configuration as text
+// The configuration as text
 
 void CVornConfigurable::BeginRequest(CVornConfigRequestInfo& rReply)
 {

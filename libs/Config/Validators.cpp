@@ -106,7 +106,7 @@ bool HasOnlyUrlCharacters(std::string_view text, bool bExtended)
 
 } // namespace
 
-// ---- Addresses
+// Addresses
 
 bool ValidateIpAddr(const CString& rstrText, int nFamily)
 {
@@ -167,7 +167,7 @@ bool ValidateIpAddrMask(const CString& rstrText, bool bNetworkAllowed, bool bBro
            (uHostMask == 0 || ((uHost != 0 || bNetworkAllowed) && (uHost != uHostMask || bBroadcastAllowed)));
 }
 
-// ---- Hosts and ports
+// Hosts and ports
 
 bool ExtractIpHostNamePort(const CString& rstrText, CString& rstrHost, CString& rstrPort, bool bBrackets)
 {
@@ -248,7 +248,7 @@ bool ValidateFqdnHostName(const CString& rstrText)
     return rstrText.GetSize() <= uMAX_LABEL_LENGTH && IsLabel(rstrText);
 }
 
-// ---- Names
+// Names
 
 bool ValidateNetworkInterfaceName(const CString& rstrName)
 {
@@ -268,7 +268,7 @@ CString MakeInterfaceNameValid(const CString& rstrName)
     return strValid;
 }
 
-// ---- Lists and macros
+// Lists and macros
 
 void ExtractVectorFromString(const CString& rstrText, char cSeparator, CVector<CString>& rvecParts)
 {

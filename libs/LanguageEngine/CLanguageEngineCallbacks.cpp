@@ -109,7 +109,7 @@ void CLanguageEngineCallbacks::Reset()
     m_bCommandSimulated = false;
 }
 
-// ---- Values and commands
+// Values and commands
 
 bool CLanguageEngineCallbacks::Request(SStatement& rstStatement, CMixValue* pResult)
 {
@@ -159,7 +159,7 @@ bool CLanguageEngineCallbacks::Request(SStatement& rstStatement, CMixValue* pRes
                                       reply);
 }
 
-// ---- Names
+// Names
 
 void CLanguageEngineCallbacks::Resolve(CVornConfigObjectId& rObject) const
 {

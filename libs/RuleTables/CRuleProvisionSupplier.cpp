@@ -91,7 +91,7 @@ CVornConfigCommandId MakeCommandLine(SUnalignedUInt16 uObject, const char* pszPr
 
 } // namespace
 
-// ---- The snapshot
+// The snapshot
 
 void CRuleProvisionSupplier::BeginEdit()
 {
@@ -156,7 +156,7 @@ JxResult CRuleProvisionSupplier::RollbackConfig()
     return res;
 }
 
-// ---- Requests
+// Requests
 
 const CRuleProvisionSupplier::STable* CRuleProvisionSupplier::FindTable(SUnalignedUInt16 uTable) const
 {
@@ -234,7 +234,7 @@ JxResult CRuleProvisionSupplier::GetScalarValue(SUnalignedUInt16, CMixValue& rVa
     return resS_OK;
 }
 
-// ---- Export
+// Export
 
 void CRuleProvisionSupplier::ExportTable(SUnalignedUInt16 uTable, CVector<CVornConfigCommandId>& rvecLines)
 {

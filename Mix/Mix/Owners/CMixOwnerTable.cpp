@@ -75,7 +75,7 @@ JxResult CMixOwnerRowBase::SetValue(SUnalignedUInt16 uColumnar, const CMixValue*
                                        : resFE_MIX_INVALID_OBJECT;
 }
 
-// ---- Registration
+// Registration
 
 JxResult CMixOwnerTableBase::Initialize(SUnalignedUInt16 uTable, IMixOwnerValidator* pValidator,
                                         const CVector<CMixKey>* pvecInitialRows)
@@ -122,7 +122,7 @@ JxResult CMixOwnerTableBase::Uninitialize()
     return CMixManager::Instance()->Unregister(m_uTable);
 }
 
-// ---- Finding rows
+// Finding rows
 
 CMixObjectInformation CMixOwnerTableBase::GetInformation() const
 {
@@ -183,7 +183,7 @@ bool CMixOwnerTableBase::ReadKey(unsigned uPosition, CMixKey* pKey) const
     return pRow != nullptr;
 }
 
-// ---- Inserting and deleting
+// Inserting and deleting
 
 JxResult CMixOwnerTableBase::FindPlace(const CMixKey& rKey, unsigned* puPosition) const
 {
@@ -350,7 +350,7 @@ JxResult CMixOwnerTableBase::InternalDeleteAllRows(SUnalignedUInt16 uTable, bool
     return resS_OK;
 }
 
-// ---- Requests
+// Requests
 
 JxResult CMixOwnerTableBase::GetProperty(SUnalignedUInt16, const CMixKey* pKey, SUnalignedUInt16 uColumnar,
                                          uint16_t uProperty, bool bValidateOnly, void* pInfo, CMixValue* pValue)

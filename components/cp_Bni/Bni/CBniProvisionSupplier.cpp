@@ -87,7 +87,7 @@ void CBniProvisionSupplier::InitializeObjects()
     CreateRescueNetwork();
 }
 
-// ---- What the service reads and tells
+// What the service reads and tells
 
 CString CBniProvisionSupplier::GetNetworkLinkName(const CString& rstrName) const
 {
@@ -195,7 +195,7 @@ CVector<CString> CBniProvisionSupplier::GetNames() const
     return vecNames;
 }
 
-// ---- Scalars
+// Scalars
 
 void CBniProvisionSupplier::ApplyScalar(SUnalignedUInt16 uScalar, const CMixValue&, const CMixValue&,
                                         CVornConfigRequestInfo&, bool, bool bInitializing)
@@ -232,7 +232,7 @@ JxResult CBniProvisionSupplier::SetScalarValue(SUnalignedUInt16, const CMixValue
     return resS_OK;
 }
 
-// ---- Cells
+// Cells
 
 JxResult CBniProvisionSupplier::Refuse(JxResult res, CVornConfigRequestInfo& rReply, const SVornMsgInfo& rstMessage,
                                        CVornMsgArguments arguments)
@@ -392,7 +392,7 @@ void CBniProvisionSupplier::CheckStaticAddress(const CRow& rRow, CVornConfigRequ
     }
 }
 
-// ---- Rows
+// Rows
 
 JxResult CBniProvisionSupplier::ValidateRowInsertion(SUnalignedUInt16, const CMixKey& rKey, bool bRegistering,
                                                      CVornConfigRequestInfo& rReply)

@@ -117,7 +117,7 @@ bool CLldpProvisionSupplier::IsOverrideNetworkPolicyEnabled() const
     return m_overrideNetworkPolicyEnable.Get() == CMixOwnerScalar_Lldp_OverrideNetworkPolicyEnable::eEnable;
 }
 
-// ---- What the unit says
+// What the unit says
 
 CLldpPortProvision CLldpProvisionSupplier::GetPortConfig() const
 {
@@ -182,7 +182,7 @@ SLldpMedNetPolicy CLldpProvisionSupplier::GetMedNetPolicy(int nIfIndex, uint8_t 
     return stPolicy;
 }
 
-// ---- What the switch has said
+// What the switch has said
 
 void CLldpProvisionSupplier::SetMedNetPolicyStatus(const CString& rstrInterface, const CLldpPort& rRemotePort)
 {

@@ -89,7 +89,7 @@ void CLldpService::OnServiceStopped()
     m_pProvision.reset();
 }
 
-// ---- The agent's life
+// The agent's life
 
 bool CLldpService::InitializeLldp()
 {
@@ -219,7 +219,7 @@ void CLldpService::EvNetworkRemovedA(uint32_t uLink, const CSocketAddr&, const C
     }
 }
 
-// ---- Its work
+// Its work
 
 void CLldpService::EvTimerServiceMgrAwaken(bool bStopped, unsigned uTimer, void* pOpaque)
 {
@@ -268,7 +268,7 @@ void CLldpService::EvSocketServiceMgrAwaken(int nSocket, unsigned uEvents, void*
     }
 }
 
-// ---- The switch's policies
+// The switch's policies
 
 void CLldpService::MibUpdateObjects(const CLldpMsap& rRemote)
 {

@@ -36,7 +36,7 @@ bool HasExpired(const CLldpMsap& rMsap)
 
 } // namespace
 
-// ---- Receiving
+// Receiving
 
 void CLldpRxState::ChangeState(ELldpRxState eState)
 {
@@ -153,7 +153,7 @@ bool CLldpRxState::UpdateMsapCache(CLldpMsap msap)
     return bChanged;
 }
 
-// ---- Sending
+// Sending
 
 void CLldpTxState::ChangeState(ELldpTxState eState)
 {

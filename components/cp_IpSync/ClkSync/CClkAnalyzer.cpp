@@ -53,7 +53,7 @@ CString ToText(std::span<const uint8_t> bytes)
 
 } // namespace
 
-// ---- A stream
+// A stream
 
 void CClkAnalyzer::STrack::Add(uint64_t uTimestampUs, uint32_t uSequence)
 {
@@ -84,7 +84,7 @@ void CClkAnalyzer::STrack::CloseWindow()
     }
 }
 
-// ---- Measuring
+// Measuring
 
 void CClkAnalyzer::Initialize(const CString& rstrSavedDataPath, const CString& rstrMasterHost)
 {
@@ -180,7 +180,7 @@ uint32_t CClkAnalyzer::GetPrecision() const
                : std::min(m_stData.m_uCorrectionPrecisionPpb, uWORST_PRECISION_PPB);
 }
 
-// ---- Correcting
+// Correcting
 
 // A correction never rests on a worse measurement than the one before it.
 bool CClkAnalyzer::IsReadyToCorrect(uint32_t uLocalJitterUs) const
@@ -244,7 +244,7 @@ void CClkAnalyzer::ApplyAdjustment()
     m_rMgr.OnClockDriftDetected(m_stData.m_nAdjustmentPs);
 }
 
-// ---- The saved data
+// The saved data
 
 bool CClkAnalyzer::ResetAllSyncData()
 {

@@ -41,7 +41,7 @@ void CClkSyncEngine::ReleasionFirstStep()
     CCallOnThread::ReleasionFirstStep();
 }
 
-// ---- Starting and stopping
+// Starting and stopping
 
 JxResult CClkSyncEngine::StartMaster(IClkSyncMgr& rMgr, const SSettings& rstSettings, uint32_t uMaxSlaves)
 {
@@ -144,7 +144,7 @@ void CClkSyncEngine::TearDown()
     m_pClkSyncIOCtrl.reset();
 }
 
-// ---- While it runs
+// While it runs
 
 void CClkSyncEngine::SetIpTos(uint8_t uTos)
 {
@@ -191,7 +191,7 @@ bool CClkSyncEngine::ResetSyncData()
     return JX_ASSERT(bSuccess);
 }
 
-// ---- Timers and sockets: their listener is their opaque value
+// Timers and sockets: their listener is their opaque value
 
 void CClkSyncEngine::StartTimer(uint32_t uId, uint64_t uTimeoutMs, IClkSyncTimerListener& rListener)
 {

@@ -133,7 +133,7 @@ void CClkSyncIOCtrl::OnSocketReadable(int nHandle)
     }
 }
 
-// ---- The socket
+// The socket
 
 JxResult CClkSyncIOCtrl::OpenSocket()
 {
@@ -234,7 +234,7 @@ void CClkSyncIOCtrl::OnSocketWritable(int nHandle)
     }
 }
 
-// ---- The device
+// The device
 
 bool CClkSyncIOCtrl::Command(const std::string& rstrCommand) const
 {

@@ -6,7 +6,7 @@
 namespace JxTech
 {
 
-// ---- A state
+// A state
 
 void CClkSyncState::ChangeState(EState eState)
 {
@@ -75,7 +75,7 @@ IClkSyncMgr& CClkSyncState::GetMgr() const
     return m_rMachine.m_stSurroundings.m_rMgr;
 }
 
-// ---- The machine
+// The machine
 
 CClkSyncStateMachine::CClkSyncStateMachine(const char* pszRole, const SSurroundings& rstSurroundings)
     : m_pszRole(pszRole), m_stSurroundings(rstSurroundings),

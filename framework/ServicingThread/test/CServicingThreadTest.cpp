@@ -14,7 +14,7 @@
 namespace JxTech
 {
 
-// ---- Messages
+// Messages
 
 TEST(CServicingThread, TakesMessagesAndDueTimersInTurn)
 {
@@ -286,7 +286,7 @@ TEST(CServicingThread, TellsItsCallerWhenItHoldsTheLastReference)
     EXPECT_TRUE(bLastReference);
 }
 
-// ---- Timers
+// Timers
 
 TEST(CServicingThread, KeepsATimerThatItsOwnExpiryStartedAnew)
 {
@@ -394,7 +394,7 @@ TEST(CServicingThread, RefusesTimersThatMakeNoSense)
     EXPECT_EQ(resFE_INVALID_ARGUMENT, loop.timers->StartTimer(nullptr, 0, 1, nullptr, ITimerService::eONCE));
 }
 
-// ---- Sockets
+// Sockets
 
 TEST(CServicingThread, ReportsASocketEventOnceUntilItIsEnabledAgain)
 {

@@ -18,7 +18,7 @@ CMixKey ToKey(const CMixValue& rRow)
 
 } // namespace
 
-// ---- Registration
+// Registration
 
 JxResult CVornMixTableStub::Initialize(SUnalignedUInt16 uTable, CVornProvisionSupplier* pSupplier,
                                        IVornMixTableImplementer* pImplementer, const CVector<CMixValue>& rvecRows,
@@ -66,7 +66,7 @@ void CVornMixTableStub::Uninitialize()
     }
 }
 
-// ---- Rows
+// Rows
 
 CMixValue CVornMixTableStub::Normalize(const CMixValue& rRow) const
 {
@@ -156,7 +156,7 @@ bool CVornMixTableStub::HasRow(const CMixValue& rRow) const
     return IsRowAt(FindPlace(row), row);
 }
 
-// ---- Requests
+// Requests
 
 const CMixValue* CVornMixTableStub::GetRow(const CMixKey* pKey) const
 {

@@ -29,7 +29,7 @@ std::span<const uint8_t> TakeOpenType(std::span<const uint8_t>& rRest)
 
 } // namespace
 
-// ---- What the host asks
+// What the host asks
 
 void CDspChannel::Obey(const SMessage& rst)
 {
@@ -187,7 +187,7 @@ void CDspChannel::Receive(std::span<uint8_t> packet)
     }
 }
 
-// ---- A step
+// A step
 
 STimeSlot* CDspChannel::GetSlot(TTimeSlots& raSlots) const
 {

@@ -136,7 +136,7 @@ void CDspVoice::Stop()
     m_bMarker = true;
 }
 
-// ---- From the network
+// From the network
 
 bool CDspVoice::Receive(std::span<uint8_t> packet)
 {
@@ -199,7 +199,7 @@ TFrame CDspVoice::Play()
     return frame;
 }
 
-// ---- To the network
+// To the network
 
 void CDspVoice::Send(const TFrame* pFrame)
 {

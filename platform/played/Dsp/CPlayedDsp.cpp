@@ -71,7 +71,7 @@ private:
     const std::shared_ptr<CPlayedDsp> m_spDsp;
 };
 
-// ---- The device
+// The device
 
 std::optional<ssize_t> CPlayedDsp::Write(const void* pData, size_t uSize)
 {
@@ -138,7 +138,7 @@ void CPlayedDsp::WriteRegister(size_t uOffset, uint16_t uWord)
     }
 }
 
-// ---- Boot
+// Boot
 
 void CPlayedDsp::Start()
 {
@@ -177,7 +177,7 @@ void CPlayedDsp::Boot()
     }
 }
 
-// ---- A step
+// A step
 
 void CPlayedDsp::Step(TTimeSlots& raSlots)
 {
@@ -338,7 +338,7 @@ void CPlayedDsp::ExchangeSound(TTimeSlots& raSlots)
     }
 }
 
-// ---- To the host
+// To the host
 
 void CPlayedDsp::SendMessage(uint16_t uChannel, EReport eId, uint16_t uTransaction, std::span<const uint16_t> words)
 {
@@ -371,7 +371,7 @@ void CPlayedDsp::SendPacket(uint16_t uChannel, std::span<const uint8_t> packet)
     m_packetsOut.Write({auRecord.data(), uPACKET_HEAD + PackBytes(packet, std::span(auRecord).subspan(uPACKET_HEAD))});
 }
 
-// ---- For tests
+// For tests
 
 size_t CPlayedDsp::CountOpenChannels() const
 {
