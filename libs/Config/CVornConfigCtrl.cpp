@@ -307,8 +307,8 @@ JxResult CVornConfigCtrl::DeleteAllRows(const CMixObjectInformation& rTable, CVo
 
 JxResult CVornConfigCtrl::Conclude(JxResult res, const SVornMsgInfo& rstSuccess, CVornConfigRequestInfo& rReply)
 {
-    m_rOwner.BuildReply(rReply, JxFailed(res) ? GetMessage(res)
-                                              : rstSuccess); // The service's own message stays when it is as bad.
+    // The service's own message stays when it is as bad.
+    m_rOwner.BuildReply(rReply, JxFailed(res) ? GetMessage(res) : rstSuccess);
     if (rReply.m_bValidateOnly)
     {
         rReply.m_bNeedRestart = rReply.m_bRestartServices = rReply.m_bStop = false;

@@ -108,8 +108,8 @@ void CNetLinkManager::ListenNetlinkEvents()
 {
     CVornWatchdog* const pWatchdog = CVornWatchdog::Instance();
     CVornWatchdog::STimerInfo* const pHandle = pWatchdog->Register("NetLink events listening", uWATCHDOG_MS);
-    pollfd astSockets[] = {{m_nNetlinkSocket, POLLIN, 0},
-                           {m_nAdvertisementSocket, POLLIN, 0}}; // Those that failed are passed over.
+    // Those that failed are passed over.
+    pollfd astSockets[] = {{m_nNetlinkSocket, POLLIN, 0}, {m_nAdvertisementSocket, POLLIN, 0}};
     CNetlinkMessages messages;
     for (;;)
     {

@@ -255,8 +255,8 @@ bool CSipSessionStatefulProxySvc::BelongsToDialog(const CSipPacket& rPacket) con
     const std::string_view fromTag = GetTag(rPacket, eHDR_FROM);
     if (rPacket.IsResponse() && m_pForkedDialogGrouperMgr != nullptr && m_pstInitialInvite != nullptr)
     {
-        return fromTag == m_strFromTag.View() ||
-               fromTag == m_strToTag.View(); // The other one may be that of a new dialog.
+        // The other one may be that of a new dialog.
+        return fromTag == m_strFromTag.View() || fromTag == m_strToTag.View();
     }
     return (toTag == m_strToTag.View() && fromTag == m_strFromTag.View()) ||
            (toTag == m_strFromTag.View() && fromTag == m_strToTag.View());

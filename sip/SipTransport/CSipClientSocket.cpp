@@ -46,8 +46,8 @@ CSipClientSocket::~CSipClientSocket()
 {
     if (m_pAsyncSocket)
     {
-        m_pAsyncSocket->SetAsyncSocketMgr(
-            nullptr); // Who closes all sockets of an address may hold it, and close it once more.
+        // Who closes all sockets of an address may hold it, and close it once more.
+        m_pAsyncSocket->SetAsyncSocketMgr(nullptr);
     }
     TellPendingUser(resFE_FAIL);
     FlushSendQueue();

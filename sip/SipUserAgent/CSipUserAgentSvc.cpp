@@ -697,8 +697,8 @@ size_t CSipUserAgentSvc::ChooseLocalContact(const CSipPacket& rPacket) const
                               : bFamily && rHostPort.IsHostEquivalent(rLocalAddr) ? (bPort ? eEXACT_ADDRESS : eADDRESS)
                               : bFamily                                           ? eFAMILY
                                                                                   : eNOT;
-        if (eSuits > eBest ||
-            (eSuits == eBest && eSuits != eNOT && uName < uBestName)) // An earlier name of the address comes first.
+        // An earlier name of the address comes first.
+        if (eSuits > eBest || (eSuits == eBest && eSuits != eNOT && uName < uBestName))
         {
             uBest = u;
             eBest = eSuits;

@@ -65,8 +65,8 @@ public:
         {
         case eISDN_ABORT_INDICATION:
             return m_rCall.ReleaseCall(GetCause(rMessage.m_ies));
-        case eISDN_SETUP_COMPLETE_INDICATION: // For the caller the call is answered: a PROGRESS does not make him hang
-                                              // up.
+        case eISDN_SETUP_COMPLETE_INDICATION:
+            // For the caller the call is answered: a PROGRESS does not make him hang up.
             return Disconnect(uCAUSE_NORMAL_CLEARING);
         default:
             return HandleOther(rMessage);

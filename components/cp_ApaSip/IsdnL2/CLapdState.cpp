@@ -209,8 +209,8 @@ CLapdInterface* CLapdState::RouteOnNetworkSide(CIsdnDevice& rDevice, int nTei)
         IsdnL2StateTrace(eTRACE_DEBUG, "Primitive PH-Data ind - Invalid new LAPD interface with TEI %d", nTei);
         if (rDevice.IsNetworkOfBus() && nTei >= CLapdNtMgmtEntity::nFIRST_AUTOMATIC_TEI && nTei != nGROUP_TEI)
         {
-            m_ntTeiMgmt.RemoveTei(rDevice,
-                                  nTei); // The terminal has missed that its TEI is void, and would try for ever.
+            // The terminal has missed that its TEI is void, and would try for ever.
+            m_ntTeiMgmt.RemoveTei(rDevice, nTei);
         }
         return nullptr;
     }

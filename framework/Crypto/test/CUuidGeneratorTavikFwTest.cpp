@@ -38,8 +38,8 @@ TEST(CUuidGeneratorTavikFw, NeverRepeatsAcrossThreadsAndRuns)
     std::set<std::string> all;
     for (unsigned uRun = 0; uRun < 2; ++uRun)
     {
-        ASSERT_EQ(InitializeCUuidGeneratorTavikFw(),
-                  resS_OK); // As after a boot: the same unit, the counter at its start.
+        // As after a boot: the same unit, the counter at its start.
+        ASSERT_EQ(InitializeCUuidGeneratorTavikFw(), resS_OK);
         CUuidGeneratorTavikFw::SetMachineId(CString("0090f8000001"));
 
         std::vector<std::string> aGenerated[uTHREADS];

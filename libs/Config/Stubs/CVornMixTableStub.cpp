@@ -247,8 +247,8 @@ JxResult CVornMixTableStub::Step(int nStep, CMixKey* pKey, bool* pbEnd) const
     {
         return resFE_MIX_ROW_NOT_FOUND;
     }
-    ReadKey(static_cast<unsigned>(pRow - m_vecRows.begin()) + nStep, pKey,
-            pbEnd); // Before the first there is none either: the place wraps.
+    // Before the first there is none either: the place wraps.
+    ReadKey(static_cast<unsigned>(pRow - m_vecRows.begin()) + nStep, pKey, pbEnd);
     return resS_OK;
 }
 

@@ -44,8 +44,8 @@ struct CSipSessionStatefulProxy : testing::Test, ISipSessionStatefulProxyMgr, IS
         EXPECT_EQ(resS_OK, pSvc->ForwardRequest(rUpdated, nullptr, pControl, transaction, 0));
         if (pControl != nullptr)
         {
-            EXPECT_EQ(resFE_INVALID_STATE,
-                      pSvc->ForwardRequest(rUpdated, nullptr, pControl, transaction, 0)); // One target at a time.
+            // One target at a time.
+            EXPECT_EQ(resFE_INVALID_STATE, pSvc->ForwardRequest(rUpdated, nullptr, pControl, transaction, 0));
         }
     }
     void EvRequestForProxy(ISipSessionStatefulProxySvc*, ISipServerEventControl* pControl, const CSipPacket&,
@@ -185,8 +185,8 @@ TEST_F(CSipSessionStatefulProxy, EndsAnEarlyDialogWithTheFailure)
     EXPECT_EQ("created:b1 180 ", Respond(180));
     EXPECT_EQ("ACK ended:486 486 ", Respond(486));
     EXPECT_NE(nullptr, lastTransaction);
-    EXPECT_EQ(resFE_INVALID_ARGUMENT,
-              svc->ForwardResponse(*SProxyBed::MakeResponse(*invite, 486), lastTransaction)); // It is over.
+    // It is over.
+    EXPECT_EQ(resFE_INVALID_ARGUMENT, svc->ForwardResponse(*SProxyBed::MakeResponse(*invite, 486), lastTransaction));
     EXPECT_TRUE(dialogs.GetDialogMatchers("call1").empty());
 }
 

@@ -163,8 +163,8 @@ TEST_F(CSipTransactionStatefulProxy, LetsItsManagerAnswer)
     EXPECT_EQ("200 ", Receive(*SProxyBed::MakeReceived("MESSAGE sip:proxy.example.com")));
     vecpszTargets.clear();
     CNewSipPacketPtr request = SProxyBed::MakeReceived("ACK sip:bob@example.com");
-    EXPECT_EQ(resFE_INVALID_STATE,
-              svc->ForwardRequest(*request, nullptr, transaction, 0)); // There is nothing to forward.
+    // There is nothing to forward.
+    EXPECT_EQ(resFE_INVALID_STATE, svc->ForwardRequest(*request, nullptr, transaction, 0));
     Receive(*SProxyBed::MakeReceived("INFO sip:bob@example.com"));
     EXPECT_EQ(resFE_INVALID_ARGUMENT, svc->ForwardRequest(*request, nullptr, transaction, 0));
 }

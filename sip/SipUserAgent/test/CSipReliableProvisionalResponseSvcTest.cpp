@@ -200,8 +200,8 @@ TEST(SipReliableProvisionalResponse, AcceptsOnlyThePrackThatItWaitsFor)
     EXPECT_EQ("b:acknowledged ", receive("RAck: 1 101 INVITE\r\n"));
     EXPECT_EQ(resS_OK, first->SendResponse(200, nullptr, nullptr, nullptr));
     EXPECT_EQ(resS_OK, call.b.Answer(183));
-    EXPECT_EQ(resS_OK, call.b.prackControl->SendResponse(200, nullptr, nullptr,
-                                                         nullptr)); // It does not speak of the second one.
+    // It does not speak of the second one.
+    EXPECT_EQ(resS_OK, call.b.prackControl->SendResponse(200, nullptr, nullptr, nullptr));
     EXPECT_EQ("200 183 200 ", call.bed.Take());
     call.bed.Run(500);
     EXPECT_EQ("183 ", call.bed.Take());
