@@ -179,8 +179,7 @@ void CPlayedPhone::Listen(TTimeSlots& raSlots)
     m_handset.Listen(rSlot, HasPower());
     if (HasPower() && rSlot.m_dataToLine)
     {
-        m_lastData = rSlot.m_dataToLine;
-        Show(*m_lastData);
+        Show(*rSlot.m_dataToLine);
     }
     if (!m_handset.IsLifted())
     {

@@ -12,7 +12,6 @@ public:
     using CPlayedLine::CPlayedLine;
 
     bool HasPower() const { return m_uPowerOffMs == 0; }
-    const std::optional<SLineData>& GetLastData() const { return m_lastData; } // As it came.
 
 private:
     static constexpr uint32_t uUNTIL_TOLD = UINT32_MAX;
@@ -38,7 +37,6 @@ private:
     uint32_t m_uFlashMs = 0;    // and of the break.
     uint32_t m_uStillMs = 0;    // Since a lone ring has ended.
 
-    std::optional<SLineData> m_lastData;
     CDigitDetector m_numberDetector; // For countries that send the caller's number as digits.
     std::string m_strNumber;
     uint32_t m_uSinceDigitMs = 0;
