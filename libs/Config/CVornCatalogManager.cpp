@@ -159,8 +159,9 @@ void VornSendMessage(const char* pszComponent, EVornStorageEntity eEntity, uint1
     CVornCatalogManager& rCatalogs = *CVornCatalogManager::Instance();
     const CString strName = rCatalogs.GetConfigObjDisplayName(pszComponent, pszService, pszService, eEntity);
     const CString strText = rCatalogs.GetMessageDisplayText(pszComponent, pszService, rstMessage, eEntity, arguments);
-    NlmCoreSendSyslog(pszService, GetLevel(rstMessage.m_eSeverity), eLOG_NOTIFICATION, "%u-%s: %u-%s", uService,
-                      strName.CStr(), rstMessage.m_uId, strText.CStr());
+    constexpr int nLONGEST_TEXT = 900; // Syslog drops a line above 1024: a long name or value would hide the message.
+    NlmCoreSendSyslog(pszService, GetLevel(rstMessage.m_eSeverity), eLOG_NOTIFICATION, "%u-%s: %u-%.*s", uService,
+                      strName.CStr(), rstMessage.m_uId, nLONGEST_TEXT, strText.CStr());
 }
 
 } // namespace JxTech

@@ -49,8 +49,11 @@ TEST_F(CVornCatalogManagerTest, SendsMessagesToSyslog)
     NlmCoreRegisterSyslogHanlder(
         [](void* pOpaque, std::string_view line) { *static_cast<std::string*>(pOpaque) = line; }, &strLine);
     VornSendMessage("CP_Words", eSTORAGE_ENTITY_COMPONENTS, 7, "Words", {"Two", 110, eSEV_ERROR}, {"%n", 1u});
-    NlmCoreRegisterSyslogHanlder(nullptr, nullptr);
     EXPECT_NE(strLine.find("7-Words & more: 110-%n has 1%, %x"), std::string::npos) << strLine;
+    VornSendMessage("CP_Words", eSTORAGE_ENTITY_COMPONENTS, 7, "Words", {"Two", 110, eSEV_ERROR},
+                    {CString(std::string(5000, 'x')), 1u});
+    EXPECT_TRUE(strLine.ends_with("110-" + std::string(900, 'x'))) << "A long argument hides no message: " << strLine;
+    NlmCoreRegisterSyslogHanlder(nullptr, nullptr);
 }
 
 } // namespace JxTech
