@@ -16,6 +16,25 @@ const rtmsg& GetRouteBody(const nlmsghdr& rMessage)
     return CKernelNetLink::GetBody<rtmsg>(rMessage);
 }
 
+// The one that SetDefaultRouter has made, if any. Left behind, it would cut off a host of another link that has this
+// address.
+void RemoveWayToRouter(const CSocketAddr& rRouter)
+{
+    for (const nlmsghdr& rMessage : CKernelNetLink::GetRoutes(AF_INET, "RemoveDefaultRouter"))
+    {
+        const rtmsg& rBody = GetRouteBody(rMessage);
+        CSocketAddr destination;
+        int nIfIndex = nNO_INTERFACE;
+        // Nobody else makes one without a gateway.
+        if (rBody.rtm_protocol == RTPROT_STATIC && rBody.rtm_scope == RT_SCOPE_LINK && rBody.rtm_dst_len == 32 &&
+            CKernelNetLink::GetRtAttributeValue(rMessage, RTA_DST, destination) && destination == rRouter &&
+            CKernelNetLink::GetRtAttributeValue(rMessage, RTA_OIF, nIfIndex))
+        {
+            CKernelNetLink::DelRoute(AF_INET, rRouter, 32, nIfIndex);
+        }
+    }
+}
+
 } // namespace
 
 bool CNetLinkManager::AddStaticRoute(uint8_t uFamily, const CSocketAddr& rDestination, uint8_t uPrefixLength,
@@ -45,9 +64,17 @@ bool CNetLinkManager::SetDefaultRouter(uint8_t uFamily, const CSocketAddr& rRout
         return false;
     }
     // The kernel wants to know first how to reach the router.
-    return CKernelNetLink::AddRoute(AF_INET, eROUTE_PROTOCOL_STATIC, rRouter, 32, static_cast<int>(uNetworkIfIndex),
-                                    nullptr) &&
-           CKernelNetLink::AddRoute(AF_INET, eROUTE_PROTOCOL_STATIC, rAny, 0, nNO_INTERFACE, &rRouter);
+    if (!CKernelNetLink::AddRoute(AF_INET, eROUTE_PROTOCOL_STATIC, rRouter, 32, static_cast<int>(uNetworkIfIndex),
+                                  nullptr))
+    {
+        return false;
+    }
+    const bool bSet = CKernelNetLink::AddRoute(AF_INET, eROUTE_PROTOCOL_STATIC, rAny, 0, nNO_INTERFACE, &rRouter);
+    if (!bSet)
+    {
+        RemoveWayToRouter(rRouter);
+    }
+    return bSet;
 }
 
 bool CNetLinkManager::GetDefaultRouter(uint8_t uFamily, CSocketAddr& rRouter, ERouteTable eTable) const
@@ -67,7 +94,14 @@ bool CNetLinkManager::GetDefaultRouter(uint8_t uFamily, CSocketAddr& rRouter, ER
 
 bool CNetLinkManager::RemoveDefaultRouter(uint8_t uFamily) const
 {
-    return CKernelNetLink::DelRoute(uFamily, CSocketAddr::InetAnyAddress(), 0, nNO_INTERFACE);
+    CSocketAddr router;
+    GetDefaultRouter(uFamily, router, eROUTE_TABLE_MAIN);
+    const bool bRemoved = CKernelNetLink::DelRoute(uFamily, CSocketAddr::InetAnyAddress(), 0, nNO_INTERFACE);
+    if (uFamily == AF_INET && bRemoved)
+    {
+        RemoveWayToRouter(router);
+    }
+    return bRemoved;
 }
 
 void CNetLinkManager::GetRoutes(uint8_t uFamily, CVList<SRoute>& rlstRoutes, bool bIncludeLoopback,

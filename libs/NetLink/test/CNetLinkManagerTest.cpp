@@ -365,15 +365,17 @@ TEST_F(CNetLinkManagerTest, SetsReplacesAndRemovesTheDefaultRouter)
         EXPECT_EQ(rst.bAccepted, m_rManager.RemoveDefaultRouter(uFamily));
     }
 
-    // The way to the router that lies outside is left, and can be taken away.
-    CVList<CNetLinkManager::SRoute> lstRoutes;
-    m_rManager.GetRoutes(AF_INET, lstRoutes, false, CNetLinkManager::eROUTE_TABLE_MAIN);
-    ASSERT_EQ(2u, lstRoutes.GetSize());
-    EXPECT_EQ(CSocketAddr("172.30.0.1"), lstRoutes[1]->destination);
-    EXPECT_EQ(32u, lstRoutes[1]->uDestPrefixLength);
-    EXPECT_EQ("lan0", lstRoutes[1]->strLinkName);
-    EXPECT_EQ(CNetLinkManager::eROUTE_PROTOCOL_STATIC, lstRoutes[1]->eProtocol);
-    EXPECT_TRUE(m_rManager.DelStaticRoute(AF_INET, -1, CSocketAddr("172.30.0.1"), 32));
+    // The way to a router that lies outside goes with it, and nobody else's.
+    const CSocketAddr outside("172.30.0.1");
+    const CString strOther = "172.30.0.1 via 10.1.2.9 dev lan0 proto static \n";
+    EXPECT_TRUE(m_rManager.AddStaticRoute(AF_INET, outside, 32, CSocketAddr("10.1.2.9"),
+                                          CNetLinkManager::eROUTE_PROTOCOL_STATIC, -1));
+    EXPECT_TRUE(m_rManager.SetDefaultRouter(AF_INET, outside, &strNetwork));
+    EXPECT_EQ("172.30.0.1 dev lan0 proto static scope link \n" + strOther,
+              COwnNetwork::Read("ip route show 172.30.0.1"));
+    EXPECT_TRUE(m_rManager.RemoveDefaultRouter(AF_INET));
+    EXPECT_EQ(strOther, COwnNetwork::Read("ip route show 172.30.0.1"));
+    EXPECT_TRUE(m_rManager.DelStaticRoute(AF_INET, -1, outside, 32));
 
     const CSocketAddr destination("192.0.2.0");
     EXPECT_TRUE(m_rManager.AddStaticRoute(AF_INET, destination, 24, CSocketAddr("10.1.2.9"),
