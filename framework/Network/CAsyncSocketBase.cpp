@@ -7,38 +7,14 @@ namespace JxTech
 {
 
 CAsyncSocketBase::CAsyncSocketBase(IEComUnknown* pOuterIEComUnknown, const SKind& rstKind)
-    : CEComDelegatingUnknown(pOuterIEComUnknown), m_rstKind(rstKind), m_description(rstKind.m_pszType)
+    : CManagedAsyncSocket(pOuterIEComUnknown, rstKind.m_pszClass, rstKind.m_rstNode, {&rstKind.m_pszType, 1}),
+      m_rstKind(rstKind)
 {
 }
 
 CAsyncSocketBase::~CAsyncSocketBase()
 {
     CloseSystemSocket(ISocket::eABORTIVE);
-}
-
-JxResult CAsyncSocketBase::Refuse(const char* pszOperation, JxResult res) const
-{
-    JxTrace2(nullptr, m_rstKind.m_rstNode, "%s(%p)::%s-ERROR: (%x) \"%s\"", m_rstKind.m_pszClass,
-             static_cast<const void*>(this), pszOperation, res, JxResultGetMsgStr(res));
-    return res;
-}
-
-unsigned CAsyncSocketBase::NonDelegatingReleaseIfRef()
-{
-    const unsigned uReferences = CEComDelegatingUnknown::NonDelegatingReleaseIfRef();
-    // The last one may be that of the factory's list. The socket may be gone here: its address is enough.
-    if (uReferences == 1 && CAsyncSocketFactory::RemoveSocketFromFactoryList(this) == resS_TRUE)
-    {
-        return 0;
-    }
-    return uReferences;
-}
-
-void CAsyncSocketBase::UninitializeInstance(bool* pbDeleteThis)
-{
-    CEComDelegatingUnknown::UninitializeInstance(pbDeleteThis);
-    *pbDeleteThis = false;
-    Release();
 }
 
 JxResult CAsyncSocketBase::Activate(IEComUnknown* pServicingThread)
@@ -128,7 +104,7 @@ JxResult CAsyncSocketBase::CloseA(unsigned uCloseMode)
         {
             NotifyError(res);
         }
-        Notify(m_pSocketMgr, &IAsyncSocketMgr::EvAsyncSocketMgrClosed);
+        NotifyClosed();
     });
 }
 
@@ -174,18 +150,6 @@ JxResult CAsyncSocketBase::GetLocalAddress(CSocketAddr* pLocalAddress)
     });
 }
 
-JxResult CAsyncSocketBase::GetOpaque(void** ppOpaque)
-{
-    return OnThread([&] {
-        if (ppOpaque == nullptr)
-        {
-            return Refuse("GetOpaque", resFE_INVALID_ARGUMENT);
-        }
-        *ppOpaque = m_pOpaque;
-        return resS_OK;
-    });
-}
-
 JxResult CAsyncSocketBase::GetServicingThreadIEcomUnknown(IEComUnknown** ppServicingThread)
 {
     if (ppServicingThread == nullptr)
@@ -204,44 +168,6 @@ JxResult CAsyncSocketBase::GetSocketType(ISocket::ESocketType* peType)
             return Refuse("GetSocketType", peType == nullptr ? resFE_INVALID_ARGUMENT : resFE_INVALID_STATE);
         }
         return m_pSocket->GetSocketType(peType);
-    });
-}
-
-JxResult CAsyncSocketBase::SetAsyncSocketMgr(IAsyncSocketMgr* pMgr)
-{
-    return OnThread([&] {
-        m_pSocketMgr = pMgr;
-        return resS_OK;
-    });
-}
-
-JxResult CAsyncSocketBase::SetOpaque(void* pOpaque)
-{
-    return OnThread([&] {
-        m_pOpaque = pOpaque;
-        return resS_OK;
-    });
-}
-
-const char* const* CAsyncSocketBase::GetSocketType(unsigned* puSize)
-{
-    return OnThread([&]() -> const char* const* {
-        if (puSize == nullptr)
-        {
-            JxTrace2(nullptr, m_rstKind.m_rstNode, "%s(%p)::GetSocketType-ERROR: puSize is NULL.", m_rstKind.m_pszClass,
-                     static_cast<void*>(this));
-            return nullptr;
-        }
-        *puSize = m_description.GetSize();
-        return m_description.Get();
-    });
-}
-
-JxResult CAsyncSocketBase::SetSocketType(const char* const* ppszType, unsigned uSize)
-{
-    return OnThread([&] {
-        const JxResult res = m_description.Set(ppszType, uSize);
-        return JxSucceeded(res) ? res : Refuse("SetSocketType", res);
     });
 }
 

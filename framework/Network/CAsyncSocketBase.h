@@ -1,42 +1,30 @@
 #pragma once
 
 #include "Cap/CMap.h"
-#include "ECom/CEComUnknown.h"
+#include "Network/CManagedAsyncSocket.h"
 #include "Network/CRecordedOptions.h"
 #include "Network/CSocket.h"
-#include "Network/CSocketDescription.h"
-#include "Network/IAsyncSocket.h"
 #include "Network/IAsyncSocketOptions.h"
-#include "ServicingThread/CallOnThread.h"
 
 #include <memory>
 
 namespace JxTech
 {
 
-// What the asynchronous sockets share: the system socket with its life on the servicing thread, and all of
-// IAsyncSocket. Derived classes say what the socket's events mean.
-class CAsyncSocketBase : public CEComDelegatingUnknown,
-                         public CCallOnThread,
-                         public IAsyncSocket,
-                         public IAsyncSocketQualityOfServiceOptions
+// What the asynchronous sockets of the system share: its socket with that one's life on the servicing thread, and the
+// rest of IAsyncSocket. Derived classes say what the socket's events mean.
+class CAsyncSocketBase : public CManagedAsyncSocket, public IAsyncSocketQualityOfServiceOptions
 {
 public:
-    unsigned NonDelegatingReleaseIfRef() override;
-    void UninitializeInstance(bool* pbDeleteThis) override;
+    using CManagedAsyncSocket::GetSocketType;
 
     JxResult Activate(IEComUnknown* pServicingThread) override;
     JxResult CloseA(unsigned uCloseMode) override;
     JxResult GetHandle(int* pnHandle) override;
     JxResult GetLocalAddress(CSocketAddr* pLocalAddress) override;
     JxResult GetLocalInterfaceAddress(CSocketAddr* pLocalAddress) override { return GetLocalAddress(pLocalAddress); }
-    JxResult GetOpaque(void** ppOpaque) override;
     JxResult GetServicingThreadIEcomUnknown(IEComUnknown** ppServicingThread) override;
     JxResult GetSocketType(ISocket::ESocketType* peType) override;
-    JxResult SetAsyncSocketMgr(IAsyncSocketMgr* pMgr) override;
-    JxResult SetOpaque(void* pOpaque) override;
-    const char* const* GetSocketType(unsigned* puSize) override;
-    JxResult SetSocketType(const char* const* ppszType, unsigned uSize) override;
     JxResult EraseAllUserInfo() override;
     JxResult EraseUserInfo(const char* pszName) override;
     JxResult GetUserInfo(const char* pszName, CBlob* pblobValue) override;
@@ -87,32 +75,14 @@ protected:
     }
     JxResult SetOption(CRecordedOptions<CSocket>::Setter pfnSet, uint64_t uValue);
 
-    // Calls a manager, if there is one and the user has not left the socket.
-    template <typename TMgr, typename... TArguments>
-    void Notify(TMgr* pMgr, void (TMgr::*pfnEvent)(void*, TArguments...), std::type_identity_t<TArguments>... arguments)
-    {
-        if (pMgr != nullptr && !IsReleasing())
-        {
-            (pMgr->*pfnEvent)(m_pOpaque, arguments...);
-        }
-    }
-    void NotifyError(JxResult res) { Notify(m_pSocketMgr, &IAsyncSocketMgr::EvAsyncSocketMgrErrorDetected, res); }
-    void NotifyClosedByPeer() { Notify(m_pSocketMgr, &IAsyncSocketMgr::EvAsyncSocketMgrClosedByPeer); }
-
-    // Answers res after tracing that the operation failed.
-    JxResult Refuse(const char* pszOperation, JxResult res) const;
-
     const SKind& m_rstKind;
     SystemSocket m_pSocket; // Null while there is no descriptor.
-    CSocketDescription m_description;
 
 private:
     void Bind(const CSocketAddr& rLocalAddress);
     JxResult OpenSystemSocket(CSocketAddr::EAddressFamily eFamily);
     JxResult CloseSystemSocket(unsigned uCloseMode);
 
-    void* m_pOpaque = nullptr;
-    IAsyncSocketMgr* m_pSocketMgr = nullptr;
     CRecordedOptions<CSocket> m_pendingOptions;
     CMap<CString, CBlob> m_mapUserInfo;
 };

@@ -3,6 +3,8 @@
 #include "Cap/CString.h"
 #include "Cap/CVector.h"
 
+#include <span>
+
 namespace JxTech
 {
 
@@ -10,7 +12,10 @@ namespace JxTech
 class CSocketDescription
 {
 public:
-    explicit CSocketDescription(const char* pszText) { Set(&pszText, 1); }
+    explicit CSocketDescription(std::span<const char* const> type)
+    {
+        Set(type.data(), static_cast<unsigned>(type.size()));
+    }
 
     // Refuses an empty description.
     JxResult Set(const char* const* ppszType, unsigned uSize);
