@@ -74,12 +74,13 @@ CString GetLearnedUrl()
     return CwmpText::IsAcsUrl(url) ? CString(url) : CString();
 }
 
-CVector<CCertificate> GetValidAuthorities()
+// Also those that are not valid now: the client judges that at each session, while it gets them only when it starts.
+CVector<CCertificate> GetAuthorities()
 {
     CVector<CCertificate> vecAuthorities;
     if (const auto spCert = QueryCtrl<ICertCtrl>("Cert"); JX_ASSERT(spCert != nullptr))
     {
-        spCert->GetHostCertificateFileNamesS(vecAuthorities, true, nullptr);
+        spCert->GetHostCertificateFileNamesS(vecAuthorities, false, nullptr);
     }
     return vecAuthorities;
 }
@@ -230,7 +231,7 @@ void CCwmpService::UpdateCwmpClient(bool bRestart)
     const CString strUrl = GetAcsUrl();
     const std::optional<CSocketAddr> address = GetListeningAddress();
     const bool bHttps = CwmpText::IsHttps(strUrl);
-    CVector<CCertificate> vecAuthorities = bHttps ? GetValidAuthorities() : CVector<CCertificate>();
+    CVector<CCertificate> vecAuthorities = bHttps ? GetAuthorities() : CVector<CCertificate>();
     const bool bCanRun = address && !strUrl.IsEmpty() && !m_bListeningPortError &&
                          (!bHttps || (m_bTimeSynchronized && !vecAuthorities.IsEmpty()));
     if (m_eCwmpClientState == eSTATE_STOPPED)

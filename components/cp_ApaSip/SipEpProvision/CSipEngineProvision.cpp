@@ -97,8 +97,10 @@ uint8_t CSipEngineProvision::GetSignalingUserPriority() const
 
 CVector<CCertificate> CSipEngineProvision::GetTrustedCertificates() const
 {
+    // Also those that are not valid now: the library judges that at each connection. The clock may be wrong today, and
+    // a certificate that is a minute too young would else stay out until SIP restarts.
     return AskCert<CVector<CCertificate>>([](ICertCtrl& rCert, auto& rvecAuthorities) {
-        rCert.GetHostCertificateFileNamesS(rvecAuthorities, true, nullptr);
+        rCert.GetHostCertificateFileNamesS(rvecAuthorities, false, nullptr);
     });
 }
 

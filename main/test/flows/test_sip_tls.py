@@ -6,6 +6,7 @@ import socket
 import ssl
 import subprocess
 import threading
+import time
 import unittest
 
 from test_scripts import listen_to_syslog, make_certificate
@@ -130,6 +131,22 @@ class SipTls(unittest.TestCase):
             server = serve_tls(unit, FAR_ADDRESS, *SIGNED)
             restart(unit)
             server.output.take("OPTIONS sip:")
+
+    def test_trusts_an_authority_as_soon_as_its_certificate_is_valid(self):
+        def trust_a_young_authority(folder):
+            trust_an_authority(folder)
+            (folder / "ca.cnf").write_text("[ca]\ndefault_ca=a\n[a]\ndatabase=index.txt\nserial=serial\nnew_certs_dir=.\npolicy=p\n"
+                                           "x509_extensions=e\n[p]\ncommonName=supplied\n[e]\nbasicConstraints=CA:TRUE\n")
+            (folder / "index.txt").touch()
+            begin = time.strftime("%Y%m%d%H%M%SZ", time.gmtime(time.time() + 20))
+            subprocess.run("openssl req -new -key authority.key -subj /CN=authority | openssl ca -config ca.cnf -selfsign -batch -in /dev/stdin"
+                           f" -keyfile authority.key -md sha256 -create_serial -startdate {begin} -days 9 -notext -out authority.crt",
+                           shell=True, cwd=folder, check=True, capture_output=True)
+            shutil.copy(folder / "authority.crt", folder / "vorn/persistent/profile/Certificates/Others")
+
+        with Unit(prepare=trust_a_young_authority) as unit:
+            use_tls(unit, "TransportTlsPersistentRetryInterval=5")
+            serve_tls(unit, FAR_ADDRESS, *SIGNED).output.take("OPTIONS sip:", 60)
 
     def test_refuses_a_revoked_certificate_but_not_for_a_silent_responder(self):
         with Unit(prepare=trust_an_authority) as unit:
