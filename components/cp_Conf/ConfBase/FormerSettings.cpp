@@ -20,9 +20,11 @@ constexpr char szUSED_FILE[] = "former_settings.used";
 constexpr char szREPLACED_BY_RESTORE[] = "Services/*/var/mix.cfg HwComponents/*/var/mix.cfg Services/Cert/var";
 
 // Each ends with one step that makes it count; cut off before that, it begins anew. The file holds passwords.
+// A damaged one is thrown away, and the present settings stay.
 constexpr char szKEEP[] = "umask 077; cd \"$0\" && ls -d $3 2>/dev/null | tar -cf \"$1.new\" -T - && "
                           "sync \"$1.new\" && mv \"$1.new\" \"$1\" && sync \"${1%/*}\" || ! rm -f \"$1.new\"";
-constexpr char szBRING_BACK[] = "cd \"$0\" && rm -rf $3 && tar -xf \"$1\" && "
+constexpr char szBRING_BACK[] = "cd \"$0\" && { tar -tf \"$1\" >/dev/null || ! rm -f \"$1\"; } && "
+                                "rm -rf $3 && tar -xf \"$1\" && "
                                 "{ find $3 -exec sync {} + 2>/dev/null; mv \"$1\" \"$2\"; }";
 
 CString GetPath(const char* pszFile)
@@ -50,6 +52,11 @@ bool KeepFormerSettings()
 bool ForgetFormerSettings()
 {
     return JxRemove(GetPath(szFILE).CStr());
+}
+
+CString GetForgettingCommand()
+{
+    return "rm -f " + CString(RootedPath(GetPath(szFILE))) + '\n';
 }
 
 void BringBackFormerSettings()

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "Cap/CString.h"
+
 namespace JxTech
 {
 
@@ -8,6 +10,7 @@ namespace JxTech
 
 bool KeepFormerSettings(); // False when there is no room for them.
 bool ForgetFormerSettings();
+CString GetForgettingCommand(); // The same, as a line for a shell.
 
 // At the start of the process, before anybody reads a setting: after a restore that was cut off all are the former
 // ones.

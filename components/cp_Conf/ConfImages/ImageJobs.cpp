@@ -37,8 +37,9 @@ constexpr int32_t nLOAD_FAILED = 400;
 constexpr uint32_t uMAX_IMAGE_SIZE = 16 * 1024 * 1024; // Else a server could fill the memory.
 constexpr uint32_t uCERTIFICATES = IVornIEConfigCtrl::uFILES_CERTIFICATES;
 
-// It runs when the process has ended.
-bool WritePostScript(const std::map<CString, CString>& rmapLines)
+// The conversions run when the process has ended. A power cut before that loses their script, and the next start brings
+// the former settings back.
+bool ConvertAndForgetFormerSettings(const std::map<CString, CString>& rmapLines)
 {
     std::string strScript;
     for (const auto& [strComponent, strLine] : rmapLines)
@@ -47,8 +48,9 @@ bool WritePostScript(const std::map<CString, CString>& rmapLines)
     }
     if (strScript.empty())
     {
-        return true;
+        return ForgetFormerSettings();
     }
+    strScript += GetForgettingCommand().View();
     VornMakeRepositoryDir(eSTORAGE_TYPE_VOLATILE, eSTORAGE_CLASS_VARIABLE, eSTORAGE_ENTITY_COMPONENTS, "CP_Conf");
     const CString strPath = VornGetRepositoryPath(eSTORAGE_TYPE_VOLATILE, eSTORAGE_CLASS_VARIABLE,
                                                   eSTORAGE_ENTITY_COMPONENTS, "CP_Conf", "post_conf.ash");
@@ -173,8 +175,7 @@ bool CRestoreJob::Work()
         bSuccess &= Apply(rstPart, mapConversions);
     }
     // Also after a failure: else old settings would meet new components unconverted.
-    bSuccess &= WritePostScript(mapConversions);
-    return ForgetFormerSettings() && bSuccess;
+    return ConvertAndForgetFormerSettings(mapConversions) && bSuccess;
 }
 
 bool CRestoreJob::Apply(const SUnitPart& rstPart, CConversions& rmapConversions)

@@ -33,13 +33,16 @@ class Images(unittest.TestCase):
             image = back_up(unit)
             image.write_text(re.sub(r'(<Fpu [^>]*Version=")\d+', r"\g<1>100000001", image.read_text()))
             convert = unit.folder / "vorn/persistent/Components/CP_Fpu/bin/convert_config.ash"
-            convert.write_text('#!/bin/sh\necho "converted from $1"\n')
+            # Until then a power cut must find the old settings.
+            kept = unit.folder / "vorn/persistent/Components/CP_Conf/var/former_settings.tar"
+            convert.write_text(f'#!/bin/sh\ntest -f {kept} && echo "converted from $1"\n')
             convert.chmod(0o700)
             unit.console.sendall(b"Conf.ConfiguredRestoreImage\n")
             unit.output.take("converted from 1.0.0.1")
             unit.connect()
             self.assertEqual(unit.get("Fpu.MfpVersion"), "saved")
             self.assertEqual(unit.get("Conf.ImageRestoreStatus"), "Success")
+            self.assertFalse(kept.exists())
 
     def test_a_bad_image_changes_nothing(self):
         with Unit() as unit:

@@ -81,6 +81,11 @@ TEST(FormerSettings, ComeBackWholeAfterARestoreThatWasCutOff)
     BringBackFormerSettings();
     EXPECT_EQ(readAll(), "new,,new");
     EXPECT_FALSE(WereFormerSettingsBroughtBack());
+
+    restore();
+    board.Write("/vorn/persistent/Components/CP_Conf/var/former_settings.tar", std::string(600, 'x'));
+    BringBackFormerSettings();
+    EXPECT_EQ(readAll(), "new,,new");
 }
 
 TEST(CConfScriptsConfiguration, ComesBackFromItsFileWhichShowsNoSecret)
