@@ -2,8 +2,18 @@
 
 #include "platform/Clock.h"
 
+#include <algorithm>
+
 namespace JxTech
 {
+
+namespace
+{
+
+// More than this has been lost by then.
+constexpr unsigned uMOST_PERIODS_MADE_UP = 20;
+
+} // namespace
 
 void CDimThread::Stop()
 {
@@ -47,7 +57,12 @@ void CDimThread::Behavior()
 
         CMutexLock lock(m_mutex);
         m_enterMedia();
-        m_pollSockets();
+        // The sockets get the turns that they have missed. Else the packets of a thread that is always late pile up,
+        // and a fax gives up waiting for them.
+        for (unsigned uPeriod = 0; uPeriod < std::min(uPeriods, uMOST_PERIODS_MADE_UP); ++uPeriod)
+        {
+            m_pollSockets();
+        }
         if (m_pfnDimPoll != nullptr)
         {
             m_pfnDimPoll(m_uDimPollPeriodMs);

@@ -4,6 +4,7 @@
 
 #include <gtest/gtest.h>
 #include <map>
+#include <thread>
 
 namespace JxTech
 {
@@ -118,13 +119,40 @@ TEST(CDimThread, PollsTheDspsInsideTheMediaLockAndTheLinesAfterIt)
     CDimThread thread;
     thread.RegisterCallBack([](void*) { strOrder += "line ", semTick.Signal(); }, nullptr);
     thread.SetDimPollFunction([](unsigned uMs) { strOrder += "dsp" + std::to_string(uMs) + " "; });
-    thread.SetOptimizationCallbacks([](void*) { strOrder += "sockets "; }, [](void*) { strOrder += "enter "; },
-                                    [](void*) { strOrder += "leave "; }, nullptr);
+    const auto sockets = [](void*) { strOrder += strOrder.ends_with("sockets ") ? "" : "sockets "; };
+    thread.SetOptimizationCallbacks(
+        sockets, [](void*) { strOrder += "enter "; }, [](void*) { strOrder += "leave "; }, nullptr);
     thread.SetDimPollPeriod(5);
     thread.Activate("DimThread", 0, CThread::eNORMAL);
     ASSERT_TRUE(semTick.Wait(20000));
     thread.Stop();
     EXPECT_TRUE(strOrder.starts_with("enter sockets dsp5 leave line ")) << strOrder;
+}
+
+TEST(CDimThread, GivesTheSocketsTheTurnsThatTheyHaveMissed)
+{
+    static std::atomic<unsigned> uTurns;
+    static std::atomic<unsigned> uTicks;
+    static CBinarySemaphore semSecondTick(0);
+    uTurns = uTicks = 0;
+
+    CDimThread thread;
+    thread.SetOptimizationCallbacks([](void*) { ++uTurns; }, nullptr, nullptr, nullptr);
+    const auto dawdle = [](void*) {
+        if (++uTicks == 1)
+        {
+            uTurns = 0;
+            std::this_thread::sleep_for(std::chrono::milliseconds(50));
+        }
+        else if (uTicks == 2)
+        {
+            semSecondTick.Signal();
+        }
+    };
+    thread.RegisterCallBack(dawdle, nullptr);
+    thread.Activate("DimThread", 0, CThread::eNORMAL);
+    ASSERT_TRUE(semSecondTick.Wait(20000));
+    EXPECT_GE(uTurns, 5u);
 }
 
 } // namespace JxTech
