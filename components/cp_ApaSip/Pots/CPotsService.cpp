@@ -130,9 +130,14 @@ void CPotsService::StartServiceA()
 void CPotsService::StartTelephone(const CHardwareInfo::SLine& rstLine)
 {
     SAnalogLine stLine = Describe(rstLine, CCallInterfaceId::nINT_TYPE_FXS);
-    if (m_pSupplier->IsBypassActivationPowerOff(rstLine.m_strName))
+    if (stLine.m_pBypass != nullptr && m_pSupplier->IsBypassActivationPowerOff(rstLine.m_strName))
     {
-        stLine.m_pBypass = nullptr; // Then the relay falls only with the power.
+        // Then the relay falls only with the power. The last stop may have left it there, under another setting.
+        if (CEComPtr<IFxsBypassCtrl> spRelay; JX_ASSERT(JxSucceeded(spRelay.QueryFrom(stLine.m_pBypass))))
+        {
+            spRelay->ActivateBypass(false);
+        }
+        stLine.m_pBypass = nullptr;
     }
     if (const CEComPtr<IFxsInterface> spLine = Create<IFxsInterface>())
     {

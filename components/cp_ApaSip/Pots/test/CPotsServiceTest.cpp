@@ -214,8 +214,10 @@ TEST_F(CPotsTest, GivesARelayOnlyToThoseWhoMayUseIt)
 
     EXPECT_EQ(Script("Pots.NeedRestartInfo\nPots.FxsBypass[Id=Port1].Activation=PowerOff\nPots.NeedRestartInfo"),
               "No Yes");
+    m_board.Write("/dev/relay", "state=on\ninuse=no\n"); // As a telephone leaves it when it stops.
     Restart("Pots");
     EXPECT_TRUE(m_rPort1.m_pBypass == nullptr && m_rPort3.m_pBypass != nullptr);
+    EXPECT_TRUE(m_board.Read("/dev/relay").starts_with("state=off"));
 }
 
 TEST_F(CPotsTest, SpellsTheAddressesOfTheUnit)
