@@ -241,9 +241,10 @@ class CFxoControlProgressingState final : public CFxoInterfaceState
         }
     }
 
+    // A line that is not verified is taken before its current is seen.
     void LineTaken() override
     {
-        if (!JX_ASSERT(m_bConnected))
+        if (!m_bConnected)
         {
             LineTrace(eTRACE_DEBUG, "%s - LineTaken received before CallConnect in state %s.", GetDisplayName());
             return;

@@ -111,6 +111,7 @@ const SLineScript ms_astSCRIPTS[] = {
         caller-id, wait 5999 >
         wait 1              > seize, tone Dial
         keys 22             > silence, A setup 22 from 999
+        current             >
         B calls             > B release 47
         A rings, A rings    > tone Ringback
         A answers           > silence
