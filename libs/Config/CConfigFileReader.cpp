@@ -76,13 +76,16 @@ void CConfigFileReader::EvXmlParserHandlerStartElement(const char* pszName, cons
         const CMixObjectInformation table = GetMixObject(uTable);
         m_uTable = table.GetObjectType() == eMIX_OT_TABLE && (m_bProfile || HasSavedRows(table)) ? uTable : 0;
         m_strTable = CString(Attribute(rAttributes, "Name"));
+        m_uRows = 0;
     }
     else if (element == "Row" && m_uTable != 0)
     {
         const CString strKey(Attribute(rAttributes, "Key"));
-        m_bRow = JxSucceeded(KeyFromText(m_strService, m_uTable, strKey, m_key)) && !m_key.IsEmpty();
+        m_bRow = m_uRows < GetMixObject(m_uTable).GetMaxRowCount() &&
+                 JxSucceeded(KeyFromText(m_strService, m_uTable, strKey, m_key)) && !m_key.IsEmpty();
         if (m_bRow)
         {
+            ++m_uRows;
             m_vecObjects.Append({m_uTable, m_key, {}});
         }
         else

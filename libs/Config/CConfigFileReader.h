@@ -31,7 +31,8 @@ public:
 
     const CVector<SSavedObject>& GetObjects() const { return m_vecObjects; }
     const CVector<SSavedObject>& GetDefaults() const { return m_vecDefaults; }
-    const CVector<CString>& GetRefusedRows() const { return m_vecRefusedRows; } // Their keys do not fit their tables.
+    // Their keys do not fit their tables, or there are more than those hold.
+    const CVector<CString>& GetRefusedRows() const { return m_vecRefusedRows; }
     uint32_t GetPrivateEnterpriseNumber() const { return m_uPrivateEnterpriseNumber; }
     unsigned GetUnknownCount() const { return m_uUnknown; }
 
@@ -51,6 +52,7 @@ private:
     bool m_bRootFound = false;     // It was the right one.
     SUnalignedUInt16 m_uTable = 0; // Open at present; 0: none, or an unknown one.
     CString m_strTable;
+    unsigned m_uRows = 0; // Taken from it so far.
     bool m_bRow = false;
     CMixKey m_key; // Of the open row.
 

@@ -26,7 +26,7 @@ public:
 
     // Gives the saved objects to the model, and listens to changes from then on. Without a file the service begins with
     // the profile's rows. False when there is a file that cannot be read: it is put aside as "mix.cfg.bad".
-    // rvecRefused: the objects whose saved values no longer fit; rvecRefusedRows: the rows whose keys do not.
+    // rvecRefused: the objects whose saved values no longer fit; rvecRefusedRows: the rows that do not.
     bool Load(CVector<SUnalignedUInt16>& rvecRefused, CVector<CString>& rvecRefusedRows);
     // The service has its objects. Rows that it has made until now come again at the next start: they are no change.
     void OnStarted() { m_bStarting = false; }

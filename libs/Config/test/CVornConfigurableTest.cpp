@@ -119,12 +119,17 @@ TEST_F(CVornConfigurableTest, TellsWhatItLosesAtEveryStart)
     Start();
     EXPECT_EQ(Request({"Demo", "Peers", "Port", "Name=b"}), "5060");
     Stop();
+    m_board.Write(szFILE, "<JX_Config_File><Table Name='Peers'><Row Key='1.97'/><Row Key='1.98'/><Row Key='1.99'/>"
+                          "<Row Key='1.100'/><Row Key='1.101'/><Row Key='1.102'/></Table></JX_Config_File>");
+    Start(); // An older version took more rows.
+    Stop();
     const std::string strRefused = "Demo: The saved value of Level cannot be used. The default one is in force.\n";
     const std::string strTold = testing::internal::GetCapturedStderr();
     EXPECT_TRUE(strTold.starts_with("Demo: The saved settings cannot be read")) << strTold;
     EXPECT_TRUE(strTold.ends_with(strRefused + strRefused +
                                   "Demo: The saved row Peers 300.1 cannot be used and is left out.\n"
-                                  "Demo: The saved row PeersName= cannot be used and is left out.\n"))
+                                  "Demo: The saved row PeersName= cannot be used and is left out.\n"
+                                  "Demo: The saved row PeersName=f cannot be used and is left out.\n"))
         << strTold;
 }
 
