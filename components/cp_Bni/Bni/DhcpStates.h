@@ -27,6 +27,8 @@ public:
     EConnStatus GetStatus(const CString&) const override { return EConnStatus::eWAITING_RESPONSE; }
     void EntryAction() override { m_rConn.m_bDhcpReleasePending = false; }
     void EvDhcpAck(const SPrefixedAddress& rstLease) override;
+    // So far the server has given the address without a usable mask.
+    void EvDhcpRenew(const SPrefixedAddress& rstLease) override { EvDhcpAck(rstLease); }
     void EvDhcpLeaseExpired() override {}
     void EvStartDhcpClient() override { GoTo(eDHCP_COMPLEX); }
 };

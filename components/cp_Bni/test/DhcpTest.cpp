@@ -154,6 +154,11 @@ TEST_F(Dhcp, FollowsItsLease)
     Tell("lan0_ip4", "nak()");
     ASSERT_BECOMES(Addresses("lan0") + GetRouters("Uplink") + Status("Uplink"), "WaitingResponse");
 
+    Tell("lan0_ip4", Lease("dhcpBound", "10.5.0.8", "") + '\n' + Lease("renew", "10.5.0.8"));
+    ASSERT_BECOMES(Addresses("lan0"), "10.5.0.8/24");
+    Tell("lan0_ip4", "nak()");
+    ASSERT_BECOMES(Addresses("lan0") + Status("Uplink"), "WaitingResponse");
+
     Tell("lan0_ip4", Lease("dhcpBound", "192.168.0.77"));
     ASSERT_BECOMES(Status("Uplink"), "InvalidConfig");
     Configure("Lan1", "Activation=Disable");
