@@ -34,7 +34,8 @@ bool IsValidNewAddress(const CString& rstrText)
     CString strHost;
     CString strPort;
     return !rstrText.IsEmpty() && ExtractIpHostNamePort(rstrText, strHost, strPort, false) &&
-           IsValidRuleAddress(strHost, EAddressForm::eHOST) && IsValidPort(strPort);
+           strHost.View().find('/') == std::string_view::npos && IsValidRuleAddress(strHost, EAddressForm::eHOST) &&
+           IsValidPort(strPort);
 }
 
 // False when there is no host to translate to.

@@ -135,6 +135,7 @@ TEST_F(CNatFwComponentTest, TakesOnlyTheAddressesThatMeanSomethingInAColumn)
         EXPECT_EQ(strTaken, pszExpected) << pszCell;
     }
     EXPECT_EQ(Ask("Lfw.LocalRules[Priority=1].SourceAddress=Lan"), "CsbErrSyntax");
+    EXPECT_EQ(Ask("Nat.DNatRules[Priority=1].NewAddress=10.0.0.7/24"), "CsbErrSyntax");
 }
 
 TEST_F(CNatFwComponentTest, MovesRowsAndRollsEveryEditBack)
