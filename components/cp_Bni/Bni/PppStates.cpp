@@ -67,6 +67,15 @@ void CPppOkState::ExitAction()
     m_rConn.m_autoConfig.ClearAutoConfigData();
 }
 
+void CPppOkState::EvPppConnected(const SPrefixedAddress& rstAddress)
+{
+    // The peer has negotiated anew over the same connection.
+    if (rstAddress.m_address != GetOnlyNetwork().m_address)
+    {
+        GoTo(ePPP_CONNECTING);
+    }
+}
+
 void CPppRetryIntervalState::EntryAction()
 {
     m_rConn.m_pppDaemon.StopPppDaemon();

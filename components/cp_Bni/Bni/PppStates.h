@@ -37,6 +37,7 @@ public:
 
     void EntryAction() override;
     void ExitAction() override;
+    void EvPppConnected(const SPrefixedAddress& rstAddress) override;
     void EvPppClosedByPeer() override { GoTo(ePPP_RETRY_INTERVAL); }
     void EvPppPeerNotResponding() override { GoTo(ePPP_RETRY_INTERVAL); }
     void EvPppNegotiationFailed() override { GoTo(ePPP_RETRY_INTERVAL); }

@@ -49,6 +49,10 @@ TEST_F(Ppp, ConnectsAgainWhenThePeerIsBack)
     ASSERT_BECOMES(Status("Uplink", "IpAddr"), "10.64.0.3/32");
     EXPECT_NE(ReadFile("options.tollenar").find("\nnopersist\n10.64.0.2:\nipcp-accept-local\n"), std::string::npos);
 
+    PlayPeer("10.64.0.4"); // It negotiates anew.
+    Tell("lan0", R"(pppBound("10.64.0.4", "255.255.255.255", "", ""))");
+    ASSERT_BECOMES(Status("Uplink", "IpAddr"), "10.64.0.4/32");
+
     Configure("Uplink", "ConnectionType=IpStatic StaticIpAddr=10.1.1.1/24 LinkName=lan1");
     ASSERT_BECOMES(Count("added Uplink 10.1.1.1"), 1);
     EXPECT_EQ(Status("Uplink", "LinkName"), "lan1");
