@@ -433,7 +433,7 @@ void CSipConnectionSvc::InsertIntoLru(CSipClientSocket& rSocket)
     // Room is made first: the newest connection is not the one to go.
     while (m_lstLru.size() >= ms_stParameters.m_uMaxCount)
     {
-        CloseLeastRecentlyUsed();
+        CloseLruConnection(ChooseSurplusConnection(rSocket));
     }
     // In front of those that have proved their use.
     const size_t uPosition = m_lstLru.size() - std::min<size_t>(m_lstLru.size(), ms_stParameters.m_uTargetCount);
@@ -462,9 +462,24 @@ void CSipConnectionSvc::TouchConnection(CSipClientSocket& rSocket)
     }
 }
 
-void CSipConnectionSvc::CloseLeastRecentlyUsed()
+// Of whoever has the most: a stranger who opens many loses his own, and not those of others.
+CSipClientSocket& CSipConnectionSvc::ChooseSurplusConnection(const CSipClientSocket& rNewcomer) const
 {
-    CSipClientSocket& rSocket = *m_lstLru.front();
+    const auto getAddress = [](const CSipClientSocket* pSocket) {
+        const std::span<const uint8_t> bytes = pSocket->GetPeerAddr().GetBytes();
+        return std::string_view(reinterpret_cast<const char*>(bytes.data()), bytes.size());
+    };
+    std::map<std::string_view, unsigned> mapCounts{{getAddress(&rNewcomer), 1}};
+    for (const CSipClientSocket* pSocket : m_lstLru)
+    {
+        ++mapCounts[getAddress(pSocket)];
+    }
+    return **std::ranges::max_element(m_lstLru, {},
+                                      [&](const CSipClientSocket* pSocket) { return mapCounts[getAddress(pSocket)]; });
+}
+
+void CSipConnectionSvc::CloseLruConnection(CSipClientSocket& rSocket)
+{
     RemoveFromLru(rSocket);
     rSocket.Close();
 }
@@ -485,7 +500,7 @@ void CSipConnectionSvc::ManageLruConnections()
             }
             return;
         }
-        CloseLeastRecentlyUsed();
+        CloseLruConnection(*pFirst);
     }
     if (m_pLruConnection != nullptr)
     {

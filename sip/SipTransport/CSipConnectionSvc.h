@@ -17,7 +17,8 @@ namespace JxTech
 class CSipConnectionSvc : public CSipTransportSvc, public CEventDriven
 {
 public:
-    // As many connections stay open however idle; beyond the maximum the least recently used is closed at once.
+    // As many connections stay open however idle; beyond the maximum one of the peer that has the most is closed at
+    // once, the least recently used.
     static JxResult SetConnectionParameters(unsigned uTargetCount, unsigned uMaxCount, unsigned uInactivityTimeoutS);
 
     JxResult Initialize(CSipTransportSvc* pLowerSvc, CSipTransportSvc* pUpperSvc, CSipTransportSvc& rNetworkSideSvc);
@@ -87,7 +88,8 @@ private:
     void InsertIntoLru(CSipClientSocket& rSocket);
     void RemoveFromLru(CSipClientSocket& rSocket);
     void TouchConnection(CSipClientSocket& rSocket);
-    void CloseLeastRecentlyUsed();
+    CSipClientSocket& ChooseSurplusConnection(const CSipClientSocket& rNewcomer) const;
+    void CloseLruConnection(CSipClientSocket& rSocket);
     void ManageLruConnections();
     void CheckShutdownCompleted();
 

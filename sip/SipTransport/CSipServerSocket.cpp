@@ -12,7 +12,7 @@ namespace JxTech
 namespace
 {
 
-constexpr unsigned uBACKLOG = 5;
+constexpr unsigned uBACKLOG = 128; // Who finds it full, perhaps for a stranger's sake, tries again a second later.
 constexpr const char* apszTYPE[] = {"SIP", "TLS, m=server", "TCP, m=server"};
 
 } // namespace

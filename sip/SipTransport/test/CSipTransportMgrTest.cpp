@@ -204,6 +204,27 @@ TEST_F(STransport, ClosesIdleAndSurplusConnections)
     InitializeCSipConnectionSvc();
 }
 
+TEST_F(STransport, WhoOpensManyConnectionsOnlyLosesHisOwn)
+{
+    ASSERT_EQ(resS_OK, CSipConnectionSvc::SetConnectionParameters(1, 2, 30));
+    const CSocketAddr address = Listen(eTCP);
+    const CSocketAddr other("127.0.0.2", 0);
+    CTcpSocket peer;
+    ASSERT_EQ(resS_OK, peer.Create(CSocketAddr::eINET));
+    ASSERT_EQ(resS_OK, peer.Bind(&other, nullptr));
+    ASSERT_EQ(resS_OK, peer.Connect(&address));
+    CTcpSocket aStrangers[3];
+    for (CTcpSocket& rStranger : aStrangers)
+    {
+        strEvents.clear();
+        Open(rStranger, address);
+        ASSERT_TRUE(loop.TurnUntil([&] { return strEvents.find("established") != strEvents.npos; }));
+    }
+    Write(peer, MakeRequest("OPTIONS", "TCP"));
+    EXPECT_TRUE(WaitForPackets(1));
+    InitializeCSipConnectionSvc();
+}
+
 TEST_F(STransport, ResetsNewcomersWhenThereIsNoRoom)
 {
     ASSERT_EQ(resS_OK, CSipConnectionSvc::SetConnectionParameters(1, 1, 30));
