@@ -398,7 +398,7 @@ void CSipPersistentConnectionList::OnClosed(const CConnectionPtr& rpst)
     const bool bAtOnce = bLost && eRetryMode != eRETRY_NEVER && eRetryMode != eRETRY_OUTBOUND;
     if (bAtOnce && Find(&rst) != nullptr && rst.m_eState == EState::eIDLE && !rst.m_reopenedTimer.IsRunning())
     {
-        rst.m_reopenedTimer.Start(m_uRetryDelayMs);
+        rst.m_reopenedTimer.Start(ms_uREOPENED_MS);
         Resolve(rpst);
     }
 }

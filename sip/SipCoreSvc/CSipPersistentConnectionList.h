@@ -41,6 +41,10 @@ public:
         eRETRY_NEVER = 4 // Until ReEstablish.
     };
 
+    // A peer that only closes what is idle must be there for the next call: a lost connection is opened again at once,
+    // unless that was done just now.
+    static constexpr unsigned ms_uREOPENED_MS = 1000;
+
     explicit CSipPersistentConnectionList(ISipTransportMgr& rTransportMgr);
     // Ends all connections and takes no new ones.
     void Shutdown();

@@ -331,6 +331,15 @@ void CSipPersistentConnectionManagement::OnResolved(const CServerLocator::CTarge
         m_pMgr->EvDnsResult(this, m_eTransport, m_pLocalAddress, m_uLocalPort, server.GetHost(), server.GetPort(),
                             vecTargets);
     }
+
+    // Where nobody else takes over, who was there until now is probably there again.
+    const bool bAllFailed = std::ranges::all_of(
+        m_vecpstConnections, [](const auto& rpst) { return rpst->m_eState == EConnectionState::eERROR; });
+    if (bAllFailed && !m_reopenedTimer.IsRunning())
+    {
+        m_reopenedTimer.Start(CSipPersistentConnectionList::ms_uREOPENED_MS);
+        ForgetErrors();
+    }
     ConnectToHighestPriorityAvailableTarget();
 }
 
@@ -472,7 +481,7 @@ void CSipPersistentConnectionManagement::ReportError(SPersistentConnection& rst,
     }
 }
 
-void CSipPersistentConnectionManagement::OnErrorTimeout()
+void CSipPersistentConnectionManagement::ForgetErrors()
 {
     for (const auto& rpst : m_vecpstConnections)
     {
@@ -481,6 +490,11 @@ void CSipPersistentConnectionManagement::OnErrorTimeout()
             rpst->m_eState = EConnectionState::eIDLE;
         }
     }
+}
+
+void CSipPersistentConnectionManagement::OnErrorTimeout()
+{
+    ForgetErrors();
     Resolve();
 }
 

@@ -144,6 +144,7 @@ private:
     void MergeTargets(const CVector<SResolvedTarget>& rvecTargets);
     void ConnectToHighestPriorityAvailableTarget();
     void ReportError(SPersistentConnection& rst, JxResult res);
+    void ForgetErrors();
     void OnErrorTimeout();
     void FinishTerminationIfDone();
 
@@ -157,6 +158,7 @@ private:
     unsigned m_uResolutions = 0; // Only the answer to the last one counts.
     unsigned m_uErrorTimeoutMs = 300000;
     CCoreTimer m_errorTimer{[this] { OnErrorTimeout(); }};
+    CCoreTimer m_reopenedTimer{[] {}}; // While it runs, a server that is lost again waits for the error timer.
 
     ISipSwitchbackPersistentConnectionMgr* m_pMgr = nullptr;
     ESipTransport m_eTransport = eINVALID_TRANSPORT;

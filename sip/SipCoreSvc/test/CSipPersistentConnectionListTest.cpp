@@ -59,6 +59,19 @@ TEST(SipPersistentConnectionList, PausesForAPeerThatClosesEveryConnection)
     }
 }
 
+TEST(SipPersistentConnectionList, IsThereAgainAtOnceForAPeerThatClosesWhatIsIdle)
+{
+    SConnectionBed bed;
+    EXPECT_EQ(resS_OK, bed.Establish("192.0.2.1", 0, EMode::eRETRY_CONSTANT));
+    for (unsigned uRound = 0; uRound < 3; ++uRound)
+    {
+        bed.Run(2000);
+        bed.Take();
+        bed.Lose("192.0.2.1");
+        EXPECT_EQ("error:80000001 connect:192.0.2.1:5061 up ", bed.Take());
+    }
+}
+
 TEST(SipPersistentConnectionList, LooksUpTheNameOfThePeerBeforeItReconnects)
 {
     CNameServer dns;

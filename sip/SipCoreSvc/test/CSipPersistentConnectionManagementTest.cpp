@@ -114,6 +114,22 @@ TEST_F(CSipSwitchback, GoesToTheNextAddressAtOnceAndBackAfterTheErrorTimeout)
     EXPECT_EQ("error2 dns:3 new3 up3 ", Take());
 }
 
+TEST_F(CSipSwitchback, OpensItsOnlyConnectionAgainAtOnceButNotWithoutEnd)
+{
+    SetAddresses({"192.0.2.1"});
+    Establish();
+    for (unsigned uRound = 0; uRound < 2; ++uRound)
+    {
+        Take();
+        bed.Lose("192.0.2.1");
+        EXPECT_EQ("error1 dns:1 up1 ", Take());
+        bed.Lose("192.0.2.1");
+        EXPECT_EQ("error1 dns:1 ", Take());
+        bed.Run(300000);
+        EXPECT_EQ("dns:1 up1 ", Take());
+    }
+}
+
 TEST_F(CSipSwitchback, SendsRequestsOverTheBestVerifiedConnection)
 {
     CNewSipPacketPtr request = MakePacket({.eTransport = eUDP});
