@@ -54,17 +54,27 @@ bool CCallCx::Invite(unsigned uLineId, unsigned uChannelId, CCallProperties sour
 
     CSipEngineHelper::ReplaceMacro(*m_pStorage, source, 0);
     CSipEngineHelper::ReplaceMacro(*m_pStorage, destination, m_uLineId);
+    const bool bTransfer = eKind == eCALL_TO_TRANSFER_TARGET;
+    const bool bWasCalled = bTransfer && destination.GetInt(uCP_SIP_INT2) != 1;
+
+    // A line that was called bears the address at which it was reached. A proxy may serve only the home domain.
+    CCallProperties caller = source;
+    if (bWasCalled)
+    {
+        caller.ClearPropertyStr(uCP_URI);
+        caller.ClearPropertyStr(uCP_HOST);
+    }
     CNameAddr from;
     CNameAddr to;
     if (!CSipEngineHelper::ConvertCallPropertiesToUri(destination, *m_pStorage, to) ||
-        !CSipEngineHelper::ConvertCallPropertiesToUri(source, *m_pStorage, from))
+        (!CSipEngineHelper::ConvertCallPropertiesToUri(caller, *m_pStorage, from) &&
+         !CSipEngineHelper::ConvertCallPropertiesToUri(source, *m_pStorage, from)))
     {
         return false;
     }
 
     // The target of a transfer is called as the transferor has named it.
-    const bool bTransfer = eKind == eCALL_TO_TRANSFER_TARGET;
-    if (!bTransfer || destination.GetInt(uCP_SIP_INT2) == 1)
+    if (!bWasCalled)
     {
         CSipEngineHelper::OverrideUriWithAddrTranslation(destination, bTransfer ? nullptr : &to, &from);
     }

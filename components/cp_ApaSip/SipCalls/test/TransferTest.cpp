@@ -14,7 +14,9 @@ struct CTransferTest : CCallTest
         Send(rstCall, "REFER", "", "Refer-To: " + target + "\r\n");
         EXPECT_HAS(Last("NOTIFY"), "SIP/2.0 100");
         Reply("NOTIFY", 200);
-        const SCall stTarget = Dial(m_target);
+        CCallProperties line = Number("100");
+        line.SetPropertyStr(uCP_URI, "sip:100@10.0.0.9"); // Where the peer has called it.
+        const SCall stTarget = Dial(m_target, line);
         EXPECT_EQ("202 NOTIFY <transfer INVITE ", Take());
         return stTarget;
     }
@@ -38,6 +40,7 @@ TEST_F(CTransferTest, TheTransfereeCallsTheTargetAndReportsHowItGoes)
     EXPECT_HAS(Last(), "INVITE sip:300@10.0.0.1 ");
     EXPECT_HAS(Last(), "Replaces: abc;to-tag=1;from-tag=2");
     EXPECT_EQ("<sip:300@10.0.0.1>", After(Last(), "To: "));
+    EXPECT_HAS(After(Last(), "From: "), "<sip:100@10.0.0.1:5060>");
     EXPECT_EQ("300", m_target.GetStr(uCP_E164));
 
     // The outcome waits for the answer to the report before it.
