@@ -49,6 +49,50 @@ std::unique_ptr<CSipHeader> MakePartyHeader(ESipHeaderType eType, const CNameAdd
     return pHeader;
 }
 
+// How well a contact suits the address that a packet leaves from: at best it names that, with its port.
+struct SContactFit
+{
+    enum EFit
+    {
+        eNOT,
+        eFAMILY,
+        eADDRESS,
+        eNAME,
+        eEXACT_ADDRESS,
+        eEXACT_NAME
+    };
+
+    EFit m_eFit = eNOT;
+    int m_nName = 0; // The address may have several names, of which an earlier one is better: 0, -1, -2 ...
+
+    auto operator<=>(const SContactFit&) const = default;
+};
+
+SContactFit RateContact(const CSipUri& rContact, const CSocketAddr& rLocalAddr, const CVector<CString>* pNames)
+{
+    const CHostPort& rHostPort = rContact.GetHostPort();
+    const uint16_t uDefaultPort = rContact.IsSecure() ? uSIPS_PORT : uSIP_PORT;
+    const bool bPort = rLocalAddr.GetPort() == (rHostPort.GetPort() != 0 ? rHostPort.GetPort() : uDefaultPort);
+
+    for (unsigned u = 0; pNames != nullptr && u < pNames->GetSize(); ++u)
+    {
+        if (rHostPort.GetHost().CaseInsCmp((*pNames)[u]->CStr()) == 0)
+        {
+            return {bPort ? SContactFit::eEXACT_NAME : SContactFit::eNAME, -static_cast<int>(u)};
+        }
+    }
+    const bool bIpv6 = rLocalAddr.GetAddressFamily() == CSocketAddr::eINET6;
+    if (!(bIpv6 ? rHostPort.IsIpv6Reference() : rHostPort.IsIpv4Address()))
+    {
+        return {};
+    }
+    if (!rHostPort.IsHostEquivalent(rLocalAddr))
+    {
+        return {SContactFit::eFAMILY};
+    }
+    return {bPort ? SContactFit::eEXACT_ADDRESS : SContactFit::eADDRESS};
+}
+
 } // namespace
 
 const CToken& CSipUserAgentSvc::SParty::GetTag() const
@@ -651,26 +695,14 @@ void CSipUserAgentSvc::MakeRequestUri(CSipPacket& rRequest) const
     rRequest.GetRequestLine()->SetRequestUri(std::move(pTarget));
 }
 
-// The one that names the address which the packet leaves from, by name or by number, at best with its port; else one of
-// its kind. The number of contacts: none suits.
+// The number of contacts when none suits.
 size_t CSipUserAgentSvc::ChooseLocalContact(const CSipPacket& rPacket) const
 {
-    enum ESuits
-    {
-        eNOT,
-        eFAMILY,
-        eADDRESS,
-        eNAME,
-        eEXACT_ADDRESS,
-        eEXACT_NAME
-    };
-    const CSocketAddr& rLocalAddr = rPacket.GetLocalAddr();
-    const CVector<CString>* const pvecstrNames =
-        g_pSipNetworkInterfaceList == nullptr ? nullptr : g_pSipNetworkInterfaceList->GetFqdnVector(rLocalAddr);
-
+    const CVector<CString>* const pNames = g_pSipNetworkInterfaceList == nullptr
+                                               ? nullptr
+                                               : g_pSipNetworkInterfaceList->GetFqdnVector(rPacket.GetLocalAddr());
     size_t uBest = m_vecpLocalContacts.size();
-    ESuits eBest = eNOT;
-    unsigned uBestName = 0;
+    SContactFit stBest;
     for (size_t u = 0; u < m_vecpLocalContacts.size(); ++u)
     {
         const CSipUri* const pUri = m_vecpLocalContacts[u]->GetNameAddr().GetSipUri();
@@ -679,30 +711,10 @@ size_t CSipUserAgentSvc::ChooseLocalContact(const CSipPacket& rPacket) const
         {
             continue;
         }
-        const CHostPort& rHostPort = pUri->GetHostPort();
-        const uint16_t uPort = rHostPort.GetPort() != 0 ? rHostPort.GetPort()
-                               : pUri->IsSecure()       ? uSIPS_PORT
-                                                        : uSIP_PORT;
-        const bool bPort = rLocalAddr.GetPort() == uPort;
-
-        unsigned uName = 0;
-        const unsigned uNames = pvecstrNames == nullptr ? 0 : pvecstrNames->GetSize();
-        while (uName < uNames && rHostPort.GetHost().CaseInsCmp((*pvecstrNames)[uName]->CStr()) != 0)
-        {
-            ++uName;
-        }
-        const bool bFamily = rLocalAddr.GetAddressFamily() == CSocketAddr::eINET6 ? rHostPort.IsIpv6Reference()
-                                                                                  : rHostPort.IsIpv4Address();
-        const ESuits eSuits = uName < uNames                                      ? (bPort ? eEXACT_NAME : eNAME)
-                              : bFamily && rHostPort.IsHostEquivalent(rLocalAddr) ? (bPort ? eEXACT_ADDRESS : eADDRESS)
-                              : bFamily                                           ? eFAMILY
-                                                                                  : eNOT;
-        // An earlier name of the address comes first.
-        if (eSuits > eBest || (eSuits == eBest && eSuits != eNOT && uName < uBestName))
+        if (const SContactFit stFit = RateContact(*pUri, rPacket.GetLocalAddr(), pNames); stFit > stBest)
         {
             uBest = u;
-            eBest = eSuits;
-            uBestName = uName;
+            stBest = stFit;
         }
     }
     return uBest;
