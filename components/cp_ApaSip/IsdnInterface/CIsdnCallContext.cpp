@@ -365,6 +365,21 @@ bool CIsdnCallContext::StartLoopback(unsigned uDstEndpoint, unsigned uSrcEndpoin
     return m_rEnv.m_rIsdnCtrl.StartVoiceLoopbackA(uDstEndpoint, options);
 }
 
+void CIsdnCallContext::HairpinChannels() const
+{
+    const CCallTableLock table = LockTable();
+    CCall* const pCall = table->GetCall(m_uIpCallId);
+    int nSource = 0;
+    int nDestination = 0;
+    if (IsBetweenIsdnLines(pCall) && pCall->GetSrcCallPeer()->GetProperties().GetPropertyInt(uCP_CHANNEL_ID, nSource) &&
+        pCall->GetDstCallPeer()->GetProperties().GetPropertyInt(uCP_CHANNEL_ID, nDestination) &&
+        StartLoopback(nDestination, nSource))
+    {
+        pCall->GetDstCallPeer()->GetProperties().SetPropertyInt(uCP_HAIRPINNED, 1);
+        IsdnCallTrace(*this, eTRACE_DEBUG, "Hairpinned voice loopback started.");
+    }
+}
+
 bool CIsdnCallContext::DeHairpinChannels()
 {
     const CCallTableLock table = LockTable();

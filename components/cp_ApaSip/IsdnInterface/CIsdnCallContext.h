@@ -155,6 +155,7 @@ public:
     static bool IsBetweenIsdnLines(const CCall* pCall);
     bool IsIsdnIsdnHairpinnedCall(const CCall* pCall) const; // And this is not its source.
     bool StartLoopback(unsigned uDstEndpoint, unsigned uSrcEndpoint) const;
+    void HairpinChannels() const; // Anew, after the call has moved to another channel.
     bool DeHairpinChannels();
 
     void ReleaseIpCall(unsigned uCause,

@@ -1,7 +1,9 @@
 #include "IsdnInterface/CIsdnInterfaceState.h"
 
 #include "Architecture/CTransition.h"
+#include "IsdnIe/CIsdnIeChannelIdentification.h"
 #include "IsdnIe/TextIes.h"
+#include "IsdnInterface/CIsdnResourceManager.h"
 #include "IsdnInterface/IsdnFacilities.h"
 
 namespace JxTech
@@ -265,8 +267,33 @@ void CIsdnInterfaceState::HandleIsdnAlerting(const CIsdnIes& rIes)
     TransitionTo(eISDN_CALL_ALERTING);
 }
 
+// Of the terminals on a bus another may answer than the one that was the first to ring, and whose channel the call has.
+bool CIsdnInterfaceState::GoToChannelOfAnswer(const CIsdnIes& rIes) const
+{
+    const auto* const pId = rIes.GetIe<CIsdnIeChannelIdentification>();
+    if (!m_rCall.m_ccbCall->m_bBroadcast || pId == nullptr || pId->GetChannelSet().empty() ||
+        pId->GetChannelSet().front() == static_cast<int>(m_rCall.GetIsdnBearer()->m_uStackBearerId))
+    {
+        return true;
+    }
+    StopRingback();
+    m_rCall.DeHairpinChannels();
+    if (!CIsdnResourceManager::SwapBChannels(m_rCall, pId->GetChannelSet().front()))
+    {
+        return false;
+    }
+    PreConfigureVoicePath();
+    m_rCall.HairpinChannels();
+    return true;
+}
+
 void CIsdnInterfaceState::HandleIsdnConnect(const CIsdnIes& rIes)
 {
+    if (!GoToChannelOfAnswer(rIes))
+    {
+        m_rProtocol.SendDisconnectRequest(m_rCall, eISDN_CAUSE_CHANNEL_UNACCEPTABLE, false);
+        return TransitionTo(eISDN_CALL_AWAIT_RELEASING);
+    }
     m_rCall.UpdateCallPropIEConnectedNumber(rIes);
     CCallProperties diversion;
     m_rEnv.m_pCallInterface->CallConnect(

@@ -87,6 +87,7 @@ private:
     template <typename... TParameters, typename... TArguments>
     void PassOn(const char* pszEvent, void (CIsdnInterfaceState::*pfnEvent)(TParameters...), TArguments&&... arguments);
     void GiveUpWaiting(unsigned uIsdnCause);
+    bool GoToChannelOfAnswer(const CIsdnIes& rIes) const;
     void PlayReleaseTone(unsigned uCause) const;
     void HandleIsdnCallRerouteing(const CIsdnIes& rIes);
     void RerouteCallLocally(const CCallProperties& rRequest);

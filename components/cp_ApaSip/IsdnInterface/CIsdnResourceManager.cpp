@@ -240,10 +240,6 @@ bool CIsdnResourceManager::SwapBChannels(CIsdnCallContext& rCall, int nChannel)
     }
 
     IsdnLineTrace(rIf, eTRACE_DEBUG, "Swapping B-Channel %d with B-Channel %d.", pOld->m_uBChannel, pNew->m_uBChannel);
-    const auto find = [&](CIsdnBearer* pBearer) {
-        return std::ranges::find(rIf.m_vecpBearer, pBearer, &std::unique_ptr<CIsdnBearer>::get);
-    };
-    std::iter_swap(find(pOld), find(pNew));
     rCall.FreeBearer();
     rCall.SetIsdnBearer(pNew);
     rCall.SetBearerState(IIsdnInterfaceProvision::eB_SETTING_UP);

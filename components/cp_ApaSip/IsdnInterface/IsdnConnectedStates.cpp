@@ -421,24 +421,8 @@ private:
         }
         m_rProtocol.SendRetrieveConfirm(m_rCall);
         IsdnCallRefTrace(m_rCall, eTRACE_DEBUG, "Call Retrieve successful.");
-        RestartLoopback();
+        m_rCall.HairpinChannels();
         TransitionTo(eISDN_CALL_ACTIVE);
-    }
-
-    void RestartLoopback() const
-    {
-        const CCallTableLock table = m_rCall.LockTable();
-        CCall* const pCall = table->GetCall(m_rCall.m_uIpCallId);
-        int nSource = 0;
-        int nDestination = 0;
-        if (CIsdnCallContext::IsBetweenIsdnLines(pCall) &&
-            pCall->GetSrcCallPeer()->GetProperties().GetPropertyInt(uCP_CHANNEL_ID, nSource) &&
-            pCall->GetDstCallPeer()->GetProperties().GetPropertyInt(uCP_CHANNEL_ID, nDestination) &&
-            m_rCall.StartLoopback(nDestination, nSource))
-        {
-            pCall->GetDstCallPeer()->GetProperties().SetPropertyInt(uCP_HAIRPINNED, 1);
-            IsdnCallTrace(m_rCall, eTRACE_DEBUG, "Hairpinned voice loopback started.");
-        }
     }
 };
 

@@ -37,6 +37,7 @@ public:
     EIsdnCesState m_eState = eI0_NULL_STATE;
     bool m_bReleaseRepeated = false;
     int m_nStatusEnquiries = 0;
+    CIsdnIes m_answerIes; // Of its first answer, which alone names its channel.
 };
 
 enum EIsdnHoldState

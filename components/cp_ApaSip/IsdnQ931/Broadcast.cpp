@@ -1,3 +1,4 @@
+#include "IsdnIe/CIsdnIeChannelIdentification.h"
 #include "IsdnQ931/Transitions.h"
 
 namespace JxTech::Q931
@@ -61,6 +62,7 @@ void NoteRefusal(CIsdnStep& rStep)
 void AddTerminal(CIsdnStep& rStep)
 {
     CIsdnCes& rCes = rStep.m_rCall.AddCes(rStep.m_nTei);
+    rCes.m_answerIes = rStep.m_rIes;
     switch (rStep.m_pMessage->m_eType)
     {
     case eISDN_MSG_SETUP_ACKNOWLEDGE:
@@ -106,9 +108,31 @@ void TakeDisconnectAsRefusal(CIsdnStep& rStep)
     rStep.m_rTerminals.IntReleaseRequest(rStep.m_rCall.AddCes(rStep.m_nTei), {});
 }
 
+// The call may have gone to the channel of another terminal that rings. Who names none takes the one that was offered.
+void ReportAnswer(CIsdnStep& rStep)
+{
+    CIsdnIes ies = rStep.m_rIes;
+    for (const CIsdnIes* pEarlier : {&rStep.m_rCall.m_pSelectedCes->m_answerIes, &rStep.m_rCall.m_setupIes})
+    {
+        const auto* pChannel = pEarlier->GetIe<CIsdnIeChannelIdentification>();
+        if (pChannel != nullptr && ies.GetIe<CIsdnIeChannelIdentification>() == nullptr)
+        {
+            ies.Add(*pChannel);
+        }
+    }
+    rStep.Up(eISDN_SETUP_CONFIRM, std::move(ies));
+}
+
+void TakeFirstAnswer(CIsdnStep& rStep)
+{
+    AddTerminal(rStep);
+    ReportAnswer(rStep);
+}
+
 void Select(CIsdnStep& rStep)
 {
     rStep.m_rCall.m_pSelectedCes = rStep.m_pCes;
+    ReportAnswer(rStep);
 }
 
 bool IsSelected(const CIsdnStep& rStep)
@@ -238,7 +262,7 @@ constexpr CTransition aTRANSITIONS[] = {
     On(eISDN_MSG_ALERTING).In(N8, N22).Do(TurnAwayLate),
 
     On(eISDN_MSG_CONNECT).In(N6).Stop(T303).Up(eISDN_SETUP_CONFIRM, 0).Do(AddTerminal).To(N8),
-    On(eISDN_MSG_CONNECT).In(N7, N9, N25).Stop(T301, T310).Up(eISDN_SETUP_CONFIRM).Do(AddTerminal).To(N8),
+    On(eISDN_MSG_CONNECT).In(N7, N9, N25).Stop(T301, T310).Do(TakeFirstAnswer).To(N8),
     On(eISDN_MSG_CONNECT).In(N8, N22).Do(TurnAwayLate),
 
     // What else a terminal may begin with. None of it ends the call for those that ring.
@@ -259,7 +283,7 @@ constexpr CTransition aTRANSITIONS[] = {
     OnReport(eISDN_PROCEEDING_INDICATION).In(N7, N8, N9),
     OnReport(eISDN_ALERTING_INDICATION).In(N9, N25).Stop(T310).Start(T301).Up(eISDN_ALERTING_INDICATION).To(N7),
     OnReport(eISDN_ALERTING_INDICATION).In(N7, N8),
-    OnReport(eISDN_CONNECT_INDICATION).In(N7, N9, N25).Stop(T301, T310).Up(eISDN_SETUP_CONFIRM).Do(Select).To(N8),
+    OnReport(eISDN_CONNECT_INDICATION).In(N7, N9, N25).Stop(T301, T310).Do(Select).To(N8),
     OnReport(eISDN_CONNECT_INDICATION).In(N8),
     OnReport(eISDN_PROGRESS_INDICATION).In(N7, N8, N9, N25).Up(eISDN_PROGRESS_INDICATION),
     OnReport(eISDN_INFO_INDICATION).In(N7, N8, N9, N19, N25).Up(eISDN_INFO_INDICATION),

@@ -173,9 +173,18 @@ void CCallCx::EvCancelled(ISipSessionSvc&, ISipServerEventControl& rControl, con
 bool CCallCx::Proceed(unsigned uLineId, unsigned uChannelId)
 {
     SipCallTrace(eTRACE_DEBUG, "CCallCx::Proceed.");
-    if (m_bProceeded || !m_pSipServerEventControl)
+    if (m_bProceeded)
     {
-        return m_bProceeded;
+        // On an ISDN bus another phone may answer than the one that was the first to ring, and on another channel.
+        if (uChannelId != 0 && m_stream.SetNewChannelId(uChannelId))
+        {
+            m_uChannelId = uChannelId;
+        }
+        return true;
+    }
+    if (!m_pSipServerEventControl)
+    {
+        return false;
     }
     SetLineId(uLineId);
     m_uChannelId = m_stream.m_uChannelId = uChannelId;

@@ -338,8 +338,9 @@ bool CStream::RestartInRtp(bool bWithoutT38)
 
 bool CStream::SetNewChannelId(unsigned uChannelId)
 {
-    if (uChannelId == m_uChannelId)
+    if (uChannelId == m_uChannelId || !HasConnection())
     {
+        m_uChannelId = uChannelId;
         return true;
     }
     if (IsT38InUse())

@@ -31,10 +31,13 @@ def received(connection):
 
 
 class IsdnPeer:
-    """Runs the data link by itself, on a wire that loses nothing. Above that it sends what the test says."""
+    """Runs the data link by itself, on a wire that loses nothing. Above that it sends what the test says.
 
-    def __init__(self, unit, exchange, bus, port="bri-2"):
-        self.exchange, self.bus = exchange, bus
+    The call references of a primary-rate line have two octets; the test writes them as one all the same.
+    """
+
+    def __init__(self, unit, exchange, bus, port="bri-2", primary=False):
+        self.exchange, self.bus, self.primary = exchange, bus, primary
         self.tei = None if bus else 0
         self.reference = os.urandom(2)
         self.sent = self.taken = 0
@@ -62,7 +65,8 @@ class IsdnPeer:
         self.socket.shutdown(socket.SHUT_RDWR)
 
     def send(self, reference, kind, elements=""):
-        message = bytes([8, 1, reference, kind]) + bytes.fromhex(elements)
+        call = [2, reference & ANSWER, reference & ~ANSWER] if self.primary else [1, reference]
+        message = bytes([8, *call, kind]) + bytes.fromhex(elements)
         with self.lock:
             if kind == SETUP and self.exchange and self.bus:
                 return self._send(True, [UI, *message], tei=GROUP)
@@ -88,6 +92,8 @@ class IsdnPeer:
                     message = self._take_management(frame) if frame[0] >> 2 == MANAGEMENT else self._take(frame)
                 except OSError:
                     return
+            if message and self.primary:
+                message = bytes([8, 1, message[2] | message[3]]) + message[4:]
             if message:
                 yield message.hex(" ").encode()
 

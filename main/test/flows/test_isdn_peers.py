@@ -1,11 +1,12 @@
 """Calls with an exchange or a terminal that is plugged into Bri3, and that shares no code with the unit."""
 
+import re
 import unittest
 
 from isdn_peer import (ALERTING, ANSWER, CONNECT, CONNECT_ACK, DISCONNECT, PROCEEDING, RELEASE, RELEASE_COMPLETE, RESTART,
                        RESTART_ACK, SETUP, BChannel, IsdnPeer)
 from peers import SipPeer, Softphone
-from unit import UNIT_ADDRESS, Unit, main, wait_until
+from unit import FAR_ADDRESS, UNIT_ADDRESS, Unit, main, wait_until
 
 # Speech on B1 from 555 to 1001, and there are no more digits.
 CALL = "04 03 80 90 a3  18 01 89  6c 05 21 81 35 35 35  70 05 81 31 30 30 31  a1"
@@ -18,6 +19,17 @@ def prepare(unit, exchange, bus):
     unit.set(f"{line}.EndpointType={'Te' if exchange else 'Nt'}",
              f"{line}.ConnectionType={'PointToMultiPoint' if bus else 'PointToPoint'}",
              "CRout.Route[Index=1].Destination=isdn-Bri3", "CRout.Route[Index=2].SourceCriteria=isdn-Bri3", "CRout.ApplyConfig")
+
+
+def put_in_a_primary_rate_port(folder):
+    """In place of the others, and under the name of Bri1: the board's own table knows no other."""
+    ports = folder / "dev/userport/userport0"
+    ports.write_text(re.sub(r"bri\[[1-3]\].*\n", "", ports.read_text()).replace("bri[0]", "pri[0]"))
+    dsps = folder / "dev/dsp"
+    (dsps / "dsp2").write_text((dsps / "dsp1").read_text())
+    (folder / "dev/isdn/bri-0").write_text(
+        "type=pri\nline_mode=E1 HDB3 CRC4\ntimeslot_first=1\ntimeslot_count=31\nD_channel=/dev/isdn/d-0\nD_channel_number=16\n" +
+        "".join(f"dsp[{n}].device=/dev/dsp/dsp{n}\n" for n in range(3)))
 
 
 def wait_for_links(unit, state):
@@ -115,6 +127,54 @@ class IsdnPeers(unittest.TestCase):
             winner.expect(DISCONNECT, reference)
             winner.send(reference | ANSWER, RELEASE_COMPLETE)
             wait_for_channels(unit, "Idle")
+
+    def test_the_phone_that_answers_brings_its_channel(self):
+        with Unit("isdn") as unit:
+            prepare(unit, exchange=False, bus=True)
+            caller = Softphone(unit, user="1001")
+            BChannel(unit, 1, hz=1000)
+            first, winner = (IsdnPeer(unit, exchange=False, bus=True).connect() for _ in range(2))
+            unit.wait_for_value("EpAdm.Endpoint[EpId=Bri3].OpState", "Enable")
+
+            caller.do(f"dial sip:777@{UNIT_ADDRESS}")
+            reference = first.expect(SETUP)[0]
+            first.send(reference | ANSWER, ALERTING, ON_B2)
+            unit.wait_for_value("Isdn.BearerChannelInfo[Index=Bri3/2].State", "InUse")
+            winner.send(reference | ANSWER, ALERTING)
+            winner.send(reference | ANSWER, CONNECT)
+            caller.hears(1000)
+
+    def test_a_primary_rate_line_carries_calls_and_names_in_each_protocol(self):
+        with Unit("isdn", prepare=put_in_a_primary_rate_port) as unit:
+            unit.set("CRout.Route[Index=2].SourceCriteria=isdn-Bri1", "CRout.ApplyConfig")
+            peer = SipPeer(unit)
+            signaling = "Isdn.SignalingChannel[InterfaceName=Bri1]"
+            for protocol, name in (("Dss1", "7e"), ("Dms100", "28"), ("Ni2", "1c"), ("Ess5", "1c"), ("QSig", "1c")):
+                unit.set(f"{signaling}.Protocol={protocol}", f"{signaling}.FacilityServicesEnable=Enable")
+                exchange = IsdnPeer(unit, exchange=True, bus=False, port="bri-0", primary=True).connect()
+                exchange.send(ANSWER, RESTART_ACK, exchange.expect(RESTART)[1])
+                unit.wait_for_value("EpAdm.Endpoint[EpId=Bri1].OpState", "Enable")
+                wait_until(lambda: unit.get("Isdn.BearerChannelInfo[Index=Bri1/30].State") == "Idle", protocol)
+
+                # The exchange leads the call back, with the elements that it has got.
+                call = peer.dialog(caller=f'"Ann" <sip:101@{FAR_ADDRESS}>').invite()
+                reference, elements = exchange.expect(SETUP)
+                self.assertRegex(elements, f"{name} .* 41 6e 6e", protocol)
+                exchange.send(5, SETUP, elements.removesuffix(" a1") + " a1")
+                invite = peer.expect("INVITE")
+                self.assertIn('"Ann"', invite["From"], protocol)
+                peer.accept(invite)
+                exchange.expect(CONNECT, 5 | ANSWER)
+                exchange.send(5, CONNECT_ACK)
+                exchange.send(reference | ANSWER, CONNECT, "18 03 a9 83 9f")
+                call.acknowledge()
+                self.assertEqual(unit.get("Isdn.BearerChannelInfo[Index=Bri1/30].State"), "InUse", protocol)
+
+                exchange.send(0, RESTART, WHOLE_LINE)
+                for _ in range(2):
+                    peer.answer(peer.expect("BYE"), 200)
+                exchange.expect(RESTART_ACK)
+                exchange.unplug()
 
     def test_an_exchange_that_lets_the_line_rest_between_calls(self):
         with Unit("isdn") as unit:

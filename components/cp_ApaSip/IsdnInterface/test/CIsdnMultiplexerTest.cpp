@@ -54,6 +54,23 @@ TEST_F(CIsdnMultiplexerTest, MovesToTheChannelThatTheNetworkNames)
     Dial();
     EXPECT_EQ(Up(eISDN_PROCEEDING_INDICATION, Channel(1)), "");
     EXPECT_EQ(m_reserved, std::set{2u});
+
+    // The next call is offered on the lowest again.
+    Up(eISDN_RELEASE_INDICATION);
+    Dial();
+    EXPECT_EQ(m_reserved, std::set{1u});
+}
+
+TEST_F(CIsdnMultiplexerTest, GoesToTheChannelOfTheTerminalThatAnswers)
+{
+    m_config.m_eEndpointType = C::eNETWORK_SIDE;
+    m_config.m_eConnectionType = C::ePOINT_TO_MULTIPOINT;
+    Start();
+    Dial();
+    Up(eISDN_ALERTING_INDICATION, Channel(1));
+    EXPECT_EQ(m_reserved, std::set{2u});
+    EXPECT_EQ(Up(eISDN_SETUP_CONFIRM, Channel(0)), "Setup Complete Request");
+    EXPECT_EQ(m_reserved, std::set{1u});
 }
 
 TEST_F(CIsdnMultiplexerTest, LeavesTheChannelToTheNetworksCallWhenBothHaveChosenIt)
