@@ -369,12 +369,15 @@ void CVornConfigCtrl::ExportTable(const CString& rstrUser, bool bAll, const CMix
     ForEachRow(rTable.GetObjectIndex(), [&](const CMixKey& rKey) {
         CVornConfigObjectId id{
             CString(m_rOwner.GetTextKey()), CString(rTable.GetIdentifier()), {}, ToKeyText(rTable, rKey)};
+        // One that cannot be deleted is not made anew, and nobody knows what another unit has in it.
+        const bool bStays = bRows && JxFailed(CMixManager::Instance()->DeleteRow(rTable.GetObjectIndex(), &rKey, false,
+                                                                                 false, false, true, nullptr));
         for (const SUnalignedUInt16 uColumnar : vecColumns)
         {
             if (IsExported(rstrUser, uColumnar))
             {
                 id.m_strColumn = CString(GetShortName(rTable, uColumnar));
-                ExportValue(id, GetMixObject(uColumnar), rKey, bAll, bRows, rvecLines);
+                ExportValue(id, GetMixObject(uColumnar), rKey, bAll || bStays, bRows, rvecLines);
             }
         }
     });

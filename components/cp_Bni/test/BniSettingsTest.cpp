@@ -66,6 +66,9 @@ TEST_F(BniSettings, KeepTheRescueInterfaceWhateverIsDeleted)
     EXPECT_EQ(Addresses("lan1"), "");
     EXPECT_EQ(Get("Bni.NetworkInterfaces[InterfaceName=Uplink].LinkName"), "CsbErrNotFound");
     EXPECT_EQ(Get("Bni.NetworkInterfaces[InterfaceName=Rescue].LinkName"), "lan0");
+
+    EXPECT_EQ(Configure("Rescue", "Priority=50"), "CsbOkWritten"); // As in a new interface.
+    EXPECT_TRUE(std::regex_search(Export("Bni"), std::regex(R"(InterfaceName=Rescue\].Priority=50)")));
 }
 
 TEST_F(BniSettings, RepairWhatAnOlderVersionHasSaved)
