@@ -32,19 +32,21 @@ bool IsAcceptable(const CSipHeader* pReferTo)
     return pReferTo != nullptr && IsAcceptable(pReferTo->GetNameAddr());
 }
 
-// The address of a peer that is reached without a proxy may lack the port and transport that its Contact names. Who
-// only had the address would try UDP, at the usual port.
-void AddContactDetails(CSipUri& rAddress, const ISipUserAgentSvc& rDialog)
+// An address may lack the port and transport that whoever is reached there has named: the peer itself, or its proxy.
+// Who only had the address would try UDP. A proxy that goes by its host alone is left to be found as usual.
+void AddNextHopDetails(CSipUri& rAddress, const ISipUserAgentSvc& rDialog)
 {
-    const auto* const pContact = dynamic_cast<const CSipUri*>(rDialog.GetCurrentTarget());
-    if (pContact == nullptr || rDialog.GetEstablishedRoute() != nullptr ||
-        pContact->GetHostPort().GetHost() != rAddress.GetHostPort().GetHost())
+    const CSipHeader* const pRoute = rDialog.GetEstablishedRoute();
+    const auto* const pNextHop =
+        dynamic_cast<const CSipUri*>(pRoute != nullptr ? pRoute->GetNameAddr().GetUri() : rDialog.GetCurrentTarget());
+    if (pNextHop == nullptr || pNextHop->GetHostPort().GetHost() != rAddress.GetHostPort().GetHost() ||
+        (pRoute != nullptr && rAddress.GetHostPort().GetPort() == 0))
     {
         return;
     }
-    rAddress.SetSecure(rAddress.IsSecure() || pContact->IsSecure());
-    rAddress.GetHostPort() = pContact->GetHostPort();
-    if (const CToken* const ptokTransport = pContact->GetParam("transport"))
+    rAddress.SetSecure(rAddress.IsSecure() || pNextHop->IsSecure());
+    rAddress.GetHostPort() = pNextHop->GetHostPort();
+    if (const CToken* const ptokTransport = pNextHop->GetParam("transport"))
     {
         rAddress.SetParam("transport", *ptokTransport);
     }
@@ -179,7 +181,7 @@ JxResult CSipTransferSvc07::Transfer(void* pOpaque, ISipUserAgentSvc* pReplaced,
 
     if (bUseRemoteAddr)
     {
-        AddContactDetails(*pUri, *pReplaced);
+        AddNextHopDetails(*pUri, *pReplaced);
     }
 
     // As the other party sees its dialog with this side.

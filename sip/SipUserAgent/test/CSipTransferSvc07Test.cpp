@@ -334,32 +334,38 @@ TEST(SipTransfer, NamesTheCallThatTheNewOneReplaces)
               bed.Take());
 }
 
-TEST(SipTransfer, LeadsToThePortAndTransportOfAPeerThatIsReachedDirectly)
+TEST(SipTransfer, LeadsToThePortAndTransportOfWhoeverIsReachedThere)
 {
     struct SCase
     {
+        const char* pszAddress;
         const char* pszContact;
-        bool bProxy;
+        const char* pszProxy;
         const char* pszReferTo;
     };
     for (const SCase& rst :
-         {SCase{"<sip:c@10.0.0.1:5081;transport=tls;ob>", false, "sip:c@10.0.0.1:5081;transport=tls?"},
-          SCase{"<sips:x@10.0.0.1>", false, "sips:c@10.0.0.1?"},
-          SCase{"<sip:c@10.0.0.1:5081;transport=tls>", true, "sip:c@10.0.0.1?"},
-          SCase{"<sip:c@10.0.0.9:5081;transport=tls>", false, "sip:c@10.0.0.1?"}})
+         {SCase{"<sip:c@10.0.0.1>", "<sip:c@10.0.0.1:5081;transport=tls;ob>", "", "sip:c@10.0.0.1:5081;transport=tls?"},
+          SCase{"<sip:c@10.0.0.1>", "<sips:x@10.0.0.1>", "", "sips:c@10.0.0.1?"},
+          SCase{"<sip:c@10.0.0.1>", "<sip:c@10.0.0.9:5081;transport=tls>", "", "sip:c@10.0.0.1?"},
+          SCase{"<sip:c@10.0.0.1>", "<sip:c@10.0.0.1:5081>", "<sip:10.0.0.1;transport=tls;lr>", "sip:c@10.0.0.1?"},
+          SCase{"<sip:c@10.0.0.1:5061>", "<sip:c@10.0.0.9>", "<sip:10.0.0.1:5061;transport=tls;lr>",
+                "sip:c@10.0.0.1:5061;transport=tls?"}})
     {
+        const auto parse = [](const char* pszAddress) {
+            CNameAddr address;
+            EXPECT_EQ(resS_OK, address.Parse(pszAddress, CNameAddr::eANGLE_BRACKET_REQUIRED));
+            return address;
+        };
         STransferBed bed;
         SParty a2(bed, "a", "c");
         SParty c(bed, "c", "a");
+        a2.UserAgent()->SetRemoteAddr(parse(rst.pszAddress));
         bed.Call(a2, c);
-        CNameAddr contact;
-        const char* pc = rst.pszContact;
-        ASSERT_EQ(resS_OK, contact.Parse(pc, CNameAddr::eANGLE_BRACKET_REQUIRED));
-        a2.UserAgent()->SetCurrentTarget(contact.GetUri(), false);
-        if (rst.bProxy)
+        a2.UserAgent()->SetCurrentTarget(parse(rst.pszContact).GetUri(), false);
+        if (*rst.pszProxy != '\0')
         {
             auto pRoute = std::make_unique<CSipHeader>(eHDR_ROUTE);
-            pRoute->GetNameAddr() = CNameAddr(a2.UserAgent()->GetRemoteAddr());
+            pRoute->GetNameAddr() = parse(rst.pszProxy);
             a2.UserAgent()->SetEstablishedRoute(std::move(pRoute));
         }
         bed.a.Sent(bed.a.Svc()->Transfer(nullptr, a2.UserAgent().Get(), nullptr, nullptr, bed.a.transaction, true));
