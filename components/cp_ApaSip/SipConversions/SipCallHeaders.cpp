@@ -57,14 +57,19 @@ void AddDiversion(CHeaderList& rHeaders, const CFqdn& rProxy, const CString& rst
 void DescribeDiversion(const CSipHeader& rDiversion, unsigned uNumberType, unsigned uReasonType,
                        CCallProperties& rProperties)
 {
-    CString strNumber;
+    std::string_view user;
     if (const CSipUri* const pUri = rDiversion.GetNameAddr().GetSipUri())
     {
-        ConvertToE164(pUri->GetUser(), true, &strNumber);
+        user = pUri->GetUser().View();
     }
     else if (const auto* const pTel = dynamic_cast<const CTelUri*>(rDiversion.GetNameAddr().GetUri()))
     {
-        ConvertToE164(pTel->GetNumber(), true, &strNumber);
+        user = pTel->GetNumber().View();
+    }
+    CString strNumber;
+    if (!ConvertToE164(user, true, &strNumber))
+    {
+        strNumber.EraseAll(); // "1001x" is not 1001.
     }
     rProperties.SetPropertyStr(uNumberType, strNumber);
 

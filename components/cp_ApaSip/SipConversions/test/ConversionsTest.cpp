@@ -131,6 +131,15 @@ TEST_F(CConversionsTest, DiversionsAndIdentitiesSurviveTheWayThroughSip)
     }
 }
 
+TEST_F(CConversionsTest, OnlyANumberHasDiverted)
+{
+    for (const auto& [pszUser, pszNumber] : {std::pair("<sip:+1-23@a>", "123"), {"<sip:1001x@a>", ""}})
+    {
+        EXPECT_EQ(pszNumber,
+                  GetCaller(*Invite(std::string("Diversion: ") + pszUser + "\r\n")).GetStr(uCP_LAST_DIV_E164));
+    }
+}
+
 TEST_F(CConversionsTest, ThePreferredCodecTellsTheBearer)
 {
     using CItem = ICapsProvision::CCodecVsBearerCapsMappingItem;
