@@ -109,6 +109,13 @@ CString DescribeRow(SUnalignedUInt16 uTable, const CString& rstrKey)
     return strText.IsEmpty() ? CString(GetMixObject(uTable).GetIdentifier()) + ' ' + rstrKey : strText;
 }
 
+CVornConfigCommandId MakeCommandLine(SUnalignedUInt16 uObject, const char* pszPrimitive)
+{
+    const CMixObjectInformation object = GetMixObject(uObject);
+    return CVornConfigCommandId::Command(CString(object.GetModuleIdentifier()), CString(object.GetIdentifier()),
+                                         pszPrimitive);
+}
+
 JxResult ReadObject(SUnalignedUInt16 uObject, const CMixKey& rKey, CMixValue& rValue)
 {
     CMixManager& rManager = *CMixManager::Instance();

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Config/CVornConfigId.h"
 #include "Mix/CMixManager.h"
 #include "Mix/CompareNames.h"
 
@@ -29,6 +30,9 @@ JxResult KeyFromText(std::string_view service, SUnalignedUInt16 uTable, std::str
 CString KeyToSuffix(SUnalignedUInt16 uTable, const CMixKey& rKey);
 // For the operator, as far as it can be read: "PeersName=first".
 CString DescribeRow(SUnalignedUInt16 uTable, const CString& rstrKey);
+
+// The line of an exported configuration that runs the command, or the primitive on the table.
+CVornConfigCommandId MakeCommandLine(SUnalignedUInt16 uObject, const char* pszPrimitive = "");
 
 // These also reach objects that wait in the model for their service.
 JxResult ReadObject(SUnalignedUInt16 uObject, const CMixKey& rKey, CMixValue& rValue);

@@ -1,6 +1,6 @@
 #include "RuleTables/CRuleProvisionSupplier.h"
 
-#include "Mix/CMixManager.h"
+#include "Config/SavedObjects.h"
 #include "Mix/MixTableUtilities.h"
 
 #include <algorithm>
@@ -80,13 +80,6 @@ JxResult ReplaceRows(CMixOwnerTableBase& rTable, const std::vector<std::vector<C
         WriteCells(*rTable.GetRowAt(rTable.GetRowCount() - 1), rvecCells);
     }
     return resS_OK;
-}
-
-CVornConfigCommandId MakeCommandLine(SUnalignedUInt16 uObject, const char* pszPrimitive = "")
-{
-    const CMixObjectInformation object = GetMixObject(uObject);
-    return CVornConfigCommandId::Command(CString(object.GetModuleIdentifier()), CString(object.GetIdentifier()),
-                                         pszPrimitive);
 }
 
 } // namespace

@@ -4,7 +4,7 @@
 #include "CRout/RoutingText.h"
 #include "Config/CVornCatalogManager.h"
 #include "Config/CVornConfigurable.h"
-#include "Mix/CMixManager.h"
+#include "Config/SavedObjects.h"
 #include "Mix/CMixRequest.h"
 #include "Mix/MixTableUtilities.h"
 
@@ -141,13 +141,6 @@ JxResult ReplaceRows(CMixOwnerTableBase& rTable, SUnalignedUInt16 uFirstColumn, 
         }
     }
     return resS_OK;
-}
-
-CVornConfigCommandId MakeCommandLine(SUnalignedUInt16 uObject, const char* pszPrimitive = "")
-{
-    const CMixObjectInformation object = GetMixObject(uObject);
-    return CVornConfigCommandId::Command(CString(object.GetModuleIdentifier()), CString(object.GetIdentifier()),
-                                         pszPrimitive);
 }
 
 } // namespace
