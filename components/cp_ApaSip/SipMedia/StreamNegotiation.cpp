@@ -134,7 +134,9 @@ void CStream::ExtendCodecsForOffer()
 
 bool CStream::CanAnswer() const
 {
-    if (m_sesMgr.GetPendingOffer().GetFirstEnabled(stSRTP_AUDIO) != nullptr)
+    // A MIKEY message can be read only once.
+    if (m_sesMgr.GetPendingOffer().GetFirstEnabled(stSRTP_AUDIO) != nullptr &&
+        Caps().GetKeyManagement(m_uLineId) != ICapsProvision::eKEY_MANAGEMENT_SDES)
     {
         return true;
     }
@@ -143,8 +145,11 @@ bool CStream::CanAnswer() const
     bool bChanged = false;
     const JxResult res = trial.GenerateAnswer(blobSdp, bChanged, GetAnswerRules(*m_pStorage));
     const CNegotiationResult& rResult = trial.GetNegotiationResult();
-    return JxSucceeded(res) && (rResult.GetFirstEnabled(stT38_IMAGE) != nullptr ||
-                                std::ranges::any_of(rResult.GetSupportedAudioCodecs(eTRANSPORT_RTP), IsVoicePayload));
+    const auto HasVoice = [&](ETransportProtocol eTransport) {
+        return std::ranges::any_of(rResult.GetSupportedAudioCodecs(eTransport), IsVoicePayload);
+    };
+    return JxSucceeded(res) &&
+           (rResult.GetFirstEnabled(stT38_IMAGE) != nullptr || std::ranges::any_of(ms_aeAUDIO_TRANSPORTS, HasVoice));
 }
 
 JxResult CStream::GenerateAnswer(CBlob& rblobSdp, SChange& rstChange)

@@ -180,6 +180,14 @@ TEST_F(CSecureCallTest, RefusesAPlainOfferAndGoesOn)
     EXPECT_EQ("INVITE ACK <held ", Take());
 }
 
+TEST_F(CSecureCallTest, RingsNoPhoneForASuiteThatItDoesNotKnow)
+{
+    const char* const pszCrypto =
+        "a=crypto:1 AES_CM_128_HMAC_SHA1_32 inline:MTIzNDU2Nzg5MDEyMzQ1Njc4OTAxMjM0NTY3ODkw\r\n";
+    Ring(Invite(Sdp("8", pszCrypto, "RTP/SAVP")));
+    EXPECT_EQ("<setup 415 <release:31 ", Take());
+}
+
 TEST_F(CSecureCallTest, KeepsItsKeyThroughHoldsUntilThePeerChangesItsOwn)
 {
     SCall call = Invite(SecureSdp());
