@@ -12,6 +12,17 @@ bool DelaysProceeding(const CIsdnStep& rStep)
     return rStep.GetInfo().m_bCallProceedingDelay;
 }
 
+// Only the terminal can bring its link back, and a DISCONNECT would wait for that.
+bool IsTerminalAway(const CIsdnStep& rStep)
+{
+    return rStep.GetInfo().IsMultipoint() && rStep.IsRunning(T309);
+}
+
+void EndWithoutTerminal(CIsdnStep& rStep)
+{
+    rStep.End(eISDN_RELEASE_INDICATION, rStep.m_rIes);
+}
+
 CIsdnIes SetLocalLocation(const CIsdnStep& rStep, CIsdnIes causes)
 {
     for (CIsdnIeCause* pCause : causes.GetIes<CIsdnIeCause>())
@@ -129,6 +140,7 @@ constexpr CTransition aTRANSITIONS[] = {
     On(eISDN_DISCONNECT_REQUEST).In(U1, U2, U3, U4, U7, U8, U9, U10, U25).Stop(T302, T303, T304, T313).Do(Disconnect),
     On(eISDN_DISCONNECT_REQUEST).In(U6).If(DelaysProceeding).Do(Disconnect),
     On(eISDN_DISCONNECT_REQUEST).In(N1).If(DelaysProceeding).Do(DisconnectWithTones),
+    On(eISDN_DISCONNECT_REQUEST).In(N10).If(IsTerminalAway).Do(EndWithoutTerminal),
     On(eISDN_DISCONNECT_REQUEST).In(N2, N3, N4, N6, N10, N15).Stop(T302, T303).Do(DisconnectWithTones),
     On(eISDN_DISCONNECT_REQUEST).In(N7, N8, N9, N25).Stop(T301, T304, T310).Do(Disconnect),
 

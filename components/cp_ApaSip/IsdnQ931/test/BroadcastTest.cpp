@@ -33,6 +33,17 @@ TEST(IsdnBroadcast, GivesTheCallToTheFirstThatAnswers)
         calls                       => 0)");
 }
 
+TEST(IsdnBroadcast, EndsAtOnceWhenItsTerminalIsAway)
+{
+    CCallScript(g_bus).Play(R"(
+        Setup Request               => >127 Setup
+        <65 Connect                 => Setup Confirm (0)
+        Setup Complete Request      => >65 Connect Acknowledge
+        link down 65                =>
+        Disconnect Request #16      => Release Indication #16
+        calls                       => 0)");
+}
+
 TEST(IsdnBroadcast, RingsOnWhateverOneTerminalDoes)
 {
     for (const char* pszScript : {
