@@ -10,6 +10,17 @@ namespace
 
 constexpr uint32_t uREFER_SUBSCRIPTION_S = 120;
 
+// Whom an INVITE calls. The method is the REFER's word for what it wants, and may stand in no request of its own.
+CNameAddr ToTarget(CNameAddr referTo)
+{
+    CSipUri* const pUri = referTo.GetSipUri();
+    if (pUri != nullptr && pUri->GetParamList() != nullptr)
+    {
+        pUri->GetParamList()->Remove("method");
+    }
+    return referTo;
+}
+
 } // namespace
 
 // The peer sends the line elsewhere
@@ -32,7 +43,7 @@ void CCallCx::EvTransferOffered(ISipTransferSvc07& rSvc, ISipServerEventControl&
     CSipEngineHelper::ConvertUriToCallProperties(rReferTo, *m_pStorage, target); // The call's record tells the number.
     target.SetPropertyInt(uCP_SIP_INT1, static_cast<int>(m_uCallId));
     target.SetPropertyInt(uCP_SIP_INT2, m_bCaller ? 1 : 0);
-    target.SetPropertyStr(uCP_URI, ToSipText(rReferTo));
+    target.SetPropertyStr(uCP_URI, ToSipText(ToTarget(rReferTo)));
 
     SendResponse(rControl, 202, nullptr);
     CTransactionPtr transaction;

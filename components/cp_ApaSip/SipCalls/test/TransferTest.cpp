@@ -36,7 +36,7 @@ struct CTransferTest : CCallTest
 TEST_F(CTransferTest, TheTransfereeCallsTheTargetAndReportsHowItGoes)
 {
     SCall first = ConnectIncoming();
-    const SCall second = BeReferred(first, "<sip:300@10.0.0.1?Replaces=abc%3Bto-tag%3D1%3Bfrom-tag%3D2>");
+    const SCall second = BeReferred(first, "<sip:300@10.0.0.1;method=INVITE?Replaces=abc%3Bto-tag%3D1%3Bfrom-tag%3D2>");
     EXPECT_HAS(Last(), "INVITE sip:300@10.0.0.1 ");
     EXPECT_HAS(Last(), "Replaces: abc;to-tag=1;from-tag=2");
     EXPECT_EQ("<sip:300@10.0.0.1>", After(Last(), "To: "));
