@@ -49,10 +49,14 @@ JxResult CAsyncTcpSocket::ConnectA(const CSocketAddr* pPeerAddress)
     {
         return Refuse("ConnectA", resFE_INVALID_ARGUMENT);
     }
-    return PostToThread([this, peerAddress = *pPeerAddress] { Connect(peerAddress); });
+    return PostToThread([this, peerAddress = *pPeerAddress] {
+        m_peerAddress = peerAddress;
+        m_uAttempts = 0;
+        Connect();
+    });
 }
 
-void CAsyncTcpSocket::Connect(const CSocketAddr& rPeerAddress)
+void CAsyncTcpSocket::Connect()
 {
     if (m_pSocket == nullptr || !m_pSocket->IsBound())
     {
@@ -60,7 +64,14 @@ void CAsyncTcpSocket::Connect(const CSocketAddr& rPeerAddress)
         return;
     }
 
-    JxResult res = IoSocket().Connect(&rPeerAddress);
+    JxResult res = IoSocket().Connect(&m_peerAddress);
+    CSocketAddr::EAddressFamily eFamily{};
+    m_pSocket->GetAddressFamily(&eFamily); // A peer of the other family gives the same result.
+    if (res == resFE_INVALID_ARGUMENT && eFamily == m_peerAddress.GetAddressFamily() && ++m_uAttempts < uPORT_ATTEMPTS)
+    {
+        m_pITimerService->StartTimer(this, eTIMER_PORT, uPORT_PAUSE_MS, nullptr, ITimerService::eONCE);
+        return;
+    }
     if (JxSucceeded(res) || res == resFE_TAVIKFW_NET_SOCK_WOULDBLOCK)
     {
         m_eState = EState::eCONNECTING;
@@ -73,12 +84,17 @@ void CAsyncTcpSocket::Connect(const CSocketAddr& rPeerAddress)
     }
     if (m_uConnectTimeoutMs != uNO_TIMEOUT)
     {
-        m_pITimerService->StartTimer(this, uTIMER_CONNECT, m_uConnectTimeoutMs, nullptr, ITimerService::eONCE);
+        m_pITimerService->StartTimer(this, eTIMER_CONNECT, m_uConnectTimeoutMs, nullptr, ITimerService::eONCE);
     }
 }
 
 void CAsyncTcpSocket::EvTimerServiceMgrAwaken(bool bStopped, unsigned uTimer, void* pOpaque)
 {
+    if (!bStopped && uTimer == eTIMER_PORT)
+    {
+        Connect();
+        return;
+    }
     if (bStopped || m_eState != EState::eCONNECTING)
     {
         return;

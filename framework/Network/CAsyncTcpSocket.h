@@ -45,7 +45,15 @@ private:
         eCLOSED_BY_PEER // Data may still be sent.
     };
 
-    static constexpr unsigned uTIMER_CONNECT = 0;
+    enum ETimer : unsigned
+    {
+        eTIMER_CONNECT,
+        eTIMER_PORT
+    };
+
+    // For a chosen port whose last connection to the same peer has yet to end: that takes the peer's confirmation.
+    static constexpr uint64_t uPORT_PAUSE_MS = 100;
+    static constexpr unsigned uPORT_ATTEMPTS = 30;
 
     SystemSocket MakeSystemSocket() override;
     void OnBound(const CSocketAddr& rLocalAddress) override;
@@ -53,12 +61,14 @@ private:
     bool IsConnected() const override { return m_eState == EState::eCONNECTED || m_eState == EState::eCLOSED_BY_PEER; }
     JxResult FinishRecv(JxResult res, unsigned uSize, unsigned* puReceived) override;
 
-    void Connect(const CSocketAddr& rPeerAddress);
+    void Connect();
     void FinishConnect();
 
     EState m_eState = EState::eIDLE;
     std::atomic<bool> m_bAccepted{false}; // Read by queries, on any thread.
     uint64_t m_uConnectTimeoutMs = uNO_TIMEOUT;
+    CSocketAddr m_peerAddress;
+    unsigned m_uAttempts = 0;
 };
 
 JxResult InitializeCAsyncTcpSocket();

@@ -1,5 +1,6 @@
 #include "Kernel/CTimer.h"
 #include "Network/CTcpServerSocket.h"
+#include "Network/CTcpSocket.h"
 #include "Network/test/CSocketUser.h"
 
 #include <algorithm>
@@ -158,6 +159,32 @@ TEST_F(CAsyncTcpSocketTest, ReportsAConnectThatFails)
     client.pClient->ConnectA(&address);
     Expect(client, "error ");
     EXPECT_EQ(resFE_TAVIKFW_NET_SOCK_CONNREFUSED, client.res);
+}
+
+TEST_F(CAsyncTcpSocketTest, WaitsForItsPortUntilTheLastConnectionHasEnded)
+{
+    CTcpServerSocket server;
+    CSocketAddr address;
+    CSocketAddr port;
+    server.Create(CSocketAddr::eINET);
+    server.Bind(&g_LOOPBACK, &address);
+    server.Listen(5);
+    {
+        CTcpSocket last;
+        last.Create(CSocketAddr::eINET);
+        last.SetReuseAddress(true);
+        last.Bind(&g_LOOPBACK, &port);
+        ASSERT_EQ(resS_OK, last.Connect(&address));
+        client.pClient->BindA(&port);
+        Expect(client, "bound ");
+        client.pClient->ConnectA(&address);
+        for (unsigned u = 0; u < 10; ++u)
+        {
+            loop.Turn(1);
+        }
+        EXPECT_EQ("", client.strEvents);
+    }
+    Expect(client, "connected ");
 }
 
 TEST_F(CAsyncTcpSocketTest, GivesUpAConnectAfterItsTime)
