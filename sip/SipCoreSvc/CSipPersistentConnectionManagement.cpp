@@ -331,15 +331,6 @@ void CSipPersistentConnectionManagement::OnResolved(const CServerLocator::CTarge
         m_pMgr->EvDnsResult(this, m_eTransport, m_pLocalAddress, m_uLocalPort, server.GetHost(), server.GetPort(),
                             vecTargets);
     }
-
-    // Where nobody else takes over, who was there until now is probably there again.
-    const bool bAllFailed = std::ranges::all_of(
-        m_vecpstConnections, [](const auto& rpst) { return rpst->m_eState == EConnectionState::eERROR; });
-    if (bAllFailed && !m_reopenedTimer.IsRunning())
-    {
-        m_reopenedTimer.Start(CSipPersistentConnectionList::ms_uREOPENED_MS);
-        ForgetErrors();
-    }
     ConnectToHighestPriorityAvailableTarget();
 }
 
@@ -466,6 +457,14 @@ void CSipPersistentConnectionManagement::ConnectToHighestPriorityAvailableTarget
             this);
         ReportError(*pst, res);
     }
+
+    // Where nobody else takes over, who was there until now is probably there again.
+    if (std::exchange(m_bLost, false) && !m_reopenedTimer.IsRunning())
+    {
+        m_reopenedTimer.Start(CSipPersistentConnectionList::ms_uREOPENED_MS);
+        ForgetErrors();
+        ConnectToHighestPriorityAvailableTarget();
+    }
 }
 
 void CSipPersistentConnectionManagement::ReportError(SPersistentConnection& rst, JxResult res)
@@ -530,6 +529,7 @@ void CSipPersistentConnectionManagement::EvErrorOnConnection(void* pListed, JxRe
     const auto itBest = std::ranges::find_if(m_vecpstConnections, [](const auto& rpst) { return rpst->IsUp(); });
     if (itBest != m_vecpstConnections.end() && itBest->get() == pst)
     {
+        m_bLost = true;
         Resolve(); // Perhaps the server has moved.
         ReportError(*pst, res);
     }

@@ -158,6 +158,7 @@ private:
     unsigned m_uResolutions = 0; // Only the answer to the last one counts.
     unsigned m_uErrorTimeoutMs = 300000;
     CCoreTimer m_errorTimer{[this] { OnErrorTimeout(); }};
+    bool m_bLost = false;              // One that was up: it gets one more try before the error timer expires.
     CCoreTimer m_reopenedTimer{[] {}}; // While it runs, a server that is lost again waits for the error timer.
 
     ISipSwitchbackPersistentConnectionMgr* m_pMgr = nullptr;

@@ -130,6 +130,16 @@ TEST_F(CSipSwitchback, OpensItsOnlyConnectionAgainAtOnceButNotWithoutEnd)
     }
 }
 
+TEST_F(CSipSwitchback, ComesBackAtOnceFromAnAddressThatIsDead)
+{
+    SetAddresses({"192.0.2.1", "192.0.2.2"});
+    bed.setDead = {"192.0.2.2"};
+    Establish();
+    Take();
+    bed.Lose("192.0.2.1");
+    EXPECT_EQ("error1 dns:2 new2 error2 up1 ", Take());
+}
+
 TEST_F(CSipSwitchback, SendsRequestsOverTheBestVerifiedConnection)
 {
     CNewSipPacketPtr request = MakePacket({.eTransport = eUDP});
