@@ -60,7 +60,7 @@ public:
     JxResult InterpretAnswer(std::string_view sdp, SChange& rstChange);
     // When either of these fails, the session is as it was before the offer.
     JxResult InterpretOffer(std::string_view sdp, bool& rbChanged, bool& rbImage);
-    // Whether our answer can accept any line of that offer. A secure one is not looked at: its keys count only once.
+    // Whether our answer can accept any line of that offer.
     bool CanAnswer() const;
     JxResult GenerateAnswer(CBlob& rblobSdp, SChange& rstChange);
     JxResult GetLastSentSdp(CBlob& rblobSdp) { return m_sesMgr.GetLastSentSdp(rblobSdp); }
