@@ -35,7 +35,7 @@ public:
     virtual uint8_t GetSignalingUserPriority() const = 0;
 
     virtual unsigned GetTransports() const = 0; // Bits: ESipTransport. None without a gateway.
-    virtual CVector<CCertificate> GetTrustedCertificates() const = 0;
+    virtual CVector<CCertificate> GetTrustedCertificates(bool bValidOnly) const = 0;
     virtual CVector<CCertificateChain> GetClientCertificateChains() const = 0;
     virtual CVector<CCertificateChain> GetServerCertificateChains() const = 0;
     // Where the operator wants the certificates of this authority checked; empty: where they say themselves.

@@ -217,7 +217,9 @@ void CSipEngine::UpdateDefaultTlsContexts()
     {
         return;
     }
-    const CVector<CCertificate> vecTrusted = m_rProvision.GetTrustedCertificates();
+    // Also those that are not valid now: the library judges that at each connection. The clock may be wrong today, and
+    // a certificate that is a minute too young would else stay out until SIP restarts.
+    const CVector<CCertificate> vecTrusted = m_rProvision.GetTrustedCertificates(false);
     const bool bValidateServers =
         m_rProvision.GetTlsCertificateValidation() != ETlsCertificateValidation::eNO_VALIDATION;
     factory->SetDefaultClientTlsContext(

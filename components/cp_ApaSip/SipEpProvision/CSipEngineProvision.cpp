@@ -95,12 +95,10 @@ uint8_t CSipEngineProvision::GetSignalingUserPriority() const
     return static_cast<uint8_t>(GetSignalingClass().m_uUserPriority);
 }
 
-CVector<CCertificate> CSipEngineProvision::GetTrustedCertificates() const
+CVector<CCertificate> CSipEngineProvision::GetTrustedCertificates(bool bValidOnly) const
 {
-    // Also those that are not valid now: the library judges that at each connection. The clock may be wrong today, and
-    // a certificate that is a minute too young would else stay out until SIP restarts.
-    return AskCert<CVector<CCertificate>>([](ICertCtrl& rCert, auto& rvecAuthorities) {
-        rCert.GetHostCertificateFileNamesS(rvecAuthorities, false, nullptr);
+    return AskCert<CVector<CCertificate>>([=](ICertCtrl& rCert, auto& rvecAuthorities) {
+        rCert.GetHostCertificateFileNamesS(rvecAuthorities, bValidOnly, nullptr);
     });
 }
 

@@ -26,7 +26,7 @@ public:
     bool IsSignalingUserPriorityEnable() const override;
     uint8_t GetSignalingUserPriority() const override;
     unsigned GetTransports() const override { return m_uTransports; }
-    CVector<CCertificate> GetTrustedCertificates() const override;
+    CVector<CCertificate> GetTrustedCertificates(bool bValidOnly) const override;
     CVector<CCertificateChain> GetClientCertificateChains() const override;
     CVector<CCertificateChain> GetServerCertificateChains() const override;
     CString GetIssuedCertificateOcspUrl(const CCertificate& rIssuer) const override;

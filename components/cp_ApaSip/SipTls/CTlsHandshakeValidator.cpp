@@ -177,7 +177,7 @@ JxResult CTlsHandshakeValidator::CheckRevocation(CCertificateChain chain, const 
         return resS_OK;
     }
 
-    const CVector<CCertificate> vecTrusted = m_rProvision.GetTrustedCertificates();
+    const CVector<CCertificate> vecTrusted = m_rProvision.GetTrustedCertificates(true);
     chain.Extend(&vecTrusted, true, false);
     CVector<CCertificate> vecChain;
     chain.GetCertificates(&vecChain);

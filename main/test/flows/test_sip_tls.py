@@ -23,6 +23,18 @@ def trust_an_authority(folder):
     shutil.copy(folder / "authority.crt", trusted)
 
 
+def renew_authority(folder, begins_in_seconds, days):
+    """A certificate for the same name and key, valid from then on."""
+    (folder / "ca.cnf").write_text("[ca]\ndefault_ca=a\n[a]\ndatabase=index.txt\nserial=serial\nnew_certs_dir=.\npolicy=p\n"
+                                   "x509_extensions=e\n[p]\ncommonName=supplied\n[e]\nbasicConstraints=CA:TRUE\n")
+    (folder / "index.txt").touch()
+    begin, end = (time.strftime("%Y%m%d%H%M%SZ", time.gmtime(time.time() + begins_in_seconds + after)) for after in (0, days * 86400))
+    subprocess.run("openssl req -new -key authority.key -subj /CN=authority | openssl ca -config ca.cnf -selfsign -batch -in /dev/stdin"
+                   f" -keyfile authority.key -md sha256 -create_serial -startdate {begin} -enddate {end} -notext -out renewed.crt",
+                   shell=True, cwd=folder, check=True, capture_output=True)
+    return folder / "renewed.crt"
+
+
 def use_tls(unit, *settings):
     """The one gateway then sends OPTIONS as soon as it has a connection."""
     unit.set(*(f"SipEp.{line}" for line in (
@@ -135,21 +147,18 @@ class SipTls(unittest.TestCase):
     def test_trusts_an_authority_as_soon_as_its_certificate_is_valid(self):
         def trust_a_young_authority(folder):
             trust_an_authority(folder)
-            (folder / "ca.cnf").write_text("[ca]\ndefault_ca=a\n[a]\ndatabase=index.txt\nserial=serial\nnew_certs_dir=.\npolicy=p\n"
-                                           "x509_extensions=e\n[p]\ncommonName=supplied\n[e]\nbasicConstraints=CA:TRUE\n")
-            (folder / "index.txt").touch()
-            begin = time.strftime("%Y%m%d%H%M%SZ", time.gmtime(time.time() + 20))
-            subprocess.run("openssl req -new -key authority.key -subj /CN=authority | openssl ca -config ca.cnf -selfsign -batch -in /dev/stdin"
-                           f" -keyfile authority.key -md sha256 -create_serial -startdate {begin} -days 9 -notext -out authority.crt",
-                           shell=True, cwd=folder, check=True, capture_output=True)
-            shutil.copy(folder / "authority.crt", folder / "vorn/persistent/profile/Certificates/Others")
+            shutil.copy(renew_authority(folder, 20, 9), folder / "vorn/persistent/profile/Certificates/Others/authority.crt")
 
         with Unit(prepare=trust_a_young_authority) as unit:
             use_tls(unit, "TransportTlsPersistentRetryInterval=5")
             serve_tls(unit, FAR_ADDRESS, *SIGNED).output.take("OPTIONS sip:", 60)
 
     def test_refuses_a_revoked_certificate_but_not_for_a_silent_responder(self):
-        with Unit(prepare=trust_an_authority) as unit:
+        def trust_it_and_its_expired_certificate(folder):
+            trust_an_authority(folder)
+            shutil.copy(renew_authority(folder, -9 * 86400, 5), folder / "vorn/persistent/profile/Certificates/Others/old.crt")
+
+        with Unit(prepare=trust_it_and_its_expired_certificate) as unit:
             syslog = listen_to_syslog(unit)
             (unit.folder / "index.txt").write_text("R\t491231000000Z\t200101000000Z\t0A\tunknown\t/CN=revoked\n"
                                                    "V\t491231000000Z\t\t0B\tunknown\t/CN=good\n")

@@ -143,7 +143,7 @@ struct SFakeProvision : ISipGatewayProvision, ISipEngineProvision
     bool IsSignalingUserPriorityEnable() const override { return false; }
     uint8_t GetSignalingUserPriority() const override { return 255; }
     unsigned GetTransports() const override { return m_stConfig.m_uTransports; }
-    CVector<CCertificate> GetTrustedCertificates() const override { return m_vecTrusted; }
+    CVector<CCertificate> GetTrustedCertificates(bool) const override { return m_vecTrusted; }
     CVector<CCertificateChain> GetClientCertificateChains() const override { return m_vecChains; }
     CVector<CCertificateChain> GetServerCertificateChains() const override { return m_vecChains; }
     CString GetIssuedCertificateOcspUrl(const CCertificate&) const override { return m_strOcspUrl; }
