@@ -39,6 +39,7 @@ public:
 
     virtual JxResult Initialize(const char* pszDevice) = 0;
     virtual JxResult Activate(IEComUnknown* pServicingThread) = 0;
+    virtual bool IsActivationDelayed() = 0; // By a call; but no longer than until the release of this object.
 
 protected:
     ~IFxsBypassConfig() = default;

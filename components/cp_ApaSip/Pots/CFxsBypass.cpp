@@ -52,6 +52,20 @@ JxResult CFxsBypass::Initialize(const char* pszDevice)
     return resS_OK;
 }
 
+bool CFxsBypass::IsActivationDelayed()
+{
+    return OnThread([&] { return m_bActivationRequested && !m_bPortAvailable; });
+}
+
+void CFxsBypass::ReleasionFirstStep()
+{
+    if (IsActivationDelayed())
+    {
+        Switch(true);
+    }
+    CCallOnThread::ReleasionFirstStep();
+}
+
 JxResult CFxsBypass::SetFxsBypassMgr(IEComUnknown* pMgr)
 {
     return OnThread([&] {
@@ -91,9 +105,8 @@ void CFxsBypass::ActivateBypass(bool bActivate)
 void CFxsBypass::SetPortAvailable(bool bAvailable)
 {
     OnThread([&] {
-        // Without a telephone that uses the relay nobody would ever switch it off again.
         const bool bFreed = !std::exchange(m_bPortAvailable, bAvailable) && bAvailable;
-        if (bFreed && m_bActivationRequested && m_spFxsBypassMgr)
+        if (bFreed && m_bActivationRequested)
         {
             Switch(true);
         }

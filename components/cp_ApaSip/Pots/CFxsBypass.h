@@ -28,6 +28,7 @@ public:
 
     JxResult Initialize(const char* pszDevice) override;
     JxResult Activate(IEComUnknown* pServicingThread) override { return CEventDriven::Activate(pServicingThread); }
+    bool IsActivationDelayed() override;
 
     JxResult SetFxsBypassMgr(IEComUnknown* pMgr) override;
     void ActivateBypass(bool bActivate) override;
@@ -42,6 +43,7 @@ private:
     static constexpr unsigned uPOLL_MS = 200;
 
     ~CFxsBypass() override;
+    void ReleasionFirstStep() override;
     void EvTimerServiceMgrAwaken(bool bStopped, unsigned uTimer, void* pOpaque) override;
 
     bool ReadActivated();
@@ -54,7 +56,7 @@ private:
     CEComPtr<IFxoBypassMgr> m_spFxoBypassMgr;
     CDriverParser m_driver;
     bool m_bInUse = false; // As last reported.
-    bool m_bActivationRequested = true;
+    bool m_bActivationRequested = false;
     bool m_bPortAvailable = true;
 };
 

@@ -19,6 +19,7 @@ using IMgr = IFxsInterfaceMgr;
 
 constexpr uint16_t uMIPT = 1600;
 constexpr uint32_t uLINE_WATCHDOG_MS = 50'000;
+constexpr unsigned uLINES_RELEASED_MS = 2000;
 
 struct SNotification
 {
@@ -195,6 +196,31 @@ CEComPtr<IEComUnknown> CPotsService::GetLineThread() const
 
 void CPotsService::StopServiceA()
 {
+    TerminateLines(m_mapTelephones);
+    TerminateLines(m_mapNetworkLines);
+    const auto isAwaited = [](const auto& rEntry) { return rEntry.second && rEntry.second->IsActivationDelayed(); };
+    if (std::ranges::none_of(m_mapRelays, isAwaited))
+    {
+        return FinishStop();
+    }
+    // The exchange is to see the end of a call before a relay hands its line to a telephone.
+    m_pITimerService->StartTimer(this, uTIMER_LINES_RELEASED, uLINES_RELEASED_MS, nullptr, ITimerService::eONCE);
+}
+
+void CPotsService::EvTimerServiceMgrAwaken(bool bStopped, unsigned uTimer, void* pOpaque)
+{
+    if (uTimer != uTIMER_LINES_RELEASED)
+    {
+        CVornService::EvTimerServiceMgrAwaken(bStopped, uTimer, pOpaque);
+    }
+    else if (!bStopped)
+    {
+        FinishStop();
+    }
+}
+
+void CPotsService::FinishStop()
+{
     StopLines();
     NotifyStopCompleted(true);
 }
@@ -211,6 +237,7 @@ void CPotsService::StopLines()
     {
         return;
     }
+    StopTimer(uTIMER_LINES_RELEASED);
     TerminateLines(m_mapTelephones);
     TerminateLines(m_mapNetworkLines);
     m_mapRelays.clear();

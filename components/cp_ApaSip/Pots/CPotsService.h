@@ -53,6 +53,8 @@ public:
                            IMwiCtrl::EActivation eActivation) override;
 
 private:
+    static constexpr unsigned uTIMER_LINES_RELEASED = uFIRST_SERVICE_TIMER;
+
     template <typename TInterface>
     using CByName = std::map<CString, CEComPtr<TInterface>>;
 
@@ -62,6 +64,7 @@ private:
     void StartServiceA() override;
     void StopServiceA() override;
     void OnServiceStopped() override;
+    void EvTimerServiceMgrAwaken(bool bStopped, unsigned uTimer, void* pOpaque) override;
 
     void ServiceNotificationA(const CCallInterfaceId& rId, ENotification eNotification, unsigned uFirst,
                               unsigned uSecond, const CCallProperties* pDestination) override;
@@ -90,6 +93,7 @@ private:
     template <typename TInterface>
     void TerminateLines(CByName<TInterface>& rmapLines);
     void StopLines();
+    void FinishStop();
 
     CEComPtr<IEComUnknown> GetLineThread() const;
     IFxsInterface* FindTelephone(const CString& rstrLine) const; // Null when there is none.

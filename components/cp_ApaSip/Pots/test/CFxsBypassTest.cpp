@@ -77,8 +77,9 @@ TEST_F(CFxsBypassTest, WaitsUntilTheNetworkLineIsFree)
     EXPECT_EQ(m_diary.Take(), "off, free");
 }
 
-TEST_F(CFxsBypassTest, StaysOffAfterACallWhenNoTelephoneUsesIt)
+TEST_F(CFxsBypassTest, StaysOffAfterACallThatNoTelephoneHasWaitedFor)
 {
+    AttachTelephone();
     m_spNetworkLine->SetPortAvailable(false);
     m_spNetworkLine->SetPortAvailable(true);
     EXPECT_FALSE(m_spNetworkLine->IsBypassActivated());

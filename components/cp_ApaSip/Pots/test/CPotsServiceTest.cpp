@@ -220,6 +220,20 @@ TEST_F(CPotsTest, GivesARelayOnlyToThoseWhoMayUseIt)
     EXPECT_TRUE(m_board.Read("/dev/relay").starts_with("state=off"));
 }
 
+TEST_F(CPotsTest, LeavesTheNetworkLineToItsTelephoneWhenItStopsInACall)
+{
+    {
+        CEComPtr<IFxoBypassCtrl> spNetworkLine;
+        spNetworkLine.QueryFrom(m_rPort3.m_pBypass);
+        spNetworkLine->SetPortAvailable(false);
+        CEComPtr<IFxsBypassCtrl> spTelephone;
+        spTelephone.QueryFrom(m_rPort1.m_pBypass);
+        spTelephone->ActivateBypass(true); // As it does when it stops.
+    }
+    StopService("Pots");
+    EXPECT_TRUE(m_board.Read("/dev/relay").starts_with("state=on"));
+}
+
 TEST_F(CPotsTest, SpellsTheAddressesOfTheUnit)
 {
     // Without a listener it answers nothing.
