@@ -268,26 +268,29 @@ void CIpv6AutoConfState::EvStartDhcpClient()
 void CIpv6AutoConfState::EvDhcp6Ack(const SPrefixedAddress& rstLease)
 {
     m_rConn.m_autoConfig.SendAutoConfigEvent(CAutoConfigReporter::eAUTO_CONFIG_COMPLETED);
-    if (SNetworkInfo* const pstNetwork = m_rConn.FindNetwork(rstLease.m_address) ? nullptr : AddNetwork(rstLease))
+    if (m_rConn.FindNetwork(rstLease.m_address) == nullptr)
     {
-        pstNetwork->m_bObtainedByDhcp = true;
-        if (ClaimSubnet(*pstNetwork, true))
-        {
-            Install(*pstNetwork);
-        }
+        EvDhcp6Renew(rstLease);
     }
 }
 
 void CIpv6AutoConfState::EvDhcp6Renew(const SPrefixedAddress& rstLease)
 {
-    SNetworkInfo* const pstNetwork = m_rConn.FindNetwork(rstLease.m_address);
-    if (pstNetwork == nullptr || (rstLease == *pstNetwork && pstNetwork->m_eStatus == EConnStatus::eACTIVE))
+    SNetworkInfo* pstNetwork = m_rConn.FindNetwork(rstLease.m_address);
+    if (pstNetwork != nullptr && rstLease == *pstNetwork && pstNetwork->m_eStatus == EConnStatus::eACTIVE)
     {
         return;
     }
-    Uninstall(*pstNetwork);
-    pstNetwork->m_uPrefixLength = rstLease.m_uPrefixLength;
-    if (ClaimSubnet(*pstNetwork, true))
+    if (pstNetwork != nullptr)
+    {
+        Uninstall(*pstNetwork);
+        pstNetwork->m_uPrefixLength = rstLease.m_uPrefixLength;
+    }
+    else if ((pstNetwork = AddNetwork(rstLease)) != nullptr) // It is new, or the kernel has dropped the address.
+    {
+        pstNetwork->m_bObtainedByDhcp = true;
+    }
+    if (pstNetwork != nullptr && ClaimSubnet(*pstNetwork, true))
     {
         Install(*pstNetwork);
     }

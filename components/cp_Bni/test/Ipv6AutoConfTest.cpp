@@ -185,6 +185,12 @@ TEST_F(Ipv6AutoConf, AsksDhcpForWhatTheRoutersSayAndKeepsTheirAddresses)
     ASSERT_BECOMES(Count("added Uplink-GU-2"), 2);
     EXPECT_EQ(Status("Uplink-GU-2", "IpAddr"), "2001:db8:9::9/64");
 
+    // The client does not know that the kernel has dropped its address.
+    ASSERT_TRUE(COwnNetwork::Run("ip address del 2001:db8:9::9/64 dev lan0"));
+    ASSERT_BECOMES(Status("Uplink-GU-2"), "CsbErrNotFound");
+    Tell("lan0_ip6", R"(renew6("2001:db8:9::9", "64", "", "", "", "", "", "", "", ""))");
+    ASSERT_BECOMES(Count("added Uplink-GU-2"), 3);
+
     // A server that numbers its network anew, as its client tells it.
     ASSERT_TRUE(COwnNetwork::Run("reason=REBIND6 old_ip6_address= new_ip6_address=2001:db8:9::a new_ip6_prefixlen=128 "
                                  "BOUND=/dev/null FIFO=" +
