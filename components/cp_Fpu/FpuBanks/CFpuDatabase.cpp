@@ -199,7 +199,8 @@ bool CFpuDatabase::ReadRunningBank()
     const bool bInOldPlace = !bInBank && ReadWholeFile(szOLD_INSTALLED_FILE, strText);
 
     bool bSound = !(bInBank || bInOldPlace) || m_info.Read(strText, eBANK_CURRENT);
-    if (bSound && m_info.CheckProfile(eBANK_CURRENT, GetProfileAttributesPath()))
+    // A damaged file is written anew with what could be read of it, or every start would fail.
+    if (!bSound || m_info.CheckProfile(eBANK_CURRENT, GetProfileAttributesPath()))
     {
         SaveDatabaseInstalledInfo(GetSourceFileSystem(), m_info.GetBank(eBANK_CURRENT));
     }

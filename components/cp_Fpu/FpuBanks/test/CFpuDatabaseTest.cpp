@@ -139,6 +139,23 @@ TEST_F(CFpuDatabaseTest, AHighBootCountMeansAFallbackOnlyBesideAnotherBank)
     }
 }
 
+TEST_F(CFpuDatabaseTest, ADamagedListOfPacksFailsOneStartAndKeepsWhatCanBeRead)
+{
+    InitializeVornStorage(true, true);
+    const std::string strFolder = "/flash/tavikrfs.1/vorn/persistent/Components/CP_Fpu/bin/";
+    MakeFolderTree(strFolder);
+    m_board.Write(strFolder + "fpu_installed_info.cfg",
+                  "<JX_FpuInfoFile><MfpInstalledInfo Index='0'><MfpName>Vorn</MfpName><MfpVer");
+    for (const JxResult res : {resFE_FAIL, resS_OK})
+    {
+        CFpuDatabase database({1, 1, eET_FLASH_EXEC, [](auto) {}});
+        EXPECT_EQ(res, database.Initialize());
+        const auto& rvecPacks = database.GetDatabaseInfo().GetBank(CFpuDatabaseInfo::eBANK_CURRENT).m_vecPacks;
+        ASSERT_EQ(1u, rvecPacks.GetSize());
+        EXPECT_STREQ("Vorn", rvecPacks[0]->m_strName.CStr());
+    }
+}
+
 TEST_F(CFpuDatabaseTest, ASwitchThatBrokeOffIsKnownUntilTheRecoveryBankRuns)
 {
     InitializeVornStorage(true, true);
