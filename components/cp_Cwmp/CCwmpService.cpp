@@ -640,6 +640,7 @@ void CCwmpService::OnTimer(ETimer eTimer)
     switch (eTimer)
     {
     case eTIMER_DHCP_RESTART:
+        UpdateCwmpClient(false); // DHCP may have answered without a server, which raises no event.
         RestartDhcpClient();
         break;
     case eTIMER_RETRY:

@@ -346,6 +346,16 @@ TEST_F(CCwmpServiceTest, FallsBackToDhcpOnlyWhenItsFirstServerCameFromThere)
     Mgr().EvAcsSessionStatusA(true, "http://learned");
     EXPECT_EQ(m_journal.Next(), "DHCP on Uplink");
     EXPECT_EQ(m_journal.Next(), "DHCP on Uplink");
+
+    GetEventDispatcher<CAutoConfigEventDispatcher>().SetVendorOptionsReceived("Uplink", {});
+    std::string strNext = m_journal.Next();
+    for (unsigned u = 0; u < 100 && strNext == "DHCP on Uplink"; ++u)
+    {
+        strNext = m_journal.Next();
+    }
+    ASSERT_EQ(strNext, "stop");
+    std::shared_ptr(m_journal.m_stStart.m_spMgr)->EvClientStoppedA();
+    ExpectStart("http://static");
 }
 
 TEST_F(CCwmpServiceTest, AttributesLastUntilTheServerIsAnother)
