@@ -168,9 +168,9 @@ void CNlmCoreSyslogClient::Queue(uint32_t uMaxSize, const TWrite& write)
             m_queue.PushCancel();
             return;
         }
-        // Callers' names stand in it: for many a server a line feed begins another line.
+        // Callers' names stand in it: for many a server a line feed begins another line. A call record may have tabs.
         std::replace_if(
-            pszLine, pszLine + uLength, [](unsigned char c) { return c < ' ' || c == 0x7F; }, ' ');
+            pszLine, pszLine + uLength, [](unsigned char c) { return (c < ' ' && c != '\t') || c == 0x7F; }, ' ');
         if (m_pfnHandler != nullptr)
         {
             m_pfnHandler(m_pHandlerOpaque, {pszLine, uLength});

@@ -39,7 +39,7 @@ public:
 
     // The tag may be null, except for a diagnostic trace. The facility counts for eLOG_CALLERS_FACILITY alone: 128 is
     // local0. Without arguments (null) the format is plain text. A line of more than 1024 characters is dropped;
-    // control characters become blanks.
+    // control characters but the tab become blanks.
     void SendMessage(const char* pszTag, ESyslogTracesLevel eLevel, ELogClass eClass, uint8_t uFacility,
                      const char* pszFormat, va_list* pArguments);
     // A line that is complete, with its priority.

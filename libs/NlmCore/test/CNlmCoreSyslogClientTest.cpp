@@ -74,8 +74,8 @@ TEST_F(CNlmCoreSyslogClientTest, DropsALineOfMoreThan1024Characters)
 TEST_F(CNlmCoreSyslogClientTest, KeepsACallersNameFromBeginningAnotherLine)
 {
     Connect(m_collector);
-    Log("Call from \r\n<008>login: root\x1B[2J\x7F of Z\xC3\xBCrich");
-    EXPECT_EQ("<006>Call from   <008>login: root [2J  of Z\xC3\xBCrich", m_collector.Peek());
+    Log("Call\tfrom \r\n<008>login: root\x1B[2J\x7F of Z\xC3\xBCrich");
+    EXPECT_EQ("<006>Call\tfrom   <008>login: root [2J  of Z\xC3\xBCrich", m_collector.Peek());
 }
 
 TEST_F(CNlmCoreSyslogClientTest, KeepsLinesUntilThereIsAServer)
