@@ -56,7 +56,7 @@ bool ForgetFormerSettings()
 
 CString GetForgettingCommand()
 {
-    return "rm -f " + CString(RootedPath(GetPath(szFILE))) + '\n';
+    return "rm -f '" + CString(RootedPath(GetPath(szFILE))) + "'\n";
 }
 
 void BringBackFormerSettings()
