@@ -116,9 +116,11 @@ class IsdnPeers(unittest.TestCase):
             reference = busy.expect(SETUP)[0]
             busy.send(reference | ANSWER, DISCONNECT, BUSY)
             busy.expect(RELEASE, reference)
-            for phone in (winner, loser):
-                phone.send(phone.expect(SETUP, reference)[0] | ANSWER, ALERTING)
-            winner.send(reference | ANSWER, CONNECT)
+            loser.send(loser.expect(SETUP, reference)[0] | ANSWER, ALERTING)
+            call.peer.expect("180 INVITE")
+            winner.expect(SETUP, reference)
+            for kind in (ALERTING, CONNECT):
+                winner.send(reference | ANSWER, kind)
             call.acknowledge()
             winner.expect(CONNECT_ACK, reference)
             self.assertEqual(loser.expect(RELEASE, reference)[1], NOT_SELECTED)
