@@ -23,8 +23,6 @@ std::set<CSipContext*> g_setContexts;
 constexpr unsigned uMAX_DUMP_SIZE = 8192;
 constexpr size_t uUSUAL_SERVICES = 16;
 
-SJxTraceNode& g_rNode = g_stSipNode<CSipContext>;
-
 } // namespace
 
 JxResult CSipContext::CreateInstance(IEComUnknown* pOuterIEComUnknown, CEComDelegatingUnknown** ppObject)
@@ -150,7 +148,7 @@ JxResult CSipContext::AttachService(const SEComGuid& rclsid)
     IEComUnknown* pUnknown = nullptr;
     if (JxFailed(CreateEComInstance(rclsid, GetOuterIEComUnknown(), &pUnknown)))
     {
-        JxTrace2(nullptr, g_rNode, "CSipContext(%p)::AttachService-Failed to create service", this);
+        JxTrace2(nullptr, g_stSipNode<CSipContext>, "CSipContext(%p)::AttachService-Failed to create service", this);
         return resFE_FAIL;
     }
 
@@ -161,7 +159,7 @@ JxResult CSipContext::AttachService(const SEComGuid& rclsid)
     {
         pUnknown->ReleaseIfRef();
         JxTrace2(
-            nullptr, g_rNode,
+            nullptr, g_stSipNode<CSipContext>,
             "CSipContext(%p)::AttachService-Service must implement either ISipCoreSvc or ISipConnectionSvc interface.",
             this);
         return resFE_FAIL;
@@ -194,7 +192,7 @@ JxResult CSipContext::HandlePacket(const CSipPacket& rPacket)
     {
         if (!rPacket.IsRequest() || rPacket.GetRequestLine()->GetMethod() != eSIP_METHOD_ACK)
         {
-            JxTrace2(nullptr, g_rNode,
+            JxTrace2(nullptr, g_stSipNode<CSipContext>,
                      "CSipContext(%p)::HandlePacket-No service available to handle the received packet (%p)", this,
                      &rPacket);
         }
@@ -279,8 +277,9 @@ JxResult CSipContext::SetForkedDialogGrouper(std::shared_ptr<ISipForkedDialogGro
 {
     if (m_pForkedDialogGrouper != nullptr && pGrouper != nullptr)
     {
-        JxTrace2(nullptr, g_rNode, "CSipContext(%p)::SetForkedDialogGrouper-Attempting to set (%p) over (%p)", this,
-                 pGrouper.get(), m_pForkedDialogGrouper.get());
+        JxTrace2(nullptr, g_stSipNode<CSipContext>,
+                 "CSipContext(%p)::SetForkedDialogGrouper-Attempting to set (%p) over (%p)", this, pGrouper.get(),
+                 m_pForkedDialogGrouper.get());
         return resFE_INVALID_STATE;
     }
     m_pForkedDialogGrouper.swap(pGrouper); // The former one may go with this call, not before.
@@ -292,7 +291,7 @@ JxResult CSipContext::AddObserver(ISipContextObserver* pObserver)
     const bool bKnown = std::find(m_vecpObservers.begin(), m_vecpObservers.end(), pObserver) != m_vecpObservers.end();
     if (pObserver == nullptr || bKnown)
     {
-        JxTrace2(nullptr, g_rNode, "CSipContext(%p)::AddObserver()-Error, the observer is %s", this,
+        JxTrace2(nullptr, g_stSipNode<CSipContext>, "CSipContext(%p)::AddObserver()-Error, the observer is %s", this,
                  bKnown ? "already in the list" : "a NULL pointer");
         return resFE_FAIL;
     }
@@ -305,7 +304,7 @@ JxResult CSipContext::RemoveObserver(ISipContextObserver* pObserver)
     const auto it = std::find(m_vecpObservers.begin(), m_vecpObservers.end(), pObserver);
     if (pObserver == nullptr || it == m_vecpObservers.end())
     {
-        JxTrace2(nullptr, g_rNode, "CSipContext(%p)::RemoveObserver()-Error, the observer is %s", this,
+        JxTrace2(nullptr, g_stSipNode<CSipContext>, "CSipContext(%p)::RemoveObserver()-Error, the observer is %s", this,
                  pObserver == nullptr ? "a NULL pointer" : "not in the list");
         return resFE_FAIL;
     }

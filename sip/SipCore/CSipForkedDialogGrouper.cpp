@@ -13,8 +13,6 @@ namespace JxTech
 namespace
 {
 
-SJxTraceNode& g_rNode = g_stSipNode<CSipForkedDialogGrouper>;
-
 constexpr uint16_t uREQUEST_TIMEOUT = 408;
 
 // Null: the header or its tag is missing.
@@ -69,7 +67,7 @@ bool CSipForkedDialogGrouper::IsActiveFor(const CSipPacket& rRequest) const
     {
         if (m_eState != EState::eNO_FINAL_RESPONSE || !m_vecDialogs.empty())
         {
-            JxTrace2(nullptr, g_rNode,
+            JxTrace2(nullptr, g_stSipNode<CSipForkedDialogGrouper>,
                      "CSipForkedDialogGrouper(%p)::IsActiveFor- This object already received responses (%i, %zu, %zu)!",
                      this, static_cast<int>(m_eState), m_vecDialogs.size(),
                      static_cast<size_t>(std::ranges::count_if(m_vecDialogs, &SDialog::m_bPending)));
@@ -87,7 +85,8 @@ JxResult CSipForkedDialogGrouper::Activate(const CSipPacket& rRequest)
 {
     if (!m_originatorContext)
     {
-        JxTrace2(nullptr, g_rNode, "CSipForkedDialogGrouper(%p)::Activate- originator context has been cleared.", this);
+        JxTrace2(nullptr, g_stSipNode<CSipForkedDialogGrouper>,
+                 "CSipForkedDialogGrouper(%p)::Activate- originator context has been cleared.", this);
         return resFE_INVALID_STATE;
     }
     const CSipHeader* pCSeq = rRequest.GetHeaderList().Get(eHDR_CSEQ);
@@ -97,7 +96,7 @@ JxResult CSipForkedDialogGrouper::Activate(const CSipPacket& rRequest)
     if (!rRequest.IsRequest() || pCallId == nullptr || pCallId->GetValue().IsEmpty() || ptokTag == nullptr ||
         (bGroupsResponses && (pCSeq == nullptr || pCSeq->GetValue().IsEmpty())))
     {
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipForkedDialogGrouper>,
                  "CSipForkedDialogGrouper(%p)::Activate- Missing or invalid CSeq, Call-ID or From in %p.", this,
                  &rRequest);
         return resFE_INVALID_ARGUMENT;
@@ -113,7 +112,8 @@ JxResult CSipForkedDialogGrouper::Activate(const CSipPacket& rRequest)
     m_tokLocalTag = *ptokTag;
     if (JxFailed(m_originatorContext->SetForkedDialogGrouper(shared_from_this())))
     {
-        JxTrace2(nullptr, g_rNode, "CSipForkedDialogGrouper(%p)::Activate- Failed to set grouper on %p.", this,
+        JxTrace2(nullptr, g_stSipNode<CSipForkedDialogGrouper>,
+                 "CSipForkedDialogGrouper(%p)::Activate- Failed to set grouper on %p.", this,
                  m_originatorContext.Get());
         return resFE_FAIL;
     }
@@ -214,8 +214,9 @@ JxResult CSipForkedDialogGrouper::OnPacketReceived(const CSipPacket& rPacket)
     }
     if (!bOwnResponse && JxFailed(context->HandlePacket(rPacket)))
     {
-        JxTrace2(nullptr, g_rNode, "CSipForkedDialogGrouper(%p)::OnPacketReceived- Error %p failed to handle packet %p",
-                 this, context.Get(), &rPacket);
+        JxTrace2(nullptr, g_stSipNode<CSipForkedDialogGrouper>,
+                 "CSipForkedDialogGrouper(%p)::OnPacketReceived- Error %p failed to handle packet %p", this,
+                 context.Get(), &rPacket);
         return resFE_FAIL;
     }
     return bOwnResponse ? resFE_FAIL : resS_OK;
@@ -262,21 +263,23 @@ JxResult CSipForkedDialogGrouper::ContextCreated(ISipContext& rNewContext, const
     const CToken* ptokRemoteTag = GetRemoteTag(rPacket);
     if (ptokRemoteTag == nullptr)
     {
-        JxTrace2(nullptr, g_rNode, "CSipForkedDialogGrouper(%p)::ContextCreated-Invalid packet (%p)", this, &rPacket);
+        JxTrace2(nullptr, g_stSipNode<CSipForkedDialogGrouper>,
+                 "CSipForkedDialogGrouper(%p)::ContextCreated-Invalid packet (%p)", this, &rPacket);
         return resFE_INVALID_ARGUMENT;
     }
     if (FindDialog(*ptokRemoteTag) != nullptr)
     {
-        JxTrace2(nullptr, g_rNode, "CSipForkedDialogGrouper(%p)::ContextCreated-Dialog already exist (%p)", this,
-                 &rPacket);
+        JxTrace2(nullptr, g_stSipNode<CSipForkedDialogGrouper>,
+                 "CSipForkedDialogGrouper(%p)::ContextCreated-Dialog already exist (%p)", this, &rPacket);
         return resFE_DUPLICATE;
     }
     CEComPtr<IPrivateSipContext> context;
     context.QueryFrom(&rNewContext);
     if (!JX_ASSERT(context.Get() != nullptr) || JxFailed(context->SetForkedDialogGrouper(pSelf)))
     {
-        JxTrace2(nullptr, g_rNode, "CSipForkedDialogGrouper(%p)::ContextCreated-unable to set grouper in context (%p)",
-                 this, &rNewContext);
+        JxTrace2(nullptr, g_stSipNode<CSipForkedDialogGrouper>,
+                 "CSipForkedDialogGrouper(%p)::ContextCreated-unable to set grouper in context (%p)", this,
+                 &rNewContext);
         return resFE_INVALID_ARGUMENT;
     }
 
@@ -291,7 +294,7 @@ JxResult CSipForkedDialogGrouper::ContextCreated(ISipContext& rNewContext, const
     m_pCurrentOpaque = nullptr;
     if (JxFailed(res))
     {
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipForkedDialogGrouper>,
                  "CSipForkedDialogGrouper(%p)::ContextCreated-context (%p) failed to handle packet (%p)", this,
                  context.Get(), &rPacket);
         std::erase_if(m_vecDialogs,
@@ -378,7 +381,7 @@ void CSipForkedDialogGrouper::TerminateGrouper(const CSipPacket* pFinalResponse)
     {
         if (rstDialog.m_bPending && JxFailed(rstDialog.m_context->HandlePacket(*answer)))
         {
-            JxTrace2(nullptr, g_rNode,
+            JxTrace2(nullptr, g_stSipNode<CSipForkedDialogGrouper>,
                      "CSipForkedDialogGrouper(%p)::TerminateGrouper- Failed to handle packet %p in %p", this,
                      answer.Get(), rstDialog.m_context.Get());
         }

@@ -16,8 +16,6 @@ namespace
 constexpr uint16_t uDEFAULT_SIP_PORT = 5060;
 constexpr uint16_t uDEFAULT_SIPS_PORT = 5061;
 
-SJxTraceNode& g_rNode = g_stSipNode<CSipNetworkInterfaceList>;
-
 // Which is left out where an address is written.
 bool IsDefaultPort(uint16_t uPort, ESipTransport eTransport)
 {
@@ -109,7 +107,7 @@ JxResult CSipNetworkInterfaceList::ForceVisibleLocalAddress(void* pAddress, std:
     SNetworkInterface* const pstInterface = FindInterface(pAddress);
     if (pstInterface == nullptr)
     {
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipNetworkInterfaceList>,
                  "CSipNetworkInterfaceList(%p)::ForceVisibleLocalAddress-Network interface has not been found.", this);
         return resFE_FAIL;
     }
@@ -216,14 +214,14 @@ JxResult CSipNetworkInterfaceList::StopListeningA(void* pListen, ISipCoreUser* p
     SListeningInfo* const pstListen = FindListeningInfo(pListen);
     if (pstListen == nullptr)
     {
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipNetworkInterfaceList>,
                  "CSipNetworkInterfaceList(%p)::StopListeningA- no listening information found for %p.", this, pListen);
         return resFE_INVALID_ARGUMENT;
     }
     if (pstListen->m_bBusy)
     {
-        JxTrace2(nullptr, g_rNode, "CSipNetworkInterfaceList(%p)::StopListeningA- already processing action for %p.",
-                 this, pListen);
+        JxTrace2(nullptr, g_stSipNode<CSipNetworkInterfaceList>,
+                 "CSipNetworkInterfaceList(%p)::StopListeningA- already processing action for %p.", this, pListen);
         return resFE_INVALID_STATE;
     }
     Stop(*pstListen, pUser, pOpaque);
@@ -271,7 +269,7 @@ void CSipNetworkInterfaceList::OnCommandResult(const SCommand& rstCommand, JxRes
     }
     else if (JxFailed(res))
     {
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipNetworkInterfaceList>,
                  "CSipNetworkInterfaceList(%p)::InternalEvCommandResult-Unable to start listening on NI %p port %u",
                  this, static_cast<void*>(&rstInterface), rstListen.m_uPort);
         EraseListeningInfo(rstListen);
@@ -432,7 +430,7 @@ CSipNetworkInterfaceList::SChoice CSipNetworkInterfaceList::Choose(const CSocket
     if (m_vecpstNetworkInterfaces.empty())
     {
         JxTrace2(
-            nullptr, g_rNode,
+            nullptr, g_stSipNode<CSipNetworkInterfaceList>,
             "CSipNetworkInterfaceList(%p)::FindLocalAddress-The CVector m_vecpstNetworkInterfaces cannot be empty.",
             this);
         return {};
@@ -457,7 +455,7 @@ CSipNetworkInterfaceList::SChoice CSipNetworkInterfaceList::Choose(const CSocket
     {
         return {pstFirst, nullptr, true};
     }
-    JxTrace2(nullptr, g_rNode,
+    JxTrace2(nullptr, g_stSipNode<CSipNetworkInterfaceList>,
              "CSipNetworkInterfaceList(%p)::GetLocalInterface-No local address mask matches the destination address, "
              "using the first "
              "configured interface.",
@@ -505,7 +503,7 @@ JxResult CSipNetworkInterfaceList::GetLocalAddress(const CSocketAddr& rDestinati
                                                          : resFE_FAIL;
     if (JxFailed(res))
     {
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipNetworkInterfaceList>,
                  "CSipNetworkInterfaceList(%p)::GetLocalAddress-No listening port configured on network interface %p.",
                  this, static_cast<const void*>(&rstInterface));
     }

@@ -10,13 +10,6 @@
 namespace JxTech
 {
 
-namespace
-{
-
-SJxTraceNode& g_rNode = g_stSipNode<CSipRequestContext>;
-
-} // namespace
-
 void CSipRequestContext::Initialize(ISipTransactionMgr* pTransactionMgr, ISipTransportMgr* pTransportMgr)
 {
     ms_pTransactionMgr = pTransactionMgr;
@@ -116,14 +109,15 @@ JxResult CSipRequestContext::EnableForkedDialogGrouper(std::shared_ptr<CSipForke
 {
     if (pGrouper == nullptr)
     {
-        JxTrace2(nullptr, g_rNode, "CSipRequestContext(%p)::EnableForkedDialogGrouper-pForkedDialogGrouper is NULL.",
-                 this);
+        JxTrace2(nullptr, g_stSipNode<CSipRequestContext>,
+                 "CSipRequestContext(%p)::EnableForkedDialogGrouper-pForkedDialogGrouper is NULL.", this);
         return resFE_INVALID_ARGUMENT;
     }
     if (m_pGrouper != nullptr || m_lastPacketReceived || m_lastPacketSent)
     {
-        JxTrace2(nullptr, g_rNode, "CSipRequestContext(%p)::EnableForkedDialogGrouper- Invalid state (%p, %p, %p)",
-                 this, m_pGrouper.get(), m_lastPacketReceived.Get(), m_lastPacketSent.Get());
+        JxTrace2(nullptr, g_stSipNode<CSipRequestContext>,
+                 "CSipRequestContext(%p)::EnableForkedDialogGrouper- Invalid state (%p, %p, %p)", this,
+                 m_pGrouper.get(), m_lastPacketReceived.Get(), m_lastPacketSent.Get());
         return resFE_INVALID_STATE;
     }
     m_pGrouper = std::move(pGrouper);
@@ -169,13 +163,14 @@ JxResult CSipRequestContext::UpdatePacketHelper(CSipPacket& rPacket, bool bNotif
 {
     if (!rPacket.IsRequest() && !rPacket.IsResponse())
     {
-        JxTrace2(nullptr, g_rNode, "CSipRequestContext(%p)::UpdatePacketHelper-invalid packet (%p)", this, &rPacket);
+        JxTrace2(nullptr, g_stSipNode<CSipRequestContext>,
+                 "CSipRequestContext(%p)::UpdatePacketHelper-invalid packet (%p)", this, &rPacket);
         return resFE_INVALID_STATE;
     }
     const ERole eRole = rPacket.IsRequest() ? ERole::eCLIENT : ERole::eSERVER;
     if (m_eRole != ERole::eNONE && m_eRole != eRole)
     {
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipRequestContext>,
                  "CSipRequestContext(%p)::UpdatePacketHelper-Attempting to update a %s (%p) with a %s request context",
                  this, rPacket.IsRequest() ? "request" : "response", &rPacket,
                  rPacket.IsRequest() ? "server" : "client");
@@ -188,7 +183,7 @@ JxResult CSipRequestContext::UpdatePacketHelper(CSipPacket& rPacket, bool bNotif
     {
         if (rPacket.IsRequest())
         {
-            JxTrace2(nullptr, g_rNode,
+            JxTrace2(nullptr, g_stSipNode<CSipRequestContext>,
                      "CSipRequestContext(%p)::UpdatePacketHelper-Already asynchronously updating a request", this);
             return resFE_INVALID_STATE;
         }
@@ -198,7 +193,8 @@ JxResult CSipRequestContext::UpdatePacketHelper(CSipPacket& rPacket, bool bNotif
     }
     if (rPacket.IsRequest() && m_lastPacketSent)
     {
-        JxTrace2(nullptr, g_rNode, "CSipRequestContext(%p)::UpdatePacketHelper-Request already sent", this);
+        JxTrace2(nullptr, g_stSipNode<CSipRequestContext>,
+                 "CSipRequestContext(%p)::UpdatePacketHelper-Request already sent", this);
         return resFE_INVALID_STATE;
     }
 
@@ -291,7 +287,7 @@ JxResult CSipRequestContext::SendPacketThroughTransaction(CSipPacket& rPacket)
 {
     if (m_pGrouper != nullptr && !m_pGrouper->IsActiveFor(rPacket) && JxFailed(m_pGrouper->Activate(rPacket)))
     {
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipRequestContext>,
                  "CSipRequestContext(%p)::SendPacketThroughTransaction- failed to activate dialog grouper %p with "
                  "packet %p.",
                  this, m_pGrouper.get(), &rPacket);
@@ -301,8 +297,8 @@ JxResult CSipRequestContext::SendPacketThroughTransaction(CSipPacket& rPacket)
     const JxResult res = SendPacketHelper(rPacket, ESendThrough::eTRANSACTION, false);
     if (JxFailed(res))
     {
-        JxTrace2(nullptr, g_rNode, "CSipRequestContext(%p)::SendPacketThroughTransaction- failed to send packet %p.",
-                 this, &rPacket);
+        JxTrace2(nullptr, g_stSipNode<CSipRequestContext>,
+                 "CSipRequestContext(%p)::SendPacketThroughTransaction- failed to send packet %p.", this, &rPacket);
         if (m_pGrouper != nullptr)
         {
             std::exchange(m_pGrouper, nullptr)->Abort();
@@ -325,7 +321,7 @@ JxResult CSipRequestContext::SendPacketHelper(CSipPacket& rPacket, ESendThrough 
 {
     if (IsUpdating())
     {
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipRequestContext>,
                  "CSipRequestContext(%p)::SendPacketHelper-Called when already updating a packet with Core or "
                  "Connection services",
                  this);
@@ -411,7 +407,7 @@ JxResult CSipRequestContext::DoSendPacket(CSipPacket& rPacket)
         if (m_pTransaction == nullptr)
         {
             JxTrace2(
-                nullptr, g_rNode,
+                nullptr, g_stSipNode<CSipRequestContext>,
                 "CSipRequestContext(%p)::DoSendPacket-Attempting to send a response through an invalid transaction",
                 this);
             return resFE_INVALID_ARGUMENT;
@@ -420,7 +416,7 @@ JxResult CSipRequestContext::DoSendPacket(CSipPacket& rPacket)
         rPacket.GetHeaderList().Sort();
         if (JxFailed(ms_pTransactionMgr->SendResponse(rPacket, m_pTransaction)))
         {
-            JxTrace2(nullptr, g_rNode,
+            JxTrace2(nullptr, g_stSipNode<CSipRequestContext>,
                      "CSipRequestContext(%p)::DoSendPacket-Unable to send response %p through transaction %p", this,
                      &rPacket, m_pTransaction);
             return resFE_FAIL;
@@ -434,7 +430,7 @@ JxResult CSipRequestContext::DoSendPacket(CSipPacket& rPacket)
     if (JxFailed(ms_pTransactionMgr->CreateTransaction(ISipTransactionMgr::eCLIENT, rPacket, this, m_statistics.Get(),
                                                        &pTransaction, GetTimers())))
     {
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipRequestContext>,
                  "CSipRequestContext(%p)::DoSendPacket-Unable to create the transaction to send the request %p", this,
                  &rPacket);
         return resFE_FAIL;
@@ -459,7 +455,7 @@ bool CSipRequestContext::AskForRetry(JxResult resReason)
     }
     if (uRetries > 1 && m_lastPacketSent->IsRequest())
     {
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipRequestContext>,
                  "CSipRequestContext(%p)::RequestFailedHelper - More than one service returned a must retry.", this);
     }
     return uRetries > 0 && ++m_uRetries < uMAX_RETRIES;
@@ -628,7 +624,7 @@ void CSipRequestContext::GiveUpResponse(const CSipPacket& rResponse, JxResult re
     if (IsFinalResponse(rResponse))
     {
         const CSipHeader* pCSeq = rResponse.GetHeaderList().Get(eHDR_CSEQ);
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipRequestContext>,
                  "CSipRequestContext(%p)::ResponseFailedHelper-Giving up on sending %u response to %s.(Res = %x, Trans "
                  "= %p, Packet = %p)",
                  this, rResponse.GetStatusLine()->GetCode(), pCSeq == nullptr ? "" : pCSeq->GetSecondValue().CStr(),

@@ -10,13 +10,6 @@
 namespace JxTech
 {
 
-namespace
-{
-
-SJxTraceNode& g_rNode = g_stSipNode<CSipRequestContext>;
-
-} // namespace
-
 void CSipRequestContext::ServeBufferedEvents()
 {
     if (m_bServingBufferedEvents)
@@ -105,13 +98,14 @@ JxResult CSipRequestContext::CallNextClientEvent()
 {
     if (!m_eventList.IsProcessingEvents())
     {
-        JxTrace2(nullptr, g_rNode, "CSipRequestContext(%p)::CallNextClientEvent-Called when not processing events.",
-                 this);
+        JxTrace2(nullptr, g_stSipNode<CSipRequestContext>,
+                 "CSipRequestContext(%p)::CallNextClientEvent-Called when not processing events.", this);
         return resFE_FAIL;
     }
     if (JxFailed(m_eventList.CallNextEvent()))
     {
-        JxTrace2(nullptr, g_rNode, "CSipRequestContext(%p)::CallNextClientEvent-Failed on the event list", this);
+        JxTrace2(nullptr, g_stSipNode<CSipRequestContext>,
+                 "CSipRequestContext(%p)::CallNextClientEvent-Failed on the event list", this);
         return resFE_FAIL;
     }
     return resS_OK;
@@ -121,8 +115,8 @@ JxResult CSipRequestContext::ClearClientEvents()
 {
     if (!m_lastPacketReceived || !m_lastPacketReceived->IsResponse())
     {
-        JxTrace2(nullptr, g_rNode, "CSipRequestContext(%p)::ClearClientEvents-Called when no response was received",
-                 this);
+        JxTrace2(nullptr, g_stSipNode<CSipRequestContext>,
+                 "CSipRequestContext(%p)::ClearClientEvents-Called when no response was received", this);
         return resS_OK;
     }
     m_eventList.Finalize();
@@ -134,7 +128,8 @@ JxResult CSipRequestContext::ReIssueRequest(void* pOpaque, CEComPtr<ISipClientTr
 {
     if (!m_reIssueData || !m_lastPacketReceived || !IsFinalResponse(*m_lastPacketReceived))
     {
-        JxTrace2(nullptr, g_rNode, "CSipRequestContext(%p)::ReIssueRequest-Called while in bad state", this);
+        JxTrace2(nullptr, g_stSipNode<CSipRequestContext>,
+                 "CSipRequestContext(%p)::ReIssueRequest-Called while in bad state", this);
         return resFE_FAIL;
     }
     SReIssueData stData = std::move(*m_reIssueData);
@@ -148,7 +143,7 @@ JxResult CSipRequestContext::ReIssueRequest(void* pOpaque, CEComPtr<ISipClientTr
         pGrouper == nullptr || pGrouper->IsGroupingResponses() ? nullptr : &pGrouper->GetCreatingMethod());
     if (JxFailed(res))
     {
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipRequestContext>,
                  "CSipRequestContext(%p)::ReIssueRequest- SendRequest failed on the m_pClientSvc (%p)", this,
                  stData.m_clientSvc.Get());
     }
@@ -175,8 +170,8 @@ JxResult CSipRequestContext::ExchangeReIssueData(const char* pszOperation,
 {
     if (!m_reIssueData)
     {
-        JxTrace2(nullptr, g_rNode, "CSipRequestContext(%p)::%s- Invalid state: re-issue data not applicable.", this,
-                 pszOperation);
+        JxTrace2(nullptr, g_stSipNode<CSipRequestContext>,
+                 "CSipRequestContext(%p)::%s- Invalid state: re-issue data not applicable.", this, pszOperation);
         return resFE_INVALID_STATE;
     }
     std::swap((*m_reIssueData).*pMember, rpData);
@@ -210,7 +205,7 @@ JxResult CSipRequestContext::CreateServerTransaction(ISipTransactionMgr::ETransa
 {
     if (m_eRole == ERole::eCLIENT)
     {
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipRequestContext>,
                  "CSipRequestContext(%p)::CreateServerTransaction-Attempting to create a server transaction on a "
                  "client request context with packet %p",
                  this, &rRequest);
@@ -231,7 +226,7 @@ JxResult CSipRequestContext::CreateServerTransaction(ISipTransactionMgr::ETransa
     {
         return res;
     }
-    JxTrace2(nullptr, g_rNode,
+    JxTrace2(nullptr, g_stSipNode<CSipRequestContext>,
              "CSipRequestContext(%p)::CreateServerTransaction-Failed to create the server transaction for packet %p",
              this, &rRequest);
     return resFE_FAIL;
@@ -244,7 +239,7 @@ JxResult CSipRequestContext::SendResponse(uint16_t uStatusCode, const char* pszR
     const CReqCtxCoreSvcPtr pOwner = m_pOwner;
     if (!pOwner || m_bFinalResponseGiven || !JX_ASSERT(m_lastPacketReceived.Get() != nullptr))
     {
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipRequestContext>,
                  "CSipRequestContext(%p)::SendResponse-Cannot send response : owner is done with the context or final "
                  "response is already "
                  "sent(m_pOwner=%p, m_bsState=%x).",
@@ -289,12 +284,14 @@ JxResult CSipRequestContext::CancelRequest(std::unique_ptr<CHeaderList> pExtraHe
 {
     if (m_eRole != ERole::eCLIENT || !(m_lastPacketSent || IsUpdating()))
     {
-        JxTrace2(nullptr, g_rNode, "CSipRequestContext(%p)::CancelRequest-Called when no request sent", this);
+        JxTrace2(nullptr, g_stSipNode<CSipRequestContext>,
+                 "CSipRequestContext(%p)::CancelRequest-Called when no request sent", this);
         return resFE_FAIL;
     }
     if (m_lastPacketReceived && m_pTransaction == nullptr)
     {
-        JxTrace2(nullptr, g_rNode, "CSipRequestContext(%p)::CancelRequest- Final response already received", this);
+        JxTrace2(nullptr, g_stSipNode<CSipRequestContext>,
+                 "CSipRequestContext(%p)::CancelRequest- Final response already received", this);
         return resFE_FAIL;
     }
     m_pCancelExtraHeaders = std::move(pExtraHeaders);
@@ -325,14 +322,15 @@ JxResult CSipRequestContext::CancelRequestHelper()
     m_pCancelBody.reset();
     if (!cancel)
     {
-        JxTrace2(nullptr, g_rNode, "CSipRequestContext(%p)::CancelRequestHelper-Called in invalid state", this);
+        JxTrace2(nullptr, g_stSipNode<CSipRequestContext>,
+                 "CSipRequestContext(%p)::CancelRequestHelper-Called in invalid state", this);
         return resFE_FAIL;
     }
     // It ends by itself and tells nobody: its address may be another's by the time that this request ends.
     if (JxFailed(ms_pTransactionMgr->CreateTransaction(ISipTransactionMgr::eCLIENT, *cancel, nullptr,
                                                        m_statistics.Get(), nullptr, GetTimers())))
     {
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipRequestContext>,
                  "CSipRequestContext(%p)::CancelRequestHelper-Unable to create a transaction to send the CANCEL", this);
         return resFE_FAIL;
     }

@@ -11,13 +11,6 @@
 namespace JxTech
 {
 
-namespace
-{
-
-SJxTraceNode& g_rNode = g_stSipNode<CSipConnectionBlacklistSvc>;
-
-} // namespace
-
 JxResult CSipConnectionBlacklistSvc::InitializeInstance()
 {
     if (const CEComPtr<ISipServerLocationSvc> location = GetFromContext<ISipServerLocationSvc>(); location)
@@ -36,7 +29,7 @@ JxResult CSipConnectionBlacklistSvc::InitializeInstance()
     m_bFilterByLocation = false;
     if (!GetFromContext<ISipTargetReuseSvc>())
     {
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipConnectionBlacklistSvc>,
                  "CSipConnectionBlacklistSvc(%p)::InitializeInstance- ISipServerLocationSvc or ISipTargetReuseSvc must "
                  "be attached before the "
                  "ISipConnectionBlacklistSvc",
@@ -51,7 +44,8 @@ void CSipConnectionBlacklistSvc::LocationListFilter(CServerLocator::CTargets& rl
 {
     if (g_pSipConnectionBlacklist == nullptr)
     {
-        JxTrace2(nullptr, g_rNode, "CSipConnectionBlacklistSvc(static)::LocationListFilter-Blacklist is NULL.");
+        JxTrace2(nullptr, g_stSipNode<CSipConnectionBlacklistSvc>,
+                 "CSipConnectionBlacklistSvc(static)::LocationListFilter-Blacklist is NULL.");
         return;
     }
     const auto isUsable = [](const CServerLocator::STarget& rstTarget) {
@@ -70,8 +64,8 @@ JxResult CSipConnectionBlacklistSvc::UpdatePacket(ISipRequestContext& rReqCtx, C
     if (!m_bFilterByLocation && rPacket.IsRequest() && g_pSipConnectionBlacklist != nullptr &&
         g_pSipConnectionBlacklist->IsBlacklisted(rPacket.GetPeerAddr(), rPacket.GetTransport()))
     {
-        JxTrace2(nullptr, g_rNode, "CSipConnectionBlacklistSvc(%p)::UpdatePacket(%p, %p)-Packet blocked", this,
-                 &rReqCtx, &rPacket);
+        JxTrace2(nullptr, g_stSipNode<CSipConnectionBlacklistSvc>,
+                 "CSipConnectionBlacklistSvc(%p)::UpdatePacket(%p, %p)-Packet blocked", this, &rReqCtx, &rPacket);
         return resFE_SIPCORE_PACKET_UPDATE_FAILED;
     }
     return resS_OK;
@@ -81,7 +75,8 @@ void CSipConnectionBlacklistSvc::OnSendSuccess(ISipRequestContext&, const CSipPa
 {
     if (g_pSipConnectionBlacklist == nullptr)
     {
-        JxTrace2(nullptr, g_rNode, "CSipConnectionBlacklistSvc(%p)::OnSendSuccess-Blacklist is NULL.", this);
+        JxTrace2(nullptr, g_stSipNode<CSipConnectionBlacklistSvc>,
+                 "CSipConnectionBlacklistSvc(%p)::OnSendSuccess-Blacklist is NULL.", this);
         return;
     }
     g_pSipConnectionBlacklist->RemoveFromBlacklist(rPacket.GetPeerAddr(), rPacket.GetTransport());
@@ -101,7 +96,8 @@ JxResult CSipConnectionBlacklistSvc::OnSendFailure(ISipRequestContext&, const CS
     }
     if (g_pSipConnectionBlacklist == nullptr)
     {
-        JxTrace2(nullptr, g_rNode, "CSipConnectionBlacklistSvc(%p)::OnSendFailure-Blacklist is NULL.", this);
+        JxTrace2(nullptr, g_stSipNode<CSipConnectionBlacklistSvc>,
+                 "CSipConnectionBlacklistSvc(%p)::OnSendFailure-Blacklist is NULL.", this);
         return resFE_FAIL;
     }
     g_pSipConnectionBlacklist->AddToBlacklist(rPacket.GetPeerAddr(), rPacket.GetTransport());

@@ -7,18 +7,12 @@
 namespace JxTech
 {
 
-namespace
-{
-
-SJxTraceNode& g_rNode = g_stSipNode<CSipCoreOutputControllingSvc>;
-
-} // namespace
-
 JxResult CSipCoreOutputControllingSvc::SetManager(ISipCoreOutputControllingMgr* pMgr)
 {
     if (pMgr == nullptr)
     {
-        JxTrace2(nullptr, g_rNode, "CSipCoreOutputControllingSvc(%p)::SetManager-manager cannot be NULL", this);
+        JxTrace2(nullptr, g_stSipNode<CSipCoreOutputControllingSvc>,
+                 "CSipCoreOutputControllingSvc(%p)::SetManager-manager cannot be NULL", this);
         return resFE_INVALID_ARGUMENT;
     }
     m_pMgr = pMgr;
@@ -56,7 +50,7 @@ JxResult CSipCoreOutputControllingSvc::PacketAsynchronouslyUpdated(ISipRequestCo
     if (it == m_vecWaiting.end() || pPacket == nullptr)
     {
         JxTrace2(
-            nullptr, g_rNode,
+            nullptr, g_stSipNode<CSipCoreOutputControllingSvc>,
             "CSipCoreOutputControllingSvc(%p)::PacketAsynchronouslyUpdated-this packet was not given by the service.",
             this);
         return resFE_INVALID_ARGUMENT;

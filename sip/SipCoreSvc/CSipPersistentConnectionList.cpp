@@ -1,10 +1,10 @@
 #include "SipCoreSvc/CSipPersistentConnectionList.h"
 
+#include "Crypto/CSecurePrng.h"
 #include "SipCore/CSipNetworkInterfaceList.h"
 #include "SipCore/SipStackObjects.h"
 
 #include <algorithm>
-#include <cstdlib>
 
 namespace JxTech
 {
@@ -16,8 +16,6 @@ constexpr uint16_t uDEFAULT_SIP_PORT = 5060;
 constexpr uint16_t uDEFAULT_SIPS_PORT = 5061;
 constexpr uint16_t uFIRST_SPARE_PORT = 61000; // The kernel gives out none from here on.
 constexpr uint16_t uSPARE_PORTS = 4000;
-
-SJxTraceNode& g_rNode = g_stSipNode<CSipPersistentConnectionList>;
 
 } // namespace
 
@@ -75,13 +73,13 @@ JxResult CSipPersistentConnectionList::Establish(ESipTransport eTransport, void*
 {
     if (pMgr == nullptr)
     {
-        JxTrace2(nullptr, g_rNode, "CSipPersistentConnectionList(%p)::EstablishHelper-ERROR: Invalid parameter pMgr.",
-                 this);
+        JxTrace2(nullptr, g_stSipNode<CSipPersistentConnectionList>,
+                 "CSipPersistentConnectionList(%p)::EstablishHelper-ERROR: Invalid parameter pMgr.", this);
         return resFE_INVALID_ARGUMENT;
     }
     if (m_bShutdown)
     {
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipPersistentConnectionList>,
                  "CSipPersistentConnectionList(%p)::EstablishHelper-ERROR: Cannot establish connection after "
                  "Shutdown() has been called.",
                  this);
@@ -92,13 +90,13 @@ JxResult CSipPersistentConnectionList::Establish(ESipTransport eTransport, void*
                                                   : g_pSipNetworkInterfaceList->FindNetworkInterface(pLocalAddress);
     if (pLocalAddress != nullptr && pInterfaceAddr == nullptr)
     {
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipPersistentConnectionList>,
                  "CSipPersistentConnectionList(%p)::EstablishHelper-ERROR: Invalid parameter opqLocalAddress.", this);
         return resFE_INVALID_ARGUMENT;
     }
     if (CSipTransportTools::ConvertTransportId(eTransport) == nullptr)
     {
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipPersistentConnectionList>,
                  "CSipPersistentConnectionList(%p)::GetUriParamsFromTransport-Unsupported transport (%i)", this,
                  eTransport);
         return resFE_INVALID_ARGUMENT;
@@ -124,7 +122,7 @@ JxResult CSipPersistentConnectionList::Establish(ESipTransport eTransport, void*
     const JxResult res = Initiate(pst);
     if (JxFailed(res))
     {
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipPersistentConnectionList>,
                  "CSipPersistentConnectionList(%p)::Establish-Failed to initiate connection (%x (\"%s\"))", this, res,
                  JxResultGetMsgStr(res));
         return res;
@@ -139,13 +137,14 @@ JxResult CSipPersistentConnectionList::Terminate(void* pConnection)
     const CConnectionPtr pst = Find(pConnection);
     if (pst == nullptr)
     {
-        JxTrace2(nullptr, g_rNode, "CSipPersistentConnectionList(%p)::Terminate- %p is unknown.", this, pConnection);
+        JxTrace2(nullptr, g_stSipNode<CSipPersistentConnectionList>,
+                 "CSipPersistentConnectionList(%p)::Terminate- %p is unknown.", this, pConnection);
         return resFE_INVALID_ARGUMENT;
     }
     if (std::exchange(pst->m_bTerminating, true))
     {
-        JxTrace2(nullptr, g_rNode, "CSipPersistentConnectionList(%p)::Terminate- %p is already terminating", this,
-                 pConnection);
+        JxTrace2(nullptr, g_stSipNode<CSipPersistentConnectionList>,
+                 "CSipPersistentConnectionList(%p)::Terminate- %p is already terminating", this, pConnection);
         return resFE_FAIL;
     }
     if (pst->m_eState == EState::eIDLE)
@@ -213,7 +212,8 @@ JxResult CSipPersistentConnectionList::SetRetryConfig(ERetryMode eMode, unsigned
         uDelayMs != 0 && (eMode == eRETRY_CONSTANT || (eMode == eRETRY_EXPONENTIAL && uMaxDelayMs >= uDelayMs));
     if (!bValid)
     {
-        JxTrace2(nullptr, g_rNode, "CSipPersistentConnectionList(%p)::SetRetryConfig-invalid argument", this);
+        JxTrace2(nullptr, g_stSipNode<CSipPersistentConnectionList>,
+                 "CSipPersistentConnectionList(%p)::SetRetryConfig-invalid argument", this);
         return resFE_INVALID_ARGUMENT;
     }
     m_eDefaultRetryMode = eMode;
@@ -251,11 +251,11 @@ JxResult CSipPersistentConnectionList::Initiate(const CConnectionPtr& rpst)
     if (pstOther != nullptr && pstOther->m_strPeerName != rst.m_strPeerName)
     {
         // The peer has to prove each of its names, and there is only one connection between two ports.
-        rst.m_localAddr.SetPort(static_cast<uint16_t>(uFIRST_SPARE_PORT + std::rand() % uSPARE_PORTS));
+        rst.m_localAddr.SetPort(static_cast<uint16_t>(uFIRST_SPARE_PORT + DrawRandom() % uSPARE_PORTS));
     }
     else if (pstOther != nullptr)
     {
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipPersistentConnectionList>,
                  "CSipPersistentConnectionList(%p)::Initiate-Connection already exists at %u:\r\nrequested: %p (%s:%u "
                  "to %s:%u over %i)\r\n"
                  "existing:  %p (%s:%u to %s:%u over %i)\r\n",
@@ -465,8 +465,8 @@ void CSipPersistentConnectionList::ConnectToNextTarget(const CConnectionPtr& rps
     const JxResult res = Initiate(rpst);
     if (JxFailed(res))
     {
-        JxTrace2(nullptr, g_rNode, "CSipPersistentConnectionList(%p)::Connect-Failed %x (\"%s\")", this, res,
-                 JxResultGetMsgStr(res));
+        JxTrace2(nullptr, g_stSipNode<CSipPersistentConnectionList>,
+                 "CSipPersistentConnectionList(%p)::Connect-Failed %x (\"%s\")", this, res, JxResultGetMsgStr(res));
         rst.m_resLastError = res;
         OnFailed(rpst);
     }
@@ -500,7 +500,7 @@ void CSipPersistentConnectionList::OnFailed(const CConnectionPtr& rpst)
         }
         if (JxFailed(rst.m_retryTimer.Start(uDelayMs)))
         {
-            JxTrace2(nullptr, g_rNode,
+            JxTrace2(nullptr, g_stSipNode<CSipPersistentConnectionList>,
                      "CSipPersistentConnectionList(%p)::ConnectionFailedHelper- Failed to start retry timer for %p; "
                      "ignoring error.",
                      this, static_cast<void*>(&rst));
@@ -594,7 +594,7 @@ bool CSipPersistentConnectionList::UpdatePacket(CSipPacket& rPacket, void* pConn
     {
         if (pConnection != nullptr)
         {
-            JxTrace2(nullptr, g_rNode,
+            JxTrace2(nullptr, g_stSipNode<CSipPersistentConnectionList>,
                      "CSipPersistentConnectionList(%p)::UpdatePacket-Could not find connection, skipping packet update",
                      static_cast<const void*>(this));
         }
@@ -634,7 +634,7 @@ void CSipPersistentConnectionList::SipErrorOnConnection(void* pConnection, const
     if (pst == nullptr)
     {
         JxTrace2(
-            nullptr, g_rNode,
+            nullptr, g_stSipNode<CSipPersistentConnectionList>,
             "CSipPersistentConnectionList(%p)::OnSendFailure() - No persistent connection found for the SIP packet %p.",
             this, static_cast<const void*>(&rPacket));
         return;
@@ -647,7 +647,7 @@ JxResult CSipPersistentConnectionList::CreateUriToResolve(ESipTransport eTranspo
 {
     if (CSipTransportTools::ConvertTransportId(eTransport) == nullptr)
     {
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipPersistentConnectionList>,
                  "CSipPersistentConnectionList(%p)::GetUriParamsFromTransport-Unsupported transport (%i)",
                  static_cast<const void*>(this), eTransport);
         rpUri = nullptr;

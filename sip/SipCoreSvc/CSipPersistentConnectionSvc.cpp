@@ -6,18 +6,11 @@
 namespace JxTech
 {
 
-namespace
-{
-
-SJxTraceNode& g_rNode = g_stSipNode<CSipPersistentConnectionSvc>;
-
-} // namespace
-
 JxResult CSipPersistentConnectionSvc::SetSwitchbackPersistentConnection(ISipSwitchbackPersistentConnection* pSwitchback)
 {
     if (pSwitchback == nullptr)
     {
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipPersistentConnectionSvc>,
                  "CSipPersistentConnectionSvc(%p)::SetSwitchbackPersistentConnection()-pSwitchbackPersistentConnection "
                  "is NULL.",
                  this);
@@ -31,7 +24,7 @@ JxResult CSipPersistentConnectionSvc::UpdatePacket(ISipRequestContext&, CSipPack
 {
     if (g_pSipPersistentConnectionList == nullptr)
     {
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipPersistentConnectionSvc>,
                  "CSipPersistentConnectionSvc(%p)::UpdatePacket-Attemptingto update packet before the list is set",
                  this);
         return resS_OK;
@@ -45,7 +38,7 @@ JxResult CSipPersistentConnectionSvc::UpdatePacket(ISipRequestContext&, CSipPack
     if (JxFailed(res))
     {
         JxTrace2(
-            nullptr, g_rNode,
+            nullptr, g_stSipNode<CSipPersistentConnectionSvc>,
             "CSipPersistentConnectionSvc(%p)::UpdatePacket()-Block the packet as it was not updated by the switchback.",
             this);
     }
@@ -62,7 +55,7 @@ JxResult CSipPersistentConnectionSvc::OnSendFailure(ISipRequestContext&, const C
     }
     if (g_pSipPersistentConnectionList == nullptr)
     {
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipPersistentConnectionSvc>,
                  "CSipPersistentConnectionSvc(%p)::OnSendFailure-Failure occurred before the list is set", this);
         return resS_OK;
     }

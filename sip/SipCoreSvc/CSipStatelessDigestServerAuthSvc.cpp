@@ -18,8 +18,6 @@ constexpr unsigned uHASH_LENGTH = 32;
 constexpr unsigned uRANDOM_LENGTH = 8;
 constexpr uint64_t uMS_PER_MINUTE = 60'000;
 
-SJxTraceNode& g_rNode = g_stSipNode<CSipStatelessDigestServerAuthSvc>;
-
 uint64_t GetNowMs()
 {
     uint32_t uJulianDay = 0;
@@ -63,7 +61,8 @@ bool CSipStatelessDigestServerAuthSvc::IsValidRequest(const CSipPacket& rPacket,
     }
     if (pszWhy != nullptr)
     {
-        JxTrace2(nullptr, g_rNode, "CSipStatelessDigestServerAuthSvc(static)::IsValidRequest-%s", pszWhy);
+        JxTrace2(nullptr, g_stSipNode<CSipStatelessDigestServerAuthSvc>,
+                 "CSipStatelessDigestServerAuthSvc(static)::IsValidRequest-%s", pszWhy);
     }
     return pszWhy == nullptr;
 }
@@ -121,7 +120,7 @@ JxResult CSipStatelessDigestServerAuthSvc::RejectRequest(const CSipPacket& rRequ
     }
     if (uStatusCode != 403)
     {
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipStatelessDigestServerAuthSvc>,
                  "CSipStatelessDigestServerAuthSvc(%p)::RejectRequest(%p), not valid ResponseType %u.", this, &rRequest,
                  uStatusCode);
         return resFE_INVALID_ARGUMENT;
@@ -152,7 +151,8 @@ JxResult CSipStatelessDigestServerAuthSvc::OnPacketUpdated(ISipRequestContext& r
 
 JxResult CSipStatelessDigestServerAuthSvc::Refuse(const char* pszWhy, JxResult res) const
 {
-    JxTrace2(nullptr, g_rNode, "CSipStatelessDigestServerAuthSvc(%p)::%s", this, pszWhy);
+    JxTrace2(nullptr, g_stSipNode<CSipStatelessDigestServerAuthSvc>, "CSipStatelessDigestServerAuthSvc(%p)::%s", this,
+             pszWhy);
     return res;
 }
 

@@ -8,13 +8,6 @@
 namespace JxTech
 {
 
-namespace
-{
-
-SJxTraceNode& g_rNode = g_stSipNode<CSipTargetReuseSvc>;
-
-} // namespace
-
 // What the application sees
 
 JxResult CSipTargetReuseSvc::GetNextHopUri(CSipUri& rUri)
@@ -41,7 +34,7 @@ JxResult CSipTargetReuseSvc::SetResolvedTargets(CResolvedTargets vecstTargets)
 {
     if (!m_nextHopUri)
     {
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipTargetReuseSvc>,
                  "CSipTargetReuseSvc(%p)::SetResolvedTargets- No next hop URI; cannot set resolved URIs.", this);
         return resFE_FAIL;
     }
@@ -53,7 +46,8 @@ JxResult CSipTargetReuseSvc::GetCurrentTarget(ESipTransport& reTransport, CSocke
 {
     if (!m_current)
     {
-        JxTrace2(nullptr, g_rNode, "CSipTargetReuseSvc(%p)::GetCurrentTarget- No current target!", this);
+        JxTrace2(nullptr, g_stSipNode<CSipTargetReuseSvc>,
+                 "CSipTargetReuseSvc(%p)::GetCurrentTarget- No current target!", this);
         return resFE_FAIL;
     }
     reTransport = m_current->m_eTransport;
@@ -66,7 +60,8 @@ JxResult CSipTargetReuseSvc::GetCurrentTargetIndex(unsigned& ruIndex)
     ruIndex = 0;
     if (!m_current)
     {
-        JxTrace2(nullptr, g_rNode, "CSipTargetReuseSvc(%p)::GetCurrentTargetIndex- No current target!", this);
+        JxTrace2(nullptr, g_stSipNode<CSipTargetReuseSvc>,
+                 "CSipTargetReuseSvc(%p)::GetCurrentTargetIndex- No current target!", this);
         return resFE_FAIL;
     }
     const size_t uIndex = Find(*m_current);
@@ -82,13 +77,15 @@ JxResult CSipTargetReuseSvc::SetCurrentTargetIndex(unsigned uIndex)
 {
     if (m_vecstTargets.empty())
     {
-        JxTrace2(nullptr, g_rNode, "CSipTargetReuseSvc(%p)::SetCurrentTargetIndex- No resolved target list!", this);
+        JxTrace2(nullptr, g_stSipNode<CSipTargetReuseSvc>,
+                 "CSipTargetReuseSvc(%p)::SetCurrentTargetIndex- No resolved target list!", this);
         return resFE_FAIL;
     }
     if (uIndex >= m_vecstTargets.size())
     {
-        JxTrace2(nullptr, g_rNode, "CSipTargetReuseSvc(%p)::SetCurrentTargetIndex- Invalid index (%u >= %u)!", this,
-                 uIndex, static_cast<unsigned>(m_vecstTargets.size()));
+        JxTrace2(nullptr, g_stSipNode<CSipTargetReuseSvc>,
+                 "CSipTargetReuseSvc(%p)::SetCurrentTargetIndex- Invalid index (%u >= %u)!", this, uIndex,
+                 static_cast<unsigned>(m_vecstTargets.size()));
         return resFE_FAIL;
     }
     m_current = m_vecstTargets[uIndex];
@@ -100,7 +97,7 @@ bool CSipTargetReuseSvc::IsHigherPriorityTarget(ESipTransport eTransport, const 
     const size_t uIndex = Find({rAddress, eTransport});
     if (uIndex == m_vecstTargets.size())
     {
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipTargetReuseSvc>,
                  "CSipTargetReuseSvc(%p)::IsHigherPriorityTarget()-Given target was not found in the list", this);
         return false;
     }
@@ -118,7 +115,8 @@ JxResult CSipTargetReuseSvc::SetTargetListModifier(CServerLocator::CTargetListMo
 {
     if (!modifier)
     {
-        JxTrace2(nullptr, g_rNode, "CSipTargetReuseSvc(%p)::SetTargetListModifier- No new modifier.", this);
+        JxTrace2(nullptr, g_stSipNode<CSipTargetReuseSvc>,
+                 "CSipTargetReuseSvc(%p)::SetTargetListModifier- No new modifier.", this);
         return resFE_INVALID_ARGUMENT;
     }
     rPrevious = std::exchange(m_modifier, std::move(modifier));
@@ -138,12 +136,13 @@ JxResult CSipTargetReuseSvc::UpdatePacket(ISipRequestContext& rReqCtx, CSipPacke
         return GoToCurrentTarget(rPacket);
     }
     const JxResult res = CSipReqCtxServerLocationSvc::LocateNextHop(
-        rReqCtx, rPacket, [this](CSipPacket& rRequest, CServerLocator::CTargets lststTargets) {
+        rReqCtx, rPacket, m_uTransports, [this](CSipPacket& rRequest, CServerLocator::CTargets lststTargets) {
             return OnLocated(rRequest, std::move(lststTargets));
         });
     if (JxFailed(res))
     {
-        JxTrace2(nullptr, g_rNode, "CSipTargetReuseSvc(%p)::ResolveNewUri()-Unable to resolve uri", this);
+        JxTrace2(nullptr, g_stSipNode<CSipTargetReuseSvc>,
+                 "CSipTargetReuseSvc(%p)::ResolveNewUri()-Unable to resolve uri", this);
         return resFE_SIPCORE_PACKET_UPDATE_FAILED;
     }
     return res;
@@ -178,7 +177,8 @@ JxResult CSipTargetReuseSvc::OnLocated(CSipPacket& rRequest, CServerLocator::CTa
     }
     if (m_vecstTargets.empty())
     {
-        JxTrace2(nullptr, g_rNode, "CSipTargetReuseSvc(%p)::UpdateLocation()-No target is defined", this);
+        JxTrace2(nullptr, g_stSipNode<CSipTargetReuseSvc>,
+                 "CSipTargetReuseSvc(%p)::UpdateLocation()-No target is defined", this);
         return resFE_SIPCORE_PACKET_UPDATE_FAILED;
     }
     const size_t uCurrent = m_current ? Find(*m_current) : m_vecstTargets.size();
@@ -190,7 +190,8 @@ JxResult CSipTargetReuseSvc::GoToCurrentTarget(CSipPacket& rRequest)
 {
     if (!m_current)
     {
-        JxTrace2(nullptr, g_rNode, "CSipTargetReuseSvc(%p)::UpdateLocation()-No target is defined", this);
+        JxTrace2(nullptr, g_stSipNode<CSipTargetReuseSvc>,
+                 "CSipTargetReuseSvc(%p)::UpdateLocation()-No target is defined", this);
         return resFE_SIPCORE_PACKET_UPDATE_FAILED;
     }
     const bool bLimitSize = m_current->m_eTransport == eUDP && !m_bSizeLimitUsed;
@@ -226,7 +227,8 @@ JxResult CSipTargetReuseSvc::OnSendFailure(ISipRequestContext& rReqCtx, const CS
     }
     if (uFailed == m_vecstTargets.size() || !(*m_nextHopUri == rPacket.GetNextHopUri()))
     {
-        JxTrace2(nullptr, g_rNode, "CSipTargetReuseSvc(%p)::OnSendFailure()- No current target!", this);
+        JxTrace2(nullptr, g_stSipNode<CSipTargetReuseSvc>,
+                 "CSipTargetReuseSvc(%p)::OnSendFailure()- No current target!", this);
         return resFE_FAIL;
     }
 
@@ -238,7 +240,8 @@ JxResult CSipTargetReuseSvc::OnSendFailure(ISipRequestContext& rReqCtx, const CS
     }
     if (uNext == m_vecstTargets.size())
     {
-        JxTrace2(nullptr, g_rNode, "CSipTargetReuseSvc(%p)::OnSendFailure()-All target failed", this);
+        JxTrace2(nullptr, g_stSipNode<CSipTargetReuseSvc>, "CSipTargetReuseSvc(%p)::OnSendFailure()-All target failed",
+                 this);
         m_current.reset(); // The next request begins with the first one again.
         return resFE_FAIL;
     }

@@ -14,8 +14,6 @@ namespace
 
 constexpr unsigned uBRANCH_IDENTIFIER_LENGTH = 17;
 
-SJxTraceNode& g_rNode = g_stSipNode<CSipViaManagementSvc>;
-
 void AddBranch(CSipHeader& rVia)
 {
     CString strIdentifier;
@@ -31,7 +29,7 @@ JxResult CSipViaManagementSvc::UpdatePacket(ISipRequestContext&, CSipPacket& rPa
 {
     if (!rPacket.GetPeerAddr().IsValidAddress() || rPacket.GetPeerAddr().GetPort() == 0)
     {
-        JxTrace2(nullptr, g_rNode, "CSipViaManagementSvc(%p)::UpdatePacket-%s", this,
+        JxTrace2(nullptr, g_stSipNode<CSipViaManagementSvc>, "CSipViaManagementSvc(%p)::UpdatePacket-%s", this,
                  JxResultGetMsgStr(resFE_SIPCORE_PACKET_UPDATE_FAILED));
         return resFE_SIPCORE_PACKET_UPDATE_FAILED;
     }
@@ -93,7 +91,7 @@ JxResult CSipViaManagementSvc::ChooseLocalAddress(CSipHeader& rVia, CSipPacket& 
                                                           localAddr, &rVia.GetSentBy(), &bForced);
     if (JxFailed(res))
     {
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipViaManagementSvc>,
                  "CSipViaManagementSvc(%p)::UpdatePacket- No local address found for destination: \"%s\".", this,
                  rPacket.GetPeerAddr().GetAddress(true).CStr());
         return resFE_SIPCORE_PACKET_UPDATE_FAILED;
@@ -105,7 +103,7 @@ JxResult CSipViaManagementSvc::ChooseLocalAddress(CSipHeader& rVia, CSipPacket& 
                                 : g_pSipPersistentConnectionList->UpdateVia(rPacket, !bForced);
     if (res == resSW_SIPCORE_NO_LISTENING_INFO && JxFailed(resVia))
     {
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipViaManagementSvc>,
                  "CSipViaManagementSvc(%p)::UpdatePacket- No persistent connection found to send packet and not "
                  "listening on local network "
                  "interface: \"%s\".",

@@ -19,8 +19,6 @@ constexpr uint16_t uDEFAULT_SIP_PORT = 5060;
 constexpr uint16_t uDEFAULT_SIPS_PORT = 5061;
 constexpr uint16_t uBAD_GATEWAY = 502;
 
-SJxTraceNode& g_rNode = g_stSipNode<CSipProxyHelper>;
-
 // By which the proxy knows its own Record-Route again when it comes back as a Route.
 CString MakeRecordRouteUser(const CSipProxyConfig& rConfig, const CSipPacket& rRequest)
 {
@@ -256,13 +254,13 @@ JxResult CSipProxyHelper::AddRecordRoute(const CSipProxyConfig& rConfig, CSipPac
 {
     if (!rRequest.IsRequest())
     {
-        JxTrace2(nullptr, g_rNode, "CSipProxyHelper(static)::AddRecordRoute-cannot add Record-Route to non request %p",
-                 &rRequest);
+        JxTrace2(nullptr, g_stSipNode<CSipProxyHelper>,
+                 "CSipProxyHelper(static)::AddRecordRoute-cannot add Record-Route to non request %p", &rRequest);
         return resFE_INVALID_ARGUMENT;
     }
     if (rNameAddr.GetSipUri() == nullptr)
     {
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipProxyHelper>,
                  "CSipProxyHelper(static)::AddRecordRoute-cannot add URI %p to Record-Route because it is neither a "
                  "SIP nor a SIPS URI",
                  rNameAddr.GetUri());
@@ -270,7 +268,8 @@ JxResult CSipProxyHelper::AddRecordRoute(const CSipProxyConfig& rConfig, CSipPac
     }
     if (rRequest.GetHeaderList().Get(eHDR_CALL_ID, nullptr, 1) == nullptr)
     {
-        JxTrace2(nullptr, g_rNode, "CSipProxyHelper(static)::AddRecordRoute-no Call-ID in request %p", &rRequest);
+        JxTrace2(nullptr, g_stSipNode<CSipProxyHelper>,
+                 "CSipProxyHelper(static)::AddRecordRoute-no Call-ID in request %p", &rRequest);
         return resFE_FAIL;
     }
     auto pRecordRoute = std::make_unique<CSipHeader>(eHDR_RECORD_ROUTE);
@@ -284,7 +283,7 @@ JxResult CSipProxyHelper::AddRecordRoute(const CSipProxyConfig& rConfig, CSipPac
     }
     if (JxFailed(rRequest.GetHeaderList().Insert(std::move(pRecordRoute), CHeaderList::eINSERT_TOP)))
     {
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipProxyHelper>,
                  "CSipProxyHelper(static)::AddRecordRoute-unable to add the Record-Route header to the packet %p",
                  &rRequest);
         return resFE_FAIL;
@@ -328,7 +327,7 @@ JxResult CSipProxyHelper::ProcessLocalRecordRoutes(unsigned uEntityId, CSipPacke
     }
     if (JxFailed(res))
     {
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipProxyHelper>,
                  "CSipProxyHelper(static)::ProcessLocalRecordRoutes-cannot correctly process Record-Routes(%x)", res);
         return resFE_FAIL;
     }

@@ -16,8 +16,6 @@ namespace
 
 constexpr uint16_t uTRYING = 100;
 
-SJxTraceNode& g_rNode = g_stSipNode<CSipSessionStatefulProxySvc>;
-
 std::string_view GetTag(const CSipPacket& rPacket, ESipHeaderType eType)
 {
     const CSipHeader* const pHeader = rPacket.GetHeaderList().Get(eType, nullptr, 1);
@@ -113,7 +111,7 @@ JxResult CSipSessionStatefulProxySvc::HandleResponse(const CSipPacket& rResponse
         const CEComPtr<ISipRequestContext> client = MakeRequestContext(rResponse, ESipDirection::eRECEIVED);
         if (!client)
         {
-            JxTrace2(nullptr, g_rNode,
+            JxTrace2(nullptr, g_stSipNode<CSipSessionStatefulProxySvc>,
                      "CSipSessionStatefulProxySvc(%p)::CreateInitialInviteTransactionHelper-unable to create client "
                      "request context",
                      this);
@@ -139,7 +137,7 @@ CEComPtr<IPrivateSipSessionStatefulProxySvc> CSipSessionStatefulProxySvc::GetOri
     CEComPtr<IPrivateSipSessionStatefulProxySvc> svc;
     if (originator && originator.Get() != context.Get() && JxFailed(svc.QueryFrom(originator.Get())))
     {
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipSessionStatefulProxySvc>,
                  "CSipSessionStatefulProxySvc(%p)::GetOriginatorSvc- Originator (%p) does not support "
                  "ISipSessionStatefulProxySvc interface.",
                  static_cast<const void*>(this), originator.Get());
@@ -152,7 +150,7 @@ JxResult CSipSessionStatefulProxySvc::GetInitialServerRequestContext(CEComPtr<IS
     rReqCtx.Reset();
     if (m_pstInitialInvite == nullptr || !m_pstInitialInvite->m_server)
     {
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipSessionStatefulProxySvc>,
                  "CSipSessionStatefulProxySvc(%p)::GetInitialServerRequestContext-no server request context", this);
         return resFE_INVALID_STATE;
     }

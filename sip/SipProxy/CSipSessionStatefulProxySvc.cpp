@@ -11,8 +11,6 @@ namespace JxTech
 namespace
 {
 
-SJxTraceNode& g_rNode = g_stSipNode<CSipSessionStatefulProxySvc>;
-
 bool IsMethod(const CSipPacket& rPacket, ESipMethod eMethod)
 {
     return rPacket.IsRequest() && rPacket.GetRequestLine()->GetMethod() == eMethod;
@@ -31,7 +29,8 @@ JxResult CSipSessionStatefulProxySvc::SetForkedDialogGrouperMgr(ISipForkedDialog
 {
     if (m_pForkedDialogGrouperMgr != nullptr)
     {
-        JxTrace2(nullptr, g_rNode, "CSipSessionStatefulProxySvc(%p):SetForkedDialogGrouperMgr-already set", this);
+        JxTrace2(nullptr, g_stSipNode<CSipSessionStatefulProxySvc>,
+                 "CSipSessionStatefulProxySvc(%p):SetForkedDialogGrouperMgr-already set", this);
         return resFE_INVALID_STATE;
     }
     m_pForkedDialogGrouperMgr = pMgr;
@@ -232,7 +231,8 @@ JxResult CSipSessionStatefulProxySvc::ForwardRequest(CSipPacket& rRequest, void*
     {
         if (rstReason.m_bRefused)
         {
-            JxTrace2(nullptr, g_rNode, "CSipSessionStatefulProxySvc(%p)::ForwardRequest-%s", this, rstReason.m_pszWhy);
+            JxTrace2(nullptr, g_stSipNode<CSipSessionStatefulProxySvc>,
+                     "CSipSessionStatefulProxySvc(%p)::ForwardRequest-%s", this, rstReason.m_pszWhy);
             return rstReason.m_res;
         }
     }
@@ -240,15 +240,15 @@ JxResult CSipSessionStatefulProxySvc::ForwardRequest(CSipPacket& rRequest, void*
     const CEComPtr<ISipRequestContext> reqCtx = MakeRequestContext(rRequest, ESipDirection::eSENT);
     if (!reqCtx)
     {
-        JxTrace2(nullptr, g_rNode, "CSipSessionStatefulProxySvc(%p)::ForwardRequest-unable to create request context",
-                 this);
+        JxTrace2(nullptr, g_stSipNode<CSipSessionStatefulProxySvc>,
+                 "CSipSessionStatefulProxySvc(%p)::ForwardRequest-unable to create request context", this);
         return resFE_FAIL;
     }
     reqCtx->SetOpaque(pOpaque);
     JxResult res = reqCtx->UpdatePacket(rRequest);
     if (JxFailed(res))
     {
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipSessionStatefulProxySvc>,
                  "CSipSessionStatefulProxySvc(%p)::ForwardRequest-unable to update packet %p with request context %p",
                  this, &rRequest, reqCtx.Get());
     }
@@ -284,7 +284,7 @@ JxResult CSipSessionStatefulProxySvc::SendRequest(ISipRequestContext& rReqCtx, C
         if (JxFailed(rReqCtx.EnableForkedDialogGrouper(
                 std::make_shared<CSipForkedDialogGrouper>(*m_pForkedDialogGrouperMgr, *context, nullptr))))
         {
-            JxTrace2(nullptr, g_rNode,
+            JxTrace2(nullptr, g_stSipNode<CSipSessionStatefulProxySvc>,
                      "CSipSessionStatefulProxySvc(%p)::ForwardRequestHelper-unable to enable forked dialog grouper on "
                      "ISipRequestContext %p for INVITE "
                      "request %p",
@@ -297,7 +297,7 @@ JxResult CSipSessionStatefulProxySvc::SendRequest(ISipRequestContext& rReqCtx, C
         bAck ? rReqCtx.SendPacketThroughTransport(rRequest) : rReqCtx.SendPacketThroughTransaction(rRequest);
     if (JxFailed(res))
     {
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipSessionStatefulProxySvc>,
                  bAck ? "CSipSessionStatefulProxySvc(%p)::ForwardRequestHelper-unable to send ACK %p through transport "
                         "with request context %p"
                       : "CSipSessionStatefulProxySvc(%p)::ForwardRequestHelper-unable to send packet %p through "
@@ -317,8 +317,8 @@ JxResult CSipSessionStatefulProxySvc::OnPacketUpdated(ISipRequestContext& rReqCt
     STransaction* const pst = FindByServer(&rReqCtx);
     if (pst == nullptr)
     {
-        JxTrace2(nullptr, g_rNode, "CSipSessionStatefulProxySvc(%p)::OnPacketUpdated-%punknown server request context",
-                 this, &rReqCtx);
+        JxTrace2(nullptr, g_stSipNode<CSipSessionStatefulProxySvc>,
+                 "CSipSessionStatefulProxySvc(%p)::OnPacketUpdated-%punknown server request context", this, &rReqCtx);
         return resFE_FAIL;
     }
     return SendAnswer(*pst, rPacket);
@@ -328,14 +328,14 @@ JxResult CSipSessionStatefulProxySvc::CancelAllClientTransactions(ISipServerEven
 {
     if (m_pMgr == nullptr)
     {
-        JxTrace2(nullptr, g_rNode, "CSipSessionStatefulProxySvc(%p)::CancelAllClientTransactions-manager is NULL",
-                 this);
+        JxTrace2(nullptr, g_stSipNode<CSipSessionStatefulProxySvc>,
+                 "CSipSessionStatefulProxySvc(%p)::CancelAllClientTransactions-manager is NULL", this);
         return resFE_INVALID_STATE;
     }
     const STransaction* const pst = FindByControl(pControl);
     if (pst == nullptr)
     {
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipSessionStatefulProxySvc>,
                  "CSipSessionStatefulProxySvc(%p)::CancelAllClientTransactions-server event control (%p) not found",
                  this, pControl);
         return resFE_INVALID_ARGUMENT;
@@ -370,20 +370,21 @@ JxResult CSipSessionStatefulProxySvc::ForwardResponse(CSipPacket& rResponse, voi
 {
     if (m_pMgr == nullptr)
     {
-        JxTrace2(nullptr, g_rNode, "CSipSessionStatefulProxySvc(%p)::ForwardResponse-manager is NULL", this);
+        JxTrace2(nullptr, g_stSipNode<CSipSessionStatefulProxySvc>,
+                 "CSipSessionStatefulProxySvc(%p)::ForwardResponse-manager is NULL", this);
         return resFE_INVALID_STATE;
     }
     if (rResponse.IsRequest())
     {
-        JxTrace2(nullptr, g_rNode, "CSipSessionStatefulProxySvc(%p)::ForwardResponse-rResponse (%p) is a request", this,
-                 &rResponse);
+        JxTrace2(nullptr, g_stSipNode<CSipSessionStatefulProxySvc>,
+                 "CSipSessionStatefulProxySvc(%p)::ForwardResponse-rResponse (%p) is a request", this, &rResponse);
         return resFE_INVALID_ARGUMENT;
     }
     STransaction* const pst = Find(pTransaction);
     if (pst == nullptr)
     {
-        JxTrace2(nullptr, g_rNode, "CSipSessionStatefulProxySvc(%p)::ForwardResponse-transaction id (%p) not found",
-                 this, pTransaction);
+        JxTrace2(nullptr, g_stSipNode<CSipSessionStatefulProxySvc>,
+                 "CSipSessionStatefulProxySvc(%p)::ForwardResponse-transaction id (%p) not found", this, pTransaction);
         return resFE_INVALID_ARGUMENT;
     }
 
@@ -399,7 +400,8 @@ JxResult CSipSessionStatefulProxySvc::ForwardResponse(CSipPacket& rResponse, voi
         const CEComPtr<IPrivateSipSessionStatefulProxySvc> originator = GetOriginatorSvc();
         if (!originator || JxFailed(originator->GetInitialServerRequestContext(server)))
         {
-            JxTrace2(nullptr, g_rNode, "CSipSessionStatefulProxySvc(%p)::ForwardResponse-originator not found", this);
+            JxTrace2(nullptr, g_stSipNode<CSipSessionStatefulProxySvc>,
+                     "CSipSessionStatefulProxySvc(%p)::ForwardResponse-originator not found", this);
             return resFE_INVALID_STATE;
         }
         res = originator->ForwardForkedResponse(rResponse);
@@ -431,7 +433,7 @@ JxResult CSipSessionStatefulProxySvc::Answer(STransaction& rst, CSipPacket& rRes
     const bool b2xx = eClass == eSIP_STATUS_CLASS_SUCCESS;
     if (rst.m_bFinalResponseGiven && !b2xx)
     {
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipSessionStatefulProxySvc>,
                  "CSipSessionStatefulProxySvc(%p)::ForwardResponse-cannot forward non 2xx response %p because final "
                  "response already sent",
                  this, &rResponse);
@@ -439,7 +441,7 @@ JxResult CSipSessionStatefulProxySvc::Answer(STransaction& rst, CSipPacket& rRes
     }
     if (b2xx && rst.m_client && !bForked)
     {
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipSessionStatefulProxySvc>,
                  "CSipSessionStatefulProxySvc(%p)::ForwardResponse-cannot forward success response %p because it was "
                  "not received on transaction %p)",
                  this, &rResponse, static_cast<void*>(&rst));
@@ -447,7 +449,7 @@ JxResult CSipSessionStatefulProxySvc::Answer(STransaction& rst, CSipPacket& rRes
     }
     if (eClass > eSIP_STATUS_CLASS_SUCCESS && (rst.m_client || bForked))
     {
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipSessionStatefulProxySvc>,
                  "CSipSessionStatefulProxySvc(%p)::ForwardResponse-cannot forward final failure response %p because of "
                  "pending client transactions",
                  this, &rResponse);
@@ -457,7 +459,7 @@ JxResult CSipSessionStatefulProxySvc::Answer(STransaction& rst, CSipPacket& rRes
     if (JxFailed(res))
     {
         JxTrace2(
-            nullptr, g_rNode,
+            nullptr, g_stSipNode<CSipSessionStatefulProxySvc>,
             "CSipSessionStatefulProxySvc(%p)::ForwardResponse-unable to update response %p with request context %p",
             this, &rResponse, rst.m_server.Get());
         return resFE_FAIL;
@@ -490,7 +492,7 @@ JxResult CSipSessionStatefulProxySvc::SendAnswer(STransaction& rst, CSipPacket& 
                                            : rst.m_server->SendPacketThroughTransaction(rResponse);
     if (JxFailed(res))
     {
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipSessionStatefulProxySvc>,
                  "CSipSessionStatefulProxySvc(%p)::ForwardResponseHelper-unable to send response %p through %s with "
                  "request context %p",
                  this, &rResponse, bThroughTransport ? "transport" : "transaction", rst.m_server.Get());

@@ -3,13 +3,6 @@
 namespace JxTech
 {
 
-namespace
-{
-
-SJxTraceNode& g_rNode = g_stSipNode<CSipStatelessProxySvc>;
-
-} // namespace
-
 JxResult CSipStatelessProxySvc::HandlePacket(const CSipPacket& rPacket)
 {
     if (!HasConfig("HandlePacket"))
@@ -53,14 +46,15 @@ JxResult CSipStatelessProxySvc::Forward(CSipPacket& rPacket, const char* pszOper
 {
     if (m_pMgr == nullptr)
     {
-        JxTrace2(nullptr, g_rNode, "CSipStatelessProxySvc(%p)::%s-uninitialized manager", this, pszOperation);
+        JxTrace2(nullptr, g_stSipNode<CSipStatelessProxySvc>, "CSipStatelessProxySvc(%p)::%s-uninitialized manager",
+                 this, pszOperation);
         return resFE_INVALID_STATE;
     }
     const CEComPtr<ISipRequestContext> reqCtx = MakeRequestContext(rPacket, ESipDirection::eSENT);
     if (!reqCtx)
     {
-        JxTrace2(nullptr, g_rNode, "CSipStatelessProxySvc(%p)::%s-unable to create request context", this,
-                 pszOperation);
+        JxTrace2(nullptr, g_stSipNode<CSipStatelessProxySvc>,
+                 "CSipStatelessProxySvc(%p)::%s-unable to create request context", this, pszOperation);
         return resFE_FAIL;
     }
     const JxResult res = reqCtx->UpdatePacket(rPacket);

@@ -10,8 +10,6 @@ namespace JxTech
 namespace
 {
 
-SJxTraceNode& g_rNode = g_stSipNode<CSipTransactionStatefulProxySvc>;
-
 bool IsAck(const CSipPacket& rPacket)
 {
     return rPacket.IsRequest() && rPacket.GetRequestLine()->GetMethod() == eSIP_METHOD_ACK;
@@ -164,13 +162,14 @@ JxResult CSipTransactionStatefulProxySvc::ForwardRequest(CSipPacket& rRequest, v
                                                        : nullptr;
     if (pszWhy != nullptr)
     {
-        JxTrace2(nullptr, g_rNode, "CSipTransactionStatefulProxySvc(%p)::ForwardRequest-%s", this, pszWhy);
+        JxTrace2(nullptr, g_stSipNode<CSipTransactionStatefulProxySvc>,
+                 "CSipTransactionStatefulProxySvc(%p)::ForwardRequest-%s", this, pszWhy);
         return m_pMgr == nullptr || !m_server ? resFE_INVALID_STATE : resFE_INVALID_ARGUMENT;
     }
     const CEComPtr<ISipRequestContext> reqCtx = MakeRequestContext(rRequest, ESipDirection::eSENT);
     if (!reqCtx)
     {
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipTransactionStatefulProxySvc>,
                  "CSipTransactionStatefulProxySvc(%p)::ForwardRequest-unable to create request context", this);
         return resFE_FAIL;
     }
@@ -185,7 +184,7 @@ JxResult CSipTransactionStatefulProxySvc::ForwardRequest(CSipPacket& rRequest, v
     }
     if (JxFailed(res))
     {
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipTransactionStatefulProxySvc>,
                  bUpdated ? "CSipTransactionStatefulProxySvc(%p)::ForwardRequest-unable to send packet %p through "
                             "transaction with request context %p"
                           : "CSipTransactionStatefulProxySvc(%p)::ForwardRequest-unable to update packet %p with "
@@ -212,8 +211,8 @@ JxResult CSipTransactionStatefulProxySvc::CancelAllClientTransactions()
 {
     if (m_pMgr == nullptr)
     {
-        JxTrace2(nullptr, g_rNode, "CSipTransactionStatefulProxySvc(%p)::CancelAllClientTransactions-manager is NULL",
-                 this);
+        JxTrace2(nullptr, g_stSipNode<CSipTransactionStatefulProxySvc>,
+                 "CSipTransactionStatefulProxySvc(%p)::CancelAllClientTransactions-manager is NULL", this);
         return resFE_INVALID_STATE;
     }
     CancelClients();
@@ -250,7 +249,8 @@ JxResult CSipTransactionStatefulProxySvc::ForwardResponse(CSipPacket& rResponse)
 {
     if (m_pMgr == nullptr)
     {
-        JxTrace2(nullptr, g_rNode, "CSipTransactionStatefulProxySvc(%p)::ForwardResponse-manager is NULL", this);
+        JxTrace2(nullptr, g_stSipNode<CSipTransactionStatefulProxySvc>,
+                 "CSipTransactionStatefulProxySvc(%p)::ForwardResponse-manager is NULL", this);
         return resFE_INVALID_STATE;
     }
     if (!rResponse.IsResponse())
@@ -260,7 +260,7 @@ JxResult CSipTransactionStatefulProxySvc::ForwardResponse(CSipPacket& rResponse)
     const bool b2xx = rResponse.GetStatusLine()->GetClass() == eSIP_STATUS_CLASS_SUCCESS;
     if (b2xx && m_uPending2xx == 0)
     {
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipTransactionStatefulProxySvc>,
                  "CSipTransactionStatefulProxySvc(%p)::ForwardResponse-%p is not a valid 2xx to forward", this,
                  &rResponse);
         return resFE_INVALID_ARGUMENT;
@@ -277,7 +277,7 @@ JxResult CSipTransactionStatefulProxySvc::CheckMayAnswer(const CSipPacket& rResp
     const void* const pvThis = this;
     if (m_bFinalResponseGiven && eClass != eSIP_STATUS_CLASS_SUCCESS)
     {
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipTransactionStatefulProxySvc>,
                  "CSipTransactionStatefulProxySvc(%p)::ForwardResponse-cannot forward non 2xx response %p because "
                  "final response already sent",
                  pvThis, &rResponse);
@@ -285,7 +285,7 @@ JxResult CSipTransactionStatefulProxySvc::CheckMayAnswer(const CSipPacket& rResp
     }
     if (eClass > eSIP_STATUS_CLASS_SUCCESS && !m_lststClients.empty())
     {
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipTransactionStatefulProxySvc>,
                  "CSipTransactionStatefulProxySvc(%p)::ForwardResponse-cannot forward final failure response %p "
                  "because of pending client transactions",
                  pvThis, &rResponse);
@@ -293,8 +293,8 @@ JxResult CSipTransactionStatefulProxySvc::CheckMayAnswer(const CSipPacket& rResp
     }
     if (!m_server)
     {
-        JxTrace2(nullptr, g_rNode, "CSipTransactionStatefulProxySvc(%p)::ForwardResponse-invalid server transaction",
-                 pvThis);
+        JxTrace2(nullptr, g_stSipNode<CSipTransactionStatefulProxySvc>,
+                 "CSipTransactionStatefulProxySvc(%p)::ForwardResponse-invalid server transaction", pvThis);
         return resFE_INVALID_STATE;
     }
     return resS_OK;
@@ -311,7 +311,7 @@ JxResult CSipTransactionStatefulProxySvc::Answer(CSipPacket& rResponse)
     if (JxFailed(res))
     {
         JxTrace2(
-            nullptr, g_rNode,
+            nullptr, g_stSipNode<CSipTransactionStatefulProxySvc>,
             "CSipTransactionStatefulProxySvc(%p)::ForwardResponse-unable to update response %p with request context %p",
             this, &rResponse, server.Get());
         return resFE_FAIL;
@@ -339,7 +339,7 @@ JxResult CSipTransactionStatefulProxySvc::SendAnswer(CSipPacket& rResponse)
                                            : server->SendPacketThroughTransaction(rResponse);
     if (JxFailed(res))
     {
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipTransactionStatefulProxySvc>,
                  "CSipTransactionStatefulProxySvc(%p)::SendResponseHelper-Unable to send response %p through %s with "
                  "request context %p.",
                  this, &rResponse, bThroughTransport ? "transport" : "transaction", server.Get());

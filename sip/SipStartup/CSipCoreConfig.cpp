@@ -96,7 +96,7 @@ public:
     {
         if (g_pCoreThread != nullptr)
         {
-            JxTrace2(nullptr, g_rNode,
+            JxTrace2(nullptr, g_stSipNode<CSipCoreConfig>,
                      "CSipCoreConfig(%p)::SetCoreThread-Core thread already set to %p, (g_pTransactionThread = %p)",
                      this, g_pCoreThread, g_pTransactionThread);
             return resFE_UNEXPECTED;
@@ -208,7 +208,7 @@ public:
         return Set(g_stTRANSPORT, "SetCommaSeparatedHeader", "eSET_COMMA_SEPARATED_HEADER", [=, this] {
             if (!g_astHeaderDescriptor[eHeader].Has(eCFG_COMMA_LIST))
             {
-                JxTrace2(nullptr, g_rNode,
+                JxTrace2(nullptr, g_stSipNode<CSipCoreConfig>,
                          "CSipCoreConfig(%p)::InternalSetCommaSeparatedHeader-Header '%s' cannot be combined", this,
                          g_astHeaderDescriptor[eHeader].m_longName.data());
                 return resFE_FAIL;
@@ -261,7 +261,7 @@ public:
         return Set(g_stTRANSPORT, "SetPrincipalBufferSize", "eSET_PRINCIPAL_BUFFER_SIZE", [=, this] {
             if (uSize == 0 || JxFailed(CSipStack::ReservePrincipalBuffer(uSize)))
             {
-                JxTrace2(nullptr, g_rNode,
+                JxTrace2(nullptr, g_stSipNode<CSipCoreConfig>,
                          "CSipCoreConfig(%p)::InternalSetPrincipalBufferSize-Unable to reserve %u bytes for the "
                          "principal buffer",
                          this, uSize);
@@ -286,7 +286,7 @@ public:
                 CSipConnectionSvc::SetConnectionParameters(uTargetCount, uMaxCount, uInactivityTimeoutS);
             if (JxFailed(res))
             {
-                JxTrace2(nullptr, g_rNode,
+                JxTrace2(nullptr, g_stSipNode<CSipCoreConfig>,
                          "CSipCoreConfig(%p)::InternalSetConnectionParameters-Unable to set the connection parameters "
                          "with these values: "
                          "uNumConnectionTarget (%u) uMaxNumberOfConnections (%u) uInactivityTimeoutSec (%u)",
@@ -389,8 +389,8 @@ public:
         return OnCore("Startup", [this] {
             if (CSipStack::Get() != nullptr)
             {
-                JxTrace2(nullptr, g_rNode, "CSipCoreConfig(%p)::Startup-Cannot Startup: Stack is already running",
-                         this);
+                JxTrace2(nullptr, g_stSipNode<CSipCoreConfig>,
+                         "CSipCoreConfig(%p)::Startup-Cannot Startup: Stack is already running", this);
                 return resFE_FAIL;
             }
             JxResult res = resS_OK;
@@ -401,7 +401,7 @@ public:
             if (JxFailed(res))
             {
                 JxTrace2(
-                    nullptr, g_rNode,
+                    nullptr, g_stSipNode<CSipCoreConfig>,
                     "CSipCoreConfig(%p)::Startup-Unable to reserve the default capacity (%u) for the principal buffer",
                     this, uPRINCIPAL_BUFFER_SIZE);
                 return resFE_FAIL;
@@ -442,7 +442,7 @@ public:
     {
         if (pConnection == nullptr)
         {
-            JxTrace2(nullptr, g_rNode,
+            JxTrace2(nullptr, g_stSipNode<CSipCoreConfig>,
                      "CSipCoreConfig(%p)::RemoveSwitchbackPersistentConnection(): Pointer (%p) is NULL", this,
                      pConnection);
             return resFE_INVALID_ARGUMENT;
@@ -481,7 +481,7 @@ public:
         rpListen = nullptr;
         if (uPort == 0)
         {
-            JxTrace2(nullptr, g_rNode, "CSipCoreConfig(%p)::ListenA-Invalid argument.", this);
+            JxTrace2(nullptr, g_stSipNode<CSipCoreConfig>, "CSipCoreConfig(%p)::ListenA-Invalid argument.", this);
             return resFE_INVALID_ARGUMENT;
         }
         return OnStack("ListenA", [&](CSipStack& rStack) {
@@ -504,7 +504,7 @@ public:
     {
         if (pAddress == nullptr)
         {
-            JxTrace2(nullptr, g_rNode,
+            JxTrace2(nullptr, g_stSipNode<CSipCoreConfig>,
                      "CSipCoreConfig(%p)::ForceVisibleLocalAddress-opqAddress (%p) parameter is invalid.", this,
                      pAddress);
             return resFE_INVALID_ARGUMENT;
@@ -536,8 +536,6 @@ public:
     }
 
 private:
-    static inline SJxTraceNode& g_rNode = g_stSipNode<CSipCoreConfig>;
-
     CSipCoreConfig() : CEComDelegatingUnknown(nullptr) {}
 
     JxResult KeepThread(IEComUnknown*& rpKept, IEComUnknown* pThread, const char* pszOperation, const char* pszThread);
@@ -551,8 +549,9 @@ private:
         JxResult res = resS_OK;
         if (JxFailed(CallOn(rstOwner.m_rpThread, [&] { res = set(); })))
         {
-            JxTrace2(nullptr, g_rNode, "CSipCoreConfig(%p)::%s-Unable to post %s message to %s thread (%p)", this,
-                     pszOperation, pszMessage, rstOwner.m_pszName, rstOwner.m_rpThread);
+            JxTrace2(nullptr, g_stSipNode<CSipCoreConfig>,
+                     "CSipCoreConfig(%p)::%s-Unable to post %s message to %s thread (%p)", this, pszOperation,
+                     pszMessage, rstOwner.m_pszName, rstOwner.m_rpThread);
             return resFE_FAIL;
         }
         return res;
@@ -573,7 +572,8 @@ private:
     }
     JxResult RefuseBeforeStart(const char* pszOperation)
     {
-        JxTrace2(nullptr, g_rNode, "CSipCoreConfig(%p)::%s-The stack must be started first.", this, pszOperation);
+        JxTrace2(nullptr, g_stSipNode<CSipCoreConfig>, "CSipCoreConfig(%p)::%s-The stack must be started first.", this,
+                 pszOperation);
         return resFE_INVALID_STATE;
     }
 
@@ -585,14 +585,14 @@ JxResult CSipCoreConfig::KeepThread(IEComUnknown*& rpKept, IEComUnknown* pThread
 {
     if (rpKept != nullptr)
     {
-        JxTrace2(nullptr, g_rNode, "CSipCoreConfig(%p)::%s-%s thread already set to %p", this, pszOperation, pszThread,
-                 rpKept);
+        JxTrace2(nullptr, g_stSipNode<CSipCoreConfig>, "CSipCoreConfig(%p)::%s-%s thread already set to %p", this,
+                 pszOperation, pszThread, rpKept);
         return resFE_UNEXPECTED;
     }
     if (JxFailed(CheckThreadInterfaces(pThread)))
     {
-        JxTrace2(nullptr, g_rNode, "CSipCoreConfig(%p)::%s-%s thread (%p) is missing interfaces", this, pszOperation,
-                 pszThread, pThread);
+        JxTrace2(nullptr, g_stSipNode<CSipCoreConfig>, "CSipCoreConfig(%p)::%s-%s thread (%p) is missing interfaces",
+                 this, pszOperation, pszThread, pThread);
         return resFE_INVALID_ARGUMENT;
     }
     pThread->AddIfRef();
@@ -604,7 +604,8 @@ JxResult CSipCoreConfig::CheckThreadInterfaces(IEComUnknown* pThread)
 {
     if (pThread == nullptr)
     {
-        JxTrace2(nullptr, g_rNode, "CSipCoreConfig(%p)::CheckThreadInterfaces-thread interface must not be NULL", this);
+        JxTrace2(nullptr, g_stSipNode<CSipCoreConfig>,
+                 "CSipCoreConfig(%p)::CheckThreadInterfaces-thread interface must not be NULL", this);
         return resFE_INVALID_ARGUMENT;
     }
     JxResult res = resS_OK;
@@ -616,7 +617,7 @@ JxResult CSipCoreConfig::CheckThreadInterfaces(IEComUnknown* pThread)
             pThread->ReleaseIfRef();
             continue;
         }
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipCoreConfig>,
                  "CSipCoreConfig(%p)::CheckThreadInterfaces-thread (%p) must support IID_%s interface", this, pThread,
                  riid.m_pszName);
         res = resFE_INVALID_ARGUMENT;
@@ -628,7 +629,8 @@ JxResult CSipCoreConfig::GetThread(IEComUnknown* pThread, const char* pszOperati
 {
     if (ppThread == nullptr)
     {
-        JxTrace2(nullptr, g_rNode, "CSipCoreConfig(%p)::%s- ppThread parameter is NULL", this, pszOperation);
+        JxTrace2(nullptr, g_stSipNode<CSipCoreConfig>, "CSipCoreConfig(%p)::%s- ppThread parameter is NULL", this,
+                 pszOperation);
         return resFE_INVALID_ARGUMENT;
     }
     *ppThread = CEComPtr<IEComUnknown>::Share(pThread).Detach();

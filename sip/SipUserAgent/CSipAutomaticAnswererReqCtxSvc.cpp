@@ -1,18 +1,16 @@
 #include "SipUserAgent/CSipAutomaticAnswererReqCtxSvc.h"
 
 #include "Basic/JxAssert.h"
+#include "Crypto/CSecurePrng.h"
 #include "SipCore/CSipCoreEventList.h"
 #include "SipCore/ISipClientTransaction.h"
 #include "SipUserAgent/SipOwnedRequests.h"
 #include "SipUserAgent/SipUserAgentResults.h"
 
-#include <cstdlib>
-
 namespace JxTech
 {
 
-static SJxTraceNode& g_rNode = g_stSipNode<CSipAutomaticAnswererReqCtxSvc>;
-static constexpr int nMAX_RETRY_AFTER_SEC = 9;
+static constexpr unsigned uMAX_RETRY_AFTER_SEC = 9;
 
 CSipAutomaticAnswererReqCtxSvc::CSipAutomaticAnswererReqCtxSvc(IEComUnknown* pSvc, uint16_t uStatusCode,
                                                                const char* pszReason,
@@ -44,7 +42,7 @@ JxResult CSipAutomaticAnswererReqCtxSvc::HandlePacket(const CSipPacket& rRequest
     const JxResult res = ReceiveSipRequest(*reqCtx, m_context.Get(), rRequest);
     if (JxFailed(res) && res != resFE_DUPLICATE)
     {
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipAutomaticAnswererReqCtxSvc>,
                  "CSipAutomaticAnswererReqCtxSvc(%p)::HandlePacket-Failed to create server transaction for packet %p",
                  this, &rRequest);
     }
@@ -75,12 +73,14 @@ JxResult CSipAutomaticAnswererReqCtxSvc::SendResponse(ISipRequestContext& rReqCt
     const CNewSipPacketPtr response =
         CNewSipPacketPtr::Make(rRequest, uStatusCode, pszReason, CSipPacket::eDONT_COPY_RECORD_ROUTE,
                                std::move(pExtraHeaders), std::move(pBody));
-    return SendSipResponse(rReqCtx, rRequest, *response, {g_rNode, "CSipAutomaticAnswererReqCtxSvc", this});
+    return SendSipResponse(rReqCtx, rRequest, *response,
+                           {g_stSipNode<CSipAutomaticAnswererReqCtxSvc>, "CSipAutomaticAnswererReqCtxSvc", this});
 }
 
 JxResult CSipAutomaticAnswererReqCtxSvc::OnPacketUpdated(ISipRequestContext& rReqCtx, CSipPacket& rResponse)
 {
-    return SendUpdatedSipPacket(rReqCtx, rResponse, {g_rNode, "CSipAutomaticAnswererReqCtxSvc", this});
+    return SendUpdatedSipPacket(rReqCtx, rResponse,
+                                {g_stSipNode<CSipAutomaticAnswererReqCtxSvc>, "CSipAutomaticAnswererReqCtxSvc", this});
 }
 
 SSipRefusal FindContactRefusal(const CSipPacket& rRequest)
@@ -102,7 +102,7 @@ CReqCtxCoreSvcPtr MakeSipRefuser(
     if (rstRefusal.m_bRetryAfter)
     {
         auto pRetryAfter = std::make_unique<CSipHeader>(eHDR_RETRY_AFTER);
-        pRetryAfter->GetValue() = std::rand() % nMAX_RETRY_AFTER_SEC + 1;
+        pRetryAfter->GetValue() = DrawRandom() % uMAX_RETRY_AFTER_SEC + 1;
         pHeaders = std::make_unique<CHeaderList>();
         pHeaders->Insert(std::move(pRetryAfter));
     }

@@ -8,8 +8,6 @@
 namespace JxTech
 {
 
-static SJxTraceNode& g_rNode = g_stSipNode<CSipClientSvc>;
-
 JxResult CSipClientSvc::SendRequest(void* pOpaque, const CToken& rtokMethod, std::unique_ptr<CHeaderList> pExtraHeaders,
                                     std::unique_ptr<CSipMessageBody> pBody, void* pOpaqueService,
                                     CEComPtr<ISipClientTransaction>& rTransaction, CSipPacketPtr* ppPacket,
@@ -23,7 +21,8 @@ JxResult CSipClientSvc::SendRequest(void* pOpaque, const CToken& rtokMethod, std
     const CEComPtr<ISipRequestContext> reqCtx = CreateRequestContext(pOpaque, rtokMethod);
     if (!reqCtx)
     {
-        JxTrace2(nullptr, g_rNode, "CSipClientSvc(%p)::SendRequest- unable to obtain a request context", this);
+        JxTrace2(nullptr, g_stSipNode<CSipClientSvc>,
+                 "CSipClientSvc(%p)::SendRequest- unable to obtain a request context", this);
         return resFE_FAIL;
     }
     reqCtx->SetReIssueData(this, rtokMethod, pExtraHeaders.get(), pBody.get(), pOpaqueService);
@@ -52,13 +51,14 @@ JxResult CSipClientSvc::SendNewRequest(ISipRequestContext& rReqCtx, CSipPacket& 
     userAgent.QueryFrom(this);
     if (!context || !userAgent)
     {
-        JxTrace2(nullptr, g_rNode, "CSipClientSvc(%p)::SendRequest- cannot get ISipUserAgentSvc from %p.", this,
-                 context.Get());
+        JxTrace2(nullptr, g_stSipNode<CSipClientSvc>,
+                 "CSipClientSvc(%p)::SendRequest- cannot get ISipUserAgentSvc from %p.", this, context.Get());
         return resFE_FAIL;
     }
     if (JxFailed(userAgent->CreateBasicRequest(rRequest)))
     {
-        JxTrace2(nullptr, g_rNode, "CSipClientSvc(%p)::SendRequest- error creating the request", this);
+        JxTrace2(nullptr, g_stSipNode<CSipClientSvc>, "CSipClientSvc(%p)::SendRequest- error creating the request",
+                 this);
         return resFE_FAIL;
     }
     if (pGrouperMgr != nullptr)
@@ -67,7 +67,7 @@ JxResult CSipClientSvc::SendNewRequest(ISipRequestContext& rReqCtx, CSipPacket& 
         if (JxFailed(rReqCtx.EnableForkedDialogGrouper(pGrouper)))
         {
             JxTrace2(
-                nullptr, g_rNode,
+                nullptr, g_stSipNode<CSipClientSvc>,
                 "CSipClientSvc(%p)::SendRequest- Failed to enable UA forked dialog grouper %p on ISipRequestContext %p",
                 this, pGrouper.get(), &rReqCtx);
             pGrouper->Abort();
@@ -79,7 +79,8 @@ JxResult CSipClientSvc::SendNewRequest(ISipRequestContext& rReqCtx, CSipPacket& 
     JxResult res = rReqCtx.UpdatePacket(rRequest);
     if (JxFailed(res))
     {
-        JxTrace2(nullptr, g_rNode, "CSipClientSvc(%p)::SendRequest- unable to update the request to send", this);
+        JxTrace2(nullptr, g_stSipNode<CSipClientSvc>,
+                 "CSipClientSvc(%p)::SendRequest- unable to update the request to send", this);
         return res;
     }
     if (res == resSW_SIPCORE_WAIT_ASYNC_RESPONSE)
@@ -89,7 +90,7 @@ JxResult CSipClientSvc::SendNewRequest(ISipRequestContext& rReqCtx, CSipPacket& 
     res = rReqCtx.SendPacketThroughTransaction(rRequest);
     if (JxFailed(res))
     {
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipClientSvc>,
                  "CSipClientSvc(%p)::SendRequest- unable to send the packet through the transaction manager", this);
         return res;
     }

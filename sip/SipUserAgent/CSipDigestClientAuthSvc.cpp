@@ -15,8 +15,6 @@ namespace JxTech
 namespace
 {
 
-SJxTraceNode& g_rNode = g_stSipNode<CSipDigestClientAuthSvc>;
-
 constexpr uint16_t uUNAUTHORIZED = 401;
 constexpr uint16_t uPROXY_AUTHENTICATION_REQUIRED = 407;
 constexpr unsigned uCNONCE_LENGTH = 8;
@@ -199,7 +197,8 @@ std::unique_ptr<CSipHeader> CSipDigestClientAuthSvc::MakeCredentials(SRealm& rst
                             rstRealm.m_strQop, rRequest.GetRequestLine()->GetMethodToken(), strUri, rRequest,
                             strResponse)))
     {
-        JxTrace2(nullptr, g_rNode, "CSipDigestClientAuthSvc(%p)::UpdatePacket-Error calculating hash of A2", this);
+        JxTrace2(nullptr, g_stSipNode<CSipDigestClientAuthSvc>,
+                 "CSipDigestClientAuthSvc(%p)::UpdatePacket-Error calculating hash of A2", this);
         return nullptr;
     }
     CString strUsername = rstRealm.m_strUsername;
@@ -262,8 +261,8 @@ bool CSipDigestClientAuthSvc::ReadQop(const CSipHeader& rHeader, CString& rstrQo
     }
     if (rstrQop.IsEmpty() && m_eUnknownQopBehavior != ISipCoreConfig::eUNKNOWN_QOP_IGNORE)
     {
-        JxTrace2(nullptr, g_rNode, "CSipDigestClientAuthSvc(%p)::GetQop-Unsupported qop parameter %s", this,
-                 strOffered.CStr());
+        JxTrace2(nullptr, g_stSipNode<CSipDigestClientAuthSvc>,
+                 "CSipDigestClientAuthSvc(%p)::GetQop-Unsupported qop parameter %s", this, strOffered.CStr());
         return false;
     }
     return true;
@@ -273,19 +272,22 @@ bool CSipDigestClientAuthSvc::ReadChallenge(const CSipHeader& rHeader, SChalleng
 {
     if (!ReadDigestParam(rHeader, "realm", rstChallenge.m_strRealm))
     {
-        JxTrace2(nullptr, g_rNode, "CSipDigestClientAuthSvc(%p)::GetRealm-Missing realm parameter", this);
+        JxTrace2(nullptr, g_stSipNode<CSipDigestClientAuthSvc>,
+                 "CSipDigestClientAuthSvc(%p)::GetRealm-Missing realm parameter", this);
         return false;
     }
     if (!ReadDigestParam(rHeader, "nonce", rstChallenge.m_strNonce))
     {
-        JxTrace2(nullptr, g_rNode, "CSipDigestClientAuthSvc(%p)::GetNonce-Nonce not present", this);
+        JxTrace2(nullptr, g_stSipNode<CSipDigestClientAuthSvc>,
+                 "CSipDigestClientAuthSvc(%p)::GetNonce-Nonce not present", this);
         return false;
     }
     CString& rstrAlgorithm = rstChallenge.m_strAlgorithm;
     if (ReadDigestParam(rHeader, "algorithm", rstrAlgorithm) && rstrAlgorithm.CaseInsCmp("MD5") != 0 &&
         rstrAlgorithm.CaseInsCmp("MD5-sess") != 0)
     {
-        JxTrace2(nullptr, g_rNode, "CSipDigestClientAuthSvc(%p)::GetAlgorithm-Invalid algorithm parameter %s", this,
+        JxTrace2(nullptr, g_stSipNode<CSipDigestClientAuthSvc>,
+                 "CSipDigestClientAuthSvc(%p)::GetAlgorithm-Invalid algorithm parameter %s", this,
                  rstrAlgorithm.CStr());
         return false;
     }
@@ -304,8 +306,8 @@ CSipDigestClientAuthSvc::SRealm* CSipDigestClientAuthSvc::GetRealm(const CString
     }
     if (m_vecpRealms.size() == ms_uMAX_REALMS)
     {
-        JxTrace2(nullptr, g_rNode, "CSipDigestClientAuthSvc(%p)::OnPacketReceived-Too many realms, challenge ignored",
-                 this);
+        JxTrace2(nullptr, g_stSipNode<CSipDigestClientAuthSvc>,
+                 "CSipDigestClientAuthSvc(%p)::OnPacketReceived-Too many realms, challenge ignored", this);
         return nullptr;
     }
     return m_vecpRealms.emplace_back(std::make_unique<SRealm>()).get();
@@ -316,8 +318,8 @@ void CSipDigestClientAuthSvc::OnPacketReceived(ISipRequestContext&, const CSipPa
 {
     if (!rPacket.IsResponse())
     {
-        JxTrace2(nullptr, g_rNode, "CSipDigestClientAuthSvc(%p)::OnPacketReceived-Incoming packet is not a response",
-                 this);
+        JxTrace2(nullptr, g_stSipNode<CSipDigestClientAuthSvc>,
+                 "CSipDigestClientAuthSvc(%p)::OnPacketReceived-Incoming packet is not a response", this);
         JX_ASSERT(rPacket.IsResponse());
         return;
     }
@@ -439,7 +441,7 @@ void CSipDigestClientAuthSvc::ValidateServer(const CSipPacket& rResponse, CSipCo
     {
         if (!vecFound[u])
         {
-            JxTrace2(nullptr, g_rNode,
+            JxTrace2(nullptr, g_stSipNode<CSipDigestClientAuthSvc>,
                      "CSipDigestClientAuthSvc(%p)::OnPacketReceived-Did not find authentication info for %u.", this,
                      static_cast<unsigned>(u));
             vecResults.push_back(resFE_NO_AUTHENTICATION_INFO);
@@ -456,7 +458,8 @@ JxResult CSipDigestClientAuthSvc::ValidateServer(const CSipHeader& rInfo, const 
                                                  std::vector<bool>& rvecFound)
 {
     const auto refuse = [this](const char* pszWhy) {
-        JxTrace2(nullptr, g_rNode, "CSipDigestClientAuthSvc(%p)::ValidateResponseCredentials-%s", this, pszWhy);
+        JxTrace2(nullptr, g_stSipNode<CSipDigestClientAuthSvc>,
+                 "CSipDigestClientAuthSvc(%p)::ValidateResponseCredentials-%s", this, pszWhy);
         return resFE_SIPUSERAGENT_INVALID_AUTHENTICATION_INFO;
     };
     CString strQop, strCnonce, strNonceCount, strProof;

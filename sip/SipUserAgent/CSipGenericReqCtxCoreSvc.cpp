@@ -10,8 +10,6 @@
 namespace JxTech
 {
 
-static SJxTraceNode& g_rNode = g_stSipNode<CSipGenericReqCtxCoreSvc>;
-
 CEComPtr<CSipGenericReqCtxCoreSvc> CSipGenericReqCtxCoreSvc::Create(CSipGenericSvc& rSvc, void* pOpaque)
 {
     const auto created = CEComPtr<CSipGenericReqCtxCoreSvc>::Attach(new CSipGenericReqCtxCoreSvc(rSvc));
@@ -65,7 +63,7 @@ JxResult CSipGenericReqCtxCoreSvc::HandlePacket(const CSipPacket& rPacket)
     const JxResult res = reqCtx ? ReceiveSipRequest(*reqCtx, GetSvc(), rPacket) : resFE_FAIL;
     if (JxFailed(res) && res != resFE_DUPLICATE)
     {
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipGenericReqCtxCoreSvc>,
                  "CSipGenericReqCtxCoreSvc(%p)::HandlePacket-Error when trying to create the transaction.", this);
         return resFE_FAIL;
     }
@@ -120,7 +118,7 @@ void CSipGenericReqCtxCoreSvc::CallEvent(ISipRequestContext& rReqCtx, void*, con
 
 JxResult CSipGenericReqCtxCoreSvc::OnPacketUpdated(ISipRequestContext& rReqCtx, CSipPacket& rPacket)
 {
-    return SendUpdatedSipPacket(rReqCtx, rPacket, {g_rNode, ms_clsid.m_pszName, this});
+    return SendUpdatedSipPacket(rReqCtx, rPacket, {g_stSipNode<CSipGenericReqCtxCoreSvc>, ms_clsid.m_pszName, this});
 }
 
 void CSipGenericReqCtxCoreSvc::OnPacketReadyToSend(ISipRequestContext&, CSipPacket& rPacket)
@@ -140,7 +138,7 @@ JxResult CSipGenericReqCtxCoreSvc::SendDialogEstablishingResponse(uint16_t uStat
     CEComPtr<ISipServerEventControl> control;
     if (JxFailed(control.QueryFrom(this)))
     {
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipGenericReqCtxCoreSvc>,
                  "CSipGenericReqCtxCoreSvc(%p)::SendDialogEstablishingResponse-Could not retrieve the server event "
                  "control interface.",
                  this);
@@ -164,7 +162,8 @@ JxResult CSipGenericReqCtxCoreSvc::SendResponse(ISipRequestContext& rReqCtx, con
                                std::move(pExtraHeaders), std::move(pBody));
     // The peer's next request may come before the call below returns.
     const JxResult resDialog = bEstablishes ? EstablishDialog(*response) : resS_OK;
-    const JxResult res = SendSipResponse(rReqCtx, rRequest, *response, {g_rNode, ms_clsid.m_pszName, this});
+    const JxResult res = SendSipResponse(rReqCtx, rRequest, *response,
+                                         {g_stSipNode<CSipGenericReqCtxCoreSvc>, ms_clsid.m_pszName, this});
     return JxFailed(res) ? res : resDialog;
 }
 
@@ -173,7 +172,7 @@ JxResult CSipGenericReqCtxCoreSvc::EstablishDialog(const CSipPacket& rResponse)
     CEComPtr<ISipUserAgentSvc> userAgent;
     if (JxFailed(userAgent.QueryFrom(GetSvc())))
     {
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipGenericReqCtxCoreSvc>,
                  "CSipGenericReqCtxCoreSvc(%p)::EstablishDialog-Could not query the User Agent service.", this);
         return resSW_SIPUSERAGENT_DIALOG_NOT_REGISTERED;
     }

@@ -12,8 +12,6 @@ namespace JxTech
 namespace
 {
 
-SJxTraceNode& g_rNode = g_stSipNode<CSipRedirectionSvc>;
-
 constexpr int32_t nBEST_PRIORITY = 1000;
 
 // In thousandths. What cannot be read counts as none given.
@@ -89,7 +87,8 @@ JxResult CSipRedirectionSvc::UpdatePacket(ISipRequestContext&, CSipPacket& rPack
     const IUri* const pUri = rPacket.IsRequest() ? rPacket.GetRequestLine()->GetRequestUri() : nullptr;
     if (pUri == nullptr)
     {
-        JxTrace2(nullptr, g_rNode, "CSipRedirectionSvc(%p)::UpdatePacket-received a request with no Request-Uri", this);
+        JxTrace2(nullptr, g_stSipNode<CSipRedirectionSvc>,
+                 "CSipRedirectionSvc(%p)::UpdatePacket-received a request with no Request-Uri", this);
         return resS_OK;
     }
     SetTried(*CopyWithoutHeaders(*pUri));
@@ -121,7 +120,8 @@ void CSipRedirectionSvc::OnPacketReceived(ISipRequestContext&, const CSipPacket&
 {
     if (!rPacket.IsResponse())
     {
-        JxTrace2(nullptr, g_rNode, "CSipRedirectionSvc(%p)::OnPacketReceived-we should not receive a request", this);
+        JxTrace2(nullptr, g_stSipNode<CSipRedirectionSvc>,
+                 "CSipRedirectionSvc(%p)::OnPacketReceived-we should not receive a request", this);
         return;
     }
     switch (rPacket.GetStatusLine()->GetClass())
@@ -163,7 +163,8 @@ void CSipRedirectionSvc::AddContacts(const CSipPacket& rResponse)
     {
         if (m_vecpTried.size() + m_untried.GetNbNextHeaders() >= ms_uMAX_CONTACTS)
         {
-            JxTrace2(nullptr, g_rNode, "CSipRedirectionSvc(%p)::OnPacketReceived-too many contacts, %u ignored", this,
+            JxTrace2(nullptr, g_stSipNode<CSipRedirectionSvc>,
+                     "CSipRedirectionSvc(%p)::OnPacketReceived-too many contacts, %u ignored", this,
                      static_cast<unsigned>(u));
             return;
         }

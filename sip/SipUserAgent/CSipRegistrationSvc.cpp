@@ -14,8 +14,6 @@ namespace JxTech
 namespace
 {
 
-SJxTraceNode& g_rNode = g_stSipNode<CSipRegistrationSvc>;
-
 constexpr uint64_t uMS_PER_SECOND = 1000;
 constexpr uint16_t uSIP_PORT = 5060;
 constexpr uint16_t uSIPS_PORT = 5061;
@@ -74,7 +72,8 @@ JxResult CSipRegistrationSvc::SetExpiringThreshold(uint32_t uSeconds, EThreshold
 {
     if (m_pMgr == nullptr)
     {
-        JxTrace2(nullptr, g_rNode, "CSipRegistrationSvc(%p)::SetExpiringThreshold-manager is NULL.", this);
+        JxTrace2(nullptr, g_stSipNode<CSipRegistrationSvc>,
+                 "CSipRegistrationSvc(%p)::SetExpiringThreshold-manager is NULL.", this);
         return resFE_INVALID_STATE;
     }
     m_uThresholdMs = uSeconds * uMS_PER_SECOND;
@@ -86,7 +85,8 @@ JxResult CSipRegistrationSvc::SetContactMatchingType(unsigned uType)
 {
     if ((uType & uMATCHING_TYPES) == 0)
     {
-        JxTrace2(nullptr, g_rNode, "CSipRegistrationSvc(%p)::SetContactMatchingType-Invalid argument.", this);
+        JxTrace2(nullptr, g_stSipNode<CSipRegistrationSvc>,
+                 "CSipRegistrationSvc(%p)::SetContactMatchingType-Invalid argument.", this);
         return resFE_INVALID_ARGUMENT;
     }
     m_uContactMatchingType = uType;
@@ -105,7 +105,7 @@ JxResult CSipRegistrationSvc::SetContactManagement(EContactManagement eManagemen
 {
     if (m_eContactManagement != EContactManagement::eNONE && m_eContactManagement != eManagement)
     {
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipRegistrationSvc>,
                  "CSipRegistrationSvc(%p)::%s already called. Cannot mix local and non-local contact management.", this,
                  pszRefusal);
         return resFE_INVALID_STATE;
@@ -176,12 +176,13 @@ JxResult CSipRegistrationSvc::RegisterContacts(EChange eChange, std::unique_ptr<
     rTransaction.Reset();
     if (m_pMgr == nullptr)
     {
-        JxTrace2(nullptr, g_rNode, "CSipRegistrationSvc(%p)::RegisterContacts-manager is NULL.", this);
+        JxTrace2(nullptr, g_stSipNode<CSipRegistrationSvc>,
+                 "CSipRegistrationSvc(%p)::RegisterContacts-manager is NULL.", this);
         return resFE_INVALID_STATE;
     }
     if (m_currentRequest)
     {
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipRegistrationSvc>,
                  "CSipRegistrationSvc(%p)::RegisterContacts-cannot create REGISTER request when there is another "
                  "active request.",
                  this);
@@ -189,14 +190,14 @@ JxResult CSipRegistrationSvc::RegisterContacts(EChange eChange, std::unique_ptr<
     }
     if (pContacts == nullptr && eChange == EChange::eREMOVE)
     {
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipRegistrationSvc>,
                  "CSipRegistrationSvc(%p)::RegisterContacts-the contact must not be NULL in Remove or Clear.", this);
         return resFE_INVALID_ARGUMENT;
     }
     if (pContacts != nullptr && pContacts->GetType() != eHDR_CONTACT)
     {
         JxTrace2(
-            nullptr, g_rNode,
+            nullptr, g_stSipNode<CSipRegistrationSvc>,
             "CSipRegistrationSvc(%p)::RegisterContacts-invalid argument : the header passed as a Contact header is not",
             this);
         return resFE_INVALID_ARGUMENT;
@@ -210,7 +211,7 @@ JxResult CSipRegistrationSvc::RegisterContacts(EChange eChange, std::unique_ptr<
         pExtraHeaders = pExtraHeaders == nullptr ? std::make_unique<CHeaderList>() : std::move(pExtraHeaders);
         if (JxFailed(pExtraHeaders->Insert(std::move(pContacts))))
         {
-            JxTrace2(nullptr, g_rNode,
+            JxTrace2(nullptr, g_stSipNode<CSipRegistrationSvc>,
                      "CSipRegistrationSvc(%p)::RegisterContacts-Appending contact headers to the list failed.", this);
             return resFE_FAIL;
         }
@@ -290,7 +291,7 @@ void CSipRegistrationSvc::OnPacketReceived(ISipRequestContext& rReqCtx, const CS
 {
     if (!rPacket.IsResponse())
     {
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipRegistrationSvc>,
                  "CSipRegistrationSvc(%p)::OnPacketReceived-we should not receive a request from the registrar", this);
         return;
     }
@@ -336,7 +337,7 @@ CSipRegistrationSvc::EEvent CSipRegistrationSvc::TakeSuccess(const CSipPacket& r
     const std::vector<SBinding> vecBindings = GetBindings(rResponse);
     if (!IsAsRequested(vecBindings))
     {
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipRegistrationSvc>,
                  "CSipRegistrationSvc(%p)::OnPacketReceived-There has been a problem validating the Contact header of "
                  "the success response. Will "
                  "report EvFailure for a success response.",
@@ -434,7 +435,7 @@ JxResult CSipRegistrationSvc::UpdateContact(std::unique_ptr<CSipHeader> pContact
 {
     if (pContact == nullptr || pContact->GetType() != eHDR_CONTACT)
     {
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipRegistrationSvc>,
                  "CSipRegistrationSvc(%p)::UpdateContact-Error: Provided header is NULL or of incorrect type. MUST be "
                  "of type eHDR_CONTACT",
                  this);
@@ -442,7 +443,7 @@ JxResult CSipRegistrationSvc::UpdateContact(std::unique_ptr<CSipHeader> pContact
     }
     if (pContact->GetNameAddr().GetSipUri() == nullptr)
     {
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipRegistrationSvc>,
                  "CSipRegistrationSvc(%p)::UpdateContact-Error: Provided CONTACT uses an unsupported scheme.", this);
         return resFE_INVALID_ARGUMENT;
     }
@@ -487,7 +488,8 @@ void CSipRegistrationSvc::StartTimer(uint64_t uNowMs)
     }
     if (JxFailed(m_timer.Start(m_uDueMs > uNowMs ? m_uDueMs - uNowMs : 0)))
     {
-        JxTrace2(nullptr, g_rNode, "CSipRegistrationSvc(%p)::UpdateContacts-starting a timer failed.", this);
+        JxTrace2(nullptr, g_stSipNode<CSipRegistrationSvc>,
+                 "CSipRegistrationSvc(%p)::UpdateContacts-starting a timer failed.", this);
     }
 }
 

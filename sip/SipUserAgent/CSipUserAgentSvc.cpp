@@ -1,5 +1,6 @@
 #include "SipUserAgent/CSipUserAgentSvc.h"
 
+#include "Crypto/CSecurePrng.h"
 #include "Crypto/CUuidGeneratorTavikFw.h"
 #include "SipCore/CSipNetworkInterfaceList.h"
 #include "SipCore/ISipForkedDialogGrouper.h"
@@ -8,15 +9,11 @@
 #include "SipUserAgent/SipUserAgentResults.h"
 #include "SipUserAgent/SipUserAgentSettings.h"
 
-#include <cstdlib>
-
 namespace JxTech
 {
 
 namespace
 {
-
-SJxTraceNode& g_rNode = g_stSipNode<CSipUserAgentSvc>;
 
 constexpr unsigned uTAG_LENGTH = 10;
 constexpr uint16_t uSIP_PORT = 5060;
@@ -120,7 +117,7 @@ void CSipUserAgentSvc::SParty::SetTag(const CString& rstrTag)
 }
 
 CSipUserAgentSvc::CSipUserAgentSvc(IEComUnknown* pOuterIEComUnknown)
-    : CSipContextSvc(pOuterIEComUnknown), m_uLocalCSeq(static_cast<uint32_t>(std::rand()) & 0x7FFFFFFF)
+    : CSipContextSvc(pOuterIEComUnknown), m_uLocalCSeq(DrawRandom() & 0x7FFFFFFF)
 {
     m_callId.GetValue() = MakeIdentifier(g_stSipUserAgentSettings.m_uCallIdLength);
     m_stLocal.SetTag(MakeIdentifier(uTAG_LENGTH));
@@ -130,7 +127,8 @@ CSipUserAgentSvc::~CSipUserAgentSvc()
 {
     if (m_uUsages != 0)
     {
-        JxTrace2(nullptr, g_rNode, "CSipUserAgentSvc(%p)::~CSipUserAgentSvc-destroyed while still in a dialog", this);
+        JxTrace2(nullptr, g_stSipNode<CSipUserAgentSvc>,
+                 "CSipUserAgentSvc(%p)::~CSipUserAgentSvc-destroyed while still in a dialog", this);
     }
 }
 
@@ -146,13 +144,15 @@ JxResult CSipUserAgentSvc::AddLocalContact(std::unique_ptr<CSipHeader> pContact)
 {
     if (pContact == nullptr)
     {
-        JxTrace2(nullptr, g_rNode, "CSipUserAgentSvc(%p)::AddLocalContact- NULL parameter.", this);
+        JxTrace2(nullptr, g_stSipNode<CSipUserAgentSvc>, "CSipUserAgentSvc(%p)::AddLocalContact- NULL parameter.",
+                 this);
         return resFE_INVALID_ARGUMENT;
     }
     if (pContact->GetType() != eHDR_CONTACT)
     {
-        JxTrace2(nullptr, g_rNode, "CSipUserAgentSvc(%p)::AddLocalContact- header %p is not a Contact header (%i)",
-                 this, pContact.get(), pContact->GetType());
+        JxTrace2(nullptr, g_stSipNode<CSipUserAgentSvc>,
+                 "CSipUserAgentSvc(%p)::AddLocalContact- header %p is not a Contact header (%i)", this, pContact.get(),
+                 pContact->GetType());
         return resFE_INVALID_ARGUMENT;
     }
     CSipHeader& rFirst = *pContact;
@@ -169,8 +169,8 @@ JxResult CSipUserAgentSvc::SetRoute(const char* pszOperation, std::unique_ptr<CS
 {
     if (pNewRoute != nullptr && pNewRoute->GetType() != eHDR_ROUTE)
     {
-        JxTrace2(nullptr, g_rNode, "CSipUserAgentSvc(%p)::%s-header %p is not a Route header", this, pszOperation,
-                 pNewRoute.get());
+        JxTrace2(nullptr, g_stSipNode<CSipUserAgentSvc>, "CSipUserAgentSvc(%p)::%s-header %p is not a Route header",
+                 this, pszOperation, pNewRoute.get());
         return resFE_INVALID_ARGUMENT;
     }
     rpRoute = std::move(pNewRoute);
@@ -197,7 +197,8 @@ JxResult CSipUserAgentSvc::SetCurrentTarget(const IUri* pTarget, bool bDropHeade
 {
     if (pTarget == nullptr)
     {
-        JxTrace2(nullptr, g_rNode, "CSipUserAgentSvc(%p)::SetCurrentTarget-Cannot set a NULL current target", this);
+        JxTrace2(nullptr, g_stSipNode<CSipUserAgentSvc>,
+                 "CSipUserAgentSvc(%p)::SetCurrentTarget-Cannot set a NULL current target", this);
         return resFE_INVALID_ARGUMENT;
     }
     std::unique_ptr<IUri> pNewTarget = pTarget->GenerateCopy();
@@ -208,7 +209,7 @@ JxResult CSipUserAgentSvc::SetCurrentTarget(const IUri* pTarget, bool bDropHeade
         CSipUri* const pNewUri = AsSipUri(pNewTarget.get());
         if (pNewUri == nullptr)
         {
-            JxTrace2(nullptr, g_rNode,
+            JxTrace2(nullptr, g_stSipNode<CSipUserAgentSvc>,
                      "CSipUserAgentSvc(%p)::SetCurrentTarget- cannot preserve headers when target has %i URI type.",
                      this, pNewTarget->GetUriType());
             return resFE_INVALID_ARGUMENT;
@@ -231,7 +232,8 @@ JxResult CSipUserAgentSvc::SetCallId(const CSipHeader& rCallId)
 {
     if (rCallId.GetType() != eHDR_CALL_ID)
     {
-        JxTrace2(nullptr, g_rNode, "CSipUserAgentSvc(%p)::SetCallId-header %p is not a Call-ID header", this, &rCallId);
+        JxTrace2(nullptr, g_stSipNode<CSipUserAgentSvc>,
+                 "CSipUserAgentSvc(%p)::SetCallId-header %p is not a Call-ID header", this, &rCallId);
         return resFE_INVALID_ARGUMENT;
     }
     const bool bRegistered = m_uUsages != 0 && !m_bCleared && g_pSipDefaultDialogMatcherList != nullptr;
@@ -252,7 +254,7 @@ JxResult CSipUserAgentSvc::SetDescriptorParameters(const char* pszParty, SParty&
         if (rParam.GetName().GetCharSet() != CToken::eCS_SIPHEADER_PARAM ||
             rParam.GetValue().GetCharSet() != CToken::eCS_SIPHEADER_PARAM)
         {
-            JxTrace2(nullptr, g_rNode,
+            JxTrace2(nullptr, g_stSipNode<CSipUserAgentSvc>,
                      "CSipUserAgentSvc(%p)::SetDescriptorParameters-parameters in %s descriptor parameters %p must be "
                      "header parameters",
                      this, pszParty, pParams.get());
@@ -316,7 +318,7 @@ bool CSipUserAgentSvc::HasDialogHeaders(const CSipPacket& rPacket, const char* p
     {
         if (rPacket.GetHeaderList().Get(eType, nullptr, 1) == nullptr)
         {
-            JxTrace2(nullptr, g_rNode,
+            JxTrace2(nullptr, g_stSipNode<CSipUserAgentSvc>,
                      "CSipUserAgentSvc(%p)::%s-cannot establish dialog with packet %p because %s header is missing",
                      this, pszOperation, &rPacket, CSipHeader::GetHeaderName(eType).data());
             return false;
@@ -377,34 +379,34 @@ JxResult CSipUserAgentSvc::Establish(const CSipPacket& rPacket, ESipDirection eD
 {
     if (g_pSipDefaultDialogMatcherList == nullptr)
     {
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipUserAgentSvc>,
                  "CSipUserAgentSvc(%p)::Establish-cannot establish dialog because dialog matcher list is uninitialized",
                  this);
         return resFE_FAIL;
     }
     if (rPacket.IsRequest() && eDirection == ESipDirection::eSENT)
     {
-        JxTrace2(nullptr, g_rNode, "CSipUserAgentSvc(%p)::Establish-cannot establish a dialog with sent request %p",
-                 this, &rPacket);
+        JxTrace2(nullptr, g_stSipNode<CSipUserAgentSvc>,
+                 "CSipUserAgentSvc(%p)::Establish-cannot establish a dialog with sent request %p", this, &rPacket);
         return resFE_FAIL;
     }
     if (rPacket.IsResponse() && rPacket.GetStatusLine()->GetCode() == 100)
     {
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipUserAgentSvc>,
                  "CSipUserAgentSvc(%p)::Establish-Cannot establish a dialog with a 100 Trying response (packet %p)",
                  this, &rPacket);
         return resFE_FAIL;
     }
     if (rPacket.IsResponse() && rPacket.GetStatusLine()->GetClass() > eSIP_STATUS_CLASS_SUCCESS)
     {
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipUserAgentSvc>,
                  "CSipUserAgentSvc(%p)::Establish-Cannot establish a dialog with a >=300 response (packet %p)", this,
                  &rPacket);
         return resFE_FAIL;
     }
     if (!MatchesDialog(rPacket, eDirection))
     {
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipUserAgentSvc>,
                  "CSipUserAgentSvc(%p)::Establish-trying to establish a new dialog usage with %s packet %p that does "
                  "not match this dialog",
                  this, eDirection == ESipDirection::eSENT ? "sent" : "received", &rPacket);
@@ -437,7 +439,7 @@ JxResult CSipUserAgentSvc::EstablishForSentRequest()
 {
     if (g_pSipDefaultDialogMatcherList == nullptr)
     {
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipUserAgentSvc>,
                  "CSipUserAgentSvc(%p)::EstablishForSentRequest-cannot establish dialog because dialog matcher list is "
                  "uninitialized",
                  this);
@@ -456,7 +458,7 @@ JxResult CSipUserAgentSvc::CompleteDialogData(const CSipPacket& rReceived)
 {
     if (g_pSipDefaultDialogMatcherList == nullptr)
     {
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipUserAgentSvc>,
                  "CSipUserAgentSvc(%p)::CompleteDialogData-cannot establish dialog because dialog matcher list is "
                  "uninitialized",
                  this);
@@ -464,7 +466,7 @@ JxResult CSipUserAgentSvc::CompleteDialogData(const CSipPacket& rReceived)
     }
     if (!MatchesDialog(rReceived, ESipDirection::eRECEIVED))
     {
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipUserAgentSvc>,
                  "CSipUserAgentSvc(%p)::CompleteDialogData-trying to establish a new dialog usage with received packet "
                  "%p that does not match this "
                  "dialog",
@@ -493,7 +495,7 @@ JxResult CSipUserAgentSvc::UpdateRoute(const CSipPacket& rInvite2xx)
 {
     if (GetState() != eESTABLISHED)
     {
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipUserAgentSvc>,
                  "CSipUserAgentSvc(%p)::UpdateRoute-cannot update route because the dialog is not established", this);
         return resFE_INVALID_STATE;
     }
@@ -501,7 +503,7 @@ JxResult CSipUserAgentSvc::UpdateRoute(const CSipPacket& rInvite2xx)
     if (!rInvite2xx.IsResponse() || rInvite2xx.GetStatusLine()->GetClass() != eSIP_STATUS_CLASS_SUCCESS ||
         pCSeq == nullptr || pCSeq->GetSecondValue() != "INVITE")
     {
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipUserAgentSvc>,
                  "CSipUserAgentSvc(%p)::UpdateRoute-cannot update route because packet %p is not a valid 2xx response "
                  "to an INVITE",
                  this, &rInvite2xx);
@@ -515,7 +517,7 @@ JxResult CSipUserAgentSvc::TerminateUsage()
 {
     if (m_uUsages == 0)
     {
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipUserAgentSvc>,
                  "CSipUserAgentSvc(%p)::TerminateUsage-cannot terminate a dialog usage because there is no dialog",
                  this);
         return resFE_INVALID_STATE;
@@ -570,7 +572,7 @@ JxResult CSipUserAgentSvc::OnPacketReceived(const CSipPacket& rPacket)
         const CSipHeader* const pCSeq = rPacket.GetHeaderList().Get(eHDR_CSEQ);
         if (pCSeq == nullptr || JxFailed(pCSeq->GetValue().GetUint64(uCSeq)))
         {
-            JxTrace2(nullptr, g_rNode,
+            JxTrace2(nullptr, g_stSipNode<CSipUserAgentSvc>,
                      "CSipUserAgentSvc(%p)::OnPacketReceived-cannot handle packet %p because it is missing CSeq header",
                      this, &rPacket);
             return resFE_FAIL;
@@ -585,8 +587,8 @@ JxResult CSipUserAgentSvc::OnPacketReceived(const CSipPacket& rPacket)
     const CEComPtr<ISipContext> context = GetFromContext<ISipContext>();
     if (!context)
     {
-        JxTrace2(nullptr, g_rNode, "CSipUserAgentSvc(%p)::OnPacketReceived-unable to obtain the ISipContext interface",
-                 this);
+        JxTrace2(nullptr, g_stSipNode<CSipUserAgentSvc>,
+                 "CSipUserAgentSvc(%p)::OnPacketReceived-unable to obtain the ISipContext interface", this);
         return resFE_FAIL;
     }
     const JxResult res = context->ReceivePacket(rPacket);
@@ -618,7 +620,7 @@ JxResult CSipUserAgentSvc::CreateBasicRequest(CSipPacket& rRequest)
 {
     if (!rRequest.IsRequest())
     {
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipUserAgentSvc>,
                  "CSipUserAgentSvc(%p)::CreateBasicRequest-cannot create a request with packet %p because it is not a "
                  "request",
                  this, &rRequest);
@@ -626,7 +628,7 @@ JxResult CSipUserAgentSvc::CreateBasicRequest(CSipPacket& rRequest)
     }
     if (m_pCurrentTarget == nullptr)
     {
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipUserAgentSvc>,
                  "CSipUserAgentSvc(%p)::CreateBasicRequest-cannot create request %p because there is no valid current "
                  "target",
                  this, &rRequest);
@@ -635,7 +637,7 @@ JxResult CSipUserAgentSvc::CreateBasicRequest(CSipPacket& rRequest)
     if (m_stRemote.m_nameAddr.GetUri() == nullptr) // The peer has called, and has no answer yet that makes a dialog.
     {
         JxTrace2(
-            nullptr, g_rNode,
+            nullptr, g_stSipNode<CSipUserAgentSvc>,
             "CSipUserAgentSvc(%p)::CreateBasicRequest-cannot create request %p because the peer has no address yet",
             this, &rRequest);
         return resFE_FAIL;
@@ -644,7 +646,7 @@ JxResult CSipUserAgentSvc::CreateBasicRequest(CSipPacket& rRequest)
     if (g_pSipNetworkInterfaceList == nullptr ||
         !g_pSipNetworkInterfaceList->GetLocalInterface(CSocketAddr(), localAddr))
     {
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipUserAgentSvc>,
                  "CSipUserAgentSvc(%p)::CreateBasicRequest-Cannot create request %p because there is no Local Address "
                  "configured.",
                  this, &rRequest);

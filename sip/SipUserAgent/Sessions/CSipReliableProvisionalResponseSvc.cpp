@@ -15,8 +15,6 @@ namespace JxTech
 namespace
 {
 
-SJxTraceNode& g_rNode = g_stSipNode<CSipReliableProvisionalResponseSvc>;
-
 constexpr const char* psz100REL = "100rel";
 constexpr const char* pszINVITE = "INVITE";
 constexpr uint16_t uTRYING = 100;
@@ -172,7 +170,8 @@ JxResult CSipReliableProvisionalResponseSvc::Prack(void* pOpaque, std::unique_pt
     rTransaction.Reset();
     if (m_pMgr == nullptr)
     {
-        JxTrace2(nullptr, g_rNode, "CSipReliableProvisionalResponseSvc(%p)::Prack-manager is not set", this);
+        JxTrace2(nullptr, g_stSipNode<CSipReliableProvisionalResponseSvc>,
+                 "CSipReliableProvisionalResponseSvc(%p)::Prack-manager is not set", this);
         return resFE_INVALID_STATE;
     }
     auto pRAck = std::make_unique<CSipHeader>(eHDR_RACK);
@@ -281,7 +280,7 @@ JxResult CSipReliableProvisionalResponseSvc::SendResponse(uint16_t uStatusCode, 
 {
     if (!m_invite)
     {
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipReliableProvisionalResponseSvc>,
                  "CSipReliableProvisionalResponseSvc(%p)::SendResponse-No INVITE supporting reliable responses was "
                  "received.",
                  this);
@@ -290,7 +289,7 @@ JxResult CSipReliableProvisionalResponseSvc::SendResponse(uint16_t uStatusCode, 
     if (m_delayed2xx)
     {
         JxTrace2(
-            nullptr, g_rNode,
+            nullptr, g_stSipNode<CSipReliableProvisionalResponseSvc>,
             "CSipReliableProvisionalResponseSvc(%p)::SendResponse-a final response was already sent for this request.",
             this);
         return resFE_FAIL;
@@ -347,7 +346,7 @@ void CSipReliableProvisionalResponseSvc::Repeat()
 {
     if (JxFailed(AnswerInvite(*m_unacknowledged)))
     {
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipReliableProvisionalResponseSvc>,
                  "CSipReliableProvisionalResponseSvc(%p)::EvTimerServiceMgrAwaken-retransmission of reliable "
                  "provisional response failed.",
                  this);
@@ -374,7 +373,7 @@ void CSipReliableProvisionalResponseSvc::SendDelayed2xx()
         m_delayed2xx.reset();
         if (JxFailed(AnswerInvite(stAnswer)))
         {
-            JxTrace2(nullptr, g_rNode,
+            JxTrace2(nullptr, g_stSipNode<CSipReliableProvisionalResponseSvc>,
                      "CSipReliableProvisionalResponseSvc(%p)::SendDelayed2xx-Unable to send the response.", this);
         }
     }
@@ -405,7 +404,7 @@ void CSipReliableProvisionalResponseSvc::OnPrack(ISipServerEventControl& rContro
             rControl.SendResponse(uStatusCode, uStatusCode == 400 ? "Missing RAck header" : nullptr, nullptr, nullptr)))
     {
         JxTrace2(
-            nullptr, g_rNode,
+            nullptr, g_stSipNode<CSipReliableProvisionalResponseSvc>,
             "CSipReliableProvisionalResponseSvc(%p)::ProcessEventHelper-an automatic %u response could not be sent.",
             this, uStatusCode);
     }

@@ -10,8 +10,6 @@
 namespace JxTech
 {
 
-static SJxTraceNode& g_rNode = g_stSipNode<CSipReplacesSvc>;
-
 JxResult CSipReplacesSvc::UpdatePacket(ISipRequestContext&, CSipPacket& rPacket)
 {
     const ESipMethod eMethod = GetSipMethod(rPacket);
@@ -59,7 +57,7 @@ SSipRefusal CSipReplacesSvc::FindReplaced(const CSipPacket& rInvite, CEComPtr<IS
         GetFromContext<ISipDialogMatcher>() ? g_pSipDefaultDialogMatcherList : nullptr;
     if (pDialogs == nullptr || m_pMgr == nullptr)
     {
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipReplacesSvc>,
                  "CSipReplacesSvc(%p)::CallEvent-Uninitialized dialog matcher list (%p) or manager (%p)", this,
                  pDialogs, m_pMgr);
         return {500, resFE_INVALID_STATE};
@@ -67,7 +65,7 @@ SSipRefusal CSipReplacesSvc::FindReplaced(const CSipPacket& rInvite, CEComPtr<IS
     const CSipHeader& rReplaces = *rInvite.GetHeaderList().Get(eHDR_REPLACES);
     if (rReplaces.GetNbNextHeaders() > 0)
     {
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipReplacesSvc>,
                  "CSipReplacesSvc(%p)::CallEvent-received INVITE (%p) contains more than one Replaces header", this,
                  &rInvite);
         return {400, resFE_INVALID_ARGUMENT};
@@ -76,7 +74,8 @@ SSipRefusal CSipReplacesSvc::FindReplaced(const CSipPacket& rInvite, CEComPtr<IS
     const CToken* const ptokFromTag = rReplaces.GetParam("from-tag");
     if (ptokToTag == nullptr || ptokFromTag == nullptr)
     {
-        JxTrace2(nullptr, g_rNode, "CSipReplacesSvc(%p)::CallEvent-missing \"%s\" parameter in  Replaces header", this,
+        JxTrace2(nullptr, g_stSipNode<CSipReplacesSvc>,
+                 "CSipReplacesSvc(%p)::CallEvent-missing \"%s\" parameter in  Replaces header", this,
                  ptokToTag == nullptr ? "to-tag" : "from-tag");
         return {400, resFE_INVALID_ARGUMENT};
     }
@@ -93,7 +92,7 @@ SSipRefusal CSipReplacesSvc::FindReplaced(const CSipPacket& rInvite, CEComPtr<IS
         }
         if (rReplaced)
         {
-            JxTrace2(nullptr, g_rNode,
+            JxTrace2(nullptr, g_stSipNode<CSipReplacesSvc>,
                      "CSipReplacesSvc(%p)::CallEvent-Received Replaces header matches more than one dialog", this);
             return {481, resFE_FAIL};
         }
@@ -101,8 +100,8 @@ SSipRefusal CSipReplacesSvc::FindReplaced(const CSipPacket& rInvite, CEComPtr<IS
     }
     if (!rReplaced)
     {
-        JxTrace2(nullptr, g_rNode, "CSipReplacesSvc(%p)::CallEvent-Replaces header does not match any active dialog",
-                 this);
+        JxTrace2(nullptr, g_stSipNode<CSipReplacesSvc>,
+                 "CSipReplacesSvc(%p)::CallEvent-Replaces header does not match any active dialog", this);
         return {481, resFE_FAIL};
     }
     return {};

@@ -15,8 +15,6 @@ namespace JxTech
 namespace
 {
 
-SJxTraceNode& g_rNode = g_stSipNode<CSipSessionSvc>;
-
 CToken MakeMethod(ESipMethod eMethod)
 {
     return CToken(CToken::eCS_SIP_HEADER, JxConvertSipMethod(eMethod));
@@ -30,7 +28,8 @@ JxResult CSipSessionSvc::IsSendingRequestAllowed(ESipMethod eMethod) const
 {
     if (m_pMgr == nullptr)
     {
-        JxTrace2(nullptr, g_rNode, "CSipSessionSvc(%p)::IsSendingRequestAllowed()-Manager is NULL", this);
+        JxTrace2(nullptr, g_stSipNode<CSipSessionSvc>, "CSipSessionSvc(%p)::IsSendingRequestAllowed()-Manager is NULL",
+                 this);
         return resFE_INVALID_STATE;
     }
     if (m_eState == EState::eTERMINATED ||
@@ -55,7 +54,8 @@ JxResult CSipSessionSvc::Invite(void* pOpaque, std::unique_ptr<CHeaderList> pExt
     const CEComPtr<IPrivateSipUserAgentSvc> userAgent = GetUserAgent();
     if (!userAgent || JxFailed(userAgent->ValidateConfiguration()))
     {
-        JxTrace2(nullptr, g_rNode, "CSipSessionSvc(%p)::Invite- cannot send INVITE without an ISipUserAgentSvc.", this);
+        JxTrace2(nullptr, g_stSipNode<CSipSessionSvc>,
+                 "CSipSessionSvc(%p)::Invite- cannot send INVITE without an ISipUserAgentSvc.", this);
         return resFE_INVALID_STATE;
     }
     pExtraHeaders = pExtraHeaders == nullptr ? std::make_unique<CHeaderList>() : std::move(pExtraHeaders);
@@ -81,7 +81,7 @@ JxResult CSipSessionSvc::SendRequest(void* pOpaque, const CToken& rtokMethod,
     JxResult res = IsSendingRequestAllowed(eMethod);
     if (JxFailed(res))
     {
-        JxTrace2(nullptr, g_rNode, "CSipSessionSvc(%p):%s- Sending %s is forbidden", this,
+        JxTrace2(nullptr, g_stSipNode<CSipSessionSvc>, "CSipSessionSvc(%p):%s- Sending %s is forbidden", this,
                  eMethod == eSIP_METHOD_BYE ? "Bye" : "Invite", rtokMethod.CStr());
         return res;
     }
@@ -99,7 +99,7 @@ JxResult CSipSessionSvc::SendRequest(void* pOpaque, const CToken& rtokMethod,
                                      rTransaction, ppPacket, bMakesDialog ? this : nullptr, nullptr);
     if (JxFailed(res))
     {
-        JxTrace2(nullptr, g_rNode, "CSipSessionSvc(%p):%s- Could not send %s (%x)", this,
+        JxTrace2(nullptr, g_stSipNode<CSipSessionSvc>, "CSipSessionSvc(%p):%s- Could not send %s (%x)", this,
                  eMethod == eSIP_METHOD_BYE ? "Bye" : "Invite", rtokMethod.CStr(), res);
         pTransaction->Clear();
     }
@@ -115,22 +115,22 @@ JxResult CSipSessionSvc::Ack(std::unique_ptr<CHeaderList> pExtraHeaders, std::un
 {
     if (m_pMgr == nullptr)
     {
-        JxTrace2(nullptr, g_rNode, "CSipSessionSvc(%p)::Ack()-Manager is NULL", this);
+        JxTrace2(nullptr, g_stSipNode<CSipSessionSvc>, "CSipSessionSvc(%p)::Ack()-Manager is NULL", this);
         return resFE_INVALID_STATE;
     }
     const auto it = std::ranges::find_if(
         m_vecTransactions, [](const CTransactionPtr& rTransaction) { return rTransaction->CanSendAck(); });
     if (it == m_vecTransactions.end())
     {
-        JxTrace2(nullptr, g_rNode, "CSipSessionSvc(%p):Ack- Cannot send ACK (%zu transactions).", this,
-                 m_vecTransactions.size());
+        JxTrace2(nullptr, g_stSipNode<CSipSessionSvc>, "CSipSessionSvc(%p):Ack- Cannot send ACK (%zu transactions).",
+                 this, m_vecTransactions.size());
         return resFE_INVALID_STATE;
     }
     const CTransactionPtr pTransaction = *it;
     const JxResult res = pTransaction->Ack(std::move(pExtraHeaders), std::move(pBody));
     if (JxFailed(res))
     {
-        JxTrace2(nullptr, g_rNode, "CSipSessionSvc(%p):Ack- Failed to send ACK (%x)", this, res);
+        JxTrace2(nullptr, g_stSipNode<CSipSessionSvc>, "CSipSessionSvc(%p):Ack- Failed to send ACK (%x)", this, res);
     }
     return res;
 }
@@ -158,7 +158,7 @@ void CSipSessionSvc::EstablishDialog(const CSipPacket& rPacket, ESipDirection eD
     const CEComPtr<IPrivateSipUserAgentSvc> userAgent = GetUserAgent();
     if (!JX_ASSERT(userAgent.Get() != nullptr) || JxFailed(userAgent->Establish(rPacket, eDirection)))
     {
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipSessionSvc>,
                  "CSipSessionSvc(%p)::EvEstablishSessionDialog- Failed to establish session dialog on %p.", this,
                  userAgent.Get());
     }
@@ -197,20 +197,21 @@ SSipRefusal CSipSessionSvc::IsReceivingRequestAllowed(const CSipPacket& rRequest
     const ESipMethod eMethod = rRequest.GetRequestLine()->GetMethod();
     if (const bool bUserAgent = static_cast<bool>(GetUserAgent()); !bUserAgent || m_pMgr == nullptr)
     {
-        JxTrace2(nullptr, g_rNode, "CSipSessionSvc(%p)::IsReceivingRequestAllowed- no %s; rejecting %i (%p).", this,
+        JxTrace2(nullptr, g_stSipNode<CSipSessionSvc>,
+                 "CSipSessionSvc(%p)::IsReceivingRequestAllowed- no %s; rejecting %i (%p).", this,
                  bUserAgent ? "manager" : "ISipUserAgent attached to the context", eMethod, &rRequest);
         return {CSipSessionTransaction::uSERVER_ERROR, resFE_SIPUSERAGENT_NO_USER_AGENT};
     }
     if (const SSipRefusal stRefusal = eMethod == eSIP_METHOD_INVITE ? FindContactRefusal(rRequest) : SSipRefusal();
         stRefusal.m_uStatusCode != 0)
     {
-        JxTrace2(nullptr, g_rNode, "CSipSessionSvc(%p)::IsReceivingRequestAllowed- no Contact in INVITE %p; rejecting.",
-                 this, &rRequest);
+        JxTrace2(nullptr, g_stSipNode<CSipSessionSvc>,
+                 "CSipSessionSvc(%p)::IsReceivingRequestAllowed- no Contact in INVITE %p; rejecting.", this, &rRequest);
         return stRefusal;
     }
     if (m_eState == EState::eTERMINATED || (eMethod == eSIP_METHOD_BYE && m_eState != EState::eESTABLISHED))
     {
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipSessionSvc>,
                  "CSipSessionSvc(%p)::IsReceivingRequestAllowed- no session transaction (session state %i); returning "
                  "%x for request %i (%p).",
                  this, static_cast<int>(m_eState), resFE_SIPUSERAGENT_NO_DIALOG, eMethod, &rRequest);
@@ -310,19 +311,21 @@ JxResult CSipSessionSvc::HandleOriginalInviteResponseNewSession(void* pOpaque, I
     static constexpr const char* pszPREFIX = "HandleOriginalInviteResponseNewSession";
     if (pNewSession == nullptr)
     {
-        JxTrace2(nullptr, g_rNode, "CSipSessionSvc(%p):%s- pNewSessionSvc is NULL", this, pszPREFIX);
+        JxTrace2(nullptr, g_stSipNode<CSipSessionSvc>, "CSipSessionSvc(%p):%s- pNewSessionSvc is NULL", this,
+                 pszPREFIX);
         return resFE_INVALID_ARGUMENT;
     }
     if (m_pMgr == nullptr)
     {
-        JxTrace2(nullptr, g_rNode, "CSipSessionSvc(%p):%s- m_pMgr is NULL", this, pszPREFIX);
+        JxTrace2(nullptr, g_stSipNode<CSipSessionSvc>, "CSipSessionSvc(%p):%s- m_pMgr is NULL", this, pszPREFIX);
         return resFE_INVALID_STATE;
     }
     const auto it = std::ranges::find_if(
         m_vecForkedResponses, [&](const SForkedResponse& rst) { return rst.m_response.Get() == &rResponse; });
     if (it == m_vecForkedResponses.end())
     {
-        JxTrace2(nullptr, g_rNode, "CSipSessionSvc(%p):%s- Did not find packet %p.", this, pszPREFIX, &rResponse);
+        JxTrace2(nullptr, g_stSipNode<CSipSessionSvc>, "CSipSessionSvc(%p):%s- Did not find packet %p.", this,
+                 pszPREFIX, &rResponse);
         return m_vecForkedResponses.empty() ? resFE_INVALID_STATE : resFE_INVALID_ARGUMENT;
     }
     CEComPtr<ISipContext> newContext;
@@ -335,8 +338,9 @@ JxResult CSipSessionSvc::HandleOriginalInviteResponseNewSession(void* pOpaque, I
     const JxResult res = stResponse.m_pGrouper->ContextCreated(*newContext, *stResponse.m_response, pOpaque);
     if (JxFailed(res))
     {
-        JxTrace2(nullptr, g_rNode, "CSipSessionSvc(%p):%s- ISipForkedDialogGrouper %p could not handle the packet (%x)",
-                 this, pszPREFIX, stResponse.m_pGrouper.get(), res);
+        JxTrace2(nullptr, g_stSipNode<CSipSessionSvc>,
+                 "CSipSessionSvc(%p):%s- ISipForkedDialogGrouper %p could not handle the packet (%x)", this, pszPREFIX,
+                 stResponse.m_pGrouper.get(), res);
         m_vecForkedResponses.push_back(stResponse); // Another context may take it.
     }
     return res;

@@ -12,8 +12,6 @@ namespace JxTech
 namespace
 {
 
-SJxTraceNode& g_rNode = g_stSipNode<CSipSessionTimerSvc>;
-
 constexpr const char* pszTIMER = "timer";
 constexpr const char* pszREFRESHER = "refresher";
 constexpr uint16_t uINTERVAL_TOO_SMALL = 422;
@@ -74,7 +72,8 @@ JxResult CSipSessionTimerSvc::SetExpirationThresholds(uint32_t uRefreshSeconds, 
 {
     if (m_pMgr == nullptr)
     {
-        JxTrace2(nullptr, g_rNode, "CSipSessionTimerSvc(%p)::SetExpirationThresholds-manager is NULL.", this);
+        JxTrace2(nullptr, g_stSipNode<CSipSessionTimerSvc>,
+                 "CSipSessionTimerSvc(%p)::SetExpirationThresholds-manager is NULL.", this);
         return resFE_INVALID_STATE;
     }
     if (uExpirationSeconds >= uRefreshSeconds)
@@ -189,7 +188,7 @@ bool CSipSessionTimerSvc::NegotiateRequest(const CHeaderList& rHeaders)
     const bool bPeerRefreshes = ptokRefresher != nullptr && *ptokRefresher == "uac";
     if (ptokRefresher != nullptr && !bPeerRefreshes && *ptokRefresher != "uas")
     {
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipSessionTimerSvc>,
                  "CSipSessionTimerSvc(%p)::OnPacketReceived-Invalid refresher parameter in incoming packet.", this);
         return false;
     }
@@ -219,7 +218,8 @@ bool CSipSessionTimerSvc::NegotiateRequest(const CHeaderList& rHeaders)
     {
         m_eRefresher = m_ePreferredRefresher == eREFRESHER_NONE ? eREFRESHER_LOCAL : m_ePreferredRefresher;
     }
-    const uint32_t uAgreed = bInterval ? std::min(std::max(m_uSessionExpires, uMinSE), uInterval) : m_uSessionExpires;
+    const uint32_t uWanted = std::max(m_uSessionExpires, m_uMinSE);
+    const uint32_t uAgreed = bInterval ? std::min(uWanted, uInterval) : uWanted;
     if (uAgreed < m_uMinSE && bSupported)
     {
         return true;
@@ -233,7 +233,7 @@ bool CSipSessionTimerSvc::LearnFrom422(const CHeaderList& rHeaders)
     uint32_t uMinSE = 0;
     if (!ReadInterval(rHeaders.Get(eHDR_MIN_SE), uMinSE))
     {
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipSessionTimerSvc>,
                  "CSipSessionTimerSvc(%p)::OnPacketReceived-Invalid or missing Min-SE header in incoming 422 response",
                  this);
         return false;
@@ -261,7 +261,7 @@ void CSipSessionTimerSvc::OnSuccess(const CHeaderList& rHeaders)
     else if (JxFailed(AcceptSessionExpires(*pSessionExpires)))
     {
         JxTrace2(
-            nullptr, g_rNode,
+            nullptr, g_stSipNode<CSipSessionTimerSvc>,
             "CSipSessionTimerSvc(%p)::OnPacketReceived-An error occurred preventing the reset of the session-timer.",
             this);
         m_bPeerSupportsTimer = false;
@@ -279,21 +279,22 @@ JxResult CSipSessionTimerSvc::AcceptSessionExpires(const CSipHeader& rSessionExp
     const bool bPeerRefreshes = ptokRefresher != nullptr && *ptokRefresher == "uas";
     if (ptokRefresher != nullptr && !bPeerRefreshes && *ptokRefresher != "uac")
     {
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipSessionTimerSvc>,
                  "CSipSessionTimerSvc(%p)::OnPacketReceived-Missing refresher parameter in incoming response", this);
         return resFE_FAIL;
     }
     uint32_t uInterval = 0;
-    if (!ReadInterval(&rSessionExpires, uInterval) || (m_bUseSessionExpires && uInterval > m_uSessionExpires) ||
-        (m_bUseMinSE && uInterval < m_uMinSE))
+    if (!ReadInterval(&rSessionExpires, uInterval) || (m_bUseSessionExpires && uInterval > m_uSessionExpires))
     {
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipSessionTimerSvc>,
                  "CSipSessionTimerSvc(%p)::OnPacketReceived-Invalid session-timer value (%u) in incoming response",
                  this, uInterval);
         return resFE_FAIL;
     }
     m_eRefresher = bPeerRefreshes ? eREFRESHER_REMOTE : eREFRESHER_LOCAL;
     m_uSessionExpires = std::max(uInterval, ms_uGlobalMinSE);
+    // A peer that keeps to less than our minimum ends the call by it, and will refresh by it too.
+    m_uMinSE = std::min(m_uMinSE, m_uSessionExpires);
     return resS_OK;
 }
 

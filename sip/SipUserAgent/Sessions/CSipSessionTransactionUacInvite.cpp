@@ -14,8 +14,6 @@ namespace JxTech
 namespace
 {
 
-SJxTraceNode& g_rNode = g_stSipNode<CSipSessionTransactionUacInvite>;
-
 CString GetBranch(const CSipPacket& rPacket)
 {
     const CSipHeader* const pVia = rPacket.GetHeaderList().Get(eHDR_VIA, nullptr, 1);
@@ -78,7 +76,7 @@ JxResult CSipSessionTransactionUacInvite::HandlePacket(const CSipPacket& rRespon
         if (const uint16_t uFirst = m_reqCtx->GetLastReceivedPacket()->GetStatusLine()->GetCode();
             uFirst != uStatusCode)
         {
-            JxTrace2(nullptr, g_rNode,
+            JxTrace2(nullptr, g_stSipNode<CSipSessionTransactionUacInvite>,
                      "CSipSessionTransactionUacInvite(%p)::HandlePacket- Already received %u and now receives %u (%p)!",
                      this, uFirst, uStatusCode, &rResponse);
             return resFE_FAIL;
@@ -92,7 +90,7 @@ JxResult CSipSessionTransactionUacInvite::HandlePacket(const CSipPacket& rRespon
     if (rResponse.GetStatusLine()->GetClass() != eSIP_STATUS_CLASS_SUCCESS || !ack ||
         JxFailed(m_reqCtx->SendPacketThroughTransportAsIs(*ack)))
     {
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipSessionTransactionUacInvite>,
                  "CSipSessionTransactionUacInvite(%p)::HandlePacket- Failed to send ACK retransmission.", this);
         return resFE_FAIL;
     }
@@ -204,8 +202,9 @@ JxResult CSipSessionTransactionUacInvite::OnPacketUpdated(ISipRequestContext& rR
         bAck ? rReqCtx.SendPacketThroughTransport(rPacket) : rReqCtx.SendPacketThroughTransaction(rPacket);
     if (JxFailed(res))
     {
-        JxTrace2(nullptr, g_rNode, "CSipSessionTransactionUacInvite(%p)::OnPacketUpdated- Failed to send %s %p (%x).",
-                 this, bAck ? "ACK" : "INVITE", &rPacket, res);
+        JxTrace2(nullptr, g_stSipNode<CSipSessionTransactionUacInvite>,
+                 "CSipSessionTransactionUacInvite(%p)::OnPacketUpdated- Failed to send %s %p (%x).", this,
+                 bAck ? "ACK" : "INVITE", &rPacket, res);
     }
     return res;
 }
@@ -223,7 +222,7 @@ JxResult CSipSessionTransactionUacInvite::Ack(std::unique_ptr<CHeaderList> pExtr
     const CEComPtr<IPrivateSipUserAgentSvc> userAgent = m_rSession.GetUserAgent();
     if (!userAgent || JxFailed(userAgent->CreateBasicRequest(*ack)))
     {
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipSessionTransactionUacInvite>,
                  "CSipSessionTransactionUacInvite(%p)::Ack- ISipUserAgentSvc %p failed to create ACK.", this,
                  userAgent.Get());
         return resFE_FAIL;
@@ -243,7 +242,8 @@ JxResult CSipSessionTransactionUacInvite::Ack(std::unique_ptr<CHeaderList> pExtr
     }
     if (JxFailed(res))
     {
-        JxTrace2(nullptr, g_rNode, "CSipSessionTransactionUacInvite(%p)::Ack- Unable to send ACK (%x).", this, res);
+        JxTrace2(nullptr, g_stSipNode<CSipSessionTransactionUacInvite>,
+                 "CSipSessionTransactionUacInvite(%p)::Ack- Unable to send ACK (%x).", this, res);
         ackReqCtx->SetOwner(nullptr); // The application may try again.
         return res;
     }

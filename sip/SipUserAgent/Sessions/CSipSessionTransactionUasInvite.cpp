@@ -11,8 +11,6 @@
 namespace JxTech
 {
 
-static SJxTraceNode& g_rNode = g_stSipNode<CSipSessionTransactionUasInvite>;
-
 JxResult CSipSessionTransactionUasInvite::AllowSendingRequest(ESipMethod eMethod) const
 {
     return eMethod == eSIP_METHOD_INVITE && m_eState == EState::eACCEPTED ? resS_OK
@@ -68,7 +66,7 @@ JxResult CSipSessionTransactionUasInvite::HandleInvite(const CSipPacket& rInvite
     JxResult res = SetTargetFromContact(&m_rSession.GetSelf(), rInvite);
     if (JxFailed(res))
     {
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipSessionTransactionUasInvite>,
                  "CSipSessionTransactionUasInvite(%p)::HandlePacket()- Could not set the current target (%x)", this,
                  res);
         Terminate();
@@ -78,7 +76,7 @@ JxResult CSipSessionTransactionUasInvite::HandleInvite(const CSipPacket& rInvite
     res = ReceiveSipRequest(*CEComPtr<ISipRequestContext>(m_reqCtx), &m_rSession.GetSelf(), rInvite);
     if (JxFailed(res))
     {
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipSessionTransactionUasInvite>,
                  "CSipSessionTransactionUasInvite(%p)::HandlePacket()- Could not create the transaction (%x); calling "
                  "Terminate.",
                  this, res);
@@ -114,8 +112,8 @@ void CSipSessionTransactionUasInvite::CallEvent(ISipRequestContext& rReqCtx, voi
     const auto control = GetSipEventControl<ISipServerEventControl>(rReqCtx);
     if (pMgr == nullptr)
     {
-        JxTrace2(nullptr, g_rNode, "CSipSessionTransactionUasInvite(%p)::CallEvent- No manager; rejecting INVITE %p.",
-                 this, &rRequest);
+        JxTrace2(nullptr, g_stSipNode<CSipSessionTransactionUasInvite>,
+                 "CSipSessionTransactionUasInvite(%p)::CallEvent- No manager; rejecting INVITE %p.", this, &rRequest);
         control->SendResponse(uSERVER_ERROR, nullptr, nullptr, nullptr);
     }
     else if (m_bReInvite)
@@ -162,7 +160,7 @@ JxResult CSipSessionTransactionUasInvite::SendResponse(ISipRequestContext& rReqC
     {
         if (const JxResult res = AddSipContact(&m_rSession.GetSelf(), *response); JxFailed(res))
         {
-            JxTrace2(nullptr, g_rNode,
+            JxTrace2(nullptr, g_stSipNode<CSipSessionTransactionUasInvite>,
                      "CSipSessionTransactionUasInvite(%p)::SendResponse()-Validation of the user agent failed (%x)",
                      this, res);
             return res;
@@ -171,7 +169,7 @@ JxResult CSipSessionTransactionUasInvite::SendResponse(ISipRequestContext& rReqC
     const JxResult res = rReqCtx.UpdatePacket(*response);
     if (JxFailed(res))
     {
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipSessionTransactionUasInvite>,
                  "CSipSessionTransactionUasInvite(%p)::SendResponse()-Could not update the packet (%x)", this, res);
         return res;
     }
@@ -184,7 +182,7 @@ JxResult CSipSessionTransactionUasInvite::OnPacketUpdated(ISipRequestContext& rR
     const JxResult res = rReqCtx.SendPacketThroughTransaction(rResponse);
     if (JxFailed(res))
     {
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipSessionTransactionUasInvite>,
                  "CSipSessionTransactionUasInvite(%p)::OnPacketUpdated()-Could not send the response (%x)", this, res);
     }
 
@@ -233,7 +231,7 @@ void CSipSessionTransactionUasInvite::Repeat2xx()
     if (JxFailed(m_reqCtx->SendPacketThroughTransportAsIs(*m_2xx)))
     {
         JxTrace2(
-            nullptr, g_rNode,
+            nullptr, g_stSipNode<CSipSessionTransactionUasInvite>,
             "CSipSessionTransactionUasInvite(%p)::EvTimerServiceMgrAwaken- Failed to send 2xx retransmission on %p.",
             this, m_reqCtx.Get());
     }

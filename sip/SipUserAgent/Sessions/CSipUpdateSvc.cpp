@@ -10,8 +10,6 @@ namespace JxTech
 namespace
 {
 
-SJxTraceNode& g_rNode = g_stSipNode<CSipUpdateSvc>;
-
 constexpr const char* pszUPDATE = "UPDATE";
 
 bool IsUpdate(const CSipPacket& rPacket)
@@ -76,8 +74,8 @@ void CSipUpdateSvc::TakeTarget(const CSipPacket& r2xx)
                                                                                    : nullptr;
     if (pszFault != nullptr)
     {
-        JxTrace2(nullptr, g_rNode, "CSipUpdateSvc(%p)::OnPacketReceived-A 2xx response with %s was received.", this,
-                 pszFault);
+        JxTrace2(nullptr, g_stSipNode<CSipUpdateSvc>,
+                 "CSipUpdateSvc(%p)::OnPacketReceived-A 2xx response with %s was received.", this, pszFault);
     }
 }
 
@@ -185,7 +183,8 @@ JxResult CSipUpdateSvc::SendResponse(ISipRequestContext& rReqCtx, const CSipPack
                                std::move(pExtraHeaders), std::move(pBody));
     if (const JxResult res = AddSipContact(GetSelf(), *response); JxFailed(res))
     {
-        JxTrace2(nullptr, g_rNode, "CSipUpdateSvc(%p)::SendResponse-UpdateCurrentContact failed.", this);
+        JxTrace2(nullptr, g_stSipNode<CSipUpdateSvc>, "CSipUpdateSvc(%p)::SendResponse-UpdateCurrentContact failed.",
+                 this);
         return res;
     }
     if (JxGetSipStatusClass(uStatusCode) == eSIP_STATUS_CLASS_SUCCESS)

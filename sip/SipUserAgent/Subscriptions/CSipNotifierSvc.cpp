@@ -14,8 +14,6 @@ namespace JxTech
 namespace
 {
 
-SJxTraceNode& g_rNode = g_stSipNode<CSipNotifierSvc>;
-
 constexpr uint64_t uMS_PER_SECOND = 1000;
 constexpr const char* aszTERMINATION_REASONS[] = {"deactivated", "probation", "rejected",
                                                   "timeout",     "giveup",    "noresource"};
@@ -48,7 +46,8 @@ JxResult CSipNotifierSvc::SetMinimumExpiration(const CString& rstrEvent, uint32_
     SEventInfo* const pstEvent = m_subscriptions.FindEvent(rstrEvent);
     if (pstEvent == nullptr)
     {
-        JxTrace2(nullptr, g_rNode, "CSipNotifierSvc(%p)::SetMinimumExpiration-unknown event type", this);
+        JxTrace2(nullptr, g_stSipNode<CSipNotifierSvc>, "CSipNotifierSvc(%p)::SetMinimumExpiration-unknown event type",
+                 this);
         return resFE_INVALID_ARGUMENT;
     }
     pstEvent->m_uMinimumExpirationSec = uMinimumSec;
@@ -75,8 +74,8 @@ CSipNotifierSvc::SSubscription* CSipNotifierSvc::GetSubscription(const char* psz
     SSubscription* const pstSubscription = m_subscriptions.Find(rstrEvent, rstrId);
     if (pstSubscription == nullptr)
     {
-        JxTrace2(nullptr, g_rNode, "CSipNotifierSvc(%p)::%s-subscription \"%s;%s\" does not exist", this, pszOperation,
-                 rstrEvent.CStr(), rstrId.CStr());
+        JxTrace2(nullptr, g_stSipNode<CSipNotifierSvc>, "CSipNotifierSvc(%p)::%s-subscription \"%s;%s\" does not exist",
+                 this, pszOperation, rstrEvent.CStr(), rstrId.CStr());
     }
     return pstSubscription;
 }
@@ -99,12 +98,13 @@ JxResult CSipNotifierSvc::AddSubscription(const CString& rstrEvent, const CStrin
 {
     if (!GetFromContext<ISipUserAgentSvc>())
     {
-        JxTrace2(nullptr, g_rNode, "CSipNotifierSvc(%p)::AddSubscription-missing User-Agent service", this);
+        JxTrace2(nullptr, g_stSipNode<CSipNotifierSvc>,
+                 "CSipNotifierSvc(%p)::AddSubscription-missing User-Agent service", this);
         return resFE_INVALID_STATE;
     }
     if (m_subscriptions.Find(rstrEvent, rstrId) != nullptr)
     {
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipNotifierSvc>,
                  "CSipNotifierSvc(%p)::AddSubscription-Unable to add subscription for event=%s; id = %s", this,
                  rstrEvent.CStr(), rstrId.CStr());
         return resFE_INVALID_ARGUMENT;
@@ -120,13 +120,15 @@ JxResult CSipNotifierSvc::CreateSubscription(const CString& rstrEvent, const CSt
 {
     if (m_pMgr == nullptr)
     {
-        JxTrace2(nullptr, g_rNode, "CSipNotifierSvc(%p)::CreateSubscription-uninitialized manager", this);
+        JxTrace2(nullptr, g_stSipNode<CSipNotifierSvc>, "CSipNotifierSvc(%p)::CreateSubscription-uninitialized manager",
+                 this);
         return resFE_INVALID_STATE;
     }
     const SEventInfo* const pstEvent = m_subscriptions.FindEvent(rstrEvent);
     if (pstEvent == nullptr)
     {
-        JxTrace2(nullptr, g_rNode, "CSipNotifierSvc(%p)::CreateSubscription-unknown event type", this);
+        JxTrace2(nullptr, g_stSipNode<CSipNotifierSvc>, "CSipNotifierSvc(%p)::CreateSubscription-unknown event type",
+                 this);
         return resFE_INVALID_ARGUMENT;
     }
     SSubscription* pstSubscription = nullptr;
@@ -144,7 +146,7 @@ JxResult CSipNotifierSvc::ExtendImplicitSubscription(const CString& rstrEvent, c
     }
     if (pstSubscription->m_eType != eIMPLICIT)
     {
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipNotifierSvc>,
                  "CSipNotifierSvc(%p)::ExtendImplicitSubscription-subscription \"%s;%s\" is not implicit", this,
                  rstrEvent.CStr(), rstrId.CStr());
         return resFE_INVALID_STATE;
@@ -210,33 +212,37 @@ JxResult CSipNotifierSvc::Notify(const CString& rstrEvent, const CString& rstrId
     rTransaction.Reset();
     if (const JxResult res = ValidateSipUserAgent(GetSelf()); JxFailed(res))
     {
-        JxTrace2(nullptr, g_rNode, "CSipNotifierSvc(%p)::Notify-can't get UserAgentSvc from the context", this);
+        JxTrace2(nullptr, g_stSipNode<CSipNotifierSvc>,
+                 "CSipNotifierSvc(%p)::Notify-can't get UserAgentSvc from the context", this);
         return res;
     }
     const SSubscription* const pstSubscription = m_subscriptions.Find(rstrEvent, rstrId);
     if (pstSubscription == nullptr)
     {
-        JxTrace2(nullptr, g_rNode, "CSipNotifierSvc(%p)::Notify-subscription\"%s;%s\" does not exist", this,
-                 rstrEvent.CStr(), rstrId.CStr());
+        JxTrace2(nullptr, g_stSipNode<CSipNotifierSvc>,
+                 "CSipNotifierSvc(%p)::Notify-subscription\"%s;%s\" does not exist", this, rstrEvent.CStr(),
+                 rstrId.CStr());
         return resFE_INVALID_ARGUMENT;
     }
     const uint32_t uRemainingSec = GetRemainingSec(*pstSubscription);
     if (uRemainingSec == 0)
     {
-        JxTrace2(nullptr, g_rNode, "CSipNotifierSvc(%p)::Notify-subscription \"%s;%s\" is expired or terminated", this,
-                 rstrEvent.CStr(), rstrId.CStr());
+        JxTrace2(nullptr, g_stSipNode<CSipNotifierSvc>,
+                 "CSipNotifierSvc(%p)::Notify-subscription \"%s;%s\" is expired or terminated", this, rstrEvent.CStr(),
+                 rstrId.CStr());
         return resFE_INVALID_STATE;
     }
     if (uExpirationSec > uRemainingSec)
     {
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipNotifierSvc>,
                  "CSipNotifierSvc(%p)::Notify-%u is higher than the remaining time to subscription \"%s;%s\"", this,
                  uExpirationSec, rstrEvent.CStr(), rstrId.CStr());
         return resFE_INVALID_ARGUMENT;
     }
     if (eState != eACTIVE && eState != ePENDING)
     {
-        JxTrace2(nullptr, g_rNode, "CSipNotifierSvc(%p)::Notify-%i is not a valid subscription state", this, eState);
+        JxTrace2(nullptr, g_stSipNode<CSipNotifierSvc>,
+                 "CSipNotifierSvc(%p)::Notify-%i is not a valid subscription state", this, eState);
         return resFE_INVALID_ARGUMENT;
     }
     std::unique_ptr<CSipHeader> pState = MakeState(eState == eACTIVE ? "active" : "pending");
@@ -284,7 +290,8 @@ JxResult CSipNotifierSvc::SendNotify(const SSubscription& rstSubscription, std::
                     std::move(pExtraHeaders), std::move(pBody), nullptr, rTransaction, nullptr, nullptr, nullptr);
     if (JxFailed(res))
     {
-        JxTrace2(nullptr, g_rNode, "CSipNotifierSvc(%p)::SendNotifyHelper-unable to send NOTIFY request", this);
+        JxTrace2(nullptr, g_stSipNode<CSipNotifierSvc>,
+                 "CSipNotifierSvc(%p)::SendNotifyHelper-unable to send NOTIFY request", this);
     }
     return res;
 }
@@ -304,7 +311,8 @@ JxResult CSipNotifierSvc::SendRequest(void* pOpaque, const CToken& rtokMethod,
     }
     if (pstSubscription->m_reqCtx)
     {
-        JxTrace2(nullptr, g_rNode, "CSipNotifierSvc(%p)::SendRequest-NOTIFY request pending", this);
+        JxTrace2(nullptr, g_stSipNode<CSipNotifierSvc>, "CSipNotifierSvc(%p)::SendRequest-NOTIFY request pending",
+                 this);
         return resFE_FAIL;
     }
     uint32_t uAnnouncedSec = 0;

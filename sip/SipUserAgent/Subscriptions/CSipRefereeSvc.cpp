@@ -13,8 +13,6 @@ namespace JxTech
 namespace
 {
 
-SJxTraceNode& g_rNode = g_stSipNode<CSipRefereeSvc>;
-
 constexpr const char* pszEVENT = "refer";
 constexpr uint32_t uDEFAULT_EXPIRATION_SEC = 60;
 
@@ -185,8 +183,8 @@ void CSipRefereeSvc::OnAccepted(const CSipPacket& rRefer, const CSipPacket& rRes
     if (JxFailed(m_notifier.CreateSubscription(pszEVENT, strId, ISipNotifierSvc::uNO_EXPIRATION,
                                                ISipNotifierSvc::eEXPLICIT)))
     {
-        JxTrace2(nullptr, g_rNode, "CSipRefereeSvc(%p)::SendResponse-Unable to create subscription for id \"%s\"", this,
-                 strId.CStr());
+        JxTrace2(nullptr, g_stSipNode<CSipRefereeSvc>,
+                 "CSipRefereeSvc(%p)::SendResponse-Unable to create subscription for id \"%s\"", this, strId.CStr());
         return;
     }
     const CEComPtr<ISipUserAgentSvc> userAgent = GetFromContext<ISipUserAgentSvc>();
@@ -208,8 +206,9 @@ JxResult CSipRefereeSvc::SendReferralStatus(uint64_t uReferId, ISipNotifierSvc::
     rTransaction.Reset();
     if (FindRefer(uReferId) == nullptr)
     {
-        JxTrace2(nullptr, g_rNode, "CSipRefereeSvc(%p)::SendReferralStatus-No-received REFER corresponds to id %p",
-                 this, reinterpret_cast<void*>(uReferId));
+        JxTrace2(nullptr, g_stSipNode<CSipRefereeSvc>,
+                 "CSipRefereeSvc(%p)::SendReferralStatus-No-received REFER corresponds to id %p", this,
+                 reinterpret_cast<void*>(uReferId));
         return resFE_INVALID_ARGUMENT;
     }
     return m_notifier.Notify(pszEVENT, GetSubscriptionId(uReferId), eState, uExpirationSec, pOpaque,
@@ -226,15 +225,16 @@ JxResult CSipRefereeSvc::SendFinalReferralStatus(uint64_t uReferId, ISipNotifier
     rTransaction.Reset();
     if (const JxResult res = ValidateSipUserAgent(GetSelf()); JxFailed(res))
     {
-        JxTrace2(nullptr, g_rNode, "CSipRefereeSvc(%p)::SendFinalReferralStatus-User agent incorrectlyconfigured.",
-                 this);
+        JxTrace2(nullptr, g_stSipNode<CSipRefereeSvc>,
+                 "CSipRefereeSvc(%p)::SendFinalReferralStatus-User agent incorrectlyconfigured.", this);
         return res;
     }
     SRefer* const pstRefer = FindRefer(uReferId);
     if (pstRefer == nullptr)
     {
-        JxTrace2(nullptr, g_rNode, "CSipRefereeSvc(%p)::SendFinalReferralStatus-No-received REFER corresponds to id %p",
-                 this, reinterpret_cast<void*>(uReferId));
+        JxTrace2(nullptr, g_stSipNode<CSipRefereeSvc>,
+                 "CSipRefereeSvc(%p)::SendFinalReferralStatus-No-received REFER corresponds to id %p", this,
+                 reinterpret_cast<void*>(uReferId));
         return resFE_INVALID_ARGUMENT;
     }
     const JxResult res = m_notifier.Terminate(pszEVENT, GetSubscriptionId(uReferId), eReason, uRetryAfterSec, pOpaque,

@@ -14,8 +14,6 @@ namespace JxTech
 namespace
 {
 
-SJxTraceNode& g_rNode = g_stSipNode<CSipReferrerSvc>;
-
 constexpr const char* pszEVENT = "refer";
 constexpr const char* pszNO_ID = "";
 constexpr uint32_t uDEFAULT_EXPIRATION_SEC = 60;
@@ -69,8 +67,8 @@ bool CSipReferrerSvc::IsKnown(const char* pszOperation, unsigned uReferId) const
     {
         return true;
     }
-    JxTrace2(nullptr, g_rNode, "CSipReferrerSvc(%p)::%s-Invalid opqReferId (%p)", this, pszOperation,
-             reinterpret_cast<void*>(uintptr_t{uReferId}));
+    JxTrace2(nullptr, g_stSipNode<CSipReferrerSvc>, "CSipReferrerSvc(%p)::%s-Invalid opqReferId (%p)", this,
+             pszOperation, reinterpret_cast<void*>(uintptr_t{uReferId}));
     return false;
 }
 
@@ -133,7 +131,7 @@ JxResult CSipReferrerSvc::Refer(const CNameAddr& rReferTo, void* pOpaque, std::u
     rTransaction.Reset();
     if (m_pMgr == nullptr)
     {
-        JxTrace2(nullptr, g_rNode, "CSipReferrerSvc(%p)::Refer-manager must not be NULL", this);
+        JxTrace2(nullptr, g_stSipNode<CSipReferrerSvc>, "CSipReferrerSvc(%p)::Refer-manager must not be NULL", this);
         return resFE_FAIL;
     }
     if (const JxResult res = ValidateSipUserAgent(GetSelf()); JxFailed(res))
@@ -169,8 +167,8 @@ JxResult CSipReferrerSvc::SendRequest(void* pOpaque, const CToken& rtokMethod,
                                                     pOpaqueService, rTransaction, &refer, nullptr, nullptr);
     if (JxFailed(res))
     {
-        JxTrace2(nullptr, g_rNode, "CSipReferrerSvc(%p)::SendRequest - CSipClientSvc::SendRequest failed (%x)", this,
-                 res);
+        JxTrace2(nullptr, g_stSipNode<CSipReferrerSvc>,
+                 "CSipReferrerSvc(%p)::SendRequest - CSipClientSvc::SendRequest failed (%x)", this, res);
         return res;
     }
     m_uCurrentReferId = static_cast<unsigned>(reinterpret_cast<uintptr_t>(pOpaqueService));

@@ -15,8 +15,6 @@ namespace JxTech
 namespace
 {
 
-SJxTraceNode& g_rNode = g_stSipNode<CSipSubscriberSvc>;
-
 constexpr uint64_t uMS_PER_SECOND = 1000;
 
 } // namespace
@@ -33,7 +31,8 @@ JxResult CSipSubscriberSvc::SetMinimumExpiration(const CString& rstrEvent, uint3
     SEventInfo* const pstEvent = m_subscriptions.FindEvent(rstrEvent);
     if (pstEvent == nullptr)
     {
-        JxTrace2(nullptr, g_rNode, "CSipSubscriberSvc(%p)::SetMinimumExpiration-unknown event type", this);
+        JxTrace2(nullptr, g_stSipNode<CSipSubscriberSvc>,
+                 "CSipSubscriberSvc(%p)::SetMinimumExpiration-unknown event type", this);
         return resFE_INVALID_ARGUMENT;
     }
     pstEvent->m_uExpiringThresholdMs = uThresholdSec * uMS_PER_SECOND;
@@ -56,13 +55,14 @@ JxResult CSipSubscriberSvc::AddSubscription(const CString& rstrEvent, const CStr
 {
     if (!GetFromContext<ISipUserAgentSvc>())
     {
-        JxTrace2(nullptr, g_rNode, "CSipSubscriberSvc(%p)::AddSubscription-missing User-Agent service", this);
+        JxTrace2(nullptr, g_stSipNode<CSipSubscriberSvc>,
+                 "CSipSubscriberSvc(%p)::AddSubscription-missing User-Agent service", this);
         return resFE_INVALID_STATE;
     }
     const SEventInfo* const pstEvent = m_subscriptions.FindEvent(rstrEvent);
     if (pstEvent == nullptr)
     {
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipSubscriberSvc>,
                  "CSipSubscriberSvc(%p)::AddSubscription-Unable to add subscription: unknown event: %s", this,
                  rstrEvent.CStr());
         return resFE_INVALID_ARGUMENT;
@@ -81,8 +81,8 @@ JxResult CSipSubscriberSvc::AddSubscription(const CString& rstrEvent, const CStr
              (rpSubscription->m_bNotifyAccepted &&
               (!rstrId.IsEmpty() || rpSubscription->m_eDialogState != EDialogState::eNOT_IN_DIALOG)))
     {
-        JxTrace2(nullptr, g_rNode, "CSipSubscriberSvc(%p)::AddSubscription-Unable to add subscription for id = %s",
-                 this, rstrId.CStr());
+        JxTrace2(nullptr, g_stSipNode<CSipSubscriberSvc>,
+                 "CSipSubscriberSvc(%p)::AddSubscription-Unable to add subscription for id = %s", this, rstrId.CStr());
         return resFE_INVALID_ARGUMENT;
     }
     Activate(*rpSubscription, uExpirationSec != 0 ? uExpirationSec : pstEvent->m_uDefaultExpirationSec);
@@ -151,7 +151,8 @@ JxResult CSipSubscriberSvc::CreateSubscription(const CString& rstrEvent, const C
 {
     if (m_pMgr == nullptr)
     {
-        JxTrace2(nullptr, g_rNode, "CSipSubscriberSvc(%p)::CreateSubscription-uninitialized manager", this);
+        JxTrace2(nullptr, g_stSipNode<CSipSubscriberSvc>,
+                 "CSipSubscriberSvc(%p)::CreateSubscription-uninitialized manager", this);
         return resFE_INVALID_STATE;
     }
     SSubscription* pstSubscription = nullptr;
@@ -163,19 +164,21 @@ JxResult CSipSubscriberSvc::AbortSubscription(const CString& rstrEvent, const CS
 {
     if (m_pMgr == nullptr)
     {
-        JxTrace2(nullptr, g_rNode, "CSipSubscriberSvc(%p)::AbortSubscription-manager is not set", this);
+        JxTrace2(nullptr, g_stSipNode<CSipSubscriberSvc>, "CSipSubscriberSvc(%p)::AbortSubscription-manager is not set",
+                 this);
         return resFE_INVALID_STATE;
     }
     SSubscription* const pstSubscription = m_subscriptions.Find(rstrEvent, rstrId);
     if (pstSubscription == nullptr)
     {
-        JxTrace2(nullptr, g_rNode, "CSipSubscriberSvc(%p)::AbortSubscription-Subscription \"%s;%s\" does not exist",
-                 this, rstrEvent.CStr(), rstrId.CStr());
+        JxTrace2(nullptr, g_stSipNode<CSipSubscriberSvc>,
+                 "CSipSubscriberSvc(%p)::AbortSubscription-Subscription \"%s;%s\" does not exist", this,
+                 rstrEvent.CStr(), rstrId.CStr());
         return resFE_INVALID_ARGUMENT;
     }
     if (!pstSubscription->m_timer.IsRunning())
     {
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipSubscriberSvc>,
                  "CSipSubscriberSvc(%p)::AbortSubscription-Subscription \"%s;%s\" is already terminated", this,
                  rstrEvent.CStr(), rstrId.CStr());
         return resFE_INVALID_STATE;
@@ -204,12 +207,14 @@ JxResult CSipSubscriberSvc::CheckReadyToSend(const char* pszOperation)
 {
     if (const JxResult res = ValidateSipUserAgent(GetSelf()); JxFailed(res))
     {
-        JxTrace2(nullptr, g_rNode, "CSipSubscriberSvc(%p)::%s-User agent incorrectly configured.", this, pszOperation);
+        JxTrace2(nullptr, g_stSipNode<CSipSubscriberSvc>,
+                 "CSipSubscriberSvc(%p)::%s-User agent incorrectly configured.", this, pszOperation);
         return res;
     }
     if (m_pMgr == nullptr)
     {
-        JxTrace2(nullptr, g_rNode, "CSipSubscriberSvc(%p)::%s-Manager is not set", this, pszOperation);
+        JxTrace2(nullptr, g_stSipNode<CSipSubscriberSvc>, "CSipSubscriberSvc(%p)::%s-Manager is not set", this,
+                 pszOperation);
         return resFE_INVALID_STATE;
     }
     return resS_OK;
@@ -220,14 +225,16 @@ JxResult CSipSubscriberSvc::FindActive(const char* pszOperation, const CString& 
 {
     if (m_pMgr == nullptr)
     {
-        JxTrace2(nullptr, g_rNode, "CSipSubscriberSvc(%p)::%s-Manager is not set", this, pszOperation);
+        JxTrace2(nullptr, g_stSipNode<CSipSubscriberSvc>, "CSipSubscriberSvc(%p)::%s-Manager is not set", this,
+                 pszOperation);
         return resFE_INVALID_STATE;
     }
     rpSubscription = m_subscriptions.Find(rstrEvent, rstrId);
     if (rpSubscription == nullptr || !IsSubscribed(rstrEvent, rstrId))
     {
-        JxTrace2(nullptr, g_rNode, "CSipSubscriberSvc(%p)::%s-subscription \"%s;%s\" %s", this, pszOperation,
-                 rstrEvent.CStr(), rstrId.CStr(), rpSubscription == nullptr ? "does not exist" : "is not active");
+        JxTrace2(nullptr, g_stSipNode<CSipSubscriberSvc>, "CSipSubscriberSvc(%p)::%s-subscription \"%s;%s\" %s", this,
+                 pszOperation, rstrEvent.CStr(), rstrId.CStr(),
+                 rpSubscription == nullptr ? "does not exist" : "is not active");
         return resFE_INVALID_ARGUMENT;
     }
     return resS_OK;
@@ -337,7 +344,8 @@ JxResult CSipSubscriberSvc::SendSubscribe(SSubscription& rstSubscription, std::o
                     std::move(pExtraHeaders), std::move(pBody), nullptr, rTransaction, nullptr, nullptr, nullptr);
     if (JxFailed(res))
     {
-        JxTrace2(nullptr, g_rNode, "CSipSubscriberSvc(%p)::SendSubscribeHelper-unable to send SUBSCRIBE request", this);
+        JxTrace2(nullptr, g_stSipNode<CSipSubscriberSvc>,
+                 "CSipSubscriberSvc(%p)::SendSubscribeHelper-unable to send SUBSCRIBE request", this);
         if (!rstSubscription.m_timer.IsRunning() && !rstSubscription.m_reqCtx)
         {
             LeaveDialog(rstSubscription); // Nothing else would end it.
@@ -361,7 +369,8 @@ JxResult CSipSubscriberSvc::SendRequest(void* pOpaque, const CToken& rtokMethod,
     }
     if (pstSubscription->m_reqCtx)
     {
-        JxTrace2(nullptr, g_rNode, "CSipSubscriberSvc(%p)::SendRequest-SUBSCRIBE request pending", this);
+        JxTrace2(nullptr, g_stSipNode<CSipSubscriberSvc>,
+                 "CSipSubscriberSvc(%p)::SendRequest-SUBSCRIBE request pending", this);
         return resFE_FAIL;
     }
 

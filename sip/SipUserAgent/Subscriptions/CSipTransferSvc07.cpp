@@ -12,8 +12,6 @@ namespace JxTech
 namespace
 {
 
-SJxTraceNode& g_rNode = g_stSipNode<CSipTransferSvc07>;
-
 bool IsMethod(const CSipPacket& rPacket, ESipMethod eMethod)
 {
     return rPacket.IsRequest() && rPacket.GetRequestLine()->GetMethod() == eMethod;
@@ -128,21 +126,21 @@ JxResult CSipTransferSvc07::Transfer(void* pOpaque, const CNameAddr& rReferTo,
     rTransaction.Reset();
     if (m_pMgr == nullptr)
     {
-        JxTrace2(nullptr, g_rNode, "CSipTransferSvc07(%p)::Transfer-REFER cannot be sent when manager was not set",
-                 this);
+        JxTrace2(nullptr, g_stSipNode<CSipTransferSvc07>,
+                 "CSipTransferSvc07(%p)::Transfer-REFER cannot be sent when manager was not set", this);
         return resFE_INVALID_STATE;
     }
     if (m_bTransferorActive && !m_bReferExpired)
     {
         JxTrace2(
-            nullptr, g_rNode,
+            nullptr, g_stSipNode<CSipTransferSvc07>,
             "CSipTransferSvc07(%p)::Transfer-REFER cannot be sent there is already a transfer managed as a transferor",
             this);
         return resFE_INVALID_STATE;
     }
     if (!IsAcceptable(rReferTo))
     {
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipTransferSvc07>,
                  "CSipTransferSvc07(%p)::Transfer-REFER cannot be sent because URI type is not supported.", this);
         return resFE_INVALID_ARGUMENT;
     }
@@ -160,7 +158,7 @@ JxResult CSipTransferSvc07::Transfer(void* pOpaque, ISipUserAgentSvc* pReplaced,
     rTransaction.Reset();
     if (pReplaced == nullptr || pReplaced->GetState() != ISipUserAgentSvc::eESTABLISHED)
     {
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipTransferSvc07>,
                  "CSipTransferSvc07(%p)::Transfer-attended transfer cannot be done because ISipUserAgentSvc to use is "
                  "NULL or is in the wrong state.",
                  this);
@@ -172,7 +170,7 @@ JxResult CSipTransferSvc07::Transfer(void* pOpaque, ISipUserAgentSvc* pReplaced,
     CSipUri* const pUri = referTo.GetSipUri();
     if (pUri == nullptr)
     {
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipTransferSvc07>,
                  "CSipTransferSvc07(%p)::Transfer-attended transfer cannot be done because Transfer Target URI type is "
                  "not SIP or SIPS.",
                  this);
@@ -287,15 +285,16 @@ void CSipTransferSvc07::EvReferred(ISipRefereeSvc&, ISipServerEventControl& rCon
     void* const pOpaque = rControl.GetOpaque();
     if (IsBeingTransferred())
     {
-        JxTrace2(nullptr, g_rNode, "CSipTransferSvc07(%p)::EvReferred-REFER received while there is a transfer", this);
+        JxTrace2(nullptr, g_stSipNode<CSipTransferSvc07>,
+                 "CSipTransferSvc07(%p)::EvReferred-REFER received while there is a transfer", this);
         rControl.SendResponse(491, "Request Pending", nullptr, nullptr);
         m_pMgr->EvInvalidTransferRequest(*this, pOpaque, rRefer, resFE_SIPUSERAGENT_REQUEST_PENDING);
         return;
     }
     if (!IsAcceptable(rReferTo))
     {
-        JxTrace2(nullptr, g_rNode, "CSipTransferSvc07(%p)::EvReferred-REFER received with an unsupported URI type",
-                 this);
+        JxTrace2(nullptr, g_stSipNode<CSipTransferSvc07>,
+                 "CSipTransferSvc07(%p)::EvReferred-REFER received with an unsupported URI type", this);
         rControl.SendResponse(488, "Unsupported Refer-To URI Scheme", nullptr, nullptr);
         m_pMgr->EvInvalidTransferRequest(*this, pOpaque, rRefer, resFE_SIPUSERAGENT_UNSUPPORTED_URI_SCHEME);
         return;
@@ -374,8 +373,8 @@ JxResult CSipTransferSvc07::CheckReport(const char* pszOperation) const
     {
         return resS_OK;
     }
-    JxTrace2(nullptr, g_rNode, "CSipTransferSvc07(%p)::%s-NOTIFY cannot be sent when %s", this, pszOperation,
-             m_bTransfereeActive ? "manager is not set" : "there is no transfer");
+    JxTrace2(nullptr, g_stSipNode<CSipTransferSvc07>, "CSipTransferSvc07(%p)::%s-NOTIFY cannot be sent when %s", this,
+             pszOperation, m_bTransfereeActive ? "manager is not set" : "there is no transfer");
     return resFE_INVALID_STATE;
 }
 
