@@ -13,8 +13,6 @@ namespace
 
 constexpr unsigned uMIN_ERROR_TIMEOUT_MS = 5000;
 
-SJxTraceNode& g_rNode = g_stSipNode<CSipPersistentConnectionManagement>;
-
 } // namespace
 
 JxResult CSipPersistentConnectionManagement::CreateInstance(IEComUnknown* pOuterIEComUnknown,
@@ -55,7 +53,7 @@ JxResult CSipPersistentConnectionManagement::SetErrorTimeoutMs(unsigned uTimeout
 {
     if (uTimeoutMs < uMIN_ERROR_TIMEOUT_MS)
     {
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipPersistentConnectionManagement>,
                  "CSipPersistentConnectionManagement(%p)::SetErrorTimeoutMs()-Error timeout is less than 5000 ms (%u).",
                  this, uTimeoutMs);
         return resFE_INVALID_ARGUMENT;
@@ -70,13 +68,14 @@ JxResult CSipPersistentConnectionManagement::Establish(ESipTransport eTransport,
 {
     if (pLocalAddress == nullptr || pMgr == nullptr || eTransport == eINVALID_TRANSPORT)
     {
-        JxTrace2(nullptr, g_rNode, "CSipPersistentConnectionManagement(%p)::Establish()-Invalid param (%i, %i, %p).",
-                 this, eTransport, pLocalAddress == nullptr, static_cast<void*>(pMgr));
+        JxTrace2(nullptr, g_stSipNode<CSipPersistentConnectionManagement>,
+                 "CSipPersistentConnectionManagement(%p)::Establish()-Invalid param (%i, %i, %p).", this, eTransport,
+                 pLocalAddress == nullptr, static_cast<void*>(pMgr));
         return resFE_INVALID_ARGUMENT;
     }
     if (m_eState != EState::eIDLE || g_pSipPersistentConnectionList == nullptr)
     {
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipPersistentConnectionManagement>,
                  "CSipPersistentConnectionManagement(%p)::Establish()-Establish already done (%i) or stack not started "
                  "(%p).",
                  this, m_eState != EState::eIDLE, static_cast<void*>(g_pSipPersistentConnectionList));
@@ -84,7 +83,7 @@ JxResult CSipPersistentConnectionManagement::Establish(ESipTransport eTransport,
     }
     if (JxFailed(g_pSipPersistentConnectionList->CreateUriToResolve(eTransport, rstrHost, uPort, m_pUri)))
     {
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipPersistentConnectionManagement>,
                  "CSipPersistentConnectionManagement(%p)::Establish()-Could not create URI to resolve.", this);
         return resFE_INVALID_ARGUMENT;
     }
@@ -115,7 +114,7 @@ JxResult CSipPersistentConnectionManagement::Terminate()
         if (pst != nullptr && pst->m_eState != EConnectionState::eTERMINATING && JxFailed(Terminate(pConnection)))
         {
             JxTrace2(
-                nullptr, g_rNode,
+                nullptr, g_stSipNode<CSipPersistentConnectionManagement>,
                 "CSipPersistentConnectionManagement(%p)::Terminate()-Terminating the persistent connection has failed.",
                 this);
         }
@@ -145,7 +144,8 @@ JxResult CSipPersistentConnectionManagement::Terminate(void* pConnection)
     const JxResult res = g_pSipPersistentConnectionList->Terminate(pst->m_pListed);
     if (JxFailed(res))
     {
-        JxTrace2(nullptr, g_rNode, "CSipPersistentConnectionManagement(%p)::Terminate()-Failed to terminate.", this);
+        JxTrace2(nullptr, g_stSipNode<CSipPersistentConnectionManagement>,
+                 "CSipPersistentConnectionManagement(%p)::Terminate()-Failed to terminate.", this);
     }
     else if (SPersistentConnection* const pstLeft = Find(pConnection); pstLeft != nullptr)
     {
@@ -163,7 +163,7 @@ JxResult CSipPersistentConnectionManagement::ConnectivityVerified(void* pConnect
     }
     if (pst->m_eState != EConnectionState::eESTABLISHED)
     {
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipPersistentConnectionManagement>,
                  "CSipPersistentConnectionManagement(%p)::ConnectivityVerified()-Persistent connection is not in "
                  "established state (%i).",
                  this, static_cast<int>(pst->m_eState));
@@ -183,8 +183,8 @@ JxResult CSipPersistentConnectionManagement::GenerateError(void* pConnection)
     const JxResult res = g_pSipPersistentConnectionList->Disconnect(pst->m_pListed);
     if (JxFailed(res))
     {
-        JxTrace2(nullptr, g_rNode, "CSipPersistentConnectionManagement(%p)::GenerateError()-Disconnect has failed.",
-                 this);
+        JxTrace2(nullptr, g_stSipNode<CSipPersistentConnectionManagement>,
+                 "CSipPersistentConnectionManagement(%p)::GenerateError()-Disconnect has failed.", this);
     }
     return res;
 }
@@ -220,8 +220,8 @@ JxResult CSipPersistentConnectionManagement::GetConnection(void* pConnection, ES
         g_pSipPersistentConnectionList->GetConnection(pst->m_pListed, reTransport, rpLocalAddr, rpPeerAddr);
     if (JxFailed(res))
     {
-        JxTrace2(nullptr, g_rNode, "CSipPersistentConnectionManagement(%p)::GetConnection()-GetConnection has failed.",
-                 this);
+        JxTrace2(nullptr, g_stSipNode<CSipPersistentConnectionManagement>,
+                 "CSipPersistentConnectionManagement(%p)::GetConnection()-GetConnection has failed.", this);
     }
     return res;
 }
@@ -243,7 +243,7 @@ JxResult CSipPersistentConnectionManagement::UpdatePacket(CSipPacket& rPacket, v
                                           [](const auto& rpst) { return rpst->m_addr; });
         if (it == m_vecpstConnections.end())
         {
-            JxTrace2(nullptr, g_rNode,
+            JxTrace2(nullptr, g_stSipNode<CSipPersistentConnectionManagement>,
                      "CSipPersistentConnectionManagement(%p)::UpdatePacket()-No connection could be found to send the "
                      "response.",
                      this);
@@ -251,7 +251,7 @@ JxResult CSipPersistentConnectionManagement::UpdatePacket(CSipPacket& rPacket, v
         }
         if (!(*it)->IsUp())
         {
-            JxTrace2(nullptr, g_rNode,
+            JxTrace2(nullptr, g_stSipNode<CSipPersistentConnectionManagement>,
                      "CSipPersistentConnectionManagement(%p)::UpdatePacket()-The connection state (%i) is not "
                      "establish or verified.",
                      this, static_cast<int>((*it)->m_eState));
@@ -266,7 +266,7 @@ JxResult CSipPersistentConnectionManagement::UpdatePacket(CSipPacket& rPacket, v
                                           [](const auto& rpst) { return rpst->m_eState; });
         if (it == m_vecpstConnections.end())
         {
-            JxTrace2(nullptr, g_rNode,
+            JxTrace2(nullptr, g_stSipNode<CSipPersistentConnectionManagement>,
                      "CSipPersistentConnectionManagement(%p)::UpdatePacket()-No connection established and verified "
                      "could be found to send the "
                      "request.",
@@ -282,14 +282,14 @@ JxResult CSipPersistentConnectionManagement::UpdatePacket(CSipPacket& rPacket, v
     }
     if (!pst->IsUp())
     {
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipPersistentConnectionManagement>,
                  "CSipPersistentConnectionManagement(%p)::UpdatePacket()-Connection is not established (%i).", this,
                  static_cast<int>(pst->m_eState));
         return resFE_SIPCORE_PACKET_UPDATE_FAILED;
     }
     if (!g_pSipPersistentConnectionList->UpdatePacket(rPacket, pst->m_pListed))
     {
-        JxTrace2(nullptr, g_rNode,
+        JxTrace2(nullptr, g_stSipNode<CSipPersistentConnectionManagement>,
                  "CSipPersistentConnectionManagement(%p)::UpdatePacket()-Could not get the addresses of the persistent "
                  "connection.",
                  this);
@@ -450,7 +450,7 @@ void CSipPersistentConnectionManagement::ConnectToHighestPriorityAvailableTarget
             return;
         }
         JxTrace2(
-            nullptr, g_rNode,
+            nullptr, g_stSipNode<CSipPersistentConnectionManagement>,
             bNew ? "CSipPersistentConnectionManagement(%p)::ConnectToHighestPriorityAvailableTarget()-Establish failed."
                  : "CSipPersistentConnectionManagement(%p)::ConnectToHighestPriorityAvailableTarget()-ReEstablish "
                    "failed.",
@@ -572,8 +572,9 @@ CSipPersistentConnectionManagement::SPersistentConnection* CSipPersistentConnect
     SPersistentConnection* const pst = Find(pConnection);
     if (pst == nullptr)
     {
-        JxTrace2(nullptr, g_rNode, "CSipPersistentConnectionManagement(%p)::%s()-Connection not found.",
-                 static_cast<const void*>(this), pszOperation);
+        JxTrace2(nullptr, g_stSipNode<CSipPersistentConnectionManagement>,
+                 "CSipPersistentConnectionManagement(%p)::%s()-Connection not found.", static_cast<const void*>(this),
+                 pszOperation);
     }
     return pst;
 }

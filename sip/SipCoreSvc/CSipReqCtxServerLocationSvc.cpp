@@ -7,13 +7,6 @@
 namespace JxTech
 {
 
-namespace
-{
-
-SJxTraceNode& g_rNode = g_stSipNode<CSipReqCtxServerLocationSvc>;
-
-} // namespace
-
 JxResult CSipReqCtxServerLocationSvc::UpdatePacket(ISipRequestContext& rReqCtx, CSipPacket& rPacket)
 {
     if (rPacket.IsResponse() && !m_bSendFailed)
@@ -39,7 +32,8 @@ JxResult CSipReqCtxServerLocationSvc::UpdatePacket(ISipRequestContext& rReqCtx, 
         });
     if (JxFailed(res))
     {
-        JxTrace2(nullptr, g_rNode, "CSipReqCtxServerLocationSvc(%p)::UpdatePacket-Unable to resolve uri", this);
+        JxTrace2(nullptr, g_stSipNode<CSipReqCtxServerLocationSvc>,
+                 "CSipReqCtxServerLocationSvc(%p)::UpdatePacket-Unable to resolve uri", this);
         return resFE_SIPCORE_PACKET_UPDATE_FAILED;
     }
     return res;
@@ -62,7 +56,8 @@ JxResult CSipReqCtxServerLocationSvc::GoToFirstTarget(CSipPacket& rPacket)
 {
     if (m_vecstTargets.empty())
     {
-        JxTrace2(nullptr, g_rNode, "CSipReqCtxServerLocationSvc(%p)::UpdateLocation-no NAPTR records available", this);
+        JxTrace2(nullptr, g_stSipNode<CSipReqCtxServerLocationSvc>,
+                 "CSipReqCtxServerLocationSvc(%p)::UpdateLocation-no NAPTR records available", this);
         return resFE_SIPCORE_PACKET_UPDATE_FAILED;
     }
     const bool bLimitSize = rPacket.IsRequest() && m_vecstTargets.front().m_eTransport == eUDP && !m_bSizeLimitUsed;
@@ -113,7 +108,8 @@ JxResult CSipReqCtxServerLocationSvc::OnSendFailure(ISipRequestContext&, const C
         {
             return resSW_SIPCORE_MUST_RETRY; // It may get through to where its Via says.
         }
-        JxTrace2(nullptr, g_rNode, "CSipReqCtxServerLocationSvc(%p)::OnSendFailure-No more target to try.", this);
+        JxTrace2(nullptr, g_stSipNode<CSipReqCtxServerLocationSvc>,
+                 "CSipReqCtxServerLocationSvc(%p)::OnSendFailure-No more target to try.", this);
         return resFE_FAIL;
     }
 
@@ -125,7 +121,8 @@ JxResult CSipReqCtxServerLocationSvc::OnSendFailure(ISipRequestContext&, const C
     m_vecstTargets.erase(m_vecstTargets.begin());
     if (m_vecstTargets.empty())
     {
-        JxTrace2(nullptr, g_rNode, "CSipReqCtxServerLocationSvc(%p)::OnSendFailure-All target tried", this);
+        JxTrace2(nullptr, g_stSipNode<CSipReqCtxServerLocationSvc>,
+                 "CSipReqCtxServerLocationSvc(%p)::OnSendFailure-All target tried", this);
         return resFE_FAIL;
     }
     return resSW_SIPCORE_MUST_RETRY;
