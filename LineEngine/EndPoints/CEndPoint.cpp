@@ -4,6 +4,7 @@
 
 #include "Basic/FrameworkTraceNodes.h"
 #include "Basic/JxAssert.h"
+#include "Crypto/CSecurePrng.h"
 #include "EndPoints/VoiceParts.h"
 #include "LineControl/LineControls.h"
 #include "PcmCapture/CPcmCaptureMgr.h"
@@ -129,10 +130,8 @@ bool CEndPoint::OpenChannel()
 
     const uint16_t uSlot = static_cast<uint16_t>(m_nTimeSlot + 1);
     const DIM_TDM_CONFIG stTdm{.valid_params = 3, .rx_timeslot = uSlot, .tx_timeslot = uSlot};
-    const DIM_ENCAP_CONFIG stEncap{.valid_params = 0x25,
-                                   .encap = DIM_ENCAP_RTP,
-                                   .timestamp = static_cast<uint32_t>(rand()) + static_cast<uint32_t>(rand()),
-                                   .value16 = 1};
+    const DIM_ENCAP_CONFIG stEncap{
+        .valid_params = 0x25, .encap = DIM_ENCAP_RTP, .timestamp = DrawRandom(), .value16 = 1};
     const DIM_P2P_RX_CONFIG stEvents{.encap = DIM_ENCAP_RTP,
                                      .valid_params = 12,
                                      .streams = {{{}, {}, {.flags = 2, .size_bits = 160}, {.flags = 1}}}};

@@ -1,9 +1,9 @@
 #include "Rtcp/CRtcpSession.h"
 
 #include "Basic/FrameworkTraceNodes.h"
+#include "Crypto/CSecurePrng.h"
 #include "Kernel/CTimer.h"
 #include "MediaTransport/MediaClock.h"
-#include "MediaTransport/MediaRandom.h"
 #include "Network/LocalAddresses.h"
 #include "NlmCore/VornDiagnosticTrace.h"
 #include "Rtcp/RtcpTrace.h"

@@ -1,6 +1,6 @@
 #include "RtpEngine/CRtpMixer.h"
 
-#include "MediaTransport/MediaRandom.h"
+#include "Crypto/CSecurePrng.h"
 #include "NlmCore/VornDiagnosticTrace.h"
 #include "RtpEngine/CRtpPayloadConverter.h"
 

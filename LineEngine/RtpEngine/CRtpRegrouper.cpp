@@ -1,7 +1,7 @@
 #include "RtpEngine/CRtpRegrouper.h"
 
+#include "Crypto/CSecurePrng.h"
 #include "MediaTransport/MediaClock.h"
-#include "MediaTransport/MediaRandom.h"
 
 #include <algorithm>
 

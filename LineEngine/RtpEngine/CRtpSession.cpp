@@ -1,10 +1,10 @@
 #include "RtpEngine/CRtpSession.h"
 
 #include "Basic/JxAssert.h"
+#include "Crypto/CSecurePrng.h"
 #include "Kernel/CTimer.h"
 #include "MediaTransport/CPollMediaSocket.h"
 #include "MediaTransport/IRtpCtrl.h"
-#include "MediaTransport/MediaRandom.h"
 #include "NlmCore/VornDiagnosticTrace.h"
 #include "Rtcp/CRtcpSession.h"
 

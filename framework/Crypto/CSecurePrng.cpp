@@ -113,6 +113,13 @@ JxResult CSecurePrng::Generate(unsigned uSize, CBlob* pOut)
     return res;
 }
 
+uint32_t DrawRandom()
+{
+    uint32_t uRandom = 0;
+    CSecurePrng::Generate(sizeof uRandom, reinterpret_cast<uint8_t*>(&uRandom));
+    return uRandom;
+}
+
 JxResult CSecurePrng::SetSeed(unsigned uSize, const uint8_t* puSeed)
 {
     if (puSeed == nullptr || uSize > INT32_MAX)

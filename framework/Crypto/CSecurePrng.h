@@ -17,6 +17,9 @@ public:
     static JxResult SetSeed(unsigned uSize, const uint8_t* puSeed);
 };
 
+// For first values and delays, which must differ between two units that were switched on together.
+uint32_t DrawRandom();
+
 // Seeds from the kernel's random devices and facts of the process.
 class CSecureSeedTavikFw
 {

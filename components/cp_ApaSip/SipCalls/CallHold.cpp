@@ -1,7 +1,8 @@
 #include "SipCalls/CCallCx.h"
+
+#include "Crypto/CSecurePrng.h"
 #include "SipConversions/SipCauses.h"
 
-#include <cstdlib>
 #include <string>
 
 namespace JxTech
@@ -300,7 +301,7 @@ void CCallCx::EvUpdated(ISipUpdateSvc& rSvc, ISipServerEventControl& rControl, c
 // RFC 3311, 5.2.
 void CCallCx::RejectCrossingOffer(ISipServerEventControl& rControl)
 {
-    constexpr int nMAX_RETRY_AFTER_S = 9;
+    constexpr unsigned uMAX_RETRY_AFTER_S = 9;
 
     if (m_mediaNegotiation.IsAnswerNotReceived())
     {
@@ -310,7 +311,7 @@ void CCallCx::RejectCrossingOffer(ISipServerEventControl& rControl)
     {
         auto pHeaders = std::make_unique<CHeaderList>();
         pHeaders->Insert(std::make_unique<CSipHeader>(
-            "Retry-After", CRawHeader(CString(std::to_string(1 + std::rand() % nMAX_RETRY_AFTER_S)))));
+            "Retry-After", CRawHeader(CString(std::to_string(1 + DrawRandom() % uMAX_RETRY_AFTER_S)))));
         SendErrorResponse(rControl, 500, "Internal Server Error", std::move(pHeaders));
     }
     else

@@ -15,8 +15,6 @@
 #include "SipEpProvision/SipEpRules.h"
 #include "Time/CTime.h"
 
-#include <cstdlib>
-#include <ctime>
 #include <numeric>
 #include <utility>
 
@@ -100,7 +98,6 @@ void CSipEpService::StartServiceA()
     }
     rComponent.GetEpAdmService()->AddAdminObserverA(this);
 
-    std::srand(static_cast<unsigned>(std::time(nullptr)));
     m_bUnmarked = QueryCtrl<ILQosCtrl>("LQos") == nullptr;
     m_pRun->StartA(); // Before any event: each finds the engine running.
     Listen(true);

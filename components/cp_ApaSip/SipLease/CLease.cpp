@@ -1,6 +1,6 @@
 #include "SipLease/CLease.h"
 
-#include <cstdlib>
+#include "Crypto/CSecurePrng.h"
 
 namespace JxTech
 {
@@ -12,7 +12,7 @@ constexpr uint32_t uMS_PER_MINUTE = 60000;
 
 uint32_t DrawBelow(uint32_t uLimit)
 {
-    return static_cast<uint32_t>(std::rand()) % uLimit;
+    return DrawRandom() % uLimit;
 }
 
 } // namespace

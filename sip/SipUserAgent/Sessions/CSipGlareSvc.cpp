@@ -1,6 +1,6 @@
 #include "SipUserAgent/Sessions/CSipGlareSvc.h"
 
-#include <cstdlib>
+#include "Crypto/CSecurePrng.h"
 
 namespace JxTech
 {
@@ -33,7 +33,7 @@ void CSipGlareSvc::OnPacketReceived(ISipRequestContext&, const CSipPacket& rPack
     }
     else if (rPacket.GetStatusLine()->GetCode() == uREQUEST_PENDING && !m_timer.IsRunning())
     {
-        const unsigned uRandom = static_cast<unsigned>(std::rand());
+        const unsigned uRandom = DrawRandom();
         m_bInterrupted = false;
         m_timer.Start(*m_bCallIdOwner ? uOWNER_FIRST_MS + uSTEP_MS * (uRandom % uOWNER_STEPS)
                                       : uSTEP_MS * (uRandom % uOTHER_STEPS));
