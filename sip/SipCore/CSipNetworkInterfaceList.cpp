@@ -13,13 +13,10 @@ namespace JxTech
 namespace
 {
 
-constexpr uint16_t uDEFAULT_SIP_PORT = 5060;
-constexpr uint16_t uDEFAULT_SIPS_PORT = 5061;
-
 // Which is left out where an address is written.
 bool IsDefaultPort(uint16_t uPort, ESipTransport eTransport)
 {
-    return uPort == (eTransport == eTLS ? uDEFAULT_SIPS_PORT : uDEFAULT_SIP_PORT);
+    return uPort == GetDefaultSipPort(eTransport == eTLS);
 }
 
 bool Contains(const ISipCoreConfig::SAccessibleNetwork& rstNetwork, const CSocketAddr& rAddr)

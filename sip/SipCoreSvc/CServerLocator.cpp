@@ -16,9 +16,6 @@ namespace JxTech
 namespace
 {
 
-constexpr uint16_t uDEFAULT_SIP_PORT = 5060;
-constexpr uint16_t uDEFAULT_SIPS_PORT = 5061;
-
 // How the DNS names the transports, in the order in which they are tried.
 struct SService
 {
@@ -104,9 +101,7 @@ public:
             {
                 SNaptrRecord stRecord = MakeRecord(rstService, m_strHost);
                 SSrvRecord stServer;
-                stServer.uPort = m_uPort != 0                      ? m_uPort
-                                 : rstService.m_eTransport == eTLS ? uDEFAULT_SIPS_PORT
-                                                                   : uDEFAULT_SIP_PORT;
+                stServer.uPort = OrDefaultSipPort(m_uPort, rstService.m_eTransport == eTLS);
                 stServer.strTarget = stRecord.strReplacement;
                 stServer.lstSocketAddr = rlstAddresses;
                 stRecord.lstSrvRecord.Append(std::move(stServer));

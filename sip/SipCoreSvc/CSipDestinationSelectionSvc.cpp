@@ -6,8 +6,6 @@ namespace JxTech
 namespace
 {
 
-constexpr uint16_t uDEFAULT_SIP_PORT = 5060;
-
 const CSipHeader* GetTopVia(const CSipPacket& rPacket)
 {
     return rPacket.GetHeaderList().Get(eHDR_VIA, nullptr, 1);
@@ -121,7 +119,7 @@ void CSipReqCtxDestinationSelectionSvc::SetPacketPeerAddress(CSipPacket& rPacket
             ptokRport->GetUint16(uPort); // Without a value: 0.
         }
     }
-    peerAddr.SetPort(uPort != 0 ? uPort : uDEFAULT_SIP_PORT);
+    peerAddr.SetPort(OrDefaultSipPort(uPort, false));
     rPacket.SetPeerAddr(peerAddr);
 }
 

@@ -12,8 +12,6 @@ namespace JxTech
 namespace
 {
 
-constexpr uint16_t uDEFAULT_SIP_PORT = 5060;
-constexpr uint16_t uDEFAULT_SIPS_PORT = 5061;
 constexpr uint16_t uFIRST_SPARE_PORT = 61000; // The kernel gives out none from here on.
 constexpr uint16_t uSPARE_PORTS = 4000;
 
@@ -117,7 +115,7 @@ JxResult CSipPersistentConnectionList::Establish(ESipTransport eTransport, void*
     });
     if (rPeerAddr.GetPort() == 0)
     {
-        pst->m_peerAddr.SetPort(eTransport == eTLS ? uDEFAULT_SIPS_PORT : uDEFAULT_SIP_PORT);
+        pst->m_peerAddr.SetPort(GetDefaultSipPort(eTransport == eTLS));
     }
     const JxResult res = Initiate(pst);
     if (JxFailed(res))

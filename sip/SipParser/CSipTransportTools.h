@@ -14,6 +14,16 @@ enum ESipTransport : uint32_t
     eTLS = 4
 };
 
+// Of an address that names none.
+constexpr uint16_t GetDefaultSipPort(bool bTls)
+{
+    return bTls ? 5061 : 5060;
+}
+constexpr uint16_t OrDefaultSipPort(uint16_t uPort, bool bTls)
+{
+    return uPort != 0 ? uPort : GetDefaultSipPort(bTls);
+}
+
 class CSipTransportTools
 {
 public:

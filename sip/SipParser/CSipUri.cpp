@@ -229,7 +229,7 @@ bool CSipUri::operator==(const IUri& rOther) const
     const auto& rUri = static_cast<const CSipUri&>(rOther);
     if (!(m_hostPort == rUri.m_hostPort))
     {
-        const uint16_t uDefaultPort = m_bSecure ? 5061 : 5060;
+        const uint16_t uDefaultPort = GetDefaultSipPort(m_bSecure);
         const uint16_t uPort = m_hostPort.GetPort();
         const uint16_t uOtherPort = rUri.m_hostPort.GetPort();
         const bool bSameByDefault =

@@ -15,8 +15,6 @@ namespace
 {
 
 constexpr uint32_t uDEFAULT_MAX_FORWARDS = 70;
-constexpr uint16_t uDEFAULT_SIP_PORT = 5060;
-constexpr uint16_t uDEFAULT_SIPS_PORT = 5061;
 constexpr uint16_t uBAD_GATEWAY = 502;
 
 // By which the proxy knows its own Record-Route again when it comes back as a Route.
@@ -92,8 +90,7 @@ void RemoveReachedMaddr(const CSipProxyConfig& rConfig, const CSipPacket& rRecei
                                                        : eUDP;
     const bool bSameTransport =
         eTransport == rReceived.GetTransport() || (eTransport == eTCP && rReceived.GetTransport() == eTLS);
-    const uint16_t uDefaultPort = eTransport == eTLS ? uDEFAULT_SIPS_PORT : uDEFAULT_SIP_PORT;
-    const uint16_t uPort = rUri.GetHostPort().GetPort() != 0 ? rUri.GetHostPort().GetPort() : uDefaultPort;
+    const uint16_t uPort = OrDefaultSipPort(rUri.GetHostPort().GetPort(), eTransport == eTLS);
     if (bSameTransport && uPort == rReceived.GetLocalAddr().GetPort())
     {
         rUri.GetParamList()->Remove("maddr");

@@ -9,7 +9,6 @@ namespace JxTech
 namespace
 {
 
-constexpr uint16_t uDEFAULT_SIP_PORT = 5060;
 constexpr uint16_t uSTATUS_TRYING = 100;
 
 // What every packet that the stack makes says about it.
@@ -234,8 +233,7 @@ void CSipPacket::SetResponseAddress(const CSipPacket& rRequest)
     }
     if (pVia->GetParam("rport") == nullptr)
     {
-        const uint16_t uPort = pVia->GetSentBy().GetPort();
-        m_peerAddr.SetPort(uPort != 0 ? uPort : uDEFAULT_SIP_PORT);
+        m_peerAddr.SetPort(OrDefaultSipPort(pVia->GetSentBy().GetPort(), false));
     }
 }
 

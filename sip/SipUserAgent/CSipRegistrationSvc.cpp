@@ -15,8 +15,6 @@ namespace
 {
 
 constexpr uint64_t uMS_PER_SECOND = 1000;
-constexpr uint16_t uSIP_PORT = 5060;
-constexpr uint16_t uSIPS_PORT = 5061;
 constexpr uint32_t uUPDATED_CONTACT_EXPIRATION_SEC = 3600;
 constexpr unsigned uMATCHING_TYPES =
     SSipUserAgentSettings::eMATCH_URI | SSipUserAgentSettings::eMATCH_HOST_PORT | SSipUserAgentSettings::eMATCH_USER;
@@ -411,7 +409,7 @@ bool CSipRegistrationSvc::IsSameContact(const CSipHeader& rContact, const CSipHe
     {
         if (isSet(SSipUserAgentSettings::eMATCH_DEFAULT_PORT) && p->GetHostPort().GetPort() == 0)
         {
-            p->GetHostPort().SetPort(p->IsSecure() ? uSIPS_PORT : uSIP_PORT);
+            p->GetHostPort().SetPort(GetDefaultSipPort(p->IsSecure()));
         }
     }
     if (isSet(SSipUserAgentSettings::eMATCH_URI))

@@ -16,8 +16,6 @@ namespace
 {
 
 constexpr unsigned uTAG_LENGTH = 10;
-constexpr uint16_t uSIP_PORT = 5060;
-constexpr uint16_t uSIPS_PORT = 5061;
 
 CString MakeIdentifier(unsigned uLength)
 {
@@ -68,8 +66,7 @@ struct SContactFit
 SContactFit RateContact(const CSipUri& rContact, const CSocketAddr& rLocalAddr, const CVector<CString>* pNames)
 {
     const CHostPort& rHostPort = rContact.GetHostPort();
-    const uint16_t uDefaultPort = rContact.IsSecure() ? uSIPS_PORT : uSIP_PORT;
-    const bool bPort = rLocalAddr.GetPort() == (rHostPort.GetPort() != 0 ? rHostPort.GetPort() : uDefaultPort);
+    const bool bPort = rLocalAddr.GetPort() == OrDefaultSipPort(rHostPort.GetPort(), rContact.IsSecure());
 
     for (unsigned u = 0; pNames != nullptr && u < pNames->GetSize(); ++u)
     {

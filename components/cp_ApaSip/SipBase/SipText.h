@@ -2,6 +2,7 @@
 
 #include "Network/CFqdn.h"
 #include "Network/CSocketAddr.h"
+#include "SipParser/CSipTransportTools.h"
 
 #include <optional>
 #include <span>
@@ -22,15 +23,6 @@ inline std::optional<CSocketAddr> ToSocketAddr(const CFqdn& rHost)
 inline CFqdn ToFqdn(const CSocketAddr& rAddress)
 {
     return {rAddress.GetAddress(true), rAddress.GetPort()};
-}
-
-constexpr uint16_t GetDefaultSipPort(bool bTls)
-{
-    return bTls ? 5061 : 5060;
-}
-constexpr uint16_t OrDefaultSipPort(uint16_t uPort, bool bTls)
-{
-    return uPort != 0 ? uPort : GetDefaultSipPort(bTls);
 }
 
 bool IsAnIpAddress(const CString& rstrHost);
