@@ -6,6 +6,8 @@
 namespace JxTech
 {
 
+inline constexpr uint64_t uMS_PER_SECOND = 1000;
+
 // The clock of every time-out, and a periodic wait for polling loops.
 class CTimer
 {

@@ -1,6 +1,7 @@
 #include "Csb/CVornSystemCall.h"
 
 #include "Basic/JxAssert.h"
+#include "Kernel/CTimer.h"
 #include "platform/Root.h"
 
 #include <csignal>
@@ -16,7 +17,6 @@ namespace
 
 constexpr char szSHELL[] = "/bin/ash";
 constexpr unsigned uTIMER_ID = 0;
-constexpr uint64_t uMS_PER_SECOND = 1000;
 
 } // namespace
 

@@ -14,7 +14,6 @@ namespace JxTech
 namespace
 {
 
-constexpr uint64_t uMS_PER_SECOND = 1000;
 constexpr uint32_t uUPDATED_CONTACT_EXPIRATION_SEC = 3600;
 constexpr unsigned uMATCHING_TYPES =
     SSipUserAgentSettings::eMATCH_URI | SSipUserAgentSettings::eMATCH_HOST_PORT | SSipUserAgentSettings::eMATCH_USER;

@@ -17,7 +17,6 @@ namespace
 // Anybody on a link may send them, and each may change addresses and routes that many services follow. A router sends
 // one in three seconds.
 constexpr unsigned uMAX_ADVERTISEMENTS_PER_SECOND = 10;
-constexpr uint64_t uMS_PER_SECOND = 1000;
 
 bool HasDuplicate(const SBniConnInfo& rConn)
 {

@@ -17,8 +17,6 @@ namespace
 
 using CStatus = CMixOwnerColumnar_Bni_NetworkInterfacesStatus_InterfaceStatus;
 
-constexpr uint64_t uMS_PER_SECOND = 1000;
-
 // In the order of EConnStatus.
 constexpr int32_t ms_anSTATUS[] = {CStatus::eDisabled, CStatus::eNetworkConflict, CStatus::eLinkDown,
                                    CStatus::eActive,   CStatus::eWaitingResponse, CStatus::eInvalidConfig};

@@ -1,5 +1,6 @@
 #include "Bni/PppStates.h"
 
+#include "Kernel/CTimer.h"
 #include "NetLink/CNetLinkManager.h"
 
 namespace JxTech
@@ -9,7 +10,6 @@ namespace
 {
 
 constexpr uint64_t uRESTART_SETTLE_MS = 500; // Identity and secret often change together.
-constexpr uint64_t uMS_PER_SECOND = 1000;
 
 } // namespace
 

@@ -14,7 +14,6 @@ namespace JxTech
 namespace
 {
 
-constexpr uint64_t uMS_PER_SECOND = 1000;
 constexpr const char* aszTERMINATION_REASONS[] = {"deactivated", "probation", "rejected",
                                                   "timeout",     "giveup",    "noresource"};
 

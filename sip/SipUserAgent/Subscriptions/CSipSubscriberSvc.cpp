@@ -12,13 +12,6 @@
 namespace JxTech
 {
 
-namespace
-{
-
-constexpr uint64_t uMS_PER_SECOND = 1000;
-
-} // namespace
-
 // Events
 
 JxResult CSipSubscriberSvc::AddEventType(const CString& rstrEvent, uint32_t uDefaultExpirationSec)
