@@ -9,7 +9,6 @@ namespace
 {
 
 constexpr const char* pszEVENT = "message-summary";
-constexpr const char* pszNO_ID = "";
 constexpr const char* pszCONTENT_TYPE = "application";
 constexpr const char* pszCONTENT_SUBTYPE = "simple-message-summary";
 constexpr uint32_t uDEFAULT_EXPIRATION_SEC = 3600;

@@ -13,9 +13,6 @@ namespace JxTech
 namespace
 {
 
-constexpr const char* pszEVENT = "refer";
-constexpr uint32_t uDEFAULT_EXPIRATION_SEC = 60;
-
 uint64_t GetCSeq(const CSipPacket& rRequest)
 {
     uint64_t uCSeq = 0;
@@ -50,7 +47,7 @@ std::unique_ptr<CSipMessageBody> MakeFragment(const CSipStatusLine& rStatusLine,
 
 CSipRefereeSvc::CSipRefereeSvc(IEComUnknown* pOuterIEComUnknown) : CSipOwnerSvc(pOuterIEComUnknown)
 {
-    m_notifier.AddEvent(pszEVENT, uDEFAULT_EXPIRATION_SEC);
+    m_notifier.AddEvent(pszREFER_EVENT, uREFER_EXPIRATION_SEC);
     m_notifier.SetManager(this);
 }
 
@@ -180,7 +177,7 @@ void CSipRefereeSvc::OnAccepted(const CSipPacket& rRefer, const CSipPacket& rRes
         m_uReferWithoutId = uReferId;
     }
     const CString strId = GetSubscriptionId(uReferId);
-    if (JxFailed(m_notifier.CreateSubscription(pszEVENT, strId, ISipNotifierSvc::uNO_EXPIRATION,
+    if (JxFailed(m_notifier.CreateSubscription(pszREFER_EVENT, strId, ISipNotifierSvc::uNO_EXPIRATION,
                                                ISipNotifierSvc::eEXPLICIT)))
     {
         JxTrace2(nullptr, g_stSipNode<CSipRefereeSvc>,
@@ -211,7 +208,7 @@ JxResult CSipRefereeSvc::SendReferralStatus(uint64_t uReferId, ISipNotifierSvc::
                  reinterpret_cast<void*>(uReferId));
         return resFE_INVALID_ARGUMENT;
     }
-    return m_notifier.Notify(pszEVENT, GetSubscriptionId(uReferId), eState, uExpirationSec, pOpaque,
+    return m_notifier.Notify(pszREFER_EVENT, GetSubscriptionId(uReferId), eState, uExpirationSec, pOpaque,
                              std::move(pExtraHeaders), MakeFragment(rStatusLine, pFragmentHeaders), nullptr,
                              rTransaction);
 }
@@ -237,9 +234,9 @@ JxResult CSipRefereeSvc::SendFinalReferralStatus(uint64_t uReferId, ISipNotifier
                  reinterpret_cast<void*>(uReferId));
         return resFE_INVALID_ARGUMENT;
     }
-    const JxResult res = m_notifier.Terminate(pszEVENT, GetSubscriptionId(uReferId), eReason, uRetryAfterSec, pOpaque,
-                                              std::move(pExtraHeaders), MakeFragment(rStatusLine, pFragmentHeaders),
-                                              nullptr, rTransaction);
+    const JxResult res = m_notifier.Terminate(pszREFER_EVENT, GetSubscriptionId(uReferId), eReason, uRetryAfterSec,
+                                              pOpaque, std::move(pExtraHeaders),
+                                              MakeFragment(rStatusLine, pFragmentHeaders), nullptr, rTransaction);
     pstRefer->m_bFinalStatusSent |= JxSucceeded(res);
     return res;
 }

@@ -14,11 +14,8 @@ namespace JxTech
 namespace
 {
 
-constexpr const char* pszEVENT = "refer";
-constexpr const char* pszNO_ID = "";
-constexpr uint32_t uDEFAULT_EXPIRATION_SEC = 60;
-constexpr const char* pszCONTENT_TYPE = "message";
-constexpr const char* pszCONTENT_SUBTYPE = "sipfrag";
+constexpr const char* pszFRAGMENT_TYPE = "message";
+constexpr const char* pszFRAGMENT_SUBTYPE = "sipfrag";
 
 // The text of a fragment, for its parser. Some phones end the status line with a mere line feed.
 CString GetFragment(const CSipPacket& rNotify)
@@ -37,13 +34,13 @@ CString GetFragment(const CSipPacket& rNotify)
 
 CSipReferrerSvc::CSipReferrerSvc(IEComUnknown* pOuterIEComUnknown) : CSipOwnerSvc(pOuterIEComUnknown)
 {
-    m_subscriber.AddEventType(pszEVENT, uDEFAULT_EXPIRATION_SEC);
+    m_subscriber.AddEventType(pszREFER_EVENT, uREFER_EXPIRATION_SEC);
     m_subscriber.SetManager(this);
 }
 
 JxResult CSipReferrerSvc::SetMinimumExpiration(uint32_t uThresholdSec, bool bAtMostHalf)
 {
-    return m_subscriber.SetMinimumExpiration(pszEVENT, uThresholdSec, bAtMostHalf);
+    return m_subscriber.SetMinimumExpiration(pszREFER_EVENT, uThresholdSec, bAtMostHalf);
 }
 
 JxResult CSipReferrerSvc::ClearCoreSvc()
@@ -78,7 +75,7 @@ JxResult CSipReferrerSvc::Refresh(unsigned uReferId, uint32_t uExpirationSec, vo
 {
     rTransaction.Reset();
     return IsKnown("Refresh", uReferId)
-               ? m_subscriber.Refresh(pszEVENT, m_vecstrIds[uReferId], uExpirationSec, pOpaque,
+               ? m_subscriber.Refresh(pszREFER_EVENT, m_vecstrIds[uReferId], uExpirationSec, pOpaque,
                                       std::move(pExtraHeaders), std::move(pBody), nullptr, rTransaction)
                : resFE_INVALID_ARGUMENT;
 }
@@ -89,17 +86,17 @@ JxResult CSipReferrerSvc::Terminate(unsigned uReferId, void* pOpaque, std::uniqu
 {
     rTransaction.Reset();
     return IsKnown("Terminate", uReferId)
-               ? m_subscriber.Terminate(pszEVENT, m_vecstrIds[uReferId], pOpaque, std::move(pExtraHeaders),
+               ? m_subscriber.Terminate(pszREFER_EVENT, m_vecstrIds[uReferId], pOpaque, std::move(pExtraHeaders),
                                         std::move(pBody), rTransaction)
                : resFE_INVALID_ARGUMENT;
 }
 
 void CSipReferrerSvc::EndSubscriptions(unsigned uReferId)
 {
-    m_subscriber.AbortSubscription(pszEVENT, m_vecstrIds[uReferId]);
+    m_subscriber.AbortSubscription(pszREFER_EVENT, m_vecstrIds[uReferId]);
     if (m_uReferWithoutId == uReferId)
     {
-        m_subscriber.AbortSubscription(pszEVENT, pszNO_ID);
+        m_subscriber.AbortSubscription(pszREFER_EVENT, pszNO_ID);
         m_uReferWithoutId.reset();
     }
 }
@@ -113,11 +110,11 @@ void CSipReferrerSvc::SettleSubscription(unsigned uReferId, const CString& rstrI
     }
     if (rstrId.IsEmpty())
     {
-        m_subscriber.AbortSubscription(pszEVENT, std::exchange(m_vecstrIds[uReferId], CString()));
+        m_subscriber.AbortSubscription(pszREFER_EVENT, std::exchange(m_vecstrIds[uReferId], CString()));
     }
     else
     {
-        m_subscriber.AbortSubscription(pszEVENT, pszNO_ID);
+        m_subscriber.AbortSubscription(pszREFER_EVENT, pszNO_ID);
         m_uReferWithoutId.reset();
     }
 }
@@ -174,9 +171,9 @@ JxResult CSipReferrerSvc::SendRequest(void* pOpaque, const CToken& rtokMethod,
     m_uCurrentReferId = static_cast<unsigned>(reinterpret_cast<uintptr_t>(pOpaqueService));
     CString& rstrId = m_vecstrIds[m_uCurrentReferId];
     rstrId = refer->GetHeaderList().Get(eHDR_CSEQ)->GetValue();
-    m_subscriber.CreateSubscription(pszEVENT, rstrId, ISipNotifierSvc::uNO_EXPIRATION, true, nullptr);
+    m_subscriber.CreateSubscription(pszREFER_EVENT, rstrId, ISipNotifierSvc::uNO_EXPIRATION, true, nullptr);
     if (JxSucceeded(
-            m_subscriber.CreateSubscription(pszEVENT, pszNO_ID, ISipNotifierSvc::uNO_EXPIRATION, true, nullptr)))
+            m_subscriber.CreateSubscription(pszREFER_EVENT, pszNO_ID, ISipNotifierSvc::uNO_EXPIRATION, true, nullptr)))
     {
         m_uReferWithoutId = m_uCurrentReferId;
     }
@@ -306,10 +303,10 @@ void CSipReferrerSvc::EvNotified(ISipSubscriberSvc&, ISipServerEventControl& rCo
     }
     SettleSubscription(uReferId, rstrId);
 
-    if (!HasSipContentType(rNotify, pszCONTENT_TYPE, pszCONTENT_SUBTYPE))
+    if (!HasSipContentType(rNotify, pszFRAGMENT_TYPE, pszFRAGMENT_SUBTYPE))
     {
         auto pHeaders = std::make_unique<CHeaderList>();
-        pHeaders->Insert(MakeSipAccept(pszCONTENT_TYPE, pszCONTENT_SUBTYPE));
+        pHeaders->Insert(MakeSipAccept(pszFRAGMENT_TYPE, pszFRAGMENT_SUBTYPE));
         refuse(415, "Unsupported Media Type", std::move(pHeaders), resFE_SIPUSERAGENT_INVALID_CONTENT);
         return;
     }

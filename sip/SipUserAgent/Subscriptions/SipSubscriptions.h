@@ -8,6 +8,12 @@
 namespace JxTech
 {
 
+inline constexpr const char* pszNO_ID = ""; // Of the only subscription to an event.
+
+// Of the subscription that a REFER makes.
+inline constexpr const char* pszREFER_EVENT = "refer";
+inline constexpr uint32_t uREFER_EXPIRATION_SEC = 60;
+
 // What both ends of a subscription write and read (RFC 3265).
 
 // The Event header says which subscription a message belongs to.
