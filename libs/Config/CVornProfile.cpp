@@ -11,8 +11,8 @@ namespace JxTech
 namespace
 {
 
-constexpr char szFILE[] = "DefaultSettings/application.mds";
-constexpr char szROOT[] = "JX_ProfileFile";
+constexpr char szPROFILE_FILE[] = "DefaultSettings/application.mds";
+constexpr char szPROFILE_ROOT[] = "JX_ProfileFile";
 
 JxResult SetDefault(const SSavedObject& rDefault)
 {
@@ -45,10 +45,10 @@ void CVornProfile::Load()
     m_vecObjects.EraseAll();
     m_uPrivateEnterpriseNumber = 0;
 
-    const CString strPath =
-        VornGetRepositoryPath(eSTORAGE_TYPE_PERSISTENT, eSTORAGE_CLASS_INSTALL, eSTORAGE_ENTITY_PROFILE, szFILE);
+    const CString strPath = VornGetRepositoryPath(eSTORAGE_TYPE_PERSISTENT, eSTORAGE_CLASS_INSTALL,
+                                                  eSTORAGE_ENTITY_PROFILE, szPROFILE_FILE);
     std::string strText;
-    CConfigFileReader reader(szROOT);
+    CConfigFileReader reader(szPROFILE_ROOT);
     const JxResult res = ReadWholeFile(strPath, strText) ? reader.Read(strText) : resFE_FAIL;
     if (JxFailed(res))
     {

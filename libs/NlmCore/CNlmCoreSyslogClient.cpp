@@ -18,7 +18,7 @@ constexpr uint32_t uMAX_LINE = 1024;
 constexpr unsigned uLINES_IN_A_ROW = 11;
 constexpr uint64_t uPAUSE_MS = 200;
 constexpr uint64_t uLOOK_UP_PERIOD_MS = 30'000;
-constexpr uint32_t uWATCHDOG_MS = 120'000;
+constexpr uint32_t uCLIENT_WATCHDOG_MS = 120'000;
 constexpr uint16_t uSYSLOG_PORT = 514;
 
 constexpr uint8_t uFACILITY_USER = 1 << 3;
@@ -300,7 +300,7 @@ void* CNlmCoreSyslogClient::ThreadBody(void* pThis)
 void CNlmCoreSyslogClient::Serve()
 {
     CVornWatchdog& rWatchdog = *CVornWatchdog::Instance();
-    CVornWatchdog::STimerInfo* const pWatched = rWatchdog.Register("NlmCoreSyslogClient", uWATCHDOG_MS);
+    CVornWatchdog::STimerInfo* const pWatched = rWatchdog.Register("NlmCoreSyslogClient", uCLIENT_WATCHDOG_MS);
     for (;;)
     {
         const uint64_t uNowMs = CTimer::GetSystemUpTimeMs();

@@ -8,7 +8,7 @@ namespace JxTech
 namespace
 {
 
-constexpr char szNAME[] = "Bearer Capability";
+constexpr char szBEARER[] = "Bearer Capability";
 
 // Octets 5, 6 and 7 are all optional; each says which layer it is about.
 bool IsNextOfLayer(const CByteReader& rContent, int nLayer)
@@ -20,7 +20,7 @@ bool IsNextOfLayer(const CByteReader& rContent, int nLayer)
 
 bool CIsdnIeBearerCapability::Parse(CByteReader content, const CIsdnInterfaceInfo& rInfo)
 {
-    if (!HasSize(szNAME, content, 2))
+    if (!HasSize(szBEARER, content, 2))
     {
         return false;
     }
@@ -29,7 +29,7 @@ bool CIsdnIeBearerCapability::Parse(CByteReader content, const CIsdnInterfaceInf
     m_eLayer3 = eLAYER3_UNUSED;
 
     const uint8_t uOctet3 = content.Read();
-    if (!IsLast(szNAME, "3", uOctet3))
+    if (!IsLast(szBEARER, "3", uOctet3))
     {
         return false;
     }
@@ -37,14 +37,14 @@ bool CIsdnIeBearerCapability::Parse(CByteReader content, const CIsdnInterfaceInf
     m_eTransferCapability = static_cast<EIsdnIeTransferCapability>(uOctet3 & 0x1F);
 
     const uint8_t uOctet4 = content.Read();
-    if (!IsLast(szNAME, "4", uOctet4))
+    if (!IsLast(szBEARER, "4", uOctet4))
     {
         return false;
     }
     m_eTransferMode = static_cast<EIsdnIeTransferMode>(uOctet4 >> 5 & 0x03);
     m_eTransferRate = static_cast<EIsdnIeTransferRate>(uOctet4 & 0x1F);
     if (m_eTransferRate == eTRANSFER_RATE_MULTIRATE && content.GetRemaining() > 0 &&
-        !IsLast(szNAME, "4.1", content.Read()))
+        !IsLast(szBEARER, "4.1", content.Read()))
     {
         return false;
     }
@@ -57,7 +57,7 @@ bool CIsdnIeBearerCapability::Parse(CByteReader content, const CIsdnInterfaceInf
     {
         const uint8_t uOctet6 = content.Read();
         m_eLayer2 = static_cast<EIsdnIeLayer2Protocol>(uOctet6 & 0x1F);
-        if (!IsLast(szNAME, "6", uOctet6))
+        if (!IsLast(szBEARER, "6", uOctet6))
         {
             return false;
         }
@@ -93,7 +93,7 @@ bool CIsdnIeBearerCapability::ParseLayer1(CByteReader& rContent)
         return false;
     }
     const bool bHas5d = readNext() && readNext();
-    return !bHas5d || IsLast(szNAME, "5d", uOctet);
+    return !bHas5d || IsLast(szBEARER, "5d", uOctet);
 }
 
 bool CIsdnIeBearerCapability::Encode(CSpanWriter& rContent, const CIsdnInterfaceInfo& rInfo) const

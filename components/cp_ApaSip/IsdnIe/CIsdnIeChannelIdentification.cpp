@@ -11,7 +11,7 @@ namespace JxTech
 namespace
 {
 
-constexpr char szNAME[] = "Channel ID Identification";
+constexpr char szCHANNEL[] = "Channel ID Identification";
 
 // Octet 3.
 constexpr uint8_t uINTERFACE_ID_PRESENT = 0x40;
@@ -43,12 +43,12 @@ void CIsdnIeChannelIdentification::AddChannelSet(int nChannel)
 
 bool CIsdnIeChannelIdentification::Parse(CByteReader content, const CIsdnInterfaceInfo& rInfo)
 {
-    if (!HasSize(szNAME, content, 1))
+    if (!HasSize(szCHANNEL, content, 1))
     {
         return false;
     }
     const uint8_t uOctet3 = content.Read();
-    if (!IsLast(szNAME, "3", uOctet3))
+    if (!IsLast(szCHANNEL, "3", uOctet3))
     {
         return false;
     }
@@ -63,7 +63,7 @@ bool CIsdnIeChannelIdentification::Parse(CByteReader content, const CIsdnInterfa
     m_bInterfaceIdPresent = (uOctet3 & uINTERFACE_ID_PRESENT) != 0;
     if ((uOctet3 & uD_CHANNEL) != 0)
     {
-        IsdnL3MsgTrace(eTRACE_ERROR, "IE %s: D Channel Indicator (1) unsupported.", szNAME);
+        IsdnL3MsgTrace(eTRACE_ERROR, "IE %s: D Channel Indicator (1) unsupported.", szCHANNEL);
         return false;
     }
     m_bExclusive = (uOctet3 & uEXCLUSIVE) != 0;
@@ -81,7 +81,7 @@ bool CIsdnIeChannelIdentification::ParseBasic(int nSelection)
 {
     if (m_bAnyChannel && m_bExclusive)
     {
-        IsdnL3MsgTrace(eTRACE_ERROR, "IE %s: Preferred Exclusive (1) unsupported.", szNAME);
+        IsdnL3MsgTrace(eTRACE_ERROR, "IE %s: Preferred Exclusive (1) unsupported.", szCHANNEL);
         return false;
     }
     if (!m_bAnyChannel && !m_bNoChannel)
@@ -96,7 +96,7 @@ bool CIsdnIeChannelIdentification::ParsePrimary(int nSelection, CByteReader& rCo
     const uint8_t uOctet32 = rContent.Read();
     if (const int nCoding = uOctet32 >> 5 & 0x03; nCoding != eCODING_CCITT)
     {
-        IsdnL3MsgTrace(eTRACE_ERROR, "IE %s: Coding standard (%d) unsupported. We support only CCITT.", szNAME,
+        IsdnL3MsgTrace(eTRACE_ERROR, "IE %s: Coding standard (%d) unsupported. We support only CCITT.", szCHANNEL,
                        nCoding);
         return false;
     }
@@ -106,7 +106,7 @@ bool CIsdnIeChannelIdentification::ParsePrimary(int nSelection, CByteReader& rCo
     }
     if (nSelection != nSELECT_INDICATED)
     {
-        IsdnL3MsgTrace(eTRACE_ERROR, "IE %s: Info Channel Selection (%d) unsupported.", szNAME, nSelection);
+        IsdnL3MsgTrace(eTRACE_ERROR, "IE %s: Info Channel Selection (%d) unsupported.", szCHANNEL, nSelection);
         return false;
     }
 

@@ -16,7 +16,7 @@ namespace
 constexpr uint8_t auCONTROL_TAG[] = {'T', 'L', 'Q', 0};
 
 // By ETimer: milliseconds and name.
-constexpr SIsdnText astTIMERS[] = {{30000, "T100"}, {3000, "T101"}};
+constexpr SIsdnText astDEVICE_TIMERS[] = {{30000, "T100"}, {3000, "T101"}};
 
 const char* GetPath(const CIsdnDevice& rDevice)
 {
@@ -216,7 +216,7 @@ void CDeviceState::Report(CIsdnDevice& rDevice, CIsdnDevice::ELineState eState)
 
 void CDeviceState::StartTimer(CIsdnDevice& rDevice, ETimer eTimer)
 {
-    const auto [nDurationMs, pszName] = astTIMERS[eTimer];
+    const auto [nDurationMs, pszName] = astDEVICE_TIMERS[eTimer];
     if (m_timers.Start({&rDevice, eTimer}, nDurationMs))
     {
         IsdnL1Trace(eTRACE_DEBUG, "%d) Starting %s Timer", rDevice.GetIfNum(), pszName);
@@ -229,13 +229,13 @@ void CDeviceState::StartTimer(CIsdnDevice& rDevice, ETimer eTimer)
 
 void CDeviceState::StopTimer(CIsdnDevice& rDevice, ETimer eTimer)
 {
-    IsdnL1Trace(eTRACE_DEBUG, "%d) Stopping %s Timer", rDevice.GetIfNum(), astTIMERS[eTimer].m_pszText);
+    IsdnL1Trace(eTRACE_DEBUG, "%d) Stopping %s Timer", rDevice.GetIfNum(), astDEVICE_TIMERS[eTimer].m_pszText);
     m_timers.Stop({&rDevice, eTimer});
 }
 
 void CDeviceState::OnTimer(CIsdnDevice& rDevice, ETimer eTimer)
 {
-    IsdnL1Trace(eTRACE_DEBUG, "ISDN if %d: Timer %s expired", rDevice.GetIfNum(), astTIMERS[eTimer].m_pszText);
+    IsdnL1Trace(eTRACE_DEBUG, "ISDN if %d: Timer %s expired", rDevice.GetIfNum(), astDEVICE_TIMERS[eTimer].m_pszText);
     if (eTimer == eT100)
     {
         Report(rDevice, CIsdnDevice::eDEACTIVATED);

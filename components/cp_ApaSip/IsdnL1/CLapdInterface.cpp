@@ -10,7 +10,7 @@ namespace
 {
 
 // By ELapdL2TimerId: milliseconds and name.
-constexpr SIsdnText astTIMERS[] = {
+constexpr SIsdnText astLAPD_TIMERS[] = {
     {1000, "T200"}, {1000, "T201"}, {2000, "T202"}, {10000, "T203"}, {250, "TEstablishReq"}, {3000, "TPermanentDl"},
 };
 
@@ -33,12 +33,12 @@ const char* CLapdInterface::ConvertStateToText(EState eState)
 
 const char* CLapdInterface::ConvertTimerToText(ELapdL2TimerId eTimer)
 {
-    return astTIMERS[eTimer].m_pszText;
+    return astLAPD_TIMERS[eTimer].m_pszText;
 }
 
 int CLapdInterface::GetTimerValueMs(ELapdL2TimerId eTimer)
 {
-    return astTIMERS[eTimer].m_nValue;
+    return astLAPD_TIMERS[eTimer].m_nValue;
 }
 
 int CLapdInterface::GetIfNum() const

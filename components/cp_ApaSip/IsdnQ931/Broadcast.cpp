@@ -224,7 +224,7 @@ void EndAbort(CIsdnStep& rStep)
     rStep.m_rCall.m_bDisconnectRequested ? rStep.End(eISDN_RELEASE_INDICATION, rStep.m_rIes) : rStep.End();
 }
 
-constexpr CTransition aTRANSITIONS[] = {
+constexpr CTransition aBROADCAST[] = {
     On(eISDN_SETUP_REQUEST).In(N0).Do(OfferFirst).To(N6),
     On(T303).In(N6).If(IsWorthRepeating).Stop(T312).Do(OfferAgain),
     On(T303).In(N6).Do(ReportNoResponse).To(N22),
@@ -318,6 +318,6 @@ constexpr CTransition aTRANSITIONS[] = {
 
 } // namespace
 
-const TTransitions g_broadcast = aTRANSITIONS;
+const TTransitions g_broadcast = aBROADCAST;
 
 } // namespace JxTech::Q931

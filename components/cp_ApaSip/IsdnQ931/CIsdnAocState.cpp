@@ -16,8 +16,8 @@ using enum CIsdnAoc::EState;
 using enum CIsdnInterfaceInfo::EAocESupport;
 
 // By CIsdnAoc::EState.
-constexpr const char* apszSTATES[] = {"U_AOC_IDLE", "U_AOC_REQUEST", "U_AOC_ACTIVE",
-                                      "N_AOC_IDLE", "N_AOC_REQUEST", "N_AOC_ACTIVE"};
+constexpr const char* apszAOC_STATES[] = {"U_AOC_IDLE", "U_AOC_REQUEST", "U_AOC_ACTIVE",
+                                          "N_AOC_IDLE", "N_AOC_REQUEST", "N_AOC_ACTIVE"};
 
 // What the network sends back while a call is set up, and what it clears with.
 constexpr EIsdnPrimitive aeBACKWARD_REQUESTS[] = {eISDN_ALERTING_REQUEST,   eISDN_MORE_INFO_REQUEST,
@@ -51,7 +51,7 @@ bool IsAocE(const CIsdnIeFacility* pFacility)
 void SetState(CIsdnCall& rCall, CIsdnAoc::EState eState)
 {
     IsdnL3StateTrace(eTRACE_DEBUG, "If %d Call %#02x changed AOC-E state from %s to %s", rCall.m_rIf.GetIfNum(),
-                     rCall.m_nCallRef, apszSTATES[rCall.m_aoc.m_eState], apszSTATES[eState]);
+                     rCall.m_nCallRef, apszAOC_STATES[rCall.m_aoc.m_eState], apszAOC_STATES[eState]);
     rCall.m_aoc.m_eState = eState;
 }
 
@@ -62,7 +62,7 @@ bool Fits(const CIsdnCall& rCall, const char* pszHandler, bool bStateFits, bool 
     {
         IsdnL3StateTrace(eTRACE_ERROR, "ISDN if %d: %s %s in state %s", rCall.m_rIf.GetIfNum(),
                          bStateFits ? "Message Incompatible AOC" : "Unexpected AOC event", pszHandler,
-                         apszSTATES[rCall.m_aoc.m_eState]);
+                         apszAOC_STATES[rCall.m_aoc.m_eState]);
     }
     return bStateFits && bMessageFits;
 }

@@ -15,7 +15,7 @@ using enum CIsdnDiversion::EState;
 constexpr int nMAX_DIVERSIONS = 5;
 
 // By CIsdnDiversion::EState.
-constexpr const char* apszSTATES[] = {
+constexpr const char* apszDIVERSION_STATES[] = {
     "U_DIV_IDLE", "U_DIV_WAIT_ROUTE", "U_PRIVATE_NET_DIVERTING", "U_PUBLIC_NET_DIVERTING",
     "N_DIV_IDLE", "N_DIV_WAIT_ROUTE", "N_PRIVATE_NET_DIVERTING", "N_PUBLIC_NET_DIVERTING"};
 
@@ -24,7 +24,8 @@ void SetState(CIsdnCall& rCall, CIsdnDiversion::EState eState)
     if (eState != rCall.m_diversion.m_eState)
     {
         IsdnL3StateTrace(eTRACE_DEBUG, "If %d Call %#02x changed Diversion state from %s to %s", rCall.m_rIf.GetIfNum(),
-                         rCall.m_nCallRef, apszSTATES[rCall.m_diversion.m_eState], apszSTATES[eState]);
+                         rCall.m_nCallRef, apszDIVERSION_STATES[rCall.m_diversion.m_eState],
+                         apszDIVERSION_STATES[eState]);
         rCall.m_diversion.m_eState = eState;
     }
 }
@@ -36,7 +37,7 @@ bool Expect(const CIsdnCall& rCall, const char* pszHandler, std::initializer_lis
     if (!bExpected)
     {
         IsdnL3StateTrace(eTRACE_ERROR, "ISDN if %d: Unexpected Diversion event %s in state %s", rCall.m_rIf.GetIfNum(),
-                         pszHandler, apszSTATES[rCall.m_diversion.m_eState]);
+                         pszHandler, apszDIVERSION_STATES[rCall.m_diversion.m_eState]);
     }
     return bExpected;
 }
@@ -176,7 +177,7 @@ void CIsdnDiversionState::HandleRerouteingAnswer(CIsdnCall& rCall, CIsdnIeFacili
 void CIsdnDiversionState::OnTimerEvent(CIsdnCall& rCall)
 {
     IsdnL3StateTrace(eTRACE_DEBUG, "ISDN if %d: Timer Div-T1 expired in state(%s)", rCall.m_rIf.GetIfNum(),
-                     apszSTATES[rCall.m_diversion.m_eState]);
+                     apszDIVERSION_STATES[rCall.m_diversion.m_eState]);
     if (rCall.m_rIf.m_info.m_bHandleReroutingAnswer)
     {
         CIsdnIeFacility refusal;

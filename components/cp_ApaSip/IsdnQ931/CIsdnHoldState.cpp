@@ -20,8 +20,8 @@ namespace
 {
 
 // By EIsdnHoldState.
-constexpr const char* apszSTATES[] = {"H_IDLE",      "H_HOLD_REQUEST",     "H_HOLD_INDICATION",
-                                      "H_CALL_HELD", "H_RETRIEVE_REQUEST", "H_RETRIEVE_INDICATION"};
+constexpr const char* apszHOLD_STATES[] = {"H_IDLE",      "H_HOLD_REQUEST",     "H_HOLD_INDICATION",
+                                           "H_CALL_HELD", "H_RETRIEVE_REQUEST", "H_RETRIEVE_INDICATION"};
 
 // On either side.
 bool IsInState(const CIsdnCall& rCall, std::initializer_list<uint8_t> states)
@@ -45,7 +45,7 @@ bool MayRetrieve(const CIsdnCall& rCall, bool)
 void SetState(CIsdnCall& rCall, EIsdnHoldState eState)
 {
     IsdnL3StateTrace(eTRACE_DEBUG, "If %d Call %#02x changed hold state from %s to %s", rCall.m_rIf.GetIfNum(),
-                     rCall.m_nCallRef, apszSTATES[rCall.m_eHoldState], apszSTATES[eState]);
+                     rCall.m_nCallRef, apszHOLD_STATES[rCall.m_eHoldState], apszHOLD_STATES[eState]);
     rCall.m_eHoldState = eState;
 }
 
@@ -53,7 +53,7 @@ void Trace(const CIsdnCall& rCall, ESyslogTracesLevel eLevel, const char* pszWha
            const char* pszVerb = "")
 {
     IsdnL3StateTrace(eLevel, "ISDN if %d: %s %s%s in state(%s, %s)", rCall.m_rIf.GetIfNum(), pszWhat, pszName, pszVerb,
-                     CallStatetoText(rCall.m_eState), apszSTATES[rCall.m_eHoldState]);
+                     CallStatetoText(rCall.m_eState), apszHOLD_STATES[rCall.m_eHoldState]);
 }
 
 void UnexpectedPrimitive(const CIsdnCall& rCall, EIsdnPrimitive ePrimitive)

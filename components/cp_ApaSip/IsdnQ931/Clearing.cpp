@@ -135,7 +135,7 @@ void ReleaseIncompatible(CIsdnStep& rStep)
     rStep.SendRelease(cause);
 }
 
-constexpr CTransition aTRANSITIONS[] = {
+constexpr CTransition aCLEARING[] = {
     // This side clears.
     On(eISDN_DISCONNECT_REQUEST).In(U1, U2, U3, U4, U7, U8, U9, U10, U25).Stop(T302, T303, T304, T313).Do(Disconnect),
     On(eISDN_DISCONNECT_REQUEST).In(U6).If(DelaysProceeding).Do(Disconnect),
@@ -210,7 +210,7 @@ constexpr CTransition aTRANSITIONS[] = {
 
 } // namespace
 
-const TTransitions g_clearing = aTRANSITIONS;
+const TTransitions g_clearing = aCLEARING;
 
 void ReportDisconnect(CIsdnStep& rStep)
 {

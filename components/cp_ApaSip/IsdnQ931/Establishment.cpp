@@ -77,7 +77,7 @@ void AcknowledgeConnect(CIsdnStep& rStep)
 }
 
 // To stop a timer that does not run does nothing, so one row serves states that differ only in what runs there.
-constexpr CTransition aTRANSITIONS[] = {
+constexpr CTransition aESTABLISHMENT[] = {
     // This side calls.
     On(eISDN_SETUP_REQUEST).In(U0).Send(eISDN_MSG_SETUP).Start(T303).Do(KeepSetup).To(U1),
     On(eISDN_SETUP_REQUEST).In(N0).Send(eISDN_MSG_SETUP).Start(T303).Do(KeepSetup).To(N6),
@@ -144,6 +144,6 @@ constexpr CTransition aTRANSITIONS[] = {
 
 } // namespace
 
-const TTransitions g_establishment = aTRANSITIONS;
+const TTransitions g_establishment = aESTABLISHMENT;
 
 } // namespace JxTech::Q931

@@ -46,7 +46,7 @@ void GiveUpResume(CIsdnStep& rStep)
     rStep.SendRelease(rStep.ExpiryCause(T318));
 }
 
-constexpr CTransition aTRANSITIONS[] = {
+constexpr CTransition aSERVICES[] = {
     On(eISDN_NOTIFY_REQUEST).In(U10, N10, N15).If(Not<IsQsig>).Send(eISDN_MSG_NOTIFY),
     On(eISDN_NOTIFY_REQUEST).In(N0),
     On(eISDN_MSG_NOTIFY).In(U10, U11, U15).If(IsQsig).Do(NotImplemented),
@@ -87,6 +87,6 @@ constexpr CTransition aTRANSITIONS[] = {
 
 } // namespace
 
-const TTransitions g_services = aTRANSITIONS;
+const TTransitions g_services = aSERVICES;
 
 } // namespace JxTech::Q931

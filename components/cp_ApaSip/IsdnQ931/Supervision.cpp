@@ -138,7 +138,7 @@ void GiveUpLostDigits(CIsdnStep& rStep)
     rStep.SendDisconnect(rStep.Cause(eISDN_CAUSE_TEMPORARY_FAILURE));
 }
 
-constexpr CTransition aTRANSITIONS[] = {
+constexpr CTransition aSUPERVISION[] = {
     On(T301).In(U4, N7).Do(ReportExpiry<T301>),
     On(T302).In(U25, N2).Do(ReportExpiry<T302>),
     On(T303).In(U1, N6).If(IsFirstSetup).Start(T303).Do(RepeatSetup),
@@ -175,6 +175,6 @@ constexpr CTransition aTRANSITIONS[] = {
 
 } // namespace
 
-const TTransitions g_supervision = aTRANSITIONS;
+const TTransitions g_supervision = aSUPERVISION;
 
 } // namespace JxTech::Q931

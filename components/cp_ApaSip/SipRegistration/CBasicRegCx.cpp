@@ -10,9 +10,9 @@ namespace JxTech
 namespace
 {
 
-constexpr const char* apszSTATES[] = {"ROOT", "IDLE", "REGISTERING", "REGISTERED", "UNREGISTERING", "TERMINATED"};
-constexpr const char* apszEVENTS[] = {"REGISTER", "TERMINATE", "SUCCESS", "FAILURE", "EXPIRING", "EXPIRED"};
-constexpr CTracedStateMachine::SNames stNAMES{"CBasicRegCx", apszSTATES, apszEVENTS};
+constexpr const char* apszCX_STATES[] = {"ROOT", "IDLE", "REGISTERING", "REGISTERED", "UNREGISTERING", "TERMINATED"};
+constexpr const char* apszCX_EVENTS[] = {"REGISTER", "TERMINATE", "SUCCESS", "FAILURE", "EXPIRING", "EXPIRED"};
+constexpr CTracedStateMachine::SNames stNAMES{"CBasicRegCx", apszCX_STATES, apszCX_EVENTS};
 
 } // namespace
 

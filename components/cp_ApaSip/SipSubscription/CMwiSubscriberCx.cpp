@@ -8,14 +8,14 @@ namespace JxTech
 namespace
 {
 
-constexpr CTracedStateMachine::SNames stNAMES{"CMwiSubscriberCx", CSubscriberCx::ms_apszSTATES,
-                                              CSubscriberCx::ms_apszEVENTS};
+constexpr CTracedStateMachine::SNames stMWI_NAMES{"CMwiSubscriberCx", CSubscriberCx::ms_apszSTATES,
+                                                  CSubscriberCx::ms_apszEVENTS};
 
 } // namespace
 
 CMwiSubscriberCx::CMwiSubscriberCx(ILeaseCxMgr& rMgr, CStorage& rStorage, const CString& rstrTracePrefix,
                                    const CString& rstrEndpoint, const CString& rstrUser)
-    : CSubscriberCx(rMgr, rStorage, stNAMES,
+    : CSubscriberCx(rMgr, rStorage, stMWI_NAMES,
                     {rstrTracePrefix, "type=message-summary sub-ID=" + rstrEndpoint, rstrEndpoint, rstrUser},
                     "message-summary")
 {

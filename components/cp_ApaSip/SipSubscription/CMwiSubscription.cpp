@@ -8,20 +8,23 @@ namespace JxTech
 namespace
 {
 
-constexpr const char* apszSTATES[] = {
+constexpr const char* apszMWI_STATES[] = {
     "ROOT",       "IDLE",       "PAUSE",           "WAIT",      "SUBSCRIBE_COMPLEX", "SUBSCRIBING",
     "SUBSCRIBED", "REFRESHING", "SUBSCRIBECANCEL", "TERMINATED"};
-constexpr const char* apszEVENTS[] = {
+constexpr const char* apszMWI_EVENTS[] = {
     "SUBSCRIBE",   "UNSUBSCRIBE",       "REFRESH",           "TERMINATE",         "NETWORK_READY",
     "TIMEOUT",     "BASIC_SUB_SUCCESS", "BASIC_SUB_FAILURE", "BASIC_SUB_REFRESH", "BASIC_SUB_TERMINATED",
     "TERM_TIMEOUT"};
 
 } // namespace
 
-const CUserLease::SUserWords CMwiSubscription::ms_stWORDS{
-    {{"CMwiSubscription", apszSTATES, apszEVENTS}, "MwiSubscription", "Subscribeing", "Subscribed", "refreshing"},
-    "Subscribe",
-    "notifier"};
+const CUserLease::SUserWords CMwiSubscription::ms_stWORDS{{{"CMwiSubscription", apszMWI_STATES, apszMWI_EVENTS},
+                                                           "MwiSubscription",
+                                                           "Subscribeing",
+                                                           "Subscribed",
+                                                           "refreshing"},
+                                                          "Subscribe",
+                                                          "notifier"};
 
 std::unique_ptr<CLeaseCx> CMwiSubscription::OpenContext(CLeaseCx::SAddresses stAddresses)
 {

@@ -15,7 +15,7 @@ namespace
 
 constexpr char szTYPE[] = "application";
 constexpr char szSUBTYPE[] = "dialog-info+xml";
-constexpr const char* apszSTATES[] = {"IDLE", "UNANSWERED", "CONFIRMED", "UNKNOWN"};
+constexpr const char* apszTARGET_STATES[] = {"IDLE", "UNANSWERED", "CONFIRMED", "UNKNOWN"};
 
 } // namespace
 
@@ -101,7 +101,7 @@ SNotifyAnswer CSubscriberDialogPackage::InterpretNotify(const CSipPacket& rNotif
         NotifyTrace(eTRACE_ERROR, "Fail to parse the XML of the NOTIFY bosy.");
         return {400, "Error parsing dialog-info"};
     }
-    NotifyTrace(eTRACE_DEBUG, "The target state is '%s'.", apszSTATES[*eState]);
+    NotifyTrace(eTRACE_DEBUG, "The target state is '%s'.", apszTARGET_STATES[*eState]);
     Report(*eState);
     return {};
 }

@@ -20,14 +20,14 @@ using CSpeed = CMixOwnerColumnar_Eth_Ports_Speed;
 using CConnection = CMixOwnerColumnar_Eth_PortsStatus_Connection;
 using CLinkState = CMixOwnerColumnar_Eth_LinkStatus_LinkState;
 
-struct SSpeed
+struct SSpeedSetting
 {
     IEthCtrl::ESpeed m_eSpeed;
     int32_t m_nSetting;
     int32_t m_nConnection;
 };
 // The status has no word for a gigabit.
-constexpr SSpeed ms_astSPEEDS[] = {
+constexpr SSpeedSetting ms_astSPEED_SETTINGS[] = {
     {IEthCtrl::eSPEED_AUTO, CSpeed::eAuto, CConnection::eDisconnected},
     {IEthCtrl::eSPEED_10_HALF, CSpeed::eHalf10, CConnection::eHalf10},
     {IEthCtrl::eSPEED_10_FULL, CSpeed::eFull10, CConnection::eFull10},
@@ -37,10 +37,10 @@ constexpr SSpeed ms_astSPEEDS[] = {
     {IEthCtrl::eSPEED_1000_FULL, 0, CConnection::eFull100},
 };
 
-const SSpeed& FindSpeed(auto value, auto SSpeed::*pField)
+const SSpeedSetting& FindSpeed(auto value, auto SSpeedSetting::*pField)
 {
-    const SSpeed* const pst = std::ranges::find(ms_astSPEEDS, value, pField);
-    return pst != std::end(ms_astSPEEDS) ? *pst : ms_astSPEEDS[0];
+    const SSpeedSetting* const pst = std::ranges::find(ms_astSPEED_SETTINGS, value, pField);
+    return pst != std::end(ms_astSPEED_SETTINGS) ? *pst : ms_astSPEED_SETTINGS[0];
 }
 
 uint32_t GetVlanId(const CMixKey& rKey)
@@ -125,7 +125,8 @@ uint32_t CEthProvisionSupplier::GetLinkMtu(const CString& rstrLink) const
 IEthCtrl::ESpeed CEthProvisionSupplier::GetPortSpeed(const CString& rstrPort) const
 {
     const auto* const pRow = FindRow(m_ports, rstrPort);
-    return pRow != nullptr ? FindSpeed(pRow->m_Speed.Get(), &SSpeed::m_nSetting).m_eSpeed : IEthCtrl::eSPEED_UNKNOWN;
+    return pRow != nullptr ? FindSpeed(pRow->m_Speed.Get(), &SSpeedSetting::m_nSetting).m_eSpeed
+                           : IEthCtrl::eSPEED_UNKNOWN;
 }
 
 JxResult CEthProvisionSupplier::ValidateRowInsertion(SUnalignedUInt16 uTable, const CMixKey& rKey, bool bRegistering,
@@ -229,7 +230,7 @@ JxResult CEthProvisionSupplier::GetColumnarValue(SUnalignedUInt16 uTable, const 
         rValue.SetString(m_rService.GetPortInterface(strName));
         return resS_OK;
     case EthPortsStatusConnection:
-        rValue.SetInt32(FindSpeed(m_rService.GetPortState(strName), &SSpeed::m_eSpeed).m_nConnection);
+        rValue.SetInt32(FindSpeed(m_rService.GetPortState(strName), &SSpeedSetting::m_eSpeed).m_nConnection);
         return resS_OK;
     default:
         return GetLinkStatus(strName, uColumnar, rValue);
