@@ -16,6 +16,7 @@ class CConfDatabase
 {
 public:
     static constexpr int32_t nRESULT_NONE = 100;
+    static constexpr int32_t nRESULT_SUCCEEDED = 200;
     static constexpr int32_t nRESULT_FAILED = 300;
 
     struct SAlias

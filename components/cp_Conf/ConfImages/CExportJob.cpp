@@ -17,7 +17,6 @@ constexpr SVornMsgInfo ms_stSUCCESS{"ScriptExportSuccess", 4600, eSEV_INFO};
 constexpr SVornMsgInfo ms_stFAILED{"ScriptExportFailed", 4900, eSEV_ERROR};
 
 // As the status object shows them.
-constexpr int32_t nSUCCESS = 200;
 constexpr int32_t nEXPORT_FAILED = 300;
 constexpr int32_t nTRANSFER_FAILED = 400;
 
@@ -138,7 +137,8 @@ void CExportJob::OnTransferred(bool bSuccess)
     {
         m_rService.GetDatabase().Set(&SValues::m_strScriptsExportDateTime, GetLocalDateTime());
     }
-    m_rService.GetDatabase().Set(&SValues::m_nScriptsExportResult, bSuccess ? nSUCCESS : nTRANSFER_FAILED);
+    m_rService.GetDatabase().Set(&SValues::m_nScriptsExportResult,
+                                 bSuccess ? CConfDatabase::nRESULT_SUCCEEDED : nTRANSFER_FAILED);
     m_rService.Notify(bSuccess ? ms_stSUCCESS : ms_stFAILED);
     End();
 }

@@ -30,7 +30,6 @@ constexpr SVornMsgInfo ms_stBAD_FILE{"BadRestoreFile", 10600, eSEV_ERROR};
 constexpr SVornMsgInfo ms_stPLATFORM_MISMATCH{"PlatformMismatch", 10700, eSEV_ERROR};
 
 // As the status objects show them.
-constexpr int32_t nSUCCESS = 200;
 constexpr int32_t nFAILED = CConfDatabase::nRESULT_FAILED;
 constexpr int32_t nLOAD_FAILED = 400;
 
@@ -99,7 +98,7 @@ void CBackupJob::OnFailed()
 
 void CBackupJob::OnTransferred(bool bSuccess)
 {
-    m_rService.GetDatabase().Set(&SValues::m_nImageBackupStatus, bSuccess ? nSUCCESS : nFAILED);
+    m_rService.GetDatabase().Set(&SValues::m_nImageBackupStatus, bSuccess ? CConfDatabase::nRESULT_SUCCEEDED : nFAILED);
     m_rService.Notify(bSuccess ? ms_stBACKUP_SUCCESS : ms_stBACKUP_FAILED);
     End();
 }
@@ -229,7 +228,7 @@ void CRestoreJob::OnUnlocked(bool bSuccess)
 {
     if (bSuccess)
     {
-        m_rService.GetDatabase().Set(&SValues::m_nImageRestoreStatus, nSUCCESS);
+        m_rService.GetDatabase().Set(&SValues::m_nImageRestoreStatus, CConfDatabase::nRESULT_SUCCEEDED);
         m_rService.Notify(ms_stRESTORE_SUCCESS);
         GetEventDispatcher<CUnitManagementEventDispatcher>().EvConfigurationRestoredA();
     }
