@@ -10,7 +10,6 @@ namespace
 
 constexpr uint8_t auCONTROL_TAG[] = {'T', 'L', 'Q', 0};
 constexpr size_t uMAX_FRAME = 1024;
-constexpr size_t uFRAMES_PER_STEP = 32;
 constexpr size_t uMAX_TERMINALS = 8;
 
 bool IsFrame(std::span<const uint8_t> message)

@@ -29,6 +29,8 @@ struct SIsdnEnd
 class CIsdnWire
 {
 public:
+    static constexpr size_t uFRAMES_PER_STEP = 32; // That are read from a socket, so that none keeps the board busy.
+
     // The messages between a port's D channel and its driver that are no frames.
     enum EControl : uint8_t
     {

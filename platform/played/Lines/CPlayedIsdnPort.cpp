@@ -22,7 +22,6 @@ enum EListener : size_t
 
 constexpr size_t uMAX_SPEAKERS = 64;
 constexpr size_t uWAITING_FRAMES = 3;
-constexpr size_t uFRAMES_PER_STEP = 32;
 
 std::span<uint8_t> AsOctets(TFrame& rFrame)
 {
@@ -212,7 +211,8 @@ void CPlayedIsdnPort::Speak(TTimeSlots& raSlots)
     {
         std::deque<TFrame>& rWaiting = rSpeaker.m_dequeWaiting;
         TFrame frame{};
-        for (size_t uCount = 0; uCount < uFRAMES_PER_STEP && rSpeaker.m_socket.Receive(AsOctets(frame)); ++uCount)
+        for (size_t uCount = 0; uCount < CIsdnWire::uFRAMES_PER_STEP && rSpeaker.m_socket.Receive(AsOctets(frame));
+             ++uCount)
         {
             if (rWaiting.size() == uWAITING_FRAMES)
             {
