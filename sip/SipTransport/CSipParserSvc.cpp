@@ -403,8 +403,9 @@ JxResult CSipParserSvc::ValidateCSeq(CSipPacket& rPacket) const
     uint64_t u64 = 0;
     const JxResult res =
         ms_b64bitsSequenceNumberSupported ? rCSeq.GetValue().GetUint64(u64) : rCSeq.GetValue().GetUint32(u32);
+    // Letter by letter: the transactions go by this name, and the services by the other one.
     const bool bOtherMethod =
-        rPacket.IsRequest() && !(rCSeq.GetSecondValue() == rPacket.GetRequestLine()->GetMethodToken());
+        rPacket.IsRequest() && rCSeq.GetSecondValue().View() != rPacket.GetRequestLine()->GetMethodToken().View();
     return JxFailed(res) || bOtherMethod ? resFE_FAIL : resS_OK;
 }
 
