@@ -36,6 +36,10 @@ elseif(VORN_SANITIZE STREQUAL "thread")
     add_link_options(-fsanitize=thread)
 endif()
 
+# Most of a build is the reading of the same headers. A change costs its whole group, which so stays small.
+option(VORN_GROUP_FILES "Compile the files of a library in groups" OFF)
+set(CMAKE_UNITY_BUILD_BATCH_SIZE 10)
+
 # All test programs: they are no part of `all`, so that who only runs the gateway need not wait for them.
 add_custom_target(tests)
 
@@ -85,6 +89,7 @@ function(vorn_library NAME)
     file(GLOB SOURCES CONFIGURE_DEPENDS *.cpp ${ARG_FOLDERS})
     if(SOURCES)
         add_library(${NAME} STATIC ${SOURCES})
+        set_target_properties(${NAME} PROPERTIES UNITY_BUILD ${VORN_GROUP_FILES})
         set(SCOPE PUBLIC)
     else()
         add_library(${NAME} INTERFACE)

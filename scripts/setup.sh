@@ -55,7 +55,7 @@ download_into() (
         for file in *.deb; do dpkg-deb -x "$file" . && rm "$file" || exit; done
 )
 
-# build FOLDER TARGET... [-- OPTION...]: the options are CMake's.
+# build FOLDER TARGET... [-- OPTION...]: the options are CMake's. VORN_GROUP_FILES=OFF compiles each file by itself.
 build() {
     local folder=$1 targets=()
     shift
@@ -63,6 +63,6 @@ build() {
         targets+=("$1")
         shift
     done
-    cmake -S . -B "$folder" -G Ninja "${@:2}" >/dev/null
+    cmake -S . -B "$folder" -G Ninja -DVORN_GROUP_FILES="${VORN_GROUP_FILES-ON}" "${@:2}" >/dev/null
     cmake --build "$folder" --target "${targets[@]}" >&2
 }
