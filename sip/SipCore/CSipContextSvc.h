@@ -17,7 +17,7 @@ namespace JxTech
 //         using CSipContextSvc::CSipContextSvc;
 //
 // References on its interfaces are references on the context, and a query on any of them reaches all services there.
-// It is registered in the module table of the stack: Startup/CSipStackInitializer.cpp.
+// It is registered in the module table of the stack: SipStartup/SipModules.h.
 template <typename... TInterfaces>
 class CSipContextSvc : public CEComDelegatingUnknown, public TInterfaces...
 {

@@ -5,7 +5,7 @@
 namespace JxTech
 {
 
-// A module of the stack as its start-up sees it: Startup/CSipStackInitializer.cpp.
+// A module of the stack as its start-up sees it: SipStartup/SipModules.h.
 struct SSipModule
 {
     const char* m_pszName;

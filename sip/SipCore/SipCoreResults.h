@@ -24,7 +24,7 @@ inline constexpr JxResult resFE_SIPCORESVC_NO_NAPTR_RECORD{0x8002C401}; // No re
 inline constexpr JxResult resFE_SIPCORESVC_NAPTR_FAILOVER_PROHIBITED{0x8002C402};
 inline constexpr JxResult resFE_SIPCORESVC_CONNECTION_CLOSED{0x8002C403}; // As it was asked to.
 
-// The trace node of a class, and the one below it for the traces of its creation. Startup/SipTraceNodes.cpp says
+// The trace node of a class, and the one below it for the traces of its creation. SipStartup/SipTraceNodes.cpp says
 // where each stands in the tree.
 template <typename TClass>
 inline SJxTraceNode g_stSipNode;
