@@ -69,8 +69,7 @@ public:
     JxResult UpdateOfferWithConfiguration(CSessionConfiguration& rConfiguration, ESessionIDAndVersionMaxLength eForm,
                                           bool bKeepMediaLevel, bool bSendDirection);
 
-    // Makes the description that was sent last the answer to an offer. With resFE_SDPTOOLS_NO_COMMON_PARAMETER the
-    // answer is complete, but the offer wants a T.38 mode that the gateway does not have.
+    // Makes the description that was sent last the answer to an offer. Lines that the gateway cannot serve are refused.
     JxResult UpdateAnswerWithConfiguration(CSessionConfiguration& rConfiguration, const CSessionDescription& rOffer,
                                            const SAnswerRules& rstRules, ESessionIDAndVersionMaxLength eForm,
                                            bool bKeepMediaLevel);
