@@ -71,7 +71,7 @@ public:
     static CNetlinkMessages GetRoute(const CSocketAddr& rDestination); // The one that packets there would take.
     static CNetlinkMessages GetTrafficClass(int nIfIndex);             // The root discipline of the link.
 
-    // Lifetimes in seconds, for IPv6 only; null is for ever. bReplace updates them.
+    // Lifetimes in seconds, for IPv6 only; null is for ever. bReplace: the address may be there already, and gets them.
     static bool AddAddress(unsigned uIfIndex, const CSocketAddr& rAddress, uint8_t uPrefixLength, bool bReplace,
                            const uint32_t* puValidLifetime, const uint32_t* puPreferredLifetime);
     static bool DelAddress(unsigned uIfIndex, const CSocketAddr& rAddress, uint8_t uPrefixLength);

@@ -309,10 +309,12 @@ bool CNetLinkManager::AddNetwork(unsigned uIfIndex, const CSocketAddr& rAddress,
     // Recorded first: the kernel's event may come before its answer.
     CString strFormerName;
     bool bExists;
+    bool bOwned;
     {
         CMutexLock lock(m_mutex);
         strFormerName = GetNetworkName(rAddress);
         bExists = IsExistingNetwork(rstrName);
+        bOwned = IsExistingNetwork(strFormerName);
         if (!bExists)
         {
             Record({rstrName, uIfIndex, WithoutPort(rAddress), uPrefixLength, CTimer::GetSystemUpTimeMs()});
@@ -326,7 +328,8 @@ bool CNetLinkManager::AddNetwork(unsigned uIfIndex, const CSocketAddr& rAddress,
         PrintNetworksInfo(false);
         return false;
     }
-    if (CKernelNetLink::AddAddress(uIfIndex, rAddress, uPrefixLength, false, puValidLifetime, puPreferredLifetime))
+    // One that nobody owns is left from a removal that has failed. Replaced, it is reported like a new one.
+    if (CKernelNetLink::AddAddress(uIfIndex, rAddress, uPrefixLength, !bOwned, puValidLifetime, puPreferredLifetime))
     {
         return true;
     }

@@ -96,8 +96,8 @@ public:
 
     // Networks
     //
-    // Adds the address to the interface under a name that must be free. Lifetimes in seconds, for IPv6 only; null is
-    // for ever.
+    // Adds the address to the interface under a name that must be free. An address that stands there without a name is
+    // taken over. Lifetimes in seconds, for IPv6 only; null is for ever.
     bool AddNetwork(unsigned uIfIndex, const CSocketAddr& rAddress, uint8_t uPrefixLength, const CString& rstrName,
                     const uint32_t* puValidLifetime = nullptr, const uint32_t* puPreferredLifetime = nullptr);
     // Forgets the network and tells the receiver, whether or not the kernel still had the address.

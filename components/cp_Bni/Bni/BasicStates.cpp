@@ -4,6 +4,7 @@
 #include "Bni/BniMessages.h"
 #include "NetLink/CNetLinkManager.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace JxTech
@@ -14,6 +15,7 @@ using namespace BniMessage;
 namespace
 {
 
+constexpr uint64_t uINSTALL_RETRY_MS = 5000;
 constexpr uint64_t uDHCP_RETRY_MS = 1000;
 
 } // namespace
@@ -55,14 +57,30 @@ bool CInterfaceState::IsNfsRoot() const
     return VornIsRunningInNfs() && m_rstrName == szNETWORK_UPLINK;
 }
 
-void CInterfaceState::Install(const SNetworkInfo& rstNetwork, const uint32_t* puValidLifetime,
-                              const uint32_t* puPreferredLifetime) const
+void CInterfaceState::Install(SNetworkInfo& rstNetwork) const
 {
     CNetLinkManager& rNetLink = *CNetLinkManager::Instance();
-    if (!IsNfsRoot() && !rNetLink.IsExistingNetwork(rstNetwork.m_strName))
+    const uint32_t uValid =
+        std::max(SNetworkInfo::GetLifetime(rstNetwork.m_uValidUntilMs), 1U); // The kernel refuses 0.
+    const uint32_t uPreferred = std::min(SNetworkInfo::GetLifetime(rstNetwork.m_uPreferredUntilMs), uValid);
+    rstNetwork.m_bRefused =
+        !IsNfsRoot() && !rNetLink.IsExistingNetwork(rstNetwork.m_strName) &&
+        !rNetLink.AddNetwork(m_rMachine.GetIfIndex(), rstNetwork.m_address, rstNetwork.m_uPrefixLength,
+                             rstNetwork.m_strName, &uValid, &uPreferred);
+    if (rstNetwork.m_bRefused)
     {
-        rNetLink.AddNetwork(m_rMachine.GetIfIndex(), rstNetwork.m_address, rstNetwork.m_uPrefixLength,
-                            rstNetwork.m_strName, puValidLifetime, puPreferredLifetime);
+        m_rMachine.StartTimer(eTIMER_INSTALL, uINSTALL_RETRY_MS);
+    }
+}
+
+void CInterfaceState::EvInstallAgain()
+{
+    for (auto& [rAddress, rstNetwork] : m_rConn.m_mapstNetworks)
+    {
+        if (rstNetwork.m_bRefused && rstNetwork.m_eStatus == EConnStatus::eACTIVE)
+        {
+            Install(rstNetwork);
+        }
     }
 }
 

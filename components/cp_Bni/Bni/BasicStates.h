@@ -12,6 +12,8 @@ class CInterfaceState : public CConnState
 public:
     explicit CInterfaceState(CBniConnStateMachine& rMachine) : CConnState(rMachine) {}
 
+    void EvInstallAgain() override;
+
 protected:
     using enum CBniConnStateMachine::EState;
     using enum CBniConnStateMachine::ETimer;
@@ -26,9 +28,8 @@ protected:
     // Whether the network may be installed, which its status says too. Of two interfaces in one subnet the one of the
     // lower priority gives way, or else the one that comes second; if that is the other one, it has done so now.
     bool ClaimSubnet(SNetworkInfo& rstNetwork, bool bNotify) const;
-    // In the kernel. Nothing happens when it is so already.
-    void Install(const SNetworkInfo& rstNetwork, const uint32_t* puValidLifetime = nullptr,
-                 const uint32_t* puPreferredLifetime = nullptr) const;
+    // In the kernel. Nothing happens when it is so already. A refused installation is tried again.
+    void Install(SNetworkInfo& rstNetwork) const;
     void Uninstall(const SNetworkInfo& rstNetwork) const;
     void GiveUpDuplicate(SNetworkInfo& rstNetwork) const; // Another host has the address.
 

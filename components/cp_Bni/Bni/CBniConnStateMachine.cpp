@@ -55,13 +55,10 @@ constexpr SState ms_astSTATES[] = {
 
 // In the order of ETimer.
 constexpr void (CConnState::*ms_apfnTIMER_EVENTS[])() = {
-    &CConnState::EvConfigChanged,
-    &CConnState::EvStaticConfigChanged,
-    &CConnState::EvPppOnTimer,
-    &CConnState::EvPppRestart,
-    &CConnState::EvStartDhcpClient,
-    &CConnState::EvDhcpReleaseTimeout,
-    &CConnState::EvIpv6SolicitationTimeout,
+    &CConnState::EvConfigChanged,      &CConnState::EvStaticConfigChanged,
+    &CConnState::EvInstallAgain,       &CConnState::EvPppOnTimer,
+    &CConnState::EvPppRestart,         &CConnState::EvStartDhcpClient,
+    &CConnState::EvDhcpReleaseTimeout, &CConnState::EvIpv6SolicitationTimeout,
     &CConnState::EvIpv6LifetimeEnded,
 };
 

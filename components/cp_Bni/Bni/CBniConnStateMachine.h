@@ -64,6 +64,7 @@ public:
     {
         eTIMER_CONFIG,
         eTIMER_STATIC_CONFIG,
+        eTIMER_INSTALL,
         eTIMER_PPP_RETRY,
         eTIMER_PPP_RESTART,
         eTIMER_DHCP_START,

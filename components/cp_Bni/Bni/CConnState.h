@@ -45,6 +45,8 @@ public:
         Pass(&CConnState::EvDadResult, rAddress, bUnique);
     }
 
+    virtual void EvInstallAgain() { Pass(&CConnState::EvInstallAgain); }
+
     virtual void EvIpv6LinkLocalReady() { Pass(&CConnState::EvIpv6LinkLocalReady); }
     virtual void EvIpv6SolicitationTimeout() { Pass(&CConnState::EvIpv6SolicitationTimeout); }
     virtual void EvIpv6LifetimeEnded() { Pass(&CConnState::EvIpv6LifetimeEnded); }

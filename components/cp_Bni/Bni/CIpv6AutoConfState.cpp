@@ -21,8 +21,6 @@ constexpr uint64_t uSOLICITATION_INTERVAL_MS = 4000;
 constexpr uint8_t uPREFIX_LENGTH = 64; // The interface identifier is the other half.
 constexpr int nMAX_INDEX = 32;
 constexpr int nMAX_REUSED_INDEX = 8;
-constexpr uint32_t uENDLESS_LIFETIME = UINT32_MAX;
-constexpr uint64_t uMS_PER_SECOND = 1000;
 
 bool IsUniqueLocal(const CSocketAddr& rAddress) // fc00::/7
 {
@@ -37,19 +35,6 @@ bool IsLeased(const SNetworkInfo& rstNetwork)
 int GetIndex(const SNetworkInfo& rstNetwork)
 {
     return std::atoi(rstNetwork.m_strName.CStr() + rstNetwork.m_strName.View().rfind('-') + 1);
-}
-
-uint64_t GetEndMs(uint32_t uLifetime)
-{
-    return uLifetime == uENDLESS_LIFETIME ? SNetworkInfo::uFOR_EVER
-                                          : CTimer::GetSystemUpTimeMs() + uLifetime * uMS_PER_SECOND;
-}
-
-// Rounded up.
-uint32_t GetLifetime(uint64_t uEndMs)
-{
-    const uint64_t uLeftMs = uEndMs - std::min(uEndMs, CTimer::GetSystemUpTimeMs());
-    return uEndMs == SNetworkInfo::uFOR_EVER ? uENDLESS_LIFETIME : (uLeftMs + uMS_PER_SECOND - 1) / uMS_PER_SECOND;
 }
 
 } // namespace
@@ -136,7 +121,7 @@ void CIpv6AutoConfState::TakeRouter(const SRouterAdvertisement& rstAdvertisement
     if (rstAdvertisement.routerAddr.IsValidAddress())
     {
         m_router = rstAdvertisement.routerAddr;
-        m_uRouterUntilMs = GetEndMs(rstAdvertisement.uRouterLifetime);
+        m_uRouterUntilMs = SNetworkInfo::GetEndMs(rstAdvertisement.uRouterLifetime);
         m_rConn.m_autoConfig.OnRoutersReceived({m_router.GetAddress(true)});
     }
     else if (rstAdvertisement.senderAddr == m_router) // Nobody can withdraw another router than himself.
@@ -222,7 +207,7 @@ CSocketAddr CIpv6AutoConfState::FormAddress(const SPrefix& rstPrefix) const
 void CIpv6AutoConfState::TakeAddress(const CSocketAddr& rAddress, const SPrefix& rstPrefix, const CSocketAddr& rSender)
 {
     SNetworkInfo* pstNetwork = m_rConn.FindNetwork(rAddress);
-    const uint64_t uValidUntilMs = GetEndMs(rstPrefix.uValidLifetime);
+    const uint64_t uValidUntilMs = SNetworkInfo::GetEndMs(rstPrefix.uValidLifetime);
     if (pstNetwork != nullptr && pstNetwork->m_sender != rSender && uValidUntilMs < pstNetwork->m_uValidUntilMs)
     {
         return; // Who may not take the address away may not let it end soon either.
@@ -233,7 +218,7 @@ void CIpv6AutoConfState::TakeAddress(const CSocketAddr& rAddress, const SPrefix&
         return;
     }
     pstNetwork->m_uValidUntilMs = uValidUntilMs;
-    pstNetwork->m_uPreferredUntilMs = GetEndMs(rstPrefix.uPreferredLifetime);
+    pstNetwork->m_uPreferredUntilMs = SNetworkInfo::GetEndMs(rstPrefix.uPreferredLifetime);
     if (bInstalled)
     {
         CNetLinkManager::Instance()->UpdateNetworkLifeTime(m_rMachine.GetIfIndex(), rAddress,
@@ -242,15 +227,8 @@ void CIpv6AutoConfState::TakeAddress(const CSocketAddr& rAddress, const SPrefix&
     }
     else if (ClaimSubnet(*pstNetwork, true))
     {
-        InstallForItsTime(*pstNetwork);
+        Install(*pstNetwork);
     }
-}
-
-void CIpv6AutoConfState::InstallForItsTime(const SNetworkInfo& rstNetwork) const
-{
-    const uint32_t uValid = std::max(GetLifetime(rstNetwork.m_uValidUntilMs), 1U); // The kernel refuses 0.
-    const uint32_t uPreferred = std::min(GetLifetime(rstNetwork.m_uPreferredUntilMs), uValid);
-    Install(rstNetwork, &uValid, &uPreferred);
 }
 
 void CIpv6AutoConfState::EvStartDhcpClient()
@@ -344,7 +322,7 @@ void CIpv6AutoConfState::EvVerifyNetworkConflict()
     {
         if (rstNetwork.m_eStatus != EConnStatus::eACTIVE && ClaimSubnet(rstNetwork, false))
         {
-            InstallForItsTime(rstNetwork);
+            Install(rstNetwork);
         }
     }
 }

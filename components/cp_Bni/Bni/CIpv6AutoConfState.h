@@ -39,7 +39,6 @@ private:
     void TakePrefixes(const SRouterAdvertisement& rstAdvertisement);
     void TakeAddress(const CSocketAddr& rAddress, const SPrefix& rstPrefix, const CSocketAddr& rSender);
     CSocketAddr FormAddress(const SPrefix& rstPrefix) const;
-    void InstallForItsTime(const SNetworkInfo& rstNetwork) const;
     void ForgetRouter();
     void ForgetWhatHasEnded(); // And sets the timer for the next end.
 

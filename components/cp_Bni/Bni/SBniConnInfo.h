@@ -17,10 +17,15 @@ struct SNetworkInfo : SPrefixedAddress
 {
     static constexpr uint64_t uFOR_EVER = UINT64_MAX;
 
+    // Between the lifetimes of the protocols, in seconds, and the up-time at which they end.
+    static uint64_t GetEndMs(uint32_t uLifetime);
+    static uint32_t GetLifetime(uint64_t uEndMs); // Rounded up.
+
     CString m_strName;
     EConnStatus m_eStatus = EConnStatus::eACTIVE; // It is, or is to be, installed. Otherwise: why not.
     bool m_bObtainedByDhcp = false;
     bool m_bDadDone = false;
+    bool m_bRefused = false;              // By the kernel, which is asked again.
     CSocketAddr m_sender = {};            // The router that has advertised its prefix.
     uint64_t m_uValidUntilMs = uFOR_EVER; // By the up-time.
     uint64_t m_uPreferredUntilMs = uFOR_EVER;

@@ -33,21 +33,21 @@ constexpr SSpeed ms_astSPEEDS[] = {
 
 } // namespace
 
-bool CEthPort::HasCarrier() const
+std::optional<bool> CEthPort::HasCarrier() const
 {
     const int nDevice = OpenDevice(m_strDevice.CStr(), O_RDONLY);
     if (nDevice < 0)
     {
-        return false;
+        return std::nullopt;
     }
-    const bool bCarrier = ControlDevice(nDevice, uREQUEST_CARRIER) == 1;
+    const int nCarrier = ControlDevice(nDevice, uREQUEST_CARRIER);
     close(nDevice);
-    return bCarrier;
+    return nCarrier < 0 ? std::nullopt : std::optional(nCarrier == 1);
 }
 
 IEthCtrl::ESpeed CEthPort::GetState() const
 {
-    if (!HasCarrier())
+    if (!HasCarrier().value_or(false))
     {
         return IEthCtrl::eSPEED_NO_LINK;
     }

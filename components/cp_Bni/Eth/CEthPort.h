@@ -2,6 +2,8 @@
 
 #include "Services/IEthCtrl.h"
 
+#include <optional>
+
 namespace JxTech
 {
 
@@ -19,7 +21,7 @@ public:
     const CString& GetLink() const { return m_strLink; }
 
     // These ask the driver.
-    bool HasCarrier() const;
+    std::optional<bool> HasCarrier() const; // Nothing while the driver cannot be asked.
     IEthCtrl::ESpeed GetState() const;
     bool SetSpeed(IEthCtrl::ESpeed eSpeed) const; // 1000 Mb/s cannot be forced, and becomes 100.
 

@@ -190,10 +190,12 @@ CVector<CString> CEthService::GetLinks(bool bWithVlans) const
     return vecNames;
 }
 
-bool CEthService::HasCarrier(const CString& rstrPhysicalLink) const
+// A port that cannot be read, for want of descriptors say, has not changed.
+bool CEthService::HasCarrier(const SLinkInfo& rstLink) const
 {
-    return std::ranges::any_of(
-        m_vecPorts, [&](const CEthPort& rPort) { return rPort.GetLink() == rstrPhysicalLink && rPort.HasCarrier(); });
+    return std::ranges::any_of(m_vecPorts, [&](const CEthPort& rPort) {
+        return rPort.GetLink() == rstLink.m_strName && rPort.HasCarrier().value_or(rstLink.m_bCarrier);
+    });
 }
 
 // As it was told last: who acted on a shorter break would wait for its end in vain.
@@ -252,7 +254,7 @@ void CEthService::PollPorts()
 {
     for (SLinkInfo& rstLink : m_vecLinks)
     {
-        if (HasCarrier(rstLink.m_strName) != rstLink.m_bCarrier)
+        if (HasCarrier(rstLink) != rstLink.m_bCarrier)
         {
             rstLink.m_bCarrier = !rstLink.m_bCarrier;
             AnnounceLinkState(rstLink.m_strName, rstLink.m_bCarrier, true);

@@ -69,7 +69,7 @@ private:
     void Discover();
     int AdoptLink(const CString& rstrLink); // Answers its index.
     const CEthPort* FindPort(const CString& rstrPort) const;
-    bool HasCarrier(const CString& rstrPhysicalLink) const;
+    bool HasCarrier(const SLinkInfo& rstLink) const;
     void PollPorts();
     void AnnounceLinkState(const CString& rstrLink, bool bUp, bool bNotify) const; // bNotify: to the SNMP agent too.
     SEthLinkInterfaceInfo Describe(const CString& rstrLink, int nIfIndex, uint8_t uWanted) const;

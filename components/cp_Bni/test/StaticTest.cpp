@@ -1,6 +1,8 @@
 #include "Events/IButtonEvents.h"
 #include "cp_Bni/test/CNetworkTest.h"
 
+#include <sys/resource.h>
+
 namespace JxTech
 {
 
@@ -42,6 +44,22 @@ TEST_F(StaticInterface, TakesItsNewAddressDuringABreakThatNoPollSees)
         Far("ip link set sw1 up");
         ASSERT_BECOMES(Addresses("lan1"), address);
     }
+}
+
+TEST_F(StaticInterface, IsInstalledOnceTheKernelCanBeAsked)
+{
+    Configure("Lan1", "Activation=Disable");
+    ASSERT_BECOMES(Count("removed Lan1"), 1);
+    rlimit stFormer;
+    getrlimit(RLIMIT_NOFILE, &stFormer);
+    const rlimit stNone{0, stFormer.rlim_max};
+    setrlimit(RLIMIT_NOFILE, &stNone);
+    Configure("Lan1", "Activation=Enable");
+    const bool bTried = Eventually([] { return Status("Lan1") == "Active"; });
+    setrlimit(RLIMIT_NOFILE, &stFormer);
+    EXPECT_TRUE(bTried);
+    EXPECT_EQ(Count("added Lan1"), 1);
+    ASSERT_BECOMES(Addresses("lan1"), "192.168.0.10/24");
 }
 
 TEST_F(StaticInterface, KeepsItsAddressWhenOnlyTheRouterChanges)

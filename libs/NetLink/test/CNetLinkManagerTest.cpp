@@ -136,6 +136,22 @@ TEST_F(CNetLinkManagerTest, TellsWhatBecomesOfNamedAddressesOnly)
     EXPECT_FALSE(m_rManager.IsExistingNetwork("WAN"));
 }
 
+TEST_F(CNetLinkManagerTest, TakesOverAnAddressThatAFailedRemovalHasLeft)
+{
+    CReceiver receiver;
+    ASSERT_TRUE(COwnNetwork::Run("ip addr add 10.1.2.3/24 dev lan0; ip addr add 2001:db8::5/64 dev lan0 nodad"));
+    EXPECT_TRUE(AddNetwork("10.9.9.9", 24, "Later"));
+    EXPECT_EQ("added lan0 10.9.9.9 Later", receiver.Next()); // And all that came before is heard.
+    for (const auto& [strAddress, uPrefixLength] : {std::pair("10.1.2.3", 24), std::pair("2001:db8::5", 64)})
+    {
+        EXPECT_TRUE(AddNetwork(strAddress, uPrefixLength, "Left"));
+        EXPECT_EQ("added lan0 " + std::string(strAddress) + " Left", receiver.Next());
+        EXPECT_TRUE(m_rManager.RemoveNetwork("Left"));
+        EXPECT_EQ("removed lan0 " + std::string(strAddress) + " Left", receiver.Next());
+    }
+    EXPECT_TRUE(m_rManager.RemoveNetwork("Later"));
+}
+
 TEST_F(CNetLinkManagerTest, ReportsAnIpv6AddressOnceItIsKnownToBeUnique)
 {
     CReceiver receiver;
