@@ -28,6 +28,19 @@ bool CAutoConfigEventDispatcher::Read(const CString& rstrNetwork, std::optional<
     return true;
 }
 
+template <typename T>
+bool CAutoConfigEventDispatcher::StoreNews(const CString& rstrNetwork, std::optional<T> SConfigCache::*pMember,
+                                           const T& rValue)
+{
+    CMutexLock lock(m_mutexNetworks);
+    if (T former; Read(rstrNetwork, pMember, former) && former == rValue)
+    {
+        return false;
+    }
+    Store(rstrNetwork, pMember, rValue);
+    return true;
+}
+
 template <typename K, typename T>
 bool CAutoConfigEventDispatcher::ReadOption(const CString& rstrNetwork, CMap<K, T> SConfigCache::*pMember, K uOption,
                                             T& rValue) const
@@ -43,31 +56,31 @@ bool CAutoConfigEventDispatcher::ReadOption(const CString& rstrNetwork, CMap<K, 
     return true;
 }
 
-void CAutoConfigEventDispatcher::SetReceivedDnsList(const CVector<CSocketAddr>& rvecServers, const CString& rstrNetwork)
+bool CAutoConfigEventDispatcher::SetReceivedDnsList(const CVector<CSocketAddr>& rvecServers, const CString& rstrNetwork)
 {
-    Store(rstrNetwork, &SConfigCache::m_vecDnsServers, rvecServers);
+    return StoreNews(rstrNetwork, &SConfigCache::m_vecDnsServers, rvecServers);
 }
 
-void CAutoConfigEventDispatcher::SetReceivedRouterList(const CVector<CSocketAddr>& rvecRouters,
+bool CAutoConfigEventDispatcher::SetReceivedRouterList(const CVector<CSocketAddr>& rvecRouters,
                                                        const CString& rstrNetwork)
 {
-    Store(rstrNetwork, &SConfigCache::m_vecDefaultRouters, rvecRouters);
+    return StoreNews(rstrNetwork, &SConfigCache::m_vecDefaultRouters, rvecRouters);
 }
 
-void CAutoConfigEventDispatcher::SetReceivedNtpsList(const CVector<CString>& rvecServers, const CString& rstrNetwork)
+bool CAutoConfigEventDispatcher::SetReceivedNtpsList(const CVector<CString>& rvecServers, const CString& rstrNetwork)
 {
-    Store(rstrNetwork, &SConfigCache::m_vecNtpServers, rvecServers);
+    return StoreNews(rstrNetwork, &SConfigCache::m_vecNtpServers, rvecServers);
 }
 
-void CAutoConfigEventDispatcher::SetReceivedDomainName(const CString& rstrDomain, const CString& rstrNetwork)
+bool CAutoConfigEventDispatcher::SetReceivedDomainName(const CString& rstrDomain, const CString& rstrNetwork)
 {
-    Store(rstrNetwork, &SConfigCache::m_strDomain, rstrDomain);
+    return StoreNews(rstrNetwork, &SConfigCache::m_strDomain, rstrDomain);
 }
 
-void CAutoConfigEventDispatcher::SetReceivedClasslessStaticRoutesList(const CVector<SClasslessStaticRoute>& rvecRoutes,
+bool CAutoConfigEventDispatcher::SetReceivedClasslessStaticRoutesList(const CVector<SClasslessStaticRoute>& rvecRoutes,
                                                                       const CString& rstrNetwork)
 {
-    Store(rstrNetwork, &SConfigCache::m_vecRoutes, rvecRoutes);
+    return StoreNews(rstrNetwork, &SConfigCache::m_vecRoutes, rvecRoutes);
 }
 
 void CAutoConfigEventDispatcher::SetOptionsReceived(const CString& rstrNetwork,

@@ -35,6 +35,8 @@ public:
         CSocketAddr m_destination;
         CSocketAddr m_router;
         uint32_t m_uPrefixLength;
+
+        bool operator==(const SClasslessStaticRoute&) const = default;
     };
 
     void EvDnsServersReceivedA(const CString& rstrNetwork) override
@@ -78,12 +80,13 @@ public:
         Raise(&IAutoConfigEvents::EvVendorOptionsReceivedA, rstrNetwork);
     }
 
-    // Each replaces the network's former values; an empty list is known too.
-    void SetReceivedDnsList(const CVector<CSocketAddr>& rvecServers, const CString& rstrNetwork);
-    void SetReceivedRouterList(const CVector<CSocketAddr>& rvecRouters, const CString& rstrNetwork);
-    void SetReceivedNtpsList(const CVector<CString>& rvecServers, const CString& rstrNetwork);
-    void SetReceivedDomainName(const CString& rstrDomain, const CString& rstrNetwork);
-    void SetReceivedClasslessStaticRoutesList(const CVector<SClasslessStaticRoute>& rvecRoutes,
+    // Each replaces the network's former values; an empty list is known too. These answer whether it is news: a lease
+    // is renewed again and again, and listeners stop and start daemons.
+    bool SetReceivedDnsList(const CVector<CSocketAddr>& rvecServers, const CString& rstrNetwork);
+    bool SetReceivedRouterList(const CVector<CSocketAddr>& rvecRouters, const CString& rstrNetwork);
+    bool SetReceivedNtpsList(const CVector<CString>& rvecServers, const CString& rstrNetwork);
+    bool SetReceivedDomainName(const CString& rstrDomain, const CString& rstrNetwork);
+    bool SetReceivedClasslessStaticRoutesList(const CVector<SClasslessStaticRoute>& rvecRoutes,
                                               const CString& rstrNetwork);
     void SetOptionsReceived(const CString& rstrNetwork, const CMap<uint32_t, CString>& rmapOptions);
     void SetVendorOptionsReceived(const CString& rstrNetwork, const CMap<uint8_t, CBlob>& rmapOptions);
@@ -113,6 +116,8 @@ private:
 
     template <typename T>
     void Store(const CString& rstrNetwork, T SConfigCache::*pMember, const auto& rValue);
+    template <typename T>
+    bool StoreNews(const CString& rstrNetwork, std::optional<T> SConfigCache::*pMember, const T& rValue);
     template <typename T>
     bool Read(const CString& rstrNetwork, std::optional<T> SConfigCache::*pMember, T& rValue) const;
     template <typename K, typename T>

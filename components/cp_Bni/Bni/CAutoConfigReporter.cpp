@@ -1,8 +1,12 @@
 #include "Bni/CAutoConfigReporter.h"
 
 #include "Bni/BniMessages.h"
+#include "Bni/CBniConnStateMachine.h"
 #include "Bni/CBniService.h"
 #include "Bni/DhcpOptions.h"
+#include "NetLink/CNetworkUtils.h"
+
+#include <algorithm>
 
 namespace JxTech
 {
@@ -54,6 +58,17 @@ void CAutoConfigReporter::Disable()
     }
 }
 
+// A link-local address is one of the link that the interface runs on, which need not be the configured one.
+CSocketAddr CAutoConfigReporter::ReadAddress(const CString& rstrText) const
+{
+    CSocketAddr address(rstrText.CStr());
+    if (CNetworkUtils::IsLinkLocal(address) && address.GetScopeId() == 0)
+    {
+        address.SetScopeId(static_cast<uint32_t>(std::max(m_rMachine.GetIfIndex(), 0)));
+    }
+    return address;
+}
+
 CVector<CSocketAddr> CAutoConfigReporter::ReadAddresses(const CVector<CString>& rvecTexts,
                                                         const SVornMsgInfo& rstReceived,
                                                         const SVornMsgInfo& rstBad) const
@@ -62,7 +77,7 @@ CVector<CSocketAddr> CAutoConfigReporter::ReadAddresses(const CVector<CString>& 
     for (const CString& rstrText : rvecTexts)
     {
         m_rService.Notify(rstReceived, {rstrText, m_strName});
-        if (const CSocketAddr address(rstrText.CStr()); address.IsValidAddress())
+        if (const CSocketAddr address = ReadAddress(rstrText); address.IsValidAddress())
         {
             vecAddresses.Append(address);
         }
@@ -79,31 +94,42 @@ void CAutoConfigReporter::OnRoutersReceived(const CVector<CString>& rvecRouters)
     const CVector<CSocketAddr> vecRouters = ReadAddresses(rvecRouters, stROUTER_RECEIVED, stBAD_ROUTER_RECEIVED);
     m_rService.GetProvision().SetDefaultRouterStatus(m_strName, vecRouters.IsEmpty() ? CString()
                                                                                      : vecRouters[0]->GetAddress(true));
-    Dispatcher().SetReceivedRouterList(vecRouters, m_strName);
-    Dispatcher().EvDefaultRoutersReceivedA(m_strName);
+    if (Dispatcher().SetReceivedRouterList(vecRouters, m_strName))
+    {
+        Dispatcher().EvDefaultRoutersReceivedA(m_strName);
+    }
 }
 
 void CAutoConfigReporter::OnDnsServersReceived(const CVector<CString>& rvecServers) const
 {
-    Dispatcher().SetReceivedDnsList(ReadAddresses(rvecServers, stDNS_RECEIVED, stBAD_DNS_RECEIVED), m_strName);
-    Dispatcher().EvDnsServersReceivedA(m_strName);
+    if (Dispatcher().SetReceivedDnsList(ReadAddresses(rvecServers, stDNS_RECEIVED, stBAD_DNS_RECEIVED), m_strName))
+    {
+        Dispatcher().EvDnsServersReceivedA(m_strName);
+    }
 }
 
 void CAutoConfigReporter::OnNtpServersReceived(const CVector<CString>& rvecServers) const
 {
+    CVector<CString> vecServers;
     for (const CString& rstrServer : rvecServers)
     {
         m_rService.Notify(stNTP_RECEIVED, {rstrServer, m_strName});
+        const CSocketAddr address = ReadAddress(rstrServer); // It may also be a name.
+        vecServers.Append(CNetworkUtils::IsLinkLocal(address) ? address.GetAddress(true) : rstrServer);
     }
-    Dispatcher().SetReceivedNtpsList(rvecServers, m_strName);
-    Dispatcher().EvNtpServersReceivedA(m_strName);
+    if (Dispatcher().SetReceivedNtpsList(vecServers, m_strName))
+    {
+        Dispatcher().EvNtpServersReceivedA(m_strName);
+    }
 }
 
 void CAutoConfigReporter::OnDomainNameReceived(const CString& rstrDomain) const
 {
     m_rService.Notify(stDOMAIN_RECEIVED, {rstrDomain, m_strName});
-    Dispatcher().SetReceivedDomainName(rstrDomain, m_strName);
-    Dispatcher().EvDomainNameReceivedA(m_strName);
+    if (Dispatcher().SetReceivedDomainName(rstrDomain, m_strName))
+    {
+        Dispatcher().EvDomainNameReceivedA(m_strName);
+    }
 }
 
 void CAutoConfigReporter::OnOptionsReceived(const CString& rstrTftpServer, const CString& rstrBootFile) const
@@ -168,8 +194,10 @@ void CAutoConfigReporter::OnClasslessStaticRoutesReceived(const CString& rstrTex
             m_rService.Notify(stBAD_ROUTE_RECEIVED, {strDestination, rst.m_uPrefixLength, strRouter, m_strName});
         }
     }
-    Dispatcher().SetReceivedClasslessStaticRoutesList(vecRoutes, m_strName);
-    Dispatcher().EvClasslessStaticRoutesReceivedA(m_strName);
+    if (Dispatcher().SetReceivedClasslessStaticRoutesList(vecRoutes, m_strName))
+    {
+        Dispatcher().EvClasslessStaticRoutesReceivedA(m_strName);
+    }
 }
 
 void CAutoConfigReporter::ClearAutoConfigData() const

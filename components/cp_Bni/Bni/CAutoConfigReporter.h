@@ -6,12 +6,14 @@
 namespace JxTech
 {
 
+class CBniConnStateMachine;
 class CBniService;
 class CSocketAddr;
 struct SVornMsgInfo;
 
 // Publishes what one network interface learns beside its address: checks it, tells the operator, stores it in the
-// dispatcher of IAutoConfigEvents and raises the event. Each value replaces the former one, also an empty one.
+// dispatcher of IAutoConfigEvents and raises the event when it is news. Each value replaces the former one, also an
+// empty one.
 class CAutoConfigReporter
 {
 public:
@@ -22,7 +24,10 @@ public:
         eAUTO_CONFIG_COMPLETED
     };
 
-    CAutoConfigReporter(CBniService& rService, const CString& rstrName) : m_rService(rService), m_strName(rstrName) {}
+    CAutoConfigReporter(CBniService& rService, const CString& rstrName, const CBniConnStateMachine& rMachine)
+        : m_rService(rService), m_strName(rstrName), m_rMachine(rMachine)
+    {
+    }
 
     void SendAutoConfigEvent(EAutoConfigEvent eEvent);
     // These send their event unless it was the last of the two.
@@ -40,11 +45,13 @@ public:
     void ClearAutoConfigData() const;
 
 private:
+    CSocketAddr ReadAddress(const CString& rstrText) const;
     CVector<CSocketAddr> ReadAddresses(const CVector<CString>& rvecTexts, const SVornMsgInfo& rstReceived,
                                        const SVornMsgInfo& rstBad) const;
 
     CBniService& m_rService;
     const CString m_strName;
+    const CBniConnStateMachine& m_rMachine;
     bool m_bAutoConfigStarted = false;
 };
 

@@ -110,17 +110,7 @@ SPrefixedAddress CBniProvisionSupplier::GetStaticIpAddr(const CString& rstrName)
 CString CBniProvisionSupplier::GetStaticDefaultRouter(const CString& rstrName) const
 {
     const CRow* const pRow = FindRow(m_interfaces, rstrName);
-    if (!JX_ASSERT(pRow != nullptr))
-    {
-        return {};
-    }
-    CSocketAddr router(pRow->m_StaticDefaultRouter.Get().CStr());
-    if (router.GetAddressFamily() != CSocketAddr::eINET6 || router.GetScopeId() != 0)
-    {
-        return pRow->m_StaticDefaultRouter.Get();
-    }
-    router.SetScopeId(std::max(GetLinkIfIndex(pRow->m_LinkName.Get()), 0));
-    return router.GetAddress(true);
+    return JX_ASSERT(pRow != nullptr) ? pRow->m_StaticDefaultRouter.Get() : CString();
 }
 
 bool CBniProvisionSupplier::IsNetworkActivated(const CString& rstrName) const

@@ -28,7 +28,7 @@ uint32_t SNetworkInfo::GetLifetime(uint64_t uEndMs)
 }
 
 SBniConnInfo::SBniConnInfo(CBniService& rService, const CString& rstrName)
-    : m_rService(rService), m_strName(rstrName), m_autoConfig(rService, rstrName),
+    : m_rService(rService), m_strName(rstrName), m_autoConfig(rService, rstrName, m_connStateMachine),
       m_dhcpClient(rService, [this](CDaemonMessage& rMessage) { OnDaemonFifoMessage(*this, rMessage); }),
       m_pppDaemon(rService, [this](CDaemonMessage& rMessage) { OnDaemonFifoMessage(*this, rMessage); }),
       m_connStateMachine(*this)

@@ -85,6 +85,14 @@ private:
     void EvAutoConfigStartedA(const CString& rstrNetwork) override { Log("automatic", rstrNetwork); }
     void EvAutoConfigStoppedA(const CString& rstrNetwork) override { Log("manual", rstrNetwork); }
     void EvAutoConfigCompletedA(const CString& rstrNetwork) override { Log("complete", rstrNetwork); }
+    void EvDefaultRoutersReceivedA(const CString& rstrNetwork) override { Log("learned", rstrNetwork, "routers"); }
+    void EvDnsServersReceivedA(const CString& rstrNetwork) override { Log("learned", rstrNetwork, "DNS"); }
+    void EvNtpServersReceivedA(const CString& rstrNetwork) override { Log("learned", rstrNetwork, "NTP"); }
+    void EvDomainNameReceivedA(const CString& rstrNetwork) override { Log("learned", rstrNetwork, "domain"); }
+    void EvClasslessStaticRoutesReceivedA(const CString& rstrNetwork) override
+    {
+        Log("learned", rstrNetwork, "routes");
+    }
     void EvOptionsReceivedA(const CString& rstrNetwork) override { Log("options", rstrNetwork); }
 
     std::thread m_core;

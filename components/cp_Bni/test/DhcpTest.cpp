@@ -174,6 +174,22 @@ TEST_F(Dhcp, FollowsItsLease)
 TEST_F(Dhcp, ForgetsTheRoutesThatARenewedLeaseNoLongerHas)
 {
     const auto countRoutes = [] {
+TEST_F(Dhcp, TellsWhatItLearnsOnce)
+{
+    Set("Bni.DhcpClientClasslessStaticRouteOption", "Request");
+    ASSERT_BECOMES(Count("automatic Uplink"), 2);
+    const std::string strValues =
+        R"(("10.5.0.7", "255.255.255.0", "10.5.0.1", "10.5.0.2", "10.5.0.3", "a.test", "24 10 7 7 10 5 0 1", "", "", ""))";
+    Forget();
+    Tell("lan0_ip4", "dhcpBound" + strValues);
+    ASSERT_BECOMES(Count("learned Uplink"), 5);
+    Tell("lan0_ip4", "renew" + strValues);
+    Tell("lan0_ip4", R"(renew("10.5.0.7", "255.255.255.0", "10.5.0.1", "10.5.0.9", "10.5.0.3", "a.test", )"
+                     R"("24 10 7 7 10 5 0 1", "", "", ""))");
+    ASSERT_BECOMES(Count("learned Uplink DNS"), 2);
+    EXPECT_EQ(Count("learned Uplink"), 6);
+}
+
         CVector<CAutoConfigEventDispatcher::SClasslessStaticRoute> vecRoutes;
         GetEventDispatcher<CAutoConfigEventDispatcher>().GetLastClasslessStaticRoutesReceived("Uplink", vecRoutes);
         return vecRoutes.GetSize();

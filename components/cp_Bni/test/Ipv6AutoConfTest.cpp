@@ -204,6 +204,11 @@ TEST_F(Ipv6AutoConf, AsksDhcpForWhatTheRoutersSayAndKeepsTheirAddresses)
     EXPECT_EQ(Status("Uplink-GU-2"), "CsbErrNotFound");
     Tell("lan0_ip6", strLease);
     ASSERT_BECOMES(GetDnsServers("Uplink"), "2001:db8::53");
+    Tell("lan0_ip6", R"(renew6("2001:db8:9::9", "128", "", "fe80::53", "fe80::123 ntp.test", "", "", "", "", ""))");
+    ASSERT_BECOMES(GetDnsServers("Uplink"), "fe80::53%lan0");
+    CVector<CString> vecTimeServers;
+    GetEventDispatcher<CAutoConfigEventDispatcher>().GetLastNtpServersChange("Uplink", vecTimeServers);
+    EXPECT_EQ(vecTimeServers, (CVector<CString>{"fe80::123%lan0", "ntp.test"}));
     EXPECT_EQ(Count("removed Uplink-GU-1"), 0);
     Tell("lan0_ip6", R"(deconfig6("2001:db8:9::9", "128"))");
     ASSERT_BECOMES(Addresses("lan0"), "2001:db8:1::ff:fe00:1/64");
