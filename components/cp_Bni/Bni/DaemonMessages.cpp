@@ -99,7 +99,7 @@ void OnDhcpRenew(SBniConnInfo& rConn, const SDhcpValues& rstValues, bool bIpv6)
 
 void OnDhcpInform(SBniConnInfo&, const SDhcpValues&, bool) {}
 
-void PublishValues(const SBniConnInfo& rConn, const SDhcpValues& rstValues, bool bIpv6)
+void PublishValues(SBniConnInfo& rConn, const SDhcpValues& rstValues, bool bIpv6)
 {
     const CAutoConfigReporter& rReporter = rConn.m_autoConfig;
     if (bIpv6 && !rConn.m_bRaOtherConfig)
@@ -113,7 +113,11 @@ void PublishValues(const SBniConnInfo& rConn, const SDhcpValues& rstValues, bool
         {
             rReporter.OnClasslessStaticRoutesReceived(rstValues.m_strRoutes, vecRouters);
         }
-        rReporter.OnRoutersReceived(vecRouters);
+        rConn.m_vecDhcpRouters = vecRouters;
+        if (!rConn.m_connStateMachine.IsIn(CBniConnStateMachine::eDHCP_INVALID_CONFIG))
+        {
+            rReporter.OnRoutersReceived(vecRouters);
+        }
     }
     rReporter.OnDnsServersReceived(SplitWords(rstValues.m_strDnsServers));
     rReporter.OnNtpServersReceived(SplitWords(rstValues.m_strNtpServers));

@@ -141,6 +141,7 @@ void CDhcpInvalidConfigState::TryAgain(bool bNotify)
     if (ClaimSubnet(GetOnlyNetwork(), bNotify))
     {
         Install(GetOnlyNetwork());
+        m_rConn.m_autoConfig.OnRoutersReceived(m_rConn.m_vecDhcpRouters);
         GoTo(eDHCP_OK);
     }
 }

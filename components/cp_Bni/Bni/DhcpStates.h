@@ -57,6 +57,8 @@ public:
     using CInterfaceState::CInterfaceState;
 
     EConnStatus GetStatus(const CString&) const override { return EConnStatus::eINVALID_CONFIG; }
+    // In the subnet of the other interface somebody else would be taken for the router.
+    void EntryAction() override { m_rConn.m_autoConfig.OnRoutersReceived({}); }
     void ExitAction() override { m_rMachine.StopTimer(eTIMER_DHCP_RELEASE); }
     void EvStop() override;
     void EvDhcpReleaseTimeout() override { GoTo(eDHCP_RELEASING); }

@@ -51,7 +51,8 @@ struct SBniConnInfo
     bool m_bListed = false;          // It is activated, and the status table has been told so.
     std::vector<int> m_vecIpv6Links; // Where the rescue interface counts as a user of IPv6.
     bool m_bDhcpReleasePending = false;
-    bool m_bRaManaged = false; // What the routers have said to ask DHCPv6 for.
+    CVector<CString> m_vecDhcpRouters; // Of the last lease. They are published while its address can be used.
+    bool m_bRaManaged = false;         // What the routers have said to ask DHCPv6 for.
     bool m_bRaOtherConfig = false;
 };
 

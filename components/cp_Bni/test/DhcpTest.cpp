@@ -159,21 +159,21 @@ TEST_F(Dhcp, FollowsItsLease)
     Tell("lan0_ip4", "nak()");
     ASSERT_BECOMES(Addresses("lan0") + Status("Uplink"), "WaitingResponse");
 
-    Tell("lan0_ip4", Lease("dhcpBound", "192.168.0.77"));
-    ASSERT_BECOMES(Status("Uplink"), "InvalidConfig");
+    // The router's address is in the subnet of the other interface, too.
+    Tell("lan0_ip4",
+         R"(dhcpBound("192.168.0.77", "255.255.255.0", "192.168.0.1", "10.5.0.2", "", "", "", "", "", ""))");
+    ASSERT_BECOMES(Status("Uplink") + GetDnsServers("Uplink"), "InvalidConfig10.5.0.2");
+    EXPECT_EQ(GetRouters("Uplink"), "");
     Configure("Lan1", "Activation=Disable");
-    ASSERT_BECOMES(Addresses("lan0"), "192.168.0.77/24");
-    Configure("Lan1", "Priority=60 Activation=Enable");
-    ASSERT_BECOMES(Addresses("lan0") + Status("Uplink"), "InvalidConfig");
+    ASSERT_BECOMES(Addresses("lan0") + GetRouters("Uplink"), "192.168.0.77/24192.168.0.1");
+    Configure("Lan1", "Activation=Enable");
+    ASSERT_BECOMES(Addresses("lan0") + Status("Uplink") + GetRouters("Uplink"), "InvalidConfig");
     Configure("Uplink", "ConnectionType=IpStatic StaticIpAddr=10.1.1.1/24");
     ASSERT_BECOMES(Addresses("lan0"), "10.1.1.1/24");
     ASSERT_BECOMES(Count("manual Uplink"), Count("automatic Uplink"));
     EXPECT_EQ(FindDaemon("dhclient"), 0);
 }
 
-TEST_F(Dhcp, ForgetsTheRoutesThatARenewedLeaseNoLongerHas)
-{
-    const auto countRoutes = [] {
 TEST_F(Dhcp, TellsWhatItLearnsOnce)
 {
     Set("Bni.DhcpClientClasslessStaticRouteOption", "Request");
@@ -190,6 +190,9 @@ TEST_F(Dhcp, TellsWhatItLearnsOnce)
     EXPECT_EQ(Count("learned Uplink"), 6);
 }
 
+TEST_F(Dhcp, ForgetsTheRoutesThatARenewedLeaseNoLongerHas)
+{
+    const auto countRoutes = [] {
         CVector<CAutoConfigEventDispatcher::SClasslessStaticRoute> vecRoutes;
         GetEventDispatcher<CAutoConfigEventDispatcher>().GetLastClasslessStaticRoutesReceived("Uplink", vecRoutes);
         return vecRoutes.GetSize();

@@ -78,12 +78,12 @@ TEST_F(StaticInterface, KeepsItsAddressWhenOnlyTheRouterChanges)
 
 TEST_F(StaticInterface, GivesItsSubnetToAHigherPriorityAndTakesItBack)
 {
-    EXPECT_EQ(AddInterface("Equal", "LinkName=lan0 StaticIpAddr=192.168.0.11/24"),
+    EXPECT_EQ(AddInterface("Equal", "LinkName=lan0 StaticIpAddr=192.168.0.11/24 Priority=60"),
               "NewStaticIpAddressConflictsWithCurrentAddress");
     ASSERT_BECOMES(Count("280-Equal cannot come up with 192.168.0.11/24: Lan1"), 1);
     EXPECT_EQ(Status("Equal") + Status("Equal", "IpAddr"), "InvalidConfig192.168.0.11/24");
 
-    EXPECT_EQ(Configure("Equal", "Priority=51"), "CsbOkWritten");
+    EXPECT_EQ(Configure("Equal", "Priority=61"), "CsbOkWritten");
     ASSERT_BECOMES(Addresses("lan0"), "192.168.0.11/24");
     EXPECT_EQ(Addresses("lan1") + Status("Lan1"), "InvalidConfig");
 
