@@ -214,6 +214,7 @@ void CBniService::EvTimerServiceMgrAwaken(bool bStopped, unsigned uTimer, void* 
         {
             CheckDaemons(*rpConn);
         }
+        m_ipv6Links.KeepIpv6();
     }
 }
 

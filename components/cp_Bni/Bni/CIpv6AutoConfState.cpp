@@ -46,7 +46,6 @@ void CIpv6AutoConfState::EntryAction()
     m_uRouterUntilMs = SNetworkInfo::uFOR_EVER;
     CNetworkUtils::GetIpv6InterfaceIdFromMacAddress(CBniService::GetMacAddress(), m_strIpv6InterfaceId);
     BeginDynamic(eCONN_TYPE_IP6_AUTOCONF);
-    CNetLinkManager::Instance()->SetIPv6AutoConfig(m_rMachine.GetLinkName(), false, false, false);
 
     const bool bReady = m_rService.GetIpv6Links().IsIpv6ReadyOnLink(m_rMachine.GetIfIndex());
     m_rService.GetIpv6Links().AddIpv6OnLink(m_rMachine.GetIfIndex());

@@ -70,6 +70,19 @@ void CIpv6Links::RemoveIpv6OnLink(int nIfIndex)
     }
 }
 
+void CIpv6Links::KeepIpv6()
+{
+    const CNetLinkManager& rNetLink = *CNetLinkManager::Instance();
+    for (const auto& [nIfIndex, nUsers] : m_mapIpv6LinkUsers)
+    {
+        const CString strLink = GetLinkName(nIfIndex);
+        if (bool bEnabled = false; rNetLink.IsIPv6DeviceEnabled(strLink, bEnabled) && !bEnabled)
+        {
+            rNetLink.SetIPv6DeviceEnable(strLink, true);
+        }
+    }
+}
+
 bool CIpv6Links::IsIpv6ReadyOnLink(int nIfIndex) const
 {
     return m_mapIpv6LinkUsers.contains(nIfIndex) &&

@@ -34,6 +34,7 @@ class CIpv6Links
 public:
     void AddIpv6OnLink(int nIfIndex);
     void RemoveIpv6OnLink(int nIfIndex);
+    void KeepIpv6(); // To be called now and then: a link that has changed its MTU may have lost it.
     bool IsIpv6ReadyOnLink(int nIfIndex) const; // The link has its link-local address.
 
 private:

@@ -35,6 +35,14 @@ void SendLinkTrap(const CString& rstrLink, int nIfIndex, bool bUp)
     }
 }
 
+// IPv6 is for the network interfaces to switch on, and its configuration for them to make.
+void SwitchIpv6Off(const CString& rstrDevice)
+{
+    const CNetLinkManager& rNetLink = *CNetLinkManager::Instance();
+    rNetLink.SetIPv6DeviceEnable(rstrDevice, false);
+    rNetLink.SetIPv6AutoConfig(rstrDevice, false, false, false);
+}
+
 } // namespace
 
 JxResult CEthService::Initialize(CVornComponent* pComponent)
@@ -106,6 +114,9 @@ void CEthService::ExecutePartialReset()
 
 void CEthService::Discover()
 {
+    // What a link begins with, also one whose MTU was too small for IPv6 and has grown again.
+    SwitchIpv6Off("default");
+
     const auto spDevices = QueryCtrl<IEthDevicesCtrl>("Dcm");
     if (!JX_ASSERT(spDevices != nullptr))
     {
@@ -132,12 +143,9 @@ void CEthService::Discover()
 
 int CEthService::AdoptLink(const CString& rstrLink)
 {
-    // IPv6 is for the network interfaces to switch on.
-    const CNetLinkManager& rNetLink = *CNetLinkManager::Instance();
-    rNetLink.SetIPv6DeviceEnable(rstrLink, false);
-    rNetLink.SetIPv6AutoConfig(rstrLink, false, false, false);
+    SwitchIpv6Off(rstrLink);
     int nIfIndex = -1;
-    rNetLink.GetLinkIfIndex(rstrLink, nIfIndex);
+    CNetLinkManager::Instance()->GetLinkIfIndex(rstrLink, nIfIndex);
     GetEventDispatcher<CIfTableEventDispatcher>().EvLinkAddedA(nIfIndex, rstrLink);
     return nIfIndex;
 }

@@ -4,8 +4,11 @@
 #include "Services/ICertCtrl.h"
 #include "Services/IEthCtrl.h"
 #include "cp_Bni/test/CNetworkTest.h"
+#include "platform/Device.h"
 #include "platform/Root.h"
+#include "platform/played/PlayedPorts.h"
 
+#include <atomic>
 #include <regex>
 
 namespace JxTech
@@ -22,6 +25,44 @@ std::string Mtu(const std::string& rstrLink)
 } // namespace
 
 using Ethernet = CNetworkTest;
+
+TEST_F(Ethernet, TakesNoLinkDownBecauseItsPortCannotBeRead)
+{
+    struct SPort : IPlayedDevice
+    {
+        std::optional<int> Open(int) override
+        {
+            ++m_nOpened;
+            return -EMFILE;
+        }
+        std::atomic<int> m_nOpened = 0;
+    };
+    const auto spPort = std::make_shared<SPort>();
+    PlayDevice("/dev/eth/computer", spPort);
+    ASSERT_BECOMES(spPort->m_nOpened >= 3, true);
+    PlayEthernetPorts();
+    EXPECT_EQ(Count("down lan") + Count("removed Lan1"), 0);
+    Far("ip link set sw1 down");
+    ASSERT_BECOMES(Count("down lan1"), 1);
+}
+
+TEST_F(Ethernet, LeavesIpv6AsItWasWhenAnMtuGrowsAgain)
+{
+    AddInterface("Six", "LinkName=lan1 ConnectionType=Ip6Static StaticIpAddr=2001:db8::1/64");
+    ASSERT_BECOMES(Count("added Six"), 1);
+    for (const char* pszLink : {"lan0", "lan1"})
+    {
+        for (const char* pszMtu : {"1000", "1500"}) // IPv6 needs 1280.
+        {
+            Set(std::string("Eth.Links[Name=") + pszLink + "].Mtu", pszMtu);
+        }
+        EXPECT_EQ(COwnNetwork::Read(std::string("cd /proc/sys/net/ipv6/conf/") + pszLink +
+                                    "; cat disable_ipv6 autoconf accept_ra | xargs"),
+                  "1 0 0\n");
+    }
+    ASSERT_BECOMES(Count("added Six"), 2);
+    EXPECT_EQ(COwnNetwork::Read("cat /proc/sys/net/ipv6/conf/lan0/disable_ipv6"), "1\n");
+}
 
 TEST_F(Ethernet, ForcesAPortsSpeedAndDescribesItsLinks)
 {
@@ -88,6 +129,12 @@ TEST_F(Ethernet, MovesAnInterfaceOntoAVlanAndBack)
     spEth->SetVlanOverrideA("Lan1", "lan1", 100);
     ASSERT_BECOMES(Addresses("lan1.100"), "192.168.0.10/24");
     EXPECT_EQ(Status("Lan1", "LinkName"), "lan1.100");
+    AddInterface("Six",
+                 "LinkName=lan1 ConnectionType=Ip6Static StaticIpAddr=2001:db8::1/64 StaticDefaultRouter=fe80::1");
+    ASSERT_BECOMES(GetRouters("Six"), "fe80::1%lan1");
+    spEth->SetVlanOverrideA("Six", "lan1", 100);
+    ASSERT_BECOMES(GetRouters("Six"), "fe80::1%lan1.100");
+    Configure("Six", "Delete=Delete");
     spEth->ClearVlanOverrideA("Lan1", "lan1", 100);
     ASSERT_BECOMES(Addresses("lan1") + Mtu("lan1.100"), "192.168.0.10/24");
 
