@@ -224,7 +224,8 @@ bool CDhcpLeases::ServeEvent()
         OnExpired(lease);
         break;
     case SLeaseEvent::eFILE_WRITTEN:
-        if (std::exchange(m_bChangesPending, false))
+        m_bChangesPending = false;
+        if (std::exchange(m_bWorthStoring, false))
         {
             CopyLeaseFile(m_stFiles.m_strLeases, m_stFiles.m_strLeasesCopy);
         }
@@ -277,6 +278,7 @@ void CDhcpLeases::OnChanged(const SVornMsgInfo& rstMessage, const CDhcpAssignedL
 {
     m_rService.Notify(rstMessage, {rLease.m_address.GetAddress(false), m_strSubnet});
     m_bChangesPending = true;
+    m_bWorthStoring |= rLease.m_uSecondsLeft == 0 || rLease.m_uSecondsLeft > uPROVISIONAL_LEASE_S;
 }
 
 } // namespace JxTech

@@ -56,7 +56,8 @@ private:
     std::set<CString> m_setListed;         // Addresses.
     std::map<CSocketAddr, CDhcpAssignedLease> m_mapCache;
     uint64_t m_uCacheEndMs = 0;     // Up-time until which the file need not be read again.
-    bool m_bChangesPending = false; // Events have come since the file was last written and stored.
+    bool m_bChangesPending = false; // Events have come since the file was last written.
+    bool m_bWorthStoring = false;   // Not only provisional leases, which are renewed every minute.
 };
 
 } // namespace JxTech

@@ -30,7 +30,6 @@ struct SObjects
     uint16_t m_uSource = 0;
     uint16_t m_uFirstStatic;
     uint16_t m_uLastStatic;
-    uint16_t m_uDefaultSource = 0;
     uint16_t m_uDefaultStatic = 0;
 
     bool IsStatic(uint16_t uObject) const { return m_uFirstStatic <= uObject && uObject <= m_uLastStatic; }
@@ -43,7 +42,6 @@ constexpr SObjects ms_astOBJECTS[eDHCP_OPTION_COUNT] = {
      .m_uSource = DhcpSpecificDomainNamesConfigSource,
      .m_uFirstStatic = DhcpSpecificDomainNamesStaticName,
      .m_uLastStatic = DhcpSpecificDomainNamesStaticName,
-     .m_uDefaultSource = DhcpDefaultDomainNameConfigSource,
      .m_uDefaultStatic = DhcpDefaultStaticDomainName},
     {.m_uEnableOption = DhcpSpecificDefaultRoutersEnableOption,
      .m_uSource = DhcpSpecificDefaultRoutersConfigSource,
@@ -54,14 +52,12 @@ constexpr SObjects ms_astOBJECTS[eDHCP_OPTION_COUNT] = {
      .m_uSource = DhcpSpecificDnsServersConfigSource,
      .m_uFirstStatic = DhcpSpecificDnsServersStaticDns1,
      .m_uLastStatic = DhcpSpecificDnsServersStaticDns4,
-     .m_uDefaultSource = DhcpDefaultDnsServersConfigSource,
      .m_uDefaultStatic = DhcpDefaultStaticDnsServersIpAddress},
     {.m_uEnableConfig = DhcpSpecificNtpServersEnableConfig,
      .m_uEnableOption = DhcpSpecificNtpServersEnableOption,
      .m_uSource = DhcpSpecificNtpServersConfigSource,
      .m_uFirstStatic = DhcpSpecificNtpServersStaticNtp1,
      .m_uLastStatic = DhcpSpecificNtpServersStaticNtp4,
-     .m_uDefaultSource = DhcpDefaultNtpServersConfigSource,
      .m_uDefaultStatic = DhcpDefaultStaticNtpServersIpAddress},
     {.m_uEnableConfig = DhcpSpecificNbnsServersEnableConfig,
      .m_uEnableOption = DhcpSpecificNbnsServersEnableOption,
@@ -74,23 +70,9 @@ constexpr SObjects ms_astOBJECTS[eDHCP_OPTION_COUNT] = {
      .m_uDefaultStatic = DhcpDefaultLeaseTime},
 };
 
-// All objects that name a source count alike.
+// All objects that name a source count alike, but not each has all of them.
+using CRouterSource = CMixOwnerColumnar_Dhcp_SpecificDefaultRouters_ConfigSource;
 using CServerSource = CMixOwnerScalar_Dhcp_DefaultDnsServersConfigSource;
-
-EDhcpConfigFlag ToFlag(int32_t nSource)
-{
-    switch (nSource)
-    {
-    case CMixOwnerColumnar_Dhcp_SpecificDefaultRouters_ConfigSource::eHostInterface:
-        return eDHCP_CFG_SRC_HOST_INTERFACE;
-    case CServerSource::eHostConfiguration:
-        return eDHCP_CFG_SRC_HOST_CONFIGURATION;
-    case CServerSource::eAutomatic:
-        return eDHCP_CFG_SRC_AUTOMATIC;
-    default:
-        return eDHCP_CFG_SRC_STATIC;
-    }
-}
 
 bool TakesAddresses(unsigned uOption)
 {
@@ -166,68 +148,48 @@ bool CDhcpOptions::IsSafeDomainName(std::string_view name)
     return std::ranges::none_of(name, [](unsigned char c) { return std::iscntrl(c); }) && !name.ends_with('\\');
 }
 
-std::optional<CDhcpOptions::SChange> CDhcpOptions::DescribeChange(SUnalignedUInt16 uObject,
-                                                                  const CString& rstrSubnet) const
-{
-    for (unsigned u = 0; u < eDHCP_OPTION_COUNT; ++u)
-    {
-        const SObjects& rst = ms_astOBJECTS[u];
-        const auto change = [u](unsigned uFlags) { return SChange{EDhcpOption{u}, static_cast<uint16_t>(uFlags)}; };
-        if (uObject == rst.m_uEnableConfig)
-        {
-            return change((GetConfigSource(rstrSubnet, EDhcpOption{u}) & ~eDHCP_CFG_LEVELS) |
-                          eDHCP_CFG_ENABLE_CONFIG_CHANGED);
-        }
-        if (uObject == rst.m_uEnableOption)
-        {
-            return change(eDHCP_CFG_ENABLE_OPTION_CHANGED);
-        }
-        if (uObject == rst.m_uSource || rst.IsStatic(uObject))
-        {
-            return change(eDHCP_CFG_SPECIFIC |
-                          (uObject == rst.m_uSource ? eDHCP_CFG_SOURCE_CHANGED : eDHCP_CFG_SRC_STATIC));
-        }
-        if (uObject == rst.m_uDefaultSource || uObject == rst.m_uDefaultStatic)
-        {
-            return change(eDHCP_CFG_DEFAULT |
-                          (uObject == rst.m_uDefaultSource ? eDHCP_CFG_SOURCE_CHANGED : eDHCP_CFG_SRC_STATIC));
-        }
-    }
-    return std::nullopt;
-}
-
 bool CDhcpOptions::IsEnabled(const CString& rstrSubnet, EDhcpOption eOption) const
 {
     const uint16_t uEnable = ms_astOBJECTS[eOption].m_uEnableOption;
     return uEnable == 0 || ReadCell(rstrSubnet, eOption, uEnable).GetBool();
 }
 
-uint16_t CDhcpOptions::GetConfigSource(const CString& rstrSubnet, EDhcpOption eOption) const
+bool CDhcpOptions::IsLearned(const CString& rstrSubnet, EDhcpOption eOption) const
 {
-    const SObjects& rst = ms_astOBJECTS[eOption];
-    if (rst.m_uEnableConfig != 0 && !ReadCell(rstrSubnet, eOption, rst.m_uEnableConfig).GetBool())
+    const int32_t nSource = GetSource(rstrSubnet, eOption);
+    return nSource == CServerSource::eHostConfiguration || nSource == CServerSource::eAutomatic;
+}
+
+bool CDhcpOptions::IsSpecific(const CString& rstrSubnet, EDhcpOption eOption) const
+{
+    const uint16_t uEnable = ms_astOBJECTS[eOption].m_uEnableConfig;
+    return uEnable == 0 || ReadCell(rstrSubnet, eOption, uEnable).GetBool();
+}
+
+int32_t CDhcpOptions::GetSource(const CString& rstrSubnet, EDhcpOption eOption) const
+{
+    if (!IsSpecific(rstrSubnet, eOption))
     {
-        return eDHCP_CFG_DEFAULT | ToFlag(GetDefaultSource(eOption));
+        return GetDefaultSource(eOption);
     }
-    return eDHCP_CFG_SPECIFIC | (rst.m_uSource != 0 ? ToFlag(ReadCell(rstrSubnet, eOption, rst.m_uSource).GetInt32())
-                                                    : eDHCP_CFG_SRC_STATIC);
+    const uint16_t uSource = ms_astOBJECTS[eOption].m_uSource;
+    return uSource != 0 ? ReadCell(rstrSubnet, eOption, uSource).GetInt32() : int32_t{CServerSource::eStatic};
 }
 
 CVector<CString> CDhcpOptions::GetValues(const CString& rstrSubnet, EDhcpOption eOption,
                                          const CString& rstrOtherNetwork)
 {
-    const uint16_t uSource = GetConfigSource(rstrSubnet, eOption);
-    const bool bSpecific = (uSource & eDHCP_CFG_SPECIFIC) != 0;
-    switch (uSource & ~eDHCP_CFG_LEVELS)
+    const bool bSpecific = IsSpecific(rstrSubnet, eOption);
+    switch (GetSource(rstrSubnet, eOption))
     {
-    case eDHCP_CFG_SRC_HOST_INTERFACE:
+    case CRouterSource::eHostInterface:
     {
         const std::optional<CDhcpNetwork> network = CDhcpNetwork::Find(rstrSubnet);
         return network ? ToTexts({network->GetOwnAddress()}) : CVector<CString>();
     }
-    case eDHCP_CFG_SRC_HOST_CONFIGURATION:
+    case CServerSource::eHostConfiguration:
         return KeepUsable(eOption, GetHostValues(eOption, bSpecific));
-    case eDHCP_CFG_SRC_AUTOMATIC:
+    case CServerSource::eAutomatic:
         return KeepUsable(eOption, GetAutomaticValues(eOption, rstrOtherNetwork));
     default:
         return KeepUsable(eOption,

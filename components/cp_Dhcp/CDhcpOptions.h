@@ -3,8 +3,6 @@
 #include "GeneratedDefs/Dhcp.h"
 #include "cp_Dhcp/IDhcpProvision.h"
 
-#include <optional>
-
 namespace JxTech
 {
 
@@ -13,20 +11,11 @@ namespace JxTech
 class CDhcpOptions
 {
 public:
-    // What a changed object means to the subnet servers.
-    struct SChange
-    {
-        EDhcpOption m_eOption;
-        uint16_t m_uFlags; // With eDHCP_CFG_DEFAULT it is for all of them.
-    };
-
-    // None for an object that belongs to no option. The subnet is that of the changed row, if it has one.
-    std::optional<SChange> DescribeChange(SUnalignedUInt16 uObject, const CString& rstrSubnet) const;
     static bool HoldsAddress(SUnalignedUInt16 uObject);
     static bool IsSafeDomainName(std::string_view name); // It adds no line to the daemon's configuration.
 
     bool IsEnabled(const CString& rstrSubnet, EDhcpOption eOption) const;
-    uint16_t GetConfigSource(const CString& rstrSubnet, EDhcpOption eOption) const;
+    bool IsLearned(const CString& rstrSubnet, EDhcpOption eOption) const; // By the unit, which passes it on.
     // Automatic values are those that the other network has learned.
     CVector<CString> GetValues(const CString& rstrSubnet, EDhcpOption eOption, const CString& rstrOtherNetwork);
 
@@ -50,6 +39,8 @@ public:
                                                                   &m_ntpServers,  &m_nbnsServers, &m_leaseTimes};
 
 private:
+    bool IsSpecific(const CString& rstrSubnet, EDhcpOption eOption) const; // Or as for all subnets.
+    int32_t GetSource(const CString& rstrSubnet, EDhcpOption eOption) const;
     CMixValue ReadCell(const CString& rstrSubnet, EDhcpOption eOption, SUnalignedUInt16 uColumnar) const;
     int32_t GetDefaultSource(EDhcpOption eOption) const;
     CVector<CString> GetDefaultStaticValues(EDhcpOption eOption) const;

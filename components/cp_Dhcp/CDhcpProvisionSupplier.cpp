@@ -240,12 +240,12 @@ JxResult CDhcpProvisionSupplier::Refuse(CVornConfigRequestInfo& rReply, const SV
     return res;
 }
 
-void CDhcpProvisionSupplier::ApplyScalar(SUnalignedUInt16 uScalar, const CMixValue&, const CMixValue&,
-                                         CVornConfigRequestInfo&, bool bRegistering, bool)
+void CDhcpProvisionSupplier::ApplyScalar(SUnalignedUInt16, const CMixValue&, const CMixValue&, CVornConfigRequestInfo&,
+                                         bool bRegistering, bool)
 {
     if (!bRegistering)
     {
-        ApplyOption({}, uScalar);
+        m_rService.PrivEvConfigChanged();
     }
 }
 
@@ -264,17 +264,13 @@ void CDhcpProvisionSupplier::ApplyColumnar(SUnalignedUInt16 uTable, const CMixKe
     {
         ApplySubnet(strRow, uColumnar);
     }
-    else if (uTable == DhcpStaticLeases)
+    else
     {
         if (bDelete)
         {
             DeleteRow(m_staticLeases, strRow);
         }
-        m_rService.PrivEvStaticLeasesChanged();
-    }
-    else
-    {
-        ApplyOption(strRow, uColumnar);
+        m_rService.PrivEvConfigChanged();
     }
 }
 
@@ -302,30 +298,10 @@ void CDhcpProvisionSupplier::ApplySubnet(const CString& rstrSubnet, SUnalignedUI
         pServer->PrivEvRangeConfigChanged();
         break;
     case DhcpSubnetsAutomaticConfigurationInterface:
-        for (const EDhcpOption eOption : {eDHCP_OPTION_DNS_SERVERS, eDHCP_OPTION_NTP_SERVERS})
-        {
-            pServer->PrivEvOptionConfigChanged(eOption, eDHCP_CFG_LEARNED_VALUE_CHANGED | eDHCP_CFG_SRC_AUTOMATIC);
-        }
+        pServer->PrivEvConfigChanged();
         break;
     default:
         break;
-    }
-}
-
-void CDhcpProvisionSupplier::ApplyOption(const CString& rstrSubnet, SUnalignedUInt16 uObject)
-{
-    const std::optional<CDhcpOptions::SChange> change = m_options.DescribeChange(uObject, rstrSubnet);
-    if (!JX_ASSERT(change.has_value()))
-    {
-        return;
-    }
-    if ((change->m_uFlags & eDHCP_CFG_DEFAULT) != 0)
-    {
-        m_rService.PrivEvDefaultConfigChanged(change->m_eOption, change->m_uFlags);
-    }
-    else if (CDhcpSubnetServer* const pServer = m_rService.FindSubnetServer(rstrSubnet))
-    {
-        pServer->PrivEvOptionConfigChanged(change->m_eOption, change->m_uFlags);
     }
 }
 
@@ -399,7 +375,7 @@ JxResult CDhcpProvisionSupplier::AddStaticLease(const CString& rstrMac, const CS
         return res;
     }
     FindRow(m_staticLeases, rstrMac)->m_IpAddress.Set(rstrAddress, true);
-    m_rService.PrivEvStaticLeasesChanged();
+    m_rService.PrivEvConfigChanged();
     return resS_OK;
 }
 
@@ -415,7 +391,7 @@ JxResult CDhcpProvisionSupplier::OnDeleteAllRowsRequest(CMixDeleteAllRowsRequest
         return resS_OK;
     }
     const JxResult res = CVornProvisionSupplier::OnDeleteAllRowsRequest(pRequest, rReply);
-    m_rService.PrivEvStaticLeasesChanged();
+    m_rService.PrivEvConfigChanged();
     return res;
 }
 

@@ -28,9 +28,9 @@ public:
     {
         return m_options.IsEnabled(rstrSubnet, eOption);
     }
-    uint16_t GetConfigSource(const CString& rstrSubnet, EDhcpOption eOption) const override
+    bool IsOptionLearned(const CString& rstrSubnet, EDhcpOption eOption) const override
     {
-        return m_options.GetConfigSource(rstrSubnet, eOption);
+        return m_options.IsLearned(rstrSubnet, eOption);
     }
     CVector<CString> GetOptionValues(const CString& rstrSubnet, EDhcpOption eOption) override
     {
@@ -59,7 +59,6 @@ private:
                        const CMixValue& rNew, CVornConfigRequestInfo& rReply, bool bRegistering,
                        bool bInitializing) override;
     void ApplySubnet(const CString& rstrSubnet, SUnalignedUInt16 uColumnar);
-    void ApplyOption(const CString& rstrSubnet, SUnalignedUInt16 uObject);
 
     JxResult ExecuteCommand(SUnalignedUInt16 uCommand, const CMixValue& rArguments,
                             CVornConfigRequestInfo& rReply) override;

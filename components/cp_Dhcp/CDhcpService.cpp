@@ -1,6 +1,5 @@
 #include "cp_Dhcp/CDhcpService.h"
 
-#include "Mix/CompareNames.h"
 #include "NetLink/CNetLinkManager.h"
 #include "cp_Dhcp/CDhcpProvisionSupplier.h"
 
@@ -95,19 +94,11 @@ void CDhcpService::PrivEvSubnetRemoved(const CString& rstrSubnet)
     std::erase_if(m_vecServers, [&](const auto& rpServer) { return rpServer->GetName() == rstrSubnet; });
 }
 
-void CDhcpService::PrivEvStaticLeasesChanged()
+void CDhcpService::PrivEvConfigChanged()
 {
     for (const auto& rpServer : m_vecServers)
     {
-        rpServer->PrivEvStaticLeasesChanged();
-    }
-}
-
-void CDhcpService::PrivEvDefaultConfigChanged(EDhcpOption eOption, uint16_t uChange)
-{
-    for (const auto& rpServer : m_vecServers)
-    {
-        rpServer->PrivEvOptionConfigChanged(eOption, uChange);
+        rpServer->PrivEvConfigChanged();
     }
 }
 
@@ -124,22 +115,6 @@ void CDhcpService::EvNetworkRemovedA(uint32_t, const CSocketAddr&, const CString
     if (CDhcpSubnetServer* const pServer = FindSubnetServer(rstrNetwork))
     {
         pServer->PrivEvBindedNetworkRemoved();
-    }
-}
-
-void CDhcpService::OnHostChanged(EDhcpOption eOption)
-{
-    PrivEvDefaultConfigChanged(eOption, eDHCP_CFG_LEARNED_VALUE_CHANGED | eDHCP_CFG_SRC_HOST_CONFIGURATION);
-}
-
-void CDhcpService::OnLearned(EDhcpOption eOption, const CString& rstrNetwork)
-{
-    for (const auto& rpServer : m_vecServers)
-    {
-        if (CompareNames(m_pProvision->GetAutomaticConfigurationInterface(rpServer->GetName()), rstrNetwork) == 0)
-        {
-            rpServer->PrivEvOptionConfigChanged(eOption, eDHCP_CFG_LEARNED_VALUE_CHANGED | eDHCP_CFG_SRC_AUTOMATIC);
-        }
     }
 }
 

@@ -25,8 +25,7 @@ public:
 
     void PrivEvSubnetAdded(const CString& rstrSubnet);
     void PrivEvSubnetRemoved(const CString& rstrSubnet);
-    void PrivEvStaticLeasesChanged();
-    void PrivEvDefaultConfigChanged(EDhcpOption eOption, uint16_t uChange); // Of EDhcpConfigFlag.
+    void PrivEvConfigChanged(); // Which subnets it touches they find out themselves.
 
 private:
     void OnServiceStarting() override;
@@ -38,21 +37,13 @@ private:
     void EvNetworkAddedA(uint32_t uLink, const CSocketAddr& rAddress, const CString& rstrNetwork) override;
     void EvNetworkRemovedA(uint32_t uLink, const CSocketAddr& rAddress, const CString& rstrNetwork) override;
 
-    void EvDomainNameChangedA(const CString&) override { OnHostChanged(eDHCP_OPTION_DOMAIN_NAME); }
-    void EvSntpServerChangedA(const CFqdn&, const CString&) override { OnHostChanged(eDHCP_OPTION_NTP_SERVERS); }
-    void EvDnsServersChangedA(const CVector<CSocketAddr>&) override { OnHostChanged(eDHCP_OPTION_DNS_SERVERS); }
-    void OnHostChanged(EDhcpOption eOption);
+    void EvDomainNameChangedA(const CString&) override { PrivEvConfigChanged(); }
+    void EvSntpServerChangedA(const CFqdn&, const CString&) override { PrivEvConfigChanged(); }
+    void EvDnsServersChangedA(const CVector<CSocketAddr>&) override { PrivEvConfigChanged(); }
 
     // No subnet can take its router or its domain name from what another network learns.
-    void EvDnsServersReceivedA(const CString& rstrNetwork) override
-    {
-        OnLearned(eDHCP_OPTION_DNS_SERVERS, rstrNetwork);
-    }
-    void EvNtpServersReceivedA(const CString& rstrNetwork) override
-    {
-        OnLearned(eDHCP_OPTION_NTP_SERVERS, rstrNetwork);
-    }
-    void OnLearned(EDhcpOption eOption, const CString& rstrNetwork);
+    void EvDnsServersReceivedA(const CString&) override { PrivEvConfigChanged(); }
+    void EvNtpServersReceivedA(const CString&) override { PrivEvConfigChanged(); }
 
     std::unique_ptr<IDhcpProvision> m_pProvision;
     std::vector<std::unique_ptr<CDhcpSubnetServer>> m_vecServers; // In the order in which they were made.

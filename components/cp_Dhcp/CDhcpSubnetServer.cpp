@@ -1,6 +1,8 @@
 #include "cp_Dhcp/CDhcpSubnetServer.h"
 
 #include "Basic/FrameworkTraceNodes.h"
+#include "Basic/JxAssert.h"
+#include "Config/ReplaceFile.h"
 #include "Csb/CVornThread.h"
 #include "ECom/CEComPtr.h"
 #include "cp_Dhcp/DhcpMessages.h"
@@ -22,21 +24,6 @@ constexpr uint64_t uCONFIG_CHANGED_MS = 2000;
 constexpr int nSTART_RETRY_MS = 1000;
 constexpr uint64_t uWATCH_MS = 5000;
 
-// Whether a change touches an option that has this level and source.
-bool IsChangeRelevant(uint16_t uSource, uint16_t uChange)
-{
-    const uint16_t uCommon = uSource & uChange;
-    const bool bSameLearnedSource = (uCommon & eDHCP_CFG_LEARNED_SOURCES) != 0;
-    if ((uChange & eDHCP_CFG_ENABLE_CONFIG_CHANGED) != 0)
-    {
-        return !bSameLearnedSource; // Both levels learn the same.
-    }
-    return (uChange & eDHCP_CFG_ENABLE_OPTION_CHANGED) != 0 ||
-           (bSameLearnedSource && (uChange & eDHCP_CFG_LEARNED_VALUE_CHANGED) != 0) ||
-           ((uCommon & eDHCP_CFG_LEVELS) != 0 &&
-            ((uChange & eDHCP_CFG_SOURCE_CHANGED) != 0 || (uCommon & eDHCP_CFG_SRC_STATIC) != 0));
-}
-
 } // namespace
 
 CDhcpSubnetServer::CDhcpSubnetServer(const CVornConfigurable& rService, IDhcpProvision& rProvision,
@@ -45,10 +32,6 @@ CDhcpSubnetServer::CDhcpSubnetServer(const CVornConfigurable& rService, IDhcpPro
       m_leases(rService, rProvision, rstrSubnet)
 {
     Activate(CEComPtr<IEComUnknown>::Attach(rService.GetIEComUnknown()).Get());
-    for (unsigned u = 0; u < eDHCP_OPTION_COUNT; ++u)
-    {
-        m_auSources[u] = rProvision.GetConfigSource(rstrSubnet, EDhcpOption{u});
-    }
     if (rstrLink.IsEmpty())
     {
         rProvision.SetSubnetConfigStatus(rstrSubnet, IDhcpProvision::eSTATUS_DISABLED); // Nothing can be judged yet.
@@ -94,16 +77,15 @@ void CDhcpSubnetServer::PrivEvRangeConfigChanged()
     if (m_bSubnetBinded)
     {
         ValidateRange();
-        RestartSoon();
+        PrivEvConfigChanged();
     }
 }
 
-void CDhcpSubnetServer::PrivEvOptionConfigChanged(EDhcpOption eOption, uint16_t uChange)
+void CDhcpSubnetServer::PrivEvConfigChanged()
 {
-    const uint16_t uFormer = std::exchange(m_auSources[eOption], m_rProvision.GetConfigSource(m_strSubnet, eOption));
-    if (IsChangeRelevant(uFormer, uChange))
+    if (m_bStarted)
     {
-        RestartSoon();
+        m_pITimerService->StartTimer(this, eTIMER_CONFIG_CHANGED, uCONFIG_CHANGED_MS, nullptr, ITimerService::eONCE);
     }
 }
 
@@ -113,14 +95,6 @@ void CDhcpSubnetServer::FollowState()
     if (std::exchange(m_bStarted, bWanted) != bWanted)
     {
         bWanted ? StartDhcpSubnetServer() : StopDhcpSubnetServer();
-    }
-}
-
-void CDhcpSubnetServer::RestartSoon()
-{
-    if (m_bStarted)
-    {
-        m_pITimerService->StartTimer(this, eTIMER_CONFIG_CHANGED, uCONFIG_CHANGED_MS, nullptr, ITimerService::eONCE);
     }
 }
 
@@ -137,6 +111,10 @@ void CDhcpSubnetServer::EvTimerServiceMgrAwaken(bool bStopped, unsigned uTimer, 
     }
     if (uTimer == eTIMER_CONFIG_CHANGED)
     {
+        if (m_bRangeValid == (m_pDaemon != nullptr) && BuildConfig() == m_strConfig)
+        {
+            return; // Another subnet was meant, or the value that the unit has learned is the old one.
+        }
         m_rService.Notify(ms_stCONFIG_CHANGED, {m_strSubnet});
     }
     Restart();
@@ -160,7 +138,7 @@ void CDhcpSubnetServer::WatchDaemon()
     }
     else if (m_bTimeServerLacking && !LacksTimeServer())
     {
-        RestartSoon();
+        PrivEvConfigChanged();
     }
 }
 
@@ -172,9 +150,17 @@ bool CDhcpSubnetServer::LacksTimeServer() const
 
 // The daemon
 
+std::string CDhcpSubnetServer::BuildConfig() const
+{
+    return m_network
+               ? JxTech::BuildConfig(m_stFiles, {m_strSubnet, m_strLink, *m_network, m_start, m_end}, m_rProvision)
+               : std::string();
+}
+
 void CDhcpSubnetServer::StartDhcpSubnetServer()
 {
-    if (m_network && WriteConfigFile(m_stFiles, {m_strSubnet, m_strLink, *m_network, m_start, m_end}, m_rProvision))
+    m_strConfig = BuildConfig();
+    if (m_network && JX_ASSERT(JxSucceeded(ReplaceFile(m_stFiles.m_strConfig, m_strConfig))))
     {
         StartDaemon();
     }

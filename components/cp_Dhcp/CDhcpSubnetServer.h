@@ -28,10 +28,9 @@ public:
     void PrivEvBindedNetworkRemoved();
     void PrivEvSubnetEnabledChanged() { FollowState(); }
 
-    // The daemon starts anew, once, when such changes have ceased.
+    // When such changes have ceased, the daemon starts anew if they touch it.
     void PrivEvRangeConfigChanged();
-    void PrivEvStaticLeasesChanged() { RestartSoon(); }
-    void PrivEvOptionConfigChanged(EDhcpOption eOption, uint16_t uChange); // Of EDhcpConfigFlag.
+    void PrivEvConfigChanged();
 
 private:
     enum ETimer : unsigned
@@ -43,7 +42,7 @@ private:
 
     void EvTimerServiceMgrAwaken(bool bStopped, unsigned uTimer, void* pOpaque) override;
     void FollowState();
-    void RestartSoon();
+    std::string BuildConfig() const; // Empty when there is nothing to serve.
     void Restart();
     void WatchDaemon();
 
@@ -63,7 +62,6 @@ private:
     const CString m_strSubnet;
     const SUdhcpdFiles m_stFiles;
     CDhcpLeases m_leases;
-    uint16_t m_auSources[eDHCP_OPTION_COUNT]; // Where each option comes from.
 
     bool m_bSubnetBinded = false;
     CString m_strLink;
@@ -73,6 +71,7 @@ private:
     bool m_bRangeValid = false;
 
     bool m_bStarted = false;
+    std::string m_strConfig;            // In force.
     std::unique_ptr<CDaemon> m_pDaemon; // While it runs.
     bool m_bTimeServerLacking = false;  // The daemon has been told of none.
 };

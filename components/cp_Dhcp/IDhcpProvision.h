@@ -21,26 +21,6 @@ enum EDhcpOption : unsigned
     eDHCP_OPTION_COUNT
 };
 
-// A word of these says where a subnet takes an option from, or what has changed.
-enum EDhcpConfigFlag : uint16_t
-{
-    eDHCP_CFG_DEFAULT = 0x0001,  // From the settings for all subnets,
-    eDHCP_CFG_SPECIFIC = 0x0002, // or from its own.
-    eDHCP_CFG_LEVELS = eDHCP_CFG_DEFAULT | eDHCP_CFG_SPECIFIC,
-
-    eDHCP_CFG_SRC_HOST_INTERFACE = 0x0004,     // The unit's address in the subnet.
-    eDHCP_CFG_SRC_HOST_CONFIGURATION = 0x0008, // What the unit uses itself.
-    eDHCP_CFG_SRC_AUTOMATIC = 0x0010,          // What the DHCP client of another network has learned.
-    eDHCP_CFG_SRC_STATIC = 0x0020,
-    eDHCP_CFG_LEARNED_SOURCES =
-        eDHCP_CFG_SRC_HOST_INTERFACE | eDHCP_CFG_SRC_HOST_CONFIGURATION | eDHCP_CFG_SRC_AUTOMATIC,
-
-    eDHCP_CFG_SOURCE_CHANGED = 0x0040,
-    eDHCP_CFG_ENABLE_CONFIG_CHANGED = 0x0080, // The subnet is at the other level now.
-    eDHCP_CFG_LEARNED_VALUE_CHANGED = 0x0100,
-    eDHCP_CFG_ENABLE_OPTION_CHANGED = 0x0200
-};
-
 struct SDhcpStaticLease
 {
     CMac m_mac;
@@ -72,7 +52,8 @@ public:
     virtual void SetSubnetConfigStatus(const CString& rstrSubnet, EConfigStatus eStatus) = 0; // It may be gone.
 
     virtual bool IsOptionEnabled(const CString& rstrSubnet, EDhcpOption eOption) const = 0;
-    virtual uint16_t GetConfigSource(const CString& rstrSubnet, EDhcpOption eOption) const = 0; // Level and source.
+    // Its values come from a network, by way of the unit, and not from the settings.
+    virtual bool IsOptionLearned(const CString& rstrSubnet, EDhcpOption eOption) const = 0;
     // Those in effect, enabled or not. None is empty or holds a control character.
     virtual CVector<CString> GetOptionValues(const CString& rstrSubnet, EDhcpOption eOption) = 0;
 

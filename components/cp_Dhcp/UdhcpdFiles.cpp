@@ -1,7 +1,5 @@
 #include "cp_Dhcp/UdhcpdFiles.h"
 
-#include "Basic/JxAssert.h"
-#include "Config/ReplaceFile.h"
 #include "Csb/VornStorage.h"
 #include "cp_Dhcp/CDhcpComponent.h"
 #include "platform/Root.h"
@@ -9,6 +7,8 @@
 #include <netinet/ether.h>
 
 #include <algorithm>
+#include <array>
+#include <cstdlib>
 
 namespace JxTech
 {
@@ -41,6 +41,25 @@ CString WithColons(const CMac& rMac)
     return ether_ntoa_r(&address, szText);
 }
 
+bool LacksServers(const CString& rstrSubnet, IDhcpProvision& rProvision)
+{
+    return std::ranges::any_of(std::array{eDHCP_OPTION_DNS_SERVERS, eDHCP_OPTION_NTP_SERVERS}, [&](EDhcpOption e) {
+        return rProvision.IsOptionEnabled(rstrSubnet, e) && rProvision.IsOptionLearned(rstrSubnet, e) &&
+               rProvision.GetOptionValues(rstrSubnet, e).IsEmpty();
+    });
+}
+
+CVector<CString> GetValues(const CString& rstrSubnet, EDhcpOption eOption, IDhcpProvision& rProvision)
+{
+    const CVector<CString> vecValues = rProvision.GetOptionValues(rstrSubnet, eOption);
+    if (eOption != eDHCP_OPTION_LEASE_TIME || !LacksServers(rstrSubnet, rProvision))
+    {
+        return vecValues;
+    }
+    const unsigned long uLease = std::strtoul(vecValues[0]->CStr(), nullptr, 10);
+    return {CString(std::to_string(std::min<unsigned long>(uLease, uPROVISIONAL_LEASE_S)))};
+}
+
 } // namespace
 
 void SUdhcpdFiles::MakeFolders()
@@ -67,7 +86,7 @@ SUdhcpdFiles::SUdhcpdFiles(const CString& rstrSubnet)
 {
 }
 
-bool WriteConfigFile(const SUdhcpdFiles& rstFiles, const SUdhcpdSubnet& rstSubnet, IDhcpProvision& rProvision)
+std::string BuildConfig(const SUdhcpdFiles& rstFiles, const SUdhcpdSubnet& rstSubnet, IDhcpProvision& rProvision)
 {
     std::string strText;
     const auto addLine = [&](std::string_view keyword, std::string_view value) {
@@ -87,7 +106,7 @@ bool WriteConfigFile(const SUdhcpdFiles& rstFiles, const SUdhcpdSubnet& rstSubne
     {
         if (rProvision.IsOptionEnabled(rstSubnet.m_strName, eOption))
         {
-            for (const CString& rstrValue : rProvision.GetOptionValues(rstSubnet.m_strName, eOption))
+            for (const CString& rstrValue : GetValues(rstSubnet.m_strName, eOption, rProvision))
             {
                 addLine(pszKeyword, rstrValue);
             }
@@ -100,7 +119,7 @@ bool WriteConfigFile(const SUdhcpdFiles& rstFiles, const SUdhcpdSubnet& rstSubne
             addLine("static_lease", WithColons(rstLease.m_mac) + ' ' + rstLease.m_address.GetAddress(false));
         }
     }
-    return JX_ASSERT(JxSucceeded(ReplaceFile(rstFiles.m_strConfig, strText)));
+    return strText;
 }
 
 } // namespace JxTech

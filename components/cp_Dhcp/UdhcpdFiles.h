@@ -21,6 +21,9 @@ struct SUdhcpdFiles
     const CString m_strLeasesCopy; // The only one that outlasts the power.
 };
 
+// Whoever is leased an address before the unit has learned the servers that it passes on asks again soon.
+inline constexpr uint32_t uPROVISIONAL_LEASE_S = 120;
+
 // What the daemon serves, beside the options and static leases of the settings.
 struct SUdhcpdSubnet
 {
@@ -31,6 +34,7 @@ struct SUdhcpdSubnet
     CSocketAddr m_end;
 };
 
-bool WriteConfigFile(const SUdhcpdFiles& rstFiles, const SUdhcpdSubnet& rstSubnet, IDhcpProvision& rProvision);
+// Of the daemon's file.
+std::string BuildConfig(const SUdhcpdFiles& rstFiles, const SUdhcpdSubnet& rstSubnet, IDhcpProvision& rProvision);
 
 } // namespace JxTech

@@ -295,8 +295,10 @@ TEST_F(CDhcpServiceTest, RestartsADaemonOnlyForChangesThatTouchIt)
     Write("SpecificLeaseTimes[Untouched].LeaseTime", "60");
     Write("SpecificNtpServers[Untouched].EnableConfig", "Enable");
     Write("DefaultStaticNtpServers[Priority=1].IpAddress", "10.1.1.1");
-    GetEventDispatcher<CAutoConfigEventDispatcher>().EvDnsServersReceivedA("LEARNS");
+    GetEventDispatcher<CAutoConfigEventDispatcher>().SetReceivedDnsList({CSocketAddr("10.2.2.2")}, "Learns");
+    GetEventDispatcher<CAutoConfigEventDispatcher>().EvDnsServersReceivedA("Learns");
     Host().EvDnsServersChangedA({CSocketAddr("10.1.1.2")});
+    Write("SpecificLeaseTimes[Level].LeaseTime", "60");
     Write("SpecificLeaseTimes[Level].EnableConfig", "Enable");
     Write("SpecificDnsServers[Own].StaticDns2", "10.1.1.3");
 
@@ -305,7 +307,24 @@ TEST_F(CDhcpServiceTest, RestartsADaemonOnlyForChangesThatTouchIt)
         EXPECT_TRUE(Eventually([&] { return CountStarts(pszName) == 2; })) << pszName;
     }
     EXPECT_NE(m_board.Read(File("Own.conf")).find("option dns 10.1.1.3\n"), std::string::npos);
+    Host().EvDnsServersChangedA({CSocketAddr("10.1.1.2")});
+    Write("SpecificDnsServers[Own].StaticDns2", "10.1.1.4");
+    EXPECT_TRUE(Eventually([&] { return CountStarts("Own") == 3; }));
+    EXPECT_EQ(CountStarts("Host"), 2);
     EXPECT_EQ(CountStarts("Untouched"), 1);
+}
+
+TEST_F(CDhcpServiceTest, LeasesForTwoMinutesWhileItHasNoNameServerToTell)
+{
+    AddNetwork("Lan");
+    AddSubnet("Lan");
+    Enable("Lan");
+    const auto has = [&](const char* pszLine) {
+        return m_board.Read(File("Lan.conf")).find(pszLine) != std::string::npos;
+    };
+    EXPECT_TRUE(has("option lease 120\n"));
+    Host().EvDnsServersChangedA({CSocketAddr("10.1.1.1")});
+    EXPECT_TRUE(Eventually([&] { return has("option dns 10.1.1.1\noption lease 86400\n"); }));
 }
 
 TEST_F(CDhcpServiceTest, TriesAgainWhileItsProgramIsMissing)
@@ -348,8 +367,10 @@ TEST_F(CDhcpServiceTest, ListsTheLeasesOfItsFileAndOfItsEvents)
     EXPECT_EQ(Holder(22) + Holder(23), "CsbErrNotFoundCsbErrNotFound");
     EXPECT_EQ(Read("AssignedLeasesInfo[IpAddress=11.0.0.24].SubnetName"), "CsbErrNotFound");
 
-    // A file without new events is not worth a write to the flash.
+    // A file without new events, or with leases of two minutes, is not worth a write to the flash.
     m_board.Write(File("Lan.leases"), Lease(25, 600));
+    Tell(5, Lease(0, 0));
+    Tell(2, Lease(25, 120));
     Tell(5, Lease(0, 0));
     Tell(1, Lease(7, 600));
     Tell(3, Lease(25, 600));
