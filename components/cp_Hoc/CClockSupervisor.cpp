@@ -41,18 +41,16 @@ CString FormatClockTime(int64_t nMs)
 
 } // namespace
 
-CClockSupervisor::CClockSupervisor(const CVornConfigurable& rService) : m_rService(rService)
+bool CClockSupervisor::HasClockBeenSet()
 {
-    CTime reference(false);
-    reference.SetDateAndTime(2005, 1, 1, 0, 0, 0, 1, false);
-    m_nReferenceMs = ToMs(reference);
+    return ToMs(CTime(true)) / nMS_PER_DAY >= CTime::GetJulianDate(2005, 1, 1); // Without a battery it begins earlier.
 }
 
 void CClockSupervisor::Start()
 {
     const int64_t nNowMs = ToMs(CTime(true));
     m_nAheadMs = nNowMs - CTimer::GetSystemUpTimeMs();
-    m_bSynchronized = nNowMs > m_nReferenceMs;
+    m_bSynchronized = HasClockBeenSet();
     if (m_bSynchronized)
     {
         m_rService.Notify(ms_stCLOCK_SYNCHRONIZED, {FormatClockTime(nNowMs)});
@@ -67,7 +65,7 @@ void CClockSupervisor::OnTimeUpdated()
     const int64_t nExpectedMs = nUpMs + std::exchange(m_nAheadMs, nNowMs - nUpMs);
     const uint32_t uDays = std::abs(nNowMs / nMS_PER_DAY - nExpectedMs / nMS_PER_DAY);
     const uint32_t uMs = std::abs(nNowMs % nMS_PER_DAY - nExpectedMs % nMS_PER_DAY);
-    const bool bWasSynchronized = std::exchange(m_bSynchronized, nNowMs > m_nReferenceMs);
+    const bool bWasSynchronized = std::exchange(m_bSynchronized, HasClockBeenSet());
 
     if (m_bSynchronized && (uDays != 0 || uMs > uMAX_DRIFT_MS))
     {

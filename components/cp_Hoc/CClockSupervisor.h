@@ -11,7 +11,9 @@ class CVornConfigurable;
 class CClockSupervisor
 {
 public:
-    explicit CClockSupervisor(const CVornConfigurable& rService);
+    explicit CClockSupervisor(const CVornConfigurable& rService) : m_rService(rService) {}
+
+    static bool HasClockBeenSet(); // Any thread may ask.
 
     void Start();
     void OnTimeUpdated();
@@ -20,7 +22,6 @@ public:
 
 private:
     const CVornConfigurable& m_rService;
-    int64_t m_nReferenceMs; // A clock that shows no later time has never been set.
     int64_t m_nAheadMs = 0; // Of the up-time. It stays the same until somebody moves the clock.
     bool m_bSynchronized = false;
 };

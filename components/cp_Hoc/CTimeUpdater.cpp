@@ -2,8 +2,18 @@
 
 #include "cp_Hoc/CHocService.h"
 
+#include <algorithm>
+
 namespace JxTech
 {
+
+namespace
+{
+
+constexpr uint32_t uFIRST_RETRY_MS = 10'000;
+constexpr uint32_t uLONGEST_RETRY_MS = 60'000;
+
+} // namespace
 
 CTimeUpdater::CTimeUpdater()
 {
@@ -25,15 +35,25 @@ void CTimeUpdater::StartUpdate()
 
 void CTimeUpdater::Behavior()
 {
+    uint32_t uRetryMs = uFIRST_RETRY_MS;
     for (m_semWakeUp.Wait();;)
     {
-        if (m_bEnabled)
+        if (!m_bEnabled)
         {
-            m_semWakeUp.Wait(Update() ? m_uPeriodMs : m_uPeriodOnErrorMs);
+            m_semWakeUp.Wait();
+        }
+        else if (Update())
+        {
+            m_semWakeUp.Wait(m_uPeriodMs);
+        }
+        else if (CClockSupervisor::HasClockBeenSet())
+        {
+            m_semWakeUp.Wait(m_uPeriodOnErrorMs);
         }
         else
         {
-            m_semWakeUp.Wait();
+            m_semWakeUp.Wait(std::min<uint32_t>(uRetryMs, m_uPeriodOnErrorMs));
+            uRetryMs = std::min(2 * uRetryMs, uLONGEST_RETRY_MS);
         }
     }
 }

@@ -9,7 +9,7 @@ import threading
 import unittest
 
 from test_scripts import listen_to_syslog
-from unit import FAR_ADDRESS, UNIT_ADDRESS, Unit, main, wait_until
+from unit import FAR_ADDRESS, PATIENCE, UNIT_ADDRESS, Unit, main, wait_until
 
 SECONDS_BEFORE_1970 = 2208988800
 
@@ -153,6 +153,21 @@ class Host(unittest.TestCase):
             wait_until(lambda: (unit.folder / "dev/clock").read_text().startswith(str(noon)), "the machine's clock")
             unit.do("Hoc.StaticTimeZone=JST-9")
             self.assertRegex(unit.get("Hoc.SystemTime"), "^01/07/2030 21:00")
+
+    def test_asks_again_soon_while_its_clock_has_never_been_set(self):
+        with Unit(prepare=lambda folder: (folder / "dev/rtc").unlink()) as unit:
+            wait_for_address(unit)
+            for line in (f"StaticSntpServerHost={FAR_ADDRESS}", "SntpConfigSource=Static"):
+                unit.do("Hoc." + line)
+            all_frames, protocol, icmp, port_unreachable = 3, 23, 1, b"\3\3"
+            with socket.socket(socket.AF_PACKET, socket.SOCK_RAW) as cable:
+                cable.bind(("sw1", all_frames))
+                cable.settimeout(PATIENCE)
+                for _ in range(3):  # The address and the name servers that come up with the unit let it ask anew, too.
+                    while (frame := cable.recv(1500))[protocol] != icmp or frame[34:36] != port_unreachable:
+                        pass
+            serve_time(unit, [1909137600])
+            wait_until(lambda: unit.get("Hoc.SystemTime").startswith("01/07/2030"), lambda: unit.get("Hoc.SystemTime"))
 
 
 if __name__ == "__main__":
