@@ -9,26 +9,28 @@ namespace JxTech
 
 JxResult CMikeyCryptoSession::GetTek(unsigned uKeyLength, CMikeyKey& rTek)
 {
+    rTek = {};
     if (m_uNextKey >= m_pMaterial->m_vecKeys.size())
     {
         return resS_NOT_FOUND;
     }
 
     const CMikeyKey& rKey = m_pMaterial->m_vecKeys[m_uNextKey];
-    rTek = rKey;
+    CMikeyKey tek = rKey;
     if (!rKey.IsTek())
     {
-        JxResult res = Derive(rKey, CMikeyPrf::eTEK, uKeyLength, rTek.m_blobKey);
+        JxResult res = Derive(rKey, CMikeyPrf::eTEK, uKeyLength, tek.m_blobKey);
         if (JxSucceeded(res) && !rKey.HasSalt())
         {
-            res = Derive(rKey, CMikeyPrf::eSALTING, uKeyLength, rTek.m_blobSalt);
+            res = Derive(rKey, CMikeyPrf::eSALTING, uKeyLength, tek.m_blobSalt);
         }
         if (JxFailed(res))
         {
             return res;
         }
-        rTek.m_eKeyType = CMikeyKey::eTEK_SALT;
+        tek.m_eKeyType = CMikeyKey::eTEK_SALT;
     }
+    rTek = std::move(tek);
     ++m_uNextKey;
     return resS_OK;
 }
@@ -42,6 +44,16 @@ JxResult CMikeyCryptoSession::GetKeys(unsigned uAuthenticationKeyLength, unsigne
         JxTrace2(nullptr, g_stMikey, "CMikeyCryptoSession (%p) - ::GetKeys() invalid pointer", this);
         return resFE_INVALID_ARGUMENT;
     }
+    const auto emptyAll = [&] {
+        for (CMikeyKey* const pKey : {pAuthenticationKey, pEncryptionKey, pSaltingKey})
+        {
+            if (pKey != nullptr)
+            {
+                *pKey = {};
+            }
+        }
+    };
+    emptyAll();
     while (!GetKeysLeft().empty() && GetKeysLeft().front().IsTek())
     {
         ++m_uNextKey;
@@ -77,6 +89,7 @@ JxResult CMikeyCryptoSession::GetKeys(unsigned uAuthenticationKeyLength, unsigne
         else if (const JxResult res = Derive(rTgk, eConstant, uLength, bSalt ? pKey->m_blobSalt : pKey->m_blobKey);
                  JxFailed(res))
         {
+            emptyAll();
             return res;
         }
     }

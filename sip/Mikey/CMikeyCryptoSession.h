@@ -32,7 +32,7 @@ public:
     const CMikeySecurityPolicy& GetSecurityPolicy() const { return m_policy; }
 
     // The session's next key, with its salt: each call uses up one key of the bundle. A derived key has
-    // uKeyLength bytes. resS_NOT_FOUND when there is none left.
+    // uKeyLength bytes. resS_NOT_FOUND when there is none left. It is empty unless the answer is resS_OK.
     JxResult GetTek(unsigned uKeyLength, CMikeyKey& rTek);
     // The like for the three keys that are derived from the next TGK; TEKs before it are passed over. Null: not wanted.
     JxResult GetKeys(unsigned uAuthenticationKeyLength, unsigned uEncryptionKeyLength, unsigned uSaltingKeyLength,

@@ -200,6 +200,7 @@ TEST(CMikeyCryptoSession, DerivesItsThreeKeysFromTheNextTgk)
     CMikeyKey authentication, encryption, salting;
     EXPECT_EQ(session.GetKeys(20, CMikeyCryptoSession::uMAX_KEY_LENGTH + 1, 14, &authentication, &encryption, &salting),
               resFE_INVALID_ARGUMENT);
+    EXPECT_EQ(authentication, CMikeyKey());
     ASSERT_EQ(session.GetKeys(20, 16, 14, &authentication, &encryption, &salting), resS_OK);
     // Worked out with another HMAC, by section 4.1.3 of RFC 3830.
     EXPECT_TRUE(authentication.m_blobKey.View().starts_with("\x6F\x40\x98\x10"));
@@ -251,6 +252,7 @@ TEST(CMikeyCryptoSessionBundle, RefusesKeysOfUnreasonableLength)
     ASSERT_EQ(pBundle->ParseInitiate(MakeInitiation(), bVerification), resS_OK);
     CMikeyKey tek;
     EXPECT_EQ(pBundle->GetCryptoSessions()[0].GetTek(0xFFFFFFFF / 8, tek), resFE_INVALID_ARGUMENT);
+    EXPECT_EQ(tek, CMikeyKey()) << "never the key that others are derived from";
     EXPECT_EQ(pBundle->GetCryptoSessions()[0].GetTek(0, tek), resFE_INVALID_ARGUMENT);
     EXPECT_EQ(pBundle->GetCryptoSessions()[0].GetTek(30, tek), resS_OK);
     EXPECT_EQ(tek.m_blobKey.GetSize(), 30u);
