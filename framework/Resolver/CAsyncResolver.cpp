@@ -44,17 +44,26 @@ JxResult CAsyncResolver::Activate()
                  "CAsyncResolver(%p)::CAsyncResolvercould not activate the async resolver.", this);
         return resFE_FAIL;
     }
-    for (SCore& rstCore : m_astCores)
+    return std::ranges::all_of(m_astCores, [this](SCore& rstCore) { return RenewCore(rstCore); }) ? resS_OK
+                                                                                                  : resFE_FAIL;
+}
+
+// What the former core asks is given up: it goes as soon as its name server lets it.
+bool CAsyncResolver::RenewCore(SCore& rstCore)
+{
+    auto* const pCore = new CResolverCore(*this);
+    if (JxFailed(pCore->Activate(nullptr, "CResolverCore", 0, CThread::eNORMAL)))
     {
-        rstCore.pCore = new CResolverCore(*this);
-        if (JxFailed(rstCore.pCore->Activate(nullptr, "CResolverCore", 0, CThread::eNORMAL)))
-        {
-            JxTrace2(nullptr, g_stFrameworkResolver,
-                     "CAsyncResolver(%p)::CAsyncResolvercould not activate the resolver core.", this);
-            return resFE_FAIL;
-        }
+        JxTrace2(nullptr, g_stFrameworkResolver,
+                 "CAsyncResolver(%p)::CAsyncResolvercould not activate the resolver core.", this);
+        pCore->Release();
+        return false;
     }
-    return resS_OK;
+    if (CResolverCore* const pFormer = std::exchange(rstCore, {pCore, {}}).pCore)
+    {
+        pFormer->AbandonA();
+    }
+    return true;
 }
 
 void CAsyncResolver::ReleasionFirstStep()
@@ -62,9 +71,9 @@ void CAsyncResolver::ReleasionFirstStep()
     m_lstQueries.EraseAll();
     for (SCore& rstCore : m_astCores)
     {
-        if (rstCore.pCore != nullptr)
+        if (CResolverCore* const pCore = std::exchange(rstCore, {}).pCore)
         {
-            rstCore.pCore->AbandonA();
+            pCore->AbandonA();
         }
     }
     CCallOnThread::ReleasionFirstStep();
@@ -131,6 +140,14 @@ JxResult CAsyncResolver::Cancel(IAsyncResolverUser* pUser, void* pOpaque)
             if (isIt(*query))
             {
                 m_lstQueries.Erase(query);
+            }
+        }
+        // Who asks by turns for names whose servers keep silent would otherwise hold all cores.
+        for (SCore& rstCore : m_astCores)
+        {
+            if (!rstCore.stQuestion.strName.IsEmpty() && !FindAsker(rstCore.stQuestion) && RenewCore(rstCore))
+            {
+                PostToThread([this] { AskNext(); }); // Later: an answer may be on its way to several users.
             }
         }
         return resS_OK;
@@ -201,19 +218,24 @@ void CAsyncResolver::EvResponseReceivedA(const CDnsPacket::SQuestion& rQuestion,
     PostToThread([this, stQuestion = rQuestion, response = std::move(rResponse)] { OnResponse(stQuestion, response); });
 }
 
+CAsyncResolver::CQueryPtr CAsyncResolver::FindAsker(const CDnsPacket::SQuestion& rQuestion)
+{
+    CQueryPtr query = m_lstQueries.begin();
+    while (query && !(query->stQuestion == rQuestion))
+    {
+        ++query;
+    }
+    return query;
+}
+
 void CAsyncResolver::OnResponse(const CDnsPacket::SQuestion& rQuestion, const CDnsPacket& rResponse)
 {
-    FindCore(rQuestion)->stQuestion = {};
+    if (SCore* const pstCore = FindCore(rQuestion)) // None when its core has just been given up.
+    {
+        pstCore->stQuestion = {};
+    }
     // A user who is called may cancel any other request.
-    const auto findAsker = [&] {
-        CQueryPtr query = m_lstQueries.begin();
-        while (query && !(query->stQuestion == rQuestion))
-        {
-            ++query;
-        }
-        return query;
-    };
-    while (const CQueryPtr query = findAsker())
+    while (const CQueryPtr query = FindAsker(rQuestion))
     {
         query->search.Add(rQuestion, rResponse);
         Notify(query);

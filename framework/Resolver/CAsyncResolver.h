@@ -21,6 +21,9 @@ class CResolverCore;
 class CAsyncResolver final : public CCallOnThread
 {
 public:
+    // At the same time: a domain whose name servers keep silent holds up no other.
+    static constexpr unsigned uMAX_QUESTIONS = 8;
+
     // Null before the module is up and once it goes down.
     static CAsyncResolver* GetInstance() { return ms_pInstance.load(std::memory_order_acquire); }
 
@@ -70,10 +73,12 @@ private:
     JxResult RequestA(const char* pszOperation, const CString& rstrName, CDnsPacket::EType eType,
                       CSocketAddr::EAddressFamily eFamily, IAsyncResolverUser* pUser, void* pOpaque,
                       const CVector<CString>& rvecServices = {});
+    bool RenewCore(SCore& rstCore);
     void StartNext();
     void Start(SQuery query);
     void AskNext();
     SCore* FindCore(const CDnsPacket::SQuestion& rQuestion);
+    CQueryPtr FindAsker(const CDnsPacket::SQuestion& rQuestion); // The first in the list; null: nobody asks it.
     void OnResponse(const CDnsPacket::SQuestion& rQuestion, const CDnsPacket& rResponse);
     void Notify(CQueryPtr query);
     template <typename T>
@@ -84,8 +89,8 @@ private:
     CMutex m_mutexNew;
     std::deque<SQuery> m_deqNew; // On their way to the thread, where Cancel can reach them.
 
-    std::array<SCore, 4> m_astCores; // Several: a domain whose name servers keep silent holds up no other.
-    CList<SQuery> m_lstQueries;      // In the order in which their questions are to be asked.
+    std::array<SCore, uMAX_QUESTIONS> m_astCores;
+    CList<SQuery> m_lstQueries; // In the order in which their questions are to be asked.
 };
 
 JxResult InitializeCAsyncResolver();

@@ -63,6 +63,7 @@ void CDnsSearch::Add(const CDnsPacket::SQuestion& rQuestion, const CDnsPacket& r
 {
     m_lstAsked.Append(rQuestion);
     m_stNext = {};
+    m_uRoom = uMAX_ADDRESSES;
 
     const CDnsPacket::EResponseCode eCode = rResponse.GetResponseCode();
     if (eCode != CDnsPacket::eNOERROR && eCode != CDnsPacket::eSERVFAIL && eCode != CDnsPacket::eNXDOMAIN)
@@ -82,7 +83,7 @@ void CDnsSearch::Add(const CDnsPacket::SQuestion& rQuestion, const CDnsPacket& r
                          this);
                 continue;
             }
-            m_lstRecords.Append(rRecord);
+            m_mapRecords.emplace(rRecord.strName, rRecord);
         }
     }
 }
@@ -95,12 +96,9 @@ void CDnsSearch::Visit(CString strName, CDnsPacket::EType eType, const TVisit& v
     {
         bool bFound = false;
         const CString* pstrAlias = nullptr;
-        for (const CDnsPacket::SRecord& rRecord : m_lstRecords)
+        const auto [itFirst, itEnd] = m_mapRecords.equal_range(strName);
+        for (const auto& [strOwner, rRecord] : std::ranges::subrange(itFirst, itEnd))
         {
-            if (!IsSameDomainName(rRecord.strName, strName))
-            {
-                continue;
-            }
             if (rRecord.uType == CDnsPacket::eCNAME)
             {
                 pstrAlias = std::get_if<CString>(&rRecord.data);
@@ -139,9 +137,10 @@ CList<CSocketAddr> CDnsSearch::FindAddresses(const CString& rstrName, CSocketAdd
     CList<CSocketAddr> lst;
     Visit<CSocketAddr>(rstrName, eFamily == CSocketAddr::eINET6 ? CDnsPacket::eAAAA : CDnsPacket::eA,
                        [&](const CSocketAddr& rAddress) {
-                           if (lst.Find(0, rAddress) == lst.GetSize())
+                           if (m_uRoom > 0 && lst.Find(0, rAddress) == lst.GetSize())
                            {
                                lst.Append(rAddress);
+                               --m_uRoom;
                            }
                        });
     return lst;

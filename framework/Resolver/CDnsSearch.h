@@ -3,16 +3,21 @@
 #include "Cap/CVector.h"
 #include "Resolver/CDnsPacket.h"
 
+#include <map>
+
 namespace JxTech
 {
 
 // What one request has learned from the answers to its questions, and what it has to ask next.
 //
-// Each find reads the records anew, follows them as far as they are known and notes the first question that is
-// still open.
+// Each answer is followed by one find, which reads the records anew, follows them as far as they are known and notes
+// the first question that is still open.
 class CDnsSearch
 {
 public:
+    // Of all servers together. Records that lead to each other multiply, and a name server may lie.
+    static constexpr unsigned uMAX_ADDRESSES = 256;
+
     void Add(const CDnsPacket::SQuestion& rQuestion, const CDnsPacket& rResponse);
 
     CList<CSocketAddr> FindAddresses(const CString& rstrName, CSocketAddr::EAddressFamily eFamily);
@@ -27,13 +32,23 @@ public:
     const CDnsPacket::SQuestion& GetNextQuestion() const { return m_stNext; }
 
 private:
+    struct SNameOrder
+    {
+        bool operator()(const CString& rstrA, const CString& rstrB) const
+        {
+            return rstrA.GetSize() != rstrB.GetSize() ? rstrA.GetSize() < rstrB.GetSize()
+                                                      : rstrA.CaseInsCmp(rstrB.CStr()) < 0;
+        }
+    };
+
     template <typename TData, typename TVisit>
     void Visit(CString strName, CDnsPacket::EType eType, const TVisit& visit);
     void Miss(const CString& rstrName, CDnsPacket::EType eType);
 
-    CList<CDnsPacket::SRecord> m_lstRecords;
+    std::multimap<CString, CDnsPacket::SRecord, SNameOrder> m_mapRecords; // By their names.
     CList<CDnsPacket::SQuestion> m_lstAsked;
     CDnsPacket::SQuestion m_stNext;
+    unsigned m_uRoom = 0; // For addresses, in this find.
 };
 
 } // namespace JxTech

@@ -75,13 +75,14 @@ bool GetHostByName(const char* pszName, CSocketAddr& rAddress, CSocketAddr::EAdd
     return true;
 }
 
-bool GetSrvRecord(const char* pszName, CList<SSrvRecord>& rlstRecords, CSocketAddr::EAddressFamily eFamily)
+bool GetSrvRecord(const char* pszName, CList<SSrvRecord>& rlstRecords, CSocketAddr::EAddressFamily eFamily,
+                  uint64_t uTimeoutMs)
 {
     CList<SSrvRecord> lst;
     const auto request = [&](CAsyncResolver& rResolver, auto... user) {
         return rResolver.GetServicesA(pszName, user..., eFamily);
     };
-    return CAnswerWaiter().Ask(lst, request) && JxSucceeded(rlstRecords.Merge(rlstRecords.GetSize(), lst));
+    return CAnswerWaiter().Ask(lst, request, uTimeoutMs) && JxSucceeded(rlstRecords.Merge(rlstRecords.GetSize(), lst));
 }
 
 bool GetSrvRecord(const char* pszService, const char* pszProtocol, const char* pszDomain,
@@ -100,13 +101,13 @@ bool GetSrvRecord(const char* pszService, const char* pszProtocol, const char* p
 }
 
 bool GetNaptrRecord(const char* pszDomain, CList<SNaptrRecord>& rlstRecords, CSocketAddr::EAddressFamily eFamily,
-                    const CVector<CString>* pvecServices)
+                    const CVector<CString>* pvecServices, uint64_t uTimeoutMs)
 {
     CList<SNaptrRecord> lst;
     const auto request = [&](CAsyncResolver& rResolver, auto... user) {
         return rResolver.GetNamingAuthorityPointersA(pszDomain, user..., eFamily, pvecServices);
     };
-    return CAnswerWaiter().Ask(lst, request) && JxSucceeded(rlstRecords.Merge(rlstRecords.GetSize(), lst));
+    return CAnswerWaiter().Ask(lst, request, uTimeoutMs) && JxSucceeded(rlstRecords.Merge(rlstRecords.GetSize(), lst));
 }
 
 bool GetHostNameByAddress(const CSocketAddr& rAddress, unsigned uSize, char* pszName)

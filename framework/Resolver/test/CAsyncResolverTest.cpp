@@ -255,6 +255,35 @@ TEST(GetNaptrRecord, FollowsThePointersToTheServers)
     EXPECT_FALSE(GetNaptrRecord("nothing.test", lst, CSocketAddr::eINET, nullptr));
 }
 
+TEST(GetNaptrRecord, GivesNoMoreAddressesThanAnybodyTries)
+{
+    CNameServer server;
+    CRecords pointers;
+    CRecords servers;
+    CRecords addresses;
+    for (unsigned u = 1; u <= 10; ++u)
+    {
+        pointers.push_back(Pointer("liar.test", u, 0, "s", "SIP+D2U", "s.test"));
+        servers.push_back(Server("s.test", 0, 0, u, "t.test"));
+        addresses.push_back(Address("t.test", ("192.0.2." + std::to_string(u)).c_str()));
+    }
+    server.Answer("liar.test", CDnsPacket::eNAPTR, pointers);
+    server.Answer("s.test", CDnsPacket::eSRV, servers);
+    server.Answer("t.test", CDnsPacket::eA, addresses);
+
+    CList<SNaptrRecord> lst;
+    EXPECT_TRUE(GetNaptrRecord("liar.test", lst, CSocketAddr::eINET, nullptr));
+    unsigned uAddresses = 0;
+    for (const SNaptrRecord& rPointer : lst)
+    {
+        for (const SSrvRecord& rServer : rPointer.lstSrvRecord)
+        {
+            uAddresses += rServer.lstSocketAddr.GetSize();
+        }
+    }
+    EXPECT_EQ(CDnsSearch::uMAX_ADDRESSES, uAddresses);
+}
+
 TEST(GetHostNameByAddress, AsksForTheReversedAddress)
 {
     CNameServer server;
@@ -301,6 +330,23 @@ TEST(CAsyncResolver, ASilentNameServerHoldsUpNoOtherName)
     EXPECT_EQ("", user.strAnswers);
     server.LetGo();
     EXPECT_TRUE(user.semAnswered.Wait(20'000));
+}
+
+TEST(CAsyncResolver, NamesThatNobodyWaitsForAnyMoreHoldUpNoOther)
+{
+    CNameServer server;
+    server.Answer("quick.test", CDnsPacket::eA, {Address("quick.test", "192.0.2.1")});
+    server.Hold(".slow.test");
+    SUser user;
+    for (unsigned u = 0; u < CAsyncResolver::uMAX_QUESTIONS; ++u)
+    {
+        const CString strName((std::to_string(u) + ".slow.test").c_str());
+        EXPECT_EQ(resS_OK, Resolver().GetHostByNameA(strName, &user, ms_szA, CSocketAddr::eINET));
+    }
+    server.WaitUntilHeld(CAsyncResolver::uMAX_QUESTIONS);
+    EXPECT_EQ(resS_OK, Resolver().Cancel(&user, ms_szA));
+    CSocketAddr address;
+    EXPECT_TRUE(GetHostByName("quick.test", address, CSocketAddr::eINET, 20'000));
 }
 
 TEST(CAsyncResolver, FindsANameWithItsFinalDot)

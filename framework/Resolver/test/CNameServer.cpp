@@ -112,10 +112,10 @@ void CNameServer::Hold(std::string_view name, uint16_t uType)
     m_uHeldType = uType;
 }
 
-void CNameServer::WaitUntilHeld()
+void CNameServer::WaitUntilHeld(unsigned uLookups)
 {
     std::unique_lock lock(ms_mutex);
-    ms_changed.wait(lock, [this] { return m_uHeld != 0; });
+    ms_changed.wait(lock, [=, this] { return m_uHeld >= uLookups; });
 }
 
 void CNameServer::LetGo()
@@ -142,7 +142,9 @@ int CNameServer::Query(std::unique_lock<std::mutex>& rLock, const char* pszName,
                        int nSize)
 {
     m_strQueries += std::string(pszName) + "/" + std::to_string(nType) + " ";
-    if (m_strHeld == pszName && (m_uHeldType == 0 || m_uHeldType == nType))
+    const bool bHeld =
+        m_strHeld.starts_with('.') ? std::string_view(pszName).ends_with(m_strHeld) : m_strHeld == pszName;
+    if (bHeld && (m_uHeldType == 0 || m_uHeldType == nType))
     {
         ++m_uHeld;
         ms_changed.notify_all();

@@ -37,9 +37,10 @@ public:
     void Answer(std::string_view name, uint16_t uType, const CRecords& answers, const CRecords& additionals = {});
     void AnswerMessage(std::string_view name, uint16_t uType, const std::string& strMessage);
 
-    // Keeps the look-ups of this name until they are let go: all, or those of one type.
+    // Keeps the look-ups of this name until they are let go: all, or those of one type. ".test" is all names that end
+    // so.
     void Hold(std::string_view name, uint16_t uType = 0);
-    void WaitUntilHeld();
+    void WaitUntilHeld(unsigned uLookups = 1);
     void LetGo();
 
     // "name/type " for each look-up.
