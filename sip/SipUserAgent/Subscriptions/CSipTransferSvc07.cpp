@@ -30,6 +30,16 @@ bool IsAcceptable(const CSipHeader* pReferTo)
     return pReferTo != nullptr && IsAcceptable(pReferTo->GetNameAddr());
 }
 
+// Whether a proxy that was called by this name has recorded its route by its IP address. The port tells, unless another
+// proxy stands before it.
+bool IsNameOfProxy(const CHostPort& rName, const CHostPort& rProxy, const CSipHeader* pFirstRoute)
+{
+    const CSipUri* const pFirst = pFirstRoute != nullptr ? pFirstRoute->GetNameAddr().GetSipUri() : nullptr;
+    const auto isAddress = [](const CHostPort& r) { return r.IsIpv4Address() || r.IsIpv6Reference(); };
+    return isAddress(rProxy) && !isAddress(rName) && rProxy.GetPort() == rName.GetPort() &&
+           (pFirst == nullptr || pFirst->GetHostPort().GetHost() == rName.GetHost());
+}
+
 // An address may lack the port and transport that whoever is reached there has named: the peer itself, or its proxy.
 // Who only had the address would try UDP. A proxy that goes by its host alone is left to be found as usual.
 void AddNextHopDetails(CSipUri& rAddress, const ISipUserAgentSvc& rDialog)
@@ -37,13 +47,15 @@ void AddNextHopDetails(CSipUri& rAddress, const ISipUserAgentSvc& rDialog)
     const CSipHeader* const pRoute = rDialog.GetEstablishedRoute();
     const auto* const pNextHop =
         dynamic_cast<const CSipUri*>(pRoute != nullptr ? pRoute->GetNameAddr().GetUri() : rDialog.GetCurrentTarget());
-    if (pNextHop == nullptr || pNextHop->GetHostPort().GetHost() != rAddress.GetHostPort().GetHost() ||
-        (pRoute != nullptr && rAddress.GetHostPort().GetPort() == 0))
+    CHostPort& rHostPort = rAddress.GetHostPort();
+    if (pNextHop == nullptr || (pRoute != nullptr && rHostPort.GetPort() == 0) ||
+        (pNextHop->GetHostPort().GetHost() != rHostPort.GetHost() &&
+         !(pRoute != nullptr && IsNameOfProxy(rHostPort, pNextHop->GetHostPort(), rDialog.GetPreloadedRoute()))))
     {
         return;
     }
     rAddress.SetSecure(rAddress.IsSecure() || pNextHop->IsSecure());
-    rAddress.GetHostPort() = pNextHop->GetHostPort();
+    rHostPort.SetPort(pNextHop->GetHostPort().GetPort());
     if (const CToken* const ptokTransport = pNextHop->GetParam("transport"))
     {
         rAddress.SetParam("transport", *ptokTransport);

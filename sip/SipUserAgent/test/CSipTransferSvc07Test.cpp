@@ -349,7 +349,11 @@ TEST(SipTransfer, LeadsToThePortAndTransportOfWhoeverIsReachedThere)
           SCase{"<sip:c@10.0.0.1>", "<sip:c@10.0.0.9:5081;transport=tls>", "", "sip:c@10.0.0.1?"},
           SCase{"<sip:c@10.0.0.1>", "<sip:c@10.0.0.1:5081>", "<sip:10.0.0.1;transport=tls;lr>", "sip:c@10.0.0.1?"},
           SCase{"<sip:c@10.0.0.1:5061>", "<sip:c@10.0.0.9>", "<sip:10.0.0.1:5061;transport=tls;lr>",
-                "sip:c@10.0.0.1:5061;transport=tls?"}})
+                "sip:c@10.0.0.1:5061;transport=tls?"},
+          SCase{"<sip:c@far.test:5061>", "<sip:c@10.0.0.9>", "<sip:10.0.0.1:5061;transport=tls;lr>",
+                "sip:c@far.test:5061;transport=tls?"},
+          SCase{"<sip:c@far.test:5060>", "<sip:c@10.0.0.9>", "<sip:10.0.0.1:5061;transport=tls;lr>",
+                "sip:c@far.test:5060?"}})
     {
         const auto parse = [](const char* pszAddress) {
             CNameAddr address;
