@@ -33,11 +33,13 @@ void RemoveForeignAttributes(CSdpLevelMedia& rMedia)
     }
 }
 
+// Not a host name: until it was found the call would be mute.
 bool HasSoundAddress(const CSdpLevelMedia& rMedia)
 {
     const CSdpFieldConnectionData& rConnection = rMedia.GetConnectionData(0);
     return rConnection.IsValid() && rConnection.GetNetworkType() == CSdpParser::eIN &&
-           rConnection.GetAddressType() == GetAddressTypeOf(rConnection.m_strAddress);
+           rConnection.GetAddressType() == GetAddressTypeOf(rConnection.m_strAddress) &&
+           JxSucceeded(CSocketAddr().SetAddress(rConnection.m_strAddress.CStr()));
 }
 
 // False when the offer asks for another mode than ours.

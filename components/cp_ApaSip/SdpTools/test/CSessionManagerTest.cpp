@@ -93,6 +93,7 @@ TEST(CSessionManagerTest, AnswersEachOfferedLineInItsPlace)
         {"m=audio 9 RTP/AVP 0\r\nm=audio 11 RTP/AVP 8", "m=audio 5004 RTP/AVP 0|m=audio 0 RTP/AVP 8|"},
         {"m=audio 9 RTP/SAVP 0\r\nm=audio 11 RTP/AVP 8", "m=audio 0 RTP/SAVP 0|m=audio 5004 RTP/AVP 8|"},
         {"m=audio 9 RTP/AVP 0\r\nc=IN IP6 2001:db8::2", "m=audio 0 RTP/AVP 0|"},
+        {"m=audio 9 RTP/AVP 0\r\nc=IN IP4 far.example.com", "m=audio 0 RTP/AVP 0|"},
         {"m=audio 9 RTP/AVPF 0", "m=audio 5004 RTP/AVPF 0|"},
         {"m=audio 9 UDP/TLS/RTP/SAVPF 0", "m=audio 0 UDP/TLS/RTP/SAVPF 0|"},
         {"m=image 9 udptl t38", "m=image 6004 udptl t38|"},
@@ -114,6 +115,7 @@ TEST(CSessionManagerTest, RefusesAnAnswerThatDoesNotFitAndKeepsWhatWasAgreed)
         {"m=image 7 udptl t38\r\nm=audio 7 RTP/AVP 8", resFE_SDPTOOLS_MEDIA_MISMATCH},
         {"m=audio 7 RTP/AVP 18\r\nm=image 0 udptl t38", resFE_SDPTOOLS_NO_COMMON_CODEC},
         {"m=audio 7 RTP/AVP 8\r\nc=IN IP4 ::1\r\nm=image 0 udptl t38", resFE_SDPTOOLS_CONNECTION_DATA},
+        {"m=audio 7 RTP/AVP 8\r\nc=IN IP4 far.example.com\r\nm=image 0 udptl t38", resFE_SDPTOOLS_CONNECTION_DATA},
         {"m=audio 0 RTP/AVP 8\r\nm=image 7 udptl t38\r\na=T38FaxTranscodingMMR", resFE_SDPTOOLS_T38_MMR},
         {"m=audio 0 RTP/AVP 8\r\nm=image 7 udptl t38\r\na=T38FaxUdpEC:t38UDPFEC", resFE_SDPTOOLS_T38_ERROR_CONTROL},
     };
