@@ -61,6 +61,7 @@ TEST(SipSessionTimer, AgreesWithTheCaller)
         const char* pszSessionExpires;
         const char* pszMinSE;
         const char* pszRequire;
+        uint32_t uOwnInterval = 0; // 0: only the caller may bring one.
     };
     constexpr SCase astCASES[] = {
         {"", "invited 200 ", "", "", ""},
@@ -72,12 +73,18 @@ TEST(SipSessionTimer, AgreesWithTheCaller)
         {"Supported: x, timer\r\nSession-Expires: 600;refresher=uac\r\n", "invited 200 ", "600;refresher=uac", "",
          "timer"},
         {"Supported: timer\r\nMin-SE: 2000\r\nSession-Expires: 3000\r\n", "invited 200 ", "2000;refresher=uas", "", ""},
+        {"Supported: timer\r\nMin-SE: 900\r\n", "invited 200 ", "900;refresher=uas", "", "", 600},
         {"Supported: timer\r\nSession-Expires: 600;refresher=me\r\n", "invited 200 ", "", "", ""},
         {"Supported: timer\r\nSession-Expires: 99999999999\r\n", "invited 200 ", "", "", ""},
     };
     for (const SCase& rst : astCASES)
     {
         STimedSession test;
+        if (rst.uOwnInterval != 0)
+        {
+            test.timer->EnableSessionTimer(true, true);
+            test.timer->SetSessionExpires(rst.uOwnInterval);
+        }
         test.sessionMgr.onEvent = [&](const std::string& event, ISipSessionSvc&, const CSipPacket&) {
             return event == "invited" && JxSucceeded(test.sessionMgr.Answer(200));
         };
@@ -124,6 +131,19 @@ TEST(SipSessionTimer, TellsWhenToRefreshAndWhenToHangUp)
         test.bed.Respond(200, rst.pszHeaders);
         EXPECT_EQ(rst.pszEvents, test.Wait(4000)) << rst.pszHeaders;
     }
+}
+
+TEST(SipSessionTimer, ObeysAPeerThatKeepsToLessThanOurMinimum)
+{
+    STimedSession test;
+    test.timer->EnableSessionTimer(true, true);
+    test.timer->SetMinSE(1800);
+    test.Invite();
+    test.bed.Respond(200, "Session-Expires: 900;refresher=uac\r\n");
+    EXPECT_EQ("refresh@450 refresh@675 expiring@868 ", test.Wait(4000));
+    test.Invite();
+    EXPECT_EQ("900;refresher=uac", test.GetSent(eHDR_SESSION_EXPIRES));
+    EXPECT_EQ("900", test.GetSent(eHDR_MIN_SE));
 }
 
 TEST(SipSessionTimer, RunsOnlyWhileThereIsASessionThatUsesIt)
