@@ -74,6 +74,16 @@ const CMiptProvisionSupplier::SLineCaps& CMiptProvisionSupplier::GetLineCaps(uns
     return JX_ASSERT(it != m_mapLineCaps.end()) ? it->second : s_stNone;
 }
 
+bool CMiptProvisionSupplier::HasAnyLineCodec(ECompressionAlgorithm eCodec)
+{
+    return std::ranges::any_of(m_mapLineCaps, [eCodec](const auto& rEntry) {
+        const auto& [uLineId, rstCaps] = rEntry;
+        return std::ranges::count(rstCaps.m_vecVoiceCodecs, eCodec) +
+                   std::ranges::count(rstCaps.m_vecDataCodecs, eCodec) !=
+               0;
+    });
+}
+
 std::optional<uint32_t> CMiptProvisionSupplier::GetOfLine(const SLineSetting& rstSetting, unsigned uLineId)
 {
     const CString& rstrLine = GetLineCaps(uLineId).m_strName;

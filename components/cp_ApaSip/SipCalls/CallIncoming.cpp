@@ -99,6 +99,12 @@ void CCallCx::KeepInvite(ISipServerEventControl& rControl, const CSipPacket& rIn
 
 void CCallCx::OfferCall(const CSipPacket& rInvite)
 {
+    if (m_blobSdpInInvite && !m_stream.CanAnyLineAnswer(m_blobSdpInInvite->View()))
+    {
+        RejectUnsupportedOffer(*TakeInviteControl(), true);
+        ReleaseContext(0);
+        return;
+    }
     CCallProperties source;
     CCallProperties destination;
     if (!CSipEngineHelper::ConvertSourceAndDestinationToCallProperties(rInvite, *m_pStorage, source, destination))

@@ -62,6 +62,8 @@ public:
     JxResult InterpretOffer(std::string_view sdp, bool& rbChanged, bool& rbImage);
     // Whether our answer can accept any line of that offer.
     bool CanAnswer() const;
+    // The same before the line is known: whether it makes sense to look for one.
+    bool CanAnyLineAnswer(std::string_view offer) const;
     JxResult GenerateAnswer(CBlob& rblobSdp, SChange& rstChange);
     JxResult GetLastSentSdp(CBlob& rblobSdp) { return m_sesMgr.GetLastSentSdp(rblobSdp); }
     void OfferRefused() { m_sesMgr.OfferRefused(); }

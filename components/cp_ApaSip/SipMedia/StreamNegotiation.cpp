@@ -134,13 +134,8 @@ void CStream::ExtendCodecsForOffer()
 
 bool CStream::CanAnswer() const
 {
-    // A MIKEY message can be read only once.
-    if (m_sesMgr.GetPendingOffer().GetFirstEnabled(stSRTP_AUDIO) != nullptr &&
-        Caps().GetKeyManagement(m_uLineId) != ICapsProvision::eKEY_MANAGEMENT_SDES)
-    {
-        return true;
-    }
     CSessionManager trial = m_sesMgr;
+    trial.GetConfiguration().GetSrtpHelper().ResetSrtp(); // Else its MIKEY message could not be read a second time.
     CBlob blobSdp;
     bool bChanged = false;
     const JxResult res = trial.GenerateAnswer(blobSdp, bChanged, GetAnswerRules(*m_pStorage));
@@ -150,6 +145,19 @@ bool CStream::CanAnswer() const
     };
     return JxSucceeded(res) &&
            (rResult.GetFirstEnabled(stT38_IMAGE) != nullptr || std::ranges::any_of(ms_aeAUDIO_TRANSPORTS, HasVoice));
+}
+
+bool CStream::CanAnyLineAnswer(std::string_view offer) const
+{
+    const auto isKnown = [this](EPayloadType ePayload) {
+        return IsVoicePayload(ePayload) && Caps().HasAnyLineCodec(FindCodec(ePayload)->m_eAlgorithm);
+    };
+    CSessionDescription description;
+    description.Parse(offer);
+    return std::ranges::any_of(description.GetSession().m_vecMedias, [&](const CSdpLevelMedia& rMedia) {
+        return IsMediaUsable(rMedia, stT38_IMAGE) ||
+               (IsMediaEnabled(rMedia) && std::ranges::any_of(GetPayloadTypes(rMedia), isKnown));
+    });
 }
 
 JxResult CStream::GenerateAnswer(CBlob& rblobSdp, SChange& rstChange)

@@ -180,12 +180,18 @@ TEST_F(CSecureCallTest, RefusesAPlainOfferAndGoesOn)
     EXPECT_EQ("INVITE ACK <held ", Take());
 }
 
-TEST_F(CSecureCallTest, RingsNoPhoneForASuiteThatItDoesNotKnow)
+TEST_F(CSecureCallTest, RingsNoPhoneForKeysThatItCannotTake)
 {
-    const char* const pszCrypto =
-        "a=crypto:1 AES_CM_128_HMAC_SHA1_32 inline:MTIzNDU2Nzg5MDEyMzQ1Njc4OTAxMjM0NTY3ODkw\r\n";
-    Ring(Invite(Sdp("8", pszCrypto, "RTP/SAVP")));
-    EXPECT_EQ("<setup 415 <release:31 ", Take());
+    const std::string otherSuite =
+        Sdp("8", "a=crypto:1 AES_CM_128_HMAC_SHA1_32 inline:MTIzNDU2Nzg5MDEyMzQ1Njc4OTAxMjM0NTY3ODkw\r\n", "RTP/SAVP");
+    for (const auto& [eKeyManagement, offer] : {std::pair{ICapsProvision::eKEY_MANAGEMENT_SDES, otherSuite},
+                                                {ICapsProvision::eKEY_MANAGEMENT_MIKEY, SecureSdp()},
+                                                {ICapsProvision::eKEY_MANAGEMENT_MIKEY, Sdp("8", "", "RTP/SAVP")}})
+    {
+        m_caps.m_eKeyManagement = eKeyManagement;
+        Ring(Invite(offer));
+        EXPECT_EQ("<setup 415 <release:31 ", Take()) << offer;
+    }
 }
 
 TEST_F(CSecureCallTest, KeepsItsKeyThroughHoldsUntilThePeerChangesItsOwn)

@@ -75,9 +75,9 @@ TEST_F(CIncomingCallTest, RefusesWhatItCannotCarry)
         std::string m_headers;
         std::string m_outcome;
     } astCases[] = {
-        {Sdp("3"), "", "<setup 415 <release:31 "},
+        {Sdp("3"), "", "415 "},
         {Sdp("8", "c=IN IP6 ::1\r\n"), "", "<setup 415 <release:31 "},
-        {"no SDP at all", "", "<setup 415 <release:31 "},
+        {"no SDP at all", "", "415 "},
         {Sdp("8", "", "RTP/SAVP"), "", "<setup 415 <release:31 "},
         {"hello", "Content-Type: text/plain\r\n", "415 "},
         {Sdp(), "Require: teleport\r\n", "420 "},
