@@ -113,13 +113,16 @@ void CLease::Release()
 
 void CLease::Refresh(bool bOnlyIfWaiting, bool bTellServer, uint32_t uDelayMs)
 {
-    m_bTellServer = bTellServer;
-    m_uDelayMs = uDelayMs;
+    if (GetCurrentState() != eSTATE_CANCEL) // What is being given back stays so.
+    {
+        m_bTellServer = bTellServer;
+    }
     if (bOnlyIfWaiting && GetCurrentState() != eSTATE_WAIT)
     {
         LeaseTrace(eTRACE_DEBUG, " is currently %s. Refresh ignored.", m_rstWords.m_pszRequesting);
         return;
     }
+    m_uDelayMs = uDelayMs;
     Event(eEVENT_REFRESH);
 }
 

@@ -290,7 +290,6 @@ TEST_F(CRegistrandTest, AFailureDuringTheDelayLeavesNoTimerBehind)
 
 TEST_F(CRegistrandTest, StartsAfterARandomDelayButEndsWithoutOne)
 {
-    std::srand(1);
     m_provision.m_uRegistrationDelayS = 600;
     Ask();
     const unsigned uSeconds = RunUntilRequest();
@@ -302,6 +301,20 @@ TEST_F(CRegistrandTest, StartsAfterARandomDelayButEndsWithoutOne)
     EXPECT_EQ("<leaving REGISTER ", Take());
     Respond(200);
     EXPECT_EQ("<off <deleted <end ", Take());
+}
+
+TEST_F(CRegistrandTest, ALockedUserLosesItsBindingAlsoWhenTheNetworkComesBackDuringTheDelay)
+{
+    Register();
+    m_provision.m_uRegistrationDelayS = 600;
+    m_registrand->UnregisterA("Port1");
+    m_registrand->SetNetworkReadyA(true);
+    m_registrand->RefreshAllA(false);
+    RunUntilRequest();
+    EXPECT_TRUE(IsRemoval());
+    Take();
+    Respond(200);
+    EXPECT_EQ("<off ", Take());
 }
 
 TEST_F(CRegistrandTest, TheEndCutsADelayShortAndWaitsForTheRemoval)
