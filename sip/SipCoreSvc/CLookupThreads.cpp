@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <memory>
+#include <span>
 
 namespace JxTech
 {
@@ -22,30 +23,47 @@ CLookupThreads::CLookupThreads()
     ms_pThreads = this;
 }
 
-IEComUnknown* CLookupThreads::Begin(const CString& rstrHost)
+CLookupThreads::SHost CLookupThreads::Identify(const CString& rstrName, bool bNamedByPeer)
+{
+    if (ms_pThreads == nullptr)
+    {
+        return {bNamedByPeer, rstrName};
+    }
+    std::set<CString>& rsetOwnNames = ms_pThreads->m_setOwnNames;
+    if (!bNamedByPeer && rsetOwnNames.size() < uMAX_OWN_NAMES)
+    {
+        rsetOwnNames.insert(rstrName);
+    }
+    return {bNamedByPeer && !rsetOwnNames.contains(rstrName), rstrName};
+}
+
+IEComUnknown* CLookupThreads::Begin(const SHost& rstHost)
 {
     if (ms_pThreads == nullptr)
     {
         return g_pResolverThread;
     }
-    SThread* const pstIdlest = std::ranges::min_element(ms_pThreads->m_astThreads, {}, &SThread::m_uLookups);
-    SHost& rstHost = ms_pThreads->m_mapHosts.try_emplace(rstrHost, SHost{pstIdlest}).first->second;
-    ++rstHost.m_uLookups;
-    ++rstHost.m_pThread->m_uLookups;
-    return rstHost.m_pThread->m_thread ? rstHost.m_pThread->m_thread.Get() : g_pResolverThread;
+    const std::span threads(ms_pThreads->m_astThreads);
+    SThread& rstIdlest = *std::ranges::min_element(rstHost.m_bOfPeer ? threads.first(uTHREADS_OF_PEERS)
+                                                                     : threads.subspan(uTHREADS_OF_PEERS),
+                                                   {}, &SThread::m_uLookups);
+    SWork& rstWork = ms_pThreads->m_mapWork.try_emplace(rstHost, SWork{&rstIdlest}).first->second;
+    ++rstWork.m_uLookups;
+    ++rstWork.m_pThread->m_uLookups;
+    return rstWork.m_pThread->m_thread ? rstWork.m_pThread->m_thread.Get() : g_pResolverThread;
 }
 
-void CLookupThreads::End(const CString& rstrHost)
+void CLookupThreads::End(const SHost& rstHost)
 {
     if (ms_pThreads == nullptr)
     {
         return;
     }
-    const auto it = ms_pThreads->m_mapHosts.find(rstrHost);
+    const auto it = ms_pThreads->m_mapWork.find(rstHost);
     --it->second.m_pThread->m_uLookups;
     if (--it->second.m_uLookups == 0)
     {
-        ms_pThreads->m_mapHosts.erase(it);
+        ms_pThreads->m_mapWork.erase(it);
     }
 }
 

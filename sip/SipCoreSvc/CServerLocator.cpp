@@ -1,5 +1,6 @@
 #include "SipCoreSvc/CServerLocator.h"
 
+#include "Kernel/CTimer.h"
 #include "Resolver/DnsLookups.h"
 #include "SipCore/CoreThread.h"
 #include "SipCoreSvc/CLookupThreads.h"
@@ -15,6 +16,8 @@ namespace JxTech
 
 namespace
 {
+
+constexpr uint64_t uMAX_LOOKUP_OF_PEER_MS = 10'000;
 
 // How the DNS names the transports, in the order in which they are tried.
 struct SService
@@ -111,9 +114,10 @@ public:
         return lststTargets;
     }
 
-    // Waits for the name servers.
-    CServerLocator::CTargets Ask() const
+    // Waits for the name servers. When the time is over, it answers what it has.
+    CServerLocator::CTargets Ask(uint64_t uTimeoutMs)
     {
+        m_uEndMs = uTimeoutMs == CSemaphore::uFOREVER ? uTimeoutMs : CTimer::GetSystemUpTimeMs() + uTimeoutMs;
         CServerLocator::CTargets lststTargets;
         if (m_uPort == 0)
         {
@@ -150,6 +154,12 @@ private:
         return m_uTransports & (bUdpOnly ? eUDP : eUDP | eTCP);
     }
 
+    uint64_t GetLeftMs() const
+    {
+        const uint64_t uNowMs = CTimer::GetSystemUpTimeMs();
+        return m_uEndMs == CSemaphore::uFOREVER ? m_uEndMs : m_uEndMs - std::min(m_uEndMs, uNowMs);
+    }
+
     // What is found for one IP version follows what is found for the one before it.
     template <typename T, typename TQuery>
     CList<T> AskForEachFamily(const TQuery& query) const
@@ -157,12 +167,13 @@ private:
         CList<T> lstAll;
         for (const CSocketAddr::EAddressFamily eFamily : GetFamilies(m_eIpVersion))
         {
-            if (!CServerLocator::IsRunning())
+            const uint64_t uLeftMs = GetLeftMs();
+            if (!CServerLocator::IsRunning() || uLeftMs == 0)
             {
                 break;
             }
             CList<T> lst;
-            const bool bFound = query(lst, eFamily);
+            const bool bFound = query(lst, eFamily, uLeftMs);
             if (m_statistics)
             {
                 m_statistics->UpdateDnsQueryStats(bFound);
@@ -186,8 +197,9 @@ private:
                 vecstrServices.Append(rstService.m_pszName);
             }
         }
-        return AskForEachFamily<SNaptrRecord>(
-            [&](auto& rlst, auto eFamily) { return GetNaptrRecord(m_strHost.CStr(), rlst, eFamily, &vecstrServices); });
+        return AskForEachFamily<SNaptrRecord>([&](auto& rlst, auto eFamily, uint64_t uLeftMs) {
+            return GetNaptrRecord(m_strHost.CStr(), rlst, eFamily, &vecstrServices, uLeftMs);
+        });
     }
 
     CServerLocator::CTargets AskForServers(unsigned uTransports) const
@@ -201,8 +213,10 @@ private:
                 continue;
             }
             const CString strName = rstService.m_pszSrvPrefix + m_strHost;
-            CList<SSrvRecord> lstServers = AskForEachFamily<SSrvRecord>(
-                [&](auto& rlst, auto eFamily) { return GetSrvRecord(strName.CStr(), rlst, eFamily); });
+            CList<SSrvRecord> lstServers =
+                AskForEachFamily<SSrvRecord>([&](auto& rlst, auto eFamily, uint64_t uLeftMs) {
+                    return GetSrvRecord(strName.CStr(), rlst, eFamily, uLeftMs);
+                });
             if (!lstServers.IsEmpty())
             {
                 lststTargets.Append(MakeRecord(rstService, m_strHost, std::move(lstServers)));
@@ -213,8 +227,9 @@ private:
 
     CList<CSocketAddr> AskForAddresses() const
     {
-        return AskForEachFamily<CSocketAddr>(
-            [&](auto& rlst, auto eFamily) { return GetHostByName(m_strHost.CStr(), rlst, eFamily); });
+        return AskForEachFamily<CSocketAddr>([&](auto& rlst, auto eFamily, uint64_t uLeftMs) {
+            return GetHostByName(m_strHost.CStr(), rlst, eFamily, uLeftMs);
+        });
     }
 
     CString m_strHost;
@@ -226,6 +241,7 @@ private:
     unsigned m_uDnsQueries;
     ISipCoreConfig::EIpVersionConfig m_eIpVersion;
     CEComPtr<ISipTransactionStatistics> m_statistics;
+    uint64_t m_uEndMs = CSemaphore::uFOREVER;
 };
 
 // Gives each address its port, and takes away those to which nothing can be sent.
@@ -249,7 +265,7 @@ void CompleteAddresses(CServerLocator::CTargets& rlststTargets)
 } // namespace
 
 JxResult CServerLocator::ResolveUri(const CSipUri& rUri, CTargets& rlststTargets, COnResolved onResolved,
-                                    ISipTransactionStatistics* pStatistics)
+                                    ISipTransactionStatistics* pStatistics, bool bNamedByPeer)
 {
     CLookup lookup(rUri, ms_uSupportedTransports, ms_eFailoverMode, ms_uSupportedDnsQueries, ms_eSupportedIPVersion,
                    pStatistics);
@@ -264,19 +280,19 @@ JxResult CServerLocator::ResolveUri(const CSipUri& rUri, CTargets& rlststTargets
         return rlststTargets.IsEmpty() ? resFE_FAIL : resS_OK;
     }
 
-    const CString strHost = rUri.GetHostPort().GetHost();
-    const JxResult res = PostTo(CLookupThreads::Begin(strHost), [strHost, lookup = std::move(lookup),
-                                                                 onResolved = std::move(onResolved)]() mutable {
-        CTargets lststTargets = lookup.Ask();
+    const CLookupThreads::SHost stHost = CLookupThreads::Identify(rUri.GetHostPort().GetHost(), bNamedByPeer);
+    const JxResult res = PostTo(CLookupThreads::Begin(stHost), [stHost, lookup = std::move(lookup),
+                                                                onResolved = std::move(onResolved)]() mutable {
+        CTargets lststTargets = lookup.Ask(stHost.m_bOfPeer ? uMAX_LOOKUP_OF_PEER_MS : CSemaphore::uFOREVER);
         CompleteAddresses(lststTargets);
-        PostToCore([strHost, lststTargets = std::move(lststTargets), onResolved = std::move(onResolved)]() mutable {
-            CLookupThreads::End(strHost);
+        PostToCore([stHost, lststTargets = std::move(lststTargets), onResolved = std::move(onResolved)]() mutable {
+            CLookupThreads::End(stHost);
             onResolved(std::move(lststTargets));
         });
     });
     if (JxFailed(res))
     {
-        CLookupThreads::End(strHost);
+        CLookupThreads::End(stHost);
         return res;
     }
     return resSW_SIPCORE_WAIT_ASYNC_RESPONSE;

@@ -27,8 +27,9 @@ public:
     // A numeric host is answered at once: resS_OK, with targets. Otherwise resSW_SIPCORE_WAIT_ASYNC_RESPONSE, and the
     // answer, perhaps an empty one, comes on the core thread; the function holds what it needs by references. A failure
     // has no answer: the URI leads nowhere, or the stack does not run. The core thread never waits for a name server.
+    // bNamedByPeer: the look-up may not take long.
     static JxResult ResolveUri(const CSipUri& rUri, CTargets& rlststTargets, COnResolved onResolved,
-                               ISipTransactionStatistics* pStatistics = nullptr);
+                               ISipTransactionStatistics* pStatistics = nullptr, bool bNamedByPeer = false);
 
     // Of one record; none for a service that is not SIP.
     static ESipTransport GetTransport(const SNaptrRecord& rstRecord);

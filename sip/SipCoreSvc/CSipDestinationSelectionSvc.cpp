@@ -37,12 +37,15 @@ void SetHost(CSocketAddr& rAddr, const CToken& rtokHost)
 
 ISipReqCtxConnectionSvc* CSipDestinationSelectionSvc::GetReqCtxConnectionSvc(const CSipPacket&, ESipDirection)
 {
-    return new CSipReqCtxDestinationSelectionSvc(m_destination, m_uConnectionId);
+    return new CSipReqCtxDestinationSelectionSvc(m_destination, m_bTargetOfPeer, m_uConnectionId);
 }
 
 JxResult CSipReqCtxDestinationSelectionSvc::UpdatePacket(ISipRequestContext&, CSipPacket& rPacket)
 {
     rPacket.SetPersistentConnectionId(m_uConnectionId);
+    const CSipHeader* const pTo = rPacket.GetHeaderList().Get(eHDR_TO, nullptr, 1);
+    const bool bInDialog = pTo != nullptr && pTo->GetParam("tag") != nullptr;
+    rPacket.SetNextHopOfPeer(rPacket.IsResponse() || (!m_destination && (m_bTargetOfPeer || bInDialog)));
     if (rPacket.IsResponse())
     {
         if (const CSipHeader* pVia = GetTopVia(rPacket); m_bSendFailed && pVia != nullptr)

@@ -17,6 +17,8 @@ public:
 
     // Sends every request there, whatever its Route headers say.
     virtual void SetDestination(const CSipUri& rDestination) = 0;
+    // The target of the context has been named by a peer, as in a transfer. What is sent in a dialog always goes there.
+    virtual void SetTargetOfPeer() = 0;
     // Ties the packets to the persistent connection with this identifier; 0: to none.
     virtual void SetConnectionId(uint32_t uConnectionId) = 0;
 
@@ -33,6 +35,7 @@ public:
     using CSipContextSvc::CSipContextSvc;
 
     void SetDestination(const CSipUri& rDestination) override { m_destination = rDestination; }
+    void SetTargetOfPeer() override { m_bTargetOfPeer = true; }
     void SetConnectionId(uint32_t uConnectionId) override { m_uConnectionId = uConnectionId; }
 
     ISipReqCtxConnectionSvc* GetReqCtxConnectionSvc(const CSipPacket& rPacket, ESipDirection eDirection) override;
@@ -40,6 +43,7 @@ public:
 
 private:
     std::optional<CSipUri> m_destination;
+    bool m_bTargetOfPeer = false;
     uint32_t m_uConnectionId = 0;
 };
 
@@ -50,8 +54,9 @@ public:
     // A response over UDP goes where its top Via says. Other packets keep their peer address.
     static void SetPacketPeerAddress(CSipPacket& rPacket);
 
-    CSipReqCtxDestinationSelectionSvc(const std::optional<CSipUri>& rDestination, uint32_t uConnectionId)
-        : m_destination(rDestination), m_uConnectionId(uConnectionId)
+    CSipReqCtxDestinationSelectionSvc(const std::optional<CSipUri>& rDestination, bool bTargetOfPeer,
+                                      uint32_t uConnectionId)
+        : m_destination(rDestination), m_bTargetOfPeer(bTargetOfPeer), m_uConnectionId(uConnectionId)
     {
     }
 
@@ -64,6 +69,7 @@ private:
     CSipUri RouteRequest(CSipPacket& rRequest) const;
 
     const std::optional<CSipUri> m_destination;
+    const bool m_bTargetOfPeer;
     const uint32_t m_uConnectionId;
     bool m_bSendFailed = false;
 };

@@ -48,7 +48,8 @@ JxResult CSipReqCtxServerLocationSvc::LocateNextHop(ISipRequestContext& rReqCtx,
         [reqCtx = CEComPtr<ISipRequestContext>::Share(&rReqCtx), packet = CNewSipPacketPtr::Share(&rPacket),
          useTargets](auto lststResolved) {
             reqCtx->ContinueUpdatePacket(useTargets(*packet, std::move(lststResolved)), *packet);
-        });
+        },
+        nullptr, rPacket.IsNextHopOfPeer());
     return res == resS_OK ? useTargets(rPacket, std::move(lststTargets)) : res;
 }
 

@@ -112,6 +112,7 @@ CSipPacket& CSipPacket::operator=(const CSipPacket& rFrom)
         m_peerAddr = rFrom.m_peerAddr;
         m_eTransport = rFrom.m_eTransport;
         m_nextHopUri = rFrom.m_nextHopUri;
+        m_bNextHopOfPeer = rFrom.m_bNextHopOfPeer;
         m_bAuthenticatedConnection = rFrom.m_bAuthenticatedConnection;
         m_bNewConnectionsAllowed = rFrom.m_bNewConnectionsAllowed;
         m_uMaxSize = rFrom.m_uMaxSize;

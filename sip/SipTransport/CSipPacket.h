@@ -56,6 +56,10 @@ public:
     CSipUri& GetNextHopUri() { return m_nextHopUri; }
     const CSipUri& GetNextHopUri() const { return m_nextHopUri; }
 
+    // The peer has named the next hop, and not the operator.
+    bool IsNextHopOfPeer() const { return m_bNextHopOfPeer; }
+    void SetNextHopOfPeer(bool bOfPeer) { m_bNextHopOfPeer = bOfPeer; }
+
     // Received over a connection whose peer was authenticated, or the answer to such a message.
     bool IsAuthenticatedConnection() const { return m_bAuthenticatedConnection; }
     void SetAuthenticatedConnection(bool bAuthenticated) { m_bAuthenticatedConnection = bAuthenticated; }
@@ -114,6 +118,7 @@ private:
     CSocketAddr m_peerAddr;
     ESipTransport m_eTransport = eINVALID_TRANSPORT;
     CSipUri m_nextHopUri;
+    bool m_bNextHopOfPeer = false;
     bool m_bAuthenticatedConnection = false;
     bool m_bNewConnectionsAllowed = true;
     mutable bool m_bExpected = false;

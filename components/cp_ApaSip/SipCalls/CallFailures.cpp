@@ -2,6 +2,7 @@
 #include "SipConversions/CImsParser.h"
 #include "SipConversions/CSipEngineHelper.h"
 #include "SipConversions/SipCauses.h"
+#include "SipCoreSvc/CSipDestinationSelectionSvc.h"
 #include "SipUserAgent/SipExtensions.h"
 
 namespace JxTech
@@ -271,6 +272,7 @@ void CCallCx::EvIntervalTooSmall(ISipSessionTimerSvc& rSvc, ISipClientEventContr
         rControl.CallNextClientEvent();
         return;
     }
+    GetSvc<ISipDestinationSelectionSvc>()->SetTargetOfPeer();
     ReIssue(rControl, rResponse);
 }
 

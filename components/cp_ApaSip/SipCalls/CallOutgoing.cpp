@@ -1,5 +1,6 @@
 #include "SipCalls/CCallCx.h"
 #include "SipConversions/CSipEngineHelper.h"
+#include "SipCoreSvc/CSipDestinationSelectionSvc.h"
 #include "SipCoreSvc/CSipServerLocationSvc.h"
 #include "SipCoreSvc/CSipTargetReuseSvc.h"
 #include "SipUserAgent/ISipUserAgentSvc.h"
@@ -141,6 +142,10 @@ bool CCallCx::CreateClientContext(CNameAddr& rFrom, CNameAddr& rTo, ECallKind eK
         return false;
     }
     SipCallTrace(eTRACE_DEBUG, "Context 0x%08X created.", GetTraceId(m_vecpContext[uIndex].Get()));
+    if (eKind == eCALL_TO_TRANSFER_TARGET)
+    {
+        GetSvc<ISipDestinationSelectionSvc>()->SetTargetOfPeer();
+    }
 
     const auto userAgent = GetSvc<ISipUserAgentSvc>();
     if (JxFailed(userAgent->SetCurrentTarget(&*requestUri, true)))

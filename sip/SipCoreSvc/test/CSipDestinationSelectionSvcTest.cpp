@@ -118,6 +118,27 @@ TEST_F(CDestinationSelection, SendsEverythingToAnOutboundProxy)
     bed.Respond(200);
 }
 
+TEST_F(CDestinationSelection, KnowsWhetherAPeerHasNamedTheNextHop)
+{
+    const auto isOfPeer = [this](const char* pszTag) {
+        const CNewSipPacketPtr packet = MakeOptions("sip:bob@b.com", "");
+        if (*pszTag != '\0')
+        {
+            packet->GetHeaderList().Get(eHDR_TO)->SetParam("tag", pszTag);
+        }
+        EXPECT_EQ(resS_OK, bed.Send(packet));
+        bed.Respond(200);
+        return bed.lastRequest->IsNextHopOfPeer();
+    };
+    ISipDestinationSelectionSvc& rSvc = MakeContext();
+    EXPECT_FALSE(isOfPeer(""));
+    EXPECT_TRUE(isOfPeer("b")) << "from its Contact";
+    rSvc.SetTargetOfPeer();
+    EXPECT_TRUE(isOfPeer(""));
+    rSvc.SetDestination(CSipUri());
+    EXPECT_FALSE(isOfPeer("b")) << "the operator's proxy";
+}
+
 TEST_F(CDestinationSelection, AnswersWhereTheViaSays)
 {
     struct SCase

@@ -136,32 +136,45 @@ TEST_F(CSipCoreConfig, EndsWhilePersistentConnectionsAreOpened)
 
 TEST_F(CSipCoreConfig, SilentNameServersHoldUpNoOtherHost)
 {
+    constexpr unsigned uOF_PEERS = 8;
+
     CNameServer nameServer;
     nameServer.Answer("fast.example.com", 1, {Address("fast.example.com", "192.0.2.1")});
-    nameServer.Hold("silent.example.com");
+    nameServer.Hold(".silent.com");
     SetThreads();
     ASSERT_EQ(resS_OK, config->Startup());
 
     std::counting_semaphore<> answers{0};
     std::string order; // Written on the core thread.
-    const auto resolve = [&](const char* pszHost, char cName) {
+    const auto resolve = [&](const std::string& host, const char* pszName) {
         CSipUri uri;
-        uri.GetHostPort() = CHostPort(pszHost, 5060);
+        uri.GetHostPort() = CHostPort(host.c_str(), 5060);
         CServerLocator::CTargets lststTargets;
-        CServerLocator::ResolveUri(uri, lststTargets, [&, cName](const CServerLocator::CTargets&) {
-            order += cName;
+        const auto onResolved = [&, pszName](const CServerLocator::CTargets&) {
+            order += pszName;
             answers.release();
-        });
+        };
+        const bool bNamedByPeer = *pszName == '\0';
+        CServerLocator::ResolveUri(uri, lststTargets, onResolved, nullptr, bNamedByPeer);
     };
-    CallOnCore([&] { resolve("silent.example.com", '1'); });
+    CallOnCore([&] {
+        for (unsigned u = 0; u < uOF_PEERS; ++u)
+        {
+            resolve(std::to_string(u) + ".silent.com", "");
+        }
+        resolve("own.silent.com", "1");
+    });
     nameServer.WaitUntilHeld();
     CallOnCore([&] {
-        resolve("silent.example.com", '2');
-        resolve("fast.example.com", 'f');
+        resolve("own.silent.com", "2");
+        resolve("fast.example.com", "f");
     });
     EXPECT_TRUE(Wait(answers));
     nameServer.LetGo();
-    EXPECT_TRUE(Wait(answers) && Wait(answers));
+    for (unsigned u = 0; u < uOF_PEERS + 2; ++u)
+    {
+        EXPECT_TRUE(Wait(answers));
+    }
     EXPECT_EQ("f12", order);
 
     ASSERT_EQ(resS_OK, config->ShutdownA());
