@@ -69,7 +69,8 @@ void CCallCx::ReleaseForks()
 // False: there is nothing more to try.
 bool CCallCx::RetryInvite(ISipClientEventControl& rControl, const CSipPacket& rResponse)
 {
-    switch (const uint16_t uStatusCode = rResponse.GetStatusLine()->GetCode())
+    const uint16_t uStatusCode = rResponse.GetStatusLine()->GetCode();
+    switch (uStatusCode)
     {
     case 406:
     case 488:
@@ -79,7 +80,7 @@ bool CCallCx::RetryInvite(ISipClientEventControl& rControl, const CSipPacket& rR
     case 420:
         if (m_stream.m_eAnatSupport == CStream::eANAT_REFUSED || !IsSdpAnatOptionPresent(rResponse, false, false, true))
         {
-            return false;
+            break;
         }
         SipCallTrace(eTRACE_WARNING, "Peer does not support ANAT grouping, retry-ing without ANAT.");
         m_stream.m_eAnatSupport = CStream::eANAT_REFUSED;
@@ -96,8 +97,12 @@ bool CCallCx::RetryInvite(ISipClientEventControl& rControl, const CSipPacket& rR
         return true;
 
     case 503:
+        if (!rResponse.IsLocallyGenerated())
+        {
+            break;
+        }
         // The peer could not be reached just now: a session refresh is tried once more.
-        if (m_eLastInviteType != eINVITE_SESSION_TIMER || !rResponse.IsLocallyGenerated())
+        if (m_eLastInviteType != eINVITE_SESSION_TIMER)
         {
             return false;
         }
@@ -114,9 +119,15 @@ bool CCallCx::RetryInvite(ISipClientEventControl& rControl, const CSipPacket& rR
         SipCallTrace(eTRACE_DEBUG, "EvFailure 491, method=INVITE.");
         return true;
 
+    case 408:
+    case 481:
+        return false; // The peer is gone.
+
     default:
-        return false;
+        break;
     }
+    // Whatever it has against the fax, the call is up.
+    return m_eLastInviteType == eINVITE_T38 && FallBackFromT38(uStatusCode);
 }
 
 bool CCallCx::FallBackFromT38(uint16_t uStatusCode)
@@ -125,7 +136,9 @@ bool CCallCx::FallBackFromT38(uint16_t uStatusCode)
 
     m_mediaNegotiation.Cancel();
     SipCallTrace(eTRACE_INFO, "T38 fax not supported by peer.");
-    switch (m_pStorage->GetBehaviorOnT38InviteNotAccepted(uStatusCode).value_or(eDROP_CALL))
+    // The operator has a say for the codes that mean the media. Any other counts as the plainest of them.
+    const auto eOrdinary = m_pStorage->GetBehaviorOnT38InviteNotAccepted(488).value_or(eDROP_CALL);
+    switch (m_pStorage->GetBehaviorOnT38InviteNotAccepted(uStatusCode).value_or(eOrdinary))
     {
     case eRE_INVITE_FOR_CLEAR_CHANNEL_ONLY:
         SipCallTrace(eTRACE_INFO, "Attempting PCM fax fallback.");

@@ -112,14 +112,15 @@ TEST_F(CFaxTest, ARefusalOfT38IsMetAsTheOperatorWants)
 {
     using enum EBehaviorOnT38InviteNotAccepted;
     m_caps.m_vecData = {eALGORITHM_PCMU};
-    for (const auto& [eBehavior, pszFormats] : {std::pair{eRE_INVITE_FOR_CLEAR_CHANNEL_ONLY, "0"},
-                                                {eRE_ESTABLISH_AUDIO, "8 0 96"},
-                                                {eUSE_PREVIOUS_MEDIA_NEGOTIATION, ""}})
+    for (const auto& [eBehavior, uRefusal, pszFormats] : {std::tuple{eRE_INVITE_FOR_CLEAR_CHANNEL_ONLY, 488, "0"},
+                                                          {eRE_INVITE_FOR_CLEAR_CHANNEL_ONLY, 415, "0"},
+                                                          {eRE_ESTABLISH_AUDIO, 500, "8 0 96"},
+                                                          {eUSE_PREVIOUS_MEDIA_NEGOTIATION, 503, ""}})
     {
         m_provision.m_mapT38NotAccepted[488] = eBehavior;
         SCall call = ConnectOutgoing();
         Hear(call, CEvent::SWITCHING_TO_T38);
-        Reply("INVITE", 488);
+        Reply("INVITE", static_cast<uint16_t>(uRefusal));
         EXPECT_EQ(*pszFormats == '\0' ? "INVITE ACK " : "INVITE ACK INVITE ", Take());
         if (*pszFormats != '\0')
         {
@@ -129,6 +130,10 @@ TEST_F(CFaxTest, ARefusalOfT38IsMetAsTheOperatorWants)
         EXPECT_EQ("both", Sound(call)) << pszFormats;
         Send(call, "BYE");
     }
+
+    Hear(ConnectOutgoing(), CEvent::SWITCHING_TO_T38);
+    Reply("INVITE", 481);
+    EXPECT_HAS(Take(), "<release");
 
     m_provision.m_mapT38NotAccepted[488] = eDROP_CALL;
     Hear(ConnectOutgoing(), CEvent::SWITCHING_TO_T38);
