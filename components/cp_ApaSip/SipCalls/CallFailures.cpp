@@ -261,6 +261,7 @@ void CCallCx::EvRedirected(ISipRedirectionSvc& rSvc, ISipClientEventControl& rCo
     {
         ReportDiversion(rResponse);
     }
+    GetSvc<ISipDestinationSelectionSvc>()->SetTargetOfPeer();
     ReIssue(rControl, rResponse);
 }
 
@@ -285,7 +286,6 @@ void CCallCx::EvIntervalTooSmall(ISipSessionTimerSvc& rSvc, ISipClientEventContr
         rControl.CallNextClientEvent();
         return;
     }
-    GetSvc<ISipDestinationSelectionSvc>()->SetTargetOfPeer();
     ReIssue(rControl, rResponse);
 }
 
