@@ -321,7 +321,12 @@ void CIsdnMultiplexer::RtpReceived(unsigned uEndpoint)
 
 void CIsdnMultiplexer::SendCCbMessage(CIsdnCCbMessage message)
 {
-    PostToThread([this, message = std::move(message)] {
+    {
+        const std::lock_guard lock(m_mutexFromStack);
+        m_dequeFromStack.push_back(std::move(message));
+    }
+    PostToThread([this] {
+        const CIsdnCCbMessage message = TakeStackMessage();
         if (CIsdnIfDesc* const pIf = FindLine(message.m_call.m_nIfNum + 1))
         {
             HandleStackMessage(*pIf, message);
@@ -331,6 +336,22 @@ void CIsdnMultiplexer::SendCCbMessage(CIsdnCCbMessage message)
             IsdnTrace(eTRACE_ERROR, "Received ISDN message %d from unknown ISDN-side interface ID %d!",
                       message.m_ePrimitive, message.m_call.m_nIfNum + 1);
         }
+    });
+}
+
+CIsdnCCbMessage CIsdnMultiplexer::TakeStackMessage()
+{
+    const std::lock_guard lock(m_mutexFromStack);
+    CIsdnCCbMessage message = std::move(m_dequeFromStack.front());
+    m_dequeFromStack.pop_front();
+    return message;
+}
+
+bool CIsdnMultiplexer::IsReleaseWaiting(const CIsdnCCbCall& rCall)
+{
+    const std::lock_guard lock(m_mutexFromStack);
+    return std::ranges::any_of(m_dequeFromStack, [&](const CIsdnCCbMessage& rMessage) {
+        return rMessage.m_ePrimitive == eISDN_RELEASE_INDICATION && rMessage.m_call == rCall;
     });
 }
 
@@ -410,6 +431,12 @@ void CIsdnMultiplexer::HandleSetupIndication(CIsdnIfDesc& rIf, const CIsdnCCbMes
     {
         return;
     }
+    // A DSP channel costs far more time than the peer's two messages: one that gives up at once, again and again, would
+    // stop the calls of all lines.
+    if (IsReleaseWaiting(rMessage.m_call))
+    {
+        return;
+    }
     if (rIf.IsRestartInProgress())
     {
         // Without a word to the peer; else the stack would keep the call, and ignore the SETUP when it is repeated.
@@ -435,6 +462,11 @@ void CIsdnMultiplexer::HandleSetupIndication(CIsdnIfDesc& rIf, const CIsdnCCbMes
     if (uCause == uCAUSE_CONGESTION)
     {
         rIf.Notify(eISDN_NOTE_LIMIT_REACHED);
+    }
+    if (uCause == uCAUSE_NO_CIRCUIT && rIf.m_config.ActsAsUser() &&
+        rIf.GetNumberReservedBearer() == rIf.m_vecpBearer.size())
+    {
+        uCause = uCAUSE_USER_BUSY; // Only this makes the exchange forward a waiting call.
     }
     IsdnLineTrace(rIf, eTRACE_WARNING, "Call %d-Inbound: Could not allocate bearer, cause 0x%02X.",
                   rMessage.m_call.m_nCallRef, uCause);

@@ -5,6 +5,9 @@
 #include "IsdnInterface/CIsdnResourceManager.h"
 #include "TelIf/IIsdnEventMultiplexer.h"
 
+#include <deque>
+#include <mutex>
+
 namespace JxTech
 {
 
@@ -52,6 +55,8 @@ private:
 
     void HandleCallSetup(unsigned uCallId);
     void StartOutgoingCall(CIsdnCallContext& rCall, unsigned uCallId);
+    CIsdnCCbMessage TakeStackMessage();
+    bool IsReleaseWaiting(const CIsdnCCbCall& rCall);
     void HandleStackMessage(CIsdnIfDesc& rIf, const CIsdnCCbMessage& rMessage);
     void HandleDataLink(CIsdnIfDesc& rIf, const CIsdnCCbMessage& rMessage);
     void AwaitRestart(CIsdnIfDesc& rIf);
@@ -70,6 +75,9 @@ private:
     CIsdnResourceManager m_resources;
     std::unique_ptr<CIsdnStackManager> m_pStackManager;
     bool m_bTerminated = false;
+
+    std::mutex m_mutexFromStack;
+    std::deque<CIsdnCCbMessage> m_dequeFromStack; // That the thread has not served yet.
 };
 
 } // namespace JxTech

@@ -200,6 +200,29 @@ TEST_F(CIsdnMultiplexerTest, RefusesSetupsThatLeadNowhere)
     EXPECT_EQ(Up(eISDN_INFO_INDICATION, Called("10"), CIsdnIeSendingComplete()), "Disconnect Request 28");
 }
 
+TEST_F(CIsdnMultiplexerTest, SpendsNothingOnACallerWhoHasGivenUpAlready)
+{
+    Start();
+    const auto call = [this](const CIsdnCCbCall& rHandle) {
+        m_pMux->SendCCbMessage({rHandle, eISDN_SETUP_INDICATION, CIsdnIes(CIsdnIeBearerCapability())});
+    };
+    m_thread.OnThread([&] {
+        call({0, 4, eISDN_INBOUND});
+        call(m_call);
+        m_pMux->SendCCbMessage({{0, 4, eISDN_INBOUND}, eISDN_RELEASE_INDICATION});
+    });
+    EXPECT_EQ(Sent(), "More Info Request");
+    EXPECT_EQ(m_last.m_call, m_call);
+}
+
+TEST_F(CIsdnMultiplexerTest, ALineWithoutAFreeChannelIsBusyForTheExchange)
+{
+    Connect();
+    Dial();
+    m_call = {0, 5, eISDN_INBOUND};
+    EXPECT_EQ(Up(eISDN_SETUP_INDICATION, CIsdnIeBearerCapability()), "Reject Request 17");
+}
+
 TEST_F(CIsdnMultiplexerTest, AnswersACallerWhoHangsUpWhileDialling)
 {
     Start();
