@@ -29,6 +29,7 @@ constexpr STimer ms_astTIMERS[] = {
     {"eTIMER_FACILITY_WAITING_DELAY"},
     {"eTIMER_CALL_PROCEEDING_DELAY"},
     {"eTIMER_ID_AUTO_CANCEL_TIMEOUT"},
+    {"eTIMER_HOLD_ANSWER", 3000, 3000}, // The peer waits for 4 s.
 };
 
 constexpr uint8_t uLOOPBACK_PTIME_MS = 30;

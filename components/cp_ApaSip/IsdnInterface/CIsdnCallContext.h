@@ -51,6 +51,9 @@ struct SIsdnCallData
     CCallProperties m_transferTargetProperties;
     bool m_bRemoteHold = false;
 
+    bool m_bAnswerOverdue = false; // The peer's HOLD or RETRIEVE has been refused while the IP side is still at it.
+    bool m_bUndoing = false;       // The IP side has done it after all, and takes it back.
+
     CCallProperties m_aocEProperties;
     bool m_bAocRequested = false;
 
@@ -93,6 +96,7 @@ public:
         eTIMER_FACILITY_WAITING_DELAY,
         eTIMER_CALL_PROCEEDING_DELAY,
         eTIMER_ID_AUTO_CANCEL_TIMEOUT,
+        eTIMER_HOLD_ANSWER,
         eTIMER_INTER_DIGIT = CCommandDigitsInterface::eTIMER_INTER_DIGIT
     };
 

@@ -51,6 +51,31 @@ protected:
                                              std::make_unique<INFO>(std::forward<TArguments>(arguments)...));
     }
 
+    // The peer's HOLD or RETRIEVE, as a request to the IP side. It may still be at one that has been refused.
+    template <class REQUEST>
+    void AskIpSide() const
+    {
+        m_rCall.StartTimer(CIsdnCallContext::eTIMER_HOLD_ANSWER);
+        if (!std::exchange(m_rCall.m_bAnswerOverdue, false))
+        {
+            TellMessage<REQUEST>();
+        }
+    }
+
+    // What has been done for a peer that was refused meanwhile is taken back.
+    template <class OPPOSITE>
+    bool IsAnswerTooLate(bool bDone) const
+    {
+        m_rCall.StopTimer(CIsdnCallContext::eTIMER_HOLD_ANSWER);
+        const bool bTooLate = std::exchange(m_rCall.m_bAnswerOverdue, false);
+        if (bTooLate && bDone)
+        {
+            m_rCall.m_bUndoing = true;
+            TellMessage<OPPOSITE>();
+        }
+        return bTooLate;
+    }
+
     // What the line says. Those that end the call may free the context.
     void ReadTones(const CIsdnIes& rIes, bool bConnect) const; // bConnect: open the channel for what is announced.
     unsigned GetCause(const CIsdnIes& rIes, unsigned uOtherwise = uCAUSE_NORMAL_CLEARING) const;

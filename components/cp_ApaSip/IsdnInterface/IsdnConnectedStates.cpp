@@ -93,6 +93,11 @@ public:
 
     void Timer(unsigned uTimer) override
     {
+        if (uTimer == CIsdnCallContext::eTIMER_HOLD_ANSWER)
+        {
+            m_rCall.m_bAnswerOverdue = true;
+            return RefuseHold(uCAUSE_TIMER_EXPIRY, eISDN_NOTE_HOLD_FAILED);
+        }
         if (uTimer != CIsdnCallContext::eTIMER_END_KEYPAD_RECEPTION)
         {
             return CDtmfSendingState::Timer(uTimer);
@@ -125,6 +130,7 @@ public:
         m_rCall.ReleaseIpCall(uCAUSE_NORMAL_CLEARING, std::make_unique<CCallReleaseTransfereeTransferor>());
         m_rCall.LockTable()->ReleaseCall(m_rCall.m_rIf.m_id, m_rCall.m_uIpCallId);
         m_rCall.m_uIpCallId = std::exchange(Target(), 0);
+        m_rCall.m_bAnswerOverdue = m_rCall.m_bUndoing = false;
         m_bReleaseAfterTransfer = false;
         SetRemoteHold(false);
     }
@@ -166,6 +172,9 @@ public:
             return SetRemoteHold(false);
         case ICallMessageInfo::eHOLD_RESULT:
             return HandleHoldResult(CallInfoAs<CCallMessageInfoHoldResult>(pInfo)->IsSuccess());
+        case ICallMessageInfo::eRESUME_RESULT:
+            m_rCall.m_bUndoing = false;
+            return;
         case ICallMessageInfo::eTRANSFEREE_TRANSFER_REQUEST:
             return StartTransfer(uCallId, CallInfoAs<CCallMessageInfoTransfereeTransferRequest>(pInfo)->GetTarget());
         case ICallMessageInfo::eCALL_WAITING_TONE_PLAY:
@@ -292,11 +301,19 @@ private:
             RefuseHold(eISDN_CAUSE_SERVICE_NOT_AVAILABLE, eISDN_NOTE_HOLD_DISABLED);
             return IsdnCallRefTrace(m_rCall, eTRACE_INFO, "Hold rejected, service disabled.");
         }
-        TellMessage<CCallMessageInfoHold>();
+        if (m_rCall.m_bUndoing)
+        {
+            return RefuseHold(eISDN_CAUSE_WRONG_CALL_STATE, eISDN_NOTE_HOLD_FAILED);
+        }
+        AskIpSide<CCallMessageInfoHold>();
     }
 
     void HandleHoldResult(bool bHeld) const
     {
+        if (IsAnswerTooLate<CCallMessageInfoResume>(bHeld))
+        {
+            return;
+        }
         if (!bHeld)
         {
             RefuseHold(eISDN_CAUSE_NO_CALL_SUSPENDED, eISDN_NOTE_HOLD_FAILED);
@@ -359,6 +376,17 @@ public:
         m_rProtocol.SendHoldConfirm(m_rCall);
     }
 
+    void Timer(unsigned uTimer) override
+    {
+        if (uTimer != CIsdnCallContext::eTIMER_HOLD_ANSWER)
+        {
+            return UnhandledTimer(uTimer);
+        }
+        // The channel stays reserved: the IP side may still begin to speak on it.
+        m_rCall.m_bAnswerOverdue = true;
+        RefuseRetrieve(uCAUSE_TIMER_EXPIRY);
+    }
+
     void CallRelease(unsigned, unsigned uCause, const ICallReleaseInfo*) override { HandleIpCallRelease(uCause); }
 
     void CallMessage(unsigned uCallId, const ICallMessageInfo* pInfo) override
@@ -369,6 +397,8 @@ public:
         case ICallMessageInfo::eRESUME:
             m_rCall.m_bRemoteHold = pInfo->GetType() == ICallMessageInfo::eHOLD;
             return;
+        case ICallMessageInfo::eHOLD_RESULT:
+            return HandleHeldAgain(CallInfoAs<CCallMessageInfoHoldResult>(pInfo)->IsSuccess());
         case ICallMessageInfo::eRESUME_RESULT:
             return HandleResumeResult(CallInfoAs<CCallMessageInfoResumeResult>(pInfo)->IsSuccess());
         case ICallMessageInfo::eDISCONNECT:
@@ -381,7 +411,7 @@ public:
 
     void IsdnMessage(const CIsdnCCbMessage& rMessage) override
     {
-        if (rMessage.m_ePrimitive == eISDN_RETRIEVE_INDICATION && m_rCall.GetIsdnBearer() == nullptr)
+        if (rMessage.m_ePrimitive == eISDN_RETRIEVE_INDICATION)
         {
             HandleRetrieve(rMessage.m_ies);
         }
@@ -394,13 +424,25 @@ public:
 private:
     void HandleRetrieve(const CIsdnIes& rIes) const
     {
+        if (m_rCall.m_bUndoing)
+        {
+            return RefuseRetrieve(eISDN_CAUSE_WRONG_CALL_STATE);
+        }
+        if (m_rCall.GetIsdnBearer() != nullptr || ReserveChannel(rIes))
+        {
+            AskIpSide<CCallMessageInfoResume>();
+        }
+    }
+
+    bool ReserveChannel(const CIsdnIes& rIes) const
+    {
         unsigned uCause = uCAUSE_NO_CIRCUIT;
         CIsdnBearer* const pBearer = CIsdnResourceManager::AllocateNewCallFromIsdn(m_rCall.m_rIf, rIes, uCause);
         if (pBearer == nullptr)
         {
-            m_rProtocol.SendRetrieveReject(m_rCall, uCause);
-            m_rCall.m_rIf.Notify(eISDN_NOTE_RETRIEVE_FAILED);
-            return IsdnCallRefTrace(m_rCall, eTRACE_ERROR, "Call Retrieve failed. Cannot reserve a bearer.");
+            RefuseRetrieve(uCause);
+            IsdnCallRefTrace(m_rCall, eTRACE_ERROR, "Call Retrieve failed. Cannot reserve a bearer.");
+            return false;
         }
         m_rCall.SetIsdnBearer(pBearer);
         PreConfigureVoicePath(); // The channel's last call may have had the other law.
@@ -408,11 +450,30 @@ private:
         {
             m_rCall.PublishEndpoint(*pCall);
         }
-        TellMessage<CCallMessageInfoResume>();
+        return true;
+    }
+
+    void RefuseRetrieve(unsigned uCause) const
+    {
+        m_rProtocol.SendRetrieveReject(m_rCall, uCause);
+        m_rCall.m_rIf.Notify(eISDN_NOTE_RETRIEVE_FAILED);
+    }
+
+    // After a resume that came too late.
+    void HandleHeldAgain(bool bHeld) const
+    {
+        if (std::exchange(m_rCall.m_bUndoing, false) && bHeld)
+        {
+            m_rCall.FreeBearer();
+        }
     }
 
     void HandleResumeResult(bool bResumed) const
     {
+        if (IsAnswerTooLate<CCallMessageInfoHold>(bResumed))
+        {
+            return bResumed ? void() : m_rCall.FreeBearer();
+        }
         if (!bResumed || m_rCall.GetIsdnBearer() == nullptr)
         {
             m_rCall.FreeBearer();

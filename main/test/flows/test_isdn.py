@@ -8,7 +8,7 @@ from isdn_peer import CONNECT, SETUP, IsdnPeer
 from peers import SipPeer, Softphone
 from unit import FAR_ADDRESS, UNIT_ADDRESS, Unit, main, wait_until
 
-HOLD, HOLD_ACK, RETRIEVE, RETRIEVE_ACK = 0x24, 0x28, 0x31, 0x33
+HOLD, HOLD_ACK, HOLD_REJECT, RETRIEVE, RETRIEVE_ACK, RETRIEVE_REJECT = 0x24, 0x28, 0x30, 0x31, 0x33, 0x37
 CALLER = f"<sip:101@{FAR_ADDRESS}>"
 POINT_TO_POINT = [f"Isdn.BasicRateInterface[Name=Bri{n}].ConnectionType=PointToPoint" for n in (1, 2)]
 
@@ -28,6 +28,18 @@ def connect(peer):
     called = peer.accept(peer.expect("INVITE"))
     call.acknowledge()
     return call, called
+
+
+def call_from_a_bus(unit, peer):
+    """Answers the terminal, which is on Bri3, and the peer's dialog."""
+    unit.set("Isdn.BasicRateInterface[Name=Bri3].EndpointType=Nt", "CRout.Route[Index=2].SourceCriteria=isdn-Bri3",
+             "CRout.ApplyConfig")
+    terminal = IsdnPeer(unit, exchange=False, bus=True).connect()
+    unit.wait_for_value("EpAdm.Endpoint[EpId=Bri3].OpState", "Enable")
+    terminal.send(1, SETUP, "04 03 80 90 a3 70 05 80 31 30 30 31 a1")
+    call = peer.accept(peer.expect("INVITE"))
+    terminal.expect(CONNECT)
+    return terminal, call
 
 
 class Isdn(unittest.TestCase):
@@ -98,14 +110,7 @@ class Isdn(unittest.TestCase):
     def test_a_terminal_retrieves_its_call_on_the_channel_that_it_names(self):
         with Unit("isdn") as unit:
             peer = SipPeer(unit)
-            unit.set("Isdn.BasicRateInterface[Name=Bri3].EndpointType=Nt", "CRout.Route[Index=2].SourceCriteria=isdn-Bri3",
-                     "CRout.ApplyConfig")
-            terminal = IsdnPeer(unit, exchange=False, bus=True).connect()
-            unit.wait_for_value("EpAdm.Endpoint[EpId=Bri3].OpState", "Enable")
-            terminal.send(1, SETUP, "04 03 80 90 a3 70 05 80 31 30 30 31 a1")
-            call = peer.accept(peer.expect("INVITE"))
-            terminal.expect(CONNECT)
-
+            terminal, call = call_from_a_bus(unit, peer)
             terminal.send(1, HOLD)
             peer.accept(peer.expect("INVITE"), peer.sdp("0", "a=recvonly"))
             terminal.expect(HOLD_ACK)
@@ -114,6 +119,38 @@ class Isdn(unittest.TestCase):
             terminal.send(1, RETRIEVE, "18 01 8a")
             peer.accept(peer.expect("INVITE"))
             self.assertEqual(terminal.expect(RETRIEVE_ACK)[1], "18 01 8a")
+            call.bye()
+
+    def test_a_terminal_never_waits_for_a_slow_peer_and_keeps_what_it_was_told(self):
+        with Unit("isdn") as unit:
+            peer = SipPeer(unit)
+            terminal, call = call_from_a_bus(unit, peer)
+            held, talking = peer.sdp("0", "a=recvonly"), peer.sdp()
+            terminal.send(1, HOLD)
+            peer.accept(peer.expect("INVITE"), held)
+            terminal.expect(HOLD_ACK)
+            wait_for_idle_channels(unit)
+
+            terminal.send(1, RETRIEVE)
+            late = peer.expect("INVITE")
+            terminal.expect(RETRIEVE_REJECT)
+            peer.accept(late, talking)
+            again = peer.expect("INVITE")
+            self.assertIn("0.0.0.0", again.body)
+            peer.accept(again, held)
+            wait_for_idle_channels(unit)
+            terminal.send(1, RETRIEVE)
+            peer.accept(peer.expect("INVITE"), talking)
+            terminal.expect(RETRIEVE_ACK)
+
+            terminal.send(1, HOLD)
+            late = peer.expect("INVITE")
+            terminal.expect(HOLD_REJECT)
+            peer.accept(late, held)
+            again = peer.expect("INVITE")
+            self.assertNotIn("0.0.0.0", again.body)
+            peer.accept(again, talking)
+            self.assertEqual(unit.get("Isdn.BearerChannelInfo[Index=Bri3/1].State"), "InUse")
             call.bye()
 
     def test_a_forced_lock_ends_the_call_and_outlasts_an_auto_configuration(self):
