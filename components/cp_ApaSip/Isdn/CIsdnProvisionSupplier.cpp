@@ -100,8 +100,8 @@ JxResult CIsdnProvisionSupplier::ParseList(std::string_view text, unsigned uHigh
     return resS_OK;
 }
 
-CIsdnProvisionSupplier::CIsdnProvisionSupplier(CIsdnService& rService, CEpAdmService& rEpAdm)
-    : m_rService(rService), m_rEpAdm(rEpAdm)
+CIsdnProvisionSupplier::CIsdnProvisionSupplier(CIsdnService& rService, CEpAdmService& rEpAdm, unsigned uEndpoints)
+    : m_rService(rService), m_rEpAdm(rEpAdm), m_uEndpoints(uEndpoints)
 {
     Initialize(&rService);
 }
@@ -118,6 +118,12 @@ void CIsdnProvisionSupplier::InitializeObjects()
         for (unsigned uBChannel = 1; uBChannel <= rstLine.m_vecChannels.size(); ++uBChannel)
         {
             m_mapChannels[NameChannel(rstLine.m_strName, uBChannel)] = eB_DISABLED;
+        }
+        const auto nUnserved = std::ranges::count_if(
+            rstLine.m_vecChannels, [this](const auto& rstChannel) { return rstChannel.m_uId > m_uEndpoints; });
+        if (nUnserved > 0)
+        {
+            m_rService.NotifyEvent(eISDN_NOTE_CHANNELS_WITHOUT_DSP, {rstLine.m_strName, static_cast<int>(nUnserved)});
         }
     }
     if (const auto spDevices = QueryCtrl<IIsdnDevicesCtrl>("Dcm"))

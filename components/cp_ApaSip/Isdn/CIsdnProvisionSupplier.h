@@ -26,7 +26,8 @@ public:
     // "1-15,17,20-30", rising, from 1 on. After a failure the list is empty.
     static JxResult ParseList(std::string_view text, unsigned uHighest, std::vector<unsigned>& rvecNumbers);
 
-    CIsdnProvisionSupplier(CIsdnService& rService, CEpAdmService& rEpAdm);
+    // uEndpoints: how many the line engine has. Channels beyond them have no DSP, and are left out.
+    CIsdnProvisionSupplier(CIsdnService& rService, CEpAdmService& rEpAdm, unsigned uEndpoints);
     ~CIsdnProvisionSupplier() override { StopObjects(); }
 
     void ActivateLine(unsigned uLineId, bool bOn);
@@ -82,6 +83,7 @@ private:
 
     CIsdnService& m_rService;
     CEpAdmService& m_rEpAdm;
+    const unsigned m_uEndpoints;
     uint32_t m_uMaxChannels = 0; // That a range may span; 0: any number.
 
     CMixOwnerTable_Isdn_PrimaryRateInterface m_pri;

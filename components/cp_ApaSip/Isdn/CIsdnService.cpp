@@ -31,6 +31,7 @@ constexpr SVornMsgInfo ms_astNOTIFICATIONS[] = {
     {"CannotAllocateBChannelMaxCalls", eISDN_NOTE_MAX_CALLS, eSEV_WARNING},
     {"CannotAllocateBChannelLimitReached", eISDN_NOTE_LIMIT_REACHED, eSEV_ERROR},
     {"CannotAllocateBChannelInvalidBChannel", eISDN_NOTE_INVALID_CHANNEL, eSEV_ERROR},
+    {"BChannelsWithoutDsp", eISDN_NOTE_CHANNELS_WITHOUT_DSP, eSEV_ERROR},
     {"TimerExpiredOnceReleasing", eISDN_NOTE_TIMER_EXPIRED_ONCE, eSEV_ERROR},
     {"TimerExpiredTwiceReleasing", eISDN_NOTE_TIMER_EXPIRED_TWICE, eSEV_ERROR},
     {"AutoCancelTimeoutExpired", eISDN_NOTE_AUTO_CANCEL, eSEV_INFO},
@@ -89,7 +90,9 @@ JxResult CIsdnService::Initialize(CApaSipComponentBase* pComponent)
 void CIsdnService::OnServiceStarting()
 {
     OnServiceStopped(); // What a failed start has left.
-    m_pSupplier = std::make_unique<CIsdnProvisionSupplier>(*this, *m_pComponent->GetEpAdmService());
+    m_pSupplier = std::make_unique<CIsdnProvisionSupplier>(
+        *this, *m_pComponent->GetEpAdmService(),
+        m_pComponent->GetTelIfService()->GetLineEngine()->GetTotalUsableChannelCount());
     m_pAutoConfig = new CIsdnAutoConfig(*m_pSupplier, *this, *this);
 }
 

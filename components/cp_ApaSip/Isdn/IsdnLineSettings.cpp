@@ -322,7 +322,7 @@ std::vector<SBearerChannelInfo> CIsdnProvisionSupplier::GetBearerChannelInfos(un
     for (const unsigned uBChannel :
          rows.IsBri() ? std::vector{1u, 2u} : rows.List(IsdnPrimaryRateInterfaceChannelRange, uHIGHEST_CHANNEL))
     {
-        if (uBChannel <= rstLine.m_vecChannels.size())
+        if (uBChannel <= rstLine.m_vecChannels.size() && rstLine.m_vecChannels[uBChannel - 1].m_uId <= m_uEndpoints)
         {
             const bool bIncoming = std::ranges::binary_search(config.m_vecIncomingChannels, uBChannel);
             const bool bOutgoing = std::ranges::binary_search(config.m_vecOutgoingChannels, uBChannel);

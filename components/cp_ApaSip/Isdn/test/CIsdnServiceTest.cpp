@@ -14,14 +14,14 @@ namespace JxTech
 namespace
 {
 
-// No unit has a PRI port, so here is one: ten channels, as many as one DSP serves, with nothing plugged in.
+// No unit has a PRI port, so here is one: twelve channels, of which its DSP serves ten, with nothing plugged in.
 class CIsdnServiceTest : public testing::Test, protected CServiceBed
 {
 protected:
     CIsdnServiceTest()
     {
         m_board.Write("/dev/userport/userport0", "pri[0].device=/dev/isdn/pri-0\n");
-        m_board.Write("/dev/isdn/pri-0", "type=pri\ndsp[0].device=/dev/dsp/dsp0\ntimeslot_first=1\ntimeslot_count=10\n"
+        m_board.Write("/dev/isdn/pri-0", "type=pri\ndsp[0].device=/dev/dsp/dsp0\ntimeslot_first=1\ntimeslot_count=12\n"
                                          "D_channel=/dev/isdn/d-0\nD_channel_number=16\nline_mode=HDB3 CRC4\n");
         m_played.emplace();
         CHardwareInfo::Instance()->AddLine("Pri1", "/dev/isdn/pri-0", "", 0);
@@ -44,6 +44,15 @@ protected:
     std::string Set(const std::string& rstrColumn, const std::string& rstrValue)
     {
         return Script("Isdn.PrimaryRateInterface[Name=Pri1]." + rstrColumn + "=\"" + rstrValue + '"');
+    }
+
+    void ExpectChannels(std::initializer_list<std::pair<int, const char*>> channels)
+    {
+        for (const auto& [nChannel, pszState] : channels)
+        {
+            EXPECT_EQ(Script("Isdn.BearerChannelInfo[Index=\"Pri1/" + std::to_string(nChannel) + "\"].State"),
+                      pszState);
+        }
     }
 
     std::optional<CPlayedBoard> m_played;
@@ -82,10 +91,12 @@ TEST_F(CIsdnServiceTest, ARestartProgramsThePortAndLeavesChannelsOutOfTheRangeUn
     {
         EXPECT_NE(strPort.find(pszLine), std::string::npos) << pszLine << " in " << strPort;
     }
-    for (const auto& [nChannel, pszState] : {std::pair(1, "Disabled"), {2, "Idle"}, {7, "Idle"}, {8, "Disabled"}})
-    {
-        EXPECT_EQ(Script("Isdn.BearerChannelInfo[Index=\"Pri1/" + std::to_string(nChannel) + "\"].State"), pszState);
-    }
+    ExpectChannels({{1, "Disabled"}, {2, "Idle"}, {7, "Idle"}, {8, "Disabled"}});
+}
+
+TEST_F(CIsdnServiceTest, ChannelsWithoutADspStayUnused)
+{
+    ExpectChannels({{1, "Idle"}, {10, "Idle"}, {11, "Disabled"}, {12, "Disabled"}});
 }
 
 } // namespace
