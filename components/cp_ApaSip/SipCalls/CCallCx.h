@@ -93,7 +93,6 @@ public:
     unsigned GetCallId() const { return m_uCallId; }
     void SetCallId(unsigned uCallId);
     void SetLineId(unsigned uLineId) { m_uLineId = m_stream.m_uLineId = uLineId; }
-    bool IsAccepted() const { return m_bAccepted; }
     bool HasDialog(ISipContext& rDialog) const;
     unsigned TraceContexts() override;
 
@@ -454,7 +453,6 @@ private:
 
     // As the called side.
     std::optional<CBlob> m_blobSdpInInvite; // Until the line is known.
-    bool m_bAccepted = false;
     bool m_bCallWaitingAlert = false;
     bool m_bReliableProvisional = false;
     bool m_bWaitingForPrack = false;

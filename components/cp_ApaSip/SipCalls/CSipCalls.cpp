@@ -362,7 +362,7 @@ void CSipCalls::CallConnect(unsigned uCallId, std::unique_ptr<ICallConnectInfo> 
         call->CmSendCallRelease(uCAUSE_NORMAL_UNSPECIFIED);
         call->Terminate(uCAUSE_NORMAL_UNSPECIFIED);
     }
-    else if (!call->IsAccepted() && call->Proceed(uLineId, stCall.GetOfCalled(uCP_CHANNEL_ID)))
+    else if (call->Proceed(uLineId, stCall.GetOfCalled(uCP_CHANNEL_ID)))
     {
         call->Accept();
     }

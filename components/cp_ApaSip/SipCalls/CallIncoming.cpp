@@ -341,7 +341,7 @@ void CCallCx::Accept()
     SipCallTrace(eTRACE_DEBUG, "Received invitation accepted.");
     SendResponse(*TakeInviteControl(), 200, "OK", std::move(pBody));
     SetState(eCONNECTED);
-    m_bAccepted = m_bConfirmed = true;
+    m_bConfirmed = true;
 }
 
 // PRACK

@@ -348,8 +348,17 @@ bool CStream::SetNewChannelId(unsigned uChannelId)
         SipCallTrace(eTRACE_ERROR, "- Cannot applies a new channel ID because the T38 is open.");
         return false;
     }
+    // Until an answer chooses there may be two. Both rest then, so neither can fail alone.
+    const auto forEachOpen = [this](auto operation) {
+        return std::ranges::all_of(ms_aeAUDIO_TRANSPORTS, [&](ETransportProtocol eTransport) {
+            return !m_abOpen[eTransport] || JxSucceeded(operation(GetConnectionId(eTransport)));
+        });
+    };
     IRtpCtrl& rRtp = *m_pStorage->GetRtpCtrl();
-    if (JxFailed(rRtp.UnbindConnection(GetConnectionId())))
+    const auto bindTo = [&](unsigned uTo) {
+        return forEachOpen([&](uint32_t uId) { return rRtp.BindConnection(uId, static_cast<uint16_t>(uTo)); });
+    };
+    if (!forEachOpen([&](uint32_t uId) { return rRtp.UnbindConnection(uId); }))
     {
         SipCallTrace(eTRACE_ERROR, "- Cannot applies a new channel ID because the a stream cannot be unbinded.");
         return false;
@@ -361,7 +370,7 @@ bool CStream::SetNewChannelId(unsigned uChannelId)
     StopVoice();
     StopT38(false);
 
-    const bool bMoved = JxSucceeded(rRtp.BindConnection(GetConnectionId(), static_cast<uint16_t>(uChannelId)));
+    const bool bMoved = bindTo(uChannelId);
     if (bMoved)
     {
         SipCallTrace(eTRACE_INFO, "- Change channel ID to %u.", uChannelId);
@@ -370,7 +379,7 @@ bool CStream::SetNewChannelId(unsigned uChannelId)
     else
     {
         SipCallTrace(eTRACE_ERROR, "- Cannot applies a new channel ID because the a stream cannot be binded.");
-        if (JxFailed(rRtp.BindConnection(GetConnectionId(), Channel())))
+        if (!bindTo(m_uChannelId))
         {
             SipCallTrace(eTRACE_ERROR, "- Cannot rebind to old channel ID.");
         }

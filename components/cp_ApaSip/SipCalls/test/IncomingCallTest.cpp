@@ -29,6 +29,29 @@ TEST_F(CIncomingCallTest, RingsIsAnsweredAndLeavesItsRecord)
     EXPECT_GT(m_record.GetInt(uCP_RECEIVED_RTPS), 0);
 }
 
+// On an ISDN bus it need not be the one that was the first to ring.
+TEST_F(CIncomingCallTest, TheSoundFollowsThePhoneThatAnswersOnAnotherChannel)
+{
+    m_caps.m_eSecurity = eRTP_SECURE_WITH_FALLBACK;
+    for (const bool bEarlyConnect : {false, true})
+    {
+        SCall call = Invite(Sdp());
+        const auto setOfCalled = [&](unsigned uType, int nValue) {
+            const CCallTableLock table(m_table);
+            table->GetCall(call.m_uId)->GetDstCallPeer()->GetProperties().SetPropertyInt(uType, nValue);
+        };
+        setOfCalled(uCP_EARLY_CONNECT, bEarlyConnect);
+        Ring(call, bEarlyConnect);
+        setOfCalled(uCP_CHANNEL_ID, 2);
+        Lift(call);
+        Run();
+        Send(call, "ACK");
+        EXPECT_EQ("both", Sound(call, 2));
+        EXPECT_EQ("none", Sound(call, 1));
+        Send(call, "BYE");
+    }
+}
+
 TEST_F(CIncomingCallTest, AnswersWithTheCodecsThatTheSettingChooses)
 {
     using enum ESdpAnswerCodecNegotiation;
