@@ -265,10 +265,10 @@ void CompleteAddresses(CServerLocator::CTargets& rlststTargets)
 } // namespace
 
 JxResult CServerLocator::ResolveUri(const CSipUri& rUri, CTargets& rlststTargets, COnResolved onResolved,
-                                    ISipTransactionStatistics* pStatistics, bool bNamedByPeer)
+                                    ISipTransactionStatistics* pStatistics, bool bNamedByPeer, unsigned uTransports)
 {
-    CLookup lookup(rUri, ms_uSupportedTransports, ms_eFailoverMode, ms_uSupportedDnsQueries, ms_eSupportedIPVersion,
-                   pStatistics);
+    CLookup lookup(rUri, uTransports != 0 ? uTransports : ms_uSupportedTransports.load(), ms_eFailoverMode,
+                   ms_uSupportedDnsQueries, ms_eSupportedIPVersion, pStatistics);
     if (!lookup.HasTransport())
     {
         return resFE_FAIL;

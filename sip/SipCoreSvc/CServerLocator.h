@@ -28,8 +28,10 @@ public:
     // answer, perhaps an empty one, comes on the core thread; the function holds what it needs by references. A failure
     // has no answer: the URI leads nowhere, or the stack does not run. The core thread never waits for a name server.
     // bNamedByPeer: the look-up may not take long.
+    // uTransports: bits of ESipTransport; 0: those that the stack supports.
     static JxResult ResolveUri(const CSipUri& rUri, CTargets& rlststTargets, COnResolved onResolved,
-                               ISipTransactionStatistics* pStatistics = nullptr, bool bNamedByPeer = false);
+                               ISipTransactionStatistics* pStatistics = nullptr, bool bNamedByPeer = false,
+                               unsigned uTransports = 0);
 
     // Of one record; none for a service that is not SIP.
     static ESipTransport GetTransport(const SNaptrRecord& rstRecord);

@@ -17,19 +17,19 @@ JxResult CSipReqCtxServerLocationSvc::UpdatePacket(ISipRequestContext& rReqCtx, 
     {
         return GoToFirstTarget(rPacket);
     }
-    const JxResult res =
-        LocateNextHop(rReqCtx, rPacket, [this](CSipPacket& rLocated, CServerLocator::CTargets lststTargets) {
-            if (m_bStateless)
-            {
-                CServerLocator::StatelessModeListModifier(lststTargets);
-            }
-            if (m_modifier)
-            {
-                m_modifier(rLocated.GetNextHopUri().GetHostPort(), lststTargets);
-            }
-            m_vecstTargets = CServerLocator::Flatten(lststTargets);
-            return GoToFirstTarget(rLocated);
-        });
+    const auto goThere = [this](CSipPacket& rLocated, CServerLocator::CTargets lststTargets) {
+        if (m_bStateless)
+        {
+            CServerLocator::StatelessModeListModifier(lststTargets);
+        }
+        if (m_modifier)
+        {
+            m_modifier(rLocated.GetNextHopUri().GetHostPort(), lststTargets);
+        }
+        m_vecstTargets = CServerLocator::Flatten(lststTargets);
+        return GoToFirstTarget(rLocated);
+    };
+    const JxResult res = LocateNextHop(rReqCtx, rPacket, m_uTransports, goThere);
     if (JxFailed(res))
     {
         JxTrace2(nullptr, g_stSipNode<CSipReqCtxServerLocationSvc>,
@@ -40,7 +40,7 @@ JxResult CSipReqCtxServerLocationSvc::UpdatePacket(ISipRequestContext& rReqCtx, 
 }
 
 JxResult CSipReqCtxServerLocationSvc::LocateNextHop(ISipRequestContext& rReqCtx, CSipPacket& rPacket,
-                                                    CUseTargets useTargets)
+                                                    unsigned uTransports, CUseTargets useTargets)
 {
     CServerLocator::CTargets lststTargets;
     const JxResult res = CServerLocator::ResolveUri(
@@ -49,7 +49,7 @@ JxResult CSipReqCtxServerLocationSvc::LocateNextHop(ISipRequestContext& rReqCtx,
          useTargets](auto lststResolved) {
             reqCtx->ContinueUpdatePacket(useTargets(*packet, std::move(lststResolved)), *packet);
         },
-        nullptr, rPacket.IsNextHopOfPeer());
+        nullptr, rPacket.IsNextHopOfPeer(), uTransports);
     return res == resS_OK ? useTargets(rPacket, std::move(lststTargets)) : res;
 }
 

@@ -15,8 +15,9 @@ public:
     static inline uint32_t ms_uUdpMaxSizeThreshold = 1300;
     static void SetUdpMaxSizeThreshold(uint32_t uThreshold) { ms_uUdpMaxSizeThreshold = uThreshold; }
 
-    CSipReqCtxServerLocationSvc(bool bStateless, const CServerLocator::CTargetListModifier& rModifier)
-        : m_bStateless(bStateless), m_modifier(rModifier)
+    CSipReqCtxServerLocationSvc(bool bStateless, unsigned uTransports,
+                                const CServerLocator::CTargetListModifier& rModifier)
+        : m_bStateless(bStateless), m_uTransports(uTransports), m_modifier(rModifier)
     {
     }
 
@@ -30,7 +31,8 @@ public:
     // Looks up the packet's next hop and gives the targets to the function, whose result is that of the packet's
     // update: at once, or later through the request context, which keeps its parts until then.
     using CUseTargets = std::function<JxResult(CSipPacket& rPacket, CServerLocator::CTargets lststTargets)>;
-    static JxResult LocateNextHop(ISipRequestContext& rReqCtx, CSipPacket& rPacket, CUseTargets useTargets);
+    static JxResult LocateNextHop(ISipRequestContext& rReqCtx, CSipPacket& rPacket, unsigned uTransports,
+                                  CUseTargets useTargets);
     static void SetTarget(CSipPacket& rPacket, const CServerLocator::STarget& rstTarget, bool bLimitSize);
     // A response goes the way that its request came.
     static JxResult KeepTarget(CSipPacket& rResponse);
@@ -39,6 +41,7 @@ private:
     JxResult GoToFirstTarget(CSipPacket& rPacket);
 
     const bool m_bStateless;
+    const unsigned m_uTransports;
     const CServerLocator::CTargetListModifier m_modifier;
     std::vector<CServerLocator::STarget> m_vecstTargets; // Not yet tried, but for the first.
     bool m_bSendFailed = false;

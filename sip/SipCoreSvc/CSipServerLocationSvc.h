@@ -21,6 +21,9 @@ public:
     };
     virtual void SetLocationMode(ELocationMode eMode) = 0;
 
+    // Bits of ESipTransport; at first those that the stack supports.
+    virtual void SetTransports(unsigned uTransports) = 0;
+
     // Lets a service change the targets before they are used; it calls the previous modifier, if there is one, from its
     // own. An empty one is refused.
     virtual JxResult SetTargetListModifier(CServerLocator::CTargetListModifier modifier,
@@ -40,6 +43,7 @@ public:
     using CSipContextSvc::CSipContextSvc;
 
     void SetLocationMode(ELocationMode eMode) override { m_eMode = eMode; }
+    void SetTransports(unsigned uTransports) override { m_uTransports = uTransports; }
     JxResult SetTargetListModifier(CServerLocator::CTargetListModifier modifier,
                                    CServerLocator::CTargetListModifier& rPrevious) override;
 
@@ -48,6 +52,7 @@ public:
 
 private:
     ELocationMode m_eMode = eSTATEFUL;
+    unsigned m_uTransports = 0;
     CServerLocator::CTargetListModifier m_modifier;
 };
 

@@ -36,6 +36,7 @@ public:
 
     virtual void SetManager(ISipTargetReuseMgr* pMgr) = 0; // May be null.
     // As in ISipServerLocationSvc.
+    virtual void SetTransports(unsigned uTransports) = 0;
     virtual JxResult SetTargetListModifier(CServerLocator::CTargetListModifier modifier,
                                            CServerLocator::CTargetListModifier& rPrevious) = 0;
 
@@ -77,6 +78,7 @@ public:
     bool IsHigherPriorityTarget(ESipTransport eTransport, const CSocketAddr& rAddress) override;
     bool IsHigherPriorityTargetIndex(unsigned uIndex) override;
     void SetManager(ISipTargetReuseMgr* pMgr) override { m_pMgr = pMgr; }
+    void SetTransports(unsigned uTransports) override { m_uTransports = uTransports; }
     JxResult SetTargetListModifier(CServerLocator::CTargetListModifier modifier,
                                    CServerLocator::CTargetListModifier& rPrevious) override;
 
@@ -92,6 +94,7 @@ private:
     JxResult GoToCurrentTarget(CSipPacket& rRequest);
 
     ISipTargetReuseMgr* m_pMgr = nullptr;
+    unsigned m_uTransports = 0;
     CServerLocator::CTargetListModifier m_modifier;
     std::optional<CSipUri> m_nextHopUri;
     CResolvedTargets m_vecstTargets; // Of the next hop.

@@ -205,6 +205,14 @@ JxResult CSipCx::AttachBasicServices(ISipContext& rContext, EExtraSvcAttachment 
         }
     }
 
+    if (const auto location = GetInterface<ISipServerLocationSvc>(&rContext))
+    {
+        location->SetTransports(m_pStorage->GetTransports());
+    }
+    if (const auto reuse = GetInterface<ISipTargetReuseSvc>(&rContext))
+    {
+        reuse->SetTransports(m_pStorage->GetTransports());
+    }
     if (const auto symmetricUdp = GetInterface<ISipSymmetricUdpSvc>(&rContext))
     {
         symmetricUdp->SetListeningInfo(m_pStorage->m_stContact.m_pUdpSocket);

@@ -19,7 +19,6 @@ void CStorage::InitializeStep1(const CCallInterfaceId& rId, ICallInterface* pCal
     AddRegistrationObserver(m_stWith.m_pRegObserver);
 
     m_stConfig = GetGwProv().GetGatewayConfig(GetName());
-    m_uTransports = GetSipEpProv().GetTransports();
     m_bLockDnsSrvRecordPerCall = Settings().m_bLockDnsSrvRecordPerCall;
 }
 

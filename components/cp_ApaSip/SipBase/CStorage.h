@@ -59,8 +59,9 @@ public:
 
     const CCallInterfaceId& GetCallInterfaceId() const { return m_id; }
     const CString& GetName() const { return m_strName; }
-    unsigned GetTransports() const { return m_uTransports; } // Bits: ESipTransport.
-    bool IsTls() const { return (m_uTransports & eTLS) != 0; }
+    unsigned GetTransports() const { return m_stConfig.m_uTransports; } // Bits: ESipTransport.
+    bool IsTls() const { return (GetTransports() & eTLS) != 0; }
+    bool IsInternal() const { return m_stConfig.IsInternal(); }
 
     // Collaborators.
     ICallInterface* GetCallInterface() const { return m_pCallInterface; } // Leads to the call manager.
@@ -263,7 +264,6 @@ private:
     SGatewayCollaborators m_stWith;
     std::vector<IRegistrationObserver*> m_vecpRegistrationObservers;
     SGatewayConfig m_stConfig;
-    unsigned m_uTransports = 0;
     bool m_bLockDnsSrvRecordPerCall = false;
     bool m_bVoicePlayoutStat = false;
 };

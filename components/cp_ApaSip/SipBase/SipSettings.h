@@ -208,6 +208,9 @@ struct SSipSettings
 // What holds for one gateway until the service starts again: its own values, or else the unit's.
 struct SGatewayConfig
 {
+    // It calls only itself, and what it says never leaves the unit.
+    bool IsInternal() const { return m_strNetworkInterface == "Loop"; }
+
     CString m_strNetworkInterface;
     unsigned m_uTransports = 0; // Bits: ESipTransport. TLS excludes the others.
     uint16_t m_uPort = 0;       // 0: that of the transport.

@@ -332,8 +332,8 @@ void CSipEpStatus::AnnounceTlsFailure(const CString& rstrGateway, const CString&
     switch (eReason)
     {
     case ETlsReason::eREFUSED:
-        return m_rProvision.IsListeningPort(uLocalPort) ? m_rOwner.Announce(ms_stTLS_PORT_IN_USE, {uLocalPort})
-                                                        : m_rOwner.Announce(ms_stTLS_REFUSED, {rstrHost});
+        return m_rProvision.IsTlsListeningPort(uLocalPort) ? m_rOwner.Announce(ms_stTLS_PORT_IN_USE, {uLocalPort})
+                                                           : m_rOwner.Announce(ms_stTLS_REFUSED, {rstrHost});
     case ETlsReason::eNOT_TRUSTED:
         return m_rOwner.Announce(ms_stTLS_NOT_TRUSTED, {rstrHost});
     case ETlsReason::eSOCKET_ERROR:

@@ -142,10 +142,6 @@ CSipGatewayProvision::CSipGatewayProvision(const CSipEpObjects& rObjects, CVornM
     {
         m_mapGateways[pRow->m_Name.Get()] = ReadGatewayConfig(m_rObjects, pRow->m_Name.Get());
     }
-    if ((GetTransports() & eTLS) == 0)
-    {
-        return;
-    }
 
     auto uLocalPort = static_cast<uint16_t>(m_rObjects.GetNumber(SipEpTransportTlsPersistentBasePort));
     for (const auto& [rstrName, rstConfig] : m_mapGateways)
@@ -213,7 +209,12 @@ std::vector<CString> CSipGatewayProvision::GetGatewayNames() const
 
 unsigned CSipGatewayProvision::GetTransports() const
 {
-    return m_mapGateways.empty() ? 0 : m_mapGateways.begin()->second.m_uTransports;
+    unsigned uTransports = 0;
+    for (const SGatewayConfig& rst : m_mapGateways | std::views::values)
+    {
+        uTransports |= rst.m_uTransports;
+    }
+    return (uTransports & eTLS) != 0 ? eTLS : uTransports;
 }
 
 const SGatewayConfig& CSipGatewayProvision::Find(const CString& rstrGateway) const
@@ -253,11 +254,10 @@ CSocketAddr CSipGatewayProvision::GetLocalAddress(const CString& rstrGateway, bo
     return address;
 }
 
-bool CSipGatewayProvision::IsListeningPort(uint16_t uPort) const
+bool CSipGatewayProvision::IsTlsListeningPort(uint16_t uPort) const
 {
-    const bool bTls = (GetTransports() & eTLS) != 0;
     return std::ranges::any_of(m_mapGateways | std::views::values, [=](const SGatewayConfig& rst) {
-        return OrDefaultSipPort(bTls ? rst.m_uSecurePort : rst.m_uPort, bTls) == uPort;
+        return (rst.m_uTransports & eTLS) != 0 && OrDefaultSipPort(rst.m_uSecurePort, true) == uPort;
     });
 }
 

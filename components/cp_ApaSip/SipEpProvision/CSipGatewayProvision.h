@@ -36,7 +36,7 @@ public:
 
     // For the service.
     std::vector<CString> GetGatewayNames() const; // In the order of their bytes.
-    unsigned GetTransports() const;               // All gateways have the same.
+    unsigned GetTransports() const;               // Of all gateways but those within the unit.
     // Whether the endpoint is of no use on this gateway unless it is registered.
     bool IsEndpointRegistrationEnable(const CString& rstrGateway, const CString& rstrEndpoint) const;
     std::vector<CString> GetMwiSubscriptionUsers(const CString& rstrGateway) const;
@@ -45,7 +45,7 @@ public:
     std::vector<SMediaNetwork> GetMediaNetworks(const CString& rstrGateway) const;
     std::vector<unsigned> GetAllTlsPersistentConnections() const;
     CString GetTlsPersistentConnectionGateway(unsigned uId) const; // Empty: there is none.
-    bool IsListeningPort(uint16_t uPort) const;                    // Of any gateway.
+    bool IsTlsListeningPort(uint16_t uPort) const;                 // Of any gateway.
 
     SSipSettings GetSettings() const override;
     SGatewayConfig GetGatewayConfig(const CString& rstrGateway) const override;

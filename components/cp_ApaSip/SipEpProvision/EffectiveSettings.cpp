@@ -26,8 +26,9 @@ void ReadTransports(const CSipEpObjects& rObjects, const CString& rstrGateway, S
 {
     if (const auto* const pRow = FindRow(rObjects.m_transports, rstrGateway); JX_ASSERT(pRow != nullptr))
     {
+        // No authority gives a certificate for 127.0.0.1.
         rst.m_uTransports = pRow->m_TlsEnable.Get() != 0
-                                ? unsigned{eTLS}
+                                ? unsigned{rst.IsInternal() ? eUDP : eTLS}
                                 : pRow->m_UdpEnable.Get() * eUDP | pRow->m_TcpEnable.Get() * eTCP;
         rst.m_strUdpQValue = pRow->m_UdpQValue.Get();
         rst.m_strTcpQValue = pRow->m_TcpQValue.Get();
@@ -197,6 +198,10 @@ std::vector<ISipGatewayProvision::STlsPersistentConnectionInfo> PlanTlsConnectio
     using SConnection = ISipGatewayProvision::STlsPersistentConnectionInfo;
 
     std::vector<SConnection> vecstPlan;
+    if ((rstConfig.m_uTransports & eTLS) == 0)
+    {
+        return vecstPlan;
+    }
     const auto add = [&vecstPlan](const CFqdn& rServer, bool SConnection::*pbRole) {
         if (!IsHostConfigured(rServer))
         {

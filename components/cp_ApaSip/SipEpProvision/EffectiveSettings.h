@@ -14,7 +14,7 @@ SSipSettings ReadSipSettings(const CSipEpObjects& rObjects, bool bUnitUsable);
 // The gateway has its rows in all tables.
 SGatewayConfig ReadGatewayConfig(const CSipEpObjects& rObjects, const CString& rstrGateway);
 
-// The servers to which a TLS gateway holds a connection, each once. They have neither number nor local port yet.
+// The servers to which a gateway holds a TLS connection, each once. They have neither number nor local port yet.
 std::vector<ISipGatewayProvision::STlsPersistentConnectionInfo> PlanTlsConnections(const SGatewayConfig& rstConfig);
 
 } // namespace JxTech

@@ -26,7 +26,7 @@ SAnswer ChooseAnswer(const CStorage& rStorage, const CSipPacket& rRequest)
         return stOK;
     case eSIP_METHOD_INVITE:
     {
-        // A new one only comes here when the calls have no room for it.
+        // A new one only comes here when the calls have no room for it, or when it is not admitted.
         const CSipHeader* const pTo = rRequest.GetHeaderList().Get(eHDR_TO);
         return pTo != nullptr && pTo->GetParam("tag") != nullptr ? stNO_DIALOG : SAnswer{500, "Server out of contexts"};
     }

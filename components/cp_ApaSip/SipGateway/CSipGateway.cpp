@@ -248,7 +248,10 @@ bool CSipGateway::TakeRequestByRequestUri(const CSipPacket& rRequest)
 
 bool CSipGateway::TakeRequest(const CSipPacket& rRequest, bool bOnOwnSocket)
 {
-    if (m_pSipCalls)
+    // Else a stranger would get at the lines of the unit's own calls: by transferring a phone to this address.
+    const bool bAdmitted =
+        !m_storage.IsInternal() || rRequest.GetPeerAddr().IsEqualAddress(m_storage.m_stContact.m_address);
+    if (m_pSipCalls && bAdmitted)
     {
         const JxResult res = m_pSipCalls->HandleSipPacket(rRequest);
         if (res != resFE_SIPENGINE_NOT_HANDLED && res != resFE_SIPENGINE_NO_CALL_CONTEXT)

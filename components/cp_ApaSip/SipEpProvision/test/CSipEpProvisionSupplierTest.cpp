@@ -281,6 +281,12 @@ TEST_F(CSipEpProvisionSupplierTest, PlansOneTlsConnectionForEachServer)
         EXPECT_EQ(rstStep.m_pszPlan, strPlan);
         EXPECT_EQ(std::ranges::count(strPlan, ' '), std::ranges::count(Run({"TlsPersistentConnectionStatus"}), ';'));
     }
+
+    // The first by name has no say for the others.
+    Configure({"InsertGateway Name=a", "Gateway[Name=a].NetworkInterface=Loop"});
+    EXPECT_EQ(eUDP, GetProvision().GetGatewayConfig("a").m_uTransports);
+    EXPECT_TRUE(GetProvision().GetTlsPersistentConnections("a").empty());
+    EXPECT_EQ(eTLS, GetProvision().GetTransports());
 }
 
 TEST_F(CSipEpProvisionSupplierTest, AGatewayIsReadyWhenItHasProvedAllThatIsAskedOfIt)
