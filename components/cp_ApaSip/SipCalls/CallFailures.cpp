@@ -352,15 +352,16 @@ bool CCallCx::CanRespondToAuthChallenges(const CSipPacket& rChallenge)
     return true;
 }
 
-// The request's own failure follows, and ends a dialog that is ending anyway.
+// The request's own failure follows. It ends a dialog that is ending anyway, and is all that comes of a refused REFER.
 void CCallCx::OnAuthenticationFailed(const CSipPacket& rChallenge)
 {
-    const bool bBye = GetSipMethod(rChallenge) == eSIP_METHOD_BYE;
-    if (bBye || !IsTerminating())
+    const ESipMethod eMethod = GetSipMethod(rChallenge);
+    const bool bEndsCall = eMethod == eSIP_METHOD_INVITE && !IsTerminating();
+    if (bEndsCall || eMethod == eSIP_METHOD_BYE)
     {
         NotifyCallObserver(ISipCallObserver::eCALL_FAIL_AUTHENTICATION);
     }
-    if (!bBye && !IsTerminating())
+    if (bEndsCall)
     {
         RecordSipDisconnectReason(rChallenge.GetStatusLine()->GetCode());
         FailByResponse(rChallenge);

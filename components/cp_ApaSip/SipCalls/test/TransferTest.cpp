@@ -100,10 +100,15 @@ TEST_F(CTransferTest, TheTransferorHearsTheOutcomeOfABlindTransfer)
         Notify(call, pszStatus, "terminated");
         EXPECT_EQ(std::string("REFER 200 200 ") + pszResult, Take());
     }
-    Tell<CCallMessageInfoTransferorTransferRequest>(call, CString("sip:300@10.0.0.1"));
-    Reply("REFER", 405);
+    for (const auto& [uRefusal, pszHeaders] :
+         {std::pair{405, ""}, {407, "Proxy-Authenticate: Digest realm=\"far\",nonce=\"1\"\r\n"}})
+    {
+        Tell<CCallMessageInfoTransferorTransferRequest>(call, CString("sip:300@10.0.0.1"));
+        Reply("REFER", static_cast<uint16_t>(uRefusal), "", pszHeaders);
+        EXPECT_EQ("REFER <transferred:no ", Take());
+    }
     Tell<CCallMessageInfoTransferorTransferRequest>(call, CString("nonsense"));
-    EXPECT_EQ("REFER <transferred:no <transferred:no ", Take());
+    EXPECT_EQ("<transferred:no ", Take());
 }
 
 TEST_F(CTransferTest, TheOutcomeMayComeAfterTheTimeThatThePeerHasNamed)
