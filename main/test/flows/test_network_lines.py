@@ -1,9 +1,12 @@
 """Calls from and to the telephone network, on the unit that has two lines to it."""
 
+import socket
+import subprocess
 import unittest
 
 from peers import SipPeer
-from unit import Unit, main
+from test_registrations import wait_for_registration
+from unit import FAR_ADDRESS, PATIENCE, UNIT_ADDRESS, Unit, main
 
 
 def start(unit, *settings):
@@ -25,7 +28,7 @@ class NetworkLines(unittest.TestCase):
 
     def test_a_call_is_connected_after_its_last_digit(self):
         with Unit("mixed") as unit:
-            start(unit)
+            start(unit, 'CRout.Route[Index=6].SourceCriteria="sip-default, sip-local"', "CRout.ApplyConfig")
             call = SipPeer(unit).dialog("09,5551234").invite()
             call.acknowledge()
             unit.wait("Port3 is dialled 95551234")
@@ -43,6 +46,44 @@ class NetworkLines(unittest.TestCase):
             unit.wait_for_value("Pots.FxoLinkState[Id=Port3].LinkState", "Down")
             unit.do("Port3 plug")
             unit.wait_for_value("Pots.Line[Id=Port3].State", "Idle")
+
+    def test_an_emergency_call_needs_neither_cable_nor_registrar(self):
+        with Unit("mixed") as unit:
+            start(unit, f"SipEp.DefaultStaticRegistrarServerHost={FAR_ADDRESS}:0", "SipEp.UserAgent[EpId=Port1].Register=Enable",
+                  "SipEp.InteropTransmissionTimeout=1")
+            wait_for_registration(unit, "Unreachable")
+            for cable in "sw0", "sw1":
+                subprocess.run(["ip", "link", "set", cable, "down"], check=True)
+            unit.wait_for_value("SipEp.GatewayStatus[Name=default].State", "Waiting for the network")
+            unit.do("Port1 lift", "Port1 hears 350+440")
+            unit.do("Port1 dial 0112", "Port3 is dialled 112")
+            unit.do("Port3 lift")
+            unit.do("Port1 tone 1000", "Port3 hears 1000")
+            unit.do("Port3 tone 1400", "Port1 hears 1400")
+
+    def test_a_stranger_gets_no_line(self):
+        with Unit("mixed") as unit:
+            start(unit)
+            stranger = SipPeer(unit)
+            for number in "0900123", "09,00123":
+                stranger.dialog(number).invite().acknowledge(404)
+            with socket.socket(type=socket.SOCK_DGRAM) as knocking, self.assertRaises(ConnectionRefusedError):
+                knocking.settimeout(PATIENCE)
+                knocking.connect((UNIT_ADDRESS, 5070))
+                knocking.send(b"?")
+                knocking.recv(1)
+            unit.do("Port4 call 5551234", "Port4 hears 350+440")
+            unit.do("Port4 dial 0900123", "Port4 hears 480+620")
+
+            # Nor by sending a phone there that has answered him.
+            call = stranger.dialog("1002").invite()
+            unit.wait("Port2 rings")
+            unit.do("Port2 lift")
+            call.acknowledge()
+            call.request("REFER", "Refer-To: <sip:0900123@127.0.0.1:5070>")
+            while "SIP/2.0 100" in (notify := stranger.expect("NOTIFY")).body:
+                stranger.answer(notify, 200)
+            self.assertIn("SIP/2.0 500", notify.body)
 
 
 if __name__ == "__main__":
