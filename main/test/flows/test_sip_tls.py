@@ -185,6 +185,16 @@ class SipTls(unittest.TestCase):
                 syslog.take("does not answer")
                 server.output.take("OPTIONS sip:")
 
+    def test_the_units_own_phones_need_no_certificate(self):
+        with Unit() as unit:
+            unit.set(*(f"SipEp.TransportConfig[GatewayName=default].{column}=Enable" for column in ("TlsEnable", "ContactEnable")))
+            unit.wait_for_phones()
+            unit.do("Port1 lift", "Port1 hears 350+440")
+            unit.do("Port1 dial 1002", "Port2 rings")
+            unit.do("Port2 lift")
+            unit.do("Port1 tone 1000", "Port2 hears 1000")
+            unit.do("Port2 hangup", "Port1 hears 480+620")
+
 
 if __name__ == "__main__":
     main()
