@@ -27,6 +27,7 @@ constexpr SVornMsgInfo ms_stAUTH_FAILED{"UnableToTransferAuthFailed", 50, eSEV_E
 constexpr SVornMsgInfo ms_stINTERNAL_ERROR{"UnableToTransferInternalError", 70, eSEV_ERROR};
 constexpr SVornMsgInfo ms_stDOWNLOADED{"CertificateSuccessfullyDownloaded", 100, eSEV_INFO};
 constexpr SVornMsgInfo ms_stMULTIPLE_FOR_USAGE{"MultipleHostCertificatesForSameService", 150, eSEV_WARNING};
+constexpr SVornMsgInfo ms_stWITHOUT_KEY_USAGE{"HostCertificateWithoutKeyUsage", 170, eSEV_WARNING};
 
 // All others are internal errors.
 constexpr std::pair<CTransferManager::ETransferManagerError, SVornMsgInfo> aTRANSFER_ERRORS[] = {
@@ -107,11 +108,21 @@ CCertService::CSelection CCertService::SelectHostCertificates(bool bValidOnly, u
                                                               unsigned uKeyUsages) const
 {
     CSelection vecSelected;
-    std::ranges::copy_if(
-        GetStore(eHOST_CERTIFICATE).GetAll(), std::back_inserter(vecSelected), [&](const SDescriptor& rst) {
-            return HasKeyUsages(rst.m_certificate, uKeyUsages) && (!bValidOnly || IsValidNow(rst.m_certificate)) &&
-                   m_pSupplier->IsAssociated(rst.m_strFileName, uUsage);
-        });
+    for (const SDescriptor& rst : GetStore(eHOST_CERTIFICATE).GetAll())
+    {
+        if ((bValidOnly && !IsValidNow(rst.m_certificate)) || !m_pSupplier->IsAssociated(rst.m_strFileName, uUsage))
+        {
+            continue;
+        }
+        if (HasKeyUsages(rst.m_certificate, uKeyUsages))
+        {
+            vecSelected.push_back(rst);
+        }
+        else if (CKeyUsage usage; rst.m_certificate.GetKeyUsageExtension(&usage) != resS_TRUE)
+        {
+            Notify(ms_stWITHOUT_KEY_USAGE, {rst.m_strFileName});
+        }
+    }
     if (bValidOnly)
     {
         std::ranges::stable_sort(vecSelected, ExpiresLater, &SDescriptor::m_certificate);
