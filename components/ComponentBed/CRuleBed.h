@@ -101,8 +101,10 @@ protected:
     void RemoveNetwork(const std::string& rstrName)
     {
         m_setNetworks.erase(rstrName);
+        CSocketAddr address;
+        CNetLinkManager::Instance()->GetNetworkIpAddr(CString(rstrName), address);
         CNetLinkManager::Instance()->RemoveNetwork(CString(rstrName));
-        GetEventDispatcher<CIfTableEventDispatcher>().EvNetworkRemovedA(0, {}, CString(rstrName));
+        GetEventDispatcher<CIfTableEventDispatcher>().EvNetworkRemovedA(0, address, CString(rstrName));
     }
 
     struct SDevices final : IEthDevicesCtrl

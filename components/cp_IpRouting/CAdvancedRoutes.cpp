@@ -10,26 +10,50 @@ namespace JxTech
 namespace
 {
 
+using SRoute = CIpRoutingCtrl::SRoute;
 using SAdvancedRoute = CIpRoutingCtrl::SAdvancedRoute;
 using CStatus = CMixOwnerColumnar_IpRouting_AdvancedIpRoutesStatus_Status;
+
+// The subnet of one of the unit's networks. Nothing while it has no IPv4 address.
+std::optional<SRoute> FindSubnet(const CString& rstrNetwork)
+{
+    const CNetLinkManager& rKernel = *CNetLinkManager::Instance();
+    const std::optional<CString> strAddress = ResolveRuleAddress(rstrNetwork + '/', EAddressForm::eSUBNET);
+    unsigned uIfIndex = 0;
+    CString strLink;
+    if (!strAddress || !rKernel.GetNetworkIfIndex(rstrNetwork, uIfIndex) ||
+        !rKernel.GetLinkName(static_cast<int>(uIfIndex), strLink))
+    {
+        return std::nullopt;
+    }
+    return SRoute{rstrNetwork, *strAddress, strLink};
+}
 
 // Puts in the addresses that its networks have now. False when something is missing.
 bool Resolve(SAdvancedRoute& rstRoute)
 {
-    const CString& rstrNetwork = rstRoute.m_destination.m_strNetwork;
     const std::optional<CString> strSource = ResolveRuleAddress(rstRoute.m_strSourceAddress, EAddressForm::eSUBNET);
-    const std::optional<CString> strDestination = ResolveRuleAddress(rstrNetwork + '/', EAddressForm::eSUBNET);
-    if (!strSource || !strDestination || (strSource->IsEmpty() && rstRoute.m_strSourceLink.IsEmpty()))
+    const std::optional<SRoute> stDestination = FindSubnet(rstRoute.m_destination.m_strNetwork);
+    if (!strSource || !stDestination || (strSource->IsEmpty() && rstRoute.m_strSourceLink.IsEmpty()))
     {
         return false;
     }
     rstRoute.m_source.m_strAddress = *strSource;
-    rstRoute.m_destination.m_strAddress = *strDestination;
+    rstRoute.m_destination = *stDestination;
+    return true;
+}
 
-    const CNetLinkManager& rKernel = *CNetLinkManager::Instance();
-    unsigned uIfIndex = 0;
-    return rKernel.GetNetworkIfIndex(rstrNetwork, uIfIndex) &&
-           rKernel.GetLinkName(static_cast<int>(uIfIndex), rstRoute.m_destination.m_strLink);
+void AddNeighbours(const SAdvancedRoute& rstRoute)
+{
+    CVList<CNetLinkManager::SNetwork> lstNetworks;
+    CNetLinkManager::Instance()->GetNetworks(lstNetworks, true, AF_INET, false);
+    for (const CNetLinkManager::SNetwork& rstNetwork : lstNetworks)
+    {
+        if (const std::optional<SRoute> stSubnet = FindSubnet(rstNetwork.strName))
+        {
+            CIpRoutingCtrl::RunIpRouteSubnetCommand(rstRoute.m_uPriority, *stSubnet);
+        }
+    }
 }
 
 void Flush(const SAdvancedRoute& rstRoute)
@@ -38,7 +62,7 @@ void Flush(const SAdvancedRoute& rstRoute)
     CIpRoutingCtrl::RunIpRouteFlushCommand(rstRoute);
 }
 
-// All of it or nothing, but for the default route.
+// The rule with the way to its network, or nothing.
 bool Add(const SAdvancedRoute& rstRoute)
 {
     if (JxFailed(CIpRoutingCtrl::RunIpRuleCommand(rstRoute)) ||
@@ -47,6 +71,7 @@ bool Add(const SAdvancedRoute& rstRoute)
         Flush(rstRoute);
         return false;
     }
+    AddNeighbours(rstRoute);
     if (!rstRoute.m_strGateway.IsEmpty())
     {
         CIpRoutingCtrl::RunIpRouteGwCommand(rstRoute);
@@ -71,6 +96,11 @@ void Remove(SAdvancedRoute& rstRoute)
         Flush(rstRoute);
         rstRoute.m_eStatus = CStatus::eInvalidConfig;
     }
+}
+
+bool NamesNetwork(const SAdvancedRoute& rstRoute, const CString& rstrNetwork)
+{
+    return rstRoute.m_source.m_strNetwork == rstrNetwork || rstRoute.m_destination.m_strNetwork == rstrNetwork;
 }
 
 SAdvancedRoute ReadRoute(const CMixOwnerRow_IpRouting_AdvancedIpRoutes& rRow)
@@ -107,13 +137,34 @@ void CAdvancedRoutes::RemoveAll()
     m_vecRoutes.clear();
 }
 
-void CAdvancedRoutes::OnNetworkStateChanged(const CString& rstrNetwork, bool bUp)
+void CAdvancedRoutes::OnNetworkAdded(const CString& rstrNetwork)
+{
+    const std::optional<SRoute> stSubnet = FindSubnet(rstrNetwork);
+    for (SAdvancedRoute& rstRoute : m_vecRoutes)
+    {
+        if (NamesNetwork(rstRoute, rstrNetwork))
+        {
+            Install(rstRoute);
+        }
+        else if (rstRoute.m_eStatus == CStatus::eActive && stSubnet)
+        {
+            CIpRoutingCtrl::RunIpRouteSubnetCommand(rstRoute.m_uPriority, *stSubnet);
+        }
+    }
+    CIpRoutingCtrl::FlushIpRouteCache();
+}
+
+void CAdvancedRoutes::OnNetworkRemoved(const CString& rstrNetwork, const CSocketAddr& rAddress)
 {
     for (SAdvancedRoute& rstRoute : m_vecRoutes)
     {
-        if (rstRoute.m_source.m_strNetwork == rstrNetwork || rstRoute.m_destination.m_strNetwork == rstrNetwork)
+        if (NamesNetwork(rstRoute, rstrNetwork))
         {
-            bUp ? Install(rstRoute) : Remove(rstRoute);
+            Remove(rstRoute);
+        }
+        else if (rstRoute.m_eStatus == CStatus::eActive && rAddress.GetAddressFamily() == CSocketAddr::eINET)
+        {
+            CIpRoutingCtrl::RunIpRouteFlushCommand(rstRoute, rAddress.GetAddress(false));
         }
     }
     CIpRoutingCtrl::FlushIpRouteCache();

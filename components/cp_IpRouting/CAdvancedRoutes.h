@@ -1,6 +1,7 @@
 #pragma once
 
 #include "GeneratedDefs/IpRouting.h"
+#include "Network/CSocketAddr.h"
 #include "cp_IpRouting/CIpRoutingCtrl.h"
 
 #include <vector>
@@ -9,6 +10,9 @@ namespace JxTech
 {
 
 // The policy routes as they were last applied, one for each row. They follow their networks, and go with the object.
+//
+// The table of each also has the subnets of all the unit's networks. The unit's own answers may have a source that the
+// rule takes, and its neighbours would not get them by way of another network.
 //
 //   Disabled        its row is.
 //   InvalidConfig   it waits: a network is missing, or the kernel has refused it.
@@ -24,7 +28,8 @@ public:
     CAdvancedRoutes& operator=(const CAdvancedRoutes&) = delete;
 
     void Apply(const CMixOwnerTable_IpRouting_AdvancedIpRoutes& rTable);
-    void OnNetworkStateChanged(const CString& rstrNetwork, bool bUp);
+    void OnNetworkAdded(const CString& rstrNetwork);
+    void OnNetworkRemoved(const CString& rstrNetwork, const CSocketAddr& rAddress);
     void OnDefaultRouterChanged(const CString& rstrNetwork, const CString& rstrGateway);
 
     const std::vector<SAdvancedRoute>& Get() const { return m_vecRoutes; }

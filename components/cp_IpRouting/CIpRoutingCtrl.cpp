@@ -80,7 +80,7 @@ JxResult CIpRoutingCtrl::RunIpRouteSubnetCommand(uint32_t uTable, const SRoute& 
     uint8_t uPrefixLength = 0;
     ExtractIpAddrMask(rstNetwork.m_strAddress, address, uPrefixLength);
     CNetworkUtils::GetNetworkAddress(address, uPrefixLength, subnet);
-    return ExecuteRoute({"route", "add", subnet.GetAddress(false) + '/' + ToText(uPrefixLength)},
+    return ExecuteRoute({"route", "replace", subnet.GetAddress(false) + '/' + ToText(uPrefixLength)},
                         {{"src", address.IsValidAddress() ? address.GetAddress(false) : CString()},
                          {"dev", rstNetwork.m_strLink},
                          {"table", ToText(uTable)}});
@@ -92,9 +92,9 @@ JxResult CIpRoutingCtrl::RunIpRouteGwCommand(const SAdvancedRoute& rstRoute)
                         {{"via", rstRoute.m_strGateway}, {"table", ToText(rstRoute.m_uPriority)}});
 }
 
-JxResult CIpRoutingCtrl::RunIpRouteFlushCommand(const SAdvancedRoute& rstRoute)
+JxResult CIpRoutingCtrl::RunIpRouteFlushCommand(const SAdvancedRoute& rstRoute, const CString& rstrSource)
 {
-    return ExecuteRoute({"route", "flush"}, {{"table", ToText(rstRoute.m_uPriority)}});
+    return ExecuteRoute({"route", "flush"}, {{"table", ToText(rstRoute.m_uPriority)}, {"src", rstrSource}});
 }
 
 } // namespace JxTech

@@ -41,7 +41,8 @@ public:
     static JxResult RunIpRuleFlushCommand(const SAdvancedRoute& rstRoute) { return RunRuleCommand("del", rstRoute); }
     static JxResult RunIpRouteSubnetCommand(uint32_t uTable, const SRoute& rstNetwork);
     static JxResult RunIpRouteGwCommand(const SAdvancedRoute& rstRoute);
-    static JxResult RunIpRouteFlushCommand(const SAdvancedRoute& rstRoute);
+    // All of its table, or the routes to the subnet in which the unit has that address.
+    static JxResult RunIpRouteFlushCommand(const SAdvancedRoute& rstRoute, const CString& rstrSource = {});
 
 private:
     static void SetIpForwarding(char cValue);

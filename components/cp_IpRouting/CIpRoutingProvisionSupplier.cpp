@@ -200,15 +200,15 @@ void CIpRoutingProvisionSupplier::ReadRoutesStatus()
 void CIpRoutingProvisionSupplier::OnNetworkAdded(const CString& rstrNetwork)
 {
     const CMutexLock lock(GetMutex());
-    m_advancedRoutes.OnNetworkStateChanged(rstrNetwork, true);
+    m_advancedRoutes.OnNetworkAdded(rstrNetwork);
     m_staticRoutes.Retry();
     ReadRoutesStatus();
 }
 
-void CIpRoutingProvisionSupplier::OnNetworkRemoved(const CString& rstrNetwork)
+void CIpRoutingProvisionSupplier::OnNetworkRemoved(const CString& rstrNetwork, const CSocketAddr& rAddress)
 {
     const CMutexLock lock(GetMutex());
-    m_advancedRoutes.OnNetworkStateChanged(rstrNetwork, false);
+    m_advancedRoutes.OnNetworkRemoved(rstrNetwork, rAddress);
     SetClasslessStaticRoutes(rstrNetwork, {});
 }
 

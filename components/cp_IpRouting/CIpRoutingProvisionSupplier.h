@@ -17,7 +17,7 @@ public:
 
     void Start();
     void OnNetworkAdded(const CString& rstrNetwork);
-    void OnNetworkRemoved(const CString& rstrNetwork);
+    void OnNetworkRemoved(const CString& rstrNetwork, const CSocketAddr& rAddress);
     void OnDefaultRouterChanged(const CString& rstrNetwork, const CString& rstrGateway);
     void SetClasslessStaticRoutes(const CString& rstrNetwork, const std::vector<SRouteConfigInfo>& rvecRoutes);
 

@@ -24,9 +24,9 @@ private:
     void EvClasslessStaticRoutesReceivedA(const CString& rstrNetwork) override;
     void EvDefaultRoutersReceivedA(const CString& rstrNetwork) override;
     void EvNetworkAddedA(uint32_t, const CSocketAddr&, const CString& rstrNetwork) override;
-    void EvNetworkRemovedA(uint32_t, const CSocketAddr&, const CString& rstrNetwork) override
+    void EvNetworkRemovedA(uint32_t, const CSocketAddr& rAddress, const CString& rstrNetwork) override
     {
-        m_pSupplier->OnNetworkRemoved(rstrNetwork);
+        m_pSupplier->OnNetworkRemoved(rstrNetwork, rAddress);
     }
 
     std::unique_ptr<CIpRoutingProvisionSupplier> m_pSupplier;

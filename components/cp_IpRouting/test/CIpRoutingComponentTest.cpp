@@ -139,7 +139,15 @@ TEST_F(CIpRoutingComponentTest, AnAdvancedRouteFollowsItsNetworksAndTheirRouter)
     EXPECT_EQ(Ask("IpRouting.AdvancedIpRoutesStatus"),
               "1,Lan/,lan1,Wan,Active;2,,lan1,Wan,Disabled;3,,,Wan,InvalidConfig;");
     const std::string strInstalled = "1: from 192.168.5.3/24 iif lan1 lookup 1 default via 10.0.0.1 dev lan0 "
-                                     "10.0.0.0/24 dev lan0 scope link src 10.0.0.2";
+                                     "10.0.0.0/24 dev lan0 scope link src 10.0.0.2 "
+                                     "192.168.5.0/24 dev lan1 scope link src 192.168.5.3";
+    EXPECT_EQ(GetPolicyRoutes(), strInstalled);
+
+    AddNetwork("Neighbour", "lan1", "192.168.7.1");
+    Settle();
+    EXPECT_EQ(GetPolicyRoutes(), strInstalled + " 192.168.7.0/24 dev lan1 scope link src 192.168.7.1");
+    RemoveNetwork("Neighbour");
+    Settle();
     EXPECT_EQ(GetPolicyRoutes(), strInstalled);
 
     RemoveNetwork("Lan");
