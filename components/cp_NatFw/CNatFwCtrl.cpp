@@ -19,6 +19,7 @@ namespace
 using SChain = CNatFwCtrl::SChain;
 
 constexpr char szFILTER[] = "filter";
+constexpr char szRAW[] = "raw";
 constexpr char szNAT[] = "nat";
 
 constexpr SChain stINPUT{szFILTER, "INPUT"};
@@ -76,8 +77,13 @@ CString GetComponentFile(EVornStorageType eType, EVornStorageClass eClass, const
     return VornGetRepositoryPath(eType, eClass, eSTORAGE_ENTITY_COMPONENTS, CNatFwComponent::szNAME, pszFileName);
 }
 
-// A kernel that has the modules built in refuses them all, and filters nevertheless.
-void RunModprobe(const CVector<CString>& rvecArguments, bool bQuiet)
+CString GetIptables()
+{
+    return GetComponentFile(eSTORAGE_TYPE_PERSISTENT, eSTORAGE_CLASS_INSTALL, "iptables");
+}
+
+// For what the kernel may refuse.
+void TryCommand(const CString& rstrProgram, const CVector<CString>& rvecArguments, bool bQuiet)
 {
     CSynchronousCommand command("/sbin/modprobe", rvecArguments);
     if (bQuiet)
@@ -95,6 +101,31 @@ void RunModprobe(const CVector<CString>& rvecArguments, bool bQuiet)
 JxResult ForEach(const auto& rRange, const auto& step)
 {
     for (const auto& rElement : rRange)
+// A kernel that has the modules built in refuses them all, and filters nevertheless.
+void RunModprobe(const CVector<CString>& rvecArguments, bool bQuiet)
+{
+    TryCommand("/sbin/modprobe", rvecArguments, bQuiet);
+}
+
+void DropHelpers()
+{
+    TryCommand(GetIptables(), {"-t", szRAW, "-F"}, true);
+}
+
+// The files of TFTP and FTP come over connections of their own, which only the kernel's helpers know to belong to what
+// was asked. Since Linux 4.7 it uses them where a rule says so; an older one refuses the rules, and needs none.
+void UseHelpers()
+{
+    DropHelpers(); // Those of a process that was killed.
+    for (const char* const pszChain : {"OUTPUT", "PREROUTING"})
+    {
+        TryCommand(GetIptables(),
+                   {"-t", szRAW, "-A", pszChain, "-p", "udp", "--dport", "69", "-j", "CT", "--helper", "tftp"}, true);
+        TryCommand(GetIptables(),
+                   {"-t", szRAW, "-A", pszChain, "-p", "tcp", "--dport", "21", "-j", "CT", "--helper", "ftp"}, true);
+    }
+}
+
     {
         if (const JxResult res = step(rElement); JxFailed(res))
         {
@@ -108,7 +139,7 @@ JxResult ForEach(const auto& rRange, const auto& step)
 
 JxResult CNatFwCtrl::ExecuteRule(const char* pszTable, const CVector<CString>& rvecArguments, const CString& rstrOutput)
 {
-    const CString strProgram = GetComponentFile(eSTORAGE_TYPE_PERSISTENT, eSTORAGE_CLASS_INSTALL, "iptables");
+    const CString strProgram = GetIptables();
     for (unsigned uRetry = 0;; ++uRetry)
     {
         CSynchronousCommand command(strProgram.CStr(), {"-t", pszTable});
@@ -247,6 +278,7 @@ void CNatFwCtrl::LoadModules() const
 
 void CNatFwCtrl::UnloadModules()
 {
+    UseHelpers();
     if (m_enabled.any() || !m_bChainsCreated)
     {
         return;
@@ -262,6 +294,7 @@ void CNatFwCtrl::UnloadModules()
     {
         RunModprobe({"-r", pszModule}, true);
     }
+    DropHelpers();
     m_bChainsCreated = false;
 }
 

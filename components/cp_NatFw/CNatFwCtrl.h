@@ -18,7 +18,9 @@ namespace JxTech
 //   POSTROUTING   AutoPostRouting, NATPostRouting
 //   PREROUTING    AutoPreRouting, NATPreRouting
 //
-// The first feature that is enabled empties both tables and makes these chains, and the last one takes them away. A
+// The table "raw" has the kernel follow the transfers of TFTP and FTP, which come from another port than was asked.
+//
+// The first feature that is enabled empties the tables and makes these chains, and the last one takes them away. A
 // unit without any runs no program. Each operation waits for its programs; one thread uses it.
 class CNatFwCtrl
 {
