@@ -27,11 +27,13 @@ constexpr SChain stFORWARD{szFILTER, "FORWARD"};
 constexpr SChain stPOSTROUTING{szNAT, "POSTROUTING"};
 constexpr SChain stPREROUTING{szNAT, "PREROUTING"};
 
-// The first four stay empty: they are the place for rules that come before the operator's.
-constexpr SChain ms_astOWN_CHAINS[] = {{szFILTER, "AutoInput"},          {szFILTER, "AutoForward"},
-                                       {szNAT, "AutoPostRouting"},       {szNAT, "AutoPreRouting"},
-                                       CNatFwCtrl::ms_stLFW_INPUT,       CNatFwCtrl::ms_stNFW_FORWARD,
-                                       CNatFwCtrl::ms_stNAT_POSTROUTING, CNatFwCtrl::ms_stNAT_PREROUTING};
+constexpr SChain stAUTO_POSTROUTING{szNAT, "AutoPostRouting"};
+
+// The first four are the place for rules that come before the operator's.
+constexpr SChain ms_astOWN_CHAINS[] = {
+    {szFILTER, "AutoInput"},          {szFILTER, "AutoForward"},      stAUTO_POSTROUTING,
+    {szNAT, "AutoPreRouting"},        CNatFwCtrl::ms_stLFW_INPUT,     CNatFwCtrl::ms_stNFW_FORWARD,
+    CNatFwCtrl::ms_stNAT_POSTROUTING, CNatFwCtrl::ms_stNAT_PREROUTING};
 
 struct SJump
 {
@@ -58,11 +60,14 @@ constexpr SFeature ms_astFEATURES[] = {
      {{stFORWARD, {"-j", "AutoForward"}}, {stFORWARD, {"-j", "NFWForward"}}},
      {stFORWARD, CNatFwCtrl::ms_stNFW_FORWARD}},
     {nullptr,
-     {{stPOSTROUTING, {"-j", "AutoPostRouting"}},
+     // The unit's own packets to its neighbours have the right source, also where these are translated themselves.
+     {{stAUTO_POSTROUTING, {"-m", "addrtype", "--src-type", "LOCAL", "--limit-iface-out", "-j", "ACCEPT"}},
+      {stPOSTROUTING, {"-j", "AutoPostRouting"}},
       {stPREROUTING, {"-j", "AutoPreRouting"}},
       {stPOSTROUTING, {"-j", "NATPostRouting"}},
       {stPREROUTING, {"-j", "NATPreRouting"}}},
-     {stPOSTROUTING, stPREROUTING, CNatFwCtrl::ms_stNAT_POSTROUTING, CNatFwCtrl::ms_stNAT_PREROUTING}},
+     {stPOSTROUTING, stPREROUTING, stAUTO_POSTROUTING, CNatFwCtrl::ms_stNAT_POSTROUTING,
+      CNatFwCtrl::ms_stNAT_PREROUTING}},
 };
 
 // The kernel loads the others by itself.
