@@ -182,6 +182,7 @@ bool CFpuService::OnDefaultReset()
         return false;
     }
     GetEventDispatcher<CUnitManagementEventDispatcher>().EvDefaultResetA();
+    SetDraining(false);
     GetState().EvDefaultReset();
     return true;
 }

@@ -61,7 +61,10 @@ void CFpuServiceState::EvDefaultReset()
 
 void CFpuServiceState::EvStop()
 {
-    m_rService.AsyncStopComplete();
+    if (!m_rService.IsCommandRunning())
+    {
+        m_rService.AsyncStopComplete();
+    }
 }
 
 bool CFpuServiceState::CountAttempt()
@@ -163,14 +166,8 @@ void CFpuServiceDefaultSettingsState::EntryAction()
             VornDiagnosticTrace(ePACKAGE_ADMIN, eTRACE_WARNING, "FPU - Unable to cleanup install bank.");
         }
         m_rDatabase.DoDefaultReset();
-        m_rService.OnRestart(false);
+        m_rService.IsServiceStopping() ? m_rService.AsyncStopComplete() : m_rService.OnRestart(false);
     });
-}
-
-void CFpuServiceDefaultSettingsState::EvSystemShutdown()
-{
-    m_rService.CancelSystemCall();
-    m_rMachine.ChangeState(m_rMachine.m_waitingSystemReady);
 }
 
 void CFpuServiceRollbackingState::Resume()
@@ -236,14 +233,6 @@ void CFpuServiceRollbackingState::EvDefaultReset()
     {
         m_rDatabase.SetNextBootCount(eBOOT_COUNT_FIRST, true);
         CFpuServiceState::EvDefaultReset();
-    }
-}
-
-void CFpuServiceRollbackingState::EvStop()
-{
-    if (!m_rService.IsCommandRunning())
-    {
-        CFpuServiceState::EvStop();
     }
 }
 

@@ -45,7 +45,7 @@ public:
     virtual void EvSystemReady() {}
     virtual void EvAllServicesStarted() {}
     virtual void EvSystemShutdown() {}
-    virtual void EvStop(); // The state completes the service's stop, now or later.
+    virtual void EvStop(); // The state completes the service's stop: now, or when its command has ended.
     virtual void EvComponentChanged(const CString& rstrComponent, bool bStarted) {}
     virtual void EvTransferCompleted(uint32_t uTransfer, bool bSuccess) {}
 
@@ -89,7 +89,6 @@ class CFpuServiceDefaultSettingsState final : public CFpuServiceState
 public:
     using CFpuServiceState::CFpuServiceState;
     void EntryAction() override;
-    void EvSystemShutdown() override;
 };
 
 class CFpuServiceRollbackingState final : public CFpuServiceState
@@ -98,7 +97,6 @@ public:
     using CFpuServiceState::CFpuServiceState;
     void EntryAction() override;
     void EvDefaultReset() override;
-    void EvStop() override;
 
     void Resume();
 

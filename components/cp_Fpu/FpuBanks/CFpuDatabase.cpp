@@ -364,15 +364,15 @@ void CFpuDatabase::DoResetDb()
     m_info.GetBank(eBANK_MAIN) = {};
 }
 
+// What the script for the process's end would switch to goes after it: half a bank must not become the running one.
 std::string CFpuDatabase::ListLeftovers() const
 {
-    std::string str = ListBootFiles(".new");
+    std::string str = ' ' + ShellPath(m_strWorkingPath) + '*' + ListBootFiles(".new");
     for (unsigned u = 0; u < GetNbFileSystems(); ++u)
     {
         str += ' ' + ShellPath(GetTargetFileSystem(u));
     }
-    return str + ' ' + ShellPath(m_strWorkingPath) + "* " + ShellPath(CFpuPostFpuScript::szBACKUP) + ' ' +
-           ShellPath(CFpuPostFpuScript::szINTEGRITY_SUMS);
+    return str + ' ' + ShellPath(CFpuPostFpuScript::szBACKUP) + ' ' + ShellPath(CFpuPostFpuScript::szINTEGRITY_SUMS);
 }
 
 // Renamed first: whenever the power fails, a bank is there whole or not at all.

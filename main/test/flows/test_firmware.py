@@ -151,6 +151,27 @@ class Firmware(unittest.TestCase):
             unit.start()
             unit.wait_for_value("Fpu.Status", "Updating")
 
+    def test_a_new_firmware_that_the_default_settings_discard_never_runs(self):
+        with Unit(prepare=prepare) as unit:
+            publish(unit.folder)
+            aim(unit)
+            unit.do("Fpu.Install")
+            unit.wait_for_value("Fpu.Status", "WaitingManualRestart")
+            # Half of the new bank is gone, and the other half stays until the unit is about to restart.
+            begun, may_end, rm = (unit.folder / name for name in ("begun", "may_end", "sbin/rm"))
+            rm.write_text(f"""#!/bin/sh
+                for file; do case $file in *.new) /bin/rm -rf $file/vorn; touch {begun}; until [ -e {may_end} ]; do sleep 0.1; done; esac
+                /bin/rm -rf $file; done""")
+            rm.chmod(0o755)
+            unit.console.sendall(b"Fpu.DefaultSettings\n")
+            wait_until(begun.exists, "the erasing")
+            unit.console.sendall(b"Pcm.Restart\n")
+            unit.output.take("Stopped daemon")
+            may_end.touch()
+            unit.connect()
+            self.assertEqual(on_flash(unit, "tavikrfs.*"), ["tavikrfs.1"])
+            self.assertEqual(unit.get("Fpu.MfpVersion"), "")
+
     def test_default_settings(self):
         with Unit() as unit:
             unit.do("Fpu.MfpVersion=7")
