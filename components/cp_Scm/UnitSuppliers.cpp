@@ -6,16 +6,22 @@
 namespace JxTech
 {
 
-JxResult CPcmProvisionSupplier::ExecuteCommand(SUnalignedUInt16, const CMixValue&, CVornConfigRequestInfo& rReply)
+JxResult RestartUnit()
 {
     const auto spPcm = QueryCtrl<IPcmCtrl>("Pcm");
     if (spPcm == nullptr)
     {
         return resFE_INVALID_STATE;
     }
-    rReply.m_bStop = true;
     spPcm->ShutdownA();
     return resS_OK;
+}
+
+JxResult CPcmProvisionSupplier::ExecuteCommand(SUnalignedUInt16, const CMixValue&, CVornConfigRequestInfo& rReply)
+{
+    const JxResult res = RestartUnit();
+    rReply.m_bStop = JxSucceeded(res);
+    return res;
 }
 
 void CDcmProvisionSupplier::InitializeObjects()

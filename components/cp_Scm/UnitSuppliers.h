@@ -8,7 +8,8 @@
 namespace JxTech
 {
 
-// Restarts the unit.
+JxResult RestartUnit(); // In order, as operators do with the command and with the reset button.
+
 class CPcmProvisionSupplier final : public CVornProvisionSupplier
 {
     void InitializeObjects() override { Add(m_restart); }

@@ -14,11 +14,11 @@ public:
         eBUTTON_UNKNOWN = 0,
         eBUTTON_IDLE = 1,
         eBUTTON_PRESSED = 2,
-        eBUTTON_RESTART = 3, // Released after 2 s.
+        eBUTTON_RESTART = 3, // Released after 2 s ("Pcm" does it).
         eBUTTON_RESTART_ARMED = 4,
-        eBUTTON_PARTIAL_RESET = 5, // Released after 7 s.
+        eBUTTON_PARTIAL_RESET = 5, // Released after 7 s (whoever has eFLAG_PARTIAL_RESET).
         eBUTTON_PARTIAL_RESET_ARMED = 6,
-        eBUTTON_DEFAULT_RESET = 7, // Released after 12 s, or held at boot.
+        eBUTTON_DEFAULT_RESET = 7, // Released after 12 s ("Fpu" does it), or held at boot (the core).
         eBUTTON_DEFAULT_RESET_ARMED = 8
     };
 

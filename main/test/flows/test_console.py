@@ -6,7 +6,7 @@ import stat
 import subprocess
 import unittest
 
-from unit import BIN, Unit, main
+from unit import BIN, Unit, main, wait_until
 
 
 def client(folder, script):
@@ -25,6 +25,17 @@ class Console(unittest.TestCase):
             self.assertIn("error: the gateway has ended", result.stdout)
             unit.connect()
             self.assertEqual(unit.get("Nlm.SyslogRemoteHost"), "10.0.0.9")
+
+    def test_the_reset_button_restarts_the_unit(self):
+        with Unit() as unit:
+            button, led = unit.folder / "dev/reset_button", unit.folder / "dev/led/power"
+            blinks = lambda: "rate=100 \nduty_time=0-50-50" in led.read_text()  # As it also does at the start.
+            wait_until(lambda: not blinks(), led.read_text)
+            button.write_text("state=on\nboot_state=off\npoll=enable\n")
+            wait_until(blinks, led.read_text)
+            button.write_text("state=off\nboot_state=off\npoll=enable\n")
+            unit.output.take("asked for a restart")
+            unit.connect()
 
     def test_what_cannot_be_done_is_told(self):
         with Unit() as unit:
