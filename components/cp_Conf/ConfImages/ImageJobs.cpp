@@ -202,11 +202,9 @@ bool CRestoreJob::Apply(const SUnitPart& rstPart, CConversions& rmapConversions)
         return false;
     }
 
-    // A component's first service decides. Of one that had another name, no earlier version is known.
+    // A component's first service decides.
     const CString& rstrComponent = bBoard ? rstPart.m_strTextKey : rstPart.m_strComponent;
-    const bool bRenamed =
-        !bBoard && !rstData.m_strComponentName.IsEmpty() && rstData.m_strComponentName != rstrComponent;
-    const uint32_t uFrom = bRenamed ? 0 : rstData.m_uComponentVersion;
+    const uint32_t uFrom = bBoard ? rstData.m_uComponentVersion : GetFormerVersion(rstrComponent, rstData);
     const CString strScript = VornGetRepositoryPath(eSTORAGE_TYPE_PERSISTENT, eSTORAGE_CLASS_INSTALL,
                                                     bBoard ? eSTORAGE_ENTITY_HW_COMPONENTS : eSTORAGE_ENTITY_COMPONENTS,
                                                     rstrComponent.CStr(), "convert_config.ash");
@@ -216,6 +214,17 @@ bool CRestoreJob::Apply(const SUnitPart& rstPart, CConversions& rmapConversions)
 
     return bBoard || !m_stImage.m_bIncludesCertificates ||
            JxSucceeded(spConfig->ImportExternalFileS(uCERTIFICATES, rstData.m_vecExternalFiles));
+}
+
+uint32_t CRestoreJob::GetFormerVersion(const CString& rstrComponent, const SRestoreData& rstService) const
+{
+    if (rstService.m_strComponentName.IsEmpty() || rstService.m_strComponentName == rstrComponent)
+    {
+        return rstService.m_uComponentVersion;
+    }
+    const auto it = std::ranges::find_if(
+        m_stImage.m_mapParts, [&](const auto& rPair) { return rPair.second.m_strComponentName == rstrComponent; });
+    return it == m_stImage.m_mapParts.end() ? 0 : it->second.m_uComponentVersion;
 }
 
 void CRestoreJob::OnFailed()

@@ -40,6 +40,9 @@ private:
     void OnUnlocked(bool bSuccess) override;
     void OnTransferred(bool bSuccess);
     bool Apply(const SUnitPart& rstPart, CConversions& rmapConversions);
+    // The component's version in the image, where its service may have belonged to another one. 0: it was not there
+    // yet.
+    uint32_t GetFormerVersion(const CString& rstrComponent, const SRestoreData& rstService) const;
 
     CTransferState m_transferring;
     SConfigImage m_stImage;

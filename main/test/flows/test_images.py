@@ -31,14 +31,18 @@ class Images(unittest.TestCase):
     def test_a_restore_brings_old_settings_back_and_converts_them(self):
         with Unit() as unit:
             image = back_up(unit)
-            image.write_text(re.sub(r'(<Fpu [^>]*Version=")\d+', r"\g<1>100000001", image.read_text()))
-            convert = unit.folder / "vorn/persistent/Components/CP_Fpu/bin/convert_config.ash"
+            # All components had an older version, and "Pots" belonged to another one.
+            text = re.sub(r'(Component_Version=")\d+', r"\g<1>100000001", image.read_text())
+            image.write_text(re.sub(r'(<Pots Component_Name=")\w+', r"\g<1>CP_Former", text))
             # Until then a power cut must find the old settings.
             kept = unit.folder / "vorn/persistent/Components/CP_Conf/var/former_settings.tar"
-            convert.write_text(f'#!/bin/sh\ntest -f {kept} && echo "converted from $1"\n')
-            convert.chmod(0o700)
+            for component in ("CP_Fpu", "CP_ApaSip"):
+                convert = unit.folder / f"vorn/persistent/Components/{component}/bin/convert_config.ash"
+                convert.write_text(f'#!/bin/sh\ntest -f {kept} && echo "{component} converted from $1"\n')
+                convert.chmod(0o700)
             unit.console.sendall(b"Conf.ConfiguredRestoreImage\n")
-            unit.output.take("converted from 1.0.0.1")
+            unit.output.take("CP_Fpu converted from 1.0.0.1")
+            unit.output.take("CP_ApaSip converted from 1.0.0.1")
             unit.connect()
             self.assertEqual(unit.get("Fpu.MfpVersion"), "saved")
             self.assertEqual(unit.get("Conf.ImageRestoreStatus"), "Success")
