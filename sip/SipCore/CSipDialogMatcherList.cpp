@@ -77,7 +77,7 @@ JxResult CSipDialogMatcherList::OnPacketReceived(const CSipPacket& rPacket)
             return resS_OK;
         }
     }
-    return m_unansweredInvites.OnPacketReceived(rPacket) ? resS_OK : resSW_SIPCORE_NO_MATCHING_DIALOG;
+    return m_lateAnswers.OnPacketReceived(rPacket) ? resS_OK : resSW_SIPCORE_NO_MATCHING_DIALOG;
 }
 
 bool CSipDialogMatcherList::IsRegistered(const ISipDialogMatcher& rMatcher, std::string_view callId) const

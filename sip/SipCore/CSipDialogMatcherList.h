@@ -1,7 +1,7 @@
 #pragma once
 
 #include "ECom/CEComPtr.h"
-#include "SipCore/CSipUnansweredInvites.h"
+#include "SipCore/CSipLateAnswers.h"
 
 #include <string>
 #include <unordered_map>
@@ -45,8 +45,8 @@ public:
 
     // resSW_SIPCORE_NO_MATCHING_DIALOG: nobody took it.
     JxResult OnPacketReceived(const CSipPacket& rPacket);
-    // The INVITE has made no dialog, and shall make none by a late answer.
-    void OnUnanswered(const CSipPacket& rInvite) { m_unansweredInvites.Add(rInvite); }
+    // For the INVITEs whose dialogs are no longer in the list, or never were.
+    CSipLateAnswers& GetLateAnswers() { return m_lateAnswers; }
 
 private:
     struct SHash
@@ -59,7 +59,7 @@ private:
     bool IsRegistered(const ISipDialogMatcher& rMatcher, std::string_view callId) const;
 
     std::unordered_map<std::string, CMatchers, SHash, std::equal_to<>> m_mapDialogs;
-    CSipUnansweredInvites m_unansweredInvites;
+    CSipLateAnswers m_lateAnswers;
 };
 
 } // namespace JxTech

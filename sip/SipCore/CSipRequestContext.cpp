@@ -99,7 +99,7 @@ void CSipRequestContext::SetOwner(ISipReqCtxCoreSvc* pOwner)
         return;
     }
     ms_pTransactionMgr->DetachTransaction(m_pTransaction);
-    GuardAgainstLateAnswer();
+    GuardAgainstLateAnswers();
     m_cancelTimer.Stop();
     m_bOutcomeExpected = false;
     SetTransaction(nullptr);
@@ -531,6 +531,10 @@ void CSipRequestContext::EvSuccessResponse(const CSipPacket& rResponse, CSipTran
         m_bCancelPending = false;
         m_cancelTimer.Stop();
         SetTransaction(nullptr);
+        if (m_pGrouper != nullptr) // Others may answer too, even when the call is over.
+        {
+            GuardAgainstLateAnswers(&*response);
+        }
         OnResponse(*response);
     });
 }
@@ -554,12 +558,21 @@ void CSipRequestContext::OnResponse(const CSipPacket& rResponse)
 }
 
 // Of a user agent. A proxy passes late answers on.
-void CSipRequestContext::GuardAgainstLateAnswer() const
+void CSipRequestContext::GuardAgainstLateAnswers(const CSipPacket* p2xx) const
 {
-    if (m_reIssueData && IsMethod(*m_lastPacketSent, eSIP_METHOD_INVITE) && g_pSipDefaultDialogMatcherList != nullptr)
+    if (!m_reIssueData || !IsMethod(*m_lastPacketSent, eSIP_METHOD_INVITE) || g_pSipDefaultDialogMatcherList == nullptr)
     {
-        g_pSipDefaultDialogMatcherList->OnUnanswered(*m_lastPacketSent);
+        return;
     }
+    CSipLateAnswers::CSigner sign;
+    for (const CReqCtxCoreSvcPtr& rpPart : m_vecCoreSvcs)
+    {
+        if (!sign)
+        {
+            sign = rpPart->GetSigner();
+        }
+    }
+    g_pSipDefaultDialogMatcherList->GetLateAnswers().Expect(*m_lastPacketSent, p2xx, std::move(sign));
 }
 
 void CSipRequestContext::OnRequestFailed(const CSipPacket& rResponse, JxResult res)
@@ -567,7 +580,7 @@ void CSipRequestContext::OnRequestFailed(const CSipPacket& rResponse, JxResult r
     SetTransaction(nullptr);
     if (res == resFE_TIMEOUT)
     {
-        GuardAgainstLateAnswer();
+        GuardAgainstLateAnswers();
     }
     if (!m_lastPacketReceived && m_pOwner)
     {

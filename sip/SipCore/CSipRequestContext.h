@@ -150,7 +150,7 @@ private:
     // What became of it.
     void OnUpdateFailed(CSipPacket& rPacket, uint16_t uStatusCode);
     void OnResponse(const CSipPacket& rResponse);
-    void GuardAgainstLateAnswer() const;
+    void GuardAgainstLateAnswers(const CSipPacket* p2xx = nullptr) const;
     void OnRequestFailed(const CSipPacket& rResponse, JxResult res);
     void OnTransportResult(JxResult res);
     void GiveUpResponse(const CSipPacket& rResponse, JxResult res);

@@ -348,7 +348,7 @@ void CSipRequestContext::GiveUpRequest()
     if (m_pTransaction != nullptr && JxSucceeded(ms_pTransactionMgr->DetachTransaction(m_pTransaction)))
     {
         SetTransaction(nullptr);
-        GuardAgainstLateAnswer();
+        GuardAgainstLateAnswers();
         ReportFailure(*MakeLocalResponse(*m_lastPacketSent, uREQUEST_TIMEOUT));
     }
 }

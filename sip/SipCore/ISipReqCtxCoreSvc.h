@@ -2,6 +2,7 @@
 
 #include "SipTransport/CSipPacket.h"
 
+#include <functional>
 #include <memory>
 
 namespace JxTech
@@ -30,6 +31,10 @@ public:
     // Completes a packet that is to be sent. With resSW_SIPCORE_WAIT_ASYNC_RESPONSE the part calls
     // ContinueUpdatePacket later; a failure ends the sending.
     virtual JxResult UpdatePacket(ISipRequestContext& rReqCtx, CSipPacket& rPacket) = 0;
+
+    // Gives the credentials of this request to others that follow from it, also when the service is gone. Empty: it has
+    // none.
+    virtual std::function<void(CSipPacket& rRequest)> GetSigner() const { return {}; }
 
     // The rest is for the owner only.
 

@@ -74,7 +74,7 @@ JxResult CSipDigestClientAuthSvc::SetCredentials(const CString& rstrRealm, const
                                                  const CString& rstrHashA1)
 {
     JxResult res = resFE_FAIL;
-    for (const std::unique_ptr<SRealm>& rpRealm : m_vecpRealms)
+    for (const std::shared_ptr<SRealm>& rpRealm : m_vecpRealms)
     {
         SRealm& rstRealm = *rpRealm;
         if (!(rstRealm.m_strRealm == rstrRealm))
@@ -117,7 +117,7 @@ void CSipDigestClientAuthSvc::ClearChallenges(bool bKeepLast)
         m_vecpLastChallenges.clear();
         m_uChallenges = 0;
     }
-    std::erase_if(m_vecpRealms, [this](const std::unique_ptr<SRealm>& rpRealm) {
+    std::erase_if(m_vecpRealms, [this](const std::shared_ptr<SRealm>& rpRealm) {
         return std::find(m_vecpLastChallenges.begin(), m_vecpLastChallenges.end(), rpRealm.get()) ==
                m_vecpLastChallenges.end();
     });
@@ -134,10 +134,21 @@ JxResult CSipDigestClientAuthSvc::RefreshAuthorization(CSipPacket& rRequest)
 {
     rRequest.GetHeaderList().RemoveHeaderType(eHDR_AUTHORIZATION);
     rRequest.GetHeaderList().RemoveHeaderType(eHDR_PROXY_AUTHORIZATION);
-    return AddCredentials(rRequest);
+    return AddCredentials(m_vecpRealms, m_bUseRouteUri, rRequest);
 }
 
-JxResult CSipDigestClientAuthSvc::AddCredentials(CSipPacket& rRequest)
+std::function<void(CSipPacket& rRequest)> CSipDigestClientAuthSvc::GetSigner() const
+{
+    if (m_vecpRealms.empty())
+    {
+        return {};
+    }
+    return [vecpRealms = m_vecpRealms, bUseRouteUri = m_bUseRouteUri](CSipPacket& rRequest) {
+        AddCredentials(vecpRealms, bUseRouteUri, rRequest);
+    };
+}
+
+JxResult CSipDigestClientAuthSvc::AddCredentials(const CRealms& rvecpRealms, bool bUseRouteUri, CSipPacket& rRequest)
 {
     if (!JX_ASSERT(rRequest.IsRequest() && rRequest.GetRequestLine()->GetRequestUri() != nullptr))
     {
@@ -145,7 +156,7 @@ JxResult CSipDigestClientAuthSvc::AddCredentials(CSipPacket& rRequest)
     }
     const ESipMethod eMethod = rRequest.GetRequestLine()->GetMethod();
     JxResult res = resS_OK;
-    for (const std::unique_ptr<SRealm>& rpRealm : m_vecpRealms)
+    for (const std::shared_ptr<SRealm>& rpRealm : rvecpRealms)
     {
         if (rpRealm->m_strUsername.IsEmpty())
         {
@@ -162,7 +173,7 @@ JxResult CSipDigestClientAuthSvc::AddCredentials(CSipPacket& rRequest)
         }
         else
         {
-            pCredentials = MakeCredentials(*rpRealm, rRequest);
+            pCredentials = MakeCredentials(*rpRealm, bUseRouteUri, rRequest);
             if (pCredentials == nullptr)
             {
                 res = resFE_FAIL;
@@ -178,12 +189,13 @@ JxResult CSipDigestClientAuthSvc::AddCredentials(CSipPacket& rRequest)
     return res;
 }
 
-std::unique_ptr<CSipHeader> CSipDigestClientAuthSvc::MakeCredentials(SRealm& rstRealm, const CSipPacket& rRequest) const
+std::unique_ptr<CSipHeader> CSipDigestClientAuthSvc::MakeCredentials(SRealm& rstRealm, bool bUseRouteUri,
+                                                                     const CSipPacket& rRequest)
 {
     const bool bProxy = rstRealm.m_nChallengeStatus == uPROXY_AUTHENTICATION_REQUIRED;
     const IUri* pUri = rRequest.GetRequestLine()->GetRequestUri();
     if (const CSipHeader* const pRoute =
-            m_bUseRouteUri && bProxy ? rRequest.GetHeaderList().Get(eHDR_ROUTE, nullptr, 1) : nullptr;
+            bUseRouteUri && bProxy ? rRequest.GetHeaderList().Get(eHDR_ROUTE, nullptr, 1) : nullptr;
         pRoute != nullptr && pRoute->GetNameAddr().GetUri() != nullptr)
     {
         pUri = pRoute->GetNameAddr().GetUri();
@@ -198,7 +210,7 @@ std::unique_ptr<CSipHeader> CSipDigestClientAuthSvc::MakeCredentials(SRealm& rst
                             strResponse)))
     {
         JxTrace2(nullptr, g_stSipNode<CSipDigestClientAuthSvc>,
-                 "CSipDigestClientAuthSvc(%p)::UpdatePacket-Error calculating hash of A2", this);
+                 "CSipDigestClientAuthSvc(static)::UpdatePacket-Error calculating hash of A2");
         return nullptr;
     }
     CString strUsername = rstRealm.m_strUsername;
@@ -225,10 +237,7 @@ std::unique_ptr<CSipHeader> CSipDigestClientAuthSvc::MakeCredentials(SRealm& rst
         pCredentials->SetParam("cnonce", AddQuotationMarks(rstRealm.m_strCnonce));
         pCredentials->SetParam("nc", FormatNonceCount(rstRealm.m_uNonceCount++));
     }
-    if (m_bValidate)
-    {
-        rstRealm.m_strLastUri = strUri;
-    }
+    rstRealm.m_strLastUri = strUri;
     return pCredentials;
 }
 
@@ -297,7 +306,7 @@ bool CSipDigestClientAuthSvc::ReadChallenge(const CSipHeader& rHeader, SChalleng
 
 CSipDigestClientAuthSvc::SRealm* CSipDigestClientAuthSvc::GetRealm(const CString& rstrRealm, uint16_t uCode)
 {
-    for (const std::unique_ptr<SRealm>& rpRealm : m_vecpRealms)
+    for (const std::shared_ptr<SRealm>& rpRealm : m_vecpRealms)
     {
         if (rpRealm->m_strRealm == rstrRealm && rpRealm->m_nChallengeStatus == uCode)
         {
@@ -310,7 +319,7 @@ CSipDigestClientAuthSvc::SRealm* CSipDigestClientAuthSvc::GetRealm(const CString
                  "CSipDigestClientAuthSvc(%p)::OnPacketReceived-Too many realms, challenge ignored", this);
         return nullptr;
     }
-    return m_vecpRealms.emplace_back(std::make_unique<SRealm>()).get();
+    return m_vecpRealms.emplace_back(std::make_shared<SRealm>()).get();
 }
 
 void CSipDigestClientAuthSvc::OnPacketReceived(ISipRequestContext&, const CSipPacket& rPacket,
@@ -335,7 +344,7 @@ void CSipDigestClientAuthSvc::OnPacketReceived(ISipRequestContext&, const CSipPa
         {
             ValidateServer(rPacket, rEvents);
         }
-        for (const std::unique_ptr<SRealm>& rpRealm : m_vecpRealms)
+        for (const std::shared_ptr<SRealm>& rpRealm : m_vecpRealms)
         {
             rpRealm->m_bAccepted = true;
         }

@@ -30,7 +30,11 @@ public:
     JxResult RefreshAuthorization(CSipPacket& rRequest) override;
 
     CReqCtxCoreSvcPtr GetReqCtxCoreSvc(const CSipPacket& rPacket, ESipDirection eDirection) override;
-    JxResult UpdatePacket(ISipRequestContext&, CSipPacket& rPacket) override { return AddCredentials(rPacket); }
+    JxResult UpdatePacket(ISipRequestContext&, CSipPacket& rPacket) override
+    {
+        return AddCredentials(m_vecpRealms, m_bUseRouteUri, rPacket);
+    }
+    std::function<void(CSipPacket& rRequest)> GetSigner() const override;
     void OnPacketReceived(ISipRequestContext& rReqCtx, const CSipPacket& rPacket, CSipCoreEventList& rEvents) override;
     void CallEvent(ISipRequestContext& rReqCtx, void* pOpaqueEvent, const CSipPacket& rPacket) override;
     void ClearEvent(ISipRequestContext&, void*) override {}
@@ -57,6 +61,8 @@ private:
         std::optional<CString> m_strLastUri;     // The one that was signed last, to validate the answer.
     };
 
+    using CRealms = std::vector<std::shared_ptr<SRealm>>; // A signer may outlive the service.
+
     // One challenge in a response, or one Authentication-Info.
     bool ReadChallenge(const CSipHeader& rHeader, SChallengeData& rstChallenge) const;
     bool ReadQop(const CSipHeader& rHeader, CString& rstrQop) const;
@@ -65,13 +71,13 @@ private:
     SRealm* GetRealm(const CString& rstrRealm, uint16_t uCode); // Null: there are too many.
     static void MakeKey(SRealm& rstRealm);
 
-    JxResult AddCredentials(CSipPacket& rRequest);
-    std::unique_ptr<CSipHeader> MakeCredentials(SRealm& rstRealm, const CSipPacket& rRequest) const;
+    static JxResult AddCredentials(const CRealms& rvecpRealms, bool bUseRouteUri, CSipPacket& rRequest);
+    static std::unique_ptr<CSipHeader> MakeCredentials(SRealm& rstRealm, bool bUseRouteUri, const CSipPacket& rRequest);
 
     void ValidateServer(const CSipPacket& rResponse, CSipCoreEventList& rEvents);
     JxResult ValidateServer(const CSipHeader& rInfo, const CSipPacket& rResponse, std::vector<bool>& rvecFound);
 
-    std::vector<std::unique_ptr<SRealm>> m_vecpRealms;
+    CRealms m_vecpRealms;
     std::vector<const SChallengeData*> m_vecpLastChallenges; // Some of these.
     const ISipCoreConfig::EUnknownQopBehavior m_eUnknownQopBehavior = g_stSipUserAgentSettings.m_eUnknownQopBehavior;
     unsigned m_uMaxChallenges = 10;

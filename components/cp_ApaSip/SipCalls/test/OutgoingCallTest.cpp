@@ -131,6 +131,27 @@ TEST_F(COutgoingCallTest, WhoeverAnswersTooLateIsNotLeftOnTheLine)
     }
 }
 
+TEST_F(COutgoingCallTest, AForkThatAnswersAfterTheCallIsEndedWithItsCredentials)
+{
+    m_provision.m_vecCredentials = {{"home", {"user", "secret"}}};
+    const SCall call = Dial();
+    Reply("INVITE", 407, "", "Proxy-Authenticate: Digest realm=\"home\",nonce=\"n\"\r\n");
+    Reply("INVITE", 200, Sdp(), "", "a");
+    Run(40000);
+    Take();
+    Reply("INVITE", 200, Sdp(), "", "a");
+    EXPECT_EQ("ACK ", Take());
+
+    HangUp(call.m_uId);
+    Reply("BYE", 200);
+    Take();
+    Reply("INVITE", 180, "", "", "b");
+    Reply("INVITE", 200, Sdp(), "", "b");
+    EXPECT_EQ("ACK BYE ", Take());
+    EXPECT_HAS(After(Last("BYE"), "To: "), "tag=b");
+    EXPECT_HAS(Last("BYE"), "Proxy-Authorization: Digest ");
+}
+
 TEST_F(COutgoingCallTest, TheForkThatAnswersFirstIsThePeer)
 {
     SCall call = Dial();

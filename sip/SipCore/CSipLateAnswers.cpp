@@ -1,4 +1,4 @@
-#include "SipCore/CSipUnansweredInvites.h"
+#include "SipCore/CSipLateAnswers.h"
 
 #include "Kernel/CTimer.h"
 #include "SipTransaction/CSipTransactionMgr.h"
@@ -92,14 +92,23 @@ void Send(CSipPacket& rRequest)
                                                            nullptr, nullptr);
 }
 
-void EndAnsweredCall(const CSipPacket& rCancel, const CSipPacket& rAnswer)
+} // namespace
+
+void CSipLateAnswers::EndCall(const SInvite& rstInvite, const CSipPacket& rAnswer)
 {
-    const CNewSipPacketPtr ack = MakeRequest("ACK", rCancel, rAnswer);
-    LeadToPeer(*ack, rAnswer);
-    Send(*ack);
-    if (GetTag(rCancel) != nullptr)
+    const CSipPacket& rCancel = *rstInvite.m_cancel;
+    const auto send = [&](CSipPacket& rRequest) {
+        LeadToPeer(rRequest, rAnswer);
+        if (rstInvite.m_sign)
+        {
+            rstInvite.m_sign(rRequest);
+        }
+        Send(rRequest);
+    };
+    send(*MakeRequest("ACK", rCancel, rAnswer));
+    if (GetTag(rCancel) != nullptr || *GetTag(rAnswer) == rstInvite.m_strPeerTag)
     {
-        return; // Within a call, which has its own end.
+        return; // Of a call that has its own end.
     }
 
     const CNewSipPacketPtr bye = MakeRequest("BYE", rCancel, rAnswer);
@@ -107,14 +116,12 @@ void EndAnsweredCall(const CSipPacket& rCancel, const CSipPacket& rAnswer)
     CSipHeader& rCSeq = *bye->GetHeaderList().Get(eHDR_CSEQ);
     rCSeq.GetValue().GetUint32(uCSeq);
     rCSeq.GetValue() = uCSeq + 1;
-    LeadToPeer(*bye, rAnswer);
-    Send(*bye);
+    send(*bye);
 }
 
-} // namespace
-
-void CSipUnansweredInvites::Add(const CSipPacket& rInvite)
+void CSipLateAnswers::Expect(const CSipPacket& rInvite, const CSipPacket* p2xx, CSigner sign)
 {
+    const CToken* const ptokPeerTag = p2xx == nullptr ? nullptr : GetTag(*p2xx);
     DropOld();
     if (CNewSipPacketPtr cancel = MakeFollowUp(rInvite, "CANCEL"))
     {
@@ -122,11 +129,12 @@ void CSipUnansweredInvites::Add(const CSipPacket& rInvite)
         {
             m_dqstInvites.pop_front();
         }
-        m_dqstInvites.push_back({CTimer::GetSystemUpTimeMs() + uMEMORY_MS, GetKey(rInvite), std::move(cancel)});
+        m_dqstInvites.push_back({CTimer::GetSystemUpTimeMs() + uMEMORY_MS, GetKey(rInvite), std::move(cancel),
+                                 std::move(sign), ptokPeerTag == nullptr ? CString() : CString(*ptokPeerTag)});
     }
 }
 
-void CSipUnansweredInvites::DropOld()
+void CSipLateAnswers::DropOld()
 {
     while (!m_dqstInvites.empty() && m_dqstInvites.front().m_uUntilMs <= CTimer::GetSystemUpTimeMs())
     {
@@ -134,7 +142,7 @@ void CSipUnansweredInvites::DropOld()
     }
 }
 
-bool CSipUnansweredInvites::OnPacketReceived(const CSipPacket& rPacket)
+bool CSipLateAnswers::OnPacketReceived(const CSipPacket& rPacket)
 {
     DropOld();
     if (m_dqstInvites.empty() || !AnswersInvite(rPacket))
@@ -148,17 +156,17 @@ bool CSipUnansweredInvites::OnPacketReceived(const CSipPacket& rPacket)
     }
 
     const ESipStatusClass eClass = rPacket.GetStatusLine()->GetClass();
-    if (eClass == eSIP_STATUS_CLASS_PROVISIONAL)
+    if (eClass == eSIP_STATUS_CLASS_SUCCESS)
     {
-        Send(*MakeFollowUp(*it->m_cancel, "CANCEL"));
+        if (GetTag(rPacket) != nullptr)
+        {
+            EndCall(*it, rPacket);
+        }
     }
-    else if (eClass != eSIP_STATUS_CLASS_SUCCESS)
+    else if (it->m_strPeerTag.IsEmpty()) // Else the proxy has ended the others.
     {
-        Send(*MakeRequest("ACK", *it->m_cancel, rPacket));
-    }
-    else if (GetTag(rPacket) != nullptr)
-    {
-        EndAnsweredCall(*it->m_cancel, rPacket);
+        Send(eClass == eSIP_STATUS_CLASS_PROVISIONAL ? *MakeFollowUp(*it->m_cancel, "CANCEL")
+                                                     : *MakeRequest("ACK", *it->m_cancel, rPacket));
     }
     return true;
 }
