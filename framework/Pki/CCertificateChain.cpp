@@ -133,8 +133,11 @@ JxResult CCertificateChain::Link(CVector<CCertificate>& rvecChain, CVector<CCert
         for (unsigned u = 0; u < rvecPending.GetSize();)
         {
             const CCertificate certificate = *rvecPending[u];
+            const CCertificate& rHighest = rvecChain.end()[-1];
             const JxResult resBelow = certificate.IsIssuedBy(rvecChain[0]);
-            const JxResult resAbove = rvecChain.end()[-1].IsIssuedBy(&certificate);
+            // Nobody else has issued a root, though a renewed one of the same name and key looks as if it had.
+            const JxResult resAbove =
+                rHighest.IsIssuedBy(&rHighest) == resS_TRUE ? resS_FALSE : rHighest.IsIssuedBy(&certificate);
             if (JxFailed(resBelow) || JxFailed(resAbove))
             {
                 return JxRGetWorstOf(resBelow, resAbove);

@@ -101,6 +101,11 @@ TEST(CCertificateChain, ExtendsByWhatLinks)
     EXPECT_EQ(fresh.Extend(&vecAnyOrder, false, false), resS_OK);
     EXPECT_TRUE(Holds(fresh, {server, intermediate, root}));
 
+    ASSERT_TRUE(authority.Run("openssl x509 -in root -signkey root.key -days 60 -out renewed"));
+    const CVector<CCertificate> vecRoots{root, authority.Get("renewed")};
+    EXPECT_EQ(fresh.Extend(&vecRoots, true, false), resS_OK);
+    EXPECT_TRUE(Holds(fresh, {server, intermediate, root}));
+
     const CCertificate otherRoot = stranger.Get("root");
     CCertificateChain refused;
     EXPECT_EQ(SetFrom(refused, {&root, &otherRoot}), resFE_INVALID_ARGUMENT);
