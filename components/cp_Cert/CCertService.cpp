@@ -1,10 +1,10 @@
 #include "cp_Cert/CCertService.h"
 
 #include "Config/ReplaceFile.h"
+#include "FileTransfer/TransferMessage.h"
 #include "FileTransfer/WithoutLogin.h"
 #include "NlmCore/VornDiagnosticTrace.h"
 #include "Pki/CCertificateChain.h"
-#include "Services/IHocCtrl.h"
 #include "Services/UnitMacros.h"
 #include "cp_Cert/CCertProvisionSupplier.h"
 #include "cp_Cert/CertificateFacts.h"
@@ -18,28 +18,15 @@ namespace
 {
 
 using enum ICertificateEvents::ECertificateType;
-using enum CTransferManager::ETransferManagerError;
 using SDescriptor = CCertificateStore::SCertificateDescriptor;
 
 constexpr SVornMsgInfo ms_stINVALID_URL{"InvalidUrlSyntax", 10, eSEV_ERROR};
 constexpr SVornMsgInfo ms_stDOWNLOADING{"CurrentlyDownloading", 20, eSEV_ERROR};
-constexpr SVornMsgInfo ms_stAUTH_FAILED{"UnableToTransferAuthFailed", 50, eSEV_ERROR};
-constexpr SVornMsgInfo ms_stINTERNAL_ERROR{"UnableToTransferInternalError", 70, eSEV_ERROR};
 constexpr SVornMsgInfo ms_stDOWNLOADED{"CertificateSuccessfullyDownloaded", 100, eSEV_INFO};
 constexpr SVornMsgInfo ms_stMULTIPLE_FOR_USAGE{"MultipleHostCertificatesForSameService", 150, eSEV_WARNING};
 constexpr SVornMsgInfo ms_stWITHOUT_KEY_USAGE{"HostCertificateWithoutKeyUsage", 170, eSEV_WARNING};
 
-// All others are internal errors.
-constexpr std::pair<CTransferManager::ETransferManagerError, SVornMsgInfo> aTRANSFER_ERRORS[] = {
-    {eTM_COULDNT_CONNECT, {"UnableToTransferCouldntConnect", 30, eSEV_ERROR}},
-    {eTM_FILE_NOT_FOUND, {"UnableToTransferFileNotFound", 40, eSEV_ERROR}},
-    {eTM_UNTRUSTED_CERTIFICATE, ms_stAUTH_FAILED},
-    {eTM_CERTIFICATE_HOSTNAME_ERROR, ms_stAUTH_FAILED},
-    {eTM_AUTH_FAILED, ms_stAUTH_FAILED},
-    {eTM_TIMEOUT, {"UnableToTransferTimeout", 60, eSEV_ERROR}},
-    {eTM_COULDNT_RESOLVE_HOST, {"UnableToTransferCouldntResolveHost", 80, eSEV_ERROR}},
-    {eTM_HOST_OR_PORT_UNREACHABLE, {"UnableToTransferHostOrPortUnreachable", 90, eSEV_ERROR}},
-};
+constexpr uint16_t uFIRST_TRANSFER_MESSAGE = 30;
 
 constexpr std::pair<unsigned, const char*> aUSAGE_NAMES[] = {
     {ICertCtrl::eUSAGE_SIP, "SIP"}, {ICertCtrl::eUSAGE_WEB, "Web"}, {ICertCtrl::eUSAGE_EAP, "EAP"}};
@@ -308,20 +295,11 @@ JxResult CCertService::StartDownload(const CString& rstrUrl, const CString& rstr
         return res;
     }
 
-    transfer.m_strRequester = szTEXT_KEY;
     transfer.m_uMaxFileSize = uMAX_DOWNLOAD_SIZE;
     if (!rstrUser.IsEmpty() || !rstrPassword.IsEmpty())
     {
         transfer.m_strUserName = rstrUser;
         transfer.m_strPassword = rstrPassword;
-    }
-    if (transfer.m_eProtocol == CTransferConfiguration::ePROTOCOL_HTTPS)
-    {
-        GetHostCertificateFileNamesS(transfer.m_vecCertificates, true, nullptr);
-    }
-    if (const auto spHoc = QueryCtrl<IHocCtrl>("Hoc"))
-    {
-        spHoc->GetHttpUserAgentS(transfer.m_strUserAgent);
     }
 
     m_stDownload = {m_pTransferManager->StartDownload(transfer), transfer.m_strFileName, eType};
@@ -357,16 +335,11 @@ void CCertService::NotifyTransferCompletedA(uint32_t uTransfer, bool bSuccess)
 void CCertService::NotifyLastTransferError(CVornConfigRequestInfo& rReply) const
 {
     const CTransferManager::ETransferManagerError eError = m_pTransferManager->GetLastTransferError();
-    if (eError == eTM_INVALID_CONFIGURATION || eError == eTM_ILLEGAL_FILE_PATH)
-    {
-        BuildReply(rReply, ms_stINVALID_URL, {m_stDownload.m_strFileName});
-        return;
-    }
-    const auto* const pKnown =
-        std::ranges::find_if(aTRANSFER_ERRORS, [&](const auto& rPair) { return rPair.first == eError; });
-    const SVornMsgInfo& rstMessage = pKnown != std::end(aTRANSFER_ERRORS) ? pKnown->second : ms_stINTERNAL_ERROR;
-    BuildReply(rReply, rstMessage);
-    Notify(rstMessage);
+    const SVornMsgInfo stMessage = eError == CTransferManager::eTM_INVALID_CONFIGURATION
+                                       ? ms_stINVALID_URL
+                                       : GetTransferMessage(eError, uFIRST_TRANSFER_MESSAGE);
+    BuildReply(rReply, stMessage, {m_stDownload.m_strFileName});
+    Notify(stMessage, {m_stDownload.m_strFileName});
 }
 
 } // namespace JxTech

@@ -5,8 +5,6 @@
 #include "DcmCore/IDcmCtrl.h"
 #include "FpuBanks/FlashFiles.h"
 #include "FpuPacks/PackFiles.h"
-#include "Services/ICertCtrl.h"
-#include "Services/IHocCtrl.h"
 #include "Services/IPcmCtrl.h"
 #include "cp_Fpu/CFpuService.h"
 #include "cp_Fpu/FpuMessages.h"
@@ -127,15 +125,6 @@ void CFpuUpdate::Start()
         return;
     }
 
-    m_server.m_strRequester = CFpuService::ms_szTEXT_KEY;
-    if (const auto spCert = QueryCtrl<ICertCtrl>("Cert"))
-    {
-        spCert->GetHostCertificateFileNamesS(m_server.m_vecCertificates, true, &m_server.m_vecOcspUrls);
-    }
-    if (const auto spHoc = QueryCtrl<IHocCtrl>("Hoc"))
-    {
-        spHoc->GetHttpUserAgentS(m_server.m_strUserAgent);
-    }
     m_checksums.SetPathPrefix(m_server.m_strPath);
     DownloadChecksums();
 }

@@ -50,10 +50,10 @@ private:
 
 } // namespace
 
-JxResult ReplaceFile(const CString& rstrPath, std::string_view content)
+JxResult ReplaceFile(const CString& rstrPath, std::string_view content, const CString& rstrArrival)
 {
     const std::string strPath = RootedPath(rstrPath);
-    const std::string strNew = strPath + ".new";
+    const std::string strNew = rstrArrival.IsEmpty() ? strPath + ".new" : RootedPath(rstrArrival);
     unlink(strNew.c_str()); // Left behind by a power cut, perhaps with other rights.
     {
         const CDescriptor file(strNew, O_WRONLY | O_CREAT | O_EXCL);

@@ -3,8 +3,6 @@
 #include "Basic/JxAssert.h"
 #include "Basic/JxStringFormat.h"
 #include "Config/ReplaceFile.h"
-#include "Csb/VornStorage.h"
-#include "FileTransfer/FindStoreFile.h"
 #include "Network/CSocketAddr.h"
 #include "NlmCore/VornDiagnosticTrace.h"
 #include "Pki/CCertificateChain.h"
@@ -29,13 +27,13 @@ constexpr unsigned uOCSP_TIMEOUT_S = 2;
 constexpr unsigned uMAX_CHAIN = 10; // A server could keep the thread busy with certificates that name dead responders.
 constexpr char szUSER_FOLDER[] = "admin";
 
-// What the library's results mean; every other one is eTM_COULDNT_CONNECT.
+// What the library's results mean. Every other one is eTM_COULDNT_CONNECT, also those by which it tells that the server
+// has not answered in HTTP (an unsupported protocol) or has its own reason in TFTP (aborted by a callback).
 constexpr struct
 {
     CURLcode m_eResult;
     EError m_eError;
 } ms_astERRORS[] = {{CURLE_OK, CTransferManager::eTM_NO_ERROR},
-                    {CURLE_UNSUPPORTED_PROTOCOL, CTransferManager::eTM_INVALID_CONFIGURATION},
                     {CURLE_URL_MALFORMAT, CTransferManager::eTM_INVALID_CONFIGURATION},
                     {CURLE_FAILED_INIT, CTransferManager::eTM_INTERNAL_ERROR},
                     {CURLE_NOT_BUILT_IN, CTransferManager::eTM_INTERNAL_ERROR},
@@ -55,7 +53,6 @@ constexpr struct
                     {CURLE_BAD_CONTENT_ENCODING, CTransferManager::eTM_INTERNAL_ERROR},
                     {CURLE_FILESIZE_EXCEEDED, CTransferManager::eTM_INTERNAL_ERROR},
                     {CURLE_USE_SSL_FAILED, CTransferManager::eTM_INTERNAL_ERROR},
-                    {CURLE_ABORTED_BY_CALLBACK, CTransferManager::eTM_CANCELLED},
                     {CURLE_PEER_FAILED_VERIFICATION, CTransferManager::eTM_UNTRUSTED_CERTIFICATE},
                     {CURLE_SSL_ISSUER_ERROR, CTransferManager::eTM_UNTRUSTED_CERTIFICATE},
                     {CURLE_COULDNT_RESOLVE_PROXY, CTransferManager::eTM_COULDNT_RESOLVE_HOST},
@@ -109,6 +106,13 @@ constexpr struct
                     {"Volatile:", eSTORAGE_TYPE_VOLATILE},
                     {"External:", eSTORAGE_TYPE_EXTERNAL}};
 
+// The unit has no ticket for Negotiate, which the library would try first and leave it at that.
+unsigned long GetLoginMethods()
+{
+    constexpr unsigned long uMETHODS = CURLAUTH_ANY & ~CURLAUTH_NEGOTIATE;
+    return EVP_default_properties_is_fips_enabled(nullptr) == 1 ? uMETHODS & ~CURLAUTH_DIGEST : uMETHODS;
+}
+
 // Replaces "%XX" as the library will, for a check of what it will really open.
 CString DecodeUrl(const CString& rstrText)
 {
@@ -145,7 +149,7 @@ EError CTransfer::PrepareUpload(CBlob&& rblobContent)
     }
     m_blobUpload = std::move(rblobContent);
     Prepare();
-    if (!m_strStorePath.IsEmpty())
+    if (m_storeFile)
     {
         Set(CURLOPT_URL, "file:///dev/null"); // The library would begin by emptying the old file.
     }
@@ -192,6 +196,7 @@ void CTransfer::Prepare()
     Set(CURLOPT_FORBID_REUSE, 1L);
     Set(CURLOPT_NOSIGNAL, 1L);
     Set(CURLOPT_QUICK_EXIT, 1L); // Else cancelling waits for dead name servers.
+    Set(CURLOPT_PROXY, "");      // Whatever the process's environment names.
     if (!m_config.m_strUserName.IsEmpty() || !m_config.m_strPassword.IsEmpty())
     {
         Set(CURLOPT_USERNAME, m_config.m_strUserName.CStr());
@@ -209,10 +214,10 @@ void CTransfer::Prepare()
         Set(CURLOPT_CONNECTTIMEOUT, nTFTP_CONNECT_TIMEOUT_S);
         Set(CURLOPT_LOW_SPEED_LIMIT, 1L);
         Set(CURLOPT_LOW_SPEED_TIME, nTFTP_SILENCE_S);
+        Set(CURLOPT_TFTP_NO_OPTIONS, 1L); // The library refuses an empty file whose size the server tells.
         break;
     default:
-        Set(CURLOPT_HTTPAUTH,
-            EVP_default_properties_is_fips_enabled(nullptr) == 1 ? CURLAUTH_ANY & ~CURLAUTH_DIGEST : CURLAUTH_ANY);
+        Set(CURLOPT_HTTPAUTH, GetLoginMethods());
         if (!m_config.m_strUserAgent.IsEmpty())
         {
             Set(CURLOPT_USERAGENT, m_config.m_strUserAgent.CStr());
@@ -321,24 +326,18 @@ std::optional<SStoreFile> FindStoreFile(const CTransferConfiguration& rConfig)
 
 CString CTransfer::BuildFileUrl()
 {
-    const std::optional<SStoreFile> stFile = FindStoreFile(m_config);
-    if (!stFile)
+    m_storeFile = FindStoreFile(m_config);
+    if (!m_storeFile)
     {
         m_eError = CTransferManager::eTM_ILLEGAL_FILE_PATH;
         return {};
     }
-    const auto& [eType, strName, strPath] = *stFile;
-    const std::string strRootedPath = RootedPath(strPath);
+    const std::string strRootedPath = RootedPath(m_storeFile->m_strPath);
     std::error_code error;
     if (std::filesystem::is_directory(strRootedPath, error))
     {
         m_eError = CTransferManager::eTM_FILE_NOT_FOUND; // The library would read an empty file.
         return {};
-    }
-    m_strStorePath = strPath;
-    if (eType == eSTORAGE_TYPE_PERSISTENT)
-    {
-        m_strPersistentFile = strName;
     }
     return "file://" + EscapeUrl(strRootedPath, " #<>?%");
 }
@@ -374,8 +373,16 @@ EError CTransfer::GetError(CURLcode eResult) const
 EError CTransfer::Finish(EError eError)
 {
     m_spHandle.reset();
-    const bool bIntoStore = IsUpload() && !m_strStorePath.IsEmpty() && eError == CTransferManager::eTM_NO_ERROR;
-    return bIntoStore && JxFailed(ReplaceFile(m_strStorePath, m_blobUpload.View()))
+    if (!IsUpload() || !m_storeFile || eError != CTransferManager::eTM_NO_ERROR)
+    {
+        return eError;
+    }
+    // In the service's own folder: any name beside the old file may be another file of the users.
+    const EVornStorageType eStore = m_storeFile->m_eStore;
+    VornMakeRepositoryDir(eStore, eSTORAGE_CLASS_VARIABLE, eSTORAGE_ENTITY_SERVICES, m_strService.CStr());
+    const CString strArrival =
+        VornGetRepositoryPath(eStore, eSTORAGE_CLASS_VARIABLE, eSTORAGE_ENTITY_SERVICES, m_strService.CStr(), "upload");
+    return JxFailed(ReplaceFile(m_storeFile->m_strPath, m_blobUpload.View(), strArrival))
                ? CTransferManager::eTM_INTERNAL_ERROR
                : eError;
 }

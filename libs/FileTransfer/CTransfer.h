@@ -2,6 +2,7 @@
 
 #include "Crypto/COwned.h"
 #include "FileTransfer/CTransferManager.h"
+#include "FileTransfer/FindStoreFile.h"
 #include "FileTransfer/ITransferCallback.h"
 
 #include <curl/curl.h>
@@ -39,7 +40,10 @@ public:
     bool IsUpload() const { return m_spDownload == nullptr; }
     bool IsToBeCollected() const { return m_bToBeCollected; }
     // The name and folder of a users' file that lasts; empty for everything else.
-    const CString& GetPersistentFile() const { return m_strPersistentFile; }
+    CString GetPersistentFile() const
+    {
+        return m_storeFile && m_storeFile->m_eStore == eSTORAGE_TYPE_PERSISTENT ? m_storeFile->m_strName : CString();
+    }
     std::unique_ptr<CFileBlob> TakeDownload() { return std::move(m_spDownload); }
 
 private:
@@ -66,8 +70,7 @@ private:
     const CTransferConfiguration m_config;
     EError m_eError = CTransferManager::eTM_NO_ERROR; // Why the transfer itself has put an end to it.
     CBlob m_blobUpload;
-    CString m_strStorePath; // Of a users' file.
-    CString m_strPersistentFile;
+    std::optional<SStoreFile> m_storeFile; // Of a users' file.
     std::unique_ptr<CFileBlob> m_spDownload;
     bool m_bToBeCollected = false;
     COwned<CURL, curl_easy_cleanup> m_spHandle; // The first to go: it may still write.

@@ -5,6 +5,8 @@
 #include "Events/IFileSystemEvents.h"
 #include "FileTransfer/CCryptoHelper.h"
 #include "FileTransfer/CTransfer.h"
+#include "Services/ICertCtrl.h"
+#include "Services/IHocCtrl.h"
 
 #include <atomic>
 
@@ -24,6 +26,22 @@ CURLM* MakeMulti()
 {
     static const CURLcode ms_eStarted = curl_global_init(CURL_GLOBAL_ALL);
     return ms_eStarted == CURLE_OK ? curl_multi_init() : nullptr;
+}
+
+CTransferConfiguration Complete(CTransferConfiguration config)
+{
+    const auto spHoc = QueryCtrl<IHocCtrl>("Hoc");
+    if (spHoc != nullptr && config.m_strUserAgent.IsEmpty())
+    {
+        spHoc->GetHttpUserAgentS(config.m_strUserAgent);
+    }
+    const auto spCert = QueryCtrl<ICertCtrl>("Cert");
+    if (spCert != nullptr && config.m_vecCertificates.IsEmpty() &&
+        config.m_eProtocol == CTransferConfiguration::ePROTOCOL_HTTPS)
+    {
+        spCert->GetHostCertificateFileNamesS(config.m_vecCertificates, true, &config.m_vecOcspUrls);
+    }
+    return config;
 }
 
 } // namespace
@@ -73,9 +91,10 @@ uint32_t CTransferManager::StartUpload(const CTransferConfiguration& rConfig, co
 
 uint32_t CTransferManager::StartDownload(const CTransferConfiguration& rConfig, const char* pszDownloadFilePath)
 {
+    const CTransferConfiguration config = Complete(rConfig);
     uint32_t uTransfer = 0;
     OnThread([&] {
-        auto spTransfer = std::make_unique<CTransfer>(m_strService, m_thread, rConfig);
+        auto spTransfer = std::make_unique<CTransfer>(m_strService, m_thread, config);
         const ETransferManagerError eError = spTransfer->PrepareDownload(pszDownloadFilePath);
         uTransfer = Start(std::move(spTransfer), eError);
     });

@@ -52,7 +52,8 @@ public:
 
     // Both answer the transfer's number, or 0 when it could not start: GetLastTransferError tells why.
     //
-    // A download that is given a path is written into that file, and leaves nothing to collect.
+    // A download that is given a path is written into that file, and leaves nothing to collect. Without a user agent or
+    // authorities of its own it has the unit's.
     uint32_t StartUpload(const CTransferConfiguration& rConfig, const CBlob& rblobContent);
     uint32_t StartDownload(const CTransferConfiguration& rConfig, const char* pszDownloadFilePath = nullptr);
 

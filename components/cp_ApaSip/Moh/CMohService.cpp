@@ -1,12 +1,12 @@
 #include "Moh/CMohService.h"
 
 #include "FileTransfer/CTransferManager.h"
+#include "FileTransfer/TransferMessage.h"
 #include "FileTransfer/WithoutLogin.h"
 #include "Interfaces/ITelIfService.h"
 #include "Moh/CMohProvisionSupplier.h"
 #include "Moh/CMp3Player.h"
 #include "Moh/CMp3Validator.h"
-#include "Services/IHocCtrl.h"
 #include "Time/CTime.h"
 
 namespace JxTech
@@ -27,32 +27,11 @@ constexpr SVornMsgInfo ms_stINVALID_FILE_FORMAT{"InvalidFileFormat", 30, eSEV_ER
 constexpr SVornMsgInfo ms_stINVALID_URL_SYNTAX{"InvalidUrlSyntax", 40, eSEV_ERROR};
 constexpr SVornMsgInfo ms_stCURRENTLY_DOWNLOADING{"CurrentlyDownloading", 50, eSEV_ERROR};
 constexpr SVornMsgInfo ms_stNO_CURRENT_DOWNLOAD{"NoCurrentDownload", 60, eSEV_WARNING};
-constexpr SVornMsgInfo ms_stAUTH_FAILED{"UnableToTransferAuthFailed", 100, eSEV_ERROR};
 constexpr SVornMsgInfo ms_stDECODING_FAILED_TO_START{"Mp3DecodingFailedToStart", 150, eSEV_ERROR};
 constexpr SVornMsgInfo ms_stDECODING_FAILED_TO_STOP{"Mp3DecodingFailedToStop", 160, eSEV_ERROR};
 
-struct STransferFailure
-{
-    CTransferManager::ETransferManagerError m_eError;
-    SVornMsgInfo m_stMessage;
-};
-
-// The other errors belong to uploads, encrypted files and the users' files.
-constexpr STransferFailure ms_astTRANSFER_FAILURES[] = {
-    {CTransferManager::eTM_INVALID_CONFIGURATION, ms_stINVALID_URL_SYNTAX},
-    {CTransferManager::eTM_ILLEGAL_FILE_PATH, ms_stINVALID_URL_SYNTAX},
-    {CTransferManager::eTM_INTERNAL_ERROR, {"UnableToTransferInternalError", 120, eSEV_ERROR}},
-    {CTransferManager::eTM_CANCELLED, {"DownloadCancelled", 15, eSEV_INFO}},
-    {CTransferManager::eTM_FILE_TOO_LARGE, ms_stFILE_TOO_LARGE},
-    {CTransferManager::eTM_UNTRUSTED_CERTIFICATE, ms_stAUTH_FAILED},
-    {CTransferManager::eTM_CERTIFICATE_HOSTNAME_ERROR, ms_stAUTH_FAILED},
-    {CTransferManager::eTM_AUTH_FAILED, ms_stAUTH_FAILED},
-    {CTransferManager::eTM_COULDNT_RESOLVE_HOST, {"UnableToTransferCouldntResolveHost", 130, eSEV_ERROR}},
-    {CTransferManager::eTM_TIMEOUT, {"UnableToTransferTimeout", 110, eSEV_ERROR}},
-    {CTransferManager::eTM_FILE_NOT_FOUND, {"UnableToTransferFileNotFound", 90, eSEV_ERROR}},
-    {CTransferManager::eTM_HOST_OR_PORT_UNREACHABLE, {"UnableToTransferHostOrPortUnreachable", 140, eSEV_ERROR}},
-    {CTransferManager::eTM_COULDNT_CONNECT, {"UnableToTransferCouldntConnect", 80, eSEV_ERROR}},
-};
+constexpr SVornMsgInfo ms_stCANCELLED{"DownloadCancelled", 15, eSEV_INFO};
+constexpr uint16_t uFIRST_TRANSFER_MESSAGE = 80;
 
 bool ParseUrl(const CString& rstrUrl, CTransferConfiguration& rConfig)
 {
@@ -209,14 +188,8 @@ JxResult CMohService::StartDownload(CVornConfigRequestInfo& rReply)
 void CMohService::CompleteConfiguration(CTransferConfiguration& rConfig) const
 {
     rConfig.m_uMaxFileSize = m_pSupplier->GetMaxFileSizeKb() * uBYTES_PER_KB;
-    rConfig.m_strRequester = szTEXT_KEY;
     rConfig.m_strUserName = m_pSupplier->GetUsername();
     rConfig.m_strPassword = m_pSupplier->GetPassword();
-    if (const auto spHoc = QueryCtrl<IHocCtrl>("Hoc");
-        spHoc != nullptr && rConfig.m_eProtocol == rConfig.ePROTOCOL_HTTP)
-    {
-        spHoc->GetHttpUserAgentS(rConfig.m_strUserAgent);
-    }
 }
 
 JxResult CMohService::CancelDownload(CVornConfigRequestInfo& rReply)
@@ -290,22 +263,18 @@ void CMohService::ReportTransferFailure(CVornConfigRequestInfo& rReply)
 {
     m_pSupplier->SetLastTransferStatus(false);
 
-    const CTransferManager::ETransferManagerError eError = m_pTransferManager->GetLastTransferError();
-    const STransferFailure* const pstFailure =
-        std::ranges::find(ms_astTRANSFER_FAILURES, eError, &STransferFailure::m_eError);
-    if (eError == CTransferManager::eTM_FILE_TOO_LARGE)
+    using M = CTransferManager;
+    const M::ETransferManagerError eError = m_pTransferManager->GetLastTransferError();
+    if (eError == M::eTM_FILE_TOO_LARGE)
     {
-        Refuse(rReply, pstFailure->m_stMessage, {m_pSupplier->GetMaxFileSizeKb()});
+        Refuse(rReply, ms_stFILE_TOO_LARGE, {m_pSupplier->GetMaxFileSizeKb()});
+        return;
     }
-    else if (pstFailure != std::end(ms_astTRANSFER_FAILURES))
-    {
-        Refuse(rReply, pstFailure->m_stMessage, {WithoutLogin(m_pSupplier->GetFileUrl())});
-    }
-    else if (!JX_ASSERT(eError < CTransferManager::eTM_NOT_ENOUGH_SPACE))
-    {
-        JxTrace2(nullptr, g_stAllTracesNode, "CMohService::NotifyLastTransferError received unsupported error code %d",
-                 eError);
-    }
+    const SVornMsgInfo stMessage = eError == M::eTM_CANCELLED ? ms_stCANCELLED
+                                   : eError == M::eTM_INVALID_CONFIGURATION
+                                       ? ms_stINVALID_URL_SYNTAX
+                                       : GetTransferMessage(eError, uFIRST_TRANSFER_MESSAGE);
+    Refuse(rReply, stMessage, {WithoutLogin(m_pSupplier->GetFileUrl())});
 }
 
 JxResult CMohService::Refuse(CVornConfigRequestInfo& rReply, const SVornMsgInfo& rstMessage,

@@ -15,8 +15,8 @@ void CTransferState::ActivatedAction()
         return;
     }
     ReplaceMacros(m_rTransfer);
-    m_uTransfer =
-        m_bUpload ? m_rService.StartUpload(m_rTransfer, m_rblobContent) : m_rService.StartDownload(m_rTransfer);
+    CTransferManager& rManager = m_rService.GetTransferManager();
+    m_uTransfer = m_bUpload ? rManager.StartUpload(m_rTransfer, m_rblobContent) : rManager.StartDownload(m_rTransfer);
     if (m_uTransfer == 0)
     {
         EvTransferResult(0, false);

@@ -227,7 +227,7 @@ void CScriptJob::CDownloadState::ActivatedAction()
     rTransfer.m_strFileName = rstrFileName;
     rTransfer.m_uMaxFileSize = uMAX_SCRIPT_SIZE + uCIPHER_ALLOWANCE;
     ReplaceMacros(rTransfer);
-    m_uTransfer = m_rService.StartDownload(rTransfer);
+    m_uTransfer = m_rService.GetTransferManager().StartDownload(rTransfer);
     if (m_uTransfer == 0)
     {
         Fail(m_rService.NotifyLastTransferError());

@@ -61,9 +61,6 @@ public:
     void DeferStop() { m_root.DeferStop(); } // Until the job has ended.
     bool IsStopDeferred() const { return m_root.IsStopDeferred(); }
 
-    // These add the user agent and, for HTTPS, the trusted authorities. 0: not started.
-    uint32_t StartDownload(const CTransferConfiguration& rTransfer);
-    uint32_t StartUpload(const CTransferConfiguration& rTransfer, const CBlob& rblobContent);
     CTransferManager& GetTransferManager() const { return *m_pTransferManager; }
     // Tells the operator why the latest transfer has failed, and answers the same for the requester of a script.
     IConfigScriptsEvents::EConfigScriptsResult NotifyLastTransferError() const;

@@ -1,7 +1,5 @@
 #include "ConfService/CConfService.h"
 #include "Config/CVornCatalogManager.h"
-#include "Services/ICertCtrl.h"
-#include "Services/IHocCtrl.h"
 
 #include <algorithm>
 
@@ -50,33 +48,7 @@ constexpr SVornMsgInfo ms_stOCSP_INVALID_RESPONSE{"HttpsConnectionOcspInvalidRes
 constexpr SVornMsgInfo ms_stOCSP_INVALID_URL{"HttpsConnectionOcspInvalidUrl", 16600, eSEV_WARNING};
 constexpr uint16_t auOCSP_STATUS_TEXTS[] = {50200, 50300, 50400}; // Good, revoked, unknown.
 
-CTransferConfiguration Complete(CTransferConfiguration transfer)
-{
-    transfer.m_strRequester = CConfService::szTEXT_KEY;
-    if (const auto spHoc = QueryCtrl<IHocCtrl>("Hoc"); spHoc != nullptr && transfer.m_strUserAgent.IsEmpty())
-    {
-        spHoc->GetHttpUserAgentS(transfer.m_strUserAgent);
-    }
-    const bool bNeedsAuthorities =
-        transfer.m_eProtocol == CTransferConfiguration::ePROTOCOL_HTTPS && transfer.m_vecCertificates.IsEmpty();
-    if (const auto spCert = QueryCtrl<ICertCtrl>("Cert"); spCert != nullptr && bNeedsAuthorities)
-    {
-        spCert->GetHostCertificateFileNamesS(transfer.m_vecCertificates, true, &transfer.m_vecOcspUrls);
-    }
-    return transfer;
-}
-
 } // namespace
-
-uint32_t CConfService::StartDownload(const CTransferConfiguration& rTransfer)
-{
-    return m_pTransferManager->StartDownload(Complete(rTransfer));
-}
-
-uint32_t CConfService::StartUpload(const CTransferConfiguration& rTransfer, const CBlob& rblobContent)
-{
-    return m_pTransferManager->StartUpload(Complete(rTransfer), rblobContent);
-}
 
 IConfigScriptsEvents::EConfigScriptsResult CConfService::NotifyLastTransferError() const
 {

@@ -4,8 +4,7 @@
 #include "Csb/VornStorage.h"
 #include "DcmCore/IDcmCtrl.h"
 #include "FileTransfer/CFileBlob.h"
-#include "Services/ICertCtrl.h"
-#include "Services/IHocCtrl.h"
+#include "FileTransfer/TransferMessage.h"
 #include "platform/Root.h"
 
 #include <algorithm>
@@ -21,7 +20,6 @@ using enum CTransferManager::ETransferManagerError;
 
 constexpr SVornMsgInfo ms_stNO_SPACE{"FileNotEnoughSpace", 20, eSEV_ERROR};
 constexpr SVornMsgInfo ms_stDOWNLOADING{"CurrentlyDownloading", 30, eSEV_ERROR};
-constexpr SVornMsgInfo ms_stAUTH_FAILED{"UnableToTransferAuthFailed", 60, eSEV_ERROR};
 constexpr SVornMsgInfo ms_stDOWNLOADED{"FileSuccessfullyDownloaded", 110, eSEV_INFO};
 constexpr SVornMsgInfo ms_stSTORED{"FileSuccessfullyStored", 120, eSEV_INFO};
 constexpr SVornMsgInfo ms_stSTORE_FAILED{"FileStoreFailed", 130, eSEV_ERROR};
@@ -29,19 +27,7 @@ constexpr SVornMsgInfo ms_stNOT_OPENED{"FileCouldNotOpened", 140, eSEV_ERROR};
 constexpr SVornMsgInfo ms_stTOO_MANY{"FileMaxNumberOfFileReached", 150, eSEV_ERROR};
 constexpr SVornMsgInfo ms_stINVALID_URL{"InvalidUrlSyntax", 1010, eSEV_ERROR};
 
-constexpr std::pair<CTransferManager::ETransferManagerError, SVornMsgInfo> aTRANSFER_ERRORS[] = {
-    {eTM_FILE_TOO_LARGE, ms_stNO_SPACE},
-    {eTM_NOT_ENOUGH_SPACE, ms_stNO_SPACE},
-    {eTM_COULDNT_CONNECT, {"UnableToTransferCouldntConnect", 40, eSEV_ERROR}},
-    {eTM_FILE_NOT_FOUND, {"UnableToTransferFileNotFound", 50, eSEV_ERROR}},
-    {eTM_UNTRUSTED_CERTIFICATE, ms_stAUTH_FAILED},
-    {eTM_CERTIFICATE_HOSTNAME_ERROR, ms_stAUTH_FAILED},
-    {eTM_AUTH_FAILED, ms_stAUTH_FAILED},
-    {eTM_TIMEOUT, {"UnableToTransferTimeout", 70, eSEV_ERROR}},
-    {eTM_INTERNAL_ERROR, {"UnableToTransferInternalError", 80, eSEV_ERROR}},
-    {eTM_COULDNT_RESOLVE_HOST, {"UnableToTransferCouldntResolveHost", 90, eSEV_ERROR}},
-    {eTM_HOST_OR_PORT_UNREACHABLE, {"UnableToTransferHostOrPortUnreachable", 100, eSEV_ERROR}},
-};
+constexpr uint16_t uFIRST_TRANSFER_MESSAGE = 40;
 
 constexpr uint16_t uCONF = 800;
 constexpr char szOWNER[] = "admin";
@@ -196,21 +182,11 @@ JxResult CFileService::StartDownload(const CString& rstrUrl, const CString& rstr
         return resFE_FAIL;
     }
 
-    transfer.m_strRequester = szTEXT_KEY;
     transfer.m_uMaxFileSize = std::min<uint64_t>(m_uQuota - uUsed, UINT32_MAX);
     if (!rstrUser.IsEmpty() || !rstrPassword.IsEmpty())
     {
         transfer.m_strUserName = rstrUser;
         transfer.m_strPassword = rstrPassword;
-    }
-    if (const auto spCert = QueryCtrl<ICertCtrl>("Cert");
-        spCert != nullptr && transfer.m_eProtocol == CTransferConfiguration::ePROTOCOL_HTTPS)
-    {
-        spCert->GetHostCertificateFileNamesS(transfer.m_vecCertificates, true, nullptr);
-    }
-    if (const auto spHoc = QueryCtrl<IHocCtrl>("Hoc"))
-    {
-        spHoc->GetHttpUserAgentS(transfer.m_strUserAgent);
     }
 
     m_strDownloading = transfer.m_strFileName;
@@ -265,18 +241,11 @@ void CFileService::Store(const CFileBlob& rFile)
 void CFileService::NotifyLastTransferError(CVornConfigRequestInfo& rReply) const
 {
     const CTransferManager::ETransferManagerError eError = m_pTransferManager->GetLastTransferError();
-    if (eError == eTM_INVALID_CONFIGURATION || eError == eTM_ILLEGAL_FILE_PATH)
-    {
-        BuildReply(rReply, ms_stINVALID_URL, {m_strDownloading});
-    }
-    for (const auto& [eKnown, stMessage] : aTRANSFER_ERRORS)
-    {
-        if (eKnown == eError)
-        {
-            Notify(stMessage);
-            BuildReply(rReply, stMessage);
-        }
-    }
+    const SVornMsgInfo stMessage = eError == eTM_INVALID_CONFIGURATION ? ms_stINVALID_URL
+                                   : eError == eTM_FILE_TOO_LARGE      ? ms_stNO_SPACE
+                                                                  : GetTransferMessage(eError, uFIRST_TRANSFER_MESSAGE);
+    Notify(stMessage, {m_strDownloading});
+    BuildReply(rReply, stMessage, {m_strDownloading});
 }
 
 } // namespace JxTech

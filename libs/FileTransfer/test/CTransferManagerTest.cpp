@@ -132,7 +132,7 @@ CBlob MakeContent(unsigned uSize)
 class CTransferManagerTest : public testing::Test
 {
 protected:
-    static void SetUpTestSuite() { setenv("no_proxy", "*", 1); } // Whatever the machine's own way out is.
+    static void SetUpTestSuite() { setenv("all_proxy", "http://127.0.0.1:1", 1); } // The unit asks no proxy.
     CTransferManagerTest() { InitializeVornStorage(true, false); }
 
     const CBoardCopy m_board;
@@ -191,10 +191,16 @@ TEST_F(CTransferManagerTest, KeepsUsersFilesInTheirStore)
     }
     EXPECT_EQ("scripts/a%.cfg b.cfg ", m_requester.GetAddedFiles());
 
+    // Any other name may be another file, and has all the room that the file system gives it.
+    const CString strLongest("file://" + std::string(255, 'x'));
+    for (const CString& rstrUrl : {CString("file://b.cfg.new"), strLongest, CString("file://b.cfg")})
+    {
+        EXPECT_EQ(M::eTM_NO_ERROR, m_requester.Upload(CRequester::Parse(rstrUrl), blobContent)) << rstrUrl.CStr();
+    }
+    EXPECT_EQ(M::eTM_NO_ERROR, m_requester.Download("file://b.cfg.new"));
+
     // One that cannot be written leaves the old file.
-    const CString strOld =
-        VornGetRepositoryPath(eSTORAGE_TYPE_PERSISTENT, eSTORAGE_CLASS_USER, eSTORAGE_ENTITY_USER, "admin", "b.cfg");
-    std::filesystem::create_directory(RootedPath(strOld + ".new"));
+    std::filesystem::create_directories(RootedPath("/vorn/persistent/Services/Requester/var/upload"));
     CBlob blobOld;
     EXPECT_EQ(M::eTM_INTERNAL_ERROR, m_requester.Upload(CRequester::Parse("file://b.cfg"), MakeContent(5)));
     EXPECT_EQ(M::eTM_NO_ERROR, m_requester.Download(CRequester::Parse("file://b.cfg"), blobOld));
@@ -233,6 +239,9 @@ TEST_F(CTransferManagerTest, TellsWhyATransferFailed)
         {servers.Http("broken"), M::eTM_COULDNT_CONNECT},
         {servers.Http("cut"), M::eTM_COULDNT_CONNECT},
         {servers.Http("private"), M::eTM_COULDNT_CONNECT}, // Redirected.
+        {CString("http") + CString(servers.Ftp("a", "").View().substr(3)), M::eTM_COULDNT_CONNECT},
+        {servers.Tftp("broken"), M::eTM_COULDNT_CONNECT},
+        {"http://127.0.0.1:65536/a", M::eTM_INVALID_CONFIGURATION},
         {"http://127.0.0.1:1/a", M::eTM_HOST_OR_PORT_UNREACHABLE},
         {"http://[::1]:1/a", M::eTM_HOST_OR_PORT_UNREACHABLE},
         {strNoName, M::eTM_COULDNT_RESOLVE_HOST},
@@ -337,7 +346,8 @@ TEST_F(CTransferManagerTest, SendsNothingToAServerWhoseCertificateWasRevoked)
                                    "subjectAltName=IP:127.0.0.1");
     authority.Write("a", MakeContent(1000));
     // The root issues the server's certificate itself, and answers for it.
-    ASSERT_TRUE(authority.Run("cp root intermediate && cp root.key intermediate.key"));
+    ASSERT_TRUE(authority.Run("cp root intermediate && cp root.key intermediate.key && "
+                              "openssl x509 -in root -signkey root.key -days 60 -out renewed"));
     ASSERT_TRUE(authority.Issue("server", "intermediate", "/CN=server", "server.ext", "-sha256"));
     const struct
     {
@@ -364,8 +374,8 @@ TEST_F(CTransferManagerTest, SendsNothingToAServerWhoseCertificateWasRevoked)
         const CTestServers servers(authority.GetPath());
 
         C config = CRequester::Parse(servers.Https("a"));
-        config.m_vecCertificates = {authority.Get("root")};
-        config.m_vecOcspUrls = {servers.Ocsp()};
+        config.m_vecCertificates = {authority.Get("root"), authority.Get("renewed")};
+        config.m_vecOcspUrls = {servers.Ocsp(), servers.Ocsp()};
         config.m_eOcspMode = rstCase.eMode;
         CBlob blobRead;
         EXPECT_EQ(rstCase.eError, m_requester.Download(config, blobRead));

@@ -16,6 +16,7 @@ class Http(http.server.SimpleHTTPRequestHandler):
             self.wfile.write(b'half')
         elif name.startswith('private/') and self.headers.get('Authorization') != 'Basic ' + base64.b64encode(b'user:secret').decode():
             self.send_response(401)
+            self.send_header('WWW-Authenticate', 'Negotiate')
             self.send_header('WWW-Authenticate', 'Basic realm="r"')
             self.send_header('Content-Length', '0')
             self.end_headers()
@@ -53,12 +54,15 @@ class Ftp(socketserver.StreamRequestHandler):
 class Tftp(socketserver.BaseRequestHandler):
     def handle(self):
         packet, _ = self.request
-        request, name = packet[1], packet[2:].split(b'\0')[0].decode().lstrip('/')
+        request, (name, _, *options) = packet[1], packet[2:].split(b'\0')
+        name = name.decode().lstrip('/')
         peer = socket.socket(socket.AF_INET, socket.SOCK_DGRAM)
         peer.connect(self.client_address)
         if request == 1:
+            if name == 'broken': peer.send(b'\0\5\0\x09odd\0'); return
             if not os.path.isfile(name): peer.send(b'\0\5\0\1none\0'); return
             content = open(name, 'rb').read()
+            if b'tsize' in options: peer.send(b'\0\6tsize\0%d\0' % len(content)); peer.recv(600)
             for start in range(0, len(content) + 1, 512):
                 peer.send(struct.pack('!HH', 3, (start // 512 + 1) & 0xFFFF) + content[start:start + 512])
                 peer.recv(600)
