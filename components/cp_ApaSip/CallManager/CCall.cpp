@@ -99,6 +99,15 @@ void CCall::CopyPropertiesToNextDst()
     }
 }
 
+void CCall::BindSourceToNextDst(const CCallProperties& rFormer)
+{
+    if (IsOtherDst() && m_src.GetProperties() != rFormer)
+    {
+        m_vecSourceChanges.push_back({rFormer, m_src.GetProperties()});
+        m_vecpDst[1]->m_uSourceChanges = m_vecSourceChanges.size();
+    }
+}
+
 bool CCall::UseNextDst()
 {
     if (!IsOtherDst())
@@ -106,6 +115,10 @@ bool CCall::UseNextDst()
         return false;
     }
     ClearDestination(0);
+    for (; m_vecSourceChanges.size() > m_vecpDst.front()->m_uSourceChanges; m_vecSourceChanges.pop_back())
+    {
+        m_src.GetProperties().Undo(m_vecSourceChanges.back().m_before, m_vecSourceChanges.back().m_after);
+    }
     return true;
 }
 

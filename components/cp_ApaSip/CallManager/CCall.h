@@ -39,6 +39,9 @@ public:
     // A new destination right behind the current one: a copy of the peer, if any, with an id of its own.
     CCallPeer* InsertDst(const CCallPeer* pPeer);
     void CopyPropertiesToNextDst();
+    // The next destination alone, and what it leads to, sees what has been written on the source since it was like
+    // this. The other members of a hunt get the caller as he was.
+    void BindSourceToNextDst(const CCallProperties& rFormer);
     bool UseNextDst();                       // False when the current one is the last.
     void ClearDestination(unsigned uIndex);  // Never the only one.
     void ClearAllOtherDst(unsigned uCallId); // With an unknown id the current one stays.
@@ -54,6 +57,13 @@ private:
     CCallPeer m_src;
     std::vector<std::unique_ptr<CCallPeer>> m_vecpDst;
     unsigned m_uHops = 0;
+
+    struct SSourceChange
+    {
+        CCallProperties m_before;
+        CCallProperties m_after;
+    };
+    std::vector<SSourceChange> m_vecSourceChanges;
 };
 
 } // namespace JxTech

@@ -44,6 +44,7 @@ public:
     void Print(const CString& rstrPrefix) const;
 
     unsigned m_uCallGroupId = 0; // Destinations that share one other than 0 ring together.
+    size_t m_uSourceChanges = 0; // How many of the routes' changes of the source this destination sees.
 
 private:
     CCallProperties m_properties;

@@ -48,6 +48,25 @@ void Erase(TEntries& rvecEntries, unsigned uType)
     std::erase_if(rvecEntries, [&](const auto& rEntry) { return rEntry.first == uType; });
 }
 
+template <typename TEntries>
+void UndoEntries(TEntries& rvecEntries, const TEntries& rvecBefore, const TEntries& rvecAfter)
+{
+    for (const auto& rAfter : rvecAfter)
+    {
+        if (std::ranges::count(rvecBefore, rAfter) == 0)
+        {
+            Erase(rvecEntries, rAfter.first);
+        }
+    }
+    for (const auto& rBefore : rvecBefore)
+    {
+        if (std::ranges::count(rvecAfter, rBefore) == 0)
+        {
+            Store(rvecEntries, rBefore.first, rBefore.second);
+        }
+    }
+}
+
 } // namespace
 
 bool CCallProperties::SetPropertyInt(unsigned uType, int nValue)
@@ -124,6 +143,12 @@ void CCallProperties::Merge(const CCallProperties& rOther)
     {
         SetPropertyStr(uType, strText);
     }
+}
+
+void CCallProperties::Undo(const CCallProperties& rBefore, const CCallProperties& rAfter)
+{
+    UndoEntries(m_vecInts, rBefore.m_vecInts, rAfter.m_vecInts);
+    UndoEntries(m_vecTexts, rBefore.m_vecTexts, rAfter.m_vecTexts);
 }
 
 void CCallProperties::ReplaceMacro(const CString& rstrMacro, const CString& rstrValue, const EJxPackageId* pePackage)

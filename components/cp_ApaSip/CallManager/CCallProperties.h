@@ -104,6 +104,8 @@ public:
     void Clear() { *this = {}; }
     void ClearRecord();                        // What the call's record is made of, from uCP_ORIG_CALLED_E164 on.
     void Merge(const CCallProperties& rOther); // The other's values win.
+    // Takes back what has made one into the other, and keeps what has been written beside it.
+    void Undo(const CCallProperties& rBefore, const CCallProperties& rAfter);
     // In every text that is wholly the macro. Traced when a package is given.
     void ReplaceMacro(const CString& rstrMacro, const CString& rstrValue, const EJxPackageId* pePackage = nullptr);
 

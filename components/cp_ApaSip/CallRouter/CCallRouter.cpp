@@ -149,6 +149,7 @@ bool CCallRouter::Route(CCall& rCall) const
     {
         return true; // The call manager will find that nothing follows.
     }
+    const CCallProperties caller = rCall.GetSrcCallPeer()->GetProperties();
     if (!m_stRules.m_mappings.HandleCall(pRoute->m_vecMappings, rCall, 1))
     {
         Raise(ICallRouterEvent::eTOO_MANY_SUB_MAPPINGS, rCall);
@@ -158,6 +159,7 @@ bool CCallRouter::Route(CCall& rCall) const
                                                m_stRules.m_sipHeadersTranslations,
                                                m_stRules.m_callPropertiesTranslations);
     rCall.CopyPropertiesToNextDst();
+    rCall.BindSourceToNextDst(caller);
     return true;
 }
 

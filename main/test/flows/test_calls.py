@@ -50,6 +50,28 @@ class Calls(unittest.TestCase):
                 peer.expect("200 CANCEL")
                 peer.expect("487 INVITE")
 
+    def test_each_member_of_a_hunt_shows_the_caller_by_its_own_route(self):
+        with Unit() as unit:
+            unit.set("CRout.Route[Index=3].Destination=hunt-all", "CRout.InsertHunt", "CRout.Hunt[Index=1].Name=all",
+                     'CRout.Hunt[Index=1].Destinations="route-first, route-second"', "CRout.Hunt[Index=1].Causes=17")
+            for index, (route, port, prefix) in enumerate((("first", "Port1", "49"), ("second", "Port2", "0")), 1):
+                unit.set("CRout.InsertRoute", *(f"CRout.Route[Index={6 + index}].{cell}" for cell in (
+                             f"SourceCriteria=route-{route}", f"Destination=fxs-{port}", f"Mappings={route}")),
+                         "CRout.InsertMappingType", *(f"CRout.MappingType[Index={index}].{cell}" for cell in (
+                             f"Name={route}", "Criteria=CallingE164", "Transformation=CallingE164")),
+                         "CRout.InsertMappingExpression", *(f"CRout.MappingExpression[Index={index}].{cell}" for cell in (
+                             f"Name={route}", "Criteria=.*", rf'Transformation="{prefix}\\0"')))
+            unit.set("CRout.ApplyConfig")
+            unit.wait_for_phones()
+            unit.do("Port1 lift", "Port1 hears 350+440")
+
+            peer = SipPeer(unit)
+            call = peer.dialog(caller=f"<sip:555@{FAR_ADDRESS}>").invite()
+            unit.wait("Port2 shows 0555")
+            unit.do("Port2 lift")
+            call.acknowledge()
+            call.bye()
+
     def test_each_call_leaves_one_record(self):
         with Unit() as unit, socket.socket(type=socket.SOCK_DGRAM) as syslog:
             syslog.bind((FAR_ADDRESS, 514))

@@ -129,6 +129,42 @@ TEST_F(CCallRouterTest, MapsEachSideByItselfAndWritesNamedValues)
     EXPECT_EQ(m_caller.ToString().View(), "ton=international|e164=+33");
 }
 
+TEST_F(CCallRouterTest, GivesEachMemberOfAHuntTheCallerAsHeWas)
+{
+    constexpr SSidedProperty stCALLER{uCP_E164, eDIRECTION_CALLING};
+    const CCallInterfaceId second("Port2", nINT_TYPE_FXS);
+    AddMapping("zero", ".*", "0\\0", {}, stCALLER, stCALLER);
+    AddMapping("abroad", ".*", "49\\0", {"ton"}, stCALLER, stCALLER);
+    AddMapping("ton", ".*", "international", {}, stCALLER, {uCP_TON, eDIRECTION_CALLING});
+    AddRoute(ms_gateway, "", {"all", nINT_TYPE_HUNT}, {"zero"});
+    AddRoute({"first", nINT_TYPE_ROUTE}, "", {"next", nINT_TYPE_ROUTE}, {"abroad"});
+    AddRoute({"next", nINT_TYPE_ROUTE}, "", ms_phone, {"zero"});
+    AddRoute({"last", nINT_TYPE_ROUTE}, "", ms_phone, {"zero"});
+    CCallHuntRule hunt;
+    hunt.m_strName = "all";
+    hunt.m_vecDestinations = {{"first", nINT_TYPE_ROUTE}, second, {"last", nINT_TYPE_ROUTE}};
+    m_stRules.m_hunts.AppendRule(std::move(hunt));
+    Apply();
+
+    CCall call;
+    call.GetSrcCallPeer()->SetInterfaceId(ms_gateway);
+    CCallProperties& rCaller = call.GetSrcCallPeer()->GetProperties();
+    rCaller.SetPropertyStr(uCP_E164, "555");
+    call.GetDstCallPeer()->GetProperties().SetPropertyStr(uCP_E164, "1001");
+    std::string strOffered;
+    do
+    {
+        ASSERT_TRUE(m_router.HandleCall(&call));
+        if (call.GetDstCallPeer()->GetInterfaceId().GetType() == nINT_TYPE_FXS)
+        {
+            strOffered += (rCaller.ToString() + "  ").CStr();
+            rCaller.SetPropertyInt(uCP_CHANNEL_ID, rCaller.GetInt(uCP_CHANNEL_ID) + 1); // As an interface does.
+        }
+    }
+    while (call.UseNextDst());
+    EXPECT_EQ(strOffered, "ton=international|e164=0490555  CID=1|e164=0555  CID=2|e164=00555  ");
+}
+
 TEST_F(CCallRouterTest, WritesSignalingPropertiesAndThenTranslates)
 {
     AddRoute(ms_phone, "", ms_gateway);
