@@ -50,8 +50,28 @@ void CMwiCtrl::SetMwiUser(const CString& rstrEndpoint, const CString& rstrUser, 
 {
     const CMutexLock lock(ms_mutex);
     SMwiInfo& rstInfo = m_mapMwiInfo[rstrEndpoint];
-    rstInfo.m_strUser = bSet ? rstrUser : CString();
-    rstInfo.m_eState = bSet ? rstInfo.m_eState : eSTATE_UNKNOWN;
+    rstInfo.m_bHasUser = bSet;
+    if (bSet && std::exchange(rstInfo.m_strUser, rstrUser) == rstrUser)
+    {
+        return;
+    }
+    if (bSet)
+    {
+        // The phone may still show the former user's messages.
+        rstInfo.m_eState = eNO_MESSAGE_WAITING;
+        Show(rstrEndpoint, rstInfo);
+    }
+    rstInfo.m_eState = eSTATE_UNKNOWN;
+}
+
+bool CMwiCtrl::Show(const CString& rstrEndpoint, const SMwiInfo& rstInfo)
+{
+    const bool bShows = rstInfo.m_eActivation > eDISABLED && rstInfo.m_pObserver != nullptr;
+    if (bShows)
+    {
+        rstInfo.m_pObserver->EvMwiStateChanged(rstrEndpoint, rstInfo.m_eState, rstInfo.m_eActivation);
+    }
+    return bShows;
 }
 
 bool CMwiCtrl::UpdateMwiState(const CString& rstrUser, EState eState)
@@ -60,15 +80,10 @@ bool CMwiCtrl::UpdateMwiState(const CString& rstrUser, EState eState)
     bool bShown = false;
     for (auto& [rstrEndpoint, rstInfo] : m_mapMwiInfo)
     {
-        if (rstrUser.IsEmpty() || rstInfo.m_strUser != rstrUser)
+        if (!rstrUser.IsEmpty() && rstInfo.m_bHasUser && rstInfo.m_strUser == rstrUser)
         {
-            continue;
-        }
-        rstInfo.m_eState = eState;
-        if (rstInfo.m_eActivation > eDISABLED && rstInfo.m_pObserver != nullptr)
-        {
-            rstInfo.m_pObserver->EvMwiStateChanged(rstrEndpoint, eState, rstInfo.m_eActivation);
-            bShown = true;
+            rstInfo.m_eState = eState;
+            bShown |= Show(rstrEndpoint, rstInfo);
         }
     }
     return bShown;

@@ -28,13 +28,15 @@ public:
 private:
     struct SMwiInfo
     {
-        CString m_strUser;
+        CString m_strUser; // The last one, also when there is none now.
+        bool m_bHasUser = false;
         EActivation m_eActivation = eNO_OBSERVER;
         EState m_eState = eSTATE_UNKNOWN;
         IMwiObserver* m_pObserver = nullptr;
     };
 
     static JxResult Create(IEComUnknown* pOuterIEComUnknown, CEComDelegatingUnknown** ppObject);
+    static bool Show(const CString& rstrEndpoint, const SMwiInfo& rstInfo); // False: nobody shows it.
 
     using CEComDelegatingUnknown::CEComDelegatingUnknown;
     ~CMwiCtrl() override { ms_pInstance = nullptr; }

@@ -51,6 +51,26 @@ TEST_F(CMwiCtrlTest, TellsTheEndpointsOfAUserThatShowMessages)
     EXPECT_EQ(Take(), "");
 }
 
+TEST_F(CMwiCtrlTest, ShowsNobodyTheMessagesOfTheEndpointsFormerUser)
+{
+    const CEComPtr<IMwiCtrl> spCtrl = Create();
+    spCtrl->SetMwiUser("A", "100", true);
+    spCtrl->SetMwiObserver("A", IMwiCtrl::eVISUAL, this, true);
+    spCtrl->UpdateMwiState("100", IMwiCtrl::eMESSAGES_WAITING);
+    EXPECT_EQ(Take(), "A13");
+
+    // The SIP side sets all names anew when it starts again.
+    spCtrl->SetMwiUser("A", "100", false);
+    EXPECT_FALSE(spCtrl->UpdateMwiState("100", IMwiCtrl::eNO_MESSAGE_WAITING));
+    spCtrl->SetMwiUser("A", "100", true);
+    EXPECT_EQ(Take(), "");
+
+    spCtrl->SetMwiUser("A", "200", true);
+    EXPECT_EQ(Take(), "A23");
+    spCtrl->SetMwiObserver("A", IMwiCtrl::eVISUAL, this, true);
+    EXPECT_EQ(Take(), "");
+}
+
 TEST_F(CMwiCtrlTest, BeginsEmptyWhenAllHaveLetGo)
 {
     Create()->SetMwiUser("A", "100", true);
