@@ -113,6 +113,12 @@ bool CAdministrationEntity::IsLogicallyLocked() const
     return m_bLocked || (m_pParent != nullptr && m_pParent->IsLogicallyLocked());
 }
 
+bool CAdministrationEntity::IsOpenForCalls() const
+{
+    return !IsLogicallyLocked() ||
+           (!m_bLocked && m_vecChildren.empty() && CallsAreAllowedDuringShutdown() && GetRoot().IsAnyInUse());
+}
+
 bool CAdministrationEntity::IsReady() const
 {
     return m_bSipReady && (m_bTelephonyReady || !m_bTelephonyStateAffectsOpState) &&
@@ -153,7 +159,7 @@ void CAdministrationEntity::UpdateStates(bool bUpdateParent, bool bUpdateChildre
     const EOperationalState eFormer = m_stStates.m_eOperational;
     const EOperationalState eOperational = DeriveOperationalState(uOperational);
     const EUsageState eUsage = DeriveUsageState(uUsage);
-    OnStatesDerived(eOperational, eUsage);
+    OnStateDerived(eOperational);
     if (SetState(m_stStates.m_eOperational, eOperational, "operational"))
     {
         OnOperationalState(eFormer);
@@ -192,12 +198,7 @@ CAdministrationEntity::EUsageState CAdministrationEntity::DeriveUsageState(unsig
     {
         return eUSAGE_ACTIVE;
     }
-    if (!IsReady() || uChildren == eUSAGE_IDLE_UNUSABLE || m_bLocked)
-    {
-        return eUSAGE_IDLE_UNUSABLE;
-    }
-    const bool bInGrace = m_vecChildren.empty() && CallsAreAllowedDuringShutdown() && GetRoot().IsAnyInUse();
-    return !IsLogicallyLocked() || bInGrace ? eUSAGE_IDLE : eUSAGE_IDLE_UNUSABLE;
+    return IsReady() && uChildren != eUSAGE_IDLE_UNUSABLE && IsOpenForCalls() ? eUSAGE_IDLE : eUSAGE_IDLE_UNUSABLE;
 }
 
 CAdministrationEntity::EAdministrativeState CAdministrationEntity::DeriveAdministrativeState() const
@@ -209,10 +210,9 @@ CAdministrationEntity::EAdministrativeState CAdministrationEntity::DeriveAdminis
     return (m_stStates.m_eUsage & (eUSAGE_ACTIVE | eUSAGE_BUSY)) != 0 ? eADMIN_SHUTTING_DOWN : eADMIN_LOCKED;
 }
 
-void CEpAdministrationEntity::OnStatesDerived(EOperationalState eOperational, EUsageState eUsage)
+void CEpAdministrationEntity::OnStateDerived(EOperationalState eOperational)
 {
-    m_bUsable = (eOperational == eOP_ENABLED && !IsLogicallyLocked()) ||
-                (CallsAreAllowedDuringShutdown() && eUsage == eUSAGE_IDLE);
+    m_bUsable = eOperational == eOP_ENABLED && IsOpenForCalls();
 }
 
 void CEpAdministrationEntity::OnOperationalState(EOperationalState eFormer)

@@ -68,8 +68,11 @@ protected:
 
     void UpdateStates(bool bUpdateParent, bool bUpdateChildren);
 
-    // What the states are about to be, changed or not. Nobody has heard of them yet.
-    virtual void OnStatesDerived(EOperationalState eOperational, EUsageState eUsage) {}
+    // Whether no lock keeps calls away: there is none, or it is an ancestor's and waits for the last call.
+    bool IsOpenForCalls() const;
+
+    // What the state is about to be, changed or not. Nobody has heard of it yet.
+    virtual void OnStateDerived(EOperationalState eOperational) {}
     // After a change.
     virtual void OnOperationalState(EOperationalState eFormer) {}
     virtual void OnUsageState() {}
@@ -112,7 +115,7 @@ public:
     bool IsUsable() const { return m_bUsable; } // Whether it may take a call. Any thread may ask.
 
 private:
-    void OnStatesDerived(EOperationalState eOperational, EUsageState eUsage) override;
+    void OnStateDerived(EOperationalState eOperational) override;
     void OnOperationalState(EOperationalState eFormer) override;
     void OnUsageState() override;
     void OnAdministrativeState() override;

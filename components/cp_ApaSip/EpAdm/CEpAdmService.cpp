@@ -327,7 +327,8 @@ bool CEpAdmService::IsEndpointUsable(const CCallInterfaceId& rId) const
 
 void CEpAdmService::UnitLock(bool bForce)
 {
-    m_bLockedByDraining = false; // From now on the lock is the operator's.
+    // From now on the lock is the operator's. One that is forced only hurries the draining on.
+    m_bLockedByDraining = m_bLockedByDraining && bForce;
     SetUnitLock(bForce ? ms_stUNIT_FORCE_LOCK : ms_stUNIT_LOCK, true, bForce);
 }
 

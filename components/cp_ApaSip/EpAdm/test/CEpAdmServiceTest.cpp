@@ -179,6 +179,17 @@ TEST_F(CEpAdmTest, KeepsIdleLinesOpenUntilTheLastCallEndsWhenSoSet)
     EXPECT_TRUE(IsAllowed(ms_sip, ms_port2));
     EXPECT_EQ(Told(), "Port2 open");
 
+    // Whoever dials has his line in use already.
+    m_pEpAdm->SetLineInUseA(ms_port2, true);
+    m_pEpAdm->SetLineInUseA(ms_bri1, true);
+    Script("EpAdm.Endpoint[EpId=Bri1].Lock=Lock");
+    Settle();
+    EXPECT_TRUE(IsAllowed(ms_port2, ms_sip));
+    EXPECT_FALSE(IsAllowed(ms_bri1, ms_sip));
+
+    m_pEpAdm->SetLineInUseA(ms_bri1, false);
+    m_pEpAdm->SetLineInUseA(ms_port2, false);
+    Told();
     m_pEpAdm->SetLineInUseA(ms_port1, false);
     EXPECT_EQ(UnitStates(), "Locked Enable IdleUnusable");
     EXPECT_FALSE(IsAllowed(ms_sip, ms_port2));
@@ -207,6 +218,16 @@ TEST_F(CEpAdmTest, DrainsAndGivesTheUnitBackAsItFoundIt)
     m_pEpAdm->SetLineInUseA(ms_port1, false);
     EXPECT_EQ(Told(), "drained 1500");
     ServiceEvents().EvDrainingRequestedA(1500); // Somebody else, before the first has left.
+    EXPECT_EQ(Told(), "drained 1500");
+    ServiceEvents().EvDrainingCancelledA(1500);
+    EXPECT_EQ(UnitStates(), "Unlocked Enable Idle");
+
+    // A lock that only hurries the draining on does not outlast it.
+    m_pEpAdm->SetLineInUseA(ms_port1, true);
+    ServiceEvents().EvDrainingRequestedA(1500);
+    Settle();
+    Script("EpAdm.UnitForceLock");
+    m_pEpAdm->SetLineInUseA(ms_port1, false);
     EXPECT_EQ(Told(), "drained 1500");
     ServiceEvents().EvDrainingCancelledA(1500);
     EXPECT_EQ(UnitStates(), "Unlocked Enable Idle");
