@@ -239,12 +239,7 @@ bool CAutomaticScripts::AutomaticScriptsTransfer()
 
 bool CAutomaticScripts::RequestUnlessManyWait(const CConfScriptsConfiguration& rJob)
 {
-    const auto isAlike = [&](const CConfRequest& rRequest) {
-        const auto* const pOther = std::get_if<CConfScriptsConfiguration>(&rRequest);
-        return pOther != nullptr && pOther->m_eDhcpOption == rJob.m_eDhcpOption &&
-               pOther->m_bAutomatic == rJob.m_bAutomatic;
-    };
-    if (std::ranges::count_if(m_rService.m_root.GetWaitingRequests(), isAlike) >= uMAX_WAITING)
+    if (!m_rService.HasRoomFor(rJob))
     {
         m_rService.Notify(ms_stTOO_MANY_WAIT);
         return false;

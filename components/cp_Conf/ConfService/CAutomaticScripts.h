@@ -16,8 +16,6 @@ class CAutomaticScripts final : private ITimerServiceMgr
 {
 public:
     static constexpr uint64_t uRETRY_DELAY_MS = 30000;
-    // Of the jobs that DHCP names, and of the others: they may come faster than a silent server lets them end.
-    static constexpr unsigned uMAX_WAITING = 8;
 
     explicit CAutomaticScripts(CConfService& rService) : m_rService(rService) {}
 

@@ -165,6 +165,11 @@ void CConfProvisionSupplier::Queue(const CConfRequest& rRequest, CVornConfigRequ
 {
     const auto& rstMessages = astREQUEST_MESSAGES[rRequest.index()];
     m_rService.Notify(rstMessages.m_stReceived);
+    if (!m_rService.HasRoomFor(rRequest))
+    {
+        BuildReply(rReply, CConfService::ms_stBUSY);
+        return;
+    }
     m_rService.RequestA(rRequest);
     BuildReply(rReply, rstMessages.m_stQueued);
 }

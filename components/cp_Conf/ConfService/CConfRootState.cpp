@@ -8,16 +8,21 @@
 namespace JxTech
 {
 
-namespace
-{
-
-constexpr SVornMsgInfo ms_stBUSY{"SyncCalledDeniedBusy", 3300, eSEV_ERROR};
-
-} // namespace
-
 CConfRootState::CConfRootState(CConfService& rService) : CConfServiceState("Root", rService)
 {
     SetInitialState(m_stopped);
+}
+
+bool CConfRootState::HasRoomFor(const CConfRequest& rRequest) const
+{
+    const auto* const pScripts = std::get_if<CConfScriptsConfiguration>(&rRequest);
+    const auto isAlike = [&](const CConfRequest& rOther) {
+        const auto* const pOther = std::get_if<CConfScriptsConfiguration>(&rOther);
+        return rOther.index() == rRequest.index() &&
+               (pScripts == nullptr ||
+                (pOther->m_eDhcpOption == pScripts->m_eDhcpOption && pOther->m_bAutomatic == pScripts->m_bAutomatic));
+    };
+    return std::ranges::count_if(m_dqRequests, isAlike) < uMAX_WAITING;
 }
 
 void CConfRootState::EvStart()
@@ -27,7 +32,7 @@ void CConfRootState::EvStart()
 
 void CConfRootState::EvRunScriptForRequest(const CString&, CVornConfigRequestInfo& rReply)
 {
-    m_rService.BuildReply(rReply, ms_stBUSY);
+    m_rService.BuildReply(rReply, CConfService::ms_stBUSY);
 }
 
 void CConfRootState::CFrameState::EvServiceStop()

@@ -14,6 +14,8 @@ namespace JxTech
 class CConfRootState final : public CConfServiceState
 {
 public:
+    static constexpr unsigned uMAX_WAITING = 8;
+
     explicit CConfRootState(CConfService& rService);
 
     void AddJob(std::unique_ptr<CConfJobBase> pJob) { m_vecJobs.push_back(std::move(pJob)); }
@@ -23,6 +25,9 @@ public:
     bool IsStopDeferred() const { return m_bStopWaits; }
     const std::optional<CConfRequest>& GetRunningRequest() const { return m_runningRequest; }
     const std::deque<CConfRequest>& GetWaitingRequests() const { return m_dqRequests; }
+    // Requests may come faster than a silent server lets their jobs end. Each kind has its own room, and among the
+    // scripts those that DHCP names, the other automatic ones and those with a server of their own.
+    bool HasRoomFor(const CConfRequest& rRequest) const;
 
 private:
     class CFrameState : public CConfServiceState

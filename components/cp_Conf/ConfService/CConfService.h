@@ -34,6 +34,7 @@ class CConfService final : public CVornService,
 public:
     static constexpr char szTEXT_KEY[] = "Conf";
     static constexpr uint16_t uNUM_KEY = 800;
+    static constexpr SVornMsgInfo ms_stBUSY{"SyncCalledDeniedBusy", 3300, eSEV_ERROR};
     static constexpr SVornMsgInfo ms_stRESTORE_FAILED{"RestoreCfgFailed", 10500, eSEV_ERROR};
 
     explicit CConfService(uint32_t uFeatures);
@@ -47,6 +48,7 @@ public:
 
     void Request(const CConfRequest& rRequest) { m_pCurrentState->EvRequest(rRequest); }
     void RequestA(const CConfRequest& rRequest); // After the present handler.
+    bool HasRoomFor(const CConfRequest& rRequest) const { return m_root.HasRoomFor(rRequest); }
     bool RebootIfNeededS() override;
 
     // The threads of jobs may use these too.

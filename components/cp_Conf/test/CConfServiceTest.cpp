@@ -150,21 +150,24 @@ TEST_F(CConfServiceTest, RunsTheScriptThatDhcpNamesAndQueuesOthersBehindIt)
     EXPECT_EQ(Get(m_location), "hand");
 }
 
-TEST_F(CConfServiceTest, NeitherADhcpNorASipServerCanFillTheQueue)
+TEST_F(CConfServiceTest, NobodyCanFillTheQueue)
 {
     const CHeardNotifications heard;
     CMap<uint32_t, CString> mapOptions;
     mapOptions.Insert(66, "script=file://dhcp.cfg");
     auto& rDhcp = GetEventDispatcher<CAutoConfigEventDispatcher>();
     rDhcp.SetOptionsReceived("Uplink", mapOptions);
-    for (unsigned u = 0; u < 2 * CAutomaticScripts::uMAX_WAITING; ++u)
+    for (unsigned u = 0; u < 2 * CConfRootState::uMAX_WAITING; ++u)
     {
         rDhcp.EvOptionsReceivedA("Uplink");
         m_spConf->TransferAndRunConfiguredScriptsA("admin");
     }
     m_spConf->TransferAndRunScriptA(1, 7, "admin", "file://job.cfg");
     EXPECT_EQ(m_spConf->GetRequestStateS(1, 7), IConfCtrl::eREQUEST_QUEUED);
-    EXPECT_TRUE(Eventually([&] { return heard.Count("too many wait") > int{CAutomaticScripts::uMAX_WAITING}; }));
+    EXPECT_TRUE(Eventually([&] { return heard.Count("too many wait") > int{CConfRootState::uMAX_WAITING}; }));
+
+    EXPECT_EQ(Execute(Object("Conf", "ConfiguredScriptsTransferAndRun")), "SyncCalledDeniedBusy");
+    EXPECT_EQ(Execute(Object("Conf", "ConfiguredScriptExport")), "ScriptExportQueued");
 }
 
 TEST_F(CConfServiceTest, HasOnlyTheObjectsOfItsFeatures)
