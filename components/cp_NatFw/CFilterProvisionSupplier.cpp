@@ -23,6 +23,7 @@ CFilterProvisionSupplier::CFilterProvisionSupplier(CNatFwCtrl& rCtrl, CNatFwCtrl
 void CFilterProvisionSupplier::Start()
 {
     const CMutexLock lock(GetMutex());
+    TakeRules();
     if (IsEnabled())
     {
         m_rCtrl.Enable(m_eFeature, false);
@@ -32,13 +33,13 @@ void CFilterProvisionSupplier::Start()
     {
         m_rCtrl.Disable(m_eFeature, false);
     }
-    SetDefaultPolicy();
 }
 
 JxResult CFilterProvisionSupplier::ApplyConfig()
 {
+    TakeRules();
     const JxResult res = ApplyEdits();
-    m_bRulesStale = JxFailed(res);
+    m_bApplyFailed = JxFailed(res);
     return res;
 }
 
@@ -53,24 +54,26 @@ JxResult CFilterProvisionSupplier::ApplyEdits()
     {
         return res;
     }
-    ApplyRules();
-    return SetDefaultPolicy();
+    return ApplyRules();
 }
 
-void CFilterProvisionSupplier::ApplyRules()
+JxResult CFilterProvisionSupplier::ApplyRules()
 {
-    ProgramRules();
-    m_bRulesStale = false;
+    const FIsOutdated isOutdated = ProgramRules();
+    const JxResult res = SetDefaultPolicy();
+    m_rCtrl.ForgetConnections(isOutdated);
     m_uLastStatusReadMs.reset();
+    return res;
 }
 
 JxResult CFilterProvisionSupplier::RestoreConfig()
 {
     const JxResult res = CRuleProvisionSupplier::RestoreConfig();
-    if (JxSucceeded(res) && m_bRulesStale)
+    if (JxSucceeded(res) && m_bApplyFailed)
     {
+        m_bApplyFailed = false;
+        TakeRules();
         ApplyRules();
-        SetDefaultPolicy();
     }
     return res;
 }
@@ -78,11 +81,7 @@ JxResult CFilterProvisionSupplier::RestoreConfig()
 void CFilterProvisionSupplier::OnNetworkChanged(const CString& rstrNetwork)
 {
     const CMutexLock lock(GetMutex());
-    if (IsConfigModified())
-    {
-        m_bRulesStale = true;
-    }
-    else if (!rstrNetwork.IsEmpty() && NamesNetwork(rstrNetwork))
+    if (!rstrNetwork.IsEmpty() && NamesNetwork(rstrNetwork))
     {
         ApplyRules();
     }
@@ -93,6 +92,7 @@ void CFilterProvisionSupplier::Rescue(const std::function<void()>& ensureRescueR
     const CMutexLock lock(GetMutex());
     JX_ASSERT(JxSucceeded(RollbackConfig()));
     ensureRescueRules();
+    TakeRules();
     ApplyRules();
 }
 

@@ -27,11 +27,15 @@ protected:
 
     CFilterProvisionSupplier(CNatFwCtrl& rCtrl, CNatFwCtrl::EFeature eFeature, const SObjects& rstObjects);
 
-    bool IsEnabled() const override = 0; // The neighbours ask it too, under their own mutex: it takes none.
+    // Takes the activated rows over as the rules that are in force from now on, whatever is edited later.
+    virtual void TakeRules() = 0;
+    bool IsEnabled() const override = 0; // From these rules. The neighbours ask it too.
     virtual bool IsValidText(SUnalignedUInt16 uColumnar, const CString& rstrText) const = 0;
     virtual bool NamesNetwork(const CString& rstrNetwork) const = 0;
-    virtual void ProgramRules() = 0;                        // Flushes the chains, and fills them from the rows.
-    virtual JxResult SetDefaultPolicy() { return resS_OK; } // After the rules.
+    // Flushes the chains, and fills them with the rules. Answers which connections these would treat otherwise than the
+    // kernel does; null when they meet every packet.
+    virtual FIsOutdated ProgramRules() = 0;
+    virtual JxResult SetDefaultPolicy() { return resS_OK; }
     virtual void ReadStatus() = 0;
 
     JxResult RestoreConfig() override;
@@ -94,10 +98,9 @@ private:
                        bool bInitializing) final;
     JxResult ApplyConfig() final;
     JxResult ApplyEdits();
-    void ApplyRules();
+    JxResult ApplyRules();
 
-    // The chains are not what was applied last: while edits were pending a network has changed, or they have failed.
-    bool m_bRulesStale = false;
+    bool m_bApplyFailed = false;                 // The rules in force are those of edits that still wait.
     std::optional<uint64_t> m_uLastStatusReadMs; // Nothing when the chains have changed since.
 };
 

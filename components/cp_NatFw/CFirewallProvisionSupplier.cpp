@@ -16,9 +16,15 @@ CFirewallProvisionSupplier::CFirewallProvisionSupplier(CNatFwCtrl& rCtrl, const 
 
 // The rules
 
+void CFirewallProvisionSupplier::TakeRules()
+{
+    m_vecRules = GetActiveRules();
+    m_nDefaultPolicy = m_pDefaultPolicy->Get();
+}
+
 bool CFirewallProvisionSupplier::IsEnabled() const
 {
-    return m_nDefaultPolicy == CNatFwCtrl::eACTION_DROP || !GetActiveRules().empty();
+    return m_nDefaultPolicy == CNatFwCtrl::eACTION_DROP || !m_vecRules.empty();
 }
 
 bool CFirewallProvisionSupplier::IsValidText(SUnalignedUInt16 uColumnar, const CString& rstrText) const
@@ -37,20 +43,21 @@ bool CFirewallProvisionSupplier::IsValidText(SUnalignedUInt16 uColumnar, const C
 bool CFirewallProvisionSupplier::NamesNetwork(const CString& rstrNetwork) const
 {
     return std::ranges::any_of(
-        GetActiveRules(), [&](const SRule& rst) { return CFilterProvisionSupplier::NamesNetwork(rst, rstrNetwork); });
+        m_vecRules, [&](const SRule& rst) { return CFilterProvisionSupplier::NamesNetwork(rst, rstrNetwork); });
 }
 
-void CFirewallProvisionSupplier::ProgramRules()
+FIsOutdated CFirewallProvisionSupplier::ProgramRules()
 {
     m_rCtrl.RemoveAllRulesFromChain(m_rstFirewall.m_stChain);
-    for (SRule& rstRule : GetActiveRules())
+    for (SRule stRule : m_vecRules)
     {
-        if (Resolve(rstRule, EAddressForm::eSUBNET, m_rstFirewall.m_eDestinationForm))
+        if (Resolve(stRule, EAddressForm::eSUBNET, m_rstFirewall.m_eDestinationForm))
         {
-            const JxResult res = m_rCtrl.GenerateAndExecuteRule(m_rstFirewall.m_stChain, rstRule);
+            const JxResult res = m_rCtrl.GenerateAndExecuteRule(m_rstFirewall.m_stChain, stRule);
             JX_ASSERT(JxSucceeded(res));
         }
     }
+    return {};
 }
 
 void CFirewallProvisionSupplier::AddStatus(SUnalignedUInt16 uTable,
@@ -88,12 +95,6 @@ JxResult CFirewallProvisionSupplier::ValidateScalar(SUnalignedUInt16, const CMix
     return resS_OK;
 }
 
-void CFirewallProvisionSupplier::ApplyScalar(SUnalignedUInt16, const CMixValue&, const CMixValue& rNew,
-                                             CVornConfigRequestInfo&, bool, bool)
-{
-    m_nDefaultPolicy = rNew.GetInt32();
-}
-
 JxResult CFirewallProvisionSupplier::SetDefaultPolicy()
 {
     return m_rCtrl.SetDefaultPolicy(m_eFeature, m_nDefaultPolicy);
@@ -101,14 +102,13 @@ JxResult CFirewallProvisionSupplier::SetDefaultPolicy()
 
 void CFirewallProvisionSupplier::SaveConfig()
 {
-    m_nSavedDefaultPolicy = m_nDefaultPolicy;
+    m_nSavedDefaultPolicy = m_pDefaultPolicy->Get();
     CFilterProvisionSupplier::SaveConfig();
 }
 
 JxResult CFirewallProvisionSupplier::RestoreConfig()
 {
-    m_nDefaultPolicy = m_nSavedDefaultPolicy;
-    m_pDefaultPolicy->Set(m_nDefaultPolicy, true);
+    m_pDefaultPolicy->Set(m_nSavedDefaultPolicy, true);
     return CFilterProvisionSupplier::RestoreConfig();
 }
 

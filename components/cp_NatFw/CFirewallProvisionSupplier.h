@@ -26,12 +26,13 @@ protected:
     // Both outlive it. The scalar is the derived one's, and not yet built.
     CFirewallProvisionSupplier(CNatFwCtrl& rCtrl, const SFirewall& rstFirewall, CMixOwnerInt32Scalar* pDefaultPolicy);
 
-    virtual std::vector<SRule> GetActiveRules() const = 0;
+    virtual std::vector<SRule> GetActiveRules() const = 0; // Those of the rows.
 
     void AddStatus(SUnalignedUInt16 uTable, CVornMixNumberedTableStub::CCells (*pfnShow)(const SRule&));
-    void ProgramRules() override;
+    FIsOutdated ProgramRules() override;
 
 private:
+    void TakeRules() final;
     bool IsEnabled() const final;
     bool IsValidText(SUnalignedUInt16 uColumnar, const CString& rstrText) const final;
     bool NamesNetwork(const CString& rstrNetwork) const final;
@@ -42,13 +43,12 @@ private:
 
     JxResult ValidateScalar(SUnalignedUInt16 uScalar, const CMixValue& rOld, CMixValue& rNew,
                             CVornConfigRequestInfo& rReply, bool bRegistering, bool bInitializing) final;
-    void ApplyScalar(SUnalignedUInt16 uScalar, const CMixValue& rOld, const CMixValue& rNew,
-                     CVornConfigRequestInfo& rReply, bool bRegistering, bool bInitializing) final;
 
     const SFirewall& m_rstFirewall;
     CMixOwnerInt32Scalar* const m_pDefaultPolicy;
-    int32_t m_nDefaultPolicy = CNatFwCtrl::eACTION_ACCEPT; // Its value, for reading without the mutex.
     int32_t m_nSavedDefaultPolicy = CNatFwCtrl::eACTION_ACCEPT;
+    int32_t m_nDefaultPolicy = CNatFwCtrl::eACTION_ACCEPT; // These two are in force.
+    std::vector<SRule> m_vecRules;
     std::vector<SRule> m_vecStatusRules;
     CVornMixNumberedTableStub m_rulesStatus;
 };

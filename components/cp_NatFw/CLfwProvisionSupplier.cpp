@@ -48,13 +48,15 @@ std::vector<CNatFwCtrl::SRule> CLfwProvisionSupplier::GetActiveRules() const
     return vecRules;
 }
 
-void CLfwProvisionSupplier::ProgramRules()
+FIsOutdated CLfwProvisionSupplier::ProgramRules()
 {
     CFirewallProvisionSupplier::ProgramRules();
     if (VornIsRunningInNfs())
     {
         m_rCtrl.AddNFSRulesForLfw();
     }
+    // Whoever is still let in does not notice.
+    return [](const SConnection& rst) { return rst.m_uProtocol == IPPROTO_UDP && rst.m_bToUnit && !rst.m_bFromUnit; };
 }
 
 CNatFwCtrl::SRule CLfwProvisionSupplier::ReadRule(const CRow& rRow)

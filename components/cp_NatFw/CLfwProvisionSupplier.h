@@ -26,7 +26,7 @@ private:
 
     void InitializeObjects() override;
     std::vector<SRule> GetActiveRules() const override;
-    void ProgramRules() override;
+    FIsOutdated ProgramRules() override;
 
     std::vector<SRule> m_vecRescueRule; // In force before the table, when that had no room for it.
     CMixOwnerScalar_Lfw_DefaultPolicy m_defaultPolicy;

@@ -5,7 +5,6 @@
 #include "Csb/CSynchronousCommand.h"
 #include "Csb/VornStorage.h"
 #include "cp_NatFw/CNatFwComponent.h"
-#include "cp_NatFw/OpenConnections.h"
 #include "cp_NatFw/RuleTexts.h"
 
 #include <algorithm>
@@ -19,8 +18,8 @@ namespace
 using SChain = CNatFwCtrl::SChain;
 
 constexpr char szFILTER[] = "filter";
-constexpr char szRAW[] = "raw";
 constexpr char szNAT[] = "nat";
+constexpr char szRAW[] = "raw";
 
 constexpr SChain stINPUT{szFILTER, "INPUT"};
 constexpr SChain stFORWARD{szFILTER, "FORWARD"};
@@ -90,7 +89,7 @@ CString GetIptables()
 // For what the kernel may refuse.
 void TryCommand(const CString& rstrProgram, const CVector<CString>& rvecArguments, bool bQuiet)
 {
-    CSynchronousCommand command("/sbin/modprobe", rvecArguments);
+    CSynchronousCommand command(rstrProgram.CStr(), rvecArguments);
     if (bQuiet)
     {
         command.DiscardOutput();
@@ -102,10 +101,6 @@ void TryCommand(const CString& rstrProgram, const CVector<CString>& rvecArgument
     }
 }
 
-// Stops at the first failure.
-JxResult ForEach(const auto& rRange, const auto& step)
-{
-    for (const auto& rElement : rRange)
 // A kernel that has the modules built in refuses them all, and filters nevertheless.
 void RunModprobe(const CVector<CString>& rvecArguments, bool bQuiet)
 {
@@ -131,6 +126,10 @@ void UseHelpers()
     }
 }
 
+// Stops at the first failure.
+JxResult ForEach(const auto& rRange, const auto& step)
+{
+    for (const auto& rElement : rRange)
     {
         if (const JxResult res = step(rElement); JxFailed(res))
         {
@@ -279,11 +278,11 @@ void CNatFwCtrl::LoadModules() const
     {
         RunModprobe({pszModule}, false);
     }
+    UseHelpers();
 }
 
 void CNatFwCtrl::UnloadModules()
 {
-    UseHelpers();
     if (m_enabled.any() || !m_bChainsCreated)
     {
         return;
@@ -295,11 +294,11 @@ void CNatFwCtrl::UnloadModules()
             ExecuteRule(pszTable, {"-X"});
         }
     }
+    DropHelpers();
     for (const char* const pszModule : ms_apszUNLOADED_MODULES)
     {
         RunModprobe({"-r", pszModule}, true);
     }
-    DropHelpers();
     m_bChainsCreated = false;
 }
 
@@ -327,10 +326,17 @@ JxResult CNatFwCtrl::GenerateAndExecuteRule(const SChain& rstChain, const SRule&
     return Append(rstChain, WriteRule(rstRule));
 }
 
-JxResult CNatFwCtrl::GenerateAndExecuteNatRule(const SChain& rstChain, const SNatRule& rstRule, ENatType eType,
-                                               const CString& rstrOutInterface) const
+JxResult CNatFwCtrl::GenerateAndExecuteNatRule(const SChain& rstChain, const SNatRule& rstRule, ENatType eType) const
 {
-    return Append(rstChain, WriteNatRule(rstRule, eType, rstrOutInterface));
+    return Append(rstChain, WriteNatRule(rstRule, eType));
+}
+
+void CNatFwCtrl::ForgetConnections(const FIsOutdated& isOutdated) const
+{
+    if (m_bChainsCreated && isOutdated)
+    {
+        JxTech::ForgetConnections(isOutdated);
+    }
 }
 
 JxResult CNatFwCtrl::AddNFSRulesForLfw() const

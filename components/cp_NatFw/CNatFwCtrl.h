@@ -2,6 +2,7 @@
 
 #include "Cap/CString.h"
 #include "Cap/CVector.h"
+#include "cp_NatFw/OpenConnections.h"
 
 #include <bitset>
 #include <vector>
@@ -115,9 +116,10 @@ public:
     // These do nothing while the chains do not exist. Addresses are numbers; ports count for TCP and UDP only.
     JxResult RemoveAllRulesFromChain(const SChain& rstChain) const;
     JxResult GenerateAndExecuteRule(const SChain& rstChain, const SRule& rstRule) const;
-    JxResult GenerateAndExecuteNatRule(const SChain& rstChain, const SNatRule& rstRule, ENatType eType,
-                                       const CString& rstrOutInterface = {}) const;
+    JxResult GenerateAndExecuteNatRule(const SChain& rstChain, const SNatRule& rstRule, ENatType eType) const;
     JxResult AddNFSRulesForLfw() const; // The unit's files are on a server: that link stays open.
+
+    void ForgetConnections(const FIsOutdated& isOutdated) const; // Null: none.
 
     // What a chain really holds, by way of a file of this name in the component's volatile folder.
     JxResult GetRules(const SChain& rstChain, const char* pszFileName, std::vector<SRule>& rvecRules) const;

@@ -1,10 +1,10 @@
 #include "cp_NatFw/CNatProvisionSupplier.h"
 
 #include "Config/Validators.h"
-#include "cp_NatFw/OpenConnections.h"
 #include "cp_NatFw/RuleTexts.h"
 
 #include <algorithm>
+#include <ranges>
 
 namespace JxTech
 {
@@ -89,64 +89,69 @@ bool CNatProvisionSupplier::IsValidText(SUnalignedUInt16 uColumnar, const CStrin
     }
 }
 
-std::vector<CNatFwCtrl::SNatRule> CNatProvisionSupplier::GetActiveRules(CNatFwCtrl::ENatType eType) const
+void CNatProvisionSupplier::TakeRules()
 {
-    std::vector<SNatRule> vecRules = m_avecRescueRule[eType];
-    const auto addRules = [&](const auto& rTable) {
+    const auto takeRules = [this](CNatFwCtrl::ENatType eType, const auto& rTable) {
+        std::vector<SNatRule>& rvecRules = m_avecRules[eType];
+        rvecRules = m_avecRescueRule[eType];
         for (unsigned u = 0; const auto* pRow = rTable.GetRowAt(u); ++u)
         {
             if (pRow->m_Activation.Get() == nENABLE)
             {
-                vecRules.push_back({ReadMatch(*pRow), pRow->m_NewAddress.Get()});
+                rvecRules.push_back({ReadMatch(*pRow), pRow->m_NewAddress.Get()});
             }
         }
     };
-    eType == CNatFwCtrl::eNAT_TYPE_SOURCE ? addRules(m_sourceRules) : addRules(m_destinationRules);
-    return vecRules;
-}
-
-std::vector<CNatFwCtrl::SNatRule> CNatProvisionSupplier::GetActiveRules() const
-{
-    std::vector<SNatRule> vecRules = GetActiveRules(CNatFwCtrl::eNAT_TYPE_SOURCE);
-    std::ranges::copy(GetActiveRules(CNatFwCtrl::eNAT_TYPE_DESTINATION), std::back_inserter(vecRules));
-    return vecRules;
+    takeRules(CNatFwCtrl::eNAT_TYPE_SOURCE, m_sourceRules);
+    takeRules(CNatFwCtrl::eNAT_TYPE_DESTINATION, m_destinationRules);
 }
 
 bool CNatProvisionSupplier::NamesNetwork(const CString& rstrNetwork) const
 {
-    return std::ranges::any_of(GetActiveRules(), [&](const SNatRule& rst) {
+    return std::ranges::any_of(m_avecRules | std::views::join, [&](const SNatRule& rst) {
         return CFilterProvisionSupplier::NamesNetwork(rst, rstrNetwork) ||
                GetNamedNetwork(rst.m_strNewAddress) == rstrNetwork;
     });
 }
 
-void CNatProvisionSupplier::ProgramRules()
+FIsOutdated CNatProvisionSupplier::ProgramRules()
 {
-    const auto setSources = ProgramChain(CNatFwCtrl::eNAT_TYPE_SOURCE);
-    ProgramChain(CNatFwCtrl::eNAT_TYPE_DESTINATION);
-    if (!setSources.empty()) // An uplink that is gone may come back with the same address.
-    {
-        ForgetTranslationsBut(setSources);
-    }
+    return [sources = ProgramChain(CNatFwCtrl::eNAT_TYPE_SOURCE),
+            destinations = ProgramChain(CNatFwCtrl::eNAT_TYPE_DESTINATION)](const SConnection& rst) {
+        const bool bUdp = rst.m_uProtocol == IPPROTO_UDP;
+        if (bUdp && !rst.m_bFromUnit)
+        {
+            return !destinations.Give(rst.m_source, rst.m_destination, rst.m_newDestination) ||
+                   (!rst.m_bToUnit && !sources.Give(rst.m_source, rst.m_newDestination, rst.m_newSource));
+        }
+        // The others are lost when their address is. An uplink that is gone may come back with the same one. What the
+        // unit itself has sent in vain may have slipped out before its rule was there.
+        const bool bTranslated = !rst.m_newSource.IsEqualAddress(rst.m_source);
+        return (bTranslated || (bUdp && !rst.m_bAnswered)) && !sources.IsEmpty() && !sources.Name(rst.m_newSource);
+    };
 }
 
-std::set<CSocketAddr> CNatProvisionSupplier::ProgramChain(CNatFwCtrl::ENatType eType)
+CNatRulesInForce CNatProvisionSupplier::ProgramChain(CNatFwCtrl::ENatType eType)
 {
     const SDirection& rstDirection = ms_astDIRECTIONS[eType];
     m_rCtrl.RemoveAllRulesFromChain(rstDirection.m_stChain);
-    std::set<CSocketAddr> setNewAddresses;
-    for (SNatRule& rstRule : GetActiveRules(eType))
+    CNatRulesInForce rules(eType);
+    for (const SNatRule& rstRule : m_avecRules[eType])
     {
-        if (Resolve(rstRule, rstDirection.m_eSourceForm, rstDirection.m_eDestinationForm) &&
-            ResolveNewAddress(rstRule.m_strNewAddress))
+        SNatRule stRule = rstRule;
+        if (Resolve(stRule, rstDirection.m_eSourceForm, rstDirection.m_eDestinationForm) &&
+            ResolveNewAddress(stRule.m_strNewAddress))
         {
-            const JxResult res = m_rCtrl.GenerateAndExecuteNatRule(rstDirection.m_stChain, rstRule, eType);
+            const JxResult res = m_rCtrl.GenerateAndExecuteNatRule(rstDirection.m_stChain, stRule, eType);
             JX_ASSERT(JxSucceeded(res));
-            const std::string_view address = rstRule.m_strNewAddress;
-            setNewAddresses.emplace(CString(address.substr(0, address.find(':'))).CStr());
+            rules.Append(stRule);
+        }
+        else if (!rstRule.m_strNewAddress.IsEmpty() && rstRule.m_strNewAddress != szRESCUE_ADDRESS)
+        {
+            rules.SetWaiting();
         }
     }
-    return setNewAddresses;
+    return rules;
 }
 
 // Status

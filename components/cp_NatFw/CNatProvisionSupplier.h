@@ -1,10 +1,8 @@
 #pragma once
 
 #include "GeneratedDefs/Nat.h"
-#include "Network/CSocketAddr.h"
 #include "cp_NatFw/CFilterProvisionSupplier.h"
-
-#include <set>
+#include "cp_NatFw/CNatRulesInForce.h"
 
 namespace JxTech
 {
@@ -28,17 +26,15 @@ private:
     };
 
     void InitializeObjects() override;
-    bool IsEnabled() const override { return !GetActiveRules().empty(); }
+    void TakeRules() override;
+    bool IsEnabled() const override { return !m_avecRules[0].empty() || !m_avecRules[1].empty(); }
     bool IsValidText(SUnalignedUInt16 uColumnar, const CString& rstrText) const override;
     bool NamesNetwork(const CString& rstrNetwork) const override;
-    void ProgramRules() override;
+    FIsOutdated ProgramRules() override;
     void ReadStatus() override;
 
     void AddStatus(SStatus& rStatus, SUnalignedUInt16 uTable);
-    std::vector<SNatRule> GetActiveRules(CNatFwCtrl::ENatType eType) const;
-    std::vector<SNatRule> GetActiveRules() const; // Of both.
-    // Answers the addresses that the chain now translates to.
-    std::set<CSocketAddr> ProgramChain(CNatFwCtrl::ENatType eType);
+    CNatRulesInForce ProgramChain(CNatFwCtrl::ENatType eType);
     void EnsureRescueRule(CNatFwCtrl::ENatType eType, auto& rTable, const CNatFwCtrl::SMatch& rstMatch);
 
     CMixOwnerTable_Nat_SNatRules m_sourceRules;
@@ -50,7 +46,9 @@ private:
     CMixOwnerCommand_Nat_ApplyConfig m_applyConfig;
     CMixOwnerCommand_Nat_RollbackConfig m_rollbackConfig;
 
-    std::vector<SNatRule> m_avecRescueRule[2]; // By type: in force before the table, when that had no room for it.
+    // By type.
+    std::vector<SNatRule> m_avecRules[2];      // In force.
+    std::vector<SNatRule> m_avecRescueRule[2]; // Comes before the table, when that had no room for it.
 };
 
 } // namespace JxTech

@@ -1,10 +1,12 @@
 #include "cp_NatFw/OpenConnections.h"
 
 #include "NetLink/CKernelNetLink.h"
+#include "NetLink/CNetLinkManager.h"
 
 #include <netinet/in.h>
 #include <netinet/tcp.h>
 
+#include <algorithm>
 #include <cstdio>
 #include <cstring>
 #include <fstream>
@@ -80,19 +82,37 @@ std::string_view FindAttribute(std::string_view attributes, uint16_t uType)
     return {};
 }
 
-CSocketAddr FindAddress(std::string_view connection, uint16_t uDirection, uint16_t uEnd)
+// One end of a direction. The port is 0 where the protocol has none.
+CSocketAddr FindEnd(std::string_view direction, uint16_t uAddress, uint16_t uPort)
 {
-    const std::string_view bytes =
-        FindAttribute(FindAttribute(FindAttribute(connection, uDirection), CTA_TUPLE_IP), uEnd);
-    return CSocketAddr(reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size(), CSocketAddr::eINET);
+    const std::string_view address = FindAttribute(FindAttribute(direction, CTA_TUPLE_IP), uAddress);
+    const std::string_view port = FindAttribute(FindAttribute(direction, CTA_TUPLE_PROTO), uPort);
+    const auto getByte = [&](size_t u) { return static_cast<uint8_t>(port[u]); };
+    return CSocketAddr(reinterpret_cast<const uint8_t*>(address.data()), address.size(), CSocketAddr::eINET,
+                       port.size() == 2 ? static_cast<uint16_t>(getByte(0) << 8 | getByte(1)) : 0);
 }
 
-bool IsUnansweredUdp(std::string_view connection)
+SConnection ReadConnection(std::string_view attributes, const CVList<CNetLinkManager::SNetwork>& rlstNetworks)
 {
-    const std::string_view protocol = FindAttribute(FindAttribute(connection, CTA_TUPLE_ORIG), CTA_TUPLE_PROTO);
-    const std::string_view status = FindAttribute(connection, CTA_STATUS); // Big-endian.
-    return FindAttribute(protocol, CTA_PROTO_NUM) == ToBytes(uint8_t{IPPROTO_UDP}) && !status.empty() &&
-           (status.back() & IPS_SEEN_REPLY) == 0;
+    const std::string_view opening = FindAttribute(attributes, CTA_TUPLE_ORIG);
+    const std::string_view answer = FindAttribute(attributes, CTA_TUPLE_REPLY);
+    const std::string_view protocol = FindAttribute(FindAttribute(opening, CTA_TUPLE_PROTO), CTA_PROTO_NUM);
+    const std::string_view status = FindAttribute(attributes, CTA_STATUS); // Big-endian.
+    const auto isUnit = [&](const CSocketAddr& rAddress) {
+        return std::ranges::any_of(
+            rlstNetworks, [&](const CNetLinkManager::SNetwork& rst) { return rst.ipAddress.IsEqualAddress(rAddress); });
+    };
+
+    SConnection st;
+    st.m_uProtocol = protocol.empty() ? 0 : static_cast<uint8_t>(protocol.front());
+    st.m_source = FindEnd(opening, CTA_IP_V4_SRC, CTA_PROTO_SRC_PORT);
+    st.m_destination = FindEnd(opening, CTA_IP_V4_DST, CTA_PROTO_DST_PORT);
+    st.m_newSource = FindEnd(answer, CTA_IP_V4_DST, CTA_PROTO_DST_PORT);
+    st.m_newDestination = FindEnd(answer, CTA_IP_V4_SRC, CTA_PROTO_SRC_PORT);
+    st.m_bFromUnit = isUnit(st.m_source);
+    st.m_bToUnit = isUnit(st.m_newDestination);
+    st.m_bAnswered = !status.empty() && (status.back() & IPS_SEEN_REPLY) != 0;
+    return st;
 }
 
 int OpenTracker()
@@ -166,8 +186,10 @@ void TrackOpenConnections()
     close(nSocket);
 }
 
-void ForgetTranslationsBut(const std::set<CSocketAddr>& rsetAddresses)
+void ForgetConnections(const FIsOutdated& isOutdated)
 {
+    CVList<CNetLinkManager::SNetwork> lstNetworks;
+    CNetLinkManager::Instance()->GetNetworks(lstNetworks, false, AF_INET, true);
     const int nList = OpenTracker();
     const int nSocket = OpenTracker();
     // Part by part: in a flood the kernel follows more connections than the unit has memory to list.
@@ -182,15 +204,13 @@ void ForgetTranslationsBut(const std::set<CSocketAddr>& rsetAddresses)
             {
                 break;
             }
-            const std::string_view connection =
+            const std::string_view attributes =
                 std::string_view(reinterpret_cast<const char*>(&rMessage), rMessage.nlmsg_len)
                     .substr(NLMSG_SPACE(sizeof(nfgenmsg)));
-            const CSocketAddr answered = FindAddress(connection, CTA_TUPLE_REPLY, CTA_IP_V4_DST);
-            const bool bTranslated = answered != FindAddress(connection, CTA_TUPLE_ORIG, CTA_IP_V4_SRC);
-            if ((bTranslated || IsUnansweredUdp(connection)) && !rsetAddresses.contains(answered))
+            if (isOutdated(ReadConnection(attributes, lstNetworks)))
             {
                 Send(nSocket, IPCTNL_MSG_CT_DELETE, 0,
-                     Nest(CTA_TUPLE_ORIG, std::string(FindAttribute(connection, CTA_TUPLE_ORIG))));
+                     Nest(CTA_TUPLE_ORIG, std::string(FindAttribute(attributes, CTA_TUPLE_ORIG))));
             }
         }
     }

@@ -2,7 +2,7 @@
 
 #include "Network/CSocketAddr.h"
 
-#include <set>
+#include <functional>
 
 namespace JxTech
 {
@@ -14,11 +14,25 @@ namespace JxTech
 // told keeps those on which the unit speaks first.
 void TrackOpenConnections();
 
-// Makes the packet filter forget the connections whose source it translates to none of these addresses, and
-// the UDP flows from other addresses that nobody has answered: they may have slipped out before their rule was there.
+// A connection as the kernel follows it: how its first packet came in, and how it went on.
+struct SConnection
+{
+    uint8_t m_uProtocol = 0; // IPPROTO_UDP ...
+    CSocketAddr m_source;
+    CSocketAddr m_destination;
+    CSocketAddr m_newSource; // Another one when it is translated.
+    CSocketAddr m_newDestination;
+    bool m_bFromUnit = false;
+    bool m_bToUnit = false;
+    bool m_bAnswered = false;
+};
+
+using FIsOutdated = std::function<bool(const SConnection&)>;
+
+// Makes the packet filter forget the connections over IPv4 for which this is true.
 //
-// Only the first packet of a connection meets the rules of NAT. A phone that keeps sending from one port would stay
-// behind the uplink's former address for good.
-void ForgetTranslationsBut(const std::set<CSocketAddr>& rsetAddresses);
+// Only the first packet of a connection meets all rules. What is sent over UDP without a pause would be treated for
+// good as the rules were when it began.
+void ForgetConnections(const FIsOutdated& isOutdated);
 
 } // namespace JxTech

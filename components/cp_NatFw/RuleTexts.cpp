@@ -81,10 +81,9 @@ CString WritePorts(std::string_view text, const char* pszSeparator)
     {
         return {};
     }
-    const size_t uDash = text.find('-');
-    const std::string strFirst = std::to_string(ReadPort(text));
-    return CString(uDash == text.npos ? strFirst
-                                      : strFirst + pszSeparator + std::to_string(ReadPort(text.substr(uDash + 1))));
+    const SPorts st = ReadPorts(text);
+    const std::string strFirst = std::to_string(st.m_uFirst);
+    return CString(st.m_uLast == st.m_uFirst ? strFirst : strFirst + pszSeparator + std::to_string(st.m_uLast));
 }
 
 bool HasPorts(const SMatch& rstMatch)
@@ -218,8 +217,19 @@ bool IsValidPort(const CString& rstrText)
     {
         return text.empty();
     }
+    const SPorts st = ReadPorts(text);
+    return st.m_uFirst != 0 && (st.m_uFirst < st.m_uLast || text.find('-') == text.npos);
+}
+
+SPorts ReadPorts(std::string_view text)
+{
+    if (text.empty())
+    {
+        return {};
+    }
+    const uint16_t uFirst = ReadPort(text);
     const size_t uDash = text.find('-');
-    return ReadPort(text) != 0 && (uDash == text.npos || ReadPort(text) < ReadPort(text.substr(uDash + 1)));
+    return {uFirst, uDash == text.npos ? uFirst : ReadPort(text.substr(uDash + 1))};
 }
 
 const char* GetActionKeyword(int32_t nAction)
@@ -235,8 +245,7 @@ CVector<CString> WriteRule(const CNatFwCtrl::SRule& rstRule)
     return vecArguments;
 }
 
-CVector<CString> WriteNatRule(const CNatFwCtrl::SNatRule& rstRule, CNatFwCtrl::ENatType eType,
-                              const CString& rstrOutInterface)
+CVector<CString> WriteNatRule(const CNatFwCtrl::SNatRule& rstRule, CNatFwCtrl::ENatType eType)
 {
     const std::string_view address = rstRule.m_strNewAddress;
     const size_t uColon = address.find(':');
@@ -247,7 +256,6 @@ CVector<CString> WriteNatRule(const CNatFwCtrl::SNatRule& rstRule, CNatFwCtrl::E
     }
 
     CVector<CString> vecArguments = WriteMatch(rstRule);
-    AppendOption(vecArguments, {"-o", "!"}, rstrOutInterface);
     if (eType == CNatFwCtrl::eNAT_TYPE_SOURCE)
     {
         AppendOption(vecArguments, {"-j", "SNAT", "--to-source"}, strNewAddress);

@@ -9,12 +9,18 @@ namespace JxTech
 // Empty, a port, or a range of two: "5060-5070".
 bool IsValidPort(const CString& rstrText);
 
+struct SPorts
+{
+    uint16_t m_uFirst = 0; // 0 to 65535 is any.
+    uint16_t m_uLast = UINT16_MAX;
+};
+SPorts ReadPorts(std::string_view text); // Of a valid text.
+
 const char* GetActionKeyword(int32_t nAction);
 
 // What follows "-A CHAIN".
 CVector<CString> WriteRule(const CNatFwCtrl::SRule& rstRule);
-CVector<CString> WriteNatRule(const CNatFwCtrl::SNatRule& rstRule, CNatFwCtrl::ENatType eType,
-                              const CString& rstrOutInterface);
+CVector<CString> WriteNatRule(const CNatFwCtrl::SNatRule& rstRule, CNatFwCtrl::ENatType eType);
 
 // Appends the rules of what "-nvxL CHAIN" has printed. A word that it does not know leaves its field as it is.
 JxResult ReadListing(const std::string& rstrListing, std::vector<CNatFwCtrl::SRule>& rvecRules);

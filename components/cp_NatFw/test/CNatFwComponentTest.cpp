@@ -272,16 +272,20 @@ TEST_F(CNatFwComponentTest, FollowsANetworkInEveryFormThatNamesIt)
     }
 }
 
-TEST_F(CNatFwComponentTest, ARollbackCatchesUpWithANetworkThatCameDuringTheEdits)
+TEST_F(CNatFwComponentTest, WhatWasAppliedFollowsItsNetworksWhileEditsWait)
 {
     Start();
     AddRule("Nat.SNatRules", "NewAddress=Wan");
+    AddRule("Lfw.LocalRules", "SourceAddress=Wan/ Action=Reject");
     Do("Nat.ApplyConfig");
+    Do("Lfw.ApplyConfig");
     Do("Nat.SNatRules[Priority=1].NewAddress=1.1.1.1");
+    Do("Lfw.LocalRules.DeleteAllRows");
+    Do("Lfw.DefaultPolicy=Drop");
     AddNetwork("Wan", "lan0", "10.0.0.2");
-    EXPECT_EQ(Ask("Nat.SNatRulesStatus"), "");
-    Do("Nat.RollbackConfig");
     EXPECT_EQ(Ask("Nat.SNatRulesStatus"), "1,,,,,All,10.0.0.2;");
+    EXPECT_EQ(Ask("Lfw.LocalRulesStatus"), "1,10.0.0.0/24,,,,All,Reject;");
+    EXPECT_EQ(List("-S INPUT | head -n 1"), "-P INPUT ACCEPT\n");
 }
 
 TEST_F(CNatFwComponentTest, ARollbackTakesBackWhatAFailedApplyHasDone)

@@ -21,7 +21,7 @@ TEST(RuleTexts, TakesAPortOrARisingRange)
 TEST(RuleTexts, WritesPortsThatNobodyTakesForOctalNumbers)
 {
     const CNatFwCtrl::SNatRule stRule{{"", "010", "", "0080-0090", CNatFwCtrl::ePROTOCOL_UDP}, "10.0.0.1:0100-200"};
-    EXPECT_EQ(WriteNatRule(stRule, CNatFwCtrl::eNAT_TYPE_SOURCE, {}),
+    EXPECT_EQ(WriteNatRule(stRule, CNatFwCtrl::eNAT_TYPE_SOURCE),
               (CVector<CString>{"-p", "udp", "--sport", "10", "--dport", "80:90", "-j", "SNAT", "--to-source",
                                 "10.0.0.1:100-200"}));
 }

@@ -4,6 +4,8 @@ The far end of lan1 is a host of the local network. That of lan0 gets a network 
 """
 
 import contextlib
+import os
+import select
 import socket
 import subprocess
 import unittest
@@ -53,21 +55,20 @@ def client_seen_by(listener):
         return address
 
 
-def phone_seen_by(unit, pid):
-    """Answers a function that sends one more datagram of the same flow, and tells where it has come from."""
+def datagrams(unit, pid, port=0):
     with standing_at(pid):
-        registrar = socket.socket(type=socket.SOCK_DGRAM)
-    phone = socket.socket(type=socket.SOCK_DGRAM)
-    unit.closers += [registrar.close, phone.close]
-    registrar.bind(("", 5060))
-    registrar.settimeout(1)
+        end = socket.socket(type=socket.SOCK_DGRAM)
+    unit.closers.append(end.close)
+    end.bind(("", port))
+    end.settimeout(0.5)
+    return end
 
-    def seen():
-        phone.sendto(b"?", (SERVER, 5060))
-        with contextlib.suppress(TimeoutError):
-            return registrar.recvfrom(1)[1][0]
 
-    return seen
+def source_seen(sender, address, receiver):
+    """Of one more datagram of the same flow; nothing when it does not arrive there."""
+    sender.sendto(b"?", address)
+    with contextlib.suppress(TimeoutError):
+        return receiver.recvfrom(1)[1][0]
 
 
 def set_uplink(unit, address):
@@ -123,7 +124,8 @@ class Firewall(unittest.TestCase):
         with Unit() as unit:
             server = add_server(unit)
             web = listen(unit, server, 80)
-            phone_seen = phone_seen_by(unit, server)
+            phone, registrar = datagrams(unit, os.getpid()), datagrams(unit, server, 5060)
+            phone_seen = lambda: source_seen(phone, (SERVER, 5060), registrar)
             add_rule(unit, "Lfw.InsertRule", "Lfw.LocalRules[Priority=1]", Activation="Enable")  # Flows are tracked.
             unit.do("Lfw.ApplyConfig")
             wait_until(lambda: phone_seen() == FAR_ADDRESS, phone_seen)
@@ -135,10 +137,72 @@ class Firewall(unittest.TestCase):
                 set_uplink(unit, address)
                 wait_until(lambda: client_seen_by(web) == address, lambda: unit.ask("Nat.SNatRulesStatus"))
                 wait_until(lambda: phone_seen() == address, phone_seen)
+            self.assertEqual(source_seen(datagrams(unit, unit.pid), (FAR_ADDRESS, phone.getsockname()[1]), phone), UNIT_ADDRESS)
+
+            unit.do("Nat.SNatRules[Priority=1].Insert=Insert")
+            for cell in f"SourceAddress={FAR_ADDRESS}", "NewAddress=10.0.0.9", "Activation=Enable":
+                unit.do(f"Nat.SNatRules[Priority=1].{cell}")
+            unit.do("Nat.ApplyConfig")
+            self.assertEqual(phone_seen(), "10.0.0.9")
 
             unit.do("Nfw.DefaultPolicy=Drop")
             unit.do("Nfw.ApplyConfig")
             self.assertFalse(connects(SERVER, 80))
+
+    def test_a_stranger_who_never_pauses_meets_the_new_rules(self):
+        with Unit() as unit:
+            server = add_server(unit)
+            stranger = datagrams(unit, server)
+            places = datagrams(unit, unit.pid, 7000), datagrams(unit, os.getpid(), 7001), datagrams(unit, os.getpid(), 7002)
+
+            def reached():
+                stranger.sendto(b"?", ("10.0.0.2", 7000))
+                for place in select.select(places, (), (), 0.5)[0]:
+                    place.recv(1)
+                    return places.index(place)
+
+            add_rule(unit, "Lfw.InsertRule", "Lfw.LocalRules[Priority=1]", Activation="Enable")
+            unit.do("Lfw.ApplyConfig")
+            self.assertEqual(reached(), 0)
+            add_rule(unit, "Nat.InsertDestinationRule", "Nat.DNatRules[Priority=1]",
+                     DestinationAddress="Uplink", Protocol="Udp", DestinationPort=7000, NewAddress=f"{FAR_ADDRESS}:7001")
+            for edit, place in (("Nat.DNatRules[Priority=1].Activation=Enable", 1),
+                                (f"Nat.DNatRules[Priority=1].NewAddress={FAR_ADDRESS}:7002", 2),
+                                ("Nat.DNatRules.DeleteAllRows", 0),
+                                ("Lfw.LocalRules[Priority=1].Action=Drop", None)):
+                unit.do(edit)
+                unit.do(edit.partition(".")[0] + ".ApplyConfig")
+                self.assertEqual(reached(), place, edit)
+
+    def test_files_come_by_tftp_through_the_firewall_and_nat(self):
+        with Unit() as unit:
+            server = add_server(unit)
+            (unit.folder / "tmp/notes").write_text("well")
+            with standing_at(server):
+                tftp = unit.run("dnsmasq", "--no-daemon", "--conf-file=/dev/null", "--port=0", "--enable-tftp", f"--tftp-root={unit.folder}/tmp")
+            tftp.output.take("TFTP root")
+            unit.do("Lfw.DefaultPolicy=Drop")
+            unit.do("Lfw.ApplyConfig")
+            add_rule(unit, "Nat.InsertSourceRule", "Nat.SNatRules[Priority=1]",
+                     Activation="Enable", SourceAddress="Lan1/", NewAddress="Uplink")
+            unit.do("Nat.ApplyConfig")
+
+            unit.do(f"File.DownloadFile FileUrl=tftp://{SERVER}/notes")
+            file = unit.folder / "vorn/persistent/Users/admin/usr/notes"
+            wait_until(lambda: file.exists() and file.read_text() == "well", "the unit's file")
+            client = f"timeout {PATIENCE} busybox tftp -g -r notes -l - {SERVER}"
+            self.assertEqual(subprocess.run(client.split(), stdout=subprocess.PIPE, text=True).stdout, "well")
+
+    def test_an_advanced_route_for_a_subnet_leaves_the_unit_in_reach(self):
+        with Unit() as unit:
+            server = add_server(unit)
+            listen(unit, unit.pid, 80)
+            add_rule(unit, "IpRouting.InsertAdvancedRoute", "IpRouting.AdvancedIpRoutes[Priority=1]",
+                     Activation="Enable", SourceAddress="Lan1/", ForwardToNetwork="Uplink")
+            unit.do("IpRouting.ApplyConfig")
+            self.assertIn("lookup 1", in_force(unit))
+            self.assertTrue(connects(UNIT_ADDRESS, 80))
+            self.assertEqual(source_seen(datagrams(unit, os.getpid()), (SERVER, 7), datagrams(unit, server, 7)), FAR_ADDRESS)
 
     def test_an_export_brings_its_rules_and_routes_and_takes_all_others_away(self):
         def export(unit):
