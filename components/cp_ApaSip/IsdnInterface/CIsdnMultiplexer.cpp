@@ -417,6 +417,7 @@ void CIsdnMultiplexer::AwaitRestart(CIsdnIfDesc& rIf)
     }
 }
 
+// A line awaits one thing at a time: the moment for its RESTART, and when that has been sent, the acknowledgement.
 void CIsdnMultiplexer::EvTimerServiceMgrAwaken(bool bStopped, unsigned uLineId, void*)
 {
     if (CIsdnIfDesc* const pIf = bStopped ? nullptr : FindLine(uLineId))
