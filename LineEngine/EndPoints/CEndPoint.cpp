@@ -489,6 +489,9 @@ void CEndPoint::EvTimerServiceMgrAwaken(bool bStopped, unsigned uTimer, void* pO
     case eTIMER_ID_CALL_WAITING_TONE:
         OnCallWaitingPieceOver();
         break;
+    case eTIMER_ID_CALL_CHANGES:
+        ServeWaitingChanges();
+        break;
     default:
         JxTrace3(nullptr, g_stAllTracesNode, "CEndPoint received timer event from unknown ID");
     }

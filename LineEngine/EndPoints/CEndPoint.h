@@ -159,6 +159,7 @@ protected:
         eTIMER_ID_DSP_STATS,
         eTIMER_ID_DTMF_OFF,
         eTIMER_ID_CALL_WAITING_TONE,
+        eTIMER_ID_CALL_CHANGES,
         eTIMER_ID_FIRST_OF_LINE
     };
 
@@ -234,6 +235,8 @@ private:
     void RequestStats(bool bReset);
 
     // Voice.
+    bool MayChangeNow();
+    void ServeWaitingChanges();
     void ApplyOptions(const CConnectionOptions& rOptions);
     bool ConfigureEncapsulation(const CConnectionOptions& rOptions);
     bool ActivateSrtp(const CConnectionOptions& rOptions);
@@ -298,6 +301,15 @@ private:
     bool m_bSrtpKeysInDsp = false;
     // The connection and the peer's key for which the DSP counts rollovers. Nothing can tell it the count again.
     std::optional<std::pair<uint32_t, decltype(CConnectionOptions::m_aucSrtpRxMasterKey)>> m_countedStream;
+
+    // What the peer changes in the call too fast for the DSP waits for the timer, and only the last of each kind.
+    struct SWaitingChanges
+    {
+        std::optional<CConnectionOptions> m_options;
+        std::optional<bool> m_music; // On or off.
+    };
+    SWaitingChanges m_stWaiting;
+    unsigned m_uChanges = 0; // Since the timer was started.
 
     bool m_bEcanEnabled = true;
     bool m_bNlpEnabled = true;

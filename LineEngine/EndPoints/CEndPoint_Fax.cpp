@@ -161,9 +161,18 @@ void CEndPoint::ReturnToVoice()
 
 void CEndPoint::EnterFaxMode()
 {
+    if (const SWaitingChanges stOlder = std::exchange(m_stWaiting, {}); stOlder.m_options)
+    {
+        m_connectionOptions = *stOlder.m_options;
+    }
     if (m_eDspState == eDSP_STATE_FAX || !m_bChannelOpen)
     {
         return;
+    }
+    if (IsPlayingMusic())
+    {
+        ChangeConnectionId(m_connectionOptions.m_uConnectionId);
+        MuteDsp(true, false, true, false);
     }
     EnterIdleMode("EnterFaxMode");
     EndPointTrace(eTRACE_DEBUG, "EP%d EnterFaxMode");

@@ -28,6 +28,7 @@ const T* When(bool bWanted, const T& rstPart)
 
 bool CEndPoint::BeginVoiceCommunication(const CConnectionOptions& rOptions, EJxPackageId eTracePackage)
 {
+    m_stWaiting = {};
     m_connectionOptions = rOptions;
     ChangeConnectionId(rOptions.m_uConnectionId);
     if (std::exchange(m_bStartVoiceActive, true))
@@ -43,7 +44,9 @@ void CEndPoint::StopVoiceCommunication()
     m_bStartVoiceActive = false;
     m_discriminator.SetVoice();
     m_uPhaseReversalCount = 0;
-    if (!IsPlayingMusic())
+    const bool bMusicGoesOn = IsPlayingMusic() && m_stWaiting.m_music.value_or(true);
+    m_stWaiting = {};
+    if (!bMusicGoesOn)
     {
         LeaveVoiceMode();
     }
@@ -61,8 +64,42 @@ void CEndPoint::LeaveVoiceMode()
     }
 }
 
+// Each change costs the DSP several messages, and its queue is shared by all its lines: a peer who holds and resumes
+// without rest would silence them.
+bool CEndPoint::MayChangeNow()
+{
+    constexpr unsigned uMOST_CHANGES = 6;
+    constexpr uint64_t uPERIOD_MS = 500;
+    if (m_uChanges++ == 0)
+    {
+        StartTimer(eTIMER_ID_CALL_CHANGES, uPERIOD_MS);
+    }
+    return m_uChanges <= uMOST_CHANGES;
+}
+
+void CEndPoint::ServeWaitingChanges()
+{
+    m_uChanges = 0;
+    const SWaitingChanges stLast = std::exchange(m_stWaiting, {});
+    if (stLast.m_options)
+    {
+        ChangeConnectionProperties(*stLast.m_options);
+    }
+    if (stLast.m_music)
+    {
+        *stLast.m_music ? EnterMohMode() : ExitMohMode();
+    }
+}
+
 void CEndPoint::ChangeConnectionProperties(const CConnectionOptions& rOptions)
 {
+    if (!MayChangeNow())
+    {
+        const bool bKeysWait = m_stWaiting.m_options && m_stWaiting.m_options->m_bSrtpKeysChanged;
+        m_stWaiting.m_options = rOptions;
+        m_stWaiting.m_options->m_bSrtpKeysChanged |= bKeysWait;
+        return;
+    }
     const auto trace = [this](const char* pszText) {
         NumberedTrace(ePACKAGE_LINE_ENGINE, eTRACE_DEBUG, "EP%d ChangeConnectionPropertiesA%s", pszText);
     };
@@ -389,6 +426,11 @@ void CEndPoint::EnterMohMode()
     {
         return;
     }
+    if (!MayChangeNow())
+    {
+        m_stWaiting.m_music = true;
+        return;
+    }
     ChangeConnectionId(uMOH_CONNECTION_ID);
     EnterIdleMode("EnterMohMode");
     EnterVoiceMode(IPacketCtrl::MakePlainOptions(m_connectionOptions.m_uConnectionId, uVOICE_CODE_PCMU, false, 30),
@@ -403,6 +445,15 @@ void CEndPoint::ExitMohMode()
     if (!m_bStartVoiceActive)
     {
         LeaveVoiceMode();
+        return;
+    }
+    if (m_eDspState == eDSP_STATE_FAX) // It has ended the music.
+    {
+        return;
+    }
+    if (!MayChangeNow())
+    {
+        m_stWaiting.m_music = false;
         return;
     }
     EnterIdleMode("ExitMohMode");

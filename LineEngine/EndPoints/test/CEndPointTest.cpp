@@ -206,6 +206,49 @@ TEST_F(CEndPointTest, MusicGoesOnWhateverThePeerDoesAndEndsInWhatIsLeftOfTheCall
     EXPECT_FALSE(Speaks());
 }
 
+TEST_F(CEndPointTest, AFaxEndsTheMusicAndVoiceIsOpenAfterIt)
+{
+    CEndPoint& rEndPoint = MakeInCall(eEND_POINT_FXS, MakeOptions(true));
+    rEndPoint.EnterMohMode();
+    Take();
+    rEndPoint.T38PathIsFunctionnal();
+    rEndPoint.ExitMohMode();
+    EXPECT_EQ(Take({"dsp fax", "dsp voice", "dsp state"}), (Log{"dsp state 1F 1F", "dsp fax"}));
+    rEndPoint.ReceiveT38Packet(uCONNECTION, Bytes{1}, true);
+    EXPECT_EQ(Take(), Log{"dsp packet 01"});
+    rEndPoint.CallDiscriminatorAnalyser(eFAX_END, eFROM_TELEPHONY);
+    EXPECT_TRUE(Speaks());
+}
+
+TEST_F(CEndPointTest, APeerWhoChangesTheCallWithoutRestGetsOnlyWhatHeWantedLast)
+{
+    CEndPoint& rEndPoint = MakeInCall(eEND_POINT_FXS);
+    CConnectionOptions options = MakeOptions();
+    for (int nRound = 0; nRound < 100; ++nRound)
+    {
+        options.SetBasicOptions(uCONNECTION, nRound < 99 ? uVOICE_CODE_PCMU : uVOICE_CODE_PCMA, 20);
+        rEndPoint.EnterMohMode();
+        rEndPoint.ExitMohMode();
+        rEndPoint.ChangeConnectionProperties(options);
+    }
+    EXPECT_LT(Take({"dsp"}).size(), 40u);
+    m_thread.Advance(500);
+    EXPECT_EQ(Take({"dsp voice"}), Log{"dsp voice codec 8/8/1280 digits 0/1 tones 83 playout"});
+    EXPECT_TRUE(Speaks());
+
+    // What waits for a call that has ended is of no use to the next.
+    for (int nRound = 0; nRound < 10; ++nRound)
+    {
+        rEndPoint.ChangeConnectionProperties(options);
+        rEndPoint.EnterMohMode();
+    }
+    rEndPoint.StopVoiceCommunication();
+    rEndPoint.ExitMohMode();
+    Take();
+    m_thread.Advance(500);
+    EXPECT_EQ(Take(), Log{});
+}
+
 TEST_F(CEndPointTest, PacketsAreTakenFromTheOwnConnectionOnlyAndRewrittenOnTheirWay)
 {
     CEndPoint& rEndPoint = MakeInCall(eEND_POINT_ISDN);

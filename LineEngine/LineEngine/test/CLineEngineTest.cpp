@@ -342,6 +342,23 @@ TEST_F(CLineEngineTest, ASecureCallIsSecureAgainAfterMusicOnHold)
     close(nMusic);
 }
 
+TEST_F(CLineEngineTest, APeerWhoHoldsAndResumesWithoutRestSilencesNobodyElse)
+{
+    m_pLines->m_pProvision->SetMohStreamingFifoPath("/music");
+    ASSERT_EQ(mkfifo(RootedPath("/music").c_str(), 0600), 0);
+    Call();
+    for (int nRound = 0; nRound < 500; ++nRound)
+    {
+        Engine().StartMusicOnHoldA(1);
+        Engine().StopMusicOnHoldA(1);
+        Engine().ChangeConnectionPropertiesA(1, CPlayedLines::MakeOptions(1));
+    }
+    Lift(3);
+    Engine().StartToneA(3, CToneProfile::eTONE_DIAL, true, false);
+    EXPECT_TRUE(Do("", {"Port3 hears 350+440"}));
+    EXPECT_TRUE(Do("Port1 tone 700", {"Port2 hears 700"}));
+}
+
 TEST_F(CLineEngineTest, TheMusicMakesUpForTicksThatWereMissed)
 {
     struct SSink final : IRtpIncomingPacket
