@@ -52,8 +52,8 @@ void CTimeUpdater::Behavior()
         }
         else
         {
-            m_semWakeUp.Wait(std::min<uint32_t>(uRetryMs, m_uPeriodOnErrorMs));
-            uRetryMs = std::min(2 * uRetryMs, uLONGEST_RETRY_MS);
+            const bool bStartedAnew = m_semWakeUp.Wait(std::min<uint32_t>(uRetryMs, m_uPeriodOnErrorMs));
+            uRetryMs = bStartedAnew ? uFIRST_RETRY_MS : std::min(2 * uRetryMs, uLONGEST_RETRY_MS);
         }
     }
 }

@@ -157,13 +157,13 @@ class Host(unittest.TestCase):
     def test_asks_again_soon_while_its_clock_has_never_been_set(self):
         with Unit(prepare=lambda folder: (folder / "dev/rtc").unlink()) as unit:
             wait_for_address(unit)
-            for line in (f"StaticSntpServerHost={FAR_ADDRESS}", "SntpConfigSource=Static"):
-                unit.do("Hoc." + line)
             all_frames, protocol, icmp, port_unreachable = 3, 23, 1, b"\3\3"
             with socket.socket(socket.AF_PACKET, socket.SOCK_RAW) as cable:
                 cable.bind(("sw1", all_frames))
                 cable.settimeout(PATIENCE)
-                for _ in range(3):  # The address and the name servers that come up with the unit let it ask anew, too.
+                for line in (f"StaticSntpServerHost={FAR_ADDRESS}", "SntpConfigSource=Static"):
+                    unit.do("Hoc." + line)
+                for _ in range(2):  # The name servers that come up with the unit let it ask anew, too.
                     while (frame := cable.recv(1500))[protocol] != icmp or frame[34:36] != port_unreachable:
                         pass
             serve_time(unit, [1909137600])
