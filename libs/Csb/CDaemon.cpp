@@ -220,8 +220,12 @@ bool CDaemon::IsWanted(int nPid, bool bCheckArguments)
 bool CDaemon::IsAlive()
 {
     SProcess stProcess;
-    const bool bRuns = m_nPid > 0 && ReadProcess(m_nPid, stProcess) && HasName(stProcess, m_strName) &&
-                       std::string_view("RSDTtW").find(stProcess.m_cState) != std::string_view::npos;
+    bool bRuns = m_nPid > 0 && kill(m_nPid, 0) == 0;
+    if (bRuns && ReadProcess(m_nPid, stProcess)) // What cannot be read, for want of descriptors, has not ended.
+    {
+        bRuns = HasName(stProcess, m_strName) &&
+                std::string_view("RSDTtW").find(stProcess.m_cState) != std::string_view::npos;
+    }
     // In this order: a child that ended between the two looks would otherwise stay a zombie.
     return !ReapChild() && bRuns;
 }

@@ -11,6 +11,7 @@
 #include <csignal>
 #include <filesystem>
 #include <fstream>
+#include <sys/resource.h>
 #include <sys/wait.h>
 
 namespace JxTech
@@ -138,6 +139,21 @@ TEST_F(CDaemonTest, DoesNotWaitForThePidOfOneThatHasEnded)
     const uint64_t uBeginMs = CTimer::GetSystemUpTimeMs();
     EXPECT_EQ(resFE_DAEMON_NO_PID_FILE, daemon.Start({"-c", "exit 1"}));
     EXPECT_LT(CTimer::GetSystemUpTimeMs() - uBeginMs, uWAIT_MS);
+}
+
+TEST_F(CDaemonTest, TakesNoneForDeadBecauseThereAreNoDescriptorsLeft)
+{
+    CDaemon daemon("test_daemon", "/vorn");
+    daemon.SetPidFile("test.pid");
+    EXPECT_EQ(resS_OK, daemon.Start(Arguments(szWELL_BEHAVED)));
+    rlimit stFormer;
+    getrlimit(RLIMIT_NOFILE, &stFormer);
+    const rlimit stNone{0, stFormer.rlim_max};
+    setrlimit(RLIMIT_NOFILE, &stNone);
+    const bool bAlive = daemon.IsAlive();
+    setrlimit(RLIMIT_NOFILE, &stFormer);
+    EXPECT_TRUE(bAlive);
+    EXPECT_EQ(resS_OK, daemon.Stop());
 }
 
 TEST_F(CDaemonTest, NoticesOneThatEndsByItself)
