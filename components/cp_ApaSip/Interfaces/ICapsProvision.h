@@ -56,8 +56,8 @@ public:
     // The preferred codec first. G.723 stands there without its rate, and T.38 never.
     virtual std::vector<ECompressionAlgorithm> GetVoiceCodecs(unsigned uLineId) = 0;
     virtual std::vector<ECompressionAlgorithm> GetDataCodecs(unsigned uLineId) = 0;
-    // For voice or for data.
-    virtual bool HasAnyLineCodec(ECompressionAlgorithm eCodec) = 0;
+    // For voice or for data, in no order.
+    virtual std::vector<ECompressionAlgorithm> GetCodecsOfAllLines() = 0;
     virtual ECompressionAlgorithm GetG723CompressionAlgorithm(unsigned uLineId) = 0; // With its rate.
     // In ms; the maximum is never below the minimum.
     virtual void GetPTimeRange(unsigned uLineId, ECompressionAlgorithm eCodec, uint16_t& ruMin, uint16_t& ruMax) = 0;

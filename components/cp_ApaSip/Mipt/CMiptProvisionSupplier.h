@@ -45,7 +45,7 @@ public:
     {
         return GetLineCaps(uLineId).m_vecDataCodecs;
     }
-    bool HasAnyLineCodec(ECompressionAlgorithm eCodec) override;
+    std::vector<ECompressionAlgorithm> GetCodecsOfAllLines() override;
     ECompressionAlgorithm GetG723CompressionAlgorithm(unsigned uLineId) override;
     void GetPTimeRange(unsigned uLineId, ECompressionAlgorithm eCodec, uint16_t& ruMin, uint16_t& ruMax) override;
     uint8_t GetDynamicPayloadType(unsigned uLineId, ECompressionAlgorithm eCodec) override;

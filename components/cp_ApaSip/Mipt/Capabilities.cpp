@@ -74,14 +74,15 @@ const CMiptProvisionSupplier::SLineCaps& CMiptProvisionSupplier::GetLineCaps(uns
     return JX_ASSERT(it != m_mapLineCaps.end()) ? it->second : s_stNone;
 }
 
-bool CMiptProvisionSupplier::HasAnyLineCodec(ECompressionAlgorithm eCodec)
+std::vector<ECompressionAlgorithm> CMiptProvisionSupplier::GetCodecsOfAllLines()
 {
-    return std::ranges::any_of(m_mapLineCaps, [eCodec](const auto& rEntry) {
-        const auto& [uLineId, rstCaps] = rEntry;
-        return std::ranges::count(rstCaps.m_vecVoiceCodecs, eCodec) +
-                   std::ranges::count(rstCaps.m_vecDataCodecs, eCodec) !=
-               0;
-    });
+    std::vector<ECompressionAlgorithm> vecCodecs;
+    for (const auto& [uLineId, rstCaps] : m_mapLineCaps)
+    {
+        vecCodecs.insert(vecCodecs.end(), rstCaps.m_vecVoiceCodecs.begin(), rstCaps.m_vecVoiceCodecs.end());
+        vecCodecs.insert(vecCodecs.end(), rstCaps.m_vecDataCodecs.begin(), rstCaps.m_vecDataCodecs.end());
+    }
+    return vecCodecs;
 }
 
 std::optional<uint32_t> CMiptProvisionSupplier::GetOfLine(const SLineSetting& rstSetting, unsigned uLineId)

@@ -149,15 +149,18 @@ bool CStream::CanAnswer() const
 
 bool CStream::CanAnyLineAnswer(std::string_view offer) const
 {
-    const auto isKnown = [this](EPayloadType ePayload) {
-        return IsVoicePayload(ePayload) && Caps().HasAnyLineCodec(FindCodec(ePayload)->m_eAlgorithm);
+    const Codecs vecCodecs = Caps().GetCodecsOfAllLines();
+    const auto isKnown = [&](EPayloadType ePayload) {
+        return IsVoicePayload(ePayload) && std::ranges::count(vecCodecs, FindCodec(ePayload)->m_eAlgorithm) != 0;
     };
     CSessionDescription description;
     description.Parse(offer);
-    return std::ranges::any_of(description.GetSession().m_vecMedias, [&](const CSdpLevelMedia& rMedia) {
-        return IsMediaUsable(rMedia, stT38_IMAGE) ||
-               (IsMediaEnabled(rMedia) && std::ranges::any_of(GetPayloadTypes(rMedia), isKnown));
-    });
+    // Without any codec it is for the line to tell the operator so.
+    return vecCodecs.empty() ||
+           std::ranges::any_of(description.GetSession().m_vecMedias, [&](const CSdpLevelMedia& rMedia) {
+               return IsMediaUsable(rMedia, stT38_IMAGE) ||
+                      (IsMediaEnabled(rMedia) && std::ranges::any_of(GetPayloadTypes(rMedia), isKnown));
+           });
 }
 
 JxResult CStream::GenerateAnswer(CBlob& rblobSdp, SChange& rstChange)

@@ -2,8 +2,6 @@
 
 #include "Interfaces/ICapsProvision.h"
 
-#include <algorithm>
-
 namespace JxTech
 {
 
@@ -21,10 +19,7 @@ struct SFakeCaps final : ICapsProvision
 
     std::vector<ECompressionAlgorithm> GetVoiceCodecs(unsigned) override { return m_vecVoice; }
     std::vector<ECompressionAlgorithm> GetDataCodecs(unsigned) override { return m_vecData; }
-    bool HasAnyLineCodec(ECompressionAlgorithm eCodec) override
-    {
-        return std::ranges::count(m_vecVoice, eCodec) + std::ranges::count(m_vecData, eCodec) != 0;
-    }
+    std::vector<ECompressionAlgorithm> GetCodecsOfAllLines() override { return m_vecVoice; }
     ECompressionAlgorithm GetG723CompressionAlgorithm(unsigned) override { return eALGORITHM_G723_63; }
     void GetPTimeRange(unsigned, ECompressionAlgorithm, uint16_t& ruMin, uint16_t& ruMax) override
     {
