@@ -268,9 +268,9 @@ JxResult CHocProvisionSupplier::ValidateScalar(SUnalignedUInt16 uScalar, const C
         return ValidateHostName(rNew, rReply, bRegistering || bInitializing);
     }
     const CString strNew = ToText(rNew);
-    // At the start there are no networks yet, and an export that is replayed has just made them anew.
+    // At the start there are no networks yet.
     if (uScalar == HocManagementInterface && !bRegistering && strNew != ToText(rOld) &&
-        strNew != CHocService::ms_szMANAGEMENT_INTERFACE_ALL && !CNetLinkManager::Instance()->IsExistingNetwork(strNew))
+        strNew != CHocService::ms_szMANAGEMENT_INTERFACE_ALL && !CNetLinkManager::Instance()->IsKnownNetwork(strNew))
     {
         BuildReply(rReply, ms_stNO_SUCH_INTERFACE, {strNew});
         return resFE_MIX_SYNTAX;

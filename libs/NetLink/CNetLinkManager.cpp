@@ -424,6 +424,22 @@ CString CNetLinkManager::GetNetworkName(const CSocketAddr& rAddress) const
     return pstrName != nullptr ? *pstrName : CString();
 }
 
+void CNetLinkManager::SetNetworkConfigured(const CString& rstrName, bool bConfigured)
+{
+    CMutexLock lock(m_mutex);
+    m_setConfigured.erase(rstrName);
+    if (bConfigured)
+    {
+        m_setConfigured.insert(rstrName);
+    }
+}
+
+bool CNetLinkManager::IsKnownNetwork(const CString& rstrName) const
+{
+    CMutexLock lock(m_mutex);
+    return m_setConfigured.contains(rstrName) || IsExistingNetwork(rstrName);
+}
+
 bool CNetLinkManager::IsExistingNetwork(const CString& rstrName) const
 {
     CMutexLock lock(m_mutex);

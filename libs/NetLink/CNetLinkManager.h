@@ -7,6 +7,8 @@
 #include "NetLink/CKernelNetLink.h"
 #include "NetLink/INetLinkEventMgr.h"
 
+#include <set>
+
 namespace JxTech
 {
 
@@ -111,6 +113,10 @@ public:
     void SetNetworkAddress(const CSocketAddr& rAddress, const CString& rstrName); // Keeps interface and prefix length.
     void RemoveNetworkInfo(const CString& rstrName);
 
+    // Those that the operator has configured. Settings may name one before it is up.
+    void SetNetworkConfigured(const CString& rstrName, bool bConfigured);
+    bool IsKnownNetwork(const CString& rstrName) const; // It is configured, or exists.
+
     // From the names alone.
     bool IsExistingNetwork(const CString& rstrName) const;
     bool GetNetworkIfIndex(const CString& rstrName, unsigned& ruIfIndex) const;
@@ -214,6 +220,7 @@ private:
     CMap<CSocketAddr, CString> m_mapNetworkNames; // By address. The networks of link-local addresses are not in it.
     CMap<CSocketAddr, bool> m_mapReported;        // The addresses that the receiver knows of; true: in conflict.
     CMap<int, CString> m_mapLinkNames;
+    std::set<CString> m_setConfigured;
     INetLinkEventMgr* m_pNetLinkEventMgr = nullptr;
 
     const int m_nNetlinkSocket;

@@ -224,6 +224,7 @@ JxResult CBniService::AddConn(const CString& rstrName)
     {
         return resFE_DUPLICATE;
     }
+    CNetLinkManager::Instance()->SetNetworkConfigured(rstrName, true);
     const auto& rpConn = m_mapConns[rstrName] = std::make_unique<SBniConnInfo>(*this, rstrName);
     rpConn->m_connStateMachine.Start();
     return resS_OK;
@@ -237,6 +238,7 @@ JxResult CBniService::RemoveConn(const CString& rstrName)
     {
         return resFE_FAIL;
     }
+    CNetLinkManager::Instance()->SetNetworkConfigured(rstrName, false);
     conn.mapped()->m_connStateMachine.Stop();
     return resS_OK;
 }

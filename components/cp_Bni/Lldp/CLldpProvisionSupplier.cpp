@@ -103,7 +103,7 @@ JxResult CLldpProvisionSupplier::ValidateScalar(SUnalignedUInt16 uScalar, const 
         return resS_OK;
     }
     const CString strNetwork(uScalar == LldpNetworkInterface ? rNew.GetText() : std::string_view());
-    rReply.m_bNeedRestart = strNetwork.IsEmpty() || CNetLinkManager::Instance()->IsExistingNetwork(strNetwork);
+    rReply.m_bNeedRestart = strNetwork.IsEmpty() || CNetLinkManager::Instance()->IsKnownNetwork(strNetwork);
     return rReply.m_bNeedRestart ? resS_OK : resFE_MIX_SYNTAX;
 }
 

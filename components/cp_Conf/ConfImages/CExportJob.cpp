@@ -5,6 +5,8 @@
 #include "Config/CVornCatalogManager.h"
 #include "LanguageEngine/CLanguageEngineCommands.h"
 
+#include <algorithm>
+
 namespace JxTech
 {
 
@@ -51,7 +53,13 @@ bool CExportJob::Work()
     std::string strDeferred;
 
     m_blobContent.Append(GetUnitConfigHeader(EConfigHeader::eSCRIPT));
-    if (!ListUnitParts(m_rService, vecParts) || !AppendSections(vecParts, true, strDeferred))
+    if (!ListUnitParts(m_rService, vecParts))
+    {
+        return false;
+    }
+    // A unit that runs the script must know the networks before others name them.
+    std::ranges::stable_partition(vecParts, [](const SUnitPart& rst) { return rst.m_strComponent == "CP_Bni"; });
+    if (!AppendSections(vecParts, true, strDeferred))
     {
         return false;
     }

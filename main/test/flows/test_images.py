@@ -12,7 +12,8 @@ PLACES = ("Conf.ImageTransferProtocol=File", "Conf.ImageFileName=image.xml", "Co
 # Rows that a fresh unit does not have.
 ROWS = ("Dhcp.AddSubnet Network=Lan1 StartAddress=192.168.0.100", "Dhcp.SpecificLeaseTimes[SubnetName=Lan1].LeaseTime=77",
         "Dhcp.AddStaticLease MacAddress=0011223344aa IpAddress=192.168.0.99", "Lfw.InsertRule", "Lfw.ApplyConfig",
-        "Nat.InsertSourceRule", "Nat.ApplyConfig", "IpRouting.InsertStaticIpRoute", "IpRouting.ApplyConfig")
+        "Nat.InsertSourceRule", "Nat.ApplyConfig", "IpRouting.InsertStaticIpRoute", "IpRouting.ApplyConfig",
+        "Bni.AddNetwork Name=Voice", "Hoc.ManagementInterface=Voice", "Lldp.NetworkInterface=Lan1")
 
 
 def listed(unit):
