@@ -36,6 +36,9 @@ public:
 
     virtual unsigned GetTransports() const = 0; // Bits: ESipTransport. None without a gateway.
     virtual CVector<CCertificate> GetTrustedCertificates(bool bValidOnly) const = 0;
+    // All that the unit has of its own, whether valid now or not.
+    virtual CVector<CCertificate> GetHostCertificates() const = 0;
+    // Of those that are valid now, the best first.
     virtual CVector<CCertificateChain> GetClientCertificateChains() const = 0;
     virtual CVector<CCertificateChain> GetServerCertificateChains() const = 0;
     // Where the operator wants the certificates of this authority checked; empty: where they say themselves.

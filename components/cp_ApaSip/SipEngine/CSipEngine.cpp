@@ -8,6 +8,7 @@
 #include "SipEngine/CPacketLogger.h"
 #include "SipTransport/ISipTlsContextFactory.h"
 #include "SipUserAgent/ISipUserAgentSvc.h"
+#include "Time/CTime.h"
 #include "Tls/CTlsContext.h"
 
 #include <algorithm>
@@ -43,6 +44,33 @@ CTlsContext MakeTlsContext(const CVector<CCertificate>& rvecTrusted, const CVect
     }
     context.SetPeerAuthentication(bAuthenticatePeer);
     return context;
+}
+
+int64_t ToMs(const CTime& rTime)
+{
+    uint32_t uDay = 0;
+    uint32_t uMs = 0;
+    rTime.GetJulianDateAndTime(uDay, uMs, true);
+    return int64_t{uDay} * CTime::uMS_PER_DAY + uMs;
+}
+
+// The first moment at which one more of them is valid, or one less.
+int64_t FindNextChangeMs(const CVector<CCertificate>& rvecCertificates)
+{
+    const int64_t nNowMs = ToMs(CTime(true));
+    int64_t nNextMs = INT64_MAX;
+    for (const CCertificate& rCertificate : rvecCertificates)
+    {
+        CTime begin(false);
+        CTime end(false);
+        rCertificate.GetNotBeforeTime(&begin);
+        rCertificate.GetNotAfterTime(&end);
+        for (const int64_t nMs : {ToMs(begin) + 1, ToMs(end) + 1})
+        {
+            nNextMs = nMs > nNowMs ? std::min(nMs, nNextMs) : nNextMs;
+        }
+    }
+    return nNextMs;
 }
 
 } // namespace
@@ -149,6 +177,7 @@ void CSipEngine::ShutdownA()
         m_bShuttingDown = true;
         TraceContextSnapshot();
         m_snapshotTimer.Stop();
+        m_certificateTimer.Stop();
         if (JxFailed(Checked(m_coreConfig->ShutdownA())))
         {
             EvShutdownCompleted(); // It has never run.
@@ -226,6 +255,25 @@ void CSipEngine::UpdateDefaultTlsContexts()
         MakeTlsContext(vecTrusted, m_rProvision.GetClientCertificateChains(), bValidateServers));
     factory->SetDefaultServerTlsContext(MakeTlsContext(vecTrusted, m_rProvision.GetServerCertificateChains(),
                                                        m_rProvision.IsTlsClientAuthenticationEnable()));
+
+    PostToThread([this, nChangeMs = FindNextChangeMs(m_rProvision.GetHostCertificates())] {
+        if (!m_bShuttingDown)
+        {
+            m_nCertificateChangeMs = nChangeMs;
+            AwaitCertificateChange();
+        }
+    });
+}
+
+// A certificate is renewed before it ends. In steps, because the clock is set now and then.
+void CSipEngine::AwaitCertificateChange()
+{
+    if (const int64_t nWaitMs = m_nCertificateChangeMs - ToMs(CTime(true)); nWaitMs > 0)
+    {
+        m_certificateTimer.Start(std::min<int64_t>(nWaitMs, CTime::uMS_PER_DAY));
+        return;
+    }
+    UpdateDefaultTlsContexts();
 }
 
 void CSipEngine::SetDspStatsEnable(bool bEnable)

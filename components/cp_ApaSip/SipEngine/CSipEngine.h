@@ -104,6 +104,7 @@ private:
     void ConfigureMessages();
     void UpdateConfig(EConfigurationItem eItem);
     void UpdateContextSnapshot();
+    void AwaitCertificateChange();
     bool OfferToGateways(const std::function<bool(IPrivateSipGatewayCtrl&)>& take) const;
 
     const ISipEngineProvision& m_rProvision;
@@ -119,6 +120,8 @@ private:
     bool m_bDspStats = false;
     bool m_bShuttingDown = false;
     CCoreTimer m_snapshotTimer{[this] { UpdateContextSnapshot(); }};
+    int64_t m_nCertificateChangeMs = 0; // By the clock.
+    CCoreTimer m_certificateTimer{[this] { AwaitCertificateChange(); }};
 };
 
 } // namespace JxTech

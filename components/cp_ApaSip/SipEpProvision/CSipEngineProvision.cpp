@@ -102,6 +102,13 @@ CVector<CCertificate> CSipEngineProvision::GetTrustedCertificates(bool bValidOnl
     });
 }
 
+CVector<CCertificate> CSipEngineProvision::GetHostCertificates() const
+{
+    return AskCert<CVector<CCertificate>>([](ICertCtrl& rCert, auto& rvecCertificates) {
+        rCert.GetHostCertificateS(rvecCertificates, false, ICertCtrl::eUSAGE_ANY, 0);
+    });
+}
+
 CVector<CCertificateChain> CSipEngineProvision::GetClientCertificateChains() const
 {
     return GetChains(ICertCtrl::uKEY_USAGE_CLIENT_AUTH);

@@ -27,6 +27,7 @@ public:
     uint8_t GetSignalingUserPriority() const override;
     unsigned GetTransports() const override { return m_uTransports; }
     CVector<CCertificate> GetTrustedCertificates(bool bValidOnly) const override;
+    CVector<CCertificate> GetHostCertificates() const override;
     CVector<CCertificateChain> GetClientCertificateChains() const override;
     CVector<CCertificateChain> GetServerCertificateChains() const override;
     CString GetIssuedCertificateOcspUrl(const CCertificate& rIssuer) const override;

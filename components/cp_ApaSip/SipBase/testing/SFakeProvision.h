@@ -39,6 +39,7 @@ struct SFakeProvision : ISipGatewayProvision, ISipEngineProvision
     CFqdn m_signalingLogHost;
     bool m_bSignalingTraces = false;
     CVector<CCertificate> m_vecTrusted;
+    CVector<CCertificate> m_vecHostCertificates;
     CVector<CCertificateChain> m_vecChains;
     CString m_strOcspUrl;
     ETlsCertificateValidation m_eValidation = ETlsCertificateValidation::eHOST_NAME;
@@ -144,6 +145,7 @@ struct SFakeProvision : ISipGatewayProvision, ISipEngineProvision
     uint8_t GetSignalingUserPriority() const override { return 255; }
     unsigned GetTransports() const override { return m_stConfig.m_uTransports; }
     CVector<CCertificate> GetTrustedCertificates(bool) const override { return m_vecTrusted; }
+    CVector<CCertificate> GetHostCertificates() const override { return m_vecHostCertificates; }
     CVector<CCertificateChain> GetClientCertificateChains() const override { return m_vecChains; }
     CVector<CCertificateChain> GetServerCertificateChains() const override { return m_vecChains; }
     CString GetIssuedCertificateOcspUrl(const CCertificate&) const override { return m_strOcspUrl; }

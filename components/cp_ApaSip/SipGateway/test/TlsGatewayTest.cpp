@@ -3,6 +3,7 @@
 #include "Resolver/test/CNameServer.h"
 #include "SipGateway/testing/CPlayedPeer.h"
 #include "SipRegistration/CRegistrand.h"
+#include "Time/CTime.h"
 
 #include <arpa/nameser.h>
 #include <csignal>
@@ -34,6 +35,7 @@ public:
         SSL_CTX_use_certificate(m_pContext.get(), rAuthority.Get("server").GetX509());
         SSL_CTX_add1_chain_cert(m_pContext.get(), rAuthority.Get("intermediate").GetX509());
         SSL_CTX_use_PrivateKey_file(m_pContext.get(), (rAuthority.GetPath() + "/server.key").c_str(), SSL_FILETYPE_PEM);
+        SSL_CTX_set_verify(m_pContext.get(), SSL_VERIFY_PEER, [](int, X509_STORE_CTX*) { return 1; });
         if (bListen)
         {
             Listen();
@@ -53,6 +55,18 @@ public:
     {
         const char* const pszName = SSL_get_servername(m_pSession.get(), TLSEXT_NAMETYPE_host_name);
         return pszName != nullptr ? pszName : "";
+    }
+    // By the certificate that the client has shown.
+    std::string GetClientName() const
+    {
+        char acName[64] = "";
+        if (const std::unique_ptr<X509, decltype(&X509_free)> pShown(SSL_get1_peer_certificate(m_pSession.get()),
+                                                                     &X509_free);
+            pShown != nullptr)
+        {
+            X509_NAME_get_text_by_NID(X509_get_subject_name(pShown.get()), NID_commonName, acName, sizeof acName);
+        }
+        return acName;
     }
     // It stays open while the next one is served.
     auto KeepSession() { return std::move(m_pSession); }
@@ -198,6 +212,43 @@ TEST_F(TlsGatewayTest, RefusesAnUnknownAuthority)
     Connect({server.GetHost()});
     EXPECT_FALSE(server.Accept());
     EXPECT_TRUE(Hears("tls 1 down not trusted"));
+}
+
+TEST_F(TlsGatewayTest, ShowsTheNextCertificateWhenOneEnds)
+{
+    const auto show = [this](const char* pszName) {
+        CCertificate certificate = GetAuthority().Get(pszName);
+        CPrivateKey key;
+        const CBlob blobKey = GetAuthority().Read(std::string(pszName) + ".key");
+        EXPECT_EQ(resS_OK, key.RestorePem(&blobKey, nullptr));
+        EXPECT_EQ(resS_OK, certificate.SetPrivateKey(&key));
+        CCertificateChain chain;
+        EXPECT_EQ(resS_OK, chain.Extend(&certificate, false));
+        m_provision.m_vecChains = {chain};
+    };
+    CTime::SetSystemTime();
+    m_provision.m_eValidation = ETlsCertificateValidation::eTRUSTED_CERTIFICATE;
+
+    show("intermediate");
+    CTlsServer server;
+    Connect({server.GetHost()});
+    ASSERT_TRUE(server.Accept());
+    EXPECT_EQ("Intermediate", server.GetClientName());
+
+    OnCoreThread([&] {
+        const std::unique_ptr<X509, decltype(&X509_free)> pEnding(X509_dup(GetAuthority().Get("server").GetX509()),
+                                                                  &X509_free);
+        X509_gmtime_adj(X509_getm_notAfter(pEnding.get()), 2);
+        m_provision.m_vecHostCertificates.Append(CCertificate(pEnding.get()));
+        m_pEngine->UpdateDefaultTlsContexts();
+        show("server");
+    });
+    for (unsigned u = 0; u < 300 && server.GetClientName() == "Intermediate"; ++u)
+    {
+        server.Drop();
+        ASSERT_TRUE(server.Accept());
+    }
+    EXPECT_EQ("server.example", server.GetClientName());
 }
 
 TEST_F(TlsGatewayTest, ASilentResponderRefusesOnlyWhenItsAnswerIsMandatory)
