@@ -10,7 +10,7 @@
 #include <algorithm>
 #include <utility>
 
-#define TRACE(level, format, ...) VornDiagnosticTrace(ePACKAGE_NETWORK, level, "CEthService - " format, __VA_ARGS__)
+#define EthTrace(level, format, ...) VornDiagnosticTrace(ePACKAGE_NETWORK, level, "CEthService - " format, __VA_ARGS__)
 
 namespace JxTech
 {
@@ -138,7 +138,7 @@ void C8021XClientMgr::Start8021XClient(S8021XAuthentication& rst)
 {
     if (!m_bTimeSynchronized)
     {
-        TRACE(eTRACE_ERROR, "Time is not synchronized, cannot start 802.1x client on %s.", rst.m_strLink.CStr());
+        EthTrace(eTRACE_ERROR, "Time is not synchronized, cannot start 802.1x client on %s.", rst.m_strLink.CStr());
         return;
     }
     if (m_onStopped || !rst.m_bEnabled || !m_rService.IsLinkUp(rst.m_strLink))
@@ -148,7 +148,8 @@ void C8021XClientMgr::Start8021XClient(S8021XAuthentication& rst)
     rst.m_bRestartNeeded = rst.m_e8021XClientState == e8021X_CLIENT_STOPPING;
     if (rst.m_e8021XClientState == e8021X_CLIENT_STOPPED && !StartWithCertificates(rst))
     {
-        TRACE(eTRACE_ERROR, "Failed to start the 802.1x client on Ethernet Link interface %s.", rst.m_strLink.CStr());
+        EthTrace(eTRACE_ERROR, "Failed to start the 802.1x client on Ethernet Link interface %s.",
+                 rst.m_strLink.CStr());
         rst.m_eLastResult = eRESULT_NOT_POSSIBLE;
     }
 }
@@ -167,24 +168,25 @@ bool C8021XClientMgr::StartWithCertificates(S8021XAuthentication& rst)
     spCert->GetHostCertificatePathS(vecPaths, false, ICertCtrl::eUSAGE_EAP, ICertCtrl::uKEY_USAGE_CLIENT_AUTH);
     if (vecAuthorities.IsEmpty() || vecPaths.IsEmpty())
     {
-        TRACE(eTRACE_DEBUG,
-              "Cannot start the 802.1x client on Ethernet Link interface %s due to missing certificates for EAP-TLS "
-              "uses.",
-              pszLink);
+        EthTrace(eTRACE_DEBUG,
+                 "Cannot start the 802.1x client on Ethernet Link interface %s due to missing certificates for EAP-TLS "
+                 "uses.",
+                 pszLink);
         m_rService.Notify(ms_stNO_VALID_CERTIFICATE, {pszLink});
         return false;
     }
     const CString strAuthorities = DaemonFiles::GetRunPath("trusted_ca.crt");
     if (!WriteTrustedCaFile(strAuthorities, vecAuthorities))
     {
-        TRACE(eTRACE_DEBUG,
-              "Cannot start the 802.1x client on Ethernet Link interface %s due to an internal error with the trusted "
-              "certificate file %s.",
-              pszLink, strAuthorities.CStr());
+        EthTrace(
+            eTRACE_DEBUG,
+            "Cannot start the 802.1x client on Ethernet Link interface %s due to an internal error with the trusted "
+            "certificate file %s.",
+            pszLink, strAuthorities.CStr());
         return false;
     }
 
-    TRACE(eTRACE_DEBUG, "Start the 802.1x client on Ethernet Link interface %s.", pszLink);
+    EthTrace(eTRACE_DEBUG, "Start the 802.1x client on Ethernet Link interface %s.", pszLink);
     if (rst.m_p8021XClient == nullptr)
     {
         rst.m_p8021XClient = std::make_unique<C8021XWpaSupplicantClient>();
@@ -199,7 +201,7 @@ void C8021XClientMgr::Stop8021XClient(S8021XAuthentication& rst)
     rst.m_bRestartNeeded = false;
     if (rst.m_e8021XClientState == e8021X_CLIENT_STARTING || rst.m_e8021XClientState == e8021X_CLIENT_STARTED)
     {
-        TRACE(eTRACE_DEBUG, "Stop the 802.1x client on Ethernet Link interface %s.", rst.m_strLink.CStr());
+        EthTrace(eTRACE_DEBUG, "Stop the 802.1x client on Ethernet Link interface %s.", rst.m_strLink.CStr());
         rst.m_e8021XClientState = e8021X_CLIENT_STOPPING;
         rst.m_p8021XClient->StopA();
     }
@@ -237,8 +239,8 @@ void C8021XClientMgr::EvClientStarted(const CString& rstrLink)
     Post(rstrLink, [](S8021XAuthentication& rst) {
         if (rst.m_e8021XClientState == e8021X_CLIENT_STARTING) // The order to stop may have crossed this.
         {
-            TRACE(eTRACE_DEBUG, "802.1x client succeeded to start on Ethernet Link interface %s.",
-                  rst.m_strLink.CStr());
+            EthTrace(eTRACE_DEBUG, "802.1x client succeeded to start on Ethernet Link interface %s.",
+                     rst.m_strLink.CStr());
             rst.m_e8021XClientState = e8021X_CLIENT_STARTED;
             rst.m_eLastResult = eRESULT_NONE;
         }
@@ -248,7 +250,7 @@ void C8021XClientMgr::EvClientStarted(const CString& rstrLink)
 void C8021XClientMgr::EvClientStopped(const CString& rstrLink)
 {
     Post(rstrLink, [this](S8021XAuthentication& rst) {
-        TRACE(eTRACE_DEBUG, "802.1x client succeeded to stop on Ethernet Link interface %s.", rst.m_strLink.CStr());
+        EthTrace(eTRACE_DEBUG, "802.1x client succeeded to stop on Ethernet Link interface %s.", rst.m_strLink.CStr());
         rst.m_e8021XClientState = e8021X_CLIENT_STOPPED;
         rst.m_eLastResult = eRESULT_NONE;
         if (std::exchange(rst.m_bRestartNeeded, false))
@@ -262,7 +264,8 @@ void C8021XClientMgr::EvClientStopped(const CString& rstrLink)
 void C8021XClientMgr::EvClientRestartNeeded(const CString& rstrLink)
 {
     Post(rstrLink, [this](S8021XAuthentication& rst) {
-        TRACE(eTRACE_DEBUG, "802.1x client needs to be restarted on Ethernet Link interface %s.", rst.m_strLink.CStr());
+        EthTrace(eTRACE_DEBUG, "802.1x client needs to be restarted on Ethernet Link interface %s.",
+                 rst.m_strLink.CStr());
         Restart8021XClient(rst);
     });
 }

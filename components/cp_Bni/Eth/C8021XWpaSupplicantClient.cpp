@@ -11,7 +11,7 @@
 #include <unistd.h>
 #include <utility>
 
-#define TRACE(level, format, ...)                                                                                      \
+#define SupplicantTrace(level, format, ...)                                                                            \
     VornDiagnosticTrace(ePACKAGE_NETWORK, level, "C8021XWpaSupplicantClient - " format __VA_OPT__(, ) __VA_ARGS__)
 
 namespace JxTech
@@ -84,7 +84,7 @@ C8021XWpaSupplicantClient::~C8021XWpaSupplicantClient()
         if (m_daemon && m_daemon->IsAlive())
         {
             m_daemon->Stop();
-            TRACE(eTRACE_DEBUG, "Daemon stopped.");
+            SupplicantTrace(eTRACE_DEBUG, "Daemon stopped.");
         }
     });
     ReleaseInterfaces(); // The thread ends when nobody holds it.
@@ -112,7 +112,7 @@ void C8021XWpaSupplicantClient::StopA()
 // A start that fails leaves a daemon that is not alive, and the next check asks for another.
 void C8021XWpaSupplicantClient::Start(const CString& rstrConfiguration)
 {
-    TRACE(eTRACE_INFO, "Starting daemon.");
+    SupplicantTrace(eTRACE_INFO, "Starting daemon.");
     m_bStopping = m_bEapStarted = m_bCertificateError = false;
     const CString strPath = GetRunPath("wpa_supplicant_" + m_strLink + ".conf");
     const CVector<CString> vecArguments = {"-D", "wired", "-i", m_strLink, "-c", Rooted(strPath)};
@@ -122,29 +122,29 @@ void C8021XWpaSupplicantClient::Start(const CString& rstrConfiguration)
     m_daemon.emplace(szPROGRAM, GetProgramPath());
     if (!Write(strPath, rstrConfiguration))
     {
-        TRACE(eTRACE_ERROR, "Unable to create parameter file.");
-        TRACE(eTRACE_ERROR, "Failed to create the config file.");
+        SupplicantTrace(eTRACE_ERROR, "Unable to create parameter file.");
+        SupplicantTrace(eTRACE_ERROR, "Failed to create the config file.");
     }
     else if (JxFailed(m_daemon->Start(vecArguments)))
     {
-        TRACE(eTRACE_ERROR, "Failed to start the wpa_supplicant daemon.");
+        SupplicantTrace(eTRACE_ERROR, "Failed to start the wpa_supplicant daemon.");
     }
     else if (!OpenControlSocket() || !ConnectControlSocket())
     {
-        TRACE(eTRACE_ERROR, "Failed to attach to the wpa_supplicant daemon.");
+        SupplicantTrace(eTRACE_ERROR, "Failed to attach to the wpa_supplicant daemon.");
         CloseControlSocket();
         m_daemon->Stop();
     }
     else
     {
-        TRACE(eTRACE_DEBUG, "Daemon started.");
+        SupplicantTrace(eTRACE_DEBUG, "Daemon started.");
         m_p8021XClientMgr->EvClientStarted(m_strLink);
     }
 }
 
 void C8021XWpaSupplicantClient::Stop()
 {
-    TRACE(eTRACE_DEBUG, "Stopping daemon.");
+    SupplicantTrace(eTRACE_DEBUG, "Stopping daemon.");
     m_bStopping = true;
     if (!m_daemon || !m_daemon->IsAlive())
     {
@@ -172,7 +172,7 @@ void C8021XWpaSupplicantClient::CheckDaemon()
     if (!m_bStopping && m_daemon && !m_daemon->IsAlive())
     {
         puts("wpa_supplicant daemon dead");
-        TRACE(eTRACE_ERROR, "The daemon is no more alive. Restarting the client.");
+        SupplicantTrace(eTRACE_ERROR, "The daemon is no more alive. Restarting the client.");
         m_p8021XClientMgr->EvClientRestartNeeded(m_strLink);
     }
 }
@@ -196,12 +196,12 @@ bool C8021XWpaSupplicantClient::OpenControlSocket()
     }
     if (JxFailed(m_pISocketService->RegisterSocket(m_nControlSocket, this, nullptr)))
     {
-        TRACE(eTRACE_ERROR, "Unable to register destination socket");
+        SupplicantTrace(eTRACE_ERROR, "Unable to register destination socket");
         return false;
     }
     if (Exists(m_strControlPath))
     {
-        TRACE(eTRACE_WARNING, "Socket already exist, trying to replace it.");
+        SupplicantTrace(eTRACE_WARNING, "Socket already exist, trying to replace it.");
         Remove(m_strControlPath);
     }
     return JX_ASSERT(bind(m_nControlSocket, reinterpret_cast<sockaddr*>(&own), sizeof own) == 0);
@@ -212,7 +212,7 @@ bool C8021XWpaSupplicantClient::ConnectControlSocket()
     sockaddr_un daemon;
     if (!MakeAddress(GetRunPath(m_strLink), daemon))
     {
-        TRACE(eTRACE_ERROR, "Unable to setup destination socket");
+        SupplicantTrace(eTRACE_ERROR, "Unable to setup destination socket");
         return false;
     }
     // The daemon makes its end a moment after its start.
@@ -221,14 +221,14 @@ bool C8021XWpaSupplicantClient::ConnectControlSocket()
     {
         if (uWaitedMs >= uCONNECT_TIMEOUT_MS || !m_daemon->IsAlive())
         {
-            TRACE(eTRACE_ERROR, "Unable to connect destination socket");
+            SupplicantTrace(eTRACE_ERROR, "Unable to connect destination socket");
             return false;
         }
         CTimer::ms_semWait.Wait(uCONNECT_POLL_MS);
     }
     if (JxFailed(m_pISocketService->EnableEventsDetection(m_nControlSocket, eSOCKET_READABLE)))
     {
-        TRACE(eTRACE_ERROR, "Unable to enable events detection.");
+        SupplicantTrace(eTRACE_ERROR, "Unable to enable events detection.");
         return false;
     }
     constexpr std::string_view attach = "ATTACH";
@@ -262,20 +262,20 @@ void C8021XWpaSupplicantClient::OnDaemonEvent(std::string_view text)
     const auto has = [&](std::string_view words) { return text.find(words) != text.npos; };
     if (has("CTRL-EVENT-EAP-STARTED "))
     {
-        TRACE(eTRACE_INFO, "The unit is connected to a 802.1X Enabled switch on %s", m_strLink.CStr());
+        SupplicantTrace(eTRACE_INFO, "The unit is connected to a 802.1X Enabled switch on %s", m_strLink.CStr());
         m_bEapStarted = true;
         m_bCertificateError = false;
     }
     else if (has("CTRL-EVENT-EAP-TLS-CERT-ERROR ") || has("CTRL-REQ-PASSPHRASE"))
     {
-        TRACE(eTRACE_ERROR, "Received certificate error from daemon on %s.", m_strLink.CStr());
+        SupplicantTrace(eTRACE_ERROR, "Received certificate error from daemon on %s.", m_strLink.CStr());
         m_bCertificateError = true;
         m_p8021XClientMgr->EvAuthenticationResult(m_strLink, I8021XClientMgr::eRESULT_FAILURE,
                                                   I8021XClientMgr::eEAPTLS_CERTIFICATE_ERROR);
     }
     else if (has("CTRL-EVENT-EAP-SUCCESS "))
     {
-        TRACE(eTRACE_INFO, "Received authentication success from daemon on %s.", m_strLink.CStr());
+        SupplicantTrace(eTRACE_INFO, "Received authentication success from daemon on %s.", m_strLink.CStr());
         m_p8021XClientMgr->EvAuthenticationResult(m_strLink, I8021XClientMgr::eRESULT_SUCCESS,
                                                   I8021XClientMgr::eEAPTLS_NONE);
     }
@@ -285,7 +285,7 @@ void C8021XWpaSupplicantClient::OnDaemonEvent(std::string_view text)
     }
     else if (has("CTRL-EVENT-TERMINATING ") && m_bStopping)
     {
-        TRACE(eTRACE_INFO, "Daemon shutdown successfully completed on %s.", m_strLink.CStr());
+        SupplicantTrace(eTRACE_INFO, "Daemon shutdown successfully completed on %s.", m_strLink.CStr());
         CompleteStop();
     }
 }
@@ -294,13 +294,14 @@ void C8021XWpaSupplicantClient::OnEapFailure()
 {
     if (!m_bEapStarted)
     {
-        TRACE(eTRACE_ERROR, "Unit does not appear to be connected in a 802.1X Enabled switch on %s.", m_strLink.CStr());
+        SupplicantTrace(eTRACE_ERROR, "Unit does not appear to be connected in a 802.1X Enabled switch on %s.",
+                        m_strLink.CStr());
         m_p8021XClientMgr->EvAuthenticationResult(m_strLink, I8021XClientMgr::eRESULT_NOT_POSSIBLE,
                                                   I8021XClientMgr::eEAPTLS_NO_AUTHENTICATOR);
     }
     else if (!m_bCertificateError) // That has been told.
     {
-        TRACE(eTRACE_ERROR, "Authentication server appears to be down on %s.", m_strLink.CStr());
+        SupplicantTrace(eTRACE_ERROR, "Authentication server appears to be down on %s.", m_strLink.CStr());
         m_p8021XClientMgr->EvAuthenticationResult(m_strLink, I8021XClientMgr::eRESULT_FAILURE,
                                                   I8021XClientMgr::eEAPTLS_SERVER_UNREACHABLE);
     }
