@@ -17,7 +17,7 @@ public:
     enum ERetryState : uint32_t
     {
         eNOT_RETRYING = 0,
-        eRETRYING_ELSEWHERE = 1, // Nobody here writes it; who finds it does nothing.
+        eRETRYING_ELSEWHERE = 1, // Who finds it does nothing.
         eNEXT_TARGET = 2         // A location part went on to its next target, or has none left.
     };
 

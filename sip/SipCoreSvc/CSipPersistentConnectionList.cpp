@@ -580,14 +580,23 @@ const CSipPersistentConnectionList::SConnection* CSipPersistentConnectionList::F
     return it != m_vecpstConnections.end() ? it->get() : nullptr;
 }
 
+const CSipPersistentConnectionList::SConnection* CSipPersistentConnectionList::FindForPacket(
+    const CSipPacket& rPacket) const
+{
+    const SConnection* const pst = FindForPacket(rPacket, false);
+    return pst != nullptr ? pst : FindForPacket(rPacket, true);
+}
+
+std::optional<bool> CSipPersistentConnectionList::IsUp(const CSipPacket& rPacket) const
+{
+    const SConnection* const pst = FindForPacket(rPacket);
+    return pst != nullptr ? std::optional(pst->m_eState == EState::eCONNECTED) : std::nullopt;
+}
+
 bool CSipPersistentConnectionList::UpdatePacket(CSipPacket& rPacket, void* pConnection) const
 {
     // A response goes back over the connection that its request has come by.
-    const SConnection* pst = pConnection != nullptr ? Find(pConnection).get() : FindForPacket(rPacket, false);
-    if (pst == nullptr && pConnection == nullptr)
-    {
-        pst = FindForPacket(rPacket, true);
-    }
+    const SConnection* const pst = pConnection != nullptr ? Find(pConnection).get() : FindForPacket(rPacket);
     if (pst == nullptr)
     {
         if (pConnection != nullptr)

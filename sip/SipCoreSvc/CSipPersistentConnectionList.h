@@ -5,6 +5,7 @@
 #include "SipTransport/ISipTransportMgr.h"
 
 #include <memory>
+#include <optional>
 #include <vector>
 
 namespace JxTech
@@ -73,6 +74,8 @@ public:
     // For services. Sends a packet over this connection; null: over one that leads where the packet goes. Answers
     // whether there is one.
     bool UpdatePacket(CSipPacket& rPacket, void* pConnection) const;
+    // Whether the connection that a packet goes over is up. Nothing: it goes over none.
+    std::optional<bool> IsUp(const CSipPacket& rPacket) const;
     // Writes the packet's connection into its top Via. resFE_FAIL: it has none.
     JxResult UpdateVia(CSipPacket& rPacket, bool bUpdateSentBy);
     void SipErrorOnConnection(void* pConnection, const CSipPacket& rPacket, JxResult res);
@@ -148,6 +151,7 @@ private:
                                    ESipTransport eTransport, bool bLiveOnly,
                                    const SConnection* pstExcept = nullptr) const;
     const SConnection* FindForPacket(const CSipPacket& rPacket, bool bAnyLocalAddr) const;
+    const SConnection* FindForPacket(const CSipPacket& rPacket) const; // The exact one, or else any to its peer.
 
     ISipTransportMgr& m_rTransportMgr;
     std::vector<CConnectionPtr> m_vecpstConnections; // In the order of their creation.

@@ -1,10 +1,34 @@
 #include "SipCoreSvc/CSipPersistentConnectionSvc.h"
 
+#include "Network/ISocket.h"
+#include "SipCore/SipCoreResults.h"
 #include "SipCore/SipStackObjects.h"
 #include "SipCoreSvc/CSipPersistentConnectionList.h"
 
+#include <algorithm>
+
 namespace JxTech
 {
+
+namespace
+{
+
+constexpr uint64_t uLOOK_MS = 500;
+constexpr unsigned uMAX_LOOKS = 10; // A new call is not kept waiting for a server that is away.
+
+bool IsBye(const CSipPacket& rPacket)
+{
+    return rPacket.IsRequest() && rPacket.GetRequestLine()->GetMethod() == eSIP_METHOD_BYE;
+}
+
+// After its connection was chosen.
+bool IsDown(JxResult resChoice, const CSipPacket& rPacket)
+{
+    return JxFailed(resChoice) ||
+           (g_pSipPersistentConnectionList != nullptr && !g_pSipPersistentConnectionList->IsUp(rPacket).value_or(true));
+}
+
+} // namespace
 
 JxResult CSipPersistentConnectionSvc::SetSwitchbackPersistentConnection(ISipSwitchbackPersistentConnection* pSwitchback)
 {
@@ -20,7 +44,56 @@ JxResult CSipPersistentConnectionSvc::SetSwitchbackPersistentConnection(ISipSwit
     return resS_OK;
 }
 
-JxResult CSipPersistentConnectionSvc::UpdatePacket(ISipRequestContext&, CSipPacket& rPacket)
+JxResult CSipPersistentConnectionSvc::UpdatePacket(ISipRequestContext& rReqCtx, CSipPacket& rPacket)
+{
+    const JxResult res = ChooseConnection(rPacket);
+    // The end of a lost connection may not have been told yet.
+    const bool bLost = std::ranges::count(m_vecpLost, &rReqCtx) != 0;
+    if (m_bCleared || (!bLost && !(IsBye(rPacket) && IsDown(res, rPacket))))
+    {
+        return res;
+    }
+    m_vecstWaiting.push_back({CEComPtr<ISipRequestContext>::Share(&rReqCtx), CNewSipPacketPtr::Share(&rPacket)});
+    m_timer.Start(uLOOK_MS);
+    return resSW_SIPCORE_WAIT_ASYNC_RESPONSE;
+}
+
+void CSipPersistentConnectionSvc::LookForConnections()
+{
+    const auto self = CEComPtr<ISipPersistentConnectionSvc>::Share(this); // Whose context may be given up meanwhile.
+    for (SWaiting& rst : std::exchange(m_vecstWaiting, {}))
+    {
+        const JxResult res = ChooseConnection(*rst.m_packet);
+        if (!m_bCleared && IsDown(res, *rst.m_packet) && (IsBye(*rst.m_packet) || ++rst.m_uLooks < uMAX_LOOKS))
+        {
+            m_vecstWaiting.push_back(std::move(rst));
+            m_timer.Start(uLOOK_MS);
+            continue;
+        }
+        rst.m_reqCtx->ContinueUpdatePacket(res, *rst.m_packet);
+    }
+}
+
+void CSipPersistentConnectionSvc::ClearConnectionSvc()
+{
+    m_bCleared = true;
+    m_timer.Stop();
+    // A request ends only with an outcome.
+    PostToCore([vecstWaiting = std::exchange(m_vecstWaiting, {})] {
+        for (const SWaiting& rst : vecstWaiting)
+        {
+            rst.m_reqCtx->ContinueUpdatePacket(resFE_SIPCORE_PACKET_UPDATE_FAILED, *rst.m_packet);
+        }
+    });
+}
+
+void CSipPersistentConnectionSvc::ReleaseRcsConnectionSvc(ISipRequestContext& rReqCtx)
+{
+    std::erase(m_vecpLost, &rReqCtx);
+    CSipSharedConnectionSvc::ReleaseRcsConnectionSvc(rReqCtx);
+}
+
+JxResult CSipPersistentConnectionSvc::ChooseConnection(CSipPacket& rPacket)
 {
     if (g_pSipPersistentConnectionList == nullptr)
     {
@@ -45,8 +118,8 @@ JxResult CSipPersistentConnectionSvc::UpdatePacket(ISipRequestContext&, CSipPack
     return res;
 }
 
-JxResult CSipPersistentConnectionSvc::OnSendFailure(ISipRequestContext&, const CSipPacket& rPacket, JxResult resReason,
-                                                    ERetryState&)
+JxResult CSipPersistentConnectionSvc::OnSendFailure(ISipRequestContext& rReqCtx, const CSipPacket& rPacket,
+                                                    JxResult resReason, ERetryState& reRetryState)
 {
     // These say nothing about the connection.
     if (resReason == resFE_SIPCORE_PACKET_UPDATE_FAILED || resReason == resFE_SIPCORE_REQUEST_CANCELLED)
@@ -58,6 +131,17 @@ JxResult CSipPersistentConnectionSvc::OnSendFailure(ISipRequestContext&, const C
         JxTrace2(nullptr, g_stSipNode<CSipPersistentConnectionSvc>,
                  "CSipPersistentConnectionSvc(%p)::OnSendFailure-Failure occurred before the list is set", this);
         return resS_OK;
+    }
+    if (resReason == resFE_TAVIKFW_NET_SOCK_CONNECTIONLOST && rPacket.IsRequest() &&
+        g_pSipPersistentConnectionList->IsUp(rPacket))
+    {
+        if (m_bCleared || std::ranges::count(m_vecpLost, &rReqCtx) != 0)
+        {
+            return resS_OK; // The peer closes whatever brings it.
+        }
+        m_vecpLost.push_back(&rReqCtx);
+        reRetryState = eRETRYING_ELSEWHERE;
+        return resSW_SIPCORE_MUST_RETRY;
     }
     g_pSipPersistentConnectionList->SipErrorOnConnection(m_pPersistentConnection, rPacket, resReason);
     return resS_OK;

@@ -156,6 +156,13 @@ bool CSipTransaction::IsTalkingTo(const CSocketAddr& rLocalAddr, const CSocketAd
     return !IsReliable() || uLocalPort == 0 || uLocalPort == rLocalAddr.GetPort();
 }
 
+bool CSipTransaction::IsLostWith(const CSocketAddr& rLocalAddr, const CSocketAddr& rPeerAddr,
+                                 ESipTransport eTransport) const
+{
+    return m_eState < ePROCEEDING && IsReliable() && IsTalkingTo(rLocalAddr, rPeerAddr, eTransport) &&
+           m_pLastSentPacket->IsRequest() && m_pLastSentPacket->GetLocalAddr().GetPort() != 0;
+}
+
 bool CSipTransaction::TakeRoom(CSipRoom& rRoom, const CSipPacket& rRequest)
 {
     // The response copies much of the request, and the user has a context with its services.

@@ -73,6 +73,8 @@ public:
     void ForgetUser() { m_pTransactionUser = nullptr; }
     // Whether its last packet went there. A peer may have several connections.
     bool IsTalkingTo(const CSocketAddr& rLocalAddr, const CSocketAddr& rPeerAddr, ESipTransport eTransport) const;
+    // Whether it is a request that has gone over just this connection, and was not answered by anything yet.
+    bool IsLostWith(const CSocketAddr& rLocalAddr, const CSocketAddr& rPeerAddr, ESipTransport eTransport) const;
 
 protected:
     // Each machine uses those that it has.

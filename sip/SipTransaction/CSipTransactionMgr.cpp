@@ -323,7 +323,9 @@ void CSipTransactionMgr::EvTransportError(JxResult res, const CSocketAddr& rLoca
     case resFE_TAVIKFW_NET_SOCK_ADDRESSNOTACCESSIBLE:
     case resFE_TAVIKFW_NET_SOCK_CONNECTIONLOST:
         PostToThread([=, this, localAddr = rLocalAddr, peerAddr = rPeerAddr] {
-            InternalEvTransportError(res, localAddr, peerAddr, eTransport);
+            TellOfTransportError(res, [&](const CSipTransaction& rTransaction) {
+                return rTransaction.IsTalkingTo(localAddr, peerAddr, eTransport);
+            });
         });
         break;
     default:
@@ -331,13 +333,23 @@ void CSipTransactionMgr::EvTransportError(JxResult res, const CSocketAddr& rLoca
     }
 }
 
-void CSipTransactionMgr::InternalEvTransportError(JxResult res, const CSocketAddr& rLocalAddr,
-                                                  const CSocketAddr& rPeerAddr, ESipTransport eTransport)
+// A request that meets the end of its connection on its way is lost without an error.
+void CSipTransactionMgr::EvConnectionClosed(const CSocketAddr& rLocalAddr, const CSocketAddr& rPeerAddr,
+                                            ESipTransport eTransport, EClosureType)
+{
+    PostToThread([=, this, localAddr = rLocalAddr, peerAddr = rPeerAddr] {
+        TellOfTransportError(resFE_TAVIKFW_NET_SOCK_CONNECTIONLOST, [&](const CSipTransaction& rTransaction) {
+            return rTransaction.IsLostWith(localAddr, peerAddr, eTransport);
+        });
+    });
+}
+
+void CSipTransactionMgr::TellOfTransportError(JxResult res,
+                                              const std::function<bool(const CSipTransaction&)>& isConcerned)
 {
     std::vector<CSipTransaction*> vecConcerned;
-    std::ranges::copy_if(m_setTransactions, std::back_inserter(vecConcerned), [&](const CSipTransaction* pTransaction) {
-        return pTransaction->IsTalkingTo(rLocalAddr, rPeerAddr, eTransport);
-    });
+    std::ranges::copy_if(m_setTransactions, std::back_inserter(vecConcerned),
+                         [&](const CSipTransaction* pTransaction) { return isConcerned(*pTransaction); });
     for (CSipTransaction* pTransaction : vecConcerned)
     {
         // The user of one may have given up others.

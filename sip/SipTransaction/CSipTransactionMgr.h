@@ -3,6 +3,7 @@
 #include "SipTransaction/CSipTransaction.h"
 
 #include <deque>
+#include <functional>
 #include <unordered_map>
 #include <unordered_set>
 
@@ -37,7 +38,8 @@ public:
     JxResult EvPacketReceived(const CSipPacket& rPacket, bool bHandled) override;
     void EvTransportError(JxResult res, const CSocketAddr& rLocalAddr, const CSocketAddr& rPeerAddr,
                           ESipTransport eTransport) override;
-    void EvConnectionClosed(const CSocketAddr&, const CSocketAddr&, ESipTransport, EClosureType) override {}
+    void EvConnectionClosed(const CSocketAddr& rLocalAddr, const CSocketAddr& rPeerAddr, ESipTransport eTransport,
+                            EClosureType) override;
     void EvConnectionEstablished(const CSocketAddr&, const CSocketAddr&, ESipTransport) override {}
     void EvObserverRemoved() override {}
 
@@ -59,8 +61,7 @@ private:
     static void RejectForLackOfRoom(const CSipPacket& rRequest);
     void NoteAnswered(CSipTransaction* pTransaction);
     void ShrinkAnswered();
-    void InternalEvTransportError(JxResult res, const CSocketAddr& rLocalAddr, const CSocketAddr& rPeerAddr,
-                                  ESipTransport eTransport);
+    void TellOfTransportError(JxResult res, const std::function<bool(const CSipTransaction&)>& isConcerned);
     void InternalShutdownA(ISipTransportUser* pUser, void* pOpaque);
 
     Transactions m_mapTransactions;

@@ -84,6 +84,8 @@ public:
     static constexpr unsigned uTARGET_GRACE_MS = 1000;
     // How long a peer may take to tell what became of its transfer. A line that only waits for that gives up before.
     static constexpr unsigned uTRANSFER_OUTCOME_MS = 250000;
+    // How long the line waits for the end of a BYE, which may wait for a lost connection. A silent peer takes 32 s.
+    static constexpr unsigned uBYE_PATIENCE_MS = 35000;
 
     // CCallCx.cpp
     //
@@ -342,6 +344,7 @@ private:
     void EndDialog(unsigned uCause);
     void SendBye(unsigned uIndex, unsigned uCause);
     void SendDeferredBye(const char* pszOperation);
+    void OnByeOverdue();
     void RecordSipDisconnectReason(uint16_t uStatusCode) const;
     void LeaveTables();
 
@@ -459,6 +462,7 @@ private:
     ECallState m_eBufferedAction = eIDLE; // Where the call is to go when the PRACK has come.
     unsigned m_uBufferedCause = uCAUSE_NORMAL_CLEARING;
     std::optional<unsigned> m_uDeferredByeCause; // The BYE waits for the ACK of an INVITE that was answered here.
+    CCoreTimer m_byeTimer{[this] { OnByeOverdue(); }};
 
     // Our INVITEs.
     EInviteReason m_eLastInviteType = eINVITE_VOICE;

@@ -151,6 +151,7 @@ void CCallCx::EndDialog(unsigned uCause)
     {
         SipCallTrace(eTRACE_DEBUG, "Terminating connected session.");
         SetState(eTERMINATING);
+        m_byeTimer.Start(uBYE_PATIENCE_MS);
         SendBye(0, uCause);
     }
     else if (IsTerminating())
@@ -203,6 +204,12 @@ void CCallCx::SendDeferredBye(const char* pszOperation)
                      GetTraceId(m_vecpContext[0].Get()));
         SendBye(0, *uCause);
     }
+}
+
+void CCallCx::OnByeOverdue()
+{
+    CmSendCallRelease(uCAUSE_NORMAL_CLEARING);
+    CCallTableLock(*m_pStorage->GetCallTable())->ReleaseCall(m_pStorage->GetCallInterfaceId(), m_uCallId);
 }
 
 void CCallCx::EvByeProgress(ISipSessionSvc&, ISipClientEventControl& rControl, const CSipPacket&)
@@ -278,6 +285,7 @@ void CCallCx::LeaveTables()
 {
     SetState(eTERMINATED);
     m_stream.Stop(); // Its figures go into the record, which is published when the call is let go.
+    m_byeTimer.Stop();
     m_transferorTimer.Stop();
     m_targetTimer.Stop();
     m_pendingTransferTimer.Stop();

@@ -66,10 +66,14 @@ def checked_by_responder(serial):
 
 
 class TlsProxy:
-    """Answers each request with 200, on behalf of a phone that the unit cannot reach itself."""
+    """Answers each request with 200, on behalf of a phone that the unit cannot reach itself.
 
-    def __init__(self, port, certificate):
+    To the first request of the method that is refused it closes the connection.
+    """
+
+    def __init__(self, port, certificate, route="far.test"):
         self.requests, self.connections = [], []
+        self.route, self.refused = route, None
         self.context = ssl.SSLContext(ssl.PROTOCOL_TLS_SERVER)
         self.context.load_cert_chain(certificate)
         self.listener = socket.create_server((FAR_ADDRESS, port))
@@ -87,12 +91,17 @@ class TlsProxy:
         try:
             while request := connection.recv(65536).decode():
                 self.requests.append(request.split()[0])
+                if self.requests[-1] == self.refused:
+                    self.refused = None
+                    self.connections.remove(connection)
+                    connection.unwrap().close()
+                    return
                 headers = re.findall("(?m)^(?:Via|From|To|Call-ID|CSeq):[^\r]*", request)
                 headers = [line + ";tag=far" * (line.startswith("To:") and "tag=" not in line) for line in headers]
                 body = ""
                 if request.startswith("INVITE"):
                     body = f"v=0\r\no=- 1 1 IN IP4 {FAR_ADDRESS}\r\ns=-\r\nc=IN IP4 {FAR_ADDRESS}\r\nt=0 0\r\nm=audio 40000 RTP/AVP 0\r\n"
-                    headers += ["Contact: <sip:phone@10.9.9.9>", "Record-Route: <sip:far.test;lr>", "Content-Type: application/sdp"]
+                    headers += ["Contact: <sip:phone@10.9.9.9>", f"Record-Route: <sip:{self.route};lr>", "Content-Type: application/sdp"]
                 if not request.startswith("ACK"):
                     connection.send("\r\n".join(["SIP/2.0 200 OK", *headers, f"Content-Length: {len(body)}", "", body]).encode())
         except OSError:
@@ -129,6 +138,29 @@ class SipTls(unittest.TestCase):
             second.wait("OPTIONS")
             unit.do("Port1 hangup")
             second.wait("BYE")
+
+    def test_what_meets_the_end_of_its_connection_goes_over_the_next_one(self):
+        with Unit() as unit:
+            unit.wait_for_phones()
+            certificate = make_certificate(unit.folder, FAR_ADDRESS)
+            route = f"{FAR_ADDRESS}:5061;transport=tls"
+            server = TlsProxy(5061, certificate, route)
+            use_tls(unit, "TransportConfig[GatewayName=default].UdpEnable=Disable", "InteropTlsCertificateValidation=NoValidation",
+                    "TransportTlsPersistentRetryInterval=5")
+            server.wait("OPTIONS")
+            for refused in ("INVITE", "BYE", None):
+                server.requests.clear()
+                server.refused = refused
+                unit.do("Port1 lift", "Port1 hears 350+440")
+                unit.do("Port1 dial 7")
+                server.wait("ACK")
+                if not refused:
+                    server.close()
+                unit.do("Port1 hangup")
+                if not refused:
+                    server = TlsProxy(5061, certificate, route)
+                    unit.closers.append(server.close)
+                wait_until(lambda: server.requests.count("BYE") == 1 + (refused == "BYE"), lambda: server.requests, 20)
 
     def test_talks_only_to_the_server_that_it_wanted(self):
         with Unit(prepare=trust_an_authority) as unit:

@@ -268,6 +268,28 @@ TEST_F(CSipPersistentConnectionSvcTest, TellsTheManagerOfTheConnectionWhatFailed
     EXPECT_EQ(std::string::npos, bed.Take().find("sip-error"));
 }
 
+TEST_F(CSipPersistentConnectionSvcTest, SendsOnceMoreWhatWasLostWithItsConnection)
+{
+    bed.onSend = [](const CSipPacket&) { return resFE_TAVIKFW_NET_SOCK_CONNECTIONLOST; };
+    Send("192.0.2.1");
+    bed.Run(60000);
+    EXPECT_EQ("OPTIONS failed:80008406 OPTIONS failed:80008406 event:503(local) ", bed.Take());
+}
+
+TEST_F(CSipPersistentConnectionSvcTest, TheEndOfACallWaitsForItsConnection)
+{
+    bed.setDead = {"192.0.2.1"};
+    bed.Lose("192.0.2.1");
+    bed.Run(20000);
+    bed.Take();
+    bed.Send(MakePacket({.method = "BYE", .branch = "z9hG4bKbye", .peer = "192.0.2.1", .eTransport = eTCP}));
+    bed.Run(1000000);
+    EXPECT_EQ(std::string::npos, bed.Take().find("BYE"));
+    bed.setDead.clear();
+    bed.Run(480000);
+    EXPECT_NE(std::string::npos, bed.Take().find("up BYE "));
+}
+
 TEST_F(CSipPersistentConnectionSvcTest, WritesTheConnectionIntoVia)
 {
     const CNewSipPacketPtr packet = MakePacket({.peer = "192.0.2.1", .eTransport = eTCP});
