@@ -263,4 +263,10 @@ bool XqIsEmpty(const SMxpQueue* pQueue)
     return pQueue == nullptr || pQueue->m_uCount == 0;
 }
 
+uint32_t XqGetRoom(const SMxpQueue* pQueue)
+{
+    CKitLock lock;
+    return pQueue != nullptr && pQueue->m_bInUse ? pQueue->m_uMaxCount - pQueue->m_uCount : 0;
+}
+
 } // namespace JxTech

@@ -56,6 +56,7 @@ EMxp XqCreate(MXP_NAME name, uint32_t uMaxCount, SMxpQueue*& rpQueue);
 EMxp XqPost(SMxpQueue* pQueue, void* pItem);
 EMxp XqWait(SMxpQueue* pQueue, void*& rpItem);
 bool XqIsEmpty(const SMxpQueue* pQueue);
+uint32_t XqGetRoom(const SMxpQueue* pQueue); // How many more it takes.
 
 // A queue of one kind of item. Until it is created it takes nothing and is empty.
 template <class T>
@@ -65,6 +66,7 @@ public:
     void Create(MXP_NAME name, uint32_t uMaxCount) { MxpMustSucceed(XqCreate(name, uMaxCount, m_pQueue)); }
     EMxp Post(T* pItem) { return XqPost(m_pQueue, pItem); }
     bool IsEmpty() const { return XqIsEmpty(m_pQueue); }
+    uint32_t GetRoom() const { return XqGetRoom(m_pQueue); }
 
     T* Take() // Null when it is empty.
     {

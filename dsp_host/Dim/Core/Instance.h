@@ -50,6 +50,15 @@ enum class EProtocolManager
 };
 
 // What follows from the messages that a channel was sent.
+// The kinds of work that wait for the poll.
+enum EWork
+{
+    eWORK_SIGNALLING,
+    eWORK_CONTROL,
+    eWORK_PACKETS,
+    eWORK_KINDS
+};
+
 struct SChannelSetUp
 {
     static constexpr uint16_t uNO_COMPANDING = 0xFFFF;
@@ -141,7 +150,8 @@ struct SChannel
     std::atomic<uint16_t> m_uTcid{DIM_NO_TCID};
     std::atomic<EChannelState> m_eState{EChannelState::eCLOSED}; // As far as the DSP has been told.
     std::atomic<bool> m_bOpenRequested{false};
-    std::atomic<uint16_t> m_uTransId{0}; // What its next message carries.
+    std::atomic<uint16_t> m_uTransId{0};                            // What its next message carries.
+    std::array<std::atomic<uint32_t>, eWORK_PACKETS> m_auWaiting{}; // Of the messages in each queue of the DSP.
     std::atomic<uint16_t> m_uEncap{0};
     std::atomic<EProtocolManager> m_eProtocol{EProtocolManager::eIDLE};
     std::atomic<uint16_t> m_uNetworkHeader{0}; // In bytes.
@@ -246,15 +256,6 @@ struct SStatusPoll
     uint32_t m_uSilentMs = 0;
     uint32_t m_uSinceRequestMs = 0;
     uint32_t m_uAskedAtMs = 0; // Of the silence; 0: no request is out.
-};
-
-// The kinds of work that wait for the poll.
-enum EWork
-{
-    eWORK_SIGNALLING,
-    eWORK_CONTROL,
-    eWORK_PACKETS,
-    eWORK_KINDS
 };
 
 struct SMessageQueue

@@ -54,6 +54,21 @@ int Drop(SDsp& rDsp, EWork eQueue, EMxp eError)
     return DIM_ERR_QUEUE_FULL;
 }
 
+// A channel may have as much waiting as the queue has room left: one that is flooded must not silence the others.
+EMxp PostFairly(SDsp& rRoute, SHostMessage& rMessage, EWork eQueue)
+{
+    CMxpQueue<SHostMessage>& rQueue = rRoute.m_astQueues[eQueue].m_queue;
+    SChannel* pChannel = FindAddressedChannel(rMessage.m_uAddress);
+    if (pChannel == nullptr)
+    {
+        return rQueue.Post(&rMessage);
+    }
+    std::atomic<uint32_t>& ruWaiting = pChannel->m_auWaiting[eQueue];
+    const EMxp eCode = ruWaiting++ < rQueue.GetRoom() ? rQueue.Post(&rMessage) : EMxp::eQUEUE_FULL;
+    ruWaiting -= eCode != EMxp::eOK;
+    return eCode;
+}
+
 int Post(SDsp& rDsp, CMessagePtr spMessage, EWork eQueue)
 {
     if (rDsp.m_pRoute == nullptr)
@@ -67,7 +82,7 @@ int Post(SDsp& rDsp, CMessagePtr spMessage, EWork eQueue)
         {
             spMessage->m_uClass = eQueue == eWORK_CONTROL ? uCLASS_CONTROL : uCLASS_SIGNALLING;
         }
-        if (const EMxp eCode = rDsp.m_pRoute->m_astQueues[eQueue].m_queue.Post(spMessage.get()); eCode != EMxp::eOK)
+        if (const EMxp eCode = PostFairly(*rDsp.m_pRoute, *spMessage, eQueue); eCode != EMxp::eOK)
         {
             return Drop(rDsp, eQueue, eCode);
         }
@@ -79,10 +94,19 @@ int Post(SDsp& rDsp, CMessagePtr spMessage, EWork eQueue)
     return DIM_OK;
 }
 
-CMessagePtr TakeNext(SMessageQueue& rstQueue)
+CMessagePtr TakeNext(SDsp& rRoute, EWork eQueue)
 {
-    return CMessagePtr(rstQueue.m_pHeld != nullptr ? std::exchange(rstQueue.m_pHeld, nullptr)
-                                                   : rstQueue.m_queue.Take());
+    SMessageQueue& rstQueue = rRoute.m_astQueues[eQueue];
+    if (rstQueue.m_pHeld != nullptr)
+    {
+        return CMessagePtr(std::exchange(rstQueue.m_pHeld, nullptr));
+    }
+    CMessagePtr spMessage(rstQueue.m_queue.Take());
+    if (SChannel* pChannel = spMessage != nullptr ? FindAddressedChannel(spMessage->m_uAddress) : nullptr)
+    {
+        --pChannel->m_auWaiting[eQueue];
+    }
+    return spMessage;
 }
 
 void EndCongestion(SDsp& rRoute)
@@ -113,7 +137,7 @@ void Serve(SDsp& rDsp, EWork eQueue)
     }
     SMessageQueue& rstQueue = rDsp.m_astQueues[eQueue];
     int nBudget = dim_mcb.m_astServices[eQueue].m_nBudget;
-    while (CMessagePtr spMessage = TakeNext(rstQueue))
+    while (CMessagePtr spMessage = TakeNext(rDsp, eQueue))
     {
         // A tone travels apart from its channel's opening and closing. It must not overtake the one, as it would after
         // a late poll, and is of no use once the other has overtaken it.
@@ -188,10 +212,10 @@ void dimp_poll_msgs(EWork eQueue)
 
 void dimp_dsp_flush_msgq(SDsp& rDsp)
 {
-    for (SMessageQueue& rstQueue : rDsp.m_astQueues)
+    for (const EWork eQueue : {eWORK_SIGNALLING, eWORK_CONTROL})
     {
-        rstQueue.m_uWaitedMs = 0;
-        while (TakeNext(rstQueue) != nullptr)
+        rDsp.m_astQueues[eQueue].m_uWaitedMs = 0;
+        while (TakeNext(rDsp, eQueue) != nullptr)
         {
         }
     }

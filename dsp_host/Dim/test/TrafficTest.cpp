@@ -119,6 +119,20 @@ TEST_F(CKitTraffic, AFullQueueRefusesAndSaysWhenItHasDrained)
     EXPECT_EQ(TakeEvents(), CLines{"drained 0"});
 }
 
+TEST_F(CKitTraffic, AChannelThatIsFloodedLeavesRoomForTheOthers)
+{
+    StartCall();
+    for (int nRound = 0; nRound < 2; ++nRound)
+    {
+        while (m_channel.idle_mode2(0, 0, nullptr) == DIM_OK)
+        {
+        }
+        EXPECT_EQ(m_channel.idle_mode2(1, 0, nullptr), DIM_OK);
+        Poll(100);
+    }
+    EXPECT_EQ(m_channel.idle_mode2(0, 0, nullptr), DIM_OK);
+}
+
 TEST_F(CKitTraffic, AnIdlePollReadsFourWordsOfEachDsp)
 {
     StartCall();
