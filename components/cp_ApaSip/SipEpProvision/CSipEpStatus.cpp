@@ -157,8 +157,12 @@ void CSipEpStatus::OnLinkState(const CString& rstrGateway, bool bUp)
 void CSipEpStatus::OnKeepAlive(const CString& rstrGateway, const CFqdn& rServer, bool bUpdateGatewayState,
                                bool bUnreachable)
 {
-    m_rOwner.Announce(bUnreachable ? ms_stSERVER_UNREACHABLE : ms_stSERVER_REACHABLE,
-                      {ConvertToDisplay(rServer), rstrGateway});
+    // Without a method nobody has asked the server.
+    if (m_rProvision.GetGatewayConfig(rstrGateway).m_eKeepAliveMethod != EKeepAliveMethod::eNONE)
+    {
+        m_rOwner.Announce(bUnreachable ? ms_stSERVER_UNREACHABLE : ms_stSERVER_REACHABLE,
+                          {ConvertToDisplay(rServer), rstrGateway});
+    }
     if (bUpdateGatewayState)
     {
         m_mapGateways.at(rstrGateway).m_bKeepAliveServerUnreachable = bUnreachable;

@@ -30,12 +30,6 @@ constexpr char szALL_GATEWAYS[] = "all";
 
 std::atomic<unsigned> g_uNextTlsConnectionId{0};
 
-template <typename TRow>
-bool IsOnGateway(const TRow& rRow, const CString& rstrGateway)
-{
-    return rRow.m_GatewayName.Get() == szALL_GATEWAYS || rRow.m_GatewayName.Get() == rstrGateway;
-}
-
 // Without a key, which takes memory: a call asks for these again and again.
 const CMixOwnerRow_SipEp_TransportConfig* FindTransports(const CSipEpObjects& rObjects, const CString& rstrGateway)
 {
@@ -307,13 +301,18 @@ CString CSipGatewayProvision::GetHostName() const
 
 // Users
 
+bool CSipGatewayProvision::IsOnGateway(const CString& rstrWanted, const CString& rstrGateway) const
+{
+    return rstrWanted == rstrGateway || (rstrWanted == szALL_GATEWAYS && !Find(rstrGateway).IsInternal());
+}
+
 std::vector<CString> CSipGatewayProvision::GetRegistrationUsers(const CString& rstrGateway) const
 {
     CMutexLock lock(m_rObjects.m_rMutex);
     std::vector<CString> vecstrIds;
     for (const auto* pRow : Rows(m_rObjects.m_userAgents))
     {
-        if (pRow->m_Register.Get() != 0 && IsOnGateway(*pRow, rstrGateway))
+        if (pRow->m_Register.Get() != 0 && IsOnGateway(pRow->m_GatewayName.Get(), rstrGateway))
         {
             vecstrIds.push_back(pRow->m_EpId.Get());
         }
@@ -329,7 +328,7 @@ std::vector<CString> CSipGatewayProvision::GetUnitRegistrations(const CString& r
     for (const auto* pRow : Rows(m_rObjects.m_registrationUsers))
     {
         const CString strId = CString(ms_szUNIT_PREFIX) + pRow->m_Username.Get();
-        if (IsOnGateway(*pRow, rstrGateway) && std::ranges::count(vecstrIds, strId) == 0)
+        if (IsOnGateway(pRow->m_GatewayName.Get(), rstrGateway) && std::ranges::count(vecstrIds, strId) == 0)
         {
             vecstrIds.push_back(strId);
         }
@@ -343,7 +342,7 @@ std::vector<CString> CSipGatewayProvision::GetMwiSubscriptionUsers(const CString
     std::vector<CString> vecstrEndpoints;
     for (const auto* pRow : Rows(m_rObjects.m_userAgents))
     {
-        if (pRow->m_MwiSubscribe.Get() != 0 && IsOnGateway(*pRow, rstrGateway))
+        if (pRow->m_MwiSubscribe.Get() != 0 && IsOnGateway(pRow->m_GatewayName.Get(), rstrGateway))
         {
             vecstrEndpoints.push_back(pRow->m_EpId.Get());
         }

@@ -82,6 +82,8 @@ private:
     };
 
     const SGatewayConfig& Find(const CString& rstrGateway) const; // A neutral one for an unknown name.
+    // Whether a user of the wanted gateway, or of "all", registers at the servers of this one.
+    bool IsOnGateway(const CString& rstrWanted, const CString& rstrGateway) const;
     void AddTlsConnection(const CString& rstrGateway, STlsPersistentConnectionInfo& rstInfo, uint16_t uLocalPort);
 
     const CSipEpObjects& m_rObjects;

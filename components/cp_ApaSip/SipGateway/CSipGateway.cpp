@@ -294,7 +294,8 @@ unsigned CSipGateway::TraceContexts()
 // With TLS the connections tell where they lead; only a ping goes elsewhere.
 std::optional<CFqdn> CSipGateway::ChooseKeepAliveDestination() const
 {
-    const bool bAlternate = m_storage.GetKeepAliveDestination() == EKeepAliveDestination::eALTERNATE_DESTINATION;
+    const bool bAlternate = m_storage.GetKeepAliveDestination() == EKeepAliveDestination::eALTERNATE_DESTINATION &&
+                            !m_storage.IsInternal(); // It reaches only itself.
     if (m_storage.IsTls() && !(bAlternate && m_storage.GetKeepAliveMethod() == EKeepAliveMethod::ePING))
     {
         return std::nullopt;

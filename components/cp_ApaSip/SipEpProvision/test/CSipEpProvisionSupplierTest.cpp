@@ -107,8 +107,7 @@ struct CSipEpProvisionSupplierTest : testing::Test, CServiceBed
 TEST_F(CSipEpProvisionSupplierTest, AGatewayThatTheUnitIsShippedWithComesBackAsItWas)
 {
     // A script of what is modified brings it back by its name alone.
-    EXPECT_EQ("192.168.0.10:5070",
-              Run({"InsertGateway Name=local", "GwSpecificProxy[GatewayName=local].HomeDomainHost"}));
+    EXPECT_EQ("127.0.0.1:5070", Run({"InsertGateway Name=local", "GwSpecificProxy[GatewayName=local].HomeDomainHost"}));
     EXPECT_EQ("Disable", Run({"InsertGateway Name=other", "GwSpecificProxy[GatewayName=other].EnableConfig"}));
 }
 
@@ -281,16 +280,25 @@ TEST_F(CSipEpProvisionSupplierTest, PlansOneTlsConnectionForEachServer)
         EXPECT_EQ(rstStep.m_pszPlan, strPlan);
         EXPECT_EQ(std::ranges::count(strPlan, ' '), std::ranges::count(Run({"TlsPersistentConnectionStatus"}), ';'));
     }
+}
 
-    // The first by name has no say for the others.
-    Configure({"InsertGateway Name=a", "Gateway[Name=a].NetworkInterface=Loop"});
-    EXPECT_EQ(eUDP, GetProvision().GetGatewayConfig("a").m_uTransports);
-    EXPECT_TRUE(GetProvision().GetTlsPersistentConnections("a").empty());
+TEST_F(CSipEpProvisionSupplierTest, AGatewayWithinTheUnitKnowsNoServers)
+{
+    Configure({"InsertGateway Name=a", "Gateway[Name=a].NetworkInterface=Loop", "RegistrationInsertUser",
+               "RegistrationUsers[Index=1].Username=trunk", "TransportConfig[GatewayName=a].TlsEnable=Enable"});
+    for (const char* pszGateway : {"a", "default"})
+    {
+        const bool bInternal = *pszGateway == 'a';
+        EXPECT_EQ(bInternal ? eUDP : eTLS, GetProvision().GetGatewayConfig(pszGateway).m_uTransports);
+        EXPECT_EQ(bInternal, GetProvision().GetTlsPersistentConnections(pszGateway).empty());
+        EXPECT_EQ(bInternal, GetProvision().GetUnitRegistrations(pszGateway).empty());
+    }
     EXPECT_EQ(eTLS, GetProvision().GetTransports());
 }
 
 TEST_F(CSipEpProvisionSupplierTest, AGatewayIsReadyWhenItHasProvedAllThatIsAskedOfIt)
 {
+    EXPECT_EQ("", Report([](CSipEpStatus& r) { r.OnKeepAlive("default", {"a", 0}, true, false); }));
     Configure({"SipKeepAliveMethod=Ping", "DefaultUserRegistrationUnregisteredBehavior=DisableGateway",
                "RegistrationInsertUser", "RegistrationUsers[Index=1].Username=trunk"});
     const auto state = [&] { return Run({"GatewayStatus[Name=default].State"}) + (m_pService->m_bReady ? '+' : '-'); };
@@ -313,7 +321,7 @@ TEST_F(CSipEpProvisionSupplierTest, AGatewayIsReadyWhenItHasProvedAllThatIsAsked
 
 TEST_F(CSipEpProvisionSupplierTest, AnEndpointThatIsToRegisterIsAtFaultUntilItHas)
 {
-    Configure({"UserAgent[EpId=Port1].Register=Enable"});
+    Configure({"UserAgent[EpId=Port1].Register=Enable", "DefaultRegistrationUnregisteredBehavior=Disable"});
     Report([](CSipEpStatus& r) { r.UpdateEpRegistrationFault(); });
     EXPECT_FALSE(m_pService->m_mapFaults["Port2"]);
     const struct
