@@ -144,8 +144,14 @@ std::string CleanLine(std::string_view line)
 
     std::string strClean;
     bool bQuoted = false;
-    for (size_t u = 0; u < line.size() && (bQuoted || line[u] != '#'); ++u)
+    for (size_t u = 0; u < line.size(); ++u)
     {
+        if (!bQuoted && line[u] == '#')
+        {
+            // "=#21" is a value without its quotes, and would empty the setting: an open quote has it refused.
+            strClean += strClean.ends_with('=') ? "\"" : "";
+            break;
+        }
         if (line[u] == '"')
         {
             bQuoted = !bQuoted;

@@ -146,6 +146,8 @@ TEST_F(CLanguageEngineCommandsTest, TellsWhatIsWrong)
         {"Demo", "1 Demo CsbErrNotFound\n"},
         {"Stopped.Password=mine", "1 Stopped.Password=*** unavailable\n"},
         {"NoSuchService.Thing", "1 NoSuchService.Thing unavailable\n"},
+        {"Demo.AddPeer Name=#a", "1 Demo.AddPeer CsbErrSyntax\n"},
+        {"Demo.Name=#21", "1 ? \n"},
         {"Demo.Name=\"a", "1 ? \n"},
         {"Demo.Name=a\"b", "1 ? \n"},
         {{"Demo.Name=a\0b", 13}, "1 ? \n"},
