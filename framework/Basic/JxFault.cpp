@@ -55,6 +55,7 @@ void OnFault(int nSignal, siginfo_t*, void* pSignalContext)
     alarm(uMAX_REPORT_S);
     JxTrace(uJX_TRACE_ALL_LEVELS, nullptr, g_stFramework, "Signal %d received", nSignal);
     JxTraceCallStackCoreDump(uJX_TRACE_ALL_LEVELS, nullptr, g_stFramework, pSignalContext);
+    alarm(0); // Who was started to ignore the signal lives on.
     RestoreFormerDisposition(nSignal);
     raise(nSignal);
 }

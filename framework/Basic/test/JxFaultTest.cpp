@@ -128,6 +128,22 @@ TEST(JxFault, EndsTheProcessWhateverTheReportWaitsFor)
 }
 #endif
 
+TEST(JxFault, OutlivesASignalThatItWasStartedToIgnore)
+{
+    const SReport stReport = Crash([] {
+        FinalizeJxFault();
+        signal(SIGQUIT, SIG_IGN);
+        InitializeJxFault();
+        raise(SIGQUIT);
+        if (alarm(0) != 0)
+        {
+            raise(SIGALRM); // It would have come.
+        }
+    });
+    EXPECT_EQ(stReport.m_nSignal, 0);
+    EXPECT_NE(stReport.m_strLines.find("Signal 3 received"), std::string::npos) << stReport.m_strLines;
+}
+
 TEST(JxFault, GivesTheSignalsBack)
 {
     struct sigaction stFormer;
