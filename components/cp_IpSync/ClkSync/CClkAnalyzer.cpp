@@ -221,12 +221,12 @@ void CClkAnalyzer::Correct()
         rst.m_nAdjustmentPs += nDeltaPs;
         ApplyAdjustment();
         ClkSyncTrace(eTRACE_DEBUG, "New adjustment applied: %d ps.", rst.m_nAdjustmentPs);
-        RecordCorrection(Magnitude(nDeltaPs));
     }
-    else if (rstLocal.m_uSamples > rst.m_uCheckThreshold)
+    else if (rstLocal.m_uSamples <= rst.m_uCheckThreshold)
     {
-        RecordCorrection(0);
+        return; // A clock that stays right comes here every 2 seconds: the flash would not bear a file each time.
     }
+    RecordCorrection(Magnitude(nDeltaPs));
     Save();
 }
 

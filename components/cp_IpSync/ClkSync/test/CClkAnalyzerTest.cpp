@@ -99,11 +99,22 @@ TEST_F(CClkAnalyzerTest, NeverGoesBeyondWhatTheChipCanDo)
     EXPECT_EQ(Feed(1600, uSTEP_US + 16), "");
 }
 
+TEST_F(CClkAnalyzerTest, SparesTheFlashWhileTheClockStaysRight)
+{
+    const std::string strFile = SavedFile(0);
+    Load(strFile);
+    EXPECT_EQ(Feed(2000, uSTEP_US), "");
+    EXPECT_EQ(m_board.Read(szFILE), strFile);
+    EXPECT_EQ(Feed(1, uSTEP_US), "");
+    EXPECT_NE(m_board.Read(szFILE), strFile);
+}
+
 TEST_F(CClkAnalyzerTest, StaysExactAfterYears)
 {
     // 16 us * 1500 on 20 million intervals is a tenth of a picosecond.
     Load(SavedFile(0, 20'000'000));
     EXPECT_EQ(Feed(1501, uSTEP_US + 16), "");
+    Feed(500, uSTEP_US + 16); // It is saved by now.
     const CBlob blobAverage(m_board.Read(szFILE).substr(12, 8).data(), 8);
     EXPECT_NEAR(CByteReader(blobAverage.Span()).Read<uint64_t>(), 125000000, 1);
     EXPECT_EQ(m_board.Read(szFILE).substr(62), Bytes(100u, 1u));
