@@ -2,6 +2,7 @@
 
 #include "CallManager/ReleaseCauses.h"
 #include "Events/ICallManagementEvents.h"
+#include "Kernel/CTimer.h"
 #include "Time/CTime.h"
 
 #include <cstdio>
@@ -14,10 +15,35 @@ namespace JxTech
 namespace
 {
 
+uint64_t GetClockMs()
+{
+    uint32_t uDay = 0;
+    uint32_t uMs = 0;
+    CTime(true).GetJulianDateAndTime(uDay, uMs, true);
+    return uint64_t{uDay} * CTime::uMS_PER_DAY + uMs;
+}
+
+void SetMoment(CCallProperties& rProperties, unsigned uDateType, unsigned uTimeType, uint64_t uMs)
+{
+    rProperties.SetPropertyInt(uDateType, static_cast<int>(uMs / CTime::uMS_PER_DAY));
+    rProperties.SetPropertyInt(uTimeType, static_cast<int>(uMs % CTime::uMS_PER_DAY));
+}
+
 ICallManagementEvents::SCallReleaseInfo MakeRecord(const CCallPeer& rSrc, const CCallPeer& rDst)
 {
     const auto text = [&](unsigned uType) { return rSrc.GetProperties().GetStr(uType); };
     const auto number = [&](unsigned uType) { return static_cast<uint32_t>(rSrc.GetProperties().GetInt(uType)); };
+    // The clock may have been set during the call: the one that holds at its end dates all of it.
+    const uint64_t uBootMs = GetClockMs() - CTimer::GetSystemUpTimeMs();
+    const auto moment = [&](unsigned uDateType, unsigned uTimeType) {
+        int nDay = 0;
+        if (!rSrc.GetProperties().GetPropertyInt(uDateType, nDay))
+        {
+            return ICallManagementEvents::SMoment{};
+        }
+        const uint64_t uMs = uBootMs + uint64_t(nDay) * CTime::uMS_PER_DAY + number(uTimeType);
+        return ICallManagementEvents::SMoment{uint32_t(uMs % CTime::uMS_PER_DAY), uint32_t(uMs / CTime::uMS_PER_DAY)};
+    };
     return {.m_strSipCallId = text(uCP_SIP_CALL_ID),
             .m_strInitialCallingNumber = text(uCP_ORIG_CALLING_E164),
             .m_strCallingNumber = text(uCP_E164),
@@ -33,10 +59,10 @@ ICallManagementEvents::SCallReleaseInfo MakeRecord(const CCallPeer& rSrc, const 
             .m_uMediaRemoteSourcePort = number(uCP_MEDIA_SRC_PORT),
             .m_uMediaRemotePort = number(uCP_MEDIA_DST_PORT),
             .m_strTimeZone = CTime::GetSystemTimeZone(),
-            .m_stSetup = {number(uCP_SETUP_TIME), number(uCP_SETUP_DATE)},
-            .m_stProgress = {number(uCP_PROGRESS_TIME), number(uCP_PROGRESS_DATE)},
-            .m_stConnect = {number(uCP_CONNECT_TIME), number(uCP_CONNECT_DATE)},
-            .m_stDisconnect = {number(uCP_DISCONNECT_TIME), number(uCP_DISCONNECT_DATE)},
+            .m_stSetup = moment(uCP_SETUP_DATE, uCP_SETUP_TIME),
+            .m_stProgress = moment(uCP_PROGRESS_DATE, uCP_PROGRESS_TIME),
+            .m_stConnect = moment(uCP_CONNECT_DATE, uCP_CONNECT_TIME),
+            .m_stDisconnect = moment(uCP_DISCONNECT_DATE, uCP_DISCONNECT_TIME),
             .m_strCodec = text(uCP_USED_CODEC),
             .m_uPacketTimeMs = number(uCP_USED_PTIME),
             .m_uDisconnectReason = number(uCP_DISCONNECT_REASON),
@@ -63,12 +89,7 @@ void PublishRecord(const CCallPeer& rSrc, const CCallPeer& rDst)
 
 void StampCall(CCall& rCall, unsigned uDateType, unsigned uTimeType)
 {
-    uint32_t uDay = 0;
-    uint32_t uMs = 0;
-    CTime(true).GetJulianDateAndTime(uDay, uMs, true);
-    CCallProperties& rProperties = rCall.GetSrcCallPeer()->GetProperties();
-    rProperties.SetPropertyInt(uDateType, static_cast<int>(uDay));
-    rProperties.SetPropertyInt(uTimeType, static_cast<int>(uMs));
+    SetMoment(rCall.GetSrcCallPeer()->GetProperties(), uDateType, uTimeType, CTimer::GetSystemUpTimeMs());
 }
 
 CCall* CCallTable::CreateCall(const CCallInterfaceId& rSrcId, const CCallProperties& rSrcProperties,
@@ -83,7 +104,7 @@ CCall* CCallTable::CreateCall(const CCallInterfaceId& rSrcId, const CCallPropert
     rSrc.SetProperties(rSrcProperties);
     rSrc.GetProperties().SetPropertyStr(uCP_ORIG_CALLING_E164, rSrcProperties.GetStr(uCP_E164));
     rSrc.GetProperties().SetPropertyStr(uCP_ORIG_CALLED_E164, rDstProperties.GetStr(uCP_E164));
-    StampCall(rCall, uCP_DATE, uCP_TIME);
+    SetMoment(rSrc.GetProperties(), uCP_DATE, uCP_TIME, GetClockMs());
     rCall.GetDstCallPeer()->SetProperties(rDstProperties);
 
     TRACE_TABLE("CreateCall - Interface %s create call %d-%d.", rSrcId.ToString().CStr(), rCall.GetSrcCallId(),

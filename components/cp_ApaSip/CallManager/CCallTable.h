@@ -46,7 +46,7 @@ private:
 
 using CCallTableLock = CScopedAccess<CCallTable>;
 
-// Writes the present moment into two properties of the call's source.
+// Writes the present moment, in days and milliseconds of the up-time, into two properties of the call's source.
 void StampCall(CCall& rCall, unsigned uDateType, unsigned uTimeType);
 
 } // namespace JxTech

@@ -2,6 +2,7 @@
 #include "CallManager/testing/CCallBed.h"
 #include "CallRouter/CCallRouter.h"
 #include "Events/ICallManagementEvents.h"
+#include "Time/CTime.h"
 
 #include <filesystem>
 #include <fstream>
@@ -358,6 +359,20 @@ TEST_F(CCallManagerTest, ATransfereeCallsTheTargetThroughTheSameGateway)
     EXPECT_EQ(A.GetProperties().GetStr(uCP_E164).View(), "1001");
     EXPECT_EQ(S.GetProperties().GetStr(uCP_E164).View(), "2002");
     EXPECT_EQ(HangUp(S), "A release 16");
+}
+
+TEST_F(CCallManagerTest, ACallDuringWhichTheClockIsSetHasOneDate)
+{
+    RouteTo(A.m_id);
+    Dial("1001");
+    CTime noon(true);
+    noon.SetDateAndTime(2040, 2, 29, 12, 0, 0, 0, true);
+    ASSERT_EQ(CTime::SetSystemTime(noon), resS_OK);
+    A.Answer();
+    EXPECT_EQ(HangUp(S), "S connect, A release 16");
+    ASSERT_EQ(m_vecRecords.size(), 1u);
+    EXPECT_EQ(m_vecRecords.front().m_stSetup.m_uDate, CTime::GetJulianDate(2040, 2, 29));
+    EXPECT_EQ(m_vecRecords.front().m_stConnect.m_uDate, CTime::GetJulianDate(2040, 2, 29));
 }
 
 TEST_F(CCallManagerTest, ATransferredCallHasARecordOfItsOwn)
