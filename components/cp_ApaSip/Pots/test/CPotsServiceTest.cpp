@@ -266,7 +266,7 @@ TEST_F(CPotsTest, AnswersTheLinesInMilliseconds)
     {
         vecMs.push_back(m_rPort1.m_pProvision->GetFxsTimeoutMs(m_rPort1.m_id, IFxsProvision::ETimeout{u}));
     }
-    EXPECT_EQ(vecMs, (std::vector<unsigned>{3000, 32000, 1000, 0}));
+    EXPECT_EQ(vecMs, (std::vector<unsigned>{3000, 32000, 1000, 180000}));
     EXPECT_EQ(m_rPort1.m_pProvision->GetLineSupervisionMode(), IFxsProvision::eSUPERVISION_DROP_ON_DISCONNECT);
     EXPECT_TRUE(m_rPort1.m_pCallServicesProvision->IsServiceEnabled(m_rPort1.m_id, IServices::eSERVICE_NONE));
 
