@@ -61,13 +61,13 @@ FIsOutdated CLfwProvisionSupplier::ProgramRules()
 
 CNatFwCtrl::SRule CLfwProvisionSupplier::ReadRule(const CRow& rRow)
 {
-    return {ReadMatch(rRow), CNatFwCtrl::eSTATE_NEW, rRow.m_Action.Get()};
+    return {ReadMatch(rRow), CNatFwCtrl::eSTATE_ALL, rRow.m_Action.Get()};
 }
 
 void CLfwProvisionSupplier::OnPartialReset()
 {
     const SRule stRescue{
-        {szRESCUE_SUBNET, {}, szRESCUE_ADDRESS, {}, CNatFwCtrl::ePROTOCOL_ALL}, CNatFwCtrl::eSTATE_NEW, nACCEPT};
+        {szRESCUE_SUBNET, {}, szRESCUE_ADDRESS, {}, CNatFwCtrl::ePROTOCOL_ALL}, CNatFwCtrl::eSTATE_ALL, nACCEPT};
     const auto isRescueRule = [&](const CRow& rRow) { return ReadRule(rRow) == stRescue; };
     const auto writeRescueRule = [&](CRow& rRow) {
         WriteMatch(rRow, stRescue);

@@ -23,6 +23,7 @@ constexpr char szRAW[] = "raw";
 
 constexpr SChain stINPUT{szFILTER, "INPUT"};
 constexpr SChain stFORWARD{szFILTER, "FORWARD"};
+constexpr SChain stOUTPUT{szFILTER, "OUTPUT"};
 constexpr SChain stPOSTROUTING{szNAT, "POSTROUTING"};
 constexpr SChain stPREROUTING{szNAT, "PREROUTING"};
 
@@ -34,16 +35,17 @@ constexpr SChain ms_astOWN_CHAINS[] = {
     {szNAT, "AutoPreRouting"},        CNatFwCtrl::ms_stLFW_INPUT,     CNatFwCtrl::ms_stNFW_FORWARD,
     CNatFwCtrl::ms_stNAT_POSTROUTING, CNatFwCtrl::ms_stNAT_PREROUTING};
 
-struct SJump
+struct SBaseRule
 {
     SChain m_stChain;
     std::initializer_list<const char*> m_rule;
+    bool m_bOptional = false; // The kernel may refuse it.
 };
 
 struct SFeature
 {
     const SChain* m_pstPolicyChain; // Null: it is no firewall.
-    std::initializer_list<SJump> m_jumps;
+    std::initializer_list<SBaseRule> m_rules;
     std::initializer_list<SChain> m_chains; // All that it fills.
 };
 
@@ -51,8 +53,14 @@ struct SFeature
 constexpr SFeature ms_astFEATURES[] = {
     {&stINPUT,
      {{stINPUT, {"-j", "AutoInput"}},
+      // What only a SIP response has opened, but for the "ACK " of a call that has just been answered.
+      {stINPUT,
+       {"!", "-i", "lo", "-p", "udp", "-m", "connmark", "--mark", "1", "-m", "u32", "!", "--u32", "28=0x41434b20", "-g",
+        "LFWInput"},
+       true},
       {stINPUT, {"-m", "state", "--state", "ESTABLISHED,RELATED", "-j", "ACCEPT"}},
-      {stINPUT, {"!", "-i", "lo", "-j", "LFWInput"}}, // A rule against everybody would cut the unit off from itself.
+      // A rule against everybody would cut the unit off from itself.
+      {stINPUT, {"!", "-i", "lo", "-m", "state", "!", "--state", "INVALID", "-j", "LFWInput"}},
       {stINPUT, {"-i", "lo", "-j", "ACCEPT"}}},
      {stINPUT, CNatFwCtrl::ms_stLFW_INPUT}},
     {&stFORWARD,
@@ -60,7 +68,7 @@ constexpr SFeature ms_astFEATURES[] = {
      {stFORWARD, CNatFwCtrl::ms_stNFW_FORWARD}},
     {nullptr,
      // The unit's own packets to its neighbours have the right source, also where these are translated themselves.
-     {{stAUTO_POSTROUTING, {"-m", "addrtype", "--src-type", "LOCAL", "--limit-iface-out", "-j", "ACCEPT"}},
+     {{stAUTO_POSTROUTING, {"-m", "addrtype", "--src-type", "LOCAL", "--limit-iface-out", "-j", "ACCEPT"}, true},
       {stPOSTROUTING, {"-j", "AutoPostRouting"}},
       {stPREROUTING, {"-j", "AutoPreRouting"}},
       {stPOSTROUTING, {"-j", "NATPostRouting"}},
@@ -69,12 +77,33 @@ constexpr SFeature ms_astFEATURES[] = {
       CNatFwCtrl::ms_stNAT_PREROUTING}},
 };
 
+// What the kernel shall know of the connections that it follows. It may refuse each of them.
+constexpr SBaseRule ms_astTRACKING_RULES[] = {
+    // The files of TFTP and FTP come over connections of their own, which only the kernel's helpers know to belong to
+    // what was asked. Since Linux 4.7 it uses them where a rule says so; an older one needs no rules for it.
+    {{szRAW, "OUTPUT"}, {"-p", "udp", "--dport", "69", "-j", "CT", "--helper", "tftp"}},
+    {{szRAW, "OUTPUT"}, {"-p", "tcp", "--dport", "21", "-j", "CT", "--helper", "ftp"}},
+    {{szRAW, "PREROUTING"}, {"-p", "udp", "--dport", "69", "-j", "CT", "--helper", "tftp"}},
+    {{szRAW, "PREROUTING"}, {"-p", "tcp", "--dport", "21", "-j", "CT", "--helper", "ftp"}},
+    // The unit repeats a SIP response that nobody acknowledges. When a new rule has shut its receiver out, that opens a
+    // connection from inside, and whatever he sends would count as an answer. A mark has the rules judge it, until the
+    // unit asks him something; to end his call is no such question. In numbers: "SIP/" and "BYE ".
+    {stOUTPUT,
+     {"-p", "udp", "-m", "conntrack", "!", "--ctstatus", "CONFIRMED", "-m", "u32", "--u32", "28=0x5349502f", "-j",
+      "CONNMARK", "--set-mark", "1"}},
+    {stOUTPUT,
+     {"-p", "udp", "-m", "connmark", "--mark", "1", "-m", "u32", "!", "--u32", "28=0x5349502f,0x42594520", "-j",
+      "CONNMARK", "--set-mark", "0"}},
+};
+
 // The kernel loads the others by itself.
 constexpr const char* ms_apszLOADED_MODULES[] = {"nf_nat_ftp", "nf_nat_tftp", "nf_conntrack_ftp", "nf_conntrack_tftp"};
 constexpr const char* ms_apszUNLOADED_MODULES[] = {
-    "nf_nat_ftp",        "nf_nat_tftp",      "xt_tcpudp",         "xt_state", "xt_mark",      "ipt_addrtype",
-    "ipt_REJECT",        "iptable_filter",   "iptable_nat",       "nf_nat",   "ip_tables",    "xt_conntrack",
-    "nf_conntrack_tftp", "nf_conntrack_ftp", "nf_conntrack_ipv4", "x_tables", "nf_conntrack", "nf_defrag_ipv4"};
+    "xt_CT",        "iptable_raw",  "xt_connmark",       "xt_u32", // Of the tracking rules.
+    "nf_nat_ftp",   "nf_nat_tftp",  "xt_tcpudp",         "xt_state",         "xt_mark",
+    "ipt_addrtype", "ipt_REJECT",   "iptable_filter",    "iptable_nat",      "nf_nat",
+    "ip_tables",    "xt_conntrack", "nf_conntrack_tftp", "nf_conntrack_ftp", "nf_conntrack_ipv4",
+    "x_tables",     "nf_conntrack", "nf_defrag_ipv4"};
 
 CString GetComponentFile(EVornStorageType eType, EVornStorageClass eClass, const char* pszFileName)
 {
@@ -107,23 +136,27 @@ void RunModprobe(const CVector<CString>& rvecArguments, bool bQuiet)
     TryCommand("/sbin/modprobe", rvecArguments, bQuiet);
 }
 
-void DropHelpers()
+CVector<CString> WriteAppend(const SBaseRule& rst)
 {
-    TryCommand(GetIptables(), {"-t", szRAW, "-F"}, true);
+    CVector<CString> vecArguments{"-A", rst.m_stChain.m_pszName};
+    for (const char* const pszArgument : rst.m_rule)
+    {
+        vecArguments.Append(pszArgument);
+    }
+    return vecArguments;
 }
 
-// The files of TFTP and FTP come over connections of their own, which only the kernel's helpers know to belong to what
-// was asked. Since Linux 4.7 it uses them where a rule says so; an older one refuses the rules, and needs none.
-void UseHelpers()
+void TryRule(const SBaseRule& rst)
 {
-    DropHelpers(); // Those of a process that was killed.
-    for (const char* const pszChain : {"OUTPUT", "PREROUTING"})
-    {
-        TryCommand(GetIptables(),
-                   {"-t", szRAW, "-A", pszChain, "-p", "udp", "--dport", "69", "-j", "CT", "--helper", "tftp"}, true);
-        TryCommand(GetIptables(),
-                   {"-t", szRAW, "-A", pszChain, "-p", "tcp", "--dport", "21", "-j", "CT", "--helper", "ftp"}, true);
-    }
+    CVector<CString> vecArguments{"-t", rst.m_stChain.m_pszTable};
+    vecArguments.Insert(vecArguments.GetSize(), WriteAppend(rst));
+    TryCommand(GetIptables(), vecArguments, true);
+}
+
+void RemoveTrackingRules()
+{
+    TryCommand(GetIptables(), {"-t", szRAW, "-F"}, true);
+    TryCommand(GetIptables(), {"-t", stOUTPUT.m_pszTable, "-F", stOUTPUT.m_pszName}, true);
 }
 
 // Stops at the first failure.
@@ -218,13 +251,13 @@ JxResult CNatFwCtrl::InstallJumps(EFeature eFeature) const
         return resFE_FAIL;
     }
     LoadModules();
-    return ForEach(rstFeature.m_jumps, [](const SJump& rst) {
-        CVector<CString> vecArguments{"-A", rst.m_stChain.m_pszName};
-        for (const char* const pszArgument : rst.m_rule)
+    return ForEach(rstFeature.m_rules, [](const SBaseRule& rst) {
+        if (rst.m_bOptional)
         {
-            vecArguments.Append(pszArgument);
+            TryRule(rst);
+            return resS_OK;
         }
-        return ExecuteRule(rst.m_stChain.m_pszTable, vecArguments);
+        return ExecuteRule(rst.m_stChain.m_pszTable, WriteAppend(rst));
     });
 }
 
@@ -278,7 +311,8 @@ void CNatFwCtrl::LoadModules() const
     {
         RunModprobe({pszModule}, false);
     }
-    UseHelpers();
+    RemoveTrackingRules(); // Those of a process that was killed.
+    std::ranges::for_each(ms_astTRACKING_RULES, TryRule);
 }
 
 void CNatFwCtrl::UnloadModules()
@@ -294,7 +328,7 @@ void CNatFwCtrl::UnloadModules()
             ExecuteRule(pszTable, {"-X"});
         }
     }
-    DropHelpers();
+    RemoveTrackingRules();
     for (const char* const pszModule : ms_apszUNLOADED_MODULES)
     {
         RunModprobe({"-r", pszModule}, true);

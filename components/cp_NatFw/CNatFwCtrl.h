@@ -14,12 +14,14 @@ namespace JxTech
 //
 // With everything enabled the built-in chains hold, in this order:
 //
-//   INPUT         AutoInput, accept what is established, LFWInput but for what comes from "lo", accept that
+//   INPUT         AutoInput, accept what is established, LFWInput but for what comes from "lo", accept that. What only
+//                 a SIP response has established goes to LFWInput too
 //   FORWARD       AutoForward, NFWForward
 //   POSTROUTING   AutoPostRouting, NATPostRouting
 //   PREROUTING    AutoPreRouting, NATPreRouting
 //
-// The table "raw" has the kernel follow the transfers of TFTP and FTP, which come from another port than was asked.
+// The table "raw" has the kernel follow the transfers of TFTP and FTP, which come from another port than was asked;
+// OUTPUT marks those connections that a SIP response opens.
 //
 // The first feature that is enabled empties the tables and makes these chains, and the last one takes them away. A
 // unit without any runs no program. Each operation waits for its programs; one thread uses it.

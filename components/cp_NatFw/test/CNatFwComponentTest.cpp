@@ -203,8 +203,10 @@ TEST_F(CNatFwComponentTest, ProgramsEachFormAndShowsWhatTheKernelHolds)
         EXPECT_EQ(Ask("Nat.SNatRulesStatus"), "1,192.168.10.0/24,,,,All,10.0.0.2;2,192.168.10.5,,,,Udp,10.0.0.2:7-9;");
         EXPECT_EQ(Ask("Nat.DNatRulesStatus"), "1,,,10.0.0.2,8080,Tcp,192.168.10.20:80;");
         EXPECT_EQ(List("-S INPUT") + List("-S FORWARD"),
-                  "-P INPUT ACCEPT\n-A INPUT -j AutoInput\n-A INPUT -m state --state RELATED,ESTABLISHED -j ACCEPT\n"
-                  "-A INPUT ! -i lo -j LFWInput\n-A INPUT -i lo -j ACCEPT\n"
+                  "-P INPUT ACCEPT\n-A INPUT -j AutoInput\n"
+                  "-A INPUT ! -i lo -p udp -m connmark --mark 0x1 -m u32 ! --u32 \"0x1c=0x41434b20\" -g LFWInput\n"
+                  "-A INPUT -m state --state RELATED,ESTABLISHED -j ACCEPT\n"
+                  "-A INPUT ! -i lo -m state ! --state INVALID -j LFWInput\n-A INPUT -i lo -j ACCEPT\n"
                   "-P FORWARD DROP\n-A FORWARD -j AutoForward\n-A FORWARD -j NFWForward\n");
     };
     for (const std::string strService : {"Nat", "Lfw", "Nfw"})
@@ -217,7 +219,7 @@ TEST_F(CNatFwComponentTest, ProgramsEachFormAndShowsWhatTheKernelHolds)
     Stop();
     EXPECT_EQ(List("-S"), szEMPTY_FILTER);
     EXPECT_EQ(List("-t nat -S | grep -v '^-P'"), "");
-    EXPECT_EQ(TakeRuns("modprobe -r"), 18);
+    EXPECT_EQ(TakeRuns("modprobe -r"), 22);
     Start();
     expectRules();
     EXPECT_EQ(Ask("Lfw.ConfigModifiedStatus"), "No");
@@ -376,6 +378,16 @@ TEST_F(CNatFwComponentTest, AProgramThatIsKilledLeavesTheEditsPendingAndHoldsNoM
     Do("Lfw.LocalRules.DeleteAllRows");
     Do("Lfw.ApplyConfig");
     EXPECT_EQ(List("-S"), szEMPTY_FILTER);
+}
+
+TEST_F(CNatFwComponentTest, FiltersOnAKernelThatCanOnlyTellWhatIsEstablished)
+{
+    PlayIptables("case \"$*\" in *CT*|*connmark*|*u32*) exit 2 ;; esac");
+    Start();
+    AddRule("Lfw.LocalRules", "Action=Drop");
+    Do("Lfw.ApplyConfig");
+    EXPECT_EQ(List("-S INPUT | sed -n 3p"), "-A INPUT -m state --state RELATED,ESTABLISHED -j ACCEPT\n");
+    EXPECT_EQ(Column("Lfw.LocalRulesStatus", "Action"), "Drop;");
 }
 
 TEST_F(CNatFwComponentTest, NeverClosesTheLinkToTheServerOfItsFiles)

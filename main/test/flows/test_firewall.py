@@ -10,6 +10,8 @@ import socket
 import subprocess
 import unittest
 
+from peers import SipPeer
+from test_registrations import REGISTER
 from unit import FAR_ADDRESS, PATIENCE, UNIT_ADDRESS, Unit, main, wait_until
 
 SERVER = "10.0.0.1"
@@ -173,6 +175,32 @@ class Firewall(unittest.TestCase):
                 unit.do(edit)
                 unit.do(edit.partition(".")[0] + ".ApplyConfig")
                 self.assertEqual(reached(), place, edit)
+
+    def test_a_scanner_is_shut_out_while_he_is_still_being_refused(self):
+        with Unit() as unit:
+            scanner = SipPeer(unit)
+
+            def refused():
+                """The call of the next refusal, which the unit repeats until it is acknowledged."""
+                scanner.seen.clear()
+                return scanner.expect("404 INVITE")["Call-ID"]
+
+            add_rule(unit, "Lfw.InsertRule", "Lfw.LocalRules[Priority=1]",
+                     Activation="Enable", SourceAddress=FAR_ADDRESS, Action="Drop")
+            unit.wait_for_value("SipEp.GatewayStatus[Name=default].State", "Ready")
+            first = scanner.dialog("nobody").invite().call_id
+            self.assertEqual(refused(), first)
+            unit.do("Lfw.ApplyConfig")
+            while select.select([scanner.socket], (), (), 0)[0]:
+                scanner.socket.recv(1)
+            for _ in range(2):
+                self.assertEqual(refused(), first)
+                scanner.dialog("nobody").invite()
+
+            unit.set(*REGISTER)
+            scanner.answer(scanner.expect("REGISTER"), 200)
+            call = scanner.dialog("nobody").invite().call_id
+            self.assertEqual(refused(), call)
 
     def test_files_come_by_tftp_through_the_firewall_and_nat(self):
         with Unit() as unit:
