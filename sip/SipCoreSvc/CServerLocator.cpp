@@ -76,28 +76,30 @@ std::vector<CSocketAddr::EAddressFamily> GetFamilies(ISipCoreConfig::EIpVersionC
     return {};
 }
 
+} // namespace
+
 // One look-up, with the settings of its beginning. The caller's thread makes it, that of the resolver asks the DNS.
-class CLookup
+class CServerLocator::CLookup
 {
 public:
-    CLookup(const CSipUri& rUri, unsigned uTransports, ISipCoreConfig::EFailoverMode eFailoverMode,
-            unsigned uDnsQueries, ISipCoreConfig::EIpVersionConfig eIpVersion, ISipTransactionStatistics* pStatistics)
+    CLookup(const CSipUri& rUri, ISipTransactionStatistics* pStatistics, unsigned uTransports = 0)
         : m_strHost(rUri.GetHostPort().GetHost()), m_uPort(rUri.GetHostPort().GetPort()), m_bSecure(rUri.IsSecure()),
-          m_uTransports(uTransports), m_uDnsQueries(uDnsQueries), m_eIpVersion(eIpVersion),
+          m_uTransports(uTransports != 0 ? uTransports : ms_uSupportedTransports.load()),
+          m_uDnsQueries(ms_uSupportedDnsQueries), m_eIpVersion(ms_eSupportedIPVersion),
           m_statistics(CEComPtr<ISipTransactionStatistics>::Share(pStatistics))
     {
         const CToken* const ptokTransport = rUri.GetParam("transport");
         m_bTransportGiven = ptokTransport != nullptr;
         m_uCandidates = m_bTransportGiven
                             ? GetGivenTransport(CSipTransportTools::ConvertTransportId(ptokTransport->View()))
-                            : GetFailoverTransports(eFailoverMode);
+                            : GetFailoverTransports(ms_eFailoverMode);
     }
 
     bool HasTransport() const { return m_uCandidates != 0; }
 
-    CServerLocator::CTargets GoTo(const CList<CSocketAddr>& rlstAddresses) const
+    CTargets GoTo(const CList<CSocketAddr>& rlstAddresses) const
     {
-        CServerLocator::CTargets lststTargets;
+        CTargets lststTargets;
         for (const SService& rstService : g_astSERVICES)
         {
             if ((m_uCandidates & rstService.m_eTransport) != 0 && !rlstAddresses.IsEmpty())
@@ -115,19 +117,60 @@ public:
     }
 
     // Waits for the name servers. When the time is over, it answers what it has.
-    CServerLocator::CTargets Ask(uint64_t uTimeoutMs)
+    CTargets Ask(uint64_t uTimeoutMs)
     {
         m_uEndMs = uTimeoutMs == CSemaphore::uFOREVER ? uTimeoutMs : CTimer::GetSystemUpTimeMs() + uTimeoutMs;
-        CServerLocator::CTargets lststTargets;
+        CTargets lststTargets;
         if (m_uPort == 0)
         {
-            lststTargets = m_bTransportGiven ? CServerLocator::CTargets() : AskForPointers();
+            lststTargets = m_bTransportGiven ? CTargets() : AskForPointers();
             if (lststTargets.IsEmpty())
             {
                 lststTargets = AskForServers(m_bTransportGiven ? m_uCandidates : m_uTransports);
             }
         }
         return lststTargets.IsEmpty() ? GoTo(AskForAddresses()) : lststTargets;
+    }
+
+    CTargets AskForPointers() const
+    {
+        if ((m_uDnsQueries & ISipCoreConfig::eDNS_NAPTR) == 0)
+        {
+            return {};
+        }
+        CVector<CString> vecstrServices;
+        for (const SService& rstService : g_astSERVICES)
+        {
+            if ((m_uTransports & rstService.m_eTransport) != 0 && (!m_bSecure || rstService.m_eTransport == eTLS))
+            {
+                vecstrServices.Append(rstService.m_pszName);
+            }
+        }
+        return AskForEachFamily<SNaptrRecord>([&](auto& rlst, auto eFamily, uint64_t uLeftMs) {
+            return GetNaptrRecord(m_strHost.CStr(), rlst, eFamily, &vecstrServices, uLeftMs);
+        });
+    }
+
+    CList<SSrvRecord> AskForServers(const CString& rstrName) const
+    {
+        const bool bSupported = std::ranges::any_of(g_astSERVICES, [&](const SService& rstService) {
+            return (m_uTransports & rstService.m_eTransport) != 0 &&
+                   rstrName.View().starts_with(rstService.m_pszSrvPrefix);
+        });
+        if (m_uDnsQueries == 0 || !bSupported)
+        {
+            return {};
+        }
+        return AskForEachFamily<SSrvRecord>([&](auto& rlst, auto eFamily, uint64_t uLeftMs) {
+            return GetSrvRecord(rstrName.CStr(), rlst, eFamily, uLeftMs);
+        });
+    }
+
+    CList<CSocketAddr> AskForAddresses() const
+    {
+        return AskForEachFamily<CSocketAddr>([&](auto& rlst, auto eFamily, uint64_t uLeftMs) {
+            return GetHostByName(m_strHost.CStr(), rlst, eFamily, uLeftMs);
+        });
     }
 
 private:
@@ -168,7 +211,7 @@ private:
         for (const CSocketAddr::EAddressFamily eFamily : GetFamilies(m_eIpVersion))
         {
             const uint64_t uLeftMs = GetLeftMs();
-            if (!CServerLocator::IsRunning() || uLeftMs == 0)
+            if (!IsRunning() || uLeftMs == 0)
             {
                 break;
             }
@@ -183,53 +226,22 @@ private:
         return lstAll;
     }
 
-    CServerLocator::CTargets AskForPointers() const
+    CTargets AskForServers(unsigned uTransports) const
     {
-        if ((m_uDnsQueries & ISipCoreConfig::eDNS_NAPTR) == 0)
-        {
-            return {};
-        }
-        CVector<CString> vecstrServices;
+        CTargets lststTargets;
         for (const SService& rstService : g_astSERVICES)
         {
-            if ((m_uTransports & rstService.m_eTransport) != 0 && (!m_bSecure || rstService.m_eTransport == eTLS))
-            {
-                vecstrServices.Append(rstService.m_pszName);
-            }
-        }
-        return AskForEachFamily<SNaptrRecord>([&](auto& rlst, auto eFamily, uint64_t uLeftMs) {
-            return GetNaptrRecord(m_strHost.CStr(), rlst, eFamily, &vecstrServices, uLeftMs);
-        });
-    }
-
-    CServerLocator::CTargets AskForServers(unsigned uTransports) const
-    {
-        CServerLocator::CTargets lststTargets;
-        for (const SService& rstService : g_astSERVICES)
-        {
-            if (m_uDnsQueries == 0 || (uTransports & rstService.m_eTransport) == 0 ||
-                (m_bSecure && rstService.m_eTransport != eTLS))
+            if ((uTransports & rstService.m_eTransport) == 0 || (m_bSecure && rstService.m_eTransport != eTLS))
             {
                 continue;
             }
-            const CString strName = rstService.m_pszSrvPrefix + m_strHost;
-            CList<SSrvRecord> lstServers =
-                AskForEachFamily<SSrvRecord>([&](auto& rlst, auto eFamily, uint64_t uLeftMs) {
-                    return GetSrvRecord(strName.CStr(), rlst, eFamily, uLeftMs);
-                });
+            CList<SSrvRecord> lstServers = AskForServers(rstService.m_pszSrvPrefix + m_strHost);
             if (!lstServers.IsEmpty())
             {
                 lststTargets.Append(MakeRecord(rstService, m_strHost, std::move(lstServers)));
             }
         }
         return lststTargets;
-    }
-
-    CList<CSocketAddr> AskForAddresses() const
-    {
-        return AskForEachFamily<CSocketAddr>([&](auto& rlst, auto eFamily, uint64_t uLeftMs) {
-            return GetHostByName(m_strHost.CStr(), rlst, eFamily, uLeftMs);
-        });
     }
 
     CString m_strHost;
@@ -243,6 +255,9 @@ private:
     CEComPtr<ISipTransactionStatistics> m_statistics;
     uint64_t m_uEndMs = CSemaphore::uFOREVER;
 };
+
+namespace
+{
 
 // Gives each address its port, and takes away those to which nothing can be sent.
 void CompleteAddresses(CServerLocator::CTargets& rlststTargets)
@@ -262,13 +277,38 @@ void CompleteAddresses(CServerLocator::CTargets& rlststTargets)
     });
 }
 
+CSipUri MakeUri(const CString& rstrHost)
+{
+    CSipUri uri;
+    uri.Set(rstrHost, 0, CString());
+    return uri;
+}
+
+// Asks where waiting holds up nobody else, and answers on the core thread.
+template <typename TAsk, typename TAnswered>
+JxResult AskElsewhere(const CLookupThreads::SHost& rstHost, TAsk ask, TAnswered onAnswered)
+{
+    const JxResult res = PostTo(CLookupThreads::Begin(rstHost),
+                                [rstHost, ask = std::move(ask), onAnswered = std::move(onAnswered)]() mutable {
+                                    PostToCore([rstHost, answer = ask(), onAnswered = std::move(onAnswered)]() mutable {
+                                        CLookupThreads::End(rstHost);
+                                        onAnswered(std::move(answer));
+                                    });
+                                });
+    if (JxFailed(res))
+    {
+        CLookupThreads::End(rstHost);
+        return res;
+    }
+    return resSW_SIPCORE_WAIT_ASYNC_RESPONSE;
+}
+
 } // namespace
 
 JxResult CServerLocator::ResolveUri(const CSipUri& rUri, CTargets& rlststTargets, COnResolved onResolved,
                                     ISipTransactionStatistics* pStatistics, bool bNamedByPeer, unsigned uTransports)
 {
-    CLookup lookup(rUri, uTransports != 0 ? uTransports : ms_uSupportedTransports.load(), ms_eFailoverMode,
-                   ms_uSupportedDnsQueries, ms_eSupportedIPVersion, pStatistics);
+    CLookup lookup(rUri, pStatistics, uTransports);
     if (!lookup.HasTransport())
     {
         return resFE_FAIL;
@@ -281,21 +321,49 @@ JxResult CServerLocator::ResolveUri(const CSipUri& rUri, CTargets& rlststTargets
     }
 
     const CLookupThreads::SHost stHost = CLookupThreads::Identify(rUri.GetHostPort().GetHost(), bNamedByPeer);
-    const JxResult res = PostTo(CLookupThreads::Begin(stHost), [stHost, lookup = std::move(lookup),
-                                                                onResolved = std::move(onResolved)]() mutable {
-        CTargets lststTargets = lookup.Ask(stHost.m_bOfPeer ? uMAX_LOOKUP_OF_PEER_MS : CSemaphore::uFOREVER);
-        CompleteAddresses(lststTargets);
-        PostToCore([stHost, lststTargets = std::move(lststTargets), onResolved = std::move(onResolved)]() mutable {
-            CLookupThreads::End(stHost);
-            onResolved(std::move(lststTargets));
-        });
-    });
-    if (JxFailed(res))
-    {
-        CLookupThreads::End(stHost);
-        return res;
-    }
-    return resSW_SIPCORE_WAIT_ASYNC_RESPONSE;
+    const uint64_t uTimeoutMs = stHost.m_bOfPeer ? uMAX_LOOKUP_OF_PEER_MS : CSemaphore::uFOREVER;
+    return AskElsewhere(
+        stHost,
+        [lookup = std::move(lookup), uTimeoutMs]() mutable {
+            CTargets lststTargets = lookup.Ask(uTimeoutMs);
+            CompleteAddresses(lststTargets);
+            return lststTargets;
+        },
+        std::move(onResolved));
+}
+
+JxResult CServerLocator::ResolveA(const CString& rstrDomain, COnResolved onNaptrRecordsResolved,
+                                  ISipTransactionStatistics* pStatistics)
+{
+    return AskElsewhere(
+        CLookupThreads::Identify(rstrDomain, false),
+        [lookup = CLookup(MakeUri(rstrDomain), pStatistics)] { return lookup.AskForPointers(); },
+        std::move(onNaptrRecordsResolved));
+}
+
+JxResult CServerLocator::ResolveA(const CString& rstrName, COnSrvRecordsResolved onResolved,
+                                  ISipTransactionStatistics* pStatistics)
+{
+    return AskElsewhere(
+        CLookupThreads::Identify(rstrName, false),
+        [strName = rstrName, lookup = CLookup(MakeUri(rstrName), pStatistics)] {
+            return lookup.AskForServers(strName);
+        },
+        std::move(onResolved));
+}
+
+JxResult CServerLocator::ResolveA(const CString& rstrService, const CString& rstrProtocol, const CString& rstrDomain,
+                                  COnSrvRecordsResolved onResolved, ISipTransactionStatistics* pStatistics)
+{
+    return ResolveA('_' + rstrService + "._" + rstrProtocol + '.' + rstrDomain, std::move(onResolved), pStatistics);
+}
+
+JxResult CServerLocator::ResolveA(const CString& rstrHost, COnHostResolved onResolved,
+                                  ISipTransactionStatistics* pStatistics)
+{
+    return AskElsewhere(
+        CLookupThreads::Identify(rstrHost, false),
+        [lookup = CLookup(MakeUri(rstrHost), pStatistics)] { return lookup.AskForAddresses(); }, std::move(onResolved));
 }
 
 ESipTransport CServerLocator::GetTransport(const SNaptrRecord& rstRecord)

@@ -33,6 +33,19 @@ public:
                                ISipTransactionStatistics* pStatistics = nullptr, bool bNamedByPeer = false,
                                unsigned uTransports = 0);
 
+    // The single steps: the services of a domain, the servers of "_sip._udp.domain" or of its parts, the addresses of a
+    // host. The addresses have no ports. The answer comes as above; what the stack does not support is not asked for.
+    using COnSrvRecordsResolved = std::function<void(CList<SSrvRecord> lstServers)>;
+    using COnHostResolved = std::function<void(CList<CSocketAddr> lstAddresses)>;
+    static JxResult ResolveA(const CString& rstrDomain, COnResolved onNaptrRecordsResolved,
+                             ISipTransactionStatistics* pStatistics = nullptr);
+    static JxResult ResolveA(const CString& rstrName, COnSrvRecordsResolved onResolved,
+                             ISipTransactionStatistics* pStatistics = nullptr);
+    static JxResult ResolveA(const CString& rstrService, const CString& rstrProtocol, const CString& rstrDomain,
+                             COnSrvRecordsResolved onResolved, ISipTransactionStatistics* pStatistics = nullptr);
+    static JxResult ResolveA(const CString& rstrHost, COnHostResolved onResolved,
+                             ISipTransactionStatistics* pStatistics = nullptr);
+
     // Of one record; none for a service that is not SIP.
     static ESipTransport GetTransport(const SNaptrRecord& rstRecord);
 
@@ -69,6 +82,8 @@ public:
     static bool IsRunning() { return ms_bRunning; }
 
 private:
+    class CLookup;
+
     static inline std::atomic<bool> ms_bRunning{true};
     static inline std::atomic<unsigned> ms_uSupportedTransports{eUDP | eTCP | eTLS};
     static inline std::atomic<unsigned> ms_uSupportedDnsQueries{ISipCoreConfig::eDNS_NAPTR | ISipCoreConfig::eDNS_SRV};

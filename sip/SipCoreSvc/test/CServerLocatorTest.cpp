@@ -160,6 +160,48 @@ TEST_F(CServerLocatorTest, AsksForPointersThenServersThenAddresses)
     }
 }
 
+TEST_F(CServerLocatorTest, AlsoTakesSingleSteps)
+{
+    using enum CDnsPacket::EType;
+    server.Answer("full.test", eNAPTR,
+                  {Pointer("full.test", 10, 0, "s", "SIPS+D2T", "_sips._tcp.full.test"),
+                   Pointer("full.test", 20, 0, "s", "SIP+D2U", "_sip._udp.full.test")});
+    for (const char* pszName : {"_sip._udp.full.test", "_sips._tcp.full.test"})
+    {
+        server.Answer(pszName, eSRV, {Server(pszName, 10, 1, 5070, "a.test")});
+    }
+    server.Answer("a.test", eA, {Address("a.test", "192.0.2.1")});
+    CServerLocator::SetSupportedSipTransport(eUDP | eTCP);
+    CServerLocator::SetSupportedIpVersion(ISipCoreConfig::eIPV4_ONLY);
+
+    std::string log;
+    const auto onServers = [&](const CList<SSrvRecord>& rlst) {
+        for (const SSrvRecord& rst : rlst)
+        {
+            log += rst.strTarget.CStr() + (':' + std::to_string(rst.uPort)) + ' ';
+        }
+        log += "| ";
+    };
+    CServerLocator::ResolveA("full.test", [&](const CServerLocator::CTargets& rlst) {
+        for (const SNaptrRecord& rst : rlst)
+        {
+            log += rst.strReplacement.CStr() + std::string(" ");
+        }
+        log += "| ";
+    });
+    bed.Run();
+    CServerLocator::ResolveA("_sip._udp.full.test", onServers);
+    CServerLocator::ResolveA("sip", "udp", "full.test", onServers);
+    CServerLocator::ResolveA("sips", "tcp", "full.test", onServers); // Switched off.
+    bed.Run();
+    EXPECT_EQ(resSW_SIPCORE_WAIT_ASYNC_RESPONSE,
+              CServerLocator::ResolveA("a.test", [&](const CList<CSocketAddr>& rlst) {
+                  log += rlst.IsEmpty() ? "" : rlst[0]->GetAddress(false).CStr();
+              }));
+    bed.Run();
+    EXPECT_EQ("_sip._udp.full.test | a.test:5070 | a.test:5070 | | 192.0.2.1", log);
+}
+
 TEST_F(CServerLocatorTest, AsksNothingMoreWhenTheStackEnds)
 {
     struct SStatistics : ISipTransactionStatistics
