@@ -204,15 +204,19 @@ JxResult CSipPersistentConnectionList::GetConnection(void* pConnection, ESipTran
 }
 
 JxResult CSipPersistentConnectionList::SetRetryConfig(ERetryMode eMode, unsigned uDelayMs, unsigned uMaxDelayMs,
-                                                      unsigned)
+                                                      unsigned uThirdMs)
 {
     const bool bValid =
         uDelayMs != 0 && (eMode == eRETRY_CONSTANT || (eMode == eRETRY_EXPONENTIAL && uMaxDelayMs >= uDelayMs));
     if (!bValid)
     {
         JxTrace2(nullptr, g_stSipNode<CSipPersistentConnectionList>,
-                 "CSipPersistentConnectionList(%p)::SetRetryConfig-invalid argument", this);
-        return resFE_INVALID_ARGUMENT;
+                 "CSipPersistentConnectionList(%p)::SetRetryConfig-invalid %s", this,
+                 eMode == eRETRY_OUTBOUND ? "mode eRETRY_OUTBOUND" : "argument");
+        const bool bOneAddress =
+            eMode == eRETRY_OUTBOUND && uDelayMs != 0 && uDelayMs <= uThirdMs && uThirdMs <= uMaxDelayMs;
+        m_bFailoverEnabled &= !bOneAddress;
+        return bOneAddress ? resFE_FAIL : resFE_INVALID_ARGUMENT;
     }
     m_eDefaultRetryMode = eMode;
     m_uRetryDelayMs = uDelayMs;
@@ -300,7 +304,9 @@ void CSipPersistentConnectionList::OnConnectResult(const CConnectionPtr& rpst, J
     }
     else if (JxFailed(res) && !(res == resFE_UNEXPECTED && CloseUnknownConnection(rst)))
     {
-        rst.m_resLastError = res != resFE_FAIL ? res : rst.m_resLastError;
+        rst.m_resLastError = !m_bFailoverEnabled ? resFE_SIPCORESVC_NAPTR_FAILOVER_PROHIBITED
+                             : res != resFE_FAIL ? res
+                                                 : rst.m_resLastError;
         ConnectToNextTarget(rpst);
     }
 }
@@ -401,6 +407,11 @@ void CSipPersistentConnectionList::OnClosed(const CConnectionPtr& rpst)
     }
 }
 
+void CSipPersistentConnectionList::Retry(const CConnectionPtr& rpst)
+{
+    m_bFailoverEnabled ? Resolve(rpst) : OnResolved(rpst, {});
+}
+
 void CSipPersistentConnectionList::Resolve(const CConnectionPtr& rpst)
 {
     SConnection& rst = *rpst;
@@ -441,6 +452,7 @@ void CSipPersistentConnectionList::OnResolved(const CConnectionPtr& rpst, const 
     {
         rst.m_vecTargets.push_back(rst.m_peerAddr);
     }
+    rst.m_vecTargets.resize(m_bFailoverEnabled ? rst.m_vecTargets.size() : 1);
     ConnectToNextTarget(rpst);
 }
 

@@ -65,7 +65,8 @@ public:
     JxResult GetConnection(void* pConnection, ESipTransport& reTransport, const CSocketAddr*& rpLocalAddr,
                            const CSocketAddr*& rpPeerAddr) const;
     // For all connections, which wait as at first again. eRETRY_CONSTANT or eRETRY_EXPONENTIAL, which becomes the
-    // default; the last value is for neither.
+    // default; the last value is for neither. eRETRY_OUTBOUND is refused, but with sound values, in the order delay,
+    // third, maximum, each peer is from now on tried at one address only.
     JxResult SetRetryConfig(ERetryMode eMode, unsigned uDelayMs, unsigned uMaxDelayMs, unsigned uThirdMs);
     // With it a peer is looked up from its NAPTR records on, whatever its transport.
     void ForceDnsNaptr(bool bForce) { m_bForceDnsNaptr = bForce; }
@@ -112,7 +113,7 @@ private:
         unsigned m_uRetryCount = 0;   // Outlasts a connection that was up.
         JxResult m_resLastError = resS_OK;
         std::vector<CSocketAddr> m_vecTargets{}; // Of the peer, not tried yet.
-        CCoreTimer m_retryTimer{[this] { m_rList.Resolve(m_rList.Find(this)); }};
+        CCoreTimer m_retryTimer{[this] { m_rList.Retry(m_rList.Find(this)); }};
         CCoreTimer m_reopenedTimer{[] {}}; // While it runs, another loss waits for the retry timer.
     };
     using CConnectionPtr = std::shared_ptr<SConnection>; // Answers under way hold weak ones.
@@ -137,6 +138,7 @@ private:
     bool CloseUnknownConnection(SConnection& rst);
     void OnUp(const CConnectionPtr& rpst);
     void OnClosed(const CConnectionPtr& rpst);
+    void Retry(const CConnectionPtr& rpst);
     void Resolve(const CConnectionPtr& rpst);
     void OnResolved(const CConnectionPtr& rpst, const CServerLocator::CTargets& rlststTargets);
     void ConnectToNextTarget(const CConnectionPtr& rpst);
@@ -158,6 +160,7 @@ private:
     ERetryMode m_eDefaultRetryMode = eRETRY_EXPONENTIAL;
     unsigned m_uRetryDelayMs = 30000;
     unsigned m_uMaxRetryDelayMs = 480000;
+    bool m_bFailoverEnabled = true; // To further addresses of a peer.
     bool m_bForceDnsNaptr = false;
     bool m_bShutdown = false;
     bool m_bReleased = false;

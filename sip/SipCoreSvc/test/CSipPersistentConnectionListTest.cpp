@@ -88,6 +88,22 @@ TEST(SipPersistentConnectionList, LooksUpTheNameOfThePeerBeforeItReconnects)
     EXPECT_EQ("error:80000001 connect:192.0.2.2:5071(example.com) connect:192.0.2.3:5072(example.com) up ", bed.Take());
 }
 
+TEST(SipPersistentConnectionList, TriesOneAddressOfAPeerWithoutFailover)
+{
+    CNameServer dns;
+    dns.Answer("example.com", ns_t_a, {Address("example.com", "192.0.2.2"), Address("example.com", "192.0.2.3")});
+    SConnectionBed bed;
+    EXPECT_EQ(resFE_INVALID_ARGUMENT, bed.pList->SetRetryConfig(EMode::eRETRY_OUTBOUND, 1000, 3000, 500));
+    EXPECT_EQ(resFE_FAIL, bed.pList->SetRetryConfig(EMode::eRETRY_OUTBOUND, 1000, 3000, 2000));
+    EXPECT_EQ(resS_OK, bed.Establish("192.0.2.1", 5061, EMode::eRETRY_CONSTANT, "example.com"));
+    bed.Take();
+    bed.setDead = {"192.0.2.1", "192.0.2.2"};
+    bed.Lose("192.0.2.1");
+    EXPECT_EQ("error:80000001 connect:192.0.2.2:5061(example.com) error:8000000a ", bed.Take());
+    bed.Run(30000);
+    EXPECT_EQ("connect:192.0.2.2:5061(example.com) error:8000000a ", bed.Take());
+}
+
 TEST(SipPersistentConnectionList, LeavesAConnectionClosedWhenItIsToldTo)
 {
     SConnectionBed bed;
