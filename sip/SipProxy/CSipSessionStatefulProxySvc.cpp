@@ -39,6 +39,8 @@ JxResult CSipSessionStatefulProxySvc::SetForkedDialogGrouperMgr(ISipForkedDialog
 
 JxResult CSipSessionStatefulProxySvc::ClearCoreSvc()
 {
+    const bool bAnswerWaits = m_pstInitialInvite != nullptr && m_pstInitialInvite->m_bFinalResponseGiven &&
+                              !m_pstInitialInvite->m_bFinalResponseSent;
     m_pMgr = nullptr;
     m_pstInitialInvite = nullptr;
     m_eDialog = EDialog::eNONE;
@@ -54,7 +56,7 @@ JxResult CSipSessionStatefulProxySvc::ClearCoreSvc()
         }
     }
     UnregisterDialogMatcherIfDone();
-    return resS_OK;
+    return bAnswerWaits ? resSW_SIPCORE_CLEAR_PENDING : resS_OK;
 }
 
 // Received requests
@@ -321,7 +323,12 @@ JxResult CSipSessionStatefulProxySvc::OnPacketUpdated(ISipRequestContext& rReqCt
                  "CSipSessionStatefulProxySvc(%p)::OnPacketUpdated-%punknown server request context", this, &rReqCtx);
         return resFE_FAIL;
     }
-    return SendAnswer(*pst, rPacket);
+    const JxResult res = SendAnswer(*pst, rPacket);
+    if (pst == m_pstInitialInvite && rPacket.GetStatusLine()->GetClass() > eSIP_STATUS_CLASS_SUCCESS)
+    {
+        End(*pst);
+    }
+    return res;
 }
 
 JxResult CSipSessionStatefulProxySvc::CancelAllClientTransactions(ISipServerEventControl* pControl)
@@ -473,7 +480,7 @@ JxResult CSipSessionStatefulProxySvc::Answer(STransaction& rst, CSipPacket& rRes
         return resS_OK;
     }
     rst.m_bFinalResponseGiven = true;
-    if (&rst != m_pstInitialInvite || !b2xx)
+    if (&rst != m_pstInitialInvite || (!b2xx && rst.m_bFinalResponseSent))
     {
         End(rst); // An answer that had to wait leaves all the same.
     }

@@ -94,7 +94,7 @@ struct CSipSessionStatefulProxy : testing::Test, ISipSessionStatefulProxyMgr, IS
     void Forward(ISipSessionStatefulProxySvc* pSvc, void* pTransaction, ISipClientEventControl* pControl,
                  CSipPacket& rUpdated)
     {
-        if (pTransaction != nullptr)
+        if (pTransaction != nullptr && !bKeepsResponses)
         {
             EXPECT_EQ(resS_OK, pSvc->ForwardResponse(rUpdated, pTransaction));
         }
@@ -146,6 +146,7 @@ struct CSipSessionStatefulProxy : testing::Test, ISipSessionStatefulProxyMgr, IS
     CEComPtr<ISipClientTransaction> transaction;
     CSipPacketPtr invite; // As forwarded.
     void* lastTransaction = nullptr;
+    bool bKeepsResponses = false;
 };
 
 TEST_F(CSipSessionStatefulProxy, FollowsASessionFromInviteToBye)
@@ -188,6 +189,28 @@ TEST_F(CSipSessionStatefulProxy, EndsAnEarlyDialogWithTheFailure)
     // It is over.
     EXPECT_EQ(resFE_INVALID_ARGUMENT, svc->ForwardResponse(*SProxyBed::MakeResponse(*invite, 486), lastTransaction));
     EXPECT_TRUE(dialogs.GetDialogMatchers("call1").empty());
+}
+
+TEST_F(CSipSessionStatefulProxy, SaysThatAnAnswerStillWaitsWhenItIsCleared)
+{
+    for (const uint16_t uCode : {200, 486})
+    {
+        ReceiveInvite();
+        bKeepsResponses = true;
+        Respond(uCode);
+        // The answer has to wait for the one before.
+        for (const uint16_t u : {uint16_t{180}, uCode})
+        {
+            EXPECT_EQ(resS_OK, svc->ForwardResponse(*SProxyBed::MakeResponse(*invite, u), lastTransaction));
+        }
+        EXPECT_EQ(resSW_SIPCORE_CLEAR_PENDING, bed.vecContexts.back()->Clear());
+        EXPECT_EQ("180 " + std::to_string(uCode) + " ", bed.Take());
+        EXPECT_EQ(resS_OK, bed.vecContexts.back()->Clear());
+
+        bed.Run(100000);
+        bed.DropContext();
+        MakeProxy();
+    }
 }
 
 TEST_F(CSipSessionStatefulProxy, GivesEachForkedDialogAContext)
