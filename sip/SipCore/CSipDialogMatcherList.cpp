@@ -2,11 +2,17 @@
 
 #include "Basic/JxAssert.h"
 #include "SipCore/SipCoreResults.h"
+#include "SipCore/SipStackObjects.h"
 
 #include <algorithm>
 
 namespace JxTech
 {
+
+CSipDialogMatcherList* ISipDialogMatcher::GetDialogMatcherList() const
+{
+    return m_pDialogMatcherList != nullptr ? m_pDialogMatcherList : g_pSipDefaultDialogMatcherList;
+}
 
 CSipDialogMatcherList::~CSipDialogMatcherList()
 {

@@ -10,6 +10,8 @@
 namespace JxTech
 {
 
+class CSipDialogMatcherList;
+
 // A dialog that recognises its packets.
 class ISipDialogMatcher : public IEComUnknown
 {
@@ -21,8 +23,15 @@ public:
     // For diagnostics.
     virtual void GetDialogIdentifiers(CString& rstrCallId, CString& rstrLocalTag, CString& rstrRemoteTag) = 0;
 
+    // Where it registers, to be set before there is a dialog. Null: in the stack's default list, which may be missing.
+    void SetDialogMatcherList(CSipDialogMatcherList* pList) { m_pDialogMatcherList = pList; }
+    CSipDialogMatcherList* GetDialogMatcherList() const;
+
 protected:
     ~ISipDialogMatcher() = default;
+
+private:
+    CSipDialogMatcherList* m_pDialogMatcherList = nullptr;
 };
 
 // Finds the dialog that a received packet belongs to, by its Call-ID. Several dialogs may share one.

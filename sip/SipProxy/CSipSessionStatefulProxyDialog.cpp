@@ -3,7 +3,6 @@
 #include "SipProxy/CSipSessionStatefulProxySvc.h"
 
 #include "SipCore/CSipForkedDialogGrouper.h"
-#include "SipCore/SipStackObjects.h"
 #include "SipTransaction/CSipTransaction.h"
 
 #include <algorithm>
@@ -220,9 +219,9 @@ void CSipSessionStatefulProxySvc::JoinDialog(const CSipPacket& rPacket)
     m_tokCallId = CString(GetFirstWord(rPacket, eHDR_CALL_ID));
     m_strToTag = CString(GetTag(rPacket, eHDR_TO));
     m_strFromTag = CString(GetTag(rPacket, eHDR_FROM));
-    if (!m_bRegistered && g_pSipDefaultDialogMatcherList != nullptr)
+    if (!m_bRegistered && GetDialogMatcherList() != nullptr)
     {
-        m_bRegistered = JxSucceeded(g_pSipDefaultDialogMatcherList->RegisterSipDialogMatcher(*this, m_tokCallId));
+        m_bRegistered = JxSucceeded(GetDialogMatcherList()->RegisterSipDialogMatcher(*this, m_tokCallId));
     }
 }
 
@@ -232,9 +231,9 @@ void CSipSessionStatefulProxySvc::UnregisterDialogMatcherIfDone()
         m_lststForwardablePackets.empty())
     {
         m_bRegistered = false;
-        if (g_pSipDefaultDialogMatcherList != nullptr)
+        if (GetDialogMatcherList() != nullptr)
         {
-            g_pSipDefaultDialogMatcherList->UnregisterSipDialogMatcher(*this, m_tokCallId);
+            GetDialogMatcherList()->UnregisterSipDialogMatcher(*this, m_tokCallId);
         }
     }
 }

@@ -233,10 +233,10 @@ JxResult CSipUserAgentSvc::SetCallId(const CSipHeader& rCallId)
                  "CSipUserAgentSvc(%p)::SetCallId-header %p is not a Call-ID header", this, &rCallId);
         return resFE_INVALID_ARGUMENT;
     }
-    const bool bRegistered = m_uUsages != 0 && !m_bCleared && g_pSipDefaultDialogMatcherList != nullptr;
+    const bool bRegistered = m_uUsages != 0 && !m_bCleared && GetDialogMatcherList() != nullptr;
     if (bRegistered)
     {
-        g_pSipDefaultDialogMatcherList->UnregisterSipDialogMatcher(*this, m_callId.GetValue());
+        GetDialogMatcherList()->UnregisterSipDialogMatcher(*this, m_callId.GetValue());
     }
     m_callId = rCallId;
     return m_uUsages != 0 ? Register() : resS_OK;
@@ -365,16 +365,16 @@ void CSipUserAgentSvc::TakeParameters(const CSipPacket& rPacket, ESipDirection e
 
 JxResult CSipUserAgentSvc::Register()
 {
-    if (m_bCleared || g_pSipDefaultDialogMatcherList == nullptr)
+    if (m_bCleared || GetDialogMatcherList() == nullptr)
     {
         return resSW_SIPUSERAGENT_DIALOG_NOT_REGISTERED;
     }
-    return g_pSipDefaultDialogMatcherList->RegisterSipDialogMatcher(*this, m_callId.GetValue());
+    return GetDialogMatcherList()->RegisterSipDialogMatcher(*this, m_callId.GetValue());
 }
 
 JxResult CSipUserAgentSvc::Establish(const CSipPacket& rPacket, ESipDirection eDirection)
 {
-    if (g_pSipDefaultDialogMatcherList == nullptr)
+    if (GetDialogMatcherList() == nullptr)
     {
         JxTrace2(nullptr, g_stSipNode<CSipUserAgentSvc>,
                  "CSipUserAgentSvc(%p)::Establish-cannot establish dialog because dialog matcher list is uninitialized",
@@ -434,7 +434,7 @@ JxResult CSipUserAgentSvc::Establish(const CSipPacket& rPacket, ESipDirection eD
 
 JxResult CSipUserAgentSvc::EstablishForSentRequest()
 {
-    if (g_pSipDefaultDialogMatcherList == nullptr)
+    if (GetDialogMatcherList() == nullptr)
     {
         JxTrace2(nullptr, g_stSipNode<CSipUserAgentSvc>,
                  "CSipUserAgentSvc(%p)::EstablishForSentRequest-cannot establish dialog because dialog matcher list is "
@@ -453,7 +453,7 @@ JxResult CSipUserAgentSvc::EstablishForSentRequest()
 
 JxResult CSipUserAgentSvc::CompleteDialogData(const CSipPacket& rReceived)
 {
-    if (g_pSipDefaultDialogMatcherList == nullptr)
+    if (GetDialogMatcherList() == nullptr)
     {
         JxTrace2(nullptr, g_stSipNode<CSipUserAgentSvc>,
                  "CSipUserAgentSvc(%p)::CompleteDialogData-cannot establish dialog because dialog matcher list is "
@@ -525,11 +525,11 @@ JxResult CSipUserAgentSvc::TerminateUsage()
     }
     SetRemoteTag(CString());
     m_bIncomplete = false;
-    if (m_bCleared || g_pSipDefaultDialogMatcherList == nullptr)
+    if (m_bCleared || GetDialogMatcherList() == nullptr)
     {
         return resSW_SIPUSERAGENT_DIALOG_NOT_UNREGISTERED;
     }
-    g_pSipDefaultDialogMatcherList->UnregisterSipDialogMatcher(*this, m_callId.GetValue());
+    GetDialogMatcherList()->UnregisterSipDialogMatcher(*this, m_callId.GetValue());
     return resS_OK;
 }
 
@@ -539,9 +539,9 @@ JxResult CSipUserAgentSvc::ClearCoreSvc()
     {
         return resS_OK;
     }
-    if (g_pSipDefaultDialogMatcherList != nullptr)
+    if (GetDialogMatcherList() != nullptr)
     {
-        g_pSipDefaultDialogMatcherList->UnregisterSipDialogMatcher(*this, m_callId.GetValue());
+        GetDialogMatcherList()->UnregisterSipDialogMatcher(*this, m_callId.GetValue());
     }
     return resSW_SIPCORE_CLEAR_PENDING;
 }

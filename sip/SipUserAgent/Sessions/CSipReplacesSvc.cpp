@@ -2,7 +2,6 @@
 
 #include "SipCore/CSipCoreEventList.h"
 #include "SipCore/CSipDialogMatcherList.h"
-#include "SipCore/SipStackObjects.h"
 #include "SipUserAgent/ISipUserAgentSvc.h"
 #include "SipUserAgent/SipExtensions.h"
 #include "SipUserAgent/SipOwnedRequests.h"
@@ -53,8 +52,8 @@ void CSipReplacesSvc::CallEvent(ISipRequestContext& rReqCtx, void*, const CSipPa
 
 SSipRefusal CSipReplacesSvc::FindReplaced(const CSipPacket& rInvite, CEComPtr<ISipUserAgentSvc>& rReplaced) const
 {
-    const CSipDialogMatcherList* const pDialogs =
-        GetFromContext<ISipDialogMatcher>() ? g_pSipDefaultDialogMatcherList : nullptr;
+    const CEComPtr<ISipDialogMatcher> matcher = GetFromContext<ISipDialogMatcher>();
+    const CSipDialogMatcherList* const pDialogs = matcher ? matcher->GetDialogMatcherList() : nullptr;
     if (pDialogs == nullptr || m_pMgr == nullptr)
     {
         JxTrace2(nullptr, g_stSipNode<CSipReplacesSvc>,

@@ -122,6 +122,17 @@ TEST_F(CUserAgent, LastsAsLongAsItsLastUsage)
     EXPECT_EQ(resS_OK, userAgent->TerminateUsage());
 }
 
+TEST_F(CUserAgent, CanRegisterInAListOfItsOwn)
+{
+    CSipDialogMatcherList dialogs;
+    bed.Get<ISipDialogMatcher>(userAgent.Get())->SetDialogMatcherList(&dialogs);
+    EXPECT_EQ(resS_OK, userAgent->Establish(*bed.MakeRequest("INVITE"), ESipDirection::eRECEIVED));
+    EXPECT_EQ(1u, dialogs.GetDialogMatchers("peercall").size());
+    EXPECT_EQ(0u, bed.dialogs.GetDialogMatchers("peercall").size());
+    EXPECT_EQ(resS_OK, userAgent->TerminateUsage());
+    EXPECT_EQ(0u, dialogs.GetDialogMatchers("peercall").size());
+}
+
 TEST_F(CUserAgent, AnswersRequestsThatWereOvertaken)
 {
     EXPECT_EQ(resS_OK, userAgent->Establish(*bed.MakeRequest("INVITE"), ESipDirection::eRECEIVED));
