@@ -197,6 +197,16 @@ bool CGenParamList::Remove(std::string_view name)
                          [name](const auto& pParam) { return IsEqualNoCase(pParam->GetName().View(), name); }) != 0;
 }
 
+bool CGenParamList::RemoveAt(unsigned uIndex)
+{
+    if (uIndex >= m_vecParams.size())
+    {
+        return false;
+    }
+    m_vecParams.erase(m_vecParams.begin() + uIndex);
+    return true;
+}
+
 // Every parameter of this URI has its equal in the other one, or may be missing there.
 bool CGenParamList::MatchesUriParams(const CGenParamList& rOther) const
 {

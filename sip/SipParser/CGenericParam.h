@@ -85,6 +85,7 @@ public:
     // Takes the place of the first parameter of the same name.
     void Set(std::unique_ptr<CGenericParam> pParam);
     bool Remove(std::string_view name); // All of that name.
+    bool RemoveAt(unsigned uIndex);
 
     // Header parameters: the same ones in any order. URI parameters: the rules of RFC 3261 and RFC 3966.
     bool operator==(const CGenParamList& rOther) const;

@@ -29,6 +29,11 @@ public:
     bool operator==(const CHostPort& rOther) const;
     // Whether this is that numeric address; names are never resolved here, and ports not compared.
     bool IsHostEquivalent(const CSocketAddr& rAddress) const;
+    // The same with the port.
+    bool IsEquivalent(const CSocketAddr& rAddress) const
+    {
+        return m_uPort == rAddress.GetPort() && IsHostEquivalent(rAddress);
+    }
 
     bool IsIpv4Address() const;
     bool IsIpv6Reference() const { return IsIpv6Reference(m_strHost); }

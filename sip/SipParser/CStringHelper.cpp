@@ -20,21 +20,23 @@ int CStringHelper::HexValue(char c)
 
 JxResult CStringHelper::SkipLWSAndTell(const char*& rpc)
 {
-    const char* pc = rpc;
-    while (IsBlank(*pc))
+    SkipBlanks(rpc);
+    if (rpc[0] == ms_cCR && rpc[1] == ms_cLF && IsBlank(rpc[2]))
     {
-        ++pc;
+        rpc += 2;
+        SkipBlanks(rpc);
     }
-    if (pc[0] == ms_cCR && pc[1] == ms_cLF && IsBlank(pc[2]))
+    return *rpc == ms_cNUL ? resS_OK : resS_SIPPARSER_DATA_FOLLOWS;
+}
+
+unsigned CStringHelper::SkipBlanks(const char*& rpc)
+{
+    const char* const pcStart = rpc;
+    while (IsBlank(*rpc))
     {
-        pc += 2;
-        while (IsBlank(*pc))
-        {
-            ++pc;
-        }
+        ++rpc;
     }
-    rpc = pc;
-    return *pc == ms_cNUL ? resS_OK : resS_SIPPARSER_DATA_FOLLOWS;
+    return static_cast<unsigned>(rpc - pcStart);
 }
 
 JxResult CStringHelper::SkipToData(const char*& rpc, char c)
@@ -45,6 +47,16 @@ JxResult CStringHelper::SkipToData(const char*& rpc, char c)
     }
     ++rpc;
     return SkipLWS(rpc);
+}
+
+bool CStringHelper::IsAlpha(std::string_view text)
+{
+    return !text.empty() && std::all_of(text.begin(), text.end(), IsAlphaChar);
+}
+
+bool CStringHelper::IsAlphaNum(std::string_view text)
+{
+    return !text.empty() && std::all_of(text.begin(), text.end(), IsAlphaNumChar);
 }
 
 bool CStringHelper::IsDigit(std::string_view text)
@@ -288,6 +300,14 @@ void CStringHelper::BlankLineEnds(CBlob& rblob, unsigned uFrom)
             *pc = ms_cSP;
         }
     }
+}
+
+void CStringHelper::ReplaceUnprintable(CString& rstr)
+{
+    std::string text(rstr.View());
+    std::ranges::replace_if(
+        text, [](unsigned char u) { return u < ' ' && u != ms_cTAB && u != ms_cCR && u != ms_cLF; }, '.');
+    rstr = CString(std::string_view(text));
 }
 
 void CStringHelper::RemoveVisualSeparators(CString& rstr)

@@ -53,6 +53,11 @@ public:
     // A CR LF that does not begin a fold.
     static bool IsLineTerminator(const char* pc) { return pc[0] == ms_cCR && pc[1] == ms_cLF && !IsBlank(pc[2]); }
 
+    static unsigned SkipBlanks(const char*& rpc); // How many.
+
+    static bool Is7Bit(char c) { return static_cast<unsigned char>(c) < 0x80; }
+    static bool IsAlpha(std::string_view text);
+    static bool IsAlphaNum(std::string_view text);
     static bool IsDigit(std::string_view text);
     static bool IsNumeric(std::string_view text); // [sign] digits [. digits]
     static bool IsStringQdTextOrQuotedPair(std::string_view text);
@@ -75,6 +80,9 @@ public:
     // Text with a line end of its own would add headers to the message: NULs and line ends other than folds
     // become blanks, from that place on.
     static void BlankLineEnds(CBlob& rblob, unsigned uFrom);
+
+    // Puts a "." for each control character other than tabs and line ends.
+    static void ReplaceUnprintable(CString& rstr);
 
     // The "(", ")", "-" and "." of telephone numbers.
     static void RemoveVisualSeparators(CString& rstr);

@@ -42,6 +42,26 @@ JxResult CTelUri::SetGlobalNumber(const CString& rstrNumber)
     return res;
 }
 
+JxResult CTelUri::SetLocalNumber(const CString& rstrNumber, const CString& rstrPhoneContext)
+{
+    if (rstrNumber.IsEmpty() || rstrNumber[0] == '+' || rstrPhoneContext.IsEmpty())
+    {
+        return resFE_INVALID_ARGUMENT;
+    }
+    CTelUri uri;
+    const char* pc = rstrNumber.CStr();
+    const JxResult res = uri.m_tokNumber.Parse(pc);
+    uri.m_pParamList = std::make_unique<CGenParamList>();
+    CGenericParam& rContext = uri.m_pParamList->Append(CGenericParam::eCS_TELURI_PARAM, "phone-context", CString());
+    pc = rstrPhoneContext.CStr();
+    if (const JxResult resContext = rContext.GetValue().Parse(pc); JxFailed(res) || JxFailed(resContext))
+    {
+        return JxFailed(res) ? res : resContext;
+    }
+    *this = uri;
+    return res;
+}
+
 JxResult CTelUri::Parse(ESpecialCharactersAllowed, const char*& rpc)
 {
     Reset();

@@ -19,6 +19,7 @@ public:
     const CToken* GetPhoneContext() const;                             // Null when there is none.
 
     JxResult SetGlobalNumber(const CString& rstrNumber); // Puts the "+" in front where it is missing.
+    JxResult SetLocalNumber(const CString& rstrNumber, const CString& rstrPhoneContext);
     void SetNumber(const CString& rstrNumber) { m_tokNumber = rstrNumber; }
 
     std::unique_ptr<IUri> GenerateCopy() const override { return std::make_unique<CTelUri>(*this); }

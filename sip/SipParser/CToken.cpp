@@ -274,4 +274,24 @@ JxResult CToken::GetFloat(int32_t& rnValue, uint32_t& ruDivisor) const
     return resS_OK;
 }
 
+JxResult CToken::SetFloat(int32_t nValue, uint32_t uDivisor)
+{
+    size_t uDecimals = 0;
+    for (; uDivisor != 0 && uDivisor % 10 == 0; uDivisor /= 10)
+    {
+        ++uDecimals;
+    }
+    if (uDivisor != 1)
+    {
+        return resFE_INVALID_ARGUMENT;
+    }
+    std::string text = std::to_string(std::abs(int64_t{nValue}));
+    text.insert(0, uDecimals - std::min(uDecimals, text.size() - 1), '0');
+    text.insert(text.size() - uDecimals, 1, '.');
+    text.erase(text.find_last_not_of('0') + 1);
+    text.erase(text.find_last_not_of('.') + 1);
+    *this = CString(std::string_view((nValue < 0 ? "-" : "") + text));
+    return resS_OK;
+}
+
 } // namespace JxTech

@@ -78,6 +78,7 @@ public:
     JxResult GetInt32(int32_t& rnValue) const;
     // A decimal fraction as an integer and its power of ten: "1.50" is 15 and 10.
     JxResult GetFloat(int32_t& rnValue, uint32_t& ruDivisor) const;
+    JxResult SetFloat(int32_t nValue, uint32_t uDivisor); // The other way.
 
     // Makes a character a member of a set, or no longer. Before the stack parses.
     static JxResult SetParserGrammar(unsigned uCharacter, bool bMember, ECharSet eCharSet);

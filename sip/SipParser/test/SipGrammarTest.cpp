@@ -107,6 +107,62 @@ TEST(CToken, ReadsNumbersWithinTheirBounds)
     }
 }
 
+TEST(CToken, WritesAValueWithItsDivisor)
+{
+    struct SCase
+    {
+        int32_t nValue;
+        uint32_t uDivisor;
+        const char* pszText; // Null: refused.
+    };
+    constexpr SCase astCASES[] = {{15, 10, "1.5"},
+                                  {-5, 10, "-0.5"},
+                                  {150, 100, "1.5"},
+                                  {12, 1, "12"},
+                                  {120, 10, "12"},
+                                  {0, 100, "0"},
+                                  {7, 1000, "0.007"},
+                                  {100, 1, "100"},
+                                  {1, 0, nullptr},
+                                  {1, 20, nullptr},
+                                  {INT32_MIN, 1000000000, "-2.147483648"}};
+    for (const SCase& rst : astCASES)
+    {
+        CToken tok(CToken::eCS_SIP_HEADER);
+        EXPECT_EQ(tok.SetFloat(rst.nValue, rst.uDivisor), rst.pszText != nullptr ? resS_OK : resFE_INVALID_ARGUMENT);
+        EXPECT_EQ(tok, rst.pszText != nullptr ? rst.pszText : "");
+    }
+}
+
+TEST(CStringHelper, TellsCharactersApart)
+{
+    struct SCase
+    {
+        const char* pszText;
+        bool bAlpha;
+        bool bAlphaNum;
+        unsigned uBlanks;
+        const char* pszPrintable;
+    };
+    constexpr SCase astCASES[] = {{"aZ", true, true, 0, "aZ"},
+                                  {"a1", false, true, 0, "a1"},
+                                  {"", false, false, 0, ""},
+                                  {" \t a\x01\r\n\x1F\x80", false, false, 3, " \t a.\r\n.\x80"}};
+    for (const SCase& rst : astCASES)
+    {
+        EXPECT_EQ(CStringHelper::IsAlpha(rst.pszText), rst.bAlpha) << rst.pszText;
+        EXPECT_EQ(CStringHelper::IsAlphaNum(rst.pszText), rst.bAlphaNum) << rst.pszText;
+        const char* pc = rst.pszText;
+        EXPECT_EQ(CStringHelper::SkipBlanks(pc), rst.uBlanks) << rst.pszText;
+        EXPECT_EQ(pc, rst.pszText + rst.uBlanks);
+        CString str(rst.pszText);
+        CStringHelper::ReplaceUnprintable(str);
+        EXPECT_EQ(str, rst.pszPrintable);
+    }
+    EXPECT_TRUE(CStringHelper::Is7Bit('\x7F'));
+    EXPECT_FALSE(CStringHelper::Is7Bit('\x80'));
+}
+
 TEST(CStringHelper, QuotesAndUnquotes)
 {
     CString str("a\"b\\c");
@@ -173,6 +229,8 @@ TEST(CHostPort, ComparesAddressesByValueAndNamesWithoutCase)
     address.SetAddress("10.0.0.1", 5070);
     EXPECT_TRUE(CHostPort("10.0.0.1", 0).IsHostEquivalent(address));
     EXPECT_FALSE(CHostPort("localhost", 0).IsHostEquivalent(address));
+    EXPECT_TRUE(CHostPort("10.0.0.1", 5070).IsEquivalent(address));
+    EXPECT_FALSE(CHostPort("10.0.0.1", 0).IsEquivalent(address));
 }
 
 TEST(IUri, WritesBackWhatItReads)
@@ -281,6 +339,21 @@ TEST(CNameAddr, SeparatesNameUriAndWhatBelongsToTheHeader)
             EXPECT_STREQ(pc, rstCase.pszRest);
         }
     }
+}
+
+TEST(CTelUri, TakesALocalNumberWithItsContext)
+{
+    CTelUri uri;
+    EXPECT_EQ(uri.SetLocalNumber("555", "+1-212"), resS_OK);
+    for (const auto& [pszNumber, pszContext] :
+         {std::pair{"+555", "+1"}, {"", "+1"}, {"555", ""}, {"abc", "+1"}, {"555", ";"}})
+    {
+        EXPECT_TRUE(JxFailed(uri.SetLocalNumber(pszNumber, pszContext))) << pszNumber << pszContext;
+        EXPECT_EQ(Write(uri), "tel:555;phone-context=+1-212");
+    }
+    EXPECT_TRUE(uri.GetParamList()->RemoveAt(0));
+    EXPECT_FALSE(uri.GetParamList()->RemoveAt(0));
+    EXPECT_EQ(Write(uri), "tel:555");
 }
 
 TEST(CGenParamList, StopsAtATooLongList)
