@@ -55,8 +55,10 @@ FIsOutdated CLfwProvisionSupplier::ProgramRules()
     {
         m_rCtrl.AddNFSRulesForLfw();
     }
-    // Whoever is still let in does not notice.
-    return [](const SConnection& rst) { return rst.m_uProtocol == IPPROTO_UDP && rst.m_bToUnit && !rst.m_bFromUnit; };
+    // Whoever is still let in does not notice. The unit's registrar may have been the first to speak.
+    return [](const SConnection& rst) {
+        return rst.m_uProtocol == IPPROTO_UDP && rst.m_bToUnit && !rst.m_bFromUnit && !rst.m_bHasRequests;
+    };
 }
 
 CNatFwCtrl::SRule CLfwProvisionSupplier::ReadRule(const CRow& rRow)

@@ -86,14 +86,15 @@ constexpr SBaseRule ms_astTRACKING_RULES[] = {
     {{szRAW, "PREROUTING"}, {"-p", "udp", "--dport", "69", "-j", "CT", "--helper", "tftp"}},
     {{szRAW, "PREROUTING"}, {"-p", "tcp", "--dport", "21", "-j", "CT", "--helper", "ftp"}},
     // The unit repeats a SIP response that nobody acknowledges. When a new rule has shut its receiver out, that opens a
-    // connection from inside, and whatever he sends would count as an answer. A mark has the rules judge it, until the
-    // unit asks him something; to end his call is no such question. In numbers: "SIP/" and "BYE ".
+    // connection from inside, and whatever he sends would count as an answer. So the rules judge what has the mark 1,
+    // until the unit asks him something: then it has the mark 2. In numbers: "SIP/", and the beginnings of REGISTER,
+    // INVITE, OPTIONS and SUBSCRIBE.
     {stOUTPUT,
      {"-p", "udp", "-m", "conntrack", "!", "--ctstatus", "CONFIRMED", "-m", "u32", "--u32", "28=0x5349502f", "-j",
       "CONNMARK", "--set-mark", "1"}},
     {stOUTPUT,
-     {"-p", "udp", "-m", "connmark", "--mark", "1", "-m", "u32", "!", "--u32", "28=0x5349502f,0x42594520", "-j",
-      "CONNMARK", "--set-mark", "0"}},
+     {"-p", "udp", "-m", "connmark", "!", "--mark", "2", "-m", "u32", "--u32",
+      "28=0x52454749,0x494e5649,0x4f505449,0x53554253", "-j", "CONNMARK", "--set-mark", "2"}},
 };
 
 // The kernel loads the others by itself.

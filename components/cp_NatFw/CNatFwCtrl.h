@@ -21,7 +21,7 @@ namespace JxTech
 //   PREROUTING    AutoPreRouting, NATPreRouting
 //
 // The table "raw" has the kernel follow the transfers of TFTP and FTP, which come from another port than was asked;
-// OUTPUT marks those connections that a SIP response opens.
+// OUTPUT marks the connections that a SIP response opens, and those on which the unit sends SIP requests.
 //
 // The first feature that is enabled empties the tables and makes these chains, and the last one takes them away. A
 // unit without any runs no program. Each operation waits for its programs; one thread uses it.

@@ -26,6 +26,7 @@ namespace
 {
 
 constexpr uint32_t uLIFETIME_SEC = 5 * 24 * 3600; // What the kernel gives a silent connection.
+constexpr char cMARK_OF_REQUESTS = 2;             // A rule of the packet filter sets it.
 
 struct SEnd
 {
@@ -97,7 +98,8 @@ SConnection ReadConnection(std::string_view attributes, const CVList<CNetLinkMan
     const std::string_view opening = FindAttribute(attributes, CTA_TUPLE_ORIG);
     const std::string_view answer = FindAttribute(attributes, CTA_TUPLE_REPLY);
     const std::string_view protocol = FindAttribute(FindAttribute(opening, CTA_TUPLE_PROTO), CTA_PROTO_NUM);
-    const std::string_view status = FindAttribute(attributes, CTA_STATUS); // Big-endian.
+    const std::string_view status = FindAttribute(attributes, CTA_STATUS); // Big-endian, both.
+    const std::string_view mark = FindAttribute(attributes, CTA_MARK);
     const auto isUnit = [&](const CSocketAddr& rAddress) {
         return std::ranges::any_of(
             rlstNetworks, [&](const CNetLinkManager::SNetwork& rst) { return rst.ipAddress.IsEqualAddress(rAddress); });
@@ -112,6 +114,7 @@ SConnection ReadConnection(std::string_view attributes, const CVList<CNetLinkMan
     st.m_bFromUnit = isUnit(st.m_source);
     st.m_bToUnit = isUnit(st.m_newDestination);
     st.m_bAnswered = !status.empty() && (status.back() & IPS_SEEN_REPLY) != 0;
+    st.m_bHasRequests = !mark.empty() && mark.back() == cMARK_OF_REQUESTS;
     return st;
 }
 

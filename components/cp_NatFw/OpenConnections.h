@@ -25,6 +25,7 @@ struct SConnection
     bool m_bFromUnit = false;
     bool m_bToUnit = false;
     bool m_bAnswered = false;
+    bool m_bHasRequests = false; // Of the unit, over SIP. A kernel without marks does not know.
 };
 
 using FIsOutdated = std::function<bool(const SConnection&)>;

@@ -202,6 +202,23 @@ class Firewall(unittest.TestCase):
             call = scanner.dialog("nobody").invite().call_id
             self.assertEqual(refused(), call)
 
+    def test_a_registrar_is_let_in_whoever_has_spoken_first(self):
+        with Unit() as unit:
+            server = SipPeer(unit)
+
+            def reaches_the_unit():
+                server.dialog("nobody").invite().acknowledge(404)
+
+            add_rule(unit, "Lfw.InsertRule", "Lfw.LocalRules[Priority=1]", Activation="Enable")
+            unit.do("Lfw.ApplyConfig")
+            unit.wait_for_value("SipEp.GatewayStatus[Name=default].State", "Ready")
+            reaches_the_unit()
+            unit.set(*REGISTER)
+            server.answer(server.expect("REGISTER"), 200)
+            unit.do("Lfw.LocalRules[Priority=1].Action=Drop")
+            unit.do("Lfw.ApplyConfig")
+            reaches_the_unit()
+
     def test_files_come_by_tftp_through_the_firewall_and_nat(self):
         with Unit() as unit:
             server = add_server(unit)
