@@ -30,7 +30,7 @@ bool EraseSocket(TSockets& rSockets, const TSocket& rSocket)
     JxTrace2(nullptr, g_stSipStackSipTransportCSipConnectionSvc, format, this, (localAddr).GetAddress(true).CStr(),    \
              (localAddr).GetPort(), CSipTransportTools::ConvertTransportId(eTransport))
 
-#define TRACE(format) JxTrace2(nullptr, g_stSipStackSipTransportCSipConnectionSvc, format, this)
+#define TRACE_CONNECTIONS(format) JxTrace2(nullptr, g_stSipStackSipTransportCSipConnectionSvc, format, this)
 
 } // namespace
 
@@ -108,12 +108,13 @@ JxResult CSipConnectionSvc::FindClientConnection(const SRoute& rstRoute, CSipCli
     const CSocketAddr& rLocalAddr = rstRoute.m_rLocalAddr;
     if (!rstRoute.m_rPeerAddr.IsValidAddress() || rstRoute.m_rPeerAddr.GetPort() == 0)
     {
-        TRACE("CSipConnectionSvc(%p)::GetClientConnection-Invalid peer address, cannot send packet.");
+        TRACE_CONNECTIONS("CSipConnectionSvc(%p)::GetClientConnection-Invalid peer address, cannot send packet.");
         return resFE_INVALID_ARGUMENT;
     }
     if (!rLocalAddr.IsValidAddress() && rLocalAddr.GetPort() != 0)
     {
-        TRACE("CSipConnectionSvc(%p)::GetClientConnection-Specified local address is invalid for this method.");
+        TRACE_CONNECTIONS(
+            "CSipConnectionSvc(%p)::GetClientConnection-Specified local address is invalid for this method.");
         return resFE_INVALID_ARGUMENT;
     }
     const auto [itFirst, itEnd] = m_mapConnections.equal_range(rstRoute.ComputeConnectionKey());
@@ -182,7 +183,7 @@ JxResult CSipConnectionSvc::SendToNetwork(const CSipPacket& rPacket, CSipClientS
     {
         if (!rPacket.AreNewConnectionsAllowed())
         {
-            TRACE("CSipConnectionSvc(%p)::GetClientConnection-New connections are not allowed.");
+            TRACE_CONNECTIONS("CSipConnectionSvc(%p)::GetClientConnection-New connections are not allowed.");
             return res;
         }
         res = OpenClientConnection(stRoute, rPacket.GetNextHopUri().GetHostPort().GetHost(), pSocket);
@@ -224,7 +225,7 @@ JxResult CSipConnectionSvc::Connect(const CSocketAddr& rLocalAddr, const CSocket
     {
         if (!pSocket->m_lruEntry)
         {
-            TRACE("CSipConnectionSvc(%p)::Connect-persistent connection already existing");
+            TRACE_CONNECTIONS("CSipConnectionSvc(%p)::Connect-persistent connection already existing");
             return resFE_UNEXPECTED;
         }
         RemoveFromLru(*pSocket);
@@ -233,7 +234,7 @@ JxResult CSipConnectionSvc::Connect(const CSocketAddr& rLocalAddr, const CSocket
     }
     if (res != resFE_TIMEOUT)
     {
-        TRACE("CSipConnectionSvc(%p)::Connect-Error when seeking connection.");
+        TRACE_CONNECTIONS("CSipConnectionSvc(%p)::Connect-Error when seeking connection.");
         return resFE_FAIL;
     }
     res = OpenClientConnection(stRoute, rstrPeerHostName, pSocket);
@@ -252,7 +253,7 @@ JxResult CSipConnectionSvc::Disconnect(const CSocketAddr& rLocalAddr, const CSoc
     CSipClientSocket* pSocket = nullptr;
     if (rLocalAddr.GetPort() == 0)
     {
-        TRACE("CSipConnectionSvc(%p)::Disconnect-Invalid local address, port is 0");
+        TRACE_CONNECTIONS("CSipConnectionSvc(%p)::Disconnect-Invalid local address, port is 0");
     }
     else
     {
@@ -260,7 +261,7 @@ JxResult CSipConnectionSvc::Disconnect(const CSocketAddr& rLocalAddr, const CSoc
     }
     if (pSocket == nullptr)
     {
-        TRACE("CSipConnectionSvc(%p)::Disconnect-No socket to disconnect.");
+        TRACE_CONNECTIONS("CSipConnectionSvc(%p)::Disconnect-No socket to disconnect.");
         return resFE_FAIL;
     }
     if (!pSocket->IsClosing())
@@ -276,7 +277,7 @@ JxResult CSipConnectionSvc::GetLocalPort(CSocketAddr& rLocalAddr, const CSocketA
     CSipClientSocket* pSocket = nullptr;
     if (JxFailed(FindClientConnection({rLocalAddr, rPeerAddr, eTransport, uConnectionId}, pSocket)))
     {
-        TRACE("CSipConnectionSvc(%p)::GetLocalPort-No such connection.");
+        TRACE_CONNECTIONS("CSipConnectionSvc(%p)::GetLocalPort-No such connection.");
         return resFE_FAIL;
     }
     rLocalAddr = pSocket->GetLocalAddr();
@@ -317,7 +318,7 @@ JxResult CSipConnectionSvc::ListenOnNetwork(ESipTransport eTransport, const CSoc
     }
     else if (bExists)
     {
-        TRACE("CSipConnectionSvc(%p)::ListenOnNetwork-Error: connection already existing.");
+        TRACE_CONNECTIONS("CSipConnectionSvc(%p)::ListenOnNetwork-Error: connection already existing.");
         res = resFE_TIMEOUT;
     }
     else if (bStreaming)
@@ -407,7 +408,7 @@ void CSipConnectionSvc::SocketClosed(CSipClientSocket& rSocket, ISipTransportObs
     }
     if (!(rSocket.IsListening() ? EraseSocket(m_vecListeningSockets, rSocket) : EraseClientConnection(rSocket)))
     {
-        TRACE("CSipConnectionSvc(%p)::SocketClosed-Trying to remove an absent connection.");
+        TRACE_CONNECTIONS("CSipConnectionSvc(%p)::SocketClosed-Trying to remove an absent connection.");
     }
     CheckShutdownCompleted();
 }
@@ -528,7 +529,7 @@ JxResult CSipConnectionSvc::SpecificShutdown(ISipTransportUser* pUser, void* pOp
 {
     if (m_bShuttingDown)
     {
-        TRACE("CSipConnectionSvc(%p)::SpecificShutdown-Already shutting down.");
+        TRACE_CONNECTIONS("CSipConnectionSvc(%p)::SpecificShutdown-Already shutting down.");
         TellUser(pUser, resFE_SIPTRANSPORT_SHUTTING_DOWN, pOpaque);
         return resFE_SIPTRANSPORT_SHUTTING_DOWN;
     }

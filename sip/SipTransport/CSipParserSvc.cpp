@@ -14,7 +14,7 @@ namespace JxTech
 namespace
 {
 
-#define TRACE(...) JxTrace2(nullptr, g_stSipStackSipTransportCSipParserSvc, __VA_ARGS__)
+#define TRACE_PARSER(...) JxTrace2(nullptr, g_stSipStackSipTransportCSipParserSvc, __VA_ARGS__)
 
 CNewSipPacketPtr MakeReceivedPacket(const CSipClientSocket& rSocket)
 {
@@ -32,7 +32,7 @@ size_t CountParameters(const char* pc, const char* pcEnd)
 
 JxResult RefuseStream(const void* pvThis)
 {
-    TRACE("CSipParserSvc(%p)::HandleStreamReception-Too many packets in progress.", pvThis);
+    TRACE_PARSER("CSipParserSvc(%p)::HandleStreamReception-Too many packets in progress.", pvThis);
     return resFE_FAIL;
 }
 
@@ -78,9 +78,10 @@ CSipParserSvc::~CSipParserSvc()
 {
     if (!m_mapListenAddresses.empty())
     {
-        TRACE("CSipParserSvc(%p)::~CSipParserSvc() - There are listening addresses remaining.Cleaning the list to "
-              "avoid leaks.",
-              this);
+        TRACE_PARSER(
+            "CSipParserSvc(%p)::~CSipParserSvc() - There are listening addresses remaining.Cleaning the list to "
+            "avoid leaks.",
+            this);
     }
 }
 
@@ -110,20 +111,22 @@ void CSipParserSvc::HandleDatagramReception(CSipClientSocket& rSocket, const cha
 {
     if (!CToken::IsMember(*pc, CToken::eCS_SIP_HEADER))
     {
-        TRACE("CSipParserSvc(%p)::HandleDatagramReception-Invalid first character (%x); ignoring datagram.", this,
-              static_cast<uint8_t>(*pc));
+        TRACE_PARSER("CSipParserSvc(%p)::HandleDatagramReception-Invalid first character (%x); ignoring datagram.",
+                     this, static_cast<uint8_t>(*pc));
         return;
     }
     const char* const pcBegin = pc;
     const CNewSipPacketPtr pPacket = MakeReceivedPacket(rSocket);
     if (!pPacket->Weigh({pc, pcEnd}))
     {
-        TRACE("CSipParserSvc(%p)::HandleDatagramReception-Too many packets in progress; ignoring datagram.", this);
+        TRACE_PARSER("CSipParserSvc(%p)::HandleDatagramReception-Too many packets in progress; ignoring datagram.",
+                     this);
         return;
     }
     if (pPacket->AppendRawData(pc, pcEnd) != resS_SIPPARSER_HEADERS_COMPLETE)
     {
-        TRACE("CSipParserSvc(%p)::HandleDatagramReception- Unable to find end of packet; ignoring datagram.", this);
+        TRACE_PARSER("CSipParserSvc(%p)::HandleDatagramReception- Unable to find end of packet; ignoring datagram.",
+                     this);
         return;
     }
 
@@ -179,7 +182,7 @@ void CSipParserSvc::HandleStreamReception(CSipClientSocket& rSocket, const char*
         }
         if (JxFailed(res))
         {
-            TRACE("CSipParserSvc(%p)::HandleStreamReception-Error in streamed data.", this);
+            TRACE_PARSER("CSipParserSvc(%p)::HandleStreamReception-Error in streamed data.", this);
             rSocket.m_pStreamState.reset();
             if (!rSocket.IsClosing())
             {
@@ -204,8 +207,8 @@ JxResult CSipParserSvc::ReceiveStart(CSipClientSocket& rSocket, const char*& rpc
     }
     if (rstState.m_bAfterCr || !CToken::IsMember(*rpc, CToken::eCS_SIP_HEADER))
     {
-        TRACE("CSipParserSvc(%p)::HandleStreamReception- Invalid first character (%x); ignoring packet.", this,
-              static_cast<uint8_t>(*rpc));
+        TRACE_PARSER("CSipParserSvc(%p)::HandleStreamReception- Invalid first character (%x); ignoring packet.", this,
+                     static_cast<uint8_t>(*rpc));
         return resFE_INVALID_ARGUMENT;
     }
     rstState.m_pPacket = MakeReceivedPacket(rSocket);
@@ -228,8 +231,8 @@ JxResult CSipParserSvc::ReceiveHeaders(CSipClientSocket& rSocket, const char*& r
     }
     if (rstState.m_uHeaderBytes >= ms_uMaxReceivePacketSize)
     {
-        TRACE("CSipParserSvc(%p)::HandleStreamReception-SIP Packet is too big %u received %u allowed.", this,
-              rstState.m_uHeaderBytes, ms_uMaxReceivePacketSize);
+        TRACE_PARSER("CSipParserSvc(%p)::HandleStreamReception-SIP Packet is too big %u received %u allowed.", this,
+                     rstState.m_uHeaderBytes, ms_uMaxReceivePacketSize);
         return resFE_FAIL;
     }
     if (resAppend != resS_SIPPARSER_HEADERS_COMPLETE)
@@ -238,7 +241,7 @@ JxResult CSipParserSvc::ReceiveHeaders(CSipClientSocket& rSocket, const char*& r
         {
             return resS_OK;
         }
-        TRACE("CSipParserSvc(%p)::HandleStreamReception-While accumulating SIP headers.", this);
+        TRACE_PARSER("CSipParserSvc(%p)::HandleStreamReception-While accumulating SIP headers.", this);
         return resFE_FAIL;
     }
 
@@ -338,7 +341,8 @@ JxResult CSipParserSvc::ValidateHeaders(CSipPacket& rPacket, size_t uParameters,
     }
     if (JxFailed(res))
     {
-        TRACE("CSipParserSvc(%p)::ValidateHeaders-Error %d: %s.", this, static_cast<int>(res), rstrReason.CStr());
+        TRACE_PARSER("CSipParserSvc(%p)::ValidateHeaders-Error %d: %s.", this, static_cast<int>(res),
+                     rstrReason.CStr());
     }
     return res;
 }
@@ -379,7 +383,7 @@ JxResult CSipParserSvc::ValidateHeader(CSipPacket& rPacket, ESipHeaderType eType
         }
         if (rPacket.IsResponse())
         {
-            TRACE("CSipParserSvc(%p)::ValidateViaSentBy()-pHeader is NULL", this);
+            TRACE_PARSER("CSipParserSvc(%p)::ValidateViaSentBy()-pHeader is NULL", this);
         }
         rstrReason += "top-most ";
     }
@@ -451,7 +455,8 @@ JxResult CSipParserSvc::ValidateViaSentBy(const CSipHeader& rVia) const
     const uint16_t uPort = rVia.GetSentBy().GetPort();
     if (!m_mapListenAddresses.contains({strHost, uPort}))
     {
-        TRACE("CSipParserSvc(%p)::ValidateViaSentBy()-Could not find sent-by %s:%u", this, strHost.CStr(), uPort);
+        TRACE_PARSER("CSipParserSvc(%p)::ValidateViaSentBy()-Could not find sent-by %s:%u", this, strHost.CStr(),
+                     uPort);
         return resFE_FAIL;
     }
     return resS_OK;
@@ -489,26 +494,27 @@ JxResult CSipParserSvc::VerifyContentLength(CSipPacket& rPacket, unsigned uAvail
     {
         if (bStreaming)
         {
-            TRACE("CSipParserSvc(%p)::VerifyContentLength-Streaming protocol requires a Content-Length header.", this);
+            TRACE_PARSER("CSipParserSvc(%p)::VerifyContentLength-Streaming protocol requires a Content-Length header.",
+                         this);
             return resFE_SIPTRANSPORT_INVALID_CONTENT_LENGTH;
         }
         ruLength = uAvailable;
     }
     else if (JxFailed(res) || JxFailed(pHeader->GetValue().GetUint32(ruLength)))
     {
-        TRACE("CSipParserSvc(%p)::VerifyContentLength-Content-Length is not an uint32.", this);
+        TRACE_PARSER("CSipParserSvc(%p)::VerifyContentLength-Content-Length is not an uint32.", this);
         return resFE_SIPTRANSPORT_INVALID_CONTENT_LENGTH;
     }
     if (!bStreaming && uAvailable < ruLength)
     {
-        TRACE("CSipParserSvc(%p)::VerifyContentLength-Incomplete datagram: received %u while expecting %u.", this,
-              uAvailable, ruLength);
+        TRACE_PARSER("CSipParserSvc(%p)::VerifyContentLength-Incomplete datagram: received %u while expecting %u.",
+                     this, uAvailable, ruLength);
         return resFE_SIPTRANSPORT_INCOMPLETE_DATAGRAM;
     }
     if (ruLength > ms_uMaxPayloadSize)
     {
-        TRACE("CSipParserSvc(%p)::VerifyContentLength-Content is larger than the specified maximum (%u).", this,
-              ms_uMaxPayloadSize);
+        TRACE_PARSER("CSipParserSvc(%p)::VerifyContentLength-Content is larger than the specified maximum (%u).", this,
+                     ms_uMaxPayloadSize);
         return resFE_SIPTRANSPORT_PAYLOAD_TOO_LARGE;
     }
     return resS_OK;
