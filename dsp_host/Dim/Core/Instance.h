@@ -49,7 +49,6 @@ enum class EProtocolManager
     eUDP
 };
 
-// What follows from the messages that a channel was sent.
 // The kinds of work that wait for the poll.
 enum EWork
 {
@@ -59,6 +58,7 @@ enum EWork
     eWORK_KINDS
 };
 
+// What follows from the messages that a channel was sent.
 struct SChannelSetUp
 {
     static constexpr uint16_t uNO_COMPANDING = 0xFFFF;
