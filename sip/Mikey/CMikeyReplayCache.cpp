@@ -8,10 +8,23 @@
 namespace JxTech
 {
 
-// The room of one record stays free.
 CMikeyReplayCache::CMikeyReplayCache(unsigned uSizeInBytes, uint64_t uMaximumClockSkewMs)
-    : m_uCapacity(uSizeInBytes == 0 ? 0 : (uSizeInBytes - 1) / uRECORD_SIZE), m_uMaximumClockSkewMs(uMaximumClockSkewMs)
+    : m_uMaximumClockSkewMs(uMaximumClockSkewMs)
 {
+    SetReplayCacheSize(uSizeInBytes);
+}
+
+void CMikeyReplayCache::SetReplayCacheSize(unsigned uSizeInBytes)
+{
+    CMutexLock lock(m_mutex);
+    m_uCapacity = uSizeInBytes == 0 ? 0 : (uSizeInBytes - 1) / uRECORD_SIZE; // The room of one record stays free.
+    ForgetWhatHasNoRoom();
+}
+
+void CMikeyReplayCache::SetMaximumClockSkewMs(uint64_t uMs)
+{
+    CMutexLock lock(m_mutex);
+    m_uMaximumClockSkewMs = uMs;
 }
 
 uint64_t CMikeyReplayCache::GetCurrentClockSkewMs() const
@@ -38,12 +51,17 @@ JxResult CMikeyReplayCache::AddMessage(const CMikeyDigest& rDigest)
         return resFE_DUPLICATE;
     }
     m_records.push_back({CTimer::GetSystemUpTimeMs(), rDigest});
-    if (m_records.size() > m_uCapacity)
+    ForgetWhatHasNoRoom();
+    return resS_OK;
+}
+
+void CMikeyReplayCache::ForgetWhatHasNoRoom()
+{
+    while (m_records.size() > m_uCapacity)
     {
         m_records.pop_front();
         m_bFull = true;
     }
-    return resS_OK;
 }
 
 bool CMikeyReplayCache::Holds(const CMikeyDigest& rDigest) const

@@ -20,6 +20,10 @@ class CMikeyReplayCache
 public:
     CMikeyReplayCache(unsigned uSizeInBytes, uint64_t uMaximumClockSkewMs);
 
+    // Also while it is in use. A smaller cache keeps the newest messages.
+    void SetReplayCacheSize(unsigned uSizeInBytes);
+    void SetMaximumClockSkewMs(uint64_t uMs);
+
     // How far the time of a message may lie from ours.
     uint64_t GetCurrentClockSkewMs() const;
 
@@ -35,11 +39,13 @@ private:
     };
     static constexpr unsigned uRECORD_SIZE = 32;
 
-    bool Holds(const CMikeyDigest& rDigest) const; // The caller holds m_mutex.
+    // The caller holds m_mutex.
+    bool Holds(const CMikeyDigest& rDigest) const;
+    void ForgetWhatHasNoRoom();
 
     CMutex m_mutex;
-    const size_t m_uCapacity;
-    const uint64_t m_uMaximumClockSkewMs;
+    size_t m_uCapacity = 0;
+    uint64_t m_uMaximumClockSkewMs;
     std::deque<SRecord> m_records; // Oldest first.
     bool m_bFull = false;
 };

@@ -303,6 +303,20 @@ TEST(CMikeyReplayCache, LetsOnlyNewerMessagesInOnceItIsFull)
     EXPECT_LT(cache.GetCurrentClockSkewMs(), uSKEW_MS);
 }
 
+TEST(CMikeyReplayCache, ChangesItsSizeAndClockSkewWhileItIsInUse)
+{
+    CMikeyReplayCache cache(512, 1000);
+    cache.SetMaximumClockSkewMs(UINT64_MAX);
+    EXPECT_EQ(cache.AddMessage({1}), resS_OK);
+    EXPECT_EQ(cache.AddMessage({2}), resS_OK);
+    EXPECT_EQ(cache.GetCurrentClockSkewMs(), UINT64_MAX);
+
+    cache.SetReplayCacheSize(64);
+    EXPECT_EQ(cache.IsAReplayedMessage({1}), resS_OK);
+    EXPECT_EQ(cache.IsAReplayedMessage({2}), resFE_DUPLICATE);
+    EXPECT_LT(cache.GetCurrentClockSkewMs(), UINT64_MAX); // The forgotten message is too old now.
+}
+
 TEST(CMikeyPreSharedKeyCache, ForgetsAKeyAfterItsTime)
 {
     const CMikeyIdentity peer{CMikeyIdentity::eNAI, CBlob("peer", 4)};
