@@ -82,9 +82,9 @@ private:
     std::optional<CSipEpReports> m_reports;
 };
 
-std::string CountDescriptors()
+auto CountDescriptors()
 {
-    return std::to_string(std::distance(std::filesystem::directory_iterator("/proc/self/fd"), {}));
+    return std::distance(std::filesystem::directory_iterator("/proc/self/fd"), {});
 }
 
 } // namespace
@@ -115,7 +115,7 @@ TEST(CSipEngineStateMachine, StopsAtEveryStepOfAStartOrARestartAndLeavesNothing)
     bed.OnServiceThread([&] { pService->m_run->RestartGatewaysA(); });
     EXPECT_EQ("4", bed.Await([&] { return std::to_string(pService->m_uGatewayStarts); }, "4"));
     ASSERT_EQ("stopped", stop());
-    const std::string strDescriptors = CountDescriptors(); // Each thread has some.
+    const auto nBefore = CountDescriptors(); // With those of threads that are still ending.
 
     for (unsigned uRound = 0; uRound < 100; ++uRound)
     {
@@ -131,7 +131,8 @@ TEST(CSipEngineStateMachine, StopsAtEveryStepOfAStartOrARestartAndLeavesNothing)
         }
         ASSERT_EQ("stopped", stop()) << uRound;
     }
-    EXPECT_EQ(strDescriptors, bed.Await(&CountDescriptors, strDescriptors));
+    const auto describe = [&] { return std::string(CountDescriptors() > nBefore ? "some left" : "none left"); };
+    EXPECT_EQ("none left", bed.Await(describe, "none left"));
 
     bed.Stop();
     FinalizeCSipCalls();
