@@ -602,7 +602,7 @@ const CSipPersistentConnectionList::SConnection* CSipPersistentConnectionList::F
 std::optional<bool> CSipPersistentConnectionList::IsUp(const CSipPacket& rPacket) const
 {
     const SConnection* const pst = FindForPacket(rPacket);
-    return pst != nullptr ? std::optional(pst->m_eState == EState::eCONNECTED) : std::nullopt;
+    return pst != nullptr ? std::optional(pst->m_eState == EState::eCONNECTED && !pst->m_bDisconnected) : std::nullopt;
 }
 
 bool CSipPersistentConnectionList::UpdatePacket(CSipPacket& rPacket, void* pConnection) const

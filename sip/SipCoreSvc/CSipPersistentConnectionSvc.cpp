@@ -132,18 +132,21 @@ JxResult CSipPersistentConnectionSvc::OnSendFailure(ISipRequestContext& rReqCtx,
                  "CSipPersistentConnectionSvc(%p)::OnSendFailure-Failure occurred before the list is set", this);
         return resS_OK;
     }
-    if (resReason == resFE_TAVIKFW_NET_SOCK_CONNECTIONLOST && rPacket.IsRequest() &&
-        g_pSipPersistentConnectionList->IsUp(rPacket))
+    const bool bPersistent = rPacket.IsRequest() && g_pSipPersistentConnectionList->IsUp(rPacket);
+    const bool bLost = bPersistent && resReason == resFE_TAVIKFW_NET_SOCK_CONNECTIONLOST;
+    if (!bLost)
     {
-        if (m_bCleared || std::ranges::count(m_vecpLost, &rReqCtx) != 0)
-        {
-            return resS_OK; // The peer closes whatever brings it.
-        }
+        g_pSipPersistentConnectionList->SipErrorOnConnection(m_pPersistentConnection, rPacket, resReason);
+    }
+    // A server that is cut off does not hear that the call is over.
+    const bool bUnheard = bPersistent && resReason == resFE_TIMEOUT && IsBye(rPacket);
+    // One that closes whatever brings the request, or never answers it, gets it twice.
+    if ((bLost || bUnheard) && !m_bCleared && std::ranges::count(m_vecpLost, &rReqCtx) == 0)
+    {
         m_vecpLost.push_back(&rReqCtx);
         reRetryState = eRETRYING_ELSEWHERE;
         return resSW_SIPCORE_MUST_RETRY;
     }
-    g_pSipPersistentConnectionList->SipErrorOnConnection(m_pPersistentConnection, rPacket, resReason);
     return resS_OK;
 }
 

@@ -306,6 +306,19 @@ TEST_F(CSipPersistentConnectionSvcTest, TheEndOfACallWaitsForItsConnection)
     EXPECT_NE(std::string::npos, bed.Take().find("up BYE "));
 }
 
+TEST_F(CSipPersistentConnectionSvcTest, TheEndOfACallThatASilentServerHasNotHeardGoesOverTheNextConnection)
+{
+    bed.onSend = [](const CSipPacket&) { return resFE_TIMEOUT; };
+    bed.Send(MakePacket({.method = "BYE", .branch = "z9hG4bKbye", .peer = "192.0.2.1", .eTransport = eTCP}));
+    EXPECT_NE(std::string::npos, bed.Take().find("sip-error"));
+    bed.pList->Disconnect(bed.vecpConnections[0]);
+    bed.Run(20000);
+    EXPECT_EQ(std::string::npos, bed.Take().find("BYE"));
+    bed.pList->ReEstablish(bed.vecpConnections[0]);
+    bed.Run(500);
+    EXPECT_NE(std::string::npos, bed.Take().find("up BYE "));
+}
+
 TEST_F(CSipPersistentConnectionSvcTest, WritesTheConnectionIntoVia)
 {
     const CNewSipPacketPtr packet = MakePacket({.peer = "192.0.2.1", .eTransport = eTCP});
