@@ -22,6 +22,8 @@ Types     text, int32, uint32, uint64 (with lengths or ranges: 0, 64..4096), oid
 Default   = value. Without one the object has none, which is not the same as = "".
 Access    read-write and saved, or: volatile (not saved), status (read-only, not saved; on a table: all
           its columns), writable (a column of a status table that takes values, not saved).
+Rights    admin (only administrators write or run it), secret (nor does anybody else read it). Who may not write a
+          password does not choose where it is sent either.
 Place     @200.100 below the group's own, for a column the last arc only. Without it: 100 after the
           object before. Places rise with the lines.
 Tables    max n (rows), deletable (rows may be deleted from outside).
@@ -52,6 +54,7 @@ BOUNDS = {'int32': (-2**31, 2**31 - 1), 'uint32': (0, 2**32 - 1), 'uint64': (0, 
 ON_OFF = [('Disable', 0), ('Enable', 1)]
 INSERTION = ['none', 'manage', 'read', 'access', 'write']
 ADJUST = {'write': 1, 'read': 3}
+RIGHTS = {'admin': 1, 'secret': 3}
 
 COMMON = '''
 scalar MinSeverity  enum Disable 0, Debug 100, Info 200, Warning 300, Error 400, Critical 500 = Warning @60010.100
@@ -87,6 +90,7 @@ class Object:
     number: int = 0
     oid: tuple = ()
     access: str = ''          # '', volatile, status or writable
+    rights: int = 0           # what only administrators may: 1 write or run, 2 read
     adjust: int = 0
     table: 'Object' = None    # of a column
     own_name: str = ''        # of a column: without the table's name
@@ -332,6 +336,8 @@ class Reader:
                     raise DefinitionError(f'{word} is no place')
             elif word in ('volatile', 'status', 'writable') and not entry.is_key and entry.kind != 'argument':
                 entry.access = word
+            elif word in RIGHTS and not entry.is_key and entry.kind != 'argument':
+                entry.rights = RIGHTS[word]
             elif word == 'adjust' and entry.type and words.peek() in ADJUST:
                 entry.adjust = ADJUST[words.take()]
             elif word == 'max' and entry.kind == 'table':

@@ -73,7 +73,7 @@ def oid_tree(objects):
 
 
 def flags(entry):
-    value = KINDS[entry.kind] << 13 | entry.adjust << 16
+    value = KINDS[entry.kind] << 13 | entry.adjust << 16 | entry.rights << 22
     if entry.type:
         value |= VALUE_TYPES[entry.type.name] | SNMP_SYNTAX[entry.type.name] << 18
     if entry.kind == 'table':

@@ -123,6 +123,8 @@ public:
     {
         return GetMaxAccessRule() == eMIX_ACCESS_READ_WRITE || GetMaxAccessRule() == eMIX_ACCESS_READ_CREATE;
     }
+    bool IsForAdmins() const { return GetFlags(22, 1) != 0; } // Only they write or run it.
+    bool IsSecret() const { return GetFlags(23, 1) != 0; }    // Only they read it.
     EMixPersistence GetPersistenceType() const { return static_cast<EMixPersistence>(GetFlags(4, 2)); }
     EMixOutOfRange GetOutOfRangeType() const;
 

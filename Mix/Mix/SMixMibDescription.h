@@ -21,7 +21,7 @@ namespace JxTech
 //   argument  name (ends in NUL, in this buffer), ranges, default
 // Flags, from bit 0: value type (3 bits), default is a vector (1), persistence (2: 0 none, 1 saved, 2 volatile),
 // access (3: 0 none, 1 read, 2 write), rows deletable (1), row insertion rule (3), kind (3), out of range (2),
-// SNMP syntax (4).
+// SNMP syntax (4), what only administrators may (2: 1 write or run, 2 read).
 // Ranges: a count (8 bits), then the lowest and highest of each in the type of the value; 16 bits for lengths.
 // Default: the value; a text after its length (8 bits), an OID after its number of arcs (8 bits).
 //

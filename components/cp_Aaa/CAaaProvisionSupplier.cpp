@@ -28,11 +28,6 @@ constexpr SVornMsgInfo ms_stNOT_BOTH_CASES{"UserPasswordNoUpperLowerCase", 40060
 constexpr SVornMsgInfo ms_stNO_NUMERAL{"UserPasswordNoNumeral", 40070, eSEV_ERROR};
 constexpr SVornMsgInfo ms_stNO_SPECIAL{"UserPasswordNoSpecial", 40080, eSEV_ERROR};
 
-constexpr uint16_t auSECRETS[] = {AaaUsersPassword, AaaUsersDelete, AaaUsersStatusPassword,
-                                  AaaRadiusServersAuthenticationSecret, AaaRadiusServersAccountingSecret};
-// Who could write one of these could make himself an administrator, or lock them all out.
-constexpr uint16_t auWRITTEN_BY_ADMINS[] = {AaaUsers, AaaUsersAccessRights, AaaRadiusUserAccessRights, AaaBatchUser};
-
 CMixValue ToValue(std::string_view text)
 {
     CMixValue value;
@@ -88,15 +83,6 @@ void CAaaProvisionSupplier::InitializeObjects()
     Add(m_requireNumeral);
     Add(m_requireSpecial);
     Add(m_insertUser);
-
-    for (const uint16_t uObject : auSECRETS)
-    {
-        GetConfigurable()->LimitVariableToAdmin(uObject, true, true);
-    }
-    for (const uint16_t uObject : auWRITTEN_BY_ADMINS)
-    {
-        GetConfigurable()->LimitVariableToAdmin(uObject, false, true);
-    }
 }
 
 CMixOwnerRow_Aaa_Users* CAaaProvisionSupplier::FindUser(const CString& rstrUser) const

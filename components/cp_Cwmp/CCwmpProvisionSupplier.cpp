@@ -95,11 +95,6 @@ void CCwmpProvisionSupplier::InitializeObjects()
     Add(m_allowUnauthenticated);
     Add(m_typeValidation);
     m_bDeviceRoot = m_rootElement.Get() == m_rootElement.eDevice;
-
-    GetConfigurable()->LimitVariableToAdmin(CwmpPassword, true, true);
-    // The server acts with the batch user's rights: who names it, has them.
-    GetConfigurable()->LimitVariableToAdmin(CwmpAcsUrlConfigSource, false, true);
-    GetConfigurable()->LimitVariableToAdmin(CwmpAcsStaticUrl, true, true); // It may hold a login.
 }
 
 JxResult CCwmpProvisionSupplier::ValidateScalar(SUnalignedUInt16 uScalar, const CMixValue& rOld, CMixValue& rNew,

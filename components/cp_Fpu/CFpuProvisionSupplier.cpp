@@ -54,12 +54,6 @@ void CFpuProvisionSupplier::InitializeObjects()
     Add(m_lastDate, FpuMfpLastInstallationDateTime, this);
     Add(m_rollbackAvailable, FpuMfpRollbackAvailable, this);
     Add(m_status, FpuStatus, this);
-
-    for (const auto uObject : {FpuMfpTransferPassword, FpuResetDatabase, FpuInstall, FpuCancelInstall, FpuRollback})
-    {
-        m_rService.LimitVariableToAdmin(uObject, true, true);
-    }
-    m_rService.LimitVariableToAdmin(FpuHiddenIntegrityCheck, false, true);
 }
 
 CTransferConfiguration CFpuProvisionSupplier::GetServer() const

@@ -22,7 +22,6 @@ constexpr uint16_t uTRAP_PORT = 162;
 
 void CSnmpService::CSupplier::InitializeObjects()
 {
-    GetConfigurable()->LimitVariableToAdmin(MixObject::SnmpCommunity, true, true);
     Add(m_enable);
     Add(m_receiver);
     Add(m_community);

@@ -8,14 +8,12 @@ namespace JxTech
 
 // Who may do what with one service's configuration: the users' rights, and the lock.
 //
-// Nobody's own requests, without a user name, only read what every user may read.
+// The definitions say what is kept for administrators. Nobody's own requests, without a user name, only read what
+// every user may read.
 class CVornConfigAccess
 {
 public:
     void SetRights(IUsersConfigEvents::CRights mapRights) { m_mapRights = std::move(mapRights); }
-
-    void LimitToAdmin(SUnalignedUInt16 uObject, bool bRead, bool bWrite);
-    bool IsSecret(SUnalignedUInt16 uObject) const { return HasLimit(uObject, IUsersConfigEvents::eRIGHTS_READ); }
 
     bool MayRead(const CString& rstrUser, SUnalignedUInt16 uObject) const;
     bool MayWrite(const CString& rstrUser, SUnalignedUInt16 uObject) const; // And run.
@@ -27,11 +25,9 @@ public:
     bool IsLockedBy(const CString& rstrUser) const { return m_bLocked && m_strLockHolder == rstrUser; }
 
 private:
-    bool HasLimit(SUnalignedUInt16 uObject, uint32_t uRight) const;
-    bool HasRight(const CString& rstrUser, SUnalignedUInt16 uObject, uint32_t uRight) const;
+    bool HasRight(const CString& rstrUser, bool bForAdmins, uint32_t uRight) const;
 
     IUsersConfigEvents::CRights m_mapRights;
-    CMap<SUnalignedUInt16, uint32_t> m_mapAdminOnly; // Which rights on an object only administrators have.
     bool m_bLocked = false;
     CString m_strLockHolder;
 };

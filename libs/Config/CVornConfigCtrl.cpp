@@ -153,7 +153,7 @@ JxResult CVornConfigCtrl::Write(const CVornConfigObjectId& rObject, const CMixVa
     {
         return resFE_MIX_ENTRY_NOT_FOUND;
     }
-    rReply.m_bSecret = m_rAccess.IsSecret(uObject);
+    rReply.m_bSecret = target.m_object.IsSecret();
     const JxResult res = CheckWrite(uObject, rReply);
     if (JxFailed(res))
     {
@@ -203,7 +203,7 @@ JxResult CVornConfigCtrl::Request(const CVornConfigObjectId& rObject, const CStr
         break;
     case eMIX_OT_SCALAR:
     case eMIX_OT_COLUMNAR:
-        rReply.m_bSecret = m_rAccess.IsSecret(target.m_object.GetObjectIndex());
+        rReply.m_bSecret = target.m_object.IsSecret();
         res = Read(target, rReply, rResult);
         break;
     default:

@@ -180,11 +180,6 @@ void CVornConfigurable::BuildReply(CVornConfigRequestInfo& rReply, const SVornMs
 
 // State
 
-void CVornConfigurable::LimitVariableToAdmin(SUnalignedUInt16 uObject, bool bRead, bool bWrite)
-{
-    m_pAccess->LimitToAdmin(uObject, bRead, bWrite);
-}
-
 bool CVornConfigurable::MayWrite(const CString& rstrUser, SUnalignedUInt16 uObject) const
 {
     return m_pAccess->MayWrite(rstrUser, uObject);

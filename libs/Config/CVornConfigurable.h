@@ -59,8 +59,6 @@ public:
     void BuildReply(CVornConfigRequestInfo& rReply, const SVornMsgInfo& rstMessage,
                     CVornMsgArguments arguments = {}) const;
 
-    // Keeps an object for administrators; running a command counts as writing.
-    void LimitVariableToAdmin(SUnalignedUInt16 uObject, bool bRead, bool bWrite);
     bool MayWrite(const CString& rstrUser, SUnalignedUInt16 uObject) const;
 
     void SetNeedRestart(bool bNeedRestart);

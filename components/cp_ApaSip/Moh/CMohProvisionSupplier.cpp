@@ -38,7 +38,6 @@ void CMohProvisionSupplier::InitializeObjects()
     Add(m_cancelTransfer);
     Add(m_maxFileSizeKb);
     LoadStatus();
-    m_rService.LimitVariableToAdmin(MixObject::MohPassword, true, true);
 }
 
 void CMohProvisionSupplier::LoadStatus()

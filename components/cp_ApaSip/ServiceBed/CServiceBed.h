@@ -89,8 +89,11 @@ public:
         CMixInitializer::Initialize(g_stMixMib);
         CMixManager::Instance()->Initialize(
             CEComPtr<IEComUnknown>::Attach(m_model.GetThread()->GetIEComUnknown()).Get());
-        GetEventDispatcher<CUsersConfigEventDispatcher>().SetUserAccessRight("admin", false,
-                                                                             IUsersConfigEvents::eRIGHTS_READ_WRITE);
+        for (const bool bAdmin : {false, true})
+        {
+            GetEventDispatcher<CUsersConfigEventDispatcher>().SetUserAccessRight(
+                "admin", bAdmin, IUsersConfigEvents::eRIGHTS_READ_WRITE);
+        }
         m_pComponent = new CComponent(create);
         m_thread = std::thread([this] {
             CPcmCore core;

@@ -92,8 +92,6 @@ void CSipEpProvisionSupplier::InitializeObjects()
     m_engineProvision.emplace(m_objects, m_gatewayProvision->GetTransports());
     m_status.emplace(m_rOwner, *m_gatewayProvision, std::move(setEndpoints));
     AddStatusTables();
-
-    GetConfigurable()->LimitVariableToAdmin(SipEpAuthenticationPassword, true, true);
 }
 
 void CSipEpProvisionSupplier::UninitializeObjects()

@@ -66,7 +66,6 @@ void CBniProvisionSupplier::InitializeObjects()
     Add(m_pppAuthentication);
     Add(m_pppIdentity);
     Add(m_pppSecret);
-    GetConfigurable()->LimitVariableToAdmin(BniPppSecret, true, true);
     Add(m_icmpRedirect);
     Add(m_rescueLinkName);
     Add(m_rescueConnectionType);

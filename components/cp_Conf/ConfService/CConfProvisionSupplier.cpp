@@ -11,13 +11,6 @@ namespace JxTech
 namespace
 {
 
-constexpr uint16_t auSECRETS[] = {
-    MixObject::ConfImageSecretKey,          MixObject::ConfImageTransferPassword,
-    MixObject::ConfScriptExportSecretKey,   MixObject::ConfScriptsSecretKey,
-    MixObject::ConfScriptsTransferPassword, MixObject::ConfBackupImage,
-    MixObject::ConfConfiguredBackupImage,   MixObject::ConfRestoreImage,
-    MixObject::ConfConfiguredRestoreImage,  MixObject::ConfScriptExportUrl}; // A URL may hold a login.
-
 bool IsWellFormed(SUnalignedUInt16 uScalar, const CMixValue& rValue)
 {
     if (rValue.GetValueType() != eMIX_VT_OCTETSTRING || rValue.GetText().empty())
@@ -84,16 +77,6 @@ void CConfProvisionSupplier::InitializeObjects()
         Add(m_rebootIfNeeded);
     }
     AddNameTables();
-
-    // Who chooses the script that runs by itself has the rights of the batch user.
-    for (uint16_t u = MixObject::ConfScriptGenericFileName; u <= MixObject::ConfScriptsDhcpDownloadEnable; ++u)
-    {
-        m_rService.LimitVariableToAdmin(u, false, true);
-    }
-    for (const uint16_t u : auSECRETS)
-    {
-        m_rService.LimitVariableToAdmin(u, true, true);
-    }
 }
 
 void CConfProvisionSupplier::AddScriptObjects()

@@ -57,6 +57,7 @@ private:
     }
 
     void Queue(const CConfRequest& rRequest, CVornConfigRequestInfo& rReply);
+    JxResult QueueExport(const SExportRequest& rstRequest, CVornConfigRequestInfo& rReply);
     template <class REQUEST>
     void QueueImageJob(const CMixValue* pArguments, CVornConfigRequestInfo& rReply); // Null: as the settings say.
 

@@ -1,6 +1,7 @@
 #include "ConfService/CConfProvisionSupplier.h"
 #include "ConfService/CConfService.h"
 #include "Config/Validators.h"
+#include "GeneratedDefs/File.h"
 
 // How settings and the arguments of commands become requests.
 
@@ -174,6 +175,18 @@ void CConfProvisionSupplier::Queue(const CConfRequest& rRequest, CVornConfigRequ
     BuildReply(rReply, rstMessages.m_stQueued);
 }
 
+// An export can replace a script that runs by itself, as a download can.
+JxResult CConfProvisionSupplier::QueueExport(const SExportRequest& rstRequest, CVornConfigRequestInfo& rReply)
+{
+    if (rstRequest.m_transfer.m_eProtocol == CTransferConfiguration::ePROTOCOL_FILE &&
+        !m_rService.MayWrite(rReply.m_strRequester, MixObject::FileDownloadFile))
+    {
+        return resFE_MIX_WRITE_FORBIDDEN;
+    }
+    Queue(rstRequest, rReply);
+    return resS_OK;
+}
+
 JxResult CConfProvisionSupplier::ExecuteCommand(SUnalignedUInt16 uCommand, const CMixValue& rArguments,
                                                 CVornConfigRequestInfo& rReply)
 {
@@ -187,14 +200,13 @@ JxResult CConfProvisionSupplier::ExecuteCommand(SUnalignedUInt16 uCommand, const
         Queue(GetScriptsConfiguration(rstrUser), rReply);
         break;
     case MixObject::ConfScriptExport:
-        Queue(MakeExportRequest(rstrUser, NumberAt(rArguments, m_export.eContent),
-                                TextAt(rArguments, m_export.eServiceName), TextAt(rArguments, m_export.eUrl),
-                                TextAt(rArguments, m_export.eSecretKey)),
-              rReply);
-        break;
+        return QueueExport(MakeExportRequest(rstrUser, NumberAt(rArguments, m_export.eContent),
+                                             TextAt(rArguments, m_export.eServiceName),
+                                             TextAt(rArguments, m_export.eUrl),
+                                             TextAt(rArguments, m_export.eSecretKey)),
+                           rReply);
     case MixObject::ConfConfiguredScriptExport:
-        Queue(GetScriptExportRequest(rstrUser), rReply);
-        break;
+        return QueueExport(GetScriptExportRequest(rstrUser), rReply);
     case MixObject::ConfBackupImage:
         QueueImageJob<SBackupRequest>(&rArguments, rReply);
         break;

@@ -38,8 +38,6 @@ void CFileProvisionSupplier::InitializeObjects()
     Add(m_quota, FileFileSystemQuotaSize, this);
     Add(m_delete);
     Add(m_download);
-    // A download can replace a script that runs with another user's rights.
-    m_rService.LimitVariableToAdmin(FileDownloadFile, false, true);
 }
 
 CFileProvisionSupplier::CFileStats CFileProvisionSupplier::Examine(const CString& rstrName)

@@ -71,13 +71,21 @@ TEST_F(CConfServiceTest, AnExportedScriptMakesAllUsersAnewItsOwnIncluded)
     EXPECT_TRUE(spAaa->AuthenticateS("admin", "admin", "Web", uSession));
     EXPECT_TRUE(spAaa->AuthenticateS("ann", "a \"#b", "Web", uSession));
     EXPECT_FALSE(spAaa->IsUserExistingS("later"));
+}
 
-    EXPECT_EQ(
-        RunJob("Conf.ScriptGenericFileName=evil\nConf.ScriptsDhcpDownloadEnable=Disable\nConf.ImageLocation=a", "ann"),
-        eSCRIPTS_SCRIPT_FAILED);
-    EXPECT_NE(Get(Object("Conf", "ScriptGenericFileName")), "evil");
-    EXPECT_EQ(Get(Object("Conf", "ScriptsDhcpDownloadEnable")), "Enable");
-    EXPECT_EQ(Get(m_location), "a");
+TEST_F(CConfServiceTest, AUserNeitherChoosesWhatRunsByItselfNorWhereSecretsGo)
+{
+    const auto spAaa = QueryCtrl<IAaaCtrl>("Aaa");
+    spAaa->SetUserPasswordS("ann", "");
+    Set({"Aaa", "Users", "AccessRights", "UserName=ann"}, "User");
+    for (const char* pszLine :
+         {"Conf.ScriptGenericFileName=evil", "Conf.ScriptsDhcpDownloadEnable=Disable",
+          "Conf.ImageTransferSrvHostname=evil", "Conf.ScriptExport Content=AllConfig Url=file://start.cfg"})
+    {
+        EXPECT_EQ(RunJob(pszLine, "ann"), eSCRIPTS_SCRIPT_FAILED) << pszLine;
+        EXPECT_EQ(RunJob(pszLine), eSCRIPTS_SUCCESS) << pszLine;
+    }
+    EXPECT_EQ(RunJob("Conf.ScriptExport Url=tftp://127.0.0.1/a", "ann"), eSCRIPTS_SUCCESS);
 
     EXPECT_EQ(RunJob("Conf.ScriptExportUrl=ftp://unit:secret@host/a"), eSCRIPTS_SUCCESS);
     EXPECT_EQ(Get(Object("Conf", "ScriptExportUrl")), "ftp://unit:secret@host/a");

@@ -148,8 +148,6 @@ protected:
             ASSERT_EQ(m_pService->RegisterConfig(), resS_OK);
             m_pSupplier = std::make_unique<CDemoSupplier>();
             ASSERT_EQ(m_pSupplier->Initialize(m_pService), resS_OK);
-            m_pService->LimitVariableToAdmin(DemoSecret, true, true);
-            m_pService->LimitVariableToAdmin(DemoPeersPassword, true, true);
             ASSERT_TRUE(m_pService->StartConfig());
         });
     }
