@@ -160,12 +160,11 @@ void CFpuServiceIdleState::EvSystemShutdown()
 void CFpuServiceDefaultSettingsState::EntryAction()
 {
     m_rService.CancelWait();
-    m_rService.ShellExec(m_rDatabase.CleanupInstall(), [this](bool bSuccess) {
+    m_rService.ShellExec(m_rDatabase.DoDefaultReset(), [this](bool bSuccess) {
         if (!bSuccess)
         {
             VornDiagnosticTrace(ePACKAGE_ADMIN, eTRACE_WARNING, "FPU - Unable to cleanup install bank.");
         }
-        m_rDatabase.DoDefaultReset();
         m_rService.IsServiceStopping() ? m_rService.AsyncStopComplete() : m_rService.OnRestart(false);
     });
 }
@@ -217,7 +216,7 @@ void CFpuServiceRollbackingState::End(bool bSuccess)
 {
     bSuccess ? m_rService.SendInstallationCompleteNotification(true) : m_rService.Notify(ms_stROLLBACK_ERROR);
     PublishUpdateResult(bSuccess ? eINSTALL_SUCCESS : eINSTALL_FAILURE);
-    if (m_bResetWaits && !m_rService.IsServiceStopping())
+    if (m_bResetWaits)
     {
         m_rMachine.ChangeState(m_rMachine.m_defaultSettings);
         return;
@@ -342,6 +341,8 @@ bool CFpuServiceUpdatingState::IsCancelAvailable() const
 void CFpuServiceUpdatingState::EvCancel()
 {
     m_bCancelled = true;
+    m_rInfo.m_uRetryCount = 0; // A restart while the leftovers are erased must not begin it anew.
+    m_rDatabase.SaveDatabaseStatusInfo();
     EvStop();
 }
 

@@ -341,10 +341,15 @@ EIntegrity CFpuDatabase::GetIntegrityCheck() const
     return std::min(FromName<EIntegrity>(apszINTEGRITY_CHECKS, strCheck), EIntegrity::eSIGNATURE);
 }
 
-void CFpuDatabase::DoDefaultReset()
+// The script for the process's end is written first: it no longer switches to the new bank, of which half may be gone
+// by then, but restores the default settings and erases the rest.
+CFpuDatabase::SCommand CFpuDatabase::DoDefaultReset()
 {
-    JX_ASSERT(JxSucceeded(m_script.CreateFile()) && JxSucceeded(m_script.WriteFile(VornFactorySettingsCommand())));
+    const std::string strErase = "rm -rf" + ListLeftovers();
+    JX_ASSERT(JxSucceeded(m_script.CreateFile()) &&
+              JxSucceeded(m_script.WriteFile(VornFactorySettingsCommand() + strErase.c_str() + '\n')));
     SaveOperation(0, false);
+    return {strErase, GetNbFileSystems() * uERASE_SEC};
 }
 
 void CFpuDatabase::DoResetDb()
@@ -364,10 +369,9 @@ void CFpuDatabase::DoResetDb()
     m_info.GetBank(eBANK_MAIN) = {};
 }
 
-// What the script for the process's end would switch to goes after it: half a bank must not become the running one.
 std::string CFpuDatabase::ListLeftovers() const
 {
-    std::string str = ' ' + ShellPath(m_strWorkingPath) + '*' + ListBootFiles(".new");
+    std::string str = ListBootFiles(".new");
     for (unsigned u = 0; u < GetNbFileSystems(); ++u)
     {
         str += ' ' + ShellPath(GetTargetFileSystem(u));
@@ -390,7 +394,8 @@ std::string CFpuDatabase::RemoveBank(uint32_t uBank) const
 
 CFpuDatabase::SCommand CFpuDatabase::CleanupInstall() const
 {
-    return {"rm -rf" + ListLeftovers(), GetNbFileSystems() * uERASE_SEC};
+    // Half a bank must not become the running one, so the script that would switch to it goes first.
+    return {"rm -rf " + ShellPath(m_strWorkingPath) + '*' + ListLeftovers(), GetNbFileSystems() * uERASE_SEC};
 }
 
 CFpuDatabase::SCommand CFpuDatabase::PrepareInstall()

@@ -66,7 +66,7 @@ public:
     void PrepareRollback();
     void PrepareTransfers(EIntegrity eIntegrity);
     EIntegrity GetIntegrityCheck() const; // As the installation began with: the setting does not outlive a restart.
-    void DoDefaultReset();
+    SCommand DoDefaultReset();            // At the process's end, however far the command has come.
     void DoResetDb();
 
     SCommand PrepareInstall(); // Makes room: the bank that does not run goes.
@@ -89,7 +89,7 @@ private:
     void SaveOperation(uint32_t uRetryCount, bool bRollback);
     SCommand CleanupHighestBank(bool bWithLeftovers);
     void ForgetOtherBank();
-    std::string ListLeftovers() const;
+    std::string ListLeftovers() const; // Of an installation, beside its working folder.
     std::string RemoveBank(uint32_t uBank) const;
     bool IsBankPresent(uint32_t uBank) const;
 

@@ -1,6 +1,8 @@
 """Firmware packs from a server: the new bank, the way back, and what must be refused."""
 
+import contextlib
 import hashlib
+import os
 import re
 import shutil
 import signal
@@ -8,7 +10,7 @@ import subprocess
 import unittest
 
 from test_scripts import listen_to_syslog, make_certificate, serve
-from unit import FAR_ADDRESS, Unit, main, wait_until
+from unit import FAR_ADDRESS, PATIENCE, Unit, main, wait_until
 
 PACK = "packs/Played/FirmwarePacks/Vorn/2.0"
 CODE_SIGNING = ("-addext", "extendedKeyUsage=codeSigning")
@@ -66,6 +68,24 @@ def installed(unit):
 
 def on_flash(unit, pattern):
     return sorted(path.name for path in (unit.folder / "flash").glob(pattern))
+
+
+@contextlib.contextmanager
+def held_erasing(unit):
+    """What happens within begins the erasing of a new bank. The gateway is killed when half of it is gone."""
+    begun, may_end, rm = (unit.folder / name for name in ("begun", "may_end", "sbin/rm"))
+    rm.write_text(f"""#!/bin/sh
+        for file; do case $file in *.new) /bin/rm -rf $file/vorn; touch {begun}; until [ -e {may_end} ]; do sleep 0.1; done; esac
+        /bin/rm -rf $file; done""")
+    rm.chmod(0o755)
+    yield
+    wait_until(begun.exists, "the erasing")
+    pid = unit.pid
+    os.kill(pid, signal.SIGKILL)
+    wait_until(lambda: not os.path.exists(f"/proc/{pid}"), "the gateway's end")
+    may_end.touch()
+    unit.gateway.process.wait(PATIENCE)
+    unit.gateway = None
 
 
 class Firmware(unittest.TestCase):
@@ -151,26 +171,29 @@ class Firmware(unittest.TestCase):
             unit.start()
             unit.wait_for_value("Fpu.Status", "Updating")
 
-    def test_a_new_firmware_that_the_default_settings_discard_never_runs(self):
+    def test_default_settings_hold_whatever_ends_the_unit_before_the_new_firmware_is_erased(self):
         with Unit(prepare=prepare) as unit:
             publish(unit.folder)
             aim(unit)
             unit.do("Fpu.Install")
             unit.wait_for_value("Fpu.Status", "WaitingManualRestart")
-            # Half of the new bank is gone, and the other half stays until the unit is about to restart.
-            begun, may_end, rm = (unit.folder / name for name in ("begun", "may_end", "sbin/rm"))
-            rm.write_text(f"""#!/bin/sh
-                for file; do case $file in *.new) /bin/rm -rf $file/vorn; touch {begun}; until [ -e {may_end} ]; do sleep 0.1; done; esac
-                /bin/rm -rf $file; done""")
-            rm.chmod(0o755)
-            unit.console.sendall(b"Fpu.DefaultSettings\n")
-            wait_until(begun.exists, "the erasing")
-            unit.console.sendall(b"Pcm.Restart\n")
-            unit.output.take("Stopped daemon")
-            may_end.touch()
-            unit.connect()
+            with held_erasing(unit):
+                unit.console.sendall(b"Fpu.DefaultSettings\n")
+            unit.start()
             self.assertEqual(on_flash(unit, "tavikrfs.*"), ["tavikrfs.1"])
             self.assertEqual(unit.get("Fpu.MfpVersion"), "")
+
+    def test_a_cancelled_update_stays_so_when_the_unit_ends_before_it_is_erased(self):
+        with Unit(prepare=prepare) as unit:
+            publish(unit.folder)
+            aim(unit)
+            unit.do("Fpu.Install")
+            unit.wait_for_value("Fpu.Status", "WaitingManualRestart")
+            with held_erasing(unit):
+                unit.do("Fpu.CancelInstall")
+            unit.start()
+            unit.wait_for_value("Fpu.Status", "Idle")
+            self.assertEqual(installed(unit), [("1.0.0.0", "MainInUse")])
 
     def test_default_settings(self):
         with Unit() as unit:
