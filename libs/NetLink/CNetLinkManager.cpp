@@ -427,10 +427,13 @@ CString CNetLinkManager::GetNetworkName(const CSocketAddr& rAddress) const
 void CNetLinkManager::SetNetworkConfigured(const CString& rstrName, bool bConfigured)
 {
     CMutexLock lock(m_mutex);
-    m_setConfigured.erase(rstrName);
     if (bConfigured)
     {
         m_setConfigured.insert(rstrName);
+    }
+    else
+    {
+        m_setConfigured.erase(rstrName);
     }
 }
 
