@@ -176,7 +176,7 @@ CConfDatabase::CConfDatabase(std::function<void()> onChange) : m_onChange(std::m
 JxResult CConfDatabase::Save()
 {
     CMutexLock lock(m_mutex);
-    if (!m_bChanged)
+    if (!m_bChanged && !m_bDateTimeChanged)
     {
         return resS_OK;
     }
@@ -194,7 +194,15 @@ JxResult CConfDatabase::Save()
     VornMakeRepositoryDir(eSTORAGE_TYPE_PERSISTENT, eSTORAGE_CLASS_VARIABLE, eSTORAGE_ENTITY_SERVICES, "Conf");
     const JxResult res = text.Save(GetPath());
     m_bChanged = JxFailed(res);
+    m_bDateTimeChanged = false;
     return res;
+}
+
+void CConfDatabase::SetDateTime(CString SValues::*pMember, const CString& rstrDateTime)
+{
+    CMutexLock lock(m_mutex);
+    m_stValues.*pMember = rstrDateTime;
+    m_bDateTimeChanged = true;
 }
 
 CConfDatabase::SValues CConfDatabase::Get() const

@@ -54,6 +54,8 @@ public:
     {
         Change([&] { return !(std::exchange(m_stValues.*pMember, rValue) == rValue); });
     }
+    // Waits for another change, or for the last Save: scripts may be fetched every minute, for years.
+    void SetDateTime(CString SValues::*pMember, const CString& rstrDateTime);
 
     std::vector<SAlias> GetAliasTable() const;
     void AddAlias(const SAlias& rstAlias);
@@ -71,6 +73,7 @@ private:
     SValues m_stValues;
     std::vector<SAlias> m_vecAliases;
     bool m_bChanged = false;
+    bool m_bDateTimeChanged = false;
 };
 
 } // namespace JxTech

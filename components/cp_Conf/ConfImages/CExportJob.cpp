@@ -57,8 +57,11 @@ bool CExportJob::Work()
     {
         return false;
     }
-    // A unit that runs the script must know the networks before others name them.
-    std::ranges::stable_partition(vecParts, [](const SUnitPart& rst) { return rst.m_strComponent == "CP_Bni"; });
+    // Components register in any order, but two exports are to be compared. The networks come first: a unit that runs
+    // the script must know them before others name them.
+    std::ranges::stable_sort(vecParts, {}, [](const SUnitPart& rst) {
+        return std::pair(rst.m_strComponent != "CP_Bni", rst.m_strComponent);
+    });
     if (!AppendSections(vecParts, true, strDeferred))
     {
         return false;
@@ -143,7 +146,7 @@ void CExportJob::OnTransferred(bool bSuccess)
 {
     if (bSuccess)
     {
-        m_rService.GetDatabase().Set(&SValues::m_strScriptsExportDateTime, GetLocalDateTime());
+        m_rService.GetDatabase().SetDateTime(&SValues::m_strScriptsExportDateTime, GetLocalDateTime());
     }
     m_rService.GetDatabase().Set(&SValues::m_nScriptsExportResult,
                                  bSuccess ? CConfDatabase::nRESULT_SUCCEEDED : nTRANSFER_FAILED);

@@ -153,7 +153,7 @@ void CScriptJob::ReportOutcome()
                                                                       : CLastResult::eSuccess);
     if (!bTransferFailed && !bRunFailed)
     {
-        rDatabase.Set(&SValues::m_strScriptsTransferDateTime, GetLocalDateTime());
+        rDatabase.SetDateTime(&SValues::m_strScriptsTransferDateTime, GetLocalDateTime());
     }
     if (!m_bRestartPending)
     {

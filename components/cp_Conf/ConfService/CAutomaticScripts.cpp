@@ -31,12 +31,26 @@ constexpr std::string_view DHCP_PREFIX = "script=";
 constexpr uint64_t uMINUTE_MS = 60000;
 constexpr uint64_t uHOUR_MS = 60 * uMINUTE_MS;
 
-int64_t GetLocalClockMs()
+int64_t ToMs(const CTime& rTime, bool bUtc)
 {
     uint32_t uDay = 0;
     uint32_t uTimeOfDayMs = 0;
-    CTime(true).GetJulianDateAndTime(uDay, uTimeOfDayMs, false);
+    rTime.GetJulianDateAndTime(uDay, uTimeOfDayMs, bUtc);
     return int64_t{uDay} * CTime::uMS_PER_DAY + uTimeOfDayMs;
+}
+
+int64_t GetLocalClockMs()
+{
+    return ToMs(CTime(true), false);
+}
+
+// Until then summer time may begin or end.
+uint64_t GetDelayUntil(int64_t nLocalMs)
+{
+    CTime due(true);
+    const int64_t nNowMs = ToMs(due, true);
+    due.SetJulianDateAndTime(nLocalMs / CTime::uMS_PER_DAY, nLocalMs % CTime::uMS_PER_DAY, false);
+    return std::max(ToMs(due, true) - nNowMs, int64_t{0});
 }
 
 // What neither a DHCP option nor the restart file tells.
@@ -187,10 +201,11 @@ void CAutomaticScripts::SchedulePeriodicExecution()
         return;
     }
     const int64_t nNowMs = GetLocalClockMs();
-    const uint64_t uDelayMs =
+    const uint64_t uPeriodMs =
         GetPeriodicDelayMs(stSchedule, nNowMs % CTime::uMS_PER_DAY, nNowMs / CTime::uMS_PER_DAY == m_nLastPeriodicDay);
-    m_nPeriodicDueMs = nNowMs + uDelayMs;
-    if (JxFailed(StartTimer(eTIMER_PERIODIC, uDelayMs)))
+    m_nPeriodicDueMs = nNowMs + uPeriodMs;
+    const bool bDaily = stSchedule.m_eTimeUnit == IConfProvision::SSchedule::eDAYS;
+    if (JxFailed(StartTimer(eTIMER_PERIODIC, bDaily ? GetDelayUntil(m_nPeriodicDueMs) : uPeriodMs)))
     {
         m_rService.Notify(ms_stRUN_PERIODIC_FAILED);
     }

@@ -196,21 +196,28 @@ TEST_F(CConfServiceTest, ADailyRunAwaitsItsHourAlsoWhenTheClockIsSetBack)
         time.SetDateAndTime(2026, 6, 1, 2, 59, uSecond, 0, false);
         CTime::SetSystemTime(time);
     };
-    GetEventDispatcher<CHostEventDispatcher>().EvTimeSynchronizationChangedA(0, 0, true);
     setClock(58);
-    for (const auto& [pszName, pszValue] : {std::pair{"MinSeverity", "Info"},
-                                            {"ScriptsTransferPeriodicTimeUnit", "Days"},
-                                            {"ScriptsTransferTimeOfDay", "3"},
-                                            {"ScriptsTransferPeriodicEnable", "Enable"}})
-    {
-        ASSERT_EQ(Set(Object("Conf", pszName), pszValue), "CsbOkWritten");
-    }
+    RunDailyAtThree();
     setClock(56);
     EXPECT_TRUE(Eventually([&] { return heard.Count("The period is over") > 0; }));
 
     uint16_t uYear, uMonth, uDay, uHour, uMinute, uSecond, uMillisecond;
     CTime(true).GetDateAndTime(uYear, uMonth, uDay, uHour, uMinute, uSecond, uMillisecond, false);
     EXPECT_EQ(uHour, 3);
+    CTime::SetSystemTime();
+}
+
+TEST_F(CConfServiceTest, ADailyRunFallsOnItsHourAlsoWhenSummerTimeBegins)
+{
+    const CHeardNotifications heard;
+    const CString strFormerZone = CTime::GetSystemTimeZone();
+    ASSERT_TRUE(CTime::SetSystemTimeZone("CET-1CEST,M3.5.0/2,M10.5.0/3"));
+    CTime time(false);
+    time.SetDateAndTime(2026, 3, 29, 0, 59, 58, 0, true); // Two seconds before 3 o'clock.
+    CTime::SetSystemTime(time);
+    RunDailyAtThree();
+    EXPECT_TRUE(Eventually([&] { return heard.Count("The period is over") > 0; }));
+    CTime::SetSystemTimeZone(strFormerZone.CStr());
     CTime::SetSystemTime();
 }
 

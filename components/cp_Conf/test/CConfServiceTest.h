@@ -55,6 +55,18 @@ protected:
         return reply.m_strKey.CStr();
     }
 
+    void RunDailyAtThree()
+    {
+        GetEventDispatcher<CHostEventDispatcher>().EvTimeSynchronizationChangedA(0, 0, true);
+        for (const auto& [pszName, pszValue] : {std::pair{"MinSeverity", "Info"},
+                                                {"ScriptsTransferPeriodicTimeUnit", "Days"},
+                                                {"ScriptsTransferTimeOfDay", "3"},
+                                                {"ScriptsTransferPeriodicEnable", "Enable"}})
+        {
+            ASSERT_EQ(Set(Object("Conf", pszName), pszValue), "CsbOkWritten");
+        }
+    }
+
     const CVornConfigObjectId m_location = Object("Conf", "ImageLocation");
     std::shared_ptr<IConfCtrl> m_spConf;
 };

@@ -48,6 +48,18 @@ TEST(CConfDatabase, KeepsWhatStandsBeforeADamage)
     }
 }
 
+TEST(CConfDatabase, WritesNoFileForADateAlone)
+{
+    const CBoardCopy board;
+    int nWanted = 0;
+    CConfDatabase written([&] { ++nWanted; });
+    written.SetDateTime(&CConfDatabase::SValues::m_strScriptsTransferDateTime, "2031-12-24 18:30:00");
+    written.Set(&CConfDatabase::SValues::m_nScriptsTransferResult, CConfDatabase::nRESULT_NONE);
+    EXPECT_EQ(nWanted, 0);
+    ASSERT_EQ(written.Save(), resS_OK);
+    EXPECT_STREQ(CConfDatabase([] {}).Get().m_strScriptsTransferDateTime.CStr(), "2031-12-24 18:30:00");
+}
+
 TEST(FormerSettings, ComeBackWholeAfterARestoreThatWasCutOff)
 {
     constexpr char szCHANGED[] = "/vorn/persistent/Services/Bni/var/mix.cfg";
