@@ -21,7 +21,8 @@ constexpr char szTIME_ZONE_FILE[] = "/etc/TZ";
 
 JxResult CTimeSource::GetExternalTime(CTime& rTime)
 {
-    if (const JxResult res = m_rExternalSource.GetExternalTime(rTime); JxFailed(res))
+    const JxResult res = m_rExternalSource.GetExternalTime(rTime);
+    if (JxFailed(res))
     {
         return res;
     }
@@ -32,7 +33,7 @@ JxResult CTimeSource::GetExternalTime(CTime& rTime)
     const int64_t nMs = int64_t{std::max(uDay, uFirstDay) - uFirstDay} * CTime::uMS_PER_DAY + uMs;
     const int nSuccess = SetMachineClock({.tv_sec = nMs / 1000, .tv_nsec = nMs % 1000 * 1'000'000});
     JX_ASSERT(nSuccess == 0);
-    return resS_OK;
+    return res;
 }
 
 CSntpSynchronizer::CSntpSynchronizer()

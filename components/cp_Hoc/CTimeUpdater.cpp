@@ -42,11 +42,11 @@ void CTimeUpdater::Behavior()
         {
             m_semWakeUp.Wait();
         }
-        else if (Update())
+        else if (const JxResult res = Update(); res == resS_OK)
         {
             m_semWakeUp.Wait(m_uPeriodMs);
         }
-        else if (CClockSupervisor::HasClockBeenSet())
+        else if (JxFailed(res) && CClockSupervisor::HasClockBeenSet())
         {
             m_semWakeUp.Wait(m_uPeriodOnErrorMs);
         }
@@ -58,24 +58,17 @@ void CTimeUpdater::Behavior()
     }
 }
 
-bool CTimeUpdater::Update()
+JxResult CTimeUpdater::Update()
 {
     CMutexLock lock(m_mutexSource);
-    if (m_pSource == nullptr)
-    {
-        return false;
-    }
     CTime time(true);
-    if (JxFailed(m_pSource->GetExternalTime(time)))
-    {
-        return false;
-    }
-    if (m_bEnabled)
+    const JxResult res = m_pSource != nullptr ? m_pSource->GetExternalTime(time) : resFE_FAIL;
+    if (JxSucceeded(res) && m_bEnabled)
     {
         CTime::SetSystemTime(time);
         CHocService::TimeUpdated();
     }
-    return true;
+    return res;
 }
 
 } // namespace JxTech

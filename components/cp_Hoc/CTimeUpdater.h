@@ -9,8 +9,8 @@ namespace JxTech
 {
 
 // Sets the process's clock from a time source, once in a period, and tells the host service. A clock that has never
-// been set is not left to the long period after an error: much waits for it, and after a power cut the time server may
-// only be starting too.
+// been set, or by a server that is not synchronised itself, is not left to the long periods: much waits for it, and
+// after a power cut the time server may only be starting too.
 //
 // Asking takes seconds, so it has a thread of its own, for as long as the process runs. Any thread may call it.
 class CTimeUpdater final : public CSingleton<CTimeUpdater>, private CAliveObj
@@ -30,7 +30,7 @@ private:
     CTimeUpdater();
 
     void Behavior() override;
-    bool Update();
+    JxResult Update();
 
     CMutex m_mutexSource;
     IExternalTimeSource* m_pSource = nullptr;

@@ -17,7 +17,7 @@ constexpr size_t uMESSAGE_SIZE = 48;
 constexpr size_t uORIGINATE_TIME = 24;
 constexpr size_t uTRANSMIT_TIME = 40;
 constexpr unsigned uLEAP_SHIFT = 6;
-constexpr uint8_t uCLOCK_NOT_SET = 3; // As of a server that has just started.
+constexpr uint8_t uNOT_SYNCHRONIZED = 3; // A server that has just started, or that knows no other one.
 
 constexpr uint64_t uRETRY_MS = 1000;
 
@@ -26,6 +26,11 @@ uint32_t ReadNumber(const uint8_t* pu)
     uint32_t u;
     std::memcpy(&u, pu, sizeof u);
     return ntohl(u);
+}
+
+bool IsNotSynchronized(std::span<const uint8_t> answer)
+{
+    return answer[0] >> uLEAP_SHIFT == uNOT_SYNCHRONIZED;
 }
 
 uint64_t GetLeftMs(uint64_t uDeadlineMs)
@@ -150,12 +155,15 @@ JxResult CSntpClient::ProtectedQueryServer(const SConfig& rConfig, uint64_t uDea
         {
             continue;
         }
-        uint8_t auAnswer[uMESSAGE_SIZE];
+        uint8_t auAnswer[uMESSAGE_SIZE] = {};
         unsigned uSize = 0;
         res = socket.Recv(auAnswer, sizeof auAnswer, &uSize);
-        if (JxSucceeded(res) && ReadAnswer({auAnswer, uSize}, m_uQuery, rTime))
+        const bool bSynchronized = !IsNotSynchronized(auAnswer);
+        if (JxSucceeded(res) && (bSynchronized || !(rConfig.server == m_synchronizedServer)) &&
+            ReadAnswer({auAnswer, uSize}, m_uQuery, rTime))
         {
-            return resS_OK;
+            m_synchronizedServer = bSynchronized ? rConfig.server : m_synchronizedServer;
+            return bSynchronized ? resS_OK : resSW_WARNING;
         }
         if (JxFailed(res) && res != resFE_TAVIKFW_NET_SOCK_WOULDBLOCK)
         {
@@ -169,8 +177,7 @@ JxResult CSntpClient::ProtectedQueryServer(const SConfig& rConfig, uint64_t uDea
 
 bool CSntpClient::ReadAnswer(std::span<const uint8_t> answer, uint32_t uQuery, CTime& rTime)
 {
-    if (answer.size() < uMESSAGE_SIZE || answer[0] >> uLEAP_SHIFT == uCLOCK_NOT_SET ||
-        ReadNumber(&answer[uORIGINATE_TIME]) != uQuery)
+    if (answer.size() < uMESSAGE_SIZE || ReadNumber(&answer[uORIGINATE_TIME]) != uQuery)
     {
         return false;
     }
@@ -183,6 +190,11 @@ bool CSntpClient::ReadAnswer(std::span<const uint8_t> answer, uint32_t uQuery, C
     // The seconds since 1900 begin again at 0 in 2036.
     constexpr uint64_t uFIRST_HALF_OF_ERA = 0x80000000;
     uSeconds += uSeconds < uFIRST_HALF_OF_ERA ? uint64_t{1} << 32 : 0;
+    constexpr uint64_t uYEAR_2005 = 3'313'526'400;
+    if (IsNotSynchronized(answer) && (uSeconds < uYEAR_2005 || static_cast<uint32_t>(uSeconds) == uQuery))
+    {
+        return false; // Nobody has set its clock, or it refuses to serve and sends our number back.
+    }
 
     constexpr uint32_t uJULIAN_DAY_OF_1900 = 2'415'021;
     constexpr uint32_t uSECONDS_PER_DAY = 86'400;

@@ -29,6 +29,7 @@ public:
     void InsertServer(const CFqdn& rServer);
     void ClearServerList() { InsertServer(CFqdn()); }
 
+    // resSW_WARNING: the server itself is not synchronised. It is believed until it has once been.
     JxResult GetExternalTime(CTime& rTime) override;
 
 private:
@@ -47,7 +48,8 @@ private:
     SConfig m_stConfig;
 
     const CBinarySemaphore m_semQuery{1};
-    uint32_t m_uQuery = 1; // Comes back in the answer: a late one to a former query does not count.
+    uint32_t m_uQuery = 1;      // Comes back in the answer: a late one to a former query does not count.
+    CFqdn m_synchronizedServer; // The last one that was.
 };
 
 } // namespace JxTech

@@ -108,10 +108,8 @@ TEST(CSntpClient, UnderstandsTheAnswerAmongOthers)
     {
         CTimeServer server([&](uint32_t uQuery) -> std::vector<std::string> {
             const std::string strRight = Answer(uQuery, rstCase.uSeconds, rstCase.uFraction);
-            std::string strNotSet = Answer(uQuery, 5, 0);
-            strNotSet[0] = '\xDC';
-            return {"",        Answer(uQuery - 1, 5, 0), Answer(uQuery, 0, 0),
-                    strNotSet, strRight.substr(0, 47),   strRight + "and a signature"};
+            return {"", Answer(uQuery - 1, 5, 0), Answer(uQuery, 0, 0), strRight.substr(0, 47),
+                    strRight + "and a signature"};
         });
         CSntpClient client;
         client.SetTimeoutMs(uPATIENCE_MS);
@@ -120,6 +118,36 @@ TEST(CSntpClient, UnderstandsTheAnswerAmongOthers)
         EXPECT_EQ(resS_OK, client.GetExternalTime(time));
         EXPECT_EQ(rstCase.strTime, TextOf(time));
         EXPECT_EQ(resS_OK, client.GetExternalTime(time)); // Under the next number.
+    }
+}
+
+TEST(CSntpClient, BelievesAServerThatIsNotSynchronisedUntilItOnceIs)
+{
+    constexpr uint32_t uYEAR_1970 = 2'208'988'800;
+    const auto notSynchronized = [](uint32_t uQuery, uint32_t uSeconds) {
+        return '\xDC' + Answer(uQuery, uSeconds, 0).substr(1);
+    };
+    CTimeServer server([&](uint32_t uQuery) -> std::vector<std::string> {
+        std::vector vecAnswers{notSynchronized(uQuery, uYEAR_1970), // Nobody has set its clock.
+                               notSynchronized(uQuery, uQuery)};    // It refuses to serve.
+        if (uQuery != 2)
+        {
+            vecAnswers.push_back(notSynchronized(uQuery, uNEW_YEAR_2012));
+        }
+        if (uQuery != 1)
+        {
+            vecAnswers.push_back(Answer(uQuery, uNEW_YEAR_2012 + uQuery, 0));
+        }
+        return vecAnswers;
+    });
+    CSntpClient client;
+    client.SetTimeoutMs(uPATIENCE_MS);
+    client.InsertServer(server.GetName());
+    for (const auto& [res, pszMs] : {std::pair{resSW_WARNING, "+0"}, {resS_OK, "+2000"}, {resS_OK, "+3000"}})
+    {
+        CTime time(false);
+        EXPECT_EQ(res, client.GetExternalTime(time));
+        EXPECT_EQ(std::to_string(CTime::GetJulianDate(2012, 1, 1)) + pszMs, TextOf(time));
     }
 }
 

@@ -31,7 +31,7 @@ def wait_for_name(unit, name, address):
 
 
 def serve_time(unit, clock):
-    """clock: a list with the seconds since 1970 that are told."""
+    """clock: a list with the seconds since 1970 that are told, and whether the server is synchronised."""
     server = socket.socket(socket.AF_INET, socket.SOCK_DGRAM)
     server.bind((FAR_ADDRESS, 123))
     unit.closers.append(server.close)
@@ -39,7 +39,9 @@ def serve_time(unit, clock):
     def answer():
         while True:
             query, client = server.recvfrom(48)
-            server.sendto(b"\x1c\x01" + bytes(22) + query[40:] + struct.pack("!8xI4x", clock[0] + SECONDS_BEFORE_1970), client)
+            status = b"\x1c\x01" if clock[1] else b"\xdc\0"
+            time = struct.pack("!8xI4x", clock[0] + SECONDS_BEFORE_1970)
+            server.sendto(status + bytes(22) + query[40:] + time, client)
 
     threading.Thread(target=answer, daemon=True).start()
 
@@ -143,7 +145,8 @@ class Host(unittest.TestCase):
         with Unit(prepare=lambda folder: (folder / "dev/rtc").unlink()) as unit:
             self.assertRegex(unit.get("Hoc.SystemTime"), "^31/12/1999 19:")
             noon = 1909137600  # 1 July 2030, UTC.
-            serve_time(unit, [noon])
+            clock = [noon, False]  # It knows no other server, or has just started: it is believed, but asked again soon.
+            serve_time(unit, clock)
             serve_names(unit, FAR_ADDRESS, FAR_ADDRESS)
             wait_for_address(unit)
             for line in ("StaticSntpServerHost=clock.test", "SntpConfigSource=Static",  # It cannot be found yet.
@@ -153,6 +156,8 @@ class Host(unittest.TestCase):
             wait_until(lambda: (unit.folder / "dev/clock").read_text().startswith(str(noon)), "the machine's clock")
             unit.do("Hoc.StaticTimeZone=JST-9")
             self.assertRegex(unit.get("Hoc.SystemTime"), "^01/07/2030 21:00")
+            clock[:] = [noon + 86400, True]
+            wait_until(lambda: unit.get("Hoc.SystemTime").startswith("02/07/2030"), lambda: unit.get("Hoc.SystemTime"))
 
     def test_asks_again_soon_while_its_clock_has_never_been_set(self):
         with Unit(prepare=lambda folder: (folder / "dev/rtc").unlink()) as unit:
@@ -166,7 +171,7 @@ class Host(unittest.TestCase):
                 for _ in range(2):  # The name servers that come up with the unit let it ask anew, too.
                     while (frame := cable.recv(1500))[protocol] != icmp or frame[34:36] != port_unreachable:
                         pass
-            serve_time(unit, [1909137600])
+            serve_time(unit, [1909137600, True])
             wait_until(lambda: unit.get("Hoc.SystemTime").startswith("01/07/2030"), lambda: unit.get("Hoc.SystemTime"))
 
 
