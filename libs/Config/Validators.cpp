@@ -334,6 +334,10 @@ void ReplaceUserAgentMacros(const CString& rstrMac, const CString& rstrProduct, 
     ReplaceStandardMacro("%version%", rstrVersion, rstrText);
     ReplaceStandardMacro("%profile%", rstrProfile, rstrText);
     ReplaceStandardMacro("%%", "%", rstrText);
+    std::string strLine(rstrText.View());
+    std::ranges::replace_if(
+        strLine, [](unsigned char c) { return c < ' ' || c == 0x7F; }, ' ');
+    rstrText = CString(strLine);
 }
 
 } // namespace JxTech

@@ -40,7 +40,8 @@ bool ExtractKeyValueFromString(const CString& rstrText, const CString& rstrKey, 
 
 // Puts the value wherever "%name%" stands.
 bool ReplaceStandardMacro(const CString& rstrMacro, const CString& rstrValue, CString& rstrText);
-// "%mac%", "%product%", "%version%" and "%profile%"; "%%" is a percent sign.
+// "%mac%", "%product%", "%version%" and "%profile%"; "%%" is a percent sign. Control characters become blanks: a line
+// feed would begin a header of its own.
 void ReplaceUserAgentMacros(const CString& rstrMac, const CString& rstrProduct, const CString& rstrVersion,
                             const CString& rstrProfile, CString& rstrText);
 

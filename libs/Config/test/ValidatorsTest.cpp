@@ -154,7 +154,7 @@ TEST(Validators, ListsAndMacros)
     EXPECT_STREQ(strText.CStr(), "<%a%><%a%>b%a");
     EXPECT_FALSE(ReplaceStandardMacro("a", "x", strText));
     EXPECT_FALSE(ReplaceStandardMacro("%", "x", strText));
-    strText = "%product%/%version% %mac% 100%%";
+    strText = "%product%/%version%\n%mac% 100%%";
     ReplaceUserAgentMacros("0090F8", "Vorn", "1.0", "P", strText);
     EXPECT_STREQ(strText.CStr(), "Vorn/1.0 0090F8 100%");
 }
