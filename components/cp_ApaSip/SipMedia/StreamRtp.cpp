@@ -88,7 +88,10 @@ void CStream::PublishRtpStatistics(const CRtpConnectionStatistics& rStatistics) 
     record.SetPropertyInt(uCP_LOST_RTPS, rStatistics.m_nPacketsLost);
     record.SetPropertyInt(uCP_AVG_JITTER, static_cast<int>(rStatistics.m_uJitterAverage));
     record.SetPropertyInt(uCP_MEDIA_SRC_PORT, static_cast<int>(rStatistics.m_uLastRemoteSrcUdpPort));
-    record.SetPropertyStr(uCP_MEDIA_REMOTE_IP, GetRemoteAddress(Audio()).GetAddress(false));
+    if (const CSocketAddr remote = GetRemoteAddress(Audio()); remote.IsValidAddress())
+    {
+        record.SetPropertyStr(uCP_MEDIA_REMOTE_IP, remote.GetAddress(false));
+    }
     record.SetPropertyInt(uCP_MEDIA_DST_PORT, m_sesMgr.GetRemoteDescription().GetPort(Audio()));
     record.SetPropertyInt(uCP_USED_PTIME, m_uUsedPTime);
     if (Result().IsValid())

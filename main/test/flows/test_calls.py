@@ -95,7 +95,7 @@ class Calls(unittest.TestCase):
             unit.wait("Port2 rings")
             call.request("CANCEL")
             call.acknowledge(487)
-            self.assertRegex(syslog.recv(2000).decode(), f"Port2 1002 - {moment} ")
+            self.assertRegex(syslog.recv(2000).decode(), f"Port2 1002 - {moment} \\d+ -$")
 
 
 if __name__ == "__main__":
