@@ -4,7 +4,7 @@
 #include "LanguageEngine/IConfCtrl.h"
 #include "Services/IScmCtrl.h"
 
-#include <algorithm>
+#include <optional>
 
 namespace JxTech
 {
@@ -35,16 +35,31 @@ std::string ToTable(const CMixValue& rRows)
     return strTable;
 }
 
-std::string ExplainAbsence(const CString& rstrService)
+// None for what is no service, such as a board.
+std::optional<IScmCtrl::EClass> FindServiceClass(const CString& rstrService)
 {
     CVector<uint16_t> vecKeys;
     CVector<CString> vecNames;
-    if (const auto spScm = QueryCtrl<IScmCtrl>("Scm"))
+    const auto spScm = QueryCtrl<IScmCtrl>("Scm");
+    if (spScm != nullptr)
     {
         spScm->GetRegisteredServices(vecKeys, vecNames);
     }
-    const bool bKnown = std::ranges::any_of(vecNames, [&](const CString& r) { return IsEqualNoCase(r, rstrService); });
-    return "error: " + std::string(rstrService.View()) + (bKnown ? " does not run" : " is no service; see help");
+    for (unsigned u = 0; u < vecNames.GetSize(); ++u)
+    {
+        if (IScmCtrl::EClass eClass;
+            IsEqualNoCase(*vecNames[u], rstrService) && spScm->GetServiceClass(*vecKeys[u], eClass))
+        {
+            return eClass;
+        }
+    }
+    return {};
+}
+
+std::string ExplainAbsence(const CString& rstrService)
+{
+    return "error: " + std::string(rstrService.View()) +
+           (FindServiceClass(rstrService) ? " does not run" : " is no service; see help");
 }
 
 } // namespace
@@ -70,7 +85,7 @@ bool CScriptLine::OnEvaluateResult(bool bAvailable, const CVornConfigObjectId& r
         m_strReply = ExplainAbsence(rObject.m_strService);
         return true;
     }
-    return Take(rReply);
+    return Take(rReply, rObject.m_strService);
 }
 
 bool CScriptLine::OnAddAliasResult(bool, bool, const CString&, const CString&, const CVornConfigRequestInfo& rReply)
@@ -94,7 +109,7 @@ std::shared_ptr<IConfCtrl> CScriptLine::GetConfCtrl()
     return QueryCtrl<IConfCtrl>("Conf");
 }
 
-bool CScriptLine::Take(const CVornConfigRequestInfo& rReply)
+bool CScriptLine::Take(const CVornConfigRequestInfo& rReply, const CString& rstrService)
 {
     m_bMovesServices = m_bMovesServices || rReply.m_bRestartServices;
     m_bEndsTheProcess = rReply.m_bStop;
@@ -113,7 +128,8 @@ bool CScriptLine::Take(const CVornConfigRequestInfo& rReply)
     }
     else if (rReply.m_bNeedRestart)
     {
-        m_strReply += " It is in force after \"Restart\".";
+        const bool bAlone = FindServiceClass(rstrService) == IScmCtrl::eCLASS_USER;
+        m_strReply += bAlone ? " It is in force after \"Restart\"." : " It is in force after \"Pcm.Restart\".";
     }
     return true;
 }

@@ -32,7 +32,7 @@ private:
     CString GetRequesterName() override { return "admin"; }
     std::shared_ptr<IConfCtrl> GetConfCtrl() override;
 
-    bool Take(const CVornConfigRequestInfo& rReply);
+    bool Take(const CVornConfigRequestInfo& rReply, const CString& rstrService = {});
 
     CMixValue m_result;
     std::string m_strReply;
