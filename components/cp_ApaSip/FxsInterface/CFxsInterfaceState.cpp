@@ -306,13 +306,16 @@ CCallerIdInfo CFxsInterfaceState::MakeCallerId(const CString& rstrNumber, const 
     const CString strName = rstrNumber == szPRIVATE_NUMBER
                                 ? m_rContext.m_pFxsProvision->GetPrivateCallingPartyName(m_rContext.m_id)
                                 : rstrName;
-    uint16_t uYear, uMonth, uDay, uHour, uMinute, uSecond, uMillisecond;
-    CTime(true).GetDateAndTime(uYear, uMonth, uDay, uHour, uMinute, uSecond, uMillisecond, false);
 
     CCallerIdInfo callerId;
     callerId.SetName(CString(strName.View().substr(0, uMAX_NAME_SIZE)));
     callerId.SetNumber(CString(rstrNumber.View().substr(0, uMAX_NUMBER_SIZE)));
-    callerId.SetTime(uMonth, uDay, uHour, uMinute);
+    // Phones set their own clock by it: none is better than a wrong one.
+    if (uint16_t uYear, uMonth, uDay, uHour, uMinute, uSecond, uMillisecond;
+        CTime(true).GetDateAndTime(uYear, uMonth, uDay, uHour, uMinute, uSecond, uMillisecond, false))
+    {
+        callerId.SetTime(uMonth, uDay, uHour, uMinute);
+    }
     return callerId;
 }
 
