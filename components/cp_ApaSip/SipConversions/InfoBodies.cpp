@@ -1,7 +1,8 @@
 #include "SipConversions/InfoBodies.h"
 
+#include "CallRouter/CRegex.h"
+
 #include <algorithm>
-#include <regex.h>
 #include <string>
 
 namespace JxTech
@@ -134,14 +135,7 @@ bool CCallWaitingTonePacket::IsNumberPrivate(std::string_view pattern) const
     pattern.remove_prefix(std::min(pattern.find_first_not_of('^'), pattern.size()));
     pattern = pattern.substr(0, pattern.find_last_not_of('$') + 1);
 
-    regex_t expression;
-    if (regcomp(&expression, ("^(" + std::string(pattern) + ")$").c_str(), REG_EXTENDED | REG_NOSUB) != 0)
-    {
-        return false;
-    }
-    const bool bMatches = regexec(&expression, m_strNumber.CStr(), 0, nullptr, 0) == 0;
-    regfree(&expression);
-    return bMatches;
+    return CRegex(("(" + std::string(pattern) + ")$").c_str()).Match(m_strNumber);
 }
 
 } // namespace JxTech

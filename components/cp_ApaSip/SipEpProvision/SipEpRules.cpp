@@ -1,11 +1,11 @@
 #include "SipEpProvision/SipEpRules.h"
 
+#include "CallRouter/CRegex.h"
 #include "Config/Validators.h"
 #include "GeneratedDefs/SipEp.h"
 #include "SipParser/CNameAddr.h"
 
 #include <cstdlib>
-#include <regex.h>
 
 namespace JxTech
 {
@@ -50,13 +50,7 @@ bool IsSipUri(const CString& rstrText)
 
 bool IsValidRegularExpression(const CString& rstrText)
 {
-    regex_t expression;
-    if (regcomp(&expression, rstrText.CStr(), REG_EXTENDED | REG_NOSUB) != 0)
-    {
-        return false;
-    }
-    regfree(&expression);
-    return true;
+    return CRegex(rstrText.CStr()).IsValid();
 }
 
 bool IsValidQValue(const CString& rstrText)

@@ -116,6 +116,7 @@ TEST_F(CSipEpProvisionSupplierTest, RefusesWhatCannotWork)
     for (const char* pszLine :
          {"DefaultStaticProxyHomeDomainHost=\"a b\"", "DefaultStaticRegistrarServerHost=\"10.0.0.1:70000\"",
           "DefaultStaticConferenceServerUri=\"tel:100\"", "InteropCallWaitingSipInfoPrivateNumberCriteria=\"(\"",
+          "InteropCallWaitingSipInfoPrivateNumberCriteria=\"(((a{255}){255}){255})\"",
           "TransportConfig[GatewayName=default].UdpQValue=\"1.5\"",
           "GwKeepAliveAlternateDestination[GatewayName=default].AlternateDestination=\"\"",
           "InsertGateway Name=default", "InsertGateway Name=\"a/b\"", "InsertGateway Name=seventeen_letters"})
