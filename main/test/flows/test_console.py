@@ -21,6 +21,7 @@ class Console(unittest.TestCase):
     def test_a_setting_outlives_a_reboot(self):
         with Unit() as unit:
             self.assertEqual(unit.do("Nlm.SyslogRemoteHost=10.0.0.9"), ["Written."])
+            self.assertRegex(unit.do("MbPlk.ResetButtonManagement=DisablePartialReset")[0], 'in force after "Pcm.Restart"')
             result = client(unit.folder, "Reboot\nNlm.SyslogRemoteHost=10.0.0.8\n")
             self.assertIn("error: the gateway has ended", result.stdout)
             unit.connect()
