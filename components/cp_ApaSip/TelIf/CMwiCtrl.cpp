@@ -51,15 +51,19 @@ void CMwiCtrl::SetMwiUser(const CString& rstrEndpoint, const CString& rstrUser, 
     const CMutexLock lock(ms_mutex);
     SMwiInfo& rstInfo = m_mapMwiInfo[rstrEndpoint];
     rstInfo.m_bHasUser = bSet;
-    if (bSet && std::exchange(rstInfo.m_strUser, rstrUser) == rstrUser)
-    {
-        return;
-    }
     if (bSet)
     {
-        // The phone may still show the former user's messages.
-        rstInfo.m_eState = eNO_MESSAGE_WAITING;
-        Show(rstrEndpoint, rstInfo);
+        const CString strFormer = std::exchange(rstInfo.m_strUser, rstrUser);
+        if (strFormer == rstrUser)
+        {
+            return;
+        }
+        if (!strFormer.IsEmpty())
+        {
+            // The phone may still show the former user's messages.
+            rstInfo.m_eState = eNO_MESSAGE_WAITING;
+            Show(rstrEndpoint, rstInfo);
+        }
     }
     rstInfo.m_eState = eSTATE_UNKNOWN;
 }

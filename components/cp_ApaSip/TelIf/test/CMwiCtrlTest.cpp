@@ -54,8 +54,8 @@ TEST_F(CMwiCtrlTest, TellsTheEndpointsOfAUserThatShowMessages)
 TEST_F(CMwiCtrlTest, ShowsNobodyTheMessagesOfTheEndpointsFormerUser)
 {
     const CEComPtr<IMwiCtrl> spCtrl = Create();
-    spCtrl->SetMwiUser("A", "100", true);
     spCtrl->SetMwiObserver("A", IMwiCtrl::eVISUAL, this, true);
+    spCtrl->SetMwiUser("A", "100", true);
     spCtrl->UpdateMwiState("100", IMwiCtrl::eMESSAGES_WAITING);
     EXPECT_EQ(Take(), "A13");
 
