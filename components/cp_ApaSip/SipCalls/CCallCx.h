@@ -14,6 +14,7 @@
 #include "SipUserAgent/Sessions/ISipUpdateSvc.h"
 #include "SipUserAgent/Subscriptions/ISipTransferSvc07.h"
 
+#include <functional>
 #include <map>
 
 namespace JxTech
@@ -477,8 +478,9 @@ private:
 
     // Hold and conference.
     bool m_bHeldBeforeInvite = false;
-    bool m_bNotifyHoldToManager = true; // The call manager does not take the call to be held by the peer.
-    unsigned m_uSavedChannelId = 0;     // To go back to when a conference command fails.
+    bool m_bNotifyHoldToManager = true;         // The call manager does not take the call to be held by the peer.
+    unsigned m_uSavedChannelId = 0;             // To go back to when a conference command fails.
+    std::function<void()> m_deferredConference; // A conference command that came before the sound.
 
     // Transfers.
     ERole m_eRole = eBASIC_CALL;

@@ -98,6 +98,12 @@ void CCallCx::ConferenceCommand(unsigned uChannelId, bool bConference, bool bSil
         ReportConferenceResult(false, IsEstablished() ? "not in compatible role" : "call not connected");
         return;
     }
+    if (!m_bAcknowledged && !m_mediaNegotiation.IsMediaStreamEstablished())
+    {
+        SipCallTrace(eTRACE_DEBUG, "The conference waits for the answer in the ACK: there is no sound to mix yet.");
+        m_deferredConference = [=, this] { ConferenceCommand(uChannelId, bConference, bSilentHold); };
+        return;
+    }
     if (bSilentHold && !m_stream.PauseRtpAndVoice(true))
     {
         ReportConferenceResult(false, "cannot pause RTP and voice");

@@ -444,6 +444,10 @@ void CCallCx::EvAcknowledged(ISipSessionSvc&, void*, const CSipPacket& rAck)
     {
         NotifyCallObserver(ISipCallObserver::eINCOMING_CALL_ESTABLISHED);
     }
+    if (const auto confer = std::exchange(m_deferredConference, nullptr))
+    {
+        confer();
+    }
     SendBufferedReInvite();
 }
 

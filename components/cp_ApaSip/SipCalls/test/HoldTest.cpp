@@ -154,6 +154,19 @@ TEST_F(CHoldTest, AConferenceMovesTheHeldCallToItsChannel)
     EXPECT_EQ("both", Sound(call, 1));
 }
 
+TEST_F(CHoldTest, AConferenceWaitsForACallerWhoNamesHisMediaInTheAck)
+{
+    using CCommand = CCallMessageInfoConferenceCommandRequest;
+    SCall call = Invite("");
+    Lift(call);
+    Take();
+    Tell<CCommand>(call, 2u, CCommand::eCONFERENCE);
+    EXPECT_EQ("", Take());
+    Send(call, "ACK", Sdp());
+    EXPECT_EQ("<conference ", Take());
+    EXPECT_EQ("both", Sound(call, 2));
+}
+
 TEST_F(CHoldTest, TheCallOutlivesAnyOffer)
 {
     SCall call = ConnectIncoming();
