@@ -10,8 +10,6 @@
 namespace JxTech
 {
 
-static constexpr unsigned uMAX_RETRY_AFTER_SEC = 9;
-
 CSipAutomaticAnswererReqCtxSvc::CSipAutomaticAnswererReqCtxSvc(IEComUnknown* pSvc, uint16_t uStatusCode,
                                                                const char* pszReason,
                                                                std::unique_ptr<CHeaderList> pExtraHeaders,
@@ -90,7 +88,7 @@ SSipRefusal FindContactRefusal(const CSipPacket& rRequest)
     const bool bOne = pContact != nullptr && JxSucceeded(res) && pContact->GetNbNextHeaders() == 0 &&
                       pContact->GetNameAddr().GetUri() != nullptr;
     return bOne ? SSipRefusal()
-                : SSipRefusal{400, resFE_SIPUSERAGENT_INVALID_CONTACT, false,
+                : SSipRefusal{400, resFE_SIPUSERAGENT_INVALID_CONTACT, 0,
                               "Missing, Erroneous or Multiple Contact header field(s)"};
 }
 
@@ -99,10 +97,10 @@ CReqCtxCoreSvcPtr MakeSipRefuser(
     std::function<void(void* pOpaque, const CSipPacket& rRequest, JxResult resReason)> onRefused)
 {
     std::unique_ptr<CHeaderList> pHeaders;
-    if (rstRefusal.m_bRetryAfter)
+    if (rstRefusal.m_uMaxRetryAfterSec != 0)
     {
         auto pRetryAfter = std::make_unique<CSipHeader>(eHDR_RETRY_AFTER);
-        pRetryAfter->GetValue() = DrawRandom() % uMAX_RETRY_AFTER_SEC + 1;
+        pRetryAfter->GetValue() = DrawRandom() % rstRefusal.m_uMaxRetryAfterSec + 1;
         pHeaders = std::make_unique<CHeaderList>();
         pHeaders->Insert(std::move(pRetryAfter));
     }

@@ -50,7 +50,7 @@ struct SSipRefusal
 {
     uint16_t m_uStatusCode = 0; // 0: it does not.
     JxResult m_res = resS_OK;
-    bool m_bRetryAfter = false;        // The peer may try again in some seconds.
+    unsigned m_uMaxRetryAfterSec = 0;  // The peer may try again in so many seconds, or less. 0: it is not told.
     const char* m_pszReason = nullptr; // Null: the usual one.
 };
 // Of a request whose sender does not tell the one address where it is reached.

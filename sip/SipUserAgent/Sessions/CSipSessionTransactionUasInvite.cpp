@@ -19,8 +19,10 @@ JxResult CSipSessionTransactionUasInvite::AllowSendingRequest(ESipMethod eMethod
 
 SSipRefusal CSipSessionTransactionUasInvite::AllowReceivingRequest(ESipMethod eMethod) const
 {
+    constexpr unsigned uMAX_RETRY_AFTER_SEC = 10;
     const bool bAllowed = eMethod == eSIP_METHOD_BYE || m_eState == EState::eACCEPTED;
-    return bAllowed ? SSipRefusal() : SSipRefusal{uSERVER_ERROR, resFE_SIPUSERAGENT_REQUEST_PENDING, true};
+    return bAllowed ? SSipRefusal()
+                    : SSipRefusal{uSERVER_ERROR, resFE_SIPUSERAGENT_REQUEST_PENDING, uMAX_RETRY_AFTER_SEC};
 }
 
 bool CSipSessionTransactionUasInvite::CanHandlePacket(const CSipPacket& rPacket) const

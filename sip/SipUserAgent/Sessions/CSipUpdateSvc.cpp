@@ -99,8 +99,10 @@ SSipRefusal CSipUpdateSvc::FindRefusal(const CSipPacket& rUpdate) const
     }
     if (m_ePending != EPending::eNONE)
     {
+        constexpr unsigned uMAX_RETRY_AFTER_SEC = 9;
         const bool bGlare = m_ePending == EPending::eSENT;
-        return {static_cast<uint16_t>(bGlare ? 491 : 500), resFE_SIPUSERAGENT_REQUEST_PENDING, !bGlare};
+        return {static_cast<uint16_t>(bGlare ? 491 : 500), resFE_SIPUSERAGENT_REQUEST_PENDING,
+                bGlare ? 0 : uMAX_RETRY_AFTER_SEC};
     }
     return FindContactRefusal(rUpdate);
 }
