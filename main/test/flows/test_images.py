@@ -98,8 +98,7 @@ class Images(unittest.TestCase):
                 unit.wait_for_value("Conf.ScriptsStatsLastExportResult", "Success")
                 return (unit.folder / STORE / "now.cfg").read_text()
 
-            # The services register in any order.
-            settings = lambda script: sorted(line for line in script.splitlines() if not line.startswith("#"))
+            settings = lambda script: [line for line in script.splitlines() if not line.startswith("#")]
             for line in ("Fpu.MfpSelection[Index=2].MfpName=Mine", *ROWS):
                 unit.do(line)
             first = export()
