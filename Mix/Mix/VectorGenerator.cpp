@@ -233,7 +233,8 @@ JxResult CMixCommandDatabase::GetElementDefault(SUnalignedUInt16 uObject, int nP
 }
 
 JxResult VectorGenerator(const char* pszModuleIdentifier, char* pszText, ICommandDatabase& rDatabase,
-                         bool bAllowSymbols, SUnalignedUInt16& ruObject, CVector<CMixValue>& rvecValues)
+                         bool bAllowSymbols, SUnalignedUInt16& ruObject, CVector<CMixValue>& rvecValues,
+                         unsigned* puMissing)
 {
     static constexpr const char* apszSEPARATORS[] = {" ", nullptr};
 
@@ -282,8 +283,16 @@ JxResult VectorGenerator(const char* pszModuleIdentifier, char* pszText, IComman
             return resFE_UNEXPECTED;
         }
     }
-    const bool bComplete = elements.m_vecStates.Find(0, EInitState::eNONE) == elements.m_vecStates.GetSize();
-    return bComplete ? resS_OK : resFE_UNEXPECTED;
+    const unsigned uMissing = elements.m_vecStates.Find(0, EInitState::eNONE);
+    if (uMissing == elements.m_vecStates.GetSize())
+    {
+        return resS_OK;
+    }
+    if (puMissing != nullptr)
+    {
+        *puMissing = uMissing;
+    }
+    return resFE_UNEXPECTED;
 }
 
 } // namespace JxTech

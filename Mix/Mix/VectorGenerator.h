@@ -42,8 +42,10 @@ public:
 
 // Finds the object that the first word names, and fills a value for each of its elements: as written, or its default.
 // "-Name" is Name=1. The text is changed. With bAllowSymbols a number may be a symbol, which stays text.
-// resFE_UNEXPECTED for whatever is wrong; the object may be known by then.
+// resFE_UNEXPECTED for whatever is wrong; the object may be known by then. When nothing is wrong but that a value is
+// missing, *puMissing is the position of the first such element.
 JxResult VectorGenerator(const char* pszModuleIdentifier, char* pszText, ICommandDatabase& rDatabase,
-                         bool bAllowSymbols, SUnalignedUInt16& ruObject, CVector<CMixValue>& rvecValues);
+                         bool bAllowSymbols, SUnalignedUInt16& ruObject, CVector<CMixValue>& rvecValues,
+                         unsigned* puMissing = nullptr);
 
 } // namespace JxTech

@@ -197,8 +197,8 @@ void CCertService::StoreCertificateS(const CString& rstrFileName, const CBlob& r
     rReply.m_eSeverity = eSEV_INFO;
     if (const SVornMsgInfo* const pstFault = m_aStores[eType].Add(rstrFileName, rblobContent))
     {
-        BuildReply(rReply, *pstFault);
-        Notify(*pstFault);
+        BuildReply(rReply, *pstFault, {rstrFileName});
+        Notify(*pstFault, {rstrFileName});
         return;
     }
     m_pSupplier->ShowStores();

@@ -330,7 +330,7 @@ void CFpuUpdate::PrepareNewBank()
     if (m_rDatabase.WasSwitchCompleted())
     {
         // Another new bank would erase the firmware that was good.
-        End({eINSTALL_FAILURE, "the packs have changed over the restart"});
+        End({eINSTALL_FAILURE, "the new bank does not hold this update"});
         return;
     }
     if (m_rDatabase.HasTwoBanks())

@@ -22,7 +22,7 @@ constexpr SVornMsgInfo ms_stSLAVE_UNREGISTERED{"ClkSyncSlaveUnregistered", 70, e
 constexpr SVornMsgInfo ms_stCLOCK_DRIFT_DETECTED{"ClockDriftDetected", 80, eSEV_INFO};
 constexpr SVornMsgInfo ms_stMASTER_NOT_RESPONDING{"ClkSyncMasterNotResponding", 90, eSEV_ERROR};
 constexpr SVornMsgInfo ms_stMASTER_UNREACHABLE{"ClkSyncMasterUnreachable", 100, eSEV_ERROR};
-constexpr SVornMsgInfo ms_stNO_CONFIGURED_MASTER{"ClkSyncNoConfiguredMaster", 110, eSEV_ERROR};
+constexpr SVornMsgInfo ms_stNO_CONFIGURED_MASTER{"ClkSyncNoConfiguredMaster", 110, eSEV_INFO}; // Few want one.
 constexpr SVornMsgInfo ms_stMAX_SLAVES_REACHED{"ClkSyncMaxSlavesReached", 120, eSEV_ERROR};
 constexpr SVornMsgInfo ms_stUSING_REDUNDANT_MASTER{"ClkSyncUsingRedundantMaster", 130, eSEV_WARNING};
 constexpr SVornMsgInfo ms_stRETURN_TO_PRIMARY_MASTER{"ClkSyncReturnToPrimaryMaster", 140, eSEV_INFO};

@@ -289,9 +289,14 @@ JxResult CVornConfigCtrl::Execute(const CMixObjectInformation& rCommand, const C
     SUnalignedUInt16 uCommand = 0;
     CMixValue arguments;
     arguments.SetValueVector();
+    unsigned uMissing = rCommand.GetArgumentCount();
     if (JxFailed(VectorGenerator(m_rOwner.GetTextKey(), strLine.data(), database, true, uCommand,
-                                 arguments.GetValueVector())))
+                                 arguments.GetValueVector(), &uMissing)))
     {
+        if (uMissing < rCommand.GetArgumentCount())
+        {
+            m_rOwner.BuildReply(rReply, ms_stERR_ARGUMENT_MISSING, {rCommand.GetArgument(uMissing).GetIdentifier()});
+        }
         return resFE_MIX_SYNTAX;
     }
     return CMixManager::Instance()->ExecuteCommand(uCommand, &arguments, true, rReply.m_bValidateOnly, &rReply);

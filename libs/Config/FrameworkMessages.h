@@ -10,6 +10,7 @@ inline constexpr SVornMsgInfo ms_stOK_WRITTEN{"CsbOkWritten", 62010, eSEV_SUCCES
 inline constexpr SVornMsgInfo ms_stOK_EXECUTED{"CsbOkExecuted", 62020, eSEV_SUCCESS};
 inline constexpr SVornMsgInfo ms_stERR_FAILED{"CsbErrFailed", 62040, eSEV_ERROR};
 inline constexpr SVornMsgInfo ms_stERR_SYNTAX{"CsbErrSyntax", 62050, eSEV_ERROR}; // Scripts know it by its number.
+inline constexpr SVornMsgInfo ms_stERR_ARGUMENT_MISSING{"CsbErrArgumentMissing", 62055, eSEV_ERROR};
 inline constexpr SVornMsgInfo ms_stERR_RANGE{"CsbErrRange", 62060, eSEV_ERROR};
 inline constexpr SVornMsgInfo ms_stERR_EXISTS{"CsbErrExists", 62070, eSEV_ERROR};
 inline constexpr SVornMsgInfo ms_stERR_TABLE_FULL{"CsbErrTableFull", 62080, eSEV_ERROR};

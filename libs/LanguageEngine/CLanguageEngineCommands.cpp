@@ -47,10 +47,9 @@ bool CLanguageEngineCommands::IsBlank(std::string_view text)
     }
 }
 
-void CLanguageEngineCommands::BuildAssignationLine(const CVornConfigCommandId& rCommand, CString& rstrLine)
+CString CLanguageEngineCommands::BuildName(const CVornConfigObjectId& rObject)
 {
-    const CVornConfigObjectId& rObject = rCommand.GetObject();
-    CString strName = rObject.m_strService + '.' + rObject.m_strObject;
+    CString strName = rObject.m_strObject;
     if (!rObject.m_strKey.IsEmpty())
     {
         strName += '[' + rObject.m_strKey + ']';
@@ -59,7 +58,12 @@ void CLanguageEngineCommands::BuildAssignationLine(const CVornConfigCommandId& r
     {
         strName += '.' + rObject.m_strColumn;
     }
+    return strName;
+}
 
+void CLanguageEngineCommands::BuildAssignationLine(const CVornConfigCommandId& rCommand, CString& rstrLine)
+{
+    const CString strName = rCommand.GetObject().m_strService + '.' + BuildName(rCommand.GetObject());
     CString strLine = rCommand.GetText();
     if (rCommand.GetKind() == CVornConfigCommandId::EKind::eCOMMAND)
     {

@@ -37,6 +37,8 @@ public:
 
     static bool IsBlank(std::string_view text); // Holds no statement.
 
+    // As a line writes it behind the service: NetworkInterfaces[InterfaceName="Up link"].Priority
+    static CString BuildName(const CVornConfigObjectId& rObject);
     // The line that sets, runs or says the same again, with its CR LF.
     static void BuildAssignationLine(const CVornConfigCommandId& rCommand, CString& rstrLine);
 

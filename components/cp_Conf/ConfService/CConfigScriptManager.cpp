@@ -81,7 +81,7 @@ bool CConfigScriptManager::OnResult(bool bServiceAvailable, const CVornConfigObj
                                     const CString* pstrValue, CVornConfigRequestInfo reply)
 {
     const CString& rstrService = rStatement.m_strService;
-    const CString& rstrObject = rStatement.m_strObject;
+    const CString strObject = CLanguageEngineCommands::BuildName(rStatement);
     if (!bServiceAvailable)
     {
         m_rService.BuildReply(reply, ms_stSERVICE_NOT_AVAILABLE, {rstrService});
@@ -103,14 +103,14 @@ bool CConfigScriptManager::OnResult(bool bServiceAvailable, const CVornConfigObj
     if (pstrValue != nullptr)
     {
         const SLineMessages& rst = bFailed ? stASSIGN_FAILED : stASSIGN_WARNING;
-        m_rService.Notify(rst.m_stNotification, {m_strName, uLine, rstrService, rstrObject, *pstrValue, strReason});
-        m_rService.BuildReply(reply, rst.m_stReply, {rstrService, rstrObject, *pstrValue, strReason});
+        m_rService.Notify(rst.m_stNotification, {m_strName, uLine, rstrService, strObject, *pstrValue, strReason});
+        m_rService.BuildReply(reply, rst.m_stReply, {rstrService, strObject, *pstrValue, strReason});
     }
     else
     {
         const SLineMessages& rst = bFailed ? stEVALUATE_FAILED : stEVALUATE_WARNING;
-        m_rService.Notify(rst.m_stNotification, {m_strName, uLine, rstrService, rstrObject, strReason});
-        m_rService.BuildReply(reply, rst.m_stReply, {rstrService, rstrObject, strReason});
+        m_rService.Notify(rst.m_stNotification, {m_strName, uLine, rstrService, strObject, strReason});
+        m_rService.BuildReply(reply, rst.m_stReply, {rstrService, strObject, strReason});
     }
     return AccumulateResult(reply);
 }

@@ -292,7 +292,8 @@ TEST_F(CVornConfigurableTest, AnswersEachFaultByItsName)
         EXPECT_EQ(Set(rstCase.m_object, rstCase.m_pszValue), rstCase.m_pszReply)
             << rstCase.m_object.m_strObject.CStr() << rstCase.m_pszValue;
     }
-    EXPECT_EQ(Request({"Demo", "AddPeer", {}, {}}, "Port=1"), "CsbErrSyntax");
+    EXPECT_EQ(Request({"Demo", "AddPeer", {}, {}}, "Port=1"), "CsbErrArgumentMissing");
+    EXPECT_EQ(Request({"Demo", "AddPeer", {}, {}}, "Port=x"), "CsbErrSyntax");
     EXPECT_EQ(Request({"Demo", "Level", {}, {}}, "15"), "CsbErrSyntax") << "No answer as if it were written";
     EXPECT_EQ(Request({"Demo", "AddPeer", szMIX_PRIMITIVE_DELETEALLROWS, {}}, "Name=a"), "CsbErrNotFound")
         << "A command has no rows, and does not run";

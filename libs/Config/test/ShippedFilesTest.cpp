@@ -28,9 +28,9 @@ TEST(ShippedFiles, CatalogHasTheWordsOfTheConfigurationItself)
 {
     const CBoardCopy board;
     for (const SVornMsgInfo& rstMessage :
-         {ms_stOK_WRITTEN, ms_stOK_EXECUTED, ms_stERR_FAILED, ms_stERR_SYNTAX, ms_stERR_RANGE, ms_stERR_EXISTS,
-          ms_stERR_TABLE_FULL, ms_stERR_ROWS_FIXED, ms_stERR_NOT_FOUND, ms_stERR_WRITE_FORBIDDEN, ms_stERR_LOCKED,
-          ms_stCONFIG_FILE_BROKEN, ms_stCONFIG_NOT_SAVED})
+         {ms_stOK_WRITTEN, ms_stOK_EXECUTED, ms_stERR_FAILED, ms_stERR_SYNTAX, ms_stERR_ARGUMENT_MISSING,
+          ms_stERR_RANGE, ms_stERR_EXISTS, ms_stERR_TABLE_FULL, ms_stERR_ROWS_FIXED, ms_stERR_NOT_FOUND,
+          ms_stERR_WRITE_FORBIDDEN, ms_stERR_LOCKED, ms_stCONFIG_FILE_BROKEN, ms_stCONFIG_NOT_SAVED})
     {
         const CString strText = CVornCatalogManager::Instance()->GetMessageDisplayText("CP_None", "None", rstMessage,
                                                                                        eSTORAGE_ENTITY_COMPONENTS);
