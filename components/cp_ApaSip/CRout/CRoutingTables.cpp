@@ -49,6 +49,12 @@ SValueComplaints GetValueComplaints(unsigned uType)
                : SValueComplaints{uType, CRoutingTables::eCRITERIA_INVALID, CRoutingTables::eTRANSFORMATION_INVALID};
 }
 
+bool IsError(EComplaint eComplaint)
+{
+    return eComplaint != CRoutingTables::eNONE && eComplaint != CRoutingTables::eNOT_ONLY_PHONES &&
+           eComplaint != CRoutingTables::eSOURCE_CANNOT_CALL;
+}
+
 template <typename TTable>
 auto Rows(const TTable& rTable)
 {
@@ -206,9 +212,34 @@ EComplaint CRoutingTables::Check(const CMixOwnerRow_CRout_Route& rRow) const
     }
     // Of several sources the first decides.
     const bool bRedirects = GetInterfaceType(rRow.m_Destination.Get()) == CCallInterfaceId::nINT_TYPE_SIPREDIRECT;
-    return bRedirects && GetInterfaceType(rRow.m_SourceCriteria.Get()) != CCallInterfaceId::nINT_TYPE_SIP
-               ? eREDIRECT_NOT_FROM_SIP
-               : eNONE;
+    if (bRedirects && GetInterfaceType(rRow.m_SourceCriteria.Get()) != CCallInterfaceId::nINT_TYPE_SIP)
+    {
+        return eREDIRECT_NOT_FROM_SIP;
+    }
+    return EachSourceCanCall(rRow) ? eNONE : eSOURCE_CANNOT_CALL;
+}
+
+// Of a hunt's members one is enough. What leads on to other routes is not followed.
+bool CRoutingTables::EachSourceCanCall(const CMixOwnerRow_CRout_Route& rRow) const
+{
+    const CCallRouteRule route = MakeRule(rRow);
+    std::vector<CCallInterfaceId> vecDestinations{route.m_destination};
+    if (route.m_destination.GetType() == CCallInterfaceId::nINT_TYPE_HUNT)
+    {
+        CCallHuntTable hunts;
+        MakeRules(m_hunts, hunts);
+        const auto it = std::ranges::find(hunts, CString(route.m_destination.GetName()), &CCallHuntRule::m_strName);
+        if (it != hunts.end())
+        {
+            it->RemoveUnsupportedDestinations();
+            vecDestinations = it->m_vecDestinations;
+        }
+    }
+    return std::ranges::all_of(route.m_vecSources, [&](const CCallInterfaceId& rSource) {
+        return !rSource.IsCaller() || std::ranges::any_of(vecDestinations, [&](const CCallInterfaceId& rDestination) {
+            return !rDestination.IsCaller() || rSource.MayCall(rDestination);
+        });
+    });
 }
 
 EComplaint CRoutingTables::Check(const CMixOwnerRow_CRout_MappingType& rRow) const
@@ -271,7 +302,7 @@ void CRoutingTables::MakeRules(const TTable& rRows, CRuleTable<TRule>& rRules) c
 {
     for (const auto& rRow : Rows(rRows))
     {
-        if (const EComplaint eComplaint = Check(rRow); eComplaint == eNONE || eComplaint == eNOT_ONLY_PHONES)
+        if (const EComplaint eComplaint = Check(rRow); !IsError(eComplaint))
         {
             rRules.AppendRule(MakeRule(rRow));
         }

@@ -26,7 +26,8 @@ public:
         eNO_MAPPING_EXPRESSION = 50170,
         eNAME_TAKEN = 50180,
         eNOT_ONLY_PHONES = 50300, // A warning: the row makes its rule, without the others.
-        eREDIRECT_NOT_FROM_SIP = 50310
+        eREDIRECT_NOT_FROM_SIP = 50310,
+        eSOURCE_CANNOT_CALL = 50320 // A warning: calls from other sources go on.
     };
 
     // resFE_MIX_SYNTAX or resFE_MIX_VALUE_OUT_OF_RANGE for a text that this column of the group cannot take.
@@ -53,6 +54,7 @@ public:
 
 private:
     EComplaint Check(const CMixOwnerRow_CRout_Route& rRow) const;
+    bool EachSourceCanCall(const CMixOwnerRow_CRout_Route& rRow) const;
     EComplaint Check(const CMixOwnerRow_CRout_MappingType& rRow) const;
     EComplaint Check(const CMixOwnerRow_CRout_MappingExpression& rRow) const;
     EComplaint Check(const CMixOwnerRow_CRout_Hunt& rRow) const;

@@ -8,6 +8,27 @@
 namespace JxTech
 {
 
+namespace
+{
+
+bool IsSip(int nType)
+{
+    return nType == CCallInterfaceId::nINT_TYPE_SIP;
+}
+
+bool IsAnalog(int nType)
+{
+    return nType == CCallInterfaceId::nINT_TYPE_FXS || nType == CCallInterfaceId::nINT_TYPE_FXO;
+}
+
+bool IsDigital(int nType)
+{
+    return nType == CCallInterfaceId::nINT_TYPE_ISDN || nType == CCallInterfaceId::nINT_TYPE_R2 ||
+           nType == CCallInterfaceId::nINT_TYPE_EM;
+}
+
+} // namespace
+
 const char* CCallInterfaceId::GetTypeName() const
 {
     static constexpr const char* apszNAMES[] = {"",   "cm",  "route", "hunt", "sip",        "isdn",
@@ -19,6 +40,20 @@ void CCallInterfaceId::SetName(const char* pszName)
 {
     JX_ASSERT(pszName != nullptr);
     m_strName = pszName;
+}
+
+bool CCallInterfaceId::MayCall(const CCallInterfaceId& rDestination) const
+{
+    const int nDestination = rDestination.m_nType;
+    if (IsSip(m_nType))
+    {
+        return IsAnalog(nDestination) || IsDigital(nDestination);
+    }
+    if (IsDigital(m_nType))
+    {
+        return IsSip(nDestination) || IsDigital(nDestination);
+    }
+    return JX_ASSERT(IsAnalog(m_nType)) && IsSip(nDestination);
 }
 
 bool CCallInterfaceId::operator<(const CCallInterfaceId& rOther) const

@@ -38,6 +38,10 @@ public:
     void SetType(int nType) { m_nType = nType; }
     void Reset() { *this = {}; }
 
+    bool IsCaller() const { return m_nType >= nINT_TYPE_SIP && m_nType <= nINT_TYPE_EM; } // A gateway or a line.
+    // Every line reaches SIP; only digital ones reach each other. For callers only.
+    bool MayCall(const CCallInterfaceId& rDestination) const;
+
     bool operator==(const CCallInterfaceId& rOther) const = default;
     bool operator<(const CCallInterfaceId& rOther) const; // By type, then by name.
 

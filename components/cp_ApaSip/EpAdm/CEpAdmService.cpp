@@ -20,38 +20,10 @@ constexpr SVornMsgInfo ms_stENDPOINT_LOCK{"EndpointLock", 40, eSEV_INFO};
 constexpr SVornMsgInfo ms_stENDPOINT_FORCE_LOCK{"EndpointForceLock", 50, eSEV_INFO};
 constexpr SVornMsgInfo ms_stENDPOINT_UNLOCK{"EndpointUnlock", 60, eSEV_INFO};
 constexpr SVornMsgInfo ms_stUNIT_UNLOCK_DENIED{"UnitUnlockDenied", 70, eSEV_ERROR};
+constexpr SVornMsgInfo ms_stCALL_PATH_REFUSED{"CallPathRefused", 80, eSEV_WARNING};
+constexpr SVornMsgInfo ms_stCALL_LINE_UNUSABLE{"CallLineUnusable", 90, eSEV_WARNING};
 constexpr SVornMsgInfo ms_stENTERING_DRAINING_MODE{"EnteringDrainingMode", 60120, eSEV_INFO};
 constexpr SVornMsgInfo ms_stLEAVING_DRAINING_MODE{"LeavingDrainingMode", 60130, eSEV_INFO};
-
-bool IsSip(int nType)
-{
-    return nType == CCallInterfaceId::nINT_TYPE_SIP;
-}
-
-bool IsAnalog(int nType)
-{
-    return nType == CCallInterfaceId::nINT_TYPE_FXS || nType == CCallInterfaceId::nINT_TYPE_FXO;
-}
-
-bool IsDigital(int nType)
-{
-    return nType == CCallInterfaceId::nINT_TYPE_ISDN || nType == CCallInterfaceId::nINT_TYPE_R2 ||
-           nType == CCallInterfaceId::nINT_TYPE_EM;
-}
-
-// Every line reaches SIP; only digital ones reach each other.
-bool MayCall(int nSource, int nDestination)
-{
-    if (IsSip(nSource))
-    {
-        return IsAnalog(nDestination) || IsDigital(nDestination);
-    }
-    if (IsDigital(nSource))
-    {
-        return IsSip(nDestination) || IsDigital(nDestination);
-    }
-    return JX_ASSERT(IsAnalog(nSource)) && IsSip(nDestination);
-}
 
 // False, after an assertion, when it is there already.
 template <typename TObserver>
@@ -315,8 +287,20 @@ bool CEpAdmService::IsCallAllowed(CCall* pCall, unsigned uDstIndex)
     }
     const CCallInterfaceId& rSource = pCall->GetSrcCallPeer()->GetInterfaceId();
     const CCallInterfaceId& rDestination = pDstCallPeer->GetInterfaceId();
-    const auto isOpen = [this](const CCallInterfaceId& rId) { return IsSip(rId.GetType()) || IsEndpointUsable(rId); };
-    return MayCall(rSource.GetType(), rDestination.GetType()) && isOpen(rSource) && isOpen(rDestination);
+    const auto isOpen = [this](const CCallInterfaceId& rId) {
+        return rId.GetType() == CCallInterfaceId::nINT_TYPE_SIP || IsEndpointUsable(rId);
+    };
+    const SVornMsgInfo* pstRefusal = !rSource.MayCall(rDestination)              ? &ms_stCALL_PATH_REFUSED
+                                     : !isOpen(rSource) || !isOpen(rDestination) ? &ms_stCALL_LINE_UNUSABLE
+                                                                                 : nullptr;
+    if (pstRefusal != nullptr)
+    {
+        // The call manager waits for the answer, with all its calls.
+        PostToThread([this, pstRefusal, strSource = rSource.ToString(), strDestination = rDestination.ToString()] {
+            Notify(*pstRefusal, {strSource, strDestination});
+        });
+    }
+    return pstRefusal == nullptr;
 }
 
 bool CEpAdmService::IsEndpointUsable(const CCallInterfaceId& rId) const

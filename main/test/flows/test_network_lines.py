@@ -6,6 +6,7 @@ import unittest
 
 from peers import SipPeer
 from test_registrations import wait_for_registration
+from test_scripts import listen_to_syslog
 from unit import FAR_ADDRESS, PATIENCE, UNIT_ADDRESS, Unit, main
 
 
@@ -60,6 +61,17 @@ class NetworkLines(unittest.TestCase):
             unit.do("Port3 lift")
             unit.do("Port1 tone 1000", "Port3 hears 1000")
             unit.do("Port3 tone 1400", "Port1 hears 1400")
+
+    def test_a_call_that_can_never_go_out_is_told(self):
+        with Unit("mixed") as unit:
+            syslog = listen_to_syslog(unit)
+            start(unit)
+            unit.do("CRout.Route[Index=1].Destination=hunt-Network")
+            self.assertIn("Not all sources can call", unit.get("CRout.Route[Index=1].ConfigStatus"))
+            unit.do("CRout.ApplyConfig")
+            unit.do("Port1 lift", "Port1 hears 350+440")
+            unit.do("Port1 dial 05551234", "Port1 hears 480+620")
+            syslog.take("A call from fxs-Port1 to fxo-Port3 was refused: analog lines call SIP gateways only")
 
     def test_a_stranger_gets_no_line(self):
         with Unit("mixed") as unit:

@@ -271,6 +271,7 @@ TEST_F(CCRoutServiceTest, SaysWhatIsWrongWithARowAndMakesNoRuleOfIt)
         {"Route", {"SourceCriteria=fxs-1", "PropertiesCriteria=DateTime"}, 50190},
         {"Route", {"SourceCriteria=isdn-x, sip-gw", "Destination=sipredirect-r1"}, 50310},
         {"Route", {"SourceCriteria=sip-gw, isdn-x", "Destination=sipredirect-r1"}, 0},
+        {"Route", {"SourceCriteria=sip-gw, fxs-1", "Destination=fxo-1"}, 50320},
         {"MappingExpression", {"Name=m", "Criteria=cfb", "Transformation=national"}, 50160},
         {"MappingType", {"Name=lonely"}, 50170},
         {"MappingType", {"Name=m", "Criteria=OriginalDivertingReason", "Transformation=Ton"}, 0},
@@ -280,6 +281,8 @@ TEST_F(CCRoutServiceTest, SaysWhatIsWrongWithARowAndMakesNoRuleOfIt)
         {"Hunt", {"Name=h"}, 50000},
         {"Hunt", {"Name=h", "Destinations=fxs-1", "Causes="}, 50150},
         {"Hunt", {"Name=h", "Destinations=fxs-1, sip-gw", "Causes=", "SelectionAlgorithm=Simultaneous"}, 50300},
+        {"Route", {"SourceCriteria=fxs-1", "Destination=hunt-h"}, 50320},
+        {"Route", {"SourceCriteria=sip-gw, route-x", "Destination=hunt-h"}, 0},
         {"SipRedirect", {"DestinationHost=far"}, 50020},
     };
     std::map<std::string, int> rows;
@@ -296,9 +299,12 @@ TEST_F(CCRoutServiceTest, SaysWhatIsWrongWithARowAndMakesNoRuleOfIt)
                   strText.CStr());
     }
     EXPECT_EQ(Script("CRout.ApplyConfig"), "ApplyConfigHasWarnings");
-    EXPECT_EQ(ReadRules(), "1|User|sip-gw, "
-                           "isdn-x|None||sipredirect-r1||;\n1|m|OriginalDivertingReason|Ton;\n1|m|cfb|national|;\n1|h|"
-                           "fxs-1|Simultaneous|0|;\n\n\n\n\n");
+    EXPECT_EQ(
+        ReadRules(),
+        "1|User|sip-gw, "
+        "isdn-x|None||sipredirect-r1||;2|User|sip-gw, fxs-1|None||fxo-1||;3|User|fxs-1|None||"
+        "hunt-h||;4|User|sip-gw, route-x|None||hunt-h||;\n1|m|OriginalDivertingReason|Ton;\n1|m|cfb|national|;\n1|h|"
+        "fxs-1|Simultaneous|0|;\n\n\n\n\n");
 }
 
 TEST_F(CCRoutServiceTest, AutomaticRoutesNeedNoApply)
