@@ -140,8 +140,10 @@ JxResult CSipPersistentConnectionSvc::OnSendFailure(ISipRequestContext& rReqCtx,
     }
     // A server that is cut off does not hear that the call is over.
     const bool bUnheard = bPersistent && resReason == resFE_TIMEOUT && IsBye(rPacket);
-    // One that closes whatever brings the request, or never answers it, gets it twice.
-    if ((bLost || bUnheard) && !m_bCleared && std::ranges::count(m_vecpLost, &rReqCtx) == 0)
+    // Not without end: it may close whatever brings the request. A BYE can be lost twice, in the silence and then with
+    // the connection.
+    const int nRetries = IsBye(rPacket) ? 2 : 1;
+    if ((bLost || bUnheard) && !m_bCleared && std::ranges::count(m_vecpLost, &rReqCtx) < nRetries)
     {
         m_vecpLost.push_back(&rReqCtx);
         reRetryState = eRETRYING_ELSEWHERE;

@@ -306,11 +306,14 @@ TEST_F(CSipPersistentConnectionSvcTest, TheEndOfACallWaitsForItsConnection)
     EXPECT_NE(std::string::npos, bed.Take().find("up BYE "));
 }
 
-TEST_F(CSipPersistentConnectionSvcTest, TheEndOfACallThatASilentServerHasNotHeardGoesOverTheNextConnection)
+TEST_F(CSipPersistentConnectionSvcTest, TheEndOfACallOutlastsASilentServerAndTheEndOfItsConnection)
 {
-    bed.onSend = [](const CSipPacket&) { return resFE_TIMEOUT; };
+    bed.onSend = [bSilent = true](const CSipPacket&) mutable {
+        return std::exchange(bSilent, false) ? resFE_TIMEOUT : resFE_TAVIKFW_NET_SOCK_CONNECTIONLOST;
+    };
     bed.Send(MakePacket({.method = "BYE", .branch = "z9hG4bKbye", .peer = "192.0.2.1", .eTransport = eTCP}));
-    EXPECT_NE(std::string::npos, bed.Take().find("sip-error"));
+    bed.Run(500);
+    bed.Take();
     bed.pList->Disconnect(bed.vecpConnections[0]);
     bed.Run(20000);
     EXPECT_EQ(std::string::npos, bed.Take().find("BYE"));
