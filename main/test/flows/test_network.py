@@ -32,6 +32,12 @@ def play_machine_log():
     return log
 
 
+def with_a_switch(folder):
+    """A board whose two ports can be joined."""
+    board = folder / "dev/userport/userport0"
+    board.write_text(board.read_text().replace("flavor_id=9\n", "flavor_id=10\n"))
+
+
 def status(unit, name):
     return unit.get(f"Bni.NetworkInterfacesStatus[InterfaceName={name}].InterfaceStatus")
 
@@ -43,6 +49,15 @@ class Network(unittest.TestCase):
             subprocess.run("ip link set sw1 down".split(), check=True)
             wait_until(lambda: status(unit, "Lan1") == "LinkDown", "LinkDown")
             subprocess.run("ip link set sw1 up".split(), check=True)
+            wait_until(lambda: answers("sw1", UNIT_ADDRESS), "an answer")
+
+    def test_ports_are_joined_and_parted(self):
+        with Unit(prepare=with_a_switch) as unit:
+            for ports, joined in ("Bridge", True), ("Separate", False):
+                unit.do(f"MbPlk.PortsConfiguration={ports}")
+                unit.console.sendall(b"Reboot\n")
+                unit.connect()
+                self.assertEqual(bool(unit.beside("bridge link")), joined)
             wait_until(lambda: answers("sw1", UNIT_ADDRESS), "an answer")
 
     def test_leaves_no_daemon_when_it_is_killed(self):
