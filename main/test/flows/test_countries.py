@@ -15,6 +15,11 @@ def move_to(unit, country, dial_tone, *settings):
     unit.do("Port2 hangup")
 
 
+def let_strangers_out(unit):
+    """Over the network lines."""
+    unit.set('CRout.Route[Index=5].SourceCriteria="sip-default, sip-local"', "CRout.ApplyConfig")
+
+
 def be_called(unit, peer, *events):
     unit.events.forget()
     call = peer.dialog(caller=f'"Ada" <sip:555@{FAR_ADDRESS}>').invite()
@@ -26,6 +31,7 @@ def be_called(unit, peer, *events):
 class Countries(unittest.TestCase):
     def test_the_lines_work_in_another_country(self):
         with Unit("mixed") as unit:
+            let_strangers_out(unit)
             peer = SipPeer(unit)
             for country, dial_tone in ("Brazil1", "430"), ("Italy1", "430"), ("China1", "450"):
                 move_to(unit, country, dial_tone)
@@ -42,6 +48,7 @@ class Countries(unittest.TestCase):
 
     def test_a_call_is_refused_without_the_exchanges_dial_tone(self):
         with Unit("mixed") as unit:
+            let_strangers_out(unit)
             move_to(unit, "NorthAmerica1", "350+440", "Pots.FxoDialToneDetectionTimeout=1300")
             unit.do("Port3 dialtone 0")
             unit.do("Port4 dialtone 425")

@@ -208,6 +208,7 @@ TEST_F(CMwiSubscriptionListTest, AnEndThatOvertakesTheGrantHolds)
 
 TEST_F(CMwiSubscriptionListTest, NamesItsTransportWhereCallsDo)
 {
+    Listen(AddInterface("10.0.0.3"), 5060, eTCP);
     m_config.m_uTransports = eTCP;
     Subscribe();
     EXPECT_EQ("\"Ann\" <sip:100@10.0.0.1>", Sent(eHDR_CONTACT));
