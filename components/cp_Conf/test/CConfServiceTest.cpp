@@ -80,7 +80,8 @@ TEST_F(CConfServiceTest, AUserNeitherChoosesWhatRunsByItselfNorWhereSecretsGo)
     Set({"Aaa", "Users", "AccessRights", "UserName=ann"}, "User");
     for (const char* pszLine :
          {"Conf.ScriptGenericFileName=evil", "Conf.ScriptsDhcpDownloadEnable=Disable",
-          "Conf.ImageTransferSrvHostname=evil", "Conf.ScriptExport Content=AllConfig Url=file://start.cfg"})
+          "Conf.ImageTransferSrvHostname=evil", "Conf.ScriptExport Content=AllConfig Url=file://start.cfg",
+          "alias Key=Conf.ScriptExportServiceName"})
     {
         EXPECT_EQ(RunJob(pszLine, "ann"), eSCRIPTS_SCRIPT_FAILED) << pszLine;
         EXPECT_EQ(RunJob(pszLine), eSCRIPTS_SUCCESS) << pszLine;
