@@ -81,7 +81,7 @@ TEST_F(CConfServiceTest, AUserNeitherChoosesWhatRunsByItselfNorWhereSecretsGo)
     for (const char* pszLine :
          {"Conf.ScriptGenericFileName=evil", "Conf.ScriptsDhcpDownloadEnable=Disable",
           "Conf.ImageTransferSrvHostname=evil", "Conf.ScriptExport Content=AllConfig Url=file://start.cfg",
-          "alias Key=Conf.ScriptExportServiceName"})
+          "alias Key=Conf.ScriptExportServiceName", "Cert.DownloadCertificate FileUrl=tftp://127.0.0.1/a Type=Other"})
     {
         EXPECT_EQ(RunJob(pszLine, "ann"), eSCRIPTS_SCRIPT_FAILED) << pszLine;
         EXPECT_EQ(RunJob(pszLine), eSCRIPTS_SUCCESS) << pszLine;
