@@ -146,6 +146,7 @@ TEST_F(CDaemonTest, TakesNoneForDeadBecauseThereAreNoDescriptorsLeft)
     CDaemon daemon("test_daemon", "/vorn");
     daemon.SetPidFile("test.pid");
     EXPECT_EQ(resS_OK, daemon.Start(Arguments(szWELL_BEHAVED)));
+    EXPECT_TRUE(daemon.IsAlive()); // A sanitizer needs descriptors for the first look at each kind of object.
     rlimit stFormer;
     getrlimit(RLIMIT_NOFILE, &stFormer);
     const rlimit stNone{0, stFormer.rlim_max};
