@@ -79,22 +79,22 @@ constexpr SFeature ms_astFEATURES[] = {
 
 // What the kernel shall know of the connections that it follows. It may refuse each of them.
 constexpr SBaseRule ms_astTRACKING_RULES[] = {
-    // The files of TFTP and FTP come over connections of their own, which only the kernel's helpers know to belong to
-    // what was asked. Since Linux 4.7 it uses them where a rule says so; an older one needs no rules for it.
-    {{szRAW, "OUTPUT"}, {"-p", "udp", "--dport", "69", "-j", "CT", "--helper", "tftp"}},
-    {{szRAW, "OUTPUT"}, {"-p", "tcp", "--dport", "21", "-j", "CT", "--helper", "ftp"}},
-    {{szRAW, "PREROUTING"}, {"-p", "udp", "--dport", "69", "-j", "CT", "--helper", "tftp"}},
-    {{szRAW, "PREROUTING"}, {"-p", "tcp", "--dport", "21", "-j", "CT", "--helper", "ftp"}},
     // The unit repeats a SIP response that nobody acknowledges. When a new rule has shut its receiver out, that opens a
     // connection from inside, and whatever he sends would count as an answer. So the rules judge what has the mark 1,
     // until the unit asks him something: then it has the mark 2. In numbers: "SIP/", and the beginnings of REGISTER,
-    // INVITE, OPTIONS and SUBSCRIBE.
+    // INVITE, OPTIONS and SUBSCRIBE. This comes first: what the kernel has followed before it stays without a mark.
     {stOUTPUT,
      {"-p", "udp", "-m", "conntrack", "!", "--ctstatus", "CONFIRMED", "-m", "u32", "--u32", "28=0x5349502f", "-j",
       "CONNMARK", "--set-mark", "1"}},
     {stOUTPUT,
      {"-p", "udp", "-m", "connmark", "!", "--mark", "2", "-m", "u32", "--u32",
       "28=0x52454749,0x494e5649,0x4f505449,0x53554253", "-j", "CONNMARK", "--set-mark", "2"}},
+    // The files of TFTP and FTP come over connections of their own, which only the kernel's helpers know to belong to
+    // what was asked. Since Linux 4.7 it uses them where a rule says so; an older one needs no rules for it.
+    {{szRAW, "OUTPUT"}, {"-p", "udp", "--dport", "69", "-j", "CT", "--helper", "tftp"}},
+    {{szRAW, "OUTPUT"}, {"-p", "tcp", "--dport", "21", "-j", "CT", "--helper", "ftp"}},
+    {{szRAW, "PREROUTING"}, {"-p", "udp", "--dport", "69", "-j", "CT", "--helper", "tftp"}},
+    {{szRAW, "PREROUTING"}, {"-p", "tcp", "--dport", "21", "-j", "CT", "--helper", "ftp"}},
 };
 
 // The kernel loads the others by itself.

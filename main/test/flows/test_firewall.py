@@ -193,9 +193,13 @@ class Firewall(unittest.TestCase):
             unit.do("Lfw.ApplyConfig")
             while select.select([scanner.socket], (), (), 0)[0]:
                 scanner.socket.recv(1)
-            for _ in range(2):
-                self.assertEqual(refused(), first)
-                scanner.dialog("nobody").invite()
+
+            def is_shut_out():
+                call = scanner.dialog("nobody").invite().call_id
+                return call not in [refused() for _ in range(2)]
+
+            wait_until(is_shut_out, "the new rules")  # On a busy machine the next call may still come through.
+            self.assertTrue(is_shut_out(), "the refusals that the unit repeats have let him in again")
 
             unit.set(*REGISTER)
             scanner.answer(scanner.expect("REGISTER"), 200)
