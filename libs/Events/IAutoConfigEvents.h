@@ -12,6 +12,7 @@ namespace JxTech
 
 // What a network learns by DHCP, PPP or IPv6 auto-configuration. The events only name the network: the values stand
 // in the dispatcher, stored before the event is raised.
+// Heard by CConfService, CCwmpService, CDhcpService, CHocService, CIpRoutingService, CLedManager.
 class IAutoConfigEvents : public IVornEvents
 {
 public:

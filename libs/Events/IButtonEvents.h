@@ -5,6 +5,8 @@
 namespace JxTech
 {
 
+// Heard by CBniComponent, CLedManager and, through CVornConfigurable, the services with eFLAG_BUTTON or
+// eFLAG_PARTIAL_RESET.
 class IButtonEvents : public IVornEvents
 {
 public:

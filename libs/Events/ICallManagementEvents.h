@@ -5,6 +5,7 @@
 namespace JxTech
 {
 
+// Heard by CCdrService.
 class ICallManagementEvents : public IVornEvents
 {
 public:

@@ -5,6 +5,7 @@
 namespace JxTech
 {
 
+// Heard by C8021XClientMgr, CCwmpService, CSipEpService.
 class ICertificateEvents : public IVornEvents
 {
 public:

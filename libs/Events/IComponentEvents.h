@@ -5,6 +5,7 @@
 namespace JxTech
 {
 
+// Heard by CConfService, CFpuService, CLedManager, CScmManager.
 class IComponentEvents : public IVornEvents
 {
 public:

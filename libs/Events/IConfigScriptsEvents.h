@@ -6,6 +6,7 @@
 namespace JxTech
 {
 
+// Heard by CCwmpDownloads.
 class IConfigScriptsEvents : public IVornEvents
 {
 public:

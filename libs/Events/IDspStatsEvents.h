@@ -5,6 +5,7 @@
 namespace JxTech
 {
 
+// Heard by CSipEpService.
 class IDspStatsEvents : public IVornEvents
 {
 public:

@@ -6,6 +6,7 @@ namespace JxTech
 {
 
 // The files that users keep on the unit.
+// Heard by CFileService.
 class IFileSystemEvents : public IVornEvents
 {
 public:

@@ -6,6 +6,7 @@
 namespace JxTech
 {
 
+// Heard by CCwmpDownloads, CLedManager.
 class IFirmwarePackEvents : public IVornEvents
 {
 public:

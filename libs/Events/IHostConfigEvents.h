@@ -7,6 +7,7 @@
 namespace JxTech
 {
 
+// Heard by CCwmpService, CDhcpService.
 class IHostConfigEvents : public IVornEvents
 {
 public:

@@ -5,6 +5,7 @@
 namespace JxTech
 {
 
+// Heard by C8021XClientMgr, CConfService, CCwmpService, CSipEpService.
 class IHostEvents : public IVornEvents
 {
 public:

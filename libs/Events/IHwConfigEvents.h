@@ -6,6 +6,7 @@ namespace JxTech
 {
 
 // Board 0 is the main board.
+// Heard by CIpSyncService.
 class IHwConfigEvents : public IVornEvents
 {
 public:

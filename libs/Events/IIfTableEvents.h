@@ -7,6 +7,8 @@ namespace JxTech
 {
 
 // Links and IP networks. A link is named by the kernel's interface index too.
+// Heard by CBniService, CCwmpService, CDhcpService, CFilterService, CHocService, CIpRoutingService, CLedManager,
+// CLldpService, CLQosService, CSipEpService.
 class IIfTableEvents : public IVornEvents
 {
 public:

@@ -5,6 +5,7 @@
 namespace JxTech
 {
 
+// Heard by CCwmpService, CSipEpService.
 class INotificationEvents : public IVornEvents
 {
 public:

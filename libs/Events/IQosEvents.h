@@ -6,6 +6,7 @@ namespace JxTech
 {
 
 // How the packets of a service class are marked. bFromLldp: a switch has asked for it.
+// Heard by CIpSyncService, CMiptService, CSipEpService.
 class IQosEvents : public IVornEvents
 {
 public:

@@ -7,6 +7,7 @@ namespace JxTech
 {
 
 // States of the unit, its slots and its endpoints. Each is told when it has changed.
+// Heard by CEpAdmService, CLedManager.
 class ITelephonyAdminEvents : public IVornEvents
 {
 public:

@@ -5,6 +5,7 @@
 namespace JxTech
 {
 
+// Nobody listens.
 class IUnitManagementEvents : public IVornEvents
 {
 public:

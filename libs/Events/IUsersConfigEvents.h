@@ -6,6 +6,7 @@
 namespace JxTech
 {
 
+// Heard by CVornConfigurable.
 class IUsersConfigEvents : public IVornEvents
 {
 public:
