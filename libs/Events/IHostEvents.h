@@ -9,7 +9,7 @@ namespace JxTech
 class IHostEvents : public IVornEvents
 {
 public:
-    // The clock is set, or no longer so; it has moved by this much.
+    // The clock is set, or no longer so; it has moved by this much. One that was set and only jumps raises nothing.
     virtual void EvTimeSynchronizationChangedA(uint32_t uDays, uint32_t uMilliseconds, bool bSynchronized) {}
 };
 
