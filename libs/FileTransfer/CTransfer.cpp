@@ -3,9 +3,8 @@
 #include "Basic/JxAssert.h"
 #include "Basic/JxStringFormat.h"
 #include "Config/ReplaceFile.h"
+#include "FileTransfer/ServerRevocation.h"
 #include "Network/CSocketAddr.h"
-#include "NlmCore/VornDiagnosticTrace.h"
-#include "Pki/CCertificateChain.h"
 #include "platform/Root.h"
 
 #include <algorithm>
@@ -21,11 +20,11 @@ namespace
 
 using EError = CTransfer::EError;
 
+// The library counts each request after the first as a redirection. A login of NTLM begins anew with each connection,
+// and would never end with a server that closes them.
+constexpr long nMAX_LOGIN_STEPS = 5;
 constexpr long nTFTP_CONNECT_TIMEOUT_S = 10;
 constexpr long nTFTP_SILENCE_S = 120;
-constexpr unsigned uOCSP_TIMEOUT_S = 2;
-constexpr unsigned uMAX_CHAIN = 10; // A server could keep the thread busy with certificates that name dead responders.
-constexpr char szUSER_FOLDER[] = "admin";
 
 // What the library's results mean. Every other one is eTM_COULDNT_CONNECT, also those by which it tells that the server
 // has not answered in HTTP (an unsupported protocol) or has its own reason in TFTP (aborted by a callback).
@@ -59,6 +58,7 @@ constexpr struct
                     {CURLE_COULDNT_RESOLVE_HOST, CTransferManager::eTM_COULDNT_RESOLVE_HOST},
                     {CURLE_SSL_CERTPROBLEM, CTransferManager::eTM_AUTH_FAILED},
                     {CURLE_LOGIN_DENIED, CTransferManager::eTM_AUTH_FAILED},
+                    {CURLE_TOO_MANY_REDIRECTS, CTransferManager::eTM_AUTH_FAILED},
                     {CURLE_TFTP_NOSUCHUSER, CTransferManager::eTM_AUTH_FAILED},
                     {CURLE_OPERATION_TIMEDOUT, CTransferManager::eTM_TIMEOUT},
                     {CURLE_REMOTE_ACCESS_DENIED, CTransferManager::eTM_FILE_NOT_FOUND},
@@ -82,44 +82,11 @@ EError ConvertCurlCodeToTransferManagerError(CURLcode eResult)
     return CTransferManager::eTM_COULDNT_CONNECT;
 }
 
-constexpr struct
-{
-    JxResult m_res;
-    ITransferCallback::EOcspStatus m_eStatus;
-    const char* m_pszStatus;
-} ms_astOCSP_STATUSES[] = {
-    {resS_OK, ITransferCallback::eOCSP_STATUS_GOOD, "Good"},
-    {resFE_TAVIKFW_OCSP_REVOKED, ITransferCallback::eOCSP_STATUS_REVOKED, "Revoked"},
-    {resFE_TAVIKFW_OCSP_UNREACHABLE, ITransferCallback::eOCSP_STATUS_RESPONDER_UNREACHABLE, "Unreachable"},
-    {resFE_TAVIKFW_OCSP_INVALIDURL, ITransferCallback::eOCSP_STATUS_INVALID_URL, "Unreachable"},
-    {resFE_TAVIKFW_OCSP_UNKNOWNRESPONDER, ITransferCallback::eOCSP_STATUS_UNKNOWN_RESPONDER, "Unreachable"},
-    {resFE_TAVIKFW_OCSP_INVALIDRESPONSE, ITransferCallback::eOCSP_STATUS_INVALID_RESPONSE, "Unreachable"},
-    {resFE_TAVIKFW_OCSP_NOVALIDSTATUS, ITransferCallback::eOCSP_STATUS_NO_VALID_STATUS, "Unreachable"},
-    {resFE_TAVIKFW_OCSP_STATUSUNKNOWN, ITransferCallback::eOCSP_STATUS_UNKNOWN,
-     "Unknown"}}; // Also for every other result.
-
-constexpr struct
-{
-    std::string_view m_prefix;
-    EVornStorageType m_eType;
-} ms_astSTORES[] = {{"Persistent:", eSTORAGE_TYPE_PERSISTENT},
-                    {"Volatile:", eSTORAGE_TYPE_VOLATILE},
-                    {"External:", eSTORAGE_TYPE_EXTERNAL}};
-
 // The unit has no ticket for Negotiate, which the library would try first and leave it at that.
 unsigned long GetLoginMethods()
 {
     constexpr unsigned long uMETHODS = CURLAUTH_ANY & ~CURLAUTH_NEGOTIATE;
     return EVP_default_properties_is_fips_enabled(nullptr) == 1 ? uMETHODS & ~CURLAUTH_DIGEST : uMETHODS;
-}
-
-// Replaces "%XX" as the library will, for a check of what it will really open.
-CString DecodeUrl(const CString& rstrText)
-{
-    int nSize = 0;
-    const COwned<char, curl_free> spText(
-        curl_easy_unescape(nullptr, rstrText.CStr(), static_cast<int>(rstrText.GetSize()), &nSize));
-    return spText == nullptr ? CString() : CString(std::string_view(spText.get(), nSize));
 }
 
 CString EscapeUrl(std::string_view text, std::string_view escaped)
@@ -218,6 +185,7 @@ void CTransfer::Prepare()
         break;
     default:
         Set(CURLOPT_HTTPAUTH, GetLoginMethods());
+        Set(CURLOPT_MAXREDIRS, nMAX_LOGIN_STEPS);
         if (!m_config.m_strUserAgent.IsEmpty())
         {
             Set(CURLOPT_USERAGENT, m_config.m_strUserAgent.CStr());
@@ -294,34 +262,6 @@ CString CTransfer::BuildUrl()
     // Operators may have typed "%20" themselves. In HTTP a "?" starts the query.
     strUrl += EscapeUrl('/' + m_config.m_strPath + '/' + m_config.m_strFileName, IsHttp() ? " #<>" : " #<>?");
     return strUrl;
-}
-
-std::optional<SStoreFile> FindStoreFile(const CTransferConfiguration& rConfig)
-{
-    const CString strFolder = DecodeUrl(rConfig.m_strPath);
-    const CString strFile = DecodeUrl(rConfig.m_strFileName);
-    CString strName = strFolder.IsEmpty() ? strFile : strFolder + '/' + strFile;
-    EVornStorageType eType = eSTORAGE_TYPE_PERSISTENT;
-    for (const auto& [prefix, eStore] : ms_astSTORES)
-    {
-        if (JxStringCaseCompareLength(strName.CStr(), prefix.data(), prefix.size()) == 0)
-        {
-            strName.Erase(0, prefix.size());
-            eType = eStore;
-            break;
-        }
-    }
-    strName.TrimLeftSide('/');
-
-    CString strPath;
-    VornMakeRepositoryDir(eType, eSTORAGE_CLASS_USER, eSTORAGE_ENTITY_USER, szUSER_FOLDER);
-    if (strName.View().find('\0') != std::string_view::npos ||
-        !VornGetValidatedRepositoryPath(eType, eSTORAGE_CLASS_USER, eSTORAGE_ENTITY_USER, szUSER_FOLDER, strName.CStr(),
-                                        strPath))
-    {
-        return std::nullopt;
-    }
-    return SStoreFile{eType, strName, strPath};
 }
 
 CString CTransfer::BuildFileUrl()
@@ -431,76 +371,13 @@ int CTransfer::OnConnected(void* pThis, char*, char*, int, int)
     const curl_tlssessioninfo* pstSession = nullptr;
     curl_easy_getinfo(rThis.m_spHandle.get(), CURLINFO_TLS_SSL_PTR, &pstSession);
     if (pstSession == nullptr || pstSession->internals == nullptr ||
-        rThis.IsServerRefused(static_cast<const SSL*>(pstSession->internals)))
+        IsServerRevoked(static_cast<const SSL*>(pstSession->internals), rThis.m_config, rThis.m_strService,
+                        rThis.m_rThread))
     {
         rThis.m_eError = CTransferManager::eTM_UNTRUSTED_CERTIFICATE;
         return CURL_PREREQFUNC_ABORT;
     }
     return CURL_PREREQFUNC_OK;
-}
-
-bool CTransfer::IsServerRefused(const SSL* pSsl) const
-{
-    // Not what the server has sent: that may hold a stranger by the name of the issuer.
-    CCertificateChain chain;
-    CVector<CCertificate> vecChain;
-    if (JxFailed(chain.Set(SSL_get0_verified_chain(pSsl))))
-    {
-        return true;
-    }
-    chain.Extend(&m_config.m_vecCertificates, true, false);
-    chain.GetCertificates(&vecChain);
-    if (vecChain.GetSize() > uMAX_CHAIN)
-    {
-        return true;
-    }
-    for (unsigned u = 1; u < vecChain.GetSize(); ++u)
-    {
-        const JxResult res = CheckRevocation(*vecChain[u - 1], *vecChain[u]);
-        if (res == resFE_TAVIKFW_OCSP_REVOKED ||
-            (JxFailed(res) && m_config.m_eOcspMode == CTransferConfiguration::eOCSP_MANDATORY))
-        {
-            return true;
-        }
-    }
-    return false;
-}
-
-JxResult CTransfer::CheckRevocation(const CCertificate& rSubject, const CCertificate& rIssuer) const
-{
-    m_rThread.IAmAlive(); // The responder's name may take long to resolve.
-    const auto pConfigured = std::ranges::find(m_config.m_vecCertificates, rIssuer);
-    const unsigned uConfigured = pConfigured - m_config.m_vecCertificates.begin();
-    CString strUrl;
-    if (uConfigured < std::min(m_config.m_vecCertificates.GetSize(), m_config.m_vecOcspUrls.GetSize()))
-    {
-        strUrl = *m_config.m_vecOcspUrls[uConfigured];
-    }
-    const JxResult res =
-        rSubject.VerifyRevocationWithOcsp(&rIssuer, m_config.m_vecCertificates, &strUrl, uOCSP_TIMEOUT_S);
-
-    const auto pstStatus = std::find_if(std::begin(ms_astOCSP_STATUSES), std::end(ms_astOCSP_STATUSES) - 1,
-                                        [res](const auto& rstStatus) { return rstStatus.m_res == res; });
-    CCertificateSubject subject;
-    CString strName;
-    bool bFound = false;
-    rSubject.GetSubject(&subject);
-    subject.GetName(CCertificateName::eCOMMON_NAME, &strName, &bFound);
-    CBlob blobSerial;
-    rSubject.GetSerialNumber(&blobSerial);
-    CString strSerial;
-    for (const uint8_t uByte : blobSerial.Span())
-    {
-        strSerial.Format(strSerial.GetSize(), "%02X", uByte);
-    }
-    VornDiagnosticTrace(ePACKAGE_FILE_TRANSFER, eTRACE_WARNING,
-                        "OCSP responder(%s) returned status(%s) for certificate with subject(%s) and serial(%s)",
-                        strUrl.CStr(), pstStatus->m_pszStatus, strName.CStr(), strSerial.CStr());
-    if (const auto spCallback = QueryCtrl<ITransferCallback>(m_strService))
-    {
-        spCallback->NotifyOcspStatusA(strUrl, strName, strSerial, pstStatus->m_eStatus);
-    }
-    return res;
 }
 
 } // namespace JxTech

@@ -6,7 +6,6 @@
 #include "FileTransfer/ITransferCallback.h"
 
 #include <curl/curl.h>
-#include <openssl/types.h>
 
 namespace JxTech
 {
@@ -56,8 +55,6 @@ private:
 
     bool IsHttp() const { return m_config.m_eProtocol == CTransferConfiguration::ePROTOCOL_HTTP || IsHttps(); }
     bool IsHttps() const { return m_config.m_eProtocol == CTransferConfiguration::ePROTOCOL_HTTPS; }
-    bool IsServerRefused(const SSL* pSsl) const;
-    JxResult CheckRevocation(const CCertificate& rSubject, const CCertificate& rIssuer) const;
 
     // The library calls these with the transfer as pThis.
     static size_t OnReadData(char* pBuffer, size_t uSize, size_t uCount, void* pThis);
