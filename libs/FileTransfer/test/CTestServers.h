@@ -14,8 +14,9 @@ namespace JxTech
 {
 
 // Small servers for the files of one folder, on ports of the kernel's choice. They ask "user" for the password "secret"
-// below "private/", and in FTP for every login. HTTP: "broken" answers 500, "cut" and "silent" what they say. TFTP:
-// "broken" is an error that the protocol does not know.
+// below "private/", and in FTP for every login. HTTP: "broken" answers 500, "cut" and "silent" what they say, and below
+// "ntlm/" each connection is closed before its login is complete. TFTP: "broken" is an error that the protocol does not
+// know.
 //
 // HTTPS takes "server", "server.key" and "intermediate" from the folder; "openssl ocsp" answers from its "index".
 class CTestServers

@@ -260,6 +260,13 @@ TEST_F(CTransferManagerTest, TellsWhyATransferFailed)
     EXPECT_EQ(100u, blobRead.GetSize());
 }
 
+TEST_F(CTransferManagerTest, DoesNotFloodAServerThatClosesEachConnectionOfALogin)
+{
+    const CTestServers servers(m_folder.GetPath());
+    EXPECT_EQ(M::eTM_AUTH_FAILED, m_requester.Download(servers.Http("ntlm/a", "user:secret@")));
+    EXPECT_LE(m_folder.Read("requests").GetSize(), 10 * sizeof "ntlm/a");
+}
+
 TEST_F(CTransferManagerTest, EnciphersWhatLeavesTheUnit)
 {
     const CTestServers servers(m_folder.GetPath());

@@ -20,6 +20,11 @@ class Http(http.server.SimpleHTTPRequestHandler):
             self.send_header('WWW-Authenticate', 'Basic realm="r"')
             self.send_header('Content-Length', '0')
             self.end_headers()
+        elif name.startswith('ntlm/'):
+            self.send_response(401)
+            self.send_header('WWW-Authenticate', 'NTLM')
+            self.send_header('Content-Length', '0')
+            self.end_headers()
         else:
             super().do_GET()
     def log_message(self, *arguments): pass
