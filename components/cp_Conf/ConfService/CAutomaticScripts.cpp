@@ -215,9 +215,18 @@ void CAutomaticScripts::SchedulePeriodicExecution()
 // when that begins.
 bool CAutomaticScripts::IsPeriodicRunEarly()
 {
-    const int64_t nEarlyMs = m_nPeriodicDueMs - GetLocalClockMs();
+    const uint64_t uEarlyMs = GetEarlyMs(m_nPeriodicDueMs, GetLocalClockMs());
     return m_rService.GetProvision().GetScriptsSchedule().m_eTimeUnit == IConfProvision::SSchedule::eDAYS &&
-           0 < nEarlyMs && nEarlyMs < CTime::uMS_PER_DAY && JxSucceeded(StartTimer(eTIMER_PERIODIC, nEarlyMs));
+           uEarlyMs != 0 && JxSucceeded(StartTimer(eTIMER_PERIODIC, uEarlyMs));
+}
+
+// After a start with an empty battery the clock may have moved by years: then the next such hour counts.
+uint64_t CAutomaticScripts::GetEarlyMs(int64_t nDueMs, int64_t nNowMs)
+{
+    constexpr int64_t nDAY_MS = CTime::uMS_PER_DAY;
+    constexpr int64_t nMAX_LATE_MS = 2 * uHOUR_MS; // Summer time may have skipped the hour itself.
+    const int64_t nUntilHourMs = ((nDueMs - nNowMs) % nDAY_MS + nDAY_MS) % nDAY_MS;
+    return nUntilHourMs < nDAY_MS - nMAX_LATE_MS ? nUntilHourMs : 0;
 }
 
 uint64_t CAutomaticScripts::GetPeriodicDelayMs(const IConfProvision::SSchedule& rstSchedule, uint32_t uLocalTimeOfDayMs,

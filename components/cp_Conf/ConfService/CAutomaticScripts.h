@@ -35,6 +35,8 @@ public:
     void SchedulePeriodicExecution();
     static uint64_t GetPeriodicDelayMs(const IConfProvision::SSchedule& rstSchedule, uint32_t uLocalTimeOfDayMs,
                                        bool bRanToday);
+    // What a daily run still waits for its hour when its timer has ended. Both times are by the local clock.
+    static uint64_t GetEarlyMs(int64_t nDueMs, int64_t nNowMs);
 
 private:
     enum ETimer : unsigned

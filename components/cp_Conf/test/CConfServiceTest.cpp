@@ -243,4 +243,22 @@ TEST(CAutomaticScripts, ADailyRunFallsOnItsHour)
         24 * uHOUR);
 }
 
+TEST(CAutomaticScripts, ADailyRunAwaitsItsHourHoweverFarTheClockHasMoved)
+{
+    constexpr int64_t nHOUR = 3600000;
+    constexpr int64_t nYEARS = 5 * 365 * 24 * nHOUR;
+    constexpr int64_t nDUE = 3 * nYEARS + 3 * nHOUR;
+    for (const auto& [nNow, uEarly] : {std::pair{nDUE, uint64_t{0}},
+                                       {nDUE - 1, 1},
+                                       {nDUE + nHOUR, 0},
+                                       {nDUE + 10 * nHOUR, 14 * nHOUR},
+                                       {nDUE + nYEARS, 0},
+                                       {nDUE + nYEARS - nHOUR, nHOUR},
+                                       {nDUE - nYEARS + 1, 0},
+                                       {nDUE - nYEARS - 5 * nHOUR, 5 * nHOUR}})
+    {
+        EXPECT_EQ(CAutomaticScripts::GetEarlyMs(nDUE, nNow), uEarly) << nNow - nDUE;
+    }
+}
+
 } // namespace JxTech
