@@ -190,7 +190,7 @@ JxResult CSipContext::HandlePacket(const CSipPacket& rPacket)
     }
     if (pOwner == nullptr)
     {
-        if (!rPacket.IsRequest() || rPacket.GetRequestLine()->GetMethod() != eSIP_METHOD_ACK)
+        if (!rPacket.IsRequest(eSIP_METHOD_ACK))
         {
             JxTrace2(nullptr, g_stSipNode<CSipContext>,
                      "CSipContext(%p)::HandlePacket-No service available to handle the received packet (%p)", this,

@@ -72,8 +72,7 @@ std::vector<CEComPtr<ISipDialogMatcher>> CSipDialogMatcherList::GetDialogMatcher
 
 JxResult CSipDialogMatcherList::OnPacketReceived(const CSipPacket& rPacket)
 {
-    const CSipHeader* pCallId = rPacket.GetHeaderList().Get(eHDR_CALL_ID);
-    const std::string_view callId = pCallId == nullptr ? std::string_view() : pCallId->GetValue().View();
+    const std::string_view callId = rPacket.GetFirstWord(eHDR_CALL_ID);
 
     // A matcher may take others out of the list before it refuses: those are not asked any more.
     for (const CEComPtr<ISipDialogMatcher>& rMatcher : GetDialogMatchers(callId))

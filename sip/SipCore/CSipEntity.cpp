@@ -28,7 +28,7 @@ void CSipEntity::InternalEvPacketReceived(const CSipPacket& rPacket)
         return;
     }
     // Close behind its INVITE, a CANCEL has passed the transactions before there was one to match it.
-    const bool bCancel = rPacket.IsRequest() && rPacket.GetRequestLine()->GetMethod() == eSIP_METHOD_CANCEL;
+    const bool bCancel = rPacket.IsRequest(eSIP_METHOD_CANCEL);
     if (!bCancel || CSipTransaction::ms_pTransactionMgr->EvPacketReceived(rPacket, false) != resS_OK)
     {
         ms_pCoreUser->EvPacketReceived(rPacket);

@@ -15,16 +15,9 @@ namespace
 
 constexpr uint16_t uREQUEST_TIMEOUT = 408;
 
-// Null: the header or its tag is missing.
-const CToken* GetTag(const CSipPacket& rPacket, ESipHeaderType eType)
+std::optional<std::string_view> GetRemoteTag(const CSipPacket& rPacket)
 {
-    const CSipHeader* pHeader = rPacket.GetHeaderList().Get(eType);
-    return pHeader == nullptr ? nullptr : pHeader->GetParam("tag");
-}
-
-const CToken* GetRemoteTag(const CSipPacket& rPacket)
-{
-    return GetTag(rPacket, rPacket.IsRequest() ? eHDR_FROM : eHDR_TO);
+    return rPacket.GetTag(rPacket.IsRequest() ? eHDR_FROM : eHDR_TO);
 }
 
 bool IsProvisional(const CSipPacket& rPacket)
@@ -75,10 +68,8 @@ bool CSipForkedDialogGrouper::IsActiveFor(const CSipPacket& rRequest) const
         }
         return m_initialRequest.Get() == &rRequest;
     }
-    const CSipHeader* pCallId = rRequest.GetHeaderList().Get(eHDR_CALL_ID);
-    const CToken* ptokTag = GetTag(rRequest, eHDR_FROM);
-    return pCallId != nullptr && ptokTag != nullptr && pCallId->GetValue().View() == m_tokCallId.View() &&
-           ptokTag->View() == m_tokLocalTag.View();
+    return rRequest.GetFirstWord(eHDR_CALL_ID) == m_tokCallId.View() &&
+           rRequest.GetTag(eHDR_FROM) == m_tokLocalTag.View();
 }
 
 JxResult CSipForkedDialogGrouper::Activate(const CSipPacket& rRequest)
@@ -89,12 +80,11 @@ JxResult CSipForkedDialogGrouper::Activate(const CSipPacket& rRequest)
                  "CSipForkedDialogGrouper(%p)::Activate- originator context has been cleared.", this);
         return resFE_INVALID_STATE;
     }
-    const CSipHeader* pCSeq = rRequest.GetHeaderList().Get(eHDR_CSEQ);
-    const CSipHeader* pCallId = rRequest.GetHeaderList().Get(eHDR_CALL_ID);
-    const CToken* ptokTag = GetTag(rRequest, eHDR_FROM);
+    const std::string_view callId = rRequest.GetFirstWord(eHDR_CALL_ID);
+    const std::string_view sequenceNumber = rRequest.GetFirstWord(eHDR_CSEQ);
+    const std::optional<std::string_view> tag = rRequest.GetTag(eHDR_FROM);
     const bool bGroupsResponses = m_tokCreatingMethod.IsEmpty();
-    if (!rRequest.IsRequest() || pCallId == nullptr || pCallId->GetValue().IsEmpty() || ptokTag == nullptr ||
-        (bGroupsResponses && (pCSeq == nullptr || pCSeq->GetValue().IsEmpty())))
+    if (!rRequest.IsRequest() || callId.empty() || !tag || (bGroupsResponses && sequenceNumber.empty()))
     {
         JxTrace2(nullptr, g_stSipNode<CSipForkedDialogGrouper>,
                  "CSipForkedDialogGrouper(%p)::Activate- Missing or invalid CSeq, Call-ID or From in %p.", this,
@@ -105,11 +95,11 @@ JxResult CSipForkedDialogGrouper::Activate(const CSipPacket& rRequest)
     if (bGroupsResponses)
     {
         m_initialRequest = CSipPacketPtr::Share(&rRequest);
-        m_tokSequenceNumber = pCSeq->GetValue();
+        m_tokSequenceNumber = CString(sequenceNumber);
         m_tokCreatingMethod = rRequest.GetRequestLine()->GetMethodToken();
     }
-    m_tokCallId = pCallId->GetValue();
-    m_tokLocalTag = *ptokTag;
+    m_tokCallId = CString(callId);
+    m_tokLocalTag = CString(*tag);
     if (JxFailed(m_originatorContext->SetForkedDialogGrouper(shared_from_this())))
     {
         JxTrace2(nullptr, g_stSipNode<CSipForkedDialogGrouper>,
@@ -122,11 +112,9 @@ JxResult CSipForkedDialogGrouper::Activate(const CSipPacket& rRequest)
 
 bool CSipForkedDialogGrouper::DoIdentifiersMatch(const CSipPacket& rPacket) const
 {
-    const CSipHeader* pCallId = rPacket.GetHeaderList().Get(eHDR_CALL_ID);
     const CSipHeader* pCSeq = rPacket.GetHeaderList().Get(eHDR_CSEQ);
-    const CToken* ptokLocalTag = GetTag(rPacket, m_initialRequest ? eHDR_FROM : eHDR_TO);
-    return pCallId != nullptr && pCSeq != nullptr && ptokLocalTag != nullptr &&
-           pCallId->GetValue().View() == m_tokCallId.View() && ptokLocalTag->View() == m_tokLocalTag.View() &&
+    return rPacket.GetFirstWord(eHDR_CALL_ID) == m_tokCallId.View() &&
+           rPacket.GetTag(m_initialRequest ? eHDR_FROM : eHDR_TO) == m_tokLocalTag.View() && pCSeq != nullptr &&
            pCSeq->GetSecondValue().View() == m_tokCreatingMethod.View();
 }
 
@@ -134,7 +122,7 @@ bool CSipForkedDialogGrouper::MatchResponse(const CSipPacket& rResponse) const
 {
     if (!m_initialRequest || !DoIdentifiersMatch(rResponse) || m_eState == EState::eFAILED ||
         (m_eState == EState::eSUCCEEDED && !IsSuccess(rResponse)) ||
-        rResponse.GetHeaderList().Get(eHDR_CSEQ)->GetValue().View() != m_tokSequenceNumber.View())
+        rResponse.GetFirstWord(eHDR_CSEQ) != m_tokSequenceNumber.View())
     {
         return false;
     }
@@ -165,13 +153,13 @@ CSipForkedDialogGrouper::SDialog* CSipForkedDialogGrouper::FindDialog(const CStr
 
 JxResult CSipForkedDialogGrouper::OnPacketReceived(const CSipPacket& rPacket)
 {
-    const CToken* ptokRemoteTag = GetRemoteTag(rPacket);
-    if (!MatchPacket(rPacket) || (ptokRemoteTag == nullptr && !IsFailure(rPacket)))
+    const std::optional<std::string_view> remoteTag = GetRemoteTag(rPacket);
+    if (!MatchPacket(rPacket) || (!remoteTag && !IsFailure(rPacket)))
     {
         return resFE_FAIL;
     }
     const std::shared_ptr<CSipForkedDialogGrouper> pSelf = shared_from_this();
-    const CString strRemoteTag = ptokRemoteTag == nullptr ? CString() : CString(*ptokRemoteTag);
+    const CString strRemoteTag(remoteTag.value_or(""));
 
     if (m_vecDialogs.empty())
     {
@@ -260,14 +248,15 @@ void CSipForkedDialogGrouper::OnSuccess(const CString& rstrRemoteTag)
 JxResult CSipForkedDialogGrouper::ContextCreated(ISipContext& rNewContext, const CSipPacket& rPacket, void* pOpaque)
 {
     const std::shared_ptr<CSipForkedDialogGrouper> pSelf = shared_from_this();
-    const CToken* ptokRemoteTag = GetRemoteTag(rPacket);
-    if (ptokRemoteTag == nullptr)
+    const std::optional<std::string_view> remoteTag = GetRemoteTag(rPacket);
+    if (!remoteTag)
     {
         JxTrace2(nullptr, g_stSipNode<CSipForkedDialogGrouper>,
                  "CSipForkedDialogGrouper(%p)::ContextCreated-Invalid packet (%p)", this, &rPacket);
         return resFE_INVALID_ARGUMENT;
     }
-    if (FindDialog(*ptokRemoteTag) != nullptr)
+    const CString strRemoteTag(*remoteTag);
+    if (FindDialog(strRemoteTag) != nullptr)
     {
         JxTrace2(nullptr, g_stSipNode<CSipForkedDialogGrouper>,
                  "CSipForkedDialogGrouper(%p)::ContextCreated-Dialog already exist (%p)", this, &rPacket);
@@ -284,10 +273,10 @@ JxResult CSipForkedDialogGrouper::ContextCreated(ISipContext& rNewContext, const
     }
 
     // The context may be given up while it takes the packet: it is known before.
-    m_vecDialogs.push_back({*ptokRemoteTag, context, IsProvisional(rPacket)});
+    m_vecDialogs.push_back({strRemoteTag, context, IsProvisional(rPacket)});
     if (IsSuccess(rPacket))
     {
-        OnSuccess(*ptokRemoteTag);
+        OnSuccess(strRemoteTag);
     }
     m_pCurrentOpaque = pOpaque;
     const JxResult res = context->HandlePacket(rPacket);

@@ -20,18 +20,6 @@ std::string GetKey(const CSipPacket& rPacket)
     return CSipTransaction::CreateKey(rPacket, ISipTransactionMgr::eCLIENT, eSIP_METHOD_INVITE);
 }
 
-bool AnswersInvite(const CSipPacket& rPacket)
-{
-    const CSipHeader* const pCSeq = rPacket.GetHeaderList().Get(eHDR_CSEQ, nullptr, 1);
-    return rPacket.IsResponse() && pCSeq != nullptr && pCSeq->GetSecondValue() == "INVITE";
-}
-
-const CToken* GetTag(const CSipPacket& rPacket)
-{
-    const CSipHeader* const pTo = rPacket.GetHeaderList().Get(eHDR_TO, nullptr, 1);
-    return pTo == nullptr ? nullptr : pTo->GetParam("tag");
-}
-
 // To whoever has sent the response.
 CNewSipPacketPtr MakeRequest(const char* pszMethod, const CSipPacket& rCancel, const CSipPacket& rResponse)
 {
@@ -74,7 +62,7 @@ void LeadToPeer(CSipPacket& rRequest, const CSipPacket& rAnswer)
     // A transaction of its own, but the same one for each copy of the answer.
     CSipHeader& rVia = *rHeaders.Get(eHDR_VIA);
     std::string branch(rVia.GetParam("branch")->View());
-    branch.append(".").append(rRequest.GetRequestLine()->GetMethodToken().View()).append(GetTag(rAnswer)->View());
+    branch.append(".").append(rRequest.GetRequestLine()->GetMethodToken().View()).append(*rAnswer.GetTag(eHDR_TO));
     rVia.SetParam("branch", CString(branch));
     rVia.RemoveRawHeader();
 }
@@ -82,7 +70,7 @@ void LeadToPeer(CSipPacket& rRequest, const CSipPacket& rAnswer)
 void Send(CSipPacket& rRequest)
 {
     rRequest.GetHeaderList().Sort();
-    if (rRequest.GetRequestLine()->GetMethod() == eSIP_METHOD_ACK)
+    if (rRequest.GetMethod() == eSIP_METHOD_ACK)
     {
         CSipTransaction::ms_pTransportMgr->SendA(rRequest, nullptr, nullptr);
         return;
@@ -106,7 +94,7 @@ void CSipLateAnswers::EndCall(const SInvite& rstInvite, const CSipPacket& rAnswe
         Send(rRequest);
     };
     send(*MakeRequest("ACK", rCancel, rAnswer));
-    if (GetTag(rCancel) != nullptr || *GetTag(rAnswer) == rstInvite.m_strPeerTag)
+    if (rCancel.GetTag(eHDR_TO) || IsEqualNoCase(*rAnswer.GetTag(eHDR_TO), rstInvite.m_strPeerTag.View()))
     {
         return; // Of a call that has its own end.
     }
@@ -121,7 +109,6 @@ void CSipLateAnswers::EndCall(const SInvite& rstInvite, const CSipPacket& rAnswe
 
 void CSipLateAnswers::Expect(const CSipPacket& rInvite, const CSipPacket* p2xx, CSigner sign)
 {
-    const CToken* const ptokPeerTag = p2xx == nullptr ? nullptr : GetTag(*p2xx);
     DropOld();
     if (CNewSipPacketPtr cancel = MakeFollowUp(rInvite, "CANCEL"))
     {
@@ -130,7 +117,7 @@ void CSipLateAnswers::Expect(const CSipPacket& rInvite, const CSipPacket* p2xx, 
             m_dqstInvites.pop_front();
         }
         m_dqstInvites.push_back({CTimer::GetSystemUpTimeMs() + uMEMORY_MS, GetKey(rInvite), std::move(cancel),
-                                 std::move(sign), ptokPeerTag == nullptr ? CString() : CString(*ptokPeerTag)});
+                                 std::move(sign), CString(p2xx == nullptr ? "" : p2xx->GetTag(eHDR_TO).value_or(""))});
     }
 }
 
@@ -145,7 +132,7 @@ void CSipLateAnswers::DropOld()
 bool CSipLateAnswers::OnPacketReceived(const CSipPacket& rPacket)
 {
     DropOld();
-    if (m_dqstInvites.empty() || !AnswersInvite(rPacket))
+    if (m_dqstInvites.empty() || !rPacket.IsResponse() || rPacket.GetMethod() != eSIP_METHOD_INVITE)
     {
         return false;
     }
@@ -158,7 +145,7 @@ bool CSipLateAnswers::OnPacketReceived(const CSipPacket& rPacket)
     const ESipStatusClass eClass = rPacket.GetStatusLine()->GetClass();
     if (eClass == eSIP_STATUS_CLASS_SUCCESS)
     {
-        if (GetTag(rPacket) != nullptr)
+        if (rPacket.GetTag(eHDR_TO))
         {
             EndCall(*it, rPacket);
         }

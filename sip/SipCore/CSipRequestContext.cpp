@@ -46,11 +46,6 @@ JxResult CSipRequestContext::NonDelegatingQueryIf(const SEComGuid& riid, void** 
                : CCoreObject::NonDelegatingQueryIf(riid, ppInterface);
 }
 
-bool CSipRequestContext::IsMethod(const CSipPacket& rPacket, ESipMethod eMethod)
-{
-    return rPacket.IsRequest() && rPacket.GetRequestLine()->GetMethod() == eMethod;
-}
-
 bool CSipRequestContext::IsFinalResponse(const CSipPacket& rPacket)
 {
     return rPacket.IsResponse() && rPacket.GetStatusLine()->GetClass() != eSIP_STATUS_CLASS_PROVISIONAL;
@@ -239,7 +234,7 @@ JxResult CSipRequestContext::UpdateWithCoreSvcs(CSipPacket& rPacket, bool bNotif
         // An answer still leaves when its owner has gone meanwhile.
         const CReqCtxCoreSvcPtr pOwner = m_pOwner;
         res = pOwner                               ? pOwner->OnPacketUpdated(*this, rPacket)
-              : IsMethod(rPacket, eSIP_METHOD_ACK) ? SendPacketThroughTransport(rPacket)
+              : rPacket.IsRequest(eSIP_METHOD_ACK) ? SendPacketThroughTransport(rPacket)
                                                    : SendPacketThroughTransaction(rPacket);
     }
     if (JxFailed(res) && m_lastPacketSent.Get() != &rPacket) // Else its sending has dealt with it.
@@ -278,7 +273,7 @@ JxResult CSipRequestContext::ContinueUpdatePacket(JxResult res, CSipPacket& rPac
 // A request without its owner has nobody who waits for the response. An ACK has none.
 bool CSipRequestContext::IsGivenUp(const CSipPacket& rPacket) const
 {
-    return !m_pOwner && rPacket.IsRequest() && !IsMethod(rPacket, eSIP_METHOD_ACK);
+    return !m_pOwner && rPacket.IsRequest() && !rPacket.IsRequest(eSIP_METHOD_ACK);
 }
 
 // Sending
@@ -560,7 +555,7 @@ void CSipRequestContext::OnResponse(const CSipPacket& rResponse)
 // Of a user agent. A proxy passes late answers on.
 void CSipRequestContext::GuardAgainstLateAnswers(const CSipPacket* p2xx) const
 {
-    if (!m_reIssueData || !IsMethod(*m_lastPacketSent, eSIP_METHOD_INVITE) || g_pSipDefaultDialogMatcherList == nullptr)
+    if (!m_reIssueData || !m_lastPacketSent->IsRequest(eSIP_METHOD_INVITE) || g_pSipDefaultDialogMatcherList == nullptr)
     {
         return;
     }
@@ -598,8 +593,7 @@ void CSipRequestContext::OnRequestFailed(const CSipPacket& rResponse, JxResult r
             if (bRetry && !bCancelled && res != resFE_SIPTRANSACTION_TERMINATED)
             {
                 // A peer that keeps silent within a dialog is gone, though it may have further addresses.
-                const CSipHeader* const pTo = m_lastPacketSent->GetHeaderList().Get(eHDR_TO);
-                const bool bInDialog = pTo != nullptr && pTo->GetParam("tag") != nullptr;
+                const bool bInDialog = m_lastPacketSent->GetTag(eHDR_TO).has_value();
                 m_uFailureCode = bInDialog ? rResponse.GetStatusLine()->GetCode() : uSERVICE_UNAVAILABLE;
                 SendToNewTarget(*CNewSipPacketPtr(m_lastPacketSent)); // It reports its own failure.
                 return;

@@ -118,7 +118,6 @@ private:
 
     ~CSipRequestContext() override;
 
-    static bool IsMethod(const CSipPacket& rPacket, ESipMethod eMethod);
     static bool IsFinalResponse(const CSipPacket& rPacket);
 
     // The transaction layer, on the core thread.

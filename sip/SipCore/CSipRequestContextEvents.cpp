@@ -68,7 +68,7 @@ void CSipRequestContext::HandleReceivedRequest(const CSipPacket& rRequest)
             }
         }
         // The events of a request last until it is answered, if it ever is.
-        if (!JX_ASSERT(bCalled) || IsMethod(*request, eSIP_METHOD_ACK))
+        if (!JX_ASSERT(bCalled) || request->IsRequest(eSIP_METHOD_ACK))
         {
             m_eventList.Finalize();
         }
@@ -305,7 +305,7 @@ JxResult CSipRequestContext::CancelRequest(std::unique_ptr<CHeaderList> pExtraHe
     // A peer that has not answered yet might not know the request: the CANCEL waits for the first sign of life.
     m_bCancelPending = true;
     if (m_eCancelBehavior == eSTOP_RETRANSMITTING && m_pTransaction != nullptr &&
-        IsMethod(*m_lastPacketSent, eSIP_METHOD_INVITE))
+        m_lastPacketSent->IsRequest(eSIP_METHOD_INVITE))
     {
         ms_pTransactionMgr->StopRetransmission(m_pTransaction);
     }
@@ -368,7 +368,7 @@ JxResult CSipRequestContext::Terminate()
     {
         return SendResponse(uREQUEST_TERMINATED, nullptr, nullptr, nullptr);
     }
-    if (IsMethod(*m_lastPacketSent, eSIP_METHOD_INVITE))
+    if (m_lastPacketSent->IsRequest(eSIP_METHOD_INVITE))
     {
         return m_cancelTimer.IsRunning() ? resS_OK : CancelRequest(nullptr, nullptr);
     }

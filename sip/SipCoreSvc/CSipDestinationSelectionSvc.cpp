@@ -43,8 +43,7 @@ ISipReqCtxConnectionSvc* CSipDestinationSelectionSvc::GetReqCtxConnectionSvc(con
 JxResult CSipReqCtxDestinationSelectionSvc::UpdatePacket(ISipRequestContext&, CSipPacket& rPacket)
 {
     rPacket.SetPersistentConnectionId(m_uConnectionId);
-    const CSipHeader* const pTo = rPacket.GetHeaderList().Get(eHDR_TO, nullptr, 1);
-    const bool bInDialog = pTo != nullptr && pTo->GetParam("tag") != nullptr;
+    const bool bInDialog = rPacket.GetTag(eHDR_TO).has_value();
     rPacket.SetNextHopOfPeer(rPacket.IsResponse() || (!m_destination && (m_bTargetOfPeer || bInDialog)));
     if (rPacket.IsResponse())
     {

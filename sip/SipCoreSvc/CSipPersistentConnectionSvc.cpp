@@ -16,11 +16,6 @@ namespace
 constexpr uint64_t uLOOK_MS = 500;
 constexpr unsigned uMAX_LOOKS = 10; // A new call is not kept waiting for a server that is away.
 
-bool IsBye(const CSipPacket& rPacket)
-{
-    return rPacket.IsRequest() && rPacket.GetRequestLine()->GetMethod() == eSIP_METHOD_BYE;
-}
-
 // After its connection was chosen.
 bool IsDown(JxResult resChoice, const CSipPacket& rPacket)
 {
@@ -49,7 +44,7 @@ JxResult CSipPersistentConnectionSvc::UpdatePacket(ISipRequestContext& rReqCtx, 
     const JxResult res = ChooseConnection(rPacket);
     // The end of a lost connection may not have been told yet.
     const bool bLost = std::ranges::count(m_vecpLost, &rReqCtx) != 0;
-    if (m_bCleared || (!bLost && !(IsBye(rPacket) && IsDown(res, rPacket))))
+    if (m_bCleared || (!bLost && !(rPacket.IsRequest(eSIP_METHOD_BYE) && IsDown(res, rPacket))))
     {
         return res;
     }
@@ -64,7 +59,8 @@ void CSipPersistentConnectionSvc::LookForConnections()
     for (SWaiting& rst : std::exchange(m_vecstWaiting, {}))
     {
         const JxResult res = ChooseConnection(*rst.m_packet);
-        if (!m_bCleared && IsDown(res, *rst.m_packet) && (IsBye(*rst.m_packet) || ++rst.m_uLooks < uMAX_LOOKS))
+        if (!m_bCleared && IsDown(res, *rst.m_packet) &&
+            (rst.m_packet->IsRequest(eSIP_METHOD_BYE) || ++rst.m_uLooks < uMAX_LOOKS))
         {
             m_vecstWaiting.push_back(std::move(rst));
             m_timer.Start(uLOOK_MS);
@@ -139,10 +135,10 @@ JxResult CSipPersistentConnectionSvc::OnSendFailure(ISipRequestContext& rReqCtx,
         g_pSipPersistentConnectionList->SipErrorOnConnection(m_pPersistentConnection, rPacket, resReason);
     }
     // A server that is cut off does not hear that the call is over.
-    const bool bUnheard = bPersistent && resReason == resFE_TIMEOUT && IsBye(rPacket);
+    const bool bUnheard = bPersistent && resReason == resFE_TIMEOUT && rPacket.IsRequest(eSIP_METHOD_BYE);
     // Not without end: it may close whatever brings the request. A BYE can be lost twice, in the silence and then with
     // the connection.
-    const int nRetries = IsBye(rPacket) ? 2 : 1;
+    const int nRetries = rPacket.IsRequest(eSIP_METHOD_BYE) ? 2 : 1;
     if ((bLost || bUnheard) && !m_bCleared && std::ranges::count(m_vecpLost, &rReqCtx) < nRetries)
     {
         m_vecpLost.push_back(&rReqCtx);

@@ -51,11 +51,11 @@ bool CSipStatelessDigestServerAuthSvc::IsValidRequest(const CSipPacket& rPacket,
     {
         pszWhy = "Packet is not a request.";
     }
-    else if (rPacket.GetRequestLine()->GetMethod() == eSIP_METHOD_CANCEL)
+    else if (rPacket.GetMethod() == eSIP_METHOD_CANCEL)
     {
         pszWhy = "CANCEL request considered invalid here";
     }
-    else if (rPacket.GetRequestLine()->GetMethod() == eSIP_METHOD_ACK && !bAcceptAck)
+    else if (rPacket.GetMethod() == eSIP_METHOD_ACK && !bAcceptAck)
     {
         pszWhy = "ACK request considered invalid here";
     }
@@ -175,12 +175,10 @@ const CSipHeader* CSipStatelessDigestServerAuthSvc::FindCredentials(const CSipPa
 CString CSipStatelessDigestServerAuthSvc::MakeNonce(const CSipPacket& rRequest, std::string_view random,
                                                     std::string_view expiry) const
 {
-    JxResult res = resS_OK;
-    const CSipHeader* const pCallId = rRequest.GetHeaderList().Get(eHDR_CALL_ID, &res, 1);
     CString strSecret = m_strPrivateKey;
     strSecret += random;
     strSecret += expiry;
-    strSecret += pCallId != nullptr && JxSucceeded(res) ? pCallId->GetValue().View() : std::string_view();
+    strSecret += rRequest.GetFirstWord(eHDR_CALL_ID);
     CString strNonce;
     JxCalculateMd5Checksum(reinterpret_cast<const uint8_t*>(strSecret.CStr()), strSecret.GetSize(), strNonce);
     strNonce += random;

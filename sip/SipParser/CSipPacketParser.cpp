@@ -86,6 +86,29 @@ void CSipPacketParser::SetStatusLine(std::unique_ptr<CSipStatusLine> pStatusLine
     m_pStatusLine = std::move(pStatusLine);
 }
 
+ESipMethod CSipPacketParser::GetMethod() const
+{
+    if (IsRequest())
+    {
+        return m_pRequestLine->GetMethod();
+    }
+    const CSipHeader* const pCSeq = m_headerList.Get(eHDR_CSEQ, nullptr, 1);
+    return pCSeq == nullptr ? eSIP_METHOD_UNKNOWN : JxConvertSipMethod(pCSeq->GetSecondValue().View());
+}
+
+std::optional<std::string_view> CSipPacketParser::GetTag(ESipHeaderType eParty) const
+{
+    const CSipHeader* const pParty = m_headerList.Get(eParty, nullptr, 1);
+    const CToken* const ptokTag = pParty == nullptr ? nullptr : pParty->GetParam("tag");
+    return ptokTag == nullptr ? std::nullopt : std::optional(ptokTag->View());
+}
+
+std::string_view CSipPacketParser::GetFirstWord(ESipHeaderType eType) const
+{
+    const CSipHeader* const pHeader = m_headerList.Get(eType, nullptr, 1);
+    return pHeader == nullptr ? std::string_view() : pHeader->GetValue().View();
+}
+
 void CSipPacketParser::SetBody(CBlob blobBody)
 {
     m_blobBody = std::move(blobBody);

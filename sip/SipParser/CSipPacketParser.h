@@ -19,6 +19,7 @@ public:
     CSipPacketParser& operator=(const CSipPacketParser& rFrom);
 
     bool IsRequest() const { return m_pRequestLine != nullptr; }
+    bool IsRequest(ESipMethod eMethod) const { return IsRequest() && m_pRequestLine->GetMethod() == eMethod; }
     bool IsResponse() const { return m_pStatusLine != nullptr; }
     CRequestLine* GetRequestLine() const { return m_pRequestLine.get(); } // Null in a response.
     CSipStatusLine* GetStatusLine() const { return m_pStatusLine.get(); } // Null in a request.
@@ -27,6 +28,11 @@ public:
 
     CHeaderList& GetHeaderList() { return m_headerList; }
     const CHeaderList& GetHeaderList() const { return m_headerList; }
+
+    ESipMethod GetMethod() const; // Of the request, or of the one that a response answers.
+    // Of From or To. Within a dialog, To has one.
+    std::optional<std::string_view> GetTag(ESipHeaderType eParty) const;
+    std::string_view GetFirstWord(ESipHeaderType eType) const; // Of the header's value. Empty: there is none.
 
     // Nothing ends the bytes: what is to be parsed as text is copied into a string first.
     const CBlob* GetBody() const { return m_bHasBody ? &m_blobBody : nullptr; }

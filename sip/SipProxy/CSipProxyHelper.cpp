@@ -20,9 +20,8 @@ constexpr uint16_t uBAD_GATEWAY = 502;
 // By which the proxy knows its own Record-Route again when it comes back as a Route.
 CString MakeRecordRouteUser(const CSipProxyConfig& rConfig, const CSipPacket& rRequest)
 {
-    const CSipHeader* const pCallId = rRequest.GetHeaderList().Get(eHDR_CALL_ID, nullptr, 1);
     CString strSecret = rConfig.m_strProxyKey;
-    strSecret += pCallId != nullptr ? pCallId->GetValue().View() : std::string_view();
+    strSecret += rRequest.GetFirstWord(eHDR_CALL_ID);
     CString strUser;
     JxCalculateMd5Checksum(reinterpret_cast<const uint8_t*>(strSecret.CStr()), strSecret.GetSize(), strUser);
     return strUser;

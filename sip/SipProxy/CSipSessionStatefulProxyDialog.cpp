@@ -15,25 +15,6 @@ namespace
 
 constexpr uint16_t uTRYING = 100;
 
-std::string_view GetTag(const CSipPacket& rPacket, ESipHeaderType eType)
-{
-    const CSipHeader* const pHeader = rPacket.GetHeaderList().Get(eType, nullptr, 1);
-    const CToken* const ptokTag = pHeader != nullptr ? pHeader->GetParam("tag") : nullptr;
-    return ptokTag != nullptr ? ptokTag->View() : std::string_view();
-}
-
-std::string_view GetFirstWord(const CSipPacket& rPacket, ESipHeaderType eType) // Empty: there is none.
-{
-    const CSipHeader* const pHeader = rPacket.GetHeaderList().Get(eType, nullptr, 1);
-    return pHeader != nullptr ? pHeader->GetValue().View() : std::string_view();
-}
-
-ESipMethod GetCSeqMethod(const CSipPacket& rPacket)
-{
-    const CSipHeader* const pCSeq = rPacket.GetHeaderList().Get(eHDR_CSEQ, nullptr, 1);
-    return pCSeq != nullptr ? JxConvertSipMethod(pCSeq->GetSecondValue().View()) : eSIP_METHOD_UNKNOWN;
-}
-
 // The Via below that of this proxy, which is there or not.
 const CSipHeader* GetUpstreamVia(const CSipPacket& rPacket, bool bBelowOwn)
 {
@@ -76,10 +57,10 @@ const CSipSessionStatefulProxySvc::SForwardablePacket* CSipSessionStatefulProxyS
         const CSipPacket& rSent = *rst.m_packet;
         return rSent.IsRequest() == rReceived.IsRequest() &&
                (rSent.IsRequest() || rSent.GetStatusLine()->GetClass() == rReceived.GetStatusLine()->GetClass()) &&
-               GetFirstWord(rSent, eHDR_CSEQ) == GetFirstWord(rReceived, eHDR_CSEQ) &&
-               GetCSeqMethod(rSent) == GetCSeqMethod(rReceived) &&
-               GetFirstWord(rSent, eHDR_RSEQ) == GetFirstWord(rReceived, eHDR_RSEQ) &&
-               GetTag(rSent, eHDR_TO) == GetTag(rReceived, eHDR_TO) &&
+               rSent.GetFirstWord(eHDR_CSEQ) == rReceived.GetFirstWord(eHDR_CSEQ) &&
+               rSent.GetMethod() == rReceived.GetMethod() &&
+               rSent.GetFirstWord(eHDR_RSEQ) == rReceived.GetFirstWord(eHDR_RSEQ) &&
+               rSent.GetTag(eHDR_TO) == rReceived.GetTag(eHDR_TO) &&
                IsSameHop(GetUpstreamVia(rSent, rSent.IsRequest()), GetUpstreamVia(rReceived, rReceived.IsResponse()));
     };
     const auto it = std::ranges::find_if(m_lststForwardablePackets, repeats);
@@ -101,7 +82,7 @@ bool CSipSessionStatefulProxySvc::ResendForwardablePacket(const CSipPacket& rRec
 // Responses of further dialogs, and the end of early ones. Others come through their transaction.
 JxResult CSipSessionStatefulProxySvc::HandleResponse(const CSipPacket& rResponse)
 {
-    if (GetCSeqMethod(rResponse) != eSIP_METHOD_INVITE)
+    if (rResponse.GetMethod() != eSIP_METHOD_INVITE)
     {
         return resFE_FAIL;
     }
@@ -162,15 +143,15 @@ JxResult CSipSessionStatefulProxySvc::GetInitialServerRequestContext(CEComPtr<IS
 void CSipSessionStatefulProxySvc::TrackDialog(const ISipRequestContext& rReqCtx, const CSipPacket& rResponse,
                                               CSipCoreEventList& rEvents)
 {
-    const ESipMethod eMethod = GetCSeqMethod(rResponse);
+    const ESipMethod eMethod = rResponse.GetMethod();
     const ESipStatusClass eClass = rResponse.GetStatusLine()->GetClass();
     const bool bFinal = eClass != eSIP_STATUS_CLASS_PROVISIONAL;
     const bool b2xx = eClass == eSIP_STATUS_CLASS_SUCCESS;
     const EDialog eFormer = m_eDialog;
     if (m_eDialog == EDialog::eNONE)
     {
-        const bool bEarly =
-            !bFinal && rResponse.GetStatusLine()->GetCode() != uTRYING && !GetTag(rResponse, eHDR_TO).empty();
+        const bool bEarly = !bFinal && rResponse.GetStatusLine()->GetCode() != uTRYING &&
+                            !rResponse.GetTag(eHDR_TO).value_or("").empty();
         if (eMethod == eSIP_METHOD_INVITE && (b2xx || bEarly))
         {
             m_eDialog = b2xx ? EDialog::eCONFIRMED : EDialog::eEARLY;
@@ -216,9 +197,9 @@ void CSipSessionStatefulProxySvc::CallDialogEvent(ISipRequestContext& rReqCtx, c
 
 void CSipSessionStatefulProxySvc::JoinDialog(const CSipPacket& rPacket)
 {
-    m_tokCallId = CString(GetFirstWord(rPacket, eHDR_CALL_ID));
-    m_strToTag = CString(GetTag(rPacket, eHDR_TO));
-    m_strFromTag = CString(GetTag(rPacket, eHDR_FROM));
+    m_tokCallId = CString(rPacket.GetFirstWord(eHDR_CALL_ID));
+    m_strToTag = CString(rPacket.GetTag(eHDR_TO).value_or(""));
+    m_strFromTag = CString(rPacket.GetTag(eHDR_FROM).value_or(""));
     if (!m_bRegistered && GetDialogMatcherList() != nullptr)
     {
         m_bRegistered = JxSucceeded(GetDialogMatcherList()->RegisterSipDialogMatcher(*this, m_tokCallId));
@@ -248,8 +229,8 @@ void CSipSessionStatefulProxySvc::GetDialogIdentifiers(CString& rstrCallId, CStr
 
 bool CSipSessionStatefulProxySvc::BelongsToDialog(const CSipPacket& rPacket) const
 {
-    const std::string_view toTag = GetTag(rPacket, eHDR_TO);
-    const std::string_view fromTag = GetTag(rPacket, eHDR_FROM);
+    const std::string_view toTag = rPacket.GetTag(eHDR_TO).value_or("");
+    const std::string_view fromTag = rPacket.GetTag(eHDR_FROM).value_or("");
     if (rPacket.IsResponse() && m_pForkedDialogGrouperMgr != nullptr && m_pstInitialInvite != nullptr)
     {
         // The other one may be that of a new dialog.
@@ -261,9 +242,9 @@ bool CSipSessionStatefulProxySvc::BelongsToDialog(const CSipPacket& rPacket) con
 
 JxResult CSipSessionStatefulProxySvc::OnPacketReceived(const CSipPacket& rPacket)
 {
-    const bool bInvite = rPacket.IsRequest() && rPacket.GetRequestLine()->GetMethod() == eSIP_METHOD_INVITE;
+    const bool bInvite = rPacket.IsRequest(eSIP_METHOD_INVITE);
     const bool bMine =
-        GetFirstWord(rPacket, eHDR_CALL_ID) != m_tokCallId.View() ? false
+        rPacket.GetFirstWord(eHDR_CALL_ID) != m_tokCallId.View() ? false
         : m_eDialog != EDialog::eNONE || (bInvite && m_pstInitialInvite != nullptr)
             ? BelongsToDialog(rPacket)
             : FindForwardablePacket(rPacket) != nullptr || (rPacket.IsResponse() && m_pstInitialInvite != nullptr);

@@ -8,16 +8,6 @@
 namespace JxTech
 {
 
-namespace
-{
-
-bool IsMethod(const CSipPacket& rPacket, ESipMethod eMethod)
-{
-    return rPacket.IsRequest() && rPacket.GetRequestLine()->GetMethod() == eMethod;
-}
-
-} // namespace
-
 JxResult CSipSessionStatefulProxySvc::NonDelegatingQueryIf(const SEComGuid& riid, void** ppInterface)
 {
     return OfferIf<ISipSessionStatefulProxySvc>(this, riid, ppInterface)
@@ -67,7 +57,7 @@ JxResult CSipSessionStatefulProxySvc::HandlePacket(const CSipPacket& rPacket)
     {
         return resFE_INVALID_STATE;
     }
-    if (rPacket.IsRequest() && !IsMethod(rPacket, eSIP_METHOD_ACK))
+    if (rPacket.IsRequest() && rPacket.GetMethod() != eSIP_METHOD_ACK)
     {
         return HandleRequest(rPacket);
     }
@@ -107,7 +97,7 @@ void CSipSessionStatefulProxySvc::OnPacketReceived(ISipRequestContext& rReqCtx, 
 {
     if (rPacket.IsRequest())
     {
-        if (IsMethod(rPacket, eSIP_METHOD_INVITE) && m_eDialog == EDialog::eNONE && m_pstInitialInvite == nullptr)
+        if (rPacket.IsRequest(eSIP_METHOD_INVITE) && m_eDialog == EDialog::eNONE && m_pstInitialInvite == nullptr)
         {
             m_pstInitialInvite = FindByServer(&rReqCtx);
             JoinDialog(rPacket);
@@ -214,7 +204,7 @@ JxResult CSipSessionStatefulProxySvc::ForwardRequest(CSipPacket& rRequest, void*
                                                      CEComPtr<ISipClientTransaction>& rTransaction, uint64_t uTimeoutMs)
 {
     rTransaction.Reset();
-    const bool bAck = IsMethod(rRequest, eSIP_METHOD_ACK);
+    const bool bAck = rRequest.IsRequest(eSIP_METHOD_ACK);
     STransaction* const pst = bAck ? nullptr : FindByControl(pControl);
     const struct
     {
@@ -273,7 +263,7 @@ JxResult CSipSessionStatefulProxySvc::ForwardRequest(CSipPacket& rRequest, void*
     {
         pst->m_clientTimer.Start(uTimeoutMs);
     }
-    m_uNbOngoingClientBye += IsMethod(rRequest, eSIP_METHOD_BYE);
+    m_uNbOngoingClientBye += rRequest.IsRequest(eSIP_METHOD_BYE);
     return rTransaction.QueryFrom(reqCtx.Get());
 }
 
@@ -294,7 +284,7 @@ JxResult CSipSessionStatefulProxySvc::SendRequest(ISipRequestContext& rReqCtx, C
             return resFE_FAIL;
         }
     }
-    const bool bAck = IsMethod(rRequest, eSIP_METHOD_ACK);
+    const bool bAck = rRequest.IsRequest(eSIP_METHOD_ACK);
     const JxResult res =
         bAck ? rReqCtx.SendPacketThroughTransport(rRequest) : rReqCtx.SendPacketThroughTransaction(rRequest);
     if (JxFailed(res))
@@ -417,11 +407,10 @@ JxResult CSipSessionStatefulProxySvc::ForwardResponse(CSipPacket& rResponse, voi
             End(*pst);
         }
     }
-    const CSipHeader* const pCSeq = rResponse.GetHeaderList().Get(eHDR_CSEQ, nullptr, 1);
-    const bool bInvite = pCSeq != nullptr && JxConvertSipMethod(pCSeq->GetSecondValue().View()) == eSIP_METHOD_INVITE;
     const bool bReliable =
         eClass == eSIP_STATUS_CLASS_PROVISIONAL && rResponse.GetHeaderList().Get(eHDR_RSEQ, nullptr, 1) != nullptr;
-    if (JxSucceeded(res) && bInvite && (bReliable || eClass == eSIP_STATUS_CLASS_SUCCESS))
+    if (JxSucceeded(res) && rResponse.GetMethod() == eSIP_METHOD_INVITE &&
+        (bReliable || eClass == eSIP_STATUS_CLASS_SUCCESS))
     {
         AddForwardablePacket(rResponse, server);
     }

@@ -7,21 +7,12 @@
 namespace JxTech
 {
 
-namespace
-{
-
-bool IsAck(const CSipPacket& rPacket)
-{
-    return rPacket.IsRequest() && rPacket.GetRequestLine()->GetMethod() == eSIP_METHOD_ACK;
-}
-
-} // namespace
-
 // The received request
 
 ESipOwnerConfidenceLevel CSipTransactionStatefulProxySvc::GetOwnerConfidenceLevel(const CSipPacket& rPacket)
 {
-    return m_pMgr != nullptr && !m_server && rPacket.IsRequest() && !IsAck(rPacket) ? eEXPECTED : eUNABLE;
+    return m_pMgr != nullptr && !m_server && rPacket.IsRequest() && rPacket.GetMethod() != eSIP_METHOD_ACK ? eEXPECTED
+                                                                                                           : eUNABLE;
 }
 
 JxResult CSipTransactionStatefulProxySvc::HandlePacket(const CSipPacket& rRequest)
@@ -155,11 +146,11 @@ JxResult CSipTransactionStatefulProxySvc::ForwardRequest(CSipPacket& rRequest, v
                                                          CEComPtr<ISipClientTransaction>& rTransaction,
                                                          uint64_t uTimeoutMs)
 {
-    const char* const pszWhy = m_pMgr == nullptr       ? "cannot forward request when manager is NULL"
-                               : !m_server             ? "cannot forward request when no request received"
-                               : !rRequest.IsRequest() ? "cannot forward a response"
-                               : IsAck(rRequest)       ? "cannot forward an ACK request"
-                                                       : nullptr;
+    const char* const pszWhy = m_pMgr == nullptr                     ? "cannot forward request when manager is NULL"
+                               : !m_server                           ? "cannot forward request when no request received"
+                               : !rRequest.IsRequest()               ? "cannot forward a response"
+                               : rRequest.IsRequest(eSIP_METHOD_ACK) ? "cannot forward an ACK request"
+                                                                     : nullptr;
     if (pszWhy != nullptr)
     {
         JxTrace2(nullptr, g_stSipNode<CSipTransactionStatefulProxySvc>,

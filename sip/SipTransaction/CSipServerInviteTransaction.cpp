@@ -38,7 +38,7 @@ void CSipServerInviteTransaction::ProcessFirstRequest(const CSipPacket& rRequest
 
 bool CSipServerInviteTransaction::InternalEvProcessPacketA(const CSipPacket& rRequest)
 {
-    if (m_eState == eCOMPLETED && rRequest.GetRequestLine()->GetMethod() == eSIP_METHOD_ACK)
+    if (m_eState == eCOMPLETED && rRequest.GetMethod() == eSIP_METHOD_ACK)
     {
         EnterConfirmed();
         return false;

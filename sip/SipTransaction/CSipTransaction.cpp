@@ -12,19 +12,6 @@ namespace JxTech
 namespace
 {
 
-std::string_view GetTag(const CSipPacket& rPacket, ESipHeaderType eType)
-{
-    const CSipHeader* pHeader = rPacket.GetHeaderList().Get(eType, nullptr, 1);
-    const CToken* ptokTag = pHeader != nullptr ? pHeader->GetParam("tag") : nullptr;
-    return ptokTag != nullptr ? ptokTag->View() : std::string_view();
-}
-
-std::string_view GetValue(const CSipPacket& rPacket, ESipHeaderType eType)
-{
-    const CSipHeader* pHeader = rPacket.GetHeaderList().Get(eType, nullptr, 1);
-    return pHeader != nullptr ? pHeader->GetValue().View() : std::string_view();
-}
-
 // What a key is made of.
 constexpr char cSENT_BRANCH = '<';
 constexpr char cRECEIVED_BRANCH = '>';
@@ -58,8 +45,8 @@ std::string CreateRfc2543Key(const CSipPacket& rPacket, const CSipHeader& rVia, 
     // The tag of our final response comes back in the ACK, but not in a late copy of the INVITE.
     const bool bOfInvite = eMethod == eSIP_METHOD_INVITE || eMethod == eSIP_METHOD_ACK || eMethod == eSIP_METHOD_CANCEL;
     return Join(cRECEIVED_HEADERS,
-                {GetTag(rPacket, eHDR_FROM), bOfInvite ? "" : GetTag(rPacket, eHDR_TO), GetValue(rPacket, eHDR_CALL_ID),
-                 GetValue(rPacket, eHDR_CSEQ), blobUri.View(), blobVia.View()});
+                {rPacket.GetTag(eHDR_FROM).value_or(""), bOfInvite ? "" : rPacket.GetTag(eHDR_TO).value_or(""),
+                 rPacket.GetFirstWord(eHDR_CALL_ID), rPacket.GetFirstWord(eHDR_CSEQ), blobUri.View(), blobVia.View()});
 }
 
 } // namespace
@@ -96,20 +83,19 @@ std::string CSipTransaction::CreateMergedRequestKey(const CSipPacket& rRequest)
 {
     const CSipUri* pUri = rRequest.GetRequestLine()->InternalGetSipUri();
     const CSipHeader* pCSeq = rRequest.GetHeaderList().Get(eHDR_CSEQ, nullptr, 1);
-    const CSipHeader* pTo = rRequest.GetHeaderList().Get(eHDR_TO, nullptr, 1);
-    if (pUri == nullptr || pCSeq == nullptr || pTo == nullptr || !GetTag(rRequest, eHDR_TO).empty())
+    if (pUri == nullptr || pCSeq == nullptr || !rRequest.GetHeaderList().Has(eHDR_TO) ||
+        !rRequest.GetTag(eHDR_TO).value_or("").empty())
     {
         return {};
     }
-    return Join(cMERGED_REQUEST, {GetTag(rRequest, eHDR_FROM), GetValue(rRequest, eHDR_CALL_ID),
+    return Join(cMERGED_REQUEST, {rRequest.GetTag(eHDR_FROM).value_or(""), rRequest.GetFirstWord(eHDR_CALL_ID),
                                   pCSeq->GetValue().View(), pCSeq->GetSecondValue().View()})
         .append(pUri->GetUser().View());
 }
 
 CSipTransaction::CSipTransaction(const SCreation& rstCreation, EState eState, const char* pszClass,
                                  SJxTraceNode& rstTraceNode)
-    : m_eState(eState), m_pTransactionUser(rstCreation.m_pUser),
-      m_eMethod(rstCreation.m_rRequest.GetRequestLine()->GetMethod()),
+    : m_eState(eState), m_pTransactionUser(rstCreation.m_pUser), m_eMethod(rstCreation.m_rRequest.GetMethod()),
       m_eTransport(rstCreation.m_rRequest.GetTransport()),
       m_stTimers(rstCreation.m_pstTimers != nullptr
                      ? *rstCreation.m_pstTimers

@@ -107,7 +107,7 @@ JxResult CSipTransactionMgr::CreateTransaction(ETransactionRole eRole, const CSi
         return m_bIsShuttingDown ? resFE_SIPTRANSACTION_TERMINATED : resFE_FAIL;
     }
 
-    const ESipMethod eMethod = rRequest.GetRequestLine()->GetMethod();
+    const ESipMethod eMethod = rRequest.GetMethod();
     CSipTransaction* pTransaction = MakeTransaction({eRole, rRequest, pUser, pStatistics, pstTimers}, eMethod);
     if (IsDuplicate(*pTransaction, rRequest, eMethod))
     {

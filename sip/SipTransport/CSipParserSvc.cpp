@@ -525,7 +525,7 @@ void CSipParserSvc::SendErrorResponse(const CSipPacket& rPacket, CSipClientSocke
 {
     const bool bUnreadableRequest =
         res == resFE_SIPPARSER_VERSION_NOT_SUPPORTED || res == resFE_SIPPARSER_INVALID_REQUEST_LINE;
-    if (rPacket.IsRequest() ? rPacket.GetRequestLine()->GetMethod() == eSIP_METHOD_ACK : !bUnreadableRequest)
+    if (rPacket.IsRequest() ? rPacket.GetMethod() == eSIP_METHOD_ACK : !bUnreadableRequest)
     {
         return;
     }

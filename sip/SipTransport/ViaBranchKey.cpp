@@ -96,8 +96,7 @@ void CSipParserSvc::GenerateViaKey(const CString& rstrServerKey, const CSipPacke
                                    unsigned uLength, CBlob& rblobOut)
 {
     rblobOut.EraseAll();
-    const CSipHeader* pCallId = rPacket.GetHeaderList().Get(eHDR_CALL_ID, nullptr, 1);
-    const std::string_view callId = pCallId != nullptr ? pCallId->GetValue().View() : std::string_view();
+    const std::string_view callId = rPacket.GetFirstWord(eHDR_CALL_ID);
     CString strKey = rstrServerKey;
     if (callId.empty() || strKey.IsEmpty())
     {
@@ -106,10 +105,7 @@ void CSipParserSvc::GenerateViaKey(const CString& rstrServerKey, const CSipPacke
     // Keys of equal length would repeat together.
     if (strKey.GetSize() == callId.size() && callId.size() < uLength)
     {
-        if (const CSipHeader* pCSeq = rPacket.GetHeaderList().Get(eHDR_CSEQ, nullptr, 1); pCSeq != nullptr)
-        {
-            strKey += pCSeq->GetValue().View();
-        }
+        strKey += rPacket.GetFirstWord(eHDR_CSEQ);
     }
     rblobOut.ReserveCapacity(uLength);
     for (unsigned u = 0; u < uLength; ++u)

@@ -154,7 +154,7 @@ JxResult CSipDigestClientAuthSvc::AddCredentials(const CRealms& rvecpRealms, boo
     {
         return resFE_INVALID_ARGUMENT;
     }
-    const ESipMethod eMethod = rRequest.GetRequestLine()->GetMethod();
+    const ESipMethod eMethod = rRequest.GetMethod();
     JxResult res = resS_OK;
     for (const std::shared_ptr<SRealm>& rpRealm : rvecpRealms)
     {

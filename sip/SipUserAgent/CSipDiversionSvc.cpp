@@ -29,7 +29,7 @@ void CSipDiversionSvc::OnPacketReceived(ISipRequestContext&, const CSipPacket& r
         }
         return;
     }
-    if (rPacket.GetRequestLine()->GetMethod() != eSIP_METHOD_INVITE)
+    if (rPacket.GetMethod() != eSIP_METHOD_INVITE)
     {
         return;
     }
@@ -49,8 +49,7 @@ JxResult CSipDiversionSvc::UpdatePacket(ISipRequestContext&, CSipPacket& rPacket
     CHeaderList& rHeaders = rPacket.GetHeaderList();
     if (rPacket.IsRequest())
     {
-        const bool bRedirected =
-            m_pRedirectionDiversion != nullptr && rPacket.GetRequestLine()->GetMethod() == eSIP_METHOD_INVITE;
+        const bool bRedirected = m_pRedirectionDiversion != nullptr && rPacket.GetMethod() == eSIP_METHOD_INVITE;
         return bRedirected ? rHeaders.ReplaceHeaderTypeWith(std::make_unique<CSipHeader>(*m_pRedirectionDiversion))
                            : resS_OK;
     }

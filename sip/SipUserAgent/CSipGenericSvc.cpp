@@ -15,7 +15,7 @@ JxResult CSipGenericSvc::SendRequest(const CString& rstrMethod, void* pOpaque,
 
 ESipOwnerConfidenceLevel CSipGenericSvc::GetOwnerConfidenceLevel(const CSipPacket& rPacket)
 {
-    return rPacket.IsRequest() && rPacket.GetRequestLine()->GetMethod() != eSIP_METHOD_ACK ? ePOSSIBLE : eUNABLE;
+    return rPacket.IsRequest() && rPacket.GetMethod() != eSIP_METHOD_ACK ? ePOSSIBLE : eUNABLE;
 }
 
 CReqCtxCoreSvcPtr CSipGenericSvc::GetOwnerInstance(const CSipPacket&)

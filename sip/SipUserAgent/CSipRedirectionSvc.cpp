@@ -46,8 +46,7 @@ bool IsSameTarget(const CSipHeader& rContact, const IUri& rUri)
 
 CReqCtxCoreSvcPtr CSipRedirectionSvc::GetReqCtxCoreSvc(const CSipPacket& rPacket, ESipDirection eDirection)
 {
-    const CSipHeader* const pTo = rPacket.GetHeaderList().Get(eHDR_TO, nullptr, 1);
-    const bool bInDialog = pTo != nullptr && pTo->GetParam("tag") != nullptr;
+    const bool bInDialog = rPacket.GetTag(eHDR_TO).has_value();
     const bool bOurRequest = rPacket.IsRequest() == (eDirection == ESipDirection::eSENT);
     return CReqCtxCoreSvcPtr(m_pMgr != nullptr && bOurRequest && !bInDialog ? this : nullptr);
 }

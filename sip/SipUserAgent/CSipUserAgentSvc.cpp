@@ -29,12 +29,6 @@ std::unique_ptr<CGenParamList> CopyOf(const CGenParamList* pParams)
     return pParams == nullptr ? nullptr : std::make_unique<CGenParamList>(*pParams);
 }
 
-std::string_view GetTagOf(const CSipHeader& rParty)
-{
-    const CToken* const ptokTag = rParty.GetParam("tag");
-    return ptokTag == nullptr ? std::string_view() : ptokTag->View();
-}
-
 std::unique_ptr<CSipHeader> MakePartyHeader(ESipHeaderType eType, const CNameAddr& rNameAddr,
                                             const CGenParamList* pParams)
 {
@@ -286,22 +280,14 @@ bool CSipUserAgentSvc::MatchesDialog(const CSipPacket& rPacket, ESipDirection eD
         return true;
     }
     const ESipHeaderType eLocal = GetLocalPartyType(rPacket, eDirection);
-    const CSipHeader* const pCallId = rPacket.GetHeaderList().Get(eHDR_CALL_ID, nullptr, 1);
-    const CSipHeader* const pLocal = rPacket.GetHeaderList().Get(eLocal, nullptr, 1);
-    const CSipHeader* const pRemote =
-        rPacket.GetHeaderList().Get(eLocal == eHDR_FROM ? eHDR_TO : eHDR_FROM, nullptr, 1);
-    if (pCallId == nullptr || pCallId->GetValue().View() != m_callId.GetValue().View() ||
-        (pLocal == nullptr ? std::string_view() : GetTagOf(*pLocal)) != GetLocalTag().View())
+    if (rPacket.GetFirstWord(eHDR_CALL_ID) != m_callId.GetValue().View() ||
+        rPacket.GetTag(eLocal).value_or("") != GetLocalTag().View())
     {
         return false;
     }
-    if (GetRemoteTag().IsEmpty())
+    if (GetRemoteTag().IsEmpty() || rPacket.GetTag(eLocal == eHDR_FROM ? eHDR_TO : eHDR_FROM) == GetRemoteTag().View())
     {
         return true;
-    }
-    if (pRemote == nullptr || GetTagOf(*pRemote) == GetRemoteTag().View())
-    {
-        return pRemote != nullptr;
     }
     // Another answer to a forked request of this context comes here too.
     const CEComPtr<IPrivateSipContext> context = GetFromContext<IPrivateSipContext>();
@@ -496,9 +482,8 @@ JxResult CSipUserAgentSvc::UpdateRoute(const CSipPacket& rInvite2xx)
                  "CSipUserAgentSvc(%p)::UpdateRoute-cannot update route because the dialog is not established", this);
         return resFE_INVALID_STATE;
     }
-    const CSipHeader* const pCSeq = rInvite2xx.GetHeaderList().Get(eHDR_CSEQ);
     if (!rInvite2xx.IsResponse() || rInvite2xx.GetStatusLine()->GetClass() != eSIP_STATUS_CLASS_SUCCESS ||
-        pCSeq == nullptr || pCSeq->GetSecondValue() != "INVITE")
+        rInvite2xx.GetMethod() != eSIP_METHOD_INVITE)
     {
         JxTrace2(nullptr, g_stSipNode<CSipUserAgentSvc>,
                  "CSipUserAgentSvc(%p)::UpdateRoute-cannot update route because packet %p is not a valid 2xx response "
@@ -564,7 +549,7 @@ JxResult CSipUserAgentSvc::OnPacketReceived(const CSipPacket& rPacket)
     rPacket.SetExpected();
     const uint64_t uFormerCSeq = m_uRemoteCSeq;
     uint64_t uCSeq = uNO_CSEQ;
-    if (GetState() == eESTABLISHED && rPacket.IsRequest() && rPacket.GetRequestLine()->GetMethod() != eSIP_METHOD_ACK)
+    if (GetState() == eESTABLISHED && rPacket.IsRequest() && rPacket.GetMethod() != eSIP_METHOD_ACK)
     {
         const CSipHeader* const pCSeq = rPacket.GetHeaderList().Get(eHDR_CSEQ);
         if (pCSeq == nullptr || JxFailed(pCSeq->GetValue().GetUint64(uCSeq)))
@@ -599,7 +584,7 @@ JxResult CSipUserAgentSvc::OnPacketReceived(const CSipPacket& rPacket)
 // No service is to see a request that was overtaken by a later one.
 JxResult CSipUserAgentSvc::RefuseRequest(const CSipPacket& rRequest)
 {
-    const bool bCancel = rRequest.GetRequestLine()->GetMethod() == eSIP_METHOD_CANCEL;
+    const bool bCancel = rRequest.GetMethod() == eSIP_METHOD_CANCEL;
     AnswerAutomatically(static_cast<ISipCoreSvc*>(this), rRequest, bCancel ? 481 : 500,
                         bCancel ? "Call Leg/Transaction Does Not Exist" : "CSeq Number Out of order");
     return resS_OK;
@@ -662,7 +647,7 @@ JxResult CSipUserAgentSvc::CreateBasicRequest(CSipPacket& rRequest)
 
     auto pCSeq = std::make_unique<CSipHeader>(eHDR_CSEQ);
     pCSeq->GetSecondValue() = rRequest.GetRequestLine()->GetMethodToken();
-    if (rRequest.GetRequestLine()->GetMethod() != eSIP_METHOD_ACK)
+    if (rRequest.GetMethod() != eSIP_METHOD_ACK)
     {
         pCSeq->GetValue() = m_uLocalCSeq++;
     }

@@ -3,16 +3,6 @@
 namespace JxTech
 {
 
-ESipMethod GetSipMethod(const CSipPacket& rPacket)
-{
-    if (rPacket.IsRequest())
-    {
-        return rPacket.GetRequestLine()->GetMethod();
-    }
-    const CSipHeader* const pCSeq = rPacket.GetHeaderList().Get(eHDR_CSEQ);
-    return pCSeq == nullptr ? eSIP_METHOD_UNKNOWN : JxConvertSipMethod(pCSeq->GetSecondValue().View());
-}
-
 bool HasSipOptionTag(const CHeaderList& rHeaders, ESipHeaderType eType, const char* pszTag)
 {
     const CSipHeader* pHeader = rHeaders.Get(eType);

@@ -7,8 +7,10 @@ namespace JxTech
 
 // What the services for the extensions of SIP have in common.
 
-// Of the request, or of the one that a response answers.
-ESipMethod GetSipMethod(const CSipPacket& rPacket);
+inline ESipMethod GetSipMethod(const CSipPacket& rPacket)
+{
+    return rPacket.GetMethod();
+}
 
 // Whether a Supported or Require header names the extension.
 bool HasSipOptionTag(const CHeaderList& rHeaders, ESipHeaderType eType, const char* pszTag);

@@ -210,7 +210,7 @@ public:
     JxResult HandlePacket(const CSipPacket& rPacket) override
     {
         const CEComPtr<ISipRequestContext> reqCtx = MakeRequestContext(rPacket, ESipDirection::eRECEIVED);
-        if (rPacket.IsRequest() && rPacket.GetRequestLine()->GetMethod() != eSIP_METHOD_ACK)
+        if (rPacket.IsRequest() && rPacket.GetMethod() != eSIP_METHOD_ACK)
         {
             const JxResult res =
                 reqCtx->CreateServerTransaction(ISipTransactionMgr::eSERVER_WITH_MERGED_REQUEST_DETECTION, rPacket);
@@ -255,7 +255,7 @@ public:
     JxResult UpdatePacket(ISipRequestContext&, CSipPacket&) override { return resS_OK; }
     JxResult OnPacketUpdated(ISipRequestContext& rReqCtx, CSipPacket& rPacket) override
     {
-        const bool bAck = rPacket.IsRequest() && rPacket.GetRequestLine()->GetMethod() == eSIP_METHOD_ACK;
+        const bool bAck = rPacket.IsRequest(eSIP_METHOD_ACK);
         return bAck ? rReqCtx.SendPacketThroughTransport(rPacket) : rReqCtx.SendPacketThroughTransaction(rPacket);
     }
     JxResult SendResponse(ISipRequestContext& rReqCtx, const CSipPacket& rRequest, uint16_t uStatusCode,

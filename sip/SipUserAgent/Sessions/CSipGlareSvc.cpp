@@ -51,7 +51,7 @@ JxResult CSipGlareSvc::UpdatePacket(ISipRequestContext&, CSipPacket& rPacket)
 
 void CSipGlareSvc::OnRequest(const CSipPacket& rRequest)
 {
-    m_bInterrupted |= rRequest.GetRequestLine()->GetMethod() != eSIP_METHOD_ACK;
+    m_bInterrupted |= rRequest.GetMethod() != eSIP_METHOD_ACK;
 }
 
 void CSipGlareSvc::OnWaited()

@@ -66,19 +66,19 @@ JxResult CSipReliableProvisionalResponseSvc::ClearCoreSvc()
 // A part of the INVITEs only: the PRACKs are its own.
 CReqCtxCoreSvcPtr CSipReliableProvisionalResponseSvc::GetReqCtxCoreSvc(const CSipPacket& rPacket, ESipDirection)
 {
-    return CReqCtxCoreSvcPtr(m_pMgr != nullptr && GetSipMethod(rPacket) == eSIP_METHOD_INVITE ? this : nullptr);
+    return CReqCtxCoreSvcPtr(m_pMgr != nullptr && rPacket.GetMethod() == eSIP_METHOD_INVITE ? this : nullptr);
 }
 
 ESipOwnerConfidenceLevel CSipReliableProvisionalResponseSvc::GetOwnerConfidenceLevel(const CSipPacket& rPacket)
 {
-    const bool bPrack = rPacket.IsRequest() && rPacket.GetRequestLine()->GetMethod() == eSIP_METHOD_PRACK;
+    const bool bPrack = rPacket.IsRequest(eSIP_METHOD_PRACK);
     return !bPrack ? eUNABLE : m_stAwaited.m_uRSeq != 0 ? eEXPECTED : eEXPECTED_ERROR;
 }
 
 void CSipReliableProvisionalResponseSvc::OnPacketReceived(ISipRequestContext& rReqCtx, const CSipPacket& rPacket,
                                                           CSipCoreEventList& rEvents)
 {
-    const ESipMethod eMethod = GetSipMethod(rPacket);
+    const ESipMethod eMethod = rPacket.GetMethod();
     if (eMethod == eSIP_METHOD_INVITE && rPacket.IsRequest())
     {
         FollowInvite(rReqCtx, rPacket);
@@ -102,7 +102,7 @@ void CSipReliableProvisionalResponseSvc::CallEvent(ISipRequestContext& rReqCtx, 
         return;
     }
     const auto control = GetSipEventControl<ISipClientEventControl>(rReqCtx);
-    if (GetSipMethod(rPacket) == eSIP_METHOD_INVITE)
+    if (rPacket.GetMethod() == eSIP_METHOD_INVITE)
     {
         OnReliableResponse(*control, rPacket);
     }

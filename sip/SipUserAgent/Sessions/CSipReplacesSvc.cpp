@@ -11,7 +11,7 @@ namespace JxTech
 
 JxResult CSipReplacesSvc::UpdatePacket(ISipRequestContext&, CSipPacket& rPacket)
 {
-    const ESipMethod eMethod = GetSipMethod(rPacket);
+    const ESipMethod eMethod = rPacket.GetMethod();
     const bool bSuccess = rPacket.IsResponse() && rPacket.GetStatusLine()->GetClass() == eSIP_STATUS_CLASS_SUCCESS;
     if (eMethod == eSIP_METHOD_INVITE ? rPacket.IsRequest() || bSuccess : eMethod == eSIP_METHOD_OPTIONS && bSuccess)
     {
@@ -22,8 +22,7 @@ JxResult CSipReplacesSvc::UpdatePacket(ISipRequestContext&, CSipPacket& rPacket)
 
 void CSipReplacesSvc::OnPacketReceived(ISipRequestContext&, const CSipPacket& rPacket, CSipCoreEventList& rEvents)
 {
-    if (rPacket.IsRequest() && rPacket.GetRequestLine()->GetMethod() == eSIP_METHOD_INVITE &&
-        rPacket.GetHeaderList().Get(eHDR_REPLACES) != nullptr)
+    if (rPacket.IsRequest(eSIP_METHOD_INVITE) && rPacket.GetHeaderList().Get(eHDR_REPLACES) != nullptr)
     {
         rEvents.AddEvent(nullptr, this, false);
     }

@@ -194,7 +194,7 @@ void CSipSessionSvc::Forget(const CSipSessionTransaction& rTransaction)
 
 SSipRefusal CSipSessionSvc::IsReceivingRequestAllowed(const CSipPacket& rRequest) const
 {
-    const ESipMethod eMethod = rRequest.GetRequestLine()->GetMethod();
+    const ESipMethod eMethod = rRequest.GetMethod();
     if (const bool bUserAgent = static_cast<bool>(GetUserAgent()); !bUserAgent || m_pMgr == nullptr)
     {
         JxTrace2(nullptr, g_stSipNode<CSipSessionSvc>,
@@ -245,7 +245,7 @@ ESipOwnerConfidenceLevel CSipSessionSvc::GetOwnerConfidenceLevel(const CSipPacke
 {
     if (rPacket.IsRequest())
     {
-        switch (rPacket.GetRequestLine()->GetMethod())
+        switch (rPacket.GetMethod())
         {
         case eSIP_METHOD_ACK:
             return FindTransactionFor(rPacket) != nullptr ? eEXPECTED : eUNABLE;
@@ -256,8 +256,7 @@ ESipOwnerConfidenceLevel CSipSessionSvc::GetOwnerConfidenceLevel(const CSipPacke
             return eUNABLE;
         }
     }
-    const CSipHeader* const pCSeq = rPacket.GetHeaderList().Get(eHDR_CSEQ);
-    const bool bInvite = pCSeq != nullptr && pCSeq->GetSecondValue() == "INVITE";
+    const bool bInvite = rPacket.GetMethod() == eSIP_METHOD_INVITE;
     return bInvite && (FindTransactionFor(rPacket) != nullptr || IsFirstOfForkedDialog(rPacket)) ? eEXPECTED : eUNABLE;
 }
 
@@ -282,7 +281,7 @@ CReqCtxCoreSvcPtr CSipSessionSvc::GetOwnerInstance(const CSipPacket& rPacket)
             }
         });
     }
-    if (rPacket.GetRequestLine()->GetMethod() == eSIP_METHOD_BYE)
+    if (rPacket.GetMethod() == eSIP_METHOD_BYE)
     {
         m_vecTransactions.emplace_back(new CSipSessionTransactionUasBye(*this));
     }

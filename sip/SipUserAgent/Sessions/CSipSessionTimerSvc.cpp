@@ -19,7 +19,7 @@ constexpr uint64_t uEXPIRATION_WARNING_MS = 32000; // Long enough for a BYE with
 
 bool IsSessionRequest(const CSipPacket& rPacket)
 {
-    const ESipMethod eMethod = GetSipMethod(rPacket);
+    const ESipMethod eMethod = rPacket.GetMethod();
     return eMethod == eSIP_METHOD_INVITE || eMethod == eSIP_METHOD_UPDATE;
 }
 
@@ -107,7 +107,7 @@ JxResult CSipSessionTimerSvc::UpdatePacket(ISipRequestContext&, CSipPacket& rPac
     CHeaderList& rHeaders = rPacket.GetHeaderList();
     if (rPacket.IsRequest())
     {
-        const ESipMethod eMethod = rPacket.GetRequestLine()->GetMethod();
+        const ESipMethod eMethod = rPacket.GetMethod();
         if (eMethod != eSIP_METHOD_ACK)
         {
             AddSipOptionTag(rHeaders, eHDR_SUPPORTED, pszTIMER);
@@ -164,7 +164,7 @@ void CSipSessionTimerSvc::OnPacketReceived(ISipRequestContext&, const CSipPacket
     const CHeaderList& rHeaders = rPacket.GetHeaderList();
     if (!IsSessionRequest(rPacket))
     {
-        if (rPacket.IsRequest() && rPacket.GetRequestLine()->GetMethod() == eSIP_METHOD_BYE)
+        if (rPacket.IsRequest(eSIP_METHOD_BYE))
         {
             StopTimers();
         }

@@ -171,11 +171,9 @@ void CSipSessionTransactionUacInvite::OnResponseInDialog(const CSipPacket& rResp
         return;
     }
     userAgent->UpdateRoute(rResponse);
-    const CSipHeader* const pTo = rResponse.GetHeaderList().Get(eHDR_TO, nullptr, 1);
-    if (const CToken* const ptokTag = pTo == nullptr ? nullptr : pTo->GetParam("tag");
-        ptokTag != nullptr && userAgent->GetRemoteTag().IsEmpty())
+    if (const auto tag = rResponse.GetTag(eHDR_TO); tag && userAgent->GetRemoteTag().IsEmpty())
     {
-        userAgent->SetRemoteTag(*ptokTag);
+        userAgent->SetRemoteTag(CString(*tag));
     }
 }
 
@@ -189,7 +187,7 @@ void CSipSessionTransactionUacInvite::CallEvent(ISipRequestContext& rReqCtx, voi
 
 void CSipSessionTransactionUacInvite::OnPacketReadyToSend(ISipRequestContext&, CSipPacket& rPacket)
 {
-    if (rPacket.GetRequestLine()->GetMethod() == eSIP_METHOD_INVITE)
+    if (rPacket.GetMethod() == eSIP_METHOD_INVITE)
     {
         UpdateSipContact(&m_rSession.GetSelf(), rPacket);
     }
@@ -197,7 +195,7 @@ void CSipSessionTransactionUacInvite::OnPacketReadyToSend(ISipRequestContext&, C
 
 JxResult CSipSessionTransactionUacInvite::OnPacketUpdated(ISipRequestContext& rReqCtx, CSipPacket& rPacket)
 {
-    const bool bAck = rPacket.GetRequestLine()->GetMethod() == eSIP_METHOD_ACK;
+    const bool bAck = rPacket.GetMethod() == eSIP_METHOD_ACK;
     const JxResult res =
         bAck ? rReqCtx.SendPacketThroughTransport(rPacket) : rReqCtx.SendPacketThroughTransaction(rPacket);
     if (JxFailed(res))

@@ -27,8 +27,7 @@ SSipRefusal CSipSessionTransactionUasInvite::AllowReceivingRequest(ESipMethod eM
 
 bool CSipSessionTransactionUasInvite::CanHandlePacket(const CSipPacket& rPacket) const
 {
-    if (!rPacket.IsRequest() || rPacket.GetRequestLine()->GetMethod() != eSIP_METHOD_ACK ||
-        m_eState != EState::eACCEPTED)
+    if (!rPacket.IsRequest(eSIP_METHOD_ACK) || m_eState != EState::eACCEPTED)
     {
         return false;
     }
@@ -51,7 +50,7 @@ bool CSipSessionTransactionUasInvite::IsHoldingSessionDialog(bool bFinal)
 
 JxResult CSipSessionTransactionUasInvite::HandlePacket(const CSipPacket& rRequest)
 {
-    if (rRequest.GetRequestLine()->GetMethod() == eSIP_METHOD_INVITE)
+    if (rRequest.GetMethod() == eSIP_METHOD_INVITE)
     {
         return HandleInvite(rRequest);
     }
@@ -96,7 +95,7 @@ void CSipSessionTransactionUasInvite::OnPacketReceived(ISipRequestContext&, cons
 void CSipSessionTransactionUasInvite::CallEvent(ISipRequestContext& rReqCtx, void*, const CSipPacket& rRequest)
 {
     ISipSessionMgr* const pMgr = m_rSession.GetManager();
-    if (rRequest.GetRequestLine()->GetMethod() == eSIP_METHOD_ACK)
+    if (rRequest.GetMethod() == eSIP_METHOD_ACK)
     {
         Terminate();
         rReqCtx.FinalizeEvents();

@@ -12,11 +12,6 @@ namespace
 
 constexpr const char* pszUPDATE = "UPDATE";
 
-bool IsUpdate(const CSipPacket& rPacket)
-{
-    return rPacket.IsRequest() && rPacket.GetRequestLine()->GetMethod() == eSIP_METHOD_UPDATE;
-}
-
 } // namespace
 
 // Sending
@@ -83,7 +78,9 @@ void CSipUpdateSvc::TakeTarget(const CSipPacket& r2xx)
 
 ESipOwnerConfidenceLevel CSipUpdateSvc::GetOwnerConfidenceLevel(const CSipPacket& rPacket)
 {
-    return !IsUpdate(rPacket) ? eUNABLE : FindRefusal(rPacket).m_uStatusCode == 0 ? eEXPECTED : eEXPECTED_ERROR;
+    return !rPacket.IsRequest(eSIP_METHOD_UPDATE)    ? eUNABLE
+           : FindRefusal(rPacket).m_uStatusCode == 0 ? eEXPECTED
+                                                     : eEXPECTED_ERROR;
 }
 
 SSipRefusal CSipUpdateSvc::FindRefusal(const CSipPacket& rUpdate) const

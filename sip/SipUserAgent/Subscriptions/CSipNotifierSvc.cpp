@@ -400,7 +400,7 @@ void CSipNotifierSvc::OnResponse(ISipClientEventControl& rControl, const SSubscr
 
 ESipOwnerConfidenceLevel CSipNotifierSvc::GetOwnerConfidenceLevel(const CSipPacket& rPacket)
 {
-    if (!rPacket.IsRequest() || rPacket.GetRequestLine()->GetMethod() != eSIP_METHOD_SUBSCRIBE)
+    if (!rPacket.IsRequest(eSIP_METHOD_SUBSCRIBE))
     {
         return eUNABLE;
     }

@@ -23,11 +23,6 @@ uint64_t GetCSeq(const CSipPacket& rRequest)
     return uCSeq;
 }
 
-bool IsRefer(const CSipPacket& rPacket)
-{
-    return rPacket.IsRequest() && rPacket.GetRequestLine()->GetMethod() == eSIP_METHOD_REFER;
-}
-
 // The beginning of the answer that the referred request got (RFC 3420).
 std::unique_ptr<CSipMessageBody> MakeFragment(const CSipStatusLine& rStatusLine, const CHeaderList* pHeaders)
 {
@@ -90,7 +85,7 @@ CString CSipRefereeSvc::GetSubscriptionId(uint64_t uReferId) const
 
 ESipOwnerConfidenceLevel CSipRefereeSvc::GetOwnerConfidenceLevel(const CSipPacket& rPacket)
 {
-    if (IsRefer(rPacket))
+    if (rPacket.IsRequest(eSIP_METHOD_REFER))
     {
         return eEXPECTED;
     }
@@ -101,7 +96,7 @@ ESipOwnerConfidenceLevel CSipRefereeSvc::GetOwnerConfidenceLevel(const CSipPacke
 
 CReqCtxCoreSvcPtr CSipRefereeSvc::GetOwnerInstance(const CSipPacket& rPacket)
 {
-    return IsRefer(rPacket) ? CReqCtxCoreSvcPtr(this) : m_notifier.GetOwnerInstance(rPacket);
+    return rPacket.IsRequest(eSIP_METHOD_REFER) ? CReqCtxCoreSvcPtr(this) : m_notifier.GetOwnerInstance(rPacket);
 }
 
 void CSipRefereeSvc::OnPacketReceived(ISipRequestContext&, const CSipPacket&, CSipCoreEventList& rEvents)

@@ -503,7 +503,7 @@ bool CSipSubscriberSvc::RaiseExpiration(ISipClientEventControl& rControl, const 
 
 ESipOwnerConfidenceLevel CSipSubscriberSvc::GetOwnerConfidenceLevel(const CSipPacket& rPacket)
 {
-    if (!rPacket.IsRequest() || rPacket.GetRequestLine()->GetMethod() != eSIP_METHOD_NOTIFY)
+    if (!rPacket.IsRequest(eSIP_METHOD_NOTIFY))
     {
         return eUNABLE;
     }

@@ -12,11 +12,6 @@ namespace JxTech
 namespace
 {
 
-bool IsMethod(const CSipPacket& rPacket, ESipMethod eMethod)
-{
-    return rPacket.IsRequest() && rPacket.GetRequestLine()->GetMethod() == eMethod;
-}
-
 // Calls are transferred, to somebody who can be called.
 bool IsAcceptable(const CNameAddr& rReferTo)
 {
@@ -87,7 +82,7 @@ JxResult CSipTransferSvc07::ClearCoreSvc()
 
 ESipOwnerConfidenceLevel CSipTransferSvc07::GetOwnerConfidenceLevel(const CSipPacket& rPacket)
 {
-    if (IsMethod(rPacket, eSIP_METHOD_REFER))
+    if (rPacket.IsRequest(eSIP_METHOD_REFER))
     {
         return IsBeingTransferred() || !IsAcceptable(rPacket.GetHeaderList().Get(eHDR_REFER_TO)) ? eEXPECTED_ERROR
                                                                                                  : eCERTAIN;
@@ -97,14 +92,14 @@ ESipOwnerConfidenceLevel CSipTransferSvc07::GetOwnerConfidenceLevel(const CSipPa
 
 CReqCtxCoreSvcPtr CSipTransferSvc07::GetOwnerInstance(const CSipPacket& rPacket)
 {
-    return IsMethod(rPacket, eSIP_METHOD_NOTIFY) ? m_referrer.GetOwnerInstance(rPacket)
+    return rPacket.IsRequest(eSIP_METHOD_NOTIFY) ? m_referrer.GetOwnerInstance(rPacket)
                                                  : m_referee.GetOwnerInstance(rPacket);
 }
 
 CReqCtxCoreSvcPtr CSipTransferSvc07::GetReqCtxCoreSvc(const CSipPacket& rPacket, ESipDirection eDirection)
 {
-    const bool bDecides = IsMethod(rPacket, eSIP_METHOD_REFER) ||
-                          (IsMethod(rPacket, eSIP_METHOD_NOTIFY) &&
+    const bool bDecides = rPacket.IsRequest(eSIP_METHOD_REFER) ||
+                          (rPacket.IsRequest(eSIP_METHOD_NOTIFY) &&
                            GetSipSubscriptionState(rPacket.GetHeaderList()) == ESipSubscriptionState::eTERMINATED);
     return eDirection == ESipDirection::eRECEIVED && bDecides ? CReqCtxCoreSvcPtr(this) : CReqCtxCoreSvcPtr();
 }

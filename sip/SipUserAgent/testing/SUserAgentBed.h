@@ -170,7 +170,7 @@ struct SUserAgentBed : SUserAgentClasses, SListeningBed
         {
             return res;
         }
-        if (onNewRequest && rPacket.IsRequest() && rPacket.GetRequestLine()->GetMethod() != eSIP_METHOD_ACK)
+        if (onNewRequest && rPacket.IsRequest() && rPacket.GetMethod() != eSIP_METHOD_ACK)
         {
             return onNewRequest(rPacket)->ReceivePacket(rPacket);
         }
