@@ -76,6 +76,8 @@ public:
     bool IsBasicRate() const { return m_eIfType == eISDN_IF_TYPE_BRI; }
     bool IsMultipoint() const { return m_eConnectionType == ePOINT_TO_MULTIPOINT && !IsQsig(); }
     bool IsNetworkSide() const { return m_eEndpointType == eNETWORK_SIDE; }
+    bool IsNetworkOfBus() const { return IsMultipoint() && IsNetworkSide(); }
+    bool IsTerminalOfBus() const { return IsMultipoint() && !IsNetworkSide(); }
     bool IsDss1() const { return m_eSwitchType == eSWITCH_DSS1_BRI || m_eSwitchType == eSWITCH_DSS1_PRI; }
     bool IsQsig() const { return m_eSwitchType == eSWITCH_QSIG; }
 

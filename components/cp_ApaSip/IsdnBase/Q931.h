@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <utility>
 
 namespace JxTech
 {
@@ -63,6 +64,22 @@ enum EIsdnCallDirection
 };
 
 const char* ConvertDirection2Text(EIsdnCallDirection eDirection);
+
+// The reference for a new outbound call: the next, from rnNext on and round again, that no call holds; when all are
+// held, the next.
+template <typename TPredicate>
+int TakeCallRef(int& rnNext, bool bBasicRate, const TPredicate& isHeld)
+{
+    const int nHighest = bBasicRate ? 0x7F : 0x7FFF;
+    int nTries = nHighest;
+    int nCallRef = 0;
+    do
+    {
+        nCallRef = std::exchange(rnNext, rnNext % nHighest + 1);
+    }
+    while (--nTries > 0 && isHeld(nCallRef));
+    return nCallRef;
+}
 
 // The states of a call, on the user side and on the network side.
 enum EIsdnState

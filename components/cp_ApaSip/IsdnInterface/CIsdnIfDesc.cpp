@@ -199,20 +199,12 @@ CIsdnBearer* CIsdnIfDesc::GetBearerFromStackBearerId(unsigned uStackBearerId) co
 
 int CIsdnIfDesc::GetNextCallRef()
 {
-    const int nHighest = m_config.IsBasicRate() ? 0x7F : 0x7FFF;
-    const auto isTaken = [this](int nCallRef) {
+    // Held calls need no channel, so all references may be taken: the stack then refuses the call.
+    return TakeCallRef(m_nNextCallRef, m_config.IsBasicRate(), [this](int nCallRef) {
         return std::ranges::any_of(m_vecpCallContext, [=](const auto* pCall) {
             return !pCall->m_bInbound && pCall->GetCallRef() == nCallRef;
         });
-    };
-
-    // Held calls need no channel, so all references may be taken: the stack then refuses the call.
-    int nCallRef = 0;
-    for (int nTry = 0; nTry < nHighest && (nTry == 0 || isTaken(nCallRef)); ++nTry)
-    {
-        nCallRef = std::exchange(m_nNextCallRef, m_nNextCallRef % nHighest + 1);
-    }
-    return nCallRef;
+    });
 }
 
 } // namespace JxTech

@@ -124,7 +124,7 @@ private:
 };
 
 // A cause from the IP side may be none of Q.850.
-CIsdnIeCause MakeCause(const CConfig& rConfig, unsigned uCause)
+CIsdnIeCause TranslateCause(const CConfig& rConfig, unsigned uCause)
 {
     return {rConfig.m_eLocation,
             uCause > 0 && uCause < uCAUSE_NONE ? EIsdnIeCauseValue(uCause) : eISDN_CAUSE_NORMAL_UNSPECIFIED};
@@ -264,7 +264,7 @@ void CRequest::AddCallingName(std::string_view name)
 
 void CRequest::AddClearing(unsigned uCause, bool bInband)
 {
-    m_ies.Add(MakeCause(m_rConfig, uCause));
+    m_ies.Add(TranslateCause(m_rConfig, uCause));
     if (m_rConfig.IsQsig())
     {
         return;
@@ -287,7 +287,7 @@ void CRequest::AddClearing(unsigned uCause, bool bInband)
 
 CIsdnIes MakeReject(const CConfig& rConfig, unsigned uCause)
 {
-    CIsdnIes ies(MakeCause(rConfig, uCause));
+    CIsdnIes ies(TranslateCause(rConfig, uCause));
     if (rConfig.ActsAsNetwork() && rConfig.m_bSignalIe)
     {
         ies.Add(CIsdnIeSignal(eISDN_SIGNAL_TONES_OFF));
@@ -407,7 +407,7 @@ void CIsdnProtocolCtrl::SendProgressRequest(CContext& rCall, const CCallProperti
     request.AddChosenCapability(bProgress);
     if (uCause != uCAUSE_NONE)
     {
-        request.m_ies.Add(MakeCause(rCall.m_rConfig, uCause));
+        request.m_ies.Add(TranslateCause(rCall.m_rConfig, uCause));
     }
     request.AddDivertingLegs(rProperties, rCall.m_rConfig.m_bFacilityServices);
     Send(rCall, eISDN_PROGRESS_REQUEST, request.Take());
@@ -482,7 +482,7 @@ void CIsdnProtocolCtrl::SendRejectRequest(const CIsdnIfDesc& rIf, const CIsdnCCb
 
 void CIsdnProtocolCtrl::SendRestartRequest(CContext& rCall, unsigned uCause) const
 {
-    Send(rCall, eISDN_Q931_RESTART_REQUEST, CIsdnIes(MakeCause(rCall.m_rConfig, uCause)));
+    Send(rCall, eISDN_Q931_RESTART_REQUEST, CIsdnIes(TranslateCause(rCall.m_rConfig, uCause)));
 }
 
 void CIsdnProtocolCtrl::SendHoldAnswer(const CContext& rCall, EIsdnPrimitive ePrimitive, CIsdnIes ies) const
@@ -502,7 +502,7 @@ void CIsdnProtocolCtrl::SendHoldConfirm(CContext& rCall) const
 
 void CIsdnProtocolCtrl::SendHoldReject(CContext& rCall, unsigned uCause) const
 {
-    SendHoldAnswer(rCall, eISDN_HOLD_REJECT, CIsdnIes(MakeCause(rCall.m_rConfig, uCause)));
+    SendHoldAnswer(rCall, eISDN_HOLD_REJECT, CIsdnIes(TranslateCause(rCall.m_rConfig, uCause)));
 }
 
 void CIsdnProtocolCtrl::SendRetrieveConfirm(CContext& rCall) const
@@ -514,7 +514,7 @@ void CIsdnProtocolCtrl::SendRetrieveConfirm(CContext& rCall) const
 
 void CIsdnProtocolCtrl::SendRetrieveReject(CContext& rCall, unsigned uCause) const
 {
-    SendHoldAnswer(rCall, eISDN_RETRIEVE_REJECT, CIsdnIes(MakeCause(rCall.m_rConfig, uCause)));
+    SendHoldAnswer(rCall, eISDN_RETRIEVE_REJECT, CIsdnIes(TranslateCause(rCall.m_rConfig, uCause)));
 }
 
 void CIsdnProtocolCtrl::SendFacCallRerouteingRequest(CContext& rCall, const CCallProperties& rRerouteing) const

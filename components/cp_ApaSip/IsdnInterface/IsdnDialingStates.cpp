@@ -55,9 +55,8 @@ public:
         std::optional<EIsdnIeLayer1Protocol> eHairpinLaw;
         if (const CCallTableLock table = m_rCall.LockTable(); CCall* const pCall = table->GetCall(uCallId))
         {
-            const bool bToAll = m_rConfig.IsNetworkSide() && m_rConfig.IsMultipoint();
-            m_rCall.m_ccbCall = {m_rConfig.m_nIfNum, m_rCall.m_rIf.GetNextCallRef(), eISDN_OUTBOUND, bToAll,
-                                 m_rCall.m_rIf.m_nTei};
+            m_rCall.m_ccbCall = {m_rConfig.m_nIfNum, m_rCall.m_rIf.GetNextCallRef(), eISDN_OUTBOUND,
+                                 m_rConfig.IsNetworkOfBus(), m_rCall.m_rIf.m_nTei};
             CCallProperties& rOwn = pCall->GetCallPeer(uCallId)->GetProperties();
             rOwn.SetPropertyInt(uCP_ISDN_INT1, m_rCall.GetCallRef());
             eHairpinLaw = FindHairpinLaw(*pCall);

@@ -62,8 +62,6 @@ public:
     void Close();
 
     int GetIfNum() const { return m_info.m_nIfNum; }
-    bool IsNetworkOfBus() const { return m_info.IsMultipoint() && m_info.IsNetworkSide(); }
-    bool IsTerminalOfBus() const { return m_info.IsMultipoint() && !m_info.IsNetworkSide(); }
     bool HasOutput() const { return !m_dequeWrite.empty(); }
 
     // The only one, but on the network side of a bus: there it is the broadcast link, and each terminal gets another.

@@ -48,7 +48,7 @@ int CLapdInterface::GetIfNum() const
 
 bool CLapdInterface::IsBroadcast() const
 {
-    return m_rDevice.IsNetworkOfBus() && this == &m_rDevice.GetFirstLink();
+    return m_rDevice.m_info.IsNetworkOfBus() && this == &m_rDevice.GetFirstLink();
 }
 
 } // namespace JxTech

@@ -91,7 +91,7 @@ CLapdInterface* CLapdState::FindLapdInterface(int nIfNum, int nTei) const
         return nullptr;
     }
     // A terminal has one link, and layer 3 hears of a new TEI only when that link has come up with it.
-    return (*it)->IsTerminalOfBus() ? &(*it)->GetFirstLink() : (*it)->FindLink(nTei);
+    return (*it)->m_info.IsTerminalOfBus() ? &(*it)->GetFirstLink() : (*it)->FindLink(nTei);
 }
 
 void CLapdState::HandlePhActivateInd(CIsdnDevice& rDevice)
@@ -120,7 +120,7 @@ void CLapdState::HandlePhDeactivateInd(CIsdnDevice& rDevice)
     {
         EnterReleased(rLink, rLink.HasTei() ? eTEI_ASSIGNED : eTEI_UNASSIGNED);
     }
-    if (rDevice.IsNetworkOfBus())
+    if (rDevice.m_info.IsNetworkOfBus())
     {
         m_ntTeiMgmt.PhDeactivateIndication(rDevice);
     }
@@ -161,11 +161,11 @@ void CLapdState::HandleManagementFrame(CIsdnDevice& rDevice, const CLapdDlc& rDl
                          "Primitive PH-Data ind - Ignoring invalid TEI(%d) for management procedure, dropping frame !",
                          rDlc.GetTei());
     }
-    else if (rDevice.IsNetworkOfBus())
+    else if (rDevice.m_info.IsNetworkOfBus())
     {
         m_ntTeiMgmt.HandleFrame(rDevice, rDlc);
     }
-    else if (rDevice.IsTerminalOfBus())
+    else if (rDevice.m_info.IsTerminalOfBus())
     {
         m_teTeiMgmt.HandleFrame(rDevice, rDlc);
     }
@@ -207,7 +207,7 @@ CLapdInterface* CLapdState::RouteOnNetworkSide(CIsdnDevice& rDevice, int nTei)
     if (!rDevice.m_ntEntity.m_assignedTeis[nTei])
     {
         IsdnL2StateTrace(eTRACE_DEBUG, "Primitive PH-Data ind - Invalid new LAPD interface with TEI %d", nTei);
-        if (rDevice.IsNetworkOfBus() && nTei >= CLapdNtMgmtEntity::nFIRST_AUTOMATIC_TEI && nTei != nGROUP_TEI)
+        if (rDevice.m_info.IsNetworkOfBus() && nTei >= CLapdNtMgmtEntity::nFIRST_AUTOMATIC_TEI && nTei != nGROUP_TEI)
         {
             // The terminal has missed that its TEI is void, and would try for ever.
             m_ntTeiMgmt.RemoveTei(rDevice, nTei);

@@ -351,7 +351,7 @@ void CLapdState::EnterReleased(CLapdInterface& rLink, CLapdInterface::EState eSt
     else if (rLink.m_eState == eESTABLISH_AWAITING_TEI || rLink.m_eState > eTEI_ASSIGNED)
     {
         SendDlPrimitive(rLink, eDL_RELEASE_INDICATION);
-        if (rLink.m_rDevice.m_info.m_bPermanentLink && !rLink.m_rDevice.IsNetworkOfBus())
+        if (rLink.m_rDevice.m_info.m_bPermanentLink && !rLink.m_rDevice.m_info.IsNetworkOfBus())
         {
             RestartTimer(rLink, eLAPD_TPERMANENT_DL);
         }

@@ -28,7 +28,7 @@ int ChooseTei(const CIsdnInterfaceInfo& rInfo, EIsdnCallDirection eDirection, bo
         return bBroadcast ? rInfo.m_nTei : nSenderTei;
     }
     // The network has not chosen a terminal yet.
-    return rInfo.IsNetworkSide() && rInfo.IsMultipoint() ? 0 : rInfo.m_nTei;
+    return rInfo.IsNetworkOfBus() ? 0 : rInfo.m_nTei;
 }
 
 } // namespace

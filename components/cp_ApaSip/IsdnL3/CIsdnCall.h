@@ -10,6 +10,9 @@ namespace JxTech
 class CIsdnCall;
 class CIsdnInterface;
 
+// Repetitions of one that is not answered: then the call is cleared.
+inline constexpr int nMAX_STATUS_ENQUIRIES = 3;
+
 enum EIsdnCesState
 {
     eI0_NULL_STATE,

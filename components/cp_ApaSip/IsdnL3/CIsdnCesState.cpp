@@ -9,13 +9,6 @@ namespace JxTech
 namespace
 {
 
-constexpr int nMAX_STATUS_ENQUIRIES = 3;
-
-CIsdnIes MakeCause(const CIsdnCes& rCes, EIsdnIeCauseValue eCause)
-{
-    return CIsdnIes(CIsdnIeCause(rCes.m_rCall.m_rIf.m_info.m_eLocation, eCause));
-}
-
 void SetState(CIsdnCes& rCes, EIsdnCesState eState)
 {
     IsdnL3StateTrace(eTRACE_DEBUG, "CIsdnCesState::SetState - Tei %02d changed from %s to %s", rCes.m_nTei,
@@ -206,7 +199,7 @@ void CIsdnCesState::HandleStatus(CIsdnCes& rCes, const CIsdnIes& rIes)
 
     m_rUpward.SendCCbMessage({rCes.m_rCall.GetCCbCall(), eISDN_STATUS_INDICATION, rIes, 1});
     StopAllTimers(rCes);
-    bGone ? End(rCes, rIes, false) : Release(rCes, MakeCause(rCes, eISDN_CAUSE_WRONG_CALL_STATE));
+    bGone ? End(rCes, rIes, false) : Release(rCes, rCes.m_rCall.m_rIf.MakeCause(eISDN_CAUSE_WRONG_CALL_STATE));
 }
 
 void CIsdnCesState::DlEstablishInd(CIsdnCes& rCes)
@@ -214,7 +207,7 @@ void CIsdnCesState::DlEstablishInd(CIsdnCes& rCes)
     // Digits may have been lost.
     if (rCes.m_eState == eI25_OVERLAP_RECEIVING)
     {
-        Clear(rCes, {}, MakeCause(rCes, eISDN_CAUSE_TEMPORARY_FAILURE));
+        Clear(rCes, {}, rCes.m_rCall.m_rIf.MakeCause(eISDN_CAUSE_TEMPORARY_FAILURE));
     }
 }
 
@@ -245,9 +238,7 @@ void CIsdnCesState::OnTimer(const SCesId& rId, EIsdnL3TimerId eTimer)
                      ConvertTimerToText(eTimer), pszState);
     if (eTimer == eISDN_T304 && pCes->m_eState == eI25_OVERLAP_RECEIVING)
     {
-        constexpr uint8_t auTIMER[] = {'3', '0', '4'};
-        CIsdnIes ies = MakeCause(*pCes, eISDN_CAUSE_TIMER_EXPIRY);
-        ies.GetIe<CIsdnIeCause>()->SetDiagnostics(auTIMER);
+        const CIsdnIes ies = rId.m_pIf->MakeExpiryCause(eISDN_T304);
         Clear(*pCes, ies, ies);
     }
     else if (eTimer == eISDN_T308 && pCes->m_eState == eI19_RELEASE_REQUEST)
@@ -269,7 +260,7 @@ void CIsdnCesState::HandleT322(CIsdnCes& rCes)
 {
     if (rCes.m_nStatusEnquiries == nMAX_STATUS_ENQUIRIES)
     {
-        return Clear(rCes, {}, MakeCause(rCes, eISDN_CAUSE_TEMPORARY_FAILURE));
+        return Clear(rCes, {}, rCes.m_rCall.m_rIf.MakeCause(eISDN_CAUSE_TEMPORARY_FAILURE));
     }
     ++rCes.m_nStatusEnquiries;
     Send(rCes, eISDN_MSG_STATUS_ENQUIRY);
@@ -343,7 +334,7 @@ void CIsdnCesState::Send(CIsdnCes& rCes, EIsdnMsgType eType, const CIsdnIes& rIe
 
 void CIsdnCesState::SendStatus(CIsdnCes& rCes, EIsdnIeCauseValue eCause)
 {
-    CIsdnIes ies = MakeCause(rCes, eCause);
+    CIsdnIes ies = rCes.m_rCall.m_rIf.MakeCause(eCause);
     ies.Add(CIsdnIeCallState(rCes.GetCallStateValue()));
     Send(rCes, eISDN_MSG_STATUS, ies);
 }

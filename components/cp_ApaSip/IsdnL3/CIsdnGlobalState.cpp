@@ -394,8 +394,8 @@ void CIsdnGlobalState::SendMessage(CIsdnGlobalCall& rCall, int nTei, EIsdnMsgTyp
 
 void CIsdnGlobalState::SendStatus(CIsdnGlobalCall& rCall, EIsdnIeCauseValue eCause)
 {
-    const CIsdnIes ies(CIsdnIeCause(rCall.m_rIf.m_info.m_eLocation, eCause),
-                       CIsdnIeCallState(rCall.GetCallStateValue()));
+    CIsdnIes ies = rCall.m_rIf.MakeCause(eCause);
+    ies.Add(CIsdnIeCallState(rCall.GetCallStateValue()));
     SendMessage(rCall, rCall.m_nTei, eISDN_MSG_STATUS, ies);
 }
 

@@ -1,5 +1,7 @@
 #include "IsdnL3/CIsdnInterface.h"
 
+#include "IsdnIe/IndicatorIes.h"
+
 #include <algorithm>
 
 namespace JxTech
@@ -45,20 +47,26 @@ CIsdnHeader CIsdnInterface::MakeHeader(int nCallRef, EIsdnCallDirection eDirecti
     return {nCallRef, GetCallRefLength(), eDirection == eISDN_INBOUND, ePd};
 }
 
+CIsdnIes CIsdnInterface::MakeCause(EIsdnIeCauseValue eCause, std::span<const uint8_t> diagnostics) const
+{
+    CIsdnIeCause cause(m_info.m_eLocation, eCause);
+    cause.SetDiagnostics(diagnostics);
+    return CIsdnIes(std::move(cause));
+}
+
+CIsdnIes CIsdnInterface::MakeExpiryCause(EIsdnL3TimerId eTimer) const
+{
+    const auto* puName = reinterpret_cast<const uint8_t*>(ConvertTimerToText(eTimer));
+    return MakeCause(eISDN_CAUSE_TIMER_EXPIRY, {puName + 1, 3});
+}
+
 int CIsdnInterface::GetNextCallRef()
 {
-    const int nHighest = (1 << (8 * GetCallRefLength() - 1)) - 1;
-    for (int nTried = 1;; ++nTried)
-    {
-        const int nCallRef = std::exchange(m_nNextCallRef, m_nNextCallRef % nHighest + 1);
-        const auto holdsIt = [nCallRef](const std::unique_ptr<CIsdnCall>& rpCall) {
+    return TakeCallRef(m_nNextCallRef, m_info.IsBasicRate(), [this](int nCallRef) {
+        return std::ranges::any_of(m_vecpCall, [=](const std::unique_ptr<CIsdnCall>& rpCall) {
             return rpCall->m_eDirection == eISDN_OUTBOUND && rpCall->m_nCallRef == nCallRef;
-        };
-        if (nTried == nHighest || std::ranges::none_of(m_vecpCall, holdsIt))
-        {
-            return nCallRef;
-        }
-    }
+        });
+    });
 }
 
 CIsdnCall& CIsdnInterface::CreateCall(int nCallRef, EIsdnCallDirection eDirection, bool bBroadcast, int nTei)
@@ -73,10 +81,9 @@ bool CIsdnInterface::ReleaseCall(const CIsdnCall& rCall)
 
 CIsdnCall* CIsdnInterface::GetIsdnCall(EIsdnCallDirection eDirection, int nCallRef, int nTei) const
 {
-    const bool bAnyTei = m_info.IsMultipoint() && !m_info.IsNetworkSide();
     const auto it = std::ranges::find_if(m_vecpCall, [&](const std::unique_ptr<CIsdnCall>& rpCall) {
         return rpCall->m_nCallRef == nCallRef && rpCall->m_eDirection == eDirection &&
-               (bAnyTei || rpCall->m_bBroadcast || rpCall->m_nTei == nTei);
+               (m_info.IsTerminalOfBus() || rpCall->m_bBroadcast || rpCall->m_nTei == nTei);
     });
     return it == m_vecpCall.end() ? nullptr : it->get();
 }

@@ -24,6 +24,10 @@ public:
     CIsdnHeader MakeHeader(int nCallRef, EIsdnCallDirection eDirection,
                            EIsdnProtocolDiscriminator ePd = eISDN_PD_Q931) const;
 
+    // A list with one cause, which has arisen here.
+    CIsdnIes MakeCause(EIsdnIeCauseValue eCause, std::span<const uint8_t> diagnostics = {}) const;
+    CIsdnIes MakeExpiryCause(EIsdnL3TimerId eTimer) const; // With the timer's three digits.
+
     // The next that no outbound call holds; when all are held, the next.
     int GetNextCallRef();
 

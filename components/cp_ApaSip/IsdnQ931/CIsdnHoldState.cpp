@@ -169,7 +169,7 @@ void CIsdnHoldState::HandleRequest(CIsdnCall& rCall, int nSenderTei, const SProc
     {
         Trace(rCall, eTRACE_WARNING, "Rejecting received message", rstProcedure.m_pszName);
         m_rSignaling.SendMessage(rCall, nSenderTei, rstProcedure.m_eRejectMsg,
-                                 MakeCause(rCall, eISDN_CAUSE_WRONG_CALL_STATE));
+                                 rCall.m_rIf.MakeCause(eISDN_CAUSE_WRONG_CALL_STATE));
     }
 }
 

@@ -14,7 +14,7 @@ public:
     static bool IsMsnEnabled(const CIsdnCall& rCall)
     {
         const CIsdnInterfaceInfo& rInfo = rCall.m_rIf.m_info;
-        return rCall.m_bBroadcast && rInfo.IsBasicRate() && rInfo.IsMultipoint() && !rInfo.IsNetworkSide() &&
+        return rCall.m_bBroadcast && rInfo.IsBasicRate() && rInfo.IsTerminalOfBus() &&
                !std::ranges::all_of(rInfo.m_vecMsns, &CString::IsEmpty);
     }
 

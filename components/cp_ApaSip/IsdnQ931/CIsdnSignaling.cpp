@@ -9,9 +9,10 @@ namespace JxTech
 namespace
 {
 
+// A terminal on a bus has one TEI at a time, and it may change in the middle of a call.
 int GetPresentTei(const CIsdnInterface& rIf, int nTei)
 {
-    return IsTerminalOfBus(rIf) ? rIf.m_info.m_nTei : nTei;
+    return rIf.m_info.IsTerminalOfBus() ? rIf.m_info.m_nTei : nTei;
 }
 
 void TraceTimer(const CIsdnCall& rCall, const char* pszAction, EIsdnL3TimerId eTimer)
@@ -89,13 +90,6 @@ void CIsdnSignaling::StopAllTimers(CIsdnCall& rCall)
         }
         return rTimer.first == &rCall;
     });
-}
-
-CIsdnIes MakeCause(const CIsdnCall& rCall, EIsdnIeCauseValue eCause, std::span<const uint8_t> diagnostics)
-{
-    CIsdnIeCause cause(rCall.m_rIf.m_info.m_eLocation, eCause);
-    cause.SetDiagnostics(diagnostics);
-    return CIsdnIes(std::move(cause));
 }
 
 CIsdnIes CopyCauses(const CIsdnIes& rIes)

@@ -39,20 +39,12 @@ private:
     CIsdnTimers<TTimer> m_timers;
 };
 
-// A terminal on a bus has one TEI at a time, and it may change in the middle of a call.
-inline bool IsTerminalOfBus(const CIsdnInterface& rIf)
-{
-    return rIf.m_info.IsMultipoint() && !rIf.m_info.IsNetworkSide();
-}
-
 // The network has offered it to all terminals of its bus.
 inline bool IsOfferedToBus(const CIsdnCall& rCall)
 {
     return rCall.m_bBroadcast && rCall.m_eDirection == eISDN_OUTBOUND;
 }
 
-// A list with one cause, which has arisen here.
-CIsdnIes MakeCause(const CIsdnCall& rCall, EIsdnIeCauseValue eCause, std::span<const uint8_t> diagnostics = {});
 CIsdnIes CopyCauses(const CIsdnIes& rIes);
 
 } // namespace JxTech

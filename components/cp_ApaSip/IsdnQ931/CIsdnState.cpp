@@ -63,9 +63,8 @@ bool CheckMessageIes(CIsdnStep& rStep, const SIsdnIeFindings& rstFindings)
         return true; // Its fault must not end the call for the others.
     }
 
-    const CIsdnIes cause = bMissing
-                               ? MakeCause(rStep.m_rCall, eISDN_CAUSE_MANDATORY_IE_MISSING, rstFindings.m_vecMissing)
-                               : MakeCause(rStep.m_rCall, eISDN_CAUSE_UNKNOWN_IE, rstFindings.m_vecUnrecognized);
+    const CIsdnIes cause = bMissing ? rStep.Cause(eISDN_CAUSE_MANDATORY_IE_MISSING, rstFindings.m_vecMissing)
+                                    : rStep.Cause(eISDN_CAUSE_UNKNOWN_IE, rstFindings.m_vecUnrecognized);
     if (eType == eISDN_MSG_RELEASE || (bMissing && eType == eISDN_MSG_SETUP))
     {
         rStep.Send(eISDN_MSG_RELEASE_COMPLETE, cause);
@@ -163,7 +162,7 @@ CIsdnCall* CIsdnState::FindOrOpenCall(CIsdnInterface& rIf, const CIsdnCCbMessage
         DispatchRequest(*pFormer, eISDN_Q931_RESTART_REQUEST, {});
     }
 
-    const bool bToBus = rIf.m_info.IsMultipoint() && rIf.m_info.IsNetworkSide();
+    const bool bToBus = rIf.m_info.IsNetworkOfBus();
     CIsdnCall& rCall = rIf.CreateCall(rHandle.m_nCallRef, rHandle.m_eDirection, bToBus, rHandle.m_nTei);
     if (rIf.m_info.IsMultipoint())
     {
@@ -254,7 +253,7 @@ void CIsdnState::Receive(CIsdnInterface& rIf, CLapdDlc dlc)
 
 CIsdnCall* CIsdnState::FindOrOpenCall(CIsdnInterface& rIf, const CIsdnMessage& rMessage)
 {
-    if (rMessage.IsBroadcast() && rIf.m_info.IsMultipoint() && rIf.m_info.IsNetworkSide())
+    if (rMessage.IsBroadcast() && rIf.m_info.IsNetworkOfBus())
     {
         IsdnL3StateTrace(eTRACE_WARNING, "ISDN if %d: Ignoring a message that names no terminal.", rIf.GetIfNum());
         return nullptr;
@@ -332,7 +331,7 @@ void CIsdnState::DispatchIsdnMsg(CIsdnStep& rStep, CIsdnMessage& rMessage)
 void CIsdnState::OnLinkEvent(CIsdnInterface& rIf, ELapdDlPrimitive eEvent, int nTei)
 {
     const bool bUp = IsOneOf(eEvent, eDL_ESTABLISH_INDICATION, eDL_ESTABLISH_CONFIRM);
-    if (bUp && IsTerminalOfBus(rIf))
+    if (bUp && rIf.m_info.IsTerminalOfBus())
     {
         rIf.m_info.m_nTei = nTei;
     }
@@ -374,7 +373,7 @@ void CIsdnState::OnLinkEventInCall(CIsdnCall& rCall, ELapdDlPrimitive eEvent, in
     {
         m_cesState.DlReleaseInd(*pCes);
     }
-    else if (rCall.m_nTei == nTei || IsTerminalOfBus(rCall.m_rIf))
+    else if (rCall.m_nTei == nTei || rCall.m_rIf.m_info.IsTerminalOfBus())
     {
         CIsdnStep step = MakeStep(rCall, g_noIes);
         RunTransition(eEvent, step);

@@ -5,12 +5,6 @@
 namespace JxTech
 {
 
-CIsdnIes CIsdnStep::ExpiryCause(EIsdnL3TimerId eTimer) const
-{
-    const auto* puName = reinterpret_cast<const uint8_t*>(ConvertTimerToText(eTimer));
-    return MakeCause(m_rCall, eISDN_CAUSE_TIMER_EXPIRY, {puName + 1, 3});
-}
-
 void CIsdnStep::ChangeState(EIsdnState eState)
 {
     if (eState != m_rCall.m_eState)

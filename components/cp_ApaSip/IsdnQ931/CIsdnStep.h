@@ -16,12 +16,12 @@ public:
     int GetIfNum() const { return m_rCall.m_rIf.GetIfNum(); }
     bool IsNull() const { return m_rCall.m_eState == eU0_NULL_STATE || m_rCall.m_eState == eN0_NULL_STATE; }
 
-    CIsdnIes Cause(EIsdnIeCauseValue eCause) const { return MakeCause(m_rCall, eCause); }
-    CIsdnIes Cause(EIsdnIeCauseValue eCause, uint8_t uDiagnostic) const
+    CIsdnIes Cause(EIsdnIeCauseValue eCause, std::span<const uint8_t> diagnostics = {}) const
     {
-        return MakeCause(m_rCall, eCause, {&uDiagnostic, 1});
+        return m_rCall.m_rIf.MakeCause(eCause, diagnostics);
     }
-    CIsdnIes ExpiryCause(EIsdnL3TimerId eTimer) const; // With the timer's three digits.
+    CIsdnIes Cause(EIsdnIeCauseValue eCause, uint8_t uDiagnostic) const { return Cause(eCause, {&uDiagnostic, 1}); }
+    CIsdnIes ExpiryCause(EIsdnL3TimerId eTimer) const { return m_rCall.m_rIf.MakeExpiryCause(eTimer); }
 
     void Send(EIsdnMsgType eType, const CIsdnIes& rIes = {}) { m_rSignaling.SendMessage(m_rCall, m_nTei, eType, rIes); }
     void Up(EIsdnPrimitive ePrimitive, CIsdnIes ies = {}, std::optional<int> nParameter = {})

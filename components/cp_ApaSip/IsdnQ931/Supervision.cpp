@@ -6,8 +6,6 @@ namespace JxTech::Q931
 namespace
 {
 
-constexpr int nMAX_STATUS_ENQUIRIES = 3;
-
 template <EIsdnL3TimerId eTIMER>
 void ReportExpiry(CIsdnStep& rStep)
 {
@@ -122,7 +120,7 @@ void HoldOnWithoutLink(CIsdnStep& rStep)
     {
         LoseCall(rStep);
     }
-    if (!rStep.GetInfo().IsNetworkSide() || !rStep.GetInfo().IsMultipoint())
+    if (!rStep.GetInfo().IsNetworkOfBus())
     {
         rStep.m_rSignaling.RequestLink(rStep.m_rCall);
     }

@@ -117,11 +117,11 @@ void CIsdnStack::DispatchStackMessage(CIsdnPhMessage& rMessage)
 void CIsdnStack::DispatchStackMessage(CIsdnMPhMessage& rMessage)
 {
     CIsdnDevice& rDevice = *rMessage.m_pDevice;
-    if (rMessage.m_ePrimitive == eMPH_ACTIVATE_INDICATION && rDevice.IsNetworkOfBus())
+    if (rMessage.m_ePrimitive == eMPH_ACTIVATE_INDICATION && rDevice.m_info.IsNetworkOfBus())
     {
         SendMDlMessage({&rDevice.GetFirstLink(), eMDL_ASSIGN_REQUEST, nGROUP_TEI});
     }
-    else if (rMessage.m_ePrimitive == eMPH_ACTIVATE_INDICATION && rDevice.IsTerminalOfBus())
+    else if (rMessage.m_ePrimitive == eMPH_ACTIVATE_INDICATION && rDevice.m_info.IsTerminalOfBus())
     {
         SendDlMessage(CLapdDlMessage::ForLink(rDevice.GetFirstLink(), eDL_ESTABLISH_REQUEST));
     }
@@ -155,7 +155,7 @@ void CIsdnStack::DispatchStackMessage(CLapdMDlMessage& rMessage)
     m_lapdState.DispatchMDlMsg(rMessage);
 
     // A terminal that has lost its TEI asks for another at once.
-    if (rMessage.m_ePrimitive == eMDL_REMOVE_REQUEST && rLink.m_rDevice.IsTerminalOfBus() &&
+    if (rMessage.m_ePrimitive == eMDL_REMOVE_REQUEST && rLink.m_rDevice.m_info.IsTerminalOfBus() &&
         rLink.m_rDevice.m_eLineState == CIsdnDevice::eACTIVATED)
     {
         SendDlMessage(CLapdDlMessage::ForLink(rLink, eDL_ESTABLISH_REQUEST));
@@ -173,13 +173,13 @@ void CIsdnStack::HandleMdlError(CLapdInterface& rLink, int nCodes)
         return;
     }
     CIsdnDevice& rDevice = rLink.m_rDevice;
-    rDevice.IsNetworkOfBus() ? m_lapdState.GetTeiNtMgmtState().StartTeiCheck(rDevice, rLink.m_nTei)
-                             : GiveUpTei(rDevice);
+    rDevice.m_info.IsNetworkOfBus() ? m_lapdState.GetTeiNtMgmtState().StartTeiCheck(rDevice, rLink.m_nTei)
+                                    : GiveUpTei(rDevice);
 }
 
 void CIsdnStack::GiveUpTei(CIsdnDevice& rDevice)
 {
-    if (rDevice.IsTerminalOfBus() && !rDevice.m_info.m_bKeepTei)
+    if (rDevice.m_info.IsTerminalOfBus() && !rDevice.m_info.m_bKeepTei)
     {
         m_lapdState.GetTeiTeMgmtState().RemoveTei(rDevice);
     }

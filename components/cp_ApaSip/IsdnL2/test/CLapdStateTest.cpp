@@ -17,7 +17,7 @@ public:
     explicit CLapd(const CIsdnInterfaceInfo& rInfo) : m_device(-1, rInfo, nullptr)
     {
         m_layer.RegisterInterface(m_device);
-        if (!m_device.IsTerminalOfBus())
+        if (!m_device.m_info.IsTerminalOfBus())
         {
             m_layer.DispatchMDlMsg({&m_device.GetFirstLink(), eMDL_ASSIGN_REQUEST});
         }
