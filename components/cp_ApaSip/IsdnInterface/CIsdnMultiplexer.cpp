@@ -9,8 +9,7 @@ namespace JxTech
 namespace
 {
 
-constexpr unsigned uPEERS_TURN_MS = 500;
-constexpr unsigned uACKNOWLEDGE_DUE_MS = 2000;
+constexpr unsigned auLINE_TIMERS_MS[] = {500, 2000}; // By ELineTimer.
 
 const char* GetText(const CIsdnCCbMessage& rMessage)
 {
@@ -377,7 +376,7 @@ void CIsdnMultiplexer::HandleStackMessage(CIsdnIfDesc& rIf, const CIsdnCCbMessag
     case eISDN_MANAGEMENT_RESTART_REQUEST:
         if (rMessage.m_call.m_eDirection == eISDN_OUTBOUND) // This side's own.
         {
-            m_pITimerService->StartTimer(this, rIf.GetLineId(), uACKNOWLEDGE_DUE_MS, nullptr, ITimerService::eONCE);
+            StartLineTimer(rIf, eACKNOWLEDGE_DUE);
         }
         return m_globalCall.HandleManagementRestartRequest(rIf, rMessage);
     case eISDN_MANAGEMENT_SERVICE_REQUEST:
@@ -398,7 +397,7 @@ void CIsdnMultiplexer::HandleDataLink(CIsdnIfDesc& rIf, const CIsdnCCbMessage& r
 {
     const CIsdnInterfaceConfig& rConfig = rIf.m_config;
     const bool bUp = rMessage.m_ePrimitive == eISDN_DATA_LINK_UP;
-    if (bUp && rConfig.IsMultipoint() && !rConfig.IsNetworkSide())
+    if (bUp && rConfig.IsTerminalOfBus())
     {
         rIf.m_nTei = rMessage.m_nFirst.value_or(0);
     }
@@ -413,16 +412,22 @@ void CIsdnMultiplexer::AwaitRestart(CIsdnIfDesc& rIf)
 {
     if (rIf.m_bRestartDue)
     {
-        m_pITimerService->StartTimer(this, rIf.GetLineId(), uPEERS_TURN_MS, nullptr, ITimerService::eONCE);
+        StartLineTimer(rIf, eRESTART_DUE);
     }
 }
 
-// A line awaits one thing at a time: the moment for its RESTART, and when that has been sent, the acknowledgement.
-void CIsdnMultiplexer::EvTimerServiceMgrAwaken(bool bStopped, unsigned uLineId, void*)
+void CIsdnMultiplexer::StartLineTimer(const CIsdnIfDesc& rIf, ELineTimer eTimer)
 {
-    if (CIsdnIfDesc* const pIf = bStopped ? nullptr : FindLine(uLineId))
+    m_pITimerService->StartTimer(this, rIf.GetLineId() * eLINE_TIMERS + eTimer, auLINE_TIMERS_MS[eTimer], nullptr,
+                                 ITimerService::eONCE);
+}
+
+void CIsdnMultiplexer::EvTimerServiceMgrAwaken(bool bStopped, unsigned uTimer, void*)
+{
+    if (CIsdnIfDesc* const pIf = bStopped ? nullptr : FindLine(uTimer / eLINE_TIMERS))
     {
-        pIf->m_bRestartDue ? m_globalCall.SendRestartIfDue(*pIf) : CIsdnGlobalCallCtrl::StopAwaitingAcknowledge(*pIf);
+        uTimer % eLINE_TIMERS == eRESTART_DUE ? m_globalCall.SendRestartIfDue(*pIf)
+                                              : CIsdnGlobalCallCtrl::StopAwaitingAcknowledge(*pIf);
     }
 }
 

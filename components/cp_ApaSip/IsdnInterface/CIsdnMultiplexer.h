@@ -44,6 +44,14 @@ public:
     void SendCCbMessage(CIsdnCCbMessage message) override; // From the stack.
 
 private:
+    // Each line has these of its own.
+    enum ELineTimer
+    {
+        eRESTART_DUE,
+        eACKNOWLEDGE_DUE, // For that RESTART.
+        eLINE_TIMERS
+    };
+
     ~CIsdnMultiplexer() override;
 
     template <typename TEvent>
@@ -60,7 +68,8 @@ private:
     void HandleStackMessage(CIsdnIfDesc& rIf, const CIsdnCCbMessage& rMessage);
     void HandleDataLink(CIsdnIfDesc& rIf, const CIsdnCCbMessage& rMessage);
     void AwaitRestart(CIsdnIfDesc& rIf);
-    void EvTimerServiceMgrAwaken(bool bStopped, unsigned uLineId, void* pOpaque) override;
+    void StartLineTimer(const CIsdnIfDesc& rIf, ELineTimer eTimer);
+    void EvTimerServiceMgrAwaken(bool bStopped, unsigned uTimer, void* pOpaque) override;
     void HandleSetupIndication(CIsdnIfDesc& rIf, const CIsdnCCbMessage& rMessage);
     static void HandleLock(CIsdnIfDesc& rIf, bool bLock, bool bAbrupt);
     void Terminate();
