@@ -1,7 +1,5 @@
 #include "FileTransfer/CTransfer.h"
 
-#include "Basic/JxAssert.h"
-#include "Basic/JxStringFormat.h"
 #include "Config/ReplaceFile.h"
 #include "FileTransfer/ServerRevocation.h"
 #include "Network/CSocketAddr.h"

@@ -3,7 +3,6 @@
 #include "Crypto/COwned.h"
 #include "FileTransfer/CTransferManager.h"
 #include "FileTransfer/FindStoreFile.h"
-#include "FileTransfer/ITransferCallback.h"
 
 #include <curl/curl.h>
 

@@ -5,6 +5,7 @@
 #include "Events/IFileSystemEvents.h"
 #include "FileTransfer/CCryptoHelper.h"
 #include "FileTransfer/CTransfer.h"
+#include "FileTransfer/ITransferCallback.h"
 #include "Services/ICertCtrl.h"
 #include "Services/IHocCtrl.h"
 

@@ -39,7 +39,7 @@ std::optional<SStoreFile> FindStoreFile(const CTransferConfiguration& rConfig)
     EVornStorageType eType = eSTORAGE_TYPE_PERSISTENT;
     for (const auto& [prefix, eStore] : ms_astSTORES)
     {
-        if (JxStringCaseCompareLength(strName.CStr(), prefix.data(), prefix.size()) == 0)
+        if (IsEqualNoCase(strName.View().substr(0, prefix.size()), prefix))
         {
             strName.Erase(0, prefix.size());
             eType = eStore;

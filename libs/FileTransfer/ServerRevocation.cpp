@@ -1,5 +1,6 @@
 #include "FileTransfer/ServerRevocation.h"
 
+#include "Csb/CVornThread.h"
 #include "FileTransfer/ITransferCallback.h"
 #include "NlmCore/VornDiagnosticTrace.h"
 #include "Pki/CCertificateChain.h"
