@@ -1,6 +1,7 @@
 #include "cp_Cert/CCertificateStore.h"
 
 #include "Config/ReplaceFile.h"
+#include "Csb/PlainFileName.h"
 #include "Csb/VornStorage.h"
 #include "Kernel/CFile.h"
 #include "NlmCore/VornDiagnosticTrace.h"
@@ -64,8 +65,7 @@ bool IsKeyOf(const CPrivateKey& rKey, const CCertificate& rCertificate)
 
 bool CCertificateStore::IsPlainName(std::string_view name)
 {
-    return !name.empty() && name != "." && name != ".." &&
-           std::ranges::all_of(name, [](char c) { return ' ' <= c && c <= '~' && c != '/'; });
+    return IsPlainFileName(name) && std::ranges::all_of(name, [](char c) { return ' ' <= c && c <= '~'; });
 }
 
 CString CCertificateStore::GetPath(const CString& rstrFileName) const

@@ -1,6 +1,7 @@
 #include "ConfImages/ConfigImage.h"
 
 #include "Crypto/CBase64.h"
+#include "Csb/PlainFileName.h"
 #include "NlmCore/VornDiagnosticTrace.h"
 #include "Xml/CXmlParser.h"
 #include "Xml/IXmlParserHandler.h"
@@ -186,8 +187,7 @@ private:
         {
             return m_parser.SkipElementContent();
         }
-        if (const std::string_view name = pszName;
-            name.empty() || name == "." || name == ".." || name.find('/') != name.npos)
+        if (!IsPlainFileName(pszName))
         {
             return Refuse("invalid file name ", pszName);
         }

@@ -1,5 +1,6 @@
 #include "FpuPacks/PackFiles.h"
 
+#include "Csb/PlainFileName.h"
 #include "FpuPacks/CFpuModuleManager.h"
 #include "FpuPacks/XmlTree.h"
 
@@ -12,15 +13,9 @@ namespace JxTech
 namespace
 {
 
-bool IsPlainName(std::string_view name)
-{
-    constexpr size_t uMAX_SIZE = 255;
-    return !name.empty() && name.size() <= uMAX_SIZE && name != "." && name != ".." && name.find('/') == name.npos;
-}
-
 bool IsNamed(const SXmlNode& rst)
 {
-    return IsPlainName(rst.Get("name")) && IsPlainName(rst.Get("version"));
+    return IsPlainFileName(rst.Get("name")) && IsPlainFileName(rst.Get("version"));
 }
 
 bool ReadNumber(const std::string& rstrText, uint32_t& ruNumber)
@@ -65,8 +60,8 @@ bool ReadOperation(CFpuModuleManager& rManager, const SXmlNode& rst, CModuleOpti
         }
     }
     const std::string* const pstrTime = rst.Find("scriptmaxruntimesec");
-    if (op.m_eType == CInstallOp::eOP_INVALID || !IsPlainName(op.m_strRun) ||
-        !std::ranges::all_of(op.m_vecFilenames, IsPlainName) ||
+    if (op.m_eType == CInstallOp::eOP_INVALID || !IsPlainFileName(op.m_strRun) ||
+        !std::ranges::all_of(op.m_vecFilenames, IsPlainFileName) ||
         (pstrTime != nullptr && !ReadNumber(*pstrTime, op.m_uMaxRunTimeSec)))
     {
         return false;
