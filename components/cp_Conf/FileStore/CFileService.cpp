@@ -5,6 +5,7 @@
 #include "DcmCore/IDcmCtrl.h"
 #include "FileTransfer/CFileBlob.h"
 #include "FileTransfer/TransferMessage.h"
+#include "FileTransfer/WithoutLogin.h"
 #include "platform/Root.h"
 
 #include <algorithm>
@@ -67,12 +68,6 @@ bool CopyConfigPresetsFromProfile()
         }
     }
     return !error;
-}
-
-// Replies end up in syslog. The URL is faulty, so whatever stands before an "@" may be a password.
-std::string_view AfterLogin(std::string_view url)
-{
-    return url.substr(url.rfind('@') + 1);
 }
 
 } // namespace
@@ -171,7 +166,7 @@ JxResult CFileService::StartDownload(const CString& rstrUrl, const CString& rstr
     if (const JxResult res = transfer.ParseUrl(rstrUrl, true);
         JxFailed(res) || transfer.m_eProtocol == CTransferConfiguration::ePROTOCOL_FILE)
     {
-        BuildReply(rReply, ms_stINVALID_URL, {AfterLogin(rstrUrl)});
+        BuildReply(rReply, ms_stINVALID_URL, {WithoutLogin(rstrUrl)});
         return res;
     }
     const uint64_t uUsed = m_pFileProvision->GetUsedSize();
