@@ -85,14 +85,6 @@ CScriptJob::CScriptJob(CConfService& rService)
     SetInitialState(m_preTransfer);
 }
 
-CConfStep::COnDone CScriptJob::Then(CConfServiceState& rOnSuccess, CConfServiceState& rOnFailure)
-{
-    return [this, &rOnSuccess, &rOnFailure](bool bSuccess) {
-        m_bFailed |= !bSuccess;
-        TransitionTo(bSuccess ? rOnSuccess : rOnFailure);
-    };
-}
-
 void CScriptJob::EntryAction()
 {
     static constexpr SKind stGENERIC{&CConfScriptsConfiguration::m_strFileName,
@@ -113,7 +105,7 @@ void CScriptJob::EntryAction()
     m_rService.GetProvision().SetScriptsCurrentTransferState(IConfProvision::eJOB_TRANSFERRING);
     m_astScripts = {SScript{&stGENERIC}, SScript{&stSPECIFIC}};
     m_manager.emplace(m_rService, [this] { m_running.IAmAlive(); });
-    m_bRunReached = m_bFailed = m_bEventSent = m_bRetryAsked = m_bForBatchUser = m_bRestartPending = false;
+    m_bRunReached = m_bEventSent = m_bRetryAsked = m_bForBatchUser = m_bRestartPending = false;
 }
 
 void CScriptJob::ExitAction()
@@ -388,7 +380,7 @@ bool CScriptJob::IsPaused() const
 
 void CScriptJob::OnRunEnded(bool bSuccess)
 {
-    m_bFailed |= !bSuccess;
+    Note(bSuccess);
     if (IsPaused())
     {
         m_vecAwaitedServices.EraseAll();
@@ -403,8 +395,7 @@ void CScriptJob::OnRunEnded(bool bSuccess)
 
 void CScriptJob::OnUnlocked(bool bSuccess)
 {
-    m_bFailed |= !bSuccess;
-    if (m_bFailed || !IsPaused())
+    if (!Note(bSuccess) || !IsPaused())
     {
         End();
     }

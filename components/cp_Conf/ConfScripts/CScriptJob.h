@@ -116,8 +116,6 @@ private:
     void EvOtherServiceStarted() override;
     void EvRebootInitiated() override;
 
-    // A step that fails makes the job fail.
-    CConfStep::COnDone Then(CConfServiceState& rOnSuccess, CConfServiceState& rOnFailure);
     void OnRunEnded(bool bSuccess);
     void OnUnlocked(bool bSuccess);
     bool IsPaused() const;
@@ -134,7 +132,6 @@ private:
     std::optional<CConfigScriptManager> m_manager;
     CVector<CString> m_vecAwaitedServices; // Those that ran when the script paused, until all of them run again.
     bool m_bRunReached = false;
-    bool m_bFailed = false;
     bool m_bEventSent = false;
     bool m_bRetryAsked = false;
     std::atomic<bool> m_bForBatchUser{false};   // The scripts run, and not for another operator.

@@ -3,6 +3,8 @@
 #include "Architecture/CTransition.h"
 #include "ConfService/CConfService.h"
 
+#include <utility>
+
 namespace JxTech
 {
 
@@ -45,6 +47,20 @@ CConfJobBase::CConfJobBase(const char* pszName, CConfService& rService)
 void CConfJobBase::End()
 {
     TransitionTo(m_rService.GetIdleState());
+}
+
+std::function<void(bool)> CConfJobBase::Then(CConfServiceState& rOnSuccess, CConfServiceState& rOnFailure)
+{
+    return [this, &rOnSuccess, &rOnFailure](bool bSuccess) { TransitionTo(Note(bSuccess) ? rOnSuccess : rOnFailure); };
+}
+
+bool CConfJobBase::Note(bool bStepSucceeded)
+{
+    if (!bStepSucceeded && !std::exchange(m_bFailed, true))
+    {
+        OnFailed();
+    }
+    return !m_bFailed;
 }
 
 } // namespace JxTech

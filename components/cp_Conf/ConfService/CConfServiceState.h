@@ -5,6 +5,8 @@
 #include "Config/CVornConfigRequestInfo.h"
 #include "ServicingThread/IServicingThread.h"
 
+#include <functional>
+
 namespace JxTech
 {
 
@@ -92,6 +94,13 @@ public:
 
 protected:
     void End(); // The machine goes back to Idle.
+
+    // Where the job goes on after a step. The first one that fails makes the whole job fail.
+    std::function<void(bool bSuccess)> Then(CConfServiceState& rOnSuccess, CConfServiceState& rOnFailure);
+    bool Note(bool bStepSucceeded); // Answers whether all has gone well so far.
+    virtual void OnFailed() {}      // At most once.
+
+    bool m_bFailed = false;
 };
 
 // Serves one kind of request, from its EntryAction to its ExitAction.
@@ -108,6 +117,7 @@ public:
             return false;
         }
         m_request = std::get<REQUEST>(rRequest);
+        m_bFailed = false;
         TransitionTo(*this);
         return true;
     }
