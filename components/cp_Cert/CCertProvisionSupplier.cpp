@@ -3,7 +3,7 @@
 #include "Config/CVornCatalogManager.h"
 #include "Config/Validators.h"
 #include "Mix/MixTableUtilities.h"
-#include "Time/CTime.h"
+#include "Time/FormatLocalTime.h"
 #include "cp_Cert/CCertService.h"
 #include "cp_Cert/CertificateFacts.h"
 
@@ -68,14 +68,7 @@ CString GetCommonName(const CCertificate& rCertificate, JxResult (CCertificate::
 CString GetLocalTime(const CCertificate& rCertificate, JxResult (CCertificate::*pfnGet)(CTime*) const)
 {
     CTime time(false);
-    CString strText;
-    uint16_t uYear, uMonth, uDay, uHour, uMinute, uSecond, uMillisecond;
-    if (JxSucceeded((rCertificate.*pfnGet)(&time)) &&
-        time.GetDateAndTime(uYear, uMonth, uDay, uHour, uMinute, uSecond, uMillisecond, false))
-    {
-        strText.Format(0, "%04u-%02u-%02u %02u:%02u:%02u", uYear, uMonth, uDay, uHour, uMinute, uSecond);
-    }
-    return strText;
+    return JxSucceeded((rCertificate.*pfnGet)(&time)) ? FormatLocalTime(time) : CString();
 }
 
 bool IsResponderUrl(std::string_view url)

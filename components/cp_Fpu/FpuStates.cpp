@@ -1,7 +1,7 @@
 #include "cp_Fpu/FpuStates.h"
 
 #include "NlmCore/VornDiagnosticTrace.h"
-#include "Time/CTime.h"
+#include "Time/FormatLocalTime.h"
 #include "cp_Fpu/CFpuService.h"
 #include "cp_Fpu/FpuMessages.h"
 
@@ -20,15 +20,6 @@ using enum IPramDeviceCtrl::EBootCount;
 IFirmwarePackEvents& Events()
 {
     return GetEventDispatcher<CFirmwarePackEventDispatcher>();
-}
-
-CString GetLocalTime()
-{
-    uint16_t uYear = 0, uMonth = 0, uDay = 0, uHour = 0, uMinute = 0, uSecond = 0, uMillisecond = 0;
-    CTime(true).GetDateAndTime(uYear, uMonth, uDay, uHour, uMinute, uSecond, uMillisecond, false);
-    CString str;
-    str.Format(0, "%4d-%02d-%02d %02d:%02d:%02d", uYear, uMonth, uDay, uHour, uMinute, uSecond);
-    return str;
 }
 
 } // namespace
@@ -125,7 +116,7 @@ void CFpuServiceIdleState::EntryAction()
 
 void CFpuServiceIdleState::EvInstall()
 {
-    m_rInfo.m_strCurrentInstallationDateTime = GetLocalTime();
+    m_rInfo.m_strCurrentInstallationDateTime = FormatLocalTime(CTime(true));
     m_rService.SaveSettings();
     m_rDatabase.PrepareTransfers(m_rService.GetProvision().GetIntegrityCheck());
     m_rService.Notify(ms_stINSTALLATION_STARTING);

@@ -6,7 +6,7 @@
 #include "Mipt/CMiptProvisionSupplier.h"
 #include "RtpEngine/CRtpEngine.h"
 #include "T38/CT38Connection.h"
-#include "Time/CTime.h"
+#include "Time/FormatLocalTime.h"
 
 namespace JxTech
 {
@@ -35,13 +35,8 @@ bool IsCompressed(ECompressionAlgorithm eCodec)
 // Empty while the clock is not set.
 CString GetLocalTime()
 {
-    CString strTime;
-    uint16_t uYear = 0, uMonth = 0, uDay = 0, uHour = 0, uMinute = 0, uSecond = 0, uMs = 0;
-    if (CTime(true).GetDateAndTime(uYear, uMonth, uDay, uHour, uMinute, uSecond, uMs, false))
-    {
-        strTime.Format(0, "%02u/%02u/%02u %02u:%02u:%02u", uYear, uMonth, uDay, uHour, uMinute, uSecond);
-    }
-    return strTime;
+    std::tm stUtc;
+    return CTime::GetTmFromSystem(&stUtc) ? FormatLocalTime(CTime(true), "%Y/%m/%d %H:%M:%S") : CString();
 }
 
 // "Bri1" is the first channel of that line, and "Bri1-2" its second. 0 when there is none.

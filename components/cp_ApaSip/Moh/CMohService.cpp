@@ -7,7 +7,7 @@
 #include "Moh/CMohProvisionSupplier.h"
 #include "Moh/CMp3Player.h"
 #include "Moh/CMp3Validator.h"
-#include "Time/CTime.h"
+#include "Time/FormatLocalTime.h"
 
 namespace JxTech
 {
@@ -37,15 +37,6 @@ bool ParseUrl(const CString& rstrUrl, CTransferConfiguration& rConfig)
 {
     return JxSucceeded(rConfig.ParseUrl(rstrUrl, true)) && rConfig.m_eProtocol != rConfig.ePROTOCOL_HTTPS &&
            rConfig.m_eProtocol != rConfig.ePROTOCOL_FILE;
-}
-
-CString GetLocalTime()
-{
-    uint16_t uYear = 0, uMonth = 0, uDay = 0, uHour = 0, uMinute = 0, uSecond = 0, uMs = 0;
-    CTime(true).GetDateAndTime(uYear, uMonth, uDay, uHour, uMinute, uSecond, uMs, false);
-    CString strTime;
-    strTime.Format(0, "%4d-%02d-%02d %02d:%02d:%02d", uYear, uMonth, uDay, uHour, uMinute, uSecond);
-    return strTime;
 }
 
 } // namespace
@@ -223,7 +214,7 @@ void CMohService::NotifyTransferCompletedA(uint32_t uTransfer, bool bSuccess)
 
 void CMohService::OnFileArrived()
 {
-    m_pSupplier->SetLastTransferDateTime(GetLocalTime());
+    m_pSupplier->SetLastTransferDateTime(FormatLocalTime(CTime(true)));
     m_pSupplier->SetLastTransferStatus(true);
     if (!CMp3Validator::Validate8KhzMono(m_strMp3Path))
     {

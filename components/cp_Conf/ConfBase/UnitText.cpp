@@ -4,7 +4,7 @@
 #include "Events/IHostEvents.h"
 #include "Services/IFpuCtrl.h"
 #include "Services/UnitMacros.h"
-#include "Time/CTime.h"
+#include "Time/FormatLocalTime.h"
 
 #include <ranges>
 
@@ -15,27 +15,6 @@ namespace
 {
 
 constexpr char szRULE[] = "##################################################\r\n";
-
-struct SNow
-{
-    SNow()
-    {
-        CTime(true).GetDateAndTime(m_uYear, m_uMonth, m_uDay, m_uHour, m_uMinute, m_uSecond, m_uMillisecond, false);
-    }
-
-    uint16_t m_uYear, m_uMonth, m_uDay, m_uHour, m_uMinute, m_uSecond, m_uMillisecond;
-};
-
-CString DescribeMoment()
-{
-    CString strMoment = ".";
-    if (const SNow st; IsClockSynchronized())
-    {
-        strMoment.Format(0, " on %02d/%02d/%04d %02d:%02d:%02d.", st.m_uDay, st.m_uMonth, st.m_uYear, st.m_uHour,
-                         st.m_uMinute, st.m_uSecond);
-    }
-    return strMoment;
-}
 
 CVector<SMfpId> GetInstalledPacks()
 {
@@ -84,7 +63,8 @@ CString GetUnitConfigHeader(EConfigHeader eKind)
     }
     const CVector<SMfpId> vecPacks = GetInstalledPacks();
     const SMfpId stPack = vecPacks.IsEmpty() ? SMfpId{"N/A", "N/A", "N/A"} : *vecPacks.begin();
-    const CString strGenerated = "Automatically generated" + DescribeMoment();
+    const CString strGenerated = "Automatically generated" +
+                                 (IsClockSynchronized() ? FormatLocalTime(CTime(true), " on %d/%m/%Y %H:%M:%S.") : ".");
 
     CString strHeader = szRULE;
     const auto addLine = [&](const char* pszLabel, const CString& rstrValue) {
@@ -152,15 +132,6 @@ void ReplaceMacros(CTransferConfiguration& rTransfer)
 {
     ReplaceMacros(rTransfer.m_strPath);
     ReplaceMacros(rTransfer.m_strFileName);
-}
-
-CString GetLocalDateTime()
-{
-    const SNow st;
-    CString strText;
-    strText.Format(0, "%4d-%02d-%02d %02d:%02d:%02d", st.m_uYear, st.m_uMonth, st.m_uDay, st.m_uHour, st.m_uMinute,
-                   st.m_uSecond);
-    return strText;
 }
 
 bool IsClockSynchronized()

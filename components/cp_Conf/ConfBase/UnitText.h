@@ -23,7 +23,6 @@ bool GetScriptDescription(std::string_view script, CString& rstrDescription);
 void ReplaceMacros(CString& rstrText);
 void ReplaceMacros(CTransferConfiguration& rTransfer); // In its folder and its file name.
 
-CString GetLocalDateTime(); // "2031-12-24 18:30:00"
 bool IsClockSynchronized();
 
 } // namespace JxTech

@@ -4,6 +4,7 @@
 #include "ConfBase/UnitText.h"
 #include "Config/CVornCatalogManager.h"
 #include "LanguageEngine/CLanguageEngineCommands.h"
+#include "Time/FormatLocalTime.h"
 
 #include <algorithm>
 
@@ -146,7 +147,7 @@ void CExportJob::OnTransferred(bool bSuccess)
 {
     if (bSuccess)
     {
-        m_rService.GetDatabase().SetDateTime(&SValues::m_strScriptsExportDateTime, GetLocalDateTime());
+        m_rService.GetDatabase().SetDateTime(&SValues::m_strScriptsExportDateTime, FormatLocalTime(CTime(true)));
     }
     m_rService.GetDatabase().Set(&SValues::m_nScriptsExportResult,
                                  bSuccess ? CConfDatabase::nRESULT_SUCCEEDED : nTRANSFER_FAILED);

@@ -7,6 +7,7 @@
 #include "GeneratedDefs/Conf.h"
 #include "Kernel/CFile.h"
 #include "NlmCore/VornDiagnosticTrace.h"
+#include "Time/FormatLocalTime.h"
 
 #include <algorithm>
 
@@ -145,7 +146,7 @@ void CScriptJob::ReportOutcome()
                                                                       : CLastResult::eSuccess);
     if (!bTransferFailed && !bRunFailed)
     {
-        rDatabase.SetDateTime(&SValues::m_strScriptsTransferDateTime, GetLocalDateTime());
+        rDatabase.SetDateTime(&SValues::m_strScriptsTransferDateTime, FormatLocalTime(CTime(true)));
     }
     if (!m_bRestartPending)
     {
