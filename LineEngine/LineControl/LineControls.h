@@ -143,8 +143,7 @@ public:
     {
         CConnectionOptions options;
         options.SetBasicOptions(uConnectionId, uCodec, uPTimeMs);
-        options.SetMachineOptions(bT38Allowed, uVOICE_CODE_PCMU, 30, false, false, false, false, false, false, false,
-                                  false, true);
+        options.SetMachineOptions({.m_bT38 = bT38Allowed}, uVOICE_CODE_PCMU, 30);
         return options;
     }
 

@@ -138,22 +138,10 @@ bool CConnectionOptions::SetBasicOptions(uint32_t uConnectionId, HSEVOICECODE uC
     return m_bCodecValid;
 }
 
-bool CConnectionOptions::SetMachineOptions(bool bT38, HSEVOICECODE uClearChannelCodec, uint8_t uClearChannelPTimeMs,
-                                           bool bNoV34Out, bool bNoV34In, bool bIgnoreCngSwitchover,
-                                           bool bLineEngineIgnoreCng, bool bIgnoreCedSwitchover,
-                                           bool bLineEngineIgnoreCed, bool bIgnoreV21Switchover,
-                                           bool bLineEngineIgnoreV21, bool bDspEnableCDIS)
+bool CConnectionOptions::SetMachineOptions(const SMachineOptions& rstOptions, HSEVOICECODE uClearChannelCodec,
+                                           uint8_t uClearChannelPTimeMs)
 {
-    m_bT38 = bT38;
-    m_bNoV34Out = bNoV34Out;
-    m_bNoV34In = bNoV34In;
-    m_bIgnoreCngSwitchover = bIgnoreCngSwitchover;
-    m_bLineEngineIgnoreCng = bLineEngineIgnoreCng;
-    m_bIgnoreCedSwitchover = bIgnoreCedSwitchover;
-    m_bLineEngineIgnoreCed = bLineEngineIgnoreCed;
-    m_bIgnoreV21Switchover = bIgnoreV21Switchover;
-    m_bLineEngineIgnoreV21 = bLineEngineIgnoreV21;
-    m_bDspEnableCDIS = bDspEnableCDIS;
+    static_cast<SMachineOptions&>(*this) = rstOptions;
     return SetClearChannelCodec(uClearChannelCodec, uClearChannelPTimeMs);
 }
 

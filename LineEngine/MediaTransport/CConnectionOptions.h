@@ -38,10 +38,25 @@ enum TSG_CODING_ID_tag : uint32_t
     TSG_CODING_COMFORT_NOISE = 224
 };
 
+// What happens when a fax or a modem is heard.
+struct SMachineOptions
+{
+    bool m_bT38 = false;
+    bool m_bNoV34Out = false;
+    bool m_bNoV34In = false;
+    bool m_bDspEnableCDIS = true;
+    bool m_bIgnoreCngSwitchover = false; // The tone switches nothing ...
+    bool m_bIgnoreCedSwitchover = false;
+    bool m_bIgnoreV21Switchover = false;
+    bool m_bLineEngineIgnoreCng = false; // ... and is not even reported.
+    bool m_bLineEngineIgnoreCed = false;
+    bool m_bLineEngineIgnoreV21 = false;
+};
+
 // All that a call has decided about the media of one connection of a DSP channel.
 //
 // A group of fields counts only while its flag "...Valid" is set. Who writes such fields himself sets the flag too.
-class CConnectionOptions
+class CConnectionOptions : public SMachineOptions
 {
 public:
     using MasterKey = std::array<uint8_t, 16>;
@@ -52,10 +67,9 @@ public:
 
     // A packet time that the codec cannot have is replaced. False for an unknown codec.
     bool SetBasicOptions(uint32_t uConnectionId, HSEVOICECODE uCodec, uint8_t uPTimeMs);
-    bool SetMachineOptions(bool bT38, HSEVOICECODE uClearChannelCodec, uint8_t uClearChannelPTimeMs, bool bNoV34Out,
-                           bool bNoV34In, bool bIgnoreCngSwitchover, bool bLineEngineIgnoreCng,
-                           bool bIgnoreCedSwitchover, bool bLineEngineIgnoreCed, bool bIgnoreV21Switchover,
-                           bool bLineEngineIgnoreV21, bool bDspEnableCDIS);
+    // The clear channel is that of a fax or a modem without T.38.
+    bool SetMachineOptions(const SMachineOptions& rstOptions, HSEVOICECODE uClearChannelCodec,
+                           uint8_t uClearChannelPTimeMs);
     bool ForceClearChannelMode(HSEVOICECODE uCodec, uint8_t uPTimeMs, bool bDigital); // Always true.
 
     // False, and nothing changes, for another length than the field's.
@@ -85,20 +99,9 @@ public:
     HSEVOICECODE m_uCodec = uVOICE_CODE_NONE;
     uint8_t m_uPTimeMs = 30;
 
-    // What happens when a fax or a modem is heard.
-    bool m_bMachineOptionsValid = false;
-    bool m_bT38 = false;
+    bool m_bMachineOptionsValid = false; // For SMachineOptions too.
     HSEVOICECODE m_uClearChannelCodec = uVOICE_CODE_NONE;
     uint8_t m_uClearChannelPTimeMs = 30;
-    bool m_bNoV34Out = false;
-    bool m_bNoV34In = false;
-    bool m_bDspEnableCDIS = true;
-    bool m_bIgnoreCngSwitchover = false; // The tone switches nothing ...
-    bool m_bIgnoreCedSwitchover = false;
-    bool m_bIgnoreV21Switchover = false;
-    bool m_bLineEngineIgnoreCng = false; // ... and is not even reported.
-    bool m_bLineEngineIgnoreCed = false;
-    bool m_bLineEngineIgnoreV21 = false;
 
     bool m_bDtmfEncoderIsValid = false;
     bool m_bInbandDtmf = true;

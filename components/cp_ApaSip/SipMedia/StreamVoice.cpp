@@ -89,9 +89,17 @@ void CStream::ConfigureMachineOptions(const SCodec& rstCodec, bool bWithoutT38)
     const bool bNoCng = (uDetected & uDETECT_CNG) == 0;
     const bool bNoCed = (uDetected & uDETECT_CED) == 0;
     const bool bNoV21 = (uDetected & uDETECT_V21) == 0;
-    m_options.SetMachineOptions(!bWithoutT38 && CanSwitchToT38(), GetVoiceCode(*pstData),
-                                static_cast<uint8_t>(m_uUsedPTime), m_bDigitalData, m_bDigitalData, bNoCng, bNoCng,
-                                bNoCed, bNoCed, bNoV21, bNoV21, m_bDspEnableCdis);
+    m_options.SetMachineOptions({.m_bT38 = !bWithoutT38 && CanSwitchToT38(),
+                                 .m_bNoV34Out = m_bDigitalData,
+                                 .m_bNoV34In = m_bDigitalData,
+                                 .m_bDspEnableCDIS = m_bDspEnableCdis,
+                                 .m_bIgnoreCngSwitchover = bNoCng,
+                                 .m_bIgnoreCedSwitchover = bNoCed,
+                                 .m_bIgnoreV21Switchover = bNoV21,
+                                 .m_bLineEngineIgnoreCng = bNoCng,
+                                 .m_bLineEngineIgnoreCed = bNoCed,
+                                 .m_bLineEngineIgnoreV21 = bNoV21},
+                                GetVoiceCode(*pstData), static_cast<uint8_t>(m_uUsedPTime));
 }
 
 void CStream::ConfigureSrtpKeys()
