@@ -3,6 +3,7 @@
 #include "EndPoints/CEndPoint.h"
 #include "EndPoints/VoiceParts.h"
 #include "Kernel/CTimer.h"
+#include "MediaTransport/MediaClock.h"
 
 namespace JxTech
 {
@@ -15,7 +16,6 @@ using enum CCallDiscriminator::EDisEventDetectionDirection;
 
 // The peer's last packets of a fax must not start another.
 constexpr uint64_t uT38_DEAF_AFTER_FAX_MS = 2000;
-constexpr uint64_t uLONGEST_PAUSE_MS = 250; // Between two packets of somebody who speaks.
 
 constexpr uint8_t auIFP_NO_SIGNAL[] = {0x00};
 constexpr uint8_t auIFP_CNG[] = {0x02};

@@ -9,6 +9,9 @@ namespace JxTech
 // Of every codec here.
 inline constexpr uint32_t uRTP_UNITS_PER_MS = 8;
 
+// Between two packets of somebody who speaks. Until it is over no stranger is heard in the peer's place.
+inline constexpr uint64_t uLONGEST_PAUSE_MS = 250;
+
 // Seconds in the upper half, their fraction in the lower.
 constexpr uint64_t ToNtp(uint64_t uMs)
 {

@@ -326,12 +326,12 @@ JxResult CRtpConnection::SetSessionSecurity(const CConnectionOptions& rOptions)
 
     if (std::exchange(m_aucRxKey, rOptions.m_aucSrtpRxMasterKey) != rOptions.m_aucSrtpRxMasterKey)
     {
-        m_session.ForgetPeerNumbers();
+        m_session.GetRolloverWatch().ForgetReceived();
     }
     // With the old key and the old SSRC, numbers that were sent before the rollover would use the key stream twice.
     // For another SSRC the peer too counts from 0 (RFC 3711, 3.2.3).
     const bool bOldKey = std::exchange(m_aucTxKey, rOptions.m_aucSrtpTxMasterKey) == rOptions.m_aucSrtpTxMasterKey;
-    if (m_session.MustBeginAnew(bOldKey))
+    if (m_session.GetRolloverWatch().MustBeginAnew(bOldKey))
     {
         BeginAnew(true);
     }

@@ -216,7 +216,7 @@ void CRtpEngine::Route(CRtpConnection& rConnection, bool bActive)
     {
         if (pOther.get() != &rConnection && pOther->GetChannelId() == rConnection.GetChannelId())
         {
-            pOther->GetSession().LoseChannel();
+            pOther->GetSession().GetRolloverWatch().LoseChannel();
         }
     }
 }
@@ -477,14 +477,14 @@ bool CRtpEngine::MustBeginAnew(uint16_t uChannelId, uint32_t uConnectionId, bool
 {
     CMediaLock lock;
     CRtpConnection* pConnection = Find(uChannelId, uConnectionId);
-    return pConnection != nullptr && pConnection->GetSession().MustBeginAnew(bKeysDue);
+    return pConnection != nullptr && pConnection->GetSession().GetRolloverWatch().MustBeginAnew(bKeysDue);
 }
 
 bool CRtpEngine::HasLostPeer(uint16_t uChannelId, uint32_t uConnectionId)
 {
     CMediaLock lock;
     CRtpConnection* pConnection = Find(uChannelId, uConnectionId);
-    return pConnection != nullptr && pConnection->GetSession().HasLostPeer();
+    return pConnection != nullptr && pConnection->GetSession().GetRolloverWatch().HasLostPeer();
 }
 
 JxResult CRtpEngine::SetSessionSecurity(const CConnectionOptions& rOptions, uint16_t uChannelId, uint32_t uConnectionId)

@@ -69,8 +69,7 @@ void CRtpSession::InitializeRandomFields(bool bNewSsrc)
         // A secure stream starts low, so that the peer hears it long before its numbers wrap.
         m_uSsrc = DrawRandom();
         m_uInitialSeq = static_cast<uint16_t>(DrawRandom()) >> (m_bSecure ? 2 : 0);
-        m_stSentNumbers = {};
-        m_uHeldBack = 0;
+        m_rolloverWatch.ForgetSent();
     }
     m_statistics.ResetStatistics(uNowMs);
     TRACE_SESSION(eTRACE_DEBUG, ": Generate random sequence number (%d) and timestamp", m_uInitialSeq);
@@ -87,30 +86,10 @@ void CRtpSession::Close()
     m_eMode = eINACTIVE;
     m_bSecure = false;
     m_bKeyed = false;
-    ForgetPeerNumbers();
+    m_rolloverWatch = {};
     m_stSource.reset();
     m_uLastRemoteSrcUdpPort = 0;
     TRACE_SESSION(eTRACE_DEBUG, "::Close() - Success");
-}
-
-void CRtpSession::ForgetPeerNumbers()
-{
-    m_stHeardNumbers = {};
-    m_bLostPeer = false;
-}
-
-void CRtpSession::SNumbers::Follow(uint16_t uNumber)
-{
-    constexpr uint16_t uALMOST_ROUND = 0xFFC0; // The DSP is ahead of what is seen here.
-    const bool bPassed0 = std::exchange(m_uLast, uNumber) - uNumber > INT16_MAX;
-    m_bRolledOver |= bPassed0 || uNumber >= uALMOST_ROUND;
-}
-
-// A receiver takes a number for the nearest one that ends so (RFC 3711, 3.3.1): half a round is too far.
-bool CRtpSession::MustBeginAnew(bool bKeysDue) const
-{
-    constexpr unsigned uMOST_UNHEARD = 30000;
-    return (bKeysDue && m_stSentNumbers.m_bRolledOver) || m_uHeldBack > uMOST_UNHEARD;
 }
 
 JxResult CRtpSession::Modify(EMode eMode)
@@ -178,7 +157,7 @@ void CRtpSession::SetChannelId(uint16_t uChannelId)
     const uint16_t uFormer = std::exchange(m_uChannelId, uChannelId);
     if (uFormer != uChannelId)
     {
-        LoseChannel();
+        m_rolloverWatch.LoseChannel();
     }
     if (uFormer == 0)
     {
@@ -250,13 +229,13 @@ void CRtpSession::ProcessOutgoingPacket(uint16_t uChannelId, uint32_t uConnectio
     {
         return;
     }
+    const bool bSends = m_eMode == eSEND_ONLY || m_eMode == eSEND_RECV;
     if (m_bSecure)
     {
-        m_stSentNumbers.Follow(pPacket->GetSequence());
+        m_rolloverWatch.FollowSent(pPacket->GetSequence(), bSends);
     }
-    if (m_eMode != eSEND_ONLY && m_eMode != eSEND_RECV)
+    if (!bSends)
     {
-        m_uHeldBack += m_bSecure;
         return;
     }
     if (m_bSecure)
@@ -322,7 +301,7 @@ bool CRtpSession::ProcessIncomingPacket(std::unique_ptr<CRtpPacket> pPacket, con
     m_statistics.ProcessIncomingRtpPacket(*pPacket, CTimer::GetSystemUpTimeMs());
     if (m_bSecure)
     {
-        m_stHeardNumbers.Follow(pPacket->GetSequence());
+        m_rolloverWatch.FollowReceived(pPacket->GetSsrc(), pPacket->GetSequence());
         m_pPacketCtrl->ProcessIncomingPacket(m_uChannelId, m_uSessionId, std::move(pPacket));
         return true;
     }
@@ -342,8 +321,6 @@ bool CRtpSession::ProcessIncomingPacket(std::unique_ptr<CRtpPacket> pPacket, con
 // a new address is heard from its second packet on, and not while the peer itself is speaking.
 bool CRtpSession::IsHeard(uint32_t uSsrc, const CSocketAddr& rSender)
 {
-    constexpr uint64_t uLONGEST_PAUSE_MS = 250;
-
     const uint64_t uNowMs = CTimer::GetSystemUpTimeMs();
     if (!m_stSource)
     {
@@ -359,10 +336,7 @@ bool CRtpSession::IsHeard(uint32_t uSsrc, const CSocketAddr& rSender)
         return false;
     }
     m_stSource->m_address = rSender;
-    if (std::exchange(m_stSource->m_uSsrc, uSsrc) != uSsrc)
-    {
-        ForgetPeerNumbers();
-    }
+    m_stSource->m_uSsrc = uSsrc;
     return true;
 }
 

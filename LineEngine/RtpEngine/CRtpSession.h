@@ -1,6 +1,7 @@
 #pragma once
 
 #include "MediaTransport/PacketSinks.h"
+#include "RtpEngine/CRolloverWatch.h"
 #include "RtpEngine/CRtpPacketizer.h"
 #include "RtpEngine/CRtpParser.h"
 #include "RtpEngine/CRtpSequencer.h"
@@ -58,16 +59,11 @@ public:
     void ApplyEncodingConfig();
     // The statistics begin anew. The stream that is sent goes on from where it stands, or under another SSRC.
     void InitializeRandomFields(bool bNewSsrc);
-    // The DSP channel has been another's.
-    void LoseChannel() { m_bLostPeer |= m_stHeardNumbers.m_bRolledOver; }
-    void ForgetPeerNumbers();
 
     bool IsOpen() const { return m_bOpen; }
     bool IsSecure() const { return m_bSecure; }
     bool LacksKeys() const { return m_bSecure && !m_bKeyed; }
-    // IRtpCtrl tells what these mean.
-    bool MustBeginAnew(bool bKeysDue) const;
-    bool HasLostPeer() const { return m_bLostPeer; }
+    CRolloverWatch& GetRolloverWatch() { return m_rolloverWatch; } // Of a plain session it sees nothing.
     EMode GetMode() const { return m_eMode; }
     uint32_t GetSessionId() const { return m_uSessionId; }
     int GetSocketHandle() const { return m_socket.GetHandle(); }
@@ -86,15 +82,6 @@ public:
     JxResult EvRtcpReportDue(CRtcpSession& rSession) override;
 
 private:
-    // Sequence numbers of a secure stream.
-    struct SNumbers
-    {
-        void Follow(uint16_t uNumber);
-
-        uint16_t m_uLast = 0;
-        bool m_bRolledOver = false; // Or about to.
-    };
-
     // The sender that is being heard, and one that would like to be.
     struct SSource
     {
@@ -118,10 +105,7 @@ private:
     bool m_bConnectSocket = false;
     bool m_bSecure = false;
     bool m_bKeyed = false;
-    SNumbers m_stSentNumbers; // By the DSP, which numbers on while the peer holds the call.
-    unsigned m_uHeldBack = 0; // So many of them the peer has not heard.
-    SNumbers m_stHeardNumbers;
-    bool m_bLostPeer = false;
+    CRolloverWatch m_rolloverWatch;
     EEncodingName m_eOutgoingEncodingName = eENCODING_NAME_PCMU;
     CRtpEncodingConfig m_EncodingConfig;
 
