@@ -119,8 +119,7 @@ void CEndPoint::ResetConnectionState()
     m_bVoiceFlowEnabled = false;
     m_bFirstPacketSeen = false;
     m_bConferenceActive = false;
-    m_bSrtpActive = false;
-    m_bSrtpKeysInDsp = false;
+    m_eSecurity = ESecurity::eNO_PROFILE;
     m_countedStream.reset();
 }
 
@@ -175,7 +174,7 @@ void CEndPoint::CloseChannel()
         m_bChannelOpen = false;
         ResetConnectionState();
     }
-    if (m_unCallId == uMOH_CONNECTION_ID)
+    if (IsPlayingMusic())
     {
         ChangeConnectionId(0);
     }
@@ -436,7 +435,7 @@ void CEndPoint::EnableVoicePlayoutStatistic(bool bEnable)
 void CEndPoint::RequestStats(bool bReset)
 {
     // A channel without a security profile has no such statistics.
-    const DIM_STAT_REQ stRequest{m_uDspStatsMask & ~(m_bSrtpActive ? 0 : 1u << DIM_STAT_ID_SEC_RTP), bReset};
+    const DIM_STAT_REQ stRequest{m_uDspStatsMask & ~(HasSecurityProfile() ? 0 : 1u << DIM_STAT_ID_SEC_RTP), bReset};
     if (!m_bChannelOpen || stRequest.mask == 0)
     {
         return;

@@ -214,6 +214,14 @@ protected:
 private:
     static constexpr char cNO_DIGIT = 'z';
 
+    // What the DSP has for a secure call. The profile stays until the channel is closed.
+    enum class ESecurity
+    {
+        eNO_PROFILE,
+        eNO_KEYS,
+        eKEYED
+    };
+
     struct SRtpFields
     {
         uint16_t m_uSequence = 0;
@@ -240,13 +248,20 @@ private:
     void ApplyOptions(const CConnectionOptions& rOptions);
     bool ConfigureEncapsulation(const CConnectionOptions& rOptions);
     bool ActivateSrtp(const CConnectionOptions& rOptions);
+    // Without pstSecurity the protection stays as it is.
+    bool SendStreamConfig(bool bWithEncapsulation, const DIM_SECURITY_CONFIG* pstSecurity);
+    void ClearSecurity();
+    void LoseKeys() { m_eSecurity = std::min(m_eSecurity.load(), ESecurity::eNO_KEYS); }
+    bool HasKeys() const { return m_eSecurity == ESecurity::eKEYED; }
+    bool HasSecurityProfile() const { return m_eSecurity != ESecurity::eNO_PROFILE; }
     void RequestVoiceMode(const CConnectionOptions& rOptions, bool bToneDetectionChanged);
     void StartVoiceMode(const DIM_VOICE_CONFIG& rstConfig);
     void SetDefaultVoiceProfile();
     void LeaveVoiceMode();
     void ReturnToVoice();
+    static bool IsOfCall(uint32_t uConnectionId) { return uConnectionId != 0 && uConnectionId != uMOH_CONNECTION_ID; }
     bool IsPlayingMusic() const { return m_unCallId == uMOH_CONNECTION_ID; }
-    bool HasRtpConnection() const;
+    bool HasRtpConnection() const { return m_rContext.m_pRtpCtrl != nullptr && IsOfCall(m_unCallId); }
     std::optional<SRtpFields> GetRtpFields() const;
     std::optional<uint8_t> GetPayloadType(EEncodingName eEncoding, EEncodingMode eMode) const;
     std::optional<uint8_t> FindPayloadType(TSG_CODING_ID_tag eCoding) const;
@@ -283,7 +298,7 @@ private:
     std::atomic<bool> m_bChannelOpen = false;
     std::atomic<EDspState> m_eDspState = eDSP_STATE_CLOSED;
     std::atomic<EDspState> m_eRealTimeState = eDSP_STATE_NONE; // What the DSP's packets show, which lags behind.
-    std::atomic<uint32_t> m_unCallId = 0;                      // The connection; 0 is none.
+    std::atomic<uint32_t> m_unCallId = 0; // Whose packets it takes: a call's, the music's, or for 0 nobody's.
     std::atomic<bool> m_bVoiceFlowEnabled = false;
     std::atomic<bool> m_bIngressMute = false;
     std::atomic<bool> m_bEgressMute = false;
@@ -295,12 +310,11 @@ private:
 
     bool m_bStartVoiceActive = false;
     bool m_bConferenceActive = false;
-    CConnectionOptions m_connectionOptions;  // As the call gave them last.
-    CConnectionOptions m_applied;            // Of each group, the last that was valid.
-    std::atomic<bool> m_bSrtpActive = false; // The channel has a security profile, until it is closed.
-    bool m_bSrtpKeysInDsp = false;
+    CConnectionOptions m_connectionOptions; // As the call gave them last.
+    CConnectionOptions m_applied;           // Of each group, the last that was valid.
+    std::atomic<ESecurity> m_eSecurity = ESecurity::eNO_PROFILE;
     // The connection and the peer's key for which the DSP counts rollovers. Nothing can tell it the count again.
-    std::optional<std::pair<uint32_t, decltype(CConnectionOptions::m_aucSrtpRxMasterKey)>> m_countedStream;
+    std::optional<std::pair<uint32_t, CConnectionOptions::MasterKey>> m_countedStream;
 
     // What the peer changes in the call too fast for the DSP waits for the timer, and only the last of each kind.
     struct SWaitingChanges

@@ -67,7 +67,7 @@ void CEndPoint::ReceivePacket(uint32_t uConnectionId, std::unique_ptr<CRtpPacket
         return;
     }
 
-    if (!m_bSrtpActive && IsComfortNoise(*pPacket))
+    if (!HasSecurityProfile() && IsComfortNoise(*pPacket))
     {
         if (!ShiftNoiseLevel(*pPacket, Provision().GetMediaSettings().m_nVadOffsetIncomingDb))
         {
@@ -112,7 +112,7 @@ void CEndPoint::HHEventPacket(std::unique_ptr<CRtpPacket> pPacket)
     const uint32_t uConnectionId = m_unCallId;
     const bool bValid = (eState == eDSP_STATE_VOICE || eState == eDSP_STATE_FAX) &&
                         pPacket->GetSize() >= RTP_FIX_HEADER_SIZE && (bLooksLikeRtp || m_eRealTimeState == eState);
-    if (!bValid || m_bEgressMute || uConnectionId == 0 || uConnectionId == uMOH_CONNECTION_ID)
+    if (!bValid || m_bEgressMute || !IsOfCall(uConnectionId))
     {
         EndPointTrace(eTRACE_DEBUG,
                       "EP%d HHEventPacket delete packet. Mute=%d ConnectionId=0x%08X bPacketValid=%d "
@@ -125,7 +125,7 @@ void CEndPoint::HHEventPacket(std::unique_ptr<CRtpPacket> pPacket)
 
 void CEndPoint::SendVoicePacket(uint32_t uConnectionId, std::unique_ptr<CRtpPacket> pPacket)
 {
-    if (!m_bSrtpActive)
+    if (!HasSecurityProfile())
     {
         if (IsComfortNoise(*pPacket) &&
             !ShiftNoiseLevel(*pPacket, Provision().GetMediaSettings().m_nVadOffsetOutgoingDb))

@@ -129,7 +129,7 @@ void CEndPoint::ChangeConnectionProperties(const CConnectionOptions& rOptions)
             m_applied.m_uClearChannelCodec = rOptions.m_uClearChannelCodec;
             m_applied.m_uClearChannelPTimeMs = rOptions.m_uClearChannelPTimeMs;
         }
-        if (!m_bChannelOpen || !(rOptions.m_bSrtpEnabled || m_bSrtpKeysInDsp) || ConfigureEncapsulation(rOptions))
+        if (!m_bChannelOpen || !(rOptions.m_bSrtpEnabled || HasKeys()) || ConfigureEncapsulation(rOptions))
         {
             EnterClearChannelMode(rOptions.m_bForceDigitalClearChannel);
         }
@@ -231,58 +231,74 @@ bool CEndPoint::ConfigureEncapsulation(const CConnectionOptions& rOptions)
                                                                    rOptions.m_bSrtpKeysChanged))
     {
         EnterIdleMode("ConfigureEncapsulation");
-        m_bSrtpKeysInDsp = false;
+        LoseKeys();
     }
-    // A secure stream that runs numbers on by itself: set back, it would repeat what has left meanwhile.
-    const bool bRunsOn = m_eDspState == eDSP_STATE_VOICE && rOptions.m_bSrtpEnabled && m_bSrtpKeysInDsp &&
-                         m_countedStream && m_countedStream->first == rOptions.m_uConnectionId;
-    bool bMaySpeak = true;
-    std::optional<DIM_SECURITY_CONFIG> stSecurity;
     if (!rOptions.m_bSrtpEnabled)
     {
-        if (m_bSrtpActive)
-        {
-            EndPointTrace(eTRACE_DEBUG, "EP%d SecurityManager - SRTP cleared.");
-            stSecurity = IsPlayingMusic() ? g_stSUSPEND_SECURITY : g_stCLEAR_SECURITY;
-            m_countedStream = IsPlayingMusic() ? m_countedStream : std::nullopt;
-        }
-    }
-    else if (m_bSrtpAllowed && m_bSrtpKeysInDsp && !rOptions.m_bSrtpKeysChanged)
-    {
-        EndPointTrace(eTRACE_DEBUG, "EP%d SecurityManager - SRTP already configured (keys have not changed).");
-    }
-    else if ((bMaySpeak = ActivateSrtp(rOptions)))
-    {
-        const std::pair stream(rOptions.m_uConnectionId, rOptions.m_aucSrtpRxMasterKey);
-        stSecurity = BuildSecurityConfig(rOptions, !m_bSrtpActive, std::exchange(m_countedStream, stream) != stream);
+        ClearSecurity();
+        return true;
     }
 
+    // A secure stream that runs numbers on by itself: set back, it would repeat what has left meanwhile.
+    const bool bRunsOn =
+        HasKeys() && m_eDspState == eDSP_STATE_VOICE && m_countedStream->first == rOptions.m_uConnectionId;
+    if (HasKeys() && m_bSrtpAllowed && !rOptions.m_bSrtpKeysChanged)
+    {
+        EndPointTrace(eTRACE_DEBUG, "EP%d SecurityManager - SRTP already configured (keys have not changed).");
+        if (!bRunsOn)
+        {
+            SendStreamConfig(true, nullptr);
+        }
+        return true;
+    }
+    if (ActivateSrtp(rOptions))
+    {
+        const std::pair stream(rOptions.m_uConnectionId, rOptions.m_aucSrtpRxMasterKey);
+        const DIM_SECURITY_CONFIG stSecurity =
+            BuildSecurityConfig(rOptions, !HasSecurityProfile(), m_countedStream != stream);
+        if (SendStreamConfig(!bRunsOn, &stSecurity))
+        {
+            m_countedStream = stream;
+            m_eSecurity = ESecurity::eKEYED;
+            return true;
+        }
+    }
+    LoseKeys();
+    EnterPreVoiceMode();
+    return false;
+}
+
+void CEndPoint::ClearSecurity()
+{
+    if (!HasSecurityProfile())
+    {
+        SendStreamConfig(true, nullptr);
+        return;
+    }
+    EndPointTrace(eTRACE_DEBUG, "EP%d SecurityManager - SRTP cleared.");
+    SendStreamConfig(true, IsPlayingMusic() ? &g_stSUSPEND_SECURITY : &g_stCLEAR_SECURITY);
+    LoseKeys();
+    if (!IsPlayingMusic())
+    {
+        m_countedStream.reset();
+    }
+}
+
+bool CEndPoint::SendStreamConfig(bool bWithEncapsulation, const DIM_SECURITY_CONFIG* pstSecurity)
+{
     const DIM_ENCAP_CONFIG stEncap = BuildEncapsulationConfig();
-    const DIM_CHANNEL_CONFIG stConfig{.encap = When(!bRunsOn, stEncap),
-                                      .security = stSecurity ? &*stSecurity : nullptr};
-    const int nError =
-        bRunsOn && !stSecurity ? DIM_OK : Dsp().dim_api_channel_config2(m_uTcid, uTRANSACTION, &stConfig);
+    const DIM_CHANNEL_CONFIG stConfig{.encap = When(bWithEncapsulation, stEncap), .security = pstSecurity};
+    const int nError = Dsp().dim_api_channel_config2(m_uTcid, uTRANSACTION, &stConfig);
     if (nError != DIM_OK)
     {
         EndPointTrace(eTRACE_ERROR,
                       "EP%d EnterVoiceMode:  Failed to configure encapsulation with security(%s) in DSP (error %d).",
-                      !stSecurity               ? "off"
-                      : rOptions.m_bSrtpEnabled ? "on"
-                                                : "reset",
+                      pstSecurity == nullptr                ? "off"
+                      : pstSecurity->keys.valid_params != 0 ? "on"
+                                                            : "reset",
                       nError);
     }
-    if (stSecurity || !bMaySpeak)
-    {
-        m_bSrtpKeysInDsp = rOptions.m_bSrtpEnabled && bMaySpeak && nError == DIM_OK;
-        m_bSrtpActive = m_bSrtpActive || m_bSrtpKeysInDsp;
-    }
-
-    if (rOptions.m_bSrtpEnabled && !m_bSrtpKeysInDsp)
-    {
-        EnterPreVoiceMode();
-        return false;
-    }
-    return true;
+    return nError == DIM_OK;
 }
 
 bool CEndPoint::ActivateSrtp(const CConnectionOptions& rOptions)
@@ -364,7 +380,7 @@ void CEndPoint::EnterClearChannelMode(bool bEchoCanceller)
         return;
     }
     // A modem's tone must not make a call speak that could not be secured.
-    if (m_connectionOptions.m_bSrtpEnabled && !m_bSrtpKeysInDsp)
+    if (m_connectionOptions.m_bSrtpEnabled && !HasKeys())
     {
         return;
     }
@@ -502,11 +518,6 @@ void CEndPoint::SetDigitType(EDigitType eDigitType)
         const DIM_DIGIT_DETECT stDigits = BuildDigitDetectionConfig(true, true);
         ConfigureVoice({.digit_detect = &stDigits});
     }
-}
-
-bool CEndPoint::HasRtpConnection() const
-{
-    return m_rContext.m_pRtpCtrl != nullptr && m_unCallId != 0 && m_unCallId != uMOH_CONNECTION_ID;
 }
 
 std::optional<CEndPoint::SRtpFields> CEndPoint::GetRtpFields() const
@@ -649,7 +660,8 @@ DIM_ENCAP_CONFIG CEndPoint::BuildEncapsulationConfig() const
         stEncap.timestamp = stFields->m_uTimestamp;
         // What the DSP still sends before it obeys must not come twice under the same key.
         constexpr uint16_t uMOST_ON_THE_WAY = 8;
-        stEncap.seq_num = static_cast<uint16_t>(stFields->m_uSequence + 1 + (m_bSrtpActive ? uMOST_ON_THE_WAY : 0));
+        stEncap.seq_num =
+            static_cast<uint16_t>(stFields->m_uSequence + 1 + (HasSecurityProfile() ? uMOST_ON_THE_WAY : 0));
     }
     return stEncap;
 }

@@ -146,9 +146,12 @@ const DIM_CHAN2_REQ_IF& CEndPointBench::GetChannelRequests()
     };
     st.dim_api_channel_config2 = [](auto, auto, const DIM_CHANNEL_CONFIG* p) {
         ms_stProfile = p->profile != nullptr ? *p->profile : ms_stProfile;
-        return p->security != nullptr
-                   ? Note("dsp security %d %d", p->security->valid_params, p->security->control.rtp.tx_rx_ctrl)
-               : p->channel_state != nullptr
+        if (p->security != nullptr)
+        {
+            Note("dsp security %d %d", p->security->valid_params, p->security->control.rtp.tx_rx_ctrl);
+            return ms_nRefusal;
+        }
+        return p->channel_state != nullptr
                    ? Note("dsp state %X %X", p->channel_state->to_net, p->channel_state->to_line)
                : p->gain != nullptr ? Note("dsp gain %d %d", p->gain->gain0, p->gain->gain1)
                                     : DIM_OK;

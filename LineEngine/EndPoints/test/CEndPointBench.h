@@ -137,7 +137,7 @@ protected:
     std::unique_ptr<CFxxSignaling> m_pSignaling;
     std::unique_ptr<CEndPoint> m_pEndPoint;
 
-    static inline int ms_nRefusal = DIM_OK; // What opening and closing answer.
+    static inline int ms_nRefusal = DIM_OK; // What opening, closing and keys are answered.
     static inline bool ms_bOpenRequested;   // As in the kit, also after an opening that was refused.
     static inline DIM_PROFILE ms_stProfile;
     static inline DIM_VOICE_PLAYOUT ms_stPlayout;

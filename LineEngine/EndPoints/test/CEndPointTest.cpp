@@ -157,6 +157,17 @@ TEST_F(CEndPointTest, ASecureCallHasItsKeysAfterMusicAndAfterAFax)
     rEndPoint.ChangeConnectionProperties(options);
     EXPECT_EQ(Take({"dsp idle", "dsp security"}), (Log{"dsp security 6 3", "dsp security 6 7"}));
 
+    // One that it refuses is still new the next time.
+    m_thread.Advance(500);
+    ++options.m_aucSrtpRxMasterKey[0];
+    for (const int nRefusal : {DIM_ERR_QUEUE_FULL, DIM_OK})
+    {
+        ms_nRefusal = nRefusal;
+        rEndPoint.ChangeConnectionProperties(options);
+        EXPECT_EQ(Take({"dsp security"}), Log{"dsp security 6 7"});
+        EXPECT_EQ(Speaks(), nRefusal == DIM_OK);
+    }
+
     // Numbers that have rolled over are not used again with our old key.
     CRtpLocalConnectionDescriptor local;
     local.m_eMode = MODE_SEND_RECV;
