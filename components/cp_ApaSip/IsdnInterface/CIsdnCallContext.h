@@ -36,6 +36,15 @@ enum EIsdnCallState
 // All that a context forgets at the end of its call. The IP side is the call manager's, whatever lies beyond it.
 struct SIsdnCallData
 {
+    // How far the IP side is with the peer's HOLD or RETRIEVE.
+    enum class EHoldRequest
+    {
+        eNONE,
+        eASKED,   // The peer waits for the answer.
+        eREFUSED, // It has waited too long, while the IP side is still at it.
+        eUNDOING  // The IP side has done it after all, and takes it back.
+    };
+
     std::optional<CIsdnCCbCall> m_ccbCall;
     bool m_bInbound = false; // The call came from the line.
     unsigned m_uIpCallId = 0;
@@ -51,8 +60,7 @@ struct SIsdnCallData
     CCallProperties m_transferTargetProperties;
     bool m_bRemoteHold = false;
 
-    bool m_bAnswerOverdue = false; // The peer's HOLD or RETRIEVE has been refused while the IP side is still at it.
-    bool m_bUndoing = false;       // The IP side has done it after all, and takes it back.
+    EHoldRequest m_eHoldRequest = EHoldRequest::eNONE;
 
     CCallProperties m_aocEProperties;
     bool m_bAocRequested = false;

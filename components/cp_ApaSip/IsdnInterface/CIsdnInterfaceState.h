@@ -42,6 +42,8 @@ public:
     void HandleAutoCancelTimeout();
 
 protected:
+    using EHoldRequest = CIsdnCallContext::EHoldRequest;
+
     void SetCurrentState(CState*) final { m_rCall.ChangeState(*this); }
 
     template <class INFO, typename... TArguments>
@@ -56,7 +58,7 @@ protected:
     void AskIpSide() const
     {
         m_rCall.StartTimer(CIsdnCallContext::eTIMER_HOLD_ANSWER);
-        if (!std::exchange(m_rCall.m_bAnswerOverdue, false))
+        if (std::exchange(m_rCall.m_eHoldRequest, EHoldRequest::eASKED) != EHoldRequest::eREFUSED)
         {
             TellMessage<REQUEST>();
         }
@@ -67,10 +69,10 @@ protected:
     bool IsAnswerTooLate(bool bDone) const
     {
         m_rCall.StopTimer(CIsdnCallContext::eTIMER_HOLD_ANSWER);
-        const bool bTooLate = std::exchange(m_rCall.m_bAnswerOverdue, false);
+        const bool bTooLate = std::exchange(m_rCall.m_eHoldRequest, EHoldRequest::eNONE) == EHoldRequest::eREFUSED;
         if (bTooLate && bDone)
         {
-            m_rCall.m_bUndoing = true;
+            m_rCall.m_eHoldRequest = EHoldRequest::eUNDOING;
             TellMessage<OPPOSITE>();
         }
         return bTooLate;

@@ -95,7 +95,7 @@ public:
     {
         if (uTimer == CIsdnCallContext::eTIMER_HOLD_ANSWER)
         {
-            m_rCall.m_bAnswerOverdue = true;
+            m_rCall.m_eHoldRequest = EHoldRequest::eREFUSED;
             return RefuseHold(uCAUSE_TIMER_EXPIRY, eISDN_NOTE_HOLD_FAILED);
         }
         if (uTimer != CIsdnCallContext::eTIMER_END_KEYPAD_RECEPTION)
@@ -130,7 +130,14 @@ public:
         m_rCall.ReleaseIpCall(uCAUSE_NORMAL_CLEARING, std::make_unique<CCallReleaseTransfereeTransferor>());
         m_rCall.LockTable()->ReleaseCall(m_rCall.m_rIf.m_id, m_rCall.m_uIpCallId);
         m_rCall.m_uIpCallId = std::exchange(Target(), 0);
-        m_rCall.m_bAnswerOverdue = m_rCall.m_bUndoing = false;
+
+        // The target knows nothing of what the transferor has left unanswered.
+        if (std::exchange(m_rCall.m_eHoldRequest, EHoldRequest::eNONE) == EHoldRequest::eASKED)
+        {
+            m_rCall.StopTimer(CIsdnCallContext::eTIMER_HOLD_ANSWER);
+            RefuseHold(eISDN_CAUSE_WRONG_CALL_STATE, eISDN_NOTE_HOLD_DURING_TRANSFER);
+        }
+
         m_bReleaseAfterTransfer = false;
         SetRemoteHold(false);
     }
@@ -173,7 +180,7 @@ public:
         case ICallMessageInfo::eHOLD_RESULT:
             return HandleHoldResult(CallInfoAs<CCallMessageInfoHoldResult>(pInfo)->IsSuccess());
         case ICallMessageInfo::eRESUME_RESULT:
-            m_rCall.m_bUndoing = false;
+            m_rCall.m_eHoldRequest = EHoldRequest::eNONE;
             return;
         case ICallMessageInfo::eTRANSFEREE_TRANSFER_REQUEST:
             return StartTransfer(uCallId, CallInfoAs<CCallMessageInfoTransfereeTransferRequest>(pInfo)->GetTarget());
@@ -301,7 +308,7 @@ private:
             RefuseHold(eISDN_CAUSE_SERVICE_NOT_AVAILABLE, eISDN_NOTE_HOLD_DISABLED);
             return IsdnCallRefTrace(m_rCall, eTRACE_INFO, "Hold rejected, service disabled.");
         }
-        if (m_rCall.m_bUndoing)
+        if (m_rCall.m_eHoldRequest == EHoldRequest::eUNDOING)
         {
             return RefuseHold(eISDN_CAUSE_WRONG_CALL_STATE, eISDN_NOTE_HOLD_FAILED);
         }
@@ -383,7 +390,7 @@ public:
             return UnhandledTimer(uTimer);
         }
         // The channel stays reserved: the IP side may still begin to speak on it.
-        m_rCall.m_bAnswerOverdue = true;
+        m_rCall.m_eHoldRequest = EHoldRequest::eREFUSED;
         RefuseRetrieve(uCAUSE_TIMER_EXPIRY);
     }
 
@@ -424,7 +431,7 @@ public:
 private:
     void HandleRetrieve(const CIsdnIes& rIes) const
     {
-        if (m_rCall.m_bUndoing)
+        if (m_rCall.m_eHoldRequest == EHoldRequest::eUNDOING)
         {
             return RefuseRetrieve(eISDN_CAUSE_WRONG_CALL_STATE);
         }
@@ -462,7 +469,7 @@ private:
     // After a resume that came too late.
     void HandleHeldAgain(bool bHeld) const
     {
-        if (std::exchange(m_rCall.m_bUndoing, false) && bHeld)
+        if (std::exchange(m_rCall.m_eHoldRequest, EHoldRequest::eNONE) == EHoldRequest::eUNDOING && bHeld)
         {
             m_rCall.FreeBearer();
         }

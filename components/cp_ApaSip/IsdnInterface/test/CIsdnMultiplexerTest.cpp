@@ -159,6 +159,15 @@ TEST_F(CIsdnMultiplexerTest, AHeldCallGivesItsChannelBack)
     m_pMux->SendCCbMessage({.m_call = m_call, .m_ePrimitive = eISDN_TIMEOUT_INDICATION, .m_eTimer = eISDN_T305});
 }
 
+TEST_F(CIsdnMultiplexerTest, ATransferAnswersTheHoldThatTheFormerSideHasLeftOpen)
+{
+    Connect();
+    EXPECT_EQ(Up(eISDN_HOLD_INDICATION), "");
+    Tell(std::make_unique<CCallMessageInfoTransfereeTransferRequest>(CCallProperties()));
+    m_rPhone.Answer();
+    EXPECT_EQ(Sent(), "Hold Reject 101");
+}
+
 TEST_F(CIsdnMultiplexerTest, AHeldCallEndsWithoutSoundSinceItHasNoChannel)
 {
     Connect();
