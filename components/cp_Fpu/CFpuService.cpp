@@ -1,11 +1,11 @@
 #include "cp_Fpu/CFpuService.h"
 
 #include "Config/CSimpleXmlQuery.h"
-#include "Config/CVornCatalogManager.h"
 #include "Config/ReplaceFile.h"
 #include "Csb/VornStorage.h"
 #include "DcmCore/IDcmCtrl.h"
 #include "Events/IUnitManagementEvents.h"
+#include "FileTransfer/TransferMessage.h"
 #include "FpuBanks/FlashFiles.h"
 #include "NlmCore/VornDiagnosticTrace.h"
 #include "Services/IPcmCtrl.h"
@@ -25,7 +25,8 @@ constexpr uint32_t uENDPOINT_ADMINISTRATION = 1500;
 constexpr uint64_t uMINUTE_MS = 60000;
 constexpr uint64_t uSTABLE_AFTER_MS = 10 * uMINUTE_MS;
 constexpr unsigned uMAX_PROFILE_SIZE = 8192;
-constexpr uint16_t auOCSP_STATUS_TEXTS[] = {50000, 50100, 50200}; // Good, revoked, unknown.
+constexpr uint16_t uFIRST_OCSP_MESSAGE = 20600;
+constexpr uint16_t uFIRST_OCSP_STATUS_TEXT = 50000;
 constexpr char szUPDATE_STATION[] = "/tmp/.TlrUpdateStation";
 
 void WriteBootCount(IPramDeviceCtrl::EBootCount eCount)
@@ -393,18 +394,7 @@ void CFpuService::NotifyTransferCompletedA(uint32_t uTransfer, bool bSuccess)
 void CFpuService::NotifyOcspStatusA(const CString& rstrResponderUrl, const CString& rstrSubject, const CString&,
                                     EOcspStatus eStatus)
 {
-    if (eStatus >= eOCSP_STATUS_GOOD && eStatus <= eOCSP_STATUS_UNKNOWN)
-    {
-        const uint16_t uText = auOCSP_STATUS_TEXTS[eStatus - eOCSP_STATUS_GOOD];
-        Notify(ms_stOCSP_STATUS, {rstrSubject, rstrResponderUrl,
-                                  CVornCatalogManager::Instance()->GetUiDisplayText(
-                                      GetComponentTextKey(), ms_szTEXT_KEY, uText, GetCatalogEntity())});
-        return;
-    }
-    Notify(eStatus == eOCSP_STATUS_RESPONDER_UNREACHABLE ? ms_stOCSP_UNREACHABLE
-           : eStatus == eOCSP_STATUS_INVALID_URL         ? ms_stOCSP_INVALID_URL
-                                                         : ms_stOCSP_INVALID_RESPONSE,
-           {rstrSubject, rstrResponderUrl});
+    NotifyOcspStatus(*this, uFIRST_OCSP_MESSAGE, uFIRST_OCSP_STATUS_TEXT, rstrResponderUrl, rstrSubject, eStatus);
 }
 
 void CFpuService::UpdateStationPreprareInstall()

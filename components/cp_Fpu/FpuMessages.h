@@ -29,10 +29,6 @@ inline constexpr SVornMsgInfo ms_stROLLBACK_RESTART{"RollbackRestart", 4500, eSE
 inline constexpr SVornMsgInfo ms_stNO_ROLLBACK_AVAILABLE{"NoRollbackAvailable", 4600, eSEV_ERROR};
 inline constexpr SVornMsgInfo ms_stGRACEFUL_RESTART_STARTED{"GracefulRestartStarted", 4700, eSEV_INFO};
 inline constexpr SVornMsgInfo ms_stGRACEFUL_RESTART_EXPIRED{"GracefulRestartExpired", 4800, eSEV_WARNING};
-inline constexpr SVornMsgInfo ms_stOCSP_STATUS{"HttpsConnectionOcspStatus", 20600, eSEV_INFO};
-inline constexpr SVornMsgInfo ms_stOCSP_UNREACHABLE{"HttpsConnectionOcspResponderUnreachable", 20700, eSEV_WARNING};
-inline constexpr SVornMsgInfo ms_stOCSP_INVALID_RESPONSE{"HttpsConnectionOcspInvalidResponse", 20800, eSEV_WARNING};
-inline constexpr SVornMsgInfo ms_stOCSP_INVALID_URL{"HttpsConnectionOcspInvalidUrl", 20900, eSEV_WARNING};
 inline constexpr SVornMsgInfo ms_stNO_SERVER_CONFIG{"NoServerConfig", 40000, eSEV_ERROR};
 inline constexpr SVornMsgInfo ms_stNO_MFP_SPECIFIED{"NoMfpSpecified", 40010, eSEV_ERROR};
 inline constexpr SVornMsgInfo ms_stNO_VERSION_SPECIFIED{"NoVersionSpecified", 40020, eSEV_ERROR};

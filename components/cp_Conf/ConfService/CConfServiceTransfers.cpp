@@ -1,5 +1,5 @@
 #include "ConfService/CConfService.h"
-#include "Config/CVornCatalogManager.h"
+#include "FileTransfer/TransferMessage.h"
 
 #include <algorithm>
 
@@ -42,11 +42,8 @@ constexpr STransferError astTRANSFER_ERRORS[] = {
 };
 // clang-format on
 
-constexpr SVornMsgInfo ms_stOCSP_STATUS{"HttpsConnectionOcspStatus", 16300, eSEV_INFO};
-constexpr SVornMsgInfo ms_stOCSP_UNREACHABLE{"HttpsConnectionOcspResponderUnreachable", 16400, eSEV_WARNING};
-constexpr SVornMsgInfo ms_stOCSP_INVALID_RESPONSE{"HttpsConnectionOcspInvalidResponse", 16500, eSEV_WARNING};
-constexpr SVornMsgInfo ms_stOCSP_INVALID_URL{"HttpsConnectionOcspInvalidUrl", 16600, eSEV_WARNING};
-constexpr uint16_t auOCSP_STATUS_TEXTS[] = {50200, 50300, 50400}; // Good, revoked, unknown.
+constexpr uint16_t uFIRST_OCSP_MESSAGE = 16300;
+constexpr uint16_t uFIRST_OCSP_STATUS_TEXT = 50200;
 
 } // namespace
 
@@ -65,27 +62,7 @@ IConfigScriptsEvents::EConfigScriptsResult CConfService::NotifyLastTransferError
 void CConfService::NotifyOcspStatusA(const CString& rstrResponderUrl, const CString& rstrSubject, const CString&,
                                      EOcspStatus eStatus)
 {
-    switch (eStatus)
-    {
-    case eOCSP_STATUS_GOOD:
-    case eOCSP_STATUS_REVOKED:
-    case eOCSP_STATUS_UNKNOWN:
-    {
-        const CString strStatus = CVornCatalogManager::Instance()->GetUiDisplayText(
-            GetComponentTextKey(), szTEXT_KEY, auOCSP_STATUS_TEXTS[eStatus - eOCSP_STATUS_GOOD], GetCatalogEntity());
-        Notify(ms_stOCSP_STATUS, {rstrSubject, rstrResponderUrl, strStatus});
-        break;
-    }
-    case eOCSP_STATUS_RESPONDER_UNREACHABLE:
-        Notify(ms_stOCSP_UNREACHABLE, {rstrSubject, rstrResponderUrl});
-        break;
-    case eOCSP_STATUS_INVALID_URL:
-        Notify(ms_stOCSP_INVALID_URL, {rstrSubject, rstrResponderUrl});
-        break;
-    default:
-        Notify(ms_stOCSP_INVALID_RESPONSE, {rstrSubject, rstrResponderUrl});
-        break;
-    }
+    NotifyOcspStatus(*this, uFIRST_OCSP_MESSAGE, uFIRST_OCSP_STATUS_TEXT, rstrResponderUrl, rstrSubject, eStatus);
 }
 
 } // namespace JxTech

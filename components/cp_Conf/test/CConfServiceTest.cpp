@@ -134,6 +134,24 @@ TEST_F(CConfServiceTest, DeletesTheVolatileScriptThatItRanAndNoOtherFile)
               "#,,#");
 }
 
+TEST_F(CConfServiceTest, TellsWhatWasHeardOfAServersCertificate)
+{
+    using C = ITransferCallback;
+    const CHeardNotifications heard;
+    Set(Object("Conf", "MinSeverity"), "Info");
+    for (const auto& [eStatus, pszText] :
+         {std::pair{C::eOCSP_STATUS_GOOD, "certificate of S, the OCSP responder U says: good"},
+          {C::eOCSP_STATUS_REVOKED, "says: revoked"},
+          {C::eOCSP_STATUS_UNKNOWN, "says: unknown"},
+          {C::eOCSP_STATUS_RESPONDER_UNREACHABLE, "certificate of S cannot be checked: the OCSP responder U does not"},
+          {C::eOCSP_STATUS_INVALID_URL, "\"U\" is no URL"},
+          {C::eOCSP_STATUS_NO_VALID_STATUS, "the OCSP responder U is not valid"}})
+    {
+        QueryCtrl<C>("Conf")->NotifyOcspStatusA("U", "S", "", eStatus);
+        EXPECT_TRUE(Eventually([&] { return heard.Count(pszText) == 1; })) << pszText;
+    }
+}
+
 // The clock is set within the first seconds, as it is when address and time come together.
 TEST_F(CConfServiceTest, RunsTheScriptThatDhcpNamesAndQueuesOthersBehindIt)
 {
