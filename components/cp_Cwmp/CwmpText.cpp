@@ -17,12 +17,11 @@ bool BeginsWith(std::string_view text, std::string_view beginning)
     return IsEqualNoCase(text.substr(0, beginning.size()), beginning);
 }
 
-// Host, port and credentials.
-std::string_view GetAuthority(std::string_view url)
+std::optional<uint32_t> ReadNumber(std::string_view text)
 {
-    const size_t uSeparator = url.find(SEPARATOR);
-    url.remove_prefix(uSeparator == url.npos ? url.size() : uSeparator + SEPARATOR.size());
-    return url.substr(0, url.find('/'));
+    uint32_t uNumber = 0;
+    const auto [pcEnd, eError] = std::from_chars(text.begin(), text.end(), uNumber);
+    return eError == std::errc() && pcEnd == text.end() ? std::optional(uNumber) : std::nullopt;
 }
 
 std::string_view WithoutCredentials(std::string_view authority)
@@ -30,11 +29,19 @@ std::string_view WithoutCredentials(std::string_view authority)
     return authority.substr(authority.rfind('@') + 1);
 }
 
-std::optional<uint32_t> ReadNumber(std::string_view text)
+// Host, port and credentials.
+std::string_view GetAuthority(std::string_view url)
 {
-    uint32_t uNumber = 0;
-    const auto [pcEnd, eError] = std::from_chars(text.begin(), text.end(), uNumber);
-    return eError == std::errc() && pcEnd == text.end() ? std::optional(uNumber) : std::nullopt;
+    const size_t uSeparator = url.find(SEPARATOR);
+    url.remove_prefix(uSeparator == url.npos ? url.size() : uSeparator + SEPARATOR.size());
+    const std::string_view authority = url.substr(0, url.find('/'));
+
+    // A password may hold a "/": what stands before it looks like a host whose port is no number.
+    const std::string_view server = WithoutCredentials(authority);
+    const size_t uColon = server.find(':');
+    const bool bCut = uColon != server.npos && server[0] != '[' && !ReadNumber(server.substr(uColon + 1));
+    const size_t uAt = url.rfind('@');
+    return bCut && uAt != url.npos ? url.substr(0, url.find('/', uAt)) : authority;
 }
 
 } // namespace
