@@ -211,8 +211,7 @@ bool CIsdnCallContext::ValidateBearerCaps(const CIsdnIes& rIes, unsigned& ruCaus
     IsdnCallTrace(*this, eTRACE_DEBUG, "Peer's %s Bearer Capabilities validated successfully.",
                   nIndex == 0 ? "primary" : "fallback");
     m_bBearerCapValidated = true;
-    m_bPrimaryBearerCap = nIndex == 0;
-    m_bUnrestrictedDigital = m_bearerCap.m_eTransferCapability == eTRANSFER_UNRESTRICTED_DIGITAL;
+    m_bBearerCapDue = nIndex != 0;
     return true;
 }
 
@@ -359,7 +358,7 @@ bool CIsdnCallContext::StartLoopback(unsigned uDstEndpoint, unsigned uSrcEndpoin
     const HSEVOICECODE uCodec = m_bearerCap.m_eLayer1 == eLAYER1_G711_ALAW ? uVOICE_CODE_PCMA : uVOICE_CODE_PCMU;
     CConnectionOptions options;
     options.SetBasicOptions(uSrcEndpoint, uCodec, uLOOPBACK_PTIME_MS);
-    if (m_bUnrestrictedDigital)
+    if (IsUnrestrictedDigital())
     {
         options.ForceClearChannelMode(uCodec, uLOOPBACK_PTIME_MS, true);
     }

@@ -45,6 +45,14 @@ struct SIsdnCallData
         eUNDOING  // The IP side has done it after all, and takes it back.
     };
 
+    // CALL PROCEEDING, which is sent once.
+    enum class EProceeding
+    {
+        eUNSENT,
+        eDELAYED, // By eTIMER_CALL_PROCEEDING_DELAY.
+        eSENT
+    };
+
     std::optional<CIsdnCCbCall> m_ccbCall;
     bool m_bInbound = false; // The call came from the line.
     unsigned m_uIpCallId = 0;
@@ -68,12 +76,10 @@ struct SIsdnCallData
     CIsdnIeBearerCapability m_bearerCap;
     std::vector<CIsdnIeBearerCapability> m_vecPeerBearerCaps; // What the SETUP has offered in place of the line's own.
     bool m_bBearerCapValidated = false;
-    bool m_bPrimaryBearerCap = false; // Else the next response names the one that was chosen.
-    bool m_bUnrestrictedDigital = false;
+    bool m_bBearerCapDue = false;  // The next response names the one that was chosen.
     bool m_bChannelIdSent = false; // The channel is agreed.
     bool m_bExclusiveChannel = false;
-    bool m_bEarlyCallProceeding = false;
-    bool m_bCallProceedingPending = false;
+    EProceeding m_eProceeding = EProceeding::eUNSENT;
 
     bool m_bInbandTones = false;    // This side plays them.
     bool m_bIsdnInbandInfo = false; // The peer has announced some,
@@ -140,6 +146,7 @@ public:
     void SetBearerState(IIsdnInterfaceProvision::EBChanState eState) const;
     void SetBChannelConnected(bool bConnected);
     bool ValidateBearerCaps(const CIsdnIes& rIes, unsigned& ruCause); // Those of a SETUP.
+    bool IsUnrestrictedDigital() const { return m_bearerCap.m_eTransferCapability == eTRANSFER_UNRESTRICTED_DIGITAL; }
 
     void PlayTone(CToneProvision::EToneScenario eScenario, bool bTowardsLine, bool bTowardsIp);
     void PlaySignal(std::optional<EIsdnIeSignalValue> eSignal);

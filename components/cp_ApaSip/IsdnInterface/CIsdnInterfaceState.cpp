@@ -368,7 +368,7 @@ void CIsdnInterfaceState::StopRingback() const
 
 void CIsdnInterfaceState::PreConfigureVoicePath() const
 {
-    if (m_rCall.m_bearerCap.m_eTransferCapability == eTRANSFER_UNRESTRICTED_DIGITAL)
+    if (m_rCall.IsUnrestrictedDigital())
     {
         return;
     }

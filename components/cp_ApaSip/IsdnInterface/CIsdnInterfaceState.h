@@ -43,6 +43,7 @@ public:
 
 protected:
     using EHoldRequest = CIsdnCallContext::EHoldRequest;
+    using EProceeding = CIsdnCallContext::EProceeding;
 
     void SetCurrentState(CState*) final { m_rCall.ChangeState(*this); }
 

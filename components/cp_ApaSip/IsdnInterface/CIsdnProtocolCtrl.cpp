@@ -57,7 +57,7 @@ public:
 
     void AddChosenCapability(bool bWithProgress)
     {
-        if (!m_rConfig.IsQsig() && m_rCall.m_bBearerCapValidated && !std::exchange(m_rCall.m_bPrimaryBearerCap, true))
+        if (!m_rConfig.IsQsig() && std::exchange(m_rCall.m_bBearerCapDue, false))
         {
             m_ies.Add(m_rCall.m_bearerCap);
             if (bWithProgress && m_rConfig.IsNetworkSide())
@@ -139,8 +139,7 @@ void CRequest::AddOfferedCapability(const CCallProperties& rCalling, std::option
 
     CIsdnIeBearerCapability& rCap = m_rCall.m_bearerCap = m_rCall.m_vecBearerCaps.front();
     rCap.m_eTransferCapability = EIsdnIeTransferCapability(rCalling.GetInt(uCP_ITC, eTRANSFER_AUDIO_3_1_KHZ));
-    m_rCall.m_bUnrestrictedDigital = rCap.m_eTransferCapability == eTRANSFER_UNRESTRICTED_DIGITAL;
-    if (m_rCall.m_bUnrestrictedDigital)
+    if (m_rCall.IsUnrestrictedDigital())
     {
         IsdnCallTrace(m_rCall, eTRACE_DEBUG, "User Information Layer 1 Protocol set to UNUSED.");
         rCap.m_eLayer1 = eLAYER1_UNUSED;
@@ -157,7 +156,7 @@ void CRequest::AddOfferedCapability(const CCallProperties& rCalling, std::option
     if (bOtherCapability)
     {
         IsdnCallTrace(m_rCall, eTRACE_INFO, "Overriding primary Information Transfer Capability %s%d with %d.",
-                      m_rCall.m_bUnrestrictedDigital ? "" : " ", eTRANSFER_AUDIO_3_1_KHZ, rCap.m_eTransferCapability);
+                      m_rCall.IsUnrestrictedDigital() ? "" : " ", eTRANSFER_AUDIO_3_1_KHZ, rCap.m_eTransferCapability);
     }
     if (bOtherCapability || eHairpinLaw)
     {

@@ -164,13 +164,12 @@ std::array<TState, eISDN_CALL_STATES> CreateStates(CIsdnCallContext& rCall)
 
 void CDtmfSendingState::ExitAction()
 {
-    if (std::exchange(m_bPlaying, false))
+    if (std::exchange(m_eDialing, eSILENT) == ePLAYING)
     {
         m_rEnv.m_rIsdnCtrl.StopDialDtmfStringA(m_rCall.GetEndpoint());
     }
     m_rCall.StopTimer(CIsdnCallContext::eTIMER_DTMF_PAUSE);
     m_strPending.clear();
-    m_bDtmfDialing = false;
 }
 
 void CDtmfSendingState::DialDtmfStringTerminated()
@@ -193,7 +192,7 @@ void CDtmfSendingState::CallMessage(unsigned uCallId, const ICallMessageInfo* pI
         {
             m_strPending += pDtmf->GetDtmf().View().substr(0, uMAX_DTMF_PENDING);
         }
-        if (!m_bDtmfDialing)
+        if (m_eDialing == eSILENT)
         {
             HandleDtmfToDial();
         }
@@ -207,20 +206,19 @@ void CDtmfSendingState::CallMessage(unsigned uCallId, const ICallMessageInfo* pI
 void CDtmfSendingState::HandleDtmfToDial()
 {
     size_t uCount = std::min(m_strPending.find_first_of(",;p"), m_strPending.size());
-    m_bDtmfDialing = !m_strPending.empty();
-    m_bPlaying = uCount > 0;
+    m_eDialing = m_strPending.empty() ? eSILENT : uCount > 0 ? ePLAYING : ePAUSING;
     if (uCount > uMAX_DTMF_AT_ONCE)
     {
         uCount = uMAX_DTMF_AT_ONCE;
         m_strPending.insert(uCount, 1, ',');
     }
 
-    if (m_bPlaying)
+    if (m_eDialing == ePLAYING)
     {
         m_rEnv.m_rIsdnCtrl.DialDtmfStringA(m_rCall.GetEndpoint(), m_strPending.substr(0, uCount).c_str(), 0, 0, 0);
         m_strPending.erase(0, uCount);
     }
-    else if (m_bDtmfDialing)
+    else if (m_eDialing == ePAUSING)
     {
         m_strPending.erase(0, 1);
         m_rCall.StartTimer(CIsdnCallContext::eTIMER_DTMF_PAUSE);

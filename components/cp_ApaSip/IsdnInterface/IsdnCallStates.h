@@ -49,11 +49,17 @@ protected:
     void CallRelease(unsigned, unsigned uCause, const ICallReleaseInfo*) override { HandleIpCallRelease(uCause); }
 
 private:
+    enum EDialing
+    {
+        eSILENT,
+        ePLAYING, // The line engine has a part of them.
+        ePAUSING
+    };
+
     void HandleDtmfToDial();
 
     std::string m_strPending;
-    bool m_bPlaying = false;     // The line engine has a part of them.
-    bool m_bDtmfDialing = false; // That, or a pause.
+    EDialing m_eDialing = eSILENT;
 };
 
 } // namespace IsdnCall

@@ -336,7 +336,7 @@ public:
         if (m_rConfig.m_eSwitchType == eSWITCH_NI2 && m_rConfig.m_uFacilityWaitingDelayMs != 0 && IsNameAnnounced())
         {
             m_rProtocol.SendCallProceedingRequest(m_rCall, false);
-            m_rCall.m_bEarlyCallProceeding = true;
+            m_rCall.m_eProceeding = EProceeding::eSENT;
         }
     }
 

@@ -50,7 +50,6 @@ public:
 
     void EntryAction() override
     {
-        m_bCallProceedingSent = m_rCall.m_bEarlyCallProceeding;
         m_rCall.m_bIpListens = true;
         if (const CCallTableLock table = m_rCall.LockTable(); CCall* const pCall = table->GetCall(m_rCall.m_uIpCallId))
         {
@@ -94,7 +93,7 @@ public:
         {
             SendPendingProceeding();
             m_rCall.m_bIpProgressInband |= pProgress->m_bStreamOn;
-            if (!m_bCallProceedingSent)
+            if (m_rCall.m_eProceeding != EProceeding::eSENT)
             {
                 SendProceeding(m_rCall.m_bIpProgressInband);
             }
@@ -149,7 +148,7 @@ private:
     {
         m_rCall.SetBChannelConnected(true);
         m_rEnv.m_pCallInterface->CallSetup(m_rCall.m_uIpCallId);
-        if (m_bCallProceedingSent)
+        if (m_rCall.m_eProceeding == EProceeding::eSENT)
         {
             return;
         }
@@ -160,18 +159,18 @@ private:
         IsdnLineTrace(m_rCall, eTRACE_DEBUG, "Starting CallProceeding Timer for %d ms",
                       m_rConfig.m_uCallProceedingDelayMs);
         m_rCall.StartTimer(CIsdnCallContext::eTIMER_CALL_PROCEEDING_DELAY, m_rConfig.m_uCallProceedingDelayMs);
-        m_rCall.m_bCallProceedingPending = true;
+        m_rCall.m_eProceeding = EProceeding::eDELAYED;
     }
 
     void SendProceeding(bool bInband)
     {
         m_rProtocol.SendCallProceedingRequest(m_rCall, bInband);
-        m_bCallProceedingSent = true;
+        m_rCall.m_eProceeding = EProceeding::eSENT;
     }
 
     void SendPendingProceeding()
     {
-        if (std::exchange(m_rCall.m_bCallProceedingPending, false))
+        if (m_rCall.m_eProceeding == EProceeding::eDELAYED)
         {
             m_rCall.StopTimer(CIsdnCallContext::eTIMER_CALL_PROCEEDING_DELAY);
             SendProceeding(false);
@@ -286,18 +285,18 @@ private:
 
     bool AgreeOnCapability(const CIsdnIes& rIes) const
     {
-        const bool bWasDigital = m_rCall.m_bUnrestrictedDigital;
+        const bool bWasDigital = m_rCall.IsUnrestrictedDigital();
         if (unsigned uCause = uCAUSE_NONE; !m_rCall.ValidateBearerCaps(rIes, uCause))
         {
             IsdnLineTrace(m_rCall, eTRACE_WARNING, "Expected Bearer Capabilities not found!");
             return false;
         }
-        m_rCall.m_bPrimaryBearerCap = true;
-        if (m_rCall.m_bUnrestrictedDigital && !bWasDigital)
+        m_rCall.m_bBearerCapDue = false;
+        if (m_rCall.IsUnrestrictedDigital() && !bWasDigital)
         {
             IsdnCallTrace(m_rCall, eTRACE_WARNING, "ITC has changed to Unrestricted Digital.");
         }
-        else if (!m_rCall.m_bUnrestrictedDigital && bWasDigital)
+        else if (!m_rCall.IsUnrestrictedDigital() && bWasDigital)
         {
             IsdnCallTrace(m_rCall, eTRACE_WARNING, "ITC has changed from Unrestricted Digital to %d.",
                           m_rCall.m_bearerCap.m_eTransferCapability);
@@ -318,8 +317,6 @@ private:
         return m_rCall.StartLoopback(m_rCall.GetEndpoint(),
                                      rCall.GetSrcCallPeer()->GetProperties().GetInt(uCP_CHANNEL_ID));
     }
-
-    bool m_bCallProceedingSent = false;
 };
 
 class CAlertingState final : public CUnansweredState

@@ -45,7 +45,7 @@ std::vector<const CCap*> GetCandidates(const CIsdnCallContext& rCall, const CIsd
             pCap->m_eTransferCapability == eTRANSFER_SPEECH || pCap->m_eTransferCapability == eTRANSFER_AUDIO_3_1_KHZ;
         return pCap->m_eTransferMode != eTRANSFER_MODE_CIRCUIT || pCap->m_eTransferRate != eTRANSFER_RATE_64 ||
                !(pCap->m_eTransferCapability == eTRANSFER_UNRESTRICTED_DIGITAL ||
-                 (bVoice && !rCall.m_bUnrestrictedDigital));
+                 (bVoice && !rCall.IsUnrestrictedDigital()));
     });
     std::ranges::reverse(vecpCaps);
     return vecpCaps;

@@ -2,6 +2,7 @@
 
 #include "IsdnBase/IsdnTrace.h"
 #include "IsdnInterface/IsdnFacilities.h"
+#include "IsdnRose/CallingName.h"
 #include "Kernel/CTimer.h"
 
 #include <gtest/gtest.h>
@@ -402,6 +403,56 @@ TEST_F(CIsdnMultiplexerTest, EndsAQsigCallWhoseReleaseCrossesTheConnectAcknowled
     m_rPhone.HangUp();
     EXPECT_EQ(Sent(), "Progress Request 16");
     EXPECT_EQ(Up(eISDN_SETUP_COMPLETE_INDICATION), "Disconnect Request 16");
+}
+
+TEST_F(CIsdnMultiplexerTest, SaysThatACallProceedsBeforeAnyOtherNewsButNotToACallerWhoFindsItBusy)
+{
+    m_config.m_uCallProceedingDelayMs = 60'000;
+    Start();
+    const auto call = [this] {
+        return Up(eISDN_SETUP_INDICATION, CIsdnIeBearerCapability(), Called("1001"), CIsdnIeSendingComplete());
+    };
+    EXPECT_EQ(call(), "");
+    m_rPhone.Ring();
+    EXPECT_EQ(Sent(), "Proceeding Request, Alerting Request");
+    Up(eISDN_RELEASE_INDICATION);
+
+    EXPECT_EQ(call(), "");
+    m_rPhone.HangUp(uCAUSE_USER_BUSY);
+    EXPECT_EQ(Sent(), "Disconnect Request 17");
+}
+
+TEST_F(CIsdnMultiplexerTest, SaysOnceThatACallProceedsWhileItWaitsForTheName)
+{
+    m_config.m_eSwitchType = eSWITCH_NI2;
+    m_config.m_bFacilityServices = true;
+    m_config.m_uFacilityWaitingDelayMs = 60'000;
+    Start();
+    CIsdnIeFacility announcement;
+    announcement.m_eTag = eFACILITY_INFO_FOLLOWING_IND;
+    announcement.m_invoke.SetOperation<CIsdnNi2InfoFollowing>().m_nArgument = 0;
+    EXPECT_EQ(
+        Up(eISDN_SETUP_INDICATION, CIsdnIeBearerCapability(), Called("1001"), CIsdnIeSendingComplete(), announcement),
+        "Proceeding Request");
+    EXPECT_EQ(Up(eISDN_FACILITY_INDICATION), "");
+    m_rPhone.Ring();
+    EXPECT_EQ(Sent(), "Alerting Request");
+}
+
+TEST_F(CIsdnMultiplexerTest, NamesTheCapabilityThatItHasChosenOnce)
+{
+    CIsdnIeBearerCapability aLaw;
+    CIsdnIeBearerCapability uLaw;
+    aLaw.m_eLayer1 = eLAYER1_G711_ALAW;
+    uLaw.m_eLayer1 = eLAYER1_G711_ULAW;
+    Start();
+    EXPECT_EQ(Up(eISDN_SETUP_INDICATION, aLaw, uLaw, Called("1001"), CIsdnIeSendingComplete()), "Proceeding Request");
+    const auto* const pChosen = m_last.m_ies.GetIe<CIsdnIeBearerCapability>();
+    ASSERT_NE(pChosen, nullptr);
+    EXPECT_EQ(pChosen->m_eLayer1, eLAYER1_G711_ALAW);
+    m_rPhone.Ring();
+    EXPECT_EQ(Sent(), "Alerting Request");
+    EXPECT_EQ(m_last.m_ies.GetIe(eISDN_IE_BEARER_CAPABILITY), nullptr);
 }
 
 TEST_F(CIsdnMultiplexerTest, GivesOutChannelsInTurn)
