@@ -6,9 +6,10 @@
 namespace JxTech
 {
 
-JxResult CVornMixStatusTableStub::Initialize(SUnalignedUInt16 uTable, CVornProvisionSupplier* pSupplier,
-                                             IVornMixTableImplementer* pImplementer,
-                                             IVornMixStatusTableImplementer* pRows)
+JxResult CVornMixStatusTableStub::Register(SUnalignedUInt16 uTable, CVornProvisionSupplier* pSupplier,
+                                           IVornMixTableImplementer* pImplementer,
+                                           IVornMixStatusTableImplementer* pRows, const CVector<CMixKey>& rvecKeys,
+                                           const CVector<SUnalignedUInt16>& rvecSilentColumns)
 {
     const unsigned uNbIndexes = GetMixObject(uTable).GetIndexes().GetSize();
     if (!JX_ASSERT(uNbIndexes == 1) ||
@@ -21,7 +22,8 @@ JxResult CVornMixStatusTableStub::Initialize(SUnalignedUInt16 uTable, CVornProvi
     m_pImplementer = pImplementer;
     m_pRows = pRows;
     m_uTable = uTable;
-    const JxResult res = CMixManager::Instance()->RegisterTable(uTable, pSupplier, this, nullptr);
+    m_vecSilentColumns = rvecSilentColumns;
+    const JxResult res = CMixManager::Instance()->RegisterTable(uTable, pSupplier, this, &rvecKeys);
     if (JxFailed(res))
     {
         m_pSupplier = nullptr;
@@ -73,7 +75,7 @@ JxResult CVornMixStatusTableStub::SetValue(SUnalignedUInt16 uTable, const CMixKe
                                            const CMixValue* pValue, bool bNotify, bool bRegistering, bool bValidateOnly,
                                            void* pInfo)
 {
-    // Only actions come here: the model refuses to write what is status.
+    // Requests bring only actions here: the model refuses to write what is status.
     JxResult res = CheckRow(pKey);
     if (JxFailed(res) || bValidateOnly)
     {
@@ -81,7 +83,11 @@ JxResult CVornMixStatusTableStub::SetValue(SUnalignedUInt16 uTable, const CMixKe
     }
     res = m_pImplementer->SetColumnarValue(uTable, *(*pKey)[0], uColumnar, *pValue, bRegistering, false,
                                            static_cast<CVornConfigRequestInfo*>(pInfo));
-    if (JxSucceeded(res) && bNotify)
+    if (bRegistering)
+    {
+        return IsMixRangeFailure(res) ? res : resS_OK; // Who has no use for a first value still answers for the cell.
+    }
+    if (JxSucceeded(res) && bNotify && m_vecSilentColumns.Find(0, uColumnar) == m_vecSilentColumns.GetSize())
     {
         CMixManager::Instance()->OnColumnarModificationA(uTable, pKey, uColumnar);
     }

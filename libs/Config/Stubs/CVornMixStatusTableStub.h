@@ -1,9 +1,24 @@
 #pragma once
 
-#include "Config/Stubs/CVornMixTableStub.h"
+#include "Config/CVornProvisionSupplier.h"
 
 namespace JxTech
 {
+
+// The cells of a table. A row is named by the value of its only index column.
+class IVornMixTableImplementer
+{
+public:
+    virtual JxResult GetColumnarValue(SUnalignedUInt16 uTable, const CMixValue& rRow, SUnalignedUInt16 uColumnar,
+                                      CMixValue& rValue) = 0;
+    // bRegistering: the value that the cell starts with, and no reply.
+    virtual JxResult SetColumnarValue(SUnalignedUInt16 uTable, const CMixValue& rRow, SUnalignedUInt16 uColumnar,
+                                      const CMixValue& rValue, bool bRegistering, bool bValidateOnly,
+                                      CVornConfigRequestInfo* pReply) = 0;
+
+protected:
+    ~IVornMixTableImplementer() = default;
+};
 
 // The rows of a table, in order. rbEnd: there is no such row, and the key stays.
 class IVornMixStatusTableImplementer
@@ -20,15 +35,29 @@ protected:
     ~IVornMixStatusTableImplementer() = default;
 };
 
-// A read-only table that keeps nothing: rows and cells are asked for each time.
-class CVornMixStatusTableStub final : private CMixOwnerTable
+// A table with one index column that keeps nothing: rows and cells are asked for each time. Requests cannot add or
+// delete rows.
+class CVornMixStatusTableStub : private CMixOwnerTable
 {
 public:
     ~CVornMixStatusTableStub() override { Uninitialize(); }
 
     JxResult Initialize(SUnalignedUInt16 uTable, CVornProvisionSupplier* pSupplier,
-                        IVornMixTableImplementer* pImplementer, IVornMixStatusTableImplementer* pRows);
+                        IVornMixTableImplementer* pImplementer, IVornMixStatusTableImplementer* pRows)
+    {
+        return Register(uTable, pSupplier, pImplementer, pRows, {}, {});
+    }
     void Uninitialize();
+
+protected:
+    // Of the rows that were saved those in rvecKeys come back, by InsertRow. Writes to the silent columns tell no
+    // observer.
+    JxResult Register(SUnalignedUInt16 uTable, CVornProvisionSupplier* pSupplier,
+                      IVornMixTableImplementer* pImplementer, IVornMixStatusTableImplementer* pRows,
+                      const CVector<CMixKey>& rvecKeys, const CVector<SUnalignedUInt16>& rvecSilentColumns);
+
+    CVornProvisionSupplier* m_pSupplier = nullptr; // Null while not registered.
+    SUnalignedUInt16 m_uTable = 0;
 
 private:
     JxResult GetProperty(SUnalignedUInt16 uTable, const CMixKey* pKey, SUnalignedUInt16 uColumnar, uint16_t uProperty,
@@ -53,10 +82,9 @@ private:
 
     JxResult CheckRow(const CMixKey* pKey) const;
 
-    CVornProvisionSupplier* m_pSupplier = nullptr; // Null while not registered.
     IVornMixTableImplementer* m_pImplementer = nullptr;
     IVornMixStatusTableImplementer* m_pRows = nullptr;
-    SUnalignedUInt16 m_uTable = 0;
+    CVector<SUnalignedUInt16> m_vecSilentColumns;
 };
 
 } // namespace JxTech

@@ -9,6 +9,14 @@ namespace JxTech
 namespace
 {
 
+// In the type of the index column.
+CMixValue Normalize(SUnalignedUInt16 uTable, const CMixValue& rRow)
+{
+    CMixValue row(rRow);
+    ConvertToDescribed(GetMixObject(uTable).GetIndexes()[0], row);
+    return row;
+}
+
 CMixKey ToKey(const CMixValue& rRow)
 {
     CMixKey key;
@@ -24,28 +32,16 @@ JxResult CVornMixTableStub::Initialize(SUnalignedUInt16 uTable, CVornProvisionSu
                                        IVornMixTableImplementer* pImplementer, const CVector<CMixValue>& rvecRows,
                                        const CVector<SUnalignedUInt16>& rvecSilentColumns)
 {
-    const unsigned uNbIndexes = GetMixObject(uTable).GetIndexes().GetSize();
-    if (!JX_ASSERT(uNbIndexes == 1) ||
-        !JX_ASSERT(pSupplier != nullptr && pImplementer != nullptr && m_pSupplier == nullptr))
-    {
-        return resFE_INVALID_ARGUMENT;
-    }
     const CMixOwnerLock lock(pSupplier);
-    m_pSupplier = pSupplier;
-    m_pImplementer = pImplementer;
-    m_uTable = uTable;
-    m_vecSilentColumns = rvecSilentColumns;
-
-    // Rows that were saved come first, with their cells.
     CVector<CMixKey> vecKeys;
     for (const CMixValue& rRow : rvecRows)
     {
-        vecKeys.Append(ToKey(Normalize(rRow)));
+        vecKeys.Append(ToKey(Normalize(uTable, rRow)));
     }
-    const JxResult res = CMixManager::Instance()->RegisterTable(uTable, pSupplier, this, &vecKeys);
+    // Rows that were saved come first, with their cells.
+    const JxResult res = Register(uTable, pSupplier, pImplementer, this, vecKeys, rvecSilentColumns);
     if (JxFailed(res))
     {
-        m_pSupplier = nullptr;
         return res;
     }
     for (const CMixValue& rRow : rvecRows)
@@ -61,19 +57,11 @@ void CVornMixTableStub::Uninitialize()
     if (m_pSupplier != nullptr)
     {
         SetAllRows({});
-        CMixManager::Instance()->Unregister(m_uTable);
-        m_pSupplier = nullptr;
+        CVornMixStatusTableStub::Uninitialize();
     }
 }
 
 // Rows
-
-CMixValue CVornMixTableStub::Normalize(const CMixValue& rRow) const
-{
-    CMixValue row(rRow);
-    ConvertToDescribed(GetMixObject(m_uTable).GetIndexes()[0], row);
-    return row;
-}
 
 unsigned CVornMixTableStub::FindPlace(const CMixValue& rRow) const
 {
@@ -93,7 +81,7 @@ JxResult CVornMixTableStub::AddRow(const CMixValue& rRow)
     {
         return resFE_MIX_NO_OWNER;
     }
-    const CMixValue row = Normalize(rRow);
+    const CMixValue row = Normalize(m_uTable, rRow);
     const unsigned uPlace = FindPlace(row);
     if (IsRowAt(uPlace, row))
     {
@@ -116,7 +104,7 @@ JxResult CVornMixTableStub::AddRow(const CMixValue& rRow)
 JxResult CVornMixTableStub::DeleteRow(const CMixValue& rRow)
 {
     const CMixOwnerLock lock(m_pSupplier);
-    const CMixValue row = Normalize(rRow);
+    const CMixValue row = Normalize(m_uTable, rRow);
     const unsigned uPlace = FindPlace(row);
     if (!IsRowAt(uPlace, row))
     {
@@ -133,7 +121,7 @@ void CVornMixTableStub::SetAllRows(const CVector<CMixValue>& rvecRows)
     CVector<CMixValue> vecNew;
     for (const CMixValue& rRow : rvecRows)
     {
-        vecNew.Append(Normalize(rRow));
+        vecNew.Append(Normalize(m_uTable, rRow));
     }
     const CVector<CMixValue> vecOld(m_vecRows);
     for (const CMixValue& rRow : vecOld)
@@ -152,68 +140,11 @@ void CVornMixTableStub::SetAllRows(const CVector<CMixValue>& rvecRows)
 bool CVornMixTableStub::HasRow(const CMixValue& rRow) const
 {
     const CMixOwnerLock lock(m_pSupplier);
-    const CMixValue row = Normalize(rRow);
+    const CMixValue row = Normalize(m_uTable, rRow);
     return IsRowAt(FindPlace(row), row);
 }
 
 // Requests
-
-const CMixValue* CVornMixTableStub::GetRow(const CMixKey* pKey) const
-{
-    const CMixValue* const pRow = (*pKey)[0];
-    const unsigned uPlace = pRow == nullptr ? m_vecRows.GetSize() : FindPlace(*pRow);
-    return pRow != nullptr && IsRowAt(uPlace, *pRow) ? m_vecRows[uPlace] : nullptr;
-}
-
-JxResult CVornMixTableStub::GetProperty(SUnalignedUInt16, const CMixKey* pKey, SUnalignedUInt16 uColumnar,
-                                        uint16_t uProperty, bool, void*, CMixValue* pValue)
-{
-    return GetRow(pKey) == nullptr ? resFE_MIX_ROW_NOT_FOUND : GetStubProperty(uColumnar, uProperty, pValue);
-}
-
-JxResult CVornMixTableStub::GetValue(SUnalignedUInt16 uTable, const CMixKey* pKey, SUnalignedUInt16 uColumnar, bool,
-                                     void*, CMixValue* pValue)
-{
-    const CMixValue* const pRow = GetRow(pKey);
-    if (pRow == nullptr)
-    {
-        return resFE_MIX_ROW_NOT_FOUND;
-    }
-    if (uColumnar == GetMixObject(uTable).GetIndexes()[0])
-    {
-        *pValue = *pRow;
-        return resS_OK;
-    }
-    const JxResult res = m_pImplementer->GetColumnarValue(uTable, CMixValue(*pRow), uColumnar, *pValue);
-    return JxFailed(res) ? res : ConvertToDescribed(uColumnar, *pValue);
-}
-
-JxResult CVornMixTableStub::SetValue(SUnalignedUInt16 uTable, const CMixKey* pKey, SUnalignedUInt16 uColumnar,
-                                     const CMixValue* pValue, bool bNotify, bool bRegistering, bool bValidateOnly,
-                                     void* pInfo)
-{
-    const CMixValue* const pRow = GetRow(pKey);
-    if (pRow == nullptr)
-    {
-        return resFE_MIX_ROW_NOT_FOUND;
-    }
-    if (bValidateOnly)
-    {
-        return resS_OK;
-    }
-    // The implementer may delete the row.
-    const JxResult res = m_pImplementer->SetColumnarValue(uTable, CMixValue(*pRow), uColumnar, *pValue, bRegistering,
-                                                          false, static_cast<CVornConfigRequestInfo*>(pInfo));
-    if (bRegistering)
-    {
-        return IsMixRangeFailure(res) ? res : resS_OK; // Who has no use for a first value still answers for the cell.
-    }
-    if (JxSucceeded(res) && bNotify && m_vecSilentColumns.Find(0, uColumnar) == m_vecSilentColumns.GetSize())
-    {
-        CMixManager::Instance()->OnColumnarModificationA(uTable, pKey, uColumnar);
-    }
-    return res;
-}
 
 JxResult CVornMixTableStub::InsertRow(SUnalignedUInt16, const CMixKey* pKey, bool, bool bRegistering, bool, void*)
 {
@@ -221,69 +152,34 @@ JxResult CVornMixTableStub::InsertRow(SUnalignedUInt16, const CMixKey* pKey, boo
     return bRegistering && pRow != nullptr ? AddRow(*pRow) : resFE_MIX_ROW_INSERTION_REFUSED;
 }
 
-JxResult CVornMixTableStub::DeleteRow(SUnalignedUInt16, const CMixKey*, bool, bool, void*)
+JxResult CVornMixTableStub::GetRowExistence(const CMixKey& rKey, bool& rbExists)
 {
-    return resFE_MIX_ROW_DELETION_REFUSED;
+    rbExists = !rKey.IsEmpty() && IsRowAt(FindPlace(*rKey[0]), *rKey[0]);
+    return resS_OK;
 }
 
-JxResult CVornMixTableStub::DeleteAllRows(SUnalignedUInt16, bool, bool, void*)
+JxResult CVornMixTableStub::GetTableSize(unsigned& ruSize)
 {
-    return resFE_MIX_DELETE_ALL_REFUSED;
+    ruSize = m_vecRows.GetSize();
+    return resS_OK;
 }
 
-void CVornMixTableStub::ReadKey(unsigned uPlace, CMixKey* pKey, bool* pbEnd) const
+JxResult CVornMixTableStub::ReadKey(unsigned uPlace, CMixKey& rKey, bool& rbEnd) const
 {
-    *pbEnd = uPlace >= m_vecRows.GetSize();
-    if (!*pbEnd)
+    rbEnd = uPlace >= m_vecRows.GetSize();
+    if (!rbEnd)
     {
-        *pKey = ToKey(*m_vecRows[uPlace]);
+        rKey = ToKey(*m_vecRows[uPlace]);
     }
+    return resS_OK;
 }
 
-JxResult CVornMixTableStub::Step(int nStep, CMixKey* pKey, bool* pbEnd) const
+JxResult CVornMixTableStub::Step(int nStep, CMixKey& rKey, bool& rbEnd) const
 {
-    const CMixValue* const pRow = GetRow(pKey);
-    if (pRow == nullptr)
-    {
-        return resFE_MIX_ROW_NOT_FOUND;
-    }
+    const CMixValue* const pRow = std::as_const(rKey)[0];
+    const unsigned uPlace = pRow == nullptr ? m_vecRows.GetSize() : FindPlace(*pRow);
     // Before the first there is none either: the place wraps.
-    ReadKey(static_cast<unsigned>(pRow - m_vecRows.begin()) + nStep, pKey, pbEnd);
-    return resS_OK;
-}
-
-JxResult CVornMixTableStub::GetFirstRow(SUnalignedUInt16, bool, void*, CMixKey* pKey, bool* pbEnd)
-{
-    ReadKey(0, pKey, pbEnd);
-    return resS_OK;
-}
-
-JxResult CVornMixTableStub::GetLastRow(SUnalignedUInt16, bool, void*, CMixKey* pKey, bool* pbEnd)
-{
-    ReadKey(m_vecRows.GetSize() - 1, pKey, pbEnd);
-    return resS_OK;
-}
-
-JxResult CVornMixTableStub::GetNextRow(SUnalignedUInt16, bool, void*, CMixKey* pKey, bool* pbEnd)
-{
-    return Step(1, pKey, pbEnd);
-}
-
-JxResult CVornMixTableStub::GetPreviousRow(SUnalignedUInt16, bool, void*, CMixKey* pKey, bool* pbEnd)
-{
-    return Step(-1, pKey, pbEnd);
-}
-
-JxResult CVornMixTableStub::GetRowExistence(SUnalignedUInt16, const CMixKey* pKey, bool, void*, bool* pbExists)
-{
-    *pbExists = GetRow(pKey) != nullptr;
-    return resS_OK;
-}
-
-JxResult CVornMixTableStub::GetTableSize(SUnalignedUInt16, bool, void*, unsigned* puSize)
-{
-    *puSize = m_vecRows.GetSize();
-    return resS_OK;
+    return pRow != nullptr && IsRowAt(uPlace, *pRow) ? ReadKey(uPlace + nStep, rKey, rbEnd) : resFE_MIX_ROW_NOT_FOUND;
 }
 
 } // namespace JxTech

@@ -1,6 +1,6 @@
 #include "CDemoService.h"
 #include "Config/Stubs/CVornMixScalarStub.h"
-#include "Config/Stubs/CVornMixStatusTableStub.h"
+#include "Config/Stubs/CVornMixTableStub.h"
 
 namespace JxTech
 {
