@@ -5,6 +5,7 @@
 #include "Kernel/CTimer.h"
 #include "Mix/MixTableUtilities.h"
 #include "NetLink/CNetLinkManager.h"
+#include "NetLink/CNetworkUtils.h"
 #include "cp_Hoc/CDnsResolver.h"
 #include "cp_Hoc/CHocService.h"
 #include "cp_Hoc/HostSystem.h"
@@ -223,8 +224,8 @@ IHocProvision::EConfigSource CHocProvisionSupplier::ToSource(int32_t nSetting)
 
 CString CHocProvisionSupplier::GetAutomaticConfigurationInterface(uint8_t uFamily) const
 {
-    return CHocService::GetNetworkBaseName(uFamily == AF_INET ? m_automaticConfigurationInterface.Get()
-                                                              : m_ipv6AutomaticConfigurationInterface.Get());
+    return CNetworkUtils::GetNetworkBaseName(uFamily == AF_INET ? m_automaticConfigurationInterface.Get()
+                                                                : m_ipv6AutomaticConfigurationInterface.Get());
 }
 
 CFqdn CHocProvisionSupplier::GetStaticSntpServer() const
@@ -334,7 +335,7 @@ void CHocProvisionSupplier::ApplyChange(SUnalignedUInt16 uScalar, const CString&
     {
     case HocAutomaticConfigurationInterface:
     case HocIpv6AutomaticConfigurationInterface:
-        m_rService.OnAutomaticConfigurationInterfaceChanged(CHocService::GetNetworkBaseName(rstrNew));
+        m_rService.OnAutomaticConfigurationInterfaceChanged(CNetworkUtils::GetNetworkBaseName(rstrNew));
         break;
     case HocStaticTimeZone:
         m_rService.Notify(ms_stTIME_ZONE_CHANGED, {rstrNew});

@@ -56,11 +56,6 @@ const IHocProvision& CHocService::GetProvision() const
     return *m_pSupplier;
 }
 
-CString CHocService::GetNetworkBaseName(const CString& rstrName)
-{
-    return CString(rstrName.View().substr(0, rstrName.View().find('-')));
-}
-
 // Start and stop
 
 void CHocService::OnServiceStarting()

@@ -42,7 +42,6 @@ public:
     void OnNewDnsServers(); // Or its name be found, once the daemon has them.
 
     static void TimeUpdated(); // From any thread.
-    static CString GetNetworkBaseName(const CString& rstrName);
 
 private:
     ~CHocService() override;

@@ -239,7 +239,7 @@ void CNetLinkManager::OnAddress(SNetwork stNetwork, bool bAdded, bool bFailed, b
     if (bLinkLocal)
     {
         GetLinkName(static_cast<int>(stNetwork.uIfIndex), stNetwork.strName);
-        stNetwork.strName += "-LL";
+        stNetwork.strName += szLINK_LOCAL_SUFFIX;
     }
 
     CMutexLock lock(m_mutex);

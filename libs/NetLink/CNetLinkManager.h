@@ -23,6 +23,8 @@ namespace JxTech
 class CNetLinkManager : public CSingleton<CNetLinkManager>
 {
 public:
+    static constexpr char szLINK_LOCAL_SUFFIX[] = "-LL";
+
     // One address under its name.
     struct SNetwork
     {

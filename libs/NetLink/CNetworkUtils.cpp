@@ -56,4 +56,9 @@ bool CNetworkUtils::IsLinkLocal(const CSocketAddr& rAddress)
     return rAddress.GetAddressFamily() == CSocketAddr::eINET6 && bytes[0] == 0xFE && (bytes[1] & 0xC0) == 0x80;
 }
 
+CString CNetworkUtils::GetNetworkBaseName(const CString& rstrNetwork)
+{
+    return CString(rstrNetwork.View().substr(0, rstrNetwork.View().find('-')));
+}
+
 } // namespace JxTech

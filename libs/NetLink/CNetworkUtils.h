@@ -5,7 +5,7 @@
 namespace JxTech
 {
 
-// What the network side asks of addresses.
+// What the network side asks of addresses and networks.
 class CNetworkUtils
 {
 public:
@@ -23,6 +23,9 @@ public:
 
     // An IPv6 address of fe80::/10, which says little without its scope.
     static bool IsLinkLocal(const CSocketAddr& rAddress);
+
+    // The network interface of "Uplink-GU-1": "Uplink". One that has a single network shares its name.
+    static CString GetNetworkBaseName(const CString& rstrNetwork);
 };
 
 } // namespace JxTech

@@ -132,7 +132,7 @@ void CInterfaceState::Delist() const
 
 void CInterfaceState::BeginDynamic(EConnType eType) const
 {
-    m_rService.GetDynamicConnections().DynamicConnectionStarted(m_rstrName, m_rMachine.GetLinkName(), eType);
+    m_rService.GetDynamicConnections().DynamicConnectionStarted(m_rstrName, m_rMachine.GetActualLink(), eType);
     m_rConn.m_autoConfig.Enable();
 }
 
@@ -159,9 +159,7 @@ void CInterfaceState::StartDhcpClient(bool bIpv6) const
 
 EConnStatus CDisabledState::GetStatus(const CString&) const
 {
-    // The machine's own link is none while the cable is out.
-    const CString strLink =
-        m_rMachine.GetIfIndex() > 0 ? m_rMachine.GetLinkName() : GetProvision().GetNetworkLinkName(m_rstrName);
+    const CString strLink = m_rMachine.GetStatusLink();
     return GetLinkIfIndex(strLink) > 0 && !m_rService.IsLinkUp(strLink) ? EConnStatus::eLINK_DOWN
                                                                         : EConnStatus::eDISABLED;
 }
@@ -186,7 +184,7 @@ void CDisabledState::EvConfigChanged()
     {
         return;
     }
-    if (m_rService.IsLinkUp(m_rMachine.GetLinkName()))
+    if (m_rService.IsLinkUp(m_rMachine.GetActualLink()))
     {
         GoTo(eENABLED_COMPLEX);
         return;
@@ -202,11 +200,11 @@ bool CDisabledState::WaitsForLink(EConnType eType) const
 {
     CDynamicConnections& rConnections = m_rService.GetDynamicConnections();
     rConnections.RemovePendingDynamicConnection(m_rstrName);
-    if (!IsDynamic(eType) || !rConnections.IsADynamicConnectionPresent(m_rMachine.GetLinkName(), eType))
+    if (!IsDynamic(eType) || !rConnections.IsADynamicConnectionPresent(m_rMachine.GetActualLink(), eType))
     {
         return false;
     }
-    rConnections.AddPendingDynamicConnection(m_rstrName, m_rMachine.GetLinkName(), eType);
+    rConnections.AddPendingDynamicConnection(m_rstrName, m_rMachine.GetActualLink(), eType);
     return true;
 }
 

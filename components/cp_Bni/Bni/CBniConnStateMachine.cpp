@@ -122,7 +122,13 @@ void CBniConnStateMachine::SetIfIndex(int nIfIndex)
 void CBniConnStateMachine::TakeLink()
 {
     m_nIfIndex = m_nLinkIfIndex;
-    m_strLinkName = JxTech::GetLinkName(m_nIfIndex);
+    m_strActualLink = GetLinkName(m_nIfIndex);
+}
+
+CString CBniConnStateMachine::GetStatusLink() const
+{
+    return m_strActualLink.IsEmpty() ? m_rConn.m_rService.GetProvision().GetNetworkLinkName(m_rConn.m_strName)
+                                     : m_strActualLink;
 }
 
 EConnStatus CBniConnStateMachine::GetStatus(const CString& rstrNetwork) const

@@ -90,10 +90,13 @@ public:
     // Unless immediately: once for all changes that follow each other closely.
     void ConfigChanged(bool bImmediate, bool bStaticOnly);
 
-    // The link to run on, from the next time through Disabled. -1: none, or one that is down.
-    void SetIfIndex(int nIfIndex);
-    int GetIfIndex() const { return m_nIfIndex; } // 0 until it is told. With PPP: the link underneath.
-    const CString& GetLinkName() const { return m_strLinkName; }
+    // An interface has two links. The configured one stands in its row: IBniProvision::GetNetworkLinkName. The actual
+    // one is what it runs on: the same, or the VLAN that LLDP has moved it to, and none while that is down or missing.
+    // With PPP it is the link underneath.
+    const CString& GetActualLink() const { return m_strActualLink; }
+    int GetIfIndex() const { return m_nIfIndex; } // Of the actual one. -1: none; 0 until it is told.
+    void SetIfIndex(int nIfIndex);                // Counts from the next time through Disabled.
+    CString GetStatusLink() const;                // Operators see the actual one, or else the configured one.
     EConnStatus GetStatus(const CString& rstrNetwork) const;
 
     // For the states.
@@ -117,7 +120,7 @@ private:
     bool m_bStopping = false;
     int m_nLinkIfIndex = 0; // The next one.
     int m_nIfIndex = 0;
-    CString m_strLinkName;
+    CString m_strActualLink;
 };
 
 } // namespace JxTech

@@ -252,7 +252,9 @@ SBniConnInfo* CBniService::FindConnInfo(const CString& rstrName) const
 SBniConnInfo* CBniService::FindOwner(const CString& rstrNetwork) const
 {
     // An interface may be named like its link.
-    return rstrNetwork.View().ends_with(szLINK_LOCAL_SUFFIX) ? nullptr : FindConnInfo(GetNetworkBaseName(rstrNetwork));
+    return rstrNetwork.View().ends_with(CNetLinkManager::szLINK_LOCAL_SUFFIX)
+               ? nullptr
+               : FindConnInfo(CNetworkUtils::GetNetworkBaseName(rstrNetwork));
 }
 
 void CBniService::OnConfigChanged(const CString& rstrName, EConfigElement eElement, bool bImmediate)
@@ -337,7 +339,7 @@ CString CBniService::GetMacAddress()
 CDhcpClient::SSettings CBniService::GetDhcpSettings(const SBniConnInfo& rConn, bool bIpv6) const
 {
     CDhcpClient::SSettings st{.m_strNetwork = rConn.m_strName,
-                              .m_strLink = rConn.m_connStateMachine.GetLinkName(),
+                              .m_strLink = rConn.m_connStateMachine.GetActualLink(),
                               .m_bIpv6 = bIpv6,
                               .m_bRaManaged = rConn.m_bRaManaged,
                               .m_bRaOtherConfig = rConn.m_bRaOtherConfig,
@@ -361,7 +363,7 @@ CDhcpClient::SSettings CBniService::GetDhcpSettings(const SBniConnInfo& rConn, b
 
 CPppDaemon::SSettings CBniService::GetPppSettings(const SBniConnInfo& rConn) const
 {
-    const CString& rstrLink = rConn.m_connStateMachine.GetLinkName();
+    const CString& rstrLink = rConn.m_connStateMachine.GetActualLink();
     return {.m_strNetwork = rConn.m_strName,
             .m_strLink = rstrLink,
             .m_uMtu = m_rEthService.GetLinkMtu(rstrLink),
@@ -378,7 +380,7 @@ std::optional<CBniService::SConflict> CBniService::IsIfAddressInConflict(const S
     {
         return std::nullopt;
     }
-    const CString strInterface = GetNetworkBaseName(rstrNetwork);
+    const CString strInterface = CNetworkUtils::GetNetworkBaseName(rstrNetwork);
     const bool bIpv6 = rstAddress.m_address.GetAddressFamily() == CSocketAddr::eINET6;
     CVList<CNetLinkManager::SNetwork> lstNetworks;
     CNetLinkManager::Instance()->GetNetworks(lstNetworks, false, bIpv6 ? AF_INET6 : AF_INET, true);
@@ -387,7 +389,7 @@ std::optional<CBniService::SConflict> CBniService::IsIfAddressInConflict(const S
     std::optional<SConflict> conflict;
     for (const CNetLinkManager::SNetwork& rst : lstNetworks)
     {
-        const CString strOther = GetNetworkBaseName(rst.strName);
+        const CString strOther = CNetworkUtils::GetNetworkBaseName(rst.strName);
         if (strOther.IsEmpty() || strOther == strInterface ||
             !CNetworkUtils::CompareSubnets(rstAddress.m_address, rstAddress.m_uPrefixLength, rst.ipAddress,
                                            rst.uPrefixLength))
@@ -446,7 +448,7 @@ void CBniService::SetNetworkInterfaceLinkA(const CString& rstrInterface, const C
 
 void CBniService::RestoreNetworkInterfaceLinkA(const CString& rstrInterface)
 {
-    OnConfigChanged(GetNetworkBaseName(rstrInterface), eCONFIG_ELEMENT_LINK);
+    OnConfigChanged(CNetworkUtils::GetNetworkBaseName(rstrInterface), eCONFIG_ELEMENT_LINK);
 }
 
 } // namespace JxTech

@@ -4,6 +4,7 @@
 #include "Bni/SBniConnInfo.h"
 #include "GeneratedDefs/Bni.h"
 #include "Kernel/CTimer.h"
+#include "NetLink/CNetworkUtils.h"
 
 #include <algorithm>
 
@@ -68,7 +69,7 @@ JxResult CNetworkStatusTable::GetColumnarValue(SUnalignedUInt16, const CMixValue
         return resS_OK;
     case BniNetworkInterfacesStatusDefaultRouter:
     {
-        const auto it = m_mapDefaultRouterStatus.find(GetNetworkBaseName(strNetwork));
+        const auto it = m_mapDefaultRouterStatus.find(CNetworkUtils::GetNetworkBaseName(strNetwork));
         rValue.SetString(it != m_mapDefaultRouterStatus.end() ? it->second : CString());
         return resS_OK;
     }
@@ -99,8 +100,7 @@ CString CNetworkStatusTable::GetLink(const CString& rstrNetwork) const
 {
     if (const SBniConnInfo* const pConn = m_rService.FindOwner(rstrNetwork))
     {
-        const CString& rstrLink = pConn->m_connStateMachine.GetLinkName();
-        return rstrLink.IsEmpty() ? m_rService.GetProvision().GetNetworkLinkName(pConn->m_strName) : rstrLink;
+        return pConn->m_connStateMachine.GetStatusLink();
     }
     unsigned uIfIndex = 0;
     CNetLinkManager::Instance()->GetNetworkIfIndex(rstrNetwork, uIfIndex);

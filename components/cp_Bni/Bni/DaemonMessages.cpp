@@ -60,7 +60,7 @@ void NotifyLease(const SBniConnInfo& rConn, const SVornMsgInfo& rstMessage, cons
 
 void RememberAddress(const SBniConnInfo& rConn, const SPrefixedAddress& rstAddress, bool bIpv6)
 {
-    DaemonFiles::WriteLastIpAddress(rConn.m_connStateMachine.GetLinkName(), rstAddress.m_address.GetAddress(false),
+    DaemonFiles::WriteLastIpAddress(rConn.m_connStateMachine.GetActualLink(), rstAddress.m_address.GetAddress(false),
                                     bIpv6);
 }
 

@@ -56,7 +56,7 @@ void CDhcpOkState::ActivatedAction()
     }
     else if (GetProvision().IsDhcpClientDuplicateIpAddressDetectionEnabled())
     {
-        RunArping("-D -q -c 3 -I " + m_rMachine.GetLinkName() + ' ' + address.GetAddress(false),
+        RunArping("-D -q -c 3 -I " + m_rMachine.GetActualLink() + ' ' + address.GetAddress(false),
                   [this, address](int nExitCode) { EvDadResult(address, nExitCode == 0); });
     }
     else
@@ -89,7 +89,7 @@ void CDhcpOkState::EvDadResult(const CSocketAddr& rAddress, bool bUnique)
     if (GetProvision().IsDhcpClientDuplicateIpAddressDetectionEnabled())
     {
         const CString strAddress = rAddress.GetAddress(false);
-        RunArping("-A -q -c 1 -I " + m_rMachine.GetLinkName() + " -s " + strAddress + ' ' + strAddress, [](int) {});
+        RunArping("-A -q -c 1 -I " + m_rMachine.GetActualLink() + " -s " + strAddress + ' ' + strAddress, [](int) {});
     }
 }
 

@@ -12,7 +12,7 @@ class IBniProvision
 {
 public:
     // Of one network interface. One that has no row is static, disabled, and has zeros and empty texts.
-    virtual CString GetNetworkLinkName(const CString& rstrName) const = 0;
+    virtual CString GetNetworkLinkName(const CString& rstrName) const = 0; // The configured link.
     virtual EConnType GetConnectionType(const CString& rstrName) const = 0;
     virtual SPrefixedAddress GetStaticIpAddr(const CString& rstrName) const = 0;
     virtual CString GetStaticDefaultRouter(const CString& rstrName) const = 0; // For IPv6 with the scope of the link.

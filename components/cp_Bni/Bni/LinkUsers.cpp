@@ -66,7 +66,7 @@ void CIpv6Links::RemoveIpv6OnLink(int nIfIndex)
         const CString strLink = GetLinkName(nIfIndex);
         CNetLinkManager::Instance()->SetIPv6DeviceEnable(strLink, false);
         // The kernel's report comes later, and the next user must not take the address for being there.
-        CNetLinkManager::Instance()->RemoveNetworkInfo(strLink + szLINK_LOCAL_SUFFIX);
+        CNetLinkManager::Instance()->RemoveNetworkInfo(strLink + CNetLinkManager::szLINK_LOCAL_SUFFIX);
     }
 }
 
@@ -86,7 +86,7 @@ void CIpv6Links::KeepIpv6()
 bool CIpv6Links::IsIpv6ReadyOnLink(int nIfIndex) const
 {
     return m_mapIpv6LinkUsers.contains(nIfIndex) &&
-           CNetLinkManager::Instance()->IsExistingNetwork(GetLinkName(nIfIndex) + szLINK_LOCAL_SUFFIX);
+           CNetLinkManager::Instance()->IsExistingNetwork(GetLinkName(nIfIndex) + CNetLinkManager::szLINK_LOCAL_SUFFIX);
 }
 
 } // namespace JxTech

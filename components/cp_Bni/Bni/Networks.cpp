@@ -27,11 +27,6 @@ bool SPrefixedAddress::IsValid(bool bIpv6) const
            m_uPrefixLength != 0 && m_uPrefixLength <= 8 * m_address.GetBytes().size();
 }
 
-CString GetNetworkBaseName(const CString& rstrNetwork)
-{
-    return CString(rstrNetwork.View().substr(0, rstrNetwork.View().find('-')));
-}
-
 uint8_t GetMaskPrefixLength(const CString& rstrMask)
 {
     const CSocketAddr mask(rstrMask.CStr(), 0, CSocketAddr::eBASE_BY_PREFIX, true);

@@ -25,7 +25,6 @@ inline constexpr char szNETWORK_LOOP[] = "Loop";
 inline constexpr char szNETWORK_LOOP_V6[] = "LoopV6";
 inline constexpr char szNETWORK_UPLINK[] = "Uplink"; // An NFS root is reached by it.
 inline constexpr char szNETWORK_RESCUE[] = "Rescue";
-inline constexpr char szLINK_LOCAL_SUFFIX[] = "-LL"; // Behind a link's name: its IPv6 link-local network.
 
 struct SPrefixedAddress
 {
@@ -38,8 +37,6 @@ struct SPrefixedAddress
 
     bool operator==(const SPrefixedAddress&) const = default;
 };
-
-CString GetNetworkBaseName(const CString& rstrNetwork); // That of its interface.
 
 // 24 for "255.255.255.0"; 0 for what is no IPv4 address.
 uint8_t GetMaskPrefixLength(const CString& rstrMask);
