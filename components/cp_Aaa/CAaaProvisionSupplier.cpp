@@ -4,6 +4,7 @@
 #include "Config/Validators.h"
 #include "Csb/CSynchronousCommand.h"
 #include "Mix/CMixManager.h"
+#include "Mix/NamedRows.h"
 
 #include <algorithm>
 
@@ -28,32 +29,12 @@ constexpr SVornMsgInfo ms_stNOT_BOTH_CASES{"UserPasswordNoUpperLowerCase", 40060
 constexpr SVornMsgInfo ms_stNO_NUMERAL{"UserPasswordNoNumeral", 40070, eSEV_ERROR};
 constexpr SVornMsgInfo ms_stNO_SPECIAL{"UserPasswordNoSpecial", 40080, eSEV_ERROR};
 
-CMixValue ToValue(std::string_view text)
-{
-    CMixValue value;
-    value.SetText(text);
-    return value;
-}
-
-// Of the users' table, and of the services'.
-CMixKey KeyOf(const CString& rstrName)
-{
-    CMixKey_Aaa_Users key;
-    key.Set_UserName(&rstrName);
-    return key;
-}
-
-CMixKey KeyOf(const CString& rstrService, uint32_t uPriority)
+CMixKey ToServerKey(const CString& rstrService, uint32_t uPriority)
 {
     CMixKey_Aaa_RadiusServers key;
     key.Set_Service(&rstrService);
     key.Set_Priority(uPriority);
     return key;
-}
-
-CString NameIn(const CMixKey& rKey)
-{
-    return CString(rKey[0]->GetText());
 }
 
 // An exported script deletes all users and makes them anew, perhaps with fewer rights. So whoever takes his own rights
@@ -85,16 +66,10 @@ void CAaaProvisionSupplier::InitializeObjects()
     Add(m_insertUser);
 }
 
-CMixOwnerRow_Aaa_Users* CAaaProvisionSupplier::FindUser(const CString& rstrUser) const
-{
-    const CMixKey key = KeyOf(rstrUser);
-    return m_users.GetRow(&key);
-}
-
 std::optional<CString> CAaaProvisionSupplier::GetPassword(const CString& rstrUser) const
 {
     const CMixOwnerLock lock(m_users.GetValidator());
-    const CMixOwnerRow_Aaa_Users* const pRow = FindUser(rstrUser);
+    const CMixOwnerRow_Aaa_Users* const pRow = FindRow(m_users, rstrUser);
     return pRow == nullptr ? std::nullopt : std::optional(pRow->m_Password.Get());
 }
 
@@ -106,7 +81,7 @@ JxResult CAaaProvisionSupplier::SetUserPassword(const CString& rstrUser, const C
     {
         return resFE_FAIL;
     }
-    const CMixOwnerRow_Aaa_Users* const pRow = FindUser(rstrUser);
+    const CMixOwnerRow_Aaa_Users* const pRow = FindRow(m_users, rstrUser);
     return StoreUser(rstrUser, rstrPassword,
                      pRow == nullptr ? CUserRights::eADMIN : CUserRights::ELevel(pRow->m_AccessRights.Get()));
 }
@@ -115,22 +90,24 @@ JxResult CAaaProvisionSupplier::StoreUser(const CString& rstrUser, const CString
                                           CUserRights::ELevel eLevel)
 {
     // The next start would refuse such a password, and leave the user without any.
-    if (!SMixString::Accepts(ToValue(rstrUser + rstrPassword)))
+    CMixValue text;
+    text.SetString(rstrUser + rstrPassword);
+    if (!SMixString::Accepts(text))
     {
         return resFE_MIX_SYNTAX;
     }
-    const bool bNew = FindUser(rstrUser) == nullptr;
-    const CMixKey key = KeyOf(rstrUser);
+    const bool bNew = FindRow(m_users, rstrUser) == nullptr;
+    const CMixKey key = ToKey(rstrUser);
     if (const JxResult res =
             bNew ? m_users.InternalInsertRow(AaaUsers, &key, true, false, false, false, nullptr) : resS_OK;
         JxFailed(res))
     {
         return res;
     }
-    CMixOwnerRow_Aaa_Users& rRow = *FindUser(rstrUser);
+    CMixOwnerRow_Aaa_Users& rRow = *FindRow(m_users, rstrUser);
     rRow.m_Password.Set(rstrPassword, true);
     rRow.m_AccessRights.Set(eLevel, true);
-    m_usersStatus.AddRow(ToValue(rstrUser));
+    m_usersStatus.AddRow(ToRow(rstrUser));
     m_rights.Set(rstrUser, eLevel);
     GetConfigurable()->Notify(bNew ? ms_stUSER_INSERTED : ms_stPASSWORD_CHANGED, {rstrUser});
     return resS_OK;
@@ -139,12 +116,12 @@ JxResult CAaaProvisionSupplier::StoreUser(const CString& rstrUser, const CString
 JxResult CAaaProvisionSupplier::DeleteUser(const CString& rstrUser)
 {
     const CMixOwnerLock lock(this);
-    const CMixKey key = KeyOf(rstrUser);
+    const CMixKey key = ToKey(rstrUser);
     if (JxFailed(m_users.InternalDeleteRow(AaaUsers, &key, true, false, false, nullptr)))
     {
         return resFE_FAIL;
     }
-    m_usersStatus.DeleteRow(ToValue(rstrUser));
+    m_usersStatus.DeleteRow(ToRow(rstrUser));
     m_rights.Remove(rstrUser);
     GetConfigurable()->SetNeedRestart(true);
     return resS_OK;
@@ -162,12 +139,13 @@ void CAaaProvisionSupplier::RestoreDefaultUsers()
         CMixValue level;
         rDefaults.GetDefaultValue(AaaUsersPassword, rKey, password);
         rDefaults.GetDefaultValue(AaaUsersAccessRights, rKey, level);
-        if (FindUser(NameIn(rKey)) == nullptr && m_users.GetRowCount() >= GetMixObject(AaaUsers).GetMaxRowCount())
+        if (FindRow(m_users, GetRowName(rKey)) == nullptr &&
+            m_users.GetRowCount() >= GetMixObject(AaaUsers).GetMaxRowCount())
         {
             RemoveLeastUser();
         }
-        JX_ASSERT(
-            JxSucceeded(StoreUser(NameIn(rKey), CString(password.GetText()), CUserRights::ELevel(level.GetInt32()))));
+        JX_ASSERT(JxSucceeded(
+            StoreUser(GetRowName(rKey), CString(password.GetText()), CUserRights::ELevel(level.GetInt32()))));
     }
 }
 
@@ -192,7 +170,7 @@ void CAaaProvisionSupplier::RemoveLeastUser()
 void CAaaProvisionSupplier::GrantLocalRights(const CString& rstrUser)
 {
     const CMixOwnerLock lock(this);
-    if (const CMixOwnerRow_Aaa_Users* const pRow = FindUser(rstrUser))
+    if (const CMixOwnerRow_Aaa_Users* const pRow = FindRow(m_users, rstrUser))
     {
         m_rights.Set(rstrUser, CUserRights::ELevel(pRow->m_AccessRights.Get()));
     }
@@ -208,11 +186,11 @@ void CAaaProvisionSupplier::AddService(const CString& rstrService, EKind eKind)
 {
     const CMixOwnerLock lock(this);
     m_setServices.emplace(rstrService, eKind);
-    const CMixKey key = KeyOf(rstrService);
+    const CMixKey key = ToKey(rstrService);
     m_serviceTypes.InternalInsertRow(AaaServicesAaaType, &key, true, false, false, false, nullptr);
     for (uint32_t uPriority = 1; uPriority <= ms_uLOWEST_SERVER_PRIORITY; ++uPriority)
     {
-        const CMixKey serverKey = KeyOf(rstrService, uPriority);
+        const CMixKey serverKey = ToServerKey(rstrService, uPriority);
         m_radiusServers.InternalInsertRow(AaaRadiusServers, &serverKey, true, false, false, false, nullptr);
     }
 }
@@ -220,8 +198,7 @@ void CAaaProvisionSupplier::AddService(const CString& rstrService, EKind eKind)
 bool CAaaProvisionSupplier::UsesRadius(const CString& rstrService, EKind eKind) const
 {
     const CMixOwnerLock lock(m_users.GetValidator());
-    const CMixKey key = KeyOf(rstrService);
-    const auto* const pRow = m_serviceTypes.GetRow(&key);
+    const auto* const pRow = FindRow(m_serviceTypes, rstrService);
     return pRow != nullptr &&
            (eKind == EKind::eAUTHENTICATION ? pRow->m_AuthenticationType.Get() == CAuthenticationType::eRadius
                                             : pRow->m_AccountingType.Get() == CAccountingType::eRadius);
@@ -231,7 +208,7 @@ CAaaProvisionSupplier::SRadiusServer CAaaProvisionSupplier::GetRadiusServer(cons
                                                                             uint32_t uPriority, EKind eKind) const
 {
     const CMixOwnerLock lock(m_users.GetValidator());
-    const CMixKey key = KeyOf(rstrService, uPriority);
+    const CMixKey key = ToServerKey(rstrService, uPriority);
     const auto* const pRow = m_radiusServers.GetRow(&key);
     if (pRow == nullptr)
     {
@@ -283,21 +260,22 @@ JxResult CAaaProvisionSupplier::ValidateColumnar(SUnalignedUInt16, const CMixKey
     switch (uColumnar)
     {
     case AaaUsersPassword:
-        return ValidatePassword(NameIn(rKey), rNew.GetText(), rReply);
+        return ValidatePassword(GetRowName(rKey), rNew.GetText(), rReply);
     case AaaServicesAaaTypeAuthenticationType:
-        return ValidateRadiusUse(NameIn(rKey), EKind::eAUTHENTICATION, rNew.GetInt32() == CAuthenticationType::eRadius);
+        return ValidateRadiusUse(GetRowName(rKey), EKind::eAUTHENTICATION,
+                                 rNew.GetInt32() == CAuthenticationType::eRadius);
     case AaaServicesAaaTypeAccountingType:
-        return ValidateRadiusUse(NameIn(rKey), EKind::eACCOUNTING, rNew.GetInt32() == CAccountingType::eRadius);
+        return ValidateRadiusUse(GetRowName(rKey), EKind::eACCOUNTING, rNew.GetInt32() == CAccountingType::eRadius);
     case AaaRadiusServersAuthenticationHost:
     case AaaRadiusServersAccountingHost:
         return !rNew.GetText().empty() && !ValidateServer(CString(rNew.GetText()))
                    ? resFE_MIX_SYNTAX
-                   : ValidateRadiusUse(NameIn(rKey), eKind, !rNew.GetText().empty());
+                   : ValidateRadiusUse(GetRowName(rKey), eKind, !rNew.GetText().empty());
     case AaaRadiusServersAuthenticationSecret:
     case AaaRadiusServersAccountingSecret:
         return rNew.GetText().size() > CRadiusReqInfo::uMAX_SECRET_SIZE
                    ? resFE_MIX_LENGTH_OUT_OF_RANGE
-                   : ValidateRadiusUse(NameIn(rKey), eKind, !rNew.GetText().empty());
+                   : ValidateRadiusUse(GetRowName(rKey), eKind, !rNew.GetText().empty());
     default:
         return resS_OK;
     }
@@ -310,19 +288,19 @@ void CAaaProvisionSupplier::ApplyColumnar(SUnalignedUInt16, const CMixKey& rKey,
     // A row that is made later begins with the rights of an administrator: those count only once StoreUser has spoken.
     if (uColumnar == AaaUsersAccessRights && (bInitializing || !bRegistering))
     {
-        m_usersStatus.AddRow(ToValue(NameIn(rKey)));
-        if (IsOwnRequest(NameIn(rKey), rReply))
+        m_usersStatus.AddRow(ToRow(GetRowName(rKey)));
+        if (IsOwnRequest(GetRowName(rKey), rReply))
         {
             rReply.m_bNeedRestart = true;
         }
         else
         {
-            m_rights.Set(NameIn(rKey), CUserRights::ELevel(rNew.GetInt32()));
+            m_rights.Set(GetRowName(rKey), CUserRights::ELevel(rNew.GetInt32()));
         }
     }
     else if (uColumnar == AaaUsersPassword && !bRegistering)
     {
-        GetConfigurable()->Notify(ms_stPASSWORD_CHANGED, {NameIn(rKey)});
+        GetConfigurable()->Notify(ms_stPASSWORD_CHANGED, {GetRowName(rKey)});
     }
     else if (uColumnar == AaaUsersDelete && !bRegistering &&
              rNew.GetInt32() == CMixOwnerColumnar_Aaa_Users_Delete::eDelete)
@@ -339,8 +317,8 @@ void CAaaProvisionSupplier::ApplyRowDeletion(SUnalignedUInt16 uTable, const CMix
     {
         return;
     }
-    const CString strUser = NameIn(rKey);
-    m_usersStatus.DeleteRow(ToValue(strUser));
+    const CString strUser = GetRowName(rKey);
+    m_usersStatus.DeleteRow(ToRow(strUser));
     if (!IsOwnRequest(strUser, rReply))
     {
         m_rights.Remove(strUser);
@@ -361,7 +339,7 @@ JxResult CAaaProvisionSupplier::ExecuteCommand(SUnalignedUInt16, const CMixValue
     {
         return resS_OK;
     }
-    if (FindUser(strUser) != nullptr)
+    if (FindRow(m_users, strUser) != nullptr)
     {
         BuildReply(rReply, ms_stUSER_EXISTS, {strUser});
         return resFE_MIX_DUPLICATE_ROW;
@@ -413,7 +391,7 @@ void CAaaProvisionSupplier::OnPartialReset()
 JxResult CAaaProvisionSupplier::GetColumnarValue(SUnalignedUInt16, const CMixValue& rRow, SUnalignedUInt16 uColumnar,
                                                  CMixValue& rValue)
 {
-    rValue = uColumnar == AaaUsersStatusUserName ? rRow : ToValue("********");
+    rValue.SetText(uColumnar == AaaUsersStatusUserName ? rRow.GetText() : "********");
     return resS_OK;
 }
 

@@ -62,7 +62,6 @@ private:
         return bRegistering ? resS_OK : resFE_MIX_WRITE_FORBIDDEN;
     }
 
-    CMixOwnerRow_Aaa_Users* FindUser(const CString& rstrUser) const;
     JxResult StoreUser(const CString& rstrUser, const CString& rstrPassword, CUserRights::ELevel eLevel);
     void RestoreDefaultUsers();
     void RemoveLeastUser();

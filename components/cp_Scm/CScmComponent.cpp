@@ -1,8 +1,9 @@
 #include "cp_Scm/CScmComponent.h"
 
 #include "Services/CVornService.h"
+#include "cp_Scm/CDcmProvisionSupplier.h"
+#include "cp_Scm/CPcmProvisionSupplier.h"
 #include "cp_Scm/CScmProvisionSupplier.h"
-#include "cp_Scm/UnitSuppliers.h"
 
 namespace JxTech
 {
@@ -31,7 +32,7 @@ class CPcmService final : public CObjectsService<CPcmProvisionSupplier>
     {
         if (eState == eBUTTON_RESTART)
         {
-            RestartUnit();
+            CPcmProvisionSupplier::RestartUnit();
         }
     }
 };

@@ -3,6 +3,7 @@
 #include "Config/CVornCatalogManager.h"
 #include "Config/CVornConfigurable.h"
 #include "Mix/MixResults.h"
+#include "Mix/NamedRows.h"
 #include "cp_Scm/CManagedService.h"
 
 namespace JxTech
@@ -63,21 +64,18 @@ void CScmProvisionSupplier::UninitializeObjects()
 void CScmProvisionSupplier::OnServices()
 {
     const CMutexLock lock(GetMutex());
-    CVector<CMixValue> vecRows;
-    for (const CString& rstrTextKey : m_rManager.GetTextKeys())
+    const CVector<CString> vecTextKeys = m_rManager.GetTextKeys();
+    for (const CString& rstrTextKey : vecTextKeys)
     {
-        CMixValue row;
-        row.SetString(rstrTextKey);
-        vecRows.Append(row);
-
         // The choice for a service that is away just now stays. For a system service there is none.
-        const CMixKey key(CVector<CMixValue>{row});
+        const CMixKey key = ToKey(rstrTextKey);
         if (m_rManager.Find(rstrTextKey)->GetInfo().m_eClass != IScmCtrl::eCLASS_SYSTEM &&
             m_servicesConfig.GetRow(&key) == nullptr)
         {
             m_servicesConfig.InternalInsertRow(MixObject::ScmServicesConfig, &key, true, false, false, false, nullptr);
         }
     }
+    const CVector<CMixValue> vecRows = ToRows(vecTextKeys);
     m_servicesInfo.SetAllRows(vecRows);
     m_serviceCommands.SetAllRows(vecRows);
 }
@@ -88,10 +86,8 @@ void CScmProvisionSupplier::ApplyColumnar(SUnalignedUInt16, const CMixKey& rKey,
 {
     if (uColumnar == MixObject::ScmServicesConfigStartupType)
     {
-        CString strTextKey;
-        CMixKey_Scm_ServicesConfig(rKey).Get_Name(&strTextKey);
         const bool bManual = rNew.GetInt32() == CMixOwnerColumnar_Scm_ServicesConfig_StartupType::eManual;
-        m_rManager.SetStartupType(strTextKey, bManual ? IScmCtrl::eSTARTUP_MANUAL : IScmCtrl::eSTARTUP_AUTOMATIC,
+        m_rManager.SetStartupType(GetRowName(rKey), bManual ? IScmCtrl::eSTARTUP_MANUAL : IScmCtrl::eSTARTUP_AUTOMATIC,
                                   bInitializing);
     }
 }

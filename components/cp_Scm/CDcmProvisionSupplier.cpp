@@ -1,28 +1,9 @@
-#include "cp_Scm/UnitSuppliers.h"
+#include "cp_Scm/CDcmProvisionSupplier.h"
 
 #include "DcmCore/IDcmCtrl.h"
-#include "Services/IPcmCtrl.h"
 
 namespace JxTech
 {
-
-JxResult RestartUnit()
-{
-    const auto spPcm = QueryCtrl<IPcmCtrl>("Pcm");
-    if (spPcm == nullptr)
-    {
-        return resFE_INVALID_STATE;
-    }
-    spPcm->ShutdownA();
-    return resS_OK;
-}
-
-JxResult CPcmProvisionSupplier::ExecuteCommand(SUnalignedUInt16, const CMixValue&, CVornConfigRequestInfo& rReply)
-{
-    const JxResult res = RestartUnit();
-    rReply.m_bStop = JxSucceeded(res);
-    return res;
-}
 
 void CDcmProvisionSupplier::InitializeObjects()
 {
