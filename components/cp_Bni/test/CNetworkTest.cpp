@@ -11,9 +11,12 @@
 #include "platform/Root.h"
 #include "platform/played/PlayedPorts.h"
 
+#include <algorithm>
 #include <csignal>
 #include <fcntl.h>
 #include <filesystem>
+#include <net/if.h>
+#include <netinet/icmp6.h>
 #include <regex>
 #include <sys/wait.h>
 
@@ -278,6 +281,41 @@ void CNetworkTest::StartPeer(const std::string& rstrCommand)
     const std::string strLine =
         "cd " + GetRoot() + "/tmp; exec " + ms_network.Far(VORN_PEER " " + rstrCommand) + " >>peer 2>&1";
     m_vecPeers.push_back(SpawnProcess({"/bin/sh", {"sh", "-c", strLine.c_str()}, {}, {}, {}}));
+}
+
+void CNetworkTest::Advertise(const char* pszRouter, const std::vector<SRouterPrefix>& rvecPrefixes, uint8_t uFlags,
+                             uint16_t uRouterLifetime)
+{
+    nd_router_advert head{};
+    head.nd_ra_type = ND_ROUTER_ADVERT;
+    head.nd_ra_flags_reserved = uFlags;
+    head.nd_ra_router_lifetime = htons(uRouterLifetime);
+    std::string strPacket(reinterpret_cast<char*>(&head), sizeof head);
+    for (const SRouterPrefix& rst : rvecPrefixes)
+    {
+        nd_opt_prefix_info option{ND_OPT_PREFIX_INFORMATION,
+                                  4,
+                                  rst.m_uLength,
+                                  ND_OPT_PI_FLAG_AUTO,
+                                  htonl(rst.m_uLifetime),
+                                  htonl(rst.m_uLifetime),
+                                  0,
+                                  {}};
+        std::ranges::copy(CSocketAddr(rst.m_strPrefix.c_str()).GetBytes(), option.nd_opt_pi_prefix.s6_addr);
+        strPacket.append(reinterpret_cast<char*>(&option), sizeof option);
+    }
+    ms_network.AtFarEnd([&] {
+        CSocketAddr from(pszRouter);
+        CSocketAddr to("ff02::1");
+        from.SetScopeId(if_nametoindex("sw0"));
+        to.SetScopeId(from.GetScopeId());
+        const int nHops = 255;
+        const int nSocket = socket(AF_INET6, SOCK_RAW | SOCK_CLOEXEC, IPPROTO_ICMPV6);
+        setsockopt(nSocket, IPPROTO_IPV6, IPV6_MULTICAST_HOPS, &nHops, sizeof nHops);
+        EXPECT_EQ(bind(nSocket, from.GetSockAddr(), from.GetSockAddrLength()), 0);
+        EXPECT_GT(sendto(nSocket, strPacket.data(), strPacket.size(), 0, to.GetSockAddr(), to.GetSockAddrLength()), 0);
+        close(nSocket);
+    });
 }
 
 void CNetworkTest::Tell(const std::string& rstrFifo, const std::string& rstrMessage) const

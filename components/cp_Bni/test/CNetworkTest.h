@@ -52,6 +52,16 @@ protected:
     void StartPeer(const std::string& rstrCommand); // At the far end, until the test ends. It says all in "/tmp/peer".
     static bool HasPeer(const char* pszProgram);
 
+    struct SRouterPrefix
+    {
+        std::string m_strPrefix;
+        uint32_t m_uLifetime = 600;
+        uint8_t m_uLength = 64;
+    };
+    // What an IPv6 router tells lan0, from an address that the far end has.
+    static void Advertise(const char* pszRouter, const std::vector<SRouterPrefix>& rvecPrefixes, uint8_t uFlags = 0,
+                          uint16_t uRouterLifetime = 600);
+
     // What a daemon would say, into the FIFO of "lan0_ip4" or "lan0". Waits for the FIFO.
     void Tell(const std::string& rstrFifo, const std::string& rstrMessage) const;
     int FindDaemon(const std::string& rstrProgram) const; // Its process id; 0 for none, -1 for several.

@@ -2,7 +2,6 @@
 #include "cp_Bni/test/CNetworkTest.h"
 #include "platform/Root.h"
 
-#include <net/if.h>
 #include <netinet/icmp6.h>
 
 namespace JxTech
@@ -14,13 +13,6 @@ namespace
 class Ipv6AutoConf : public CNetworkTest
 {
 protected:
-    struct SPrefix
-    {
-        std::string m_strPrefix;
-        uint32_t m_uLifetime = 600;
-        uint8_t m_uLength = 64;
-    };
-
     void SetUp() override
     {
         CNetworkTest::SetUp();
@@ -31,43 +23,6 @@ protected:
         Far("sh -c 'for i in a b; do ip address replace fe80::$i/64 dev sw0 nodad; done'");
         Configure("Uplink", "ConnectionType=Ip6AutoConf");
         ASSERT_BECOMES(Count("added lan0-LL"), 1);
-    }
-
-    // From the router "fe80::a" or "fe80::b".
-    static void Advertise(const char* pszRouter, const std::vector<SPrefix>& rvecPrefixes, uint8_t uFlags = 0,
-                          uint16_t uRouterLifetime = 600)
-    {
-        nd_router_advert head{};
-        head.nd_ra_type = ND_ROUTER_ADVERT;
-        head.nd_ra_flags_reserved = uFlags;
-        head.nd_ra_router_lifetime = htons(uRouterLifetime);
-        std::string strPacket(reinterpret_cast<char*>(&head), sizeof head);
-        for (const SPrefix& rst : rvecPrefixes)
-        {
-            nd_opt_prefix_info option{ND_OPT_PREFIX_INFORMATION,
-                                      4,
-                                      rst.m_uLength,
-                                      ND_OPT_PI_FLAG_AUTO,
-                                      htonl(rst.m_uLifetime),
-                                      htonl(rst.m_uLifetime),
-                                      0,
-                                      {}};
-            std::ranges::copy(CSocketAddr(rst.m_strPrefix.c_str()).GetBytes(), option.nd_opt_pi_prefix.s6_addr);
-            strPacket.append(reinterpret_cast<char*>(&option), sizeof option);
-        }
-        ms_network.AtFarEnd([&] {
-            CSocketAddr from(pszRouter);
-            CSocketAddr to("ff02::1");
-            from.SetScopeId(if_nametoindex("sw0"));
-            to.SetScopeId(from.GetScopeId());
-            const int nHops = 255;
-            const int nSocket = socket(AF_INET6, SOCK_RAW | SOCK_CLOEXEC, IPPROTO_ICMPV6);
-            setsockopt(nSocket, IPPROTO_IPV6, IPV6_MULTICAST_HOPS, &nHops, sizeof nHops);
-            EXPECT_EQ(bind(nSocket, from.GetSockAddr(), from.GetSockAddrLength()), 0);
-            EXPECT_GT(sendto(nSocket, strPacket.data(), strPacket.size(), 0, to.GetSockAddr(), to.GetSockAddrLength()),
-                      0);
-            close(nSocket);
-        });
     }
 };
 
@@ -116,7 +71,7 @@ TEST_F(Ipv6AutoConf, LetsNoRouterTakeAwayWhatAnotherHasGiven)
 
 TEST_F(Ipv6AutoConf, HasACeilingOnItsAddressesThatShutsNoRouterOut)
 {
-    std::vector<SPrefix> vecPrefixes;
+    std::vector<SRouterPrefix> vecPrefixes;
     for (int n = 1; n <= 40; ++n)
     {
         vecPrefixes.push_back({"2001:db8:" + std::to_string(n) + "::"});
