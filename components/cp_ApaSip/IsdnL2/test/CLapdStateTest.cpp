@@ -1,5 +1,4 @@
-#include "IsdnL2/CLapdState.h"
-#include "IsdnBase/testing/CIsdnBench.h"
+#include "IsdnL2/testing/CLapdBed.h"
 
 #include <gtest/gtest.h>
 #include <random>
@@ -10,88 +9,14 @@ namespace JxTech
 namespace
 {
 
-// LAPD on one line. Its log has the frames that it sends, the primitives that go up, and the letters of its errors.
-class CLapd final : public CIsdnBench, ILapdDlMessage, ILapdMDlMessage, IIsdnPhMessage
-{
-public:
-    explicit CLapd(const CIsdnInterfaceInfo& rInfo) : m_device(-1, rInfo, nullptr)
-    {
-        m_layer.RegisterInterface(m_device);
-        if (!m_device.m_info.IsTerminalOfBus())
-        {
-            m_layer.DispatchMDlMsg({&m_device.GetFirstLink(), eMDL_ASSIGN_REQUEST});
-        }
-    }
-
-    std::string Receive(std::string_view hex) { return Receive(CLapdDlc(FromHex(hex))); }
-    std::string Receive(CLapdDlc dlc)
-    {
-        m_layer.DispatchPhMsg({&m_device, ePH_DATA_INDICATION, std::move(dlc)});
-        return Settle();
-    }
-    std::string Line(EIsdnPhPrimitive ePrimitive)
-    {
-        m_layer.DispatchPhMsg({&m_device, ePrimitive});
-        return Settle();
-    }
-    std::string Request(ELapdDlPrimitive ePrimitive, int nTei = 0, CLapdDlc dlc = {})
-    {
-        m_layer.DispatchDlMsg({0, ePrimitive, nTei, std::move(dlc)});
-        return Settle();
-    }
-    std::string Send(uint8_t uMessage, int nTei = 0) { return Request(eDL_DATA_REQUEST, nTei, {0, 0, 0, 0, uMessage}); }
-
-    // Hands LAPD what TEI management has sent it.
-    std::string Settle()
-    {
-        for (const CLapdMDlMessage& rMessage : std::exchange(m_vecRequests, {}))
-        {
-            m_layer.DispatchMDlMsg(rMessage);
-        }
-        return TakeLog();
-    }
-
-    CIsdnDevice m_device;
-    CLapdState m_layer{*this, *this, *this, m_mux};
-
-private:
-    void SendPhMessage(CIsdnPhMessage message) override { Log(ToHex(message.m_dlc.GetOctets())); }
-    void SendDlMessage(CLapdDlMessage message) override
-    {
-        const std::span<const uint8_t> information = message.m_dlc.GetInformation();
-        Log(information.empty() ? CLapdDlMessage::ConvertPrimitiveToText(message.m_ePrimitive) + 3
-                                : "got " + ToHex(information));
-    }
-    void SendMDlMessage(CLapdMDlMessage message) override
-    {
-        if (message.m_ePrimitive != eMDL_ERROR_INDICATION)
-        {
-            return m_vecRequests.push_back(message);
-        }
-        std::string strCodes = "error ";
-        for (char cCode = 'A'; cCode <= 'O'; ++cCode)
-        {
-            strCodes.append((message.m_nValue & MdlError(cCode)) != 0, cCode);
-        }
-        Log(strCodes);
-    }
-
-    std::vector<CLapdMDlMessage> m_vecRequests;
-};
-
 // The user side of a point-to-point line: its commands begin with 00, its responses with 02.
 class CLapdLinkTest : public testing::Test
 {
 protected:
     void Establish() { ASSERT_EQ(m_lapd.Receive("02 01 7f"), "02 01 73; Establish Indication"); }
 
-    CLapd m_lapd{MakeLine(false, false)};
+    CLapdBed m_lapd{MakeLine(false, false)};
 };
-
-std::string GetRi(const std::string& rstrFrame)
-{
-    return rstrFrame.substr(12, 5);
-}
 
 } // namespace
 
@@ -149,7 +74,7 @@ TEST(CLapdState, AnswersEachFrameAsItsStateDemands)
     for (const SCase& rstCase : astCASES)
     {
         SCOPED_TRACE(std::to_string(rstCase.m_nState) + ": " + rstCase.m_pszFrame);
-        CLapd lapd(MakeLine(false, false));
+        CLapdBed lapd(MakeLine(false, false));
         if (rstCase.m_nState >= 5)
         {
             lapd.Request(eDL_ESTABLISH_REQUEST);
@@ -169,7 +94,7 @@ TEST(CLapdState, KeepsAPermanentLinkUp)
 {
     CIsdnInterfaceInfo info = MakeLine(true, false);
     info.m_bPermanentLink = true;
-    CLapd lapd(info);
+    CLapdBed lapd(info);
     EXPECT_EQ(lapd.Line(ePH_ACTIVATE_INDICATION), "Physical Link Up");
     EXPECT_EQ(lapd.Wait(250), "02 01 7f");
     EXPECT_EQ(lapd.Wait(4000), "02 01 7f; 02 01 7f; 02 01 7f; error G; Release Indication");
@@ -180,13 +105,13 @@ TEST(CLapdState, KeepsAPermanentLinkUp)
 
 TEST(CLapdState, AsksAgainAtOnceWhenTheLineComesBackDuringItsLastAttempt)
 {
-    CLapd link(MakeLine(false, false));
+    CLapdBed link(MakeLine(false, false));
     link.Request(eDL_ESTABLISH_REQUEST);
     link.Wait(3500);
     EXPECT_EQ(link.Line(ePH_ACTIVATE_INDICATION), "Physical Link Up; 00 01 7f");
     EXPECT_EQ(link.Wait(1000), "00 01 7f");
 
-    CLapd terminal(MakeLine(false, true));
+    CLapdBed terminal(MakeLine(false, true));
     terminal.Request(eDL_ESTABLISH_REQUEST);
     terminal.Wait(7000);
     EXPECT_TRUE(terminal.Line(ePH_ACTIVATE_INDICATION).starts_with("Physical Link Up; fc ff 03 0f"));
@@ -292,95 +217,12 @@ TEST_F(CLapdLinkTest, HonoursABusyReceiverAtEitherEnd)
     EXPECT_EQ(m_lapd.Receive("02 01 00 00 aa"), "02 01 01 00; got aa; 02 01 01 02");
 }
 
-TEST(CLapdTeTeiMgmtState, GetsATeiForABroadcastAndGivesItUpWhenTold)
-{
-    CLapd lapd(MakeLine(false, true));
-    const std::string strRi = GetRi(lapd.Receive("02 ff 03 aa"));
-    EXPECT_EQ(lapd.Receive("fe ff 03 0f " + std::string(strRi == "00 00" ? "00 01" : "00 00") + " 02 83"), "");
-    EXPECT_EQ(lapd.Receive("fe ff 03 0f " + strRi + " 02 81"), "00 81 7f");
-    EXPECT_EQ(lapd.Receive("00 81 73"), "Establish Confirm; got aa");
-
-    EXPECT_TRUE(lapd.Receive("fe ff 03 0f 00 00 04 ff").ends_with("05 81"));
-    EXPECT_EQ(lapd.Receive("fe ff 03 0f 00 00 04 83"), "");
-    EXPECT_EQ(lapd.Receive("fe ff 03 0f 00 00 06 83"), "");
-    EXPECT_EQ(lapd.Receive("fe ff 03 0f 12 34 02 81"), "Release Indication"); // Another terminal has been given it.
-    EXPECT_EQ(lapd.Wait(60000), "");
-}
-
-TEST(CLapdTeTeiMgmtState, KeepsAMessageUntilItHasATei)
-{
-    CLapd lapd(MakeLine(false, true));
-    lapd.Send(0xaa);
-    const std::string strRi = GetRi(lapd.Wait(2000));
-    EXPECT_EQ(lapd.Receive("fe ff 03 0f " + strRi + " 02 81"), "00 81 7f");
-    EXPECT_EQ(lapd.Receive("00 81 73"), "Establish Confirm; 00 81 00 00 aa");
-}
-
-TEST(CLapdTeTeiMgmtState, AsksFourTimesWithNumbersThatNoOtherUnitDraws)
-{
-    std::set<std::string> setRis;
-    for (int nUnit = 0; nUnit < 2; ++nUnit)
-    {
-        CLapd lapd(MakeLine(false, true));
-        for (int nRequest = 0; nRequest < 4; ++nRequest)
-        {
-            const std::string strFrame = nRequest == 0 ? lapd.Request(eDL_ESTABLISH_REQUEST) : lapd.Wait(2000);
-            ASSERT_EQ(strFrame, "fc ff 03 0f " + GetRi(strFrame) + " 01 ff");
-            setRis.insert(GetRi(strFrame));
-        }
-        EXPECT_EQ(lapd.Wait(2000), "");
-        EXPECT_EQ(lapd.Settle(), "Release Indication");
-    }
-    EXPECT_GT(setRis.size(), 4u);
-}
-
-TEST(CLapdNtTeiMgmtState, GivesEachTerminalALinkAndOnlyBroadcastsOnItsOwn)
-{
-    CLapd lapd(MakeLine(true, true));
-    EXPECT_EQ(lapd.TakeLog(), "fe ff 03 0f 00 00 06 ff");
-    EXPECT_EQ(lapd.Receive("00 81 7f"), "fe ff 03 0f 00 00 06 81"); // From a terminal that has not heard it.
-    EXPECT_EQ(lapd.Receive("00 7f 7f"), "");
-    EXPECT_EQ(lapd.Receive("fc ff 03 0f 12 34 01 ff"), "fe ff 03 0f 12 34 02 81");
-    EXPECT_EQ(lapd.Receive("fc ff 03 0f 12 35 01 8d"), "fe ff 03 0f 12 35 03 8d");
-    EXPECT_EQ(lapd.Receive("fc ff 03 0f 12 36 01 15"), "");
-    EXPECT_EQ(lapd.Receive("00 81 7f"), "00 81 73; Establish Indication");
-    EXPECT_EQ(lapd.Send(0xA1, 64), "02 81 00 00 a1");
-
-    EXPECT_EQ(lapd.Send(0xA1, 127), "");
-    EXPECT_EQ(lapd.Request(eDL_ESTABLISH_REQUEST, 127), "");
-    EXPECT_EQ(lapd.Receive("00 ff 7f"), "");
-    EXPECT_EQ(lapd.Request(eDL_UNIT_DATA_REQUEST, 127, {0, 0xFF, 0, 0xA2}), "02 ff 03 a2");
-}
-
-TEST(CLapdNtTeiMgmtState, FindsFreeAndDuplicateTeisWhenNoneIsLeft)
-{
-    constexpr char szREQUEST[] = "fc ff 03 0f 00 01 01 ff";
-    CLapd lapd(MakeLine(true, true));
-    for (int nTei = 64; nTei < 127; ++nTei)
-    {
-        lapd.Receive(szREQUEST);
-    }
-    EXPECT_TRUE(lapd.Receive(szREQUEST).starts_with("fe ff 03 0f 00 01 03 ff; fe ff 03 0f 00 00 04 81;"));
-    lapd.Wait(1000);
-    lapd.Receive("fc ff 03 0f 00 02 05 81");
-    lapd.Receive("fc ff 03 0f 00 03 05 83");
-    lapd.Receive("fc ff 03 0f 00 04 05 83");
-    EXPECT_EQ(lapd.Wait(1000), "fe ff 03 0f 00 00 06 83");
-    EXPECT_EQ(lapd.Receive(szREQUEST), "fe ff 03 0f 00 01 02 85");
-
-    // A check that the line's end cuts short frees nothing.
-    EXPECT_EQ(lapd.Receive("fc ff 03 0f 00 00 07 81"), "fe ff 03 0f 00 00 04 81");
-    lapd.Line(ePH_DEACTIVATE_INDICATION);
-    EXPECT_EQ(lapd.Wait(5000), "");
-    EXPECT_TRUE(lapd.m_device.m_ntEntity.m_assignedTeis[64]);
-}
-
 // Frames are drawn from a few octets each, so that most of them mean something.
 TEST(CLapdState, SendsOnlyWhatItHoldsWhateverThePeerDoes)
 {
     std::mt19937 random(1);
     const auto pick = [&](std::initializer_list<uint8_t> octets) { return octets.begin()[random() % octets.size()]; };
-    CLapd lapd(MakeLine(false, false));
+    CLapdBed lapd(MakeLine(false, false));
     const CLapdInterface& rLink = lapd.m_device.GetFirstLink();
     for (int nStep = 0; nStep < 50000; ++nStep)
     {
