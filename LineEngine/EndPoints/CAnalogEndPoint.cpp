@@ -169,7 +169,7 @@ void CAnalogEndPoint::StartVoiceCommunication(const CConnectionOptions& rOptions
         MatchPcmEncoding(rOptions.GetDspKitCodec().m_eCoding);
         EnterVoiceMode(rOptions);
         OnVoiceStarted();
-        MuteDsp(true, false, true, false);
+        MuteDsp(eOPEN, eOPEN);
     }
 }
 

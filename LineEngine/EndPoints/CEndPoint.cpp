@@ -85,7 +85,7 @@ void CEndPoint::DeleteVhdAndService()
 
 bool CEndPoint::Reserve(bool bConference, bool bUseReserve)
 {
-    if (m_bReserved || !m_uDspChannel || !m_pDsp->ReserveChannel(bConference, bUseReserve))
+    if (IsChannelOpen() || !m_uDspChannel || !m_pDsp->ReserveChannel(bConference, bUseReserve))
     {
         return false;
     }
@@ -94,7 +94,6 @@ bool CEndPoint::Reserve(bool bConference, bool bUseReserve)
         m_pDsp->FreeChannel(bConference);
         return false;
     }
-    m_bReserved = true;
     m_bReservedForConference = bConference;
     SetDspGain(false);
     return true;
@@ -102,7 +101,7 @@ bool CEndPoint::Reserve(bool bConference, bool bUseReserve)
 
 void CEndPoint::Free()
 {
-    if (std::exchange(m_bReserved, false))
+    if (IsChannelOpen())
     {
         m_pDsp->FreeChannel(m_bReservedForConference);
         CloseChannel();
@@ -149,7 +148,7 @@ bool CEndPoint::OpenChannel()
     {
         EndPointTrace(eTRACE_ERROR, "EP%d: No open_channel2 confirmation after 75ms");
     }
-    m_bChannelOpen = true;
+    m_eDspState = eDSP_STATE_IDLE;
 
     SetPcmEncoding(m_eDefaultPcmEncoding);
     EnterPreVoiceMode();
@@ -171,7 +170,6 @@ void CEndPoint::CloseChannel()
     StopPcmCapture();
     {
         CMutexLock lock(m_mtxChannel);
-        m_bChannelOpen = false;
         ResetConnectionState();
     }
     if (IsPlayingMusic())
@@ -196,7 +194,7 @@ void CEndPoint::EnterIdleMode(const char* pszReason)
     }
     EndPointTrace(eTRACE_DEBUG, "EP%d %s Going in idle mode", pszReason);
     // A line gives its channel back without waiting for the last requests of its call.
-    if (!m_bChannelOpen)
+    if (!IsChannelOpen())
     {
         return;
     }
@@ -224,22 +222,22 @@ void CEndPoint::ChangeConnectionId(uint32_t uConnectionId)
     }
 }
 
-void CEndPoint::MuteDsp(bool bSetToNetwork, bool bMuteToNetwork, bool bSetToLine, bool bMuteToLine)
+void CEndPoint::MuteDsp(EMuting eToNetwork, EMuting eToLine)
 {
-    if (!m_bChannelOpen)
+    if (!IsChannelOpen())
     {
         return;
     }
     DIM_CHANNEL_STATE stState;
-    if (bSetToNetwork)
+    if (eToNetwork != eUNCHANGED)
     {
         stState.to_net_mask = uSTATE_MASK;
-        stState.to_net = bMuteToNetwork ? uSTATE_MUTED : uSTATE_OPEN;
+        stState.to_net = eToNetwork == eMUTED ? uSTATE_MUTED : uSTATE_OPEN;
     }
-    if (bSetToLine)
+    if (eToLine != eUNCHANGED)
     {
         stState.to_line_mask = uSTATE_MASK;
-        stState.to_line = bMuteToLine ? uSTATE_MUTED : uSTATE_OPEN;
+        stState.to_line = eToLine == eMUTED ? uSTATE_MUTED : uSTATE_OPEN;
     }
     const DIM_CHANNEL_CONFIG stConfig{.channel_state = &stState};
     Dsp().dim_api_channel_config2(m_uTcid, uTRANSACTION, &stConfig);
@@ -291,7 +289,7 @@ void CEndPoint::SetEcanAndNlp(bool bEcan, bool bNlp, bool bRemember)
 
 void CEndPoint::ConfigureVoice(const DIM_VOICE_CONFIG& rstConfig)
 {
-    if (const int nError = m_bChannelOpen ? Dsp().voice_config2(m_uTcid, uTRANSACTION, &rstConfig) : DIM_OK)
+    if (const int nError = IsChannelOpen() ? Dsp().voice_config2(m_uTcid, uTRANSACTION, &rstConfig) : DIM_OK)
     {
         EndPointTrace(eTRACE_ERROR, "EP%d: voice_config2 error = %d", nError);
     }
@@ -299,7 +297,7 @@ void CEndPoint::ConfigureVoice(const DIM_VOICE_CONFIG& rstConfig)
 
 int CEndPoint::SendGenerationRequest(DIM_GEN_ELEMENT element)
 {
-    return m_bChannelOpen ? Dsp().dim_api_gen_req2(m_uTcid, 0, {&element, 1}) : DIM_ERR_REFUSED;
+    return IsChannelOpen() ? Dsp().dim_api_gen_req2(m_uTcid, 0, {&element, 1}) : DIM_ERR_REFUSED;
 }
 
 void CEndPoint::SetPcmEncoding(EPcmEncoding eEncoding)
@@ -311,7 +309,7 @@ void CEndPoint::SetPcmEncoding(EPcmEncoding eEncoding)
         const char* m_pszName;
     } astLAWS[] = {{2, "linear"}, {1, "uLaw"}, {0, "aLaw"}, {0, "unknown"}};
 
-    if (!m_bChannelOpen)
+    if (!IsChannelOpen())
     {
         EndPointTrace(eTRACE_WARNING, "EP%d SetPcmEncoding: Failed to set pcm encoding, channel not opened.");
         return;
@@ -353,7 +351,7 @@ void CEndPoint::EnablePcmCapture(bool bEnable)
 void CEndPoint::StartPcmCapture()
 {
     CMutexLock lock(m_mtxPcmCapture);
-    if (!m_bPcmCaptureEnabled || !m_bChannelOpen || m_pPcmCaptureMgr != nullptr)
+    if (!m_bPcmCaptureEnabled || !IsChannelOpen() || m_pPcmCaptureMgr != nullptr)
     {
         return;
     }
@@ -389,7 +387,7 @@ void CEndPoint::StarBERT(uint16_t uPattern)
 {
     EnterIdleMode("StarBERT");
     m_rContext.m_pDimChanIf->dim_set_pcm_pattern_detect(m_uTcid, 1, uPattern, 10, uPattern);
-    if (m_bChannelOpen)
+    if (IsChannelOpen())
     {
         const DIM_PATTERN_GEN stPattern{.valid_params = 3, .on = true, .pattern = uPattern};
         const DIM_ALARM stAlarm{.pattern_gen = &stPattern};
@@ -436,7 +434,7 @@ void CEndPoint::RequestStats(bool bReset)
 {
     // A channel without a security profile has no such statistics.
     const DIM_STAT_REQ stRequest{m_uDspStatsMask & ~(HasSecurityProfile() ? 0 : 1u << DIM_STAT_ID_SEC_RTP), bReset};
-    if (!m_bChannelOpen || stRequest.mask == 0)
+    if (!IsChannelOpen() || stRequest.mask == 0)
     {
         return;
     }

@@ -37,6 +37,14 @@ public:
         eDSP_STATE_NONE // No packet has been seen.
     };
 
+    // Of one direction of the channel.
+    enum EMuting
+    {
+        eUNCHANGED,
+        eMUTED,
+        eOPEN
+    };
+
     static constexpr uint32_t uMOH_CONNECTION_ID = 0xFFFFFFFF;
 
     // The index is also the channel's TCID. Without a DSP the line is watched, but can carry no call.
@@ -58,7 +66,7 @@ public:
     // The channel. It must have been given back before the endpoint goes.
     void CreateVhdAndAddService();
     void DeleteVhdAndService();
-    bool IsReserved() const { return m_bReserved; }
+    bool IsChannelOpen() const { return m_eDspState != eDSP_STATE_CLOSED; } // While it is reserved.
     bool Reserve(bool bConference, bool bUseReserve);
     void Free();
 
@@ -83,7 +91,7 @@ public:
                                    CCallDiscriminator::EDisEventDetectionDirection eSide);
 
     // The channel's settings.
-    virtual void MuteDsp(bool bSetToNetwork, bool bMuteToNetwork, bool bSetToLine, bool bMuteToLine);
+    virtual void MuteDsp(EMuting eToNetwork, EMuting eToLine);
     virtual void SetAutomaticDspMutingControl(bool bAutomatic) {}
     virtual void SetPcmEncoding(EPcmEncoding eEncoding);
     void SetEcanAndNlp(bool bEcan, bool bNlp, bool bRemember);
@@ -197,7 +205,6 @@ protected:
     CLineEngineProvision::SEndPointSettings GetSettings() const { return Provision().GetEndPointSettings(GetNumber()); }
     const CCountryProperty::SCountry& GetCountry() const;
 
-    bool IsChannelOpen() const { return m_bChannelOpen; }
     EDspState GetDspState() const { return m_eDspState; }
     bool IsInVoiceOrPreVoice() const { return m_eDspState == eDSP_STATE_PREVOICE || m_eDspState == eDSP_STATE_VOICE; }
     const CConnectionOptions& GetAppliedOptions() const { return m_applied; }
@@ -291,11 +298,9 @@ private:
     CDsp* const m_pDsp;
     const int m_nTimeSlot;
     std::optional<unsigned> m_uDspChannel;
-    bool m_bReserved = false;
     bool m_bReservedForConference = false;
     CBinarySemaphore m_semOpenConfirm{0};
 
-    std::atomic<bool> m_bChannelOpen = false;
     std::atomic<EDspState> m_eDspState = eDSP_STATE_CLOSED;
     std::atomic<EDspState> m_eRealTimeState = eDSP_STATE_NONE; // What the DSP's packets show, which lags behind.
     std::atomic<uint32_t> m_unCallId = 0; // Whose packets it takes: a call's, the music's, or for 0 nobody's.

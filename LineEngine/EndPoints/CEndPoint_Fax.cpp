@@ -165,14 +165,14 @@ void CEndPoint::EnterFaxMode()
     {
         m_connectionOptions = *stOlder.m_options;
     }
-    if (m_eDspState == eDSP_STATE_FAX || !m_bChannelOpen)
+    if (m_eDspState == eDSP_STATE_FAX || !IsChannelOpen())
     {
         return;
     }
     if (IsPlayingMusic())
     {
         ChangeConnectionId(m_connectionOptions.m_uConnectionId);
-        MuteDsp(true, false, true, false);
+        MuteDsp(eOPEN, eOPEN);
     }
     EnterIdleMode("EnterFaxMode");
     EndPointTrace(eTRACE_DEBUG, "EP%d EnterFaxMode");
@@ -228,7 +228,7 @@ bool CEndPoint::ReceiveT38Packet(uint32_t uConnectionId, std::span<const uint8_t
     // A stranger must not end a conversation. A peer behind NAT looks like one, but has stopped speaking.
     const bool bDeaf = uNowMs - m_ullVoiceReturnTimeMs <= uT38_DEAF_AFTER_FAX_MS ||
                        (!bFromPeer && uNowMs - m_uVoiceHeardMs <= uLONGEST_PAUSE_MS);
-    if (!m_bChannelOpen || datagram.empty() || datagram.size() > RTP_RAW_PACKET_SIZE || (bSwitch && bDeaf))
+    if (!IsChannelOpen() || datagram.empty() || datagram.size() > RTP_RAW_PACKET_SIZE || (bSwitch && bDeaf))
     {
         return false;
     }

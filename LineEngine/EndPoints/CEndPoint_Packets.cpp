@@ -43,7 +43,7 @@ bool CEndPoint::IsOwnConnection(uint32_t uConnectionId) const
 void CEndPoint::ReceivePacket(uint32_t uConnectionId, std::unique_ptr<CRtpPacket> pPacket)
 {
     CMutexLock lock(m_mtxChannel);
-    const bool bOwn = m_bChannelOpen && IsOwnConnection(uConnectionId);
+    const bool bOwn = IsChannelOpen() && IsOwnConnection(uConnectionId);
     m_uVoiceHeardMs = bOwn ? CTimer::GetSystemUpTimeMs() : m_uVoiceHeardMs;
     if (bOwn && !m_bFirstPacketSeen)
     {

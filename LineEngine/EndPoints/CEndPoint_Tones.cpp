@@ -54,7 +54,7 @@ void CEndPoint::PlayTone(CToneProfile::EEndPointTone Tone, bool bTowardsTelephon
     {
         stTone = Provision().GetToneProfile(Tone);
     }
-    if (m_bChannelOpen)
+    if (IsChannelOpen())
     {
         m_toneToDspKit.PlayTone(stTone.profile, bTowardsTelephony, bTowardsPacket);
     }
@@ -101,7 +101,7 @@ void CEndPoint::StopTone()
     {
         m_bVoiceFlowEnabled = true;
     }
-    if (m_bChannelOpen)
+    if (IsChannelOpen())
     {
         m_toneToDspKit.StopTone();
     }
@@ -141,7 +141,7 @@ void CEndPoint::DialDtmf(std::string_view digits, uint8_t uAttenuationDb, unsign
     const uint16_t uOff = uOffMs != 0 ? static_cast<uint16_t>(uOffMs) : stTimes.m_uOffMs;
     stRequest.timing = {uOnMs != 0 ? static_cast<uint16_t>(uOnMs) : stTimes.m_uOnMs, uOff, uOff};
 
-    if (const int nError = m_bChannelOpen ? Dsp().digit_req2(m_uTcid, uTRANSACTION, &stRequest) : DIM_OK)
+    if (const int nError = IsChannelOpen() ? Dsp().digit_req2(m_uTcid, uTRANSACTION, &stRequest) : DIM_OK)
     {
         EndPointTrace(eTRACE_ERROR, "EP%d DialDtmf string error = %d", nError);
     }
@@ -150,7 +150,7 @@ void CEndPoint::DialDtmf(std::string_view digits, uint8_t uAttenuationDb, unsign
 void CEndPoint::StopDialDtmf()
 {
     const DIM_DIGIT_REQ stRequest{.action = DIM_DIGIT_REQ::STOP};
-    if (const int nError = m_bChannelOpen ? Dsp().digit_req2(m_uTcid, uTRANSACTION, &stRequest) : DIM_OK)
+    if (const int nError = IsChannelOpen() ? Dsp().digit_req2(m_uTcid, uTRANSACTION, &stRequest) : DIM_OK)
     {
         EndPointTrace(eTRACE_ERROR, "EP%d StopDialDtmf error = %d", nError);
     }

@@ -56,7 +56,7 @@ void CEndPoint::LeaveVoiceMode()
 {
     ChangeConnectionId(0);
     m_bVoiceFlowEnabled = false;
-    if (m_bChannelOpen)
+    if (IsChannelOpen())
     {
         EnterIdleMode("StopVoiceCommunication");
         m_eRealTimeState = eDSP_STATE_NONE;
@@ -129,7 +129,7 @@ void CEndPoint::ChangeConnectionProperties(const CConnectionOptions& rOptions)
             m_applied.m_uClearChannelCodec = rOptions.m_uClearChannelCodec;
             m_applied.m_uClearChannelPTimeMs = rOptions.m_uClearChannelPTimeMs;
         }
-        if (!m_bChannelOpen || !(rOptions.m_bSrtpEnabled || HasKeys()) || ConfigureEncapsulation(rOptions))
+        if (!IsChannelOpen() || !(rOptions.m_bSrtpEnabled || HasKeys()) || ConfigureEncapsulation(rOptions))
         {
             EnterClearChannelMode(rOptions.m_bForceDigitalClearChannel);
         }
@@ -167,12 +167,12 @@ void CEndPoint::EnterPreVoiceMode()
 
     SetDigitType(eDIGIT_TYPE_DTMF);
     StartPcmCapture();
-    MuteDsp(true, true, true, true);
+    MuteDsp(eMUTED, eMUTED);
 }
 
 void CEndPoint::EnterVoiceMode(const CConnectionOptions& rOptions, bool bIgnorePayloadChange)
 {
-    if (!m_bChannelOpen)
+    if (!IsChannelOpen())
     {
         EndPointTrace(eTRACE_WARNING, "EP%d EnterVoiceMode: Failed going in VoiceMode, channel not opened.");
         return;
@@ -373,7 +373,7 @@ void CEndPoint::RequestVoiceMode(const CConnectionOptions& rOptions, bool bToneD
 
 void CEndPoint::EnterClearChannelMode(bool bEchoCanceller)
 {
-    if (!m_bChannelOpen)
+    if (!IsChannelOpen())
     {
         EndPointTrace(eTRACE_WARNING,
                       "EP%d EnterClearChannelMode: Failed going in ClearChannelMode, channel not opened.");
@@ -438,7 +438,7 @@ void CEndPoint::StartVoiceMode(const DIM_VOICE_CONFIG& rstConfig)
 void CEndPoint::EnterMohMode()
 {
     EndPointTrace(eTRACE_DEBUG, "EP%d EnterMohMode");
-    if (!m_bChannelOpen)
+    if (!IsChannelOpen())
     {
         return;
     }
@@ -451,7 +451,7 @@ void CEndPoint::EnterMohMode()
     EnterIdleMode("EnterMohMode");
     EnterVoiceMode(IPacketCtrl::MakePlainOptions(m_connectionOptions.m_uConnectionId, uVOICE_CODE_PCMU, false, 30),
                    true);
-    MuteDsp(true, true, true, false);
+    MuteDsp(eMUTED, eOPEN);
 }
 
 void CEndPoint::ExitMohMode()
@@ -475,7 +475,7 @@ void CEndPoint::ExitMohMode()
     EnterIdleMode("ExitMohMode");
     ChangeConnectionId(m_connectionOptions.m_uConnectionId);
     EnterVoiceMode(m_connectionOptions);
-    MuteDsp(true, false, true, false);
+    MuteDsp(eOPEN, eOPEN);
 }
 
 void CEndPoint::EnterConferenceMode()
@@ -498,7 +498,7 @@ void CEndPoint::ExitConferenceMode()
 {
     EndPointTrace(eTRACE_DEBUG, "EP%d ExitConferenceMode");
     m_bConferenceActive = false;
-    if (m_bChannelOpen && !m_connectionOptions.m_bForceDigitalClearChannel)
+    if (IsChannelOpen() && !m_connectionOptions.m_bForceDigitalClearChannel)
     {
         EndPointTrace(eTRACE_DEBUG, "EP%d ExitConferenceMode: Enable tone detection.");
         const DIM_TONE_DETECT stTones = BuildToneDetectionConfig(m_applied.m_bDspEnableCDIS);
@@ -512,7 +512,7 @@ void CEndPoint::SetDigitType(EDigitType eDigitType)
     {
         m_eDigitType = eDigitType;
     }
-    if (m_bChannelOpen)
+    if (IsChannelOpen())
     {
         EndPointTrace(eTRACE_DEBUG, "EP%d ModifyDigitDetectionConfig: Modify digit detection configuration");
         const DIM_DIGIT_DETECT stDigits = BuildDigitDetectionConfig(true, true);

@@ -18,9 +18,9 @@ void CIsdnEndPoint::ConfigureGains()
 
 void CIsdnEndPoint::StartVoiceCommunication(const CConnectionOptions& rOptions)
 {
-    if (!m_bAutomaticDspMutingControl && m_bMuteToNetwork && m_bMuteToLine)
+    if (!m_bAutomaticDspMutingControl && m_eToNetwork == eMUTED && m_eToLine == eMUTED)
     {
-        MuteDsp(true, true, true, true);
+        MuteDsp(eMUTED, eMUTED);
         m_pendingOptions = rOptions;
         return;
     }
@@ -28,8 +28,7 @@ void CIsdnEndPoint::StartVoiceCommunication(const CConnectionOptions& rOptions)
     if (JX_ASSERT(BeginVoiceCommunication(rOptions, ePACKAGE_ISDN_END_POINT)))
     {
         EnterVoiceMode(rOptions);
-        MuteDsp(true, m_bMuteToNetwork && !m_bAutomaticDspMutingControl, true,
-                m_bMuteToLine && !m_bAutomaticDspMutingControl);
+        m_bAutomaticDspMutingControl ? MuteDsp(eOPEN, eOPEN) : MuteDsp(m_eToNetwork, m_eToLine);
     }
 }
 
@@ -39,22 +38,22 @@ void CIsdnEndPoint::StopVoiceCommunication()
     m_pendingOptions.reset();
 
     // Pre-voice mode mutes both directions; the next start has those again that were asked for.
-    const std::pair asked(m_bMuteToNetwork, m_bMuteToLine);
+    const std::pair asked(m_eToNetwork, m_eToLine);
     CEndPoint::StopVoiceCommunication();
-    std::tie(m_bMuteToNetwork, m_bMuteToLine) = asked;
+    std::tie(m_eToNetwork, m_eToLine) = asked;
 }
 
-void CIsdnEndPoint::MuteDsp(bool bSetToNetwork, bool bMuteToNetwork, bool bSetToLine, bool bMuteToLine)
+void CIsdnEndPoint::MuteDsp(EMuting eToNetwork, EMuting eToLine)
 {
-    if (m_pendingOptions && ((bSetToNetwork && !bMuteToNetwork) || (bSetToLine && !bMuteToLine)))
+    if (m_pendingOptions && (eToNetwork == eOPEN || eToLine == eOPEN))
     {
         const CConnectionOptions options = *std::exchange(m_pendingOptions, std::nullopt);
         BeginVoiceCommunication(options, ePACKAGE_ISDN_END_POINT);
         EnterVoiceMode(options);
     }
-    m_bMuteToNetwork = bSetToNetwork ? bMuteToNetwork : m_bMuteToNetwork;
-    m_bMuteToLine = bSetToLine ? bMuteToLine : m_bMuteToLine;
-    CEndPoint::MuteDsp(bSetToNetwork, bMuteToNetwork, bSetToLine, bMuteToLine);
+    m_eToNetwork = eToNetwork != eUNCHANGED ? eToNetwork : m_eToNetwork;
+    m_eToLine = eToLine != eUNCHANGED ? eToLine : m_eToLine;
+    CEndPoint::MuteDsp(eToNetwork, eToLine);
 }
 
 void CIsdnEndPoint::DigitDetected(char cDigit, bool bOn)

@@ -21,7 +21,7 @@ public:
 
     void StartVoiceCommunication(const CConnectionOptions& rOptions) override;
     void StopVoiceCommunication() override;
-    void MuteDsp(bool bSetToNetwork, bool bMuteToNetwork, bool bSetToLine, bool bMuteToLine) override;
+    void MuteDsp(EMuting eToNetwork, EMuting eToLine) override;
     void SetAutomaticDspMutingControl(bool bAutomatic) override { m_bAutomaticDspMutingControl = bAutomatic; }
 
     void DigitDetected(char cDigit, bool bOn) override;
@@ -33,8 +33,8 @@ private:
 
     IIsdnMgr* m_pIsdnMgr = nullptr; // Changed under m_mtxChannel.
     bool m_bAutomaticDspMutingControl = true;
-    bool m_bMuteToNetwork = true;
-    bool m_bMuteToLine = true;
+    EMuting m_eToNetwork = eMUTED;
+    EMuting m_eToLine = eMUTED;
     std::optional<CConnectionOptions> m_pendingOptions;
 };
 

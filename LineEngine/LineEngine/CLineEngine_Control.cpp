@@ -32,6 +32,11 @@ std::array<DIM_TCID_PAIR, 4> GetConferencePaths(uint16_t uA, uint16_t uB)
              {uB, bNETWORK, uA, bLINE}}};
 }
 
+CEndPoint::EMuting ToMuting(bool bSet, bool bMute)
+{
+    return !bSet ? CEndPoint::eUNCHANGED : bMute ? CEndPoint::eMUTED : CEndPoint::eOPEN;
+}
+
 bool CheckConference(bool bHolds, const char* pszVerb, unsigned uFirst, unsigned uSecond, const char* pszOtherwise)
 {
     if (!JX_ASSERT_MSG(bHolds, pszOtherwise))
@@ -52,7 +57,7 @@ bool CLineEngine::IsEndPointNumber(unsigned uEndPointNumber) const
 CEndPoint* CLineEngine::FindReserved(unsigned uEndPointNumber, const char* pszHandler) const
 {
     CEndPoint* pEndPoint = FindEndPoint(uEndPointNumber);
-    if (pszHandler != nullptr && (pEndPoint == nullptr || !pEndPoint->IsReserved()))
+    if (pszHandler != nullptr && (pEndPoint == nullptr || !pEndPoint->IsChannelOpen()))
     {
         EngineTrace(eTRACE_WARNING, "EP%d %s trying to use non-reserved endpoint", uEndPointNumber, pszHandler);
     }
@@ -120,7 +125,7 @@ void CLineEngine::FreeChannel(unsigned uEndPointNumber)
 {
     IsEndPointNumber(uEndPointNumber);
     OnThread([&] {
-        if (CEndPoint* pEndPoint = FindEndPoint(uEndPointNumber); pEndPoint != nullptr && pEndPoint->IsReserved())
+        if (CEndPoint* pEndPoint = FindEndPoint(uEndPointNumber); pEndPoint != nullptr && pEndPoint->IsChannelOpen())
         {
             m_pMohStream->Remove(static_cast<uint16_t>(uEndPointNumber));
             pEndPoint->Free();
@@ -360,7 +365,7 @@ void CLineEngine::MuteDspA(unsigned uEndPointNumber, bool bSetToNetwork, bool bM
                            bool bMuteToLine)
 {
     PostToEndPoint(uEndPointNumber, "InternalMuteDspA", [=](CEndPoint& rEndPoint) {
-        rEndPoint.MuteDsp(bSetToNetwork, bMuteToNetwork, bSetToLine, bMuteToLine);
+        rEndPoint.MuteDsp(ToMuting(bSetToNetwork, bMuteToNetwork), ToMuting(bSetToLine, bMuteToLine));
     });
 }
 
@@ -710,7 +715,7 @@ void CLineEngine::RunSpecialCommand(CEndPoint& rEndPoint, ESpecialCommand eComma
     {
         if (uint16_t auFlags[4]; reader.ReadInto(auFlags[0], auFlags[1], auFlags[2], auFlags[3]))
         {
-            rEndPoint.MuteDsp(auFlags[0] != 0, auFlags[1] != 0, auFlags[2] != 0, auFlags[3] != 0);
+            rEndPoint.MuteDsp(ToMuting(auFlags[0] != 0, auFlags[1] != 0), ToMuting(auFlags[2] != 0, auFlags[3] != 0));
         }
     }
     else

@@ -476,7 +476,7 @@ TEST_F(CEndPointTest, ABChannelStartsItsVoiceWhenADirectionIsOpened)
 
     m_pEndPoint->StartVoiceCommunication(MakeOptions());
     EXPECT_EQ(Take(), Log{"dsp state 100 100"});
-    m_pEndPoint->MuteDsp(false, false, true, false);
+    m_pEndPoint->MuteDsp(CEndPoint::eUNCHANGED, CEndPoint::eOPEN);
     EXPECT_EQ(Take({"dsp voice", "dsp state"}),
               (Log{"dsp voice codec 9/0/1280 echo 140 digits 0/1 tones 83 playout", "dsp state 0 1F"}));
 
