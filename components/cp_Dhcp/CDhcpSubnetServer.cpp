@@ -58,7 +58,6 @@ void CDhcpSubnetServer::PrivEvBindedNetworkAdded(const CString& rstrLink)
     {
         PrivEvBindedNetworkRemoved(); // A daemon that runs serves what is no more.
     }
-    m_bSubnetBinded = true;
     m_strLink = rstrLink;
     m_network = network;
     ValidateRange();
@@ -67,14 +66,14 @@ void CDhcpSubnetServer::PrivEvBindedNetworkAdded(const CString& rstrLink)
 
 void CDhcpSubnetServer::PrivEvBindedNetworkRemoved()
 {
-    m_bSubnetBinded = false;
+    m_strLink.EraseAll();
     m_network.reset();
     FollowState();
 }
 
 void CDhcpSubnetServer::PrivEvRangeConfigChanged()
 {
-    if (m_bSubnetBinded)
+    if (!m_strLink.IsEmpty())
     {
         ValidateRange();
         PrivEvConfigChanged();
@@ -91,7 +90,7 @@ void CDhcpSubnetServer::PrivEvConfigChanged()
 
 void CDhcpSubnetServer::FollowState()
 {
-    const bool bWanted = m_bSubnetBinded && m_rProvision.IsSubnetEnabled(m_strSubnet);
+    const bool bWanted = !m_strLink.IsEmpty() && m_rProvision.IsSubnetEnabled(m_strSubnet);
     if (std::exchange(m_bStarted, bWanted) != bWanted)
     {
         bWanted ? StartDhcpSubnetServer() : StopDhcpSubnetServer();

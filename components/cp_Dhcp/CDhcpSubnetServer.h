@@ -63,8 +63,7 @@ private:
     const SUdhcpdFiles m_stFiles;
     CDhcpLeases m_leases;
 
-    bool m_bSubnetBinded = false;
-    CString m_strLink;
+    CString m_strLink;                     // Empty while the network is on none.
     std::optional<CDhcpNetwork> m_network; // None without an IPv4 address.
     CSocketAddr m_start;                   // The bounds of the pool stand in for wrong ones.
     CSocketAddr m_end;
