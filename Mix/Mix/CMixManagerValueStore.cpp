@@ -111,9 +111,9 @@ JxResult CMixManager::SetValueStoreColumnar(SUnalignedUInt16 uTable, const CMixK
 
 JxResult CMixManager::InsertValueStoreRow(SUnalignedUInt16 uTable, const CMixKey* pKey)
 {
-    if (!JX_ASSERT(m_mibInformation.GetObjectInformation(uTable).GetObjectType() == eMIX_OT_TABLE))
+    if (const JxResult res = CheckTable(uTable, false); JxFailed(res))
     {
-        return resFE_MIX_INVALID_OBJECT;
+        return res;
     }
     const CMixNormalKey key(uTable, pKey);
     if (JxSucceeded(key.GetResult()))
@@ -127,9 +127,9 @@ JxResult CMixManager::InsertValueStoreRow(SUnalignedUInt16 uTable, const CMixKey
 
 JxResult CMixManager::GetValueStoreFirstRow(SUnalignedUInt16 uTable, CMixKey* pKey, bool* pbEnd)
 {
-    if (!JX_ASSERT(m_mibInformation.GetObjectInformation(uTable).GetObjectType() == eMIX_OT_TABLE))
+    if (const JxResult res = CheckTable(uTable, false); JxFailed(res))
     {
-        return resFE_MIX_INVALID_OBJECT;
+        return res;
     }
     const CMutexLock lock(m_mutex);
     JX_ASSERT(HasNoOwner(uTable));
@@ -144,9 +144,9 @@ JxResult CMixManager::GetValueStoreFirstRow(SUnalignedUInt16 uTable, CMixKey* pK
 
 JxResult CMixManager::GetValueStoreNextRow(SUnalignedUInt16 uTable, CMixKey* pKey, bool* pbEnd)
 {
-    if (!JX_ASSERT(m_mibInformation.GetObjectInformation(uTable).GetObjectType() == eMIX_OT_TABLE))
+    if (const JxResult res = CheckTable(uTable, false); JxFailed(res))
     {
-        return resFE_MIX_INVALID_OBJECT;
+        return res;
     }
     const CMixNormalKey key(uTable, pKey);
     if (JxFailed(key.GetResult()))
@@ -170,9 +170,9 @@ JxResult CMixManager::GetValueStoreNextRow(SUnalignedUInt16 uTable, CMixKey* pKe
 
 JxResult CMixManager::GetValueStoreRowExistence(SUnalignedUInt16 uTable, const CMixKey* pKey)
 {
-    if (!JX_ASSERT(m_mibInformation.GetObjectInformation(uTable).GetObjectType() == eMIX_OT_TABLE))
+    if (const JxResult res = CheckTable(uTable, false); JxFailed(res))
     {
-        return resFE_MIX_INVALID_OBJECT;
+        return res;
     }
     const CMixNormalKey key(uTable, pKey);
     if (JxFailed(key.GetResult()))

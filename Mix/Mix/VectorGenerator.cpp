@@ -159,7 +159,7 @@ JxResult ParseItem(char* pszItem, bool bAllowSymbols, SElements& rElements)
 
 } // namespace
 
-SUnalignedUInt16 CMixColumnarDatabase::GetObjectIndex(const char* pszModuleIdentifier, const char* pszIdentifier)
+SUnalignedUInt16 ICommandDatabase::GetObjectIndex(const char* pszModuleIdentifier, const char* pszIdentifier)
 {
     return GetMib().GetObjectIndex(pszModuleIdentifier, pszIdentifier, false);
 }
@@ -199,11 +199,6 @@ JxResult CMixColumnarDatabase::GetElementDefault(SUnalignedUInt16 uObject, int n
     }
     const CMixObjectList indexes = GetMib().GetObjectInformation(uObject).GetIndexes();
     return GetDefault(GetMib().GetObjectInformation(indexes[static_cast<unsigned>(nPosition)]), pValue, pbHasDefault);
-}
-
-SUnalignedUInt16 CMixCommandDatabase::GetObjectIndex(const char* pszModuleIdentifier, const char* pszIdentifier)
-{
-    return GetMib().GetObjectIndex(pszModuleIdentifier, pszIdentifier, false);
 }
 
 int CMixCommandDatabase::GetElementCount(SUnalignedUInt16 uObject)

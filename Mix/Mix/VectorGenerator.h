@@ -11,7 +11,7 @@ namespace JxTech
 class ICommandDatabase
 {
 public:
-    virtual SUnalignedUInt16 GetObjectIndex(const char* pszModuleIdentifier, const char* pszIdentifier) = 0; // 0: none.
+    SUnalignedUInt16 GetObjectIndex(const char* pszModuleIdentifier, const char* pszIdentifier); // 0: none.
     virtual int GetElementCount(SUnalignedUInt16 uObject) = 0;
     virtual int GetElementPosition(SUnalignedUInt16 uObject, const char* pszName) = 0; // -1: none.
     // A value of the element's type in any case; *pbHasDefault tells whether it may stand for one that is not given.
@@ -24,7 +24,6 @@ public:
 class CMixColumnarDatabase : public ICommandDatabase
 {
 public:
-    SUnalignedUInt16 GetObjectIndex(const char* pszModuleIdentifier, const char* pszIdentifier) override;
     int GetElementCount(SUnalignedUInt16 uObject) override;
     int GetElementPosition(SUnalignedUInt16 uObject, const char* pszName) override;
     JxResult GetElementDefault(SUnalignedUInt16 uObject, int nPosition, CMixValue* pValue, bool* pbHasDefault) override;
@@ -34,7 +33,6 @@ public:
 class CMixCommandDatabase : public ICommandDatabase
 {
 public:
-    SUnalignedUInt16 GetObjectIndex(const char* pszModuleIdentifier, const char* pszIdentifier) override;
     int GetElementCount(SUnalignedUInt16 uObject) override;
     int GetElementPosition(SUnalignedUInt16 uObject, const char* pszName) override;
     JxResult GetElementDefault(SUnalignedUInt16 uObject, int nPosition, CMixValue* pValue, bool* pbHasDefault) override;

@@ -35,17 +35,6 @@ bool CMixOwnerColumnarBase::IsAnIndex() const
     return indexes.Find(m_uObject) != indexes.GetSize();
 }
 
-JxResult CMixOwnerColumnarBase::SetToDefaultValue(bool bNotify)
-{
-    bool bTell = false;
-    const JxResult res = StoreDefault(&bTell);
-    if (bTell && bNotify)
-    {
-        OnColumnarModification();
-    }
-    return res;
-}
-
 void CMixOwnerColumnarBase::OnColumnarModification() const
 {
     CMixKey key;

@@ -18,8 +18,6 @@ public:
     SUnalignedUInt16 GetColumnarObjectIndex() const { return m_uObject; }
     IMixOwnerValidator* GetValidator() const; // Null when its table is not registered.
     bool IsAnIndex() const;                   // Whether it is part of the row's key.
-    // Without the service's checks. resFE_MIX_INVALID_OBJECT when there is nothing to set.
-    JxResult SetToDefaultValue(bool bNotify);
     // Tells the observers, for services that change values without bNotify.
     void OnColumnarModification() const;
 

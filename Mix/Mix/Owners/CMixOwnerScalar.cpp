@@ -28,18 +28,6 @@ JxResult CMixOwnerScalarBase::Uninitialize()
     return std::exchange(m_pValidator, nullptr) == nullptr ? resS_OK : CMixManager::Instance()->Unregister(m_uObject);
 }
 
-JxResult CMixOwnerScalarBase::SetToDefaultValue(bool bNotify)
-{
-    const CMixOwnerLock lock(m_pValidator);
-    bool bTell = false;
-    const JxResult res = StoreDefault(&bTell);
-    if (bTell && bNotify)
-    {
-        OnScalarModification();
-    }
-    return res;
-}
-
 void CMixOwnerScalarBase::OnScalarModification() const
 {
     CMixManager::Instance()->OnScalarModificationA(m_uObject);

@@ -14,8 +14,6 @@ public:
     JxResult Uninitialize(); // Nothing happens when it is not registered.
 
     IMixOwnerValidator* GetValidator() const { return m_pValidator; } // Null while not registered.
-    // Without the service's checks. resFE_MIX_INVALID_OBJECT when there is nothing to set.
-    JxResult SetToDefaultValue(bool bNotify);
     // Tells the observers, for services that change values without bNotify.
     void OnScalarModification() const;
 

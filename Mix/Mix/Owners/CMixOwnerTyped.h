@@ -135,6 +135,18 @@ public:
     {
         Set(CString(pszText, uLength), bNotify);
     }
+    // The declared default, or the smallest value. resFE_MIX_INVALID_OBJECT when there is none.
+    JxResult SetToDefaultValue(bool bNotify)
+    {
+        const CMixOwnerLock lock(this->GetValidator());
+        bool bTell = false;
+        const JxResult res = this->StoreDefault(&bTell);
+        if (bTell && bNotify)
+        {
+            this->OnModification();
+        }
+        return res;
+    }
 
 protected:
     void Read(CMixValue& rValue) const final { TYPE::Read(m_value, rValue); }
