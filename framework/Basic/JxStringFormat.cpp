@@ -330,11 +330,4 @@ size_t JxStrError(char* pszBuffer, size_t uSize, int nError)
     return JxSnprintf(pszBuffer, uSize, "%s", strerror_r(nError, szScratch, sizeof(szScratch)));
 }
 
-JxResult InitializeJxStringFormat()
-{
-    return resS_OK;
-}
-
-void FinalizeJxStringFormat() {}
-
 } // namespace JxTech

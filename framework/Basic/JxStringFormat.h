@@ -52,7 +52,4 @@ int JxStringCaseCompareLength(const char* pszA, const char* pszB, size_t uLength
 // The system's text for an error number; answers its length.
 size_t JxStrError(char* pszBuffer, size_t uSize, int nError);
 
-JxResult InitializeJxStringFormat();
-void FinalizeJxStringFormat();
-
 } // namespace JxTech

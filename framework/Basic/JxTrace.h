@@ -31,7 +31,8 @@ extern SJxTraceNode g_stTraceRoot;
 inline constexpr uint32_t uJX_TRACE_ALL_LEVELS = 0xFFFFFFFFu;
 
 // JxTraceN(context, node, format, ...): one line at level N. Errors are level 2 and read
-// "Class(%p)::Method-text". The context is handed to the handlers unchanged; it is null nearly everywhere.
+// "Class(%p)::Method-text". Where a base speaks for several classes, only the text behind "::" stands in the code.
+// The context is handed to the handlers unchanged; it is null nearly everywhere.
 #define JxTrace(mask, context, node, ...)                                                                              \
     ((node).IsOn(mask) ? ::JxTech::JxTraceLine((mask), (context), __VA_ARGS__) : static_cast<void>(0))
 #define JxTrace0(context, node, ...) JxTrace(0x001u, context, node, __VA_ARGS__)
@@ -113,6 +114,5 @@ void JxTraceStdErrOutputHandler(uint32_t uMask, const void* pContext, const char
 extern JxTraceHostNameFiller g_pfnFillHostNameField;
 
 JxResult InitializeJxTrace();
-void FinalizeJxTrace();
 
 } // namespace JxTech

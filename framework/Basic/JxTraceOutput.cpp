@@ -427,6 +427,4 @@ JxResult InitializeJxTrace()
     return resS_OK;
 }
 
-void FinalizeJxTrace() {}
-
 } // namespace JxTech

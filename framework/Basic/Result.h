@@ -58,9 +58,9 @@ constexpr JxResult JxRGetWorstOf(JxResult resA, JxResult resB)
 }
 
 // The message text of a result; always empty.
-const char* JxResultGetMsgStr(JxResult res);
-
-JxResult InitializeResult();
-void FinalizeResult();
+constexpr const char* JxResultGetMsgStr(JxResult)
+{
+    return g_szEMPTY_STRING;
+}
 
 } // namespace JxTech

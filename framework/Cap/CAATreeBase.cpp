@@ -182,11 +182,4 @@ CAATreeBase::SNode* CAATreeBase::NodeAt(unsigned uIndex) const
 }
 
 // The null node stands from the first static constructor on: trees are used before any module is initialised.
-JxResult InitializeCAATreeBase()
-{
-    return resS_OK;
-}
-
-void FinalizeCAATreeBase() {}
-
 } // namespace JxTech

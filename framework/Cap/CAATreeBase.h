@@ -65,7 +65,4 @@ private:
     static bool IsTooHigh(const SNode* pNode);
 };
 
-JxResult InitializeCAATreeBase();
-void FinalizeCAATreeBase();
-
 } // namespace JxTech

@@ -11,8 +11,8 @@
 namespace JxTech
 {
 
-// Objects of one type that are made and given back all the time, from any thread, without the heap once
-// the pool has grown to what is needed.
+// Objects of one type that go from thread to thread all the time, without the heap once the pool has grown to what is
+// needed. It keeps that for good; what comes and goes on one thread is better a CStocked.
 //
 // Each thread keeps a few free blocks of its own, so that most calls take no lock. Between threads that only
 // take and those that only give back, free blocks travel in whole bundles: nobody walks through memory that

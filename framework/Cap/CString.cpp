@@ -426,11 +426,4 @@ CMarshaler& operator>>(CMarshaler& rMarshaler, CString& rstrText)
     return rMarshaler;
 }
 
-JxResult InitializeCString()
-{
-    return resS_OK;
-}
-
-void FinalizeCString() {}
-
 } // namespace JxTech

@@ -176,7 +176,4 @@ CString operator+(char c, const CString& rstrB);
 CMarshaler& operator<<(CMarshaler& rMarshaler, const CString& rstrText);
 CMarshaler& operator>>(CMarshaler& rMarshaler, CString& rstrText);
 
-JxResult InitializeCString();
-void FinalizeCString();
-
 } // namespace JxTech

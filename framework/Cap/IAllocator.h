@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstddef>
+#include <cstdlib>
 
 namespace JxTech
 {
@@ -18,6 +19,17 @@ public:
     virtual void Free(void* pFirst, size_t uSize) = 0;
 
     virtual ~IAllocator() = default;
+};
+
+// Single areas from the heap, for vectors; it makes no chains.
+class CSubAllocator : public IAllocator
+{
+public:
+    void* Allocate(size_t uCount, size_t uBlockSize, void** ppLast) override
+    {
+        return uCount == 1 && ppLast == nullptr ? std::malloc(uBlockSize) : nullptr;
+    }
+    void Free(void* pFirst, size_t /*uSize*/) override { std::free(pFirst); }
 };
 
 } // namespace JxTech

@@ -22,10 +22,9 @@ private:
     CMutex m_mutex;
 };
 
-// Loads the library's algorithms. With bFips only validated ones; resFE_FAIL when the library has none.
+// Loads the library's algorithms. With bFips only validated ones; resFE_FAIL when the library has none. They stay to
+// the end of the process: others in it use the library too, and it cannot be started twice.
 JxResult InitializeCCrypto(bool bFips = false);
-// The library stays: others in the process use it too, and it cannot be started twice.
-inline void FinalizeCCrypto() {}
 
 // Traces "Class(%p)::Operation-Text", takes away the errors that the library left on this thread (a later TLS
 // call would take them for its own) and answers the given result.

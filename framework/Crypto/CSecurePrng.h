@@ -31,6 +31,5 @@ public:
 
 // Makes sure that the generator has enough entropy.
 JxResult InitializeCSecurePrng();
-inline void FinalizeCSecurePrng() {}
 
 } // namespace JxTech

@@ -20,6 +20,5 @@ public:
 
 // Draws what makes this run's identifiers its own.
 JxResult InitializeCUuidGeneratorTavikFw();
-inline void FinalizeCUuidGeneratorTavikFw() {}
 
 } // namespace JxTech

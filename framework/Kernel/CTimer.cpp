@@ -50,13 +50,6 @@ void CTimer::StopCyclicWait()
     m_semStopped.Signal();
 }
 
-JxResult InitializeCTimer()
-{
-    return resS_OK;
-}
-
-void FinalizeCTimer() {}
-
 JxResult InitializeJxTraceKernel()
 {
     JxTraceSetSysTimeFormatHandler([](char* pszBuffer, size_t uRoom) {
@@ -66,7 +59,5 @@ JxResult InitializeJxTraceKernel()
     });
     return resS_OK;
 }
-
-void FinalizeJxTraceKernel() {}
 
 } // namespace JxTech

@@ -35,11 +35,7 @@ private:
     CBinarySemaphore m_semStopped{1};
 };
 
-JxResult InitializeCTimer();
-void FinalizeCTimer();
-
 // Lets trace lines show the up-time.
 JxResult InitializeJxTraceKernel();
-void FinalizeJxTraceKernel();
 
 } // namespace JxTech

@@ -35,17 +35,6 @@ JxResult CAsyncIoSocketBase::GetPeerAddress(CSocketAddr* pPeerAddress)
     });
 }
 
-JxResult CAsyncIoSocketBase::Recv(CBlob* pblobData)
-{
-    if (pblobData == nullptr)
-    {
-        return Refuse("Recv", resFE_INVALID_ARGUMENT);
-    }
-    unsigned uReceived = 0;
-    const JxResult res = Recv(pblobData->GetFirstIndexPtr(), pblobData->GetCapacity(), &uReceived);
-    return JxSucceeded(res) ? pblobData->Resize(uReceived) : res;
-}
-
 JxResult CAsyncIoSocketBase::Recv(uint8_t* puData, unsigned uSize, unsigned* puReceived)
 {
     return OnThread([&] {
@@ -60,15 +49,6 @@ JxResult CAsyncIoSocketBase::Recv(uint8_t* puData, unsigned uSize, unsigned* puR
         *puReceived = 0;
         return FinishRecv(IoSocket().Recv(puData, uSize, puReceived), uSize, puReceived);
     });
-}
-
-JxResult CAsyncIoSocketBase::Send(const CBlob* pblobData, unsigned* puSent)
-{
-    if (pblobData == nullptr)
-    {
-        return Refuse("Send", resFE_INVALID_ARGUMENT);
-    }
-    return Send(pblobData->GetFirstIndexPtr(), pblobData->GetSize(), puSent);
 }
 
 JxResult CAsyncIoSocketBase::Send(const uint8_t* puData, unsigned uSize, unsigned* puSent)

@@ -106,17 +106,6 @@ JxResult CAsyncUdpSocket::FinishRecv(JxResult res, unsigned, unsigned* puReceive
     return res == resFE_TAVIKFW_NET_SOCK_WOULDBLOCK ? resEnable : JxRGetWorstOf(res, resEnable);
 }
 
-JxResult CAsyncUdpSocket::RecvFrom(CBlob* pblobData, CSocketAddr* pPeerAddress)
-{
-    if (pblobData == nullptr)
-    {
-        return Refuse("RecvFrom", resFE_INVALID_ARGUMENT);
-    }
-    unsigned uReceived = 0;
-    const JxResult res = RecvFrom(pblobData->GetFirstIndexPtr(), pblobData->GetCapacity(), &uReceived, pPeerAddress);
-    return JxSucceeded(res) ? pblobData->Resize(uReceived) : res;
-}
-
 JxResult CAsyncUdpSocket::RecvFrom(uint8_t* puData, unsigned uSize, unsigned* puReceived, CSocketAddr* pPeerAddress)
 {
     return OnThread([&] {
@@ -131,15 +120,6 @@ JxResult CAsyncUdpSocket::RecvFrom(uint8_t* puData, unsigned uSize, unsigned* pu
         *puReceived = 0;
         return FinishRecv(IoSocket().RecvFrom(puData, uSize, puReceived, pPeerAddress), uSize, puReceived);
     });
-}
-
-JxResult CAsyncUdpSocket::SendTo(const CBlob* pblobData, unsigned* puSent, const CSocketAddr* pPeerAddress)
-{
-    if (pblobData == nullptr)
-    {
-        return Refuse("SendTo", resFE_INVALID_ARGUMENT);
-    }
-    return SendTo(pblobData->GetFirstIndexPtr(), pblobData->GetSize(), puSent, pPeerAddress);
 }
 
 JxResult CAsyncUdpSocket::SendTo(const uint8_t* puData, unsigned uSize, unsigned* puSent,

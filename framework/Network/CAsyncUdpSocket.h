@@ -21,9 +21,7 @@ public:
 
     JxResult ConnectA(const CSocketAddr* pPeerAddress) override;
 
-    JxResult RecvFrom(CBlob* pblobData, CSocketAddr* pPeerAddress) override;
     JxResult RecvFrom(uint8_t* puData, unsigned uSize, unsigned* puReceived, CSocketAddr* pPeerAddress) override;
-    JxResult SendTo(const CBlob* pblobData, unsigned* puSent, const CSocketAddr* pPeerAddress) override;
     JxResult SendTo(const uint8_t* puData, unsigned uSize, unsigned* puSent, const CSocketAddr* pPeerAddress) override;
     JxResult SetAsyncUnconnectedIoSocketMgr(IAsyncUnconnectedIoSocketMgr* pMgr) override;
 

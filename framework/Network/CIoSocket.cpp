@@ -26,9 +26,9 @@ JxResult CIoSocket::Recv(CBlob* pblobData)
     {
         return Refuse(resFE_INVALID_ARGUMENT, "Recv-Invalid parameter.");
     }
-    unsigned uSize = 0;
-    const JxResult res = Recv(pblobData->GetFirstIndexPtr(), pblobData->GetCapacity(), &uSize);
-    return JxSucceeded(res) ? pblobData->Resize(uSize) : res;
+    return RecvBlob(pblobData, [this](uint8_t* puData, unsigned uSize, unsigned* puReceived) {
+        return Recv(puData, uSize, puReceived);
+    });
 }
 
 JxResult CIoSocket::RecvFrom(CBlob* pblobData, CSocketAddr* pPeerAddress)
@@ -37,9 +37,9 @@ JxResult CIoSocket::RecvFrom(CBlob* pblobData, CSocketAddr* pPeerAddress)
     {
         return Refuse(resFE_INVALID_ARGUMENT, "RecvFrom-Invalid parameter.");
     }
-    unsigned uSize = 0;
-    const JxResult res = RecvFrom(pblobData->GetFirstIndexPtr(), pblobData->GetCapacity(), &uSize, pPeerAddress);
-    return JxSucceeded(res) ? pblobData->Resize(uSize) : res;
+    return RecvBlob(pblobData, [&](uint8_t* puData, unsigned uSize, unsigned* puReceived) {
+        return RecvFrom(puData, uSize, puReceived, pPeerAddress);
+    });
 }
 
 JxResult CIoSocket::Send(const CBlob* pblobData, unsigned* puSizeSent)

@@ -42,7 +42,7 @@ protected:
     void NotifyClosedByPeer() { Notify(m_pSocketMgr, &IAsyncSocketMgr::EvAsyncSocketMgrClosedByPeer); }
     void NotifyError(JxResult res) { Notify(m_pSocketMgr, &IAsyncSocketMgr::EvAsyncSocketMgrErrorDetected, res); }
 
-    // Answers res after tracing that the operation failed.
+    // Traces "Class(%p)::Operation-ERROR: (code) ..." and answers res.
     JxResult Refuse(const char* pszOperation, JxResult res) const;
 
     CSocketDescription m_description;

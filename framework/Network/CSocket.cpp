@@ -126,11 +126,4 @@ JxResult CSocket::SetBroadcast(bool bEnable)
     return m_nSocket != -1 && m_eFamily == CSocketAddr::eINET ? SetSockOptBroadcast(m_nSocket, bEnable) : resS_OK;
 }
 
-JxResult InitializeCSocket()
-{
-    return resS_OK;
-}
-
-void FinalizeCSocket() {}
-
 } // namespace JxTech

@@ -79,7 +79,4 @@ protected:
     bool m_bBackgroundVoip = false;
 };
 
-JxResult InitializeCSocket();
-void FinalizeCSocket();
-
 } // namespace JxTech

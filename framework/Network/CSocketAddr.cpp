@@ -498,11 +498,4 @@ bool operator<(const CSocketAddr& rA, const CSocketAddr& rB)
     return rA.GetPort() != rB.GetPort() ? rA.GetPort() < rB.GetPort() : rA.GetScopeId() < rB.GetScopeId();
 }
 
-JxResult InitializeCSocketAddr()
-{
-    return resS_OK;
-}
-
-void FinalizeCSocketAddr() {}
-
 } // namespace JxTech

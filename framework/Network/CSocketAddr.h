@@ -104,7 +104,4 @@ private:
     };
 };
 
-JxResult InitializeCSocketAddr();
-void FinalizeCSocketAddr();
-
 } // namespace JxTech

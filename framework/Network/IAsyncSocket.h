@@ -132,10 +132,19 @@ public:
     static constexpr SEComGuid ms_iid{"IAsyncIoSocket"};
 
     virtual JxResult GetPeerAddress(CSocketAddr* pPeerAddress) = 0;
-    virtual JxResult Recv(CBlob* pblobData) = 0;
     virtual JxResult Recv(uint8_t* puData, unsigned uSize, unsigned* puReceived) = 0;
-    virtual JxResult Send(const CBlob* pblobData, unsigned* puSent) = 0;
+    JxResult Recv(CBlob* pblobData)
+    {
+        return RecvBlob(pblobData, [this](uint8_t* puData, unsigned uSize, unsigned* puReceived) {
+            return Recv(puData, uSize, puReceived);
+        });
+    }
     virtual JxResult Send(const uint8_t* puData, unsigned uSize, unsigned* puSent) = 0;
+    JxResult Send(const CBlob* pblobData, unsigned* puSent)
+    {
+        return pblobData == nullptr ? Send(nullptr, 0, puSent)
+                                    : Send(pblobData->GetFirstIndexPtr(), pblobData->GetSize(), puSent);
+    }
     virtual JxResult SetAsyncIoSocketMgr(IAsyncIoSocketMgr* pMgr) = 0;
 
 protected:
@@ -148,11 +157,20 @@ class IAsyncUnconnectedIoSocket : public IEComUnknown
 public:
     static constexpr SEComGuid ms_iid{"IAsyncUnconnectedIoSocket"};
 
-    virtual JxResult RecvFrom(CBlob* pblobData, CSocketAddr* pPeerAddress) = 0;
     virtual JxResult RecvFrom(uint8_t* puData, unsigned uSize, unsigned* puReceived, CSocketAddr* pPeerAddress) = 0;
-    virtual JxResult SendTo(const CBlob* pblobData, unsigned* puSent, const CSocketAddr* pPeerAddress) = 0;
+    JxResult RecvFrom(CBlob* pblobData, CSocketAddr* pPeerAddress)
+    {
+        return RecvBlob(pblobData, [&](uint8_t* puData, unsigned uSize, unsigned* puReceived) {
+            return RecvFrom(puData, uSize, puReceived, pPeerAddress);
+        });
+    }
     virtual JxResult SendTo(const uint8_t* puData, unsigned uSize, unsigned* puSent,
                             const CSocketAddr* pPeerAddress) = 0;
+    JxResult SendTo(const CBlob* pblobData, unsigned* puSent, const CSocketAddr* pPeerAddress)
+    {
+        return pblobData == nullptr ? SendTo(nullptr, 0, puSent, pPeerAddress)
+                                    : SendTo(pblobData->GetFirstIndexPtr(), pblobData->GetSize(), puSent, pPeerAddress);
+    }
     virtual JxResult SetAsyncUnconnectedIoSocketMgr(IAsyncUnconnectedIoSocketMgr* pMgr) = 0;
 
 protected:

@@ -52,6 +52,19 @@ protected:
     ~ISocket() = default;
 };
 
+// Lets a socket's Recv write into the blob's capacity, and sets the size. A null blob is refused like a null buffer.
+template <typename TRecv>
+JxResult RecvBlob(CBlob* pblobData, const TRecv& recv)
+{
+    unsigned uReceived = 0;
+    if (pblobData == nullptr)
+    {
+        return recv(nullptr, 0, &uReceived);
+    }
+    const JxResult res = recv(pblobData->GetFirstIndexPtr(), pblobData->GetCapacity(), &uReceived);
+    return JxSucceeded(res) ? pblobData->Resize(uReceived) : res;
+}
+
 // A socket that carries data.
 //
 // The blob forms receive into the blob's capacity and set its size. A non-blocking socket answers

@@ -26,6 +26,4 @@ JxResult InitializeJxTraceNetwork()
     return resS_OK;
 }
 
-void FinalizeJxTraceNetwork() {}
-
 } // namespace JxTech

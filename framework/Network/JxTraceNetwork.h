@@ -7,6 +7,5 @@ namespace JxTech
 
 // Lets the host-name field of trace lines show the unit's address towards the rest of the world.
 JxResult InitializeJxTraceNetwork();
-void FinalizeJxTraceNetwork();
 
 } // namespace JxTech

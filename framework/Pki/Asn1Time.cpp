@@ -91,26 +91,16 @@ JxResult ReadAsn1Time(const ASN1_TIME* pAsn1Time, CTime* pTime)
         {
             nYear += nYear < nFIRST_YEAR_OF_TWO_DIGITS ? 2000 : 1900;
         }
-        int nDay = static_cast<int>(CTime::GetJulianDate(nYear, anFields['M'], anFields['D']));
-        int nMs = ((anFields['h'] - anFields['+'] * anFields['H']) * 3600 +
-                   (anFields['m'] - anFields['+'] * anFields['N']) * 60 + anFields['s']) *
-                      1000 +
-                  anFields['f'];
-        if (nMs < 0)
-        {
-            nMs += nMS_OF_DAY;
-            --nDay;
-        }
-        else if (nMs >= nMS_OF_DAY)
-        {
-            nMs -= nMS_OF_DAY;
-            ++nDay;
-        }
-        if (nMs < 0 || nMs >= nMS_OF_DAY)
+        const int nMs = ((anFields['h'] - anFields['+'] * anFields['H']) * 3600 +
+                         (anFields['m'] - anFields['+'] * anFields['N']) * 60 + anFields['s']) *
+                            1000 +
+                        anFields['f'];
+        if (nMs < -nMS_OF_DAY || nMs >= 2 * nMS_OF_DAY)
         {
             return resFE_FAIL; // An offset of more than a day.
         }
-        pTime->SetJulianDateAndTime(static_cast<uint32_t>(nDay), static_cast<uint32_t>(nMs), true);
+        const int64_t nDay = CTime::GetJulianDate(nYear, anFields['M'], anFields['D']);
+        pTime->SetMoment(nDay * nMS_OF_DAY + nMs, true);
         return resS_OK;
     }
     return resFE_FAIL;

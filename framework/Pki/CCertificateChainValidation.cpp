@@ -45,13 +45,8 @@ JxResult CCertificateChainValidation::IsCertificateTimeValid(const CTime* pTime,
     {
         return res;
     }
-    const auto count = [](const CTime& rTime) {
-        uint32_t uDay = 0;
-        uint32_t uMs = 0;
-        rTime.GetJulianDateAndTime(uDay, uMs, true);
-        return (uint64_t{uDay} << 32) | uMs;
-    };
-    return count(notBefore) <= count(*pTime) && count(*pTime) <= count(notAfter) ? resS_TRUE : resS_FALSE;
+    const int64_t nMoment = pTime->GetMoment(true);
+    return notBefore.GetMoment(true) <= nMoment && nMoment <= notAfter.GetMoment(true) ? resS_TRUE : resS_FALSE;
 }
 
 JxResult CCertificateChainValidation::IsCertificateInVector(const CVector<CCertificate>* pvecCertificates,

@@ -4,10 +4,7 @@
 #include "Basic/JxAssert.h"
 #include "Basic/JxEventNotifier.h"
 #include "Basic/JxFault.h"
-#include "Basic/JxStringFormat.h"
-#include "Cap/CAATreeBase.h"
 #include "Cap/CMarshaler.h"
-#include "Cap/CString.h"
 #include "Crypto/CCrypto.h"
 #include "Crypto/CSecurePrng.h"
 #include "Crypto/CUuidGeneratorTavikFw.h"
@@ -18,8 +15,6 @@
 #include "Network/CAsyncTcpServerSocket.h"
 #include "Network/CAsyncTcpSocket.h"
 #include "Network/CAsyncUdpSocket.h"
-#include "Network/CSocket.h"
-#include "Network/CSocketAddr.h"
 #include "Network/CTcpSocketOptions.h"
 #include "Network/JxTraceNetwork.h"
 #include "Resolver/CAsyncResolver.h"
@@ -49,20 +44,20 @@ namespace
     {                                                                                                                  \
         [] { return Initialize##name(); }, [] { Finalize##name(); }, true                                              \
     }
+#define MODULE_THAT_STAYS(name)                                                                                        \
+    {                                                                                                                  \
+        [] { return Initialize##name(); }, [] {}                                                                       \
+    }
 
 // A module that calls another while it comes up or goes down stands behind it.
 constexpr SFrameworkModule ms_astMODULES[] = {
     MODULE(JxAssert),
     MODULE(JxEventNotifier),
-    MODULE(Result),
-    MODULE(CSocket),
     MODULE_THAT_ENDS_FIRST(CThread),
-    MODULE(JxTrace),
-    MODULE(CString),
-    MODULE(CTimer),
-    MODULE_THAT_ENDS_FIRST(JxTraceKernel),
-    MODULE(CTime),
-    MODULE(JxTraceTime),
+    MODULE_THAT_STAYS(JxTrace),
+    MODULE_THAT_STAYS(JxTraceKernel),
+    MODULE_THAT_STAYS(CTime),
+    MODULE_THAT_STAYS(JxTraceTime),
     MODULE(ECom),
     MODULE_THAT_ENDS_FIRST(CServicingThread),
     MODULE(AsyncSocketFactory),
@@ -71,15 +66,12 @@ constexpr SFrameworkModule ms_astMODULES[] = {
     MODULE(CAsyncUdpSocket),
     MODULE(CTcpSocketOptions),
     MODULE(CMarshaler),
-    MODULE(CAATreeBase),
-    MODULE(CSocketAddr),
-    MODULE(JxTraceNetwork),
-    MODULE(JxStringFormat),
+    MODULE_THAT_STAYS(JxTraceNetwork),
     MODULE(JxFault),
-    MODULE(CTls),
-    MODULE(CUuidGeneratorTavikFw),
-    MODULE(CCrypto),
-    MODULE(CSecurePrng),
+    MODULE_THAT_STAYS(CTls),
+    MODULE_THAT_STAYS(CUuidGeneratorTavikFw),
+    MODULE_THAT_STAYS(CCrypto),
+    MODULE_THAT_STAYS(CSecurePrng),
     MODULE(CAsyncTlsSocket),
     MODULE(CAsyncTlsServerSocket),
     MODULE(CAsyncTlsSocketFactoryCreationMgr),

@@ -250,8 +250,6 @@ JxResult InitializeCTime()
     return resS_OK;
 }
 
-void FinalizeCTime() {}
-
 JxResult InitializeJxTraceTime()
 {
     JxTraceSetTimeFormatHandler([](char* pszBuffer, size_t uRoom) {
@@ -274,7 +272,5 @@ JxResult InitializeJxTraceTime()
     });
     return resS_OK;
 }
-
-void FinalizeJxTraceTime() {}
 
 } // namespace JxTech

@@ -33,6 +33,8 @@ public:
     bool GetDateAndTime(uint16_t& ruYear, uint16_t& ruMonth, uint16_t& ruDay, uint16_t& ruHour, uint16_t& ruMinute,
                         uint16_t& ruSecond, uint16_t& ruMillisecond, bool bUtc) const;
     bool GetJulianDateAndTime(uint32_t& ruJulianDay, uint32_t& ruMilliseconds, bool bUtc) const;
+    // As one number, to compare and to count with: the milliseconds since 00:00 of Julian day 0.
+    int64_t GetMoment(bool bUtc) const { return bUtc ? m_nMoment : m_zone.ConvertFromUTCToLocale(m_nMoment); }
 
     // These two keep the time of the day, and the day.
     void SetDate(uint16_t uYear, uint16_t uMonth, uint16_t uDay, bool bUtc);
@@ -40,6 +42,7 @@ public:
     void SetDateAndTime(uint16_t uYear, uint16_t uMonth, uint16_t uDay, uint16_t uHour, uint16_t uMinute,
                         uint16_t uSecond, uint16_t uMillisecond, bool bUtc);
     void SetJulianDateAndTime(uint32_t uJulianDay, uint32_t uMilliseconds, bool bUtc);
+    void SetMoment(int64_t nMoment, bool bUtc);
 
     bool IsLeapYear(bool bUtc) const;
 
@@ -67,8 +70,6 @@ private:
     friend JxResult InitializeCTime();
 
     CTime() = default; // In UTC.
-    int64_t GetMoment(bool bUtc) const { return bUtc ? m_nMoment : m_zone.ConvertFromUTCToLocale(m_nMoment); }
-    void SetMoment(int64_t nMoment, bool bUtc);
 
     static CTimeZone GetZoneOfSystem();
     static int64_t Now();
@@ -84,10 +85,8 @@ private:
 };
 
 JxResult InitializeCTime();
-void FinalizeCTime();
 
 // Lets trace lines show the date and time.
 JxResult InitializeJxTraceTime();
-void FinalizeJxTraceTime();
 
 } // namespace JxTech

@@ -10,14 +10,15 @@ namespace
 
 int64_t ToMoment(const CTimeZone::SFields& rst)
 {
-    return int64_t{CTime::GetJulianDate(rst.uYear, rst.uMonth, rst.uDay)} * CTime::uMS_PER_DAY +
-           ((rst.uHour * int64_t{60} + rst.uMinute) * 60 + rst.uSecond) * 1000 + rst.uMillisecond;
+    CTime time(false);
+    time.SetDateAndTime(rst.uYear, rst.uMonth, rst.uDay, rst.uHour, rst.uMinute, rst.uSecond, rst.uMillisecond, true);
+    return time.GetMoment(true);
 }
 
 CTimeZone::SFields ToFields(int64_t nMoment)
 {
     CTime time(false);
-    time.SetJulianDateAndTime(nMoment / CTime::uMS_PER_DAY, nMoment % CTime::uMS_PER_DAY, true);
+    time.SetMoment(nMoment, true);
     CTimeZone::SFields st{};
     time.GetDateAndTime(st.uYear, st.uMonth, st.uDay, st.uHour, st.uMinute, st.uSecond, st.uMillisecond, true);
     return st;

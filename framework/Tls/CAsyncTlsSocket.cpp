@@ -398,17 +398,6 @@ void CAsyncTlsSocket::Fail(JxResult res)
     });
 }
 
-JxResult CAsyncTlsSocket::Recv(CBlob* pblobData)
-{
-    if (pblobData == nullptr)
-    {
-        return Refuse("Recv", resFE_INVALID_ARGUMENT);
-    }
-    unsigned uReceived = 0;
-    const JxResult res = Recv(pblobData->GetFirstIndexPtr(), pblobData->GetCapacity(), &uReceived);
-    return JxSucceeded(res) ? pblobData->Resize(uReceived) : res;
-}
-
 JxResult CAsyncTlsSocket::Recv(uint8_t* puData, unsigned uSize, unsigned* puReceived)
 {
     return OnThread([&] {
@@ -436,15 +425,6 @@ JxResult CAsyncTlsSocket::Recv(uint8_t* puData, unsigned uSize, unsigned* puRece
         }
         return resS_OK;
     });
-}
-
-JxResult CAsyncTlsSocket::Send(const CBlob* pblobData, unsigned* puSent)
-{
-    if (pblobData == nullptr)
-    {
-        return Refuse("Send", resFE_INVALID_ARGUMENT);
-    }
-    return Send(pblobData->GetFirstIndexPtr(), pblobData->GetSize(), puSent);
 }
 
 JxResult CAsyncTlsSocket::Send(const uint8_t* puData, unsigned uSize, unsigned* puSent)

@@ -37,9 +37,7 @@ public:
     JxResult SetAsyncClientSocketMgr(IAsyncClientSocketMgr* pMgr) override;
 
     JxResult GetPeerAddress(CSocketAddr* pPeerAddress) override { return m_pTcpIo->GetPeerAddress(pPeerAddress); }
-    JxResult Recv(CBlob* pblobData) override;
     JxResult Recv(uint8_t* puData, unsigned uSize, unsigned* puReceived) override;
-    JxResult Send(const CBlob* pblobData, unsigned* puSent) override;
     JxResult Send(const uint8_t* puData, unsigned uSize, unsigned* puSent) override;
     JxResult SetAsyncIoSocketMgr(IAsyncIoSocketMgr* pMgr) override;
 

@@ -13,6 +13,5 @@ inline JxResult InitializeCTls()
 {
     return OPENSSL_init_ssl(OPENSSL_INIT_NO_ATEXIT, nullptr) == 1 ? resS_OK : resFE_FAIL;
 }
-inline void FinalizeCTls() {}
 
 } // namespace JxTech

@@ -1,5 +1,4 @@
 #include "Cap/CBlockAllocator.h"
-#include "Cap/CSubAllocator.h"
 
 #include <gtest/gtest.h>
 

@@ -1,6 +1,5 @@
 #include "Cap/CVList.h"
 #include "CCounted.h"
-#include "Cap/CSubAllocator.h"
 
 #include <gtest/gtest.h>
 

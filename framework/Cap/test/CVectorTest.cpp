@@ -1,7 +1,6 @@
 #include "Cap/CVector.h"
 #include "CCounted.h"
 #include "Cap/CMarshaler.h"
-#include "Cap/CSubAllocator.h"
 
 #include <gtest/gtest.h>
 

@@ -20,11 +20,8 @@ TEST(CCertificateChainValidation, JudgesAgainstTrustRefusalAndTime)
     // Made first, the intermediate may end a second before the server.
     CTime notAfter(false);
     ASSERT_EQ(intermediate.GetNotAfterTime(&notAfter), resS_OK);
-    uint32_t uDay = 0;
-    uint32_t uMs = 0;
-    notAfter.GetJulianDateAndTime(uDay, uMs, true);
     CTime expired(false);
-    expired.SetJulianDateAndTime(uDay, uMs + 1, true);
+    expired.SetMoment(notAfter.GetMoment(true) + 1, true);
 
     const struct
     {

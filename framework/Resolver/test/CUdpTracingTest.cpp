@@ -24,11 +24,7 @@ struct STraces
         JxTraceDisableAllFields();
         JxTraceSetOutputHandler([](uint32_t, const void*, const char*, size_t) {});
     }
-    ~STraces()
-    {
-        JxTraceUnregisterNode(&g_stTraceRoot, &ms_stNode);
-        FinalizeJxTrace();
-    }
+    ~STraces() { JxTraceUnregisterNode(&g_stTraceRoot, &ms_stNode); }
 };
 
 std::string Receive(CUdpSocket& rSocket)

@@ -302,7 +302,6 @@ TEST_F(CTimeTest, StampsTraceLines)
     JxTrace2(nullptr, ms_stNode, "x");
     EXPECT_EQ("Jan  5 13:04:09 |||||||x\n", ms_strLine);
     JxTraceUnregisterNode(&g_stTraceRoot, &ms_stNode);
-    FinalizeJxTrace();
 }
 
 } // namespace

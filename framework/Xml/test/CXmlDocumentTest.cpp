@@ -1,7 +1,5 @@
 #include "XmlTreeFixture.h"
 
-#include "Cap/CSubAllocator.h"
-
 #include <expat.h>
 #include <vector>
 

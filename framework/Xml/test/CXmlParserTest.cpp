@@ -93,7 +93,6 @@ TEST(CXmlParser, TracesWhereATextIsBroken)
 
     JxTraceRemoveOutputHandler(pfnCollect);
     JxTraceUnregisterNode(&g_stTraceRoot, &g_stFrameworkXml);
-    FinalizeJxTrace();
     EXPECT_NE(ms_strTraced.find("::Parse()-ERROR parsing at 2:1 \"unclosed token\"."), std::string::npos)
         << ms_strTraced;
 }
