@@ -46,6 +46,7 @@ public:
     };
 
     static constexpr uint32_t uMOH_CONNECTION_ID = 0xFFFFFFFF;
+    static constexpr uint8_t uEVENT_FLASH = 16; // A hook flash among the telephone events of RFC 4733.
 
     // The index is also the channel's TCID. Without a DSP the line is watched, but can carry no call.
     CEndPoint(unsigned uIndex, EEndPointType eType, CDsp* pDsp, int nTimeSlot, const SEndPointContext& rContext);

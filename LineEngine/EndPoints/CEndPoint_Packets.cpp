@@ -12,9 +12,8 @@ namespace
 constexpr uint32_t uCONNECTION_ID_BITS = 0x7FFFFFFF;
 constexpr unsigned uREFUSALS_PER_TRACE = 21;
 
-// The first packet of a hook flash, as the DSP sends it: marker, payload type 96, event 16.
+// The first packet of a telephone event, as the DSP sends it: marker, payload type 96.
 constexpr uint8_t uMARKED_EVENT = 0xE0;
-constexpr uint8_t uEVENT_FLASH = 16;
 constexpr size_t uEVENT_SIZE = 4;
 
 bool IsComfortNoise(const CRtpPacket& rPacket)

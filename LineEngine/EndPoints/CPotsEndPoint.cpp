@@ -20,8 +20,8 @@ constexpr unsigned uCAS_CODE_CALLER_ID_POINT = 8;
 constexpr unsigned uPOWER_PROTECTION_S = 60;
 constexpr unsigned uPOWER_PROTECTION_MA = 20;
 
-// RFC 4733: event 16 with the end bit, half a second long.
-constexpr uint8_t auFLASH_EVENT[] = {0x10, 0x80, 0x0F, 0xA0};
+// With the end bit, half a second long.
+constexpr uint8_t auFLASH_EVENT[] = {CEndPoint::uEVENT_FLASH, 0x80, 0x0F, 0xA0};
 
 } // namespace
 

@@ -24,8 +24,6 @@ constexpr int nKIT_LEVEL_FATAL = 5;
 constexpr int32_t nHARMLESS_ERROR = 195;
 constexpr uint16_t uMESSAGE_ENCAP_CONFIG = 2059;
 
-constexpr uint8_t uEVENT_FLASH = 0x10;
-
 // clang-format off
 constexpr std::pair<uint16_t, const char*> aTONE_NAMES[] = {
     {0, "V21"}, {1, "CED_NO_PHASE_REV"}, {2, "CED_W_PHASE_REV"}, {3, "CPROG"}, {4, "V18A"}, {5, "SS7_COT"},
@@ -245,7 +243,7 @@ void CDspCallbacks::Indicate(uint16_t uTcid, const DIM_RX_P2P_INFO& rstInfo)
     {
         return;
     }
-    if (const uint8_t uFirstByte = rstInfo.packet.bytes[rstInfo.packet.offset]; uFirstByte != uEVENT_FLASH)
+    if (const uint8_t uFirstByte = rstInfo.packet.bytes[rstInfo.packet.offset]; uFirstByte != CEndPoint::uEVENT_FLASH)
     {
         ChannelTrace(eTRACE_ERROR, "EP%d Unsupported p2p msg (uFirstByte = 0x%X)", uFirstByte);
         return;

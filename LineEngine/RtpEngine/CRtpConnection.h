@@ -46,7 +46,7 @@ public:
     uint16_t GetSelectedPtime() const { return m_stCodec.m_uPtimeMs; }
     CRtpSession& GetSession() { return m_session; }
 
-    // The mode that waits for a channel.
+    // The mode that was asked for last. Without a channel the connection takes it when it gets one.
     EConnectionMode m_eRealConnectionMode = MODE_UNDEFINED;
 
 private:

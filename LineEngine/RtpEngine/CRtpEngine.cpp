@@ -267,7 +267,7 @@ JxResult CRtpEngine::OpenConnection(uint16_t uChannelId, uint32_t uConnectionId,
         return report(resFE_RTP_NOT_ACTIVATED, "activate failed");
     }
 
-    pConnection->m_eRealConnectionMode = uChannelId == RTP_INVALID_CHANNELID ? rLocal.m_eMode : MODE_UNDEFINED;
+    pConnection->m_eRealConnectionMode = rLocal.m_eMode;
     Route(*pConnection, pConnection->IsActive());
     rLocalAddr = pConnection->GetSession().GetBindedAddr();
     rLocal.m_uSelectedPtimeMs = pConnection->GetSelectedPtime();
@@ -318,7 +318,7 @@ JxResult CRtpEngine::ModifyConnection(uint16_t uChannelId, uint32_t uConnectionI
     const CRtpLocalConnectionDescriptor local = ForChannel(rLocal, pConnection->GetChannelId());
     const JxResult res = Modify(*pConnection, local.m_eMode, [&] { return pConnection->Modify(rRemote, local); });
     rLocal.m_uSelectedPtimeMs = JxSucceeded(res) ? pConnection->GetSelectedPtime() : 0;
-    if (JxSucceeded(res) && pConnection->GetChannelId() == RTP_INVALID_CHANNELID)
+    if (JxSucceeded(res))
     {
         pConnection->m_eRealConnectionMode = rLocal.m_eMode;
     }
@@ -339,7 +339,7 @@ JxResult CRtpEngine::BindConnection(uint32_t uConnectionId, uint16_t uChannelId)
         return Report(resFE_FAIL, "BindConnection", "Find failed", uChannelId, uConnectionId);
     }
     // One that has a channel would stay the active one there.
-    if (!JX_ASSERT(pConnection->m_eRealConnectionMode != MODE_UNDEFINED))
+    if (!JX_ASSERT(pConnection->GetChannelId() == RTP_INVALID_CHANNELID))
     {
         return resFE_FAIL;
     }
@@ -350,7 +350,6 @@ JxResult CRtpEngine::BindConnection(uint32_t uConnectionId, uint16_t uChannelId)
         pConnection->SetChannelId(RTP_INVALID_CHANNELID);
         return res;
     }
-    pConnection->m_eRealConnectionMode = MODE_UNDEFINED;
     return Report(resS_OK, "BindConnection", "Success", uChannelId, uConnectionId);
 }
 
