@@ -161,8 +161,7 @@ private:
     unsigned m_uRenegotiationThreshold = 65536;
     uint64_t m_uRenegotiationPeriodMs = 30'000;
     uint64_t m_uRenegotiationTimeoutMs = 60'000;
-    uint64_t m_uRequestedTimeoutMs =
-        0; // Of a renegotiation that the user has asked for and that has not begun; 0: none.
+    uint64_t m_uRequestedTimeoutMs = 0; // Of a renegotiation that the user has asked for, until it begins; 0: none.
     bool m_bRenegotiationPeriodOver = false;
     bool m_bRenegotiationRequested = false; // The one under way is the user's.
     bool m_bNotifyAllRenegotiations = false;
