@@ -5,10 +5,10 @@
 
 #include <algorithm>
 
-// "CRtpConnection::", the text, and the connection's ids.
+// The text, and the connection's ids.
 #define TRACE_CONNECTION(level, format, ...)                                                                           \
-    VornDiagnosticTrace(ePACKAGE_RTP, level, "CRtpConnection::" format " - AID%u, SID0x%08X",                          \
-                        __VA_ARGS__ __VA_OPT__(, ) m_uChannelId, m_uConnectionId)
+    VornDiagnosticTrace(ePACKAGE_RTP, level, format " - AID%u, SID0x%08X", __VA_ARGS__ __VA_OPT__(, ) m_uChannelId,    \
+                        m_uConnectionId)
 
 namespace JxTech
 {
@@ -109,10 +109,11 @@ std::optional<CRtpSession::EMode> CRtpConnection::SelectSessionMode(EConnectionM
     const SModeRow* pstRow = std::ranges::find(astMODES, eMode, &SModeRow::m_eMode);
     if (pstRow == std::end(astMODES) || (pstRow->m_bNeedsPeer && !IsUsablePeer(rRemote)))
     {
-        TRACE_CONNECTION(eTRACE_ERROR, "SelectSessionMode() - Fail - mode %d,", eMode);
+        TRACE_CONNECTION(eTRACE_ERROR, "CRtpConnection::SelectSessionMode() - Fail - mode %d,", eMode);
         return std::nullopt;
     }
-    TRACE_CONNECTION(eTRACE_DEBUG, "SelectSessionMode() - Success - mode = %d,", pstRow->m_eSessionMode);
+    TRACE_CONNECTION(eTRACE_DEBUG, "CRtpConnection::SelectSessionMode() - Success - mode = %d,",
+                     pstRow->m_eSessionMode);
     return pstRow->m_eSessionMode;
 }
 
@@ -135,12 +136,13 @@ std::optional<CRtpConnection::SCodec> CRtpConnection::SelectCompressionAlgorithm
         stCodec = {pstRow->m_eEncoding, uPtimeMs};
         if (uPtimeMs >= pstRow->m_uMin && uPtimeMs <= pstRow->m_uMax && uPtimeMs % pstRow->m_uStep == 0)
         {
-            TRACE_CONNECTION(eTRACE_DEBUG, "SelectCompressionAlgorithm() - Success - payload = %s ptime = %d,",
+            TRACE_CONNECTION(eTRACE_DEBUG,
+                             "CRtpConnection::SelectCompressionAlgorithm() - Success - payload = %s ptime = %d,",
                              GetDisplayName(stCodec.m_eEncoding), uPtimeMs);
             return stCodec;
         }
     }
-    TRACE_CONNECTION(eTRACE_ERROR, "SelectCompressionAlgorithm() - Fail - payload = %s ptime = %d,",
+    TRACE_CONNECTION(eTRACE_ERROR, "CRtpConnection::SelectCompressionAlgorithm() - Fail - payload = %s ptime = %d,",
                      GetDisplayName(stCodec.m_eEncoding), stCodec.m_uPtimeMs);
     return std::nullopt;
 }
@@ -154,17 +156,17 @@ JxResult CRtpConnection::Open(const CRtpSession::SSettings& rstSettings, const C
     m_uChannelId = rstSettings.m_uChannelId;
     m_uConnectionId = rstSettings.m_uSessionId;
     m_LocalDescriptor = rLocal;
-    TRACE_CONNECTION(eTRACE_DEBUG, "Open() - Enter");
+    TRACE_CONNECTION(eTRACE_DEBUG, "CRtpConnection::Open() - Enter");
 
     const JxResult res = OpenSessions(rstSettings);
     if (JxFailed(res))
     {
-        TRACE_CONNECTION(eTRACE_ERROR, "Open() - Fail");
+        TRACE_CONNECTION(eTRACE_ERROR, "CRtpConnection::Open() - Fail");
         CRtpConnectionStatistics statistics;
         Close(statistics);
         return res;
     }
-    TRACE_CONNECTION(eTRACE_DEBUG, "Open() - Success");
+    TRACE_CONNECTION(eTRACE_DEBUG, "CRtpConnection::Open() - Success");
     return res;
 }
 
@@ -195,31 +197,31 @@ JxResult CRtpConnection::OpenSessions(const CRtpSession::SSettings& rstSettings)
 
 bool CRtpConnection::Modify(EConnectionMode eMode)
 {
-    TRACE_CONNECTION(eTRACE_DEBUG, "Modify() - (Mode) Enter %d", eMode);
+    TRACE_CONNECTION(eTRACE_DEBUG, "CRtpConnection::Modify() - (Mode) Enter %d", eMode);
     const auto eSessionMode = SelectSessionMode(eMode, m_session.GetPeerAddr());
     if (!eSessionMode || JxFailed(m_session.Modify(*eSessionMode)))
     {
-        TRACE_CONNECTION(eTRACE_ERROR, "Modify() - (Mode) Fail");
+        TRACE_CONNECTION(eTRACE_ERROR, "CRtpConnection::Modify() - (Mode) Fail");
         return false;
     }
     m_LocalDescriptor.m_eMode = eMode;
-    TRACE_CONNECTION(eTRACE_DEBUG, "Modify() - (Mode) Success");
+    TRACE_CONNECTION(eTRACE_DEBUG, "CRtpConnection::Modify() - (Mode) Success");
     return true;
 }
 
 bool CRtpConnection::Modify(const CRtpRemoteConnectionDescriptor& rRemote, const CRtpLocalConnectionDescriptor& rLocal)
 {
-    TRACE_CONNECTION(eTRACE_DEBUG, "Modify() - (Connection) Enter");
+    TRACE_CONNECTION(eTRACE_DEBUG, "CRtpConnection::Modify() - (Connection) Enter");
     if (!JX_ASSERT(!IsIdle()) || !Apply(rRemote, rLocal))
     {
-        TRACE_CONNECTION(eTRACE_ERROR, "Modify() - (Connection) Fail");
+        TRACE_CONNECTION(eTRACE_ERROR, "CRtpConnection::Modify() - (Connection) Fail");
         return false;
     }
     if (m_session.IsSecure() && !IsActive())
     {
         BeginAnew(false);
     }
-    TRACE_CONNECTION(eTRACE_DEBUG, "Modify() - (Connection) Success");
+    TRACE_CONNECTION(eTRACE_DEBUG, "CRtpConnection::Modify() - (Connection) Success");
     return true;
 }
 
@@ -277,7 +279,7 @@ void CRtpConnection::Close(CRtpConnectionStatistics& rStatistics)
         m_rRtcpService.DeleteRtcpSession(std::exchange(m_pRtcpSession, nullptr));
         m_session.Close();
     }
-    TRACE_CONNECTION(eTRACE_DEBUG, "Close()");
+    TRACE_CONNECTION(eTRACE_DEBUG, "CRtpConnection::Close()");
 
     m_pISrtpCfg.Reset();
     m_aucTxKey = m_aucRxKey = {};

@@ -8,7 +8,7 @@
 
 #include <algorithm>
 
-#define TRACE_ENGINE(level, ...) VornDiagnosticTrace(ePACKAGE_RTP, level, "CRtpEngine::" __VA_ARGS__)
+#define TRACE_ENGINE(level, ...) VornDiagnosticTrace(ePACKAGE_RTP, level, __VA_ARGS__)
 
 namespace JxTech
 {
@@ -25,8 +25,8 @@ constexpr uint8_t uMAX_REDUNDANCY_LEVEL = 5;
 JxResult Report(JxResult res, const char* pszOperation, const char* pszOutcome, uint16_t uChannelId,
                 uint32_t uConnectionId)
 {
-    TRACE_ENGINE(JxFailed(res) ? eTRACE_ERROR : eTRACE_DEBUG, "%s() - %s - AID%u, CID0x%08X", pszOperation, pszOutcome,
-                 uChannelId, uConnectionId);
+    TRACE_ENGINE(JxFailed(res) ? eTRACE_ERROR : eTRACE_DEBUG, "CRtpEngine::%s() - %s - AID%u, CID0x%08X", pszOperation,
+                 pszOutcome, uChannelId, uConnectionId);
     return res;
 }
 
@@ -237,8 +237,8 @@ JxResult CRtpEngine::OpenConnection(uint16_t uChannelId, uint32_t uConnectionId,
     if (!JX_ASSERT(IsChannel(uChannelId) || uChannelId == RTP_INVALID_CHANNELID) ||
         uConnectionId == RTP_INVALID_CONNECTIONID)
     {
-        TRACE_ENGINE(eTRACE_ERROR, "OpenConnection() - Invalid Channel ID (%d) or Connection ID (%d)", uChannelId,
-                     uConnectionId);
+        TRACE_ENGINE(eTRACE_ERROR, "CRtpEngine::OpenConnection() - Invalid Channel ID (%d) or Connection ID (%d)",
+                     uChannelId, uConnectionId);
         return resFE_RTP_INVALID_ID;
     }
     CRtpConnection* pConnection = GetOrCreate(uConnectionId);
@@ -305,8 +305,8 @@ JxResult CRtpEngine::ModifyConnection(uint16_t uChannelId, uint32_t uConnectionI
     CMediaLock lock;
     if (!JX_ASSERT(IsChannel(uChannelId) || uChannelId == RTP_INVALID_CHANNELID))
     {
-        TRACE_ENGINE(eTRACE_ERROR, "ModifyConnection() - Invalid Channel ID (%u) or Connection ID (0x%08X)", uChannelId,
-                     uConnectionId);
+        TRACE_ENGINE(eTRACE_ERROR, "CRtpEngine::ModifyConnection() - Invalid Channel ID (%u) or Connection ID (0x%08X)",
+                     uChannelId, uConnectionId);
         return resFE_FAIL;
     }
     CRtpConnection* pConnection = Find(uChannelId, uConnectionId);
@@ -330,7 +330,7 @@ JxResult CRtpEngine::BindConnection(uint32_t uConnectionId, uint16_t uChannelId)
     CMediaLock lock;
     if (!JX_ASSERT(IsChannel(uChannelId)))
     {
-        TRACE_ENGINE(eTRACE_ERROR, "BindConnection() - Invalid Channel ID (%u)", uChannelId);
+        TRACE_ENGINE(eTRACE_ERROR, "CRtpEngine::BindConnection() - Invalid Channel ID (%u)", uChannelId);
         return resFE_FAIL;
     }
     CRtpConnection* pConnection = Find(RTP_INVALID_CHANNELID, uConnectionId);
@@ -359,7 +359,7 @@ JxResult CRtpEngine::UnbindConnection(uint32_t uConnectionId)
     CRtpConnection* pConnection = Find(RTP_INVALID_CHANNELID, uConnectionId);
     if (pConnection == nullptr || pConnection->GetChannelId() == RTP_INVALID_CHANNELID)
     {
-        TRACE_ENGINE(eTRACE_ERROR, "UnbindConnection() - Find failed - CID0x%08X", uConnectionId);
+        TRACE_ENGINE(eTRACE_ERROR, "CRtpEngine::UnbindConnection() - Find failed - CID0x%08X", uConnectionId);
         return resFE_FAIL;
     }
 
@@ -371,7 +371,7 @@ JxResult CRtpEngine::UnbindConnection(uint32_t uConnectionId)
     pConnection->m_eRealConnectionMode = eMode;
     pConnection->SetChannelId(RTP_INVALID_CHANNELID);
     pConnection->ResetStatistics();
-    TRACE_ENGINE(eTRACE_DEBUG, "UnbindConnection() - Success - CID0x%08X", uConnectionId);
+    TRACE_ENGINE(eTRACE_DEBUG, "CRtpEngine::UnbindConnection() - Success - CID0x%08X", uConnectionId);
     return resS_OK;
 }
 
@@ -415,7 +415,7 @@ JxResult CRtpEngine::CloseAllConnections()
             Discard(*pConnection);
         }
     }
-    TRACE_ENGINE(eTRACE_DEBUG, "CloseAllConnections() - Success");
+    TRACE_ENGINE(eTRACE_DEBUG, "CRtpEngine::CloseAllConnections() - Success");
     return resS_OK;
 }
 
@@ -530,7 +530,7 @@ JxResult CRtpEngine::RetransmitOobDtmfTransition(bool bEnable)
 {
     CMediaLock lock;
     m_bRetransmitOobDtmfTransition = bEnable;
-    TRACE_ENGINE(eTRACE_DEBUG, "RetransmitOobDtmfTransition() - Retransmission is %s.", Enabled(bEnable));
+    TRACE_ENGINE(eTRACE_DEBUG, "CRtpEngine::RetransmitOobDtmfTransition() - Retransmission is %s.", Enabled(bEnable));
     return resS_OK;
 }
 
@@ -538,7 +538,7 @@ JxResult CRtpEngine::ConnectRtpSessionSockets(bool bConnect)
 {
     CMediaLock lock;
     m_bConnectRtpSessionSockets = bConnect;
-    TRACE_ENGINE(eTRACE_DEBUG, "ConnectRtpSessionSockets() - Sessions will use %s sockets.",
+    TRACE_ENGINE(eTRACE_DEBUG, "CRtpEngine::ConnectRtpSessionSockets() - Sessions will use %s sockets.",
                  bConnect ? "connected" : "unconnected");
     return resS_OK;
 }
@@ -598,9 +598,10 @@ JxResult CRtpEngine::SetDynamicPayloadType(EEncodingName eEncodingName, uint8_t 
     CRtpEncodingConfig* pConfig = FindConfig(uChannelId, uConnectionId);
     const JxResult res =
         pConfig != nullptr ? pConfig->SetDynamicPayloadType(eEncodingName, uPayloadType, eMode) : resFE_FAIL;
-    TRACE_ENGINE(eTRACE_DEBUG,
-                 "SetDynamicPayloadType() - EEncodingName %d, PayloadType %d - AID%u, CID0x%08X, - mode %d %s",
-                 eEncodingName, uPayloadType, uChannelId, uConnectionId, eMode, Status(res));
+    TRACE_ENGINE(
+        eTRACE_DEBUG,
+        "CRtpEngine::SetDynamicPayloadType() - EEncodingName %d, PayloadType %d - AID%u, CID0x%08X, - mode %d %s",
+        eEncodingName, uPayloadType, uChannelId, uConnectionId, eMode, Status(res));
     return res;
 }
 
@@ -676,8 +677,8 @@ JxResult CRtpEngine::ConferenceIn(uint16_t uChannelId, uint32_t uConnectionIdA, 
         JX_ASSERT(IsChannel(uChannelId))
             ? StartConference(Channel(uChannelId), {Find(uChannelId, uConnectionIdA), Find(uChannelId, uConnectionIdB)})
             : resFE_FAIL;
-    TRACE_ENGINE(eTRACE_DEBUG, "ConferenceIn() - AID%u, CID%u & CID%u, Status=%s", uChannelId, uConnectionIdA,
-                 uConnectionIdB, Status(res));
+    TRACE_ENGINE(eTRACE_DEBUG, "CRtpEngine::ConferenceIn() - AID%u, CID%u & CID%u, Status=%s", uChannelId,
+                 uConnectionIdA, uConnectionIdB, Status(res));
     return res;
 }
 
@@ -712,8 +713,8 @@ JxResult CRtpEngine::ConferenceOut(uint16_t uChannelId, uint32_t uConnectionIdA,
         JX_ASSERT(IsChannel(uChannelId))
             ? EndConference(Channel(uChannelId), {Find(uChannelId, uConnectionIdA), Find(uChannelId, uConnectionIdB)})
             : resFE_FAIL;
-    TRACE_ENGINE(eTRACE_DEBUG, "ConferenceOut() - AID%u, CID%u & CID%u, Status=%s", uChannelId, uConnectionIdA,
-                 uConnectionIdB, Status(res));
+    TRACE_ENGINE(eTRACE_DEBUG, "CRtpEngine::ConferenceOut() - AID%u, CID%u & CID%u, Status=%s", uChannelId,
+                 uConnectionIdA, uConnectionIdB, Status(res));
     return res;
 }
 
@@ -746,8 +747,8 @@ JxResult CRtpEngine::HoldConference(uint16_t uChannelId, bool bHold)
         pMixer->HoldLocalParticipant(bHold);
     }
     const JxResult res = pMixer != nullptr ? resS_OK : resFE_FAIL;
-    TRACE_ENGINE(eTRACE_DEBUG, "HoldConference() - AID%u, Local participant state=%s , Status=%s", uChannelId,
-                 bHold ? "ON HOLD" : "ACTIVE", Status(res));
+    TRACE_ENGINE(eTRACE_DEBUG, "CRtpEngine::HoldConference() - AID%u, Local participant state=%s , Status=%s",
+                 uChannelId, bHold ? "ON HOLD" : "ACTIVE", Status(res));
     return res;
 }
 

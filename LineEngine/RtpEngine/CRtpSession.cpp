@@ -8,10 +8,10 @@
 #include "NlmCore/VornDiagnosticTrace.h"
 #include "Rtcp/CRtcpSession.h"
 
-// "CRtpSession", the text, and the session's ids.
+// The text, and the session's ids.
 #define TRACE_SESSION(level, format, ...)                                                                              \
-    VornDiagnosticTrace(ePACKAGE_RTP, level, "CRtpSession" format " - AID%u, SID0x%08X",                               \
-                        __VA_ARGS__ __VA_OPT__(, ) m_uChannelId, m_uSessionId)
+    VornDiagnosticTrace(ePACKAGE_RTP, level, format " - AID%u, SID0x%08X", __VA_ARGS__ __VA_OPT__(, ) m_uChannelId,    \
+                        m_uSessionId)
 
 namespace JxTech
 {
@@ -26,7 +26,7 @@ JxResult CRtpSession::Open(const SSettings& rstSettings, EMode eMode, EEncodingN
     }
     m_uSessionId = rstSettings.m_uSessionId;
     SetChannelId(rstSettings.m_uChannelId);
-    TRACE_SESSION(eTRACE_DEBUG, "::Open() - Enter");
+    TRACE_SESSION(eTRACE_DEBUG, "CRtpSession::Open() - Enter");
 
     const uint16_t uPort = rstSettings.m_localAddr.GetPort();
     if (const JxResult res =
@@ -50,7 +50,7 @@ JxResult CRtpSession::Open(const SSettings& rstSettings, EMode eMode, EEncodingN
 
     m_uTimestampOffset = DrawRandom();
     InitializeRandomFields(true);
-    TRACE_SESSION(eTRACE_DEBUG, "::Open() - Success");
+    TRACE_SESSION(eTRACE_DEBUG, "CRtpSession::Open() - Success");
     return resS_OK;
 }
 
@@ -72,7 +72,7 @@ void CRtpSession::InitializeRandomFields(bool bNewSsrc)
         m_rolloverWatch.ForgetSent();
     }
     m_statistics.ResetStatistics(uNowMs);
-    TRACE_SESSION(eTRACE_DEBUG, ": Generate random sequence number (%d) and timestamp", m_uInitialSeq);
+    TRACE_SESSION(eTRACE_DEBUG, "CRtpSession: Generate random sequence number (%d) and timestamp", m_uInitialSeq);
 }
 
 void CRtpSession::Close()
@@ -89,7 +89,7 @@ void CRtpSession::Close()
     m_rolloverWatch = {};
     m_stSource.reset();
     m_uLastRemoteSrcUdpPort = 0;
-    TRACE_SESSION(eTRACE_DEBUG, "::Close() - Success");
+    TRACE_SESSION(eTRACE_DEBUG, "CRtpSession::Close() - Success");
 }
 
 JxResult CRtpSession::Modify(EMode eMode)
@@ -99,11 +99,11 @@ JxResult CRtpSession::Modify(EMode eMode)
 
     if (!JX_ASSERT(m_bOpen))
     {
-        TRACE_SESSION(eTRACE_ERROR, "::Modify() - Modify fail - m_State: %d", m_bOpen);
+        TRACE_SESSION(eTRACE_ERROR, "CRtpSession::Modify() - Modify fail - m_State: %d", m_bOpen);
         return resFE_FAIL;
     }
     m_eMode = eMode;
-    TRACE_SESSION(eTRACE_DEBUG, "::Modify() - Success - mode: %s", s_apszNAMES[eMode]);
+    TRACE_SESSION(eTRACE_DEBUG, "CRtpSession::Modify() - Success - mode: %s", s_apszNAMES[eMode]);
     return resS_OK;
 }
 
@@ -111,14 +111,14 @@ JxResult CRtpSession::Modify(EEncodingName eEncoding, uint16_t uPtimeMs)
 {
     if (!JX_ASSERT(m_bOpen))
     {
-        TRACE_SESSION(eTRACE_ERROR, "::Modify() - (Outgoing codec) - fail - payload: %s, ptime: %d",
+        TRACE_SESSION(eTRACE_ERROR, "CRtpSession::Modify() - (Outgoing codec) - fail - payload: %s, ptime: %d",
                       GetDisplayName(eEncoding), uPtimeMs);
         return resFE_FAIL;
     }
     m_eOutgoingEncodingName = eEncoding;
     m_packetizer.ChangeSettings(eEncoding, uPtimeMs);
     ApplyEncodingConfig();
-    TRACE_SESSION(eTRACE_DEBUG, "::Modify() - (Outgoing codec) - Success - payload: %s, ptime: %d",
+    TRACE_SESSION(eTRACE_DEBUG, "CRtpSession::Modify() - (Outgoing codec) - Success - payload: %s, ptime: %d",
                   GetDisplayName(eEncoding), uPtimeMs);
     return resS_OK;
 }
@@ -127,7 +127,7 @@ JxResult CRtpSession::Modify(const CSocketAddr& rLocal, const CSocketAddr& rRemo
 {
     if (!JX_ASSERT(m_bOpen))
     {
-        TRACE_SESSION(eTRACE_ERROR, "::Modify() - (Peer address) - fail - m_State: %d", m_bOpen);
+        TRACE_SESSION(eTRACE_ERROR, "CRtpSession::Modify() - (Peer address) - fail - m_State: %d", m_bOpen);
         return resFE_FAIL;
     }
     if (rLocal.GetAddressFamily() == CSocketAddr::eINET6 && GetBindedAddr().GetAddressFamily() == CSocketAddr::eINET)
@@ -200,7 +200,7 @@ JxResult CRtpSession::GetSeqAndTimestamp(uint16_t& ruSequence, uint32_t& ruTimes
     const auto stSent = m_statistics.GetSentPosition(uNowMs);
     ruSequence = stSent ? stSent->m_uSequence : m_uInitialSeq;
     ruTimestamp = stSent ? stSent->m_uTimestamp : m_uTimestampOffset + ToRtpUnits(uNowMs);
-    TRACE_SESSION(eTRACE_DEBUG, "::GetRtpSeqNumber() - Returns %s %d",
+    TRACE_SESSION(eTRACE_DEBUG, "CRtpSession::GetRtpSeqNumber() - Returns %s %d",
                   stSent ? "last sequence number sent" : "initial randomized sequence number", ruSequence);
     return resS_OK;
 }
@@ -290,7 +290,7 @@ bool CRtpSession::ProcessIncomingPacket(std::unique_ptr<CRtpPacket> pPacket, con
     }
     if (!m_parser.Parse(*pPacket, m_bSecure))
     {
-        TRACE_SESSION(eTRACE_DEBUG, "::ProcessIncomingPacket() - Parse fail");
+        TRACE_SESSION(eTRACE_DEBUG, "CRtpSession::ProcessIncomingPacket() - Parse fail");
         return false;
     }
     if (!IsHeard(pPacket->GetSsrc(), rSender))
