@@ -81,7 +81,7 @@ void CSipRequestContext::SetOwner(ISipReqCtxCoreSvc* pOwner)
     m_pOwner = CReqCtxCoreSvcPtr(pOwner);
 
     // Without an owner, what was answered and what needs no transaction still goes its way.
-    const bool bGoesOn = m_bFinalResponseGiven || m_eSendThrough == ESendThrough::eTRANSPORT;
+    const bool bGoesOn = m_bFinalResponseGiven || m_eSendThrough != ESendThrough::eTRANSACTION;
     if (pOwner != nullptr || m_pTransaction == nullptr || (m_eRole == ERole::eSERVER && bGoesOn))
     {
         return;
@@ -174,7 +174,7 @@ JxResult CSipRequestContext::UpdatePacketHelper(CSipPacket& rPacket, bool bNotif
     m_eRole = eRole;
 
     const bool bFinalResponse = IsFinalResponse(rPacket);
-    if (IsUpdating() || m_bPacketInProgress)
+    if (m_eStage != EStage::eNONE)
     {
         if (rPacket.IsRequest())
         {
@@ -194,14 +194,13 @@ JxResult CSipRequestContext::UpdatePacketHelper(CSipPacket& rPacket, bool bNotif
     }
 
     m_bFinalResponseGiven |= bFinalResponse;
-    m_bPacketInProgress = true;
-    m_eUpdate = EUpdate::eCORE_SVCS;
+    m_eStage = EStage::eCORE_SVCS;
     m_uNextPart = 0;
     const JxResult res = UpdateWithCoreSvcs(rPacket, bNotifyOwner);
     if (JxFailed(res) && !bNotifyOwner)
     {
         // The caller knows, and may give another answer.
-        m_bPacketInProgress = false;
+        m_eStage = EStage::eNONE;
         m_bFinalResponseGiven &= !bFinalResponse;
     }
     if (rPacket.IsResponse() && m_eventList.IsProcessingEvents())
@@ -223,7 +222,7 @@ JxResult CSipRequestContext::UpdateWithCoreSvcs(CSipPacket& rPacket, bool bNotif
             return res;
         }
     }
-    m_eUpdate = EUpdate::eNONE;
+    m_eStage = EStage::eUNDER_WAY;
     res = JxFailed(res) ? res : resS_OK;
     if (!bNotifyOwner)
     {
@@ -252,18 +251,18 @@ JxResult CSipRequestContext::ContinueUpdatePacket(JxResult res, CSipPacket& rPac
     }
     if (IsGivenUp(rPacket))
     {
-        m_eUpdate = EUpdate::eNONE;
+        m_eStage = EStage::eUNDER_WAY;
         return resFE_SIPCORE_REQUEST_CANCELLED;
     }
 
     m_bOutcomeExpected = true;
-    if (m_eUpdate == EUpdate::eCONNECTION_SVCS && !m_bCancelPending)
+    if (m_eStage == EStage::eCONNECTION_SVCS && !m_bCancelPending)
     {
         return SendToTargets(rPacket, res);
     }
     if (JxFailed(res) || m_bCancelPending)
     {
-        m_eUpdate = EUpdate::eNONE;
+        m_eStage = EStage::eUNDER_WAY;
         OnUpdateFailed(rPacket, m_bCancelPending ? uREQUEST_TERMINATED : uSERVICE_UNAVAILABLE);
         return JxFailed(res) ? res : resFE_SIPCORE_REQUEST_CANCELLED;
     }
@@ -289,7 +288,7 @@ JxResult CSipRequestContext::SendPacketThroughTransaction(CSipPacket& rPacket)
         std::exchange(m_pGrouper, nullptr)->Abort();
         return resFE_FAIL;
     }
-    const JxResult res = SendPacketHelper(rPacket, ESendThrough::eTRANSACTION, false);
+    const JxResult res = SendPacketHelper(rPacket, ESendThrough::eTRANSACTION);
     if (JxFailed(res))
     {
         JxTrace2(nullptr, g_stSipNode<CSipRequestContext>,
@@ -304,15 +303,15 @@ JxResult CSipRequestContext::SendPacketThroughTransaction(CSipPacket& rPacket)
 
 JxResult CSipRequestContext::SendPacketThroughTransport(CSipPacket& rPacket)
 {
-    return SendPacketHelper(rPacket, ESendThrough::eTRANSPORT, false);
+    return SendPacketHelper(rPacket, ESendThrough::eTRANSPORT);
 }
 
 JxResult CSipRequestContext::SendPacketThroughTransportAsIs(CSipPacket& rPacket)
 {
-    return SendPacketHelper(rPacket, ESendThrough::eTRANSPORT, true);
+    return SendPacketHelper(rPacket, ESendThrough::eTRANSPORT_AS_IS);
 }
 
-JxResult CSipRequestContext::SendPacketHelper(CSipPacket& rPacket, ESendThrough eSendThrough, bool bAsIs)
+JxResult CSipRequestContext::SendPacketHelper(CSipPacket& rPacket, ESendThrough eSendThrough)
 {
     if (IsUpdating())
     {
@@ -324,14 +323,19 @@ JxResult CSipRequestContext::SendPacketHelper(CSipPacket& rPacket, ESendThrough 
     }
     m_lastPacketSent = CNewSipPacketPtr::Share(&rPacket);
     m_eSendThrough = eSendThrough;
-    m_bSendAsIs = bAsIs;
     m_uRetries = 0;
-    return bAsIs ? DoSendPacket(rPacket) : SendToNewTarget(rPacket);
+    return eSendThrough == ESendThrough::eTRANSPORT_AS_IS ? DoSendPacket(rPacket) : SendToNewTarget(rPacket);
+}
+
+// What has gone out stays as it was: the transport may still hold it, on its own thread.
+CNewSipPacketPtr CSipRequestContext::CopyLastPacketSent()
+{
+    return m_lastPacketSent = CNewSipPacketPtr::Make(*m_lastPacketSent);
 }
 
 JxResult CSipRequestContext::SendToNewTarget(CSipPacket& rPacket)
 {
-    m_eUpdate = EUpdate::eCONNECTION_SVCS;
+    m_eStage = EStage::eCONNECTION_SVCS;
     m_uNextPart = 0;
     return SendToTargets(rPacket, resS_OK);
 }
@@ -352,13 +356,13 @@ JxResult CSipRequestContext::SendToTargets(CSipPacket& rPacket, JxResult res)
             return res;
         }
         resFirstFailure = JxFailed(resFirstFailure) ? resFirstFailure : res;
-        m_eUpdate = EUpdate::eNONE;
+        m_eStage = EStage::eUNDER_WAY;
         if (IsGivenUp(rPacket) || !AskForRetry(resFE_SIPCORE_PACKET_UPDATE_FAILED))
         {
             OnUpdateFailed(rPacket, m_uFailureCode);
             return resFirstFailure;
         }
-        m_eUpdate = EUpdate::eCONNECTION_SVCS;
+        m_eStage = EStage::eCONNECTION_SVCS;
         m_uNextPart = 0;
         res = resS_OK;
     }
@@ -374,7 +378,7 @@ JxResult CSipRequestContext::SendToTarget(CSipPacket& rPacket)
             return res;
         }
     }
-    m_eUpdate = EUpdate::eNONE;
+    m_eStage = EStage::eUNDER_WAY;
     if (const CReqCtxCoreSvcPtr pOwner = m_pOwner; pOwner)
     {
         pOwner->OnPacketReadyToSend(*this, rPacket);
@@ -388,7 +392,7 @@ JxResult CSipRequestContext::DoSendPacket(CSipPacket& rPacket)
     {
         return resFE_INVALID_STATE;
     }
-    if (m_eSendThrough == ESendThrough::eTRANSPORT)
+    if (m_eSendThrough != ESendThrough::eTRANSACTION)
     {
         rPacket.GetHeaderList().Sort();
         m_bOutcomeExpected = true;
@@ -464,10 +468,15 @@ void CSipRequestContext::TellSendSuccess()
     }
 }
 
+void CSipRequestContext::LeavePacket()
+{
+    m_eStage = IsUpdating() ? m_eStage : EStage::eNONE;
+    m_bOutcomeExpected = false;
+}
+
 void CSipRequestContext::EndSending()
 {
-    m_bPacketInProgress = false;
-    m_bOutcomeExpected = false;
+    LeavePacket();
     if (!m_vecResponsesToSend.empty())
     {
         const CNewSipPacketPtr response = std::move(m_vecResponsesToSend.front());
@@ -485,7 +494,7 @@ void CSipRequestContext::OnUpdateFailed(CSipPacket& rPacket, uint16_t uStatusCod
     {
         GiveUpResponse(rPacket, resFE_FAIL);
     }
-    else if (m_eSendThrough == ESendThrough::eTRANSPORT)
+    else if (m_eSendThrough != ESendThrough::eTRANSACTION)
     {
         EndSending();
     }
@@ -595,7 +604,7 @@ void CSipRequestContext::OnRequestFailed(const CSipPacket& rResponse, JxResult r
                 // A peer that keeps silent within a dialog is gone, though it may have further addresses.
                 const bool bInDialog = m_lastPacketSent->GetTag(eHDR_TO).has_value();
                 m_uFailureCode = bInDialog ? rResponse.GetStatusLine()->GetCode() : uSERVICE_UNAVAILABLE;
-                SendToNewTarget(*CNewSipPacketPtr(m_lastPacketSent)); // It reports its own failure.
+                SendToNewTarget(*CopyLastPacketSent()); // It reports its own failure.
                 return;
             }
         }
@@ -618,9 +627,10 @@ void CSipRequestContext::EvSendFailed(CSipTransaction*, JxResult res)
     }
     if (AskForRetry(res))
     {
-        response->SetLocalAddr(CSocketAddr());
-        response->AllowNewConnections(true);
-        SendToNewTarget(*response);
+        const CNewSipPacketPtr copy = CopyLastPacketSent();
+        copy->SetLocalAddr(CSocketAddr());
+        copy->AllowNewConnections(true);
+        SendToNewTarget(*copy);
         return;
     }
     GiveUpResponse(*response, res);
@@ -647,14 +657,13 @@ void CSipRequestContext::GiveUpResponse(const CSipPacket& rResponse, JxResult re
 void CSipRequestContext::EvTransactionTerminated(CSipTransaction*)
 {
     m_vecResponsesToSend.clear();
-    m_bPacketInProgress = false;
-    m_bOutcomeExpected = false;
+    LeavePacket();
     SetTransaction(nullptr);
 }
 
 bool CSipRequestContext::EvLeaveAnswered(CSipTransaction*)
 {
-    if (m_pOwner || m_bPacketInProgress || IsUpdating())
+    if (m_pOwner || m_eStage != EStage::eNONE)
     {
         return false;
     }
@@ -673,9 +682,9 @@ void CSipRequestContext::OnTransportResult(JxResult res)
     {
         TellSendSuccess();
     }
-    else if (!m_bSendAsIs && AskForRetry(JxFailed(res) ? res : resFE_FAIL))
+    else if (m_eSendThrough != ESendThrough::eTRANSPORT_AS_IS && AskForRetry(JxFailed(res) ? res : resFE_FAIL))
     {
-        SendToNewTarget(*CNewSipPacketPtr(m_lastPacketSent));
+        SendToNewTarget(*CopyLastPacketSent());
         return;
     }
     EndSending();

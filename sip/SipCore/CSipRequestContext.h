@@ -84,16 +84,19 @@ private:
         eCLIENT,
         eSERVER
     }; // The first packet decides.
-    enum class EUpdate
+    // How far the packet has come that is being sent. Responses that are given meanwhile wait.
+    enum class EStage
     {
         eNONE,
-        eCORE_SVCS,
-        eCONNECTION_SVCS
+        eCORE_SVCS,       // The core parts complete it,
+        eCONNECTION_SVCS, // then the connection parts, anew for each target.
+        eUNDER_WAY        // With its owner between the two, or sent. Here a request stays.
     };
     enum class ESendThrough
     {
         eTRANSACTION,
-        eTRANSPORT
+        eTRANSPORT,
+        eTRANSPORT_AS_IS
     };
 
     struct SReIssueData
@@ -133,17 +136,19 @@ private:
     void EvContextCleared(ISipContext& rContext) override;
 
     // Updating and sending.
-    bool IsUpdating() const { return m_eUpdate != EUpdate::eNONE; }
+    bool IsUpdating() const { return m_eStage == EStage::eCORE_SVCS || m_eStage == EStage::eCONNECTION_SVCS; }
     bool IsGivenUp(const CSipPacket& rPacket) const;
     JxResult UpdatePacketHelper(CSipPacket& rPacket, bool bNotifyOwner);
     JxResult UpdateWithCoreSvcs(CSipPacket& rPacket, bool bNotifyOwner);
-    JxResult SendPacketHelper(CSipPacket& rPacket, ESendThrough eSendThrough, bool bAsIs);
+    JxResult SendPacketHelper(CSipPacket& rPacket, ESendThrough eSendThrough);
+    CNewSipPacketPtr CopyLastPacketSent(); // To send it again; the copy takes its place.
     JxResult SendToNewTarget(CSipPacket& rPacket);
     JxResult SendToTargets(CSipPacket& rPacket, JxResult res);
     JxResult SendToTarget(CSipPacket& rPacket);
     JxResult DoSendPacket(CSipPacket& rPacket);
     bool AskForRetry(JxResult resReason);
     void TellSendSuccess();
+    void LeavePacket();
     void EndSending(); // And begins with the next response.
 
     // What became of it.
@@ -204,11 +209,9 @@ private:
     CSipPacketPtr m_lastPacketReceived;
 
     // Of the packet that is being sent.
-    EUpdate m_eUpdate = EUpdate::eNONE;
+    EStage m_eStage = EStage::eNONE;
     size_t m_uNextPart = 0; // That the update goes on with.
     ESendThrough m_eSendThrough = ESendThrough::eTRANSACTION;
-    bool m_bSendAsIs = false;
-    bool m_bPacketInProgress = false;
     bool m_bOutcomeExpected = false; // Somebody was told that it is on its way, and must hear how it went.
     unsigned m_uRetries = 0;
     uint16_t m_uFailureCode = uSERVICE_UNAVAILABLE;     // When no target is left that the packet could go to.

@@ -74,6 +74,18 @@ TEST_F(CSipRequestContext, TriesTheNextTargetWhenOneKeepsSilent)
     EXPECT_EQ(std::string::npos, log.find("event")) << log;
 }
 
+// The transport may still hold the former one, on its own thread.
+TEST_F(CSipRequestContext, TriesEachTargetWithAPacketOfItsOwn)
+{
+    UseTargets(2);
+    bed.Send(MakePacket({.method = "OPTIONS"}));
+    bed.pTransactionMgr->EvTransportError(resREFUSED, bed.lastRequest->GetLocalAddr(), bed.lastRequest->GetPeerAddr(),
+                                          bed.lastRequest->GetTransport());
+    bed.Run();
+    ASSERT_EQ(2u, bed.vecSent.size());
+    EXPECT_EQ("z9hG4bK1", bed.vecSent[0]->GetHeaderList().Get(eHDR_VIA)->GetParam("branch")->View());
+}
+
 // However many targets refuse, they are tried in a loop, and the loop ends.
 TEST_F(CSipRequestContext, EndsWhenAPartRetriesForEver)
 {
