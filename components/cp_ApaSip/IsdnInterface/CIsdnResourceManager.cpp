@@ -27,15 +27,16 @@ void UpdateUsage(CIsdnIfDesc& rIf)
     }
 }
 
-CIsdnBearer* ReserveBearer(CIsdnIfDesc& rIf, int nChannel, bool bIgnoreLimit, bool bInbound, unsigned& ruCause)
+// A call that moves from one channel to another goes on whatever the lock and the limit say.
+CIsdnBearer* ReserveBearer(CIsdnIfDesc& rIf, int nChannel, bool bMoves, bool bInbound, unsigned& ruCause)
 {
-    if (rIf.m_bLocked)
+    if (!bMoves && rIf.m_bLocked)
     {
         ruCause = uCAUSE_RESOURCE_UNAVAILABLE;
         rIf.Notify(eISDN_NOTE_LINE_IS_LOCKED);
         return nullptr;
     }
-    if (!bIgnoreLimit && rIf.GetNumberReservedBearer() >= rIf.m_config.m_uMaxActiveCalls)
+    if (!bMoves && rIf.GetNumberReservedBearer() >= rIf.m_config.m_uMaxActiveCalls)
     {
         ruCause = uCAUSE_NO_CIRCUIT;
         rIf.Notify(eISDN_NOTE_MAX_CALLS, {static_cast<int>(rIf.m_config.m_uMaxActiveCalls)});

@@ -74,6 +74,15 @@ TEST_F(CIsdnMultiplexerTest, GoesToTheChannelOfTheTerminalThatAnswers)
     EXPECT_EQ(m_reserved, std::set{1u});
 }
 
+TEST_F(CIsdnMultiplexerTest, AGracefulLockLetsACallMoveToTheChannelOfItsAnswer)
+{
+    Start();
+    Dial();
+    m_pMux->SetIsdnIfLockStateA(1, true, false);
+    EXPECT_EQ(Up(eISDN_ALERTING_INDICATION, Channel(1)), "");
+    EXPECT_EQ(m_reserved, std::set{2u});
+}
+
 TEST_F(CIsdnMultiplexerTest, LeavesTheChannelToTheNetworksCallWhenBothHaveChosenIt)
 {
     Start();
