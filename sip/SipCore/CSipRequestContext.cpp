@@ -81,7 +81,7 @@ void CSipRequestContext::SetOwner(ISipReqCtxCoreSvc* pOwner)
     m_pOwner = CReqCtxCoreSvcPtr(pOwner);
 
     // Without an owner, what was answered and what needs no transaction still goes its way.
-    const bool bGoesOn = m_bFinalResponseGiven || m_eSendThrough != ESendThrough::eTRANSACTION;
+    const bool bGoesOn = m_bFinalResponseGiven || m_eSendThrough == ESendThrough::eTRANSPORT;
     if (pOwner != nullptr || m_pTransaction == nullptr || (m_eRole == ERole::eSERVER && bGoesOn))
     {
         return;
@@ -174,7 +174,7 @@ JxResult CSipRequestContext::UpdatePacketHelper(CSipPacket& rPacket, bool bNotif
     m_eRole = eRole;
 
     const bool bFinalResponse = IsFinalResponse(rPacket);
-    if (m_eStage != EStage::eNONE)
+    if (IsUpdating() || m_bPacketInProgress)
     {
         if (rPacket.IsRequest())
         {
@@ -194,13 +194,14 @@ JxResult CSipRequestContext::UpdatePacketHelper(CSipPacket& rPacket, bool bNotif
     }
 
     m_bFinalResponseGiven |= bFinalResponse;
-    m_eStage = EStage::eCORE_SVCS;
+    m_bPacketInProgress = true;
+    m_eUpdate = EUpdate::eCORE_SVCS;
     m_uNextPart = 0;
     const JxResult res = UpdateWithCoreSvcs(rPacket, bNotifyOwner);
     if (JxFailed(res) && !bNotifyOwner)
     {
         // The caller knows, and may give another answer.
-        m_eStage = EStage::eNONE;
+        m_bPacketInProgress = false;
         m_bFinalResponseGiven &= !bFinalResponse;
     }
     if (rPacket.IsResponse() && m_eventList.IsProcessingEvents())
@@ -222,7 +223,7 @@ JxResult CSipRequestContext::UpdateWithCoreSvcs(CSipPacket& rPacket, bool bNotif
             return res;
         }
     }
-    m_eStage = EStage::eUNDER_WAY;
+    m_eUpdate = EUpdate::eNONE;
     res = JxFailed(res) ? res : resS_OK;
     if (!bNotifyOwner)
     {
@@ -251,18 +252,18 @@ JxResult CSipRequestContext::ContinueUpdatePacket(JxResult res, CSipPacket& rPac
     }
     if (IsGivenUp(rPacket))
     {
-        m_eStage = EStage::eUNDER_WAY;
+        m_eUpdate = EUpdate::eNONE;
         return resFE_SIPCORE_REQUEST_CANCELLED;
     }
 
     m_bOutcomeExpected = true;
-    if (m_eStage == EStage::eCONNECTION_SVCS && !m_bCancelPending)
+    if (m_eUpdate == EUpdate::eCONNECTION_SVCS && !m_bCancelPending)
     {
         return SendToTargets(rPacket, res);
     }
     if (JxFailed(res) || m_bCancelPending)
     {
-        m_eStage = EStage::eUNDER_WAY;
+        m_eUpdate = EUpdate::eNONE;
         OnUpdateFailed(rPacket, m_bCancelPending ? uREQUEST_TERMINATED : uSERVICE_UNAVAILABLE);
         return JxFailed(res) ? res : resFE_SIPCORE_REQUEST_CANCELLED;
     }
@@ -288,7 +289,7 @@ JxResult CSipRequestContext::SendPacketThroughTransaction(CSipPacket& rPacket)
         std::exchange(m_pGrouper, nullptr)->Abort();
         return resFE_FAIL;
     }
-    const JxResult res = SendPacketHelper(rPacket, ESendThrough::eTRANSACTION);
+    const JxResult res = SendPacketHelper(rPacket, ESendThrough::eTRANSACTION, false);
     if (JxFailed(res))
     {
         JxTrace2(nullptr, g_stSipNode<CSipRequestContext>,
@@ -303,15 +304,15 @@ JxResult CSipRequestContext::SendPacketThroughTransaction(CSipPacket& rPacket)
 
 JxResult CSipRequestContext::SendPacketThroughTransport(CSipPacket& rPacket)
 {
-    return SendPacketHelper(rPacket, ESendThrough::eTRANSPORT);
+    return SendPacketHelper(rPacket, ESendThrough::eTRANSPORT, false);
 }
 
 JxResult CSipRequestContext::SendPacketThroughTransportAsIs(CSipPacket& rPacket)
 {
-    return SendPacketHelper(rPacket, ESendThrough::eTRANSPORT_AS_IS);
+    return SendPacketHelper(rPacket, ESendThrough::eTRANSPORT, true);
 }
 
-JxResult CSipRequestContext::SendPacketHelper(CSipPacket& rPacket, ESendThrough eSendThrough)
+JxResult CSipRequestContext::SendPacketHelper(CSipPacket& rPacket, ESendThrough eSendThrough, bool bAsIs)
 {
     if (IsUpdating())
     {
@@ -323,8 +324,9 @@ JxResult CSipRequestContext::SendPacketHelper(CSipPacket& rPacket, ESendThrough 
     }
     m_lastPacketSent = CNewSipPacketPtr::Share(&rPacket);
     m_eSendThrough = eSendThrough;
+    m_bSendAsIs = bAsIs;
     m_uRetries = 0;
-    return eSendThrough == ESendThrough::eTRANSPORT_AS_IS ? DoSendPacket(rPacket) : SendToNewTarget(rPacket);
+    return bAsIs ? DoSendPacket(rPacket) : SendToNewTarget(rPacket);
 }
 
 // What has gone out stays as it was: the transport may still hold it, on its own thread.
@@ -335,7 +337,7 @@ CNewSipPacketPtr CSipRequestContext::CopyLastPacketSent()
 
 JxResult CSipRequestContext::SendToNewTarget(CSipPacket& rPacket)
 {
-    m_eStage = EStage::eCONNECTION_SVCS;
+    m_eUpdate = EUpdate::eCONNECTION_SVCS;
     m_uNextPart = 0;
     return SendToTargets(rPacket, resS_OK);
 }
@@ -356,13 +358,13 @@ JxResult CSipRequestContext::SendToTargets(CSipPacket& rPacket, JxResult res)
             return res;
         }
         resFirstFailure = JxFailed(resFirstFailure) ? resFirstFailure : res;
-        m_eStage = EStage::eUNDER_WAY;
+        m_eUpdate = EUpdate::eNONE;
         if (IsGivenUp(rPacket) || !AskForRetry(resFE_SIPCORE_PACKET_UPDATE_FAILED))
         {
             OnUpdateFailed(rPacket, m_uFailureCode);
             return resFirstFailure;
         }
-        m_eStage = EStage::eCONNECTION_SVCS;
+        m_eUpdate = EUpdate::eCONNECTION_SVCS;
         m_uNextPart = 0;
         res = resS_OK;
     }
@@ -378,7 +380,7 @@ JxResult CSipRequestContext::SendToTarget(CSipPacket& rPacket)
             return res;
         }
     }
-    m_eStage = EStage::eUNDER_WAY;
+    m_eUpdate = EUpdate::eNONE;
     if (const CReqCtxCoreSvcPtr pOwner = m_pOwner; pOwner)
     {
         pOwner->OnPacketReadyToSend(*this, rPacket);
@@ -392,7 +394,7 @@ JxResult CSipRequestContext::DoSendPacket(CSipPacket& rPacket)
     {
         return resFE_INVALID_STATE;
     }
-    if (m_eSendThrough != ESendThrough::eTRANSACTION)
+    if (m_eSendThrough == ESendThrough::eTRANSPORT)
     {
         rPacket.GetHeaderList().Sort();
         m_bOutcomeExpected = true;
@@ -468,15 +470,10 @@ void CSipRequestContext::TellSendSuccess()
     }
 }
 
-void CSipRequestContext::LeavePacket()
-{
-    m_eStage = IsUpdating() ? m_eStage : EStage::eNONE;
-    m_bOutcomeExpected = false;
-}
-
 void CSipRequestContext::EndSending()
 {
-    LeavePacket();
+    m_bPacketInProgress = false;
+    m_bOutcomeExpected = false;
     if (!m_vecResponsesToSend.empty())
     {
         const CNewSipPacketPtr response = std::move(m_vecResponsesToSend.front());
@@ -494,7 +491,7 @@ void CSipRequestContext::OnUpdateFailed(CSipPacket& rPacket, uint16_t uStatusCod
     {
         GiveUpResponse(rPacket, resFE_FAIL);
     }
-    else if (m_eSendThrough != ESendThrough::eTRANSACTION)
+    else if (m_eSendThrough == ESendThrough::eTRANSPORT)
     {
         EndSending();
     }
@@ -657,13 +654,14 @@ void CSipRequestContext::GiveUpResponse(const CSipPacket& rResponse, JxResult re
 void CSipRequestContext::EvTransactionTerminated(CSipTransaction*)
 {
     m_vecResponsesToSend.clear();
-    LeavePacket();
+    m_bPacketInProgress = false;
+    m_bOutcomeExpected = false;
     SetTransaction(nullptr);
 }
 
 bool CSipRequestContext::EvLeaveAnswered(CSipTransaction*)
 {
-    if (m_pOwner || m_eStage != EStage::eNONE)
+    if (m_pOwner || m_bPacketInProgress || IsUpdating())
     {
         return false;
     }
@@ -682,7 +680,7 @@ void CSipRequestContext::OnTransportResult(JxResult res)
     {
         TellSendSuccess();
     }
-    else if (m_eSendThrough != ESendThrough::eTRANSPORT_AS_IS && AskForRetry(JxFailed(res) ? res : resFE_FAIL))
+    else if (!m_bSendAsIs && AskForRetry(JxFailed(res) ? res : resFE_FAIL))
     {
         SendToNewTarget(*CopyLastPacketSent());
         return;

@@ -84,19 +84,16 @@ private:
         eCLIENT,
         eSERVER
     }; // The first packet decides.
-    // How far the packet has come that is being sent. Responses that are given meanwhile wait.
-    enum class EStage
+    enum class EUpdate
     {
         eNONE,
-        eCORE_SVCS,       // The core parts complete it,
-        eCONNECTION_SVCS, // then the connection parts, anew for each target.
-        eUNDER_WAY        // With its owner between the two, or sent. Here a request stays.
+        eCORE_SVCS,
+        eCONNECTION_SVCS
     };
     enum class ESendThrough
     {
         eTRANSACTION,
-        eTRANSPORT,
-        eTRANSPORT_AS_IS
+        eTRANSPORT
     };
 
     struct SReIssueData
@@ -136,11 +133,11 @@ private:
     void EvContextCleared(ISipContext& rContext) override;
 
     // Updating and sending.
-    bool IsUpdating() const { return m_eStage == EStage::eCORE_SVCS || m_eStage == EStage::eCONNECTION_SVCS; }
+    bool IsUpdating() const { return m_eUpdate != EUpdate::eNONE; }
     bool IsGivenUp(const CSipPacket& rPacket) const;
     JxResult UpdatePacketHelper(CSipPacket& rPacket, bool bNotifyOwner);
     JxResult UpdateWithCoreSvcs(CSipPacket& rPacket, bool bNotifyOwner);
-    JxResult SendPacketHelper(CSipPacket& rPacket, ESendThrough eSendThrough);
+    JxResult SendPacketHelper(CSipPacket& rPacket, ESendThrough eSendThrough, bool bAsIs);
     CNewSipPacketPtr CopyLastPacketSent(); // To send it again; the copy takes its place.
     JxResult SendToNewTarget(CSipPacket& rPacket);
     JxResult SendToTargets(CSipPacket& rPacket, JxResult res);
@@ -148,7 +145,6 @@ private:
     JxResult DoSendPacket(CSipPacket& rPacket);
     bool AskForRetry(JxResult resReason);
     void TellSendSuccess();
-    void LeavePacket();
     void EndSending(); // And begins with the next response.
 
     // What became of it.
@@ -209,9 +205,11 @@ private:
     CSipPacketPtr m_lastPacketReceived;
 
     // Of the packet that is being sent.
-    EStage m_eStage = EStage::eNONE;
+    EUpdate m_eUpdate = EUpdate::eNONE;
     size_t m_uNextPart = 0; // That the update goes on with.
     ESendThrough m_eSendThrough = ESendThrough::eTRANSACTION;
+    bool m_bSendAsIs = false;
+    bool m_bPacketInProgress = false;
     bool m_bOutcomeExpected = false; // Somebody was told that it is on its way, and must hear how it went.
     unsigned m_uRetries = 0;
     uint16_t m_uFailureCode = uSERVICE_UNAVAILABLE;     // When no target is left that the packet could go to.
