@@ -2,8 +2,6 @@
 
 #include "Time/CTime.h"
 
-#include <utility>
-
 namespace JxTech
 {
 
@@ -19,28 +17,20 @@ constexpr unsigned auPURPOSES[] = {CExtendedKeyUsage::eSERVER_AUTHENTICATION, CE
                                    CExtendedKeyUsage::eCODE_SIGNING,          CExtendedKeyUsage::eEMAIL_PROTECTION,
                                    CExtendedKeyUsage::eTIME_STAMPING,         CExtendedKeyUsage::eOCSP_SIGNING};
 
-using CMoment = std::pair<uint32_t, uint32_t>; // Day, and milliseconds of the day.
-
-CMoment ToMoment(const CTime& rTime)
-{
-    CMoment moment;
-    rTime.GetJulianDateAndTime(moment.first, moment.second, true);
-    return moment;
-}
-
-CMoment GetEnd(const CCertificate& rCertificate)
+int64_t GetEnd(const CCertificate& rCertificate)
 {
     CTime end(false);
-    return JxSucceeded(rCertificate.GetNotAfterTime(&end)) ? ToMoment(end) : CMoment();
+    return JxSucceeded(rCertificate.GetNotAfterTime(&end)) ? end.GetMoment(true) : 0;
 }
 
 } // namespace
 
 bool IsValidNow(const CCertificate& rCertificate)
 {
-    const CMoment now = ToMoment(CTime(true));
+    const int64_t nNow = CTime(true).GetMoment(true);
     CTime begin(false);
-    return JxSucceeded(rCertificate.GetNotBeforeTime(&begin)) && ToMoment(begin) < now && now < GetEnd(rCertificate);
+    return JxSucceeded(rCertificate.GetNotBeforeTime(&begin)) && begin.GetMoment(true) < nNow &&
+           nNow < GetEnd(rCertificate);
 }
 
 bool ExpiresLater(const CCertificate& rFirst, const CCertificate& rSecond)

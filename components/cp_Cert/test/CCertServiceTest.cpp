@@ -31,9 +31,7 @@ protected:
 
         CTime::SetSystemTime();
         CTime later(true);
-        uint32_t uDay, uMilliseconds;
-        later.GetJulianDateAndTime(uDay, uMilliseconds, true);
-        later.SetJulianDateAndTime(uDay + 2, uMilliseconds, true);
+        later.SetMoment(later.GetMoment(true) + 2 * CTime::uMS_PER_DAY, true);
         CTime::SetSystemTime(later);
     }
 

@@ -31,26 +31,18 @@ constexpr std::string_view DHCP_PREFIX = "script=";
 constexpr uint64_t uMINUTE_MS = 60000;
 constexpr uint64_t uHOUR_MS = 60 * uMINUTE_MS;
 
-int64_t ToMs(const CTime& rTime, bool bUtc)
-{
-    uint32_t uDay = 0;
-    uint32_t uTimeOfDayMs = 0;
-    rTime.GetJulianDateAndTime(uDay, uTimeOfDayMs, bUtc);
-    return int64_t{uDay} * CTime::uMS_PER_DAY + uTimeOfDayMs;
-}
-
 int64_t GetLocalClockMs()
 {
-    return ToMs(CTime(true), false);
+    return CTime(true).GetMoment(false);
 }
 
 // Until then summer time may begin or end.
 uint64_t GetDelayUntil(int64_t nLocalMs)
 {
     CTime due(true);
-    const int64_t nNowMs = ToMs(due, true);
-    due.SetJulianDateAndTime(nLocalMs / CTime::uMS_PER_DAY, nLocalMs % CTime::uMS_PER_DAY, false);
-    return std::max(ToMs(due, true) - nNowMs, int64_t{0});
+    const int64_t nNowMs = due.GetMoment(true);
+    due.SetMoment(nLocalMs, false);
+    return std::max(due.GetMoment(true) - nNowMs, int64_t{0});
 }
 
 // What neither a DHCP option nor the restart file tells.
