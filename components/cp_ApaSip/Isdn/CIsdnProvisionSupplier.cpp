@@ -17,7 +17,7 @@ using namespace MixObject;
 namespace
 {
 
-constexpr SVornMsgInfo ms_stDEPRECATED_MSN{"UsingDeprecatedMsnVariable", eISDN_NOTE_DEPRECATED_MSN, eSEV_WARNING};
+constexpr SVornMsgInfo ms_stDEPRECATED_MSN{"UsingDeprecatedMsnVariable", 500, eSEV_WARNING};
 
 bool HasOnly(std::string_view text, const char* pszCharacters)
 {
@@ -194,7 +194,7 @@ JxResult CIsdnProvisionSupplier::ValidateColumnar(SUnalignedUInt16, const CMixKe
         }
         if (bNormal && !rReply.m_bValidateOnly)
         {
-            m_rService.NotifyEvent(eISDN_NOTE_DEPRECATED_MSN, {CString(rKey[0]->GetText())});
+            m_rService.Notify(ms_stDEPRECATED_MSN, {rKey[0]->GetText()});
         }
         break;
     case IsdnSignalingChannelProtocol:

@@ -57,7 +57,6 @@ constexpr SVornMsgInfo ms_astNOTIFICATIONS[] = {
     {"IsdnAutoConfigFailed", eISDN_NOTE_AUTO_CONFIG_FAILED, eSEV_ERROR},
     {"IsdnAutoConfigInterfaceStatusSuccess", eISDN_NOTE_LINE_FOUND, eSEV_INFO},
     {"IsdnAutoConfigInterfaceStatusFail", eISDN_NOTE_LINE_NOT_FOUND, eSEV_ERROR},
-    {"UsingDeprecatedMsnVariable", eISDN_NOTE_DEPRECATED_MSN, eSEV_WARNING},
 };
 
 // A text takes as many of the arguments as it has places for.

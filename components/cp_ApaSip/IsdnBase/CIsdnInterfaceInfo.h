@@ -18,6 +18,11 @@ enum ESwitchType
     eSWITCH_NONE
 };
 
+constexpr bool IsDss1(ESwitchType eSwitchType)
+{
+    return eSwitchType == eSWITCH_DSS1_BRI || eSwitchType == eSWITCH_DSS1_PRI;
+}
+
 enum EIsdnIfType
 {
     eISDN_IF_TYPE_BRI,
@@ -78,7 +83,7 @@ public:
     bool IsNetworkSide() const { return m_eEndpointType == eNETWORK_SIDE; }
     bool IsNetworkOfBus() const { return IsMultipoint() && IsNetworkSide(); }
     bool IsTerminalOfBus() const { return IsMultipoint() && !IsNetworkSide(); }
-    bool IsDss1() const { return m_eSwitchType == eSWITCH_DSS1_BRI || m_eSwitchType == eSWITCH_DSS1_PRI; }
+    bool IsDss1() const { return JxTech::IsDss1(m_eSwitchType); }
     bool IsQsig() const { return m_eSwitchType == eSWITCH_QSIG; }
 
     int m_nIfNum = 0; // From 0.

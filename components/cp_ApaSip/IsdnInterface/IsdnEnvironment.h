@@ -65,8 +65,7 @@ enum EIsdnNotification : uint32_t
     eISDN_NOTE_AUTO_CONFIG_SUCCEEDED = 380,
     eISDN_NOTE_AUTO_CONFIG_FAILED = 390,
     eISDN_NOTE_LINE_FOUND = 400,
-    eISDN_NOTE_LINE_NOT_FOUND = 410,
-    eISDN_NOTE_DEPRECATED_MSN = 500
+    eISDN_NOTE_LINE_NOT_FOUND = 410
 };
 
 // The neighbours of the ISDN calls, which outlive them.

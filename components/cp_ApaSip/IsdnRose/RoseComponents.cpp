@@ -36,11 +36,6 @@ constexpr SIsdnText astPROBLEMS[] = {
     {770, "Error unrecognized error"},          {771, "Error unexpected error"},
     {772, "Error mistyped parameter"}};
 
-bool IsDss1(ESwitchType eSwitchType)
-{
-    return eSwitchType == eSWITCH_DSS1_BRI || eSwitchType == eSWITCH_DSS1_PRI;
-}
-
 // The one among the OPERATIONS that has this value, or null.
 template <class... OPERATIONS>
 std::unique_ptr<CIsdnRose> CreateAmong(EIsdnRoseOperation eOperation)
