@@ -196,11 +196,8 @@ bool CSntpClient::ReadAnswer(std::span<const uint8_t> answer, uint32_t uQuery, C
         return false; // Nobody has set its clock, or it refuses to serve and sends our number back.
     }
 
-    constexpr uint32_t uJULIAN_DAY_OF_1900 = 2'415'021;
-    constexpr uint32_t uSECONDS_PER_DAY = 86'400;
-    rTime.SetJulianDateAndTime(static_cast<uint32_t>(uJULIAN_DAY_OF_1900 + uSeconds / uSECONDS_PER_DAY),
-                               static_cast<uint32_t>(uSeconds % uSECONDS_PER_DAY * 1000 + (uFraction * 1000 >> 32)),
-                               true);
+    constexpr int64_t nMOMENT_OF_1900 = int64_t{2'415'021} * CTime::uMS_PER_DAY;
+    rTime.SetMoment(nMOMENT_OF_1900 + static_cast<int64_t>(uSeconds * 1000 + (uFraction * 1000 >> 32)), true);
     return true;
 }
 
