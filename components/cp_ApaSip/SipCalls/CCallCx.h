@@ -219,9 +219,11 @@ private:
                         CSipPacket& rPacket, bool& rbAsynchronous, JxResult& rres) override;
 
     void SetState(ECallState eState);
+    ECallState GetWantedState() const { return m_eAfterPrack.value_or(m_eState); }
     const char* GetStateName() const;
     bool IsEstablished() const { return m_eState >= eCONNECTED && m_eState <= eALL_HOLD; }
     bool IsTerminating() const { return m_eState >= eCANCELLING; }
+    static bool HasEarlySound(ECallState eState) { return eState == ePROG_STREAM || eState == ePROG_RINGING_STREAM; }
     bool IsLostFork(unsigned uIndex) const { return m_bConfirmed && (uIndex != 0 || m_eState == eTERMINATED); }
     void SetRole(ERole eRole, unsigned uRelatedCallId = 0);
     const char* GetRoleName() const;
@@ -459,9 +461,9 @@ private:
     std::optional<CBlob> m_blobSdpInInvite; // Until the line is known.
     bool m_bCallWaitingAlert = false;
     bool m_bReliableProvisional = false;
-    bool m_bWaitingForPrack = false;
-    ECallState m_eBufferedAction = eIDLE; // Where the call is to go when the PRACK has come.
-    unsigned m_uBufferedCause = uCAUSE_NORMAL_CLEARING;
+    // While a response waits for its PRACK: the state that the line wants by now. It is entered when the PRACK comes.
+    std::optional<ECallState> m_eAfterPrack;
+    unsigned m_uBufferedCause = uCAUSE_NORMAL_CLEARING; // When it wants the end.
     std::optional<unsigned> m_uDeferredByeCause; // The BYE waits for the ACK of an INVITE that was answered here.
     CCoreTimer m_byeTimer{[this] { OnByeOverdue(); }};
 

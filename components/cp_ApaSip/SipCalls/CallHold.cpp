@@ -189,7 +189,7 @@ void CCallCx::UpdateHoldState(bool bOfferReceived)
 // Nothing may start the media again.
 bool CCallCx::RejectWhileEnding(IEComUnknown& rSvc, ISipServerEventControl& rControl)
 {
-    const bool bEnding = IsTerminating() || m_eBufferedAction == eTERMINATING || IsLostFork(FindContext(rSvc));
+    const bool bEnding = IsTerminating() || m_eAfterPrack == eTERMINATING || IsLostFork(FindContext(rSvc));
     if (bEnding)
     {
         SendErrorResponse(rControl, 481, nullptr);

@@ -241,9 +241,8 @@ void CCallCx::Progress(bool bStream, bool bAllow183WithoutSdp)
 {
     SipCallTrace(eTRACE_DEBUG, "CCallCx::Progress with stream %s. Allow 183 without SDP = %s.", bStream ? "on" : "off",
                  bAllow183WithoutSdp ? "yes" : "no");
-    const bool bHasStream = m_eState == ePROG_STREAM || m_eState == ePROG_RINGING_STREAM;
-    const bool bHasProgress = bHasStream || m_eState == ePROGRESSING || m_eState == ePROG_RINGING;
-    if (bStream ? !bHasStream : bAllow183WithoutSdp && !bHasProgress)
+    const bool bHasProgress = m_eState >= ePROGRESSING && m_eState <= ePROG_RINGING_STREAM;
+    if (bStream ? !HasEarlySound(m_eState) : bAllow183WithoutSdp && !bHasProgress)
     {
         SendProvisionalResponse(false, bStream);
     }
@@ -255,7 +254,7 @@ void CCallCx::Ring(bool bStream, bool bAllow180WithSdp, bool bCallWaiting)
                  bAllow180WithSdp ? "yes" : "no");
     m_bCallWaitingAlert &= bCallWaiting;
 
-    if (!bAllow180WithSdp && (bStream || m_eState == ePROG_STREAM || m_eState == ePROG_RINGING_STREAM))
+    if (!bAllow180WithSdp && (bStream || HasEarlySound(m_eState)))
     {
         Progress(bStream, false);
     }
@@ -279,17 +278,17 @@ void CCallCx::SendProvisionalResponse(bool bRinging, bool bStream)
     }
 
     // Sound, once wanted, stays; and a 183 does not take back a 180 that said as much.
-    const ECallState eBefore = m_eBufferedAction == eIDLE ? m_eState : m_eBufferedAction;
-    bStream |= eBefore == ePROG_STREAM || eBefore == ePROG_RINGING_STREAM;
+    const ECallState eBefore = GetWantedState();
+    bStream |= HasEarlySound(eBefore);
     const ECallState eRinging = bStream ? ePROG_RINGING_STREAM : ePROG_RINGING;
     const ECallState eAfter = bRinging || eBefore == eRinging ? eRinging : bStream ? ePROG_STREAM : ePROGRESSING;
 
-    if (m_bWaitingForPrack)
+    if (m_eAfterPrack)
     {
         SipCallTrace(
             eTRACE_DEBUG,
             "Cannot send Progressing because the call did not receive PRACK for the previous provisional response.");
-        m_eBufferedAction = m_eBufferedAction >= eCONNECTED ? m_eBufferedAction : eAfter;
+        m_eAfterPrack = eBefore >= eCONNECTED ? eBefore : eAfter;
         return;
     }
 
@@ -310,7 +309,10 @@ void CCallCx::SendProvisionalResponse(bool bRinging, bool bStream)
         return;
     }
     SetState(m_bProceeded ? eAfter : bRinging ? ePROG_RINGING : ePROGRESSING);
-    m_bWaitingForPrack = m_bReliableProvisional;
+    if (m_bReliableProvisional)
+    {
+        m_eAfterPrack = m_eState;
+    }
     SendResponse(*m_pSipServerEventControl, bRinging ? 180 : 183, bRinging ? "Ringing" : "Session Progress",
                  std::move(pBody));
 }
@@ -322,11 +324,11 @@ void CCallCx::Accept()
     {
         return;
     }
-    if (m_bWaitingForPrack)
+    if (m_eAfterPrack)
     {
         SipCallTrace(eTRACE_DEBUG, "Cannot send 200 OK because the call did not receive a PRACK for the previous "
                                    "provisional response.Send it later.");
-        m_eBufferedAction = std::max(m_eBufferedAction, eCONNECTED);
+        m_eAfterPrack = std::max(*m_eAfterPrack, eCONNECTED);
         return;
     }
 
@@ -350,9 +352,8 @@ void CCallCx::EvResponseAcknowledged(CPrackSvc&, ISipServerEventControl& rContro
 {
     SipCallTrace(eTRACE_DEBUG, "CCallCx::EvResponseAcknowledged");
     CBodyPtr pBody;
-    const char* const pszFault = m_eBufferedAction == eTERMINATING ? nullptr : NegotiateInPrack(rPrack, pBody);
+    const char* const pszFault = m_eAfterPrack == eTERMINATING ? nullptr : NegotiateInPrack(rPrack, pBody);
     SendResponse(rControl, 200, "OK", std::move(pBody));
-    m_bWaitingForPrack = false;
     if (pszFault != nullptr)
     {
         SipCallTrace(eTRACE_DEBUG, "CCallCx::EvResponseAcknowledged -%s", pszFault);
@@ -387,23 +388,23 @@ const char* CCallCx::NegotiateInPrack(const CSipPacket& rPrack, CBodyPtr& rpBody
 
 void CCallCx::SendBufferedResponse()
 {
-    const ECallState eAction = std::exchange(m_eBufferedAction, eIDLE);
-    if (eAction == eTERMINATING)
+    const std::optional<ECallState> eWanted = std::exchange(m_eAfterPrack, std::nullopt);
+    if (eWanted == eTERMINATING)
     {
         SipCallTrace(eTRACE_DEBUG, "CCallCx::EvResponseAcknowledged - Send buffered call release response (%u).",
                      m_uBufferedCause);
         RefuseInvite(m_uBufferedCause);
         EndDialog(m_uBufferedCause);
     }
-    else if (eAction == eCONNECTED)
+    else if (eWanted == eCONNECTED)
     {
         SipCallTrace(eTRACE_DEBUG, "CCallCx::EvResponseAcknowledged - Send buffered accept response.");
         Accept();
     }
-    else if (eAction != eIDLE)
+    else if (eWanted && eWanted != m_eState)
     {
-        const bool bRinging = eAction == ePROG_RINGING || eAction == ePROG_RINGING_STREAM;
-        const bool bStream = eAction == ePROG_STREAM || eAction == ePROG_RINGING_STREAM;
+        const bool bRinging = eWanted == ePROG_RINGING || eWanted == ePROG_RINGING_STREAM;
+        const bool bStream = HasEarlySound(*eWanted);
         SipCallTrace(eTRACE_DEBUG, "CCallCx::EvResponseAcknowledged - Send buffered %s%s response",
                      bRinging ? "ringing" : "progressing", bStream ? " with stream" : "");
         SendProvisionalResponse(bRinging, bStream);

@@ -11,14 +11,13 @@ namespace JxTech
 void CCallCx::Terminate(unsigned uCause, bool bWaitForPeer)
 {
     m_bCallReleased |= !bWaitForPeer;
-    if (m_bWaitingForPrack && m_pSipServerEventControl)
+    if (m_eAfterPrack && m_pSipServerEventControl)
     {
         SipCallTrace(eTRACE_DEBUG, "Cannot send call termination because the call did not receive a PRACK for the "
                                    "previous provisional response.Send it later.");
         // To the caller, who has not heard of the answer, the line was busy.
-        m_uBufferedCause =
-            uCause == uCAUSE_NORMAL_CLEARING && m_eBufferedAction == eCONNECTED ? uCAUSE_USER_BUSY : uCause;
-        m_eBufferedAction = eTERMINATING;
+        m_uBufferedCause = uCause == uCAUSE_NORMAL_CLEARING && m_eAfterPrack == eCONNECTED ? uCAUSE_USER_BUSY : uCause;
+        m_eAfterPrack = eTERMINATING;
         m_stream.Stop(); // The channel may serve another call meanwhile.
         return;
     }

@@ -291,7 +291,7 @@ void CCallCx::ReplaceCall(CCallCx& rReplaced)
     rReplaced.WithCall([&](CCall& rCall) { properties = rCall.GetCallPeer(rReplaced.m_uCallId)->GetProperties(); });
 
     // What waits for a PRACK is owed to the new caller.
-    const ECallState eReached = rReplaced.m_eBufferedAction == eIDLE ? rReplaced.m_eState : rReplaced.m_eBufferedAction;
+    const ECallState eReached = rReplaced.GetWantedState();
     SetLineId(rReplaced.m_uLineId);
     m_uChannelId = rReplaced.m_uChannelId;
     m_bNotifyHoldToManager = rReplaced.m_bNotifyHoldToManager;
