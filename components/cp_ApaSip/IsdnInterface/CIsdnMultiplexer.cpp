@@ -451,7 +451,8 @@ void CIsdnMultiplexer::HandleSetupIndication(CIsdnIfDesc& rIf, const CIsdnCCbMes
     }
 
     unsigned uCause = uCAUSE_NONE;
-    CIsdnBearer* const pBearer = CIsdnResourceManager::AllocateNewCallFromIsdn(rIf, rMessage.m_ies, uCause);
+    CIsdnBearer* const pBearer =
+        CIsdnResourceManager::AllocateNewCallFromIsdn(rIf, CIsdnResourceManager::eNEW_CALL, rMessage.m_ies, uCause);
     CIsdnCallContext* const pCall = pBearer == nullptr ? nullptr : &m_resources.AddBearerToCallContext(rIf, *pBearer);
     if (pCall != nullptr)
     {

@@ -11,6 +11,8 @@ namespace JxTech
 namespace
 {
 
+using enum CIsdnResourceManager::EAsker;
+
 constexpr int nANY_CHANNEL = -1;
 
 void UpdateUsage(CIsdnIfDesc& rIf)
@@ -21,22 +23,22 @@ void UpdateUsage(CIsdnIfDesc& rIf)
         return;
     }
     rIf.m_rEnv.m_rLineStatus.SetLineInUseA(rIf.m_id, bInUse);
-    if (rIf.m_bLocked)
+    if (rIf.m_bLocked && !bInUse)
     {
         IsdnLineTrace(rIf, eTRACE_INFO, "%s locked successfully.", rIf.GetName());
     }
 }
 
-// A call that moves from one channel to another goes on whatever the lock and the limit say.
-CIsdnBearer* ReserveBearer(CIsdnIfDesc& rIf, int nChannel, bool bMoves, bool bInbound, unsigned& ruCause)
+CIsdnBearer* ReserveBearer(CIsdnIfDesc& rIf, CIsdnResourceManager::EAsker eAsker, int nChannel, bool bInbound,
+                           unsigned& ruCause)
 {
-    if (!bMoves && rIf.m_bLocked)
+    if (eAsker == eNEW_CALL && rIf.m_bLocked)
     {
         ruCause = uCAUSE_RESOURCE_UNAVAILABLE;
         rIf.Notify(eISDN_NOTE_LINE_IS_LOCKED);
         return nullptr;
     }
-    if (!bMoves && rIf.GetNumberReservedBearer() >= rIf.m_config.m_uMaxActiveCalls)
+    if (eAsker != eCALL_ON_CHANNEL && rIf.GetNumberReservedBearer() >= rIf.m_config.m_uMaxActiveCalls)
     {
         ruCause = uCAUSE_NO_CIRCUIT;
         rIf.Notify(eISDN_NOTE_MAX_CALLS, {static_cast<int>(rIf.m_config.m_uMaxActiveCalls)});
@@ -72,13 +74,13 @@ CIsdnBearer* ReserveOutgoingBearer(CIsdnIfDesc& rIf, const CString& rstrName, un
 {
     if (rstrName.IsEmpty())
     {
-        return ReserveBearer(rIf, nANY_CHANNEL, false, false, ruCause);
+        return ReserveBearer(rIf, eNEW_CALL, nANY_CHANNEL, false, ruCause);
     }
     for (const auto& rpBearer : rIf.m_vecpBearer)
     {
         if (IsEqualNoCase(rpBearer->m_strName, rstrName))
         {
-            return ReserveBearer(rIf, rpBearer->m_uStackBearerId, false, false, ruCause);
+            return ReserveBearer(rIf, eNEW_CALL, rpBearer->m_uStackBearerId, false, ruCause);
         }
     }
     ruCause = uCAUSE_NO_CIRCUIT;
@@ -173,7 +175,8 @@ CIsdnBearer* CIsdnResourceManager::AllocateNewCallFromIp(CIsdnIfDesc& rIf, unsig
     return pBearer;
 }
 
-CIsdnBearer* CIsdnResourceManager::AllocateNewCallFromIsdn(CIsdnIfDesc& rIf, const CIsdnIes& rIes, unsigned& ruCause)
+CIsdnBearer* CIsdnResourceManager::AllocateNewCallFromIsdn(CIsdnIfDesc& rIf, EAsker eAsker, const CIsdnIes& rIes,
+                                                           unsigned& ruCause)
 {
     const auto vecpIds = rIes.GetIes<CIsdnIeChannelIdentification>();
     const bool bExclusive = std::ranges::any_of(vecpIds, &CIsdnIeChannelIdentification::m_bExclusive);
@@ -193,7 +196,7 @@ CIsdnBearer* CIsdnResourceManager::AllocateNewCallFromIsdn(CIsdnIfDesc& rIf, con
         {
             YieldChannel(rIf, nChannel);
         }
-        if (CIsdnBearer* const pBearer = ReserveBearer(rIf, nChannel, false, true, ruCause))
+        if (CIsdnBearer* const pBearer = ReserveBearer(rIf, eAsker, nChannel, true, ruCause))
         {
             return pBearer;
         }
@@ -204,7 +207,7 @@ CIsdnBearer* CIsdnResourceManager::AllocateNewCallFromIsdn(CIsdnIfDesc& rIf, con
     }
     IsdnLineTrace(rIf, eTRACE_DEBUG, "ISDN UNI-side %s trying to allocate channel according to allocation strategy.",
                   rIf.m_config.IsNetworkSide() ? "NT" : "TE");
-    return ReserveBearer(rIf, nANY_CHANNEL, false, true, ruCause);
+    return ReserveBearer(rIf, eAsker, nANY_CHANNEL, true, ruCause);
 }
 
 // When both sides choose the same channel at once, the network's call gets it. The user's is given another; when there
@@ -232,7 +235,7 @@ bool CIsdnResourceManager::SwapBChannels(CIsdnCallContext& rCall, int nChannel)
     CIsdnIfDesc& rIf = rCall.m_rIf;
     unsigned uCause = uCAUSE_NONE;
     CIsdnBearer* const pOld = rCall.GetIsdnBearer();
-    CIsdnBearer* const pNew = ReserveBearer(rIf, nChannel, true, rCall.m_bInbound, uCause);
+    CIsdnBearer* const pNew = ReserveBearer(rIf, eCALL_ON_CHANNEL, nChannel, rCall.m_bInbound, uCause);
     if (pNew == nullptr)
     {
         IsdnTrace(eTRACE_WARNING, "Cannot swap B-Channel for requested channel %d on ISDN interface %d. Reason %d.",

@@ -13,6 +13,14 @@ class CIsdnResourceManager
 public:
     using TLines = std::vector<std::unique_ptr<CIsdnIfDesc>>;
 
+    // The call that wants a channel. A lock keeps only new ones off, the limit all that have none.
+    enum EAsker
+    {
+        eNEW_CALL,
+        eHELD_CALL,
+        eCALL_ON_CHANNEL
+    };
+
     // The contexts join the thread of rThreadOwner. fnCallEnded hears of each context that has become free.
     CIsdnResourceManager(const TLines& rvecpLines, CIsdnProtocolCtrl& rProtocol, const CEventDriven& rThreadOwner,
                          std::function<void(CIsdnIfDesc&)> fnCallEnded)
@@ -45,7 +53,8 @@ public:
 
     // Null and false come with a cause.
     static CIsdnBearer* AllocateNewCallFromIp(CIsdnIfDesc& rIf, unsigned uCallId, unsigned& ruCause);
-    static CIsdnBearer* AllocateNewCallFromIsdn(CIsdnIfDesc& rIf, const CIsdnIes& rIes, unsigned& ruCause);
+    static CIsdnBearer* AllocateNewCallFromIsdn(CIsdnIfDesc& rIf, EAsker eAsker, const CIsdnIes& rIes,
+                                                unsigned& ruCause);
     static bool SwapBChannels(CIsdnCallContext& rCall, int nChannel);
 
     static bool IsHoldServiceEnabled(const CIsdnIfDesc& rIf);

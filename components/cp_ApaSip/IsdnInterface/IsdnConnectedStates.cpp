@@ -444,7 +444,8 @@ private:
     bool ReserveChannel(const CIsdnIes& rIes) const
     {
         unsigned uCause = uCAUSE_NO_CIRCUIT;
-        CIsdnBearer* const pBearer = CIsdnResourceManager::AllocateNewCallFromIsdn(m_rCall.m_rIf, rIes, uCause);
+        CIsdnBearer* const pBearer = CIsdnResourceManager::AllocateNewCallFromIsdn(
+            m_rCall.m_rIf, CIsdnResourceManager::eHELD_CALL, rIes, uCause);
         if (pBearer == nullptr)
         {
             RefuseRetrieve(uCause);

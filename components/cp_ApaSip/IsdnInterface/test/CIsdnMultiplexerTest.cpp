@@ -83,6 +83,17 @@ TEST_F(CIsdnMultiplexerTest, AGracefulLockLetsACallMoveToTheChannelOfItsAnswer)
     EXPECT_EQ(m_reserved, std::set{2u});
 }
 
+TEST_F(CIsdnMultiplexerTest, AGracefulLockLetsAHeldCallComeBack)
+{
+    Connect();
+    Tell(std::make_unique<CCallMessageInfoHoldResult>(true));
+    m_pMux->SetIsdnIfLockStateA(1, true, false);
+    EXPECT_EQ(Up(eISDN_RETRIEVE_INDICATION, Channel(1)), "");
+    EXPECT_EQ(Tell(std::make_unique<CCallMessageInfoResumeResult>(true)), "Retrieve Confirm");
+    m_call = {0, 5, eISDN_INBOUND};
+    EXPECT_EQ(Up(eISDN_SETUP_INDICATION, CIsdnIeBearerCapability()), "Reject Request 47");
+}
+
 TEST_F(CIsdnMultiplexerTest, LeavesTheChannelToTheNetworksCallWhenBothHaveChosenIt)
 {
     Start();
