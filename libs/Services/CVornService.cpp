@@ -86,7 +86,7 @@ void CVornService::DoUnregister()
 {
     if ((m_param.m_uFlags & eFLAG_MANAGED) == 0)
     {
-        if (m_bStarted)
+        if (m_eRun != ERun::eNONE)
         {
             ServiceStopA();
         }
@@ -109,7 +109,7 @@ void CVornService::ReleasionFirstStep()
 {
     m_pITimerService->StopTimer(&m_patience, 0);
     // When its component has waited too long for the stop.
-    if (m_bStarted)
+    if (m_eRun != ERun::eNONE)
     {
         StopConfig();
         OnServiceStopped();
@@ -123,14 +123,10 @@ void CVornService::ServiceStartA()
 {
     // One that did not respond is started without a stop. Its former run must end first, or its settings would go with
     // the supplier.
-    if (m_bStarted)
+    if (m_eRun != ERun::eNONE)
     {
-        m_bStartWaits = true;
         m_pITimerService->StartTimer(&m_patience, 0, m_param.m_uStartTimeoutMs / 2, nullptr, ITimerService::eONCE);
-        if (!m_bStopping)
-        {
-            BeginStop();
-        }
+        EndRun(ERun::eENDING_FOR_NEXT);
         return;
     }
 
@@ -145,7 +141,7 @@ void CVornService::ServiceStartA()
         NotifyStartCompleted(false);
         return;
     }
-    m_bStarted = true;
+    m_eRun = ERun::eRUNNING;
 
     if (const auto spDcm = QueryCtrl<IDcmCtrl>("Dcm"))
     {
@@ -182,14 +178,14 @@ void CVornService::StopServiceA()
 
 void CVornService::NotifyStartCompleted(bool bSuccess)
 {
-    if (m_bStopping || (bSuccess && !m_bStarted))
+    if (IsEnding() || (bSuccess && m_eRun == ERun::eNONE))
     {
         return; // That run is over.
     }
     if (!bSuccess)
     {
         StopConfig();
-        m_bStarted = false;
+        m_eRun = ERun::eNONE;
     }
     if ((m_param.m_uFlags & eFLAG_MANAGED) != 0)
     {
@@ -202,16 +198,17 @@ void CVornService::NotifyStartCompleted(bool bSuccess)
 
 void CVornService::ServiceStopA()
 {
-    m_bStartWaits = false;
-    if (!m_bStopping)
-    {
-        BeginStop();
-    }
+    EndRun(ERun::eENDING);
 }
 
-void CVornService::BeginStop()
+void CVornService::EndRun(ERun eHow)
 {
-    m_bStopping = true;
+    const bool bEnding = IsEnding();
+    m_eRun = eHow;
+    if (bEnding)
+    {
+        return;
+    }
     if ((m_param.m_uFlags & eFLAG_ASYNC) != 0)
     {
         StopServiceA();
@@ -224,19 +221,19 @@ void CVornService::BeginStop()
 
 void CVornService::NotifyStopCompleted(bool bSuccess)
 {
-    if (!std::exchange(m_bStopping, false))
+    if (!IsEnding())
     {
         return; // Too late: that run was ended without it.
     }
+    const bool bStartWaits = std::exchange(m_eRun, ERun::eNONE) == ERun::eENDING_FOR_NEXT;
     m_pITimerService->StopTimer(&m_patience, 0);
     StopConfig();
-    m_bStarted = false;
     OnServiceStopped();
-    if (std::exchange(m_bStartWaits, false))
+    if (bStartWaits)
     {
         // The caller may still be clearing up.
         PostToThread([this] {
-            if (!IsReleasing())
+            if (!IsReleasing() && m_eRun == ERun::eNONE)
             {
                 ServiceStartA();
             }

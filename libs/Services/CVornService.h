@@ -118,6 +118,14 @@ protected:
     void AckServiceStopping(uint16_t uService);
 
 private:
+    enum class ERun
+    {
+        eNONE,
+        eRUNNING, // Or starting.
+        eENDING,
+        eENDING_FOR_NEXT // A start waits for its end.
+    };
+
     // Ends the wait for a stop that a start has to wait for.
     struct SPatience final : ITimerServiceMgr
     {
@@ -127,7 +135,8 @@ private:
         CVornService& m_rService;
     };
 
-    void BeginStop();
+    bool IsEnding() const { return m_eRun == ERun::eENDING || m_eRun == ERun::eENDING_FOR_NEXT; }
+    void EndRun(ERun eHow);
     void SetRelatedServiceStarted(const CString& rstrTextKey, bool bStarted);
     void ReleasionFirstStep() override;
 
@@ -143,9 +152,7 @@ private:
     CString m_strTextKey;
     CInitializeParam m_param{};
     CVornPublishedCtrl<CVornServiceCtrlSerializer> m_ctrl;
-    bool m_bStarted = false;
-    bool m_bStopping = false;
-    bool m_bStartWaits = false; // For the end of the former run.
+    ERun m_eRun = ERun::eNONE;
     SPatience m_patience{*this};
 
     CMutex m_mutexRelated;
