@@ -3,6 +3,7 @@
 #include "Config/CVornConfigurable.h"
 #include "Events/IHostEvents.h"
 #include "Kernel/CTimer.h"
+#include "Time/FormatLocalTime.h"
 
 #include <utility>
 
@@ -19,23 +20,12 @@ constexpr SVornMsgInfo ms_stCLOCK_DESYNCHRONIZED{"ClockDesynchronized", 78, eSEV
 constexpr int64_t nMS_PER_DAY = CTime::uMS_PER_DAY;
 constexpr uint32_t uMAX_DRIFT_MS = 1000; // More is a jump.
 
-// Since the first Julian day, in UTC.
-int64_t ToMs(const CTime& rTime)
-{
-    uint32_t uDay = 0;
-    uint32_t uMs = 0;
-    rTime.GetJulianDateAndTime(uDay, uMs, true);
-    return uDay * nMS_PER_DAY + uMs;
-}
-
-CString FormatClockTime(int64_t nMs)
+CString FormatClockTime(int64_t nMoment)
 {
     CTime time(false);
-    time.SetJulianDateAndTime(nMs / nMS_PER_DAY, nMs % nMS_PER_DAY, true);
-    uint16_t uYear, uMonth, uDay, uHour, uMinute, uSecond, uMs;
-    time.GetDateAndTime(uYear, uMonth, uDay, uHour, uMinute, uSecond, uMs, false);
-    CString strTime;
-    strTime.Format(0, "%02d/%02d/%04d %02d:%02d:%02d::%04d", uDay, uMonth, uYear, uHour, uMinute, uSecond, uMs);
+    time.SetMoment(nMoment, true);
+    CString strTime = FormatLocalTime(time, "%d/%m/%Y %H:%M:%S");
+    strTime.Format(strTime.GetSize(), "::%04d", static_cast<int>(nMoment % 1000));
     return strTime;
 }
 
@@ -43,12 +33,13 @@ CString FormatClockTime(int64_t nMs)
 
 bool CClockSupervisor::HasClockBeenSet()
 {
-    return ToMs(CTime(true)) / nMS_PER_DAY >= CTime::GetJulianDate(2005, 1, 1); // Without a battery it begins earlier.
+    // Without a battery it begins earlier.
+    return CTime(true).GetMoment(true) / nMS_PER_DAY >= CTime::GetJulianDate(2005, 1, 1);
 }
 
 void CClockSupervisor::Start()
 {
-    const int64_t nNowMs = ToMs(CTime(true));
+    const int64_t nNowMs = CTime(true).GetMoment(true);
     m_nAheadMs = nNowMs - CTimer::GetSystemUpTimeMs();
     m_bSynchronized = HasClockBeenSet();
     if (m_bSynchronized)
@@ -60,7 +51,7 @@ void CClockSupervisor::Start()
 
 void CClockSupervisor::OnTimeUpdated()
 {
-    const int64_t nNowMs = ToMs(CTime(true));
+    const int64_t nNowMs = CTime(true).GetMoment(true);
     const int64_t nUpMs = CTimer::GetSystemUpTimeMs();
     const int64_t nExpectedMs = nUpMs + std::exchange(m_nAheadMs, nNowMs - nUpMs);
     const uint32_t uDays = std::abs(nNowMs / nMS_PER_DAY - nExpectedMs / nMS_PER_DAY);

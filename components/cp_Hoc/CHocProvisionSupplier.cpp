@@ -6,6 +6,7 @@
 #include "Mix/MixTableUtilities.h"
 #include "NetLink/CNetLinkManager.h"
 #include "NetLink/CNetworkUtils.h"
+#include "Time/FormatLocalTime.h"
 #include "cp_Hoc/CDnsResolver.h"
 #include "cp_Hoc/CHocService.h"
 #include "cp_Hoc/HostSystem.h"
@@ -113,11 +114,7 @@ CString ToText(const CMixValue& rValue)
 
 CString ShowTime(CHocService&)
 {
-    uint16_t uYear, uMonth, uDay, uHour, uMinute, uSecond, uMs;
-    CTime(true).GetDateAndTime(uYear, uMonth, uDay, uHour, uMinute, uSecond, uMs, false);
-    CString strTime;
-    strTime.Format(0, "%02d/%02d/%04d %02d:%02d:%02d", uDay, uMonth, uYear, uHour, uMinute, uSecond);
-    return strTime;
+    return FormatLocalTime(CTime(true), "%d/%m/%Y %H:%M:%S");
 }
 
 CString ShowUptime(CHocService&)

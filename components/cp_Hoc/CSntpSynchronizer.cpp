@@ -26,11 +26,8 @@ JxResult CTimeSource::GetExternalTime(CTime& rTime)
     {
         return res;
     }
-    uint32_t uDay = 0;
-    uint32_t uMs = 0;
-    rTime.GetJulianDateAndTime(uDay, uMs, true);
-    const uint32_t uFirstDay = CTime::GetJulianDate(1970, 1, 1);
-    const int64_t nMs = int64_t{std::max(uDay, uFirstDay) - uFirstDay} * CTime::uMS_PER_DAY + uMs;
+    const int64_t nEpoch = int64_t{CTime::GetJulianDate(1970, 1, 1)} * CTime::uMS_PER_DAY;
+    const int64_t nMs = std::max(rTime.GetMoment(true) - nEpoch, int64_t{0});
     const int nSuccess = SetMachineClock({.tv_sec = nMs / 1000, .tv_nsec = nMs % 1000 * 1'000'000});
     JX_ASSERT(nSuccess == 0);
     return res;
