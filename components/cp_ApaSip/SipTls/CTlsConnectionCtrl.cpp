@@ -26,25 +26,6 @@ constexpr const char* ms_apszSTATES[] = {"TLS_NOT_ESTABLISHED",   "TLS_ESTABLISH
                                          "TLS_ESTABLISHED_READY", "TLS_GRACEFUL_TERMINATION",
                                          "TLS_TERMINATED",        "TLS_DOWN_ERROR"};
 
-const char* GetKind(const CSwitchback* pSwitchback)
-{
-    return pSwitchback != nullptr ? "switchback" : "persistent";
-}
-
-// "switchback connection 0x1234 with 10.0.0.1:5061", or "a unknown persistent connection 0x1234".
-CString Describe(const CSwitchback* pSwitchback, void* pHandle, const STlsConnection* pstKnown)
-{
-    CString strText;
-    strText.Format(0, "%s%s connection 0x%zx", pstKnown != nullptr ? "" : "a unknown ", GetKind(pSwitchback),
-                   ToNumber(pHandle));
-    if (pstKnown != nullptr)
-    {
-        strText.Format(strText.GetSize(), " with %s:%d", pstKnown->m_peerAddr.GetAddress(true).CStr(),
-                       pstKnown->m_peerAddr.GetPort());
-    }
-    return strText;
-}
-
 // Whether a request that was given up just now can have gone over this connection, and not over the one before it. When
 // in doubt it has not: the next one that is lost tells.
 bool HasCarried(const STlsConnection& rst, JxResult res)
@@ -72,25 +53,66 @@ std::optional<CFqdn> GetNextHop(const ISipUserAgentSvc* pUserAgent)
 
 } // namespace
 
-// What the stack knows of the controller. It calls back from within the controller's own calls, so all is posted.
+// What the stack knows of the controller: its two kinds of connection, that to a configured address and those to the
+// addresses of a name, become one here. It calls back from within the controller's own calls, so all is posted.
 class CTlsConnectionCtrl::CStackEvents final : public ISipPersistentConnectionMgr,
                                                public ISipSwitchbackPersistentConnectionMgr
 {
 public:
-    explicit CStackEvents(CTlsConnectionCtrl& rCtrl) : m_rCtrl(rCtrl) {}
+    explicit CStackEvents(CTlsConnectionCtrl& rCtrl) : m_rCtrl(rCtrl), m_rStorage(rCtrl.m_rStorage) {}
 
     void Close() { m_poster.Close(); }
 
+    // To a configured address.
     void EvConnectionEstablished(void* pHandle, const CSocketAddr&, const CSocketAddr& rPeer) override
     {
-        m_poster.Post([=, this] { m_rCtrl.OnEstablished(nullptr, pHandle, rPeer); });
+        Post(pHandle, [=, this](STlsConnection& rst) {
+            SipGatewayTrace(m_rStorage, eTRACE_DEBUG,
+                            "TLS event EvConnectionEstablished on persistent connection 0x%zx with %s:%d",
+                            ToNumber(pHandle), rPeer.GetAddress(true).CStr(), rPeer.GetPort());
+            rst.m_peerAddr.SetPort(rPeer.GetPort()); // None may have been configured.
+            m_rCtrl.OnEstablished(rst, STlsConnection::eESTABLISHED_READY);
+        });
     }
-    void EvConnectionTerminated(void* pHandle) override { EvTerminated(nullptr, pHandle); }
-    void EvErrorOnConnection(void* pHandle, JxResult res) override { EvError(nullptr, pHandle, res); }
-    void EvSipErrorOnConnection(void* pHandle, const CSipPacket& rPacket, JxResult res) override
+    void EvConnectionTerminated(void* pHandle) override
     {
-        EvSipErrorOnConnection(nullptr, pHandle, rPacket, res);
+        Post(pHandle, [=, this](STlsConnection& rst) {
+            SipGatewayTrace(m_rStorage, eTRACE_DEBUG,
+                            "TLS event EvConnectionTerminated on persistent connection 0x%zx with %s:%d",
+                            ToNumber(pHandle), rst.m_peerAddr.GetAddress(true).CStr(), rst.m_peerAddr.GetPort());
+            m_rCtrl.OnTerminated(rst);
+        });
     }
+    void EvErrorOnConnection(void* pHandle, JxResult res) override
+    {
+        Post(pHandle, [=, this](STlsConnection& rst) {
+            SipGatewayTrace(m_rStorage, eTRACE_ERROR,
+                            "TLS event EvErrorOnConnection with error (0x%x : %s) on a persistent connection 0x%zx "
+                            "with %s:%d",
+                            res, GetResultName(res).CStr(), ToNumber(pHandle), rst.m_peerAddr.GetAddress(true).CStr(),
+                            rst.m_peerAddr.GetPort());
+            m_rCtrl.OnError(rst, res);
+        });
+    }
+    void EvSipErrorOnConnection(void* pHandle, const CSipPacket&, JxResult res) override
+    {
+        m_poster.Post([=, this] {
+            VornDiagnosticTrace(ePACKAGE_SIP_ENGINE, eTRACE_WARNING,
+                                "ISipPersistentConnectionMgr::EvSipErrorOnConnection with error %d-%d-%s on persistent "
+                                "connection 0x%zx",
+                                (res >> 14) & 0x3FF, res & 0x3FFF, JxResultGetMsgStr(res), ToNumber(pHandle));
+            if (m_rCtrl.Find(pHandle) == nullptr)
+            {
+                SipGatewayTrace(m_rStorage, eTRACE_ERROR,
+                                "TLS event EvSipErrorOnConnection with error (0x%x : %s) on a unknown persistent "
+                                "connection 0x%zx",
+                                res, GetResultName(res).CStr(), ToNumber(pHandle));
+            }
+            m_rCtrl.OnSipError(pHandle, res);
+        });
+    }
+
+    // To the addresses of a name.
 
     // At once: the names must be known when the first handshake ends. A switchback that is terminated tells none.
     void EvDnsResult(CSwitchback*, ESipTransport, void*, uint16_t, const CString& rstrHost, uint16_t,
@@ -110,32 +132,67 @@ public:
                                        [](const CSocketAddr& rAddress) { return rAddress.GetAddress(true); });
             }
         }
-        m_rCtrl.OnDnsResult(rstrHost, std::move(vecstrNames));
+        SipGatewayTrace(m_rStorage, eTRACE_DEBUG, "TLS event EvDnsResult on switchback connection with %s.",
+                        rstrHost.CStr());
+        m_rCtrl.m_rObserver.EvTlsDnsResolved(rstrHost, std::move(vecstrNames));
     }
     void EvConnectionCreated(CSwitchback* pSwitchback, void* pHandle) override
     {
         m_poster.Post(
             [=, this, peer = GetPeer(*pSwitchback, pHandle)] { m_rCtrl.OnCreated(pSwitchback, pHandle, peer); });
     }
-    void EvEstablished(CSwitchback* pSwitchback, void* pHandle) override
+    void EvEstablished(CSwitchback*, void* pHandle) override
     {
-        m_poster.Post(
-            [=, this, peer = GetPeer(*pSwitchback, pHandle)] { m_rCtrl.OnEstablished(pSwitchback, pHandle, peer); });
+        Post(pHandle, [=, this](STlsConnection& rst) {
+            SipGatewayTrace(m_rStorage, eTRACE_DEBUG,
+                            "TLS event EvEstablished on switchback connection 0x%zx with %s:%d", ToNumber(pHandle),
+                            rst.m_peerAddr.GetAddress(true).CStr(), rst.m_peerAddr.GetPort());
+            m_rCtrl.OnEstablished(rst, STlsConnection::eESTABLISHED_NOT_READY);
+        });
     }
-    void EvTerminated(CSwitchback* pSwitchback, void* pHandle) override
+    void EvTerminated(CSwitchback*, void* pHandle) override
     {
-        m_poster.Post([=, this] { m_rCtrl.OnTerminated(pSwitchback, pHandle); });
+        Post(pHandle, [=, this](STlsConnection& rst) {
+            SipGatewayTrace(m_rStorage, eTRACE_DEBUG,
+                            "TLS event EvTerminated on switchback connection 0x%zx with %s:%d", ToNumber(pHandle),
+                            rst.m_peerAddr.GetAddress(true).CStr(), rst.m_peerAddr.GetPort());
+            m_rCtrl.OnTerminated(rst);
+        });
     }
-    void EvError(CSwitchback* pSwitchback, void* pHandle, JxResult res) override
+    void EvError(CSwitchback*, void* pHandle, JxResult res) override
     {
-        m_poster.Post([=, this] { m_rCtrl.OnError(pSwitchback, pHandle, res); });
+        Post(pHandle, [=, this](STlsConnection& rst) {
+            SipGatewayTrace(m_rStorage, eTRACE_ERROR,
+                            "TLS event EvError with error (0x%x : %s) on switchback connection 0x%zx with %s:%d", res,
+                            GetResultName(res).CStr(), ToNumber(pHandle), rst.m_peerAddr.GetAddress(true).CStr(),
+                            rst.m_peerAddr.GetPort());
+            m_rCtrl.OnError(rst, res);
+        });
     }
     void EvSipErrorOnConnection(CSwitchback* pSwitchback, void* pHandle, const CSipPacket&, JxResult res) override
     {
-        m_poster.Post([=, this] { m_rCtrl.OnSipError(pSwitchback, pHandle, res); });
+        m_poster.Post([=, this] {
+            SipGatewayTrace(m_rStorage, eTRACE_ERROR,
+                            "TLS event EvSipErrorOnConnection with error (0x%x : %s) on switchback 0x%zx connection "
+                            "0x%zx",
+                            res, GetResultName(res).CStr(), ToNumber(pSwitchback), ToNumber(pHandle));
+            m_rCtrl.OnSipError(pHandle, res);
+        });
     }
 
 private:
+    // The stack tells of no connection before it has made it known, nor after its end.
+    template <typename TCall>
+    void Post(void* pHandle, TCall call)
+    {
+        m_poster.Post([=, this] {
+            if (STlsConnection* const pst = m_rCtrl.Find(pHandle); JX_ASSERT(pst != nullptr))
+            {
+                call(*pst);
+            }
+        });
+    }
+
     static CSocketAddr GetPeer(CSwitchback& rSwitchback, void* pHandle)
     {
         ESipTransport eTransport = eTLS;
@@ -146,6 +203,7 @@ private:
     }
 
     CTlsConnectionCtrl& m_rCtrl;
+    const CStorage& m_rStorage;
     CCorePoster m_poster;
 };
 
@@ -220,13 +278,6 @@ JxResult CTlsConnectionCtrl::EstablishToName(void* pLocalAddress, uint16_t uLoca
 
 // The stack's events
 
-void CTlsConnectionCtrl::OnDnsResult(const CString& rstrHost, std::vector<CString> vecstrNames)
-{
-    SipGatewayTrace(m_rStorage, eTRACE_DEBUG, "TLS event EvDnsResult on switchback connection with %s.",
-                    rstrHost.CStr());
-    m_rObserver.EvTlsDnsResolved(rstrHost, std::move(vecstrNames));
-}
-
 void CTlsConnectionCtrl::OnCreated(CSwitchback* pSwitchback, void* pHandle, const CSocketAddr& rPeer)
 {
     const auto itRecord = std::ranges::find(m_vecTlsSwitchbackCx, pSwitchback,
@@ -246,95 +297,40 @@ void CTlsConnectionCtrl::OnCreated(CSwitchback* pSwitchback, void* pHandle, cons
     {
         m_rStorage.GetGwProv().AddTlsPersistentConnection(m_rStorage.GetName(), stTarget);
     }
-    const STlsConnection& rst =
-        m_mapTlsPersistentCx[pHandle] = {pHandle, stTarget.m_uId, stTarget.m_peer, rPeer, pSwitchback};
-    SipGatewayTrace(m_rStorage, eTRACE_DEBUG, "TLS event EvConnectionCreated on a %s",
-                    Describe(pSwitchback, pHandle, &rst).CStr());
+    m_mapTlsPersistentCx[pHandle] = {pHandle, stTarget.m_uId, stTarget.m_peer, rPeer, pSwitchback};
+    SipGatewayTrace(m_rStorage, eTRACE_DEBUG,
+                    "TLS event EvConnectionCreated on a switchback connection 0x%zx with %s:%d", ToNumber(pHandle),
+                    rPeer.GetAddress(true).CStr(), rPeer.GetPort());
     SipGatewayTrace(m_rStorage, eTRACE_DEBUG, "TLS switchback connection 0x%zx created.", ToNumber(pHandle));
 }
 
-void CTlsConnectionCtrl::OnEstablished(CSwitchback* pSwitchback, void* pHandle, const CSocketAddr& rPeer)
+void CTlsConnectionCtrl::OnEstablished(STlsConnection& rst, STlsConnection::EState eState)
 {
-    const char* const pszEvent = pSwitchback != nullptr ? "EvEstablished" : "EvConnectionEstablished";
-    STlsConnection* const pst = Find(pHandle);
-    if (!JX_ASSERT(pst != nullptr))
-    {
-        SipGatewayTrace(m_rStorage, eTRACE_WARNING, "TLS event %s on %s with %s:%d. Terminate it.", pszEvent,
-                        Describe(pSwitchback, pHandle, pst).CStr(), rPeer.GetAddress(true).CStr(), rPeer.GetPort());
-        Terminate(pSwitchback, pHandle);
-        return;
-    }
-
-    pst->m_peerAddr.SetPort(rPeer.GetPort()); // None may have been configured.
-    pst->m_uUpSinceMs = CTimer::GetSystemUpTimeMs();
-    SipGatewayTrace(m_rStorage, eTRACE_DEBUG, "TLS event %s on %s", pszEvent,
-                    Describe(pSwitchback, pHandle, pst).CStr());
-    SetState(*pst,
-             pSwitchback != nullptr ? STlsConnection::eESTABLISHED_NOT_READY : STlsConnection::eESTABLISHED_READY);
-    m_bTerminating ? Terminate(pSwitchback, pHandle) : m_rObserver.EvTlsConnectionEstablished(*pst);
+    rst.m_uUpSinceMs = CTimer::GetSystemUpTimeMs();
+    SetState(rst, eState);
+    m_bTerminating ? Terminate(rst) : m_rObserver.EvTlsConnectionEstablished(rst);
 }
 
-void CTlsConnectionCtrl::OnError(CSwitchback* pSwitchback, void* pHandle, JxResult res)
+void CTlsConnectionCtrl::OnError(STlsConnection& rst, JxResult res)
 {
-    STlsConnection* const pst = Find(pHandle);
-    SipGatewayTrace(m_rStorage, eTRACE_ERROR, "TLS event %s with error (0x%x : %s) on %s%s",
-                    pSwitchback != nullptr ? "EvError" : "EvErrorOnConnection", res, GetResultName(res).CStr(),
-                    pSwitchback == nullptr && pst != nullptr ? "a " : "", Describe(pSwitchback, pHandle, pst).CStr());
-    if (pst == nullptr)
-    {
-        Terminate(pSwitchback, pHandle); // An address of a name that could not even be tried.
-        return;
-    }
-    SetState(*pst, STlsConnection::eDOWN_ERROR);
-    m_bTerminating ? Terminate(pSwitchback, pHandle) : m_rObserver.EvTlsConnectionError(*pst, res);
+    SetState(rst, STlsConnection::eDOWN_ERROR);
+    m_bTerminating ? Terminate(rst) : m_rObserver.EvTlsConnectionError(rst, res);
 }
 
-void CTlsConnectionCtrl::OnSipError(CSwitchback* pSwitchback, void* pHandle, JxResult res)
+void CTlsConnectionCtrl::OnSipError(void* pHandle, JxResult res)
 {
-    const STlsConnection* const pst = Find(pHandle);
-    if (pSwitchback != nullptr)
+    if (const STlsConnection* const pst = Find(pHandle); pst != nullptr && HasCarried(*pst, res))
     {
-        SipGatewayTrace(m_rStorage, eTRACE_ERROR,
-                        "TLS event EvSipErrorOnConnection with error (0x%x : %s) on switchback 0x%zx connection 0x%zx",
-                        res, GetResultName(res).CStr(), ToNumber(pSwitchback), ToNumber(pHandle));
-    }
-    else
-    {
-        const uint32_t uPackage = (res >> 14) & 0x3FF;
-        const uint32_t uCode = res & 0x3FFF;
-        VornDiagnosticTrace(
-            ePACKAGE_SIP_ENGINE, eTRACE_WARNING,
-            "ISipPersistentConnectionMgr::EvSipErrorOnConnection with error %d-%d-%s on persistent connection 0x%zx",
-            uPackage, uCode, JxResultGetMsgStr(res), ToNumber(pHandle));
-    }
-
-    if (pst != nullptr)
-    {
-        if (HasCarried(*pst, res))
-        {
-            Disconnect(*pst);
-        }
-    }
-    else if (pSwitchback == nullptr)
-    {
-        SipGatewayTrace(m_rStorage, eTRACE_ERROR, "TLS event EvSipErrorOnConnection with error (0x%x : %s) on %s", res,
-                        GetResultName(res).CStr(), Describe(pSwitchback, pHandle, pst).CStr());
+        Disconnect(*pst);
     }
 }
 
-void CTlsConnectionCtrl::OnTerminated(CSwitchback* pSwitchback, void* pHandle)
+void CTlsConnectionCtrl::OnTerminated(STlsConnection& rst)
 {
-    STlsConnection* const pst = Find(pHandle);
-    SipGatewayTrace(m_rStorage, eTRACE_DEBUG, "TLS event %s on %s",
-                    pSwitchback != nullptr ? "EvTerminated" : "EvConnectionTerminated",
-                    Describe(pSwitchback, pHandle, pst).CStr());
-    if (JX_ASSERT(pst != nullptr))
-    {
-        SetState(*pst, STlsConnection::eTERMINATED);
-        const STlsConnection stEnded = *pst;
-        m_mapTlsPersistentCx.erase(pHandle);
-        m_rObserver.EvTlsConnectionTerminated(stEnded);
-    }
+    SetState(rst, STlsConnection::eTERMINATED);
+    const STlsConnection stEnded = rst;
+    m_mapTlsPersistentCx.erase(rst.m_pHandle);
+    m_rObserver.EvTlsConnectionTerminated(stEnded);
     CompleteIfTerminated();
 }
 
@@ -399,7 +395,7 @@ void CTlsConnectionCtrl::OnVerified(STlsConnection& rst)
         }
         else if (rstOther.m_eState != STlsConnection::eGRACEFUL_TERMINATION)
         {
-            Terminate(&rSwitchback, rstOther.m_pHandle);
+            Terminate(rstOther);
         }
     }
 }
@@ -422,16 +418,22 @@ void CTlsConnectionCtrl::TerminateGracefulConnectionA(void* pHandle)
         if (const STlsConnection* const pst = Find(pHandle);
             pst != nullptr && pst->m_eState == STlsConnection::eGRACEFUL_TERMINATION)
         {
-            Terminate(pst->m_pSwitchback, pHandle);
+            Terminate(*pst);
         }
     });
 }
 
-void CTlsConnectionCtrl::Terminate(CSwitchback* pSwitchback, void* pHandle)
+void CTlsConnectionCtrl::Terminate(const STlsConnection& rst)
 {
-    SipGatewayTrace(m_rStorage, eTRACE_DEBUG, "Terminate TLS %s connection 0x%zx.", GetKind(pSwitchback),
-                    ToNumber(pHandle));
-    pSwitchback != nullptr ? pSwitchback->Terminate(pHandle) : GetList().Terminate(pHandle);
+    if (rst.m_pSwitchback != nullptr)
+    {
+        SipGatewayTrace(m_rStorage, eTRACE_DEBUG, "Terminate TLS switchback connection 0x%zx.",
+                        ToNumber(rst.m_pHandle));
+        rst.m_pSwitchback->Terminate(rst.m_pHandle);
+        return;
+    }
+    SipGatewayTrace(m_rStorage, eTRACE_DEBUG, "Terminate TLS persistent connection 0x%zx.", ToNumber(rst.m_pHandle));
+    GetList().Terminate(rst.m_pHandle);
 }
 
 void CTlsConnectionCtrl::TerminateAllA()
@@ -450,11 +452,11 @@ void CTlsConnectionCtrl::TerminateAll()
     SipGatewayTrace(m_rStorage, eTRACE_DEBUG, "Allow %d seconds to terminate all TLS connections.",
                     ms_uTIMER_TLS_TERMINATION_GUARD_S);
     m_guard.Start(ms_uTIMER_TLS_TERMINATION_GUARD_S * 1000);
-    for (const auto& [pHandle, rst] : m_mapTlsPersistentCx)
+    for (const STlsConnection& rst : m_mapTlsPersistentCx | std::views::values)
     {
         if (rst.m_pSwitchback == nullptr)
         {
-            Terminate(nullptr, pHandle);
+            Terminate(rst);
         }
     }
     CompleteIfTerminated();

@@ -27,7 +27,7 @@ struct STlsConnection
     unsigned m_uId = 0; // Its row in the operator's table.
     CFqdn m_fqdn;       // The name that has led to it; empty for a configured address.
     CSocketAddr m_peerAddr;
-    ISipSwitchbackPersistentConnection* m_pSwitchback = nullptr; // That of the name.
+    ISipSwitchbackPersistentConnection* m_pSwitchback = nullptr; // That of the name; null for an address.
     EState m_eState = eNOT_ESTABLISHED;
     uint64_t m_uUpSinceMs = 0;
 
@@ -92,18 +92,17 @@ private:
     JxResult EstablishToAddress(void* pLocalAddress, uint16_t uLocalPort, unsigned uId, const CSocketAddr& rPeer);
     JxResult EstablishToName(void* pLocalAddress, uint16_t uLocalPort, const STarget& rstTarget);
 
-    // The stack's events, each by a message of its own. Without a switchback they are those of a configured address.
-    void OnDnsResult(const CString& rstrHost, std::vector<CString> vecstrNames);
+    // The stack's events, each by a message of its own.
     void OnCreated(ISipSwitchbackPersistentConnection* pSwitchback, void* pHandle, const CSocketAddr& rPeer);
-    void OnEstablished(ISipSwitchbackPersistentConnection* pSwitchback, void* pHandle, const CSocketAddr& rPeer);
-    void OnError(ISipSwitchbackPersistentConnection* pSwitchback, void* pHandle, JxResult res);
-    void OnSipError(ISipSwitchbackPersistentConnection* pSwitchback, void* pHandle, JxResult res);
-    void OnTerminated(ISipSwitchbackPersistentConnection* pSwitchback, void* pHandle);
+    void OnEstablished(STlsConnection& rst, STlsConnection::EState eState);
+    void OnError(STlsConnection& rst, JxResult res);
+    void OnSipError(void* pHandle, JxResult res); // Perhaps of one that has ended.
+    void OnTerminated(STlsConnection& rst);
 
     void SetState(STlsConnection& rst, STlsConnection::EState eState) const;
     void OnVerified(STlsConnection& rst);
     void Disconnect(const STlsConnection& rst);
-    void Terminate(ISipSwitchbackPersistentConnection* pSwitchback, void* pHandle);
+    void Terminate(const STlsConnection& rst);
     void TerminateAll();
     void CompleteIfTerminated();
     void OnGuardExpired();
