@@ -46,18 +46,14 @@ CTlsContext MakeTlsContext(const CVector<CCertificate>& rvecTrusted, const CVect
     return context;
 }
 
-int64_t ToMs(const CTime& rTime)
+int64_t GetNowMs()
 {
-    uint32_t uDay = 0;
-    uint32_t uMs = 0;
-    rTime.GetJulianDateAndTime(uDay, uMs, true);
-    return int64_t{uDay} * CTime::uMS_PER_DAY + uMs;
+    return CTime(true).GetMoment(true);
 }
 
-// The first moment at which one more of them is valid, or one less.
-int64_t FindNextChangeMs(const CVector<CCertificate>& rvecCertificates)
+// The first moment after the given one at which one more of them is valid, or one less.
+int64_t FindNextChangeMs(const CVector<CCertificate>& rvecCertificates, int64_t nMomentMs)
 {
-    const int64_t nNowMs = ToMs(CTime(true));
     int64_t nNextMs = INT64_MAX;
     for (const CCertificate& rCertificate : rvecCertificates)
     {
@@ -65,9 +61,9 @@ int64_t FindNextChangeMs(const CVector<CCertificate>& rvecCertificates)
         CTime end(false);
         rCertificate.GetNotBeforeTime(&begin);
         rCertificate.GetNotAfterTime(&end);
-        for (const int64_t nMs : {ToMs(begin) + 1, ToMs(end) + 1})
+        for (const int64_t nMs : {begin.GetMoment(true) + 1, end.GetMoment(true) + 1})
         {
-            nNextMs = nMs > nNowMs ? std::min(nMs, nNextMs) : nNextMs;
+            nNextMs = nMs > nMomentMs ? std::min(nMs, nNextMs) : nNextMs;
         }
     }
     return nNextMs;
@@ -246,6 +242,7 @@ void CSipEngine::UpdateDefaultTlsContexts()
     {
         return;
     }
+    const int64_t nNowMs = GetNowMs(); // Before they are read: one may end meanwhile.
     // Also those that are not valid now: the library judges that at each connection. The clock may be wrong today, and
     // a certificate that is a minute too young would else stay out until SIP restarts.
     const CVector<CCertificate> vecTrusted = m_rProvision.GetTrustedCertificates(false);
@@ -256,7 +253,7 @@ void CSipEngine::UpdateDefaultTlsContexts()
     factory->SetDefaultServerTlsContext(MakeTlsContext(vecTrusted, m_rProvision.GetServerCertificateChains(),
                                                        m_rProvision.IsTlsClientAuthenticationEnable()));
 
-    PostToThread([this, nChangeMs = FindNextChangeMs(m_rProvision.GetHostCertificates())] {
+    PostToThread([this, nChangeMs = FindNextChangeMs(m_rProvision.GetHostCertificates(), nNowMs)] {
         if (!m_bShuttingDown)
         {
             m_nCertificateChangeMs = nChangeMs;
@@ -268,7 +265,7 @@ void CSipEngine::UpdateDefaultTlsContexts()
 // A certificate is renewed before it ends. In steps, because the clock is set now and then.
 void CSipEngine::AwaitCertificateChange()
 {
-    if (const int64_t nWaitMs = m_nCertificateChangeMs - ToMs(CTime(true)); nWaitMs > 0)
+    if (const int64_t nWaitMs = m_nCertificateChangeMs - GetNowMs(); nWaitMs > 0)
     {
         m_certificateTimer.Start(std::min<int64_t>(nWaitMs, CTime::uMS_PER_DAY));
         return;
