@@ -18,18 +18,15 @@ constexpr SAnswer stNO_DIALOG{481, "Call Leg/Transaction Does Not Exist"};
 
 SAnswer ChooseAnswer(const CStorage& rStorage, const CSipPacket& rRequest)
 {
-    switch (rRequest.GetRequestLine()->GetMethod())
+    switch (rRequest.GetMethod())
     {
     case eSIP_METHOD_BYE:
         return stNO_DIALOG;
     case eSIP_METHOD_CANCEL:
         return stOK;
     case eSIP_METHOD_INVITE:
-    {
         // A new one only comes here when the calls have no room for it, or when it is not admitted.
-        const CSipHeader* const pTo = rRequest.GetHeaderList().Get(eHDR_TO);
-        return pTo != nullptr && pTo->GetParam("tag") != nullptr ? stNO_DIALOG : SAnswer{500, "Server out of contexts"};
-    }
+        return rRequest.GetTag(eHDR_TO) ? stNO_DIALOG : SAnswer{500, "Server out of contexts"};
     case eSIP_METHOD_NOTIFY:
         return {481, "Subscription does not exist"};
     case eSIP_METHOD_OPTIONS:
@@ -72,8 +69,8 @@ void COodCx::HandlePacket(const CSipPacket& rPacket)
 
     const CRequestLine* const pRequest = rPacket.GetRequestLine();
     const char* const pszWhat = pRequest != nullptr ? pRequest->GetMethodToken().CStr() : "response";
-    if (pRequest == nullptr || pRequest->GetMethod() == eSIP_METHOD_ACK ||
-        (pRequest->GetMethod() == eSIP_METHOD_OPTIONS && m_pStorage->IsIgnoreOptions()))
+    if (pRequest == nullptr || rPacket.IsRequest(eSIP_METHOD_ACK) ||
+        (rPacket.IsRequest(eSIP_METHOD_OPTIONS) && m_pStorage->IsIgnoreOptions()))
     {
         SipGatewayTrace(*m_pStorage, eTRACE_DEBUG, "OOD - Receive out-of-dialog %s. Ignoring it.", pszWhat);
         return;
@@ -90,7 +87,7 @@ void COodCx::HandlePacket(const CSipPacket& rPacket)
 // What the context was given is answered, whatever the settings have become since: else its transaction would stay.
 void COodCx::EvRequest(ISipGenericSvc&, ISipServerEventControl& rControl, const CSipPacket& rRequest)
 {
-    if (rRequest.GetRequestLine()->GetMethod() != eSIP_METHOD_OPTIONS || !RefuseExtensions(rControl, rRequest))
+    if (!rRequest.IsRequest(eSIP_METHOD_OPTIONS) || !RefuseExtensions(rControl, rRequest))
     {
         const auto [uCode, pszReason] = ChooseAnswer(*m_pStorage, rRequest);
         rControl.SendResponse(uCode, pszReason, nullptr, nullptr);

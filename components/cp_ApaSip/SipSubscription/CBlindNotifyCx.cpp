@@ -70,7 +70,7 @@ JxResult CBlindNotifyCx::HandlePacket(const CSipPacket& rRequest)
                         "BlindNotify - Cannot handle the packet because no SIP context exists.");
         return resFE_SIPENGINE_NO_CALL_CONTEXT;
     }
-    if (!rRequest.IsRequest() || rRequest.GetRequestLine()->GetMethod() != eSIP_METHOD_NOTIFY)
+    if (!rRequest.IsRequest(eSIP_METHOD_NOTIFY))
     {
         SipGatewayTrace(*m_pStorage, eTRACE_DEBUG, "BlindNotify - Packet is not a NOTIFY. Ignore it.");
         return resFE_SIPENGINE_NOTIFY_NOT_HANDLED;
