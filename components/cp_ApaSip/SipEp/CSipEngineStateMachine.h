@@ -4,7 +4,7 @@
 #include "SipBase/CFlatStateMachine.h"
 #include "SipBase/ISipGatewayCtrl.h"
 #include "SipEngine/CSipEngine.h"
-#include "SipEpProvision/CSipEpStatus.h"
+#include "SipEp/CSipEpStatus.h"
 
 #include <map>
 

@@ -5,7 +5,7 @@
 #include "Services/IAaaCtrl.h"
 #include "Services/IPcmCtrl.h"
 #include "SipEp/CCallCompletionMonitor.h"
-#include "SipEpProvision/CSipEpStatusTables.h"
+#include "SipEp/CSipEpStatusTables.h"
 
 namespace JxTech
 {

@@ -12,7 +12,7 @@
 #include "NlmCore/CVornDiagnosticTraces.h"
 #include "Services/ILQosCtrl.h"
 #include "SipBase/CSipModule.h"
-#include "SipEpProvision/SipEpRules.h"
+#include "SipEp/SipEpRules.h"
 #include "Time/CTime.h"
 
 #include <numeric>

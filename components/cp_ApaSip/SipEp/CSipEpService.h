@@ -11,8 +11,8 @@
 #include "Services/CVornService.h"
 #include "SipEp/CCallCompletionMonitor.h"
 #include "SipEp/CSipEngineStateMachine.h"
+#include "SipEp/CSipEpProvisionSupplier.h"
 #include "SipEp/CSipEpReports.h"
-#include "SipEpProvision/CSipEpProvisionSupplier.h"
 
 namespace JxTech
 {

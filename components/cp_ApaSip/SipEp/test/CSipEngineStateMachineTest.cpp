@@ -2,8 +2,8 @@
 
 #include "ServiceBed/CServiceBed.h"
 #include "SipEp/CCallCompletionMonitor.h"
+#include "SipEp/CSipEpProvisionSupplier.h"
 #include "SipEp/CSipEpReports.h"
-#include "SipEpProvision/CSipEpProvisionSupplier.h"
 #include "SipGateway/CSipGateway.h"
 #include "SipStartup/CSipStackInitializer.h"
 #include "platform/testing/COwnNetwork.h"

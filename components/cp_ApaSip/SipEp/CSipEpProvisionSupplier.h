@@ -4,9 +4,9 @@
 #include "Config/CVornProvisionSupplier.h"
 #include "Interfaces/IMwiCtrl.h"
 #include "SipEngine/CSipEngine.h"
+#include "SipEp/CSipEpStatusTables.h"
 #include "SipEpProvision/CSipEngineProvision.h"
 #include "SipEpProvision/CSipEpObjects.h"
-#include "SipEpProvision/CSipEpStatusTables.h"
 #include "SipEpProvision/CSipGatewayProvision.h"
 
 namespace JxTech

@@ -1,4 +1,4 @@
-#include "SipEpProvision/CSipEpStatus.h"
+#include "SipEp/CSipEpStatus.h"
 
 #include "SipBase/SipText.h"
 #include "SipEpProvision/CSipGatewayProvision.h"

@@ -2,7 +2,7 @@
 
 #include "Config/Stubs/CVornMixStatusTableStub.h"
 #include "Config/Stubs/CVornMixTableStub.h"
-#include "SipEpProvision/CSipEpStatus.h"
+#include "SipEp/CSipEpStatus.h"
 
 namespace JxTech
 {

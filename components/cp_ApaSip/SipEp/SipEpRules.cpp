@@ -1,4 +1,4 @@
-#include "SipEpProvision/SipEpRules.h"
+#include "SipEp/SipEpRules.h"
 
 #include "CallRouter/CRegex.h"
 #include "Config/Validators.h"

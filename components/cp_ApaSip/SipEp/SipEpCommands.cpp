@@ -1,4 +1,4 @@
-#include "SipEpProvision/CSipEpProvisionSupplier.h"
+#include "SipEp/CSipEpProvisionSupplier.h"
 
 #include "Config/CVornConfigurable.h"
 #include "Mix/CMixManager.h"

@@ -1,4 +1,4 @@
-#include "SipEpProvision/CSipEpProvisionSupplier.h"
+#include "SipEp/CSipEpProvisionSupplier.h"
 
 #include "ApaSip/CApaSipProvisionUtility.h"
 #include "Config/CVornConfigurable.h"
@@ -6,7 +6,7 @@
 #include "Mix/CMixRequest.h"
 #include "Mix/MixTableUtilities.h"
 #include "SipBase/SipText.h"
-#include "SipEpProvision/SipEpRules.h"
+#include "SipEp/SipEpRules.h"
 
 namespace JxTech
 {

@@ -1,4 +1,4 @@
-#include "SipEpProvision/CSipEpStatusTables.h"
+#include "SipEp/CSipEpStatusTables.h"
 
 #include "Config/CVornCatalogManager.h"
 #include "Config/CVornConfigurable.h"

@@ -1,4 +1,4 @@
-#include "SipEpProvision/CSipEpProvisionSupplier.h"
+#include "SipEp/CSipEpProvisionSupplier.h"
 
 #include "Mix/test/CAllocationCount.h"
 #include "ServiceBed/CServiceBed.h"
