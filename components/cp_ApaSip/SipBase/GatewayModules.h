@@ -20,6 +20,9 @@ inline constexpr JxResult resFE_SIPENGINE_NOT_HANDLED{0x800E0400};        // The
 inline constexpr JxResult resFE_SIPENGINE_NOTIFY_NOT_HANDLED{0x800E0401}; // Nor does the blind-notify context.
 inline constexpr JxResult resFE_SIPENGINE_NO_CALL_CONTEXT{0x800E0402};
 
+// Marks the id of a call's SRTP connection. The other bits are the call's id, as they are in its RTP connection's.
+inline constexpr uint32_t uSECURE_CONNECTION = 0x80000000;
+
 // Every module offers it, for who looks for contexts that stay too long.
 class ISipContextSnapshot : public IEComUnknown
 {

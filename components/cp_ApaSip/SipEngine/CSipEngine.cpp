@@ -22,7 +22,6 @@ namespace
 constexpr unsigned uMAX_PAYLOAD_SIZE = 5120;
 constexpr unsigned uSPARE_CONNECTIONS = 5; // As if there were so many more channels: registrations, keep-alive.
 constexpr unsigned uCONNECTION_INACTIVITY_S = 300;
-constexpr uint32_t uCONNECTION_ID_T38_FLAG = 0x80000000; // The rest of a connection's id is its call.
 constexpr char szCIPHERS[] = "ECDHE+AESGCM:HIGH+kRSA+SHA1:MEDIUM+kRSA+SHA1";
 
 // A setting that the stack refuses is reported, and the others are made all the same.
@@ -331,7 +330,7 @@ void CSipEngine::EvPacketReceived(const CSipPacket& rPacket)
 
 void CSipEngine::EvCallDiscriminatorEvent(unsigned, uint32_t uConnectionId, const CCallDiscriminatorEvent& rEvent)
 {
-    PostToThread([this, uCallId = uConnectionId & ~uCONNECTION_ID_T38_FLAG, rEvent] {
+    PostToThread([this, uCallId = uConnectionId & ~uSECURE_CONNECTION, rEvent] {
         if (!OfferToGateways([&](auto& rGateway) { return rGateway.EvCallDiscriminatorEvent(uCallId, rEvent); }))
         {
             EngineTrace(eTRACE_ERROR, "Cannot find a SipGateway to handle the call discriminator event.");

@@ -131,7 +131,7 @@ void CStream::SetupSessionManager()
         const bool bSdes = Caps().GetKeyManagement(m_uLineId) == ICapsProvision::eKEY_MANAGEMENT_SDES;
         Configuration().GetSrtpHelper().SetSrtpCapabilities(bEncrypt ? eENCRYPTION_AES_CM : eENCRYPTION_NULL,
                                                             bSdes ? eKEY_MGMT_SDES : eKEY_MGMT_MIKEY);
-        m_eTransport = eTRANSPORT_SRTP;
+        m_eVoiceTransport = eTRANSPORT_SRTP;
     }
 }
 
@@ -139,7 +139,7 @@ bool CStream::IsTransportOffered(ETransportProtocol eTransport) const
 {
     if (m_bTransportSettled)
     {
-        return eTransport == m_eTransport;
+        return eTransport == m_eVoiceTransport;
     }
     return Caps().GetRtpSecurityMode(m_uLineId) != (eTransport == eTRANSPORT_SRTP ? eRTP_UNSECURE : eRTP_SECURE);
 }
@@ -330,7 +330,7 @@ bool CStream::SetupSdpForClearChannelFax()
         SipCallTrace(eTRACE_ERROR, "- Failed to setup RTP stream for clear channel fax.");
         return false;
     }
-    Configuration().SetSupportedAudioCodecs(m_eTransport, vecPayloads);
+    Configuration().SetSupportedAudioCodecs(m_eVoiceTransport, vecPayloads);
     Configuration().Enable(Audio(), true);
     Configuration().Enable(stT38_IMAGE, false);
     return true;

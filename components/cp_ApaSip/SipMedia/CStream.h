@@ -21,7 +21,8 @@ inline constexpr JxResult resFE_SIPENGINE_RTP_REQUIRED{0x800E0404};
 //     RTP    IDLE -SetupLocalCaps-> INACTIVE -StartRtp-> OPEN <-> PAUSED        Stop: INITIALIZED, for good
 //     T.38   NONE -SetupLocalCaps-> CLOSED -OpenT38Port-> OPEN_IN_ADVANCE -StartT38-> IN_USE        StopT38: CLOSED
 //
-// A line that may be secure or plain begins with a connection for each; the first answer closes one of them for good.
+// A line that may be secure or plain begins with a connection for each; the first answer closes one of them for good,
+// and the voice goes over the other. Until then the secure one counts as the voice's.
 // The operations answer false when they have failed, and trace why.
 class CStream final : private ISdpObserver
 {
@@ -76,7 +77,7 @@ public:
     bool IsAnatEnabled() const;
     bool IsAudioNegotiated(ETransportProtocol eTransport) const { return FindNegotiatedCodec(eTransport) != nullptr; }
     bool IsAudioNegotiated() const { return IsAudioNegotiated(eTRANSPORT_RTP) || IsAudioNegotiated(eTRANSPORT_SRTP); }
-    bool IsAudioCcNegotiated() const { return FindNegotiatedCodec(m_eTransport, true) != nullptr; }
+    bool IsAudioCcNegotiated() const { return FindNegotiatedCodec(m_eVoiceTransport, true) != nullptr; }
     bool IsImageNegotiated() const { return Result().GetFirstEnabled(stT38_IMAGE) != nullptr; }
     bool IsImageOffered() const { return m_sesMgr.GetConfiguration().GetFirstEnabled(stT38_IMAGE) != nullptr; }
     bool IsAudioAndImageAllowed() const { return m_bAllowAudioAndImage; }
@@ -135,11 +136,11 @@ private:
     ICapsProvision& Caps() const { return *m_pStorage->GetCapsProv(); }
     CSessionConfiguration& Configuration() { return m_sesMgr.GetConfiguration(); }
     const CNegotiationResult& Result() const { return m_sesMgr.GetNegotiationResult(); }
-    SMediaKind Audio() const { return AudioOver(m_eTransport); }
+    SMediaKind Audio() const { return AudioOver(m_eVoiceTransport); }
     bool HasConnection() const { return m_abOpen[eTRANSPORT_RTP] || m_abOpen[eTRANSPORT_SRTP]; }
     uint16_t Channel() const { return static_cast<uint16_t>(m_uChannelId); }
     uint32_t GetConnectionId(ETransportProtocol eTransport) const;
-    uint32_t GetConnectionId() const { return GetConnectionId(m_eTransport); }
+    uint32_t GetVoiceConnectionId() const { return GetConnectionId(m_eVoiceTransport); }
 
     void EvMikeyProtocolError() override;
     void EvSdesProtocolError() override;
@@ -162,7 +163,7 @@ private:
     CSocketAddr GetRemoteAddress(SMediaKind stKind) const;
     std::pair<const SCodec*, CSocketAddr> GetPath() const
     {
-        return {FindNegotiatedCodec(m_eTransport), GetRemoteAddress(Audio())};
+        return {FindNegotiatedCodec(m_eVoiceTransport), GetRemoteAddress(Audio())};
     }
 
     void SetRtpState(ERtpState eState);
@@ -171,7 +172,7 @@ private:
     bool CloseRtpConnection(ETransportProtocol eTransport);
     void PublishRtpStatistics(const CRtpConnectionStatistics& rStatistics) const;
     EConnectionMode GetActiveMode() const { return IsRemotelyPaused() ? MODE_RECV_ONLY : MODE_SEND_RECV; }
-    bool ModifyRtpConnection(EConnectionMode eMode);
+    bool ModifyVoiceConnection(EConnectionMode eMode);
     std::optional<CRtpLocalConnectionDescriptor> BuildLocalDescriptor(EConnectionMode eMode) const;
     const SCodec& GetCarrier(const SCodec& rstCodec) const;
     void SetPayloadType(EEncodingName eEncoding, uint8_t uNumber) const;
@@ -199,8 +200,8 @@ private:
 
     ERtpState m_eRtpState = eIDLE;
     std::array<bool, std::size(ms_aeAUDIO_TRANSPORTS)> m_abOpen{}; // By transport.
-    ETransportProtocol m_eTransport = eTRANSPORT_RTP;
-    bool m_bTransportSettled = false;
+    ETransportProtocol m_eVoiceTransport = eTRANSPORT_RTP;
+    bool m_bTransportSettled = false; // By an answer that had both to choose from.
     uint16_t m_uUsedPTime = 0;
 
     bool m_bVoiceStarted = false;

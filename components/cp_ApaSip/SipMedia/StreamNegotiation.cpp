@@ -76,7 +76,7 @@ JxResult CStream::InterpretAnswer(std::string_view sdp, SChange& rstChange)
         return res;
     }
     SettleTransport("InterpretAnswer");
-    rstChange.m_bPath = GetPath() != before || m_eTransport == eTRANSPORT_SRTP;
+    rstChange.m_bPath = GetPath() != before || m_eVoiceTransport == eTRANSPORT_SRTP;
     return IsAudioNegotiated() || IsImageNegotiated() || IsRemotelyPaused() ? resS_OK
                                                                             : resFE_SDPTOOLS_NO_COMMON_PARAMETER;
 }
@@ -178,7 +178,7 @@ JxResult CStream::GenerateAnswer(CBlob& rblobSdp, SChange& rstChange)
         return resFE_SDPTOOLS_NO_COMMON_PARAMETER;
     }
     SettleTransport("GenerateAnswer");
-    rstChange.m_bPath = GetPath() != before || m_eTransport == eTRANSPORT_SRTP;
+    rstChange.m_bPath = GetPath() != before || m_eVoiceTransport == eTRANSPORT_SRTP;
     return resS_OK;
 }
 
@@ -189,7 +189,7 @@ void CStream::SettleTransport(const char* pszOperation)
     if (IsAudioNegotiated() && m_abOpen[eTRANSPORT_RTP] && m_abOpen[eTRANSPORT_SRTP])
     {
         const bool bSecure = IsAudioNegotiated(eTRANSPORT_SRTP);
-        m_eTransport = bSecure ? eTRANSPORT_SRTP : eTRANSPORT_RTP;
+        m_eVoiceTransport = bSecure ? eTRANSPORT_SRTP : eTRANSPORT_RTP;
         m_bTransportSettled = true;
         CloseRtpConnection(bSecure ? eTRANSPORT_RTP : eTRANSPORT_SRTP);
         if (!bSecure)
@@ -198,7 +198,7 @@ void CStream::SettleTransport(const char* pszOperation)
         }
     }
 
-    if (m_eTransport == eTRANSPORT_SRTP && m_bT38Configured && !Caps().IsUnsecureT38AllowedWithSrtp())
+    if (m_eVoiceTransport == eTRANSPORT_SRTP && m_bT38Configured && !Caps().IsUnsecureT38AllowedWithSrtp())
     {
         Configuration().Enable(stT38_IMAGE, false);
         m_bT38Configured = false;
@@ -260,7 +260,7 @@ bool CStream::IsDtmfRelayInfoReqNegotiated() const
 
 bool CStream::IsInfoRequestPayloadSent() const
 {
-    return m_sesMgr.GetLocalDescription().IsEnabledAudioPayload(m_eTransport, ePAYLOAD_X_NT_INFOREQ);
+    return m_sesMgr.GetLocalDescription().IsEnabledAudioPayload(m_eVoiceTransport, ePAYLOAD_X_NT_INFOREQ);
 }
 
 } // namespace JxTech

@@ -10,8 +10,6 @@ namespace JxTech
 namespace
 {
 
-constexpr uint32_t uSECURE_CONNECTION = 0x80000000;
-
 constexpr uint8_t uFLASH_EVENT = 16;
 
 } // namespace
@@ -69,7 +67,7 @@ bool CStream::CloseRtpConnection(ETransportProtocol eTransport)
     m_abOpen[eTransport] = false;
     Configuration().Enable(AudioOver(eTransport), false, true);
 
-    if (eTransport == m_eTransport)
+    if (eTransport == m_eVoiceTransport)
     {
         PublishRtpStatistics(statistics);
     }
@@ -96,7 +94,7 @@ void CStream::PublishRtpStatistics(const CRtpConnectionStatistics& rStatistics) 
     record.SetPropertyInt(uCP_USED_PTIME, m_uUsedPTime);
     if (Result().IsValid())
     {
-        const SCodec* const pstCodec = FindNegotiatedCodec(m_eTransport);
+        const SCodec* const pstCodec = FindNegotiatedCodec(m_eVoiceTransport);
         record.SetPropertyStr(uCP_USED_CODEC, CRtpLocalConnectionDescriptor::ConvertAlgo(
                                                   pstCodec == nullptr ? eALGORITHM_PCMU : pstCodec->m_eAlgorithm));
     }
@@ -151,18 +149,18 @@ void CStream::SetPayloadType(EEncodingName eEncoding, uint8_t uNumber) const
     {
         const auto eOther = static_cast<EEncodingName>(u);
         if (eOther != eEncoding && uNumber >= uFIRST_DYNAMIC_PAYLOAD &&
-            rRtp.GetPayloadType(eOther, Channel(), GetConnectionId(), eENCODING_MODE_SEND) == uNumber)
+            rRtp.GetPayloadType(eOther, Channel(), GetVoiceConnectionId(), eENCODING_MODE_SEND) == uNumber)
         {
-            rRtp.SetDynamicPayloadType(eOther, uRTP_NO_PAYLOAD_TYPE, Channel(), GetConnectionId(),
+            rRtp.SetDynamicPayloadType(eOther, uRTP_NO_PAYLOAD_TYPE, Channel(), GetVoiceConnectionId(),
                                        eENCODING_MODE_SENDRECV);
         }
     }
-    rRtp.SetDynamicPayloadType(eEncoding, uNumber, Channel(), GetConnectionId(), eENCODING_MODE_SENDRECV);
+    rRtp.SetDynamicPayloadType(eEncoding, uNumber, Channel(), GetVoiceConnectionId(), eENCODING_MODE_SENDRECV);
 }
 
 std::optional<CRtpLocalConnectionDescriptor> CStream::BuildLocalDescriptor(EConnectionMode eMode) const
 {
-    const SCodec* pstCodec = FindNegotiatedCodec(m_eTransport);
+    const SCodec* pstCodec = FindNegotiatedCodec(m_eVoiceTransport);
     const std::optional<CSocketAddr> local = Result().GetLocalAddress(Audio());
     if (pstCodec == nullptr && eMode != MODE_INACTIVE)
     {
@@ -180,7 +178,7 @@ std::optional<CRtpLocalConnectionDescriptor> CStream::BuildLocalDescriptor(EConn
     if (pstCodec != nullptr)
     {
         SetPayloadType(GetCarrier(*pstCodec).m_eEncoding,
-                       Result().GetDynamicPayloadNumber(m_eTransport, pstCodec->m_ePayload));
+                       Result().GetDynamicPayloadNumber(m_eVoiceTransport, pstCodec->m_ePayload));
     }
     pstCodec = pstCodec == nullptr ? FindCodec(eALGORITHM_PCMU) : pstCodec;
 
@@ -195,18 +193,19 @@ std::optional<CRtpLocalConnectionDescriptor> CStream::BuildLocalDescriptor(EConn
 void CStream::ConfigureDtmf()
 {
     const bool bByInfo = IsDtmfRelayInfoReqNegotiated();
-    const bool bEvents = Result().IsEnabledAudioPayload(m_eTransport, ePAYLOAD_TELEPHONE_EVENT);
+    const bool bEvents = Result().IsEnabledAudioPayload(m_eVoiceTransport, ePAYLOAD_TELEPHONE_EVENT);
     const bool bByRtp = !bByInfo && bEvents && Caps().IsRtpEventRelayAllowed(m_uLineId);
-    const bool bOtherWay = bByInfo || (!bEvents && Result().IsEnabledAudioPayload(m_eTransport, ePAYLOAD_X_NT_INFOREQ));
+    const bool bOtherWay =
+        bByInfo || (!bEvents && Result().IsEnabledAudioPayload(m_eVoiceTransport, ePAYLOAD_X_NT_INFOREQ));
 
     uint8_t uPayload = uRTP_NO_PAYLOAD_TYPE;
     if (bByRtp)
     {
         const uint8_t uTheirs =
-            m_sesMgr.GetRemoteDescription().GetDynamicPayloadNumber(m_eTransport, ePAYLOAD_TELEPHONE_EVENT);
+            m_sesMgr.GetRemoteDescription().GetDynamicPayloadNumber(m_eVoiceTransport, ePAYLOAD_TELEPHONE_EVENT);
         uPayload = uTheirs != 0 && m_pStorage->IsUseReceivedDtmfPayloadEnable()
                        ? uTheirs
-                       : Result().GetDynamicPayloadNumber(m_eTransport, ePAYLOAD_TELEPHONE_EVENT);
+                       : Result().GetDynamicPayloadNumber(m_eVoiceTransport, ePAYLOAD_TELEPHONE_EVENT);
     }
     SetPayloadType(eENCODING_NAME_TELEPHONE_EVENT, uPayload);
 
@@ -214,15 +213,15 @@ void CStream::ConfigureDtmf()
     m_options.m_bInbandDtmf = !bByRtp && !bOtherWay;
     m_options.m_bRtpDtmf = !bOtherWay;
     m_options.m_bRtpFlashTx = m_options.m_bRtpFlashGen =
-        Result().IsTelephonyEventAdvertised(m_eTransport, uFLASH_EVENT, uFLASH_EVENT);
+        Result().IsTelephonyEventAdvertised(m_eVoiceTransport, uFLASH_EVENT, uFLASH_EVENT);
 }
 
 void CStream::ConfigureComfortNoise()
 {
-    const uint8_t uNumber = Result().GetDynamicPayloadNumber(m_eTransport, ePAYLOAD_CN);
+    const uint8_t uNumber = Result().GetDynamicPayloadNumber(m_eVoiceTransport, ePAYLOAD_CN);
     if (uNumber == 0 || uNumber == uRTP_PAYLOAD_TYPE_COMFORT_NOISE)
     {
-        m_pStorage->GetRtpCtrl()->EnableComfortNoiseTransport(uNumber != 0, Channel(), GetConnectionId());
+        m_pStorage->GetRtpCtrl()->EnableComfortNoiseTransport(uNumber != 0, Channel(), GetVoiceConnectionId());
     }
     else
     {
@@ -230,10 +229,10 @@ void CStream::ConfigureComfortNoise()
     }
 }
 
-bool CStream::ModifyRtpConnection(EConnectionMode eMode)
+bool CStream::ModifyVoiceConnection(EConnectionMode eMode)
 {
     // A secure call never runs without its keys.
-    const bool bKeyless = m_eTransport == eTRANSPORT_SRTP && IsAudioNegotiated() && !Result().GetSrtpKeys();
+    const bool bKeyless = m_eVoiceTransport == eTRANSPORT_SRTP && IsAudioNegotiated() && !Result().GetSrtpKeys();
     std::optional<CRtpLocalConnectionDescriptor> descriptor = bKeyless ? std::nullopt : BuildLocalDescriptor(eMode);
     if (descriptor)
     {
@@ -244,9 +243,9 @@ bool CStream::ModifyRtpConnection(EConnectionMode eMode)
         ConfigureComfortNoise();
         if (m_eRtpState == eINACTIVE)
         {
-            rRtp.SetCname(Channel(), GetConnectionId(), descriptor->m_localAddr.GetAddress(false));
+            rRtp.SetCname(Channel(), GetVoiceConnectionId(), descriptor->m_localAddr.GetAddress(false));
         }
-        if (JxSucceeded(rRtp.ModifyConnection(Channel(), GetConnectionId(), remote, *descriptor)))
+        if (JxSucceeded(rRtp.ModifyConnection(Channel(), GetVoiceConnectionId(), remote, *descriptor)))
         {
             m_uUsedPTime = descriptor->m_uSelectedPtimeMs;
             return true;
@@ -264,7 +263,7 @@ bool CStream::StartRtp()
     {
         return m_eRtpState == ePAUSED ? UnPauseRtpAndVoice(false) : UpdateRtp();
     }
-    if (m_eRtpState != eINACTIVE || !ModifyRtpConnection(IsLocallyPaused() ? MODE_INACTIVE : GetActiveMode()))
+    if (m_eRtpState != eINACTIVE || !ModifyVoiceConnection(IsLocallyPaused() ? MODE_INACTIVE : GetActiveMode()))
     {
         SipCallTrace(eTRACE_ERROR, "- Failed to start RTP stream.");
         return false;
@@ -280,7 +279,7 @@ bool CStream::UpdateRtp()
     {
         return true; // Resuming takes what has been agreed by then.
     }
-    if (!ModifyRtpConnection(GetActiveMode()))
+    if (!ModifyVoiceConnection(GetActiveMode()))
     {
         SipCallTrace(eTRACE_ERROR, "- Failed to modify stream.");
         return false;
@@ -300,7 +299,7 @@ bool CStream::PauseRtpAndVoice(bool bVoiceToo)
         SipCallTrace(eTRACE_ERROR, "- Cannot PauseRtpAndVoice because the RTP state is %d.", m_eRtpState);
         return false;
     }
-    if (!ModifyRtpConnection(MODE_INACTIVE))
+    if (!ModifyVoiceConnection(MODE_INACTIVE))
     {
         SipCallTrace(eTRACE_ERROR, "- Failed to pause RTP stream.");
         return false;
@@ -319,7 +318,7 @@ bool CStream::UnPauseRtpAndVoice(bool bWithoutT38)
     {
         return StartRtp();
     }
-    if (m_eRtpState != ePAUSED || !ModifyRtpConnection(GetActiveMode()))
+    if (m_eRtpState != ePAUSED || !ModifyVoiceConnection(GetActiveMode()))
     {
         SipCallTrace(eTRACE_ERROR, "- Failed to unpause RTP stream.");
         return false;

@@ -37,7 +37,7 @@ HSEVOICECODE CStream::GetVoiceCode(const SCodec& rstCodec) const
     }
 
     const bool bSuppressSilence = !rstCodec.IsClearMode() && !m_bDigitalData && Caps().IsGenericVadOffered(m_uLineId) &&
-                                  Result().IsEnabledAudioPayload(m_eTransport, ePAYLOAD_CN);
+                                  Result().IsEnabledAudioPayload(m_eVoiceTransport, ePAYLOAD_CN);
     const auto it = std::ranges::find(g_aWAVEFORM_CODES, GetCarrier(rstCodec).m_eAlgorithm,
                                       &std::pair<ECompressionAlgorithm, HSEVOICECODE>::first);
     return it->second | (bSuppressSilence ? uGENERIC_VAD : 0);
@@ -52,13 +52,13 @@ bool CStream::CanSwitchToT38() const
 void CStream::BuildConnectionOptions(bool bWithoutT38)
 {
     // A call that begins with T.38 has no codec, but the DSP wants one.
-    const SCodec* pstCodec = m_bDigitalData ? FindCodec(m_eClearChannelLaw) : FindNegotiatedCodec(m_eTransport);
+    const SCodec* pstCodec = m_bDigitalData ? FindCodec(m_eClearChannelLaw) : FindNegotiatedCodec(m_eVoiceTransport);
     pstCodec = pstCodec == nullptr ? FindCodec(eALGORITHM_PCMU) : pstCodec;
     const HSEVOICECODE uCode = GetVoiceCode(*pstCodec);
     const uint8_t uPTimeMs = static_cast<uint8_t>(m_uUsedPTime);
 
     ConfigureSrtpKeys();
-    m_options.SetBasicOptions(GetConnectionId(), uCode, uPTimeMs);
+    m_options.SetBasicOptions(GetVoiceConnectionId(), uCode, uPTimeMs);
     ConfigureMachineOptions(*pstCodec, bWithoutT38);
 
     m_options.m_bForceClearChannel = m_options.m_bForceDigitalClearChannel = false;
@@ -71,7 +71,7 @@ void CStream::BuildConnectionOptions(bool bWithoutT38)
 // What the DSP does when it hears a fax or a modem. In digital data it is to hear none.
 void CStream::ConfigureMachineOptions(const SCodec& rstCodec, bool bWithoutT38)
 {
-    const SCodec* pstData = m_bDigitalData ? &rstCodec : FindNegotiatedCodec(m_eTransport, true);
+    const SCodec* pstData = m_bDigitalData ? &rstCodec : FindNegotiatedCodec(m_eVoiceTransport, true);
     if (pstData == nullptr)
     {
         pstData = FindCodec(FindFirstG711DataCodec().value_or(eALGORITHM_PCMU));
@@ -79,7 +79,7 @@ void CStream::ConfigureMachineOptions(const SCodec& rstCodec, bool bWithoutT38)
     else if (pstData->HasDynamicPayload())
     {
         SetPayloadType(GetCarrier(*pstData).m_eEncoding,
-                       Result().GetDynamicPayloadNumber(m_eTransport, pstData->m_ePayload));
+                       Result().GetDynamicPayloadNumber(m_eVoiceTransport, pstData->m_ePayload));
     }
 
     const unsigned uDetected =
@@ -105,7 +105,7 @@ void CStream::ConfigureMachineOptions(const SCodec& rstCodec, bool bWithoutT38)
 void CStream::ConfigureSrtpKeys()
 {
     const std::optional<SSrtpKeys>& rKeys = Result().GetSrtpKeys();
-    m_options.m_bSrtpEnabled = m_eTransport == eTRANSPORT_SRTP && rKeys;
+    m_options.m_bSrtpEnabled = m_eVoiceTransport == eTRANSPORT_SRTP && rKeys;
     m_options.m_bSrtpKeysChanged = m_options.m_bSrtpEnabled && std::exchange(m_keysOfVoice, rKeys) != rKeys;
     if (!m_options.m_bSrtpEnabled)
     {
