@@ -1,7 +1,7 @@
 #include "cp_Hoc/CHocService.h"
 
 #include "Config/Validators.h"
-#include "DcmCore/IDcmCtrl.h"
+#include "DcmCore/UnitIdentity.h"
 #include "Events/IHostConfigEvents.h"
 #include "Services/IFpuCtrl.h"
 #include "cp_Hoc/CHocProvisionSupplier.h"
@@ -71,14 +71,6 @@ bool CHocService::StartServiceS()
     GetEventDispatcher<CIfTableEventDispatcher>().RegisterListener(this, this);
     SetRunningService(this);
     m_clock.Start();
-
-    if (const auto spDcm = QueryCtrl<IDcmCtrl>("Dcm"); JX_ASSERT(spDcm != nullptr))
-    {
-        CVornHwComponent::SInstance stMainboard;
-        spDcm->GetMainboardInstance(stMainboard);
-        spDcm->GetMacAddress(m_strMac);
-        m_strProduct = stMainboard.m_strProductName;
-    }
     for (CHocSourceStateMachine* const pMachine : GetMachines())
     {
         pMachine->Start();
@@ -223,8 +215,9 @@ void CHocService::GetDomainNameS(CString& rstrName)
 
 void CHocService::GetHttpUserAgentS(CString& rstrUserAgent)
 {
+    const SUnitIdentity stUnit = GetUnitIdentity();
     rstrUserAgent = GetProvision().GetHttpUaHeaderFormat();
-    ReplaceUserAgentMacros(m_strMac, m_strProduct, m_strVersion, m_strProfile, rstrUserAgent);
+    ReplaceUserAgentMacros(stUnit.m_strMac, stUnit.m_strProduct, m_strVersion, m_strProfile, rstrUserAgent);
 }
 
 } // namespace JxTech

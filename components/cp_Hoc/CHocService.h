@@ -79,8 +79,6 @@ private:
     CClockSupervisor m_clock{*this};
 
     // For the User-Agent.
-    CString m_strMac;
-    CString m_strProduct;
     CString m_strVersion;
     CString m_strProfile;
 };

@@ -1,6 +1,6 @@
 #include "cp_IpSync/CIpSyncService.h"
 
-#include "DcmCore/IDcmCtrl.h"
+#include "DcmCore/UnitIdentity.h"
 #include "IpSyncDevice/IIpSyncDevicesCtrl.h"
 #include "IsdnDevice/CIsdnManager.h"
 #include "Services/ILQosCtrl.h"
@@ -49,13 +49,8 @@ CString ToText(const CSocketAddr& rSlave)
 
 CMac GetOwnMac()
 {
-    CString strMac;
-    if (const auto pDcmCtrl = QueryCtrl<IDcmCtrl>("Dcm"); JX_ASSERT(pDcmCtrl != nullptr))
-    {
-        pDcmCtrl->GetMacAddress(strMac);
-    }
     CMac mac;
-    mac.SetMac(strMac);
+    mac.SetMac(GetUnitIdentity().m_strMac);
     return mac;
 }
 

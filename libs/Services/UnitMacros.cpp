@@ -1,6 +1,6 @@
 #include "Services/UnitMacros.h"
 
-#include "DcmCore/IDcmCtrl.h"
+#include "DcmCore/UnitIdentity.h"
 
 #include <algorithm>
 
@@ -9,16 +9,8 @@ namespace JxTech
 
 std::vector<SUnitMacro> GetBoardMacros()
 {
-    const auto spDcm = QueryCtrl<IDcmCtrl>("Dcm");
-    if (spDcm == nullptr)
-    {
-        return {};
-    }
-    CString strMac;
-    CVornHwComponent::SInstance stMainboard;
-    spDcm->GetMacAddress(strMac);
-    spDcm->GetMainboardInstance(stMainboard);
-    return {{"%mac%", strMac}, {"%product%", stMainboard.m_strProductName}};
+    const SUnitIdentity stUnit = GetUnitIdentity();
+    return {{"%mac%", stUnit.m_strMac}, {"%product%", stUnit.m_strProduct}};
 }
 
 CString ExpandUnitMacros(std::string_view text, const std::vector<SUnitMacro>& rvecMacros)

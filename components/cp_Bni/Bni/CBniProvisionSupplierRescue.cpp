@@ -4,6 +4,7 @@
 #include "Bni/CBniService.h"
 #include "Bni/DhcpOptions.h"
 #include "Config/Validators.h"
+#include "DcmCore/UnitIdentity.h"
 #include "Eth/CEthService.h"
 #include "Mix/NamedRows.h"
 #include "NetLink/CNetworkUtils.h"
@@ -77,7 +78,7 @@ void CBniProvisionSupplier::OnPartialReset()
     m_rService.OnConfigChanged(szNETWORK_RESCUE, CBniService::eCONFIG_ELEMENT_LINK, true);
 
     CString strInterfaceId;
-    CNetworkUtils::GetIpv6InterfaceIdFromMacAddress(CBniService::GetMacAddress(), strInterfaceId);
+    CNetworkUtils::GetIpv6InterfaceIdFromMacAddress(GetUnitIdentity().m_strMac, strInterfaceId);
     m_rService.Notify(stRESET_CHANGED_CONFIG, {strAddress, "fe80::" + strInterfaceId});
 }
 

@@ -6,7 +6,7 @@
 #include "Bni/DaemonMessages.h"
 #include "Bni/SBniConnInfo.h"
 #include "Daemons/DaemonFiles.h"
-#include "DcmCore/IDcmCtrl.h"
+#include "DcmCore/UnitIdentity.h"
 #include "Eth/CEthService.h"
 #include "NetLink/CNetLinkManager.h"
 #include "NetLink/CNetworkUtils.h"
@@ -71,16 +71,6 @@ void ReconcileKernelNetworks()
             rNetLink.RemoveNetwork(rst.uIfIndex, rst.ipAddress, rst.uPrefixLength, rst.strName);
         }
     }
-}
-
-CString GetProductName()
-{
-    CVornHwComponent::SInstance stMainboard;
-    if (const auto spDcm = QueryCtrl<IDcmCtrl>("Dcm"); JX_ASSERT(spDcm != nullptr))
-    {
-        spDcm->GetMainboardInstance(stMainboard);
-    }
-    return stMainboard.m_strProductName;
 }
 
 } // namespace
@@ -326,27 +316,18 @@ bool CBniService::IsLinkUp(const CString& rstrLink) const
     return m_rEthService.IsLinkUp(rstrLink);
 }
 
-CString CBniService::GetMacAddress()
-{
-    CString strMacAddress;
-    if (const auto spDcm = QueryCtrl<IDcmCtrl>("Dcm"); JX_ASSERT(spDcm != nullptr))
-    {
-        spDcm->GetMacAddress(strMacAddress);
-    }
-    return strMacAddress;
-}
-
 CDhcpClient::SSettings CBniService::GetDhcpSettings(const SBniConnInfo& rConn, bool bIpv6) const
 {
+    const SUnitIdentity stUnit = GetUnitIdentity();
     CDhcpClient::SSettings st{.m_strNetwork = rConn.m_strName,
                               .m_strLink = rConn.m_connStateMachine.GetActualLink(),
                               .m_bIpv6 = bIpv6,
                               .m_bRaManaged = rConn.m_bRaManaged,
                               .m_bRaOtherConfig = rConn.m_bRaOtherConfig,
                               .m_eIdentifier = GetProvision().GetDhcpClientIdentifierPresentation(),
-                              .m_strMacAddress = GetMacAddress(),
+                              .m_strMacAddress = stUnit.m_strMac,
                               .m_strVendorClass =
-                                  m_strDhcpVendorClass.IsEmpty() ? GetProductName() : m_strDhcpVendorClass,
+                                  m_strDhcpVendorClass.IsEmpty() ? stUnit.m_strProduct : m_strDhcpVendorClass,
                               .m_bClasslessRoutes = GetProvision().IsDhcpClientClasslessStaticRouteRequested()};
     st.m_uMtu = m_rEthService.GetLinkMtu(st.m_strLink);
     if (const auto spHoc = QueryCtrl<IHocCtrl>("Hoc"))

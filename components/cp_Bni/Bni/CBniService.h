@@ -71,7 +71,6 @@ public:
     CDynamicConnections& GetDynamicConnections() { return m_dynamicConnections; }
     CIpv6Links& GetIpv6Links() { return m_ipv6Links; }
     bool IsLinkUp(const CString& rstrLink) const;
-    static CString GetMacAddress();
     CDhcpClient::SSettings GetDhcpSettings(const SBniConnInfo& rConn, bool bIpv6) const;
     CPppDaemon::SSettings GetPppSettings(const SBniConnInfo& rConn) const;
 

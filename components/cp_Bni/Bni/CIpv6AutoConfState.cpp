@@ -1,5 +1,6 @@
 #include "Bni/CIpv6AutoConfState.h"
 
+#include "DcmCore/UnitIdentity.h"
 #include "Kernel/CTimer.h"
 #include "NetLink/CNetLinkManager.h"
 #include "NetLink/CNetworkUtils.h"
@@ -44,7 +45,7 @@ void CIpv6AutoConfState::EntryAction()
     m_uGlobalIndexMask = m_uUniqueLocalIndexMask = m_uSolicitationCount = 0;
     m_router.Reset();
     m_uRouterUntilMs = SNetworkInfo::uFOR_EVER;
-    CNetworkUtils::GetIpv6InterfaceIdFromMacAddress(CBniService::GetMacAddress(), m_strIpv6InterfaceId);
+    CNetworkUtils::GetIpv6InterfaceIdFromMacAddress(GetUnitIdentity().m_strMac, m_strIpv6InterfaceId);
     BeginDynamic(eCONN_TYPE_IP6_AUTOCONF);
 
     const bool bReady = m_rService.GetIpv6Links().IsIpv6ReadyOnLink(m_rMachine.GetIfIndex());

@@ -1,6 +1,6 @@
 #include "Lldp/CLldpProvisionSupplier.h"
 
-#include "DcmCore/IDcmCtrl.h"
+#include "DcmCore/UnitIdentity.h"
 #include "NetLink/CNetLinkManager.h"
 #include "Services/IEthCtrl.h"
 #include "Services/ILQosCtrl.h"
@@ -61,15 +61,9 @@ void FillAutoNegotiation(int nIfIndex, CLldpPort& rPort)
 
 void FillIdentity(CLldpPortProvision& rLocal)
 {
-    if (const auto spDcm = QueryCtrl<IDcmCtrl>("Dcm"); JX_ASSERT(spDcm != nullptr))
-    {
-        CString strMac;
-        CVornHwComponent::SInstance stMainboard;
-        spDcm->GetMacAddress(strMac);
-        spDcm->GetMainboardInstance(stMainboard);
-        rLocal.m_mac.SetMac(strMac);
-        rLocal.m_msap.m_chassis.m_strSysDescription = stMainboard.m_strProductName;
-    }
+    const SUnitIdentity stUnit = GetUnitIdentity();
+    rLocal.m_mac.SetMac(stUnit.m_strMac);
+    rLocal.m_msap.m_chassis.m_strSysDescription = stUnit.m_strProduct;
 }
 
 // Not valid for a network without an address.
