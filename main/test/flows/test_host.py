@@ -101,6 +101,15 @@ class Host(unittest.TestCase):
             for line in ("HostName=a_b", "ManagementInterface=All", "StaticDnsServers[Priority=1].IpAddress=fe80::1"):
                 unit.do("Hoc." + line)
 
+    def test_tells_web_servers_what_asks_them(self):
+        with Unit() as unit, socket.create_server((FAR_ADDRESS, 0)) as server:
+            server.settimeout(PATIENCE)
+            wait_for_address(unit)
+            unit.do('Hoc.HttpUaHeaderFormat="%product%/%version% (%mac%; %profile%) 5%%"')
+            unit.do(f"File.DownloadFile FileUrl=http://{FAR_ADDRESS}:{server.getsockname()[1]}/a")
+            with server.accept()[0] as client:
+                self.assertIn(b"\r\nUser-Agent: Vorn-P4/1.0.0.0 (020000000001; Played-1.0) 5%\r\n", client.recv(4096))
+
     def test_the_default_route_follows_its_source_and_outlasts_the_cable(self):
         with Unit() as unit:
             wait_for_address(unit)
