@@ -198,14 +198,6 @@ private:
         eINVITE_CLEAR_CHANNEL
     };
 
-    // An attended transfer that waits until its target has answered.
-    enum EPendingTransfer
-    {
-        eNO_PENDING_TRANSFER,
-        eWAITS_FOR_TARGET,
-        eIS_AWAITED_TARGET
-    };
-
     // CCallCx.cpp
     JxResult CreateContext(unsigned& ruIndex, bool bOutboundProxy, EExtraSvcAttachment eAttachment);
     bool ConfigureContext(ISipContext& rContext);
@@ -492,8 +484,7 @@ private:
     bool m_bNotifyInProgress = false;
     std::optional<CSipStatusLine> m_bufferedFinalNotify;
     bool m_bBufferedNotifyDecline = false;
-    EPendingTransfer m_ePendingTransfer = eNO_PENDING_TRANSFER;
-    unsigned m_uPendingTransferCallId = 0;
+    unsigned m_uPendingTransferCallId = 0;   // The other call of a transfer that waits until its target has answered.
     CEComPtr<ISipContext> m_pReplacedDialog; // From the Replaces of an INVITE to its EvInvited.
     bool m_bReplacesEarlyOnly = false;
     CCoreTimer m_transferorTimer{[this] { OnGraceTimeout("transferor"); }};

@@ -43,9 +43,7 @@ void CCallCx::TransferToCall(unsigned uTargetCallId)
 
     if (!target->IsEstablished() && m_pStorage->IsWaitConfirmedDialogForBlindTransfer())
     {
-        m_ePendingTransfer = eWAITS_FOR_TARGET;
         m_uPendingTransferCallId = uTargetCallId;
-        target->m_ePendingTransfer = eIS_AWAITED_TARGET;
         target->m_uPendingTransferCallId = m_uCallId;
         SipCallTrace(eTRACE_DEBUG, "Call transfer request to call %u is put in the pending state.", uTargetCallId);
         m_pendingTransferTimer.Start(uint64_t{m_pStorage->GetPendingBlindTransferTimeoutS()} * 1000);
@@ -170,11 +168,7 @@ void CCallCx::OnTransferOutcomeTimeout()
 CEComPtr<CCallCx> CCallCx::ClearPendingTransfer()
 {
     m_pendingTransferTimer.Stop();
-    if (std::exchange(m_ePendingTransfer, eNO_PENDING_TRANSFER) == eNO_PENDING_TRANSFER)
-    {
-        return {};
-    }
-    const CEComPtr<CCallCx> other = FindCall(m_uPendingTransferCallId);
+    const CEComPtr<CCallCx> other = FindCall(std::exchange(m_uPendingTransferCallId, 0));
     if (other)
     {
         other->ClearPendingTransfer();
@@ -182,11 +176,10 @@ CEComPtr<CCallCx> CCallCx::ClearPendingTransfer()
     return other;
 }
 
-// On the call with the target, which has answered.
+// The peer has answered: it may be the target.
 void CCallCx::ExecutePendingTransfer()
 {
-    if (const CEComPtr<CCallCx> waiting =
-            m_ePendingTransfer == eIS_AWAITED_TARGET ? ClearPendingTransfer() : CEComPtr<CCallCx>())
+    if (const CEComPtr<CCallCx> waiting = ClearPendingTransfer())
     {
         waiting->TransferToCall(m_uCallId);
     }
