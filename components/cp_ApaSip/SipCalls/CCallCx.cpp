@@ -187,6 +187,7 @@ void CCallCx::SetState(ECallState eState)
     {
         SipCallTrace(eTRACE_INFO, "Call state change from %s to %s.", pszFormer, GetStateName());
     }
+    m_bConfirmed |= IsEstablished();
 }
 
 const char* CCallCx::GetRoleName() const

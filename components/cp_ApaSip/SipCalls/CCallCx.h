@@ -41,16 +41,16 @@ protected:
 // The SIP side of one call: its dialog, its media, and its peer in the call manager's table. On the core thread.
 //
 //     IDLE                        nothing was sent; an incoming INVITE may have been offered to the call manager
-//       incoming
+//       incoming                  as the line wants it: SendProvisionalResponse, Accept
 //         PROGRESSING, PROG_STREAM               183 was sent, without or with sound
 //         PROG_RINGING, PROG_RINGING_STREAM      180 was sent
-//       outgoing
+//       outgoing                  as the peer answers: ReportProgress, HandleInviteSuccess
 //         TRYING                                 the INVITE has left
 //         LOCAL_RINGBACK                         the peer makes progress, without sound
 //         REMOTE_RINGBACK, REMOTE_RINGBACK_HOLD  the same with early media
-//       established
+//       established               by who holds whom: SetHoldState
 //         CONNECTED, REMOTE_HOLD, LOCAL_HOLD, ALL_HOLD
-//       terminating
+//       terminating               whoever ends the call, and wherever it stands: EndDialog
 //         CANCELLING                             the first INVITE waits for its outcome
 //         TERMINATING                            the BYE waits for its answer, or for its turn
 //         TERMINATED                             the dialog is gone; forks that lost may still have to end
@@ -116,8 +116,10 @@ public:
 
     // CallRelease.cpp
     //
-    // The call manager ends the call. bWaitForPeer: it wants a release in return, when the BYE has been answered.
-    void Terminate(unsigned uCause, bool bWaitForPeer = false);
+    // The call manager has let go of the call, and needs no release any more.
+    void OnReleasedByManager() { m_bCallReleased = true; }
+    // Ends the call towards the peer.
+    void Terminate(unsigned uCause);
     // Ends the call on both of its sides.
     void FinishCall(unsigned uCause = uCAUSE_NORMAL_CLEARING);
     // The same at once, without a word to the peer.
@@ -333,7 +335,7 @@ private:
     void EvByeSuccess(ISipSessionSvc& rSvc, ISipClientEventControl& rControl, const CSipPacket& rResponse) override;
     void EvByeFailure(ISipSessionSvc& rSvc, ISipClientEventControl& rControl, const CSipPacket& rResponse) override;
     void ReleaseContext(unsigned uIndex) override;
-    void ReleaseEndedDialog(unsigned uIndex);
+    void ReleaseEndedDialog(unsigned uIndex, unsigned uCause = uCAUSE_NORMAL_CLEARING);
     void RefuseInvite(unsigned uCause);
     void SessionFailed(unsigned uCause = uCAUSE_NORMAL_UNSPECIFIED, std::unique_ptr<ICallReleaseInfo> pInfo = nullptr);
     void EndDialog(unsigned uCause);
@@ -438,11 +440,11 @@ private:
     unsigned m_uCallId;
     const bool m_bCaller;
     ECallState m_eState = eIDLE;
-    bool m_bConfirmed = false;    // A 2xx has decided which dialog is the call's.
+    bool m_bConfirmed = false;    // It has been established: a 2xx has decided which dialog is the call's.
     bool m_bAcknowledged = false; // And its ACK has gone by.
-    bool m_bProceeded = false;
-    bool m_bCallReleased = false;
-    CString m_strLocalUser; // Chooses the credentials.
+    bool m_bProceeded = false;    // The called side has taken it up: a line that has read the offer, or the peer.
+    bool m_bCallReleased = false; // The call manager has had its release, or has let go by itself.
+    CString m_strLocalUser;       // Chooses the credentials.
     CString m_strFromDisplay;
     CString m_strRequestUriDisplay;
 
@@ -450,7 +452,7 @@ private:
     CSipMediaNegotiation m_mediaNegotiation{m_stream};
 
     // As the called side.
-    std::optional<CBlob> m_blobSdpInInvite; // Until the line is known.
+    std::optional<CBlob> m_blobSdpInInvite; // Until a line reads it.
     bool m_bCallWaitingAlert = false;
     bool m_bReliableProvisional = false;
     // While a response waits for its PRACK: the state that the line wants by now. It is entered when the PRACK comes.

@@ -376,8 +376,10 @@ void CSipCalls::CallRelease(unsigned uCallId, unsigned uCause, std::unique_ptr<I
     if (!call)
     {
         CallsTrace(eTRACE_DEBUG, "C%u CallReleaseA - Call not found. Probably already released.", uCallId);
+        return;
     }
-    else if (const auto* const pForward = CallInfoAs<CCallReleaseInfoForward>(pInfo))
+    call->OnReleasedByManager();
+    if (const auto* const pForward = CallInfoAs<CCallReleaseInfoForward>(pInfo))
     {
         call->Forward(pForward->GetDstProperties());
     }
@@ -467,7 +469,7 @@ void CSipCalls::Disconnect(CCallCx& rCall, const CCallMessageInfoDisconnect& rDi
                    "C%u - Received a disconnect message with AOC requested. Terminate the call but wait for AOC "
                    "response before releasing.",
                    uCallId);
-        rCall.Terminate(rDisconnect.GetCause(), true);
+        rCall.Terminate(rDisconnect.GetCause());
     }
     else if (bEarlyDisconnect || !rDisconnect.IsInbandInfoAvail())
     {

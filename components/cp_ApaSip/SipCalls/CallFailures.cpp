@@ -48,8 +48,7 @@ void CCallCx::EvFailure(ISipSessionSvc& rSvc, ISipClientEventControl& rControl, 
     ReleaseForks();
     if (m_eState == eCANCELLING)
     {
-        SetState(eTERMINATED);
-        FinishCall();
+        ReleaseEndedDialog(0);
     }
     else if (!RetryInvite(rControl, rResponse))
     {

@@ -170,8 +170,7 @@ void CCallCx::EvCancelled(ISipSessionSvc&, ISipServerEventControl& rControl, con
     SipCallTrace(eTRACE_DEBUG, "Session cancelled.");
     SendErrorResponse(rControl, 487, "Request Terminated");
     m_pSipServerEventControl.Reset();
-    SetState(eTERMINATED);
-    FinishCall(ParseReasonCause(rCancel, uCAUSE_NORMAL_CLEARING));
+    ReleaseEndedDialog(0, ParseReasonCause(rCancel, uCAUSE_NORMAL_CLEARING));
 }
 
 // What the line says to it
@@ -343,7 +342,6 @@ void CCallCx::Accept()
     SipCallTrace(eTRACE_DEBUG, "Received invitation accepted.");
     SendResponse(*TakeInviteControl(), 200, "OK", std::move(pBody));
     SetState(eCONNECTED);
-    m_bConfirmed = true;
 }
 
 // PRACK

@@ -535,7 +535,6 @@ void CCallCx::EvSuccess(ISipSessionSvc& rSvc, ISipClientEventControl& rControl, 
     else if (IsTerminating())
     {
         SipCallTrace(eTRACE_WARNING, "Received 200-OK instead of 487 after sending a CANCEL. Sending a BYE.");
-        m_bConfirmed = true;
         SetState(eCONNECTED);
         SendAck(0);
         EndDialog(uCAUSE_NORMAL_CLEARING);
@@ -553,7 +552,7 @@ void CCallCx::EvSuccess(ISipSessionSvc& rSvc, ISipClientEventControl& rControl, 
 // Sends the ACK, whatever comes of the rest.
 bool CCallCx::HandleInviteSuccess(const CSipPacket& rResponse)
 {
-    const bool bFirst = !std::exchange(m_bConfirmed, true);
+    const bool bFirst = !m_bConfirmed;
     const auto mapForkAnswers = std::exchange(m_mapForkAnswers, {});
     std::optional<std::string_view> answer = GetSdp(rResponse);
     if (const auto it = mapForkAnswers.find(m_vecpContext[0].Get());

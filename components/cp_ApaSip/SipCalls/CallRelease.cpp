@@ -8,9 +8,8 @@ namespace JxTech
 
 // Who ends the call
 
-void CCallCx::Terminate(unsigned uCause, bool bWaitForPeer)
+void CCallCx::Terminate(unsigned uCause)
 {
-    m_bCallReleased |= !bWaitForPeer;
     if (m_eAfterPrack && m_pSipServerEventControl)
     {
         SipCallTrace(eTRACE_DEBUG, "Cannot send call termination because the call did not receive a PRACK for the "
@@ -106,12 +105,8 @@ void CCallCx::EvTerminated(ISipSessionSvc& rSvc, ISipServerEventControl& rContro
         SipCallTrace(eTRACE_DEBUG, "Received BYE with AOC.");
         CmSendCallRelease(uCause, std::make_unique<CCallReleaseAoc>(*aoc));
     }
-    // An early dialog has ended, but not the INVITE that others may still answer.
-    if (m_bConfirmed || !m_bCaller)
-    {
-        SetState(eTERMINATED);
-    }
-    FinishCall(uCause);
+    // When an early dialog ends, others may still answer the INVITE.
+    m_bConfirmed || !m_bCaller ? ReleaseEndedDialog(0, uCause) : FinishCall(uCause);
 }
 
 // The two sides
@@ -137,7 +132,10 @@ void CCallCx::EndDialog(unsigned uCause)
     {
         SipCallTrace(eTRACE_DEBUG, "Cancelling client transaction.");
         GetSipClientTransaction()->CancelRequest(AddReasonHeader(uCause), nullptr);
-        SetState(m_bConfirmed ? m_eState : eCANCELLING);
+        if (!m_bConfirmed)
+        {
+            SetState(eCANCELLING);
+        }
     }
     ClearSipClientTransaction();
     if (m_pSipServerEventControl)
@@ -248,8 +246,8 @@ void CCallCx::EvByeFailure(ISipSessionSvc& rSvc, ISipClientEventControl& rContro
 
 // The end
 
-// Nothing happens when it is gone already.
-void CCallCx::ReleaseEndedDialog(unsigned uIndex)
+// There is nothing left to say to the peer. Nothing happens when it is gone already.
+void CCallCx::ReleaseEndedDialog(unsigned uIndex, unsigned uCause)
 {
     if (uIndex >= m_vecpContext.size())
     {
@@ -258,7 +256,7 @@ void CCallCx::ReleaseEndedDialog(unsigned uIndex)
     if (uIndex == 0)
     {
         SetState(eTERMINATED);
-        FinishCall();
+        FinishCall(uCause);
     }
     else
     {

@@ -90,7 +90,6 @@ void CCallCx::TransfereeTransferrorCallNoLongerNeeded()
         eTRACE_DEBUG,
         "CCallCx::TransfereeTransferrorCallNoLongerNeeded. Allow %u ms to the transferor to terminate the call.",
         uTRANSFEROR_GRACE_MS);
-    m_bCallReleased = true;
     m_transferorTimer.Start(uTRANSFEROR_GRACE_MS);
 }
 

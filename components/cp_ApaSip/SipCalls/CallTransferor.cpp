@@ -205,7 +205,6 @@ void CCallCx::TransferrorTargetCallNoLongerNeeded()
         SipCallTrace(eTRACE_DEBUG,
                      "CCallCx::TransferrorTargetCallNoLongerNeeded. Allow %u ms to the target to terminate the call.",
                      uTARGET_GRACE_MS);
-        m_bCallReleased = true;
         m_targetTimer.Start(uTARGET_GRACE_MS);
         return;
     }
@@ -224,7 +223,6 @@ void CCallCx::OnGraceTimeout(const char* pszPeer)
 void CCallCx::Forward(const CCallProperties& rDestination)
 {
     SipCallTrace(eTRACE_DEBUG, "Call forward request.");
-    m_bCallReleased = true;
 
     auto pContact = std::make_unique<CSipHeader>(eHDR_CONTACT);
     if (!m_pSipServerEventControl ||

@@ -203,6 +203,16 @@ TEST_F(CIncomingCallTest, EachReliableResponseWaitsForThePrackOfTheOneBefore)
     EXPECT_EQ("both", Sound(call));
     Send(call, "BYE");
 
+    // To a caller who has not heard of the answer yet, a line that hangs up again was busy.
+    call = Invite(Sdp(), "Supported: 100rel\r\n");
+    Ring(call);
+    Lift(call);
+    HangUp(call.m_uId);
+    Take();
+    Prack();
+    EXPECT_EQ("200 486 ", Take());
+    Send(call, "ACK");
+
     // Without a PRACK the call ends by itself, also after the line has.
     call = Invite(Sdp(), "Supported: 100rel\r\n");
     Ring(call);
