@@ -81,7 +81,7 @@ void CSipRequestContext::SetOwner(ISipReqCtxCoreSvc* pOwner)
     m_pOwner = CReqCtxCoreSvcPtr(pOwner);
 
     // Without an owner, what was answered and what needs no transaction still goes its way.
-    const bool bGoesOn = m_bFinalResponseGiven || m_eSendThrough == ESendThrough::eTRANSPORT;
+    const bool bGoesOn = m_bFinalResponseGiven || m_eSendThrough != ESendThrough::eTRANSACTION;
     if (pOwner != nullptr || m_pTransaction == nullptr || (m_eRole == ERole::eSERVER && bGoesOn))
     {
         return;
@@ -174,7 +174,7 @@ JxResult CSipRequestContext::UpdatePacketHelper(CSipPacket& rPacket, bool bNotif
     m_eRole = eRole;
 
     const bool bFinalResponse = IsFinalResponse(rPacket);
-    if (IsUpdating() || m_bPacketInProgress)
+    if (m_eStage != EStage::eNONE)
     {
         if (rPacket.IsRequest())
         {
@@ -194,14 +194,13 @@ JxResult CSipRequestContext::UpdatePacketHelper(CSipPacket& rPacket, bool bNotif
     }
 
     m_bFinalResponseGiven |= bFinalResponse;
-    m_bPacketInProgress = true;
-    m_eUpdate = EUpdate::eCORE_SVCS;
+    m_eStage = EStage::eCORE_SVCS;
     m_uNextPart = 0;
     const JxResult res = UpdateWithCoreSvcs(rPacket, bNotifyOwner);
     if (JxFailed(res) && !bNotifyOwner)
     {
         // The caller knows, and may give another answer.
-        m_bPacketInProgress = false;
+        m_eStage = EStage::eNONE;
         m_bFinalResponseGiven &= !bFinalResponse;
     }
     if (rPacket.IsResponse() && m_eventList.IsProcessingEvents())
@@ -223,7 +222,7 @@ JxResult CSipRequestContext::UpdateWithCoreSvcs(CSipPacket& rPacket, bool bNotif
             return res;
         }
     }
-    m_eUpdate = EUpdate::eNONE;
+    m_eStage = EStage::eUNDER_WAY;
     res = JxFailed(res) ? res : resS_OK;
     if (!bNotifyOwner)
     {
@@ -252,19 +251,19 @@ JxResult CSipRequestContext::ContinueUpdatePacket(JxResult res, CSipPacket& rPac
     }
     if (IsGivenUp(rPacket))
     {
-        m_eUpdate = EUpdate::eNONE;
+        m_eStage = EStage::eUNDER_WAY;
         return resFE_SIPCORE_REQUEST_CANCELLED;
     }
 
     m_bOutcomeExpected = true;
-    if (m_eUpdate == EUpdate::eCONNECTION_SVCS && !m_bCancelPending)
+    if (m_eStage == EStage::eCONNECTION_SVCS && !m_pendingCancel)
     {
         return SendToTargets(rPacket, res);
     }
-    if (JxFailed(res) || m_bCancelPending)
+    if (JxFailed(res) || m_pendingCancel)
     {
-        m_eUpdate = EUpdate::eNONE;
-        OnUpdateFailed(rPacket, m_bCancelPending ? uREQUEST_TERMINATED : uSERVICE_UNAVAILABLE);
+        m_eStage = EStage::eUNDER_WAY;
+        OnUpdateFailed(rPacket, m_pendingCancel ? uREQUEST_TERMINATED : uSERVICE_UNAVAILABLE);
         return JxFailed(res) ? res : resFE_SIPCORE_REQUEST_CANCELLED;
     }
     return UpdateWithCoreSvcs(rPacket, true);
@@ -289,7 +288,7 @@ JxResult CSipRequestContext::SendPacketThroughTransaction(CSipPacket& rPacket)
         std::exchange(m_pGrouper, nullptr)->Abort();
         return resFE_FAIL;
     }
-    const JxResult res = SendPacketHelper(rPacket, ESendThrough::eTRANSACTION, false);
+    const JxResult res = SendPacketHelper(rPacket, ESendThrough::eTRANSACTION);
     if (JxFailed(res))
     {
         JxTrace2(nullptr, g_stSipNode<CSipRequestContext>,
@@ -304,15 +303,15 @@ JxResult CSipRequestContext::SendPacketThroughTransaction(CSipPacket& rPacket)
 
 JxResult CSipRequestContext::SendPacketThroughTransport(CSipPacket& rPacket)
 {
-    return SendPacketHelper(rPacket, ESendThrough::eTRANSPORT, false);
+    return SendPacketHelper(rPacket, ESendThrough::eTRANSPORT);
 }
 
 JxResult CSipRequestContext::SendPacketThroughTransportAsIs(CSipPacket& rPacket)
 {
-    return SendPacketHelper(rPacket, ESendThrough::eTRANSPORT, true);
+    return SendPacketHelper(rPacket, ESendThrough::eTRANSPORT_AS_IS);
 }
 
-JxResult CSipRequestContext::SendPacketHelper(CSipPacket& rPacket, ESendThrough eSendThrough, bool bAsIs)
+JxResult CSipRequestContext::SendPacketHelper(CSipPacket& rPacket, ESendThrough eSendThrough)
 {
     if (IsUpdating())
     {
@@ -324,9 +323,8 @@ JxResult CSipRequestContext::SendPacketHelper(CSipPacket& rPacket, ESendThrough 
     }
     m_lastPacketSent = CNewSipPacketPtr::Share(&rPacket);
     m_eSendThrough = eSendThrough;
-    m_bSendAsIs = bAsIs;
     m_uRetries = 0;
-    return bAsIs ? DoSendPacket(rPacket) : SendToNewTarget(rPacket);
+    return eSendThrough == ESendThrough::eTRANSPORT_AS_IS ? DoSendPacket(rPacket) : SendToNewTarget(rPacket);
 }
 
 // What has gone out stays as it was: the transport may still hold it, on its own thread.
@@ -337,7 +335,7 @@ CNewSipPacketPtr CSipRequestContext::CopyLastPacketSent()
 
 JxResult CSipRequestContext::SendToNewTarget(CSipPacket& rPacket)
 {
-    m_eUpdate = EUpdate::eCONNECTION_SVCS;
+    m_eStage = EStage::eCONNECTION_SVCS;
     m_uNextPart = 0;
     return SendToTargets(rPacket, resS_OK);
 }
@@ -358,13 +356,13 @@ JxResult CSipRequestContext::SendToTargets(CSipPacket& rPacket, JxResult res)
             return res;
         }
         resFirstFailure = JxFailed(resFirstFailure) ? resFirstFailure : res;
-        m_eUpdate = EUpdate::eNONE;
+        m_eStage = EStage::eUNDER_WAY;
         if (IsGivenUp(rPacket) || !AskForRetry(resFE_SIPCORE_PACKET_UPDATE_FAILED))
         {
             OnUpdateFailed(rPacket, m_uFailureCode);
             return resFirstFailure;
         }
-        m_eUpdate = EUpdate::eCONNECTION_SVCS;
+        m_eStage = EStage::eCONNECTION_SVCS;
         m_uNextPart = 0;
         res = resS_OK;
     }
@@ -380,7 +378,7 @@ JxResult CSipRequestContext::SendToTarget(CSipPacket& rPacket)
             return res;
         }
     }
-    m_eUpdate = EUpdate::eNONE;
+    m_eStage = EStage::eUNDER_WAY;
     if (const CReqCtxCoreSvcPtr pOwner = m_pOwner; pOwner)
     {
         pOwner->OnPacketReadyToSend(*this, rPacket);
@@ -394,7 +392,7 @@ JxResult CSipRequestContext::DoSendPacket(CSipPacket& rPacket)
     {
         return resFE_INVALID_STATE;
     }
-    if (m_eSendThrough == ESendThrough::eTRANSPORT)
+    if (m_eSendThrough != ESendThrough::eTRANSACTION)
     {
         rPacket.GetHeaderList().Sort();
         m_bOutcomeExpected = true;
@@ -470,10 +468,18 @@ void CSipRequestContext::TellSendSuccess()
     }
 }
 
+void CSipRequestContext::LeavePacket()
+{
+    if (!IsUpdating()) // Else a part still goes on with it.
+    {
+        m_eStage = EStage::eNONE;
+    }
+    m_bOutcomeExpected = false;
+}
+
 void CSipRequestContext::EndSending()
 {
-    m_bPacketInProgress = false;
-    m_bOutcomeExpected = false;
+    LeavePacket();
     if (!m_vecResponsesToSend.empty())
     {
         const CNewSipPacketPtr response = std::move(m_vecResponsesToSend.front());
@@ -491,7 +497,7 @@ void CSipRequestContext::OnUpdateFailed(CSipPacket& rPacket, uint16_t uStatusCod
     {
         GiveUpResponse(rPacket, resFE_FAIL);
     }
-    else if (m_eSendThrough == ESendThrough::eTRANSPORT)
+    else if (m_eSendThrough != ESendThrough::eTRANSACTION)
     {
         EndSending();
     }
@@ -505,7 +511,7 @@ void CSipRequestContext::OnUpdateFailed(CSipPacket& rPacket, uint16_t uStatusCod
 void CSipRequestContext::ReportFailure(const CSipPacket& rResponse)
 {
     WhenIdle([this, response = CSipPacketPtr::Share(&rResponse)] {
-        m_bCancelPending = false;
+        m_pendingCancel.reset();
         m_cancelTimer.Stop();
         if (std::exchange(m_bOutcomeExpected, false) && m_pOwner)
         {
@@ -518,9 +524,9 @@ void CSipRequestContext::EvProvisionalResponse(const CSipPacket& rResponse, CSip
 {
     WhenIdle([this, response = CSipPacketPtr::Share(&rResponse)] {
         OnResponse(*response);
-        if (std::exchange(m_bCancelPending, false))
+        if (std::optional<SCancel> cancel = std::exchange(m_pendingCancel, std::nullopt))
         {
-            CancelRequestHelper();
+            CancelRequestHelper(std::move(*cancel));
         }
     });
 }
@@ -529,7 +535,7 @@ void CSipRequestContext::EvSuccessResponse(const CSipPacket& rResponse, CSipTran
 {
     WhenIdle([this, response = CSipPacketPtr::Share(&rResponse)] {
         m_bOutcomeExpected = false;
-        m_bCancelPending = false;
+        m_pendingCancel.reset();
         m_cancelTimer.Stop();
         SetTransaction(nullptr);
         if (m_pGrouper != nullptr) // Others may answer too, even when the call is over.
@@ -654,14 +660,13 @@ void CSipRequestContext::GiveUpResponse(const CSipPacket& rResponse, JxResult re
 void CSipRequestContext::EvTransactionTerminated(CSipTransaction*)
 {
     m_vecResponsesToSend.clear();
-    m_bPacketInProgress = false;
-    m_bOutcomeExpected = false;
+    LeavePacket();
     SetTransaction(nullptr);
 }
 
 bool CSipRequestContext::EvLeaveAnswered(CSipTransaction*)
 {
-    if (m_pOwner || m_bPacketInProgress || IsUpdating())
+    if (m_pOwner || m_eStage != EStage::eNONE)
     {
         return false;
     }
@@ -680,7 +685,7 @@ void CSipRequestContext::OnTransportResult(JxResult res)
     {
         TellSendSuccess();
     }
-    else if (!m_bSendAsIs && AskForRetry(JxFailed(res) ? res : resFE_FAIL))
+    else if (m_eSendThrough != ESendThrough::eTRANSPORT_AS_IS && AskForRetry(JxFailed(res) ? res : resFE_FAIL))
     {
         SendToNewTarget(*CopyLastPacketSent());
         return;

@@ -78,22 +78,25 @@ public:
                           std::unique_ptr<CSipMessageBody> pBody) override;
 
 private:
-    enum class ERole
+    enum class ERole // The first packet decides.
     {
         eNONE,
         eCLIENT,
         eSERVER
-    }; // The first packet decides.
-    enum class EUpdate
+    };
+    // How far the packet has come that is being sent. Responses that are given meanwhile wait.
+    enum class EStage
     {
         eNONE,
-        eCORE_SVCS,
-        eCONNECTION_SVCS
+        eCORE_SVCS,       // The core parts complete it,
+        eCONNECTION_SVCS, // then the connection parts, anew for each target.
+        eUNDER_WAY        // With its owner between the two, or sent. Here a request stays.
     };
     enum class ESendThrough
     {
         eTRANSACTION,
-        eTRANSPORT
+        eTRANSPORT,
+        eTRANSPORT_AS_IS
     };
 
     struct SReIssueData
@@ -103,6 +106,11 @@ private:
         std::unique_ptr<CHeaderList> m_pExtraHeaders;
         std::unique_ptr<CSipMessageBody> m_pBody;
         void* m_pOpaqueService;
+    };
+    struct SCancel
+    {
+        std::unique_ptr<CHeaderList> m_pExtraHeaders;
+        std::unique_ptr<CSipMessageBody> m_pBody;
     };
 
     // Parts prepare the next send of a failed packet as often as they like; this ends it when they never stop.
@@ -133,11 +141,11 @@ private:
     void EvContextCleared(ISipContext& rContext) override;
 
     // Updating and sending.
-    bool IsUpdating() const { return m_eUpdate != EUpdate::eNONE; }
+    bool IsUpdating() const { return m_eStage == EStage::eCORE_SVCS || m_eStage == EStage::eCONNECTION_SVCS; }
     bool IsGivenUp(const CSipPacket& rPacket) const;
     JxResult UpdatePacketHelper(CSipPacket& rPacket, bool bNotifyOwner);
     JxResult UpdateWithCoreSvcs(CSipPacket& rPacket, bool bNotifyOwner);
-    JxResult SendPacketHelper(CSipPacket& rPacket, ESendThrough eSendThrough, bool bAsIs);
+    JxResult SendPacketHelper(CSipPacket& rPacket, ESendThrough eSendThrough);
     CNewSipPacketPtr CopyLastPacketSent(); // To send it again; the copy takes its place.
     JxResult SendToNewTarget(CSipPacket& rPacket);
     JxResult SendToTargets(CSipPacket& rPacket, JxResult res);
@@ -145,6 +153,7 @@ private:
     JxResult DoSendPacket(CSipPacket& rPacket);
     bool AskForRetry(JxResult resReason);
     void TellSendSuccess();
+    void LeavePacket();
     void EndSending(); // And begins with the next response.
 
     // What became of it.
@@ -182,8 +191,8 @@ private:
     JxResult ExchangeReIssueData(const char* pszOperation, std::unique_ptr<TData> SReIssueData::*pMember,
                                  std::unique_ptr<TData>& rpData);
 
-    bool IsCancelled() const { return m_bCancelPending || m_cancelTimer.IsRunning(); }
-    JxResult CancelRequestHelper();
+    bool IsCancelled() const { return m_pendingCancel || m_cancelTimer.IsRunning(); }
+    JxResult CancelRequestHelper(SCancel stCancel);
     void SetTransaction(CSipTransaction* pTransaction);
     const ISipTransactionMgr::STransactionsTimers* GetTimers() const
     {
@@ -205,11 +214,9 @@ private:
     CSipPacketPtr m_lastPacketReceived;
 
     // Of the packet that is being sent.
-    EUpdate m_eUpdate = EUpdate::eNONE;
+    EStage m_eStage = EStage::eNONE;
     size_t m_uNextPart = 0; // That the update goes on with.
     ESendThrough m_eSendThrough = ESendThrough::eTRANSACTION;
-    bool m_bSendAsIs = false;
-    bool m_bPacketInProgress = false;
     bool m_bOutcomeExpected = false; // Somebody was told that it is on its way, and must hear how it went.
     unsigned m_uRetries = 0;
     uint16_t m_uFailureCode = uSERVICE_UNAVAILABLE;     // When no target is left that the packet could go to.
@@ -221,9 +228,7 @@ private:
     bool m_bIgnoreCancel = false;
 
     ECancelBehavior m_eCancelBehavior = eKEEP_RETRANSMITTING;
-    bool m_bCancelPending = false; // Until the peer has answered anything.
-    std::unique_ptr<CHeaderList> m_pCancelExtraHeaders;
-    std::unique_ptr<CSipMessageBody> m_pCancelBody;
+    std::optional<SCancel> m_pendingCancel;                // Until the peer has answered anything.
     CCoreTimer m_cancelTimer{[this] { GiveUpRequest(); }}; // From the CANCEL to the end of the request.
 
     CSipCoreEventList m_eventList;

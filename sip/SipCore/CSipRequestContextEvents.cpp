@@ -294,16 +294,15 @@ JxResult CSipRequestContext::CancelRequest(std::unique_ptr<CHeaderList> pExtraHe
                  "CSipRequestContext(%p)::CancelRequest- Final response already received", this);
         return resFE_FAIL;
     }
-    m_pCancelExtraHeaders = std::move(pExtraHeaders);
-    m_pCancelBody = std::move(pBody);
+    SCancel stCancel{std::move(pExtraHeaders), std::move(pBody)};
     if (m_lastPacketReceived)
     {
-        m_bCancelPending = false;
-        return CancelRequestHelper();
+        m_pendingCancel.reset();
+        return CancelRequestHelper(std::move(stCancel));
     }
 
     // A peer that has not answered yet might not know the request: the CANCEL waits for the first sign of life.
-    m_bCancelPending = true;
+    m_pendingCancel = std::move(stCancel);
     if (m_eCancelBehavior == eSTOP_RETRANSMITTING && m_pTransaction != nullptr &&
         m_lastPacketSent->IsRequest(eSIP_METHOD_INVITE))
     {
@@ -312,14 +311,12 @@ JxResult CSipRequestContext::CancelRequest(std::unique_ptr<CHeaderList> pExtraHe
     return resS_OK;
 }
 
-JxResult CSipRequestContext::CancelRequestHelper()
+JxResult CSipRequestContext::CancelRequestHelper(SCancel stCancel)
 {
-    const CNewSipPacketPtr cancel =
-        m_cancelTimer.IsRunning() || !JX_ASSERT(m_lastPacketSent.Get() != nullptr)
-            ? nullptr
-            : MakeFollowUp(*m_lastPacketSent, "CANCEL", std::move(m_pCancelExtraHeaders), std::move(m_pCancelBody));
-    m_pCancelExtraHeaders.reset();
-    m_pCancelBody.reset();
+    const CNewSipPacketPtr cancel = m_cancelTimer.IsRunning() || !JX_ASSERT(m_lastPacketSent.Get() != nullptr)
+                                        ? nullptr
+                                        : MakeFollowUp(*m_lastPacketSent, "CANCEL", std::move(stCancel.m_pExtraHeaders),
+                                                       std::move(stCancel.m_pBody));
     if (!cancel)
     {
         JxTrace2(nullptr, g_stSipNode<CSipRequestContext>,
@@ -357,7 +354,7 @@ JxResult CSipRequestContext::Terminate()
 {
     if (m_eRole == ERole::eCLIENT && IsUpdating())
     {
-        m_bCancelPending = true; // It will not leave.
+        m_pendingCancel.emplace(); // It will not leave.
         return resS_OK;
     }
     if (m_pTransaction == nullptr)

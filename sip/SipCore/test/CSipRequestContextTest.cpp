@@ -321,6 +321,25 @@ TEST_F(CSipRequestContext, SendsTheAnswerOfAContextThatIsGoneWhenItIsReady)
     EXPECT_EQ("486 arrived ", bed.Take());
 }
 
+// The part that was asked first hears that its answer, which nobody wants any more, has not left.
+TEST_F(CSipRequestContext, GivesUpAnAnswerWhoseRequestIsOverWhenItIsReady)
+{
+    CEComPtr<ISipRequestContext> waiting;
+    CNewSipPacketPtr packet;
+    bed.onUpdate = [&](ISipRequestContext& rReqCtx, CSipPacket& rPacket) {
+        waiting = CEComPtr<ISipRequestContext>::Share(&rReqCtx);
+        packet = CNewSipPacketPtr::Share(&rPacket);
+        return resSW_SIPCORE_WAIT_ASYNC_RESPONSE;
+    };
+    bed.Receive(*MakePacket({}));
+    bed.serverControl->SendResponse(180, nullptr, nullptr, nullptr);
+    waiting->SetOwner(nullptr);
+    EXPECT_EQ("event:INVITE ", bed.Take());
+    EXPECT_TRUE(JxFailed(waiting->ContinueUpdatePacket(resS_OK, *packet)));
+    waiting.Reset();
+    EXPECT_EQ("failed:80028400 ", bed.Take());
+}
+
 TEST_F(CSipRequestContext, LetsAContextGoInTheEventOfAResponse)
 {
     bed.onEvent = [&](ISipRequestContext&, const CSipPacket&) { bed.DropContext(); };
