@@ -193,6 +193,7 @@ JxResult CSipTlsLink::OpenToConnect(IAsyncSocket* pSocket, const CSocketAddr& rP
                                     const CString& rstrPeerHostName)
 {
     m_bClientSide = true;
+    m_uCacheTimesCleared = s_sessionCache.GetTimesCleared();
     m_peerAddr = rPeerAddr;
     m_strPeerHostName = rstrPeerHostName;
 
@@ -266,7 +267,8 @@ void CSipTlsLink::EvAsyncTlsSocketMgrTlsHandshakingCompletedAwaitingApproval(voi
 
 void CSipTlsLink::EvAsyncTlsSocketMgrTlsSessionUpdated(void*, CTlsSession* pSession)
 {
-    if (pSession != nullptr && m_bClientSide)
+    // Its handshake may have outlasted the certificates that it began with.
+    if (pSession != nullptr && m_bClientSide && m_uCacheTimesCleared == s_sessionCache.GetTimesCleared())
     {
         s_sessionCache.Store(m_peerAddr, m_strPeerHostName, *pSession);
     }

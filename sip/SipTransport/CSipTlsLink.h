@@ -38,6 +38,7 @@ private:
 
     CEComPtr<IAsyncTlsSocket> m_pTlsSocket;
     bool m_bClientSide = false;
+    unsigned m_uCacheTimesCleared = 0; // When it began.
     CSocketAddr m_peerAddr;
     CString m_strPeerHostName;
     std::optional<bool> m_bPeerAuthentication; // Known when the first message comes, at the latest.

@@ -32,6 +32,12 @@ void CSipTlsSessionCache::Store(const CSocketAddr& rPeerAddr, const CString& rst
     EraseOldest();
 }
 
+void CSipTlsSessionCache::Clear()
+{
+    m_lstEntries.clear();
+    ++m_uTimesCleared;
+}
+
 bool CSipTlsSessionCache::MakeNewest(const CSocketAddr& rPeerAddr, const CString& rstrHostName)
 {
     const auto it = std::ranges::find_if(m_lstEntries, [&](const SEntry& rstEntry) {

@@ -21,7 +21,9 @@ public:
 
     const CTlsSession* Find(const CSocketAddr& rPeerAddr, const CString& rstrHostName); // Null: none.
     void Store(const CSocketAddr& rPeerAddr, const CString& rstrHostName, const CTlsSession& rSession);
-    void Clear() { m_lstEntries.clear(); }
+    void Clear();
+    // A session that was begun before the cache was cleared is not for it any more.
+    unsigned GetTimesCleared() const { return m_uTimesCleared; }
 
 private:
     struct SEntry
@@ -36,6 +38,7 @@ private:
 
     std::list<SEntry> m_lstEntries; // Newest last.
     unsigned m_uMaxSize = uDEFAULT_MAX_SIZE;
+    unsigned m_uTimesCleared = 0;
 };
 
 } // namespace JxTech

@@ -36,6 +36,7 @@ public:
         SSL_CTX_add1_chain_cert(m_pContext.get(), rAuthority.Get("intermediate").GetX509());
         SSL_CTX_use_PrivateKey_file(m_pContext.get(), (rAuthority.GetPath() + "/server.key").c_str(), SSL_FILETYPE_PEM);
         SSL_CTX_set_verify(m_pContext.get(), SSL_VERIFY_PEER, [](int, X509_STORE_CTX*) { return 1; });
+        SSL_CTX_set_session_id_context(m_pContext.get(), &uRESUMES, 1);
         if (bListen)
         {
             Listen();
@@ -43,10 +44,17 @@ public:
     }
 
     void Listen() const { listen(m_nSocket, 4); }
-    bool Accept()
+    // The test may do something when the client has begun and the server has not answered yet.
+    bool Accept(const std::function<void()>& meanwhile = {})
     {
         m_pSession.reset(SSL_new(m_pContext.get()));
-        BIO* const pSocket = BIO_new_socket(accept4(m_nSocket, nullptr, nullptr, SOCK_CLOEXEC), BIO_CLOSE);
+        pollfd stClient{accept4(m_nSocket, nullptr, nullptr, SOCK_CLOEXEC), POLLIN, 0};
+        if (meanwhile)
+        {
+            EXPECT_EQ(1, poll(&stClient, 1, uPATIENCE_MS));
+            meanwhile();
+        }
+        BIO* const pSocket = BIO_new_socket(stClient.fd, BIO_CLOSE);
         SSL_set_bio(m_pSession.get(), pSocket, pSocket);
         return SSL_accept(m_pSession.get()) == 1;
     }
@@ -99,6 +107,8 @@ public:
     }
 
 private:
+    static constexpr unsigned char uRESUMES = 1; // Who comes back need not show his certificate again.
+
     const std::unique_ptr<SSL_CTX, decltype(&SSL_CTX_free)> m_pContext{SSL_CTX_new(TLS_server_method()), &SSL_CTX_free};
     CSession m_pSession{nullptr, &SSL_free};
 };
@@ -130,6 +140,19 @@ struct TlsGatewayTest : testing::Test, CGatewayBed
         EXPECT_TRUE(Hears("no time"));
         m_gateway->SetTlsReady(true);
         EXPECT_TRUE(Hears("open"));
+    }
+
+    // From the next reading of the certificates on.
+    void Show(const char* pszName)
+    {
+        CCertificate certificate = GetAuthority().Get(pszName);
+        CPrivateKey key;
+        const CBlob blobKey = GetAuthority().Read(std::string(pszName) + ".key");
+        EXPECT_EQ(resS_OK, key.RestorePem(&blobKey, nullptr));
+        EXPECT_EQ(resS_OK, certificate.SetPrivateKey(&key));
+        CCertificateChain chain;
+        EXPECT_EQ(resS_OK, chain.Extend(&certificate, false));
+        m_provision.m_vecChains = {chain};
     }
 
     static std::string GetContact()
@@ -216,20 +239,10 @@ TEST_F(TlsGatewayTest, RefusesAnUnknownAuthority)
 
 TEST_F(TlsGatewayTest, ShowsTheNextCertificateWhenOneEnds)
 {
-    const auto show = [this](const char* pszName) {
-        CCertificate certificate = GetAuthority().Get(pszName);
-        CPrivateKey key;
-        const CBlob blobKey = GetAuthority().Read(std::string(pszName) + ".key");
-        EXPECT_EQ(resS_OK, key.RestorePem(&blobKey, nullptr));
-        EXPECT_EQ(resS_OK, certificate.SetPrivateKey(&key));
-        CCertificateChain chain;
-        EXPECT_EQ(resS_OK, chain.Extend(&certificate, false));
-        m_provision.m_vecChains = {chain};
-    };
     CTime::SetSystemTime();
     m_provision.m_eValidation = ETlsCertificateValidation::eTRUSTED_CERTIFICATE;
 
-    show("intermediate");
+    Show("intermediate");
     CTlsServer server;
     Connect({server.GetHost()});
     ASSERT_TRUE(server.Accept());
@@ -241,13 +254,32 @@ TEST_F(TlsGatewayTest, ShowsTheNextCertificateWhenOneEnds)
         X509_gmtime_adj(X509_getm_notAfter(pEnding.get()), 2);
         m_provision.m_vecHostCertificates.Append(CCertificate(pEnding.get()));
         m_pEngine->UpdateDefaultTlsContexts();
-        show("server");
+        Show("server");
     });
     for (unsigned u = 0; u < 300 && server.GetClientName() == "Intermediate"; ++u)
     {
         server.Drop();
         ASSERT_TRUE(server.Accept());
     }
+    EXPECT_EQ("server.example", server.GetClientName());
+}
+
+TEST_F(TlsGatewayTest, ShowsTheNextCertificateAfterAHandshakeThatTheFormerOneOutlasted)
+{
+    m_provision.m_eValidation = ETlsCertificateValidation::eTRUSTED_CERTIFICATE;
+    Show("intermediate");
+    CTlsServer server;
+    Connect({server.GetHost()});
+    ASSERT_TRUE(server.Accept([this] {
+        OnCoreThread([this] {
+            Show("server");
+            m_pEngine->UpdateDefaultTlsContexts();
+        });
+    }));
+    EXPECT_EQ("Intermediate", server.GetClientName());
+    server.AnswerOptions();
+    server.Drop();
+    ASSERT_TRUE(server.Accept());
     EXPECT_EQ("server.example", server.GetClientName());
 }
 
