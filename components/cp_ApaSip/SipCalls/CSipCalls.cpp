@@ -13,9 +13,7 @@ namespace
 
 bool IsInitialInvite(const CSipPacket& rPacket)
 {
-    const CSipHeader* const pTo = rPacket.GetHeaderList().Get(eHDR_TO);
-    return rPacket.IsRequest() && rPacket.GetRequestLine()->GetMethod() == eSIP_METHOD_INVITE && pTo != nullptr &&
-           pTo->GetParam("tag") == nullptr;
+    return rPacket.IsRequest(eSIP_METHOD_INVITE) && !rPacket.GetTag(eHDR_TO);
 }
 
 } // namespace

@@ -3,7 +3,6 @@
 #include "SipConversions/CSipEngineHelper.h"
 #include "SipConversions/SipCauses.h"
 #include "SipCoreSvc/CSipDestinationSelectionSvc.h"
-#include "SipUserAgent/SipExtensions.h"
 
 namespace JxTech
 {
@@ -197,7 +196,7 @@ void CCallCx::FailByResponse(const CSipPacket& rResponse)
                      rStatus.GetCode() == 408 ? "of transmission timeout" : "the host cannot be resolved");
     }
 
-    if (GetSipMethod(rResponse) == eSIP_METHOD_INVITE)
+    if (rResponse.GetMethod() == eSIP_METHOD_INVITE)
     {
         ClearSipClientTransaction(); // It has had its outcome: there is nothing to cancel.
         ReleaseForks();
@@ -242,7 +241,7 @@ void CCallCx::ReIssue(ISipClientEventControl& rControl, const CSipPacket& rRespo
 
 void CCallCx::OnRequestReIssued(CTransactionPtr transaction, const CSipPacket& rResponse)
 {
-    if (GetSipMethod(rResponse) == eSIP_METHOD_INVITE)
+    if (rResponse.GetMethod() == eSIP_METHOD_INVITE)
     {
         SaveSipClientTransaction(std::move(transaction));
         ReleaseForks();
@@ -333,7 +332,7 @@ void CCallCx::EvReadyToRetry(ISipGlareSvc&, bool bInterrupted)
 void CCallCx::EvCredentialsRequired(ISipDigestClientAuthSvc& rSvc, ISipClientEventControl& rControl,
                                     const CSipPacket& rChallenge)
 {
-    if (m_eState == eTERMINATING && GetSipMethod(rChallenge) != eSIP_METHOD_BYE)
+    if (m_eState == eTERMINATING && rChallenge.GetMethod() != eSIP_METHOD_BYE)
     {
         rControl.ClearClientEvents();
         return;
@@ -343,7 +342,7 @@ void CCallCx::EvCredentialsRequired(ISipDigestClientAuthSvc& rSvc, ISipClientEve
 
 bool CCallCx::CanRespondToAuthChallenges(const CSipPacket& rChallenge)
 {
-    if (IsTerminating() && GetSipMethod(rChallenge) != eSIP_METHOD_BYE)
+    if (IsTerminating() && rChallenge.GetMethod() != eSIP_METHOD_BYE)
     {
         SipCallTrace(eTRACE_DEBUG, "CCallCx::CanRespondToAuthChallenges- Terminating; Do not reissue.");
         return false;
@@ -354,7 +353,7 @@ bool CCallCx::CanRespondToAuthChallenges(const CSipPacket& rChallenge)
 // The request's own failure follows. It ends a dialog that is ending anyway, and is all that comes of a refused REFER.
 void CCallCx::OnAuthenticationFailed(const CSipPacket& rChallenge)
 {
-    const ESipMethod eMethod = GetSipMethod(rChallenge);
+    const ESipMethod eMethod = rChallenge.GetMethod();
     const bool bEndsCall = eMethod == eSIP_METHOD_INVITE && !IsTerminating();
     if (bEndsCall || eMethod == eSIP_METHOD_BYE)
     {

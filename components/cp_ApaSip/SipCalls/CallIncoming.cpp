@@ -2,7 +2,6 @@
 #include "SipConversions/CImsParser.h"
 #include "SipConversions/CSipEngineHelper.h"
 #include "SipUserAgent/ISipUserAgentSvc.h"
-#include "SipUserAgent/SipExtensions.h"
 
 namespace JxTech
 {
@@ -153,7 +152,7 @@ void CCallCx::ReleaseRefusedInvite()
 
 void CCallCx::EvRequestRejected(ISipSessionSvc&, void*, const CSipPacket& rRequest, JxResult)
 {
-    if (GetSipMethod(rRequest) == eSIP_METHOD_INVITE)
+    if (rRequest.IsRequest(eSIP_METHOD_INVITE))
     {
         ReleaseRefusedInvite();
     }

@@ -2,7 +2,6 @@
 #include "SipConversions/CSipAocHeaderParser.h"
 #include "SipConversions/InfoBodies.h"
 #include "SipCore/ISipRequestContext.h"
-#include "SipUserAgent/SipExtensions.h"
 
 namespace JxTech
 {
@@ -27,7 +26,7 @@ bool IsBroadsoft(const CSipPacket& rInfo)
 void CCallCx::EvRequest(ISipGenericSvc&, ISipServerEventControl& rControl, const CSipPacket& rRequest)
 {
     const char* const pszMethod = rRequest.GetRequestLine()->GetMethodToken().CStr();
-    switch (GetSipMethod(rRequest))
+    switch (rRequest.GetMethod())
     {
     case eSIP_METHOD_ACK:
         break;
