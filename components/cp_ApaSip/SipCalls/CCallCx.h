@@ -218,6 +218,7 @@ private:
     bool IsEstablished() const { return m_eState >= eCONNECTED && m_eState <= eALL_HOLD; }
     bool IsTerminating() const { return m_eState >= eCANCELLING; }
     static bool HasEarlySound(ECallState eState) { return eState == ePROG_STREAM || eState == ePROG_RINGING_STREAM; }
+    // Another dialog was first to answer, or the call is over.
     bool IsLostFork(unsigned uIndex) const { return m_bConfirmed && (uIndex != 0 || m_eState == eTERMINATED); }
     void SetRole(ERole eRole, unsigned uRelatedCallId = 0);
     const char* GetRoleName() const;
@@ -443,7 +444,6 @@ private:
     bool m_bConfirmed = false;    // It has been established: a 2xx has decided which dialog is the call's.
     bool m_bAcknowledged = false; // And its ACK has gone by.
     bool m_bProceeded = false;    // The called side has taken it up: a line that has read the offer, or the peer.
-    bool m_bCallReleased = false; // The call manager has had its release, or has let go by itself.
     CString m_strLocalUser;       // Chooses the credentials.
     CString m_strFromDisplay;
     CString m_strRequestUriDisplay;
@@ -458,6 +458,9 @@ private:
     // While a response waits for its PRACK: the state that the line wants by now. It is entered when the PRACK comes.
     std::optional<ECallState> m_eAfterPrack;
     unsigned m_uBufferedCause = uCAUSE_NORMAL_CLEARING; // When it wants the end.
+
+    // The end.
+    bool m_bCallReleased = false;                // The call manager has had its release, or has let go by itself.
     std::optional<unsigned> m_uDeferredByeCause; // The BYE waits for the ACK of an INVITE that was answered here.
     CCoreTimer m_byeTimer{[this] { OnByeOverdue(); }};
 
@@ -473,8 +476,8 @@ private:
     ESipMethod m_eRequestPendingMethod = eSIP_METHOD_UNKNOWN; // Refused with 491.
 
     // Hold and conference.
-    bool m_bHeldBeforeInvite = false;
-    bool m_bNotifyHoldToManager = true;         // The call manager does not take the call to be held by the peer.
+    bool m_bHeldBeforeInvite = false;           // By us, when the last INVITE left: a 491 takes the call back there.
+    bool m_bHoldReported = false;               // What the call manager has heard last of the peer: that it holds us.
     unsigned m_uSavedChannelId = 0;             // To go back to when a conference command fails.
     std::function<void()> m_deferredConference; // A conference command that came before the sound.
 

@@ -173,7 +173,7 @@ void CCallCx::UpdateHoldState(bool bOfferReceived)
         return;
     }
     const bool bHeld = IsHeldRemotely();
-    if (std::exchange(m_bNotifyHoldToManager, !bHeld) != bHeld)
+    if (std::exchange(m_bHoldReported, bHeld) == bHeld)
     {
         SipCallTrace(eTRACE_DEBUG, "Don't notify the manager that the call %s by the peer.",
                      bHeld ? "have been put on hold" : "is resumed");

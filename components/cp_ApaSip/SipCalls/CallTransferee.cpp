@@ -293,7 +293,7 @@ void CCallCx::ReplaceCall(CCallCx& rReplaced)
     const ECallState eReached = rReplaced.GetWantedState();
     SetLineId(rReplaced.m_uLineId);
     m_uChannelId = rReplaced.m_uChannelId;
-    m_bNotifyHoldToManager = rReplaced.m_bNotifyHoldToManager;
+    m_bHoldReported = rReplaced.m_bHoldReported;
     rReplaced.m_stream.Stop(); // Its connections go by the call id.
 
     SipCallTrace(eTRACE_DEBUG, "Transfer: Replacing with call L%u N%u C%u", rReplaced.m_uLineId, rReplaced.m_uChannelId,
