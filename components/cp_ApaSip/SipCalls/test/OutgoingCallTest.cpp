@@ -30,6 +30,16 @@ TEST_F(COutgoingCallTest, RingsIsAnsweredAndHungUp)
     EXPECT_EQ(call.m_callId, m_record.GetStr(uCP_SIP_CALL_ID).CStr());
 }
 
+TEST_F(COutgoingCallTest, ALineThatAsksForTheChargeHearsItWithTheEnd)
+{
+    const SCall call = ConnectOutgoing();
+    m_calls->CallMessage(call.m_uId,
+                         std::make_unique<CCallMessageInfoDisconnect>(false, uCAUSE_NORMAL_CLEARING, true, nullptr));
+    EXPECT_EQ("BYE ", Take());
+    Reply("BYE", 200, "", "AOC: type=active;charging;charging-info=pulse;recorded-units=3\r\n");
+    EXPECT_EQ("<release:16+info ", Take());
+}
+
 TEST_F(COutgoingCallTest, TellsTheLineWhyThePeerRefuses)
 {
     m_provision.m_mapSipToCause[480] = 34;
