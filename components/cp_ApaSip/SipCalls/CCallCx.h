@@ -55,6 +55,8 @@ protected:
 //         TERMINATING                            the BYE waits for its answer, or for its turn
 //         TERMINATED                             the dialog is gone; forks that lost may still have to end
 //
+// An answer that comes after the end leads once more through CONNECTED, to its BYE.
+//
 // Each dialog has a context of the stack; the first is the call's own, the others are forks. With the last of them the
 // call leaves the table. The object goes by a message of its own, so it may end within any of its operations. The call
 // manager is told of the release exactly once, unless it has asked for it.

@@ -132,7 +132,7 @@ void CCallCx::EndDialog(unsigned uCause)
     {
         SipCallTrace(eTRACE_DEBUG, "Cancelling client transaction.");
         GetSipClientTransaction()->CancelRequest(AddReasonHeader(uCause), nullptr);
-        if (!m_bConfirmed)
+        if (!m_bConfirmed) // Else it is a re-INVITE, and the BYE follows.
         {
             SetState(eCANCELLING);
         }
