@@ -89,7 +89,6 @@ JxResult CSipClientSocket::Open(const CSocketAddr& rLocalAddr)
     JxResult res = CreateSocket();
     if (JxSucceeded(res))
     {
-        m_bBindPending = true;
         res = m_pClientSocket->BindA(&m_localAddr);
     }
     if (JxFailed(res))
@@ -164,7 +163,7 @@ JxResult CSipClientSocket::Accept(IAsyncIoSocket* pIoSocket)
     if (JxSucceeded(res))
     {
         m_lastSourceAddr = m_peerAddr;
-        m_bConnected = true;
+        m_eState = EState::eOPEN;
         LimitSilence();
         res = QueryInterfaces();
     }
@@ -173,23 +172,27 @@ JxResult CSipClientSocket::Accept(IAsyncIoSocket* pIoSocket)
 
 void CSipClientSocket::EvAsyncClientSocketMgrBound(void*, const CSocketAddr* pLocalAddress)
 {
-    m_bBindPending = false;
     m_localAddr = *pLocalAddress;
-    TellPendingUser(m_bClosing ? resFE_FAIL : resS_OK);
-    if (m_bListening || m_bClosing)
+    if (IsClosing())
     {
+        TellPendingUser(resFE_FAIL);
         return;
     }
-    m_pClientSocket->ConnectA(&m_peerAddr);
+    m_eState = m_bListening ? EState::eOPEN : EState::eCONNECTING;
+    TellPendingUser(resS_OK);
+    if (!m_bListening)
+    {
+        m_pClientSocket->ConnectA(&m_peerAddr);
+    }
 }
 
 void CSipClientSocket::EvAsyncClientSocketMgrConnected(void*)
 {
-    if (m_bClosing)
+    if (IsClosing())
     {
         return;
     }
-    m_bConnected = true;
+    m_eState = EState::eOPEN;
     LimitSilence();
     m_rNetworkSideSvc.SocketConnected(*this);
     SendAllBuffered();
@@ -213,7 +216,7 @@ void CSipClientSocket::OnReadyToRecv()
     CBlob& rblob = *g_pPrincipalBuffer;
     for (unsigned uReads = 0; uReads < uMAX_READS_PER_EVENT; ++uReads)
     {
-        if (m_bClosing)
+        if (IsClosing())
         {
             return;
         }
@@ -272,7 +275,7 @@ JxResult CSipClientSocket::Receive(CBlob& rblob)
 
 void CSipClientSocket::ListenAgain()
 {
-    if (m_bClosing)
+    if (IsClosing())
     {
         return;
     }
@@ -284,8 +287,8 @@ void CSipClientSocket::ListenAgain()
 void CSipClientSocket::Send(const CSipPacket& rPacket, const CBlob& rblob, ISipTransportUser* pUser, void* pOpaque)
 {
     // A response to a former request may meet the port while it is being opened anew. That must not close it.
-    const bool bOpening = m_bListening && m_bBindPending;
-    if (m_bClosing || bOpening || !JX_ASSERT(!rblob.IsEmpty()))
+    const bool bOpening = m_bListening && IsBindPending();
+    if (IsClosing() || bOpening || !JX_ASSERT(!rblob.IsEmpty()))
     {
         TellUser(pUser, resFE_UNEXPECTED, pOpaque);
         return;
@@ -320,7 +323,7 @@ JxResult CSipClientSocket::SendConnected(const CSipPacket& rPacket, const CBlob&
                                          void* pOpaque)
 {
     unsigned uSent = 0;
-    if (!m_bConnected || !m_sendQueue.empty())
+    if (!IsConnected() || !m_sendQueue.empty())
     {
         if (m_uQueuedBytes + uint64_t{rblob.GetSize()} > ms_uMaxBufferSize)
         {
@@ -354,7 +357,7 @@ JxResult CSipClientSocket::SendBytes(const CSipPacket& rPacket, const CBlob& rbl
 
 void CSipClientSocket::SendAllBuffered()
 {
-    while (!m_sendQueue.empty() && m_bConnected && !m_bClosing)
+    while (!m_sendQueue.empty() && IsConnected())
     {
         SPacketData& rstFirst = m_sendQueue.front();
         if (rstFirst.m_uSent == 0 && CTimer::GetSystemUpTimeMs() >= rstFirst.m_uSendUntilMs)
@@ -433,23 +436,22 @@ void CSipClientSocket::EvAsyncSocketMgrErrorDetected(void*, JxResult res)
 
 void CSipClientSocket::EvAsyncSocketMgrClosedByPeer(void*)
 {
-    if (!m_bClosing)
+    if (!IsClosing())
     {
-        m_bClosing = true;
-        m_bClosedByPeer = true;
+        m_eState = EState::eCLOSED_BY_PEER;
         m_pAsyncSocket->CloseA(ISocket::eGRACEFUL);
     }
 }
 
 JxResult CSipClientSocket::Close()
 {
-    if (m_bClosing || !m_pAsyncSocket)
+    if (IsClosing() || !m_pAsyncSocket)
     {
         JxTrace2(nullptr, g_stSipStackSipTransportCSipClientSocket,
                  "CSipClientSocket(%p)::Close-Error on closing client socket.", this);
         return resFE_FAIL;
     }
-    m_bClosing = true;
+    m_eState = EState::eCLOSING;
     m_pAsyncSocket->CloseA(ISocket::eGRACEFUL);
     return resS_OK;
 }
@@ -457,8 +459,8 @@ JxResult CSipClientSocket::Close()
 void CSipClientSocket::EvAsyncSocketMgrClosed(void*)
 {
     // This deletes the socket.
-    m_rNetworkSideSvc.SocketClosed(*this, m_bClosedByPeer ? ISipTransportObserver::eCLOSURE_PEER
-                                                          : ISipTransportObserver::eCLOSURE_LOCAL);
+    m_rNetworkSideSvc.SocketClosed(*this, m_eState == EState::eCLOSED_BY_PEER ? ISipTransportObserver::eCLOSURE_PEER
+                                                                              : ISipTransportObserver::eCLOSURE_LOCAL);
 }
 
 bool CSipClientSocket::IsAuthenticatedConnection() const

@@ -72,9 +72,9 @@ public:
     const CSocketAddr& GetLastSourceAddr() const { return m_lastSourceAddr; } // Of what was received last.
     unsigned GetConnectionId() const { return m_uConnectionId; }
     bool IsListening() const { return m_bListening; }
-    bool IsBindPending() const { return m_bBindPending; }
-    bool IsConnected() const { return m_bConnected; }
-    bool IsClosing() const { return m_bClosing; }
+    bool IsBindPending() const { return m_eState == EState::eBINDING; }
+    bool IsConnected() const { return m_eState == EState::eOPEN; }
+    bool IsClosing() const { return m_eState >= EState::eCLOSING; }
     bool IsAuthenticatedConnection() const;
 
     // What the services keep with the socket.
@@ -87,6 +87,15 @@ public:
     std::optional<SLruEntry> m_lruEntry; // None: it is never closed for being idle.
 
 private:
+    enum class EState
+    {
+        eBINDING,
+        eCONNECTING,
+        eOPEN, // Connected, or a port that is bound.
+        eCLOSING,
+        eCLOSED_BY_PEER // And closing here.
+    };
+
     struct SPacketData
     {
         CBlob m_blob;
@@ -132,11 +141,8 @@ private:
     CString m_strPeerHostName;
     unsigned m_uConnectionId = 0;
 
-    bool m_bListening = false;
-    bool m_bBindPending = false;
-    bool m_bConnected = false;
-    bool m_bClosing = false;
-    bool m_bClosedByPeer = false;
+    bool m_bListening = false; // A port for datagrams; else it has one peer.
+    EState m_eState = EState::eBINDING;
 
     CEComPtr<IAsyncSocket> m_pAsyncSocket;
     CEComPtr<IAsyncIoSocket> m_pAsyncIoSocket;
