@@ -46,11 +46,6 @@ JxResult CSipRequestContext::NonDelegatingQueryIf(const SEComGuid& riid, void** 
                : CCoreObject::NonDelegatingQueryIf(riid, ppInterface);
 }
 
-bool CSipRequestContext::IsFinalResponse(const CSipPacket& rPacket)
-{
-    return rPacket.IsResponse() && rPacket.GetStatusLine()->GetClass() != eSIP_STATUS_CLASS_PROVISIONAL;
-}
-
 // Set-up
 
 JxResult CSipRequestContext::SetParent(IEComUnknown* pParent)
@@ -173,7 +168,7 @@ JxResult CSipRequestContext::UpdatePacketHelper(CSipPacket& rPacket, bool bNotif
     }
     m_eRole = eRole;
 
-    const bool bFinalResponse = IsFinalResponse(rPacket);
+    const bool bFinalResponse = rPacket.IsFinalResponse();
     if (m_eStage != EStage::eNONE)
     {
         if (rPacket.IsRequest())
@@ -641,7 +636,7 @@ void CSipRequestContext::EvSendFailed(CSipTransaction*, JxResult res)
 
 void CSipRequestContext::GiveUpResponse(const CSipPacket& rResponse, JxResult res)
 {
-    if (IsFinalResponse(rResponse))
+    if (rResponse.IsFinalResponse())
     {
         const CSipHeader* pCSeq = rResponse.GetHeaderList().Get(eHDR_CSEQ);
         JxTrace2(nullptr, g_stSipNode<CSipRequestContext>,

@@ -126,8 +126,6 @@ private:
 
     ~CSipRequestContext() override;
 
-    static bool IsFinalResponse(const CSipPacket& rPacket);
-
     // The transaction layer, on the core thread.
     void EvProvisionalResponse(const CSipPacket& rResponse, CSipTransaction* pTransaction) override;
     void EvSuccessResponse(const CSipPacket& rResponse, CSipTransaction* pTransaction) override;

@@ -126,7 +126,7 @@ JxResult CSipRequestContext::ClearClientEvents()
 
 JxResult CSipRequestContext::ReIssueRequest(void* pOpaque, CEComPtr<ISipClientTransaction>& rTransaction)
 {
-    if (!m_reIssueData || !m_lastPacketReceived || !IsFinalResponse(*m_lastPacketReceived))
+    if (!m_reIssueData || !m_lastPacketReceived || !m_lastPacketReceived->IsFinalResponse())
     {
         JxTrace2(nullptr, g_stSipNode<CSipRequestContext>,
                  "CSipRequestContext(%p)::ReIssueRequest-Called while in bad state", this);

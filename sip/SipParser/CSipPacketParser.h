@@ -21,6 +21,7 @@ public:
     bool IsRequest() const { return m_pRequestLine != nullptr; }
     bool IsRequest(ESipMethod eMethod) const { return IsRequest() && m_pRequestLine->GetMethod() == eMethod; }
     bool IsResponse() const { return m_pStatusLine != nullptr; }
+    bool IsFinalResponse() const { return IsResponse() && m_pStatusLine->GetClass() != eSIP_STATUS_CLASS_PROVISIONAL; }
     CRequestLine* GetRequestLine() const { return m_pRequestLine.get(); } // Null in a response.
     CSipStatusLine* GetStatusLine() const { return m_pStatusLine.get(); } // Null in a request.
     void SetRequestLine(std::unique_ptr<CRequestLine> pRequestLine);

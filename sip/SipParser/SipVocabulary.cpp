@@ -268,8 +268,6 @@ JxResult InitializeCHeaderDefinition()
     return resS_OK;
 }
 
-void FinalizeCHeaderDefinition() {}
-
 ESipHeaderType JxConvertSipHeader(std::string_view name)
 {
     if (name.size() == 1)

@@ -196,6 +196,5 @@ ESipStatusClass JxGetSipStatusClass(uint16_t uCode);
 const char* JxGetDefaultReasonPhrase(uint16_t uCode); // Empty for codes without one.
 
 JxResult InitializeCHeaderDefinition();
-void FinalizeCHeaderDefinition();
 
 } // namespace JxTech

@@ -224,8 +224,7 @@ void CSipProxyHelper::ProcessClientTransactionPacket(const CSipProxyConfig& rCon
 {
     auto pstEvent = std::make_unique<SEvent>();
     pstEvent->m_uEvent = ProcessReceivedResponse(rConfig, rResponse, pstEvent->m_updated);
-    if (pstEvent->m_uEvent == eINVALID_RESPONSE && pReceivedRequest != nullptr &&
-        rResponse.GetStatusLine()->GetClass() != eSIP_STATUS_CLASS_PROVISIONAL)
+    if (pstEvent->m_uEvent == eINVALID_RESPONSE && pReceivedRequest != nullptr && rResponse.IsFinalResponse())
     {
         pstEvent->m_uEvent = eFAILURE_RESPONSE;
         pstEvent->m_updated =

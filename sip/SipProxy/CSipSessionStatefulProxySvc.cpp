@@ -109,7 +109,7 @@ void CSipSessionStatefulProxySvc::OnPacketReceived(ISipRequestContext& rReqCtx, 
     STransaction* const pst = FindByClient(&rReqCtx);
     const CSipPacketPtr request = pst != nullptr && pst->m_server ? pst->m_server->GetLastReceivedPacket() : nullptr;
     CSipProxyHelper::ProcessClientTransactionPacket(*m_pConfig, rPacket, request.Get(), this, rEvents);
-    if (pst != nullptr && rPacket.GetStatusLine()->GetClass() != eSIP_STATUS_CLASS_PROVISIONAL)
+    if (pst != nullptr && rPacket.IsFinalResponse())
     {
         pst->m_clientTimer.Stop();
     }
@@ -483,7 +483,7 @@ JxResult CSipSessionStatefulProxySvc::Answer(STransaction& rst, CSipPacket& rRes
 JxResult CSipSessionStatefulProxySvc::SendAnswer(STransaction& rst, CSipPacket& rResponse)
 {
     const bool bThroughTransport = rst.m_bFinalResponseSent;
-    rst.m_bFinalResponseSent |= rResponse.GetStatusLine()->GetClass() != eSIP_STATUS_CLASS_PROVISIONAL;
+    rst.m_bFinalResponseSent |= rResponse.IsFinalResponse();
     const JxResult res = bThroughTransport ? rst.m_server->SendPacketThroughTransport(rResponse)
                                            : rst.m_server->SendPacketThroughTransaction(rResponse);
     if (JxFailed(res))

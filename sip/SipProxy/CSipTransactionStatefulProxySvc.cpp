@@ -70,7 +70,7 @@ void CSipTransactionStatefulProxySvc::OnPacketReceived(ISipRequestContext& rReqC
     }
     const CSipPacketPtr request = m_server ? m_server->GetLastReceivedPacket() : nullptr;
     CSipProxyHelper::ProcessClientTransactionPacket(*m_pConfig, rPacket, request.Get(), this, rEvents);
-    if (rPacket.GetStatusLine()->GetClass() != eSIP_STATUS_CLASS_PROVISIONAL)
+    if (rPacket.IsFinalResponse())
     {
         const auto it =
             std::ranges::find(m_lststClients, &rReqCtx, [](const SClientContext& rst) { return rst.m_reqCtx.Get(); });
@@ -97,7 +97,7 @@ void CSipTransactionStatefulProxySvc::CallClientEvent(ISipRequestContext& rReqCt
                                                       const CSipPacket& rResponse)
 {
     const auto control = GetSipEventControl<ISipClientEventControl>(rReqCtx);
-    if (rResponse.GetStatusLine()->GetClass() != eSIP_STATUS_CLASS_PROVISIONAL)
+    if (rResponse.IsFinalResponse())
     {
         RemoveClient(rReqCtx);
     }
@@ -307,7 +307,7 @@ JxResult CSipTransactionStatefulProxySvc::Answer(CSipPacket& rResponse)
             this, &rResponse, server.Get());
         return resFE_FAIL;
     }
-    const bool bFinal = rResponse.GetStatusLine()->GetClass() != eSIP_STATUS_CLASS_PROVISIONAL;
+    const bool bFinal = rResponse.IsFinalResponse();
     m_bFinalResponseGiven |= bFinal;
     ++m_uAnswersUnderWay;
     if (res == resS_OK)
@@ -325,7 +325,7 @@ JxResult CSipTransactionStatefulProxySvc::SendAnswer(CSipPacket& rResponse)
 {
     const CEComPtr<ISipRequestContext> server = m_server;
     const bool bThroughTransport = m_bFinalResponseSent;
-    m_bFinalResponseSent |= rResponse.GetStatusLine()->GetClass() != eSIP_STATUS_CLASS_PROVISIONAL;
+    m_bFinalResponseSent |= rResponse.IsFinalResponse();
     const JxResult res = bThroughTransport ? server->SendPacketThroughTransport(rResponse)
                                            : server->SendPacketThroughTransaction(rResponse);
     if (JxFailed(res))

@@ -66,7 +66,7 @@ inline constexpr SSipModule g_astSIP_MODULES[] = {
      }},
     {"CSipAsyncSocketFactoryConfigurationMgr", &InitializeCSipAsyncSocketFactoryConfigurationMgr,
      &FinalizeCSipAsyncSocketFactoryConfigurationMgr},
-    {"CHeaderDefinition", &InitializeCHeaderDefinition, &FinalizeCHeaderDefinition},
+    {"CHeaderDefinition", &InitializeCHeaderDefinition},
     {"CSipHeader"},
     {"CSipClientSocket", &InitializeCSipClientSocket, &FinalizeCSipClientSocket},
     {"CSipConnectionSvc", &InitializeCSipConnectionSvc},

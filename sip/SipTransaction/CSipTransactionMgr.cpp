@@ -236,7 +236,7 @@ JxResult CSipTransactionMgr::SendResponse(const CSipPacket& rResponse, CSipTrans
     else if (rResponse.IsResponse())
     {
         res = pTransaction->Send(rResponse, true);
-        if (JxSucceeded(res) && rResponse.GetStatusLine()->GetClass() != eSIP_STATUS_CLASS_PROVISIONAL)
+        if (JxSucceeded(res) && rResponse.IsFinalResponse())
         {
             NoteAnswered(pTransaction);
         }

@@ -73,7 +73,7 @@ JxResult CSipGenericReqCtxCoreSvc::HandlePacket(const CSipPacket& rPacket)
 void CSipGenericReqCtxCoreSvc::OnPacketReceived(ISipRequestContext& rReqCtx, const CSipPacket& rPacket,
                                                 CSipCoreEventList& rEvents)
 {
-    if (IsFinalSipResponse(rPacket))
+    if (rPacket.IsFinalResponse())
     {
         rReqCtx.SetOwner(nullptr);
     }

@@ -7,11 +7,6 @@ namespace JxTech
 
 // What the services for the extensions of SIP have in common.
 
-inline ESipMethod GetSipMethod(const CSipPacket& rPacket)
-{
-    return rPacket.GetMethod();
-}
-
 // Whether a Supported or Require header names the extension.
 bool HasSipOptionTag(const CHeaderList& rHeaders, ESipHeaderType eType, const char* pszTag);
 // Adds it when it is not there yet.

@@ -43,7 +43,7 @@ JxResult SendSipResponse(ISipRequestContext& rReqCtx, const CSipPacket& rRequest
                  "%s(%p)-Unable to %s (%x) response %p to request %p through request context %p", rstSource.m_pszClass,
                  rstSource.m_pObject, pszStep, res, &rResponse, &rRequest, &rReqCtx);
     }
-    if (IsFinalSipResponse(rResponse))
+    if (rResponse.IsFinalResponse())
     {
         rReqCtx.SetOwner(nullptr);
     }
@@ -59,7 +59,7 @@ JxResult SendUpdatedSipPacket(ISipRequestContext& rReqCtx, CSipPacket& rPacket, 
                  "%s(%p)::OnPacketUpdated-Unable to send packet %p after asynchronous treatment", rstSource.m_pszClass,
                  rstSource.m_pObject, &rPacket);
     }
-    if (IsFinalSipResponse(rPacket))
+    if (rPacket.IsFinalResponse())
     {
         rReqCtx.SetOwner(nullptr);
     }

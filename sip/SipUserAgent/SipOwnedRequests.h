@@ -38,9 +38,4 @@ JxResult AddSipContact(IEComUnknown* pSvc, CSipPacket& rResponse);
 // The peer wants the next requests of the dialog at this packet's Contact. resFE_INVALID_ARGUMENT: it has none.
 JxResult SetTargetFromContact(IEComUnknown* pSvc, const CSipPacket& rReceived, bool bDropOldHeaders = true);
 
-inline bool IsFinalSipResponse(const CSipPacket& rPacket)
-{
-    return rPacket.IsResponse() && rPacket.GetStatusLine()->GetClass() != eSIP_STATUS_CLASS_PROVISIONAL;
-}
-
 } // namespace JxTech

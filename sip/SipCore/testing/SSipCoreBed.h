@@ -341,6 +341,7 @@ class CSipCoreModules final : public testing::Environment
     void SetUp() override
     {
         ASSERT_EQ(resS_OK, CFrameworkInitializer::Initialize());
+        InitializeCHeaderDefinition();
         for (const SSipModule& rstModule : ms_astMODULES)
         {
             ASSERT_EQ(resS_OK, rstModule.m_pfnInitialize()) << rstModule.m_pszName;
@@ -357,7 +358,6 @@ class CSipCoreModules final : public testing::Environment
     }
 
     static constexpr SSipModule ms_astMODULES[] = {
-        {"CHeaderDefinition", &InitializeCHeaderDefinition, &FinalizeCHeaderDefinition},
         {"CSipPacket", &InitializeCSipPacket, &FinalizeCSipPacket},
         MakeSipEComModule<CSipContext, &CSipContext::CreateInstance>("CSipContext"),
         MakeSipEComModule<CSipRequestContext, &CreateEComObject<CSipRequestContext>>("CSipRequestContext"),

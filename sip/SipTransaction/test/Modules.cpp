@@ -18,7 +18,6 @@ class CModules : public testing::Environment
     void TearDown() override
     {
         FinalizeCSipPacket();
-        FinalizeCHeaderDefinition();
         CFrameworkInitializer::Finalize();
     }
 };

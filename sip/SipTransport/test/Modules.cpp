@@ -28,7 +28,6 @@ class CModules : public testing::Environment
         FinalizeCSipTlsContextFactory();
         FinalizeCSipParserSvc();
         FinalizeCSipPacket();
-        FinalizeCHeaderDefinition();
         CFrameworkInitializer::Finalize();
     }
 };

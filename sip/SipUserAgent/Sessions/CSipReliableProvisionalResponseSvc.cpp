@@ -25,7 +25,7 @@ constexpr unsigned uLAST_PERIOD_T1 = 1 << (uMAX_REPETITIONS - 1);
 
 bool IsReliable(const CSipPacket& rResponse)
 {
-    return !IsFinalSipResponse(rResponse) && rResponse.GetStatusLine()->GetCode() != uTRYING &&
+    return !rResponse.IsFinalResponse() && rResponse.GetStatusLine()->GetCode() != uTRYING &&
            HasSipOptionTag(rResponse.GetHeaderList(), eHDR_REQUIRE, psz100REL);
 }
 
@@ -85,7 +85,7 @@ void CSipReliableProvisionalResponseSvc::OnPacketReceived(ISipRequestContext& rR
     }
     else if (eMethod == eSIP_METHOD_PRACK || (eMethod == eSIP_METHOD_INVITE && IsReliable(rPacket)))
     {
-        if (IsFinalSipResponse(rPacket))
+        if (rPacket.IsFinalResponse())
         {
             m_ePrack = rPacket.GetStatusLine()->GetClass() == eSIP_STATUS_CLASS_SUCCESS ? EPrack::eNONE : EPrack::eDUE;
             rReqCtx.SetOwner(nullptr);
@@ -118,7 +118,7 @@ JxResult CSipReliableProvisionalResponseSvc::UpdatePacket(ISipRequestContext& rR
     {
         AddSipOptionTag(rPacket.GetHeaderList(), m_bRequired ? eHDR_REQUIRE : eHDR_SUPPORTED, psz100REL);
     }
-    else if (IsFinalSipResponse(rPacket) && &rReqCtx == m_invite.Get())
+    else if (rPacket.IsFinalResponse() && &rReqCtx == m_invite.Get())
     {
         LeaveInvite();
     }

@@ -121,7 +121,7 @@ JxResult CSipSessionTransactionUasBye::OnPacketUpdated(ISipRequestContext& rReqC
         JxTrace2(nullptr, g_stSipNode<CSipSessionTransactionUasBye>,
                  "CSipSessionTransactionUasBye(%p)::OnPacketUpdated()-Could not send the packet", this);
     }
-    if (IsFinalSipResponse(rResponse))
+    if (rResponse.IsFinalResponse())
     {
         const CReqCtxCoreSvcPtr pSelf(this);
         rReqCtx.SetOwner(nullptr);
@@ -155,7 +155,7 @@ void CSipSessionTransactionUacBye::OnPacketReceived(ISipRequestContext& rReqCtx,
                                                     CSipCoreEventList& rEvents)
 {
     rEvents.AddEvent(nullptr, this, false);
-    if (IsFinalSipResponse(rResponse))
+    if (rResponse.IsFinalResponse())
     {
         rReqCtx.SetOwner(nullptr);
         if (rResponse.GetStatusLine()->GetClass() == eSIP_STATUS_CLASS_SUCCESS)

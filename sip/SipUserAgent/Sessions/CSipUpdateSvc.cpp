@@ -125,7 +125,7 @@ void CSipUpdateSvc::OnPacketReceived(ISipRequestContext& rReqCtx, const CSipPack
     {
         m_ePending = EPending::eRECEIVED;
     }
-    else if (IsFinalSipResponse(rPacket))
+    else if (rPacket.IsFinalResponse())
     {
         m_ePending = EPending::eNONE;
         rReqCtx.SetOwner(nullptr);
@@ -190,7 +190,7 @@ JxResult CSipUpdateSvc::SendResponse(ISipRequestContext& rReqCtx, const CSipPack
     {
         SetTargetFromContact(GetSelf(), rUpdate);
     }
-    if (IsFinalSipResponse(*response))
+    if (response->IsFinalResponse())
     {
         m_ePending = EPending::eNONE;
     }

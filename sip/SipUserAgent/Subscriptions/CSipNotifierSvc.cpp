@@ -337,7 +337,7 @@ void CSipNotifierSvc::OnPacketReceived(ISipRequestContext& rReqCtx, const CSipPa
         {
             return;
         }
-        if (IsFinalSipResponse(rPacket))
+        if (rPacket.IsFinalResponse())
         {
             EndRequest(*pstSubscription, rPacket.GetStatusLine()->GetClass());
         }

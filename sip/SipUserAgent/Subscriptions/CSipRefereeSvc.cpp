@@ -156,7 +156,7 @@ JxResult CSipRefereeSvc::SendResponse(ISipRequestContext& rReqCtx, const CSipPac
     {
         OnAccepted(rRefer, *response);
     }
-    else if (IsFinalSipResponse(*response))
+    else if (response->IsFinalResponse())
     {
         std::erase_if(m_vecstRefers,
                       [uReferId = GetCSeq(rRefer)](const SRefer& rstRefer) { return rstRefer.m_uId == uReferId; });

@@ -204,7 +204,7 @@ void CSipReferrerSvc::OnPacketReceived(ISipRequestContext& rReqCtx, const CSipPa
     {
         return;
     }
-    if (IsFinalSipResponse(rPacket))
+    if (rPacket.IsFinalResponse())
     {
         EndRequest();
         if (m_pMgr != nullptr && rPacket.GetStatusLine()->GetClass() > eSIP_STATUS_CLASS_SUCCESS)

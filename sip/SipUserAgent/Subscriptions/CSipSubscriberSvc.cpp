@@ -397,7 +397,7 @@ void CSipSubscriberSvc::OnPacketReceived(ISipRequestContext& rReqCtx, const CSip
         {
             return;
         }
-        if (IsFinalSipResponse(rPacket))
+        if (rPacket.IsFinalResponse())
         {
             EndRequest(*pstSubscription);
         }
@@ -570,7 +570,7 @@ JxResult CSipSubscriberSvc::SendResponse(ISipRequestContext& rReqCtx, const CSip
                                CSipPacket::eDONT_COPY_RECORD_ROUTE, std::move(pExtraHeaders), std::move(pBody));
     const JxResult res = SendAnswer(rReqCtx, rNotify, *response);
     if (SSubscription* const pstSubscription = m_subscriptions.Find(GetSipSubscriptionName(rNotify.GetHeaderList()));
-        pstSubscription != nullptr && IsFinalSipResponse(*response))
+        pstSubscription != nullptr && response->IsFinalResponse())
     {
         OnNotifyAnswered(*pstSubscription, rNotify, response->GetStatusLine()->GetClass());
     }

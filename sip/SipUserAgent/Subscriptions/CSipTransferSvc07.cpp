@@ -106,7 +106,7 @@ CReqCtxCoreSvcPtr CSipTransferSvc07::GetReqCtxCoreSvc(const CSipPacket& rPacket,
 
 JxResult CSipTransferSvc07::UpdatePacket(ISipRequestContext& rReqCtx, CSipPacket& rResponse)
 {
-    if (!IsFinalSipResponse(rResponse))
+    if (!rResponse.IsFinalResponse())
     {
         return resS_OK;
     }
