@@ -3,6 +3,16 @@
 namespace JxTech
 {
 
+uint64_t GetSipNumber(const CHeaderList& rHeaders, ESipHeaderType eType)
+{
+    uint64_t uNumber = 0;
+    if (const CSipHeader* const pHeader = rHeaders.Get(eType); pHeader != nullptr)
+    {
+        pHeader->GetValue().GetUint64(uNumber);
+    }
+    return uNumber;
+}
+
 bool HasSipOptionTag(const CHeaderList& rHeaders, ESipHeaderType eType, const char* pszTag)
 {
     const CSipHeader* pHeader = rHeaders.Get(eType);

@@ -29,16 +29,6 @@ bool IsReliable(const CSipPacket& rResponse)
            HasSipOptionTag(rResponse.GetHeaderList(), eHDR_REQUIRE, psz100REL);
 }
 
-uint64_t ReadNumber(const CHeaderList& rHeaders, ESipHeaderType eType)
-{
-    uint64_t uNumber = 0;
-    if (const CSipHeader* const pHeader = rHeaders.Get(eType); pHeader != nullptr)
-    {
-        pHeader->GetValue().GetUint64(uNumber);
-    }
-    return uNumber;
-}
-
 template <typename T>
 std::unique_ptr<T> CopyOf(const std::unique_ptr<T>& rp)
 {
@@ -132,8 +122,8 @@ bool CSipReliableProvisionalResponseSvc::AcceptReliableResponse(const CSipPacket
 {
     const uint64_t uMaxFirst = CSipParserSvc::ms_b64bitsSequenceNumberSupported ? std::numeric_limits<int64_t>::max()
                                                                                 : std::numeric_limits<int32_t>::max();
-    const SRAck stResponse{ReadNumber(rResponse.GetHeaderList(), eHDR_RSEQ),
-                           ReadNumber(rResponse.GetHeaderList(), eHDR_CSEQ)};
+    const SRAck stResponse{GetSipNumber(rResponse.GetHeaderList(), eHDR_RSEQ),
+                           GetSipNumber(rResponse.GetHeaderList(), eHDR_CSEQ)};
     const bool bFirst = m_stAccepted.m_uRSeq == 0 || m_stAccepted.m_uCSeq != stResponse.m_uCSeq;
     const bool bExpected = bFirst
                                ? stResponse.m_uRSeq != 0 && stResponse.m_uRSeq <= uMaxFirst && m_ePrack != EPrack::eSENT
@@ -236,7 +226,7 @@ void CSipReliableProvisionalResponseSvc::FollowInvite(ISipRequestContext& rReqCt
     }
     m_invite = CEComPtr<ISipRequestContext>::Share(&rReqCtx);
     m_ePeerReliability = eReliability;
-    m_uInviteCSeq = ReadNumber(rHeaders, eHDR_CSEQ);
+    m_uInviteCSeq = GetSipNumber(rHeaders, eHDR_CSEQ);
     m_uRSeq = 0;
 }
 

@@ -3,6 +3,7 @@
 #include "Basic/JxAssert.h"
 #include "SipCore/CSipCoreEventList.h"
 #include "SipUserAgent/ISipUserAgentSvc.h"
+#include "SipUserAgent/SipExtensions.h"
 #include "SipUserAgent/SipUserAgentResults.h"
 
 #include <algorithm>
@@ -12,16 +13,6 @@ namespace JxTech
 
 namespace
 {
-
-uint64_t GetCSeq(const CSipPacket& rRequest)
-{
-    uint64_t uCSeq = 0;
-    if (const CSipHeader* const pCSeq = rRequest.GetHeaderList().Get(eHDR_CSEQ); pCSeq != nullptr)
-    {
-        pCSeq->GetValue().GetUint64(uCSeq);
-    }
-    return uCSeq;
-}
 
 // The beginning of the answer that the referred request got (RFC 3420).
 std::unique_ptr<CSipMessageBody> MakeFragment(const CSipStatusLine& rStatusLine, const CHeaderList* pHeaders)
@@ -133,7 +124,7 @@ void CSipRefereeSvc::CallEvent(ISipRequestContext& rReqCtx, void*, const CSipPac
             referTo.SetUri(std::move(pUri));
         }
     }
-    const uint64_t uReferId = GetCSeq(rRefer);
+    const uint64_t uReferId = GetSipNumber(rRefer.GetHeaderList(), eHDR_CSEQ);
     m_vecstRefers.push_back({uReferId});
     m_pMgr->EvReferred(*this, *control, uReferId, referTo, rRefer);
 }
@@ -158,15 +149,15 @@ JxResult CSipRefereeSvc::SendResponse(ISipRequestContext& rReqCtx, const CSipPac
     }
     else if (response->IsFinalResponse())
     {
-        std::erase_if(m_vecstRefers,
-                      [uReferId = GetCSeq(rRefer)](const SRefer& rstRefer) { return rstRefer.m_uId == uReferId; });
+        const uint64_t uReferId = GetSipNumber(rRefer.GetHeaderList(), eHDR_CSEQ);
+        std::erase_if(m_vecstRefers, [&](const SRefer& rstRefer) { return rstRefer.m_uId == uReferId; });
     }
     return res;
 }
 
 void CSipRefereeSvc::OnAccepted(const CSipPacket& rRefer, const CSipPacket& rResponse)
 {
-    const uint64_t uReferId = GetCSeq(rRefer);
+    const uint64_t uReferId = GetSipNumber(rRefer.GetHeaderList(), eHDR_CSEQ);
     if (m_eIdParamUsage == eID_PARAM_ABSENT_FOR_FIRST_REFER && m_vecstRefers.size() < 2)
     {
         m_uReferWithoutId = uReferId;
