@@ -34,9 +34,21 @@ struct CSipRequestContext : testing::Test
         };
     }
 
+    // As one that looks up names.
+    void LetAPartWait()
+    {
+        bed.onUpdate = [this](ISipRequestContext& rReqCtx, CSipPacket& rPacket) {
+            waiting = CEComPtr<ISipRequestContext>::Share(&rReqCtx);
+            packet = CNewSipPacketPtr::Share(&rPacket);
+            return resSW_SIPCORE_WAIT_ASYNC_RESPONSE;
+        };
+    }
+
     SSipCoreBed bed;
     unsigned uLeft = 0;
     unsigned uSends = 0;
+    CEComPtr<ISipRequestContext> waiting;
+    CNewSipPacketPtr packet;
 };
 
 TEST_F(CSipRequestContext, ReportsTheResponsesOfARequestInOrder)
@@ -126,16 +138,9 @@ TEST_F(CSipRequestContext, GoesElsewhereWhenAPeerIsUnavailable)
     JxTech::CSipRequestContext::ms_eServiceUnavailableHandlingMode = ISipCoreConfig::eTRY_NEXT_TARGET;
 }
 
-// A part that needs time, as one that looks up names.
 TEST_F(CSipRequestContext, WaitsForAPart)
 {
-    CEComPtr<ISipRequestContext> waiting;
-    CNewSipPacketPtr packet;
-    bed.onUpdate = [&](ISipRequestContext& rReqCtx, CSipPacket& rPacket) {
-        waiting = CEComPtr<ISipRequestContext>::Share(&rReqCtx);
-        packet = CNewSipPacketPtr::Share(&rPacket);
-        return resSW_SIPCORE_WAIT_ASYNC_RESPONSE;
-    };
+    LetAPartWait();
 
     EXPECT_EQ(resS_OK, bed.Send(MakePacket({})));
     EXPECT_EQ("", bed.Take());
@@ -303,13 +308,7 @@ TEST_F(CSipRequestContext, SendsTheAnswerOfAContextThatIsGivenUpInItsEvent)
 
 TEST_F(CSipRequestContext, SendsTheAnswerOfAContextThatIsGoneWhenItIsReady)
 {
-    CEComPtr<ISipRequestContext> waiting;
-    CNewSipPacketPtr packet;
-    bed.onUpdate = [&](ISipRequestContext& rReqCtx, CSipPacket& rPacket) {
-        waiting = CEComPtr<ISipRequestContext>::Share(&rReqCtx);
-        packet = CNewSipPacketPtr::Share(&rPacket);
-        return resSW_SIPCORE_WAIT_ASYNC_RESPONSE;
-    };
+    LetAPartWait();
     bed.Receive(*MakePacket({}));
     EXPECT_TRUE(JxSucceeded(bed.serverControl->SendResponse(486, nullptr, nullptr, nullptr)));
     bed.serverControl.Reset();
@@ -324,13 +323,7 @@ TEST_F(CSipRequestContext, SendsTheAnswerOfAContextThatIsGoneWhenItIsReady)
 // The part that was asked first hears that its answer, which nobody wants any more, has not left.
 TEST_F(CSipRequestContext, GivesUpAnAnswerWhoseRequestIsOverWhenItIsReady)
 {
-    CEComPtr<ISipRequestContext> waiting;
-    CNewSipPacketPtr packet;
-    bed.onUpdate = [&](ISipRequestContext& rReqCtx, CSipPacket& rPacket) {
-        waiting = CEComPtr<ISipRequestContext>::Share(&rReqCtx);
-        packet = CNewSipPacketPtr::Share(&rPacket);
-        return resSW_SIPCORE_WAIT_ASYNC_RESPONSE;
-    };
+    LetAPartWait();
     bed.Receive(*MakePacket({}));
     bed.serverControl->SendResponse(180, nullptr, nullptr, nullptr);
     waiting->SetOwner(nullptr);
