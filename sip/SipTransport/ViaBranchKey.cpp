@@ -29,29 +29,31 @@ std::nullopt_t Refuse(const char* pszFormat, TArguments... arguments)
     return std::nullopt;
 }
 
-#define REFUSE(text, ...)                                                                                              \
-    Refuse("CSipParserSvc(static)::UpdatePacketInfoFromViaBranch-" text __VA_OPT__(, ) __VA_ARGS__)
-
 std::optional<CString> GetHiddenText(const CSipPacket& rPacket, const CSipHeader* pVia)
 {
     const void* const pvPacket = &rPacket;
     if (pVia == nullptr)
     {
-        return REFUSE("missing Via header in packet %p", pvPacket);
+        return Refuse("CSipParserSvc(static)::UpdatePacketInfoFromViaBranch-missing Via header in packet %p", pvPacket);
     }
     const CGenParamList* pParams = pVia->InternalGetParamList();
     if (pParams == nullptr)
     {
-        return REFUSE("missing parameters in to Via of packet %p", pvPacket);
+        return Refuse("CSipParserSvc(static)::UpdatePacketInfoFromViaBranch-missing parameters in to Via of packet %p",
+                      pvPacket);
     }
     const CGenericParam* pBranch = (*pParams)["branch"];
     if (pBranch == nullptr)
     {
-        return REFUSE("no branch found in top Via header of packet %p", pvPacket);
+        return Refuse(
+            "CSipParserSvc(static)::UpdatePacketInfoFromViaBranch-no branch found in top Via header of packet %p",
+            pvPacket);
     }
     if (!pBranch->ViaBranchStartsWithMagicCookie())
     {
-        return REFUSE("branch in top Via header of packet %p does not start with 'z9hG4bK'", pvPacket);
+        return Refuse("CSipParserSvc(static)::UpdatePacketInfoFromViaBranch-branch in top Via header of packet %p does "
+                      "not start with 'z9hG4bK'",
+                      pvPacket);
     }
     const std::string_view hidden = pBranch->GetValue().View().substr(CGenericParam::ms_szMAGIC_COOKIE.size());
     return CString(hidden.substr(0, hidden.find('.')));
@@ -61,27 +63,28 @@ std::optional<SRouting> ReadRouting(std::span<const uint8_t> bytes)
 {
     if (bytes.size() < 2)
     {
-        return REFUSE("unable to obtain local port in branch");
+        return Refuse("CSipParserSvc(static)::UpdatePacketInfoFromViaBranch-unable to obtain local port in branch");
     }
     if (bytes.size() < 4)
     {
-        return REFUSE("unable to obtain remote port in branch");
+        return Refuse("CSipParserSvc(static)::UpdatePacketInfoFromViaBranch-unable to obtain remote port in branch");
     }
     if (bytes.size() < SRouting::uADDRESS_OFFSET)
     {
-        return REFUSE("unable to obtain transport id in branch");
+        return Refuse("CSipParserSvc(static)::UpdatePacketInfoFromViaBranch-unable to obtain transport id in branch");
     }
     const auto eTransport = static_cast<ESipTransport>(bytes[4]);
     if (CSipTransportTools::ConvertTransportId(eTransport) == nullptr)
     {
         CString strTransport;
         strTransport.Format(0, "%u", bytes[4]);
-        return REFUSE("invalid transport description in \"%s\"", strTransport.CStr());
+        return Refuse("CSipParserSvc(static)::UpdatePacketInfoFromViaBranch-invalid transport description in \"%s\"",
+                      strTransport.CStr());
     }
     const std::span<const uint8_t> address = bytes.subspan(SRouting::uADDRESS_OFFSET);
     if (address.size() != sizeof(in_addr) && address.size() != sizeof(in6_addr))
     {
-        return REFUSE("missing local IP data in branch");
+        return Refuse("CSipParserSvc(static)::UpdatePacketInfoFromViaBranch-missing local IP data in branch");
     }
     const CSocketAddr::EAddressFamily eFamily =
         address.size() == sizeof(in_addr) ? CSocketAddr::eINET : CSocketAddr::eINET6;
@@ -131,7 +134,8 @@ JxResult CSipParserSvc::UpdatePacketInfoFromViaBranch(const CString& rstrServerK
     CBlob blobHidden;
     if (JxFailed(CStringHelper::ConvertFromHexAscii(*strHidden, blobHidden)))
     {
-        REFUSE("cannot convert \"%s\" from hex to ascii", strHidden->CStr());
+        Refuse("CSipParserSvc(static)::UpdatePacketInfoFromViaBranch-cannot convert \"%s\" from hex to ascii",
+               strHidden->CStr());
         return resFE_FAIL;
     }
     CBlob blobPlain;
@@ -144,7 +148,7 @@ JxResult CSipParserSvc::UpdatePacketInfoFromViaBranch(const CString& rstrServerK
     const CSipHeader* pSecondVia = pVia->InternalGetNextHeader();
     if (pSecondVia == nullptr)
     {
-        REFUSE("missing second Via in response to forward");
+        Refuse("CSipParserSvc(static)::UpdatePacketInfoFromViaBranch-missing second Via in response to forward");
         return resFE_FAIL;
     }
     const CToken* ptokReceived = pSecondVia->GetParam("received");

@@ -307,24 +307,25 @@ void CSipSessionSvc::EvNewForkedDialog(std::shared_ptr<ISipForkedDialogGrouper> 
 JxResult CSipSessionSvc::HandleOriginalInviteResponseNewSession(void* pOpaque, ISipSessionSvc* pNewSession,
                                                                 const CSipPacket& rResponse)
 {
-    static constexpr const char* pszPREFIX = "HandleOriginalInviteResponseNewSession";
     if (pNewSession == nullptr)
     {
-        JxTrace2(nullptr, g_stSipNode<CSipSessionSvc>, "CSipSessionSvc(%p):%s- pNewSessionSvc is NULL", this,
-                 pszPREFIX);
+        JxTrace2(nullptr, g_stSipNode<CSipSessionSvc>,
+                 "CSipSessionSvc(%p):HandleOriginalInviteResponseNewSession- pNewSessionSvc is NULL", this);
         return resFE_INVALID_ARGUMENT;
     }
     if (m_pMgr == nullptr)
     {
-        JxTrace2(nullptr, g_stSipNode<CSipSessionSvc>, "CSipSessionSvc(%p):%s- m_pMgr is NULL", this, pszPREFIX);
+        JxTrace2(nullptr, g_stSipNode<CSipSessionSvc>,
+                 "CSipSessionSvc(%p):HandleOriginalInviteResponseNewSession- m_pMgr is NULL", this);
         return resFE_INVALID_STATE;
     }
     const auto it = std::ranges::find_if(
         m_vecForkedResponses, [&](const SForkedResponse& rst) { return rst.m_response.Get() == &rResponse; });
     if (it == m_vecForkedResponses.end())
     {
-        JxTrace2(nullptr, g_stSipNode<CSipSessionSvc>, "CSipSessionSvc(%p):%s- Did not find packet %p.", this,
-                 pszPREFIX, &rResponse);
+        JxTrace2(nullptr, g_stSipNode<CSipSessionSvc>,
+                 "CSipSessionSvc(%p):HandleOriginalInviteResponseNewSession- Did not find packet %p.", this,
+                 &rResponse);
         return m_vecForkedResponses.empty() ? resFE_INVALID_STATE : resFE_INVALID_ARGUMENT;
     }
     CEComPtr<ISipContext> newContext;
@@ -338,8 +339,9 @@ JxResult CSipSessionSvc::HandleOriginalInviteResponseNewSession(void* pOpaque, I
     if (JxFailed(res))
     {
         JxTrace2(nullptr, g_stSipNode<CSipSessionSvc>,
-                 "CSipSessionSvc(%p):%s- ISipForkedDialogGrouper %p could not handle the packet (%x)", this, pszPREFIX,
-                 stResponse.m_pGrouper.get(), res);
+                 "CSipSessionSvc(%p):HandleOriginalInviteResponseNewSession- ISipForkedDialogGrouper %p could not "
+                 "handle the packet (%x)",
+                 this, stResponse.m_pGrouper.get(), res);
         m_vecForkedResponses.push_back(stResponse); // Another context may take it.
     }
     return res;
