@@ -119,7 +119,7 @@ JxResult CSipTransferSvc07::UpdatePacket(ISipRequestContext& rReqCtx, CSipPacket
     else if (&rReqCtx == m_finalStatusReqCtx.Get())
     {
         m_finalStatusReqCtx.Reset();
-        m_bTransferorActive = m_bTransferorActive && !bAccepted;
+        m_eTransferor = bAccepted ? ETransferor::eIDLE : m_eTransferor;
     }
     return resS_OK;
 }
@@ -137,7 +137,7 @@ JxResult CSipTransferSvc07::Transfer(void* pOpaque, const CNameAddr& rReferTo,
                  "CSipTransferSvc07(%p)::Transfer-REFER cannot be sent when manager was not set", this);
         return resFE_INVALID_STATE;
     }
-    if (m_bTransferorActive && !m_bReferExpired)
+    if (m_eTransferor == ETransferor::eAWAITING_REPORT)
     {
         JxTrace2(
             nullptr, g_stSipNode<CSipTransferSvc07>,
@@ -153,8 +153,7 @@ JxResult CSipTransferSvc07::Transfer(void* pOpaque, const CNameAddr& rReferTo,
     }
     const JxResult res =
         m_referrer.Refer(rReferTo, pOpaque, std::move(pExtraHeaders), std::move(pBody), m_uSentReferId, rTransaction);
-    m_bTransferorActive = JxSucceeded(res);
-    m_bReferExpired = false;
+    m_eTransferor = JxSucceeded(res) ? ETransferor::eAWAITING_REPORT : ETransferor::eIDLE;
     return res;
 }
 
@@ -217,7 +216,7 @@ void CSipTransferSvc07::EvReferRequestSuccess(ISipReferrerSvc&, ISipClientEventC
 void CSipTransferSvc07::EvReferRequestFailure(ISipReferrerSvc&, ISipClientEventControl& rControl, unsigned,
                                               const CSipPacket& rResponse)
 {
-    m_bTransferorActive = false;
+    m_eTransferor = ETransferor::eIDLE;
     m_pMgr->EvReferFailure(*this, rControl, rResponse);
 }
 
@@ -225,7 +224,7 @@ void CSipTransferSvc07::EvReferStatus(ISipReferrerSvc&, ISipServerEventControl& 
                                       ESubscriptionState eState, const CSipStatusLine& rStatusLine,
                                       const CHeaderList* pFragmentHeaders, const CSipPacket& rNotify)
 {
-    if (!m_bTransferorActive || uReferId != m_uSentReferId)
+    if (m_eTransferor == ETransferor::eIDLE || uReferId != m_uSentReferId)
     {
         rControl.SendResponse(200, "OK", nullptr, nullptr); // Of a transfer that is over.
         return;
@@ -246,9 +245,9 @@ void CSipTransferSvc07::EvInvalidNotify(ISipReferrerSvc&, void* pOpaque, const C
 
 void CSipTransferSvc07::EvExpired(ISipReferrerSvc&, unsigned uReferId)
 {
-    if (m_bTransferorActive && uReferId == m_uSentReferId)
+    if (m_eTransferor != ETransferor::eIDLE && uReferId == m_uSentReferId)
     {
-        m_bReferExpired = true;
+        m_eTransferor = ETransferor::eEXPIRED;
         m_pMgr->EvReferExpired(*this, uReferId);
     }
 }

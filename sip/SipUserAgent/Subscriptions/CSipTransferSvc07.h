@@ -23,7 +23,7 @@ public:
     JxResult Transfer(void* pOpaque, ISipUserAgentSvc* pReplaced, std::unique_ptr<CHeaderList> pExtraHeaders,
                       std::unique_ptr<CSipMessageBody> pBody, CEComPtr<ISipClientTransaction>& rTransaction,
                       bool bUseRemoteAddr) override;
-    void ForgetTransfer() override { m_bTransferorActive = false; }
+    void ForgetTransfer() override { m_eTransferor = ETransferor::eIDLE; }
     JxResult ReportDeclinedStatus(void* pOpaque, ISipNotifierSvc::ETerminationReason eReason, uint32_t uRetryAfterSec,
                                   std::unique_ptr<CHeaderList> pExtraHeaders,
                                   CEComPtr<ISipClientTransaction>& rTransaction) override;
@@ -47,6 +47,13 @@ public:
     JxResult UpdatePacket(ISipRequestContext& rReqCtx, CSipPacket& rResponse) override;
 
 private:
+    enum class ETransferor
+    {
+        eIDLE,
+        eAWAITING_REPORT,
+        eEXPIRED // The report may still come, but nobody need wait for it to transfer again.
+    };
+
     // This side is transferred.
     void EvReferred(ISipRefereeSvc& rSvc, ISipServerEventControl& rControl, uint64_t uReferId,
                     const CNameAddr& rReferTo, const CSipPacket& rRefer) override;
@@ -102,9 +109,8 @@ private:
     CSipReferrerSvc m_referrer{GetOuterIEComUnknown()};
 
     // The request contexts are held until the application has answered.
-    bool m_bTransferorActive = false;
-    bool m_bReferExpired = false; // The report may still come, but nobody need wait for it to transfer again.
-    unsigned m_uSentReferId = 0;  // Of the last REFER.
+    ETransferor m_eTransferor = ETransferor::eIDLE;
+    unsigned m_uSentReferId = 0;                      // Of the last REFER.
     CEComPtr<ISipRequestContext> m_finalStatusReqCtx; // The report that ends the transfer.
     bool m_bTransfereeActive = false;
     uint64_t m_uReceivedReferId = 0; // Of the last REFER that was offered.
