@@ -110,6 +110,14 @@ JxResult CSipForkedDialogGrouper::Activate(const CSipPacket& rRequest)
     return resS_OK;
 }
 
+void CSipForkedDialogGrouper::FollowRequest(const CSipPacket& rRequest)
+{
+    if (m_initialRequest)
+    {
+        m_initialRequest = CSipPacketPtr::Share(&rRequest);
+    }
+}
+
 bool CSipForkedDialogGrouper::DoIdentifiersMatch(const CSipPacket& rPacket) const
 {
     const CSipHeader* pCSeq = rPacket.GetHeaderList().Get(eHDR_CSEQ);

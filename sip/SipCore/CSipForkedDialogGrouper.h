@@ -28,6 +28,8 @@ public:
     // For the request context: whether the group waits for the answers to this very request, and how it begins to.
     bool IsActiveFor(const CSipPacket& rRequest) const;
     JxResult Activate(const CSipPacket& rRequest);
+    // It goes out anew, to another server, as this packet: the answers have its branch.
+    void FollowRequest(const CSipPacket& rRequest);
     // Lets go of all contexts; nobody hears anything.
     void Abort();
 

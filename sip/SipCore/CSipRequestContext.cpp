@@ -325,7 +325,12 @@ JxResult CSipRequestContext::SendPacketHelper(CSipPacket& rPacket, ESendThrough 
 // What has gone out stays as it was: the transport may still hold it, on its own thread.
 CNewSipPacketPtr CSipRequestContext::CopyLastPacketSent()
 {
-    return m_lastPacketSent = CNewSipPacketPtr::Make(*m_lastPacketSent);
+    m_lastPacketSent = CNewSipPacketPtr::Make(*m_lastPacketSent);
+    if (m_pGrouper != nullptr)
+    {
+        m_pGrouper->FollowRequest(*m_lastPacketSent);
+    }
+    return m_lastPacketSent;
 }
 
 JxResult CSipRequestContext::SendToNewTarget(CSipPacket& rPacket)

@@ -229,7 +229,8 @@ void CSipSessionTransactionUasInvite::StartRepeating()
 
 void CSipSessionTransactionUasInvite::Repeat2xx()
 {
-    if (JxFailed(m_reqCtx->SendPacketThroughTransportAsIs(*m_2xx)))
+    // The first one may have been lost with its connection, and have gone another way since.
+    if (JxFailed(m_reqCtx->SendPacketThroughTransportAsIs(*m_reqCtx->GetLastSentPacket())))
     {
         JxTrace2(
             nullptr, g_stSipNode<CSipSessionTransactionUasInvite>,

@@ -24,6 +24,23 @@ struct SCaller
     CEComPtr<ISipUserAgentSvc> UserAgent() const { return SUserAgentBed::Get<ISipUserAgentSvc>(pContext); }
     JxResult Invite() { return Session()->Invite(nullptr, nullptr, nullptr, transaction); }
     JxResult Bye() { return Session()->Bye(nullptr, nullptr, nullptr, transaction); }
+    // The first packet is lost with its connection; from then on all go another way.
+    void LoseFirstWay()
+    {
+        SUserAgentBed& rBed = mgr.rBed;
+        EXPECT_EQ(resS_OK, pContext->AttachService(CTestConnectionSvc::ms_clsid));
+        rBed.onUpdate = [uWay = uint16_t{0}](auto&, CSipPacket& rPacket) mutable {
+            rPacket.SetPeerAddr(CSocketAddr("10.0.0.1", ++uWay));
+            return resS_OK;
+        };
+        rBed.onSend = [](const CSipPacket& rPacket) {
+            return rPacket.GetPeerAddr().GetPort() == 1 ? resFE_TAVIKFW_NET_SOCK_CONNECTIONLOST : resS_OK;
+        };
+        rBed.onFailure = [](auto&, auto, auto& reRetryState) {
+            reRetryState = ISipReqCtxConnectionSvc::eRETRYING_ELSEWHERE;
+            return resSW_SIPCORE_MUST_RETRY;
+        };
+    }
 
     ISipContext* pContext;
     STestSessionMgr mgr;
@@ -172,6 +189,18 @@ TEST(SipSession, TellsWhenNobodyAcknowledges)
     EXPECT_EQ("BYE ", bed.Take());
 }
 
+TEST(SipSession, RepeatsA2xxTheWayThatItHasGoneAtLast)
+{
+    SUserAgentBed bed;
+    SCaller b(bed);
+    b.LoseFirstWay();
+    bed.Receive(*bed.MakeRequest("INVITE"));
+    EXPECT_EQ(resS_OK, b.mgr.Answer(200));
+    bed.Run(500);
+    ASSERT_EQ(3u, bed.vecSent.size());
+    EXPECT_EQ(2, bed.vecSent[2]->GetPeerAddr().GetPort());
+}
+
 TEST(SipSession, RefusesRequestsThatDoNotFit)
 {
     SUserAgentBed bed;
@@ -246,8 +275,12 @@ TEST(SipSession, SendsARefusedRequestAgainAsTheApplicationWants)
 // A forking proxy: several phones answer one INVITE.
 struct SForkedCall
 {
-    SForkedCall()
+    explicit SForkedCall(bool bFirstServerLost = false)
     {
+        if (bFirstServerLost)
+        {
+            caller.LoseFirstWay();
+        }
         caller.mgr.onEvent = [this](const std::string& event, ISipSessionSvc& rSvc, const CSipPacket& rPacket) {
             if (event == "fork")
             {
@@ -259,6 +292,7 @@ struct SForkedCall
             return false;
         };
         EXPECT_EQ(resS_OK, caller.Invite());
+        bed.Run();
         invite = bed.lastRequest;
     }
     void Respond(uint16_t uCode, const char* pszTag)
@@ -302,6 +336,15 @@ TEST(SipSession, GivesEveryPhoneThatAnswersACallOfItsOwn)
     EXPECT_EQ(resS_OK, call.caller.Bye());
     call.bed.Respond(200);
     EXPECT_EQ("BYE o:byesuccess:200 ", call.bed.Take());
+}
+
+TEST(SipSession, TellsThePhonesApartBehindAServerThatTakesOver)
+{
+    SForkedCall call(true);
+    call.bed.Take();
+    call.Respond(180, "a");
+    call.Respond(180, "b");
+    EXPECT_EQ("arrived o:progress:180 o:fork f1:progress:180 ", call.bed.Take());
 }
 
 TEST(SipSession, EndsAllEarlyDialogsWithTheInvite)
