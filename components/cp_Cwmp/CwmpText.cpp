@@ -29,19 +29,24 @@ std::string_view WithoutCredentials(std::string_view authority)
     return authority.substr(authority.rfind('@') + 1);
 }
 
-// Host, port and credentials.
+bool IsServer(std::string_view text)
+{
+    const size_t uColon = text.find(':');
+    return uColon == text.npos || text[0] == '[' || ReadNumber(text.substr(uColon + 1));
+}
+
+// Host, port and credentials. A password may hold a "/": what stands before it looks like a host whose port is no
+// number.
 std::string_view GetAuthority(std::string_view url)
 {
     const size_t uSeparator = url.find(SEPARATOR);
     url.remove_prefix(uSeparator == url.npos ? url.size() : uSeparator + SEPARATOR.size());
-    const std::string_view authority = url.substr(0, url.find('/'));
-
-    // A password may hold a "/": what stands before it looks like a host whose port is no number.
-    const std::string_view server = WithoutCredentials(authority);
-    const size_t uColon = server.find(':');
-    const bool bCut = uColon != server.npos && server[0] != '[' && !ReadNumber(server.substr(uColon + 1));
-    const size_t uAt = url.rfind('@');
-    return bCut && uAt != url.npos ? url.substr(0, url.find('/', uAt)) : authority;
+    size_t uEnd = url.find('/');
+    while (uEnd != url.npos && !IsServer(WithoutCredentials(url.substr(0, uEnd))))
+    {
+        uEnd = url.find('/', uEnd + 1);
+    }
+    return url.substr(0, uEnd);
 }
 
 } // namespace

@@ -38,6 +38,7 @@ TEST(CwmpText, FindsTheHostBehindCredentialsAndNeverShowsThem)
     const char* const aapszCases[][3] = {{"https://acs:7547/a@b", "acs", "https://acs:7547/a@b"},
                                          {"ftp://me:p@ss@files/x", "files", "ftp://files/x"},
                                          {"ftp://me:pa/ss@files:21/x", "files", "ftp://files:21/x"},
+                                         {"ftp://me:p/a/ss@files/x@y", "files", "ftp://files/x@y"},
                                          {"nothing", "", "nothing"}};
     for (const auto& [pszUrl, pszHost, pszShown] : aapszCases)
     {
