@@ -1,6 +1,7 @@
 #include "ApaSip/CApaSipProvisionUtility.h"
 
 #include <charconv>
+#include <ranges>
 
 namespace JxTech
 {
@@ -65,6 +66,16 @@ JxResult CApaSipProvisionUtility::ValidateUnsignedRange(const CString& rstrText,
         *puMaxRange = uMax;
     }
     return resS_OK;
+}
+
+std::vector<std::string_view> CApaSipProvisionUtility::SplitAtCommas(std::string_view list)
+{
+    std::vector<std::string_view> vecElements;
+    for (const auto element : std::views::split(list, ','))
+    {
+        vecElements.push_back(Trim({element.begin(), element.end()}, " \t\r\n"));
+    }
+    return vecElements;
 }
 
 bool CApaSipProvisionUtility::LineNameToEpId(const CString& rstrLineName, CCallInterfaceId& rId)

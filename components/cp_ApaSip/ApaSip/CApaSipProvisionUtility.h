@@ -15,6 +15,9 @@ public:
     static JxResult ValidateUnsignedRange(const CString& rstrText, unsigned uMinLimit, unsigned uMaxLimit,
                                           unsigned* puMinRange = nullptr, unsigned* puMaxRange = nullptr);
 
+    // The elements of a list, also the empty ones, without the blanks, tabs and line ends around them.
+    static std::vector<std::string_view> SplitAtCommas(std::string_view list);
+
     // All three answer whether there is such a line. The first value of a key is the line's name.
     static bool LineNameToEpId(const CString& rstrLineName, CCallInterfaceId& rId);
     static bool MixKeyToLineId(const CMixKey* pIndex, unsigned* puLineId);

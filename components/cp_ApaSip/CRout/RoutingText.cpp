@@ -1,8 +1,8 @@
 #include "CRout/RoutingText.h"
 
+#include "ApaSip/CApaSipProvisionUtility.h"
 #include "Mix/MixResults.h"
 
-#include <ranges>
 #include <string>
 
 namespace JxTech
@@ -11,19 +11,7 @@ namespace JxTech
 namespace
 {
 
-constexpr std::string_view ms_blanks = " \t\r\n";
 constexpr unsigned uMAX_CAUSE = 127;
-
-// All of them, the empty ones too, without their blanks.
-std::vector<std::string_view> GetElements(const CString& rstrList)
-{
-    std::vector<std::string_view> vecElements;
-    for (const auto element : std::views::split(rstrList.View(), ','))
-    {
-        vecElements.push_back(Trim({element.begin(), element.end()}, ms_blanks));
-    }
-    return vecElements;
-}
 
 JxResult ParseCause(std::string_view text, unsigned& ruCause)
 {
@@ -94,7 +82,7 @@ bool ParseInterfaceIds(const CString& rstrList, std::vector<CCallInterfaceId>& r
 
 JxResult ParseCauses(const CString& rstrList, std::vector<unsigned>& rvecCauses)
 {
-    std::vector<std::string_view> vecElements = GetElements(rstrList);
+    std::vector<std::string_view> vecElements = CApaSipProvisionUtility::SplitAtCommas(rstrList);
     if (!vecElements.empty() && vecElements.back().empty())
     {
         vecElements.pop_back(); // A last comma is allowed.
@@ -112,7 +100,7 @@ JxResult ParseCauses(const CString& rstrList, std::vector<unsigned>& rvecCauses)
 
 std::vector<CString> SplitList(const CString& rstrList)
 {
-    std::vector<std::string_view> vecElements = GetElements(rstrList);
+    std::vector<std::string_view> vecElements = CApaSipProvisionUtility::SplitAtCommas(rstrList);
     std::erase(vecElements, std::string_view());
     return std::vector<CString>(vecElements.begin(), vecElements.end());
 }

@@ -1,6 +1,5 @@
 // What the settings of the group mean for a line.
-#include "ApaSip/CHardwareInfo.h"
-#include "Config/Validators.h"
+#include "ApaSip/CApaSipProvisionUtility.h"
 #include "EpServ/CEpServProvisionSupplier.h"
 #include "EpServ/CSipCallPropertiesConverter.h"
 #include "Interfaces/CApaSipComponentBase.h"
@@ -105,10 +104,7 @@ constexpr SServiceCode ms_astSERVICE_CODES[] = {
 
 bool IsListed(std::string_view line, const CString& rstrList)
 {
-    CVector<CString> vecNames;
-    ExtractVectorFromString(rstrList, ',', vecNames);
-    return std::ranges::any_of(
-        vecNames, [line](const CString& rstrName) { return !line.empty() && Trim(rstrName, " \t\r\n") == line; });
+    return !line.empty() && std::ranges::count(CApaSipProvisionUtility::SplitAtCommas(rstrList), line) != 0;
 }
 
 // take(row, map) for each dialling rule that is on, meant for the line, and has a map.
