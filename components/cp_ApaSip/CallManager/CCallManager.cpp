@@ -8,6 +8,17 @@ namespace
 
 constexpr uint32_t uWATCHDOG_TIMEOUT_MS = 30000;
 
+// False when the place does not hold the former.
+bool Replace(auto& rpPlace, auto pFormer, auto pNew)
+{
+    if (rpPlace != pFormer)
+    {
+        return false;
+    }
+    rpPlace = pNew;
+    return true;
+}
+
 } // namespace
 
 JxResult CCallManager::InitializeCCallManager()
@@ -102,8 +113,7 @@ void CCallManager::EvTimerServiceMgrAwaken(bool bStopped, unsigned uTimer, void*
     }
 }
 
-template <typename TChange>
-bool CCallManager::Register(const TChange& change)
+bool CCallManager::Register(const std::function<bool()>& change)
 {
     if (IsReleasing() || !OnThread(change))
     {
@@ -113,8 +123,7 @@ bool CCallManager::Register(const TChange& change)
     return true;
 }
 
-template <typename TChange>
-bool CCallManager::Unregister(const TChange& change)
+bool CCallManager::Unregister(const std::function<bool()>& change)
 {
     if (IsReleasing() || !OnThread(change))
     {
@@ -122,18 +131,6 @@ bool CCallManager::Unregister(const TChange& change)
     }
     ReleaseIfRef();
     return true;
-}
-
-template <typename THook>
-bool CCallManager::Hook(THook*& rpPlace, THook* pHook)
-{
-    return pHook != nullptr && Register([&] { return rpPlace == nullptr && std::exchange(rpPlace, pHook) == nullptr; });
-}
-
-template <typename THook>
-bool CCallManager::Unhook(THook*& rpPlace, THook* pHook)
-{
-    return pHook != nullptr && Unregister([&] { return rpPlace == pHook && std::exchange(rpPlace, nullptr) == pHook; });
 }
 
 void CCallManager::RegisterCallInterface(const CCallInterfaceId& rId, ICallInterface* pCallInterface)
@@ -156,22 +153,22 @@ void CCallManager::UnregisterCallInterface(const CCallInterfaceId& rId)
 
 void CCallManager::RegisterCallRouter(ICallRouter* pRouter)
 {
-    JX_ASSERT(Hook(m_pCallRouter, pRouter));
+    JX_ASSERT(pRouter != nullptr && Register([&] { return Replace(m_pCallRouter, nullptr, pRouter); }));
 }
 
 void CCallManager::UnregisterCallRouter(ICallRouter* pRouter)
 {
-    JX_ASSERT(Unhook(m_pCallRouter, pRouter));
+    JX_ASSERT(pRouter != nullptr && Unregister([&] { return Replace(m_pCallRouter, pRouter, nullptr); }));
 }
 
 void CCallManager::RegisterCallPermission(ICallPermission* pPermission)
 {
-    JX_ASSERT(Hook(m_pPermission, pPermission));
+    JX_ASSERT(pPermission != nullptr && Register([&] { return Replace(m_pPermission, nullptr, pPermission); }));
 }
 
 void CCallManager::UnregisterCallPermission(ICallPermission* pPermission)
 {
-    JX_ASSERT(Unhook(m_pPermission, pPermission));
+    JX_ASSERT(pPermission != nullptr && Unregister([&] { return Replace(m_pPermission, pPermission, nullptr); }));
 }
 
 JxResult CCallManager::AddCallObserver(ICallObserver* pObserver)
@@ -180,7 +177,7 @@ JxResult CCallManager::AddCallObserver(ICallObserver* pObserver)
     {
         return resFE_INVALID_ARGUMENT;
     }
-    return Hook(m_pObserver, pObserver) ? resS_OK : resFE_FAIL;
+    return Register([&] { return Replace(m_pObserver, nullptr, pObserver); }) ? resS_OK : resFE_FAIL;
 }
 
 JxResult CCallManager::RemoveCallObserver(ICallObserver* pObserver)
@@ -189,7 +186,7 @@ JxResult CCallManager::RemoveCallObserver(ICallObserver* pObserver)
     {
         return resFE_INVALID_ARGUMENT;
     }
-    return Unhook(m_pObserver, pObserver) ? resS_OK : resFE_FAIL;
+    return Unregister([&] { return Replace(m_pObserver, pObserver, nullptr); }) ? resS_OK : resFE_FAIL;
 }
 
 std::vector<CCallInterfaceId> CCallManager::GetInterfaceIds()

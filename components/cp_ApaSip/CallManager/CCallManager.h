@@ -4,6 +4,8 @@
 #include "Csb/CVornWatchdog.h"
 #include "ServicingThread/CallOnThread.h"
 
+#include <functional>
+
 namespace JxTech
 {
 
@@ -86,14 +88,9 @@ private:
             PostToThread(std::move(call));
         }
     }
-    template <typename TChange>
-    bool Register(const TChange& change);
-    template <typename TChange>
-    bool Unregister(const TChange& change);
-    template <typename THook>
-    bool Hook(THook*& rpPlace, THook* pHook);
-    template <typename THook>
-    bool Unhook(THook*& rpPlace, THook* pHook);
+    // They make the change on the thread, and answer whether it could be made.
+    bool Register(const std::function<bool()>& change);
+    bool Unregister(const std::function<bool()>& change);
 
     void CallSetupA(unsigned uCallId);
     void CallProgressA(unsigned uCallId, std::unique_ptr<ICallProgressInfo> pInfo);
