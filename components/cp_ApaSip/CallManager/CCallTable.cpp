@@ -15,14 +15,6 @@ namespace JxTech
 namespace
 {
 
-uint64_t GetClockMs()
-{
-    uint32_t uDay = 0;
-    uint32_t uMs = 0;
-    CTime(true).GetJulianDateAndTime(uDay, uMs, true);
-    return uint64_t{uDay} * CTime::uMS_PER_DAY + uMs;
-}
-
 void SetMoment(CCallProperties& rProperties, unsigned uDateType, unsigned uTimeType, uint64_t uMs)
 {
     rProperties.SetPropertyInt(uDateType, static_cast<int>(uMs / CTime::uMS_PER_DAY));
@@ -34,7 +26,7 @@ ICallManagementEvents::SCallReleaseInfo MakeRecord(const CCallPeer& rSrc, const 
     const auto text = [&](unsigned uType) { return rSrc.GetProperties().GetStr(uType); };
     const auto number = [&](unsigned uType) { return static_cast<uint32_t>(rSrc.GetProperties().GetInt(uType)); };
     // The clock may have been set during the call: the one that holds at its end dates all of it.
-    const uint64_t uBootMs = GetClockMs() - CTimer::GetSystemUpTimeMs();
+    const uint64_t uBootMs = CTime(true).GetMoment(true) - CTimer::GetSystemUpTimeMs();
     const auto moment = [&](unsigned uDateType, unsigned uTimeType) {
         int nDay = 0;
         if (!rSrc.GetProperties().GetPropertyInt(uDateType, nDay))
@@ -104,7 +96,7 @@ CCall* CCallTable::CreateCall(const CCallInterfaceId& rSrcId, const CCallPropert
     rSrc.SetProperties(rSrcProperties);
     rSrc.GetProperties().SetPropertyStr(uCP_ORIG_CALLING_E164, rSrcProperties.GetStr(uCP_E164));
     rSrc.GetProperties().SetPropertyStr(uCP_ORIG_CALLED_E164, rDstProperties.GetStr(uCP_E164));
-    SetMoment(rSrc.GetProperties(), uCP_DATE, uCP_TIME, GetClockMs());
+    SetMoment(rSrc.GetProperties(), uCP_DATE, uCP_TIME, CTime(true).GetMoment(true));
     rCall.GetDstCallPeer()->SetProperties(rDstProperties);
 
     TRACE_TABLE("CreateCall - Interface %s create call %d-%d.", rSrcId.ToString().CStr(), rCall.GetSrcCallId(),
