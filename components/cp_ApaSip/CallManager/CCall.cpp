@@ -35,12 +35,6 @@ const char* AsText(const CBlob& rText)
 
 } // namespace
 
-JxResult CCall::InitializeCCall()
-{
-    ms_uNextCallId = 1;
-    return resS_OK;
-}
-
 CCall::CCall()
 {
     m_src.SetCallId(TakeCallId());

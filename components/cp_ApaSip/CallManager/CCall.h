@@ -15,9 +15,6 @@ class CCall
 public:
     static constexpr unsigned uINVALID_ID = 0;
 
-    static JxResult InitializeCCall(); // The ids begin at 1.
-    static void FinalizeCCall() {}
-
     CCall();
 
     CCallPeer* GetSrcCallPeer() { return &m_src; }

@@ -31,7 +31,6 @@ constexpr SFrameworkModule ms_astMODULES[] = {
 
     // The core.
     {&CCallManager::InitializeCCallManager, &CCallManager::FinalizeCCallManager},
-    {&CCall::InitializeCCall, &CCall::FinalizeCCall},
 
     // Analog lines, message waiting.
     {&CFxsInterface::InitializeCFxsInterface, &CFxsInterface::FinalizeCFxsInterface},
