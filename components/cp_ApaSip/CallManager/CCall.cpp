@@ -71,7 +71,7 @@ unsigned CCall::GetPeerCallId(unsigned uCallId) const
 
 bool CCall::NextHop()
 {
-    return m_uHops++ < uMAX_HOPS;
+    return GetDstCallPeer()->m_uHops++ < uMAX_HOPS;
 }
 
 CCallPeer* CCall::InsertDst(const CCallPeer* pPeer)

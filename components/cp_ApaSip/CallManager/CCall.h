@@ -30,7 +30,8 @@ public:
     unsigned GetDstCount() const { return static_cast<unsigned>(m_vecpDst.size()); }
     bool IsOtherDst() const { return GetDstCount() > 1; }
 
-    // Counts a routing pass. False when there have been too many: the routes go round in a circle.
+    // Counts a routing pass on the way to the current destination, and to those that it leads to. False when there have
+    // been too many: the routes go round in a circle.
     bool NextHop();
 
     // A new destination right behind the current one: a copy of the peer, if any, with an id of its own.
@@ -53,7 +54,6 @@ private:
 
     CCallPeer m_src;
     std::vector<std::unique_ptr<CCallPeer>> m_vecpDst;
-    unsigned m_uHops = 0;
 
     struct SSourceChange
     {

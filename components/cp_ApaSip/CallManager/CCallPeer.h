@@ -44,6 +44,7 @@ public:
     void Print(const CString& rstrPrefix) const;
 
     unsigned m_uCallGroupId = 0; // Destinations that share one other than 0 ring together.
+    unsigned m_uHops = 0;        // How many routing passes have led to this destination.
     size_t m_uSourceChanges = 0; // How many of the routes' changes of the source this destination sees.
 
 private:

@@ -209,6 +209,29 @@ TEST_F(CCallManagerTest, HuntsOnlyForItsCauses)
     EXPECT_EQ(m_vecRecords.size(), 1u);
 }
 
+TEST_F(CCallManagerTest, HuntsThroughAnyNumberOfRoutesButNotRoundInACircle)
+{
+    CCallRouteRule toA;
+    toA.m_vecSources = {{"a", nINT_TYPE_ROUTE}};
+    toA.m_destination = A.m_id;
+    std::vector<CCallInterfaceId> vecMembers(20, toA.m_vecSources.front());
+    vecMembers.push_back(B.m_id);
+    SRoutingRules stRules;
+    stRules.m_routes.AppendRule(std::move(toA));
+    RouteTo(Hunt("h"), {{"h", CCallHuntRule::eSEQUENTIAL, vecMembers}}, std::move(stRules));
+    m_locked = {"A"};
+    EXPECT_EQ(Dial(), "B setup");
+    HangUp(S);
+
+    HuntThrough({B.m_id, Hunt("h")});
+    std::string strHeard = Dial();
+    for (int nCalls = 0; strHeard == "B setup" && nCalls < 50; ++nCalls)
+    {
+        strHeard = HangUp(B, uCAUSE_USER_BUSY);
+    }
+    EXPECT_EQ(strHeard, "S release 17");
+}
+
 TEST_F(CCallManagerTest, HuntsOnWhenAMemberIsSilent)
 {
     HuntThrough({A.m_id, Hunt("AB"), C.m_id}, 1);
