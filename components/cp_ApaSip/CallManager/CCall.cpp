@@ -71,7 +71,7 @@ unsigned CCall::GetPeerCallId(unsigned uCallId) const
 
 bool CCall::NextHop()
 {
-    return GetDstCallPeer()->m_uHops++ < uMAX_HOPS && m_uPasses++ < uMAX_PASSES;
+    return GetDstCallPeer()->m_uHops++ < uMAX_HOPS;
 }
 
 CCallPeer* CCall::InsertDst(const CCallPeer* pPeer)

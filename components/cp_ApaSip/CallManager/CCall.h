@@ -49,13 +49,11 @@ public:
 
 private:
     static constexpr unsigned uMAX_HOPS = 10;
-    static constexpr unsigned uMAX_PASSES = 1000; // Hunts that lead back to each other multiply.
 
     CCallPeer* FindDst(unsigned uCallId) const;
 
     CCallPeer m_src;
     std::vector<std::unique_ptr<CCallPeer>> m_vecpDst;
-    unsigned m_uPasses = 0;
 
     struct SSourceChange
     {

@@ -230,9 +230,6 @@ TEST_F(CCallManagerTest, HuntsThroughAnyNumberOfRoutesButNotRoundInACircle)
         strHeard = HangUp(B, uCAUSE_USER_BUSY);
     }
     EXPECT_EQ(strHeard, "S release 17");
-
-    HuntThrough(std::vector(8, Hunt("h")));
-    EXPECT_EQ(Dial(), "S release 21");
 }
 
 TEST_F(CCallManagerTest, HuntsOnWhenAMemberIsSilent)
