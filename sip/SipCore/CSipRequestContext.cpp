@@ -1,6 +1,7 @@
 #include "SipCore/CSipRequestContext.h"
 
 #include "Basic/JxAssert.h"
+#include "Network/ISocket.h"
 #include "SipCore/CSipDialogMatcherList.h"
 #include "SipCore/CSipForkedDialogGrouper.h"
 #include "SipCore/SipCoreResults.h"
@@ -585,7 +586,7 @@ void CSipRequestContext::GuardAgainstLateAnswers(const CSipPacket* p2xx) const
 void CSipRequestContext::OnRequestFailed(const CSipPacket& rResponse, JxResult res)
 {
     SetTransaction(nullptr);
-    if (res == resFE_TIMEOUT)
+    if (res == resFE_TIMEOUT || res == resFE_TAVIKFW_NET_SOCK_CONNECTIONLOST) // The peer may have it all the same.
     {
         GuardAgainstLateAnswers();
     }

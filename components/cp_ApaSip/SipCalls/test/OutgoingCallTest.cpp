@@ -120,11 +120,18 @@ TEST_F(COutgoingCallTest, EachForkThatAnswersInVainGetsOneBye)
 
 TEST_F(COutgoingCallTest, WhoeverAnswersTooLateIsNotLeftOnTheLine)
 {
-    for (const bool bHungUp : {false, true})
+    const std::function<void(const SCall&)> aEnds[] = {
+        [](const SCall&) {}, // Nobody answers in time.
+        [&](const SCall& rCall) { HangUp(rCall.m_uId); },
+        [&](const SCall&) {
+            pTransactionMgr->EvTransportError(resFE_TAVIKFW_NET_SOCK_CONNECTIONLOST, lastRequest->GetLocalAddr(),
+                                              lastRequest->GetPeerAddr(), lastRequest->GetTransport());
+        }};
+    for (const auto& end : aEnds)
     {
         const SCall call = Dial();
         const CNewSipPacketPtr invite = Parse(Last("INVITE"));
-        bHungUp ? HangUp(call.m_uId) : void();
+        end(call);
         Run(33000);
         Take();
         Respond(180, "", "peer", &*invite);
