@@ -1,10 +1,12 @@
 """What becomes of a call's media: hold, keys, early sound, transfers and fax, between a phone and foreign peers."""
 
+import shutil
 import struct
 import unittest
 
 from peers import SipPeer, Softphone
-from unit import FAR_ADDRESS, PATIENCE, UNIT_ADDRESS, Unit, main
+from test_scripts import serve
+from unit import FAR_ADDRESS, PATIENCE, SOURCE, UNIT_ADDRESS, Unit, main
 
 
 def answer_softphone(unit, phone):
@@ -80,6 +82,20 @@ class CallMedia(unittest.TestCase):
             unit.do("Port1 flash", "Port1 hears 350+440")
             unit.do("Port1 flash", "Port1 hears 1400")
             unit.do("Port1 tone 1000", "Port2 hears 1000")
+
+    def test_a_secure_call_is_held_with_music(self):
+        with Unit() as unit:
+            shutil.copy(SOURCE / "components/cp_ApaSip/Moh/test/440Hz.mp3", unit.folder)
+            unit.do(f"Moh.FileUrl=http://{serve(unit)}/440Hz.mp3")
+            unit.do("Moh.Transfer")
+            unit.wait_for_value("Moh.FileStatus", "FileReady")
+            unit.set("TelIf.MusicOnHoldStreamingEnable=Enable", "Mipt.DefaultSecurityRtpMode=Secure",
+                     "Mipt.DefaultSecurityKeyManagement=Sdes")
+            call_next_phone(unit)
+            unit.do("Port1 flash", "Port2 hears 440")
+            unit.do("Port1 flash")
+            unit.do("Port1 tone 1400", "Port2 hears 1400")
+            unit.do("Port2 tone 1000", "Port1 hears 1000")
 
     def test_a_peer_transfers_the_phone_to_a_softphone(self):
         with Unit() as unit:
