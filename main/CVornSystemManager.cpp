@@ -1,5 +1,6 @@
 #include "main/CVornSystemManager.h"
 
+#include "Basic/FrameworkTraceNodes.h"
 #include "Csb/VornStorage.h"
 #include "Mix/CMixManager.h"
 

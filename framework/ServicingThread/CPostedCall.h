@@ -2,9 +2,9 @@
 
 #include "Cap/CMarshaler.h"
 
-#include <memory>
 #include <new>
 #include <type_traits>
+#include <utility>
 
 namespace JxTech
 {
@@ -24,10 +24,11 @@ struct CPostedCall
     template <typename TPost, typename TCall>
     static JxResult Wait(const TPost& post, TCall& rCall)
     {
-        return Send(post, true, &rCall, [](CMarshaler& rParams, bool) {
-            TCall* pCall = nullptr;
-            rParams >> pCall;
-            (*pCall)();
+        TCall* const pCall = &rCall;
+        return Send(post, true, &pCall, sizeof pCall, [](CMarshaler& rParams, bool) {
+            TCall* pWaiting = nullptr;
+            rParams >> pWaiting;
+            (*pWaiting)();
         });
     }
 
@@ -37,7 +38,7 @@ struct CPostedCall
     {
         if constexpr (std::is_trivially_copyable_v<TCall>)
         {
-            return Send(post, false, call, [](CMarshaler& rParams, bool bRun) {
+            return Send(post, false, &call, sizeof call, [](CMarshaler& rParams, bool bRun) {
                 alignas(TCall) unsigned char auCall[sizeof(TCall)];
                 rParams.Extract(auCall, sizeof auCall);
                 if (bRun)
@@ -48,19 +49,20 @@ struct CPostedCall
         }
         else
         {
-            auto pCall = std::make_unique<TCall>(std::move(call));
-            const JxResult res = Send(post, false, pCall.get(), [](CMarshaler& rParams, bool bRun) {
+            // A plain pointer: a smart one costs the compiler a dozen functions more for each kind of call.
+            TCall* const pCall = new TCall(std::move(call));
+            const JxResult res = Send(post, false, &pCall, sizeof pCall, [](CMarshaler& rParams, bool bRun) {
                 TCall* pPosted = nullptr;
                 rParams >> pPosted;
-                const std::unique_ptr<TCall> pOwned(pPosted);
                 if (bRun)
                 {
-                    (*pOwned)();
+                    (*pPosted)();
                 }
+                delete pPosted;
             });
-            if (JxSucceeded(res))
+            if (JxFailed(res))
             {
-                pCall.release();
+                delete pCall;
             }
             return res;
         }
@@ -69,28 +71,18 @@ struct CPostedCall
 private:
     using TFinish = void (*)(CMarshaler& rParams, bool bRun);
 
-    static void Finish(CMarshaler& rParams, bool bRun)
-    {
-        TFinish pfnFinish = nullptr;
-        rParams >> pfnFinish;
-        pfnFinish(rParams, bRun);
-    }
+    static void Finish(CMarshaler& rParams, bool bRun);
+    static CMarshaler* Pack(TFinish pfnFinish, const void* pPayload, size_t uSize); // Null when there is no memory.
+    static void Discard(CMarshaler* pParams);
 
-    template <typename TPost, typename TPayload>
-    static JxResult Send(const TPost& post, bool bWaitCompletion, const TPayload& rPayload, TFinish pfnFinish)
+    template <typename TPost>
+    static JxResult Send(const TPost& post, bool bWaitCompletion, const void* pPayload, size_t uSize, TFinish pfnFinish)
     {
-        CMarshaler* pParams = CPool<CMarshaler>::New();
-        if (pParams == nullptr)
-        {
-            return resFE_OUT_OF_MEMORY;
-        }
-        *pParams << pfnFinish;
-        pParams->Insert(&rPayload, sizeof rPayload);
-        const JxResult res = post(bWaitCompletion, pParams);
+        CMarshaler* const pParams = Pack(pfnFinish, pPayload, uSize);
+        const JxResult res = pParams == nullptr ? resFE_OUT_OF_MEMORY : post(bWaitCompletion, pParams);
         if (JxFailed(res))
         {
-            pParams->Clear();
-            CPool<CMarshaler>::Delete(pParams);
+            Discard(pParams);
         }
         return res;
     }

@@ -2,7 +2,9 @@
 
 #include "Csb/CVornListenerLink.h"
 
-#include <tuple>
+#include <memory>
+#include <type_traits>
+#include <utility>
 
 namespace JxTech
 {
@@ -54,13 +56,10 @@ protected:
     TResult CallA(TResult (TInterface::*pfnOperation)(TArguments...), std::type_identity_t<TArguments>... arguments)
     {
         static_assert(std::is_void_v<TResult> || std::is_same_v<TResult, JxResult>);
-        const JxResult res =
-            m_spLink == nullptr
-                ? resFE_INVALID_STATE
-                : m_spLink->Post([pfnOperation, copies = std::tuple<std::decay_t<TArguments>...>(arguments...)](
-                                     TInterface& rListener) {
-                      std::apply([&](const auto&... copy) { (rListener.*pfnOperation)(copy...); }, copies);
-                  });
+        const JxResult res = m_spLink == nullptr
+                                 ? resFE_INVALID_STATE
+                                 : m_spLink->Post([pfnOperation, ... copies = std::decay_t<TArguments>(arguments)](
+                                                      TInterface& rListener) { (rListener.*pfnOperation)(copies...); });
         return static_cast<TResult>(res);
     }
 

@@ -4,7 +4,9 @@
 #include "Cap/CVector.h"
 #include "Csb/CVornListenerLink.h"
 
-#include <tuple>
+#include <memory>
+#include <type_traits>
+#include <utility>
 
 namespace JxTech
 {
@@ -55,20 +57,14 @@ public:
     }
 
 protected:
-    // All listeners share one copy of the arguments, which nobody changes.
     template <typename... TArguments>
     void Raise(void (TEvents::*pfnEvent)(TArguments...), std::type_identity_t<TArguments>... arguments)
     {
         CMutexLock lock(m_mutex);
-        if (m_vecListeners.IsEmpty())
-        {
-            return;
-        }
-        const auto spCopies = std::make_shared<const std::tuple<std::decay_t<TArguments>...>>(arguments...);
         for (const std::shared_ptr<TLink>& rspLink : m_vecListeners)
         {
-            rspLink->Post([pfnEvent, spCopies](TEvents& rListener) {
-                std::apply([&](const auto&... copy) { (rListener.*pfnEvent)(copy...); }, *spCopies);
+            rspLink->Post([pfnEvent, ... copies = std::decay_t<TArguments>(arguments)](TEvents& rListener) {
+                (rListener.*pfnEvent)(copies...);
             });
         }
     }

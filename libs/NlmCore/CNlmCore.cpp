@@ -1,5 +1,6 @@
 #include "NlmCore/CNlmCore.h"
 
+#include "Basic/FrameworkTraceNodes.h"
 #include "Kernel/CTimer.h"
 #include "NlmCore/CNlmCoreSyslogLogger.h"
 

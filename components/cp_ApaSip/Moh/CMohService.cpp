@@ -1,5 +1,6 @@
 #include "Moh/CMohService.h"
 
+#include "Basic/FrameworkTraceNodes.h"
 #include "FileTransfer/CTransferManager.h"
 #include "FileTransfer/TransferMessage.h"
 #include "FileTransfer/WithoutLogin.h"
