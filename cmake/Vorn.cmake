@@ -18,6 +18,10 @@ if(MOLD)
     add_link_options(-fuse-ld=mold)
 endif()
 
+# The libraries only lead to the objects: nobody takes them out of the build.
+set(CMAKE_CXX_ARCHIVE_CREATE "<CMAKE_AR> qcT <TARGET> <LINK_FLAGS> <OBJECTS>")
+set(CMAKE_CXX_ARCHIVE_FINISH "")
+
 set(CMAKE_RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/bin)
 set(CMAKE_CXX_FLAGS_RELEASE "-O2 -g1")
 if("$ENV{CI}" STREQUAL "true")
@@ -36,9 +40,24 @@ elseif(VORN_SANITIZE STREQUAL "thread")
     add_link_options(-fsanitize=thread)
 endif()
 
-# Most of a build is the reading of the same headers. A change costs its whole group, which so stays small.
+# Most of a build is the reading of the same headers: the groups read them once, and the standard library's come
+# precompiled. A change costs its whole group, which so stays small.
 option(VORN_GROUP_FILES "Compile the files of a library in groups" OFF)
 set(CMAKE_UNITY_BUILD_BATCH_SIZE 10)
+
+function(vorn_group_files TARGET)
+    if(NOT VORN_GROUP_FILES)
+        return()
+    endif()
+    if(NOT TARGET std_pch)
+        file(CONFIGURE OUTPUT ${CMAKE_BINARY_DIR}/std_pch.cpp CONTENT "")
+        add_library(std_pch OBJECT EXCLUDE_FROM_ALL ${CMAKE_BINARY_DIR}/std_pch.cpp)
+        target_precompile_headers(std_pch PRIVATE
+            <algorithm> <atomic> <functional> <map> <memory> <optional> <ranges> <string> <vector>)
+    endif()
+    set_target_properties(${TARGET} PROPERTIES UNITY_BUILD ON)
+    target_precompile_headers(${TARGET} REUSE_FROM std_pch)
+endfunction()
 
 # All test programs: they are no part of `all`, so that who only runs the gateway need not wait for them.
 add_custom_target(tests)
@@ -89,7 +108,7 @@ function(vorn_library NAME)
     file(GLOB SOURCES CONFIGURE_DEPENDS *.cpp ${ARG_FOLDERS})
     if(SOURCES)
         add_library(${NAME} STATIC ${SOURCES})
-        set_target_properties(${NAME} PROPERTIES UNITY_BUILD ${VORN_GROUP_FILES})
+        vorn_group_files(${NAME})
         set(SCOPE PUBLIC)
     else()
         add_library(${NAME} INTERFACE)

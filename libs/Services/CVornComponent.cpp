@@ -6,6 +6,8 @@
 namespace JxTech
 {
 
+CVornComponent::~CVornComponent() = default;
+
 void CVornComponent::Initialize(const char* pszName, uint16_t uNumKey, uint32_t uVersion)
 {
     m_strName = pszName;

@@ -50,7 +50,7 @@ public:
     void ServiceUnregisterCompleted();
 
 protected:
-    ~CVornComponent() override = default;
+    ~CVornComponent() override;
 
     void Initialize(const char* pszName, uint16_t uNumKey, uint32_t uVersion);
 

@@ -23,6 +23,8 @@ std::shared_ptr<IScmCtrl> GetScm()
 
 } // namespace
 
+CVornService::~CVornService() = default;
+
 JxResult CVornService::Initialize(const CInitializeParam& rParam)
 {
     m_param = rParam;

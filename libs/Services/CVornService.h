@@ -99,7 +99,7 @@ public:
     static CString ConvertVersionToString(uint32_t uVersion); // "1.0.23.76"
 
 protected:
-    ~CVornService() override = default;
+    ~CVornService() override;
 
     virtual void OnServiceStarting() {}
     virtual void OnServiceStopped() {}
