@@ -288,19 +288,13 @@ JxResult CCertService::StartDownload(const CString& rstrUrl, const CString& rstr
     }
     const CString strUrl = ExpandUnitMacros(rstrUrl, GetBoardMacros());
     CTransferConfiguration transfer;
-    if (const JxResult res = transfer.ParseUrl(strUrl, true);
-        JxFailed(res) || transfer.m_eProtocol == CTransferConfiguration::ePROTOCOL_FILE)
+    if (const JxResult res = transfer.SetDownload(strUrl, rstrUser, rstrPassword); JxFailed(res))
     {
         BuildReply(rReply, ms_stINVALID_URL, {WithoutLogin(strUrl)});
         return res;
     }
 
     transfer.m_uMaxFileSize = uMAX_DOWNLOAD_SIZE;
-    if (!rstrUser.IsEmpty() || !rstrPassword.IsEmpty())
-    {
-        transfer.m_strUserName = rstrUser;
-        transfer.m_strPassword = rstrPassword;
-    }
 
     m_stDownload = {m_pTransferManager->StartDownload(transfer), transfer.m_strFileName, eType};
     if (m_stDownload.m_uTransfer == 0)

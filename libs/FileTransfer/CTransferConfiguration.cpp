@@ -68,6 +68,21 @@ JxResult CTransferConfiguration::ParseUrl(const CString& rstrUrl, bool bAllowIpv
                                                                    : ExtractInfo(strUrl, bAllowIpv6);
 }
 
+JxResult CTransferConfiguration::SetDownload(const CString& rstrUrl, const CString& rstrUser,
+                                             const CString& rstrPassword)
+{
+    if (JxFailed(ParseUrl(rstrUrl, true)) || m_eProtocol == ePROTOCOL_FILE)
+    {
+        return resFE_FAIL;
+    }
+    if (!rstrUser.IsEmpty() || !rstrPassword.IsEmpty())
+    {
+        m_strUserName = rstrUser;
+        m_strPassword = rstrPassword;
+    }
+    return resS_OK;
+}
+
 CString CTransferConfiguration::EscapeLogin(std::string_view text)
 {
     std::string strEscaped;

@@ -53,6 +53,10 @@ public:
     // resFE_FAIL when it is none; what was understood is filled in all the same. An empty URL changes nothing.
     virtual JxResult ParseUrl(const CString& rstrUrl, bool bAllowIpv6);
 
+    // For a download that somebody orders: his login, if he names one, takes the place of the URL's. resFE_FAIL for a
+    // file of the unit's own users too.
+    JxResult SetDownload(const CString& rstrUrl, const CString& rstrUser, const CString& rstrPassword);
+
     // A user or a password as it stands in a URL, and back.
     static CString EscapeLogin(std::string_view text);
     static CString UnescapeLogin(std::string_view text);

@@ -163,8 +163,7 @@ JxResult CFileService::StartDownload(const CString& rstrUrl, const CString& rstr
         return resFE_FAIL;
     }
     CTransferConfiguration transfer;
-    if (const JxResult res = transfer.ParseUrl(rstrUrl, true);
-        JxFailed(res) || transfer.m_eProtocol == CTransferConfiguration::ePROTOCOL_FILE)
+    if (const JxResult res = transfer.SetDownload(rstrUrl, rstrUser, rstrPassword); JxFailed(res))
     {
         BuildReply(rReply, ms_stINVALID_URL, {WithoutLogin(rstrUrl)});
         return res;
@@ -178,11 +177,6 @@ JxResult CFileService::StartDownload(const CString& rstrUrl, const CString& rstr
     }
 
     transfer.m_uMaxFileSize = std::min<uint64_t>(m_uQuota - uUsed, UINT32_MAX);
-    if (!rstrUser.IsEmpty() || !rstrPassword.IsEmpty())
-    {
-        transfer.m_strUserName = rstrUser;
-        transfer.m_strPassword = rstrPassword;
-    }
 
     m_strDownloading = transfer.m_strFileName;
     m_uTransfer = m_pTransferManager->StartDownload(transfer);

@@ -70,6 +70,16 @@ TEST(CTransferConfiguration, AnyLoginFitsIntoAUrl)
     }
 }
 
+TEST(CTransferConfiguration, ADownloadHasTheLoginOfWhoOrdersIt)
+{
+    CTransferConfiguration config;
+    EXPECT_EQ(resS_OK, config.SetDownload("ftp://a:b@host/f", "", ""));
+    EXPECT_EQ(config.m_strUserName + ':' + config.m_strPassword, "a:b");
+    EXPECT_EQ(resS_OK, config.SetDownload("ftp://a:b@host/f", "c", ""));
+    EXPECT_EQ(config.m_strUserName + ':' + config.m_strPassword, "c:");
+    EXPECT_EQ(resFE_FAIL, config.SetDownload("file://f", "", ""));
+}
+
 TEST(CTransferConfiguration, KeepsTheRespondersWhenItIsCleared)
 {
     CTransferConfiguration config;
