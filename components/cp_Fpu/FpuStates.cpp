@@ -331,10 +331,21 @@ bool CFpuServiceUpdatingState::IsCancelAvailable() const
 
 void CFpuServiceUpdatingState::EvCancel()
 {
+    NoteCancelled();
+    EvStop();
+}
+
+void CFpuServiceUpdatingState::GiveUpNewBank()
+{
+    NoteCancelled();
+    CleanUp({eINSTALL_CANCELLED});
+}
+
+void CFpuServiceUpdatingState::NoteCancelled()
+{
     m_bCancelled = true;
     m_rInfo.m_uRetryCount = 0; // A restart while the leftovers are erased must not begin it anew.
     m_rDatabase.SaveDatabaseStatusInfo();
-    EvStop();
 }
 
 void CFpuServiceUpdatingState::EvStop()
@@ -390,8 +401,7 @@ void CFpuServiceNormallyRestartingState::EntryAction()
 
 void CFpuServiceNormallyRestartingState::EvCancel()
 {
-    m_rMachine.m_updating.CleanUp({eINSTALL_CANCELLED});
-    m_rMachine.m_updating.EvCancel();
+    m_rMachine.m_updating.GiveUpNewBank();
 }
 
 void CFpuServiceNormallyRestartingState::EvDefaultReset()

@@ -123,8 +123,10 @@ public:
     void Begin();
     void Resume();
     void CleanUp(const CFpuUpdate::SOutcome& rstOutcome);
+    void GiveUpNewBank(); // It is complete, but nobody wants it any more.
 
 private:
+    void NoteCancelled();
     void Attempt();
     void Conclude(const CFpuUpdate::SOutcome& rstOutcome);
 
