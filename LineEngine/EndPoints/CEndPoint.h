@@ -46,7 +46,6 @@ public:
     };
 
     static constexpr uint32_t uMOH_CONNECTION_ID = 0xFFFFFFFF;
-    static constexpr uint8_t uEVENT_FLASH = 16; // A hook flash among the telephone events of RFC 4733.
 
     // The index is also the channel's TCID. Without a DSP the line is watched, but can carry no call.
     CEndPoint(unsigned uIndex, EEndPointType eType, CDsp* pDsp, int nTimeSlot, const SEndPointContext& rContext);
@@ -259,7 +258,13 @@ private:
     // Without pstSecurity the protection stays as it is.
     bool SendStreamConfig(bool bWithEncapsulation, const DIM_SECURITY_CONFIG* pstSecurity);
     void ClearSecurity();
-    void LoseKeys() { m_eSecurity = std::min(m_eSecurity.load(), ESecurity::eNO_KEYS); }
+    void LoseKeys()
+    {
+        if (HasKeys())
+        {
+            m_eSecurity = ESecurity::eNO_KEYS;
+        }
+    }
     bool HasKeys() const { return m_eSecurity == ESecurity::eKEYED; }
     bool HasSecurityProfile() const { return m_eSecurity != ESecurity::eNO_PROFILE; }
     void RequestVoiceMode(const CConnectionOptions& rOptions, bool bToneDetectionChanged);

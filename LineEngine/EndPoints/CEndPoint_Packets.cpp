@@ -132,7 +132,7 @@ void CEndPoint::SendVoicePacket(uint32_t uConnectionId, std::unique_ptr<CRtpPack
             return;
         }
         if (pPacket->BeginHeader()[1] == uMARKED_EVENT && pPacket->GetPayloadSize() >= uEVENT_SIZE &&
-            *pPacket->BeginPayload() == uEVENT_FLASH)
+            *pPacket->BeginPayload() == uFLASH_EVENT)
         {
             std::fill_n(pPacket->BeginPayload() + 1, uEVENT_SIZE - 1, 0);
         }

@@ -21,7 +21,7 @@ constexpr unsigned uPOWER_PROTECTION_S = 60;
 constexpr unsigned uPOWER_PROTECTION_MA = 20;
 
 // With the end bit, half a second long.
-constexpr uint8_t auFLASH_EVENT[] = {CEndPoint::uEVENT_FLASH, 0x80, 0x0F, 0xA0};
+constexpr uint8_t auFLASH_EVENT[] = {uFLASH_EVENT, 0x80, 0x0F, 0xA0};
 
 } // namespace
 

@@ -243,7 +243,7 @@ void CDspCallbacks::Indicate(uint16_t uTcid, const DIM_RX_P2P_INFO& rstInfo)
     {
         return;
     }
-    if (const uint8_t uFirstByte = rstInfo.packet.bytes[rstInfo.packet.offset]; uFirstByte != CEndPoint::uEVENT_FLASH)
+    if (const uint8_t uFirstByte = rstInfo.packet.bytes[rstInfo.packet.offset]; uFirstByte != uFLASH_EVENT)
     {
         ChannelTrace(eTRACE_ERROR, "EP%d Unsupported p2p msg (uFirstByte = 0x%X)", uFirstByte);
         return;

@@ -8,6 +8,8 @@
 namespace JxTech
 {
 
+inline constexpr uint8_t uFLASH_EVENT = 16; // A hook flash among the telephone events of RFC 4733.
+
 enum EConnectionMode : uint32_t
 {
     MODE_UNDEFINED,

@@ -7,13 +7,6 @@
 namespace JxTech
 {
 
-namespace
-{
-
-constexpr uint8_t uFLASH_EVENT = 16;
-
-} // namespace
-
 uint32_t CStream::GetConnectionId(ETransportProtocol eTransport) const
 {
     return (eTransport == eTRANSPORT_SRTP ? uSECURE_CONNECTION : 0) | (m_uCallId & ~uSECURE_CONNECTION);
