@@ -1,6 +1,6 @@
 #include "Pots/CPotsCallServices.h"
 
-#include "DcmCore/IDcmCtrl.h"
+#include "DcmCore/UnitIdentity.h"
 #include "NetLink/CNetLinkManager.h"
 #include "Pots/CPotsProvisionSupplier.h"
 
@@ -29,16 +29,6 @@ CString SpellAddresses()
     return CString(strText);
 }
 
-CString SpellMacAddress()
-{
-    CString strMac;
-    if (const auto spDcm = QueryCtrl<IDcmCtrl>("Dcm"); JX_ASSERT(spDcm != nullptr))
-    {
-        spDcm->GetMacAddress(strMac);
-    }
-    return strMac;
-}
-
 ICallServicesProvision::SVoiceInfoRule MakeVoiceInfoRule(const char* pszCode, const CString& rstrText)
 {
     ICallServicesProvision::SVoiceInfoRule stRule{{}, rstrText};
@@ -60,7 +50,7 @@ void CPotsCallServices::GetVoiceInfoRules(const CCallInterfaceId& rId, std::vect
     if (m_rPots.IsVocalUnitInformationEnabled())
     {
         rvecRules.push_back(MakeVoiceInfoRule("*#*0", SpellAddresses()));
-        rvecRules.push_back(MakeVoiceInfoRule("*#*1", SpellMacAddress()));
+        rvecRules.push_back(MakeVoiceInfoRule("*#*1", GetUnitIdentity().m_strMac));
     }
 }
 

@@ -2,7 +2,7 @@
 
 #include "ApaSip/CHardwareInfo.h"
 #include "Crypto/CUuidGeneratorTavikFw.h"
-#include "DcmCore/IDcmCtrl.h"
+#include "DcmCore/UnitIdentity.h"
 #include "EpAdm/CEpAdmService.h"
 #include "EpServ/CEpServService.h"
 #include "Interfaces/ICapsProvision.h"
@@ -40,13 +40,8 @@ void RenewMachineId()
     uint32_t uDay = 0;
     uint32_t uMilliseconds = 0;
     CTime(true).GetJulianDateAndTime(uDay, uMilliseconds, true);
-    CString strMac;
-    if (const auto pDcm = QueryCtrl<IDcmCtrl>("Dcm"); JX_ASSERT(pDcm))
-    {
-        pDcm->GetMacAddress(strMac);
-    }
     CString strId;
-    strId.Format(0, "%u%u%s", uDay, uMilliseconds, strMac.CStr());
+    strId.Format(0, "%u%u%s", uDay, uMilliseconds, GetUnitIdentity().m_strMac.CStr());
     CUuidGeneratorTavikFw::SetMachineId(strId);
 }
 

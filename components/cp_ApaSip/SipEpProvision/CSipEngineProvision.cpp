@@ -2,7 +2,7 @@
 
 #include "ApaSip/CHardwareInfo.h"
 #include "Config/Validators.h"
-#include "DcmCore/IDcmCtrl.h"
+#include "DcmCore/UnitIdentity.h"
 #include "Services/ICertCtrl.h"
 #include "Services/IFpuCtrl.h"
 #include "Services/ILQosCtrl.h"
@@ -138,20 +138,14 @@ CString CSipEngineProvision::GetUserAgentHeader() const
         return {};
     }
 
-    CVornHwComponent::SInstance stMainboard;
-    CString strMac;
-    if (const auto pDcm = QueryCtrl<IDcmCtrl>("Dcm"))
-    {
-        pDcm->GetMainboardInstance(stMainboard);
-        pDcm->GetMacAddress(strMac);
-    }
+    const SUnitIdentity stUnit = GetUnitIdentity();
     CVector<SMfpId> vecPacks;
     if (const auto pFpu = QueryCtrl<IFpuCtrl>("Fpu"))
     {
         pFpu->GetInstalledMfpS(vecPacks);
     }
     const SMfpId stPack = vecPacks.IsEmpty() ? SMfpId() : *vecPacks[0];
-    ReplaceUserAgentMacros(strMac, stMainboard.m_strProductName, stPack.m_strVersion, stPack.m_strProfileName, strText);
+    ReplaceUserAgentMacros(stUnit.m_strMac, stUnit.m_strProduct, stPack.m_strVersion, stPack.m_strProfileName, strText);
     return strText;
 }
 
