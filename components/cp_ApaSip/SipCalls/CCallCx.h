@@ -487,10 +487,14 @@ private:
     ERole m_eRole = eBASIC_CALL;
     unsigned m_uRelatedCallId = 0;
     CString m_strBlindTransferTarget;
-    bool m_bReferExpired = false;
+    bool m_bReferExpired = false; // Whoever is transferred reports no more: he is taken to have got there.
     bool m_bNotifyInProgress = false;
-    std::optional<CSipStatusLine> m_bufferedFinalNotify;
-    bool m_bBufferedNotifyDecline = false;
+    struct SFinalNotify
+    {
+        CSipStatusLine m_status;
+        bool m_bDecline;
+    };
+    std::optional<SFinalNotify> m_bufferedFinalNotify; // It waits for the answer to the one before.
     unsigned m_uPendingTransferCallId = 0;   // The other call of a transfer that waits until its target has answered.
     CEComPtr<ISipContext> m_pReplacedDialog; // From the Replaces of an INVITE to its EvInvited.
     bool m_bReplacesEarlyOnly = false;

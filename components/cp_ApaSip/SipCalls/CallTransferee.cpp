@@ -189,8 +189,7 @@ void CCallCx::SendTransferNotify(const CSipStatusLine& rStatus, bool bDecline)
             eTRACE_WARNING,
             "Cannot send NOTIFY (%d %s) to the transferor because another NOTIFY is in progress. Send it later.",
             rStatus.GetCode(), rStatus.GetReason().CStr());
-        m_bufferedFinalNotify = rStatus;
-        m_bBufferedNotifyDecline = bDecline;
+        m_bufferedFinalNotify = {rStatus, bDecline};
         return;
     }
 
@@ -217,11 +216,11 @@ void CCallCx::EvStatusReportSuccess(ISipTransferSvc07&, ISipClientEventControl& 
     SipCallTrace(eTRACE_DEBUG, "has received a notify success.");
     rControl.ClearClientEvents();
     m_bNotifyInProgress = false;
-    if (const std::optional<CSipStatusLine> status = std::exchange(m_bufferedFinalNotify, std::nullopt))
+    if (const std::optional<SFinalNotify> notify = std::exchange(m_bufferedFinalNotify, std::nullopt))
     {
-        SipCallTrace(eTRACE_INFO, "Send buffered NOTIFY (%d %s) to the transferor.", status->GetCode(),
-                     status->GetReason().CStr());
-        SendTransferNotify(*status, m_bBufferedNotifyDecline);
+        SipCallTrace(eTRACE_INFO, "Send buffered NOTIFY (%d %s) to the transferor.", notify->m_status.GetCode(),
+                     notify->m_status.GetReason().CStr());
+        SendTransferNotify(notify->m_status, notify->m_bDecline);
     }
 }
 
