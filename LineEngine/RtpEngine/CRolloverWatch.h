@@ -14,7 +14,12 @@ class CRolloverWatch
 public:
     // The DSP numbers on while the peer holds the call and hears nothing.
     void FollowSent(uint16_t uNumber, bool bReachesPeer);
-    void ForgetSent() { m_stSent = {}, m_uUnheard = 0; } // A stream with another SSRC begins.
+    // A stream with another SSRC begins.
+    void ForgetSent()
+    {
+        m_stSent = {};
+        m_uUnheard = 0;
+    }
     // IRtpCtrl tells what these two mean.
     bool MustBeginAnew(bool bKeysDue) const;
     bool HasLostPeer() const { return m_bLostPeer; }

@@ -31,7 +31,7 @@ extern SJxTraceNode g_stTraceRoot;
 inline constexpr uint32_t uJX_TRACE_ALL_LEVELS = 0xFFFFFFFFu;
 
 // JxTraceN(context, node, format, ...): one line at level N. Errors are level 2 and read
-// "Class(%p)::Method-text". Where a base speaks for several classes, only the text behind "::" stands in the code.
+// "Class(%p)::Method-text". Where a base speaks for several classes, their names are strings of their own.
 // The context is handed to the handlers unchanged; it is null nearly everywhere.
 #define JxTrace(mask, context, node, ...)                                                                              \
     ((node).IsOn(mask) ? ::JxTech::JxTraceLine((mask), (context), __VA_ARGS__) : static_cast<void>(0))

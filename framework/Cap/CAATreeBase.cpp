@@ -6,6 +6,7 @@
 namespace JxTech
 {
 
+// It stands from the first static constructor on: trees are used before any module is initialised.
 constinit CAATreeBase::SNode CAATreeBase::ms_nullNode = {&ms_nullNode, &ms_nullNode, &ms_nullNode, 0, 0};
 
 void CAATreeBase::SwapTree(CAATreeBase& rOther) noexcept
@@ -181,5 +182,4 @@ CAATreeBase::SNode* CAATreeBase::NodeAt(unsigned uIndex) const
     return pNode;
 }
 
-// The null node stands from the first static constructor on: trees are used before any module is initialised.
 } // namespace JxTech

@@ -27,6 +27,7 @@ public:
     CTime& operator=(const CTime& rFrom) = default;
 
     void PinTime();
+    bool IsSet() const { return m_bSet; }
 
     bool GetDate(uint16_t& ruYear, uint16_t& ruMonth, uint16_t& ruDay, bool bUtc) const;
     bool GetTime(uint16_t& ruHour, uint16_t& ruMinute, uint16_t& ruSecond, uint16_t& ruMillisecond, bool bUtc) const;

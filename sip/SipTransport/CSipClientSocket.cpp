@@ -323,7 +323,7 @@ JxResult CSipClientSocket::SendConnected(const CSipPacket& rPacket, const CBlob&
                                          void* pOpaque)
 {
     unsigned uSent = 0;
-    if (!IsConnected() || !m_sendQueue.empty())
+    if (!IsOpen() || !m_sendQueue.empty())
     {
         if (m_uQueuedBytes + uint64_t{rblob.GetSize()} > ms_uMaxBufferSize)
         {
@@ -357,7 +357,7 @@ JxResult CSipClientSocket::SendBytes(const CSipPacket& rPacket, const CBlob& rbl
 
 void CSipClientSocket::SendAllBuffered()
 {
-    while (!m_sendQueue.empty() && IsConnected())
+    while (!m_sendQueue.empty() && IsOpen())
     {
         SPacketData& rstFirst = m_sendQueue.front();
         if (rstFirst.m_uSent == 0 && CTimer::GetSystemUpTimeMs() >= rstFirst.m_uSendUntilMs)

@@ -73,7 +73,7 @@ public:
     unsigned GetConnectionId() const { return m_uConnectionId; }
     bool IsListening() const { return m_bListening; }
     bool IsBindPending() const { return m_eState == EState::eBINDING; }
-    bool IsConnected() const { return m_eState == EState::eOPEN; }
+    bool IsOpen() const { return m_eState == EState::eOPEN; }
     bool IsClosing() const { return m_eState >= EState::eCLOSING; }
     bool IsAuthenticatedConnection() const;
 

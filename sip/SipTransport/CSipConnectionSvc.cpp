@@ -230,7 +230,7 @@ JxResult CSipConnectionSvc::Connect(const CSocketAddr& rLocalAddr, const CSocket
         }
         RemoveFromLru(*pSocket);
         ManageLruConnections();
-        return pSocket->IsConnected() ? resS_OK : resS_SIPTRANSPORT_CONNECTION_PENDING;
+        return pSocket->IsOpen() ? resS_OK : resS_SIPTRANSPORT_CONNECTION_PENDING;
     }
     if (res != resFE_TIMEOUT)
     {

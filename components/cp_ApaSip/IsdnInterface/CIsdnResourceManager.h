@@ -17,7 +17,7 @@ public:
     enum EAsker
     {
         eNEW_CALL,
-        eHELD_CALL,
+        eHELD_CALL, // It had given its channel back.
         eCALL_ON_CHANNEL
     };
 

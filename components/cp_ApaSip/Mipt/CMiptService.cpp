@@ -35,8 +35,8 @@ bool IsCompressed(ECompressionAlgorithm eCodec)
 // Empty while the clock is not set.
 CString GetLocalTime()
 {
-    std::tm stUtc;
-    return CTime::GetTmFromSystem(&stUtc) ? FormatLocalTime(CTime(true), "%Y/%m/%d %H:%M:%S") : CString();
+    const CTime now(true);
+    return now.IsSet() ? FormatLocalTime(now, "%Y/%m/%d %H:%M:%S") : CString();
 }
 
 // "Bri1" is the first channel of that line, and "Bri1-2" its second. 0 when there is none.
