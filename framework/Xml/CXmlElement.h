@@ -4,6 +4,7 @@
 #include "Xml/IXmlDocument.h"
 #include "Xml/XmlMemory.h"
 
+#include <algorithm>
 #include <span>
 
 namespace JxTech
@@ -100,6 +101,12 @@ public:
     JxResult GetAttribute(unsigned uIndex, const char** ppszNamespaceUri, const char** ppszName,
                           const char** ppszValue) const;
     JxResult GetAttribute(const char* pszNamespaceUri, const char* pszName, const char** ppszValue) const;
+    // Counted from 1. Behind the last one stands the last.
+    JxResult GetAttributeAtPosition(unsigned uPosition, const char** ppszNamespaceUri, const char** ppszName,
+                                    const char** ppszValue) const
+    {
+        return GetAttribute(std::min(uPosition, GetNumAttributes()) - 1, ppszNamespaceUri, ppszName, ppszValue);
+    }
     // The namespace must be declared with a prefix. A second attribute of the same name is not refused.
     JxResult PrivateAppendAttribute(const char* pszNamespaceUri, const char* pszName, const char* pszValue,
                                     bool bNotify = true);

@@ -149,7 +149,17 @@ TEST_F(CXmlElementTest, KeepsItsAttributesInOrder)
         ASSERT_EQ(Text(*c), std::string("<c xmlns=\"d\"") + rstCase.pszAttributes + "/>");
         ASSERT_EQ(m_events.Take(), rstCase.pszEvents);
     }
+    const char* pszUri = nullptr;
+    const char* pszName = nullptr;
     const char* pszValue = nullptr;
+    for (const auto& [uPosition, pszExpected] : {std::pair{1u, "5"}, {2, "3"}, {7, "3"}})
+    {
+        EXPECT_EQ(c->GetAttributeAtPosition(uPosition, &pszUri, &pszName, &pszValue), resS_OK);
+        EXPECT_STREQ(pszValue, pszExpected);
+    }
+    EXPECT_EQ(c->GetAttributeAtPosition(0, &pszUri, &pszName, &pszValue), resFE_FAIL);
+    EXPECT_EQ(c->GetParentElement()->GetAttributeAtPosition(1, &pszUri, &pszName, &pszValue), resFE_FAIL);
+
     EXPECT_EQ(c->GetAttribute("u", "A", &pszValue), resFE_FAIL);
     m_pDocument->SetCaseSensitive(false);
     EXPECT_EQ(c->GetAttribute("U", "A", &pszValue), resS_OK);
