@@ -1,7 +1,9 @@
 #include "cp_Cdr/CCdrService.h"
 
 #include "Config/Validators.h"
+#include "Events/IComponentEvents.h"
 #include "Events/IDspStatsEvents.h"
+#include "Services/CVornComponent.h"
 #include "cp_Cdr/CallRecord.h"
 
 namespace JxTech
@@ -36,10 +38,35 @@ void CCdrService::OnServiceStarting()
     m_pSupplier->Initialize(this);
 }
 
-bool CCdrService::StartServiceS()
+void CCdrService::StartServiceA()
 {
     GetEventDispatcher<CCallManagementEventDispatcher>().RegisterListener(this, this);
-    return true;
+    NotifyStartCompleted(true);
+}
+
+// When the whole unit ends, its calls end after most services would, and their records are due too.
+void CCdrService::StopServiceA()
+{
+    constexpr uint64_t uLOOK_AGAIN_MS = 50;
+    const bool bUnitEnds = !GetEventDispatcher<CComponentEventDispatcher>().IsComponentsRestartCompleted();
+    if (bUnitEnds && m_pClient != nullptr && QueryCtrl<IVornComponentCtrl>("CP_ApaSip") != nullptr)
+    {
+        m_pITimerService->StartTimer(this, uTIMER_LAST_CALLS, uLOOK_AGAIN_MS, nullptr, ITimerService::eONCE);
+        return;
+    }
+    PostToThread([this] { NotifyStopCompleted(true); }); // After the last record.
+}
+
+void CCdrService::EvTimerServiceMgrAwaken(bool bStopped, unsigned uTimer, void* pOpaque)
+{
+    if (uTimer != uTIMER_LAST_CALLS)
+    {
+        CVornService::EvTimerServiceMgrAwaken(bStopped, uTimer, pOpaque);
+    }
+    else if (!bStopped)
+    {
+        StopServiceA();
+    }
 }
 
 void CCdrService::OnServiceStopped()

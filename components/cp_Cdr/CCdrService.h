@@ -31,11 +31,15 @@ private:
         CCdrService& m_rService;
     };
 
+    static constexpr unsigned uTIMER_LAST_CALLS = uFIRST_SERVICE_TIMER;
+
     ~CCdrService() override = default;
 
     void OnServiceStarting() override;
-    bool StartServiceS() override;
+    void StartServiceA() override;
+    void StopServiceA() override;
     void OnServiceStopped() override;
+    void EvTimerServiceMgrAwaken(bool bStopped, unsigned uTimer, void* pOpaque) override;
     void OnRelatedServiceStart(uint16_t) override { TellStatisticsNeed(); }
     void EvCallReleasedA(const SCallReleaseInfo& rstInfo) override;
 

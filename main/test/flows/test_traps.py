@@ -81,6 +81,22 @@ class Records(unittest.TestCase):
             self.assertGreater(delay_of_a_call(35 * 50), 0)  # The DSP is asked every 30 seconds.
             self.assertEqual(delay_of_a_call(1), 0, "not that of the call before")
 
+    def test_a_call_that_a_restart_of_the_unit_ends_has_its_record_too(self):
+        with Unit() as unit, socket.socket(type=socket.SOCK_DGRAM) as syslog:
+            syslog.bind((FAR_ADDRESS, 514))
+            syslog.settimeout(PATIENCE)
+            unit.set(f"Cdr.SyslogRemoteHost={FAR_ADDRESS}", 'Cdr.SyslogFormat="to %called%"')
+            unit.wait_for_phones()
+            peer = SipPeer(unit)
+            call = peer.dialog().invite()
+            unit.wait("Port1 rings")
+            unit.do("Port1 lift")
+            call.acknowledge()
+            unit.console.sendall(b"Pcm.Restart\n")
+            peer.answer(peer.expect("BYE"), 200)
+            self.assertRegex(syslog.recv(2000), b"to 1001$")
+            unit.connect()
+
 
 if __name__ == "__main__":
     main()
