@@ -321,12 +321,12 @@ void CSipPersistentConnectionManagement::OnResolved(const CServerLocator::CTarge
 {
     const CVector<SResolvedTarget> vecTargets = ChooseTargets(rlststTargets);
     MergeTargets(vecTargets);
-    if (vecTargets.IsEmpty() && !m_errorTimer.IsRunning())
-    {
-        m_errorTimer.Start(m_uErrorTimeoutMs);
-    }
     if (m_eState == EState::eACTIVE)
     {
+        if (vecTargets.IsEmpty() && !m_errorTimer.IsRunning())
+        {
+            m_errorTimer.Start(m_uErrorTimeoutMs);
+        }
         const CHostPort server = m_pUri->GetHostPort();
         m_pMgr->EvDnsResult(this, m_eTransport, m_pLocalAddress, m_uLocalPort, server.GetHost(), server.GetPort(),
                             vecTargets);

@@ -77,7 +77,14 @@ struct CSipSwitchback : testing::Test, ISipSwitchbackPersistentConnectionMgr
     }
     void EvConnectionCreated(ISipSwitchbackPersistentConnection*, void* p) override { log += "new" + Name(p) + ' '; }
     void EvEstablished(ISipSwitchbackPersistentConnection*, void* p) override { log += "up" + Name(p) + ' '; }
-    void EvTerminated(ISipSwitchbackPersistentConnection*, void*) override { log += "gone "; }
+    void EvTerminated(ISipSwitchbackPersistentConnection*, void*) override
+    {
+        log += "gone ";
+        if (onTerminated)
+        {
+            onTerminated();
+        }
+    }
     void EvError(ISipSwitchbackPersistentConnection*, void* p, JxResult) override { log += "error" + Name(p) + ' '; }
     void EvSipErrorOnConnection(ISipSwitchbackPersistentConnection*, void*, const CSipPacket&, JxResult) override
     {
@@ -91,6 +98,7 @@ struct CSipSwitchback : testing::Test, ISipSwitchbackPersistentConnectionMgr
     CEComPtr<ISipSwitchbackPersistentConnection> switchback;
     std::string log;
     std::function<void()> onDnsResult;
+    std::function<void()> onTerminated;
 };
 
 TEST_F(CSipSwitchback, GoesToTheNextAddressAtOnceAndBackAfterTheErrorTimeout)
@@ -220,6 +228,14 @@ TEST_F(CSipSwitchback, MayBeTerminatedInItsEventsAndEstablishedAgain)
     Establish();
     switchback->Terminate(); // Nobody hears the answer.
     EXPECT_EQ("", Take());
+
+    bed.setDead = {"192.0.2.1", "192.0.2.2", "192.0.2.3"};
+    Establish();
+    Take();
+    SetAddresses({}); // The server gives up its addresses, and the application gives it up with the first one.
+    onTerminated = [this] { switchback->Terminate(); };
+    bed.Run(600000);
+    EXPECT_EQ("error1 gone gone gone ", Take());
 }
 
 TEST_F(CSipSwitchback, BlocksTheRequestsOfItsContextsWhileNoConnectionIsVerified)
