@@ -137,6 +137,11 @@ const SCodec& CStream::GetCarrier(const SCodec& rstCodec) const
 void CStream::SetPayloadType(EEncodingName eEncoding, uint8_t uNumber) const
 {
     IRtpCtrl& rRtp = *m_pStorage->GetRtpCtrl();
+    // The DSP learns the numbers only when the last one that was set is new.
+    if (rRtp.GetPayloadType(eEncoding, Channel(), GetVoiceConnectionId(), eENCODING_MODE_SEND) == uNumber)
+    {
+        return;
+    }
     // A later exchange may give a number to another encoding, which the engine refuses while the former has it.
     for (unsigned u = 0; u < eENCODING_NAME_MAX_CODEC; ++u)
     {

@@ -76,6 +76,21 @@ TEST_F(CHoldTest, AnUpdateChangesTheCodec)
     EXPECT_EQ(0, m_media.m_uLastPayload);
 }
 
+TEST_F(CHoldTest, TheDspIsToldWhenACodecGetsAnotherNumber)
+{
+    SCall call = ConnectOutgoing();
+    const auto hasNewNumber = [&] {
+        const auto& [uChannel, options] = *m_media.m_mapVoice.begin();
+        return m_media.m_pEngine->GetPayloadTypesChanged(static_cast<uint16_t>(uChannel), options.m_uConnectionId);
+    };
+    hasNewNumber();
+    for (const bool bNew : {true, false})
+    {
+        Send(call, "UPDATE", Sdp("97", "a=rtpmap:97 PCMA/8000\r\n"));
+        EXPECT_EQ(bNew, hasNewNumber());
+    }
+}
+
 TEST_F(CHoldTest, HangsUpWhileItsReInviteIsUnderWay)
 {
     for (const uint16_t uOutcome : {487, 200})
