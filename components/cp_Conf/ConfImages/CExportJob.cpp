@@ -18,6 +18,7 @@ using SValues = CConfDatabase::SValues;
 
 constexpr SVornMsgInfo ms_stSUCCESS{"ScriptExportSuccess", 4600, eSEV_INFO};
 constexpr SVornMsgInfo ms_stFAILED{"ScriptExportFailed", 4900, eSEV_ERROR};
+constexpr SVornMsgInfo ms_stNO_SUCH_PART{"ScriptExportUnknownService", 4950, eSEV_ERROR};
 
 // As the status object shows them.
 constexpr int32_t nEXPORT_FAILED = 300;
@@ -58,6 +59,12 @@ bool CExportJob::Work()
     {
         return false;
     }
+    if (std::ranges::none_of(vecParts, [this](const SUnitPart& rst) { return IsWanted(rst); }))
+    {
+        // An empty script would pass for the settings of a mistyped name.
+        m_rService.Notify(ms_stNO_SUCH_PART, {m_request.m_strServiceName});
+        return false;
+    }
     // Components register in any order, but two exports are to be compared. The networks come first: a unit that runs
     // the script must know them before others name them.
     std::ranges::stable_sort(vecParts, {}, [](const SUnitPart& rst) {
@@ -80,14 +87,18 @@ bool CExportJob::Work()
     return JxSucceeded(m_blobContent.Append("\r\n###################### END ######################\r\n"));
 }
 
+bool CExportJob::IsWanted(const SUnitPart& rstPart) const
+{
+    const CString& rstrWanted = m_request.m_strServiceName;
+    return IsEqualNoCase(rstrWanted, "All") || IsEqualNoCase(rstrWanted, rstPart.m_strTextKey);
+}
+
 // What a board's ports are used for is deferred: it comes last of all.
 bool CExportJob::AppendSections(const std::vector<SUnitPart>& rvecParts, bool bBoards, std::string& rstrDeferred)
 {
-    const CString& rstrWanted = m_request.m_strServiceName;
     for (const SUnitPart& rstPart : rvecParts)
     {
-        if (rstPart.IsBoard() != bBoards ||
-            !(IsEqualNoCase(rstrWanted, "All") || IsEqualNoCase(rstrWanted, rstPart.m_strTextKey)))
+        if (rstPart.IsBoard() != bBoards || !IsWanted(rstPart))
         {
             continue;
         }

@@ -20,6 +20,7 @@ private:
     void OnUnlocked(bool bSuccess) override;
     void OnTransferred(bool bSuccess);
 
+    bool IsWanted(const SUnitPart& rstPart) const;
     bool AppendSections(const std::vector<SUnitPart>& rvecParts, bool bBoards, std::string& rstrDeferred);
     CString MakeTrailer(uint16_t uText, const char* pszCommand) const;
 

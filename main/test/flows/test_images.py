@@ -112,6 +112,10 @@ class Images(unittest.TestCase):
             self.assertEqual(settings(export()), settings(first))
             self.assertEqual(unit.get(RESULT), "Success")
 
+            # A mistyped service exports nothing.
+            unit.do("Conf.ScriptExport ServiceName=Sip Url=file://sip.cfg")
+            unit.wait_for_value("Conf.ScriptsStatsLastExportResult", "ExportationFailed")
+
     def test_the_store_is_filled_to_its_last_byte(self):
         with Unit() as unit:
             syslog, server = listen_to_syslog(unit), serve(unit)
