@@ -179,6 +179,10 @@ unsigned CCallManager::Admit(CCall& rCall, unsigned uDstIndex)
     if (!m_mapInterface.contains(rCall.GetDstCallPeer(uDstIndex)->GetInterfaceId()))
     {
         TraceSearch(rCall, "Destination interface don't exist.");
+        if (m_pPermission != nullptr)
+        {
+            m_pPermission->OnNoSuchDestination(rCall, uDstIndex);
+        }
         return uCAUSE_NO_ROUTE;
     }
     if (m_pPermission == nullptr)

@@ -57,6 +57,8 @@ public:
     // Whether the call may go to its destination of that index. It is called with the call table locked, and must
     // never wait for another thread: every line may be waiting for that lock.
     virtual bool IsCallAllowed(CCall* pCall, unsigned uDstIndex) = 0;
+    // Nothing of that name takes calls. It is called in the same way.
+    virtual void OnNoSuchDestination(const CCall& rCall, unsigned uDstIndex) {}
 };
 
 // The call table is not locked.

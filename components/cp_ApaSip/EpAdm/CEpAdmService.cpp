@@ -22,6 +22,7 @@ constexpr SVornMsgInfo ms_stENDPOINT_UNLOCK{"EndpointUnlock", 60, eSEV_INFO};
 constexpr SVornMsgInfo ms_stUNIT_UNLOCK_DENIED{"UnitUnlockDenied", 70, eSEV_ERROR};
 constexpr SVornMsgInfo ms_stCALL_PATH_REFUSED{"CallPathRefused", 80, eSEV_WARNING};
 constexpr SVornMsgInfo ms_stCALL_LINE_UNUSABLE{"CallLineUnusable", 90, eSEV_WARNING};
+constexpr SVornMsgInfo ms_stCALL_DESTINATION_MISSING{"CallDestinationMissing", 100, eSEV_WARNING};
 constexpr SVornMsgInfo ms_stENTERING_DRAINING_MODE{"EnteringDrainingMode", 60120, eSEV_INFO};
 constexpr SVornMsgInfo ms_stLEAVING_DRAINING_MODE{"LeavingDrainingMode", 60130, eSEV_INFO};
 
@@ -295,12 +296,24 @@ bool CEpAdmService::IsCallAllowed(CCall* pCall, unsigned uDstIndex)
                                                                                  : nullptr;
     if (pstRefusal != nullptr)
     {
-        // The call manager waits for the answer, with all its calls.
-        PostToThread([this, pstRefusal, strSource = rSource.ToString(), strDestination = rDestination.ToString()] {
-            Notify(*pstRefusal, {strSource, strDestination});
-        });
+        TellRefusal(*pstRefusal, rSource, rDestination);
     }
     return pstRefusal == nullptr;
+}
+
+void CEpAdmService::OnNoSuchDestination(const CCall& rCall, unsigned uDstIndex)
+{
+    TellRefusal(ms_stCALL_DESTINATION_MISSING, rCall.GetSrcCallPeer()->GetInterfaceId(),
+                rCall.GetDstCallPeer(uDstIndex)->GetInterfaceId());
+}
+
+// The call manager waits, with all its calls.
+void CEpAdmService::TellRefusal(const SVornMsgInfo& rstMessage, const CCallInterfaceId& rSource,
+                                const CCallInterfaceId& rDestination)
+{
+    PostToThread([this, &rstMessage, strSource = rSource.ToString(), strDestination = rDestination.ToString()] {
+        Notify(rstMessage, {strSource, strDestination});
+    });
 }
 
 bool CEpAdmService::IsEndpointUsable(const CCallInterfaceId& rId) const

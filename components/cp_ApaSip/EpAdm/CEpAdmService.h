@@ -47,6 +47,7 @@ public:
 
     // Answers on the caller's thread, and waits for nobody.
     bool IsCallAllowed(CCall* pCall, unsigned uDstIndex) override;
+    void OnNoSuchDestination(const CCall& rCall, unsigned uDstIndex) override;
 
     // For the service's own thread. False: there is no such endpoint.
     void UnitLock(bool bForce);
@@ -85,6 +86,8 @@ private:
     template <typename TChange>
     void PostToEndpoint(const CString& rstrEndpoint, TChange change);
     bool IsEndpointUsable(const CCallInterfaceId& rId) const;
+    void TellRefusal(const SVornMsgInfo& rstMessage, const CCallInterfaceId& rSource,
+                     const CCallInterfaceId& rDestination);
 
     void SetUnitLock(const SVornMsgInfo& rstMessage, bool bLocked, bool bForce);
     bool SetEndpointLock(const SVornMsgInfo& rstMessage, const CString& rstrEndpoint, bool bLocked, bool bForce);

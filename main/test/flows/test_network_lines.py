@@ -73,6 +73,12 @@ class NetworkLines(unittest.TestCase):
             unit.do("Port1 dial 05551234", "Port1 hears 480+620")
             syslog.take("A call from fxs-Port1 to fxo-Port3 was refused: analog lines call SIP gateways only")
 
+            unit.do("Port1 hangup")
+            unit.set("CRout.Route[Index=1].Destination=sip-lokal", "CRout.ApplyConfig")
+            unit.do("Port1 lift", "Port1 hears 350+440")
+            unit.do("Port1 dial 05551234", "Port1 hears 480+620")
+            syslog.take("A call from fxs-Port1 to sip-lokal was refused: no such line or gateway")
+
     def test_a_stranger_gets_no_line(self):
         with Unit("mixed") as unit:
             start(unit)
