@@ -157,15 +157,17 @@ void CSipEpStatus::OnLinkState(const CString& rstrGateway, bool bUp)
 void CSipEpStatus::OnKeepAlive(const CString& rstrGateway, const CFqdn& rServer, bool bUpdateGatewayState,
                                bool bUnreachable)
 {
-    // Without a method nobody has asked the server.
-    if (m_rProvision.GetGatewayConfig(rstrGateway).m_eKeepAliveMethod != EKeepAliveMethod::eNONE)
+    SGateway& rst = m_mapGateways.at(rstrGateway);
+    // Without a method nobody has asked the server. A gateway that stops only takes back what it said against it.
+    if (m_rProvision.GetGatewayConfig(rstrGateway).m_eKeepAliveMethod != EKeepAliveMethod::eNONE &&
+        rst.m_ePhase != EPhase::eSTOPPING)
     {
         m_rOwner.Announce(bUnreachable ? ms_stSERVER_UNREACHABLE : ms_stSERVER_REACHABLE,
                           {ConvertToDisplay(rServer), rstrGateway});
     }
     if (bUpdateGatewayState)
     {
-        m_mapGateways.at(rstrGateway).m_bKeepAliveServerUnreachable = bUnreachable;
+        rst.m_bKeepAliveServerUnreachable = bUnreachable;
         ReportReadiness();
     }
 }

@@ -318,6 +318,10 @@ TEST_F(CSipEpProvisionSupplierTest, AGatewayIsReadyWhenItHasProvedAllThatIsAsked
     EXPECT_EQ("Ready+", state());
     Report([](CSipEpStatus& r) { r.OnLinkState("default", false); });
     EXPECT_FALSE(m_pService->m_bReady);
+    EXPECT_EQ("", Report([](CSipEpStatus& r) {
+                  r.SetPhase("default", CSipEpStatus::EPhase::eSTOPPING);
+                  r.OnKeepAlive("default", {"a", 0}, true, false);
+              }));
 }
 
 TEST_F(CSipEpProvisionSupplierTest, AnEndpointThatIsToRegisterIsAtFaultUntilItHas)
