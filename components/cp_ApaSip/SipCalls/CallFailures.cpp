@@ -3,6 +3,7 @@
 #include "SipConversions/CSipEngineHelper.h"
 #include "SipConversions/SipCauses.h"
 #include "SipCoreSvc/CSipDestinationSelectionSvc.h"
+#include "SipUserAgent/ISipUserAgentSvc.h"
 
 namespace JxTech
 {
@@ -19,6 +20,17 @@ bool TryNextContact(ISipRedirectionSvc& rSvc)
         res = rSvc.TryNextContact();
     }
     return JxSucceeded(res);
+}
+
+// Who rings has taken the place of the call that he is to replace. Whoever he names in his stead knows nothing of it.
+void ForgetReplacedCall(ISipUserAgentSvc& rSvc)
+{
+    const CNameAddr target(*rSvc.GetCurrentTarget());
+    if (target.GetSipUri() != nullptr)
+    {
+        RemoveTransferHeaders(*target.GetSipUri());
+        rSvc.SetCurrentTarget(target.GetUri(), true);
+    }
 }
 
 } // namespace
@@ -250,7 +262,12 @@ void CCallCx::OnRequestReIssued(CTransactionPtr transaction, const CSipPacket& r
 
 void CCallCx::EvRedirected(ISipRedirectionSvc& rSvc, ISipClientEventControl& rControl, const CSipPacket& rResponse)
 {
-    if (IsTerminating() || m_bConfirmed || FindContext(rSvc) != 0 || !TryNextContact(rSvc))
+    const bool bWanted = !IsTerminating() && !m_bConfirmed && FindContext(rSvc) == 0;
+    if (bWanted && m_eState >= eLOCAL_RINGBACK)
+    {
+        ForgetReplacedCall(*GetSvc<ISipUserAgentSvc>());
+    }
+    if (!bWanted || !TryNextContact(rSvc))
     {
         rControl.CallNextClientEvent();
         return;

@@ -61,6 +61,17 @@ TEST_F(CTransferTest, TheTransfereeCallsTheTargetAndReportsHowItGoes)
     EXPECT_EQ("both", Sound(second));
 }
 
+TEST_F(CTransferTest, WhoIsNamedInsteadOfTheTargetReplacesNoCallThatTheTargetHasTakenOver)
+{
+    SCall call = ConnectIncoming();
+    BeReferred(call, "<sip:300@10.0.0.1?Replaces=abc%3Bto-tag%3D1%3Bfrom-tag%3D2>");
+    Reply("INVITE", 302, "", "Contact: <sip:301@10.0.0.1>\r\n");
+    EXPECT_HAS(Last("INVITE sip:301@"), "Replaces: abc");
+    Reply("INVITE", 180);
+    Reply("INVITE", 302, "", "Contact: <sip:302@10.0.0.1>\r\n");
+    EXPECT_EQ(std::string::npos, Last("INVITE sip:302@").find("Replaces: "));
+}
+
 TEST_F(CTransferTest, TheFirstCallHasSoundAgainWhenTheTargetRefuses)
 {
     SCall first = ConnectIncoming();
