@@ -479,7 +479,14 @@ void CIsdnState::ReleaseIsdnCallIfOver(const CIsdnStep& rStep)
                               rCall.m_nCallRef, ConvertDirection2Text(rCall.m_eDirection));
     }
     IsdnL3MsgTrace(eTRACE_DEBUG, "Releasing Call %d-%s", rCall.m_nCallRef, ConvertDirection2Text(rCall.m_eDirection));
-    rCall.m_rIf.ReleaseCall(rCall);
+    CIsdnInterface& rIf = rCall.m_rIf;
+    rIf.ReleaseCall(rCall);
+
+    // On any other line, this side's request for a new link has failed by now and told it.
+    if (rIf.m_bLineDown && !rIf.m_bLinkUp && rIf.m_info.IsNetworkOfBus() && rIf.GetIsdnCall(0) == nullptr)
+    {
+        GlobalCallPrimitive(rIf, eISDN_DATA_LINK_DOWN);
+    }
 }
 
 } // namespace JxTech

@@ -44,6 +44,23 @@ TEST(IsdnBroadcast, EndsAtOnceWhenItsTerminalIsAway)
         calls                       => 0)");
 }
 
+TEST(IsdnBroadcast, TellsThatTheLinkIsGoneWhenTheLastCallHasOutlastedIt)
+{
+    for (const char* pszEnd : {"wait 30000             => Release Indication #38; Data Link Down",
+                               "Disconnect Request #16 => Release Indication #16; Data Link Down"})
+    {
+        CCallScript(g_bus)
+            .Play(R"(
+                link up 65             => Data link Up (65)
+                Setup Request          => >127 Setup
+                <65 Connect            => Setup Confirm (0)
+                Setup Complete Request => >65 Connect Acknowledge
+                line down              => Physical Link Down
+                link down 65           =>)")
+            .Play(pszEnd);
+    }
+}
+
 TEST(IsdnBroadcast, RingsOnWhateverOneTerminalDoes)
 {
     for (const char* pszScript : {

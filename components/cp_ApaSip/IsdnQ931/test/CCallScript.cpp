@@ -67,6 +67,10 @@ std::string CCallScript::Do(std::string_view input)
         const ELapdDlPrimitive eUp = input.starts_with("link up") ? eDL_ESTABLISH_INDICATION : eDL_ESTABLISH_CONFIRM;
         m_state.DispatchDlMsg({0, input.starts_with("link down") ? eDL_RELEASE_INDICATION : eUp, ToNumber(input)});
     }
+    else if (input == "line down")
+    {
+        m_state.DispatchDlMsg({0, eDL_PHYSICAL_LINK_DOWN, 0});
+    }
     else if (input.starts_with("<"))
     {
         const std::string_view name = CutOff(input, " ");

@@ -13,6 +13,7 @@ namespace JxTech
 //     > Release #16             a message that is sent; ">64" to that TEI
 //     wait 4000                 milliseconds pass
 //     link up, link back        the peer, or this side, has established it; "link down 64" for that TEI
+//     line down                 its wire has broken
 //     calls => 1                how many the line has
 class CCallScript final : private CIsdnBench, private IIsdnCCbMessage, private ILapdDlMessage
 {
