@@ -65,7 +65,8 @@ public:
     COwnedRequest CreateRequest(const OCSP_CERTID* pId) const;
     COwnedBio Connect(const SResponder& rstResponder) const;
     COwnedResponse Exchange(BIO* pBio, const SResponder& rstResponder, const OCSP_REQUEST* pRequest) const;
-    JxResult Judge(OCSP_RESPONSE* pResponse, OCSP_CERTID* pId, const CVector<CCertificate>& rvecTrusted) const;
+    JxResult Judge(OCSP_RESPONSE* pResponse, OCSP_CERTID* pId, X509* pIssuer,
+                   const CVector<CCertificate>& rvecTrusted) const;
 
 private:
     static uint64_t GetLeftMs(uint64_t uDeadlineMs)
@@ -177,7 +178,8 @@ COwnedResponse COcspQuery::Exchange(BIO* pBio, const SResponder& rstResponder, c
     return COwnedResponse(pResponse);
 }
 
-JxResult COcspQuery::Judge(OCSP_RESPONSE* pResponse, OCSP_CERTID* pId, const CVector<CCertificate>& rvecTrusted) const
+JxResult COcspQuery::Judge(OCSP_RESPONSE* pResponse, OCSP_CERTID* pId, X509* pIssuer,
+                           const CVector<CCertificate>& rvecTrusted) const
 {
     if (OCSP_response_status(pResponse) != OCSP_RESPONSE_STATUS_SUCCESSFUL)
     {
@@ -202,7 +204,9 @@ JxResult COcspQuery::Judge(OCSP_RESPONSE* pResponse, OCSP_CERTID* pId, const CVe
             break;
         }
     }
-    if (OCSP_basic_verify(pBasic.get(), nullptr, pStore.get(), 0) <= 0)
+    // An authority that signs its answers itself need not send its certificate along.
+    if (OCSP_basic_add1_cert(pBasic.get(), pIssuer) != 1 ||
+        OCSP_basic_verify(pBasic.get(), nullptr, pStore.get(), 0) <= 0)
     {
         return resFE_TAVIKFW_OCSP_INVALIDRESPONSE;
     }
@@ -286,8 +290,8 @@ JxResult CCertificate::VerifyRevocationWithOcsp(const CCertificate* pIssuer, con
     const COwnedBio pBio = query.Connect(stResponder);
     const COwnedResponse pResponse =
         pBio == nullptr ? nullptr : query.Exchange(pBio.get(), stResponder, pRequest.get());
-    const JxResult res =
-        pResponse == nullptr ? resFE_TAVIKFW_OCSP_UNREACHABLE : query.Judge(pResponse.get(), pId.get(), rvecTrusted);
+    const JxResult res = pResponse == nullptr ? resFE_TAVIKFW_OCSP_UNREACHABLE
+                                              : query.Judge(pResponse.get(), pId.get(), issuer.Get(), rvecTrusted);
     ERR_clear_error();
     return res;
 }

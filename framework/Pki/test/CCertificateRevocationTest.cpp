@@ -23,7 +23,7 @@ namespace
 class CResponder
 {
 public:
-    explicit CResponder(const CTestAuthority& rAuthority, const std::string& signer)
+    CResponder(const CTestAuthority& rAuthority, const std::string& signer, bool bSendsCertificate)
     {
         int anPipe[2];
         EXPECT_EQ(pipe(anPipe), 0);
@@ -35,7 +35,8 @@ public:
             if (chdir(rAuthority.GetPath().c_str()) == 0)
             {
                 execlp("openssl", "openssl", "ocsp", "-index", "index", "-port", "0", "-rsigner", signer.c_str(),
-                       "-rkey", key.c_str(), "-CA", "intermediate", "-ignore_err", nullptr);
+                       "-rkey", key.c_str(), "-CA", "intermediate", "-ignore_err",
+                       bSendsCertificate ? nullptr : "-resp_no_certs", nullptr);
             }
             _exit(1);
         }
@@ -104,12 +105,15 @@ TEST(CCertificateRevocation, AsksTheResponder)
     {
         SCOPED_TRACE(rstCase.index);
         ASSERT_TRUE(authority.Run("printf '" + rstCase.index + "' >index"));
-        const CResponder responder(authority, "intermediate");
-        CString strUrl = responder.GetUrl();
-        EXPECT_EQ(server.VerifyRevocationWithOcsp(&issuer, vecTrusted, &strUrl, 10), rstCase.res);
-        EXPECT_EQ(server.VerifyRevocationWithOcsp(&issuer, vecIssuer, &strUrl, 10), rstCase.res);
-        EXPECT_EQ(server.VerifyRevocationWithOcsp(&issuer, vecStrangers, &strUrl, 10),
-                  resFE_TAVIKFW_OCSP_INVALIDRESPONSE);
+        for (const bool bSendsCertificate : {true, false})
+        {
+            const CResponder responder(authority, "intermediate", bSendsCertificate);
+            CString strUrl = responder.GetUrl();
+            EXPECT_EQ(server.VerifyRevocationWithOcsp(&issuer, vecTrusted, &strUrl, 10), rstCase.res);
+            EXPECT_EQ(server.VerifyRevocationWithOcsp(&issuer, vecIssuer, &strUrl, 10), rstCase.res);
+            EXPECT_EQ(server.VerifyRevocationWithOcsp(&issuer, vecStrangers, &strUrl, 10),
+                      resFE_TAVIKFW_OCSP_INVALIDRESPONSE);
+        }
     }
 }
 
