@@ -583,7 +583,8 @@ bool CCallCx::HandleInviteSuccess(const CSipPacket& rResponse)
     SendAck(0, std::move(pBody));
     if (!bAccepted)
     {
-        return false;
+        // An answer without the image is one more way to refuse the fax.
+        return !bFirst && m_eLastInviteType == eINVITE_T38 && FallBackFromT38(488);
     }
 
     bFirst ? Connect(rResponse) : ReportInviteResult(true);

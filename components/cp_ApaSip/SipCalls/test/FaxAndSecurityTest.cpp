@@ -114,13 +114,16 @@ TEST_F(CFaxTest, ARefusalOfT38IsMetAsTheOperatorWants)
     m_caps.m_vecData = {eALGORITHM_PCMU};
     for (const auto& [eBehavior, uRefusal, pszFormats] : {std::tuple{eRE_INVITE_FOR_CLEAR_CHANNEL_ONLY, 488, "0"},
                                                           {eRE_INVITE_FOR_CLEAR_CHANNEL_ONLY, 415, "0"},
+                                                          {eRE_INVITE_FOR_CLEAR_CHANNEL_ONLY, 200, "0"},
+                                                          {eRE_ESTABLISH_AUDIO, 200, "8 0 96"},
+                                                          {eUSE_PREVIOUS_MEDIA_NEGOTIATION, 200, ""},
                                                           {eRE_ESTABLISH_AUDIO, 500, "8 0 96"},
                                                           {eUSE_PREVIOUS_MEDIA_NEGOTIATION, 503, ""}})
     {
         m_provision.m_mapT38NotAccepted[488] = eBehavior;
         SCall call = ConnectOutgoing();
         Hear(call, CEvent::SWITCHING_TO_T38);
-        Reply("INVITE", static_cast<uint16_t>(uRefusal));
+        Reply("INVITE", static_cast<uint16_t>(uRefusal), uRefusal == 200 ? SdpHead() + "m=image 0 udptl t38\r\n" : "");
         EXPECT_EQ(*pszFormats == '\0' ? "INVITE ACK " : "INVITE ACK INVITE ", Take());
         if (*pszFormats != '\0')
         {
