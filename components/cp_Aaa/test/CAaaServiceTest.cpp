@@ -299,7 +299,7 @@ TEST_F(CAaaServiceTest, LogsInAndAccountsAtAForeignServer)
         return "listen {\n type = " + rstrType + "\n ipaddr = 127.0.0.1\n port = " + rstrPort + "\n}\n";
     };
     m_board.Write("/tmp/users", "admin Cleartext-Password := \"far\"\n  Reply-Message = \"Hello\", Class = 0x0102, "
-                                "Cisco-AVPair = \"shell:priv-lvl=15\", Session-Timeout = 3600, "
+                                "Attr-26.32473.1 = 0x6f74686572, Session-Timeout = 3600, "
                                 "Framed-IPv6-Prefix = 2001:db8::/64, Service-Type = Administrative-User\n"
                                 "ppp Cleartext-Password := \"far\"\n  Service-Type = Framed-User\n");
     m_board.Write("/tmp/radiusd.conf",
