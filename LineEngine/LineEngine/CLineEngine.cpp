@@ -211,6 +211,18 @@ void CLineEngine::ActivateDSP(CThread::EPriority ePollPriority)
     OnThread([this] { StartLines(); });
 }
 
+std::optional<unsigned> CLineEngine::FindRamTestFailure() const
+{
+    for (CDsp* pDsp : m_vecDspToTest)
+    {
+        if (pDsp->GetRamTestResult() != CDsp::eRAM_TEST_PASSED)
+        {
+            return pDsp->GetIndex();
+        }
+    }
+    return std::nullopt;
+}
+
 void CLineEngine::ApplyDimTraceLevel()
 {
     SetXspyTracingFunction(CDspCallbacks::TraceKit);

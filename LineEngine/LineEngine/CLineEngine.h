@@ -73,6 +73,9 @@ public:
     // Returns when the DSPs have booted and the lines work.
     void ActivateDSP(CThread::EPriority ePollPriority);
 
+    // Of the DSPs that were to be tested, the index of the first that has not passed.
+    std::optional<unsigned> FindRamTestFailure() const;
+
     IMediaPollThread& GetPollThread() { return m_dimThread; }
     // Once it has returned, the former ones are not called any more. Null drops the packets.
     void SetPacketMgr(IRtpOutgoingPacket* pRtpSink, IT38OutgoingPacket* pT38Sink, IRtpCtrl* pRtpCtrl);
