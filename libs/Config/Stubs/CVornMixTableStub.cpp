@@ -82,6 +82,12 @@ JxResult CVornMixTableStub::AddRow(const CMixValue& rRow)
         return resFE_MIX_NO_OWNER;
     }
     const CMixValue row = Normalize(m_uTable, rRow);
+    const CMixKey key = ToKey(row);
+    // A key outside the column's ranges would make the whole table unreadable.
+    if (const JxResult res = key.CheckValidity(m_uTable); JxFailed(res))
+    {
+        return res;
+    }
     const unsigned uPlace = FindPlace(row);
     if (IsRowAt(uPlace, row))
     {
@@ -92,7 +98,6 @@ JxResult CVornMixTableStub::AddRow(const CMixValue& rRow)
         return resFE_MIX_TABLE_FULL;
     }
     m_vecRows.Insert(uPlace, 1, &row);
-    const CMixKey key = ToKey(row);
     CMixManager& rManager = *CMixManager::Instance();
     for (const SUnalignedUInt16 uColumnar : GetMixObject(m_uTable).GetColumnars())
     {

@@ -137,6 +137,7 @@ TEST_F(CVornMixStubsTest, TableKeepsSortedRows)
               resS_OK);
     EXPECT_EQ(rCalls.AddRow(Row(5)), resS_OK);
     EXPECT_EQ(rCalls.AddRow(Row(5)), resFE_MIX_DUPLICATE_ROW);
+    EXPECT_EQ(rCalls.AddRow(Row(100)), resFE_MIX_ROW_NOT_FOUND);
     EXPECT_EQ(rCalls.DeleteRow(Row(4)), resFE_MIX_ENTRY_NOT_FOUND);
     EXPECT_EQ(m_pStatus->TakeLog(), "inserted 7, inserted 3, inserted 5, ");
     EXPECT_EQ(Request({"Demo", "Calls", {}, {}}), "[[Index Peer Hangup] [3 peer3 noOp] [5 peer5 noOp] [7 peer7 noOp]]");
