@@ -165,7 +165,12 @@ bool C8021XClientMgr::StartWithCertificates(S8021XAuthentication& rst)
     CVector<CCertificate> vecAuthorities;
     CVector<CString> vecPaths;
     spCert->GetHostCertificateFileNamesS(vecAuthorities, false, nullptr);
-    spCert->GetHostCertificatePathS(vecPaths, false, ICertCtrl::eUSAGE_EAP, ICertCtrl::uKEY_USAGE_CLIENT_AUTH);
+    // A renewed certificate often lies beside the one that has ended.
+    spCert->GetHostCertificatePathS(vecPaths, true, ICertCtrl::eUSAGE_EAP, ICertCtrl::uKEY_USAGE_CLIENT_AUTH);
+    if (vecPaths.IsEmpty())
+    {
+        spCert->GetHostCertificatePathS(vecPaths, false, ICertCtrl::eUSAGE_EAP, ICertCtrl::uKEY_USAGE_CLIENT_AUTH);
+    }
     if (vecAuthorities.IsEmpty() || vecPaths.IsEmpty())
     {
         EthTrace(eTRACE_DEBUG,

@@ -157,7 +157,8 @@ TEST_F(Ethernet, MovesAnInterfaceOntoAVlanAndBack)
 namespace
 {
 
-// A switch on sw1 that wants 802.1X, and the certificate service: the unit has "unit.pem", and trusts what it is told.
+// A switch on sw1 that wants 802.1X, and the certificate service: the unit has "unit.pem" beside one that has ended,
+// and trusts what it is told.
 class Ieee8021X : public CNetworkTest, private ICertCtrl
 {
 protected:
@@ -194,9 +195,9 @@ protected:
     }
 
 private:
-    void GetHostCertificatePathS(CVector<CString>& rvecPaths, bool, unsigned, unsigned) override
+    void GetHostCertificatePathS(CVector<CString>& rvecPaths, bool bValidOnly, unsigned, unsigned) override
     {
-        rvecPaths = {"/tmp/unit.pem"};
+        rvecPaths = {bValidOnly ? "/tmp/unit.pem" : "/tmp/ended.pem"};
     }
     void GetHostCertificateFileNamesS(CVector<CCertificate>& rvecAuthorities, bool, CVector<CString>*) override
     {
