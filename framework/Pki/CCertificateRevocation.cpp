@@ -26,6 +26,8 @@ using COwnedBasicResponse = COwned<OCSP_BASICRESP, OCSP_BASICRESP_free>;
 using COwnedCertificateId = COwned<OCSP_CERTID, OCSP_CERTID_free>;
 using COwnedHttpRequest = COwned<OSSL_HTTP_REQ_CTX, OSSL_HTTP_REQ_CTX_free>;
 using COwnedStore = COwned<X509_STORE, X509_STORE_free>;
+// The list, not what stands in it.
+using COwnedCertificates = COwned<STACK_OF(X509), [](STACK_OF(X509) * p) { sk_X509_free(p); }>;
 
 constexpr long nMAX_CLOCK_DIFFERENCE_S = 5000;
 constexpr long nANY_AGE = -1;
@@ -204,9 +206,10 @@ JxResult COcspQuery::Judge(OCSP_RESPONSE* pResponse, OCSP_CERTID* pId, X509* pIs
             break;
         }
     }
-    // An authority that signs its answers itself need not send its certificate along.
-    if (OCSP_basic_add1_cert(pBasic.get(), pIssuer) != 1 ||
-        OCSP_basic_verify(pBasic.get(), nullptr, pStore.get(), 0) <= 0)
+    // An authority that signs its answers itself need not send its certificate along, or sends its renewed one.
+    const COwnedCertificates pSigners(sk_X509_new_null());
+    if (sk_X509_push(pSigners.get(), pIssuer) <= 0 ||
+        OCSP_basic_verify(pBasic.get(), pSigners.get(), pStore.get(), 0) <= 0)
     {
         return resFE_TAVIKFW_OCSP_INVALIDRESPONSE;
     }

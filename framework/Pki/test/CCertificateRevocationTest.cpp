@@ -115,6 +115,13 @@ TEST(CCertificateRevocation, AsksTheResponder)
                       resFE_TAVIKFW_OCSP_INVALIDRESPONSE);
         }
     }
+
+    // The authority has a new certificate for the same key, which only the responder knows yet.
+    ASSERT_TRUE(authority.Run("cp intermediate.key renewed.key"));
+    ASSERT_TRUE(authority.Issue("renewed", "root", "/C=CA/O=Works/CN=Intermediate", "authority.ext", "-sha256"));
+    const CResponder responder(authority, "renewed", true);
+    CString strUrl = responder.GetUrl();
+    EXPECT_EQ(server.VerifyRevocationWithOcsp(&issuer, vecIssuer, &strUrl, 10), astCASES[2].res);
 }
 
 TEST(CCertificateRevocation, NeedsAUsableUrl)
