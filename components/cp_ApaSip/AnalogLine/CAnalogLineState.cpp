@@ -163,15 +163,17 @@ void CAnalogLineState::PlayToneA(CLineToneProvision::EToneScenario eScenario) co
                                     bForCaller);
 }
 
+bool CAnalogLineState::IsHeldByFarEnd(unsigned uCallId) const
+{
+    const CCallTableLock table = m_rLine.LockCallTable();
+    // A member of a ring group loses its side when another one answers, before it hears of the release.
+    const CCallPeer* const pPeer = table->GetCallPeer(uCallId);
+    return pPeer != nullptr && pPeer->GetProperties().GetInt(m_rLine.m_rstKind.m_eRemoteHoldProperty) != 0;
+}
+
 void CAnalogLineState::UpdateHoldTone(unsigned uCallId) const
 {
-    bool bHeld = false;
-    {
-        const CCallTableLock table = m_rLine.LockCallTable();
-        // A member of a ring group loses its side when another one answers, before it hears of the release.
-        const CCallPeer* const pPeer = table->GetCallPeer(uCallId);
-        bHeld = pPeer != nullptr && pPeer->GetProperties().GetInt(m_rLine.m_rstKind.m_eRemoteHoldProperty);
-    }
+    const bool bHeld = IsHeldByFarEnd(uCallId);
     if (bHeld != m_rLine.m_bHoldTonePlaying)
     {
         LineTrace(eTRACE_DEBUG, "%s - State %s - %s %s for call %d.", GetDisplayName(), bHeld ? "Play" : "Stop",

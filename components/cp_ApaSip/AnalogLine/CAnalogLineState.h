@@ -132,6 +132,7 @@ protected:
     void PlayToneA(CLineToneProvision::EToneScenario eScenario) const;
     void PlayFailureTone() const { PlayToneA(CLineToneProvision::GetToneFromCauseCallSetup(m_rLine.m_uLastCause)); }
     void StopToneA() const { m_rLine.m_pLineCtrl->StopToneA(m_rLine.m_uChannelId); }
+    bool IsHeldByFarEnd(unsigned uCallId) const;
     // The tone, or the music, that the line hears while the far end holds this call.
     void UpdateHoldTone(unsigned uCallId) const;
     void StopHoldTone() const;

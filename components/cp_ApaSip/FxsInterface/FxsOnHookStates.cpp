@@ -272,10 +272,7 @@ class CFxsOnHookRingingState final : public CFxsInterfaceState
         {
             PlayToneA(eSCENARIO_RINGBACK_FOR_CALLER);
         }
-        if (bIsNew)
-        {
-            StartAnswerTimer();
-        }
+        bIsNew ? StartAnswerTimer() : StartHeldCallTimer();
     }
 
     void ExitAction() override
@@ -315,10 +312,34 @@ class CFxsOnHookRingingState final : public CFxsInterfaceState
         {
             CFxsInterfaceState::OnTimer(uTimer);
         }
-        else if (OnAnswerTimer(uTimer))
+        else if (GetNbrOfHold() > 0 ? OnHeldCallTimer() : OnAnswerTimer(uTimer))
         {
             TransitionTo(eFXS_ONHOOK_COMPLEX);
         }
+    }
+
+    // A held party may wait for as long as he likes. One who holds the call himself does not: two telephones that were
+    // both hung up would ring each other for ever.
+    void StartHeldCallTimer() const
+    {
+        if (const unsigned uCancelMs = Services().m_uAutoCancelTimeoutMs)
+        {
+            StartTimer(eTIMER_AUTO_CANCEL, uCancelMs);
+        }
+    }
+
+    // True: the call is gone.
+    bool OnHeldCallTimer() const
+    {
+        const unsigned uCallId = GetFirstHoldId();
+        if (!IsHeldByFarEnd(uCallId))
+        {
+            StartHeldCallTimer();
+            return false;
+        }
+        ServiceNotification(eNOTIFY_AUTO_CANCEL_TIMEOUT, uCallId);
+        TerminateCallA(uCallId, uCAUSE_NO_ANSWER);
+        return true;
     }
 
     // Lines that ring together cannot all play their ring-back to the one caller.

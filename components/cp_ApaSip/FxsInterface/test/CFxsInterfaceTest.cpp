@@ -153,6 +153,10 @@ const SLineScript ms_astTWO_CALLS[] = {
         wait 600000         >
         lift                > no ring, note 1, A resume
         A agrees, keys 1    > A digit 1)"},
+    {"TwoWhoHoldEachOtherDoNotRingForEver", "hold notes cancel-ms=9000", strTALKING + R"(
+        flash, A agrees, hangup, wait 9000
+        A holds, wait 8999  >
+        wait 1              > note 17, A release 19, no ring, no channel)"},
     {"AFlashSwapsThem", szSERVICES, strWAITING_TAKEN + R"(
         flash, flash        > B hold
         B agrees            > A resume
