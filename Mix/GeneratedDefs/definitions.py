@@ -1,8 +1,8 @@
 """Reads the definition files of the configuration objects.
 
-Group.def describes one service group, one object a line, in the order of the object numbers:
+Group.def describes one service group, one object a line:
 
-    group File  key 2600  objects 1889-1900
+    group File  key 2600
 
     table Files  status
       key       Index            uint32
@@ -13,9 +13,13 @@ Group.def describes one service group, one object a line, in the order of the ob
     reserve 4
     common
 
-Every table, key, column, scalar and command takes the next number; an argument takes none, and
-"reserve n" leaves n numbers without an object. "common" stands for the four objects that every group
-ends with.
+Every table, key, column, scalar and command takes the next number, through all groups in the order of their
+keys; an argument takes none, and "reserve n" leaves n numbers without an object. "common" stands for the four
+objects that every group ends with.
+
+So a new setting is one line more, best at the end of its table or before "common". Settings are saved by name, and
+nothing outside the process knows the numbers; but peers ask by place. In the middle the line needs a place of its own,
+and the line after it the one that it has had.
 
 Types     text, int32, uint32, uint64 (with lengths or ranges: 0, 64..4096), oid, enum Name 1, Other 2,
           onoff, action Delete, or a name given by "type Name enum ..." earlier in the file.
@@ -108,9 +112,8 @@ class Object:
 class Group:
     name: str
     key: int
-    first: int
-    last: int
     path: str
+    last: int = 0
     objects: list = field(default_factory=list)
 
 
@@ -157,7 +160,7 @@ class Reader:
         self.group = None
         self.types = {}
         self.names = {}
-        self.next = 0
+        self.next = 1
         self.table = None
         self.command = None
         self.last_arcs = ()    # of the object before, below the group
@@ -178,8 +181,8 @@ class Reader:
             self.error('the last line goes on, but the file ends')
         if not self.group:
             self.error('there is no group line')
-        elif self.next != self.group.last + 1:
-            self.error(f'group {self.group.name} ends with object {self.next - 1}, not {self.group.last}')
+        else:
+            self.group.last = self.next - 1
         return self.group
 
     def error(self, text):
@@ -217,11 +220,9 @@ class Reader:
             raise DefinitionError('a file holds one group')
         name = words.name()
         key = words.number() if words.accept('key') else 0
-        numbers = re.match(r'(\d+)-(\d+)$', words.take() if words.accept('objects') else '')
-        if not key or not numbers:
-            raise DefinitionError('a group line reads: group Name  key 100  objects 1-9')
-        self.group = Group(name, key, int(numbers[1]), int(numbers[2]), self.path)
-        self.next = self.group.first
+        if not key:
+            raise DefinitionError('a group line reads: group Name  key 100')
+        self.group = Group(name, key, self.path)
         if os.path.basename(self.path) != f'{name}.def':
             raise DefinitionError(f'group {name} belongs into {name}.def')
 
@@ -384,10 +385,13 @@ def read_groups(paths):
     """Answers the groups in the order of their numbers, and what is wrong in them."""
     errors = []
     groups = [group for path in paths if (group := Reader(str(path), errors).read())]
-    groups.sort(key=lambda group: group.first)
+    groups.sort(key=lambda group: group.key)
     for before, group in zip(groups, groups[1:]):
-        if group.first <= before.last or group.key <= before.key:
-            errors.append(f'{group.path}:1: numbers and key of {group.name} must lie above those of {before.name}')
+        if group.key == before.key:
+            errors.append(f'{group.path}:1: {group.name} has the key of {before.name}')
+        for entry in group.objects:
+            entry.number += before.last
+        group.last += before.last
     link_tables(groups, errors)
     return groups, errors
 

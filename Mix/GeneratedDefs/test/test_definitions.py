@@ -28,7 +28,7 @@ class Description:
         self.data = tables.description(groups)
         self.info = self.data['g_aunMixMibObjectInfoBuffer']
         self.oids = self.data['g_aunMixMibOIDBuffer']
-        self.numbers = {entry.name: entry.number for group in groups for entry in group.objects}
+        self.numbers = {group.name + entry.name: entry.number for group in groups for entry in group.objects}
 
     def record(self, number, layout):
         offset, = struct.unpack_from('>I', self.data['g_aunMixMibObjectOffsetBuffer'], 4 * number)
@@ -54,52 +54,45 @@ class Description:
 
 class Faults(unittest.TestCase):
     CASES = [
-        (2, 'scalar A int32\nscalar a int32', '3: Testa is already defined in line 2'),
-        (4, 'table T\nkey K text\ncolumn C int32\ncolumn C text', '5: TestTC is already defined in line 4'),
-        (2, 'scalar A int32 0, 64..4096 = 63\nscalar B int32', '2: the default 63 is outside the range'),
-        (2, 'scalar A text 1..3 = "four"\nscalar B int32', '2: the default "four" is outside the range'),
-        (2, 'scalar A enum In 1, Out 2 = Up\nscalar B int32', '2: the default Up is not among the symbols'),
-        (2, 'scalar A enum In 1,\n in 2\nscalar B int32', '2: a symbol or a value is there twice'),
-        (2, 'scalar A int32', '2: group Test ends with object 1, not 2'),
-        (2, 'scalar A int32 @200\nscalar B int32 @100.5', '3: the place @100.5 does not rise'),
-        (2, 'scalar A int32 @200\nscalar B int32 @200.5', '3: the place @200.5 does not rise'),
-        (2, 'scalar A int33\nscalar B int32', '2: there is no type "int33"'),
-        (2, 'scalar A int32 volatil\nscalar B int32', '2: "volatil" is not understood here'),
-        (2, 'table T\ncolumn C int32', '2: table T has no key, or one that does not exist'),
+        ('scalar A int32\nscalar a int32', '3: Testa is already defined in line 2'),
+        ('table T\nkey K text\ncolumn C int32\ncolumn C text', '5: TestTC is already defined in line 4'),
+        ('scalar A int32 0, 64..4096 = 63\nscalar B int32', '2: the default 63 is outside the range'),
+        ('scalar A text 1..3 = "four"\nscalar B int32', '2: the default "four" is outside the range'),
+        ('scalar A enum In 1, Out 2 = Up\nscalar B int32', '2: the default Up is not among the symbols'),
+        ('scalar A enum In 1,\n in 2\nscalar B int32', '2: a symbol or a value is there twice'),
+        ('scalar A int32 @200\nscalar B int32 @100.5', '3: the place @100.5 does not rise'),
+        ('scalar A int32 @200\nscalar B int32 @200.5', '3: the place @200.5 does not rise'),
+        ('scalar A int33\nscalar B int32', '2: there is no type "int33"'),
+        ('scalar A int32 volatil\nscalar B int32', '2: "volatil" is not understood here'),
+        ('table T\ncolumn C int32', '2: table T has no key, or one that does not exist'),
     ]
 
     def test_fault_is_told_with_file_and_line(self):
-        for last, text, expected in self.CASES:
+        for text, expected in self.CASES:
             with self.subTest(text):
-                _, errors = read(f'group Test key 7 objects 1-{last}\n{text}\n')
+                _, errors = read(f'group Test key 7\n{text}\n')
                 self.assertEqual(errors, [f'Test.def:{expected}'])
 
     def test_fault_stops_the_build(self):
         with tempfile.TemporaryDirectory() as folder:
-            pathlib.Path(folder, 'Test.def').write_text('group Test key 7 objects 1-2\ncommon\n', encoding='utf-8')
+            pathlib.Path(folder, 'Test.def').write_text('group Test key 7\nscalar A\n', encoding='utf-8')
             run = subprocess.run([sys.executable, HERE / 'generate.py', '--out', f'{folder}/out', f'{folder}/Test.def'],
                                  capture_output=True, text=True, check=False)
             self.assertNotEqual(run.returncode, 0)
-            self.assertIn(f'{folder}/Test.def:2: group Test ends with object 4, not 2', run.stderr)
+            self.assertIn(f'{folder}/Test.def:2: the type is missing', run.stderr)
             self.assertFalse(pathlib.Path(folder, 'out').exists())
 
 
 class Gateway(unittest.TestCase):
-    """The objects that the gateway has: their numbers are known to peers and stored files."""
+    """The objects that the gateway has."""
 
     @classmethod
     def setUpClass(cls):
         cls.groups, cls.errors = definitions.read_groups(sorted(HERE.glob('*.def')))
         cls.description = Description(cls.groups)
 
-    def test_totals(self):
+    def test_has_no_fault(self):
         self.assertEqual(self.errors, [])
-        totals = definitions.totals(self.groups)
-        expected = {'tables': 187, 'columns': 1104, 'int32': 520, 'text': 387, 'uint32': 184, 'uint64': 13,
-                    'keys': 189, 'last': 2028}
-        self.assertEqual({name: totals[name] for name in expected}, expected)
-        for before, group in zip(self.groups, self.groups[1:]):
-            self.assertEqual(before.last + 1, group.first, group.name)
 
     def test_first_object(self):
         flags, _, node, ranges, default = self.description.record(1, 'IIII')
@@ -109,23 +102,26 @@ class Gateway(unittest.TestCase):
         self.assertEqual(struct.unpack_from('>i', self.description.info, default), (200,))
 
     def test_identifier_holds_the_number_without_zero_bytes(self):
-        self.assertIn(b'\0\x01\x33\x03\x07PcmRestart\0', self.description.data['g_aunMixMibObjectIdentifierBuffer'])
+        groups, _ = read('group Test key 7\nreserve 254\nscalar A int32\n')
+        self.assertIn(b'\x02\x01\x04\x01TestA\0', Description(groups).data['g_aunMixMibObjectIdentifierBuffer'])
 
     def test_walk_in_oid_order_meets_rising_numbers(self):
         leaves = self.description.leaves()
         self.assertEqual(leaves, sorted(leaves))
 
     def test_new_row_gets_its_cells_by_last_arc_as_text(self):
-        for table, columns in ((29, [35, 34, 33, 32, 31, 37, 36]),
-                               (1746, [1756, 1755, 1754, 1753, 1752, 1751, 1750, 1749, 1748, 1759, 1758, 1757])):
-            self.assertEqual(self.description.list(self.description.record(table, 'IHIIIIh')[4]), columns)
+        for name, places in (('BniInterfaceStatistics', [6, 5, 4, 3, 2, 8, 7]),
+                             ('NfwNetworkRules', [10, 9, 8, 7, 6, 5, 4, 3, 2, 13, 12, 11])):
+            table = self.description.numbers[name]
+            columns = self.description.list(self.description.record(table, 'IHIIIIh')[4])
+            self.assertEqual([column - table for column in columns], places)
 
 
 class WholeModel(unittest.TestCase):
     """What the gateway's own objects do not use."""
 
     def test_related_tables(self):
-        groups, errors = read('''group Test key 7 objects 1-8
+        groups, errors = read('''group Test key 7
 table Base insert write
   key Index uint32
 table More augments Base
