@@ -3,10 +3,15 @@
 #include "DimOs/KitLock.h"
 #include "DimOs/Mxp.h"
 
-#include <sanitizer/asan_interface.h>
-
 #include <cstdlib>
 #include <cstring>
+
+#ifdef __SANITIZE_ADDRESS__
+#include <sanitizer/asan_interface.h>
+#else // Not every compiler has the header.
+#define ASAN_POISON_MEMORY_REGION(pBlock, uSize)
+#define ASAN_UNPOISON_MEMORY_REGION(pBlock, uSize)
+#endif
 
 namespace JxTech
 {

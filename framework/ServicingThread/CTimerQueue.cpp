@@ -11,8 +11,13 @@ bool STimer::StepPeriod()
     {
         return true;
     }
-    const auto uNext = static_cast<unsigned __int128>(m_uPeriodMs) * m_uMultBy / m_uDivBy;
-    m_uPeriodMs = static_cast<uint64_t>(std::min<unsigned __int128>(uNext, m_uFinalMs));
+    // The quotient comes first, so that the product of a long period stays within 64 bits.
+    uint64_t uNextMs;
+    if (__builtin_mul_overflow(m_uPeriodMs / m_uDivBy, m_uMultBy, &uNextMs))
+    {
+        uNextMs = UINT64_MAX;
+    }
+    m_uPeriodMs = std::min(AddMs(uNextMs, m_uPeriodMs % m_uDivBy * m_uMultBy / m_uDivBy), m_uFinalMs);
     return false;
 }
 

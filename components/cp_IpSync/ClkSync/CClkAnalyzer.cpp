@@ -36,9 +36,16 @@ constexpr size_t uMAX_FILE_SIZE = 65536;
 // x * m / d. Only the share of the lower half of x is rounded, so it may be one too little.
 uint64_t MulDiv(uint64_t uX, uint32_t uM, uint64_t uD)
 {
-    const __uint128_t uHigh = static_cast<__uint128_t>(uX >> 32) * uM << 32;
+    // A long division by 16 bits at a time: d has at most 48.
+    uint64_t uRest = (uX >> 32) * uM;
+    uint64_t uHigh = uRest / uD;
+    for (int i = 0; i < 2; ++i)
+    {
+        uRest = uRest % uD << 16;
+        uHigh = (uHigh << 16) + uRest / uD;
+    }
     const uint64_t uLow = (uX & UINT32_MAX) * uM;
-    return static_cast<uint64_t>(uHigh / uD) + uLow / uD + (uLow % uD >= uD / 2);
+    return uHigh + uLow / uD + (uLow % uD >= uD / 2);
 }
 
 uint32_t Magnitude(int32_t n)
