@@ -22,8 +22,11 @@ constexpr SVornMsgInfo ms_stPASSWORD_CHANGED{"PasswordChanged", 20, eSEV_INFO};
 constexpr SVornMsgInfo ms_stUSER_INSERTED{"UserInserted", 90, eSEV_INFO};
 constexpr SVornMsgInfo ms_stUSER_REMOVED{"UserRemoved", 100, eSEV_INFO};
 constexpr SVornMsgInfo ms_stDEFAULT_USERS_RESTORED{"DefaultUsersRestored", 110, eSEV_WARNING};
+constexpr SVornMsgInfo ms_stBATCH_USER_REPLACED{"BatchUserReplaced", 120, eSEV_WARNING};
+constexpr SVornMsgInfo ms_stBATCH_USER_LIMITED{"BatchUserLimited", 130, eSEV_WARNING};
 constexpr SVornMsgInfo ms_stUSERS_TABLE_EMPTY{"UsersTableIsEmpty", 40000, eSEV_WARNING};
 constexpr SVornMsgInfo ms_stUSER_EXISTS{"UserAlreadyExist", 40010, eSEV_ERROR};
+constexpr SVornMsgInfo ms_stBATCH_USER_REFUSED{"BatchUserRefused", 40020, eSEV_ERROR};
 constexpr SVornMsgInfo ms_stTOO_SHORT{"UserPasswordTooShort", 40050, eSEV_ERROR};
 constexpr SVornMsgInfo ms_stNOT_BOTH_CASES{"UserPasswordNoUpperLowerCase", 40060, eSEV_ERROR};
 constexpr SVornMsgInfo ms_stNO_NUMERAL{"UserPasswordNoNumeral", 40070, eSEV_ERROR};
@@ -58,6 +61,14 @@ void CAaaProvisionSupplier::InitializeObjects()
     if (m_users.GetRowCount() == 0)
     {
         RestoreDefaultUsers();
+    }
+    if (!m_batchUser.Get().IsEmpty() && FindRow(m_users, m_batchUser.Get()) == nullptr)
+    {
+        if (FindAdministratorBesideBatchUser() == nullptr)
+        {
+            RestoreDefaultUsers();
+        }
+        ReplaceBatchUser();
     }
     Add(m_minimumLength);
     Add(m_requireBothCases);
@@ -167,6 +178,47 @@ void CAaaProvisionSupplier::RemoveLeastUser()
     GetConfigurable()->Notify(ms_stUSER_REMOVED, {strUser});
 }
 
+const CMixOwnerRow_Aaa_Users* CAaaProvisionSupplier::FindAdministratorBesideBatchUser() const
+{
+    for (unsigned u = 0; const CMixOwnerRow_Aaa_Users* const pRow = m_users.GetRowAt(u); ++u)
+    {
+        if (pRow->m_AccessRights.Get() == CUserRights::eADMIN && pRow->m_UserName.Get() != m_batchUser.Get())
+        {
+            return pRow;
+        }
+    }
+    return nullptr;
+}
+
+// Scripts and remote management run as the batch user. Without him they could not even name another one.
+void CAaaProvisionSupplier::ReplaceBatchUser()
+{
+    if (const CMixOwnerRow_Aaa_Users* const pRow = FindAdministratorBesideBatchUser())
+    {
+        const CString strFormer = m_batchUser.Get();
+        m_batchUser.Set(pRow->m_UserName.Get(), true);
+        GetConfigurable()->Notify(ms_stBATCH_USER_REPLACED, {strFormer, m_batchUser.Get()});
+    }
+}
+
+void CAaaProvisionSupplier::OnBatchUserRights(CUserRights::ELevel eLevel)
+{
+    if (eLevel == CUserRights::eOBSERVER)
+    {
+        ReplaceBatchUser();
+    }
+    else if (eLevel == CUserRights::eUSER)
+    {
+        GetConfigurable()->Notify(ms_stBATCH_USER_LIMITED, {m_batchUser.Get()});
+    }
+}
+
+JxResult CAaaProvisionSupplier::RefuseBatchUser(const CString& rstrUser, CVornConfigRequestInfo& rReply)
+{
+    BuildReply(rReply, ms_stBATCH_USER_REFUSED, {rstrUser});
+    return resFE_FAIL;
+}
+
 void CAaaProvisionSupplier::GrantLocalRights(const CString& rstrUser)
 {
     const CMixOwnerLock lock(this);
@@ -246,6 +298,20 @@ JxResult CAaaProvisionSupplier::ValidateRadiusUse(const CString& rstrService, EK
     return !bUsed || m_setServices.contains({rstrService, eKind}) ? resS_OK : resFE_MIX_ROW_NOT_FOUND;
 }
 
+JxResult CAaaProvisionSupplier::ValidateScalar(SUnalignedUInt16 uScalar, const CMixValue&, CMixValue& rNew,
+                                               CVornConfigRequestInfo& rReply, bool bRegistering, bool)
+{
+    // A script that is only tried has not made its users.
+    if (uScalar != AaaBatchUser || bRegistering || rReply.m_bValidateOnly || rNew.GetText().empty())
+    {
+        return resS_OK;
+    }
+    const CString strUser(rNew.GetText());
+    const CMixOwnerRow_Aaa_Users* const pRow = FindRow(m_users, strUser);
+    return pRow == nullptr || pRow->m_AccessRights.Get() == CUserRights::eOBSERVER ? RefuseBatchUser(strUser, rReply)
+                                                                                   : resS_OK;
+}
+
 JxResult CAaaProvisionSupplier::ValidateColumnar(SUnalignedUInt16, const CMixKey& rKey, SUnalignedUInt16 uColumnar,
                                                  const CMixValue&, CMixValue& rNew, CVornConfigRequestInfo& rReply,
                                                  bool bRegistering, bool bInitializing)
@@ -261,6 +327,11 @@ JxResult CAaaProvisionSupplier::ValidateColumnar(SUnalignedUInt16, const CMixKey
     {
     case AaaUsersPassword:
         return ValidatePassword(GetRowName(rKey), rNew.GetText(), rReply);
+    case AaaUsersAccessRights:
+        return rNew.GetInt32() == CUserRights::eOBSERVER && GetRowName(rKey) == m_batchUser.Get() &&
+                       FindAdministratorBesideBatchUser() == nullptr && !rReply.m_bValidateOnly
+                   ? RefuseBatchUser(GetRowName(rKey), rReply)
+                   : resS_OK;
     case AaaServicesAaaTypeAuthenticationType:
         return ValidateRadiusUse(GetRowName(rKey), EKind::eAUTHENTICATION,
                                  rNew.GetInt32() == CAuthenticationType::eRadius);
@@ -297,6 +368,10 @@ void CAaaProvisionSupplier::ApplyColumnar(SUnalignedUInt16, const CMixKey& rKey,
         {
             m_rights.Set(GetRowName(rKey), CUserRights::ELevel(rNew.GetInt32()));
         }
+        if (!bRegistering && GetRowName(rKey) == m_batchUser.Get())
+        {
+            OnBatchUserRights(CUserRights::ELevel(rNew.GetInt32()));
+        }
     }
     else if (uColumnar == AaaUsersPassword && !bRegistering)
     {
@@ -307,6 +382,10 @@ void CAaaProvisionSupplier::ApplyColumnar(SUnalignedUInt16, const CMixKey& rKey,
     {
         JX_ASSERT(JxSucceeded(m_users.InternalDeleteRow(AaaUsers, &rKey, true, true, false, &rReply)));
         rReply.m_bNeedRestart = true;
+        if (GetRowName(rKey) == m_batchUser.Get())
+        {
+            ReplaceBatchUser();
+        }
     }
 }
 
@@ -380,6 +459,11 @@ void CAaaProvisionSupplier::OnPartialReset()
 {
     const CMixOwnerLock lock(this);
     RestoreDefaultUsers();
+    if (const CMixOwnerRow_Aaa_Users* const pRow = FindRow(m_users, m_batchUser.Get());
+        pRow == nullptr || pRow->m_AccessRights.Get() != CUserRights::eADMIN)
+    {
+        ReplaceBatchUser();
+    }
     CSynchronousCommand("/sbin/remove_root_password").Execute();
     for (unsigned u = 0; u < m_serviceTypes.GetRowCount(); ++u)
     {

@@ -42,6 +42,8 @@ public:
 
 private:
     void InitializeObjects() override;
+    JxResult ValidateScalar(SUnalignedUInt16 uScalar, const CMixValue& rOld, CMixValue& rNew,
+                            CVornConfigRequestInfo& rReply, bool bRegistering, bool bInitializing) override;
     JxResult ValidateColumnar(SUnalignedUInt16 uTable, const CMixKey& rKey, SUnalignedUInt16 uColumnar,
                               const CMixValue& rOld, CMixValue& rNew, CVornConfigRequestInfo& rReply, bool bRegistering,
                               bool bInitializing) override;
@@ -65,6 +67,10 @@ private:
     JxResult StoreUser(const CString& rstrUser, const CString& rstrPassword, CUserRights::ELevel eLevel);
     void RestoreDefaultUsers();
     void RemoveLeastUser();
+    const CMixOwnerRow_Aaa_Users* FindAdministratorBesideBatchUser() const; // The first one.
+    void ReplaceBatchUser();                                                // By that administrator, if there is one.
+    void OnBatchUserRights(CUserRights::ELevel eLevel);
+    JxResult RefuseBatchUser(const CString& rstrUser, CVornConfigRequestInfo& rReply);
     JxResult ValidatePassword(const CString& rstrUser, std::string_view password, CVornConfigRequestInfo& rReply);
     JxResult ValidateRadiusUse(const CString& rstrService, EKind eKind, bool bUsed) const;
 

@@ -1,4 +1,5 @@
 #include "ComponentBed/CComponentBed.h"
+#include "ComponentBed/CHeardNotifications.h"
 #include "Config/IVornIEConfigCtrl.h"
 #include "Events/IButtonEvents.h"
 #include "Network/CSocketAddr.h"
@@ -137,11 +138,54 @@ TEST_F(CAaaServiceTest, AUserCannotBecomeAdministrator)
 
 TEST_F(CAaaServiceTest, WhoTakesHisOwnRightsKeepsThemUntilHisNextLogin)
 {
+    AddUser("boss", "Admin");
     EXPECT_EQ(Set(User("admin", "AccessRights"), "User"), "CsbOkWritten");
     EXPECT_EQ(Set(Object("Aaa", "BatchUser"), "boss"), "CsbOkWritten");
     EXPECT_EQ(Get(Object("Aaa", "NeedRestartInfo")), "Yes");
     EXPECT_TRUE(LogIn("admin", "admin"));
     EXPECT_EQ(Set(Object("Aaa", "BatchUser"), "admin"), "CsbErrWriteForbidden");
+}
+
+TEST_F(CAaaServiceTest, TheBatchUserIsAlwaysOneWhoMayChangeSettings)
+{
+    const CVornConfigObjectId batchUser = Object("Aaa", "BatchUser");
+    AddUser("ann", "Observer");
+    EXPECT_EQ(Set(batchUser, "ann"), "BatchUserRefused");
+    EXPECT_EQ(Set(batchUser, "bos"), "BatchUserRefused");
+    EXPECT_EQ(Set(User("admin", "AccessRights"), "Observer"), "BatchUserRefused");
+
+    // One who goes or may only read is followed by the next administrator.
+    const CHeardNotifications heard;
+    AddUser("boss", "Admin");
+    EXPECT_EQ(Set(User("admin", "AccessRights"), "Observer"), "CsbOkWritten");
+    EXPECT_EQ(Get(batchUser), "boss");
+    AddUser("chief", "Admin");
+    EXPECT_EQ(Set(User("boss", "Delete"), "Delete"), "CsbOkWritten");
+    EXPECT_EQ(Get(batchUser), "chief");
+    EXPECT_EQ(heard.Count("now run as"), 2);
+    EXPECT_EQ(Set(User("chief", "AccessRights"), "User"), "CsbOkWritten");
+    EXPECT_EQ(heard.Count("The batch user chief is no administrator any more"), 1);
+    EXPECT_EQ(Get(batchUser), "chief");
+}
+
+// A script deletes all users and makes them anew, perhaps without him.
+TEST_F(CAaaServiceTest, AStartReplacesABatchUserWhoIsNoMore)
+{
+    EXPECT_EQ(Execute({"Aaa", "Users", "DeleteAllRows", {}}), "UsersTableIsEmpty");
+    EXPECT_EQ(Execute(Object("Aaa", "InsertUser"), "UserName=ann"), "CsbOkExecuted");
+    EXPECT_EQ(Execute(Object("Aaa", "InsertUser"), "UserName=boss"), "CsbOkExecuted");
+    EXPECT_EQ(Set(User("ann", "AccessRights"), "User"), "CsbOkWritten");
+    EXPECT_EQ(Get(Object("Aaa", "BatchUser")), "admin");
+    Stop();
+    SetUp();
+    EXPECT_EQ(Get(Object("Aaa", "BatchUser"), "boss"), "boss");
+
+    // Where no administrator is left, the default ones come back.
+    EXPECT_EQ(m_spAaa->DeleteUserS("boss"), resS_OK);
+    Stop();
+    SetUp();
+    EXPECT_EQ(Get(Object("Aaa", "BatchUser")), "admin");
+    EXPECT_TRUE(m_spAaa->IsUserExistingS("ann"));
 }
 
 TEST_F(CAaaServiceTest, HoldsPasswordsToThePolicy)
@@ -325,6 +369,7 @@ TEST_F(CAaaServiceTest, LogsInAndAccountsAtAForeignServer)
 
     UseServer("Authentication", strAuthentication);
     UseServer("Accounting", strAccounting);
+    AddUser("boss", "Admin");
     Set(User("admin", "AccessRights"), "Observer");
     EXPECT_FALSE(LogIn("admin", "admin"));
     EXPECT_FALSE(LogIn("ppp", "far"));
