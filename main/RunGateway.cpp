@@ -148,6 +148,7 @@ int RunGateway(std::unique_ptr<ICompanion> (*pfnCreateCompanion)())
     PrintBanner();
     InitializeLibraries();
     SetTraceFilter();
+    VornCompleteFactorySettings();
     BringBackFormerSettings();
 
     {

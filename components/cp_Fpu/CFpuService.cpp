@@ -2,6 +2,7 @@
 
 #include "Config/CSimpleXmlQuery.h"
 #include "Config/ReplaceFile.h"
+#include "Csb/ShellWord.h"
 #include "Csb/VornStorage.h"
 #include "DcmCore/IDcmCtrl.h"
 #include "Events/IUnitManagementEvents.h"

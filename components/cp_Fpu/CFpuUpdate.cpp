@@ -1,6 +1,7 @@
 #include "cp_Fpu/CFpuUpdate.h"
 
 #include "Config/ReplaceFile.h"
+#include "Csb/ShellWord.h"
 #include "Csb/VornStorage.h"
 #include "DcmCore/IDcmCtrl.h"
 #include "FpuBanks/FlashFiles.h"

@@ -1,6 +1,7 @@
 #include "Csb/VornStorage.h"
 
 #include "Basic/JxAssert.h"
+#include "Csb/ShellWord.h"
 #include "platform/Root.h"
 
 #include <algorithm>
@@ -209,34 +210,46 @@ JxResult VornMakeRepositoryDir(EVornStorageType eType, EVornStorageClass eClass,
 
 CString VornFactorySettingsCommand()
 {
-    struct SErased
-    {
-        EVornStorageClass m_eClass;
-        EVornStorageEntity m_eEntity;
-    };
-    constexpr SErased astERASED[] = {
-        {eSTORAGE_CLASS_VARIABLE, eSTORAGE_ENTITY_SERVICES},  {eSTORAGE_CLASS_VARIABLE, eSTORAGE_ENTITY_COMPONENTS},
-        {eSTORAGE_CLASS_VARIABLE, eSTORAGE_ENTITY_LIBRARIES}, {eSTORAGE_CLASS_VARIABLE, eSTORAGE_ENTITY_HW_COMPONENTS},
-        {eSTORAGE_CLASS_USER, eSTORAGE_ENTITY_USER},
-    };
+    constexpr char szCHANGEABLE[] = " \"$folder\"/Services/*/var \"$folder\"/Components/*/var"
+                                    " \"$folder\"/Libraries/*/var \"$folder\"/HwComponents/*/var"
+                                    " \"$folder\"/Users/*/usr"
+                                    // A script that a restart has interrupted would be fetched again.
+                                    " \"$folder\"/Components/CP_Conf/bin/.conf_scripts_restart";
 
-    std::string strCommand;
-    for (const SErased& rstErased : astERASED)
+    const std::string strMark = ShellPath(szFACTORY_SETTINGS_BEGUN);
+    const std::string strNetScripts = ShellPath("/etc/netscripts");
+    std::string strFolders =
+        ShellPath(GetStorageRoot(eSTORAGE_TYPE_PERSISTENT, eSTORAGE_CLASS_VARIABLE, eSTORAGE_ENTITY_SERVICES));
+    std::string strScripts = strNetScripts + "/*";
+    if (ms_bPersistenceInFlash)
     {
-        strCommand += "rm -rf " +
-                      RootedPath(GetFolder(eSTORAGE_TYPE_PERSISTENT, rstErased.m_eClass, rstErased.m_eEntity, "*")) +
-                      "*; ";
+        // A rollback, or a few power cuts in a row, start the other firmware: its settings are the same customer's.
+        for (const char* const pszFlash : {"/flash", "/flash2"})
+        {
+            const std::string strBanks = ' ' + ShellPath(pszFlash) + "/tavikrfs.*";
+            strFolders += strBanks + "/vorn/persistent";
+            strScripts += strBanks + "/etc/netscripts/*";
+        }
     }
-    const std::string strScripts = RootedPath("/etc/netscripts");
-    strCommand +=
-        "rm -rf " + strScripts + "/*; mkdir -p " + strScripts + "; " + RootedPath("/sbin/remove_root_password") + " \n";
-    return CString(std::string_view(strCommand));
+    return CString(std::string_view("touch " + strMark + "\nfor folder in " + strFolders + "; do rm -rf" +
+                                    szCHANGEABLE + "; done\nrm -rf " + strScripts + "\nmkdir -p " + strNetScripts +
+                                    '\n' + ShellPath("/sbin/remove_root_password") + "\nsync\nrm -f " + strMark +
+                                    '\n'));
 }
 
 void VornFactorySettings()
 {
     const int nStatus = system(VornFactorySettingsCommand().CStr());
     JX_ASSERT(nStatus == 0);
+}
+
+void VornCompleteFactorySettings()
+{
+    if (Exists(szFACTORY_SETTINGS_BEGUN))
+    {
+        puts("The return to the factory settings was cut off, and is made up for.");
+        VornFactorySettings();
+    }
 }
 
 } // namespace JxTech

@@ -50,8 +50,12 @@ bool VornGetValidatedRepositoryPath(EVornStorageType eType, EVornStorageClass eC
 JxResult VornMakeRepositoryDir(EVornStorageType eType, EVornStorageClass eClass, EVornStorageEntity eEntity,
                                const char* pszTextKey);
 
-// The shell command that erases all settings and user files.
+// The shell command that erases all settings and user files, in each firmware bank.
 CString VornFactorySettingsCommand();
 void VornFactorySettings(); // Runs it.
+
+// From the making of this file on, nobody gets the old settings back: a start after a power cut erases what is left.
+inline constexpr char szFACTORY_SETTINGS_BEGUN[] = "/flash/.factory_settings_begun";
+void VornCompleteFactorySettings(); // At the start, before anybody reads a setting.
 
 } // namespace JxTech

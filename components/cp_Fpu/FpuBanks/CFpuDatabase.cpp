@@ -1,6 +1,7 @@
 #include "FpuBanks/CFpuDatabase.h"
 
 #include "Config/ReplaceFile.h"
+#include "Csb/ShellWord.h"
 #include "Csb/SpawnProcess.h"
 #include "Csb/VornStorage.h"
 #include "DcmCore/CDriverParser.h"
@@ -349,6 +350,7 @@ CFpuDatabase::SCommand CFpuDatabase::DoDefaultReset()
     JX_ASSERT(JxSucceeded(m_script.CreateFile()) &&
               JxSucceeded(m_script.WriteFile(VornFactorySettingsCommand() + strErase.c_str() + '\n')));
     SaveOperation(0, false);
+    ReplaceFile(szFACTORY_SETTINGS_BEGUN, {});
     return {strErase, GetNbFileSystems() * uERASE_SEC};
 }
 

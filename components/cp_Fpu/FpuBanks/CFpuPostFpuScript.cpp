@@ -1,6 +1,7 @@
 #include "FpuBanks/CFpuPostFpuScript.h"
 
 #include "Config/ReplaceFile.h"
+#include "Csb/ShellWord.h"
 #include "FpuBanks/FlashFiles.h"
 
 namespace JxTech

@@ -46,19 +46,4 @@ JxResult WritePrivateFile(const std::string& rstrPath, std::string_view content)
     return resS_OK;
 }
 
-std::string ShellWord(std::string_view text)
-{
-    std::string strWord = "'";
-    for (const char c : text)
-    {
-        strWord += c == '\'' ? "'\\''" : std::string(1, c);
-    }
-    return strWord + '\'';
-}
-
-std::string ShellPath(std::string_view path)
-{
-    return ShellWord(RootedPath(path));
-}
-
 } // namespace JxTech

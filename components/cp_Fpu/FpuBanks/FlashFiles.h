@@ -16,7 +16,4 @@ void RemoveTree(const std::string& rstrPath);
 // In one step, and for the system's own user alone: these files are run with its rights, or hold a server's password.
 JxResult WritePrivateFile(const std::string& rstrPath, std::string_view content);
 
-std::string ShellWord(std::string_view text);
-std::string ShellPath(std::string_view path);
-
 } // namespace JxTech

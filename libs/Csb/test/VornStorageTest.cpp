@@ -121,35 +121,55 @@ TEST(VornStorage, AFileNameFromOutsideStaysInItsFolder)
     }
 }
 
-TEST(VornStorage, FactorySettingsEraseWhatUsersHaveMade)
+TEST(VornStorage, FactorySettingsEraseWhatUsersHaveMadeInEachBankWhateverCutsThemOff)
 {
     const CBoardCopy board;
     InitializeVornStorage(true, false);
     constexpr const char* apszERASED[] = {
-        "/vorn/persistent/Services/Bni/var/mix.cfg", "/vorn/persistent/Components/CP_Hoc/var/x",
-        "/vorn/persistent/Libraries/L/var/x",        "/vorn/persistent/HwComponents/MbPlk/var/mix.cfg",
-        "/vorn/persistent/Users/File/usr/song.wav",  "/etc/netscripts/up"};
-    constexpr const char* apszKEPT[] = {"/vorn/persistent/Components/CP_Hoc/bin/Hoc.cat",
-                                        "/vorn/persistent/profile/DefaultSettings/application.mds",
-                                        "/vorn/persistent/Services/Bni/bin/x"};
-    for (const char* pszPath : apszERASED)
-    {
-        MakeFile(pszPath);
-    }
+        "/vorn/persistent/Services/Bni/var/mix.cfg",
+        "/vorn/persistent/Components/CP_Hoc/var/x",
+        "/vorn/persistent/Components/CP_Conf/bin/.conf_scripts_restart",
+        "/vorn/persistent/Libraries/L/var/x",
+        "/vorn/persistent/HwComponents/MbPlk/var/mix.cfg",
+        "/vorn/persistent/Users/File/usr/song.wav",
+        "/etc/netscripts/up",
+        "/flash/tavikrfs.1/vorn/persistent/Services/SipEp/var/mix.cfg",
+        "/flash/tavikrfs.1/vorn/persistent/Users/File/usr/image.xml",
+        "/flash2/tavikrfs.1/vorn/persistent/Services/Cert/var/Host/key.pem",
+    };
+    constexpr const char* apszKEPT[] = {
+        "/vorn/persistent/Components/CP_Hoc/bin/Hoc.cat",
+        "/vorn/persistent/profile/DefaultSettings/application.mds",
+        "/vorn/persistent/Services/Bni/bin/x",
+        "/flash/tavikrfs.1/vorn/persistent/Components/CP_Fpu/bin/fpu_installed_info.cfg",
+    };
     for (const char* pszPath : apszKEPT)
     {
         MakeFile(pszPath);
     }
-    VornFactorySettings();
-    for (const char* pszPath : apszERASED)
+    const std::string strCommand = VornFactorySettingsCommand().CStr();
+    for (const std::string& rstrDone : {strCommand.substr(0, strCommand.find('\n')), strCommand})
     {
-        EXPECT_FALSE(Exists(pszPath)) << pszPath;
+        for (const char* pszPath : apszERASED)
+        {
+            MakeFile(pszPath);
+        }
+        ASSERT_EQ(0, system(rstrDone.c_str()));
+        VornCompleteFactorySettings();
+        for (const char* pszPath : apszERASED)
+        {
+            EXPECT_FALSE(Exists(pszPath)) << pszPath;
+        }
     }
     for (const char* pszPath : apszKEPT)
     {
         EXPECT_TRUE(Exists(pszPath)) << pszPath;
     }
     EXPECT_TRUE(Exists("/etc/netscripts"));
+
+    MakeFile(apszERASED[0]);
+    VornCompleteFactorySettings();
+    EXPECT_TRUE(Exists(apszERASED[0]));
 }
 
 } // namespace JxTech

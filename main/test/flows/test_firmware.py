@@ -195,13 +195,22 @@ class Firmware(unittest.TestCase):
             unit.wait_for_value("Fpu.Status", "Idle")
             self.assertEqual(installed(unit), [("1.0.0.0", "MainInUse")])
 
-    def test_default_settings(self):
+    def test_default_settings_are_those_of_the_other_firmware_too(self):
         with Unit() as unit:
             unit.do("Fpu.MfpVersion=7")
+            unit.stop()
+            shutil.copytree(unit.folder / "flash/tavikrfs.1", unit.folder / "flash/tavikrfs.2", symlinks=True)
+            unit.start()
+            self.assertEqual(unit.get("Fpu.MfpVersion"), "7")
             unit.console.sendall(b"Fpu.DefaultSettings\n")
             unit.connect()
             self.assertEqual(unit.get("Fpu.MfpVersion"), "")
-            self.assertEqual(installed(unit), [("1.0.0.0", "MainInUse")])
+            self.assertEqual(installed(unit), [("1.0.0.0", "MainInUse"), ("1.0.0.0", "Recovery")])
+            unit.stop()
+            (unit.folder / "dev/pram").write_text("KBFC=3\n")  # As after three power cuts.
+            unit.start()
+            self.assertEqual(installed(unit), [("1.0.0.0", "RecoveryInUse"), ("1.0.0.0", "Main")])
+            self.assertEqual(unit.get("Fpu.MfpVersion"), "")
 
 
 if __name__ == "__main__":

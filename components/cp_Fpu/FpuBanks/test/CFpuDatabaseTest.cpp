@@ -1,5 +1,6 @@
 #include "FpuBanks/CFpuDatabase.h"
 
+#include "Csb/ShellWord.h"
 #include "Csb/VornStorage.h"
 #include "FpuBanks/FlashFiles.h"
 #include "platform/testing/CBoardCopy.h"
@@ -169,6 +170,16 @@ TEST_F(CFpuDatabaseTest, ASwitchThatBrokeOffIsKnownUntilTheRecoveryBankRuns)
         EXPECT_TRUE(database.WasSwitchBegun());
     }
     EXPECT_FALSE(IsOnFlash(CFpuPostFpuScript::szMOVING_BANKS));
+}
+
+TEST_F(CFpuDatabaseTest, ADefaultResetHoldsThoughThePowerFailsBeforeItsScriptRuns)
+{
+    InitializeVornStorage(true, true);
+    MakeFolderTree("/flash/tavikrfs.1/vorn/persistent/Services/SipEp/var");
+    m_board.Write("/flash/tavikrfs.1/vorn/persistent/Services/SipEp/var/mix.cfg", "a password");
+    CFpuDatabase({1, 1, eET_FLASH_EXEC, [](auto) {}}).DoDefaultReset();
+    VornCompleteFactorySettings();
+    EXPECT_FALSE(IsOnFlash("/flash/tavikrfs.1/vorn/persistent/Services/SipEp/var/mix.cfg"));
 }
 
 TEST_F(CFpuDatabaseTest, NoBankIsSwitchedToWithoutItsSettings)
