@@ -24,8 +24,8 @@ constexpr SVornMsgInfo ms_stBACKUP_FAILED{"BackupCfgFailed", 5400, eSEV_ERROR};
 constexpr SVornMsgInfo ms_stRESTORE_SUCCESS{"RestoreCfgSuccess", 10100, eSEV_INFO};
 constexpr SVornMsgInfo ms_stSERVICE_ABSENT{"RestoreDataAbsentForSrv", 10300, eSEV_WARNING};
 constexpr SVornMsgInfo ms_stBOARD_ABSENT{"RestoreDataAbsentForHw", 10320, eSEV_WARNING};
-constexpr SVornMsgInfo ms_stSERVICE_VERSION{"RestoreDataUnsupportedSrvVersion", 10340, eSEV_WARNING};
-constexpr SVornMsgInfo ms_stBOARD_VERSION{"RestoreDataUnsupportedHwVersion", 10360, eSEV_WARNING};
+constexpr SVornMsgInfo ms_stSERVICE_VERSION{"RestoreDataUnsupportedSrvVersion", 10340, eSEV_ERROR};
+constexpr SVornMsgInfo ms_stBOARD_VERSION{"RestoreDataUnsupportedHwVersion", 10360, eSEV_ERROR};
 constexpr SVornMsgInfo ms_stBAD_FILE{"BadRestoreFile", 10600, eSEV_ERROR};
 constexpr SVornMsgInfo ms_stPLATFORM_MISMATCH{"PlatformMismatch", 10700, eSEV_ERROR};
 
@@ -157,6 +157,13 @@ bool CRestoreJob::Work()
         m_rService.Notify(ms_stPLATFORM_MISMATCH);
         return false;
     }
+    // Without its settings a unit may be out of reach: the network's are among them.
+    if (const auto it = std::ranges::find_if_not(vecParts, [this](const SUnitPart& rst) { return IsReadable(rst); });
+        it != vecParts.end())
+    {
+        m_rService.Notify(it->IsBoard() ? ms_stBOARD_VERSION : ms_stSERVICE_VERSION, {it->m_strTextKey});
+        return false;
+    }
 
     bool bSuccess = KeepFormerSettings();
     if (!bSuccess)
@@ -177,6 +184,13 @@ bool CRestoreJob::Work()
     return ConvertAndForgetFormerSettings(mapConversions) && bSuccess;
 }
 
+bool CRestoreJob::IsReadable(const SUnitPart& rstPart) const
+{
+    const auto it = m_stImage.m_mapParts.find(rstPart.m_strTextKey);
+    return it == m_stImage.m_mapParts.end() ||
+           (it->second.m_uComponentVersion != 0 && it->second.m_uComponentVersion <= rstPart.m_uVersion);
+}
+
 bool CRestoreJob::Apply(const SUnitPart& rstPart, CConversions& rmapConversions)
 {
     const auto spConfig = QuerySettings(m_rService, rstPart);
@@ -192,11 +206,6 @@ bool CRestoreJob::Apply(const SUnitPart& rstPart, CConversions& rmapConversions)
         return JxSucceeded(spConfig->ResetConfigS());
     }
     const SRestoreData& rstData = it->second;
-    if (rstData.m_uComponentVersion == 0 || rstData.m_uComponentVersion > rstPart.m_uVersion)
-    {
-        m_rService.Notify(bBoard ? ms_stBOARD_VERSION : ms_stSERVICE_VERSION, {rstPart.m_strTextKey});
-        return JxSucceeded(spConfig->ResetConfigS());
-    }
     if (JxFailed(spConfig->ImportConfigS(rstData.m_blobConfig)))
     {
         return false;

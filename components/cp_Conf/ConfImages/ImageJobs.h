@@ -39,6 +39,7 @@ private:
     void OnFailed() override;
     void OnUnlocked(bool bSuccess) override;
     void OnTransferred(bool bSuccess);
+    bool IsReadable(const SUnitPart& rstPart) const; // False for settings of newer firmware.
     bool Apply(const SUnitPart& rstPart, CConversions& rmapConversions);
     // The component's version in the image, where its service may have belonged to another one. 0: it was not there
     // yet.

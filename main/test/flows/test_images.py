@@ -53,9 +53,14 @@ class Images(unittest.TestCase):
         with Unit() as unit:
             image = back_up(unit)
             text = image.read_text()
-            for bad, status in [(text[:len(text) // 2], "LoadFailed"), (text.replace("MbPlk", "MbOther"), "ApplyFailed")]:
+            newer = re.sub(r'(<Hoc .*Component_Version=")\d', r"\g<1>9", text)
+            syslog = listen_to_syslog(unit)
+            for bad, status, why in [(text.replace("MbPlk", "MbOther"), "ApplyFailed", "another kind of unit"),
+                                     (text[:len(text) // 2], "LoadFailed", "a damaged one"),
+                                     (newer, "ApplyFailed", "newer firmware.* Hoc")]:
                 image.write_text(bad)
                 unit.do("Conf.ConfiguredRestoreImage")
+                syslog.take(why)
                 unit.wait_for_value("Conf.ImageRestoreStatus", status)
                 self.assertEqual(unit.get("Fpu.MfpVersion"), "changed")
 
