@@ -30,6 +30,9 @@ public:
     unsigned GetDstCount() const { return static_cast<unsigned>(m_vecpDst.size()); }
     bool IsOtherDst() const { return GetDstCount() > 1; }
 
+    // The call manager has set it up and not released it yet.
+    bool IsUp() const { return m_src.IsReferencedBy({"CM", CCallInterfaceId::nINT_TYPE_CM}); }
+
     // Counts a routing pass on the way to the current destination, and to those that it leads to. False when there have
     // been too many: the routes go round in a circle.
     bool NextHop();

@@ -104,9 +104,9 @@ private:
     unsigned AdmitRingGroup(CCall& rCall);
     unsigned Admit(CCall& rCall, unsigned uDstIndex);
     bool Hunt(CCall& rCall, unsigned uCause); // False: no other destination takes the call.
-    // Set up and not released. Afterwards the destinations stay as they are: the call goes with the last reference on
-    // the current one, and would stay for ever if that one were taken out.
-    bool IsUp(const CCall& rCall) const { return rCall.GetSrcCallPeer()->IsReferencedBy(m_ownId); }
+    // Afterwards the destinations stay as they are: the call goes with the last reference on the current one, and would
+    // stay for ever if that one were taken out.
+    static bool IsUp(const CCall& rCall) { return rCall.IsUp(); }
     SSide GetSide(const CCallPeer* pPeer) const;
     CSides GetCalledSides(const CCall& rCall) const; // The current destination, with the rest of its ring group.
 

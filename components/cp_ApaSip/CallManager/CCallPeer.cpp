@@ -28,6 +28,23 @@ void CCallPeer::AddReference(const CCallInterfaceId& rId)
     }
 }
 
+void CCallPeer::SwapInterface(CCallPeer& rOther)
+{
+    const bool bHeld = RemoveReference(m_interfaceId);
+    const bool bOtherHeld = rOther.RemoveReference(rOther.m_interfaceId);
+    std::swap(m_interfaceId, rOther.m_interfaceId);
+    std::swap(m_uCallId, rOther.m_uCallId);
+    m_properties.SwapAllButRecord(rOther.m_properties);
+    if (bHeld)
+    {
+        rOther.AddReference(rOther.m_interfaceId);
+    }
+    if (bOtherHeld)
+    {
+        AddReference(m_interfaceId);
+    }
+}
+
 void CCallPeer::AppendTo(CBlob& rBlob) const
 {
     CString strText;

@@ -40,6 +40,9 @@ public:
     bool IsReferenced() const { return !m_vecReferences.empty(); }
     bool IsReferencedBy(const CCallInterfaceId& rId) const { return std::ranges::count(m_vecReferences, rId) != 0; }
 
+    // The interfaces of two peers change places. What others have left there stays.
+    void SwapInterface(CCallPeer& rOther);
+
     void AppendTo(CBlob& rBlob) const;
     void Print(const CString& rstrPrefix) const;
 

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <functional>
 #include <tuple>
 
 namespace JxTech
@@ -67,6 +68,10 @@ void UndoEntries(TEntries& rvecEntries, const TEntries& rvecBefore, const TEntri
     }
 }
 
+constexpr auto IsOfRecord = [](const auto& rEntry) {
+    return rEntry.first >= uCP_ORIG_CALLED_E164 && rEntry.first <= uCP_PROGRESS_DATE;
+};
+
 } // namespace
 
 bool CCallProperties::SetPropertyInt(unsigned uType, int nValue)
@@ -126,11 +131,24 @@ CString CCallProperties::GetStr(unsigned uType) const
 
 void CCallProperties::ClearRecord()
 {
-    const auto isRecord = [](const auto& rEntry) {
-        return rEntry.first >= uCP_ORIG_CALLED_E164 && rEntry.first <= uCP_PROGRESS_DATE;
-    };
-    std::erase_if(m_vecInts, isRecord);
-    std::erase_if(m_vecTexts, isRecord);
+    std::erase_if(m_vecInts, IsOfRecord);
+    std::erase_if(m_vecTexts, IsOfRecord);
+}
+
+void CCallProperties::SwapAllButRecord(CCallProperties& rOther)
+{
+    CCallProperties record = *this;
+    CCallProperties otherRecord = rOther;
+    for (CCallProperties* const p : {&record, &otherRecord})
+    {
+        std::erase_if(p->m_vecInts, std::not_fn(IsOfRecord));
+        std::erase_if(p->m_vecTexts, std::not_fn(IsOfRecord));
+    }
+    ClearRecord();
+    rOther.ClearRecord();
+    std::swap(*this, rOther);
+    Merge(record);
+    rOther.Merge(otherRecord);
 }
 
 void CCallProperties::Merge(const CCallProperties& rOther)

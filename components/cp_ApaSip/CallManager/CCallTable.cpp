@@ -150,6 +150,23 @@ bool CCallTable::ReleaseCall(const CCallInterfaceId& rId, unsigned uCallId)
     return bWasHeld;
 }
 
+bool CCallTable::SwapPartners(unsigned uCallIdA, unsigned uCallIdB) const
+{
+    const auto findPartner = [this](unsigned uCallId) -> CCallPeer* {
+        CCall* const pCall = GetCall(uCallId);
+        return pCall != nullptr && pCall->IsUp() ? pCall->GetCallPeer(pCall->GetPeerCallId(uCallId)) : nullptr;
+    };
+    CCallPeer* const pA = findPartner(uCallIdA);
+    CCallPeer* const pB = findPartner(uCallIdB);
+    if (pA == nullptr || pB == nullptr)
+    {
+        return false;
+    }
+    TRACE_TABLE("SwapPartners - Calls %d and %d change places.", pA->GetCallId(), pB->GetCallId());
+    pA->SwapInterface(*pB);
+    return true;
+}
+
 bool CCallTable::UseNextDestination(CCall* pCall, unsigned uCause)
 {
     const CCallPeer& rCurrent = *pCall->GetDstCallPeer();

@@ -30,6 +30,9 @@ public:
     // False when the interface did not hold the peer. The call may be gone afterwards.
     bool ReleaseCall(const CCallInterfaceId& rId, unsigned uCallId);
 
+    // Those who speak with these two change places, and their calls go on. False: one of the calls has ended.
+    bool SwapPartners(unsigned uCallIdA, unsigned uCallIdB) const;
+
     // Moves on when there is another destination and the cause is uCAUSE_NONE, or one for which the current one hunts.
     bool UseNextDestination(CCall* pCall, unsigned uCause);
 

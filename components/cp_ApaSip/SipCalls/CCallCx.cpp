@@ -43,6 +43,14 @@ bool CCallCx::HasDialog(ISipContext& rDialog) const
     return uIndex < m_vecpContext.size() && !IsLostFork(uIndex);
 }
 
+bool CCallCx::IsOtherEndOf(const CCallCx& rCall) const
+{
+    const auto own = GetSvc<ISipUserAgentSvc>();
+    const auto other = rCall.GetSvc<ISipUserAgentSvc>();
+    return own && other && own->GetCallId().GetValue() == other->GetCallId().GetValue() &&
+           own->GetLocalTag() == other->GetRemoteTag() && own->GetRemoteTag() == other->GetLocalTag();
+}
+
 unsigned CCallCx::TraceContexts()
 {
     for (const CEComPtr<ISipContext>& rContext : m_vecpContext)

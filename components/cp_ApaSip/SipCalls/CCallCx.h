@@ -30,8 +30,10 @@ public:
     virtual void RemoveCallCx(unsigned uCallId) = 0;
     // The two exchange their call ids.
     virtual bool SwapCallCx(unsigned uCallIdA, unsigned uCallIdB) = 0;
-    // Null when there is none, and while the table terminates.
+    // Null when there is none, and while its table terminates. Those of other gateways are found too.
     virtual CEComPtr<CCallCx> FindCallCx(unsigned uCallId) const = 0;
+    // Of a call of the gateway with itself.
+    virtual CEComPtr<CCallCx> FindOtherEnd(const CCallCx& rCall) const = 0;
     virtual CEComPtr<CCallCx> FindCallCx(ISipContext& rDialog) const = 0;
 
 protected:
@@ -99,6 +101,7 @@ public:
     void SetCallId(unsigned uCallId);
     void SetLineId(unsigned uLineId) { m_uLineId = m_stream.m_uLineId = uLineId; }
     bool HasDialog(ISipContext& rDialog) const;
+    bool IsOtherEndOf(const CCallCx& rCall) const;
     unsigned TraceContexts() override;
 
     // CallIncoming.cpp
@@ -328,6 +331,7 @@ private:
     bool RaiseMinSE(const CSipPacket& rResponse);
     void ReIssue(ISipClientEventControl& rControl, const CSipPacket& rResponse);
     void FailByResponse(const CSipPacket& rResponse);
+    void ForwardByRoutes(unsigned uCause) const;
     bool AsksForInitialRegistration(const CSipPacket& rResponse) const;
     void ReportDiversion(const CSipPacket& rResponse) const;
     void ReleaseForks();
@@ -385,6 +389,7 @@ private:
                             const CSipPacket& rNotify) override;
     void EvReferExpired(ISipTransferSvc07& rSvc, unsigned uReferId) override;
     const char* FindTransferObstacle(const CCallCx* pTarget) const;
+    const char* JoinOtherEndOf(const CCallCx& rInUnit);
     void OnReferSent(JxResult res);
     void ReportTransferResult(bool bSuccess, const char* pszReason = "");
     CEComPtr<CCallCx> ClearPendingTransfer();

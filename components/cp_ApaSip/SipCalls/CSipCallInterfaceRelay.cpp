@@ -206,8 +206,7 @@ void CSipCallInterfaceRelay::ReInitiateCall(unsigned uCallId)
         const CCallTableLock table(m_pStorage->GetCallTable());
         CCall* const pCall = table->GetCall(uCallId);
         // When the call manager has let go, the caller's release is on its way here, under the old id.
-        if (pCall == nullptr || pCall->GetDstCallId() != uCallId ||
-            !pCall->GetSrcCallPeer()->IsReferencedBy({"CM", CCallInterfaceId::nINT_TYPE_CM}))
+        if (pCall == nullptr || pCall->GetDstCallId() != uCallId || !pCall->IsUp())
         {
             return;
         }

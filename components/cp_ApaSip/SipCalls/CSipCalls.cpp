@@ -42,11 +42,13 @@ CSipCalls::~CSipCalls()
     JX_ASSERT(m_mapCallCx.empty());
     m_pCallsMgr = nullptr;
     AbandonCalls();
+    std::erase(ms_vecpTables, this);
 }
 
 void CSipCalls::Start()
 {
     m_uMaxCalls = uCALLS_PER_CHANNEL * m_pStorage->GetNumberOfChannel();
+    ms_vecpTables.push_back(this);
 }
 
 JxResult CSipCalls::HandleSipPacket(const CSipPacket& rPacket)
@@ -169,8 +171,9 @@ bool CSipCalls::SwapCallCx(unsigned uCallIdA, unsigned uCallIdB)
 
 CEComPtr<CCallCx> CSipCalls::FindCallCx(unsigned uCallId) const
 {
-    const auto it = m_mapCallCx.find(uCallId);
-    return m_bTerminating || it == m_mapCallCx.end() ? CEComPtr<CCallCx>() : it->second;
+    const auto it = std::ranges::find_if(
+        ms_vecpTables, [=](const CSipCalls* pTable) { return pTable->m_mapCallCx.contains(uCallId); });
+    return it == ms_vecpTables.end() || (*it)->m_bTerminating ? CEComPtr<CCallCx>() : (*it)->m_mapCallCx.at(uCallId);
 }
 
 CEComPtr<CCallCx> CSipCalls::FindCallCx(ISipContext& rDialog) const
@@ -178,6 +181,13 @@ CEComPtr<CCallCx> CSipCalls::FindCallCx(ISipContext& rDialog) const
     const auto it =
         std::ranges::find_if(m_mapCallCx, [&](const auto& rEntry) { return rEntry.second->HasDialog(rDialog); });
     return it == m_mapCallCx.end() ? CEComPtr<CCallCx>() : FindCallCx(it->first);
+}
+
+CEComPtr<CCallCx> CSipCalls::FindOtherEnd(const CCallCx& rCall) const
+{
+    const auto it =
+        std::ranges::find_if(m_mapCallCx, [&](const auto& rEntry) { return rEntry.second->IsOtherEndOf(rCall); });
+    return it == m_mapCallCx.end() ? CEComPtr<CCallCx>() : it->second;
 }
 
 // The call manager's side

@@ -56,6 +56,7 @@ private:
     bool SwapCallCx(unsigned uCallIdA, unsigned uCallIdB) override;
     CEComPtr<CCallCx> FindCallCx(unsigned uCallId) const override;
     CEComPtr<CCallCx> FindCallCx(ISipContext& rDialog) const override;
+    CEComPtr<CCallCx> FindOtherEnd(const CCallCx& rCall) const override;
 
     CEComPtr<CCallCx> CreateCallCx(unsigned uCallId, const CString& rstrSource = {});
     std::optional<SCall> ReadCall(unsigned uCallId) const;
@@ -65,6 +66,8 @@ private:
     void Disconnect(CCallCx& rCall, const CCallMessageInfoDisconnect& rDisconnect, bool bEarlyDisconnect) const;
     void ReportWhenEmpty();
     void AbandonCalls();
+
+    static inline std::vector<const CSipCalls*> ms_vecpTables; // Of all gateways, which share the core thread.
 
     ISipCallsMgr* m_pCallsMgr = nullptr; // Null once it has heard of the end.
     CStorage* m_pStorage = nullptr;

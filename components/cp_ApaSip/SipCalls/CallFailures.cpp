@@ -214,10 +214,42 @@ void CCallCx::FailByResponse(const CSipPacket& rResponse)
         ReleaseForks();
     }
     RelayTargetFailure(rStatus);
-    const unsigned uCause = bRedirection ? uCAUSE_PROTOCOL_ERROR : MapSipStatusToCause(*m_pStorage, rStatus.GetCode());
-    SessionFailed(ParseReasonCause(rResponse, uCause), AsksForInitialRegistration(rResponse)
-                                                           ? std::make_unique<CCallReleaseInitialRegistration>()
-                                                           : nullptr);
+    const unsigned uCause = ParseReasonCause(
+        rResponse, bRedirection ? uCAUSE_PROTOCOL_ERROR : MapSipStatusToCause(*m_pStorage, rStatus.GetCode()));
+    if (rStatus.GetCode() == 404 && m_pStorage->IsInternal())
+    {
+        ForwardByRoutes(uCause);
+    }
+    SessionFailed(uCause, AsksForInitialRegistration(rResponse) ? std::make_unique<CCallReleaseInitialRegistration>()
+                                                                : nullptr);
+}
+
+// A phone of the unit that is forwarded names a number that may be outside. That is called next, as if the caller had
+// dialled it himself.
+void CCallCx::ForwardByRoutes(unsigned uCause) const
+{
+    const auto userAgent = GetSvc<ISipUserAgentSvc>();
+    const CSipUri* const pFirst = userAgent->GetRemoteAddr().GetSipUri();
+    const auto* const pForwarded = dynamic_cast<const CSipUri*>(userAgent->GetCurrentTarget());
+    CCallProperties called;
+    if (m_bConfirmed || pFirst == nullptr || pForwarded == nullptr || pForwarded->GetUser() == pFirst->GetUser() ||
+        !CSipEngineHelper::ConvertUriToCallProperties(pForwarded, {}, *m_pStorage, called))
+    {
+        return;
+    }
+    called.ClearPropertyStr(uCP_HOST); // These two name the unit.
+    called.ClearPropertyStr(uCP_URI);
+    WithCall([&](CCall& rCall) {
+        CCallPeer& rOwn = *rCall.GetDstCallPeer();
+        if (rOwn.GetCallId() == m_uCallId)
+        {
+            CCallPeer& rNext = *rCall.InsertDst(&rOwn);
+            rNext.RemoveReference(m_pStorage->GetCallInterfaceId());
+            rNext.SetInterfaceId({});
+            rNext.SetProperties(called);
+            rOwn.SetHuntCause({uCause});
+        }
+    });
 }
 
 bool CCallCx::AsksForInitialRegistration(const CSipPacket& rResponse) const

@@ -41,12 +41,23 @@ void CCallCx::TransferToCall(unsigned uTargetCallId)
         return;
     }
 
-    if (!target->IsEstablished() && m_pStorage->IsWaitConfirmedDialogForBlindTransfer())
+    // One of the two never leaves the unit: no peer can be sent there, and none is needed.
+    const bool bOnlyOneInUnit = m_pStorage->IsInternal() != target->m_pStorage->IsInternal();
+    if (!target->IsEstablished() && (bOnlyOneInUnit || m_pStorage->IsWaitConfirmedDialogForBlindTransfer()))
     {
         m_uPendingTransferCallId = uTargetCallId;
         target->m_uPendingTransferCallId = m_uCallId;
         SipCallTrace(eTRACE_DEBUG, "Call transfer request to call %u is put in the pending state.", uTargetCallId);
         m_pendingTransferTimer.Start(uint64_t{m_pStorage->GetPendingBlindTransferTimeoutS()} * 1000);
+        return;
+    }
+
+    if (bOnlyOneInUnit)
+    {
+        const bool bIsInUnit = m_pStorage->IsInternal();
+        CCallCx& rInUnit = bIsInUnit ? *this : *target;
+        const char* const pszFailure = (bIsInUnit ? *target : *this).JoinOtherEndOf(rInUnit);
+        rInUnit.ReportTransferResult(pszFailure == nullptr, pszFailure);
         return;
     }
 
@@ -72,7 +83,45 @@ const char* CCallCx::FindTransferObstacle(const CCallCx* pTarget) const
     {
         return "call with transferee is not connected";
     }
+    if (pTarget != nullptr && pTarget->m_pStorage != m_pStorage && !pTarget->m_pStorage->IsInternal() &&
+        !m_pStorage->IsInternal())
+    {
+        return "call with target is on another gateway";
+    }
     return pTarget != nullptr && pTarget->IsTerminating() ? "call with target is terminating" : nullptr;
+}
+
+// The line that has called the transferor within the unit, or was called by him, takes this call over from him. His two
+// calls are left with each other, and he hangs up both. Answers what is in the way, or null.
+const char* CCallCx::JoinOtherEndOf(const CCallCx& rInUnit)
+{
+    const CEComPtr<CCallCx> otherEnd = rInUnit.m_pCallCxMgr->FindOtherEnd(rInUnit);
+    if (!otherEnd || !otherEnd->IsEstablished() || otherEnd->IsHeldLocally() || otherEnd->m_eRole != eBASIC_CALL)
+    {
+        return "the line is busy with something else";
+    }
+    if (m_stream.IsT38InUse())
+    {
+        return "a fax is under way";
+    }
+    if (!CCallTableLock(*m_pStorage->GetCallTable())->SwapPartners(m_uCallId, otherEnd->m_uCallId))
+    {
+        return "somebody has just hung up";
+    }
+
+    SipCallTrace(eTRACE_DEBUG, "Goes on with L%u N%u.", otherEnd->m_uLineId, otherEnd->m_uChannelId);
+    otherEnd->m_stream.Stop();                // The channel is free for this call.
+    m_stream.m_uLineId = otherEnd->m_uLineId; // The peer goes on asking for the credentials of the former line.
+    m_bHoldReported = otherEnd->m_bHoldReported;
+    if (IsHeldLocally())
+    {
+        Unhold(otherEnd->m_uChannelId);
+        return nullptr;
+    }
+    m_stream.SetNewChannelId(otherEnd->m_uChannelId);
+    m_uChannelId = m_stream.m_uChannelId;
+    UpdateHoldState(false);
+    return nullptr;
 }
 
 void CCallCx::OnReferSent(JxResult res)

@@ -416,6 +416,31 @@ TEST_F(CCallManagerTest, ATransferredCallHasARecordOfItsOwn)
     EXPECT_EQ(m_vecRecords.back().m_stConnect.m_uDate, 0u);
 }
 
+TEST_F(CCallManagerTest, PartnersOfTwoCallsChangePlaces)
+{
+    unsigned auCallIds[2] = {};
+    for (const auto& [rLine, pszNumber, ruCallId] :
+         {std::tuple<CLine&, const char*, unsigned&>(A, "1001", auCallIds[0]), {B, "1002", auCallIds[1]}})
+    {
+        RouteTo(rLine.m_id);
+        Dial(pszNumber);
+        rLine.Answer();
+        ruCallId = S.m_uCallId;
+    }
+    Heard();
+    ASSERT_TRUE(LockTable()->SwapPartners(auCallIds[0], auCallIds[1]));
+    B.Press("5");
+    EXPECT_EQ(Heard(), "S digit 5 of another call");
+    EXPECT_EQ(HangUp(B), "S release 16 of another call");
+    EXPECT_FALSE(LockTable()->SwapPartners(auCallIds[0], auCallIds[1]));
+    EXPECT_EQ(HangUp(A), "S release 16");
+
+    ASSERT_EQ(m_vecRecords.size(), 2u);
+    EXPECT_EQ(m_vecRecords.front().m_strDestinationInterface, "B");
+    EXPECT_EQ(m_vecRecords.front().m_strCalledNumber, "1002");
+    EXPECT_EQ(m_vecRecords.front().m_strInitialCalledNumber, "1001");
+}
+
 // Whatever crosses whatever else, no call stays in the table, and none in the caller's ear.
 TEST_F(CCallManagerTest, LeavesNothingOfCallsThatEndInAnyWay)
 {
