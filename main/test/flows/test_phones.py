@@ -3,8 +3,8 @@
 import itertools
 import unittest
 
-from peers import SipPeer
-from unit import Unit, main
+from peers import SipPeer, Softphone
+from unit import UNIT_ADDRESS, Unit, main
 
 DIAL, RINGBACK, BUSY = "350+440", "440+480", "480+620"
 
@@ -133,6 +133,62 @@ class Phones(unittest.TestCase):
             unit.do("Port1 hangup", f"Port2 hears {RINGBACK}")
             unit.do("Port3 lift")
             talk(unit, 2, 3)
+
+    def test_an_outside_party_is_handed_to_a_colleague(self):
+        with Unit() as unit:
+            start(unit)
+            outside = Softphone(unit, "71")
+
+            def call_out():
+                unit.do("Port1 dial 71")
+                outside.wait("CALL_INCOMING")
+                outside.do("accept", "CALL_ESTABLISHED")
+                unit.wait("Port1 hears 600")
+
+            def is_handed_over():
+                unit.wait("Port3 hears 600")
+                unit.do("Port3 tone 1000")
+                outside.hears(1000)
+                outside.do("hangup", "CALL_CLOSED")
+                unit.wait(f"Port3 hears {BUSY}")
+                unit.do("Port3 tone 0")
+                unit.do("Port3 hangup")
+                unit.wait_for_phones()
+
+            outside.do(f"dial sip:1001@{UNIT_ADDRESS}", "CALL_RINGING")
+            unit.wait("Port1 rings")
+            unit.do("Port1 lift", "Port1 hears 600")
+            unit.do("Port1 flash", f"Port1 hears {DIAL}")
+            connect(unit, 1, 3)
+            unit.do("Port1 hangup")
+            is_handed_over()
+
+            unit.do("Port1 lift", f"Port1 hears {DIAL}")
+            call_out()
+            unit.do("Port1 flash", f"Port1 hears {DIAL}")
+            unit.do("Port1 dial 1003", "Port3 rings")
+            unit.do("Port1 hangup")
+            unit.do("Port3 lift")
+            is_handed_over()
+
+            unit.do("Port3 lift", f"Port3 hears {DIAL}")
+            connect(unit, 3, 1)
+            unit.do("Port1 flash", f"Port1 hears {DIAL}")
+            call_out()
+            unit.do("Port1 hangup")
+            is_handed_over()
+
+    def test_who_calls_a_forwarded_phone_is_forwarded(self):
+        with Unit() as unit:
+            start(unit, "EpServ.DefaultForwardUnconditionalEnable=Enable",
+                  *(f"EpServ.ForwardUnconditionalConfig[EpId={port}].{cell}" for port, number in (("Port2", 1003), ("Port3", 77))
+                    for cell in (f"ForwardingAddress={number}", "Activation=Active")))
+            peer = SipPeer(unit)
+            unit.do("Port1 lift", f"Port1 hears {DIAL}")
+            unit.do("Port1 dial 1002")
+            invite = peer.expect("INVITE")
+            self.assertIn("sip:77@", invite.first)
+            peer.accept(invite)
 
     def test_a_refused_transfer_rings_back(self):
         with Unit() as unit:
