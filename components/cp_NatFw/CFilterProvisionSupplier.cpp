@@ -59,8 +59,8 @@ JxResult CFilterProvisionSupplier::ApplyEdits()
 
 JxResult CFilterProvisionSupplier::ApplyRules()
 {
-    const FIsOutdated isOutdated = ProgramRules();
-    const JxResult res = SetDefaultPolicy();
+    FIsOutdated isOutdated;
+    const JxResult res = ProgramRules(isOutdated);
     m_rCtrl.ForgetConnections(isOutdated);
     m_uLastStatusReadMs.reset();
     return res;

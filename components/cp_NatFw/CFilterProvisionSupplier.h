@@ -32,10 +32,9 @@ protected:
     bool IsEnabled() const override = 0; // From these rules. The neighbours ask it too.
     virtual bool IsValidText(SUnalignedUInt16 uColumnar, const CString& rstrText) const = 0;
     virtual bool NamesNetwork(const CString& rstrNetwork) const = 0;
-    // Flushes the chains, and fills them with the rules. Answers which connections these would treat otherwise than the
-    // kernel does; null when they meet every packet.
-    virtual FIsOutdated ProgramRules() = 0;
-    virtual JxResult SetDefaultPolicy() { return resS_OK; }
+    // Puts the rules in the place of those that the chains hold. It also tells which connections they would treat
+    // otherwise than the kernel does; null when they meet every packet.
+    virtual JxResult ProgramRules(FIsOutdated& risOutdated) = 0;
     virtual void ReadStatus() = 0;
 
     JxResult RestoreConfig() override;

@@ -46,18 +46,29 @@ bool CFirewallProvisionSupplier::NamesNetwork(const CString& rstrNetwork) const
         m_vecRules, [&](const SRule& rst) { return CFilterProvisionSupplier::NamesNetwork(rst, rstrNetwork); });
 }
 
-FIsOutdated CFirewallProvisionSupplier::ProgramRules()
+std::vector<CNatFwCtrl::SRule> CFirewallProvisionSupplier::ResolveRules() const
 {
-    m_rCtrl.RemoveAllRulesFromChain(m_rstFirewall.m_stChain);
-    for (SRule stRule : m_vecRules)
+    std::vector<SRule> vecRules = m_vecRules;
+    std::erase_if(vecRules, [this](SRule& rst) {
+        return !Resolve(rst, EAddressForm::eSUBNET, m_rstFirewall.m_eDestinationForm);
+    });
+    return vecRules;
+}
+
+JxResult CFirewallProvisionSupplier::ProgramRules(FIsOutdated&)
+{
+    std::vector<CVector<CString>> vecRules;
+    std::ranges::transform(ResolveRules(), std::back_inserter(vecRules), &WriteRule);
+
+    // Neither the old rules nor the new ones ever stand beside a policy that is more open than their own.
+    const auto setPolicy = [this] { return m_rCtrl.SetDefaultPolicy(m_eFeature, m_nDefaultPolicy); };
+    const bool bCloses = m_nDefaultPolicy == CNatFwCtrl::eACTION_DROP;
+    if (const JxResult res = bCloses ? setPolicy() : resS_OK; JxFailed(res))
     {
-        if (Resolve(stRule, EAddressForm::eSUBNET, m_rstFirewall.m_eDestinationForm))
-        {
-            const JxResult res = m_rCtrl.GenerateAndExecuteRule(m_rstFirewall.m_stChain, stRule);
-            JX_ASSERT(JxSucceeded(res));
-        }
+        return res;
     }
-    return {};
+    const JxResult res = m_rCtrl.ReplaceRules(m_rstFirewall.m_stChain, vecRules);
+    return bCloses ? res : JxRGetWorstOf(res, setPolicy());
 }
 
 void CFirewallProvisionSupplier::AddStatus(SUnalignedUInt16 uTable,
@@ -93,11 +104,6 @@ JxResult CFirewallProvisionSupplier::ValidateScalar(SUnalignedUInt16, const CMix
         BeginEdit();
     }
     return resS_OK;
-}
-
-JxResult CFirewallProvisionSupplier::SetDefaultPolicy()
-{
-    return m_rCtrl.SetDefaultPolicy(m_eFeature, m_nDefaultPolicy);
 }
 
 void CFirewallProvisionSupplier::SaveConfig()

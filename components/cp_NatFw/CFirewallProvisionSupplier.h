@@ -29,14 +29,16 @@ protected:
     virtual std::vector<SRule> GetActiveRules() const = 0; // Those of the rows.
 
     void AddStatus(SUnalignedUInt16 uTable, CVornMixNumberedTableStub::CCells (*pfnShow)(const SRule&));
-    FIsOutdated ProgramRules() override;
+    JxResult ProgramRules(FIsOutdated& risOutdated) override;
+    // Those in force, without the ones whose networks have no address now.
+    std::vector<SRule> ResolveRules() const;
+    int32_t GetPolicyInForce() const { return m_nDefaultPolicy; }
 
 private:
     void TakeRules() final;
     bool IsEnabled() const final;
     bool IsValidText(SUnalignedUInt16 uColumnar, const CString& rstrText) const final;
     bool NamesNetwork(const CString& rstrNetwork) const final;
-    JxResult SetDefaultPolicy() final;
     void ReadStatus() final;
     void SaveConfig() final;
     JxResult RestoreConfig() final;

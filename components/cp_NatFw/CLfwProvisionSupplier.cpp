@@ -1,6 +1,10 @@
 #include "cp_NatFw/CLfwProvisionSupplier.h"
 
-#include "Csb/VornStorage.h"
+#include "NetLink/CLocalFirewall.h"
+#include "NetLink/CNetLinkManager.h"
+#include "cp_NatFw/CRuleEnd.h"
+
+#include <algorithm>
 
 namespace JxTech
 {
@@ -11,6 +15,37 @@ namespace
 {
 
 constexpr int32_t nACCEPT = CNatFwCtrl::eACTION_ACCEPT;
+
+// A rule as it is asked here.
+struct SJudge
+{
+    explicit SJudge(const CNatFwCtrl::SRule& rst)
+        : m_nProtocol(rst.m_nProtocol),
+          m_source(rst.m_strSourceAddress, HasPorts(rst) ? rst.m_strSourcePort : CString()),
+          m_destination(rst.m_strDestinationAddress, HasPorts(rst) ? rst.m_strDestinationPort : CString()),
+          m_bAdmits(rst.m_nAction == nACCEPT)
+    {
+    }
+
+    bool IsFor(uint8_t uProtocol, const CSocketAddr& rSource, const CSocketAddr& rDestination) const
+    {
+        const int32_t nProtocol = uProtocol == IPPROTO_TCP ? CNatFwCtrl::ePROTOCOL_TCP : CNatFwCtrl::ePROTOCOL_UDP;
+        return (m_nProtocol == CNatFwCtrl::ePROTOCOL_ALL || m_nProtocol == nProtocol) && m_source.Contains(rSource) &&
+               m_destination.Contains(rDestination);
+    }
+
+    int32_t m_nProtocol;
+    CRuleEnd m_source;
+    CRuleEnd m_destination;
+    bool m_bAdmits;
+};
+
+bool IsOfUnit(const CSocketAddr& rAddress)
+{
+    CVList<CNetLinkManager::SNetwork> lstNetworks;
+    CNetLinkManager::Instance()->GetNetworks(lstNetworks, true, AF_INET, true);
+    return std::ranges::any_of(lstNetworks, [&](const auto& rst) { return rst.ipAddress.IsEqualAddress(rAddress); });
+}
 
 } // namespace
 
@@ -48,17 +83,33 @@ std::vector<CNatFwCtrl::SRule> CLfwProvisionSupplier::GetActiveRules() const
     return vecRules;
 }
 
-FIsOutdated CLfwProvisionSupplier::ProgramRules()
+JxResult CLfwProvisionSupplier::ProgramRules(FIsOutdated& risOutdated)
 {
-    CFirewallProvisionSupplier::ProgramRules();
-    if (VornIsRunningInNfs())
-    {
-        m_rCtrl.AddNFSRulesForLfw();
-    }
     // Whoever is still let in does not notice. The unit's registrar may have been the first to speak.
-    return [](const SConnection& rst) {
+    risOutdated = [](const SConnection& rst) {
         return rst.m_uProtocol == IPPROTO_UDP && rst.m_bToUnit && !rst.m_bFromUnit && !rst.m_bHasRequests;
     };
+    const JxResult res = CFirewallProvisionSupplier::ProgramRules(risOutdated);
+    TellServices();
+    return res;
+}
+
+void CLfwProvisionSupplier::TellServices() const
+{
+    const std::vector<SRule> vecRules = ResolveRules();
+    CLocalFirewall::Instance()->SetRules(
+        [vecJudges = std::vector<SJudge>(vecRules.begin(), vecRules.end()),
+         nPolicy = GetPolicyInForce()](uint8_t uProtocol, const CSocketAddr& rSource, const CSocketAddr& rDestination) {
+            const auto it = std::ranges::find_if(
+                vecJudges, [&](const SJudge& rst) { return rst.IsFor(uProtocol, rSource, rDestination); });
+            const bool bAdmitted = it == vecJudges.end() ? nPolicy == nACCEPT : it->m_bAdmits;
+            return bAdmitted || rSource.GetAddressFamily() != CSocketAddr::eINET || IsOfUnit(rSource);
+        });
+}
+
+CLfwProvisionSupplier::~CLfwProvisionSupplier()
+{
+    CLocalFirewall::Instance()->SetRules(nullptr);
 }
 
 CNatFwCtrl::SRule CLfwProvisionSupplier::ReadRule(const CRow& rRow)

@@ -15,6 +15,8 @@ public:
     {
     }
 
+    ~CLfwProvisionSupplier() override;
+
     void OnPartialReset() override;
 
 private:
@@ -26,7 +28,8 @@ private:
 
     void InitializeObjects() override;
     std::vector<SRule> GetActiveRules() const override;
-    FIsOutdated ProgramRules() override;
+    JxResult ProgramRules(FIsOutdated& risOutdated) override;
+    void TellServices() const;
 
     std::vector<SRule> m_vecRescueRule; // In force before the table, when that had no room for it.
     CMixOwnerScalar_Lfw_DefaultPolicy m_defaultPolicy;

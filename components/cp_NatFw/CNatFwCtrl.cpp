@@ -29,11 +29,11 @@ constexpr SChain stPREROUTING{szNAT, "PREROUTING"};
 
 constexpr SChain stAUTO_POSTROUTING{szNAT, "AutoPostRouting"};
 
-// The first four are the place for rules that come before the operator's.
-constexpr SChain ms_astOWN_CHAINS[] = {
-    {szFILTER, "AutoInput"},          {szFILTER, "AutoForward"},      stAUTO_POSTROUTING,
-    {szNAT, "AutoPreRouting"},        CNatFwCtrl::ms_stLFW_INPUT,     CNatFwCtrl::ms_stNFW_FORWARD,
-    CNatFwCtrl::ms_stNAT_POSTROUTING, CNatFwCtrl::ms_stNAT_PREROUTING};
+// The place for rules that come before the operator's.
+constexpr SChain ms_astAUTO_CHAINS[] = {
+    {szFILTER, "AutoInput"}, {szFILTER, "AutoForward"}, stAUTO_POSTROUTING, {szNAT, "AutoPreRouting"}};
+constexpr SChain ms_astRULE_CHAINS[] = {CNatFwCtrl::ms_stLFW_INPUT, CNatFwCtrl::ms_stNFW_FORWARD,
+                                        CNatFwCtrl::ms_stNAT_POSTROUTING, CNatFwCtrl::ms_stNAT_PREROUTING};
 
 struct SBaseRule
 {
@@ -46,7 +46,7 @@ struct SFeature
 {
     const SChain* m_pstPolicyChain; // Null: it is no firewall.
     std::initializer_list<SBaseRule> m_rules;
-    std::initializer_list<SChain> m_chains; // All that it fills.
+    std::initializer_list<SChain> m_chains; // All that these fill.
 };
 
 // In the order of EFeature.
@@ -62,10 +62,8 @@ constexpr SFeature ms_astFEATURES[] = {
       // A rule against everybody would cut the unit off from itself.
       {stINPUT, {"!", "-i", "lo", "-m", "state", "!", "--state", "INVALID", "-j", "LFWInput"}},
       {stINPUT, {"-i", "lo", "-j", "ACCEPT"}}},
-     {stINPUT, CNatFwCtrl::ms_stLFW_INPUT}},
-    {&stFORWARD,
-     {{stFORWARD, {"-j", "AutoForward"}}, {stFORWARD, {"-j", "NFWForward"}}},
-     {stFORWARD, CNatFwCtrl::ms_stNFW_FORWARD}},
+     {stINPUT}},
+    {&stFORWARD, {{stFORWARD, {"-j", "AutoForward"}}, {stFORWARD, {"-j", "NFWForward"}}}, {stFORWARD}},
     {nullptr,
      // The unit's own packets to its neighbours have the right source, also where these are translated themselves.
      {{stAUTO_POSTROUTING, {"-m", "addrtype", "--src-type", "LOCAL", "--limit-iface-out", "-j", "ACCEPT"}, true},
@@ -73,9 +71,11 @@ constexpr SFeature ms_astFEATURES[] = {
       {stPREROUTING, {"-j", "AutoPreRouting"}},
       {stPOSTROUTING, {"-j", "NATPostRouting"}},
       {stPREROUTING, {"-j", "NATPreRouting"}}},
-     {stPOSTROUTING, stPREROUTING, stAUTO_POSTROUTING, CNatFwCtrl::ms_stNAT_POSTROUTING,
-      CNatFwCtrl::ms_stNAT_PREROUTING}},
+     {stPOSTROUTING, stPREROUTING, stAUTO_POSTROUTING}},
 };
+
+// The unit's files are on a server: that link stays open.
+constexpr SBaseRule ms_stNFS_RULE{stINPUT, {"-i", "eth0", "-j", "ACCEPT"}};
 
 // What the kernel shall know of the connections that it follows. It may refuse each of them.
 constexpr SBaseRule ms_astTRACKING_RULES[] = {
@@ -202,6 +202,11 @@ JxResult CNatFwCtrl::SetPolicy(const SChain& rstChain, int32_t nAction)
     return ExecuteRule(rstChain.m_pszTable, {"-P", rstChain.m_pszName, GetActionKeyword(nAction)});
 }
 
+JxResult CNatFwCtrl::Flush(const SChain& rstChain)
+{
+    return ExecuteRule(rstChain.m_pszTable, {"-F", rstChain.m_pszName});
+}
+
 // The features
 
 bool CNatFwCtrl::IsFirewallEnabled() const
@@ -234,7 +239,7 @@ JxResult CNatFwCtrl::Enable(EFeature eFeature, bool bForce)
     }
     if (bNfs)
     {
-        AddNFSRulesForLfw();
+        ExecuteRule(ms_stNFS_RULE.m_stChain.m_pszTable, WriteAppend(ms_stNFS_RULE));
     }
     m_enabled[eFeature] = true;
     return resS_OK;
@@ -247,7 +252,7 @@ JxResult CNatFwCtrl::InstallJumps(EFeature eFeature) const
     {
         return resFE_FAIL;
     }
-    if (rstFeature.m_pstPolicyChain != nullptr && JxFailed(RemoveAllRulesFromChain(*rstFeature.m_pstPolicyChain)))
+    if (rstFeature.m_pstPolicyChain != nullptr && m_bChainsCreated && JxFailed(Flush(*rstFeature.m_pstPolicyChain)))
     {
         return resFE_FAIL;
     }
@@ -275,7 +280,7 @@ JxResult CNatFwCtrl::Disable(EFeature eFeature, bool bForce)
     {
         return resFE_FAIL;
     }
-    if (JxFailed(ForEach(rstFeature.m_chains, [this](const SChain& rst) { return RemoveAllRulesFromChain(rst); })))
+    if (m_bChainsCreated && JxFailed(ForEach(rstFeature.m_chains, &Flush)))
     {
         return resFE_FAIL;
     }
@@ -297,9 +302,20 @@ void CNatFwCtrl::InitializeChains(const SChain* pstClosed)
         {szFILTER, "-F"}, {szNAT, "-F"}, {szFILTER, "-X"}, {szNAT, "-X"}};
     const auto clear = [](const auto& rStep) { return ExecuteRule(rStep.first, {rStep.second}); };
     const auto create = [](const SChain& rst) { return ExecuteRule(rst.m_pszTable, {"-N", rst.m_pszName}); };
-    m_bChainsCreated = JxSucceeded(ForEach(aCLEARING, clear)) &&
-                       (pstClosed == nullptr || JxSucceeded(SetPolicy(*pstClosed, eACTION_DROP))) &&
-                       JxSucceeded(ForEach(ms_astOWN_CHAINS, create));
+    const auto createForRules = [&](const SChain& rst) {
+        const CString strUsed = GetChainOfRules(rst, true);
+        const CString strUnused = GetChainOfRules(rst, false);
+        return ForEach(
+            std::initializer_list<CVector<CString>>{
+                {"-N", strUsed}, {"-N", strUnused}, {"-N", rst.m_pszName}, {"-A", rst.m_pszName, "-j", strUsed}},
+            [&](const CVector<CString>& rvec) { return ExecuteRule(rst.m_pszTable, rvec); });
+    };
+    m_setOnB.clear();
+    // Those of a process that was killed protect the unit until then.
+    m_bChainsCreated = (pstClosed == nullptr || JxSucceeded(SetPolicy(*pstClosed, eACTION_DROP))) &&
+                       JxSucceeded(ForEach(aCLEARING, clear)) &&
+                       JxSucceeded(ForEach(ms_astAUTO_CHAINS, create)) &&
+                       JxSucceeded(ForEach(ms_astRULE_CHAINS, createForRules));
 }
 
 void CNatFwCtrl::LoadModules() const
@@ -344,26 +360,39 @@ JxResult CNatFwCtrl::SetDefaultPolicy(EFeature eFirewall, int32_t nAction) const
     return m_bChainsCreated ? SetPolicy(*ms_astFEATURES[eFirewall].m_pstPolicyChain, nAction) : resFE_FAIL;
 }
 
-JxResult CNatFwCtrl::RemoveAllRulesFromChain(const SChain& rstChain) const
+CString CNatFwCtrl::GetChainOfRules(const SChain& rstChain, bool bInUse) const
 {
-    return m_bChainsCreated ? ExecuteRule(rstChain.m_pszTable, {"-F", rstChain.m_pszName}) : resS_OK;
+    return CString(rstChain.m_pszName) + (m_setOnB.contains(rstChain.m_pszName) == bInUse ? "B" : "A");
 }
 
-JxResult CNatFwCtrl::Append(const SChain& rstChain, const CVector<CString>& rvecRule) const
+JxResult CNatFwCtrl::ReplaceRules(const SChain& rstChain, const std::vector<CVector<CString>>& rvecRules)
 {
-    CVector<CString> vecArguments{"-A", rstChain.m_pszName};
-    vecArguments.Insert(vecArguments.GetSize(), rvecRule);
-    return m_bChainsCreated ? ExecuteRule(rstChain.m_pszTable, vecArguments) : resS_OK;
-}
-
-JxResult CNatFwCtrl::GenerateAndExecuteRule(const SChain& rstChain, const SRule& rstRule) const
-{
-    return Append(rstChain, WriteRule(rstRule));
-}
-
-JxResult CNatFwCtrl::GenerateAndExecuteNatRule(const SChain& rstChain, const SNatRule& rstRule, ENatType eType) const
-{
-    return Append(rstChain, WriteNatRule(rstRule, eType));
+    if (!m_bChainsCreated)
+    {
+        return resS_OK;
+    }
+    const CString strNew = GetChainOfRules(rstChain, false);
+    JxResult resWorst = ExecuteRule(rstChain.m_pszTable, {"-F", strNew});
+    if (JxFailed(resWorst))
+    {
+        return resWorst;
+    }
+    for (const CVector<CString>& rvecRule : rvecRules)
+    {
+        CVector<CString> vecArguments{"-A", strNew};
+        vecArguments.Insert(vecArguments.GetSize(), rvecRule);
+        resWorst = JxRGetWorstOf(resWorst, ExecuteRule(rstChain.m_pszTable, vecArguments));
+    }
+    if (const JxResult res = ExecuteRule(rstChain.m_pszTable, {"-R", rstChain.m_pszName, "1", "-j", strNew});
+        JxFailed(res))
+    {
+        return res;
+    }
+    if (m_setOnB.erase(rstChain.m_pszName) == 0)
+    {
+        m_setOnB.insert(rstChain.m_pszName);
+    }
+    return resWorst;
 }
 
 void CNatFwCtrl::ForgetConnections(const FIsOutdated& isOutdated) const
@@ -372,11 +401,6 @@ void CNatFwCtrl::ForgetConnections(const FIsOutdated& isOutdated) const
     {
         JxTech::ForgetConnections(isOutdated);
     }
-}
-
-JxResult CNatFwCtrl::AddNFSRulesForLfw() const
-{
-    return Append(ms_stLFW_INPUT, {"-i", "eth0", "-j", "ACCEPT"});
 }
 
 template <class RULE>
@@ -388,7 +412,8 @@ JxResult CNatFwCtrl::ReadChain(const SChain& rstChain, const char* pszFileName, 
         return resS_OK;
     }
     const CString strFile = GetComponentFile(eSTORAGE_TYPE_VOLATILE, eSTORAGE_CLASS_VARIABLE, pszFileName);
-    if (const JxResult res = ExecuteRule(rstChain.m_pszTable, {"-nvxL", rstChain.m_pszName}, strFile); JxFailed(res))
+    if (const JxResult res = ExecuteRule(rstChain.m_pszTable, {"-nvxL", GetChainOfRules(rstChain, true)}, strFile);
+        JxFailed(res))
     {
         return res;
     }

@@ -5,6 +5,8 @@
 #include "cp_NatFw/OpenConnections.h"
 
 #include <bitset>
+#include <set>
+#include <string_view>
 #include <vector>
 
 namespace JxTech
@@ -22,6 +24,9 @@ namespace JxTech
 //
 // The table "raw" has the kernel follow the transfers of TFTP and FTP, which come from another port than was asked;
 // OUTPUT marks the connections that a SIP response opens, and those on which the unit sends SIP requests.
+//
+// Each chain of rules leads to one of two others, "LFWInputA" or "LFWInputB". New rules are written into the one that
+// is out of use, and take effect all at once: a stranger never meets a part of them.
 //
 // The first feature that is enabled empties the tables and makes these chains, and the last one takes them away. A
 // unit without any runs no program. Each operation waits for its programs; one thread uses it.
@@ -115,11 +120,9 @@ public:
     // Of a firewall: eACTION_ACCEPT or eACTION_DROP. It fails while the chains do not exist.
     JxResult SetDefaultPolicy(EFeature eFirewall, int32_t nAction) const;
 
-    // These do nothing while the chains do not exist. Addresses are numbers; ports count for TCP and UDP only.
-    JxResult RemoveAllRulesFromChain(const SChain& rstChain) const;
-    JxResult GenerateAndExecuteRule(const SChain& rstChain, const SRule& rstRule) const;
-    JxResult GenerateAndExecuteNatRule(const SChain& rstChain, const SNatRule& rstRule, ENatType eType) const;
-    JxResult AddNFSRulesForLfw() const; // The unit's files are on a server: that link stays open.
+    // Puts these in the place of the chain's rules, each as the arguments behind "-A CHAIN". One that is refused holds
+    // up no other, but makes a failure. It does nothing while the chains do not exist.
+    JxResult ReplaceRules(const SChain& rstChain, const std::vector<CVector<CString>>& rvecRules);
 
     void ForgetConnections(const FIsOutdated& isOutdated) const; // Null: none.
 
@@ -133,18 +136,20 @@ private:
     static JxResult ExecuteRule(const char* pszTable, const CVector<CString>& rvecArguments,
                                 const CString& rstrOutput = {});
     static JxResult SetPolicy(const SChain& rstChain, int32_t nAction);
+    static JxResult Flush(const SChain& rstChain);
 
     bool IsFirewallEnabled() const;
     void InitializeChains(const SChain* pstClosed); // That one drops everything from the first moment.
     JxResult InstallJumps(EFeature eFeature) const;
     void LoadModules() const;
     void UnloadModules();
-    JxResult Append(const SChain& rstChain, const CVector<CString>& rvecRule) const;
+    CString GetChainOfRules(const SChain& rstChain, bool bInUse) const;
     template <class RULE>
     JxResult ReadChain(const SChain& rstChain, const char* pszFileName, std::vector<RULE>& rvecRules) const;
 
     std::vector<const IUser*> m_vecUsers;
     bool m_bChainsCreated = false;
+    std::set<std::string_view> m_setOnB;   // The chains whose rules stand in their second one.
     std::bitset<eFEATURE_COUNT> m_enabled; // Their jumps are installed, and they hold the modules.
 };
 

@@ -114,10 +114,12 @@ bool CNatProvisionSupplier::NamesNetwork(const CString& rstrNetwork) const
     });
 }
 
-FIsOutdated CNatProvisionSupplier::ProgramRules()
+JxResult CNatProvisionSupplier::ProgramRules(FIsOutdated& risOutdated)
 {
-    return [sources = ProgramChain(CNatFwCtrl::eNAT_TYPE_SOURCE),
-            destinations = ProgramChain(CNatFwCtrl::eNAT_TYPE_DESTINATION)](const SConnection& rst) {
+    CNatRulesInForce sources(CNatFwCtrl::eNAT_TYPE_SOURCE);
+    CNatRulesInForce destinations(CNatFwCtrl::eNAT_TYPE_DESTINATION);
+    const JxResult res = JxRGetWorstOf(ProgramChain(sources), ProgramChain(destinations));
+    risOutdated = [=](const SConnection& rst) {
         const bool bUdp = rst.m_uProtocol == IPPROTO_UDP;
         if (bUdp && !rst.m_bFromUnit)
         {
@@ -129,29 +131,29 @@ FIsOutdated CNatProvisionSupplier::ProgramRules()
         const bool bTranslated = !rst.m_newSource.IsEqualAddress(rst.m_source);
         return (bTranslated || (bUdp && !rst.m_bAnswered)) && !sources.IsEmpty() && !sources.Name(rst.m_newSource);
     };
+    return res;
 }
 
-CNatRulesInForce CNatProvisionSupplier::ProgramChain(CNatFwCtrl::ENatType eType)
+JxResult CNatProvisionSupplier::ProgramChain(CNatRulesInForce& rRules)
 {
+    const CNatFwCtrl::ENatType eType = rRules.GetType();
     const SDirection& rstDirection = ms_astDIRECTIONS[eType];
-    m_rCtrl.RemoveAllRulesFromChain(rstDirection.m_stChain);
-    CNatRulesInForce rules(eType);
+    std::vector<CVector<CString>> vecRules;
     for (const SNatRule& rstRule : m_avecRules[eType])
     {
         SNatRule stRule = rstRule;
         if (Resolve(stRule, rstDirection.m_eSourceForm, rstDirection.m_eDestinationForm) &&
             ResolveNewAddress(stRule.m_strNewAddress))
         {
-            const JxResult res = m_rCtrl.GenerateAndExecuteNatRule(rstDirection.m_stChain, stRule, eType);
-            JX_ASSERT(JxSucceeded(res));
-            rules.Append(stRule);
+            vecRules.push_back(WriteNatRule(stRule, eType));
+            rRules.Append(stRule);
         }
         else if (!rstRule.m_strNewAddress.IsEmpty() && rstRule.m_strNewAddress != szRESCUE_ADDRESS)
         {
-            rules.SetWaiting();
+            rRules.SetWaiting();
         }
     }
-    return rules;
+    return m_rCtrl.ReplaceRules(rstDirection.m_stChain, vecRules);
 }
 
 // Status

@@ -30,11 +30,11 @@ private:
     bool IsEnabled() const override { return !m_avecRules[0].empty() || !m_avecRules[1].empty(); }
     bool IsValidText(SUnalignedUInt16 uColumnar, const CString& rstrText) const override;
     bool NamesNetwork(const CString& rstrNetwork) const override;
-    FIsOutdated ProgramRules() override;
+    JxResult ProgramRules(FIsOutdated& risOutdated) override;
     void ReadStatus() override;
 
     void AddStatus(SStatus& rStatus, SUnalignedUInt16 uTable);
-    CNatRulesInForce ProgramChain(CNatFwCtrl::ENatType eType);
+    JxResult ProgramChain(CNatRulesInForce& rRules);
     void EnsureRescueRule(CNatFwCtrl::ENatType eType, auto& rTable, const CNatFwCtrl::SMatch& rstMatch);
 
     CMixOwnerTable_Nat_SNatRules m_sourceRules;

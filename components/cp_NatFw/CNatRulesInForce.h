@@ -1,7 +1,6 @@
 #pragma once
 
-#include "Network/CSocketAddr.h"
-#include "cp_NatFw/RuleTexts.h"
+#include "cp_NatFw/CRuleEnd.h"
 
 #include <vector>
 
@@ -13,6 +12,8 @@ class CNatRulesInForce
 {
 public:
     explicit CNatRulesInForce(CNatFwCtrl::ENatType eType) : m_eType(eType) {}
+
+    CNatFwCtrl::ENatType GetType() const { return m_eType; }
 
     void Append(const CNatFwCtrl::SNatRule& rstRule); // In numbers.
     // There is another one whose network is missing. What that has translated is left alone: the network may come back
@@ -26,23 +27,13 @@ public:
     bool IsEmpty() const { return m_vecRules.empty(); }
 
 private:
-    struct SEnds
-    {
-        CSocketAddr m_address;
-        uint8_t m_uPrefixLength; // 0: any address.
-        SPorts m_stPorts;
-    };
-
     struct SRule
     {
         bool m_bForUdp;
-        SEnds m_stSource;
-        SEnds m_stDestination;
-        SEnds m_stNew;
+        CRuleEnd m_source;
+        CRuleEnd m_destination;
+        CRuleEnd m_new;
     };
-
-    static SEnds ReadEnds(const CString& rstrAddress, const CString& rstrPorts);
-    static bool Contain(const SEnds& rstEnds, const CSocketAddr& rEnd);
 
     const CNatFwCtrl::ENatType m_eType;
     std::vector<SRule> m_vecRules;

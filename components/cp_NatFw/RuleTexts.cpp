@@ -86,11 +86,6 @@ CString WritePorts(std::string_view text, const char* pszSeparator)
     return CString(st.m_uLast == st.m_uFirst ? strFirst : strFirst + pszSeparator + std::to_string(st.m_uLast));
 }
 
-bool HasPorts(const SMatch& rstMatch)
-{
-    return rstMatch.m_nProtocol == CNatFwCtrl::ePROTOCOL_TCP || rstMatch.m_nProtocol == CNatFwCtrl::ePROTOCOL_UDP;
-}
-
 // An option whose value is empty is left out.
 void AppendOption(CVector<CString>& rvecArguments, std::initializer_list<const char*> option, const CString& rstrValue)
 {
@@ -230,6 +225,11 @@ SPorts ReadPorts(std::string_view text)
     const uint16_t uFirst = ReadPort(text);
     const size_t uDash = text.find('-');
     return {uFirst, uDash == text.npos ? uFirst : ReadPort(text.substr(uDash + 1))};
+}
+
+bool HasPorts(const SMatch& rstMatch)
+{
+    return rstMatch.m_nProtocol == CNatFwCtrl::ePROTOCOL_TCP || rstMatch.m_nProtocol == CNatFwCtrl::ePROTOCOL_UDP;
 }
 
 const char* GetActionKeyword(int32_t nAction)

@@ -16,6 +16,8 @@ struct SPorts
 };
 SPorts ReadPorts(std::string_view text); // Of a valid text.
 
+bool HasPorts(const CNatFwCtrl::SMatch& rstMatch); // Those of other protocols count for nothing.
+
 const char* GetActionKeyword(int32_t nAction);
 
 // What follows "-A CHAIN".

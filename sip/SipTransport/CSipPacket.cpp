@@ -114,6 +114,7 @@ CSipPacket& CSipPacket::operator=(const CSipPacket& rFrom)
         m_nextHopUri = rFrom.m_nextHopUri;
         m_bNextHopOfPeer = rFrom.m_bNextHopOfPeer;
         m_bAuthenticatedConnection = rFrom.m_bAuthenticatedConnection;
+        m_bFromServer = rFrom.m_bFromServer;
         m_bNewConnectionsAllowed = rFrom.m_bNewConnectionsAllowed;
         m_uMaxSize = rFrom.m_uMaxSize;
         m_uPersistentConnectionId = rFrom.m_uPersistentConnectionId;

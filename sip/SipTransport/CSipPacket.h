@@ -64,6 +64,10 @@ public:
     bool IsAuthenticatedConnection() const { return m_bAuthenticatedConnection; }
     void SetAuthenticatedConnection(bool bAuthenticated) { m_bAuthenticatedConnection = bAuthenticated; }
 
+    // Received from a server to which the unit turns by itself, as to its registrar.
+    bool IsFromServer() const { return m_bFromServer; }
+    void SetFromServer(bool bFromServer) { m_bFromServer = bFromServer; }
+
     // Whether a connection may be opened to send it.
     bool AreNewConnectionsAllowed() const { return m_bNewConnectionsAllowed; }
     void AllowNewConnections(bool bAllow) { m_bNewConnectionsAllowed = bAllow; }
@@ -120,6 +124,7 @@ private:
     CSipUri m_nextHopUri;
     bool m_bNextHopOfPeer = false;
     bool m_bAuthenticatedConnection = false;
+    bool m_bFromServer = false;
     bool m_bNewConnectionsAllowed = true;
     mutable bool m_bExpected = false;
     size_t m_uWeight = uEMPTY_WEIGHT;

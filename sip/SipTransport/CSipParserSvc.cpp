@@ -16,6 +16,8 @@ namespace
 
 #define TRACE_PARSER(...) JxTrace2(nullptr, g_stSipStackSipTransportCSipParserSvc, __VA_ARGS__)
 
+constexpr size_t uMAX_SERVERS = 64;
+
 CNewSipPacketPtr MakeReceivedPacket(const CSipClientSocket& rSocket)
 {
     CNewSipPacketPtr pPacket = CNewSipPacketPtr::Make();
@@ -302,6 +304,8 @@ JxResult CSipParserSvc::ReceiveBody(CSipClientSocket& rSocket, const char*& rpc,
 
 void CSipParserSvc::Deliver(CSipPacket& rPacket, CSipClientSocket& rSocket)
 {
+    const bool bPersistent = rSocket.GetConnectionId() != 0;
+    rPacket.SetFromServer(bPersistent || std::ranges::count(m_vecServers, rPacket.GetPeerAddr()) != 0);
     if (g_pSipDataLogger != nullptr)
     {
         g_pSipDataLogger->LogPacket(false, rPacket);
@@ -571,8 +575,27 @@ JxResult CSipParserSvc::SendToNetwork(const CSipPacket& rPacket, CSipClientSocke
     {
         g_pSipDataLogger->LogPacket(true, rPacket);
     }
+    NoteServer(rPacket);
     pSocket->Send(rPacket, m_blobOut, pUser, pOpaque);
     return resS_OK;
+}
+
+// Calls go to anybody, and what a peer has asked for goes where he wants it.
+void CSipParserSvc::NoteServer(const CSipPacket& rSent)
+{
+    const ESipMethod eMethod = rSent.GetMethod();
+    const bool bByItself =
+        eMethod == eSIP_METHOD_REGISTER || eMethod == eSIP_METHOD_OPTIONS || eMethod == eSIP_METHOD_SUBSCRIBE;
+    if (!rSent.IsRequest() || !bByItself || rSent.IsNextHopOfPeer())
+    {
+        return;
+    }
+    std::erase(m_vecServers, rSent.GetPeerAddr());
+    if (m_vecServers.size() == uMAX_SERVERS)
+    {
+        m_vecServers.erase(m_vecServers.begin());
+    }
+    m_vecServers.push_back(rSent.GetPeerAddr());
 }
 
 void CSipParserSvc::SocketError(CSipClientSocket& rSocket, JxResult res)

@@ -5,6 +5,7 @@
 
 #include <map>
 #include <optional>
+#include <vector>
 
 namespace JxTech
 {
@@ -77,6 +78,7 @@ private:
     JxResult ReceiveHeaders(CSipClientSocket& rSocket, const char*& rpc, const char* pcEnd);
     JxResult ReceiveBody(CSipClientSocket& rSocket, const char*& rpc, const char* pcEnd);
     void Deliver(CSipPacket& rPacket, CSipClientSocket& rSocket);
+    void NoteServer(const CSipPacket& rSent);
 
     JxResult ValidateHeaders(CSipPacket& rPacket, size_t uParameters, CString& rstrReason) const;
     JxResult CommitHeaders(CSipPacket& rPacket, CString& rstrReason) const;
@@ -91,6 +93,7 @@ private:
                            JxResult res);
 
     std::map<ListenAddress, unsigned> m_mapListenAddresses; // With the number of their additions.
+    std::vector<CSocketAddr> m_vecServers;                  // See CSipPacket::IsFromServer. The latest is the last.
     CBlob m_blobOut;                                        // The message that is being sent.
 };
 

@@ -237,7 +237,7 @@ TEST_F(CNatFwComponentTest, AFullTableCostsOneFlushARunForEachRuleAndOneListing)
     TakeRuns();
     Do("Lfw.ApplyConfig");
     EXPECT_EQ(CountRuns("-F"), 1);
-    EXPECT_EQ(TakeRuns(), 1 + nMAX_RULES + 1); // And the policy.
+    EXPECT_EQ(TakeRuns(), 1 + nMAX_RULES + 2); // And the policy, and the change from the old rules to them.
 
     // A listing lasts for five seconds, which a busy machine may need.
     const auto begin = std::chrono::steady_clock::now();
@@ -368,11 +368,11 @@ TEST_F(CNatFwComponentTest, AProgramThatIsKilledLeavesTheEditsPendingAndHoldsNoM
     EXPECT_EQ(TakeRuns("-i lo -j ACCEPT"), 6);
     EXPECT_EQ(List("-S INPUT | head -n 1"), "-P INPUT ACCEPT\n");
 
-    // One rule that is refused does not hold up the others.
+    // One rule that is refused does not hold up the others, but who has written it is told.
     AddRule("Lfw.LocalRules", "Action=Reject");
     AddRule("Lfw.LocalRules", "Action=Drop");
     PlayIptables("case \"$*\" in *REJECT) exit 1 ;; esac");
-    Do("Lfw.ApplyConfig");
+    EXPECT_EQ(Ask("Lfw.ApplyConfig"), "CsbErrFailed");
     EXPECT_EQ(Column("Lfw.LocalRulesStatus", "Action"), "Accept;Drop;");
 
     Do("Lfw.LocalRules.DeleteAllRows");
@@ -398,7 +398,7 @@ TEST_F(CNatFwComponentTest, NeverClosesTheLinkToTheServerOfItsFiles)
     AddRule("Lfw.LocalRules", "Action=Reject");
     Do("Lfw.ApplyConfig");
     EXPECT_EQ(CountRuns("INPUT DROP"), 0);
-    EXPECT_EQ(List("-S LFWInput | tail -n 1"), "-A LFWInput -i eth0 -j ACCEPT\n");
+    EXPECT_EQ(List("-S INPUT | tail -n 1"), "-A INPUT -i eth0 -j ACCEPT\n");
     Stop();
     std::filesystem::remove(RootedPath("/etc/.nfs"));
     InitializeVornStorage(true, false);

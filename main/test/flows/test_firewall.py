@@ -8,6 +8,7 @@ import os
 import select
 import socket
 import subprocess
+import threading
 import unittest
 
 from peers import SipPeer
@@ -15,6 +16,7 @@ from test_registrations import REGISTER
 from unit import FAR_ADDRESS, PATIENCE, UNIT_ADDRESS, Unit, main, wait_until
 
 SERVER = "10.0.0.1"
+STRANGER = "192.168.0.66"
 SERVICES = ("Lfw", "Nfw", "Nat", "IpRouting")
 UPLINK = "Bni.NetworkInterfaces[InterfaceName=Uplink]."
 
@@ -175,6 +177,49 @@ class Firewall(unittest.TestCase):
                 unit.do(edit)
                 unit.do(edit.partition(".")[0] + ".ApplyConfig")
                 self.assertEqual(reached(), place, edit)
+
+    def test_nobody_slips_in_while_the_rules_change(self):
+        with Unit() as unit:
+            wait_until(lambda: UNIT_ADDRESS in unit.beside("ip address show lan1"), "the unit's address")
+            service, stranger = datagrams(unit, unit.pid, 7000), datagrams(unit, os.getpid())
+            add_rule(unit, "Lfw.InsertRule", "Lfw.LocalRules[Priority=1]", Activation="Enable", SourceAddress="10.0.0.0/8")
+            add_rule(unit, "Lfw.InsertRule", "Lfw.LocalRules[Priority=2]", Activation="Enable", Action="Drop")
+            unit.do("Lfw.ApplyConfig")
+            changed = threading.Event()
+
+            def knock():
+                while not changed.wait(0.0005):
+                    stranger.sendto(b"?", (UNIT_ADDRESS, 7000))
+
+            knocking = threading.Thread(target=knock)
+            knocking.start()
+            for port in range(1, 16):
+                unit.do(f"Lfw.LocalRules[Priority=1].SourcePort={port}")
+                unit.do("Lfw.ApplyConfig")
+            changed.set()
+            knocking.join()
+            self.assertRaises(TimeoutError, service.recv, 1)
+
+    def test_who_was_called_because_a_peer_has_named_him_calls_nobody(self):
+        with Unit() as unit:
+            subprocess.run(["ip", "address", "add", f"{STRANGER}/24", "dev", "sw1"], check=True)
+            server, stranger = SipPeer(unit), SipPeer(unit, address=STRANGER)
+            add_rule(unit, "Lfw.InsertRule", "Lfw.LocalRules[Priority=1]", Activation="Enable", SourceAddress=FAR_ADDRESS)
+            add_rule(unit, "Lfw.InsertRule", "Lfw.LocalRules[Priority=2]", Activation="Enable", Action="Drop")
+            unit.do("Lfw.ApplyConfig")
+            unit.wait_for_phones()
+
+            call = server.dialog("1002").invite()
+            unit.wait("Port2 rings")
+            unit.do("Port2 lift")
+            call.acknowledge()
+            call.request("REFER", f"Refer-To: <sip:stranger@{STRANGER}>")
+            led = stranger.accept(stranger.expect("INVITE"))
+            stranger.dialog("nobody").invite()
+            for _ in range(2):
+                led.invite().acknowledge()  # In the call he may say what he wants.
+            self.assertRaises(AssertionError, stranger.expect, "404 INVITE", 2)
+            server.dialog("nobody").invite().acknowledge(404)
 
     def test_a_scanner_is_shut_out_while_he_is_still_being_refused(self):
         with Unit() as unit:

@@ -150,6 +150,27 @@ TEST_F(SParser, TakesRefusesOrDropsADatagram)
     }
 }
 
+TEST_F(SParser, KnowsTheServersToWhichTheUnitTurnsByItself)
+{
+    struct SCase
+    {
+        const char* pszSent;
+        bool bNamedByPeer;
+        bool bServer;
+    };
+    for (const SCase& rst :
+         {SCase{"INVITE", false, false}, SCase{"OPTIONS", true, false}, SCase{"REGISTER", false, true}})
+    {
+        CSipClientSocket socket(*pParser, eUDP);
+        Receive(socket, MakeRequest(rst.pszSent, "UDP"));
+        const CNewSipPacketPtr pSent = CNewSipPacketPtr::Make(*upper.vecPackets.back());
+        pSent->SetNextHopOfPeer(rst.bNamedByPeer);
+        pParser->SendToNetwork(*pSent, &socket, nullptr, nullptr);
+        Receive(socket, MakeRequest("INVITE", "UDP"));
+        EXPECT_EQ(rst.bServer, upper.vecPackets.back()->IsFromServer()) << rst.pszSent;
+    }
+}
+
 TEST_F(SParser, TakesMessagesThatOnlyLookWrong)
 {
     // Of RFC 4475: blanks and folds wherever they may be, and names that hold a NUL.
