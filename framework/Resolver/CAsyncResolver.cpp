@@ -1,6 +1,7 @@
 #include "Resolver/CAsyncResolver.h"
 
 #include "Basic/FrameworkTraceNodes.h"
+#include "Kernel/CTimer.h"
 #include "Resolver/CResolverCore.h"
 
 #include <algorithm>
@@ -13,6 +14,7 @@ namespace
 {
 
 constexpr unsigned uMAX_FOLLOW_UPS = 10;
+constexpr size_t uMAX_UNANSWERED = 100;
 
 // The name under which the DNS keeps the name of an address.
 CString ReverseName(const CSocketAddr& rAddress)
@@ -142,14 +144,7 @@ JxResult CAsyncResolver::Cancel(IAsyncResolverUser* pUser, void* pOpaque)
                 m_lstQueries.Erase(query);
             }
         }
-        // Who asks by turns for names whose servers keep silent would otherwise hold all cores.
-        for (SCore& rstCore : m_astCores)
-        {
-            if (!rstCore.stQuestion.strName.IsEmpty() && !FindAsker(rstCore.stQuestion) && RenewCore(rstCore))
-            {
-                PostToThread([this] { AskNext(); }); // Later: an answer may be on its way to several users.
-            }
-        }
+        PostToThread([this] { AskNext(); }); // Later: an answer may be on its way to several users.
         return resS_OK;
     });
 }
@@ -195,15 +190,51 @@ void CAsyncResolver::AskNext()
 {
     for (const SQuery& rQuery : m_lstQueries)
     {
-        SCore* const pstFree = FindCore({});
-        if (pstFree == nullptr)
+        if (const SCore* const pstCore = FindCore(rQuery.stQuestion))
         {
-            return;
+            if (pstCore->bInVain)
+            {
+                StartPatience(*pstCore, 0);
+            }
         }
-        if (FindCore(rQuery.stQuestion) == nullptr && JxSucceeded(pstFree->pCore->QueryA(rQuery.stQuestion)))
+        else if (SCore* const pstFree = FindFreeCore())
         {
-            pstFree->stQuestion = rQuery.stQuestion;
+            Ask(*pstFree, rQuery.stQuestion);
         }
+    }
+}
+
+void CAsyncResolver::Ask(SCore& rstCore, const CDnsPacket::SQuestion& rQuestion)
+{
+    if (JxFailed(rstCore.pCore->QueryA(rQuestion)))
+    {
+        return;
+    }
+    rstCore = {rstCore.pCore, rQuestion, CTimer::GetSystemUpTimeMs()};
+    if (std::ranges::find(m_deqUnanswered, rQuestion) != m_deqUnanswered.end())
+    {
+        StartPatience(rstCore, uPATIENCE_MS);
+    }
+    else
+    {
+        StopTimer(&rstCore - m_astCores.data()); // It may run for the question before.
+    }
+}
+
+// Each core has the timer of its number.
+void CAsyncResolver::StartPatience(const SCore& rstCore, unsigned uMs)
+{
+    m_pITimerService->StartTimer(this, &rstCore - m_astCores.data(), uMs, nullptr, ITimerService::eONCE);
+}
+
+// The core asks on: its answer tells that the name servers are back.
+void CAsyncResolver::EvTimerServiceMgrAwaken(bool bStopped, unsigned uTimer, void*)
+{
+    if (!bStopped)
+    {
+        m_astCores[uTimer].bInVain = true;
+        Answer(m_astCores[uTimer].stQuestion, {});
+        AskNext();
     }
 }
 
@@ -211,6 +242,17 @@ CAsyncResolver::SCore* CAsyncResolver::FindCore(const CDnsPacket::SQuestion& rQu
 {
     const auto it = std::ranges::find(m_astCores, rQuestion, &SCore::stQuestion);
     return it != m_astCores.end() ? &*it : nullptr;
+}
+
+// If need be one whose question nobody has any more: names whose servers keep silent would otherwise hold all cores.
+CAsyncResolver::SCore* CAsyncResolver::FindFreeCore()
+{
+    if (SCore* const pstFree = FindCore({}))
+    {
+        return pstFree;
+    }
+    const auto it = std::ranges::find_if(m_astCores, [this](const SCore& rst) { return !FindAsker(rst.stQuestion); });
+    return it != m_astCores.end() && RenewCore(*it) ? &*it : nullptr;
 }
 
 void CAsyncResolver::EvResponseReceivedA(const CDnsPacket::SQuestion& rQuestion, CDnsPacket&& rResponse)
@@ -232,15 +274,26 @@ void CAsyncResolver::OnResponse(const CDnsPacket::SQuestion& rQuestion, const CD
 {
     if (SCore* const pstCore = FindCore(rQuestion)) // None when its core has just been given up.
     {
-        pstCore->stQuestion = {};
+        std::erase(m_deqUnanswered, rQuestion);
+        if (rResponse.lstAnswers.IsEmpty() && CTimer::GetSystemUpTimeMs() - pstCore->uSinceMs >= uPATIENCE_MS)
+        {
+            m_deqUnanswered.push_front(rQuestion);
+            m_deqUnanswered.resize(std::min(m_deqUnanswered.size(), uMAX_UNANSWERED));
+        }
+        *pstCore = {pstCore->pCore};
     }
+    Answer(rQuestion, rResponse);
+    AskNext();
+}
+
+void CAsyncResolver::Answer(const CDnsPacket::SQuestion& rQuestion, const CDnsPacket& rResponse)
+{
     // A user who is called may cancel any other request.
     while (const CQueryPtr query = FindAsker(rQuestion))
     {
         query->search.Add(rQuestion, rResponse);
         Notify(query);
     }
-    AskNext();
 }
 
 void CAsyncResolver::Notify(CQueryPtr query)

@@ -18,11 +18,17 @@ class CResolverCore;
 //
 // A request asks on until its answer is complete: for the end of an alias, for the addresses of a server. The
 // answer to a question serves every request that has the same one.
+//
+// A question that the name servers have last left unanswered is asked anew, but its requests wait for it only briefly:
+// when the line is dead, not each of them finds that out by itself.
 class CAsyncResolver final : public CCallOnThread
 {
 public:
     // At the same time: a domain whose name servers keep silent holds up no other.
     static constexpr unsigned uMAX_QUESTIONS = 8;
+
+    // For the answer to a question that was last left unanswered.
+    static constexpr unsigned uPATIENCE_MS = 500;
 
     // Null before the module is up and once it goes down.
     static CAsyncResolver* GetInstance() { return ms_pInstance.load(std::memory_order_acquire); }
@@ -63,6 +69,8 @@ private:
     {
         CResolverCore* pCore = nullptr;
         CDnsPacket::SQuestion stQuestion; // The one that it asks; none: it is free.
+        uint64_t uSinceMs = 0;
+        bool bInVain = false; // Nobody waits for its answer any more.
     };
 
     friend JxResult InitializeCAsyncResolver();
@@ -77,9 +85,14 @@ private:
     void StartNext();
     void Start(SQuery query);
     void AskNext();
+    void Ask(SCore& rstCore, const CDnsPacket::SQuestion& rQuestion);
+    void StartPatience(const SCore& rstCore, unsigned uMs);
+    void EvTimerServiceMgrAwaken(bool bStopped, unsigned uTimer, void* pOpaque) override;
     SCore* FindCore(const CDnsPacket::SQuestion& rQuestion);
+    SCore* FindFreeCore();
     CQueryPtr FindAsker(const CDnsPacket::SQuestion& rQuestion); // The first in the list; null: nobody asks it.
     void OnResponse(const CDnsPacket::SQuestion& rQuestion, const CDnsPacket& rResponse);
+    void Answer(const CDnsPacket::SQuestion& rQuestion, const CDnsPacket& rResponse);
     void Notify(CQueryPtr query);
     template <typename T>
     void Notify(CQueryPtr query, CList<T> lstAnswer, void (IAsyncResolverUser::*pfnEv)(CList<T>&, void*));
@@ -90,7 +103,8 @@ private:
     std::deque<SQuery> m_deqNew; // On their way to the thread, where Cancel can reach them.
 
     std::array<SCore, uMAX_QUESTIONS> m_astCores;
-    CList<SQuery> m_lstQueries; // In the order in which their questions are to be asked.
+    CList<SQuery> m_lstQueries;                        // In the order in which their questions are to be asked.
+    std::deque<CDnsPacket::SQuestion> m_deqUnanswered; // The latest first.
 };
 
 JxResult InitializeCAsyncResolver();

@@ -5,6 +5,7 @@
 #include "SipCore/CoreThread.h"
 #include "SipCoreSvc/CLookupThreads.h"
 #include "SipParser/CSipUri.h"
+#include "SipTransaction/CSipTransaction.h"
 #include "SipTransaction/ISipTransactionStatistics.h"
 
 #include <algorithm>
@@ -18,6 +19,9 @@ namespace
 {
 
 constexpr uint64_t uMAX_LOOKUP_OF_PEER_MS = 10'000;
+// For one question. The DNS daemon passes over a dead server after four seconds.
+constexpr uint64_t uPATIENCE_MS = 5'000;
+constexpr uint64_t uPATIENCE_AFTER_SILENCE_MS = 1'000;
 
 // How the DNS names the transports, in the order in which they are tried.
 struct SService
@@ -119,7 +123,8 @@ public:
     // Waits for the name servers. When the time is over, it answers what it has.
     CTargets Ask(uint64_t uTimeoutMs)
     {
-        m_uEndMs = uTimeoutMs == CSemaphore::uFOREVER ? uTimeoutMs : CTimer::GetSystemUpTimeMs() + uTimeoutMs;
+        m_uEndMs = CTimer::GetSystemUpTimeMs() + uTimeoutMs;
+        m_uPatienceMs = std::min(uPATIENCE_MS, uTimeoutMs / 2);
         CTargets lststTargets;
         if (m_uPort == 0)
         {
@@ -132,7 +137,7 @@ public:
         return lststTargets.IsEmpty() ? GoTo(AskForAddresses()) : lststTargets;
     }
 
-    CTargets AskForPointers() const
+    CTargets AskForPointers()
     {
         if ((m_uDnsQueries & ISipCoreConfig::eDNS_NAPTR) == 0)
         {
@@ -151,7 +156,7 @@ public:
         });
     }
 
-    CList<SSrvRecord> AskForServers(const CString& rstrName) const
+    CList<SSrvRecord> AskForServers(const CString& rstrName)
     {
         const bool bSupported = std::ranges::any_of(g_astSERVICES, [&](const SService& rstService) {
             return (m_uTransports & rstService.m_eTransport) != 0 &&
@@ -166,7 +171,7 @@ public:
         });
     }
 
-    CList<CSocketAddr> AskForAddresses() const
+    CList<CSocketAddr> AskForAddresses()
     {
         return AskForEachFamily<CSocketAddr>([&](auto& rlst, auto eFamily, uint64_t uLeftMs) {
             return GetHostByName(m_strHost.CStr(), rlst, eFamily, uLeftMs);
@@ -197,36 +202,38 @@ private:
         return m_uTransports & (bUdpOnly ? eUDP : eUDP | eTCP);
     }
 
-    uint64_t GetLeftMs() const
-    {
-        const uint64_t uNowMs = CTimer::GetSystemUpTimeMs();
-        return m_uEndMs == CSemaphore::uFOREVER ? m_uEndMs : m_uEndMs - std::min(m_uEndMs, uNowMs);
-    }
-
     // What is found for one IP version follows what is found for the one before it.
     template <typename T, typename TQuery>
-    CList<T> AskForEachFamily(const TQuery& query) const
+    CList<T> AskForEachFamily(const TQuery& query)
     {
         CList<T> lstAll;
         for (const CSocketAddr::EAddressFamily eFamily : GetFamilies(m_eIpVersion))
         {
-            const uint64_t uLeftMs = GetLeftMs();
-            if (!IsRunning() || uLeftMs == 0)
+            const uint64_t uBeginMs = CTimer::GetSystemUpTimeMs();
+            if (!IsRunning() || uBeginMs >= m_uEndMs)
             {
                 break;
             }
             CList<T> lst;
-            const bool bFound = query(lst, eFamily, uLeftMs);
+            const bool bFound = query(lst, eFamily, std::min(m_uPatienceMs, m_uEndMs - uBeginMs));
             if (m_statistics)
             {
                 m_statistics->UpdateDnsQueryStats(bFound);
             }
             lstAll.Merge(lstAll.GetSize(), lst);
+
+            // A caller hears nothing meanwhile. Some name servers are silent about services only, so the next question
+            // still has its chance.
+            if (!bFound && CTimer::GetSystemUpTimeMs() - uBeginMs >= m_uPatienceMs)
+            {
+                m_uPatienceMs = std::min(m_uPatienceMs, uPATIENCE_AFTER_SILENCE_MS);
+                break;
+            }
         }
         return lstAll;
     }
 
-    CTargets AskForServers(unsigned uTransports) const
+    CTargets AskForServers(unsigned uTransports)
     {
         CTargets lststTargets;
         for (const SService& rstService : g_astSERVICES)
@@ -254,6 +261,7 @@ private:
     ISipCoreConfig::EIpVersionConfig m_eIpVersion;
     CEComPtr<ISipTransactionStatistics> m_statistics;
     uint64_t m_uEndMs = CSemaphore::uFOREVER;
+    uint64_t m_uPatienceMs = uPATIENCE_MS;
 };
 
 namespace
@@ -321,7 +329,8 @@ JxResult CServerLocator::ResolveUri(const CSipUri& rUri, CTargets& rlststTargets
     }
 
     const CLookupThreads::SHost stHost = CLookupThreads::Identify(rUri.GetHostPort().GetHost(), bNamedByPeer);
-    const uint64_t uTimeoutMs = stHost.m_bOfPeer ? uMAX_LOOKUP_OF_PEER_MS : CSemaphore::uFOREVER;
+    const uint64_t uTimeoutMs = std::min<uint64_t>(CSipTransaction::ms_uTimeoutTimerMs,
+                                                   stHost.m_bOfPeer ? uMAX_LOOKUP_OF_PEER_MS : CSemaphore::uFOREVER);
     return AskElsewhere(
         stHost,
         [lookup = std::move(lookup), uTimeoutMs]() mutable {
@@ -337,7 +346,7 @@ JxResult CServerLocator::ResolveA(const CString& rstrDomain, COnResolved onNaptr
 {
     return AskElsewhere(
         CLookupThreads::Identify(rstrDomain, false),
-        [lookup = CLookup(MakeUri(rstrDomain), pStatistics)] { return lookup.AskForPointers(); },
+        [lookup = CLookup(MakeUri(rstrDomain), pStatistics)]() mutable { return lookup.AskForPointers(); },
         std::move(onNaptrRecordsResolved));
 }
 
@@ -346,7 +355,7 @@ JxResult CServerLocator::ResolveA(const CString& rstrName, COnSrvRecordsResolved
 {
     return AskElsewhere(
         CLookupThreads::Identify(rstrName, false),
-        [strName = rstrName, lookup = CLookup(MakeUri(rstrName), pStatistics)] {
+        [strName = rstrName, lookup = CLookup(MakeUri(rstrName), pStatistics)]() mutable {
             return lookup.AskForServers(strName);
         },
         std::move(onResolved));
@@ -363,7 +372,8 @@ JxResult CServerLocator::ResolveA(const CString& rstrHost, COnHostResolved onRes
 {
     return AskElsewhere(
         CLookupThreads::Identify(rstrHost, false),
-        [lookup = CLookup(MakeUri(rstrHost), pStatistics)] { return lookup.AskForAddresses(); }, std::move(onResolved));
+        [lookup = CLookup(MakeUri(rstrHost), pStatistics)]() mutable { return lookup.AskForAddresses(); },
+        std::move(onResolved));
 }
 
 ESipTransport CServerLocator::GetTransport(const SNaptrRecord& rstRecord)

@@ -349,6 +349,35 @@ TEST(CAsyncResolver, NamesThatNobodyWaitsForAnyMoreHoldUpNoOther)
     EXPECT_TRUE(GetHostByName("quick.test", address, CSocketAddr::eINET, 20'000));
 }
 
+TEST(CAsyncResolver, WaitsOnlyBrieflyForWhatWasLeftUnanswered)
+{
+    CNameServer server;
+    server.Hold("far.test");
+    SUser user;
+    EXPECT_EQ(resS_OK, Resolver().GetHostByNameA("far.test", &user, ms_szA, CSocketAddr::eINET));
+    server.WaitUntilHeld();
+    CSocketAddr address;
+    EXPECT_FALSE(GetHostByName("far.test", address, CSocketAddr::eINET, CAsyncResolver::uPATIENCE_MS));
+    server.LetGo();
+    EXPECT_TRUE(user.semAnswered.Wait(20'000));
+
+    server.Answer("far.test", CDnsPacket::eA, {Address("far.test", "192.0.2.1")});
+    server.Hold("far.test");
+    for (unsigned u = 0; u < 2; ++u)
+    {
+        EXPECT_EQ(resS_OK, Resolver().GetHostByNameA("far.test", &user, ms_szB, CSocketAddr::eINET));
+        EXPECT_TRUE(user.semAnswered.Wait(20'000));
+    }
+    EXPECT_EQ("a=;b=;b=;", user.strAnswers);
+    EXPECT_EQ("far.test/1 far.test/1 ", server.GetQueries());
+
+    // The late answer helps the next one.
+    server.LetGo();
+    while (!GetHostByName("far.test", address, CSocketAddr::eINET))
+    {
+    }
+}
+
 TEST(CAsyncResolver, FindsANameWithItsFinalDot)
 {
     CNameServer server;

@@ -2,12 +2,13 @@
 
 import copy
 import os
+import socket
 import subprocess
 import unittest
 
 from peers import SipPeer
 from test_registrations import CREDENTIALS
-from unit import Unit, main, wait_until
+from unit import FAR_ADDRESS, Unit, main, wait_until
 
 STATE = "SipEp.GatewayStatus[Name=default].State"
 
@@ -57,6 +58,18 @@ class SipGateways(unittest.TestCase):
                 unit.wait_for_value(STATE, "Ready")
                 server.expect("OPTIONS")
                 unit.wait_for_value(STATE, "Server unreachable")
+
+    def test_silent_name_servers_hold_up_no_call_that_has_another_way(self):
+        with Unit() as unit, socket.socket(type=socket.SOCK_DGRAM) as silent:
+            silent.bind((FAR_ADDRESS, 53))
+            unit.set("Hoc.DnsServersConfigSource=Static", f"Hoc.StaticDnsServers[Priority=1].IpAddress={FAR_ADDRESS}",
+                     "SipEp.DefaultStaticProxyHomeDomainHost=provider.test", "CRout.InsertHunt", "CRout.Hunt[Index=1].Name=both",
+                     'CRout.Hunt[Index=1].Destinations="sip-default, sip-local"', "CRout.Route[Index=1].Destination=hunt-both",
+                     "CRout.ApplyConfig")
+            unit.wait_for_phones()
+            unit.do("Port1 lift", "Port1 hears 350+440")
+            unit.do("Port1 dial 1002", "Port2 rings")
+            self.assertTrue(silent.recv(1000))
 
     def test_the_fork_that_answers_a_challenged_call_gets_credentials_too(self):
         def challenge(method):

@@ -2,6 +2,7 @@
 
 #include "Resolver/test/CNameServer.h"
 #include "SipCore/testing/SSipCoreBed.h"
+#include "SipTransaction/CSipTransaction.h"
 
 namespace JxTech
 {
@@ -158,6 +159,15 @@ TEST_F(CServerLocatorTest, AsksForPointersThenServersThenAddresses)
         EXPECT_EQ(std::string("later ") + rst.pszTargets, Resolve(rst.pszUri))
             << rst.pszUri << ' ' << rst.uQueries << ' ' << rst.eVersion;
     }
+}
+
+TEST_F(CServerLocatorTest, NameServersThatAnswerNoPointersTakeNotAllOfTheTime)
+{
+    CSipTransaction::ms_uTimeoutTimerMs = 3000;
+    server.Answer("far.test", CDnsPacket::eA, {Address("far.test", "192.0.2.1")});
+    server.Hold("far.test", CDnsPacket::eNAPTR);
+    EXPECT_EQ("later UDP:192.0.2.1:5060 TCP:192.0.2.1:5060 ", Resolve("sip:far.test"));
+    CSipTransaction::ms_uTimeoutTimerMs = 32000;
 }
 
 TEST_F(CServerLocatorTest, AlsoTakesSingleSteps)
