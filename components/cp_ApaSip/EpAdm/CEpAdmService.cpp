@@ -23,6 +23,7 @@ constexpr SVornMsgInfo ms_stUNIT_UNLOCK_DENIED{"UnitUnlockDenied", 70, eSEV_ERRO
 constexpr SVornMsgInfo ms_stCALL_PATH_REFUSED{"CallPathRefused", 80, eSEV_WARNING};
 constexpr SVornMsgInfo ms_stCALL_LINE_UNUSABLE{"CallLineUnusable", 90, eSEV_WARNING};
 constexpr SVornMsgInfo ms_stCALL_DESTINATION_MISSING{"CallDestinationMissing", 100, eSEV_WARNING};
+constexpr SVornMsgInfo ms_stCALL_LED_BY_PEER{"CallLedByPeer", 110, eSEV_WARNING};
 constexpr SVornMsgInfo ms_stENTERING_DRAINING_MODE{"EnteringDrainingMode", 60120, eSEV_INFO};
 constexpr SVornMsgInfo ms_stLEAVING_DRAINING_MODE{"LeavingDrainingMode", 60130, eSEV_INFO};
 
@@ -291,7 +292,11 @@ bool CEpAdmService::IsCallAllowed(CCall* pCall, unsigned uDstIndex)
     const auto isOpen = [this](const CCallInterfaceId& rId) {
         return rId.GetType() == CCallInterfaceId::nINT_TYPE_SIP || IsEndpointUsable(rId);
     };
+    // Who is connected with a phone would else transfer it to any number, and the unit's owner pays.
+    const bool bLedOut = pCall->GetSrcCallPeer()->GetProperties().GetInt(uCP_LED_BY_PEER) != 0 &&
+                         rDestination.GetType() != CCallInterfaceId::nINT_TYPE_FXS;
     const SVornMsgInfo* pstRefusal = !rSource.MayCall(rDestination)              ? &ms_stCALL_PATH_REFUSED
+                                     : bLedOut                                   ? &ms_stCALL_LED_BY_PEER
                                      : !isOpen(rSource) || !isOpen(rDestination) ? &ms_stCALL_LINE_UNUSABLE
                                                                                  : nullptr;
     if (pstRefusal != nullptr)

@@ -3,6 +3,7 @@
 #include "CallManager/CCallTable.h"
 #include "CallManager/ICallInterface.h"
 #include "SipBase/CClientAuthCx.h"
+#include "SipCalls/CCallOfPeer.h"
 #include "SipCoreSvc/CSipCoreOutputControllingSvc.h"
 #include "SipMedia/CSipMediaNegotiation.h"
 #include "SipUserAgent/ISipRedirectionSvc.h"
@@ -491,6 +492,7 @@ private:
     // Transfers.
     ERole m_eRole = eBASIC_CALL;
     unsigned m_uRelatedCallId = 0;
+    std::optional<CCallOfPeer> m_ofPeer;
     CString m_strBlindTransferTarget;
     bool m_bReferExpired = false; // Whoever is transferred reports no more: he is taken to have got there.
     bool m_bNotifyInProgress = false;

@@ -114,6 +114,10 @@ void CCallCx::OfferCall(const CSipPacket& rInvite)
     }
     SipCallTrace(eTRACE_DEBUG, "User %s was INVITED by %s.", m_strRequestUriDisplay.CStr(), m_strFromDisplay.CStr());
     CSipEngineHelper::AlertInfoToProperties(rInvite, source);
+    if (CCallOfPeer::Exists(rInvite.GetHeaderList().Get(eHDR_CALL_ID)->GetValue().View()))
+    {
+        source.SetPropertyInt(uCP_LED_BY_PEER, 1);
+    }
 
     const bool bKnown = WithCall([&](CCall& rCall) {
         rCall.GetSrcCallPeer()->GetProperties().Merge(source);

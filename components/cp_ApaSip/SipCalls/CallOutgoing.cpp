@@ -99,6 +99,10 @@ bool CCallCx::Invite(unsigned uLineId, unsigned uChannelId, CCallProperties sour
     }
 
     const CString strCallId = GetSvc<ISipUserAgentSvc>()->GetCallId().GetValue();
+    if (bTransfer)
+    {
+        m_ofPeer.emplace(strCallId);
+    }
     WithCall([&](CCall& rCall) {
         CCallProperties& rRecord = rCall.GetSrcCallPeer()->GetProperties();
         rRecord.SetPropertyStr(uCP_SIP_REMOTE_IP, GetHostPort(to).GetHost());

@@ -103,6 +103,22 @@ class NetworkLines(unittest.TestCase):
                 stranger.answer(notify, 200)
             self.assertIn("SIP/2.0 500", notify.body)
 
+    def test_a_caller_transfers_phones_to_phones_only(self):
+        with Unit("mixed") as unit:
+            start(unit, 'CRout.Route[Index=5].SourceCriteria="sip-default, sip-local"', "CRout.ApplyConfig")
+            peer = SipPeer(unit)
+            call = peer.dialog("1002").invite()
+            unit.wait("Port2 rings")
+            unit.do("Port2 lift")
+            call.acknowledge()
+            call.request("REFER", f"Refer-To: <sip:05551234@{UNIT_ADDRESS}>")
+            while "SIP/2.0 100" in (notify := peer.expect("NOTIFY")).body:
+                peer.answer(notify, 200)
+            peer.answer(notify, 200)
+            self.assertRegex(notify.body, "SIP/2.0 [45]")
+            call.request("REFER", f"Refer-To: <sip:1001@{UNIT_ADDRESS}>")
+            unit.wait("Port1 rings")
+
 
 if __name__ == "__main__":
     main()
