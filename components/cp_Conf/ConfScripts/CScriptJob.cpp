@@ -130,21 +130,27 @@ void CScriptJob::ReportOutcome()
 {
     bool bTransferFailed = false;
     bool bRunFailed = m_bFailed;
+    bool bRun = false;
     for (const SScript& rst : m_astScripts)
     {
         bTransferFailed |= rst.m_eState == SScript::eTRANSFER_FAILED;
         bRunFailed |= rst.m_eResult == SScript::eFAILURE;
         if (rst.m_eState >= SScript::eTRANSFERRED)
         {
+            bRun = true;
             m_rService.Notify(rst.m_pstKind->m_astResults[m_bFailed ? SScript::eFAILURE : rst.m_eResult]);
         }
     }
 
+    // Where nothing has run the last result stands, also that of other scripts; but the transfer works again.
     CConfDatabase& rDatabase = m_rService.GetDatabase();
-    rDatabase.Set(&SValues::m_nScriptsTransferResult, bTransferFailed ? CLastResult::eTransferFailed
-                                                      : bRunFailed    ? CLastResult::eExecutionFailed
-                                                                      : CLastResult::eSuccess);
-    if (!bTransferFailed && !bRunFailed)
+    if (bRun || bTransferFailed || rDatabase.Get().m_nScriptsTransferResult == CLastResult::eTransferFailed)
+    {
+        rDatabase.Set(&SValues::m_nScriptsTransferResult, bTransferFailed ? CLastResult::eTransferFailed
+                                                          : bRunFailed    ? CLastResult::eExecutionFailed
+                                                                          : CLastResult::eSuccess);
+    }
+    if (bRun && !bTransferFailed && !bRunFailed)
     {
         rDatabase.SetDateTime(&SValues::m_strScriptsTransferDateTime, FormatLocalTime(CTime(true)));
     }
@@ -223,7 +229,7 @@ void CScriptJob::CDownloadState::ActivatedAction()
     m_uTransfer = m_rService.GetTransferManager().StartDownload(rTransfer);
     if (m_uTransfer == 0)
     {
-        Fail(m_rService.NotifyLastTransferError());
+        FailAsTold();
     }
 }
 
@@ -244,6 +250,7 @@ void CScriptJob::CDownloadState::EvTransferResult(uint32_t uTransfer, bool bSucc
     else if (bTaken)
     {
         m_rstScript.m_eState = SScript::eTRANSFERRED;
+        m_strMissingFile.EraseAll();
         Succeed();
     }
     else
@@ -252,7 +259,7 @@ void CScriptJob::CDownloadState::EvTransferResult(uint32_t uTransfer, bool bSucc
         {
             m_rService.GetAutomaticScripts().OnDownloadFailed(m_rJob.m_request);
         }
-        Fail(m_rService.NotifyLastTransferError());
+        FailAsTold();
     }
 }
 
@@ -268,10 +275,28 @@ void CScriptJob::CDownloadState::Succeed()
     m_onDone(true);
 }
 
-void CScriptJob::CDownloadState::Fail(CEvents::EConfigScriptsResult eResult)
+// A unit may well have no script of its own, and looks for it once a minute: it says so once.
+void CScriptJob::CDownloadState::FailAsTold()
+{
+    const bool bMissing =
+        m_rJob.m_request.m_bRoutine && m_rstScript.m_transfer.m_eProtocol == CTransferConfiguration::ePROTOCOL_FILE &&
+        m_rService.GetTransferManager().GetLastTransferError() == CTransferManager::eTM_FILE_NOT_FOUND;
+    const CString strMissing = bMissing ? m_rstScript.m_transfer.m_strFileName : CString();
+    if (std::exchange(m_strMissingFile, strMissing) == strMissing && bMissing)
+    {
+        Fail(CEvents::eSCRIPTS_FILE_NOT_FOUND, false);
+        return;
+    }
+    Fail(m_rService.NotifyLastTransferError());
+}
+
+void CScriptJob::CDownloadState::Fail(CEvents::EConfigScriptsResult eResult, bool bNotify)
 {
     m_rstScript.m_eState = SScript::eTRANSFER_FAILED;
-    m_rService.Notify(m_rstScript.m_pstKind->m_astResults[SScript::eFAILURE]);
+    if (bNotify)
+    {
+        m_rService.Notify(m_rstScript.m_pstKind->m_astResults[SScript::eFAILURE]);
+    }
     m_rService.GetDatabase().Set(&SValues::m_nScriptsTransferResult, CLastResult::eTransferFailed);
     m_rJob.GenerateConfigScriptsEvent(eResult);
     m_onDone(true);
@@ -317,9 +342,11 @@ void CScriptJob::Run(SScript& rstScript)
     if (!bContinues)
     {
         m_rService.Notify(rstScript.m_pstKind->m_stStarted, {rstrName});
-        if (!IsScriptRunAllowed(rstScript, strChecksum))
+        if (const std::optional<SScript::EResult> eFormer = GetFormerResult(rstScript, strChecksum))
         {
             m_rService.Notify(ms_stIDENTICAL_SKIPPED, {rstrName});
+            rstScript.m_eState = SScript::eSKIPPED;
+            rstScript.m_eResult = *eFormer;
             return;
         }
     }
@@ -334,13 +361,9 @@ void CScriptJob::Run(SScript& rstScript)
         return;
     }
 
-    // A script that restarts the unit and is not taken up again has ended too; else it would restart it for ever.
+    // Where its own line has ended the process, it is told that the lines behind that do not count.
     const CVornConfigRequestInfo& rReply = m_manager->GetReply();
-    if (eOutcome == EOutcome::eCOMPLETE || (rReply.m_bStop && !m_bRestartPending))
-    {
-        m_rService.GetDatabase().Set(GetChecksum(rstScript), strChecksum);
-    }
-    if (eOutcome == EOutcome::eBROKEN_OFF || rReply.m_eSeverity <= eSEV_ERROR)
+    if ((eOutcome == EOutcome::eBROKEN_OFF && !rReply.m_bStop) || rReply.m_eSeverity <= eSEV_ERROR)
     {
         rstScript.m_eResult = m_bRestartPending ? SScript::eWARNING : SScript::eFAILURE;
     }
@@ -348,11 +371,19 @@ void CScriptJob::Run(SScript& rstScript)
     {
         rstScript.m_eResult = SScript::eWARNING;
     }
+
+    // A script that restarts the unit and is not taken up again has ended too; else it would restart it for ever.
+    if (eOutcome == EOutcome::eCOMPLETE || (rReply.m_bStop && !m_bRestartPending))
+    {
+        m_rService.GetDatabase().Set(GetLastRun(rstScript), rstScript.m_eResult == SScript::eFAILURE
+                                                                ? strChecksum + GetFailureMark()
+                                                                : strChecksum);
+    }
 }
 
 // The scripts that DHCP names come again with every lease and start. If others took their place, they would run each
 // time, and one that restarts the unit would do so for ever.
-CString CConfDatabase::SValues::*CScriptJob::GetChecksum(const SScript& rstScript) const
+CString CConfDatabase::SValues::*CScriptJob::GetLastRun(const SScript& rstScript) const
 {
     switch (m_request.m_eDhcpOption)
     {
@@ -365,13 +396,26 @@ CString CConfDatabase::SValues::*CScriptJob::GetChecksum(const SScript& rstScrip
     }
 }
 
-bool CScriptJob::IsScriptRunAllowed(const SScript& rstScript, const CString& rstrChecksum) const
+// Stands behind the remembered checksum. What one user was refused another one may do.
+CString CScriptJob::GetFailureMark() const
+{
+    return m_bForBatchUser ? CString(" failed") : " failed for " + m_request.m_strCredentials;
+}
+
+std::optional<CScriptJob::SScript::EResult> CScriptJob::GetFormerResult(const SScript& rstScript,
+                                                                        const CString& rstrChecksum) const
 {
     const CConfScriptsConfiguration::ERepeatedExecution eRepeat = m_request.m_eAllowRepeatedExecution;
-    return eRepeat == CConfScriptsConfiguration::eREPEAT_ENABLE ||
-           (eRepeat == CConfScriptsConfiguration::eREPEAT_AS_CONFIGURED &&
-            m_rService.GetProvision().GetScriptsAllowRepeatedExecution()) ||
-           !(m_rService.GetDatabase().Get().*GetChecksum(rstScript) == rstrChecksum);
+    if (eRepeat == CConfScriptsConfiguration::eREPEAT_ENABLE ||
+        (eRepeat == CConfScriptsConfiguration::eREPEAT_AS_CONFIGURED &&
+         m_rService.GetProvision().GetScriptsAllowRepeatedExecution()))
+    {
+        return std::nullopt;
+    }
+    const CString strLastRun = m_rService.GetDatabase().Get().*GetLastRun(rstScript);
+    return strLastRun == rstrChecksum                      ? std::optional(SScript::eSUCCESS)
+           : strLastRun == rstrChecksum + GetFailureMark() ? std::optional(SScript::eFAILURE)
+                                                           : std::nullopt;
 }
 
 bool CScriptJob::IsPaused() const

@@ -37,6 +37,7 @@ private:
         {
             eABSENT,
             eTRANSFER_FAILED,
+            eSKIPPED, // It has run before. Its result is that of then.
             eTRANSFERRED,
             ePAUSED,
             eDONE
@@ -88,11 +89,13 @@ private:
         void EvTransferResult(uint32_t uTransfer, bool bSuccess) override;
         void EvServiceStop() override;
         void Succeed();
-        void Fail(IConfigScriptsEvents::EConfigScriptsResult eResult);
+        void FailAsTold(); // By the transfer's own error.
+        void Fail(IConfigScriptsEvents::EConfigScriptsResult eResult, bool bNotify = true);
 
         CScriptJob& m_rJob;
         SScript& m_rstScript;
         uint32_t m_uTransfer = 0;
+        CString m_strMissingFile; // Of the unit's own, which the last routine job has missed.
     };
 
     // Scripts that have come this far still run.
@@ -125,8 +128,10 @@ private:
     // On the run's thread.
     bool RunScripts();
     void Run(SScript& rstScript);
-    CString CConfDatabase::SValues::*GetChecksum(const SScript& rstScript) const; // Where that of its last run stands.
-    bool IsScriptRunAllowed(const SScript& rstScript, const CString& rstrChecksum) const;
+    CString CConfDatabase::SValues::*GetLastRun(const SScript& rstScript) const; // Where it is remembered.
+    CString GetFailureMark() const;
+    // How the same script has ended, which then does not run again. Nothing when it shall run.
+    std::optional<SScript::EResult> GetFormerResult(const SScript& rstScript, const CString& rstrChecksum) const;
 
     std::array<SScript, 2> m_astScripts{}; // Generic, specific.
     std::optional<CConfigScriptManager> m_manager;

@@ -250,7 +250,9 @@ bool CAutomaticScripts::AutomaticScriptsTransfer()
                             "AutomaticScriptsTransfer failed due to missing AAA service.");
         return false;
     }
-    return RequestUnlessManyWait(m_rService.GetProvision().GetScriptsConfiguration(*strUser));
+    CConfScriptsConfiguration job = m_rService.GetProvision().GetScriptsConfiguration(*strUser);
+    job.m_bRoutine = true;
+    return RequestUnlessManyWait(job);
 }
 
 bool CAutomaticScripts::RequestUnlessManyWait(const CConfScriptsConfiguration& rJob)

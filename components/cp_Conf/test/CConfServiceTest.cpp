@@ -111,6 +111,25 @@ TEST_F(CConfServiceTest, KeepsAliasesAndChecksumsOverAStop)
     EXPECT_EQ(Get({"Conf", "Alias", "Type", "Name=Gone"}), "CsbErrNotFound");
 }
 
+TEST_F(CConfServiceTest, AScriptThatHasFailedStaysAFailureWhenItIsSkipped)
+{
+    const auto getResult = [] { return Get(Object("Conf", "ScriptsStatsLastTransferResult")); };
+    Set(Object("Conf", "ScriptsAllowRepeatedExecution"), "Disable");
+    EXPECT_EQ(RunJob("Conf.ImageLocation=a"), eSCRIPTS_SUCCESS);
+    const std::string strDate = Get(Object("Conf", "ScriptsStatsLastTransferDateTime"));
+    for (const char* pszWhen : {"runs", "is skipped"})
+    {
+        EXPECT_EQ(RunJob("Nobody.Thing=1"), eSCRIPTS_SCRIPT_FAILED) << pszWhen;
+        EXPECT_EQ(getResult(), "ExecutionFailed");
+    }
+    EXPECT_EQ(Get(Object("Conf", "ScriptsStatsLastTransferDateTime")), strDate);
+
+    // A server that is back again is no failure any more, and tells nothing new of the script.
+    EXPECT_EQ(RunUrl("file://missing.cfg"), eSCRIPTS_FILE_NOT_FOUND);
+    EXPECT_EQ(RunJob("Nobody.Thing=1"), eSCRIPTS_SCRIPT_FAILED);
+    EXPECT_EQ(getResult(), "ExecutionFailed");
+}
+
 TEST_F(CConfServiceTest, OnlyWhoMayChangeSettingsChangesAliases)
 {
     EXPECT_EQ(RunJob("alias Place=Conf.ImageLocation"), eSCRIPTS_SUCCESS);
