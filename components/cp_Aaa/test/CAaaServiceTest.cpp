@@ -146,6 +146,22 @@ TEST_F(CAaaServiceTest, WhoTakesHisOwnRightsKeepsThemUntilHisNextLogin)
     EXPECT_EQ(Set(Object("Aaa", "BatchUser"), "admin"), "CsbErrWriteForbidden");
 }
 
+TEST_F(CAaaServiceTest, AScriptMayInsertItsUserOnceMore)
+{
+    AddUser("ann", "User");
+    const auto insert = [](const char* pszUser, const char* pszPassword) {
+        CVornConfigRequestInfo reply;
+        reply.m_strRequester = pszUser;
+        CMixValue result;
+        return JxSucceeded(QueryCtrl<IVornConfigCtrl>("Aaa")->RequestS(
+            Object("Aaa", "InsertUser"), CString("UserName=boss Password=") + pszPassword, reply, result));
+    };
+    EXPECT_TRUE(insert("admin", "x"));
+    EXPECT_TRUE(insert("admin", "x"));
+    EXPECT_FALSE(insert("admin", "y"));
+    EXPECT_FALSE(insert("ann", "x"));
+}
+
 TEST_F(CAaaServiceTest, TheBatchUserIsAlwaysOneWhoMayChangeSettings)
 {
     const CVornConfigObjectId batchUser = Object("Aaa", "BatchUser");
