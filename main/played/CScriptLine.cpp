@@ -2,6 +2,7 @@
 
 #include "LanguageEngine/CLanguageEngineCommands.h"
 #include "LanguageEngine/IConfCtrl.h"
+#include "Services/IAaaCtrl.h"
 #include "Services/IScmCtrl.h"
 
 #include <optional>
@@ -102,6 +103,17 @@ bool CScriptLine::OnParseError()
 {
     m_strReply = "error: this is no command and no line of a script; see help";
     return true;
+}
+
+// Also where scripts change nothing, whoever sits at the console may.
+CString CScriptLine::GetRequesterName()
+{
+    CString strUser;
+    if (const auto spAaa = QueryCtrl<IAaaCtrl>("Aaa"))
+    {
+        spAaa->GetBatchUserS(strUser);
+    }
+    return strUser.IsEmpty() ? CString("admin") : strUser;
 }
 
 std::shared_ptr<IConfCtrl> CScriptLine::GetConfCtrl()

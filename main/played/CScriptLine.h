@@ -8,7 +8,8 @@
 namespace JxTech
 {
 
-// A line of the script language that was typed at the console: the constructor runs it as "admin".
+// A line of the script language that was typed at the console: the constructor runs it for the batch user, as scripts
+// do.
 class CScriptLine final : private ILanguageEngineListener
 {
 public:
@@ -29,7 +30,7 @@ private:
     bool OnParseError() override;
     bool CheckServiceAvailable(const CString&) override { return true; }
     bool IsSimulatedRun() override { return false; }
-    CString GetRequesterName() override { return "admin"; }
+    CString GetRequesterName() override;
     std::shared_ptr<IConfCtrl> GetConfCtrl() override;
 
     bool Take(const CVornConfigRequestInfo& rReply, const CString& rstrService = {});
