@@ -1,8 +1,10 @@
 #include "cp_Dhcp/CDhcpOptions.h"
 
+#include "Config/SavedObjects.h"
 #include "Config/Validators.h"
 #include "Events/IAutoConfigEvents.h"
 #include "Events/IHostConfigEvents.h"
+#include "GeneratedDefs/Hoc.h"
 #include "Kernel/CTimer.h"
 #include "Mix/NamedRows.h"
 #include "Resolver/DnsLookups.h"
@@ -99,6 +101,18 @@ CVector<CString> GetAddresses(const auto& rTable)
     return vecTexts;
 }
 
+// The operator has set up none for the unit itself. The name of a time server is looked up until it has an address.
+bool IsHostWithoutServer(EDhcpOption eOption)
+{
+    CFqdn timeServer;
+    GetEventDispatcher<CHostConfigEventDispatcher>().GetLastSntpServerChange(timeServer);
+    const bool bTime = eOption == eDHCP_OPTION_NTP_SERVERS;
+    CMixValue source;
+    return !(bTime && !timeServer.IsEmpty()) &&
+           JxSucceeded(ReadObject(bTime ? HocSntpConfigSource : HocDnsServersConfigSource, {}, source)) &&
+           source.GetInt32() == CMixOwnerScalar_Hoc_DnsServersConfigSource::eStatic;
+}
+
 CVector<CString> GetAutomaticValues(EDhcpOption eOption, const CString& rstrNetwork)
 {
     const CAutoConfigEventDispatcher& rLearned = GetEventDispatcher<CAutoConfigEventDispatcher>();
@@ -157,7 +171,8 @@ bool CDhcpOptions::IsEnabled(const CString& rstrSubnet, EDhcpOption eOption) con
 bool CDhcpOptions::IsLearned(const CString& rstrSubnet, EDhcpOption eOption) const
 {
     const int32_t nSource = GetSource(rstrSubnet, eOption);
-    return nSource == CServerSource::eHostConfiguration || nSource == CServerSource::eAutomatic;
+    return nSource == CServerSource::eAutomatic ||
+           (nSource == CServerSource::eHostConfiguration && !IsHostWithoutServer(eOption));
 }
 
 bool CDhcpOptions::IsSpecific(const CString& rstrSubnet, EDhcpOption eOption) const

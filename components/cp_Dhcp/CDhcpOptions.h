@@ -15,7 +15,8 @@ public:
     static bool IsSafeDomainName(std::string_view name); // It adds no line to the daemon's configuration.
 
     bool IsEnabled(const CString& rstrSubnet, EDhcpOption eOption) const;
-    bool IsLearned(const CString& rstrSubnet, EDhcpOption eOption) const; // By the unit, which passes it on.
+    // By the unit, which passes it on: a value that is missing may still come.
+    bool IsLearned(const CString& rstrSubnet, EDhcpOption eOption) const;
     // Automatic values are those that the other network has learned.
     CVector<CString> GetValues(const CString& rstrSubnet, EDhcpOption eOption, const CString& rstrOtherNetwork);
 

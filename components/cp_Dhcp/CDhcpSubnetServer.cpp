@@ -5,6 +5,7 @@
 #include "Config/ReplaceFile.h"
 #include "Csb/CVornThread.h"
 #include "ECom/CEComPtr.h"
+#include "Kernel/CTimer.h"
 #include "cp_Dhcp/DhcpMessages.h"
 #include "platform/Root.h"
 
@@ -23,6 +24,7 @@ namespace
 constexpr uint64_t uCONFIG_CHANGED_MS = 2000;
 constexpr int nSTART_RETRY_MS = 1000;
 constexpr uint64_t uWATCH_MS = 5000;
+constexpr uint64_t uAWAITED_MS = 15 * 60'000;
 
 } // namespace
 
@@ -108,6 +110,11 @@ void CDhcpSubnetServer::EvTimerServiceMgrAwaken(bool bStopped, unsigned uTimer, 
         WatchDaemon();
         return;
     }
+    if (uTimer == eTIMER_AWAITED)
+    {
+        PrivEvConfigChanged();
+        return;
+    }
     if (uTimer == eTIMER_CONFIG_CHANGED)
     {
         if (m_bRangeValid == (m_pDaemon != nullptr) && BuildConfig() == m_strConfig)
@@ -135,25 +142,48 @@ void CDhcpSubnetServer::WatchDaemon()
     {
         Restart();
     }
-    else if (m_bTimeServerLacking && !LacksTimeServer())
+    else if (m_bTimeServerLacking && !Lacks(eDHCP_OPTION_NTP_SERVERS))
     {
         PrivEvConfigChanged();
     }
 }
 
-bool CDhcpSubnetServer::LacksTimeServer() const
+bool CDhcpSubnetServer::Lacks(EDhcpOption eOption) const
 {
-    return m_rProvision.IsOptionEnabled(m_strSubnet, eDHCP_OPTION_NTP_SERVERS) &&
-           m_rProvision.GetOptionValues(m_strSubnet, eDHCP_OPTION_NTP_SERVERS).IsEmpty();
+    return m_rProvision.IsOptionEnabled(m_strSubnet, eOption) &&
+           m_rProvision.GetOptionValues(m_strSubnet, eOption).IsEmpty();
+}
+
+// In a network without such servers they never come, and its clients must live on when the unit is switched off.
+bool CDhcpSubnetServer::Awaits(EDhcpOption eOption)
+{
+    uint64_t& ruUntilMs = m_auAwaitedUntilMs[eOption];
+    if (!m_rProvision.IsOptionLearned(m_strSubnet, eOption) || !Lacks(eOption))
+    {
+        ruUntilMs = 0;
+        return false;
+    }
+    const uint64_t uNowMs = CTimer::GetSystemUpTimeMs();
+    if (ruUntilMs == 0)
+    {
+        ruUntilMs = uNowMs + uAWAITED_MS;
+        m_pITimerService->StartTimer(this, eTIMER_AWAITED, uAWAITED_MS, nullptr, ITimerService::eONCE);
+    }
+    return uNowMs < ruUntilMs;
 }
 
 // The daemon
 
-std::string CDhcpSubnetServer::BuildConfig() const
+std::string CDhcpSubnetServer::BuildConfig()
 {
-    return m_network
-               ? JxTech::BuildConfig(m_stFiles, {m_strSubnet, m_strLink, *m_network, m_start, m_end}, m_rProvision)
-               : std::string();
+    if (!m_network)
+    {
+        return {};
+    }
+    const bool bNamesAwaited = Awaits(eDHCP_OPTION_DNS_SERVERS);
+    const bool bTimeAwaited = Awaits(eDHCP_OPTION_NTP_SERVERS);
+    return JxTech::BuildConfig(
+        m_stFiles, {m_strSubnet, m_strLink, *m_network, m_start, m_end, bNamesAwaited || bTimeAwaited}, m_rProvision);
 }
 
 void CDhcpSubnetServer::StartDhcpSubnetServer()
@@ -192,7 +222,7 @@ void CDhcpSubnetServer::StartDaemon()
         return;
     }
     m_pDaemon = std::move(pDaemon);
-    m_bTimeServerLacking = LacksTimeServer();
+    m_bTimeServerLacking = Lacks(eDHCP_OPTION_NTP_SERVERS);
     m_pITimerService->StartTimer(this, eTIMER_WATCH, uWATCH_MS, nullptr, ITimerService::eAFTER_SERVICE);
     m_leases.OnDaemonStarted(*m_network);
     m_rService.Notify(ms_stSERVER_STARTED, {m_strSubnet});

@@ -37,12 +37,13 @@ private:
     {
         eTIMER_CONFIG_CHANGED,
         eTIMER_START_RETRY,
-        eTIMER_WATCH
+        eTIMER_WATCH,
+        eTIMER_AWAITED
     };
 
     void EvTimerServiceMgrAwaken(bool bStopped, unsigned uTimer, void* pOpaque) override;
     void FollowState();
-    std::string BuildConfig() const; // Empty when there is nothing to serve.
+    std::string BuildConfig(); // Empty when there is nothing to serve.
     void Restart();
     void WatchDaemon();
 
@@ -52,7 +53,8 @@ private:
     void RetryStart();
     std::unique_ptr<CDaemon> MakeDaemon() const; // A new one each time: one that has failed answers nothing else.
     bool StopStaleDaemon() const;                // False when one is there, and stays.
-    bool LacksTimeServer() const;
+    bool Lacks(EDhcpOption eOption) const;
+    bool Awaits(EDhcpOption eOption);
 
     void ValidateRange();
     void UpdateConfigStatus();
@@ -70,9 +72,10 @@ private:
     bool m_bRangeValid = false;
 
     bool m_bStarted = false;
-    std::string m_strConfig;            // In force.
-    std::unique_ptr<CDaemon> m_pDaemon; // While it runs.
-    bool m_bTimeServerLacking = false;  // The daemon has been told of none.
+    std::string m_strConfig;                           // In force.
+    std::unique_ptr<CDaemon> m_pDaemon;                // While it runs.
+    bool m_bTimeServerLacking = false;                 // The daemon has been told of none.
+    uint64_t m_auAwaitedUntilMs[eDHCP_OPTION_COUNT]{}; // 0 while there is nothing to wait for.
 };
 
 } // namespace JxTech

@@ -52,7 +52,8 @@ public:
     virtual void SetSubnetConfigStatus(const CString& rstrSubnet, EConfigStatus eStatus) = 0; // It may be gone.
 
     virtual bool IsOptionEnabled(const CString& rstrSubnet, EDhcpOption eOption) const = 0;
-    // Its values come from a network, by way of the unit, and not from the settings.
+    // Its values come from a network, by way of the unit, and not from the settings: one that is missing may still
+    // come.
     virtual bool IsOptionLearned(const CString& rstrSubnet, EDhcpOption eOption) const = 0;
     // Those in effect, enabled or not. None is empty or holds a control character.
     virtual CVector<CString> GetOptionValues(const CString& rstrSubnet, EDhcpOption eOption) = 0;

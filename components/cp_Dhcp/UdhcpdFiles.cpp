@@ -7,7 +7,6 @@
 #include <netinet/ether.h>
 
 #include <algorithm>
-#include <array>
 #include <cstdlib>
 
 namespace JxTech
@@ -41,18 +40,10 @@ CString WithColons(const CMac& rMac)
     return ether_ntoa_r(&address, szText);
 }
 
-bool LacksServers(const CString& rstrSubnet, IDhcpProvision& rProvision)
+CVector<CString> GetValues(const SUdhcpdSubnet& rstSubnet, EDhcpOption eOption, IDhcpProvision& rProvision)
 {
-    return std::ranges::any_of(std::array{eDHCP_OPTION_DNS_SERVERS, eDHCP_OPTION_NTP_SERVERS}, [&](EDhcpOption e) {
-        return rProvision.IsOptionEnabled(rstrSubnet, e) && rProvision.IsOptionLearned(rstrSubnet, e) &&
-               rProvision.GetOptionValues(rstrSubnet, e).IsEmpty();
-    });
-}
-
-CVector<CString> GetValues(const CString& rstrSubnet, EDhcpOption eOption, IDhcpProvision& rProvision)
-{
-    const CVector<CString> vecValues = rProvision.GetOptionValues(rstrSubnet, eOption);
-    if (eOption != eDHCP_OPTION_LEASE_TIME || !LacksServers(rstrSubnet, rProvision))
+    const CVector<CString> vecValues = rProvision.GetOptionValues(rstSubnet.m_strName, eOption);
+    if (eOption != eDHCP_OPTION_LEASE_TIME || !rstSubnet.m_bProvisional)
     {
         return vecValues;
     }
@@ -106,7 +97,7 @@ std::string BuildConfig(const SUdhcpdFiles& rstFiles, const SUdhcpdSubnet& rstSu
     {
         if (rProvision.IsOptionEnabled(rstSubnet.m_strName, eOption))
         {
-            for (const CString& rstrValue : GetValues(rstSubnet.m_strName, eOption, rProvision))
+            for (const CString& rstrValue : GetValues(rstSubnet, eOption, rProvision))
             {
                 addLine(pszKeyword, rstrValue);
             }

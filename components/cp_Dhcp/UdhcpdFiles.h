@@ -32,6 +32,7 @@ struct SUdhcpdSubnet
     CDhcpNetwork m_network;
     CSocketAddr m_start;
     CSocketAddr m_end;
+    bool m_bProvisional; // Its leases are.
 };
 
 // Of the daemon's file.
