@@ -28,7 +28,7 @@ JxResult CTimeSource::GetExternalTime(CTime& rTime)
     }
     const int64_t nEpoch = int64_t{CTime::GetJulianDate(1970, 1, 1)} * CTime::uMS_PER_DAY;
     const int64_t nMs = std::max(rTime.GetMoment(true) - nEpoch, int64_t{0});
-    const int nSuccess = SetMachineClock({.tv_sec = nMs / 1000, .tv_nsec = nMs % 1000 * 1'000'000});
+    const int nSuccess = SetMachineClock({.tv_sec = nMs / 1000, .tv_nsec = static_cast<long>(nMs % 1000 * 1'000'000)});
     JX_ASSERT(nSuccess == 0);
     return res;
 }

@@ -197,7 +197,7 @@ bool CDigitMap::Set(const char* pszDigitMap)
     {
         return false;
     }
-    if (psz - pszDigitMap > uMAX_SIZE)
+    if (static_cast<size_t>(psz - pszDigitMap) > uMAX_SIZE)
     {
         return false;
     }

@@ -108,7 +108,7 @@ void TraceFrame(size_t uIndex, uintptr_t uAddress, bool bMayAllocate)
     const char* pszModule = stInfo.dli_fname != nullptr ? stInfo.dli_fname : "?";
     if (stInfo.dli_sname == nullptr)
     {
-        JxTrace1(nullptr, g_stAllTracesNode, "#%02zu 0x%08lx ? (%s+0x%lx)", uIndex, uAddress, pszModule, uModuleOffset);
+        JxTrace1(nullptr, g_stAllTracesNode, "#%02zu 0x%08zx ? (%s+0x%zx)", uIndex, uAddress, pszModule, uModuleOffset);
         return;
     }
 
@@ -117,7 +117,7 @@ void TraceFrame(size_t uIndex, uintptr_t uAddress, bool bMayAllocate)
     {
         spszReadable.reset(abi::__cxa_demangle(stInfo.dli_sname, nullptr, nullptr, nullptr));
     }
-    JxTrace1(nullptr, g_stAllTracesNode, "#%02zu 0x%08lx %s+0x%lx (%s+0x%lx)", uIndex, uAddress,
+    JxTrace1(nullptr, g_stAllTracesNode, "#%02zu 0x%08zx %s+0x%zx (%s+0x%zx)", uIndex, uAddress,
              spszReadable != nullptr ? spszReadable.get() : stInfo.dli_sname,
              uAddress - reinterpret_cast<uintptr_t>(stInfo.dli_saddr), pszModule, uModuleOffset);
 }

@@ -280,7 +280,7 @@ void CAsyncResolver::OnResponse(const CDnsPacket::SQuestion& rQuestion, const CD
             m_deqUnanswered.push_front(rQuestion);
             m_deqUnanswered.resize(std::min(m_deqUnanswered.size(), uMAX_UNANSWERED));
         }
-        *pstCore = {pstCore->pCore};
+        *pstCore = {pstCore->pCore, {}};
     }
     Answer(rQuestion, rResponse);
     AskNext();

@@ -246,7 +246,7 @@ CString CTransfer::BuildUrl()
         strUrl += '[' + address.GetAddress(false) + ']';
         if (address.GetScopeId() != 0)
         {
-            Set(CURLOPT_ADDRESS_SCOPE, long{address.GetScopeId()});
+            Set(CURLOPT_ADDRESS_SCOPE, static_cast<long>(address.GetScopeId()));
         }
     }
     else
