@@ -2,10 +2,13 @@
 set -eu
 cd "$(dirname "${BASH_SOURCE[0]}")/.."
 
+# The gateway's own, and those of the played board and the tests.
+libraries=(libssl-dev libexpat1-dev libcurl4-openssl-dev libradcli-dev libsnmp-dev
+    libgtest-dev libspandsp-dev libsrtp2-dev libtiff-dev)
+
 packages=(g++ cmake ninja-build ccache mold python3 iproute2 bridge-utils net-tools util-linux mount
     iputils-arping madplay iputils-ping isc-dhcp-client wpasupplicant dnsmasq-base iptables busybox
-    openssl libssl-dev libexpat1-dev libcurl4-openssl-dev libgtest-dev
-    libradcli-dev libsnmp-dev libspandsp-dev libsrtp2-dev libtiff-dev)
+    openssl "${libraries[@]}")
 
 # The peers and judges of the tests.
 test_packages=(clang-format-14 sip-tester baresip-core tshark tcpdump libtiff-tools valgrind)
@@ -48,11 +51,33 @@ unpack_packages() {
     done
 }
 
+# download_into FOLDER PACKAGE...
 download_into() (
-    cd "$1" &&
-        lacking=$(apt-get -s install --no-install-recommends "$2" | awk '$1 == "Inst" { print $2 }') &&
-        apt-get -qq -o APT::Sandbox::User="$(id -un)" download "$2" $lacking >&2 &&
+    cd "$1" && shift &&
+        lacking=$(apt-get -s install --no-install-recommends "$@" | awk '$1 == "Inst" { print $2 }') &&
+        apt-get -qq -o APT::Sandbox::User="$(id -un)" download "$@" $lacking >&2 &&
         for file in *.deb; do dpkg-deb -x "$file" . && rm "$file" || exit; done
+)
+
+# unpack_libraries PROCESSOR: into build/PROCESSOR/root, by an apt that knows nothing of this machine.
+unpack_libraries() (
+    root=$PWD/build/$1/root
+    [ ! -e "$root/unpacked" ] || exit 0
+    echo "Unpacking the libraries for $1" >&2
+    mkdir -p "$root/apt/lists/partial"
+    export APT_CONFIG=$root/apt/apt.conf
+    cat >"$APT_CONFIG" <<END
+APT { Architecture "$1"; Architectures { "$1"; }; };
+Dir { State "$root/apt"; State::status "/dev/null"; Cache "$root/apt"; };
+END
+    apt-get -qq -o APT::Sandbox::User="$(id -un)" update
+    download_into "$root" "${libraries[@]}"
+    # Links that begin at the root begin at this one.
+    find "$root" -lname '/*' -printf '%l %p\n' | while read -r to link; do ln -sfn "$root$to" "$link"; done
+    # Under an emulator, a mutex with priority inheritance can wait for ever.
+    "$1-linux-gnu-g++" -shared -nostdlib -xc -o "$root/lib/plain_mutexes.so" - <<<'int pthread_mutexattr_setprotocol() { return 0; }'
+    echo /lib/plain_mutexes.so >"$root/etc/ld.so.preload"
+    touch "$root/unpacked"
 )
 
 # build FOLDER TARGET... [-- OPTION...]: the options are CMake's. VORN_GROUP_FILES=OFF compiles each file by itself.

@@ -1,0 +1,8 @@
+# The toolchain file for another processor: -DCMAKE_TOOLCHAIN_FILE=cmake/Processor.cmake -DVORN_PROCESSOR=mips
+# -DCMAKE_SYSROOT=FOLDER, which holds the libraries for it.
+list(APPEND CMAKE_TRY_COMPILE_PLATFORM_VARIABLES VORN_PROCESSOR)
+set(CMAKE_SYSTEM_NAME Linux)
+set(CMAKE_SYSTEM_PROCESSOR ${VORN_PROCESSOR})
+set(CMAKE_CXX_COMPILER ${VORN_PROCESSOR}-linux-gnu-g++)
+set(CMAKE_FIND_ROOT_PATH_MODE_PROGRAM NEVER)
+set(MOLD "") # It knows no MIPS.
