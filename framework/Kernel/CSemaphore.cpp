@@ -1,9 +1,11 @@
 #include "Kernel/CSemaphore.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <climits>
 #include <ctime>
 #include <linux/futex.h>
+#include <linux/time_types.h>
 #include <sched.h>
 #include <sys/syscall.h>
 #include <unistd.h>
@@ -16,26 +18,22 @@ namespace
 
 // Sleeps while the word holds the value, at most to the point of the monotonic clock (null: for ever).
 // Answers false once that has come.
-bool SleepWhile(std::atomic<uint32_t>& ruWord, uint32_t uValue, const timespec* pstDeadline)
+bool SleepWhile(std::atomic<uint32_t>& ruWord, uint32_t uValue, const __kernel_old_timespec* pstDeadline)
 {
     return syscall(SYS_futex, &ruWord, FUTEX_WAIT_BITSET_PRIVATE, uValue, pstDeadline, nullptr,
                    FUTEX_BITSET_MATCH_ANY) == 0 ||
            errno != ETIMEDOUT;
 }
 
-timespec GetDeadline(uint64_t uMilliseconds)
+// The request takes 32 bits of seconds on a 32-bit processor. They do: this clock begins with the machine.
+__kernel_old_timespec GetDeadline(uint64_t uMilliseconds)
 {
-    constexpr long nSECOND_NS = 1'000'000'000;
-    timespec stDeadline;
-    clock_gettime(CLOCK_MONOTONIC, &stDeadline);
-    stDeadline.tv_sec += static_cast<time_t>(uMilliseconds / 1000);
-    stDeadline.tv_nsec += static_cast<long>(uMilliseconds % 1000) * 1'000'000;
-    if (stDeadline.tv_nsec >= nSECOND_NS)
-    {
-        ++stDeadline.tv_sec;
-        stDeadline.tv_nsec -= nSECOND_NS;
-    }
-    return stDeadline;
+    constexpr uint64_t uSECOND_NS = 1'000'000'000;
+    timespec stNow;
+    clock_gettime(CLOCK_MONOTONIC, &stNow);
+    const uint64_t uNs = stNow.tv_nsec + uMilliseconds % 1000 * 1'000'000;
+    const uint64_t uSeconds = stNow.tv_sec + uMilliseconds / 1000 + uNs / uSECOND_NS;
+    return {static_cast<long>(std::min<uint64_t>(uSeconds, LONG_MAX)), static_cast<long>(uNs % uSECOND_NS)};
 }
 
 } // namespace
@@ -87,7 +85,7 @@ bool CSemaphore::Wait(uint64_t uMilliseconds) const
     }
 
     const bool bForever = uMilliseconds == uFOREVER;
-    const timespec stDeadline = bForever ? timespec{} : GetDeadline(uMilliseconds);
+    const __kernel_old_timespec stDeadline = bForever ? __kernel_old_timespec{} : GetDeadline(uMilliseconds);
     bool bInTime = true;
     while (bInTime)
     {
