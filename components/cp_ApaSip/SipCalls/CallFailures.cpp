@@ -309,7 +309,6 @@ void CCallCx::EvRedirected(ISipRedirectionSvc& rSvc, ISipClientEventControl& rCo
         ReportDiversion(rResponse);
     }
     GetSvc<ISipDestinationSelectionSvc>()->SetTargetOfPeer();
-    m_ofPeer.reset();
     if (!rResponse.GetPeerAddr().IsEqualAddress(rResponse.GetLocalAddr())) // Else a phone of the unit is forwarded.
     {
         m_ofPeer.emplace(rResponse.GetHeaderList().Get(eHDR_CALL_ID)->GetValue().View());
