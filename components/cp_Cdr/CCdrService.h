@@ -31,7 +31,7 @@ private:
         CCdrService& m_rService;
     };
 
-    static constexpr unsigned uTIMER_LAST_CALLS = uFIRST_SERVICE_TIMER;
+    static constexpr unsigned uTIMER_LAST_CALLS = 0;
 
     ~CCdrService() override = default;
 

@@ -625,11 +625,7 @@ void CCwmpService::StartTimer(ETimer eTimer, uint64_t uDelayMs)
 
 void CCwmpService::EvTimerServiceMgrAwaken(bool bStopped, unsigned uTimer, void* pOpaque)
 {
-    if (uTimer < uFIRST_SERVICE_TIMER)
-    {
-        CVornService::EvTimerServiceMgrAwaken(bStopped, uTimer, pOpaque);
-    }
-    else if (!bStopped)
+    if (!bStopped)
     {
         OnTimer(static_cast<ETimer>(uTimer));
     }

@@ -78,7 +78,7 @@ private:
     };
     enum ETimer : unsigned
     {
-        eTIMER_DHCP_RESTART = uFIRST_SERVICE_TIMER,
+        eTIMER_DHCP_RESTART,
         eTIMER_RETRY,
         eTIMER_RESTART_SERVICES,
         eTIMER_REFRESH_REGISTRATIONS

@@ -271,11 +271,6 @@ void CFpuService::StartTimer(ETimer eTimer, uint64_t uMs)
 
 void CFpuService::EvTimerServiceMgrAwaken(bool bStopped, unsigned uTimer, void* pOpaque)
 {
-    if (uTimer < uFIRST_SERVICE_TIMER)
-    {
-        CVornService::EvTimerServiceMgrAwaken(bStopped, uTimer, pOpaque);
-        return;
-    }
     if (bStopped)
     {
         return;

@@ -60,7 +60,7 @@ public:
 private:
     enum ETimer : unsigned
     {
-        eTIMER_WAIT = uFIRST_SERVICE_TIMER,
+        eTIMER_WAIT,
         eTIMER_STABLE,
         eTIMER_GRACE
     };

@@ -20,8 +20,8 @@ constexpr SVornMsgInfo ms_stCANNOT_SET_HOST_NAME{"CannotSetHostName", 30, eSEV_E
 
 constexpr uint16_t uFPU_KEY = 1300;
 constexpr uint16_t uSTART_ORDER = 400;
-constexpr unsigned uTIMER_DAEMON = CVornService::uFIRST_SERVICE_TIMER;
-constexpr unsigned uTIMER_DNS_SERVERS = uTIMER_DAEMON + 1;
+constexpr unsigned uTIMER_DAEMON = 0;
+constexpr unsigned uTIMER_DNS_SERVERS = 1;
 constexpr uint64_t uDAEMON_CHECK_PERIOD_MS = 10'000;
 constexpr uint64_t uDAEMON_RELOAD_MS = 3000;
 
@@ -97,11 +97,7 @@ void CHocService::OnServiceStopped()
 
 void CHocService::EvTimerServiceMgrAwaken(bool bStopped, unsigned uTimer, void* pOpaque)
 {
-    if (uTimer != uTIMER_DAEMON && uTimer != uTIMER_DNS_SERVERS)
-    {
-        CVornService::EvTimerServiceMgrAwaken(bStopped, uTimer, pOpaque);
-    }
-    else if (!bStopped)
+    if (!bStopped)
     {
         uTimer == uTIMER_DAEMON ? m_dns.KeepDaemon() : OnNewWayOut();
     }

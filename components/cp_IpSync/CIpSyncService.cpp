@@ -31,7 +31,7 @@ constexpr uint16_t uSERVICE_LQOS = 2500;
 constexpr uint16_t uSERVICE_ISDN = 1850;
 constexpr uint32_t uDEFAULT_MAX_SLAVES = 5; // Where the hardware names no number.
 
-constexpr unsigned uTIMER_ENGINE_STOP = CVornConfigurable::uFIRST_SERVICE_TIMER;
+constexpr unsigned uTIMER_ENGINE_STOP = 0;
 constexpr uint32_t uENGINE_STOP_TIMEOUT_MS = 31000;
 constexpr uint32_t uSERVICE_STOP_TIMEOUT_MS = 32000;
 
@@ -228,11 +228,7 @@ void CIpSyncService::StopClockSync(ESequel eSequel)
 
 void CIpSyncService::EvTimerServiceMgrAwaken(bool bStopped, unsigned uTimer, void* pOpaque)
 {
-    if (uTimer != uTIMER_ENGINE_STOP)
-    {
-        CVornService::EvTimerServiceMgrAwaken(bStopped, uTimer, pOpaque);
-    }
-    else if (!bStopped)
+    if (!bStopped)
     {
         OnClockSyncStopped();
     }

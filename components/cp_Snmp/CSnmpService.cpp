@@ -65,11 +65,7 @@ void CSnmpService::OnServiceStopped()
 
 void CSnmpService::EvTimerServiceMgrAwaken(bool bStopped, unsigned uTimer, void* pOpaque)
 {
-    if (uTimer != eTIMER_POLL && uTimer != eTIMER_LOOK_UP)
-    {
-        CVornService::EvTimerServiceMgrAwaken(bStopped, uTimer, pOpaque);
-    }
-    else if (!bStopped)
+    if (!bStopped)
     {
         uTimer == eTIMER_POLL ? Poll() : TryAgain(uRETRY_MS);
     }

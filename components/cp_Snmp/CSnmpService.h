@@ -41,7 +41,7 @@ private:
 
     enum ETimer : unsigned
     {
-        eTIMER_POLL = uFIRST_SERVICE_TIMER,
+        eTIMER_POLL,
         eTIMER_LOOK_UP
     };
 

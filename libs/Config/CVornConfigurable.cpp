@@ -116,8 +116,7 @@ void CVornConfigurable::StopConfig()
     m_configCtrl.Withdraw();
     GetEventDispatcher<CButtonEventDispatcher>().UnregisterListener(this);
     GetEventDispatcher<CUsersConfigEventDispatcher>().UnregisterListener(this);
-    StopTimer(eTIMER_SAVE);
-    StopTimer(eTIMER_UNLOCK);
+    m_pITimerService->DropAllTimers(&m_timers);
     m_pAccess->ReleaseLock();
 
     if (JxFailed(m_pPersistence->Save()))
@@ -129,6 +128,12 @@ void CVornConfigurable::StopConfig()
     {
         (*m_vecSuppliers[u])->StopObjects();
     }
+}
+
+void CVornConfigurable::ReleasionSecondStep()
+{
+    m_pITimerService->DropAllTimers(&m_timers); // Also who was never started may have been locked.
+    CCallOnThread::ReleasionSecondStep();
 }
 
 void CVornConfigurable::AttachProvisionSupplier(CVornProvisionSupplier* pSupplier)
@@ -200,29 +205,16 @@ uint32_t CVornConfigurable::GetPrivateEnterpriseNumber() const
     return CVornProfile::Instance()->GetPrivateEnterpriseNumber();
 }
 
-void CVornConfigurable::StartTimer(ETimer eTimer, uint64_t uTimeoutMs)
+void CVornConfigurable::STimers::Start(ETimer eTimer, uint64_t uTimeoutMs)
 {
-    m_pITimerService->StartTimer(this, eTimer, uTimeoutMs, nullptr, ITimerService::eONCE);
+    m_rConfigurable.m_pITimerService->StartTimer(this, eTimer, uTimeoutMs, nullptr, ITimerService::eONCE);
 }
 
-void CVornConfigurable::EvTimerServiceMgrAwaken(bool bStopped, unsigned uTimer, void* pOpaque)
+void CVornConfigurable::STimers::EvTimerServiceMgrAwaken(bool bStopped, unsigned uTimer, void*)
 {
-    switch (uTimer)
+    if (!bStopped)
     {
-    case eTIMER_SAVE:
-        if (!bStopped)
-        {
-            OnConfigChanged();
-        }
-        break;
-    case eTIMER_UNLOCK:
-        if (!bStopped)
-        {
-            m_pAccess->ReleaseLock();
-        }
-        break;
-    default:
-        CCallOnThread::EvTimerServiceMgrAwaken(bStopped, uTimer, pOpaque);
+        uTimer == eSAVE ? m_rConfigurable.OnConfigChanged() : m_rConfigurable.m_pAccess->ReleaseLock();
     }
 }
 
@@ -235,7 +227,7 @@ void CVornConfigurable::OnConfigChanged()
     const uint64_t uDelayMs = m_pPersistence->GetSaveDelayMs();
     if (uDelayMs != 0)
     {
-        StartTimer(eTIMER_SAVE, uDelayMs);
+        m_timers.Start(STimers::eSAVE, uDelayMs);
     }
     else if (JxFailed(m_pPersistence->Save()))
     {
@@ -285,7 +277,7 @@ void CVornConfigurable::RenewLock(const CString& rstrUser)
 {
     if (m_pAccess->IsLockedBy(rstrUser))
     {
-        StartTimer(eTIMER_UNLOCK, uLOCK_TIMEOUT_MS);
+        m_timers.Start(STimers::eUNLOCK, uLOCK_TIMEOUT_MS);
     }
 }
 

@@ -70,10 +70,6 @@ public:
     bool LockConfig(const CString& rstrUser);
     bool UnlockConfig(const CString& rstrUser);
 
-    // Timer numbers below this one are the base's; a service gives it those that are not its own.
-    static constexpr unsigned uFIRST_SERVICE_TIMER = 200;
-    void EvTimerServiceMgrAwaken(bool bStopped, unsigned uTimer, void* pOpaque) override;
-
     JxResult SetValueS(const CVornConfigObjectId& rObject, const CMixValue& rValue,
                        CVornConfigRequestInfo& rReply) override;
     JxResult RequestS(const CVornConfigObjectId& rObject, const CString& rstrArguments, CVornConfigRequestInfo& rReply,
@@ -93,6 +89,8 @@ public:
 protected:
     ~CVornConfigurable() override;
 
+    void ReleasionSecondStep() override;
+
     virtual void OnButtonState(EButtonState eState) {} // With uMODE_BUTTON.
 
 private:
@@ -102,16 +100,25 @@ private:
     void TellLoss(const SVornMsgInfo& rstMessage, const CString& rstrWhat) const;
     void TellRefused(SUnalignedUInt16 uObject) const;
 
-    enum ETimer : unsigned
+    // On an object of their own, the timers are out of the reach of what the service does with its own.
+    struct STimers final : ITimerServiceMgr
     {
-        eTIMER_SAVE = 1,
-        eTIMER_UNLOCK = 2
+        enum ETimer : unsigned
+        {
+            eSAVE,
+            eUNLOCK
+        };
+
+        explicit STimers(CVornConfigurable& rConfigurable) : m_rConfigurable(rConfigurable) {}
+        void Start(ETimer eTimer, uint64_t uTimeoutMs);
+        void EvTimerServiceMgrAwaken(bool bStopped, unsigned uTimer, void*) override;
+
+        CVornConfigurable& m_rConfigurable;
     };
 
     void AttachProvisionSupplier(CVornProvisionSupplier* pSupplier);
     void DetachProvisionSupplier(CVornProvisionSupplier* pSupplier);
 
-    void StartTimer(ETimer eTimer, uint64_t uTimeoutMs);
     void OnConfigChanged();                  // Sees to it that it is saved.
     void RenewLock(const CString& rstrUser); // If he holds it.
     void BeginRequest(CVornConfigRequestInfo& rReply);
@@ -128,6 +135,7 @@ private:
     const std::unique_ptr<CVornServiceObjects> m_pServiceObjects;
     std::unique_ptr<CPersistenceManager> m_pPersistence; // From Initialize on.
     bool m_bStarted = false;
+    STimers m_timers{*this};
     CVornPublishedCtrl<CVornConfigCtrlSerializer> m_configCtrl;
     CVornPublishedCtrl<CVornIEConfigCtrlSerializer> m_ieConfigCtrl;
 };

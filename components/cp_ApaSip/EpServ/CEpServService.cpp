@@ -81,11 +81,7 @@ void CEpServService::OnRelatedServiceStart(uint16_t uService)
 
 void CEpServService::EvTimerServiceMgrAwaken(bool bStopped, unsigned uTimer, void* pOpaque)
 {
-    if (uTimer != uTIMER_CALL_COMPLETION)
-    {
-        CVornService::EvTimerServiceMgrAwaken(bStopped, uTimer, pOpaque);
-    }
-    else if (!bStopped)
+    if (!bStopped)
     {
         m_callCompletions.Tick();
     }

@@ -27,7 +27,7 @@ public:
     IEpServCallCompletionCtrl& GetCallCompletionCtrl() { return m_callCompletions; }
 
 private:
-    static constexpr unsigned uTIMER_CALL_COMPLETION = uFIRST_SERVICE_TIMER;
+    static constexpr unsigned uTIMER_CALL_COMPLETION = 0;
 
     ~CEpServService() override;
 

@@ -250,11 +250,7 @@ void CMiptService::CollectionPeriodReset()
 
 void CMiptService::EvTimerServiceMgrAwaken(bool bStopped, unsigned uTimer, void* pOpaque)
 {
-    if (uTimer != uTIMER_PERIOD)
-    {
-        CVornService::EvTimerServiceMgrAwaken(bStopped, uTimer, pOpaque);
-    }
-    else if (!bStopped && IsRunning())
+    if (!bStopped && IsRunning())
     {
         EndPeriod();
     }

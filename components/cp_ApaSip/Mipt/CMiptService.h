@@ -21,7 +21,7 @@ class CMiptService final : public CVornService, public IRtpStatisticsMgr, privat
 public:
     static constexpr char szTEXT_KEY[] = "Mipt";
     static constexpr uint16_t uNUM_KEY = 1600;
-    static constexpr unsigned uTIMER_PERIOD = uFIRST_SERVICE_TIMER;
+    static constexpr unsigned uTIMER_PERIOD = 0;
 
     // What a line's media may cost its DSP, which runs fewer channels for it.
     struct SChannelNeeds

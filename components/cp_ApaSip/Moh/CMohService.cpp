@@ -122,11 +122,7 @@ void CMohService::OnReloadIntervalChanged(unsigned uHours)
 
 void CMohService::EvTimerServiceMgrAwaken(bool bStopped, unsigned uTimer, void* pOpaque)
 {
-    if (uTimer != uTIMER_RELOAD && uTimer != uTIMER_SOUND_DUE)
-    {
-        CVornService::EvTimerServiceMgrAwaken(bStopped, uTimer, pOpaque);
-    }
-    else if (!bStopped && m_pPlayer != nullptr) // A start that has failed leaves the timer behind.
+    if (!bStopped && m_pPlayer != nullptr) // A start that has failed leaves the timer behind.
     {
         uTimer == uTIMER_RELOAD ? Reload() : StopSilentDecoder();
     }

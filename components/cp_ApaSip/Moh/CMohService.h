@@ -32,8 +32,8 @@ public:
     void OnReloadIntervalChanged(unsigned uHours); // 0: never.
 
 private:
-    static constexpr unsigned uTIMER_RELOAD = uFIRST_SERVICE_TIMER;
-    static constexpr unsigned uTIMER_SOUND_DUE = uFIRST_SERVICE_TIMER + 1;
+    static constexpr unsigned uTIMER_RELOAD = 0;
+    static constexpr unsigned uTIMER_SOUND_DUE = 1;
 
     ~CMohService() override;
 

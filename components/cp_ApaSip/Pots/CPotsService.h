@@ -53,7 +53,7 @@ public:
                            IMwiCtrl::EActivation eActivation) override;
 
 private:
-    static constexpr unsigned uTIMER_LINES_RELEASED = uFIRST_SERVICE_TIMER;
+    static constexpr unsigned uTIMER_LINES_RELEASED = 0;
 
     template <typename TInterface>
     using CByName = std::map<CString, CEComPtr<TInterface>>;

@@ -322,11 +322,7 @@ void CSipEpService::EvEndpointLockChanged(const CString& rstrEndpoint, bool bLoc
 
 void CSipEpService::EvTimerServiceMgrAwaken(bool bStopped, unsigned uTimer, void* pOpaque)
 {
-    if (uTimer != uTIMER_TOO_MANY_REGISTRATIONS)
-    {
-        CVornService::EvTimerServiceMgrAwaken(bStopped, uTimer, pOpaque);
-    }
-    else if (!bStopped)
+    if (!bStopped)
     {
         Notify(ms_stMAXIMUM_REGISTRATION_EXCEEDED, {GetGatewayProvision().GetNbSupportedRegistrations()});
     }

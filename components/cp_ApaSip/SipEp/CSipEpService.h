@@ -43,7 +43,7 @@ public:
     ISipEpCallCompletionCtrl& GetCallCompletionCtrl() { return m_callCompletions; }
 
 private:
-    static constexpr unsigned uTIMER_TOO_MANY_REGISTRATIONS = uFIRST_SERVICE_TIMER;
+    static constexpr unsigned uTIMER_TOO_MANY_REGISTRATIONS = 0;
 
     ~CSipEpService() override = default;
 

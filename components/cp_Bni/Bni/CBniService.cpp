@@ -29,8 +29,8 @@ constexpr uint16_t uSTART_ORDER = 400;
 
 enum ETimer : unsigned
 {
-    eTIMER_PARTIAL_RESET = 201,
-    eTIMER_CHECK_DAEMONS = 202
+    eTIMER_PARTIAL_RESET,
+    eTIMER_CHECK_DAEMONS
 };
 constexpr uint64_t uPARTIAL_RESET_DELAY_MS = 500;
 constexpr uint64_t uCHECK_DAEMONS_PERIOD_MS = 5000;
@@ -189,11 +189,7 @@ void CBniService::OnServiceStopped()
 
 void CBniService::EvTimerServiceMgrAwaken(bool bStopped, unsigned uTimer, void* pOpaque)
 {
-    if (uTimer < uFIRST_SERVICE_TIMER)
-    {
-        CVornService::EvTimerServiceMgrAwaken(bStopped, uTimer, pOpaque);
-    }
-    else if (!bStopped && uTimer == eTIMER_PARTIAL_RESET)
+    if (!bStopped && uTimer == eTIMER_PARTIAL_RESET)
     {
         m_bPartialResetPending = false;
         m_pProvision->OnPartialReset();

@@ -19,7 +19,7 @@ namespace
 
 constexpr uint16_t uCERTIFICATE_SERVICE = 2300;
 constexpr uint16_t uSTART_ORDER = 300;
-constexpr unsigned uTIMER_POLL = CVornService::uFIRST_SERVICE_TIMER;
+constexpr unsigned uTIMER_POLL = 0;
 constexpr uint64_t uPOLL_PERIOD_MS = 500;
 
 void SendLinkTrap(const CString& rstrLink, int nIfIndex, bool bUp)
@@ -248,11 +248,7 @@ int CEthService::SetLinkMtu(const CString& rstrLink, uint32_t uMtu, bool bWithVl
 
 void CEthService::EvTimerServiceMgrAwaken(bool bStopped, unsigned uTimer, void* pOpaque)
 {
-    if (uTimer != uTIMER_POLL)
-    {
-        CVornService::EvTimerServiceMgrAwaken(bStopped, uTimer, pOpaque);
-    }
-    else if (!bStopped)
+    if (!bStopped)
     {
         PollPorts();
     }

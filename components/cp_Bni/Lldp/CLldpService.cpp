@@ -19,7 +19,7 @@ constexpr uint16_t uETH_SERVICE = 2400;
 constexpr uint16_t uLQOS_SERVICE = 2500;
 constexpr uint16_t uBNI_SERVICE = 200;
 constexpr uint16_t uSTART_ORDER = 300;
-constexpr unsigned uTIMER_TICK = CVornService::uFIRST_SERVICE_TIMER;
+constexpr unsigned uTIMER_TICK = 0;
 constexpr uint64_t uTICK_MS = 1000;
 constexpr uint16_t uRESERVED_VLAN = 4095;
 
@@ -223,11 +223,6 @@ void CLldpService::EvNetworkRemovedA(uint32_t uLink, const CSocketAddr&, const C
 
 void CLldpService::EvTimerServiceMgrAwaken(bool bStopped, unsigned uTimer, void* pOpaque)
 {
-    if (uTimer != uTIMER_TICK)
-    {
-        CVornService::EvTimerServiceMgrAwaken(bStopped, uTimer, pOpaque);
-        return;
-    }
     if (bStopped || m_pInterface == nullptr)
     {
         return;

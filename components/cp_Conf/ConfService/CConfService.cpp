@@ -149,11 +149,7 @@ void CConfService::OnServiceStopped()
 
 void CConfService::EvTimerServiceMgrAwaken(bool bStopped, unsigned uTimer, void* pOpaque)
 {
-    if (uTimer != uTIMER_SAVE)
-    {
-        CVornService::EvTimerServiceMgrAwaken(bStopped, uTimer, pOpaque);
-    }
-    else if (!bStopped)
+    if (!bStopped)
     {
         m_database.Save();
     }

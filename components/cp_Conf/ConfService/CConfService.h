@@ -72,7 +72,7 @@ private:
     friend class CConfRootState;
     friend class CConfServiceState;
 
-    static constexpr unsigned uTIMER_SAVE = 205;
+    static constexpr unsigned uTIMER_SAVE = 0;
 
     ~CConfService() override;
 

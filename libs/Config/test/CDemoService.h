@@ -111,6 +111,8 @@ public:
     const char* GetComponentTextKey() const override { return "CP_Demo"; }
     EVornStorageEntity GetCatalogEntity() const override { return eSTORAGE_ENTITY_COMPONENTS; }
     EVornStorageEntity GetStorageEntity() const override { return eSTORAGE_ENTITY_SERVICES; }
+
+    void EvTimerServiceMgrAwaken(bool, unsigned, void*) override {} // As a service with timers of its own.
 };
 
 // The service on a board of its own, with an administrator "admin" and a user "guest". Everything runs on its thread.
