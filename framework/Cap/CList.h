@@ -317,7 +317,7 @@ JxResult CList<T>::MoveRun(unsigned uIndex, CList& rOther, unsigned uFrom)
 
 template <typename T>
 template <typename TCompare>
-typename CList<T>::SLink* CList<T>::SortRun(SLink*& rpRest, unsigned uCount, const TCompare& compare)
+auto CList<T>::SortRun(SLink*& rpRest, unsigned uCount, const TCompare& compare) -> SLink*
 {
     if (uCount == 1)
     {

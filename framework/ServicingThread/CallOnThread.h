@@ -30,6 +30,14 @@ public:
         CPostedCall::Run(*pParams);
     }
 
+private:
+    auto Poster() const
+    {
+        return [this](bool bWaitCompletion, CMarshaler* pParams) {
+            return PostMessage(bWaitCompletion, CPostedCall::uMESSAGE, pParams);
+        };
+    }
+
 protected:
     // True for the object's thread, for one that it waits for, and for everybody before Activate.
     bool IsOnThread() const
@@ -72,14 +80,6 @@ protected:
     JxResult PostToThread(TCall call) const
     {
         return CPostedCall::Post(Poster(), std::move(call));
-    }
-
-private:
-    auto Poster() const
-    {
-        return [this](bool bWaitCompletion, CMarshaler* pParams) {
-            return PostMessage(bWaitCompletion, CPostedCall::uMESSAGE, pParams);
-        };
     }
 };
 

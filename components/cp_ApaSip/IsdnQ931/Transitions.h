@@ -46,6 +46,16 @@ using TInput = std::variant<EIsdnPrimitive, EIsdnMsgType, EIsdnL3TimerId, ELapdD
 
 class CTransition
 {
+    // Before the table's words: a constant cannot be made of what is only defined below.
+    static constexpr uint64_t Mask(auto... eValues) { return ((uint64_t{1} << eValues) | ...); }
+
+    template <class FIELD>
+    constexpr CTransition With(FIELD& rField, FIELD value)
+    {
+        rField = value;
+        return *this;
+    }
+
 public:
     using TCondition = bool (*)(const CIsdnStep&);
     using TAction = void (*)(CIsdnStep&);
@@ -71,15 +81,6 @@ public:
     void Run(CIsdnStep& rStep) const;
 
 private:
-    static constexpr uint64_t Mask(auto... eValues) { return ((uint64_t{1} << eValues) | ...); }
-
-    template <class FIELD>
-    constexpr CTransition With(FIELD& rField, FIELD value)
-    {
-        rField = value;
-        return *this;
-    }
-
     TInput m_input;
     uint64_t m_uStates = UINT64_MAX;
     TCondition m_pfnCondition = nullptr;
