@@ -318,18 +318,12 @@ void CLineEngineProvision::GetTone(CToneProfile::EEndPointTone eTone, CVector<SC
     rvecFrequencies.EraseAll();
     for (size_t uIndex = 0; uIndex < stProfile.hsxFreq.size(); ++uIndex)
     {
-        if (stProfile.hsxFreq[uIndex] != 0)
-        {
-            rvecFrequencies.Append({stProfile.hsxFreq[uIndex], static_cast<int32_t>(stProfile.hsxAmp[uIndex])});
-        }
+        rvecFrequencies.Append({stProfile.hsxFreq[uIndex], static_cast<int32_t>(stProfile.hsxAmp[uIndex])});
     }
     rvecStates.EraseAll();
     for (const SState& rstState : stProfile.m_astStates)
     {
-        if (rstState != SState{})
-        {
-            rvecStates.Append(Decode(rstState));
-        }
+        rvecStates.Append(Decode(rstState));
     }
 }
 

@@ -257,7 +257,7 @@ public:
     CRingManager& GetRingManager() const { return m_rLineEngine.GetRingManager(); }
     void SetStaggerRings(bool bStagger);
 
-    // Tones. Setting takes exactly four frequencies and eight states; getting leaves the empty ones out.
+    // Tones: always four frequencies and eight states, as the states name both by their places.
     void SetTone(CToneProfile::EEndPointTone eTone, const CVector<SCustomToneFrequency>& vecstCustomToneFrequencies,
                  uint16_t uLoopCount, const CVector<SCustomToneState>& vecstCustomToneState);
     void GetTone(CToneProfile::EEndPointTone eTone, CVector<SCustomToneFrequency>& rvecFrequencies,

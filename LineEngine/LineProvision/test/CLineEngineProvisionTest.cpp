@@ -74,8 +74,12 @@ TEST_F(CLineEngineProvisionTest, ACustomToneComesBackAsItWasSet)
     m_provision.GetTone(CToneProfile::eTONE_HOLD, vecFrequencies, uLoops, vecGot);
     vecStates[0]->m_uNextState = 0; // A state without end has none.
     EXPECT_TRUE(vecGot == vecStates);
-    EXPECT_EQ(vecFrequencies.GetSize(), 2u);
     EXPECT_EQ(uLoops, 3);
+
+    // What is got can be set.
+    m_provision.SetTone(CToneProfile::eTONE_DIAL, vecFrequencies, uLoops, vecGot);
+    EXPECT_EQ(m_provision.GetToneProfile(CToneProfile::eTONE_DIAL).profile.hsxFreq,
+              m_provision.GetToneProfile(CToneProfile::eTONE_HOLD).profile.hsxFreq);
 }
 
 TEST_F(CLineEngineProvisionTest, NumbersOutsideItsTablesChangeNothing)
