@@ -116,6 +116,11 @@ public:
 
     void CallRelease(unsigned, unsigned uCause, const ICallReleaseInfo*) override
     {
+        if (uCause == uCAUSE_NO_CIRCUIT && m_rCall.m_bInbound && m_rConfig.ActsAsUser())
+        {
+            uCause =
+                uCAUSE_USER_BUSY; // The line behind this one is full. As below, only this makes the exchange forward.
+        }
         if (uCause != uCAUSE_USER_BUSY)
         {
             SendPendingProceeding();
