@@ -62,6 +62,7 @@ public:
     std::vector<CIsdnCallContext*> m_vecpCallContext;       // The resource manager makes and releases them.
     bool m_bInUse = false;
     bool m_bLocked = false;
+    bool m_bLineUp = false;
     bool m_bRestartDue = false;     // The RESTART for a link that has come up waits for the end of the calls.
     bool m_bIgnoresRestart = false; // The peer has not answered the last one: the next closes no channel.
     int m_nTei = 0;                 // Of outgoing calls.

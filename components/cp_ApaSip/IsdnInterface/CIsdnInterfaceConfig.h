@@ -83,6 +83,7 @@ public:
     // QSIG joins equals: there a line is neither.
     bool ActsAsNetwork() const { return IsNetworkSide() && !IsQsig(); }
     bool ActsAsUser() const { return !IsNetworkSide() && !IsQsig(); }
+    bool MayRest() const { return !IsNetworkSide() && IsBasicRate(); } // Between two calls, as the peer likes.
 
     bool m_bOverlapDialing = false;
     bool m_bInbandDtmfDialing = false;

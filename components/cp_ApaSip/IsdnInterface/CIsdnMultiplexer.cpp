@@ -9,7 +9,8 @@ namespace JxTech
 namespace
 {
 
-constexpr unsigned auLINE_TIMERS_MS[] = {500, 2000}; // By ELineTimer.
+constexpr unsigned uRESTART_DELAY_MS = 500;
+constexpr unsigned uACKNOWLEDGE_MS = 2000;
 
 const char* GetText(const CIsdnCCbMessage& rMessage)
 {
@@ -376,7 +377,7 @@ void CIsdnMultiplexer::HandleStackMessage(CIsdnIfDesc& rIf, const CIsdnCCbMessag
     case eISDN_MANAGEMENT_RESTART_REQUEST:
         if (rMessage.m_call.m_eDirection == eISDN_OUTBOUND) // This side's own.
         {
-            StartLineTimer(rIf, eACKNOWLEDGE_DUE);
+            StartLineTimer(rIf, eACKNOWLEDGE_DUE, uACKNOWLEDGE_MS);
         }
         return m_globalCall.HandleManagementRestartRequest(rIf, rMessage);
     case eISDN_MANAGEMENT_SERVICE_REQUEST:
@@ -386,10 +387,30 @@ void CIsdnMultiplexer::HandleStackMessage(CIsdnIfDesc& rIf, const CIsdnCCbMessag
         return HandleDataLink(rIf, rMessage);
     case eISDN_PHYSICAL_LINK_UP:
     case eISDN_PHYSICAL_LINK_DOWN:
-        return m_env.m_rProvision.SetPhysicalLinkState(rIf.GetLineId(),
-                                                       rMessage.m_ePrimitive == eISDN_PHYSICAL_LINK_UP);
+        return HandlePhysicalLink(rIf, rMessage.m_ePrimitive == eISDN_PHYSICAL_LINK_UP);
     default:
         return Dispatch(rIf, rMessage);
+    }
+}
+
+// The exchange lets a line rest between two calls, and the stack asks for it again at once. Meanwhile it goes on taking
+// calls: only a line that does not come back is a dead one.
+void CIsdnMultiplexer::HandlePhysicalLink(CIsdnIfDesc& rIf, bool bUp)
+{
+    const bool bWasUp = std::exchange(rIf.m_bLineUp, bUp);
+    if (bUp || !rIf.m_config.MayRest())
+    {
+        return m_env.m_rProvision.SetPhysicalLinkState(rIf.GetLineId(), bUp);
+    }
+    bWasUp ? StartLineTimer(rIf, eLINE_DUE, rIf.m_config.m_uT3Ms) : HandleLineLost(rIf);
+}
+
+void CIsdnMultiplexer::HandleLineLost(CIsdnIfDesc& rIf)
+{
+    if (!rIf.m_bLineUp)
+    {
+        m_env.m_rProvision.SetPhysicalLinkState(rIf.GetLineId(), false);
+        CIsdnResourceManager::ClearUnheardCalls(rIf);
     }
 }
 
@@ -412,22 +433,31 @@ void CIsdnMultiplexer::AwaitRestart(CIsdnIfDesc& rIf)
 {
     if (rIf.m_bRestartDue)
     {
-        StartLineTimer(rIf, eRESTART_DUE);
+        StartLineTimer(rIf, eRESTART_DUE, uRESTART_DELAY_MS);
     }
 }
 
-void CIsdnMultiplexer::StartLineTimer(const CIsdnIfDesc& rIf, ELineTimer eTimer)
+void CIsdnMultiplexer::StartLineTimer(const CIsdnIfDesc& rIf, ELineTimer eTimer, unsigned uDurationMs)
 {
-    m_pITimerService->StartTimer(this, rIf.GetLineId() * eLINE_TIMERS + eTimer, auLINE_TIMERS_MS[eTimer], nullptr,
+    m_pITimerService->StartTimer(this, rIf.GetLineId() * eLINE_TIMERS + eTimer, uDurationMs, nullptr,
                                  ITimerService::eONCE);
 }
 
 void CIsdnMultiplexer::EvTimerServiceMgrAwaken(bool bStopped, unsigned uTimer, void*)
 {
-    if (CIsdnIfDesc* const pIf = bStopped ? nullptr : FindLine(uTimer / eLINE_TIMERS))
+    CIsdnIfDesc* const pIf = bStopped ? nullptr : FindLine(uTimer / eLINE_TIMERS);
+    if (pIf == nullptr)
     {
-        uTimer % eLINE_TIMERS == eRESTART_DUE ? m_globalCall.SendRestartIfDue(*pIf)
-                                              : CIsdnGlobalCallCtrl::StopAwaitingAcknowledge(*pIf);
+        return;
+    }
+    switch (uTimer % eLINE_TIMERS)
+    {
+    case eRESTART_DUE:
+        return m_globalCall.SendRestartIfDue(*pIf);
+    case eACKNOWLEDGE_DUE:
+        return CIsdnGlobalCallCtrl::StopAwaitingAcknowledge(*pIf);
+    default:
+        return HandleLineLost(*pIf);
     }
 }
 

@@ -49,6 +49,7 @@ private:
     {
         eRESTART_DUE,
         eACKNOWLEDGE_DUE, // For that RESTART.
+        eLINE_DUE,        // It rests, and has been asked for.
         eLINE_TIMERS
     };
 
@@ -66,9 +67,11 @@ private:
     CIsdnCCbMessage TakeStackMessage();
     bool IsReleaseWaiting(const CIsdnCCbCall& rCall);
     void HandleStackMessage(CIsdnIfDesc& rIf, const CIsdnCCbMessage& rMessage);
+    void HandlePhysicalLink(CIsdnIfDesc& rIf, bool bUp);
+    void HandleLineLost(CIsdnIfDesc& rIf);
     void HandleDataLink(CIsdnIfDesc& rIf, const CIsdnCCbMessage& rMessage);
     void AwaitRestart(CIsdnIfDesc& rIf);
-    void StartLineTimer(const CIsdnIfDesc& rIf, ELineTimer eTimer);
+    void StartLineTimer(const CIsdnIfDesc& rIf, ELineTimer eTimer, unsigned uDurationMs);
     void EvTimerServiceMgrAwaken(bool bStopped, unsigned uTimer, void* pOpaque) override;
     void HandleSetupIndication(CIsdnIfDesc& rIf, const CIsdnCCbMessage& rMessage);
     static void HandleLock(CIsdnIfDesc& rIf, bool bLock, bool bAbrupt);

@@ -268,7 +268,7 @@ bool CIsdnResourceManager::IsHoldServiceEnabled(const CIsdnIfDesc& rIf)
     return true;
 }
 
-// These two walk a copy: a context that is freed may leave the line.
+// These three walk a copy: a context that is freed may leave the line.
 void CIsdnResourceManager::CancelActiveCalls(CIsdnIfDesc& rIf)
 {
     for (CIsdnCallContext* const pCall : std::vector(rIf.m_vecpCallContext))
@@ -297,6 +297,17 @@ void CIsdnResourceManager::ClearActiveCalls(CIsdnIfDesc& rIf)
     for (CIsdnCallContext* const pCall : std::vector(rIf.m_vecpCallContext))
     {
         Clear(*pCall, uCAUSE_NORMAL_CLEARING);
+    }
+}
+
+void CIsdnResourceManager::ClearUnheardCalls(CIsdnIfDesc& rIf)
+{
+    for (CIsdnCallContext* const pCall : std::vector(rIf.m_vecpCallContext))
+    {
+        if (pCall->IsIn(eISDN_CALL_SETUP) && !pCall->m_bInbound && !pCall->m_bChannelIdSent)
+        {
+            Clear(*pCall, eISDN_CAUSE_NETWORK_OUT_OF_ORDER);
+        }
     }
 }
 

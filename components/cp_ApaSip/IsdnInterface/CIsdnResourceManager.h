@@ -60,6 +60,7 @@ public:
     static bool IsHoldServiceEnabled(const CIsdnIfDesc& rIf);
     static void CancelActiveCalls(CIsdnIfDesc& rIf);
     static void ClearActiveCalls(CIsdnIfDesc& rIf);
+    static void ClearUnheardCalls(CIsdnIfDesc& rIf); // Those whose SETUP has found no line.
 
 private:
     CIsdnCallContext& CreateCallContext(CIsdnIfDesc& rIf);

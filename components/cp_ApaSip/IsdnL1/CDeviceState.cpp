@@ -5,6 +5,7 @@
 
 #include <cerrno>
 #include <unistd.h>
+#include <utility>
 
 namespace JxTech
 {
@@ -205,13 +206,19 @@ void CDeviceState::HandleControlMessage(CIsdnDevice& rDevice, CByteReader messag
     }
 }
 
+// A line that is down is asked for again. The exchange may only let it rest between two calls, and nobody else wakes a
+// peer that has just been plugged in.
 void CDeviceState::Report(CIsdnDevice& rDevice, CIsdnDevice::ELineState eState)
 {
     const bool bActive = eState == CIsdnDevice::eACTIVATED;
-    rDevice.m_eLineState = eState;
+    const CIsdnDevice::ELineState eFormer = std::exchange(rDevice.m_eLineState, eState);
     StopTimer(rDevice, eT100);
     m_rMPh.SendMPhMessage({&rDevice, bActive ? eMPH_ACTIVATE_INDICATION : eMPH_DEACTIVATE_INDICATION});
     m_rPh.SendPhMessage({&rDevice, bActive ? ePH_ACTIVATE_INDICATION : ePH_DEACTIVATE_INDICATION});
+    if (!bActive)
+    {
+        ActivateLine(rDevice, eFormer != CIsdnDevice::eACTIVATED);
+    }
 }
 
 void CDeviceState::StartTimer(CIsdnDevice& rDevice, ETimer eTimer)

@@ -61,6 +61,10 @@ class IsdnPeer:
         with self.lock:
             self._send(True, [DISC | POLL])
 
+    def let_the_line_rest(self):
+        self.up.clear()
+        self.socket.send(b"TLQ\0\0\0\0\5")
+
     def unplug(self):
         self.socket.shutdown(socket.SHUT_RDWR)
 

@@ -94,8 +94,22 @@ void CIsdnWire::Close()
     }
 }
 
+// Until a port asks for it again.
+void CIsdnWire::LetRest()
+{
+    for (SIsdnEnd& rEnd : m_lstEnds)
+    {
+        rEnd.m_bAsked &= !rEnd.m_bPort || rEnd.m_bNetwork;
+    }
+    Update();
+}
+
 void CIsdnWire::Pass(const SIsdnEnd& rFrom, std::span<const uint8_t> frame)
 {
+    if (rFrom.m_bNetwork && std::ranges::equal(frame, MakeControl(eDEACTIVATED)))
+    {
+        return LetRest();
+    }
     if (m_bLosing || !rFrom.m_bActive || !IsFrame(frame))
     {
         return;

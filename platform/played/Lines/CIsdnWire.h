@@ -68,6 +68,7 @@ public:
 
 private:
     size_t CountEnds(bool bNetwork) const;
+    void LetRest();
 
     std::list<SIsdnEnd> m_lstEnds;
     std::vector<SFrame> m_vecPassed;

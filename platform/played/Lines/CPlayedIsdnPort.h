@@ -13,7 +13,8 @@ namespace JxTech
 // At the far end of its wire are the other ports of its cable, and the programs that connect to the sockets beside its
 // file, all of type SOCK_SEQPACKET:
 //
-//     bri-2.nt, bri-2.te    an exchange, a terminal: one LAPD frame a message. To close is to pull the plug
+//     bri-2.nt, bri-2.te    an exchange, a terminal: one LAPD frame a message. To close is to pull the plug. An
+//                           exchange may send the report eDEACTIVATED: it lets the line rest until a port asks for it
 //     bri-2.b1, bri-2.b2    who hears and speaks on that B channel: 80 linear samples a message, one in each step
 class CPlayedIsdnPort final : public CPlayedPort, public std::enable_shared_from_this<CPlayedIsdnPort>
 {

@@ -291,6 +291,34 @@ TEST_F(CIsdnMultiplexerTest, ItsOwnRestartLetsAnExchangeCallThatHasWokenTheLine)
     EXPECT_EQ(Up(eISDN_SETUP_INDICATION, CIsdnIeBearerCapability()), "More Info Request");
 }
 
+TEST_F(CIsdnMultiplexerTest, ALineThatRestsGoesOnServing)
+{
+    m_config.m_uT3Ms = 60'000;
+    Start();
+    Up(eISDN_PHYSICAL_LINK_UP);
+    Up(eISDN_PHYSICAL_LINK_DOWN);
+    EXPECT_TRUE(m_thread.OnThread([this] { return m_bLineReady; }));
+}
+
+TEST_F(CIsdnMultiplexerTest, ALineThatDoesNotComeBackIsDeadAndLosesTheCallThatWaitsForIt)
+{
+    m_config.m_uT3Ms = 1;
+    Start();
+    Up(eISDN_PHYSICAL_LINK_UP);
+    Dial();
+    m_pMux->SendCCbMessage({m_call, eISDN_PHYSICAL_LINK_DOWN});
+
+    std::string strSent;
+    const uint64_t uEndMs = CTimer::GetSystemUpTimeMs() + 30'000;
+    while (strSent.empty() && CTimer::GetSystemUpTimeMs() < uEndMs)
+    {
+        strSent = Sent();
+    }
+    EXPECT_EQ(strSent, "Disconnect Request 38");
+    EXPECT_FALSE(m_thread.OnThread([this] { return m_bLineReady; }));
+    EXPECT_TRUE(m_reserved.empty());
+}
+
 TEST_F(CIsdnMultiplexerTest, ThePeersRestartBlocksAChannelNoLongerThanItsTimer)
 {
     Connect();
@@ -437,9 +465,14 @@ TEST_F(CIsdnMultiplexerTest, SaysThatACallProceedsBeforeAnyOtherNewsButNotToACal
     EXPECT_EQ(Sent(), "Proceeding Request, Alerting Request");
     Up(eISDN_RELEASE_INDICATION);
 
-    EXPECT_EQ(call(), "");
-    m_rPhone.HangUp(uCAUSE_USER_BUSY);
-    EXPECT_EQ(Sent(), "Disconnect Request 17");
+    // The caller is told the same of a line behind this one that has no free channel.
+    for (const unsigned uCause : {uCAUSE_USER_BUSY, uCAUSE_NO_CIRCUIT})
+    {
+        EXPECT_EQ(call(), "");
+        m_rPhone.HangUp(uCause);
+        EXPECT_EQ(Sent(), "Disconnect Request 17");
+        Up(eISDN_RELEASE_INDICATION);
+    }
 }
 
 TEST_F(CIsdnMultiplexerTest, SaysOnceThatACallProceedsWhileItWaitsForTheName)

@@ -144,6 +144,7 @@ public:
     std::string m_strSent;
     std::set<unsigned> m_reserved;
     std::map<unsigned, int> m_states;
+    bool m_bLineReady = false;
     std::optional<CToneProfile::EEndPointTone> m_eTone; // That plays.
     EAllocation m_eAllocation = eASCENDING;
 
@@ -169,6 +170,7 @@ private:
         return vecInfos;
     }
     void SetBChannelState(unsigned, unsigned uBChannel, EBChanState eState) override { m_states[uBChannel] = eState; }
+    void SetPhysicalLinkState(unsigned, bool bUp) override { m_bLineReady = bUp; }
     bool ReserveChannel(unsigned uEndpoint, bool) override { return m_reserved.insert(uEndpoint).second; }
     void FreeChannel(unsigned uEndpoint) override { m_reserved.erase(uEndpoint); }
     void StartToneA(unsigned uEndpoint, CToneProfile::EEndPointTone eTone, bool, bool) override

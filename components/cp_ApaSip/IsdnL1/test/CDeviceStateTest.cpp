@@ -12,6 +12,7 @@ namespace
 
 constexpr char szASK[] = "54 4c 51 00 00 00 00 04";
 constexpr char szUP[] = "54 4c 51 00 00 00 00 03";
+constexpr char szDOWN[] = "54 4c 51 00 00 00 00 05";
 constexpr char szWENT_DOWN[] = "MPH Deactivate Indication; PH Deactivate Indication";
 
 class CDeviceStateTest : public testing::Test, public CIsdnBench, IIsdnPhMessage, IIsdnMPhMessage, IIsdnInterfaceEvent
@@ -74,12 +75,27 @@ TEST_F(CDeviceStateTest, AsksForTheLineAfterItsDelayAndAgainWhenAFrameFindsItAsl
     EXPECT_EQ(ReadLine(), "04 05 06");
 }
 
+TEST_F(CDeviceStateTest, AsksAtOnceForALineThatRestsAndNowAndThenForADeadOne)
+{
+    Receive(szUP);
+    EXPECT_EQ(Receive(szDOWN), szWENT_DOWN);
+    EXPECT_EQ(ReadLine(), szASK);
+    for (int nFailure = 0; nFailure < 3; ++nFailure)
+    {
+        EXPECT_EQ(Receive(szDOWN), szWENT_DOWN);
+        Wait(2999);
+        EXPECT_EQ(ReadLine(), "");
+        Wait(1);
+        EXPECT_EQ(ReadLine(), szASK);
+    }
+}
+
 TEST_F(CDeviceStateTest, TellsFramesFromControlMessages)
 {
     EXPECT_EQ(Receive("54 4c 51"), "54 4c 51");
     EXPECT_EQ(Receive("54 4c 51 00"), "");
     EXPECT_EQ(Receive("54 4c 51 00 00 00 00 07"), "185");
-    EXPECT_EQ(Receive("54 4c 51 00 00 00 00 05"), szWENT_DOWN);
+    EXPECT_EQ(Receive(szDOWN), szWENT_DOWN);
 }
 
 TEST_F(CDeviceStateTest, QueuesABoundedNumberOfFramesThatNoLaterOneOvertakes)

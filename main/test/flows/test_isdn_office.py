@@ -1,0 +1,60 @@
+"""The unit between a PBX, which is plugged into Bri3, and an exchange that is plugged into Bri4."""
+
+import unittest
+
+from isdn_peer import ALERTING, ANSWER, CONNECT, CONNECT_ACK, DISCONNECT, RELEASE, RELEASE_COMPLETE, SETUP, IsdnPeer
+from peers import SipPeer
+from unit import Unit, main
+
+TO_112 = "04 03 80 90 a3  70 04 81 31 31 32  a1"
+TO_PBX = "04 03 80 90 a3  18 01 8a  70 03 81 31 30  a1"
+NORMAL, BUSY = "08 02 80 90", "08 02 80 91"
+DIGITS_112 = "70 04 81 31 31 32"
+
+
+class Office:
+    def __init__(self, unit, *settings):
+        self.unit = unit
+        unit.set("Isdn.BasicRateInterface[Name=Bri3].EndpointType=Nt",
+                 "CRout.Route[Index=1].SourceCriteria=isdn-Bri3", "CRout.Route[Index=1].Destination=isdn-Bri4",
+                 "CRout.Route[Index=2].SourceCriteria=isdn-Bri4", "CRout.Route[Index=2].Destination=isdn-Bri3",
+                 "CRout.Route[Index=2].SignalingProperties=", *settings, "CRout.ApplyConfig")
+        self.pbx = IsdnPeer(unit, exchange=False, bus=True, port="bri-2").connect()
+        self.exchange = IsdnPeer(unit, exchange=True, bus=True, port="bri-3").connect()
+        for line in ("Bri3", "Bri4"):
+            unit.wait_for_value(f"EpAdm.Endpoint[EpId={line}].OpState", "Enable")
+
+
+class IsdnOffice(unittest.TestCase):
+    def test_112_goes_out_after_the_exchange_has_let_the_line_rest(self):
+        with Unit("isdn") as unit:
+            office = Office(unit)
+            for reference in range(1, 4):
+                office.exchange.let_the_line_rest()
+                office.pbx.send(reference, SETUP, TO_112)
+                call, elements = office.exchange.expect(SETUP)
+                self.assertIn(DIGITS_112, elements)
+                office.exchange.send(call | ANSWER, RELEASE_COMPLETE, NORMAL)
+                office.pbx.expect(DISCONNECT, reference | ANSWER)
+                office.pbx.send(reference, RELEASE)
+                office.pbx.expect(RELEASE_COMPLETE, reference | ANSWER)
+
+    def test_a_full_pbx_is_busy_for_the_exchange_and_lets_a_hunt_go_on(self):
+        with Unit("isdn") as unit:
+            office = Office(unit, "Isdn.BasicRateInterface[Name=Bri3].MaxActiveCalls=1")
+            office.pbx.send(1, SETUP, TO_112)
+            office.exchange.expect(SETUP)
+            office.exchange.send(5, SETUP, TO_PBX)
+            self.assertEqual(office.exchange.expect(DISCONNECT, 5 | ANSWER)[1], BUSY)
+            office.exchange.send(5, RELEASE)
+
+            peer = SipPeer(unit)
+            unit.set("CRout.InsertHunt", "CRout.Hunt[Index=1].Name=pbx",
+                     'CRout.Hunt[Index=1].Destinations="isdn-Bri3, sip-default"',
+                     "CRout.Route[Index=2].Destination=hunt-pbx", "CRout.ApplyConfig")
+            office.exchange.send(6, SETUP, TO_PBX)
+            peer.expect("INVITE")
+
+
+if __name__ == "__main__":
+    main()
