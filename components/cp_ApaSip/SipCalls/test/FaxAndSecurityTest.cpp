@@ -118,12 +118,15 @@ TEST_F(CFaxTest, ARefusalOfT38IsMetAsTheOperatorWants)
                                                           {eRE_ESTABLISH_AUDIO, 200, "8 0 96"},
                                                           {eUSE_PREVIOUS_MEDIA_NEGOTIATION, 200, ""},
                                                           {eRE_ESTABLISH_AUDIO, 500, "8 0 96"},
+                                                          {eRE_ESTABLISH_AUDIO, 401, ""},
+                                                          {eRE_INVITE_FOR_CLEAR_CHANNEL_ONLY, 422, ""},
                                                           {eUSE_PREVIOUS_MEDIA_NEGOTIATION, 503, ""}})
     {
         m_provision.m_mapT38NotAccepted[488] = eBehavior;
         SCall call = ConnectOutgoing();
         Hear(call, CEvent::SWITCHING_TO_T38);
-        Reply("INVITE", static_cast<uint16_t>(uRefusal), uRefusal == 200 ? SdpHead() + "m=image 0 udptl t38\r\n" : "");
+        Reply("INVITE", static_cast<uint16_t>(uRefusal), uRefusal == 200 ? SdpHead() + "m=image 0 udptl t38\r\n" : "",
+              "WWW-Authenticate: Digest realm=\"far\",nonce=\"1\"\r\n");
         EXPECT_EQ(*pszFormats == '\0' ? "INVITE ACK " : "INVITE ACK INVITE ", Take());
         if (*pszFormats != '\0')
         {
