@@ -101,7 +101,7 @@ bool CCallCx::RetryInvite(ISipClientEventControl& rControl, const CSipPacket& rR
         if (!RaiseMinSE(rResponse))
         {
             SipCallTrace(eTRACE_ERROR, "Session timer MinSE value could not be negotiated.");
-            return false;
+            break;
         }
         ReIssue(rControl, rResponse);
         return true;
@@ -146,8 +146,13 @@ bool CCallCx::FallBackFromT38(uint16_t uStatusCode)
 
     m_mediaNegotiation.Cancel();
     SipCallTrace(eTRACE_INFO, "T38 fax not supported by peer.");
-    // The operator has a say for the codes that mean the media. Any other counts as the plainest of them.
-    const auto eOrdinary = m_pStorage->GetBehaviorOnT38InviteNotAccepted(488).value_or(eDROP_CALL);
+    // The operator has a say for the codes that mean the media. Any other counts as the plainest of them, but who
+    // refuses an INVITE whatever its media is sent no other.
+    auto eOrdinary = m_pStorage->GetBehaviorOnT38InviteNotAccepted(488).value_or(eDROP_CALL);
+    if (eOrdinary != eDROP_CALL && (uStatusCode == 401 || uStatusCode == 407 || uStatusCode == 422))
+    {
+        eOrdinary = eUSE_PREVIOUS_MEDIA_NEGOTIATION;
+    }
     switch (m_pStorage->GetBehaviorOnT38InviteNotAccepted(uStatusCode).value_or(eOrdinary))
     {
     case eRE_INVITE_FOR_CLEAR_CHANNEL_ONLY:
@@ -403,11 +408,12 @@ bool CCallCx::CanRespondToAuthChallenges(const CSipPacket& rChallenge)
     return true;
 }
 
-// The request's own failure follows. It ends a dialog that is ending anyway, and is all that comes of a refused REFER.
+// The request's own failure follows. It ends a dialog that is ending anyway, and is all that comes of a refused REFER
+// or of a fax.
 void CCallCx::OnAuthenticationFailed(const CSipPacket& rChallenge)
 {
     const ESipMethod eMethod = rChallenge.GetMethod();
-    const bool bEndsCall = eMethod == eSIP_METHOD_INVITE && !IsTerminating();
+    const bool bEndsCall = eMethod == eSIP_METHOD_INVITE && !IsTerminating() && m_eLastInviteType != eINVITE_T38;
     if (bEndsCall || eMethod == eSIP_METHOD_BYE)
     {
         NotifyCallObserver(ISipCallObserver::eCALL_FAIL_AUTHENTICATION);
