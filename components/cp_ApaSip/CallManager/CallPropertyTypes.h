@@ -146,7 +146,8 @@ enum ECallPropertyType : unsigned
     uCP_DEBUG = 123,
     uCP_INFORMATION_FOLLOWING = 124,
 
-    uCP_LED_BY_PEER = 125, // On the source: the unit calls itself because a peer has told it to.
+    // On the source: the unit calls itself because a peer has told it to. Such a call gets no line to an exchange.
+    uCP_LED_BY_PEER = 125,
 
     // Integers that an interface of that type keeps on a call for its own use.
     uCP_ISDN_INT1 = 160,

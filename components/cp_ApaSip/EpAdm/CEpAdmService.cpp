@@ -292,9 +292,10 @@ bool CEpAdmService::IsCallAllowed(CCall* pCall, unsigned uDstIndex)
     const auto isOpen = [this](const CCallInterfaceId& rId) {
         return rId.GetType() == CCallInterfaceId::nINT_TYPE_SIP || IsEndpointUsable(rId);
     };
-    // Who is connected with a phone would else transfer it to any number, and the unit's owner pays.
+    // Who is connected with a phone would else transfer it to any number, and the unit's owner pays. Of the digital
+    // lines only their own interface knows which lead to an exchange.
     const bool bLedOut = pCall->GetSrcCallPeer()->GetProperties().GetInt(uCP_LED_BY_PEER) != 0 &&
-                         rDestination.GetType() != CCallInterfaceId::nINT_TYPE_FXS;
+                         rDestination.GetType() == CCallInterfaceId::nINT_TYPE_FXO;
     const SVornMsgInfo* pstRefusal = !rSource.MayCall(rDestination)              ? &ms_stCALL_PATH_REFUSED
                                      : bLedOut                                   ? &ms_stCALL_LED_BY_PEER
                                      : !isOpen(rSource) || !isOpen(rDestination) ? &ms_stCALL_LINE_UNUSABLE

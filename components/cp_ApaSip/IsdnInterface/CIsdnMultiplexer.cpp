@@ -192,6 +192,13 @@ CIsdnIfDesc* CIsdnMultiplexer::FindDestination(unsigned uCallId) const
     return it->get();
 }
 
+bool CIsdnMultiplexer::IsLedByPeer(unsigned uCallId) const
+{
+    const CCallTableLock table(m_env.m_pCallTable);
+    const CCall* const pCall = table->GetCall(uCallId);
+    return pCall != nullptr && pCall->GetSrcCallPeer()->GetProperties().GetInt(uCP_LED_BY_PEER) != 0;
+}
+
 void CIsdnMultiplexer::HandleCallSetup(unsigned uCallId)
 {
     if (const CIsdnCallContext* const pCall = m_resources.GetCallContextFromCallId(uCallId))
@@ -204,6 +211,11 @@ void CIsdnMultiplexer::HandleCallSetup(unsigned uCallId)
     unsigned uCause = m_bTerminated ? uCAUSE_RESOURCE_UNAVAILABLE : uCAUSE_NO_CIRCUIT;
     if (CIsdnIfDesc* const pIf = FindDestination(uCallId))
     {
+        if (!pIf->m_config.IsNetworkSide() && IsLedByPeer(uCallId))
+        {
+            IsdnLineTrace(*pIf, eTRACE_WARNING, "Call ID %d was wanted by a peer from outside. Dropping.", uCallId);
+            return m_spCallInterface->CallRelease(uCallId, uCAUSE_CALL_REJECTED, nullptr);
+        }
         if (CIsdnBearer* const pBearer = CIsdnResourceManager::AllocateNewCallFromIp(*pIf, uCallId, uCause))
         {
             return StartOutgoingCall(m_resources.AddBearerToCallContext(*pIf, *pBearer), uCallId);

@@ -62,6 +62,7 @@ private:
     CIsdnIfDesc* FindLine(unsigned uLineId) const;
     CIsdnIfDesc* FindDestination(unsigned uCallId) const;
 
+    bool IsLedByPeer(unsigned uCallId) const;
     void HandleCallSetup(unsigned uCallId);
     void StartOutgoingCall(CIsdnCallContext& rCall, unsigned uCallId);
     CIsdnCCbMessage TakeStackMessage();

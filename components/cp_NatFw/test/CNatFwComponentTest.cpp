@@ -2,6 +2,7 @@
 
 #include "ComponentBed/CRuleBed.h"
 #include "Events/IButtonEvents.h"
+#include "NetLink/CLocalFirewall.h"
 #include "platform/Root.h"
 
 #include <filesystem>
@@ -223,6 +224,36 @@ TEST_F(CNatFwComponentTest, ProgramsEachFormAndShowsWhatTheKernelHolds)
     Start();
     expectRules();
     EXPECT_EQ(Ask("Lfw.ConfigModifiedStatus"), "No");
+}
+
+TEST_F(CNatFwComponentTest, TellsOtherServicesWhomTheLocalFirewallLetsIn)
+{
+    AddNetwork("Lan", "lan1", "192.168.10.5");
+    Start();
+    const CSocketAddr unit("192.168.10.5", 5060);
+    const auto admits = [&](const char* pszSource, uint8_t uProtocol = IPPROTO_UDP) {
+        return CLocalFirewall::Instance()->Admits(uProtocol, CSocketAddr(pszSource, 5060), unit);
+    };
+    EXPECT_TRUE(admits("10.0.0.1"));
+
+    AddRule("Lfw.LocalRules", "SourceAddress=10.0.0.1");
+    AddRule("Lfw.LocalRules", "SourceAddress=10.0.0.0/8 Action=Reject");
+    AddRule("Lfw.LocalRules", "Protocol=Udp DestinationPort=5061 Action=Drop");
+    AddRule("Lfw.LocalRules", "Protocol=Udp DestinationPort=5060 Action=Drop");
+    EXPECT_TRUE(admits("10.0.0.2")); // Nothing is in force yet.
+    Do("Lfw.ApplyConfig");
+    EXPECT_TRUE(admits("10.0.0.1"));
+    EXPECT_FALSE(admits("10.0.0.2", IPPROTO_TCP));
+    EXPECT_FALSE(admits("11.0.0.1"));
+    EXPECT_TRUE(admits("11.0.0.1", IPPROTO_TCP));
+    EXPECT_TRUE(admits("192.168.10.5")); // The unit itself.
+    EXPECT_TRUE(admits("2001:db8::1"));
+
+    Do("Lfw.DefaultPolicy=Drop");
+    Do("Lfw.ApplyConfig");
+    EXPECT_FALSE(admits("11.0.0.1", IPPROTO_TCP));
+    Stop();
+    EXPECT_TRUE(admits("11.0.0.1"));
 }
 
 TEST_F(CNatFwComponentTest, AFullTableCostsOneFlushARunForEachRuleAndOneListing)

@@ -230,6 +230,19 @@ TEST_F(CIsdnMultiplexerTest, RefusesSetupsThatLeadNowhere)
     EXPECT_EQ(Up(eISDN_INFO_INDICATION, Called("10"), CIsdnIeSendingComplete()), "Disconnect Request 28");
 }
 
+TEST_F(CIsdnMultiplexerTest, TheExchangeGetsNoCallThatAPeerHadTheUnitMake)
+{
+    Start();
+    EXPECT_EQ(Dial(true), "");
+}
+
+TEST_F(CIsdnMultiplexerTest, APbxGetsTheCallsThatPeersHaveTheUnitMake)
+{
+    m_config.m_eEndpointType = C::eNETWORK_SIDE;
+    Start();
+    EXPECT_EQ(Dial(true), "Setup Request");
+}
+
 TEST_F(CIsdnMultiplexerTest, SpendsNothingOnACallerWhoHasGivenUpAlready)
 {
     Start();

@@ -87,11 +87,12 @@ public:
         return m_thread.OnThread([this] { return std::exchange(m_strSent, {}); });
     }
 
-    std::string Dial()
+    std::string Dial(bool bLedByPeer = false)
     {
         CCallProperties calling;
         CCallProperties called;
         calling.SetPropertyStr(uCP_E164, "101");
+        calling.SetPropertyInt(uCP_LED_BY_PEER, bLedByPeer);
         called.SetPropertyStr(uCP_E164, "1001");
         {
             const CCallTableLock table = m_bed.LockTable();
