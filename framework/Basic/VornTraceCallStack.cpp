@@ -23,12 +23,20 @@ namespace
 constexpr size_t uMAX_FRAMES = 64;
 using CFrames = std::array<uintptr_t, uMAX_FRAMES>;
 
+// Reads a word that may lie nowhere.
+bool ReadWord(uintptr_t uAddress, uintptr_t& ruWord)
+{
+    const iovec stLocal = {&ruWord, sizeof(ruWord)};
+    const iovec stRemote = {reinterpret_cast<void*>(uAddress), sizeof(ruWord)};
+    return process_vm_readv(getpid(), &stLocal, 1, &stRemote, 1, 0) == sizeof(ruWord);
+}
+
 // The processor's registers as the signal found them.
 struct SRegisters
 {
     uintptr_t m_uProgramCounter;
-    uintptr_t m_uStackPointer;
-    uintptr_t m_uFramePointer;
+    uintptr_t m_uReturnAddress; // Of the last call.
+    uintptr_t m_uFramePointer;  // 0 where functions keep none.
     std::array<unsigned long, 32> m_auGeneral;
     unsigned m_uGeneralCount;
 };
@@ -39,29 +47,31 @@ SRegisters GetRegisters(const void* pSignalContext)
     SRegisters stRegisters{};
 #if defined(__x86_64__)
     stRegisters.m_uProgramCounter = rstContext.gregs[REG_RIP];
-    stRegisters.m_uStackPointer = rstContext.gregs[REG_RSP];
+    ReadWord(rstContext.gregs[REG_RSP], stRegisters.m_uReturnAddress);
     stRegisters.m_uFramePointer = rstContext.gregs[REG_RBP];
     stRegisters.m_uGeneralCount = 16;
     std::copy_n(rstContext.gregs, stRegisters.m_uGeneralCount, stRegisters.m_auGeneral.begin());
 #elif defined(__aarch64__)
     stRegisters.m_uProgramCounter = rstContext.pc;
-    stRegisters.m_uStackPointer = rstContext.sp;
+    stRegisters.m_uReturnAddress = rstContext.regs[30];
     stRegisters.m_uFramePointer = rstContext.regs[29];
     stRegisters.m_uGeneralCount = 32;
     std::copy_n(rstContext.regs, 31, stRegisters.m_auGeneral.begin());
     stRegisters.m_auGeneral[31] = rstContext.sp;
+#elif defined(__mips__)
+    stRegisters.m_uProgramCounter = rstContext.pc;
+    stRegisters.m_uReturnAddress = rstContext.gregs[31];
+    stRegisters.m_uGeneralCount = 32;
+    std::copy_n(rstContext.gregs, stRegisters.m_uGeneralCount, stRegisters.m_auGeneral.begin());
+#elif defined(__s390x__)
+    stRegisters.m_uProgramCounter = rstContext.psw.addr;
+    stRegisters.m_uReturnAddress = rstContext.gregs[14];
+    stRegisters.m_uGeneralCount = 16;
+    std::copy_n(rstContext.gregs, stRegisters.m_uGeneralCount, stRegisters.m_auGeneral.begin());
 #else
     static_cast<void>(rstContext);
 #endif
     return stRegisters;
-}
-
-// Reads a word that may lie nowhere.
-bool ReadWord(uintptr_t uAddress, uintptr_t& ruWord)
-{
-    const iovec stLocal = {&ruWord, sizeof(ruWord)};
-    const iovec stRemote = {reinterpret_cast<void*>(uAddress), sizeof(ruWord)};
-    return process_vm_readv(getpid(), &stLocal, 1, &stRemote, 1, 0) == sizeof(ruWord);
 }
 
 bool IsInModule(uintptr_t uAddress)
@@ -85,17 +95,19 @@ size_t WalkInterruptedStack(const SRegisters& rstRegisters, CFrames& rauFrames)
         return std::copy(itInterrupted, itEnd, rauFrames.begin()) - rauFrames.begin();
     }
 
-    // A call to nowhere: no function tells how to unwind it, but the caller left its return address on
-    // top of the stack, and the functions before it their frame pointers.
+    // A call to nowhere: no function tells how to unwind it, but the caller left its return address, and the
+    // functions before it may have left their frame pointers.
     size_t uFrames = 0;
     rauFrames[uFrames++] = rstRegisters.m_uProgramCounter;
-    uintptr_t uReturnAddress = 0;
+    uintptr_t uReturnAddress = rstRegisters.m_uReturnAddress;
     uintptr_t uFramePointer = rstRegisters.m_uFramePointer;
-    bool bRead = ReadWord(rstRegisters.m_uStackPointer, uReturnAddress);
-    while (bRead && IsInModule(uReturnAddress) && uFrames < rauFrames.size())
+    while (IsInModule(uReturnAddress) && uFrames < rauFrames.size())
     {
         rauFrames[uFrames++] = uReturnAddress;
-        bRead = ReadWord(uFramePointer + sizeof(uintptr_t), uReturnAddress) && ReadWord(uFramePointer, uFramePointer);
+        if (!ReadWord(uFramePointer + sizeof(uintptr_t), uReturnAddress) || !ReadWord(uFramePointer, uFramePointer))
+        {
+            break;
+        }
     }
     return uFrames;
 }
