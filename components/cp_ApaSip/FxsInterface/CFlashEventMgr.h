@@ -95,7 +95,7 @@ private:
     template <void (CFlashEventMgr::*pfnAction)(int nEvent, const void* pParameter)>
     static void Run(IStateMachine* pOwner, void*, int, int nEvent, void* pParameter)
     {
-        (static_cast<CFlashEventMgr*>(pOwner)->*pfnAction)(nEvent, pParameter);
+        (static_cast<CFlashEventMgr&>(*pOwner).*pfnAction)(nEvent, pParameter);
     }
 
     void OnRoot(int nEvent, const void* pParameter);

@@ -22,7 +22,7 @@ bool CConfRootState::HasRoomFor(const CConfRequest& rRequest) const
                (pScripts == nullptr ||
                 (pOther->m_eDhcpOption == pScripts->m_eDhcpOption && pOther->m_bAutomatic == pScripts->m_bAutomatic));
     };
-    return std::ranges::count_if(m_dqRequests, isAlike) < uMAX_WAITING;
+    return static_cast<size_t>(std::ranges::count_if(m_dqRequests, isAlike)) < uMAX_WAITING;
 }
 
 void CConfRootState::EvStart()
