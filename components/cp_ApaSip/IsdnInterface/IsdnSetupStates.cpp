@@ -116,10 +116,10 @@ public:
 
     void CallRelease(unsigned, unsigned uCause, const ICallReleaseInfo*) override
     {
+        // The line behind this one is full. Only when it is called busy does the exchange forward the call.
         if (uCause == uCAUSE_NO_CIRCUIT && m_rCall.m_bInbound && m_rConfig.ActsAsUser())
         {
-            uCause =
-                uCAUSE_USER_BUSY; // The line behind this one is full. As below, only this makes the exchange forward.
+            uCause = uCAUSE_USER_BUSY;
         }
         if (uCause != uCAUSE_USER_BUSY)
         {

@@ -4,7 +4,7 @@ import unittest
 
 from isdn_peer import ALERTING, ANSWER, CONNECT, CONNECT_ACK, DISCONNECT, RELEASE, RELEASE_COMPLETE, SETUP, IsdnPeer
 from peers import SipPeer
-from unit import Unit, main
+from unit import Unit, main, wait_until
 
 TO_112 = "04 03 80 90 a3  70 04 81 31 31 32  a1"
 TO_PBX = "04 03 80 90 a3  18 01 8a  70 03 81 31 30  a1"
@@ -29,8 +29,10 @@ class IsdnOffice(unittest.TestCase):
     def test_112_goes_out_after_the_exchange_has_let_the_line_rest(self):
         with Unit("isdn") as unit:
             office = Office(unit)
-            for reference in range(1, 4):
+            for reference, later in ((1, False), (2, True)):
                 office.exchange.let_the_line_rest()
+                if later:
+                    wait_until(office.exchange.up.is_set, "the unit asks for the line")
                 office.pbx.send(reference, SETUP, TO_112)
                 call, elements = office.exchange.expect(SETUP)
                 self.assertIn(DIGITS_112, elements)
