@@ -22,7 +22,9 @@ bool IsWellFormed(SUnalignedUInt16 uScalar, const CMixValue& rValue)
     {
     case MixObject::ConfScriptsTransferSrvHostname:
     case MixObject::ConfImageTransferSrvHostname:
-        return ValidateIpHostNamePort(CString(text), true, false);
+        // A whole URL, or two servers, would never answer, and no script could mend it.
+        return text.find("://") == text.npos && text.find_first_of(" ,") == text.npos &&
+               ValidateIpHostNamePort(CString(text), true, false);
     case MixObject::ConfScriptsSecretKey:
     case MixObject::ConfScriptExportSecretKey:
         return text.size() >= 2 && text.find_first_not_of("0123456789abcdefABCDEF") == text.npos;

@@ -130,6 +130,17 @@ TEST_F(CConfServiceTest, AScriptThatHasFailedStaysAFailureWhenItIsSkipped)
     EXPECT_EQ(getResult(), "ExecutionFailed");
 }
 
+// A server that can never answer would be the last thing that a script has said.
+TEST_F(CConfServiceTest, RefusesAServerThatIsNone)
+{
+    const CVornConfigObjectId server = Object("Conf", "ScriptsTransferSrvHostname");
+    EXPECT_EQ(Set(server, "server:8080/folder"), "CsbOkWritten");
+    for (const char* pszText : {"http://server", "server ", "one,two", "server:99999"})
+    {
+        EXPECT_EQ(Set(server, pszText), "CsbErrSyntax") << pszText;
+    }
+}
+
 TEST_F(CConfServiceTest, OnlyWhoMayChangeSettingsChangesAliases)
 {
     EXPECT_EQ(RunJob("alias Place=Conf.ImageLocation"), eSCRIPTS_SUCCESS);
