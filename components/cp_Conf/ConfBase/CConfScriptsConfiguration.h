@@ -41,6 +41,7 @@ public:
     EDhcpOption m_eDhcpOption = eDHCP_NONE; // That has named the script.
     bool m_bAutomatic = false;              // A failed download is tried again.
     bool m_bRoutine = false;                // Nobody has asked for it: the schedule has.
+    bool m_bAtStart = false;                // The unit has just started.
     bool m_bResumed = false;                // A restart of the unit has interrupted it once.
 };
 

@@ -40,7 +40,8 @@ constexpr SVornMsgInfo ms_stTOO_BIG{"TransferredFileIsTooBig", 16000, eSEV_ERROR
 constexpr uint64_t uDHCP_DELAY_MS = 5000;
 constexpr uint64_t uCLOCK_WAIT_MS = 30000; // That delay included.
 constexpr uint64_t uLONGEST_PAUSE_MS = 300000;
-constexpr uint32_t uCIPHER_ALLOWANCE = 1024; // What a script may grow by when it is enciphered.
+constexpr uint32_t uCIPHER_ALLOWANCE = 1024;  // What a script may grow by when it is enciphered.
+constexpr char szRESTART_MARK[] = " restart"; // Behind the remembered checksum of a script that has restarted the unit.
 constexpr CConfThreadState::SThread stRUN_THREAD{"Run Script Thread", 300000};
 
 CString GenerateSha1Sum(const CBlob& rblobContent)
@@ -375,9 +376,9 @@ void CScriptJob::Run(SScript& rstScript)
     // A script that restarts the unit and is not taken up again has ended too; else it would restart it for ever.
     if (eOutcome == EOutcome::eCOMPLETE || (rReply.m_bStop && !m_bRestartPending))
     {
-        m_rService.GetDatabase().Set(GetLastRun(rstScript), rstScript.m_eResult == SScript::eFAILURE
-                                                                ? strChecksum + GetFailureMark()
-                                                                : strChecksum);
+        m_rService.GetDatabase().Set(GetLastRun(rstScript),
+                                     strChecksum + (rstScript.m_eResult == SScript::eFAILURE ? GetFailureMark() : "") +
+                                         (rReply.m_bStop ? szRESTART_MARK : ""));
     }
 }
 
@@ -396,7 +397,7 @@ CString CConfDatabase::SValues::*CScriptJob::GetLastRun(const SScript& rstScript
     }
 }
 
-// Stands behind the remembered checksum. What one user was refused another one may do.
+// Behind the remembered checksum too. What one user was refused another one may do.
 CString CScriptJob::GetFailureMark() const
 {
     return m_bForBatchUser ? CString(" failed") : " failed for " + m_request.m_strCredentials;
@@ -405,17 +406,24 @@ CString CScriptJob::GetFailureMark() const
 std::optional<CScriptJob::SScript::EResult> CScriptJob::GetFormerResult(const SScript& rstScript,
                                                                         const CString& rstrChecksum) const
 {
+    const CString strLastRun = m_rService.GetDatabase().Get().*GetLastRun(rstScript);
+    std::string_view lastRun = strLastRun;
+    const bool bHasRestartedUnit = lastRun.ends_with(szRESTART_MARK);
+    if (bHasRestartedUnit)
+    {
+        lastRun.remove_suffix(std::strlen(szRESTART_MARK));
+    }
     const CConfScriptsConfiguration::ERepeatedExecution eRepeat = m_request.m_eAllowRepeatedExecution;
-    if (eRepeat == CConfScriptsConfiguration::eREPEAT_ENABLE ||
-        (eRepeat == CConfScriptsConfiguration::eREPEAT_AS_CONFIGURED &&
-         m_rService.GetProvision().GetScriptsAllowRepeatedExecution()))
+    const bool bMayRepeat = eRepeat == CConfScriptsConfiguration::eREPEAT_ENABLE ||
+                            (eRepeat == CConfScriptsConfiguration::eREPEAT_AS_CONFIGURED &&
+                             m_rService.GetProvision().GetScriptsAllowRepeatedExecution());
+    if (bMayRepeat && !(bHasRestartedUnit && m_request.m_bAtStart))
     {
         return std::nullopt;
     }
-    const CString strLastRun = m_rService.GetDatabase().Get().*GetLastRun(rstScript);
-    return strLastRun == rstrChecksum                      ? std::optional(SScript::eSUCCESS)
-           : strLastRun == rstrChecksum + GetFailureMark() ? std::optional(SScript::eFAILURE)
-                                                           : std::nullopt;
+    return lastRun == rstrChecksum.View()                        ? std::optional(SScript::eSUCCESS)
+           : lastRun == (rstrChecksum + GetFailureMark()).View() ? std::optional(SScript::eFAILURE)
+                                                                 : std::nullopt;
 }
 
 bool CScriptJob::IsPaused() const

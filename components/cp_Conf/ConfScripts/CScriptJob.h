@@ -130,7 +130,8 @@ private:
     void Run(SScript& rstScript);
     CString CConfDatabase::SValues::*GetLastRun(const SScript& rstScript) const; // Where it is remembered.
     CString GetFailureMark() const;
-    // How the same script has ended, which then does not run again. Nothing when it shall run.
+    // How the same script has ended, which then does not run again. Nothing when it shall run. What has restarted the
+    // unit never does so again at the start, or the unit would restart for ever.
     std::optional<SScript::EResult> GetFormerResult(const SScript& rstScript, const CString& rstrChecksum) const;
 
     std::array<SScript, 2> m_astScripts{}; // Generic, specific.

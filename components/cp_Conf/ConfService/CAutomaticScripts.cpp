@@ -76,6 +76,7 @@ void CAutomaticScripts::Start()
         TakeTrustFrom(m_rService.GetProvision().GetScriptsConfiguration({}), job);
         job.m_bAutomatic = true;
         job.m_bResumed = true;
+        job.m_bAtStart = true;
         m_rService.Request(job);
     }
     else
@@ -109,6 +110,7 @@ void CAutomaticScripts::OnServicesStarted()
         stSchedule.m_bOnRestart)
     {
         m_rService.Notify(ms_stRUN_ON_RESTART);
+        m_bAtStart = true;
         m_nRetriesLeft = stSchedule.m_nRetries;
         AutomaticScriptsTransfer();
     }
@@ -252,6 +254,7 @@ bool CAutomaticScripts::AutomaticScriptsTransfer()
     }
     CConfScriptsConfiguration job = m_rService.GetProvision().GetScriptsConfiguration(*strUser);
     job.m_bRoutine = true;
+    job.m_bAtStart = m_bAtStart;
     return RequestUnlessManyWait(job);
 }
 
@@ -281,6 +284,7 @@ void CAutomaticScripts::EvTimerServiceMgrAwaken(bool bStopped, unsigned uTimer, 
     if (uTimer == eTIMER_PERIODIC)
     {
         m_nLastPeriodicDay = GetLocalClockMs() / CTime::uMS_PER_DAY;
+        m_bAtStart = false;
         m_nRetriesLeft = m_rService.GetProvision().GetScriptsSchedule().m_nRetries;
         if (!AutomaticScriptsTransfer())
         {

@@ -96,9 +96,12 @@ class Scripts(unittest.TestCase):
             unit.wait_for_value(RESULT, "Success")
 
     def test_a_script_that_ends_the_process_does_so_once(self):
-        with Unit(prepare=with_script("Reboot", "Conf.ImageLocation=never")) as unit:
+        with Unit(prepare=with_script("Conf.ScriptsAllowRepeatedExecution=Enable", "Reboot", "Conf.ImageLocation=never")) as unit:
             unit.output.take("asked for a restart")
             unit.connect()
+            (unit.folder / STORE / "next.cfg").write_text("Conf.ImageFileName=next")
+            unit.do('Conf.ScriptsTransferAndRun GenericFileName=next.cfg SpecificFileName="" TransferProtocol=File')
+            unit.wait_for_value("Conf.ImageFileName", "next")
             unit.wait_for_value(RESULT, "Success")
             self.assertEqual(unit.get("Conf.ImageLocation"), "")
 
