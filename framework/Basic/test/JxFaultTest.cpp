@@ -107,7 +107,11 @@ TEST(JxFault, NamesTheCallerOfACallToNowhere)
 #if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
 TEST(JxFault, ReportsABrokenHeapWithoutTheHeap)
 {
+#ifdef __mips__ // There the C library does not say who has called this.
+    ExpectReport(BreakTheHeap, SIGABRT, "abort");
+#else
     ExpectReport(BreakTheHeap, SIGABRT, "BreakTheHeap");
+#endif
 }
 #endif
 
