@@ -93,7 +93,7 @@ bool IsWellFormed(SUnalignedUInt16 uScalar, const CString& rstrText)
     case HocStaticDomainName:
         return rstrText.IsEmpty() || ValidateIpHostName(rstrText, false, false);
     case HocStaticSntpServerHost:
-        return rstrText.IsEmpty() || ValidateIpHostNamePort(rstrText, true, false);
+        return rstrText.IsEmpty() || ValidateServer(rstrText);
     case HocStaticDefaultRouter:
         return rstrText.IsEmpty() || IsIpv4Router(rstrText);
     case HocStaticDefaultIpv6Router:

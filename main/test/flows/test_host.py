@@ -95,8 +95,8 @@ class Host(unittest.TestCase):
         with Unit() as unit:
             for line in ('HostName="a,b"', "HostName=.a", "ManagementInterface=Nowhere", "StaticTimeZone=5",
                          "StaticDefaultRouter=127.0.0.1", "StaticDefaultRouter=224.0.0.1", "StaticDefaultRouter=0.0.0.0",
-                         "StaticDefaultIpv6Router=10.0.0.1", "StaticSntpServerHost=a:65536", 'StaticDomainName="a b"',
-                         "StaticDnsServers[Priority=1].IpAddress=name"):
+                         "StaticDefaultIpv6Router=10.0.0.1", "StaticSntpServerHost=a:65536", "StaticSntpServerHost=http://a",
+                         'StaticDomainName="a b"', "StaticDnsServers[Priority=1].IpAddress=name"):
                 self.assertRegex(unit.ask("Hoc." + line)[0], "^error: .*(not understood|no network)", line)
             for line in ("HostName=a_b", "ManagementInterface=All", "StaticDnsServers[Priority=1].IpAddress=fe80::1"):
                 unit.do("Hoc." + line)
