@@ -140,6 +140,9 @@ public:
             return HandleResponse(rMessage.m_ePrimitive, rMessage.m_ies);
         case eISDN_FACILITY_INDICATION:
             return HandleIsdnFacility(rMessage.m_ies);
+        case eISDN_RELEASE_INDICATION:
+            return IsExchangeSilent(rMessage.m_ies) ? m_rCall.ReleaseCall(eISDN_CAUSE_NETWORK_OUT_OF_ORDER)
+                                                    : HandleOther(rMessage);
         case eISDN_DISCONNECT_INDICATION:
             ReadTones(rMessage.m_ies, false);
             [[fallthrough]];
@@ -149,6 +152,13 @@ public:
     }
 
 private:
+    // The stack says the same of a called party that does not respond. There a hunt ends; here the next line may do.
+    bool IsExchangeSilent(const CIsdnIes& rIes) const
+    {
+        return m_rConfig.ActsAsUser() && !m_rCall.m_bInbound && !m_rCall.m_bChannelIdSent &&
+               GetCause(rIes) == uCAUSE_NO_USER_RESPONDING;
+    }
+
     void Offer()
     {
         m_rCall.SetBChannelConnected(true);

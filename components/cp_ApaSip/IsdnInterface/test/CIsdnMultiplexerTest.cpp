@@ -163,6 +163,23 @@ TEST_F(CIsdnMultiplexerTest, PassesNoCauseOnThatMeansSomethingElseToTheCallManag
     EXPECT_EQ(m_bed.Heard(), "A release 16");
 }
 
+TEST_F(CIsdnMultiplexerTest, ASilentExchangeIsOutOfOrderWhereASilentCalledPartyIsNot)
+{
+    Start();
+    for (const bool bProceeds : {false, true})
+    {
+        Dial();
+        if (bProceeds)
+        {
+            Up(eISDN_PROCEEDING_INDICATION, Channel(0));
+        }
+        m_pMux->SendCCbMessage(
+            {m_call, eISDN_RELEASE_INDICATION, CIsdnIes(CIsdnIeCause(eLOCATION_USER, eISDN_CAUSE_NO_USER_RESPONDING))});
+        m_thread.OnThread([] {});
+        EXPECT_EQ(m_bed.Heard(), bProceeds ? "A release 18" : "A release 38");
+    }
+}
+
 TEST_F(CIsdnMultiplexerTest, AHeldCallGivesItsChannelBack)
 {
     Connect();
