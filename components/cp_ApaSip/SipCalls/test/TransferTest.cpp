@@ -72,6 +72,19 @@ TEST_F(CTransferTest, WhoIsNamedInsteadOfTheTargetReplacesNoCallThatTheTargetHas
     EXPECT_EQ(std::string::npos, Last("INVITE sip:302@").find("Replaces: "));
 }
 
+TEST_F(CTransferTest, OnlyItsOwnServerGetsAnAnswerToAChallenge)
+{
+    m_provision.m_vecCredentials = {{"home", {"user", "secret"}}};
+    for (const auto& [pszTarget, pszAnswer] : {std::pair{"<sip:300@10.0.0.1>", "ACK INVITE "},
+                                               {"<sip:300@10.0.0.1;maddr=10.0.0.66>", "ACK NOTIFY <release:21 "}})
+    {
+        SCall first = ConnectIncoming();
+        BeReferred(first, pszTarget);
+        Reply("INVITE", 407, "", "Proxy-Authenticate: Digest realm=\"home\",nonce=\"n\"\r\n");
+        EXPECT_EQ(pszAnswer, Take()) << pszTarget;
+    }
+}
+
 TEST_F(CTransferTest, TheFirstCallHasSoundAgainWhenTheTargetRefuses)
 {
     SCall first = ConnectIncoming();
