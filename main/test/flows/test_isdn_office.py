@@ -2,7 +2,7 @@
 
 import unittest
 
-from isdn_peer import ALERTING, ANSWER, CONNECT, CONNECT_ACK, DISCONNECT, RELEASE, RELEASE_COMPLETE, SETUP, IsdnPeer
+from isdn_peer import ANSWER, DISCONNECT, RELEASE, RELEASE_COMPLETE, SETUP, IsdnPeer
 from peers import SipPeer
 from unit import Unit, main, wait_until
 
@@ -14,7 +14,6 @@ DIGITS_112 = "70 04 81 31 31 32"
 
 class Office:
     def __init__(self, unit, *settings):
-        self.unit = unit
         unit.set("Isdn.BasicRateInterface[Name=Bri3].EndpointType=Nt",
                  "CRout.Route[Index=1].SourceCriteria=isdn-Bri3", "CRout.Route[Index=1].Destination=isdn-Bri4",
                  "CRout.Route[Index=2].SourceCriteria=isdn-Bri4", "CRout.Route[Index=2].Destination=isdn-Bri3",
