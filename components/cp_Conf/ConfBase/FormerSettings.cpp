@@ -22,7 +22,7 @@ constexpr char szREPLACED_BY_RESTORE[] = "Services/*/var/mix.cfg HwComponents/*/
 // Each ends with one step that makes it count; cut off before that, it begins anew. The file holds passwords.
 // A damaged one is thrown away, and the present settings stay.
 constexpr char szKEEP[] = "umask 077; cd \"$0\" && ls -d $3 2>/dev/null | tar -cf \"$1.new\" -T - && "
-                          "sync \"$1.new\" && mv \"$1.new\" \"$1\" && sync \"${1%/*}\" || ! rm -f \"$1.new\"";
+                          "sync \"$1.new\" && mv \"$1.new\" \"$1\" && sync \"${1%/*}\" || ! rm -f \"$1.new\" \"$1\"";
 constexpr char szBRING_BACK[] = "cd \"$0\" && { tar -tf \"$1\" >/dev/null || ! rm -f \"$1\"; } && "
                                 "rm -rf $3 && tar -xf \"$1\" && "
                                 "{ find $3 -exec sync {} + 2>/dev/null; mv \"$1\" \"$2\"; }";

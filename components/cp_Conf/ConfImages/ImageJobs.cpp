@@ -28,6 +28,8 @@ constexpr SVornMsgInfo ms_stSERVICE_VERSION{"RestoreDataUnsupportedSrvVersion", 
 constexpr SVornMsgInfo ms_stBOARD_VERSION{"RestoreDataUnsupportedHwVersion", 10360, eSEV_ERROR};
 constexpr SVornMsgInfo ms_stBAD_FILE{"BadRestoreFile", 10600, eSEV_ERROR};
 constexpr SVornMsgInfo ms_stPLATFORM_MISMATCH{"PlatformMismatch", 10700, eSEV_ERROR};
+constexpr SVornMsgInfo ms_stNO_ROOM{"RestoreWithoutRoom", 10800, eSEV_ERROR};
+constexpr SVornMsgInfo ms_stPART_FAILED{"RestorePartFailed", 10820, eSEV_ERROR};
 
 // As the status objects show them.
 constexpr int32_t nFAILED = CConfDatabase::nRESULT_FAILED;
@@ -146,11 +148,31 @@ void CRestoreJob::OnTransferred(bool bSuccess)
 bool CRestoreJob::Work()
 {
     std::vector<SUnitPart> vecParts;
-    if (!ListUnitParts(m_rService, vecParts))
+    if (!ListUnitParts(m_rService, vecParts) || !Fits(vecParts) || !KeepPresentSettings(vecParts))
     {
         return false;
     }
-    if (std::ranges::none_of(vecParts, [this](const SUnitPart& rst) {
+    // From here on the unit restarts, and unless all settings have been replaced, the present ones come back then.
+    m_bApplied = true;
+    CConversions mapConversions;
+    for (const SUnitPart& rstPart : vecParts)
+    {
+        if (m_working.IsStopWanted())
+        {
+            return false;
+        }
+        if (!Apply(rstPart, mapConversions))
+        {
+            m_rService.Notify(ms_stPART_FAILED, {rstPart.m_strTextKey});
+            return false;
+        }
+    }
+    return ConvertAndForgetFormerSettings(mapConversions);
+}
+
+bool CRestoreJob::Fits(const std::vector<SUnitPart>& rvecParts) const
+{
+    if (std::ranges::none_of(rvecParts, [this](const SUnitPart& rst) {
             return rst.m_bMainBoard && m_stImage.m_mapParts.contains(rst.m_strTextKey);
         }))
     {
@@ -158,30 +180,30 @@ bool CRestoreJob::Work()
         return false;
     }
     // Without its settings a unit may be out of reach: the network's are among them.
-    if (const auto it = std::ranges::find_if_not(vecParts, [this](const SUnitPart& rst) { return IsReadable(rst); });
-        it != vecParts.end())
+    const auto it = std::ranges::find_if_not(rvecParts, [this](const SUnitPart& rst) { return IsReadable(rst); });
+    if (it != rvecParts.end())
     {
         m_rService.Notify(it->IsBoard() ? ms_stBOARD_VERSION : ms_stSERVICE_VERSION, {it->m_strTextKey});
-        return false;
     }
+    return it == rvecParts.end();
+}
 
-    bool bSuccess = KeepFormerSettings();
-    if (!bSuccess)
+bool CRestoreJob::KeepPresentSettings(const std::vector<SUnitPart>& rvecParts) const
+{
+    for (const SUnitPart& rstPart : rvecParts)
     {
-        return false;
-    }
-    CConversions mapConversions;
-    for (const SUnitPart& rstPart : vecParts)
-    {
-        if (m_working.IsStopWanted())
+        if (const auto spConfig = QuerySettings(m_rService, rstPart))
         {
-            return false; // The next start brings the former settings back.
+            CBlob blobSettings;
+            spConfig->ExportConfigS(blobSettings); // This saves what has changed in the last seconds.
         }
-        m_bApplied = true;
-        bSuccess &= Apply(rstPart, mapConversions);
     }
-    // Also after a failure: else old settings would meet new components unconverted.
-    return ConvertAndForgetFormerSettings(mapConversions) && bSuccess;
+    const bool bKept = KeepFormerSettings();
+    if (!bKept)
+    {
+        m_rService.Notify(ms_stNO_ROOM);
+    }
+    return bKept;
 }
 
 bool CRestoreJob::IsReadable(const SUnitPart& rstPart) const

@@ -22,8 +22,8 @@ private:
     CTransferState m_transferring;
 };
 
-// Downloads and reads the image with nothing locked. Once a setting has been replaced the unit restarts, and until then
-// nobody changes another.
+// Downloads and reads the image with nothing locked. Once a setting has been replaced the unit restarts, with all of
+// the image's settings or with all of its own, and until then nobody changes another.
 class CRestoreJob final : public CLockingJob<SRestoreRequest>
 {
 public:
@@ -39,6 +39,9 @@ private:
     void OnFailed() override;
     void OnUnlocked(bool bSuccess) override;
     void OnTransferred(bool bSuccess);
+    // Each tells the operator why not.
+    bool Fits(const std::vector<SUnitPart>& rvecParts) const;
+    bool KeepPresentSettings(const std::vector<SUnitPart>& rvecParts) const;
     bool IsReadable(const SUnitPart& rstPart) const; // False for settings of newer firmware.
     bool Apply(const SUnitPart& rstPart, CConversions& rmapConversions);
     // The component's version in the image, where its service may have belonged to another one. 0: it was not there
@@ -47,7 +50,7 @@ private:
 
     CTransferState m_transferring;
     SConfigImage m_stImage;
-    std::atomic<bool> m_bApplied{false};
+    std::atomic<bool> m_bApplied{false}; // Settings may have been replaced.
 };
 
 } // namespace JxTech

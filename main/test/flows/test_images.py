@@ -69,6 +69,20 @@ class Images(unittest.TestCase):
                 unit.do("Conf." + line)
             unit.wait_for_value("Conf.ImageRestoreStatus", "LoadFailed")
 
+    def test_a_restore_that_fails_at_one_service_leaves_the_settings_of_all(self):
+        with Unit() as unit:
+            unit.do("Snmp.Community=saved")
+            back_up(unit)
+            settings = unit.folder / "vorn/persistent/Services/Snmp/var/mix.cfg"
+            settings.unlink()
+            (settings.with_name("mix.cfg.new") / "in_the_way").mkdir(parents=True)
+            syslog = listen_to_syslog(unit)
+            unit.console.sendall(b"Conf.ConfiguredRestoreImage\n")
+            syslog.take("settings of Snmp cannot be replaced")
+            unit.connect()
+            self.assertEqual(unit.get("Fpu.MfpVersion"), "changed")
+            unit.wait_for_value("Conf.ImageRestoreStatus", "ApplyFailed")
+
     def test_a_restore_that_was_cut_off_leaves_the_old_settings(self):
         with Unit() as unit:
             unit.do("Fpu.MfpVersion=old")
