@@ -326,7 +326,9 @@ TEST(CNameAddr, SeparatesNameUriAndWhatBelongsToTheHeader)
         {"sip:alice@gw1;tag=1", CNameAddr::eANGLE_BRACKET_REQUIRED, nullptr, nullptr},
         {"<sip:alice@gw1", CNameAddr::eANGLE_BRACKET_OPTIONAL, nullptr, nullptr},
         {"\"Alice <sip:alice@gw1>", CNameAddr::eANGLE_BRACKET_OPTIONAL, nullptr, nullptr},
-        {"<tel:+1-212-555>", CNameAddr::eANGLE_BRACKET_REQUIRED, "<tel:+1-212-555>", ""}};
+        {"<tel:+1-212-555>", CNameAddr::eANGLE_BRACKET_REQUIRED, "<tel:+1-212-555>", ""},
+        {"<http://gw1/a,b;c?d=e>;purpose=icon", CNameAddr::eANGLE_BRACKET_REQUIRED, "<http://gw1/a,b;c?d=e>",
+         ";purpose=icon"}};
     for (const SCase& rstCase : astCASES)
     {
         CNameAddr nameAddr;

@@ -148,6 +148,12 @@ TEST_F(SParser, TakesRefusesOrDropsADatagram)
             EXPECT_NE(std::string::npos, outcome.find(pszExpected)) << rstCase.pszWhat << ": " << outcome;
         }
     }
+
+    // Without a length the body is what remains.
+    ReceiveDatagram(Replace(good, "Content-Length: 0\r\n", "Content-Type: text/plain\r\n") + "hello");
+    ASSERT_EQ(1u, upper.vecPackets.size());
+    ASSERT_NE(nullptr, upper.vecPackets[0]->GetBody());
+    EXPECT_EQ("hello", upper.vecPackets[0]->GetBody()->View());
 }
 
 TEST_F(SParser, KnowsTheServersToWhichTheUnitTurnsByItself)

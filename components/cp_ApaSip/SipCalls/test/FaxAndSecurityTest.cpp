@@ -81,6 +81,12 @@ TEST_F(CFaxTest, ATonePutsTheCallOnT38AndItsEndBack)
     EXPECT_EQ("INVITE ACK INVITE ACK ", Take());
     EXPECT_FALSE(m_media.IsFaxOpen());
     EXPECT_EQ("both", Sound(call));
+
+    Hear(call, CEvent::SWITCHING_TO_T38);
+    Reply("INVITE", 200, FaxSdp());
+    EXPECT_EQ("INVITE ACK ", Take());
+    EXPECT_TRUE(m_media.IsFaxOpen());
+    EXPECT_EQ(2u, m_media.m_uFaxStarts);
 }
 
 TEST_F(CFaxTest, ThePeerPutsTheCallOnT38AndBack)

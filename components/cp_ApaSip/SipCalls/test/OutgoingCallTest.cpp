@@ -30,6 +30,24 @@ TEST_F(COutgoingCallTest, RingsIsAnsweredAndHungUp)
     EXPECT_EQ(call.m_callId, m_record.GetStr(uCP_SIP_CALL_ID).CStr());
 }
 
+TEST_F(COutgoingCallTest, TheRoutesNameBothParties)
+{
+    CCallProperties called = Number("200");
+    for (const auto& [uType, pszText] : {std::pair(uCP_SIP_REQUEST_USER, "300"),
+                                         {uCP_SIP_REQUEST_HOST, "10.0.0.1"},
+                                         {uCP_SIP_FROM_USER, "main"},
+                                         {uCP_SIP_FROM_HOST, "from.example"},
+                                         {uCP_SIP_TO_USER, "desk"},
+                                         {uCP_SIP_TO_HOST, "to.example"}})
+    {
+        called.SetPropertyStr(uType, pszText);
+    }
+    Dial(called);
+    EXPECT_HAS(Last(), "INVITE sip:300@10.0.0.1");
+    EXPECT_HAS(Last(), "From: <sip:main@from.example");
+    EXPECT_HAS(Last(), "To: <sip:desk@to.example");
+}
+
 TEST_F(COutgoingCallTest, ALineThatAsksForTheChargeHearsItWithTheEnd)
 {
     const SCall call = ConnectOutgoing();

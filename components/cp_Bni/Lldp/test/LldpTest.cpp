@@ -98,6 +98,7 @@ TEST_F(CLldpReceiving, TellsOnlyNewsAndForgetsNeighbours)
     EXPECT_EQ(m_rx.GetRemoteMsap().size(), 1U);
     EXPECT_EQ(Hear(Bytes(strHEADER + strIDS + "0602 0000")), nullptr);
     EXPECT_EQ(m_rx.GetRemoteMsap().size(), 0U);
+    EXPECT_NE(Hear(Bytes(strSTART)), nullptr) << "The switch has restarted";
 }
 
 TEST_F(CLldpReceiving, HearsTheSwitchAfterAFloodOfDamagedFrames)
