@@ -61,6 +61,7 @@ public:
     const CString& GetName() const { return m_strName; }
     unsigned GetTransports() const { return m_stConfig.m_uTransports; } // Bits: ESipTransport.
     bool IsTls() const { return (GetTransports() & eTLS) != 0; }
+    bool IsUdp() const { return (GetTransports() & eUDP) != 0; }
     bool IsInternal() const { return m_stConfig.IsInternal(); }
 
     // Collaborators.
@@ -92,12 +93,16 @@ public:
     CString GetContactHost() const { return m_stContact.m_address.GetAddress(true); }
     uint16_t GetContactPort() const { return m_stContact.m_bPortConfigured ? m_stContact.m_address.GetPort() : 0; }
     std::vector<CSocketAddr> GetMediaAddresses() const { return GetGwProv().GetMediaAddresses(GetName()); }
-    bool IsContactTransportEnable() const { return GetGwProv().IsContactTransportEnable(GetName()); }
+    // Whether a contact names the transport. A peer that is not told takes UDP.
+    bool IsContactTransportEnable() const { return !IsUdp() || GetGwProv().IsContactTransportEnable(GetName()); }
     bool IsUseSymmetricUdpSourcePort() const { return Settings().m_bUseSymmetricUdpSourcePort; }
 
     // Registration.
     const CFqdn& GetRegistrarHost() const { return m_stConfig.m_registrar; }
-    bool IsRegistrationTransportEnable() const { return GetGwProv().IsRegistrationTransportEnable(GetName()); }
+    bool IsRegistrationTransportEnable() const
+    {
+        return !IsUdp() || GetGwProv().IsRegistrationTransportEnable(GetName());
+    }
     CString GetRegistrationQValue(ESipTransport eTransport) const;
     unsigned GetReRegistrationTimeS() const { return m_stConfig.m_uRegistrationRefreshTime; }
     unsigned GetDefaultRegistrationExpiresS() const { return m_stConfig.m_uRegistrationExpiration; }

@@ -74,23 +74,28 @@ class Registrations(unittest.TestCase):
                 proxy.output.take("registered 1001 .*expires=0")
 
     def test_calls_and_is_called_through_its_registrar(self):
-        with Unit() as unit:
-            Proxy(unit)
-            unit.set(*CREDENTIALS, *REGISTER)
-            wait_for_registration(unit, "Registered")
-            phone = Softphone(unit, user="7", port=5080, hz=600, domain=FAR_ADDRESS)
-            unit.do("Port1 lift", "Port1 hears 350+440")
-            unit.do("Port1 dial 7")
-            phone.wait("CALL_INCOMING")
-            phone.do("accept", "CALL_ESTABLISHED")
-            unit.wait("Port1 hears 600")
-            unit.do("Port1 hangup")
-            phone.wait("CALL_CLOSED")
+        for transport in ("Udp", "Tcp"):
+            with self.subTest(transport), Unit() as unit:
+                Proxy(unit)
+                config = "SipEp.TransportConfig[GatewayName=default]"
+                unit.set(*CREDENTIALS, *REGISTER, f"{config}.UdpEnable=Disable", f"{config}.{transport}Enable=Enable")
+                wait_for_registration(unit, "Registered")
+                phone = Softphone(unit, user="7", port=5080, hz=600, domain=FAR_ADDRESS)
+                unit.do("Port1 lift", "Port1 hears 350+440")
+                unit.do("Port1 dial 7")
+                phone.wait("CALL_INCOMING")
+                phone.do("accept", "CALL_ESTABLISHED")
+                unit.wait("Port1 hears 600")
+                phone.do("hangup", "CALL_CLOSED")
+                unit.wait("Port1 hears 480+620")
+                unit.do("Port1 hangup")
+                unit.wait_for_phones()
 
-            phone.do(f"dial sip:1001@{FAR_ADDRESS}")
-            unit.wait("Port1 rings")
-            unit.do("Port1 lift", "Port1 hears 600")
-            phone.do("hangup", "CALL_CLOSED")
+                phone.do(f"dial sip:1001@{FAR_ADDRESS}")
+                unit.wait("Port1 rings")
+                unit.do("Port1 lift", "Port1 hears 600")
+                phone.do("hangup", "CALL_CLOSED")
+                unit.wait("Port1 hears 480+620")
 
     def test_subscribes_for_waiting_messages(self):
         with Unit() as unit:

@@ -23,7 +23,6 @@ struct SFakeProvision : ISipGatewayProvision, ISipEngineProvision
     }();
     CSocketAddr m_localAddress{"127.0.0.1"};
     std::vector<CSocketAddr> m_vecMediaAddresses{CSocketAddr("127.0.0.1")};
-    bool m_bContactTransport = false;
     bool m_bRegistrationTransport = false;
     std::map<CString, SRegistrationUser> m_mapUsers; // By their identifiers.
     CString m_strUserAgentDomain;
@@ -62,7 +61,7 @@ struct SFakeProvision : ISipGatewayProvision, ISipEngineProvision
     std::vector<CSocketAddr> GetMediaAddresses(const CString&) const override { return m_vecMediaAddresses; }
     CString GetDomainName() const override { return "example.org"; }
     CString GetHostName() const override { return "unit"; }
-    bool IsContactTransportEnable(const CString&) const override { return m_bContactTransport; }
+    bool IsContactTransportEnable(const CString&) const override { return false; }
     bool IsRegistrationTransportEnable(const CString&) const override { return m_bRegistrationTransport; }
     std::vector<CString> GetRegistrationUsers(const CString&) const override
     {

@@ -157,7 +157,8 @@ struct TlsGatewayTest : testing::Test, CGatewayBed
 
     static std::string GetContact()
     {
-        return "Contact: <sip:100@" + std::string(ConvertToDisplay(ToFqdn(GetAddress(16000))).CStr()) + '>';
+        return "Contact: <sip:100@" + std::string(ConvertToDisplay(ToFqdn(GetAddress(16000))).CStr()) +
+               ";transport=tls>";
     }
 
     CNameServer m_names;

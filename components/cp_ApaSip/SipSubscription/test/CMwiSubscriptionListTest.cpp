@@ -206,16 +206,11 @@ TEST_F(CMwiSubscriptionListTest, AnEndThatOvertakesTheGrantHolds)
     EXPECT_EQ("<asking SUBSCRIBE <lamp 200 <on <off ", Take());
 }
 
-TEST_F(CMwiSubscriptionListTest, NamesItsTransportWhereCallsDo)
+TEST_F(CMwiSubscriptionListTest, NamesItsTransportWithoutUdp)
 {
     Listen(AddInterface("10.0.0.3"), 5060, eTCP);
     m_config.m_uTransports = eTCP;
     Subscribe();
-    EXPECT_EQ("\"Ann\" <sip:100@10.0.0.1>", Sent(eHDR_CONTACT));
-    m_provision.m_bContactTransport = true;
-    m_list->RefreshA(false);
-    m_list->SetNetworkReadyA(true);
-    Run();
     EXPECT_EQ("\"Ann\" <sip:100@10.0.0.1;transport=tcp>", Sent(eHDR_CONTACT));
 }
 
