@@ -31,6 +31,7 @@ constexpr uint16_t uCERT = 2300;
 constexpr uint16_t uLQOS = 2500;
 
 constexpr SVornMsgInfo ms_stSRTP_WITHOUT_TLS{"SrtpWithoutTls", 240, eSEV_WARNING};
+constexpr SVornMsgInfo ms_stTLS_WITHOUT_CERTIFICATE{"TlsWithoutCertificate", 245, eSEV_WARNING};
 constexpr SVornMsgInfo ms_stMAXIMUM_REGISTRATION_EXCEEDED{"SipMaximumRegistrationExceeded", 330, eSEV_ERROR};
 constexpr uint64_t uTOO_MANY_REGISTRATIONS_DELAY_MS = 2000; // So that it is said once for all gateways.
 
@@ -148,10 +149,14 @@ void CSipEpService::WarnOfWeakSecurity()
 {
     if (IsTls())
     {
-        if (m_pSipEpProvision->GetEngineProvision().GetTlsCertificateValidation() ==
-            ETlsCertificateValidation::eNO_VALIDATION)
+        const CSipEngineProvision& rEngine = m_pSipEpProvision->GetEngineProvision();
+        if (rEngine.GetTlsCertificateValidation() == ETlsCertificateValidation::eNO_VALIDATION)
         {
             Notify(g_stNO_TLS_VALIDATION);
+        }
+        if (!rEngine.HasServerCertificate())
+        {
+            Notify(ms_stTLS_WITHOUT_CERTIFICATE);
         }
         return;
     }

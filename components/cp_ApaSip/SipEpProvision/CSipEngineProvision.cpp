@@ -109,6 +109,13 @@ CVector<CCertificate> CSipEngineProvision::GetHostCertificates() const
     });
 }
 
+bool CSipEngineProvision::HasServerCertificate() const
+{
+    return !AskCert<CVector<CCertificate>>([](ICertCtrl& rCert, auto& rvecCertificates) {
+                rCert.GetHostCertificateS(rvecCertificates, false, ICertCtrl::eUSAGE_SIP, uKEY_USAGE_SERVER_AUTH);
+            }).IsEmpty();
+}
+
 CVector<CCertificateChain> CSipEngineProvision::GetClientCertificateChains() const
 {
     return GetChains(ICertCtrl::uKEY_USAGE_CLIENT_AUTH);

@@ -18,6 +18,9 @@ public:
 
     void SetSignalingLogsTraces(bool bEnable) { m_bSignalingLogTraces = bEnable; }
 
+    // Also one that is not valid now: the clock may not have been set yet.
+    bool HasServerCertificate() const;
+
     bool IsSignalingLogEnable() const override;
     CFqdn GetSignalingLogHost() const override;
     bool IsSignalingLogTraceEnable() const override { return m_bSignalingLogTraces; }

@@ -219,7 +219,9 @@ class SipTls(unittest.TestCase):
 
     def test_the_units_own_phones_need_no_certificate(self):
         with Unit() as unit:
+            syslog = listen_to_syslog(unit)
             unit.set(*(f"SipEp.TransportConfig[GatewayName=default].{column}=Enable" for column in ("TlsEnable", "ContactEnable")))
+            syslog.take("TLS is used without a host certificate")
             unit.wait_for_phones()
             unit.do("Port1 lift", "Port1 hears 350+440")
             unit.do("Port1 dial 1002", "Port2 rings")
