@@ -353,6 +353,17 @@ JxResult CAaaProvisionSupplier::ValidateColumnar(SUnalignedUInt16, const CMixKey
     }
 }
 
+void CAaaProvisionSupplier::ApplyScalar(SUnalignedUInt16 uScalar, const CMixValue&, const CMixValue& rNew,
+                                        CVornConfigRequestInfo&, bool bRegistering, bool)
+{
+    const auto* const pRow =
+        uScalar == AaaBatchUser && !bRegistering ? FindRow(m_users, CString(rNew.GetText())) : nullptr;
+    if (pRow != nullptr)
+    {
+        OnBatchUserRights(CUserRights::ELevel(pRow->m_AccessRights.Get()));
+    }
+}
+
 void CAaaProvisionSupplier::ApplyColumnar(SUnalignedUInt16, const CMixKey& rKey, SUnalignedUInt16 uColumnar,
                                           const CMixValue&, const CMixValue& rNew, CVornConfigRequestInfo& rReply,
                                           bool bRegistering, bool bInitializing)

@@ -47,6 +47,8 @@ private:
     JxResult ValidateColumnar(SUnalignedUInt16 uTable, const CMixKey& rKey, SUnalignedUInt16 uColumnar,
                               const CMixValue& rOld, CMixValue& rNew, CVornConfigRequestInfo& rReply, bool bRegistering,
                               bool bInitializing) override;
+    void ApplyScalar(SUnalignedUInt16 uScalar, const CMixValue& rOld, const CMixValue& rNew,
+                     CVornConfigRequestInfo& rReply, bool bRegistering, bool bInitializing) override;
     void ApplyColumnar(SUnalignedUInt16 uTable, const CMixKey& rKey, SUnalignedUInt16 uColumnar, const CMixValue& rOld,
                        const CMixValue& rNew, CVornConfigRequestInfo& rReply, bool bRegistering,
                        bool bInitializing) override;

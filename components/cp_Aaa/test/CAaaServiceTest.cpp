@@ -180,8 +180,11 @@ TEST_F(CAaaServiceTest, TheBatchUserIsAlwaysOneWhoMayChangeSettings)
     EXPECT_EQ(Get(batchUser), "chief");
     EXPECT_EQ(heard.Count("now run as"), 2);
     EXPECT_EQ(Set(User("chief", "AccessRights"), "User"), "CsbOkWritten");
-    EXPECT_EQ(heard.Count("The batch user chief is no administrator any more"), 1);
     EXPECT_EQ(Get(batchUser), "chief");
+    AddUser("bob", "User");
+    EXPECT_EQ(Set(batchUser, "bob"), "CsbOkWritten");
+    EXPECT_EQ(heard.Count("The batch user chief is no administrator: "), 1);
+    EXPECT_EQ(heard.Count("The batch user bob is no administrator: "), 1);
 }
 
 // A script deletes all users and makes them anew, perhaps without him.
