@@ -241,8 +241,10 @@ TEST_F(CAaaServiceTest, APartialResetLetsTheDefaultUserInAgain)
     const CServerPort server;
     UseServer("Authentication", server.GetPort());
     Set(User("admin", "Password"), "forgotten");
+    Set(Object("Aaa", "BatchUser"), ""); // Scripts change nothing.
     GetEventDispatcher<CButtonEventDispatcher>().EvButtonStateChangedA(IButtonEvents::eBUTTON_PARTIAL_RESET);
     EXPECT_TRUE(LogIn("admin", "admin"));
+    EXPECT_EQ(Get(Object("Aaa", "BatchUser")), "admin");
     EXPECT_EQ(Get({"Aaa", "ServicesAaaType", "AuthenticationType", "Service=Web"}), "Local");
 
     // Also when others have taken all the room.
