@@ -15,6 +15,7 @@ CCallPeer& CCallPeer::operator=(const CCallPeer& rFrom)
     m_uHuntTimeoutMs = rFrom.m_uHuntTimeoutMs;
     m_vecHuntCauses = rFrom.m_vecHuntCauses;
     m_vecReferences = rFrom.m_vecReferences;
+    m_forwarder = rFrom.m_forwarder;
     m_uHops = rFrom.m_uHops;
     m_uSourceChanges = rFrom.m_uSourceChanges;
     return *this;

@@ -46,9 +46,10 @@ public:
     void AppendTo(CBlob& rBlob) const;
     void Print(const CString& rstrPrefix) const;
 
-    unsigned m_uCallGroupId = 0; // Destinations that share one other than 0 ring together.
-    unsigned m_uHops = 0;        // How many routing passes have led to this destination.
-    size_t m_uSourceChanges = 0; // How many of the routes' changes of the source this destination sees.
+    unsigned m_uCallGroupId = 0;  // Destinations that share one other than 0 ring together.
+    CCallInterfaceId m_forwarder; // Whose routes lead on from here; those of the caller when there is none.
+    unsigned m_uHops = 0;         // How many routing passes have led to this destination.
+    size_t m_uSourceChanges = 0;  // How many of the routes' changes of the source this destination sees.
 
 private:
     CCallProperties m_properties;

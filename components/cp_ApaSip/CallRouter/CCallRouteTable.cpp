@@ -8,12 +8,15 @@ namespace JxTech
 bool CCallRouteRule::IsSourceMatch(const CCall& rCall) const
 {
     const CCallInterfaceId& rDstId = rCall.GetDstCallPeer()->GetInterfaceId();
+    const CCallInterfaceId& rForwarder = rCall.GetDstCallPeer()->m_forwarder;
     const bool bNew = rDstId.GetType() == CCallInterfaceId::nINT_TYPE_NONE;
     if (!bNew && rDstId.GetType() != CCallInterfaceId::nINT_TYPE_ROUTE)
     {
         return false;
     }
-    const CCallInterfaceId& rKey = bNew ? rCall.GetSrcCallPeer()->GetInterfaceId() : rDstId;
+    const CCallInterfaceId& rKey = !bNew                   ? rDstId
+                                   : rForwarder.IsCaller() ? rForwarder
+                                                           : rCall.GetSrcCallPeer()->GetInterfaceId();
     return std::ranges::any_of(m_vecSources, [&](const CCallInterfaceId& rSource) {
         TRACE_ROUTE("Source interface %s %s source criteria %s", rKey.ToString().CStr(),
                     rKey == rSource ? "matches" : "doesn't match", rSource.ToString().CStr());

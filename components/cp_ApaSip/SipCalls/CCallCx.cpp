@@ -45,10 +45,7 @@ bool CCallCx::HasDialog(ISipContext& rDialog) const
 
 bool CCallCx::IsOtherEndOf(const CCallCx& rCall) const
 {
-    const auto own = GetSvc<ISipUserAgentSvc>();
-    const auto other = rCall.GetSvc<ISipUserAgentSvc>();
-    return own && other && own->GetCallId().GetValue() == other->GetCallId().GetValue() &&
-           own->GetLocalTag() == other->GetRemoteTag() && own->GetRemoteTag() == other->GetLocalTag();
+    return &rCall != this && !IsTerminating() && m_strSipCallId == rCall.m_strSipCallId;
 }
 
 unsigned CCallCx::TraceContexts()
@@ -220,6 +217,12 @@ void CCallCx::SetRole(ERole eRole, unsigned uRelatedCallId)
 CEComPtr<CCallCx> CCallCx::FindCall(unsigned uCallId) const
 {
     return m_pCallCxMgr == nullptr ? CEComPtr<CCallCx>() : m_pCallCxMgr->FindCallCx(uCallId);
+}
+
+CEComPtr<CCallCx> CCallCx::FindOtherEnd() const
+{
+    return m_pCallCxMgr != nullptr && m_pStorage->IsInternal() ? m_pCallCxMgr->FindOtherEnd(*this)
+                                                               : CEComPtr<CCallCx>();
 }
 
 void CCallCx::NotifyCallObserver(ISipCallObserver::ECallEvent eEvent) const

@@ -33,7 +33,7 @@ public:
     virtual bool SwapCallCx(unsigned uCallIdA, unsigned uCallIdB) = 0;
     // Null when there is none, and while its table terminates. Those of other gateways are found too.
     virtual CEComPtr<CCallCx> FindCallCx(unsigned uCallId) const = 0;
-    // Of a call of the gateway with itself.
+    // Of a call of the gateway with itself; null for any other.
     virtual CEComPtr<CCallCx> FindOtherEnd(const CCallCx& rCall) const = 0;
     virtual CEComPtr<CCallCx> FindCallCx(ISipContext& rDialog) const = 0;
 
@@ -229,6 +229,7 @@ private:
     void SetRole(ERole eRole, unsigned uRelatedCallId = 0);
     const char* GetRoleName() const;
     CEComPtr<CCallCx> FindCall(unsigned uCallId) const;
+    CEComPtr<CCallCx> FindOtherEnd() const;
 
     void NotifyCallObserver(ISipCallObserver::ECallEvent eEvent) const;
     template <typename TMessage, typename... TArguments>
@@ -333,7 +334,7 @@ private:
     bool RaiseMinSE(const CSipPacket& rResponse);
     void ReIssue(ISipClientEventControl& rControl, const CSipPacket& rResponse);
     void FailByResponse(const CSipPacket& rResponse);
-    void ForwardByRoutes(unsigned uCause) const;
+    void FollowForwarder(unsigned uCause) const;
     bool AsksForInitialRegistration(const CSipPacket& rResponse) const;
     void ReportDiversion(const CSipPacket& rResponse) const;
     void ReleaseForks();
@@ -454,6 +455,7 @@ private:
     bool m_bAcknowledged = false; // And its ACK has gone by.
     bool m_bProceeded = false;    // The called side has taken it up: a line that has read the offer, or the peer.
     CString m_strLocalUser;       // Chooses the credentials.
+    CString m_strSipCallId;
     CString m_strFromDisplay;
     CString m_strRequestUriDisplay;
 
@@ -491,6 +493,7 @@ private:
     std::function<void()> m_deferredConference; // A conference command that came before the sound.
 
     // Transfers.
+    CCallInterfaceId m_forwarder; // The line of the unit that has sent this call elsewhere.
     ERole m_eRole = eBASIC_CALL;
     unsigned m_uRelatedCallId = 0;
     std::optional<CCallOfPeer> m_ofPeer;

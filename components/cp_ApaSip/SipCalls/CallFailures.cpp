@@ -221,24 +221,21 @@ void CCallCx::FailByResponse(const CSipPacket& rResponse)
     RelayTargetFailure(rStatus);
     const unsigned uCause = ParseReasonCause(
         rResponse, bRedirection ? uCAUSE_PROTOCOL_ERROR : MapSipStatusToCause(*m_pStorage, rStatus.GetCode()));
-    if (rStatus.GetCode() == 404 && m_pStorage->IsInternal())
+    if (rStatus.GetCode() == 404 && m_forwarder.IsCaller())
     {
-        ForwardByRoutes(uCause);
+        FollowForwarder(uCause);
     }
     SessionFailed(uCause, AsksForInitialRegistration(rResponse) ? std::make_unique<CCallReleaseInitialRegistration>()
                                                                 : nullptr);
 }
 
-// A phone of the unit that is forwarded names a number that may be outside. That is called next, as if the caller had
-// dialled it himself.
-void CCallCx::ForwardByRoutes(unsigned uCause) const
+// A phone of the unit that is forwarded names a number that may be outside. That is called next, as if the phone had
+// dialled it.
+void CCallCx::FollowForwarder(unsigned uCause) const
 {
-    const auto userAgent = GetSvc<ISipUserAgentSvc>();
-    const CSipUri* const pFirst = userAgent->GetRemoteAddr().GetSipUri();
-    const auto* const pForwarded = dynamic_cast<const CSipUri*>(userAgent->GetCurrentTarget());
+    const CNameAddr target(*GetSvc<ISipUserAgentSvc>()->GetCurrentTarget());
     CCallProperties called;
-    if (m_bConfirmed || pFirst == nullptr || pForwarded == nullptr || pForwarded->GetUser() == pFirst->GetUser() ||
-        !CSipEngineHelper::ConvertUriToCallProperties(pForwarded, {}, *m_pStorage, called))
+    if (m_bConfirmed || !CSipEngineHelper::ConvertUriToCallProperties(target, *m_pStorage, called))
     {
         return;
     }
@@ -252,6 +249,7 @@ void CCallCx::ForwardByRoutes(unsigned uCause) const
             rNext.RemoveReference(m_pStorage->GetCallInterfaceId());
             rNext.SetInterfaceId({});
             rNext.SetProperties(called);
+            rNext.m_forwarder = m_forwarder;
             rOwn.SetHuntCause({uCause});
         }
     });

@@ -83,6 +83,7 @@ void CCallCx::KeepInvite(ISipServerEventControl& rControl, const CSipPacket& rIn
     {
         m_strLocalUser = pCalled->GetUser();
     }
+    m_strSipCallId = rInvite.GetHeaderList().Get(eHDR_CALL_ID)->GetValue();
 
     const auto prack = GetSvc<CPrackSvc>();
     if (prack && (prack->IsReliabilityRequiredByPeer() || prack->IsReliabilitySupportedByPeer()))

@@ -98,17 +98,17 @@ bool CCallCx::Invite(unsigned uLineId, unsigned uChannelId, CCallProperties sour
         return false;
     }
 
-    const CString strCallId = GetSvc<ISipUserAgentSvc>()->GetCallId().GetValue();
+    m_strSipCallId = GetSvc<ISipUserAgentSvc>()->GetCallId().GetValue();
     if (bTransfer)
     {
-        m_ofPeer.emplace(strCallId);
+        m_ofPeer.emplace(m_strSipCallId);
     }
     WithCall([&](CCall& rCall) {
         CCallProperties& rRecord = rCall.GetSrcCallPeer()->GetProperties();
         rRecord.SetPropertyStr(uCP_SIP_REMOTE_IP, GetHostPort(to).GetHost());
         rRecord.SetPropertyInt(uCP_SIP_SRC_PORT, GetHostPort(to).GetPort());
         rRecord.SetPropertyStr(uCP_SIP_LOCAL_IP, m_pStorage->m_stContact.m_address.GetAddress(false));
-        rRecord.SetPropertyStr(uCP_SIP_CALL_ID, strCallId);
+        rRecord.SetPropertyStr(uCP_SIP_CALL_ID, m_strSipCallId);
     });
     return true;
 }

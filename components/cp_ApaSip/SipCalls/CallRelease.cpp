@@ -39,7 +39,12 @@ void CCallCx::RefuseInvite(unsigned uCause)
     SipCallTrace(eTRACE_DEBUG, "Received invitation refused. Reason: %u. SIP code: %d", uCause, uStatusCode);
     if (uCause >= uCAUSE_UNALLOCATED_NUMBER && uCause <= uCAUSE_NO_ROUTE)
     {
-        NotifyCallObserver(ISipCallObserver::eREJECT_CALL_BAD_DESTINATION);
+        // A forwarded call may yet find its destination outside the unit.
+        const CEComPtr<CCallCx> caller = FindOtherEnd();
+        if (!caller || !caller->m_forwarder.IsCaller())
+        {
+            NotifyCallObserver(ISipCallObserver::eREJECT_CALL_BAD_DESTINATION);
+        }
     }
     else if (uCause == uCAUSE_USER_BUSY)
     {

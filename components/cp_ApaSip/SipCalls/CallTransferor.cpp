@@ -95,7 +95,7 @@ const char* CCallCx::FindTransferObstacle(const CCallCx* pTarget) const
 // calls are left with each other, and he hangs up both. Answers what is in the way, or null.
 const char* CCallCx::JoinOtherEndOf(const CCallCx& rInUnit)
 {
-    const CEComPtr<CCallCx> otherEnd = rInUnit.m_pCallCxMgr->FindOtherEnd(rInUnit);
+    const CEComPtr<CCallCx> otherEnd = rInUnit.FindOtherEnd();
     if (!otherEnd || !otherEnd->IsEstablished() || otherEnd->IsHeldLocally() || otherEnd->m_eRole != eBASIC_CALL)
     {
         return "the line is busy with something else";
@@ -113,13 +113,13 @@ const char* CCallCx::JoinOtherEndOf(const CCallCx& rInUnit)
     otherEnd->m_stream.Stop();                // The channel is free for this call.
     m_stream.m_uLineId = otherEnd->m_uLineId; // The peer goes on asking for the credentials of the former line.
     m_bHoldReported = otherEnd->m_bHoldReported;
-    if (IsHeldLocally())
-    {
-        Unhold(otherEnd->m_uChannelId);
-        return nullptr;
-    }
     m_stream.SetNewChannelId(otherEnd->m_uChannelId);
     m_uChannelId = m_stream.m_uChannelId;
+    if (m_stream.IsLocallyPaused() || m_stream.HasLostPeer())
+    {
+        Unhold(m_uChannelId);
+        return nullptr;
+    }
     UpdateHoldState(false);
     return nullptr;
 }
@@ -289,6 +289,10 @@ void CCallCx::Forward(const CCallProperties& rDestination)
         diversion->SetDiversionReason(
             CSipEngineHelper::ConvertDiversionReason(rDestination.GetInt(uCP_LAST_DIV_REASON)));
         diversion->SetCounter("1");
+    }
+    if (const CEComPtr<CCallCx> caller = FindOtherEnd())
+    {
+        WithCall([&](CCall& rCall) { caller->m_forwarder = rCall.GetDstCallPeer()->GetInterfaceId(); });
     }
     auto pHeaders = std::make_unique<CHeaderList>();
     pHeaders->Insert(std::move(pContact));

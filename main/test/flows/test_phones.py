@@ -146,7 +146,7 @@ class Phones(unittest.TestCase):
                 unit.wait("Port1 hears 600")
 
             def is_handed_over():
-                unit.wait("Port3 hears 600")
+                wait_for_rest(unit)
                 unit.do("Port3 tone 1000")
                 outside.hears(1000)
                 outside.do("hangup", "CALL_CLOSED")
@@ -160,6 +160,7 @@ class Phones(unittest.TestCase):
             unit.do("Port1 lift", "Port1 hears 600")
             unit.do("Port1 flash", f"Port1 hears {DIAL}")
             connect(unit, 1, 3)
+            unit.do("Port1 flash", "Port3 hears 600")
             unit.do("Port1 hangup")
             is_handed_over()
 
@@ -168,14 +169,14 @@ class Phones(unittest.TestCase):
             unit.do("Port1 flash", f"Port1 hears {DIAL}")
             unit.do("Port1 dial 1003", "Port3 rings")
             unit.do("Port1 hangup")
-            unit.do("Port3 lift")
+            unit.do("Port3 lift", "Port3 hears 600")
             is_handed_over()
 
             unit.do("Port3 lift", f"Port3 hears {DIAL}")
             connect(unit, 3, 1)
             unit.do("Port1 flash", f"Port1 hears {DIAL}")
             call_out()
-            unit.do("Port1 hangup")
+            unit.do("Port1 hangup", "Port3 hears 600")
             is_handed_over()
 
     def test_who_calls_a_forwarded_phone_is_forwarded(self):
@@ -186,9 +187,17 @@ class Phones(unittest.TestCase):
             peer = SipPeer(unit)
             unit.do("Port1 lift", f"Port1 hears {DIAL}")
             unit.do("Port1 dial 1002")
-            invite = peer.expect("INVITE")
-            self.assertIn("sip:77@", invite.first)
-            peer.accept(invite)
+            self.assertIn("sip:77@", peer.expect("INVITE").first)
+
+        # The routes are those of the phone: who comes from the exchange has none of his own.
+        with Unit("mixed") as unit:
+            unit.set("EpServ.DefaultForwardUnconditionalEnable=Enable", *(
+                f"EpServ.ForwardUnconditionalConfig[EpId=Port1].{cell}" for cell in ("ForwardingAddress=77", "Activation=Active")))
+            unit.wait_for_phones()
+            peer = SipPeer(unit)
+            unit.do("Port3 call 5551234", f"Port3 hears {DIAL}")
+            unit.do("Port3 dial 1001")
+            self.assertIn("sip:77@", peer.expect("INVITE").first)
 
     def test_a_refused_transfer_rings_back(self):
         with Unit() as unit:
