@@ -1,7 +1,5 @@
 #include "SipCalls/CSipCalls.h"
 
-#include "NetLink/CLocalFirewall.h"
-
 #include <algorithm>
 #include <ranges>
 
@@ -59,12 +57,6 @@ JxResult CSipCalls::HandleSipPacket(const CSipPacket& rPacket)
     {
         return resFE_SIPENGINE_NOT_HANDLED;
     }
-    if (!IsAdmitted(rPacket))
-    {
-        CallsTrace(eTRACE_INFO, "CSipCalls::HandleSipPacket - The firewall does not let in calls from %s.",
-                   rPacket.GetPeerAddr().GetAddress(true).CStr());
-        return resS_OK; // As the kernel would: without an answer.
-    }
     const CString strSource = rPacket.GetPeerAddr().GetAddress(false);
     const CEComPtr<CCallCx> call = CreateCallCx(CCall::uINVALID_ID, strSource);
     if (!call)
@@ -84,15 +76,6 @@ JxResult CSipCalls::HandleSipPacket(const CSipPacket& rPacket)
         call->Abandon();
     }
     return res;
-}
-
-// A peer may have the unit speak to him: by a transfer, or with the BYE of his call. From then on the kernel lets his
-// packets pass as answers.
-bool CSipCalls::IsAdmitted(const CSipPacket& rInvite) const
-{
-    return rInvite.IsFromServer() ||
-           CLocalFirewall::Instance()->Admits(rInvite.GetTransport() == eUDP ? IPPROTO_UDP : IPPROTO_TCP,
-                                              rInvite.GetPeerAddr(), m_pStorage->m_stContact.m_address);
 }
 
 void CSipCalls::Terminate()

@@ -58,7 +58,6 @@ private:
     CEComPtr<CCallCx> FindCallCx(ISipContext& rDialog) const override;
     CEComPtr<CCallCx> FindOtherEnd(const CCallCx& rCall) const override;
 
-    bool IsAdmitted(const CSipPacket& rInvite) const;
     CEComPtr<CCallCx> CreateCallCx(unsigned uCallId, const CString& rstrSource = {});
     std::optional<SCall> ReadCall(unsigned uCallId) const;
     CEComPtr<CCallCx> FindForEvent(unsigned uCallId, const char* pszEvent, SCall& rstCall) const;

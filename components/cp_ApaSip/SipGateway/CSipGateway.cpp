@@ -1,5 +1,6 @@
 #include "SipGateway/CSipGateway.h"
 
+#include "NetLink/CLocalFirewall.h"
 #include "SipBase/SipText.h"
 #include "SipCalls/CSipCallInterfaceRelay.h"
 
@@ -246,8 +247,23 @@ bool CSipGateway::TakeRequestByRequestUri(const CSipPacket& rRequest)
            TakeRequest(rRequest, false);
 }
 
+// A peer may have the unit speak to him: by a transfer, or with the BYE of his call. From then on the kernel lets his
+// packets pass as answers.
+bool CSipGateway::IsLetIn(const CSipPacket& rRequest) const
+{
+    return rRequest.IsFromServer() ||
+           CLocalFirewall::Instance()->Admits(rRequest.GetTransport() == eUDP ? IPPROTO_UDP : IPPROTO_TCP,
+                                              rRequest.GetPeerAddr(), m_storage.m_stContact.m_address);
+}
+
 bool CSipGateway::TakeRequest(const CSipPacket& rRequest, bool bOnOwnSocket)
 {
+    if (!rRequest.GetTag(eHDR_TO) && !IsLetIn(rRequest))
+    {
+        SipGatewayTrace(m_storage, eTRACE_INFO, "The firewall does not let in requests from %s.",
+                        rRequest.GetPeerAddr().GetAddress(true).CStr());
+        return true; // As the kernel would: without an answer.
+    }
     // Else a stranger would get at the lines of the unit's own calls: by transferring a phone to this address.
     const bool bAdmitted =
         !m_storage.IsInternal() || rRequest.GetPeerAddr().IsEqualAddress(m_storage.m_stContact.m_address);

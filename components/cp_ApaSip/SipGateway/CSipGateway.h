@@ -78,6 +78,7 @@ private:
     void OnNetworkUp();
     std::optional<CFqdn> ChooseKeepAliveDestination() const;
     void StartRegistrationsAndSubscriptions(bool bUnregisterFirst);
+    bool IsLetIn(const CSipPacket& rRequest) const;
     bool TakeRequest(const CSipPacket& rRequest, bool bOnOwnSocket);
     void OnKeepAliveStatus(const CFqdn& rDestination, bool bReachable);
     void Shutdown();

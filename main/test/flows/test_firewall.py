@@ -216,9 +216,11 @@ class Firewall(unittest.TestCase):
             call.request("REFER", f"Refer-To: <sip:stranger@{STRANGER}>")
             led = stranger.accept(stranger.expect("INVITE"))
             stranger.dialog("nobody").invite()
+            stranger.dialog().request("NOTIFY", "Event: check-sync")  # That restarts some units.
             for _ in range(2):
                 led.invite().acknowledge()  # In the call he may say what he wants.
-            self.assertRaises(AssertionError, stranger.expect, "404 INVITE", 2)
+            self.assertRaises(AssertionError, stranger.expect, "anything else", 2)
+            self.assertEqual([answer.first for answer in stranger.waiting], [])
             server.dialog("nobody").invite().acknowledge(404)
 
     def test_a_scanner_is_shut_out_while_he_is_still_being_refused(self):
