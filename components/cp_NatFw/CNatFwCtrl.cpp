@@ -313,8 +313,7 @@ void CNatFwCtrl::InitializeChains(const SChain* pstClosed)
     m_setOnB.clear();
     // Those of a process that was killed protect the unit until then.
     m_bChainsCreated = (pstClosed == nullptr || JxSucceeded(SetPolicy(*pstClosed, eACTION_DROP))) &&
-                       JxSucceeded(ForEach(aCLEARING, clear)) &&
-                       JxSucceeded(ForEach(ms_astAUTO_CHAINS, create)) &&
+                       JxSucceeded(ForEach(aCLEARING, clear)) && JxSucceeded(ForEach(ms_astAUTO_CHAINS, create)) &&
                        JxSucceeded(ForEach(ms_astRULE_CHAINS, createForRules));
 }
 
