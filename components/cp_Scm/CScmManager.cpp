@@ -351,6 +351,7 @@ void CScmManager::RestartRequiredServices(const CString& rstrRequester, uint32_t
 
 void CScmManager::CancelRestart()
 {
+    m_bRestartDue = false;
     EndDraining();
 }
 
@@ -370,7 +371,13 @@ void CScmManager::EvDrainingCompletedA(uint32_t uService)
     if (m_bDraining && uService == uENDPOINT_ADMINISTRATION)
     {
         EndDraining();
-        WhenUnlocked([this] { Restart(m_strRestartRequester); });
+        m_bRestartDue = true;
+        WhenUnlocked([this] {
+            if (std::exchange(m_bRestartDue, false))
+            {
+                Restart(m_strRestartRequester);
+            }
+        });
     }
 }
 

@@ -51,7 +51,7 @@ public:
 
     // Restarts the services whose changes wait for it. With a delay calls may end first, but no longer than that.
     void RestartRequiredServices(const CString& rstrRequester, uint32_t uDelayMs);
-    void CancelRestart(); // While it waits for calls to end.
+    void CancelRestart(); // While it waits for calls to end, or then for a script.
     bool IsRestartRequired() const { return !GetServicesToRestart().IsEmpty(); }
 
 private:
@@ -107,7 +107,8 @@ private:
     CString m_strLockedBy;
     CVector<std::function<void()>> m_vecWhenUnlocked;
 
-    bool m_bDraining = false; // Calls end before a restart.
+    bool m_bDraining = false;   // Calls end before a restart.
+    bool m_bRestartDue = false; // They have; it waits for the lock.
     CString m_strRestartRequester;
 };
 

@@ -39,6 +39,7 @@ constexpr SVornMsgInfo ms_stTOO_BIG{"TransferredFileIsTooBig", 16000, eSEV_ERROR
 
 constexpr uint64_t uDHCP_DELAY_MS = 5000;
 constexpr uint64_t uCLOCK_WAIT_MS = 30000; // That delay included.
+constexpr uint64_t uRESTART_BEGINS_MS = 10000;
 constexpr uint64_t uLONGEST_PAUSE_MS = 300000;
 constexpr uint32_t uCIPHER_ALLOWANCE = 1024;  // What a script may grow by when it is enciphered.
 constexpr char szRESTART_MARK[] = " restart"; // Behind the remembered checksum of a script that has restarted the unit.
@@ -82,7 +83,7 @@ CScriptJob::CScriptJob(CConfService& rService)
           "ScriptRunning", *this, stRUN_THREAD, [this] { return RunScripts(); }, [this](bool b) { OnRunEnded(b); }),
       m_unlocking("ScriptUnlocking", *this, m_request.m_strCredentials, Then(m_scmUnlocking, m_scmUnlocking)),
       m_scmUnlocking("ScriptScmUnlocking", *this, [this](bool b) { OnUnlocked(b); }),
-      m_pause("ScriptPause", *this, Then(m_scmLocking, rService.GetIdleState()))
+      m_pause(*this, Then(m_scmLocking, rService.GetIdleState()))
 {
     SetInitialState(m_preTransfer);
 }
@@ -462,7 +463,6 @@ void CScriptJob::OnUnlocked(bool bSuccess)
     }
 }
 
-// A service that does not come back must not hold up this job and all later ones: its lines fail then.
 void CScriptJob::CPauseState::ActivatedAction()
 {
     if (m_rService.IsStopDeferred())
@@ -470,13 +470,31 @@ void CScriptJob::CPauseState::ActivatedAction()
         m_onDone(false);
         return;
     }
+    m_bRestartBegun = false;
+    StartTimer(uRESTART_BEGINS_MS);
+}
+
+// Neither a restart that waits for calls to end nor a service that does not come back may hold up this job and all
+// later ones: the next of them may have to call the restart off.
+void CScriptJob::CPauseState::EvTimeout()
+{
+    if (std::exchange(m_bRestartBegun, true) || m_rJob.DoAwaitedServicesRun())
+    {
+        m_onDone(true);
+        return;
+    }
     StartTimer(uLONGEST_PAUSE_MS);
+}
+
+bool CScriptJob::DoAwaitedServicesRun() const
+{
+    return std::ranges::all_of(m_vecAwaitedServices,
+                               [this](const CString& rstr) { return m_rService.IsRelatedServiceStarted(rstr); });
 }
 
 void CScriptJob::EvOtherServiceStarted()
 {
-    if (!std::ranges::all_of(m_vecAwaitedServices,
-                             [this](const CString& rstr) { return m_rService.IsRelatedServiceStarted(rstr); }))
+    if (!DoAwaitedServicesRun())
     {
         return;
     }

@@ -106,12 +106,20 @@ private:
         void EvServiceStop() override;
     };
 
-    struct CPauseState final : CConfStep
+    class CPauseState final : public CConfStep
     {
-        using CConfStep::CConfStep;
+    public:
+        CPauseState(CScriptJob& rJob, COnDone onDone) : CConfStep("ScriptPause", rJob, std::move(onDone)), m_rJob(rJob)
+        {
+        }
+
+    private:
         void ActivatedAction() override;
-        void EvTimeout() override { m_onDone(true); }
+        void EvTimeout() override;
         void EvServiceStop() override { FailAndStop(); }
+
+        const CScriptJob& m_rJob;
+        bool m_bRestartBegun = false;
     };
 
     void EntryAction() override;
@@ -122,6 +130,7 @@ private:
     void OnRunEnded(bool bSuccess);
     void OnUnlocked(bool bSuccess);
     bool IsPaused() const;
+    bool DoAwaitedServicesRun() const;
     void ReportOutcome();
     void GenerateConfigScriptsEvent(IConfigScriptsEvents::EConfigScriptsResult eResult); // The first one counts.
 

@@ -382,6 +382,18 @@ TEST_F(CScmManagerTest, LetsCallsEndBeforeARestart)
     Settle();
     EXPECT_EQ("drain1500 drained1500 ", m_log.Take());
 
+    // The calls have ended just as a script begins, which calls the restart off.
+    Request({"Scm", "RestartRequiredServices", {}, {}}, "GraceDelay=60");
+    m_log.WaitFor("drain1500");
+    Lock();
+    GetEventDispatcher<CServiceEventDispatcher>().EvDrainingCompletedA(1500);
+    m_log.WaitFor("drained1500");
+    Request({"Scm", "CancelRestartRequiredServices", {}, {}});
+    GetScm()->UnlockServices("Tester");
+    m_log.WaitFor("unlock0ok");
+    Settle();
+    EXPECT_EQ(std::string::npos, m_log.Take().find("-EpAdm"));
+
     Request({"Scm", "RestartRequiredServices", {}, {}}, "GraceDelay=60");
     m_log.WaitFor("drain1500");
     GetEventDispatcher<CServiceEventDispatcher>().EvDrainingCompletedA(1500);

@@ -112,6 +112,15 @@ class Scripts(unittest.TestCase):
             self.assertEqual(unit.get("SipEp.Gateway[Name=default].SecurePort"), "5091")
             wait_until(lambda: ":5090" in unit.beside("ss -uln"), "the new port")
 
+    def test_calls_off_the_restart_that_an_earlier_script_waits_for(self):
+        with Unit() as unit:
+            unit.wait_for_phones()
+            unit.do("Port1 lift", "Port1 hears 350+440")
+            for command, state in ("Scm.RestartRequiredServices GraceDelay=60", "ShuttingDown"), ("Scm.CancelRestartRequiredServices", "Unlocked"):
+                with_script("SipEp.Gateway[Name=default].Port=5090", command)(unit.folder)
+                unit.do("Conf.ConfiguredScriptsTransferAndRun")
+                unit.wait_for_value("EpAdm.UnitAdminState", state)
+
     def test_runs_only_what_a_trusted_server_sends_whole(self):
         def prepare(folder):
             signed, named = ("-CA", "authority.crt", "-CAkey", "authority.key"), ("-addext", f"subjectAltName=IP:{FAR_ADDRESS}")
