@@ -145,6 +145,7 @@ TEST_F(CEpAdmTest, DerivesTheStatesFromRegistrationLineAndCalls)
 
 TEST_F(CEpAdmTest, LocksAnEndpointWhenItsCallHasEnded)
 {
+    RestartWith("EpAdm.BehaviorWhileInUnitShuttingDownState=BlockNewCalls");
     m_pEpAdm->AddAdminObserverA("Port1", this);
     m_pEpAdm->SetLineInUseA(ms_port1, true);
     EXPECT_EQ(Script("EpAdm.Endpoint[EpId=Port1].Lock=noOp\nEpAdm.Endpoint[EpId=Port1].Lock=Lock\nEpAdm.Endpoint[EpId="
@@ -166,9 +167,8 @@ TEST_F(CEpAdmTest, LocksAnEndpointWhenItsCallHasEnded)
     EXPECT_EQ(States("Port1"), "Unlocked Enable IdleUnusable");
 }
 
-TEST_F(CEpAdmTest, KeepsIdleLinesOpenUntilTheLastCallEndsWhenSoSet)
+TEST_F(CEpAdmTest, KeepsIdleLinesOpenUntilTheLastCallEnds)
 {
-    RestartWith("EpAdm.BehaviorWhileInUnitShuttingDownState=AllowNewCalls");
     m_pEpAdm->AddAdminObserverA("Port2", this);
     m_pEpAdm->AddAdminObserverA(this);
     m_pEpAdm->SetLineInUseA(ms_port1, true);
@@ -198,7 +198,6 @@ TEST_F(CEpAdmTest, KeepsIdleLinesOpenUntilTheLastCallEndsWhenSoSet)
 
 TEST_F(CEpAdmTest, ForcesABusyLineUnderEitherBehaviour)
 {
-    RestartWith("EpAdm.BehaviorWhileInUnitShuttingDownState=AllowNewCalls");
     m_pEpAdm->AddAdminObserverA("Port1", this);
     m_pEpAdm->SetLineInUseA(ms_port1, true);
     Script("EpAdm.UnitForceLock");
@@ -212,7 +211,7 @@ TEST_F(CEpAdmTest, DrainsAndGivesTheUnitBackAsItFoundIt)
     EXPECT_EQ(UnitStates(), "Unlocked Enable Active");
     ServiceEvents().EvDrainingRequestedA(1500);
     Script("EpAdm.UnitUnlock");
-    EXPECT_EQ(UnitStates(), "ShuttingDown Enable Busy");
+    EXPECT_EQ(UnitStates(), "ShuttingDown Enable Active");
     EXPECT_EQ(Told(), "");
 
     m_pEpAdm->SetLineInUseA(ms_port1, false);
