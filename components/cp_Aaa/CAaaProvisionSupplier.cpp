@@ -63,7 +63,8 @@ void CAaaProvisionSupplier::InitializeObjects()
     {
         RestoreDefaultUsers();
     }
-    if (!m_batchUser.Get().IsEmpty() && FindRow(m_users, m_batchUser.Get()) == nullptr)
+    // He may also be one who only reads: former firmware took him, and a restored image may have him.
+    if (!m_batchUser.Get().IsEmpty() && !MayChangeSettings(m_batchUser.Get()))
     {
         if (FindAdministratorBesideBatchUser() == nullptr)
         {
@@ -177,6 +178,12 @@ void CAaaProvisionSupplier::RemoveLeastUser()
     const CString strUser = pLeast->m_UserName.Get();
     JX_ASSERT(JxSucceeded(DeleteUser(strUser)));
     GetConfigurable()->Notify(ms_stUSER_REMOVED, {strUser});
+}
+
+bool CAaaProvisionSupplier::MayChangeSettings(const CString& rstrUser) const
+{
+    const CMixOwnerRow_Aaa_Users* const pRow = FindRow(m_users, rstrUser);
+    return pRow != nullptr && pRow->m_AccessRights.Get() != CUserRights::eOBSERVER;
 }
 
 const CMixOwnerRow_Aaa_Users* CAaaProvisionSupplier::FindAdministratorBesideBatchUser() const
@@ -308,9 +315,7 @@ JxResult CAaaProvisionSupplier::ValidateScalar(SUnalignedUInt16 uScalar, const C
         return resS_OK;
     }
     const CString strUser(rNew.GetText());
-    const CMixOwnerRow_Aaa_Users* const pRow = FindRow(m_users, strUser);
-    return pRow == nullptr || pRow->m_AccessRights.Get() == CUserRights::eOBSERVER ? RefuseBatchUser(strUser, rReply)
-                                                                                   : resS_OK;
+    return MayChangeSettings(strUser) ? resS_OK : RefuseBatchUser(strUser, rReply);
 }
 
 JxResult CAaaProvisionSupplier::ValidateColumnar(SUnalignedUInt16, const CMixKey& rKey, SUnalignedUInt16 uColumnar,

@@ -69,6 +69,7 @@ private:
     JxResult StoreUser(const CString& rstrUser, const CString& rstrPassword, CUserRights::ELevel eLevel);
     void RestoreDefaultUsers();
     void RemoveLeastUser();
+    bool MayChangeSettings(const CString& rstrUser) const;
     const CMixOwnerRow_Aaa_Users* FindAdministratorBesideBatchUser() const; // The first one.
     void ReplaceBatchUser();                                                // By that administrator, if there is one.
     void OnBatchUserRights(CUserRights::ELevel eLevel);

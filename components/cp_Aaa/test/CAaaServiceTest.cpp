@@ -205,6 +205,18 @@ TEST_F(CAaaServiceTest, AStartReplacesABatchUserWhoIsNoMore)
     SetUp();
     EXPECT_EQ(Get(Object("Aaa", "BatchUser")), "admin");
     EXPECT_TRUE(m_spAaa->IsUserExistingS("ann"));
+
+    // An image of before may bring one who can only read.
+    CBlob blobImage;
+    ASSERT_EQ(QueryCtrl<IVornIEConfigCtrl>("Aaa")->ExportConfigS(blobImage), resS_OK);
+    std::string strImage(blobImage.View());
+    const size_t uRights = strImage.find("\"100\"", strImage.find("\"5.97.100.109.105.110\"")); // Of admin.
+    ASSERT_NE(uRights, std::string::npos);
+    strImage[uRights + 1] = '3';
+    ASSERT_EQ(QueryCtrl<IVornIEConfigCtrl>("Aaa")->ImportConfigS(CBlob(strImage.data(), strImage.size())), resS_OK);
+    Stop();
+    SetUp();
+    EXPECT_EQ(Set(Object("Aaa", "BatchUser"), "admin"), "CsbOkWritten");
 }
 
 TEST_F(CAaaServiceTest, HoldsPasswordsToThePolicy)
