@@ -1,7 +1,8 @@
 #include "platform/played/Lines/CEar.h"
 
 #include <algorithm>
-#include <spandsp.h>
+#include <cmath>
+#include <numbers>
 #include <utility>
 
 namespace JxTech
@@ -151,12 +152,16 @@ std::string CEar::OnTone(const TSines& rauHz)
 
 float CEar::GetShare(float fHz, size_t uSamples) const
 {
-    goertzel_descriptor_t stDescriptor;
-    goertzel_state_t stFilter;
-    make_goertzel_descriptor(&stDescriptor, fHz, static_cast<int>(uSamples));
-    goertzel_init(&stFilter, &stDescriptor);
-    goertzel_update(&stFilter, m_anWindow.data(), static_cast<int>(uSamples));
-    return goertzel_result(&stFilter) * uWINDOW / (m_fEnergy * static_cast<float>(uSamples * uSamples));
+    // Goertzel's filter. That of the DSP library is too coarse on processors for which it does without floating point.
+    const float fFactor = 2 * std::cos(2 * std::numbers::pi_v<float> * fHz / (1000 * uSAMPLES_PER_MS));
+    float fLast = 0;
+    float fBefore = 0;
+    for (size_t u = 0; u < uSamples; ++u)
+    {
+        fBefore = std::exchange(fLast, fFactor * fLast - fBefore + m_anWindow[u]);
+    }
+    const float fPower = 2 * (fLast * fLast + fBefore * fBefore - fFactor * fLast * fBefore);
+    return fPower * uWINDOW / (m_fEnergy * static_cast<float>(uSamples * uSamples));
 }
 
 bool CEar::Explains(const TSines& rauHz) const
