@@ -144,6 +144,12 @@ JxResult CAsyncResolver::Cancel(IAsyncResolverUser* pUser, void* pOpaque)
                 m_lstQueries.Erase(query);
             }
         }
+        // Who comes next need not find out again what this user has waited for in vain.
+        for (SCore& rstCore : m_astCores)
+        {
+            rstCore.bInVain |=
+                !FindAsker(rstCore.stQuestion) && CTimer::GetSystemUpTimeMs() - rstCore.uSinceMs >= uPATIENCE_MS;
+        }
         PostToThread([this] { AskNext(); }); // Later: an answer may be on its way to several users.
         return resS_OK;
     });

@@ -21,7 +21,7 @@ namespace
 constexpr uint64_t uMAX_LOOKUP_OF_PEER_MS = 10'000;
 // For one question. The DNS daemon passes over a dead server after four seconds.
 constexpr uint64_t uPATIENCE_MS = 5'000;
-constexpr uint64_t uPATIENCE_AFTER_SILENCE_MS = 1'000;
+constexpr uint64_t uPATIENCE_AFTER_SILENCE_MS = 750;
 
 // How the DNS names the transports, in the order in which they are tried.
 struct SService
@@ -223,11 +223,10 @@ private:
             lstAll.Merge(lstAll.GetSize(), lst);
 
             // A caller hears nothing meanwhile. Some name servers are silent about services only, so the next question
-            // still has its chance.
+            // still has its chance; and once each has been asked in vain, the resolver waits for none of them any more.
             if (!bFound && CTimer::GetSystemUpTimeMs() - uBeginMs >= m_uPatienceMs)
             {
                 m_uPatienceMs = std::min(m_uPatienceMs, uPATIENCE_AFTER_SILENCE_MS);
-                break;
             }
         }
         return lstAll;
