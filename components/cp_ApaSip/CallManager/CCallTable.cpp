@@ -66,12 +66,14 @@ ICallManagementEvents::SCallReleaseInfo MakeRecord(const CCallPeer& rSrc, const 
             .m_uSipDisconnectReason = number(uCP_SIP_DISCONNECT_REASON)};
 }
 
-// A call that was never routed is worth a record only when it came from SIP.
+// A call that was never routed is worth a record only when it came from SIP, and one that was never set up is none: an
+// INVITE that takes the place of another call leaves such a one behind.
 void PublishRecord(const CCallPeer& rSrc, const CCallPeer& rDst)
 {
     using enum CCallInterfaceId::EType;
-    const int nSrcType = rSrc.GetInterfaceId().GetType();
-    if (nSrcType == nINT_TYPE_SIP || (nSrcType != nINT_TYPE_NONE && rDst.GetInterfaceId().GetType() != nINT_TYPE_NONE))
+    int nSetupDay = 0;
+    if (rSrc.GetProperties().GetPropertyInt(uCP_SETUP_DATE, nSetupDay) &&
+        (rSrc.GetInterfaceId().GetType() == nINT_TYPE_SIP || rDst.GetInterfaceId().GetType() != nINT_TYPE_NONE))
     {
         GetEventDispatcher<CCallManagementEventDispatcher>().EvCallReleasedA(MakeRecord(rSrc, rDst));
     }

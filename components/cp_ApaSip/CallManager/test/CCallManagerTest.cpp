@@ -398,6 +398,16 @@ TEST_F(CCallManagerTest, ACallDuringWhichTheClockIsSetHasOneDate)
     EXPECT_EQ(m_vecRecords.front().m_stConnect.m_uDate, CTime::GetJulianDate(2040, 2, 29));
 }
 
+TEST_F(CCallManagerTest, ACallThatIsNeverSetUpHasNoRecord)
+{
+    {
+        const CCallTableLock table = LockTable();
+        table->ReleaseCall(S.m_id, table->CreateCall(S.m_id, {}, {})->GetSrcCallId());
+    }
+    EXPECT_EQ(Heard(), "");
+    EXPECT_TRUE(m_vecRecords.empty());
+}
+
 TEST_F(CCallManagerTest, ATransferredCallHasARecordOfItsOwn)
 {
     RouteTo(A.m_id);
