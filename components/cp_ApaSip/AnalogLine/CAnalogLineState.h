@@ -160,6 +160,7 @@ protected:
             m_rLine.m_spCallInterface->CallMessage(uCallId, std::make_unique<TInfo>(arguments...));
         }
     }
+    // The transferor may know already, from the target's own answer.
     void TransferRejectA(unsigned uCallId) const
     {
         SendCallMessageA<CCallMessageInfoTransfereeTransferReject>(uCallId);

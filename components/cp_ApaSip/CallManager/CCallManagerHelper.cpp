@@ -27,6 +27,7 @@ bool CCallManagerHelper::CreateTransfereeTargetCall(const CCallInterfaceId& rTra
 
     CCallProperties own = pOwn->GetProperties();
     own.ClearRecord(); // Or a target that does not answer has been connected, and the old call's packets count twice.
+    own.SetPropertyInt(uCP_TRANSFERRED, 1);
     CCall* pNew = table->CreateCall(rTransfereeId, own, rTarget);
     pNew->GetDstCallPeer()->SetInterfaceId(pOther->GetInterfaceId());
     ruNewCallId = pNew->GetSrcCallId();

@@ -186,6 +186,7 @@ constexpr SType ms_astROWS[] = {
     {uCP_DEBUG, "debug"},
     {uCP_INFORMATION_FOLLOWING, "informationfollowing", eINTEGER},
     {uCP_LED_BY_PEER, "ledbypeer", eINTEGER},
+    {uCP_TRANSFERRED, "transferred", eINTEGER},
     {uCP_ISDN_INT1, "isdnint1"},
     {uCP_ISDN_INT2, "isdnint2"},
     {uCP_ISDN_INT3, "isdnint3"},

@@ -148,6 +148,8 @@ enum ECallPropertyType : unsigned
 
     // On the source: the unit calls itself because a peer has told it to. Such a call gets no line to an exchange.
     uCP_LED_BY_PEER = 125,
+    // On the source: its line is in a conversation, and is sent on from there.
+    uCP_TRANSFERRED = 126,
 
     // Integers that an interface of that type keeps on a call for its own use.
     uCP_ISDN_INT1 = 160,

@@ -289,8 +289,10 @@ bool CEpAdmService::IsCallAllowed(CCall* pCall, unsigned uDstIndex)
     }
     const CCallInterfaceId& rSource = pCall->GetSrcCallPeer()->GetInterfaceId();
     const CCallInterfaceId& rDestination = pDstCallPeer->GetInterfaceId();
-    const auto isOpen = [this](const CCallInterfaceId& rId) {
-        return rId.GetType() == CCallInterfaceId::nINT_TYPE_SIP || IsEndpointUsable(rId);
+    // A lock lets conversations end, also with somebody else.
+    const bool bGoesOn = pCall->GetSrcCallPeer()->GetProperties().GetInt(uCP_TRANSFERRED) != 0;
+    const auto isOpen = [&](const CCallInterfaceId& rId) {
+        return bGoesOn || rId.GetType() == CCallInterfaceId::nINT_TYPE_SIP || IsEndpointUsable(rId);
     };
     // Who is connected with a phone would else transfer it to any number, and the unit's owner pays. Of the digital
     // lines only their own interface knows which lead to an exchange.

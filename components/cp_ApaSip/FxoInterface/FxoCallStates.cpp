@@ -286,6 +286,10 @@ class CFxoTransferingState final : public CFxoWithCallState
             return;
         }
         m_uTargetCallId = uNO_CALL;
+        if (GetCallId() != uNO_CALL)
+        {
+            TransferRejectA(GetCallId());
+        }
         TransitionTo(eFXO_IN_PROGRESS);
     }
 

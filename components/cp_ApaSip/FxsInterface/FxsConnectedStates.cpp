@@ -579,7 +579,11 @@ class CFxsConnectedTransfereeState final : public CFxsInterfaceState
         {
             return;
         }
-        if (GetNbrOfActive() + GetNbrOfHold() == 0 && GetNbrOfUnanswered() > 0)
+        if (GetNbrOfActive() > 0)
+        {
+            TransferRejectA(GetFirstActiveId());
+        }
+        else if (GetNbrOfHold() == 0 && GetNbrOfUnanswered() > 0)
         {
             AcceptCallA(GetFirstUnansweredId());
         }

@@ -148,6 +148,10 @@ public:
         if (uCallId == Target())
         {
             m_rCall.LockTable()->ReleaseCall(m_rCall.m_rIf.m_id, std::exchange(Target(), 0));
+            if (!m_bReleaseAfterTransfer)
+            {
+                TellMessage<CCallMessageInfoTransfereeTransferReject>();
+            }
         }
         else
         {

@@ -499,6 +499,8 @@ private:
     std::optional<CCallOfPeer> m_ofPeer;
     CString m_strBlindTransferTarget;
     bool m_bReferExpired = false; // Whoever is transferred reports no more: he is taken to have got there.
+    // The peer has sent the line elsewhere, and does not know yet how that ended.
+    bool m_bTransferUnsettled = false;
     bool m_bNotifyInProgress = false;
     struct SFinalNotify
     {

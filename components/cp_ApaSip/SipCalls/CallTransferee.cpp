@@ -46,6 +46,7 @@ void CCallCx::EvTransferOffered(ISipTransferSvc07& rSvc, ISipServerEventControl&
     target.SetPropertyStr(uCP_URI, ToSipText(ToTarget(rReferTo)));
 
     SendResponse(rControl, 202, nullptr);
+    m_bTransferUnsettled = true;
     CTransactionPtr transaction;
     m_bNotifyInProgress =
         CheckSent(rSvc.ReportTryingStatus(nullptr, uREFER_SUBSCRIPTION_S, CreateHeaders(true, false), transaction));
@@ -74,6 +75,10 @@ bool CCallCx::InviteTransferTarget(CCallCx& rWithTransferor, unsigned uLineId, u
 
 void CCallCx::RejectTransfer()
 {
+    if (!m_bTransferUnsettled)
+    {
+        return;
+    }
     SipCallTrace(eTRACE_DEBUG, "has refused to be transferred to C%u.", m_uRelatedCallId);
     SendTransferNotify(CSipStatusLine(603, "Decline"), true);
     if (const CEComPtr<CCallCx> withTarget =
@@ -179,6 +184,7 @@ void CCallCx::AbortTransferOfTransferee()
 void CCallCx::SendTransferNotify(const CSipStatusLine& rStatus, bool bDecline)
 {
     const bool bFinal = rStatus.GetClass() != eSIP_STATUS_CLASS_PROVISIONAL;
+    m_bTransferUnsettled &= !bFinal;
     if (IsTerminating() || (m_bNotifyInProgress && !bFinal))
     {
         return;
@@ -305,6 +311,10 @@ void CCallCx::ReplaceCall(CCallCx& rReplaced)
     if (m_uChannelId != 0)
     {
         CatchUp(eReached, properties);
+    }
+    else if (eReached == ePROG_RINGING)
+    {
+        Ring(false, true, false);
     }
     SipCallTrace(eTRACE_DEBUG, "Done replacing call.");
 }

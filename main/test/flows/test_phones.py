@@ -123,16 +123,36 @@ class Phones(unittest.TestCase):
             wait_for_rest(unit)
             talk(unit, 2, 3)
 
-    def test_hanging_up_transfers_to_a_phone_that_still_rings(self):
+    def test_hanging_up_transfers_to_phones_that_still_ring(self):
+        with Unit() as unit:
+            start(unit, "CRout.InsertHunt", "CRout.Hunt[Index=1].Name=both", "CRout.Hunt[Index=1].SelectionAlgorithm=Simultaneous",
+                  'CRout.Hunt[Index=1].Destinations="fxs-Port3, fxs-Port4"', "CRout.Route[Index=6].Destination=hunt-both", "CRout.ApplyConfig")
+            for number in 1003, 1004:
+                unit.do("Port1 lift", f"Port1 hears {DIAL}")
+                connect(unit, 1, 2)
+                unit.do("Port1 flash", f"Port1 hears {DIAL}")
+                unit.do(f"Port1 dial {number}", "Port3 rings", f"Port1 hears {RINGBACK}")
+                unit.do("Port1 hangup", f"Port2 hears {RINGBACK}")
+                unit.do("Port3 lift")
+                talk(unit, 2, 3)
+                for port in 2, 3:
+                    unit.do(f"Port{port} hangup")
+                wait_for_rest(unit)
+
+    def test_a_lock_that_waits_for_calls_leaves_phones_their_calls(self):
         with Unit() as unit:
             start(unit)
-            unit.do("Port1 lift", f"Port1 hears {DIAL}")
-            connect(unit, 1, 2)
-            unit.do("Port1 flash", f"Port1 hears {DIAL}")
-            unit.do("Port1 dial 1003", "Port3 rings", f"Port1 hears {RINGBACK}")
-            unit.do("Port1 hangup", f"Port2 hears {RINGBACK}")
-            unit.do("Port3 lift")
+            call_two(unit)
+            unit.do("EpAdm.Endpoint[EpId=Port2].Lock=Lock")
+            unit.do("EpAdm.UnitLock")
+            unit.do("Port1 hangup")
+            wait_for_rest(unit)
             talk(unit, 2, 3)
+            unit.do("Port4 lift", f"Port4 hears {DIAL}")
+            connect(unit, 4, 1)
+            for port in range(1, 5):
+                unit.do(f"Port{port} hangup")
+            unit.wait_for_value("EpAdm.UnitAdminState", "Locked")
 
     def test_an_outside_party_is_handed_to_a_colleague(self):
         with Unit() as unit:

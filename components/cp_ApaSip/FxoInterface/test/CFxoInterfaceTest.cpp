@@ -107,9 +107,11 @@ const SLineScript ms_astSCRIPTS[] = {
         A transfers 33, B rings > B setup 33 from, tone Ringback
         wait 300000         > B release 18, silence
         A transfers 44
-        C answers, keys 1   > A release 16 transferred, C digit 1
-        C transfers 55, C releases
-        D releases          > on hook, no channel)"},
+        C releases 47       > A no transfer
+        A transfers 44
+        D answers, keys 1   > A release 16 transferred, D digit 1
+        D transfers 55, D releases
+        E releases          > on hook, no channel)"},
     {"AForcedLockEndsTheTransferToo", "", strTALKING + R"(
         A transfers 33, lock
         lock now            > A release 16, on hook, no channel, B release 16)"},

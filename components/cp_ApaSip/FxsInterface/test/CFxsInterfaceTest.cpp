@@ -225,14 +225,14 @@ const SLineScript ms_astTWO_CALLS[] = {
         A holds
         A transfers 33      > silence, B setup 33 from
         B rings             > tone Ringback
-        B releases 17       > silence, tone Hold
+        B releases 17       > A no transfer, silence, tone Hold
         A transfers 44, C rings
         C answers           > A release 16 transferred, silence
         C transfers 55
         hangup              > C release 16, D release 16, no channel)"},
     {"AWaitingCallerOutlastsATransferThatFails", "hold waiting cancel-ms=9000", strTALKING + R"(
         B calls, A transfers 33, wait 60000
-        C releases          > beep
+        C releases          > A no transfer, beep
         wait 9000           > B release 19, silence)"},
 };
 

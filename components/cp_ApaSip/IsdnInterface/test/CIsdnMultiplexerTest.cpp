@@ -206,6 +206,16 @@ TEST_F(CIsdnMultiplexerTest, ATransferAnswersTheHoldThatTheFormerSideHasLeftOpen
     EXPECT_EQ(Sent(), "Hold Reject 101");
 }
 
+TEST_F(CIsdnMultiplexerTest, TellsTheTransferorThatTheTargetIsNotCalled)
+{
+    Connect();
+    Tell(std::make_unique<CCallMessageInfoTransfereeTransferRequest>(CCallProperties()));
+    m_bed.Heard();
+    m_rPhone.HangUp(uCAUSE_RESOURCE_UNAVAILABLE);
+    m_thread.OnThread([] {});
+    EXPECT_EQ(m_bed.Heard(), "A message of another call");
+}
+
 TEST_F(CIsdnMultiplexerTest, AHeldCallEndsWithoutSoundSinceItHasNoChannel)
 {
     Connect();

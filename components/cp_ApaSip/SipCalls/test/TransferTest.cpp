@@ -95,6 +95,8 @@ TEST_F(CTransferTest, TheFirstCallHasSoundAgainWhenTheTargetRefuses)
     EXPECT_HAS(Last("NOTIFY"), "SIP/2.0 486");
     Reply("NOTIFY", 200);
     EXPECT_EQ("both", Sound(first));
+    Tell<CCallMessageInfoTransfereeTransferReject>(first); // The transferor knows.
+    EXPECT_EQ("", Take());
 
     Send(first, "REFER", "", "Refer-To: <sip:300@10.0.0.1>\r\n");
     Reply("NOTIFY", 200);
