@@ -167,7 +167,10 @@ void CCallCx::EndDialog(unsigned uCause)
 
     m_stream.Stop();
     RelayTargetFailure(CSipStatusLine(487, {}));
-    ClearPendingTransfer();
+    if (const CEComPtr<CCallCx> waiting = ClearPendingTransfer(); waiting && waiting->IsEstablished())
+    {
+        waiting->ReportTransferResult(false, "call with target has ended");
+    }
     if (m_eState == eTERMINATED)
     {
         ReleaseContext(0);

@@ -75,13 +75,12 @@ TEST_F(CTransferTest, WhoIsNamedInsteadOfTheTargetReplacesNoCallThatTheTargetHas
 TEST_F(CTransferTest, OnlyItsOwnServerGetsAnAnswerToAChallenge)
 {
     m_provision.m_vecCredentials = {{"home", {"user", "secret"}}};
-    for (const auto& [pszTarget, pszAnswer] : {std::pair{"<sip:300@10.0.0.1>", "ACK INVITE "},
-                                               {"<sip:300@10.0.0.1;maddr=10.0.0.66>", "ACK NOTIFY <release:21 "}})
+    for (const bool bLetIn : {true, false})
     {
         SCall first = ConnectIncoming();
-        BeReferred(first, pszTarget);
+        BeReferred(first, "<sip:300@10.0.0.66>");
         Reply("INVITE", 407, "", "Proxy-Authenticate: Digest realm=\"home\",nonce=\"n\"\r\n");
-        EXPECT_EQ(pszAnswer, Take()) << pszTarget;
+        EXPECT_EQ(bLetIn ? "ACK INVITE " : "ACK NOTIFY <release:21 ", Take());
     }
 }
 
@@ -178,6 +177,12 @@ TEST_F(CTransferTest, AnAttendedTransferWaitsForItsTarget)
     EXPECT_HAS(Take(), "<ringing <transferred:no <release:16 CANCEL ");
     Reply("CANCEL", 200);
     Reply("INVITE", 487);
+
+    second = Dial();
+    Reply("INVITE", 180);
+    Tell<CCallMessageInfoTransferorTransferRequest>(first, second.m_uId);
+    Reply("INVITE", 486);
+    EXPECT_HAS(Take(), "<transferred:no ");
 
     second = Dial();
     Reply("INVITE", 180);
