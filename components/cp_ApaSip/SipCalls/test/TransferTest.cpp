@@ -75,12 +75,13 @@ TEST_F(CTransferTest, WhoIsNamedInsteadOfTheTargetReplacesNoCallThatTheTargetHas
 TEST_F(CTransferTest, OnlyItsOwnServerGetsAnAnswerToAChallenge)
 {
     m_provision.m_vecCredentials = {{"home", {"user", "secret"}}};
-    for (const bool bLetIn : {true, false})
+    for (const auto& [pszTarget, pszAnswer] : {std::pair{"<sip:300@10.0.0.1>", "ACK INVITE "},
+                                               {"<sip:300@10.0.0.1;maddr=10.0.0.66>", "ACK NOTIFY <release:21 "}})
     {
         SCall first = ConnectIncoming();
-        BeReferred(first, "<sip:300@10.0.0.66>");
+        BeReferred(first, pszTarget);
         Reply("INVITE", 407, "", "Proxy-Authenticate: Digest realm=\"home\",nonce=\"n\"\r\n");
-        EXPECT_EQ(bLetIn ? "ACK INVITE " : "ACK NOTIFY <release:21 ", Take());
+        EXPECT_EQ(pszAnswer, Take()) << pszTarget;
     }
 }
 
