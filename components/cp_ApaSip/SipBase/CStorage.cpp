@@ -1,5 +1,6 @@
 #include "SipBase/CStorage.h"
 
+#include "NetLink/CLocalFirewall.h"
 #include "SipBase/SipText.h"
 
 #include <algorithm>
@@ -34,6 +35,13 @@ void CStorage::RemoveRegistrationObserver(IRegistrationObserver* pObserver)
 {
     const size_t uRemoved = std::erase(m_vecpRegistrationObservers, pObserver);
     JX_ASSERT(uRemoved != 0);
+}
+
+bool CStorage::IsLetIn(const CSipPacket& rReceived) const
+{
+    return rReceived.IsFromServer() ||
+           CLocalFirewall::Instance()->Admits(rReceived.GetTransport() == eUDP ? IPPROTO_UDP : IPPROTO_TCP,
+                                              rReceived.GetPeerAddr(), m_stContact.m_address);
 }
 
 CString CStorage::GetRegistrationQValue(ESipTransport eTransport) const

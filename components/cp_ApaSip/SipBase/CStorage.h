@@ -92,6 +92,10 @@ public:
     const CString& GetSipDomainName() const { return m_stConfig.m_strDomain; }
     CString GetContactHost() const { return m_stContact.m_address.GetAddress(true); }
     uint16_t GetContactPort() const { return m_stContact.m_bPortConfigured ? m_stContact.m_address.GetPort() : 0; }
+    // Whether the firewall lets its sender speak to the unit, or the unit turns to him by itself. A peer may have the
+    // unit speak to somebody, by a transfer or with the BYE of his call: from then on the kernel takes his packets for
+    // answers.
+    bool IsLetIn(const CSipPacket& rReceived) const;
     std::vector<CSocketAddr> GetMediaAddresses() const { return GetGwProv().GetMediaAddresses(GetName()); }
     // Whether a contact names the transport. A peer that is not told takes UDP.
     bool IsContactTransportEnable() const { return !IsUdp() || GetGwProv().IsContactTransportEnable(GetName()); }

@@ -1,6 +1,5 @@
 #include "SipGateway/CSipGateway.h"
 
-#include "NetLink/CLocalFirewall.h"
 #include "SipBase/SipText.h"
 #include "SipCalls/CSipCallInterfaceRelay.h"
 
@@ -247,18 +246,11 @@ bool CSipGateway::TakeRequestByRequestUri(const CSipPacket& rRequest)
            TakeRequest(rRequest, false);
 }
 
-// A peer may have the unit speak to him: by a transfer, or with the BYE of his call. From then on the kernel lets his
-// packets pass as answers.
-bool CSipGateway::IsLetIn(const CSipPacket& rRequest) const
-{
-    return rRequest.IsFromServer() ||
-           CLocalFirewall::Instance()->Admits(rRequest.GetTransport() == eUDP ? IPPROTO_UDP : IPPROTO_TCP,
-                                              rRequest.GetPeerAddr(), m_storage.m_stContact.m_address);
-}
-
 bool CSipGateway::TakeRequest(const CSipPacket& rRequest, bool bOnOwnSocket)
 {
-    if (!rRequest.GetTag(eHDR_TO) && !IsLetIn(rRequest))
+    // Who is in a call that has ended may still be told so.
+    const bool bLetIn = m_storage.IsLetIn(rRequest);
+    if (!bLetIn && !rRequest.GetTag(eHDR_TO))
     {
         SipGatewayTrace(m_storage, eTRACE_INFO, "The firewall does not let in requests from %s.",
                         rRequest.GetPeerAddr().GetAddress(true).CStr());
@@ -275,7 +267,7 @@ bool CSipGateway::TakeRequest(const CSipPacket& rRequest, bool bOnOwnSocket)
             return true;
         }
     }
-    if (bOnOwnSocket && m_pBlindNotifyCtrl &&
+    if (bOnOwnSocket && bLetIn && m_pBlindNotifyCtrl &&
         m_pBlindNotifyCtrl->HandlePacket(rRequest) != resFE_SIPENGINE_NOTIFY_NOT_HANDLED)
     {
         return true;

@@ -78,7 +78,6 @@ private:
     void OnNetworkUp();
     std::optional<CFqdn> ChooseKeepAliveDestination() const;
     void StartRegistrationsAndSubscriptions(bool bUnregisterFirst);
-    bool IsLetIn(const CSipPacket& rRequest) const;
     bool TakeRequest(const CSipPacket& rRequest, bool bOnOwnSocket);
     void OnKeepAliveStatus(const CFqdn& rDestination, bool bReachable);
     void Shutdown();

@@ -12,7 +12,7 @@ import threading
 import unittest
 
 from peers import SipPeer
-from test_registrations import REGISTER
+from test_registrations import REGISTER, SUMMARY, notify
 from unit import FAR_ADDRESS, PATIENCE, UNIT_ADDRESS, Unit, main, wait_until
 
 SERVER = "10.0.0.1"
@@ -217,6 +217,9 @@ class Firewall(unittest.TestCase):
             led = stranger.accept(stranger.expect("INVITE"))
             stranger.dialog("nobody").invite()
             stranger.dialog().request("NOTIFY", "Event: check-sync")  # That restarts some units.
+            ended = stranger.dialog()
+            ended.other += ";tag=ended"
+            notify(ended, "message-summary", SUMMARY, "Messages-Waiting: yes\r\n", 481)
             for _ in range(2):
                 led.invite().acknowledge()  # In the call he may say what he wants.
             self.assertRaises(AssertionError, stranger.expect, "anything else", 2)
