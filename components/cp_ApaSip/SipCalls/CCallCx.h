@@ -326,7 +326,6 @@ private:
     ISipGatewayProvision::SAuthEntityId GetAuthEntityId() const override { return {m_uLineId, {}}; }
     CString GetAuthUserName() const override { return m_strLocalUser; }
     bool CanRespondToAuthChallenges(const CSipPacket& rChallenge) override;
-    bool IsTargetOwnServer() const;
     void OnAuthenticationFailed(const CSipPacket& rChallenge) override;
     void OnRequestReIssued(CTransactionPtr transaction, const CSipPacket& rResponse) override;
     bool RetryInvite(ISipClientEventControl& rControl, const CSipPacket& rResponse);

@@ -403,28 +403,13 @@ bool CCallCx::CanRespondToAuthChallenges(const CSipPacket& rChallenge)
         SipCallTrace(eTRACE_DEBUG, "CCallCx::CanRespondToAuthChallenges- Terminating; Do not reissue.");
         return false;
     }
-    if (m_eRole == eTRANSFEREE_TARGET && !m_bConfirmed && !rChallenge.IsFromServer() && !IsTargetOwnServer())
+    // He could pass on a challenge of the unit's provider, and call there at its cost with the answer.
+    if (m_eRole == eTRANSFEREE_TARGET && !m_pStorage->IsLetIn(rChallenge))
     {
         SipCallTrace(eTRACE_WARNING, "A stranger to whom the line was transferred asks for its password.");
         return false;
     }
     return true;
-}
-
-// Anybody else could pass on a challenge of the unit's provider, and call there at its cost with the answer.
-bool CCallCx::IsTargetOwnServer() const
-{
-    const auto* const pTarget = dynamic_cast<const CSipUri*>(GetSvc<ISipUserAgentSvc>()->GetCurrentTarget());
-    if (pTarget == nullptr || m_pStorage->IsOutboundProxyEnable())
-    {
-        return true;
-    }
-    const CToken* const ptokMaddr = pTarget->GetParam("maddr");
-    const CString strHost = ptokMaddr != nullptr ? CString(*ptokMaddr) : pTarget->GetHostPort().GetHost();
-    const CString astrOwn[] = {m_pStorage->GetRegistrarHost().GetHost(), m_pStorage->GetHomeDomainProxyHost().GetHost(),
-                               m_pStorage->GetSipDomainName()};
-    return std::ranges::any_of(astrOwn,
-                               [&](const CString& rstr) { return IsEqualNoCase(rstr.View(), strHost.View()); });
 }
 
 // The request's own failure follows. It ends a dialog that is ending anyway, and is all that comes of a refused REFER

@@ -1,3 +1,4 @@
+#include "NetLink/CLocalFirewall.h"
 #include "SCallsBed.h"
 
 namespace JxTech
@@ -72,17 +73,18 @@ TEST_F(CTransferTest, WhoIsNamedInsteadOfTheTargetReplacesNoCallThatTheTargetHas
     EXPECT_EQ(std::string::npos, Last("INVITE sip:302@").find("Replaces: "));
 }
 
-TEST_F(CTransferTest, OnlyItsOwnServerGetsAnAnswerToAChallenge)
+TEST_F(CTransferTest, WhomTheFirewallShutsOutGetsNoAnswerToAChallenge)
 {
     m_provision.m_vecCredentials = {{"home", {"user", "secret"}}};
-    for (const auto& [pszTarget, pszAnswer] : {std::pair{"<sip:300@10.0.0.1>", "ACK INVITE "},
-                                               {"<sip:300@10.0.0.1;maddr=10.0.0.66>", "ACK NOTIFY <release:21 "}})
+    for (const bool bLetIn : {true, false})
     {
+        CLocalFirewall::Instance()->SetRules([=](auto&&...) { return bLetIn; });
         SCall first = ConnectIncoming();
-        BeReferred(first, pszTarget);
+        BeReferred(first, "<sip:300@10.0.0.66>");
         Reply("INVITE", 407, "", "Proxy-Authenticate: Digest realm=\"home\",nonce=\"n\"\r\n");
-        EXPECT_EQ(pszAnswer, Take()) << pszTarget;
+        EXPECT_EQ(bLetIn ? "ACK INVITE " : "ACK NOTIFY <release:21 ", Take());
     }
+    CLocalFirewall::Instance()->SetRules(nullptr);
 }
 
 TEST_F(CTransferTest, TheFirstCallHasSoundAgainWhenTheTargetRefuses)
