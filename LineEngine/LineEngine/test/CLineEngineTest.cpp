@@ -381,6 +381,12 @@ TEST_F(CLineEngineTest, TheMusicMakesUpForTicksThatWereMissed)
 
 TEST_F(CLineEngineTest, AFaxGoesOverT38AndVoiceComesBack)
 {
+#ifdef __mips__
+    if (getenv("QEMU_LD_PREFIX") != nullptr)
+    {
+        GTEST_SKIP() << "The fax library reads words at odd places. A kernel helps out, the emulator does not.";
+    }
+#endif
     TIFF* pTiff = TIFFOpen(RootedPath("/page.tif").c_str(), "w");
     TIFFSetField(pTiff, TIFFTAG_IMAGEWIDTH, 1728);
     TIFFSetField(pTiff, TIFFTAG_BITSPERSAMPLE, 1);

@@ -2,6 +2,7 @@
 #include "RtpEngine/CRtpPayloadConverter.h"
 #include "RtpEngine/CRtpSession.h"
 
+#include <arpa/inet.h>
 #include <gtest/gtest.h>
 #include <numeric>
 #include <random>
@@ -298,15 +299,16 @@ TEST(CRtpStatistics, MeasuresJitterAndKeepsTheSendersClock)
 
 TEST(CRtpPayloadConverter, AgreesWithPython)
 {
-    FILE* pPython =
-        popen("python3 -W ignore -c 'import audioop as a, array, sys\n"
-              "s, c = array.array(\"H\", range(65536)).tobytes(), bytes(range(256))\n"
-              "sys.stdout.buffer.write(a.lin2ulaw(s, 2) + a.ulaw2lin(c, 2) + a.lin2alaw(s, 2) + a.alaw2lin(c, 2))'",
-              "r");
+    FILE* pPython = popen(
+        "python3 -W ignore -c 'import audioop as a, array, sys\n"
+        "s, c = array.array(\"H\", range(65536)).tobytes(), bytes(range(256))\n"
+        "n = lambda s: s if sys.byteorder == \"big\" else a.byteswap(s, 2)\n"
+        "sys.stdout.buffer.write(a.lin2ulaw(s, 2) + n(a.ulaw2lin(c, 2)) + a.lin2alaw(s, 2) + n(a.alaw2lin(c, 2)))'",
+        "r");
     struct
     {
         uint8_t m_auCodes[0x10000];
-        int16_t m_anSamples[0x100];
+        uint16_t m_auSamples[0x100]; // In network byte order: Python may run on another processor.
     } astLaws[2];
     ASSERT_EQ(1u, fread(astLaws, sizeof astLaws, 1, pPython));
     pclose(pPython);
@@ -315,7 +317,9 @@ TEST(CRtpPayloadConverter, AgreesWithPython)
     {
         const CRtpPayloadConverter& rLaw = u >> 16 == 0 ? CRtpPayloadConverter::Ulaw() : CRtpPayloadConverter::Alaw();
         ASSERT_EQ(astLaws[u >> 16].m_auCodes[u & 0xFFFF], rLaw.Encode(static_cast<int16_t>(u))) << u;
-        ASSERT_EQ(astLaws[u >> 16].m_anSamples[u & 0xFF], rLaw.Decode(static_cast<uint8_t>(u))) << u;
+        ASSERT_EQ(static_cast<int16_t>(ntohs(astLaws[u >> 16].m_auSamples[u & 0xFF])),
+                  rLaw.Decode(static_cast<uint8_t>(u)))
+            << u;
     }
 }
 
