@@ -58,7 +58,7 @@ void MarkRestarting(CIsdnBearer& rBearer, EIsdnCallDirection eDirection, bool bR
 
 void CIsdnGlobalCallCtrl::SendRestartIfDue(CIsdnIfDesc& rIf) const
 {
-    if (!rIf.m_bRestartDue || rIf.HasCalls())
+    if (!rIf.m_bRestartDue || !rIf.m_bLinkUp || rIf.HasCalls())
     {
         return;
     }

@@ -63,6 +63,8 @@ public:
     bool m_bInUse = false;
     bool m_bLocked = false;
     bool m_bLineUp = false;
+    bool m_bRested = false; // It has been down for less than T3 since its link was last up.
+    bool m_bLinkUp = false;
     bool m_bRestartDue = false;     // The RESTART for a link that has come up waits for the end of the calls.
     bool m_bIgnoresRestart = false; // The peer has not answered the last one: the next closes no channel.
     int m_nTei = 0;                 // Of outgoing calls.

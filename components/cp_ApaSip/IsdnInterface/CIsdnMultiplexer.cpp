@@ -414,6 +414,7 @@ void CIsdnMultiplexer::HandlePhysicalLink(CIsdnIfDesc& rIf, bool bUp)
     {
         return m_env.m_rProvision.SetPhysicalLinkState(rIf.GetLineId(), bUp);
     }
+    rIf.m_bRested = bWasUp;
     bWasUp ? StartLineTimer(rIf, eLINE_DUE, rIf.m_config.m_uT3Ms) : HandleLineLost(rIf);
 }
 
@@ -421,6 +422,7 @@ void CIsdnMultiplexer::HandleLineLost(CIsdnIfDesc& rIf)
 {
     if (!rIf.m_bLineUp)
     {
+        rIf.m_bRested = false;
         m_env.m_rProvision.SetPhysicalLinkState(rIf.GetLineId(), false);
         CIsdnResourceManager::ClearUnheardCalls(rIf);
     }
@@ -435,7 +437,11 @@ void CIsdnMultiplexer::HandleDataLink(CIsdnIfDesc& rIf, const CIsdnCCbMessage& r
         rIf.m_nTei = rMessage.m_nFirst.value_or(0);
     }
     m_env.m_rProvision.SetSignalingState(rIf.GetLineId(), bUp);
-    rIf.m_bRestartDue = bUp && rConfig.m_bRestartOnStartup;
+    rIf.m_bLinkUp = bUp;
+    if (bUp && !std::exchange(rIf.m_bRested, false)) // After a mere rest a RESTART would only hold up calls.
+    {
+        rIf.m_bRestartDue = rConfig.m_bRestartOnStartup;
+    }
     AwaitRestart(rIf);
 }
 

@@ -303,6 +303,7 @@ TEST_F(CIsdnMultiplexerTest, AnswersACallerWhoHangsUpWhileDialling)
 TEST_F(CIsdnMultiplexerTest, ItsOwnRestartLetsAnExchangeCallThatHasWokenTheLine)
 {
     m_config.m_bRestartOnStartup = true;
+    m_config.m_uT3Ms = 60'000;
     Start();
     Up(eISDN_PHYSICAL_LINK_UP);
     EXPECT_EQ(Up(eISDN_DATA_LINK_UP), "");
@@ -324,9 +325,15 @@ TEST_F(CIsdnMultiplexerTest, ItsOwnRestartLetsAnExchangeCallThatHasWokenTheLine)
         m_call = handle;
     };
     restart();
+    for (const EIsdnPrimitive eRest :
+         {eISDN_DATA_LINK_DOWN, eISDN_PHYSICAL_LINK_DOWN, eISDN_PHYSICAL_LINK_UP, eISDN_DATA_LINK_UP})
+    {
+        Up(eRest);
+    }
     while (m_thread.OnThread([this] { return m_states[1]; }) != eB_IDLE && CTimer::GetSystemUpTimeMs() < uEndMs)
     {
     }
+    EXPECT_EQ(Sent(), ""); // A line that has only rested is not restarted: it would refuse calls meanwhile.
     restart();
     EXPECT_EQ(Up(eISDN_SETUP_INDICATION, CIsdnIeBearerCapability()), "More Info Request");
 }
