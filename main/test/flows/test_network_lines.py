@@ -64,15 +64,22 @@ class NetworkLines(unittest.TestCase):
             unit.do("Port2 lift", "Port2 hears 350+440")
             unit.do("Port2 dial 112", "Port4 is dialled 112")
 
-    def test_an_emergency_call_without_a_network_line_goes_to_the_provider(self):
+    def test_an_emergency_call_takes_a_network_line_when_the_provider_does_not_take_it(self):
         with Unit("mixed") as unit:
             start(unit)
             peer = SipPeer(unit)
-            unit.do("Port3 unplug")
-            unit.do("Port4 unplug")
             unit.do("Port1 lift", "Port1 hears 350+440")
             unit.do("Port1 dial 112")
-            self.assertIn("sip:112@", peer.expect("INVITE").first)
+            self.assertIn("sip:112@", (invite := peer.expect("INVITE")).first)
+            peer.answer(invite, 404)
+            unit.wait("Port3 is dialled 112")
+            unit.do("Port3 lift")
+            unit.do("Port1 tone 1000", "Port3 hears 1000")
+            # Nor does it wait for a silent one. Afterwards it lasts as long as it has to.
+            unit.do("Port2 lift", "Port2 hears 350+440")
+            unit.do("Port2 dial 112", "Port4 is dialled 112")
+            unit.do("Port4 lift")
+            unit.do("Port2 tone 1000", "Port4 hears 1000")
 
     def test_a_call_that_can_never_go_out_is_told(self):
         with Unit("mixed") as unit:
