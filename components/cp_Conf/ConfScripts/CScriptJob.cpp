@@ -132,10 +132,12 @@ void CScriptJob::ReportOutcome()
 {
     bool bTransferFailed = false;
     bool bRunFailed = m_bFailed;
+    bool bNews = false;
     bool bRun = false;
     for (const SScript& rst : m_astScripts)
     {
-        bTransferFailed |= rst.m_eState == SScript::eTRANSFER_FAILED;
+        bTransferFailed |= rst.m_eState == SScript::eTRANSFER_FAILED || rst.m_eState == SScript::eSTILL_MISSING;
+        bNews |= rst.m_eState >= SScript::eTRANSFER_FAILED;
         bRunFailed |= rst.m_eResult == SScript::eFAILURE;
         if (rst.m_eState >= SScript::eTRANSFERRED)
         {
@@ -146,7 +148,7 @@ void CScriptJob::ReportOutcome()
 
     // Where nothing has run the last result stands, also that of other scripts; but the transfer works again.
     CConfDatabase& rDatabase = m_rService.GetDatabase();
-    if (bRun || bTransferFailed || rDatabase.Get().m_nScriptsTransferResult == CLastResult::eTransferFailed)
+    if (bNews || rDatabase.Get().m_nScriptsTransferResult == CLastResult::eTransferFailed)
     {
         rDatabase.Set(&SValues::m_nScriptsTransferResult, bTransferFailed ? CLastResult::eTransferFailed
                                                           : bRunFailed    ? CLastResult::eExecutionFailed
@@ -252,7 +254,10 @@ void CScriptJob::CDownloadState::EvTransferResult(uint32_t uTransfer, bool bSucc
     else if (bTaken)
     {
         m_rstScript.m_eState = SScript::eTRANSFERRED;
-        m_strMissingFile.EraseAll();
+        if (m_rJob.m_request.m_bRoutine)
+        {
+            m_strMissingFile.EraseAll();
+        }
         Succeed();
     }
     else
@@ -277,28 +282,30 @@ void CScriptJob::CDownloadState::Succeed()
     m_onDone(true);
 }
 
-// A unit may well have no script of its own, and looks for it once a minute: it says so once.
+// A unit may well have no script of its own, and looks for it once a minute: it says so once, and from then on the last
+// result is that of the scripts that others name.
 void CScriptJob::CDownloadState::FailAsTold()
 {
-    const bool bMissing =
-        m_rJob.m_request.m_bRoutine && m_rstScript.m_transfer.m_eProtocol == CTransferConfiguration::ePROTOCOL_FILE &&
-        m_rService.GetTransferManager().GetLastTransferError() == CTransferManager::eTM_FILE_NOT_FOUND;
-    const CString strMissing = bMissing ? m_rstScript.m_transfer.m_strFileName : CString();
-    if (std::exchange(m_strMissingFile, strMissing) == strMissing && bMissing)
+    if (m_rJob.m_request.m_bRoutine)
     {
-        Fail(CEvents::eSCRIPTS_FILE_NOT_FOUND, false);
-        return;
+        const bool bMissing =
+            m_rstScript.m_transfer.m_eProtocol == CTransferConfiguration::ePROTOCOL_FILE &&
+            m_rService.GetTransferManager().GetLastTransferError() == CTransferManager::eTM_FILE_NOT_FOUND;
+        const CString strMissing = bMissing ? m_rstScript.m_transfer.m_strFileName : CString();
+        if (std::exchange(m_strMissingFile, strMissing) == strMissing && bMissing)
+        {
+            m_rstScript.m_eState = SScript::eSTILL_MISSING;
+            Succeed();
+            return;
+        }
     }
     Fail(m_rService.NotifyLastTransferError());
 }
 
-void CScriptJob::CDownloadState::Fail(CEvents::EConfigScriptsResult eResult, bool bNotify)
+void CScriptJob::CDownloadState::Fail(CEvents::EConfigScriptsResult eResult)
 {
     m_rstScript.m_eState = SScript::eTRANSFER_FAILED;
-    if (bNotify)
-    {
-        m_rService.Notify(m_rstScript.m_pstKind->m_astResults[SScript::eFAILURE]);
-    }
+    m_rService.Notify(m_rstScript.m_pstKind->m_astResults[SScript::eFAILURE]);
     m_rService.GetDatabase().Set(&SValues::m_nScriptsTransferResult, CLastResult::eTransferFailed);
     m_rJob.GenerateConfigScriptsEvent(eResult);
     m_onDone(true);

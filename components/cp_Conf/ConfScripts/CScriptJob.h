@@ -36,8 +36,9 @@ private:
         enum EState
         {
             eABSENT,
+            eSTILL_MISSING, // As the last time, which has been told.
+            eSKIPPED,       // It has run before. Its result is that of then.
             eTRANSFER_FAILED,
-            eSKIPPED, // It has run before. Its result is that of then.
             eTRANSFERRED,
             ePAUSED,
             eDONE
@@ -90,7 +91,7 @@ private:
         void EvServiceStop() override;
         void Succeed();
         void FailAsTold(); // By the transfer's own error.
-        void Fail(IConfigScriptsEvents::EConfigScriptsResult eResult, bool bNotify = true);
+        void Fail(IConfigScriptsEvents::EConfigScriptsResult eResult);
 
         CScriptJob& m_rJob;
         SScript& m_rstScript;

@@ -237,17 +237,34 @@ TEST_F(CConfServiceTest, HasOnlyTheObjectsOfItsFeatures)
     EXPECT_EQ(RunJob("Conf.ConfiguredScriptExport"), eSCRIPTS_SCRIPT_FAILED);
 }
 
+static void SetClockBeforeThree(uint16_t uSecond)
+{
+    CTime time(false);
+    time.SetDateAndTime(2026, 6, 1, 2, 59, uSecond, 0, false);
+    CTime::SetSystemTime(time);
+}
+
+TEST_F(CConfServiceTest, AUnitWithoutAScriptOfItsOwnSaysSoOnceAndKeepsTheResultOfOthers)
+{
+    Stop();
+    ASSERT_EQ(unlink(RootedPath("/vorn/persistent/Users/admin/usr/start.cfg").c_str()), 0);
+    const CHeardNotifications heard;
+    SetUp(); // It has looked for its own, and another one has run.
+    SetClockBeforeThree(58);
+    RunDailyAtThree();
+    EXPECT_TRUE(Eventually([&] { return heard.Count("No specific script") > 0; }));
+    RunAtOnce("# Behind it.");
+    EXPECT_EQ(Get(Object("Conf", "ScriptsStatsLastTransferResult")), "Success");
+    EXPECT_EQ(heard.Count("there is no such file"), 1);
+    CTime::SetSystemTime();
+}
+
 TEST_F(CConfServiceTest, ADailyRunAwaitsItsHourAlsoWhenTheClockIsSetBack)
 {
     const CHeardNotifications heard;
-    const auto setClock = [](uint16_t uSecond) {
-        CTime time(false);
-        time.SetDateAndTime(2026, 6, 1, 2, 59, uSecond, 0, false);
-        CTime::SetSystemTime(time);
-    };
-    setClock(58);
+    SetClockBeforeThree(58);
     RunDailyAtThree();
-    setClock(56);
+    SetClockBeforeThree(56);
     EXPECT_TRUE(Eventually([&] { return heard.Count("The period is over") > 0; }));
 
     uint16_t uYear, uMonth, uDay, uHour, uMinute, uSecond, uMillisecond;
