@@ -102,7 +102,7 @@ public:
     CString GetStr(unsigned uType) const;
 
     void Clear() { *this = {}; }
-    void ClearRecord(); // What the call's record is made of, from uCP_ORIG_CALLED_E164 on.
+    void ClearRecord(); // What the call's record is made of.
     void SwapAllButRecord(CCallProperties& rOther);
     void Merge(const CCallProperties& rOther); // The other's values win.
     // Takes back what has made one into the other, and keeps what has been written beside it.

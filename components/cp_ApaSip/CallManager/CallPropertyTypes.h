@@ -88,8 +88,8 @@ enum ECallPropertyType : unsigned
     uCP_AOC_MULTIPLIER = 70,
     uCP_AOC_RECORDED_UNITS = 71,
 
-    // For the call's record, on its source peer. CCallProperties::ClearRecord clears whatever stands from here to the
-    // ISDN channel.
+    // For the call's record, on its source peer. CCallProperties knows them by their numbers, from this one to
+    // uCP_PROGRESS_DATE.
     uCP_ORIG_CALLED_E164 = 72,
     uCP_ORIG_CALLING_E164 = 73,
     uCP_SETUP_TIME = 74,

@@ -13,7 +13,7 @@ namespace JxTech
 // The base of whatever talks SIP for a gateway: it makes the contexts of the stack with the services that all need, and
 // knows what every message of the gateway has. On the core thread.
 //
-//     class COodCx final : public CSipModule<ISipContextSnapshot>, private CSipCx
+//     class CBlindNotifyCx final : public CSipModule<IBlindNotifyCtrl, ISipContextSnapshot>, private CSipCx
 class CSipCx : public ISipGenericMgr
 {
 public:
