@@ -24,7 +24,7 @@ namespace
 constexpr uint64_t uCONFIG_CHANGED_MS = 2000;
 constexpr int nSTART_RETRY_MS = 1000;
 constexpr uint64_t uWATCH_MS = 5000;
-constexpr uint64_t uAWAITED_MS = 15 * 60'000;
+constexpr uint64_t uLONGEST_OUTAGE_MS = 24 * 3600'000;
 
 } // namespace
 
@@ -110,7 +110,7 @@ void CDhcpSubnetServer::EvTimerServiceMgrAwaken(bool bStopped, unsigned uTimer, 
         WatchDaemon();
         return;
     }
-    if (uTimer == eTIMER_AWAITED)
+    if (uTimer >= eTIMER_AWAITED)
     {
         PrivEvConfigChanged();
         return;
@@ -154,22 +154,26 @@ bool CDhcpSubnetServer::Lacks(EDhcpOption eOption) const
            m_rProvision.GetOptionValues(m_strSubnet, eOption).IsEmpty();
 }
 
-// In a network without such servers they never come, and its clients must live on when the unit is switched off.
+// In a network without such servers they never come, and its clients must live on when the unit is switched off. But
+// those that an outage has taken come back, and clients with a long lease would not hear of them for half a day.
 bool CDhcpSubnetServer::Awaits(EDhcpOption eOption)
 {
-    uint64_t& ruUntilMs = m_auAwaitedUntilMs[eOption];
-    if (!m_rProvision.IsOptionLearned(m_strSubnet, eOption) || !Lacks(eOption))
+    SAwaited& rst = m_astAwaited[eOption];
+    const bool bLearned = m_rProvision.IsOptionLearned(m_strSubnet, eOption);
+    if (!bLearned || !Lacks(eOption))
     {
-        ruUntilMs = 0;
+        rst = {.m_bKnownBefore = bLearned && !m_rProvision.GetOptionValues(m_strSubnet, eOption).IsEmpty()};
         return false;
     }
     const uint64_t uNowMs = CTimer::GetSystemUpTimeMs();
-    if (ruUntilMs == 0)
+    if (rst.m_uUntilMs == 0)
     {
-        ruUntilMs = uNowMs + uAWAITED_MS;
-        m_pITimerService->StartTimer(this, eTIMER_AWAITED, uAWAITED_MS, nullptr, ITimerService::eONCE);
+        const uint64_t uPatienceMs = rst.m_bKnownBefore ? uLONGEST_OUTAGE_MS : ms_uPatienceMs;
+        rst.m_uUntilMs = uNowMs + uPatienceMs;
+        m_pITimerService->StartTimer(this, unsigned{eTIMER_AWAITED} + eOption, uPatienceMs, nullptr,
+                                     ITimerService::eONCE);
     }
-    return uNowMs < ruUntilMs;
+    return uNowMs < rst.m_uUntilMs;
 }
 
 // The daemon

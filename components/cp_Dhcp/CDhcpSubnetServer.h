@@ -15,6 +15,8 @@ namespace JxTech
 class CDhcpSubnetServer final : private CEventDriven
 {
 public:
+    static inline uint64_t ms_uPatienceMs = 15 * 60'000; // With servers that have never come. Tests are in a hurry.
+
     // The link is empty while the network is on none.
     CDhcpSubnetServer(const CVornConfigurable& rService, IDhcpProvision& rProvision, const CString& rstrSubnet,
                       const CString& rstrLink);
@@ -38,7 +40,7 @@ private:
         eTIMER_CONFIG_CHANGED,
         eTIMER_START_RETRY,
         eTIMER_WATCH,
-        eTIMER_AWAITED
+        eTIMER_AWAITED // The first of those by option.
     };
 
     void EvTimerServiceMgrAwaken(bool bStopped, unsigned uTimer, void* pOpaque) override;
@@ -72,10 +74,16 @@ private:
     bool m_bRangeValid = false;
 
     bool m_bStarted = false;
-    std::string m_strConfig;                           // In force.
-    std::unique_ptr<CDaemon> m_pDaemon;                // While it runs.
-    bool m_bTimeServerLacking = false;                 // The daemon has been told of none.
-    uint64_t m_auAwaitedUntilMs[eDHCP_OPTION_COUNT]{}; // 0 while there is nothing to wait for.
+    std::string m_strConfig;            // In force.
+    std::unique_ptr<CDaemon> m_pDaemon; // While it runs.
+    bool m_bTimeServerLacking = false;  // The daemon has been told of none.
+
+    struct SAwaited
+    {
+        bool m_bKnownBefore = false;
+        uint64_t m_uUntilMs = 0; // 0 while there is nothing to wait for.
+    };
+    SAwaited m_astAwaited[eDHCP_OPTION_COUNT];
 };
 
 } // namespace JxTech

@@ -327,6 +327,26 @@ TEST_F(CDhcpServiceTest, LeasesForTwoMinutesWhileItHasNoNameServerToTell)
     EXPECT_TRUE(Eventually([&] { return has("option dns 10.1.1.1\noption lease 86400\n"); }));
 }
 
+TEST_F(CDhcpServiceTest, HasPatienceWithNameServersThatAreLostAndLittleWithThoseThatNeverCame)
+{
+    const uint64_t uPatienceMs = std::exchange(CDhcpSubnetServer::ms_uPatienceMs, 100);
+    AddNetwork("Lan");
+    AddSubnet("Lan");
+    Enable("Lan");
+    const auto awaitLine = [&](const char* pszLine) {
+        EXPECT_TRUE(Eventually([&] { return m_board.Read(File("Lan.conf")).find(pszLine) != std::string::npos; }))
+            << pszLine;
+    };
+    awaitLine("option lease 86400\n");
+    Host().EvDnsServersChangedA({CSocketAddr("10.1.1.1")});
+    awaitLine("option dns 10.1.1.1\n");
+    Host().EvDnsServersChangedA({});
+    awaitLine("option lease 120\n");
+    Run("AddStaticLease", "MacAddress=0211223344aa IpAddress=10.0.0.7");
+    awaitLine("option lease 120\nstatic_lease");
+    CDhcpSubnetServer::ms_uPatienceMs = uPatienceMs;
+}
+
 TEST_F(CDhcpServiceTest, TriesAgainWhileItsProgramIsMissing)
 {
     std::filesystem::remove(RootedPath(szPROGRAM));
