@@ -1,12 +1,12 @@
 #pragma once
 
 #include "SipCore/CSipContextSvc.h"
+#include "SipCore/ISipRequestContext.h"
 
 namespace JxTech
 {
 
 class ISipCoreOutputControllingMgr;
-class ISipRequestContext;
 
 inline constexpr SEComGuid CLSID_CSipCoreOutputControllingSvc{"CSipCoreOutputControllingSvc"};
 
