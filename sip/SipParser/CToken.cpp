@@ -92,13 +92,18 @@ JxResult GetDecimal(std::string_view text, TValue& rValue)
     return resS_OK;
 }
 
+bool IsInGrammar(unsigned uCharacter, CToken::ECharSet eCharSet)
+{
+    return uCharacter <= 127 && eCharSet < CToken::uCHAR_SET_COUNT;
+}
+
 } // namespace
 
 constinit std::array<uint8_t, 256> CToken::ms_auMembership = MakeMembership();
 
 JxResult CToken::SetParserGrammar(unsigned uCharacter, bool bMember, ECharSet eCharSet)
 {
-    if (uCharacter > 127 || eCharSet >= uCHAR_SET_COUNT)
+    if (!IsInGrammar(uCharacter, eCharSet))
     {
         return resFE_INVALID_ARGUMENT;
     }
@@ -107,6 +112,16 @@ JxResult CToken::SetParserGrammar(unsigned uCharacter, bool bMember, ECharSet eC
     const unsigned uMask = bUriParam ? (1u << eCS_SIPURI_PARAM) | (1u << eCS_TELURI_PARAM) : 1u << eCharSet;
     uint8_t& ruMembership = ms_auMembership[uCharacter];
     ruMembership = static_cast<uint8_t>(bMember ? ruMembership | uMask : ruMembership & ~uMask);
+    return resS_OK;
+}
+
+JxResult CToken::GetParserGrammar(unsigned uCharacter, bool& rbMember, ECharSet eCharSet)
+{
+    if (!IsInGrammar(uCharacter, eCharSet))
+    {
+        return resFE_INVALID_ARGUMENT;
+    }
+    rbMember = IsMember(static_cast<char>(uCharacter), eCharSet);
     return resS_OK;
 }
 

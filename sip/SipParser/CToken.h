@@ -82,6 +82,7 @@ public:
 
     // Makes a character a member of a set, or no longer. Before the stack parses.
     static JxResult SetParserGrammar(unsigned uCharacter, bool bMember, ECharSet eCharSet);
+    static JxResult GetParserGrammar(unsigned uCharacter, bool& rbMember, ECharSet eCharSet);
     static bool IsMember(char c, ECharSet eCharSet)
     {
         return (ms_auMembership[static_cast<uint8_t>(c)] & (1u << eCharSet)) != 0;

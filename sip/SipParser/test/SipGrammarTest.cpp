@@ -69,6 +69,31 @@ TEST(CToken, AnEscapedNulDoesNotEndAName)
     EXPECT_EQ(Write(tok), "admin%00x");
 }
 
+TEST(CToken, ASetCanBeChangedAndAsked)
+{
+    const auto IsMember = [](unsigned uCharacter, CToken::ECharSet eCharSet) {
+        bool bMember = false;
+        EXPECT_EQ(CToken::GetParserGrammar(uCharacter, bMember, eCharSet), resS_OK);
+        return bMember;
+    };
+    for (const bool bMember : {true, false})
+    {
+        EXPECT_EQ(CToken::SetParserGrammar('#', bMember, CToken::eCS_SIPURI_PARAM), resS_OK);
+        EXPECT_EQ(IsMember('#', CToken::eCS_SIPURI_PARAM), bMember);
+        EXPECT_EQ(IsMember('#', CToken::eCS_TELURI_PARAM), bMember) << "Both are one grammar";
+        EXPECT_FALSE(IsMember('#', CToken::eCS_SIPURI_USER));
+    }
+
+    bool bMember = true;
+    for (const auto& [uCharacter, uCharSet] : {std::pair(128u, 0u), {'a' + 256u, 0u}, {'a', CToken::uCHAR_SET_COUNT}})
+    {
+        const auto eCharSet = static_cast<CToken::ECharSet>(uCharSet);
+        EXPECT_EQ(CToken::SetParserGrammar(uCharacter, false, eCharSet), resFE_INVALID_ARGUMENT);
+        EXPECT_EQ(CToken::GetParserGrammar(uCharacter, bMember, eCharSet), resFE_INVALID_ARGUMENT);
+    }
+    EXPECT_TRUE(bMember && IsMember('a', CToken::eCS_SIP_HEADER));
+}
+
 TEST(CToken, ReadsNumbersWithinTheirBounds)
 {
     struct SCase
