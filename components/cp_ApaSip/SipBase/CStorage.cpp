@@ -2,6 +2,7 @@
 
 #include "NetLink/CLocalFirewall.h"
 #include "SipBase/SipText.h"
+#include "SipTransport/CSipPacket.h"
 
 #include <algorithm>
 
