@@ -119,6 +119,31 @@ TEST_F(CCRoutServiceTest, RoutesByWhatWasAppliedAlsoAfterARestart)
     EXPECT_EQ(Call("91001"), "Port1 setup");
 }
 
+TEST_F(CCRoutServiceTest, EachSipHeaderIsWrittenWhereItsNameSays)
+{
+    const auto aHEADERS = {"FromHeaderHostPart",        "FromHeaderUserPart",     "ToHeaderHostPart",
+                           "ToHeaderUserPart",          "RequestLineHostPart",    "RequestLineUserPart",
+                           "IdentityHeaderHostPart",    "IdentityHeaderUserPart", "IdentityHeaderPhoneNumber",
+                           "IdentityHeaderFriendlyName"};
+    std::string strNames;
+    for (const std::string strHeader : aHEADERS)
+    {
+        strNames += strHeader + ',';
+        AddRow("SipHeadersTranslation",
+               {"Name=" + strHeader, "SipHeader=" + strHeader, "BuiltFrom=FixValue", "FixValue=" + strHeader});
+    }
+    AddRow("SignalingProperties", {"Name=p", "SipHeadersTranslation=" + strNames});
+    AddRow("Route", {"SourceCriteria=sip-gw", "Destination=fxs-Port1", "SignalingProperties=p"});
+    EXPECT_EQ(Script("CRout.ApplyConfig"), "");
+    m_rGateway.Dial("1");
+    ASSERT_EQ(Heard(), "Port1 setup");
+    EXPECT_EQ(m_rPort1.GetProperties().ToString().View(),
+              "ec=0|ed=0|sippriv=disabled|e164=1|host=|sipfromhst=FromHeaderHostPart|sipfromusr=FromHeaderUserPart|"
+              "sipidhst=IdentityHeaderHostPart|sipidusr=IdentityHeaderUserPart|sipidtel=IdentityHeaderPhoneNumber|"
+              "sipidfrname=IdentityHeaderFriendlyName|siprqthst=RequestLineHostPart|siprqtusr=RequestLineUserPart|"
+              "siptohst=ToHeaderHostPart|siptousr=ToHeaderUserPart");
+}
+
 TEST_F(CCRoutServiceTest, AnExportedScriptMakesTheSameRules)
 {
     AddRulesOfEveryKind();

@@ -101,6 +101,11 @@ TEST_F(CFaxTest, ThePeerPutsTheCallOnT38AndBack)
     EXPECT_EQ("200 200 ", Take());
     EXPECT_FALSE(m_media.IsFaxOpen());
     EXPECT_EQ("both", Sound(call));
+
+    Hear(call, CEvent::SWITCHING_TO_T38);
+    Reply("INVITE", 200, FaxSdp());
+    EXPECT_EQ("INVITE ACK ", Take());
+    EXPECT_TRUE(m_media.IsFaxOpen());
 }
 
 TEST_F(CFaxTest, ALineWithoutT38RefusesItAndKeepsItsSound)
