@@ -212,8 +212,7 @@ TEST_F(CIsdnMultiplexerTest, TellsTheTransferorThatTheTargetIsNotCalled)
     Tell(std::make_unique<CCallMessageInfoTransfereeTransferRequest>(CCallProperties()));
     m_bed.Heard();
     m_rPhone.HangUp(uCAUSE_RESOURCE_UNAVAILABLE);
-    m_thread.OnThread([] {});
-    EXPECT_EQ(m_bed.Heard(), "A message of another call");
+    EXPECT_EQ(m_bed.HeardUntil("message"), "A message of another call");
 }
 
 TEST_F(CIsdnMultiplexerTest, AHeldCallEndsWithoutSoundSinceItHasNoChannel)
