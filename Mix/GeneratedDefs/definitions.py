@@ -19,7 +19,11 @@ objects that every group ends with.
 
 So a new setting is one line more, best at the end of its table or before "common". Settings are saved by name, and
 nothing outside the process knows the numbers; but peers ask by place. In the middle the line needs a place of its own,
-and the line after it the one that it has had.
+and the line after it the one that it has had:
+
+    scalar  First    int32
+    scalar  New      int32  @150
+    scalar  Second   int32  @200
 
 Types     text, int32, uint32, uint64 (with lengths or ranges: 0, 64..4096), oid, enum Name 1, Other 2,
           onoff, action Delete, or a name given by "type Name enum ..." earlier in the file.
