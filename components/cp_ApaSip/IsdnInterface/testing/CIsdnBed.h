@@ -18,7 +18,7 @@ namespace JxTech
 class CIsdnBed : public IIsdnInterfaceProvision,
                  ICallServicesProvision,
                  IIsdnInterfaceEvent,
-                 IIsdnCtrl,
+                 protected IIsdnCtrl,
                  ITelephonyLineStatusManager,
                  IIsdnCCbMessage
 {
