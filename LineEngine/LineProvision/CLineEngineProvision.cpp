@@ -323,7 +323,7 @@ void CLineEngineProvision::GetTone(CToneProfile::EEndPointTone eTone, CVector<SC
     rvecStates.EraseAll();
     for (const SState& rstState : stProfile.m_astStates)
     {
-        rvecStates.Append(Decode(rstState));
+        rvecStates.Append(rstState != SState{} ? Decode(rstState) : SCustomToneState{});
     }
 }
 

@@ -297,6 +297,10 @@ void CTonePatternParser::GetTonePattern(const CVector<SFrequency>& rvecFrequenci
     rstrText.EraseAll();
     for (int nNumber = 1; const SFrequency& rst : rvecFrequencies)
     {
+        if (rst.m_uFrequency == 0)
+        {
+            break;
+        }
         rstrText.Format(rstrText.GetSize(), "%sf%d=%d:%d", nNumber == 1 ? "" : ",", nNumber, rst.m_uFrequency,
                         rst.m_nAmplitude);
         ++nNumber;
@@ -304,6 +308,10 @@ void CTonePatternParser::GetTonePattern(const CVector<SFrequency>& rvecFrequenci
     appendIf(uLoopCount != 0, ",l=", uLoopCount);
     for (int nNumber = 1; const SState& rst : rvecStates)
     {
+        if (rst == SState{})
+        {
+            break;
+        }
         rstrText.Format(rstrText.GetSize(), ",s%d=%s", nNumber++, apszMODES[rst.m_eMode]);
         for (int nFrequency = 1; const bool bSounds : rst.m_abFrequencies)
         {

@@ -23,6 +23,7 @@ public:
     // After a Parse that has succeeded: four frequencies and eight states, as SetTone wants them.
     void GetCustomTone(CVector<SFrequency>& rvecFrequencies, uint16_t& ruLoopCount, CVector<SState>& rvecStates) const;
 
+    // Leaves out the places that the tone does not use.
     static void GetTonePattern(const CVector<SFrequency>& rvecFrequencies, uint16_t uLoopCount,
                                const CVector<SState>& rvecStates, CString& rstrText);
 

@@ -44,6 +44,7 @@ class Countries(unittest.TestCase):
     def test_the_tone_that_alerts_a_phone_is_not_lost_to_the_callers_ringback(self):
         with Unit() as unit:
             move_to(unit, "Uk1", "350+440", "Pots.FxsInbandRingback=Enable")
+            self.assertEqual("f1=350:-22,f2=440:-22,s1=on:f1:f2", unit.get("TelIf.CountryToneStatus[Tone=Dial].Pattern"))
             be_called(unit, SipPeer(unit), "Port1 shows 555 Ada")
 
     def test_a_call_is_refused_without_the_exchanges_dial_tone(self):

@@ -24,14 +24,6 @@ std::string Normalize(const std::string& rstrText, CToneProfile::EEndPointTone e
     EXPECT_EQ(vecFrequencies.GetSize(), 4u);
     EXPECT_EQ(vecStates.GetSize(), 8u);
 
-    while (!vecFrequencies.IsEmpty() && vecFrequencies.end()[-1] == CTonePatternParser::SFrequency{0, -99})
-    {
-        vecFrequencies.Erase(vecFrequencies.GetSize() - 1);
-    }
-    while (!vecStates.IsEmpty() && vecStates.end()[-1] == CTonePatternParser::SState{})
-    {
-        vecStates.Erase(vecStates.GetSize() - 1);
-    }
     CString strPrinted;
     CTonePatternParser::GetTonePattern(vecFrequencies, uLoopCount, vecStates, strPrinted);
     return strPrinted.CStr();
