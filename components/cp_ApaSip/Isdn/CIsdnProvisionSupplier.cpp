@@ -188,11 +188,12 @@ JxResult CIsdnProvisionSupplier::ValidateColumnar(SUnalignedUInt16, const CMixKe
     case IsdnBasicRateInterfaceMsn2:
     case IsdnBasicRateInterfaceMsn3:
         res = HasOnly(rNew.GetText(), "0123456789*#") ? resS_OK : resFE_MIX_SYNTAX;
-        if (bNormal)
+        if (!bNormal || rNew.GetText().empty()) // An exported script names them for each line.
         {
-            BuildReply(rReply, ms_stDEPRECATED_MSN, {rKey[0]->GetText()});
+            break;
         }
-        if (bNormal && !rReply.m_bValidateOnly)
+        BuildReply(rReply, ms_stDEPRECATED_MSN, {rKey[0]->GetText()});
+        if (!rReply.m_bValidateOnly)
         {
             m_rService.Notify(ms_stDEPRECATED_MSN, {rKey[0]->GetText()});
         }

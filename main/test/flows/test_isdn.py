@@ -172,6 +172,8 @@ class Isdn(unittest.TestCase):
             for setting in ("SignalingChannel[InterfaceName=Bri1].Protocol=Ni2", "BasicRateInterface[Name=Bri1].Msn=12*",
                             *(f'SignalingChannel[InterfaceName=Bri1].AcceptedStatusCauses="{text}"' for text in ("5,3", "128", "4294967297"))):
                 self.assertRegex(unit.ask("Isdn." + setting)[0], "^error: ", setting)
+            # As an exported script has it.
+            self.assertEqual(unit.do('Isdn.BasicRateInterface[Name=Bri1].Msn2=""'), ["Written."])
             self.assertEqual(unit.get("Isdn.NeedRestartInfo"), "No")
             unit.do("Isdn.BasicRateInterface[Name=Bri1].MaxActiveCalls=1")
             self.assertEqual(unit.get("Isdn.NeedRestartInfo"), "Yes")
