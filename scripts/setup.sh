@@ -88,6 +88,9 @@ build() {
         targets+=("$1")
         shift
     done
-    cmake -S . -B "$folder" -G Ninja -DVORN_GROUP_FILES="${VORN_GROUP_FILES-ON}" "${@:2}" >/dev/null
-    cmake --build "$folder" --target "${targets[@]}" >&2
+    # Two builds at once would leave half-written files, on which later ones fail too.
+    mkdir -p "$folder"
+    flock -n "$folder" true || echo "Waiting for another build in $folder" >&2
+    flock "$folder" cmake -S . -B "$folder" -G Ninja -DVORN_GROUP_FILES="${VORN_GROUP_FILES-ON}" "${@:2}" >/dev/null
+    flock "$folder" cmake --build "$folder" --target "${targets[@]}" >&2
 }
