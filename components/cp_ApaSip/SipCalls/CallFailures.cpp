@@ -403,10 +403,9 @@ bool CCallCx::CanRespondToAuthChallenges(const CSipPacket& rChallenge)
         SipCallTrace(eTRACE_DEBUG, "CCallCx::CanRespondToAuthChallenges- Terminating; Do not reissue.");
         return false;
     }
-    // Who has only been named by a peer, as the target of a transfer or the contact of a caller, could pass on a
+    // Who has only been named by a peer, in a transfer, a redirection or as the contact of a caller, could pass on a
     // challenge of the unit's provider, and call there at its cost with the answer.
-    if (rChallenge.GetMethod() == eSIP_METHOD_INVITE && (!m_bCaller || m_eRole == eTRANSFEREE_TARGET) &&
-        !m_pStorage->IsLetIn(rChallenge))
+    if (rChallenge.GetMethod() == eSIP_METHOD_INVITE && (!m_bCaller || m_ofPeer) && !m_pStorage->IsLetIn(rChallenge))
     {
         SipCallTrace(eTRACE_WARNING, "Somebody whom the firewall shuts out asks for the line's password.");
         return false;

@@ -104,7 +104,7 @@ struct SUserAgentBed : SUserAgentClasses, SListeningBed
         EXPECT_TRUE(JxSucceeded(packet->CommitRawDataList(nullptr))) << text;
         packet->SetTransport(eUDP);
         packet->SetLocalAddr(CSocketAddr("10.0.0.1", 5060));
-        packet->SetPeerAddr(CSocketAddr("10.0.0.1", 5060));
+        packet->SetPeerAddr(CSocketAddr("10.0.0.2", 5060));
         return packet;
     }
     static std::string Print(const CSipPacket& rPacket)

@@ -98,6 +98,17 @@ TEST_F(CTransferTest, NorDoesACallersContactWhenTheLineHolds)
     CLocalFirewall::Instance()->SetRules(nullptr);
 }
 
+TEST_F(CTransferTest, NorDoesWhoIsNamedByTheCalledParty)
+{
+    m_provision.m_vecCredentials = {{"home", {"user", "secret"}}};
+    CLocalFirewall::Instance()->SetRules([](auto&&...) { return false; });
+    Dial();
+    Reply("INVITE", 302, "", "Contact: <sip:300@10.0.0.66>\r\n");
+    Reply("INVITE", 407, "", "Proxy-Authenticate: Digest realm=\"home\",nonce=\"n\"\r\n");
+    EXPECT_EQ("INVITE ACK <diverted INVITE ACK <release:21 ", Take());
+    CLocalFirewall::Instance()->SetRules(nullptr);
+}
+
 TEST_F(CTransferTest, TheFirstCallHasSoundAgainWhenTheTargetRefuses)
 {
     SCall first = ConnectIncoming();
