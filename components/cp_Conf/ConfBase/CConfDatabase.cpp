@@ -40,6 +40,8 @@ constexpr SScalar astSCALARS[] = {
     {"ScriptsSpecificChecksum", nullptr, &SValues::m_strSpecificScriptChecksum},
     {"ScriptsDhcpServerNameChecksum", nullptr, &SValues::m_strDhcpServerNameChecksum, true},
     {"ScriptsDhcpFileNameChecksum", nullptr, &SValues::m_strDhcpFileNameChecksum, true},
+    {"ScriptsCommandGenericChecksum", nullptr, &SValues::m_strCommandGenericChecksum, true},
+    {"ScriptsCommandSpecificChecksum", nullptr, &SValues::m_strCommandSpecificChecksum, true},
 };
 constexpr size_t uSCALARS_BEFORE_TABLE = 4;
 

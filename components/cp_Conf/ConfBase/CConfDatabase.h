@@ -35,10 +35,12 @@ public:
         CString m_strScriptsExportDateTime;
         int32_t m_nImageBackupStatus = nRESULT_NONE;
         int32_t m_nImageRestoreStatus = nRESULT_NONE;
-        CString m_strGenericScriptChecksum;
+        CString m_strGenericScriptChecksum; // Of the scripts that the settings name.
         CString m_strSpecificScriptChecksum;
-        CString m_strDhcpServerNameChecksum; // Of the scripts that DHCP names in these options.
+        CString m_strDhcpServerNameChecksum; // Of those that DHCP names in these options.
         CString m_strDhcpFileNameChecksum;
+        CString m_strCommandGenericChecksum; // Of those that a command has named.
+        CString m_strCommandSpecificChecksum;
     };
 
     // Reads the file. onChange is to see to a Save; it is called on the thread that changes something.

@@ -14,6 +14,7 @@ namespace
 {
 
 constexpr unsigned uMAX_FILE_SIZE = 8192;
+constexpr char szSOURCE[] = "Source"; // Former firmware does not write it.
 
 // In the order of the file.
 template <class CONFIGURATION, class VISIT>
@@ -34,6 +35,7 @@ void ForEachField(CONFIGURATION& rConfig, const VISIT& visit)
     visit("AllowRepeatedExecution", rConfig.m_eAllowRepeatedExecution);
     visit("SpecificScriptFileName", rConfig.m_strSpecificScriptFileName);
     visit("Credentials", rConfig.m_strCredentials);
+    visit(szSOURCE, rConfig.m_eSource);
 }
 
 } // namespace
@@ -77,7 +79,7 @@ JxResult CConfScriptsConfiguration::Load(const CString& rstrPath)
         CString strValue;
         if (JxFailed(query.GetAttribute(pszName, "Value", strValue)))
         {
-            bComplete = false;
+            bComplete &= pszName == szSOURCE;
         }
         else if constexpr (std::is_same_v<T, CString>)
         {

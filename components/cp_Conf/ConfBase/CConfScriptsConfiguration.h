@@ -18,14 +18,19 @@ public:
         eREPEAT_DISABLE = 300
     };
 
-    enum EDhcpOption : uint32_t
+    // Who has named the scripts. What has run is remembered for each.
+    enum ESource : uint32_t
     {
-        eDHCP_NONE = 0,
-        eDHCP_SERVER_NAME = 66,
+        eSETTINGS = 0,
+        eCOMMAND = 1,           // Also that of a management server.
+        eDHCP_SERVER_NAME = 66, // The numbers of the options.
         eDHCP_FILE_NAME = 67
     };
 
     void Clear() override;
+
+    bool IsNamedByDhcp() const { return m_eSource == eDHCP_SERVER_NAME || m_eSource == eDHCP_FILE_NAME; }
+    bool IsTriedAgain() const { return m_eSource == eSETTINGS || m_bResumed; } // After a failed download.
 
     // What a job needs to go on after a restart of the unit; its secrets are enciphered. Load fails unless all is
     // there.
@@ -38,11 +43,10 @@ public:
     CString m_strSpecificScriptFileName;
     CString m_strCredentials;
 
-    EDhcpOption m_eDhcpOption = eDHCP_NONE; // That has named the script.
-    bool m_bAutomatic = false;              // A failed download is tried again.
-    bool m_bRoutine = false;                // Nobody has asked for it: the schedule has.
-    bool m_bAtStart = false;                // The unit has just started.
-    bool m_bResumed = false;                // A restart of the unit has interrupted it once.
+    ESource m_eSource = eSETTINGS;
+    bool m_bRoutine = false; // Nobody has asked for it: the schedule has.
+    bool m_bAtStart = false; // The unit has just started.
+    bool m_bResumed = false; // A restart of the unit has interrupted it once.
 };
 
 } // namespace JxTech

@@ -19,6 +19,7 @@ struct CScriptJob::SKind
 {
     CString CConfScriptsConfiguration::*m_pFileName;
     CString CConfDatabase::SValues::*m_pChecksum;
+    CString CConfDatabase::SValues::*m_pCommandChecksum;
     SVornMsgInfo m_stAbsent;
     SVornMsgInfo m_stStarted;
     SVornMsgInfo m_astResults[3]; // By SScript::EResult.
@@ -41,8 +42,10 @@ constexpr uint64_t uDHCP_DELAY_MS = 5000;
 constexpr uint64_t uCLOCK_WAIT_MS = 30000; // That delay included.
 constexpr uint64_t uRESTART_BEGINS_MS = 10000;
 constexpr uint64_t uLONGEST_PAUSE_MS = 300000;
-constexpr uint32_t uCIPHER_ALLOWANCE = 1024;  // What a script may grow by when it is enciphered.
-constexpr char szRESTART_MARK[] = " restart"; // Behind the remembered checksum of a script that has restarted the unit.
+constexpr uint32_t uCIPHER_ALLOWANCE = 1024; // What a script may grow by when it is enciphered.
+// Behind the remembered checksum of a script that has restarted the unit: it has ended so, or shall run to its end yet.
+constexpr char szRESTART_MARK[] = " restart";
+constexpr char szINTERRUPTED_MARK[] = " interrupted";
 constexpr CConfThreadState::SThread stRUN_THREAD{"Run Script Thread", 300000};
 
 CString GenerateSha1Sum(const CBlob& rblobContent)
@@ -92,6 +95,7 @@ void CScriptJob::EntryAction()
 {
     static constexpr SKind stGENERIC{&CConfScriptsConfiguration::m_strFileName,
                                      &SValues::m_strGenericScriptChecksum,
+                                     &SValues::m_strCommandGenericChecksum,
                                      {"NoGenericScript", 1700, eSEV_INFO},
                                      {"TransferAndRunGenericScriptStarted", 1450, eSEV_INFO},
                                      {{"TransferAndRunGenericScriptSuccess", 1500, eSEV_SUCCESS},
@@ -99,6 +103,7 @@ void CScriptJob::EntryAction()
                                       {"TransferAndRunGenericScriptFailed", 1900, eSEV_ERROR}}};
     static constexpr SKind stSPECIFIC{&CConfScriptsConfiguration::m_strSpecificScriptFileName,
                                       &SValues::m_strSpecificScriptChecksum,
+                                      &SValues::m_strCommandSpecificChecksum,
                                       {"NoSpecificScript", 1600, eSEV_INFO},
                                       {"TransferAndRunSpecificScriptStarted", 1350, eSEV_INFO},
                                       {{"TransferAndRunSpecificScriptSuccess", 1400, eSEV_SUCCESS},
@@ -109,6 +114,7 @@ void CScriptJob::EntryAction()
     m_astScripts = {SScript{&stGENERIC}, SScript{&stSPECIFIC}};
     m_manager.emplace(m_rService, [this] { m_running.IAmAlive(); });
     m_bRunReached = m_bEventSent = m_bRetryAsked = m_bForBatchUser = m_bRestartPending = false;
+    m_bResumed = m_request.m_bResumed;
 }
 
 void CScriptJob::ExitAction()
@@ -177,7 +183,7 @@ void CScriptJob::GenerateConfigScriptsEvent(CEvents::EConfigScriptsResult eResul
 
 void CScriptJob::CPreTransferState::ActivatedAction()
 {
-    m_bDelayFirstTransfer = m_rRequest.m_eDhcpOption != m_rRequest.eDHCP_NONE;
+    m_bDelayFirstTransfer = m_rRequest.IsNamedByDhcp();
     if (m_bDelayFirstTransfer)
     {
         StartTimer(uDHCP_DELAY_MS);
@@ -212,7 +218,7 @@ void CScriptJob::CPreTransferState::AwaitClock()
         m_onDone(true);
         return;
     }
-    StartTimer(uCLOCK_WAIT_MS - (m_rRequest.m_eDhcpOption != m_rRequest.eDHCP_NONE ? uDHCP_DELAY_MS : 0));
+    StartTimer(uCLOCK_WAIT_MS - (m_rRequest.IsNamedByDhcp() ? uDHCP_DELAY_MS : 0));
 }
 
 void CScriptJob::CDownloadState::ActivatedAction()
@@ -262,7 +268,7 @@ void CScriptJob::CDownloadState::EvTransferResult(uint32_t uTransfer, bool bSucc
     }
     else
     {
-        if (m_rJob.m_request.m_bAutomatic && !std::exchange(m_rJob.m_bRetryAsked, true))
+        if (m_rJob.m_request.IsTriedAgain() && !std::exchange(m_rJob.m_bRetryAsked, true))
         {
             m_rService.GetAutomaticScripts().OnDownloadFailed(m_rJob.m_request);
         }
@@ -358,6 +364,9 @@ void CScriptJob::Run(SScript& rstScript)
             rstScript.m_eResult = *eFormer;
             return;
         }
+        // The job that was to take it up again may have come before the network, and found no server.
+        m_bResumed = m_request.m_bResumed ||
+                     m_rService.GetDatabase().Get().*GetLastRun(rstScript) == strChecksum + szINTERRUPTED_MARK;
     }
 
     const EOutcome eOutcome = bContinues
@@ -382,24 +391,31 @@ void CScriptJob::Run(SScript& rstScript)
     }
 
     // A script that restarts the unit and is not taken up again has ended too; else it would restart it for ever.
+    CConfDatabase& rDatabase = m_rService.GetDatabase();
     if (eOutcome == EOutcome::eCOMPLETE || (rReply.m_bStop && !m_bRestartPending))
     {
-        m_rService.GetDatabase().Set(GetLastRun(rstScript),
-                                     strChecksum + (rstScript.m_eResult == SScript::eFAILURE ? GetFailureMark() : "") +
-                                         (rReply.m_bStop ? szRESTART_MARK : ""));
+        rDatabase.Set(GetLastRun(rstScript), strChecksum +
+                                                 (rstScript.m_eResult == SScript::eFAILURE ? GetFailureMark() : "") +
+                                                 (rReply.m_bStop ? szRESTART_MARK : ""));
+    }
+    else if (rReply.m_bStop)
+    {
+        rDatabase.Set(GetLastRun(rstScript), strChecksum + szINTERRUPTED_MARK);
     }
 }
 
-// The scripts that DHCP names come again with every lease and start. If others took their place, they would run each
-// time, and one that restarts the unit would do so for ever.
+// What the settings and DHCP name comes again each minute and with every lease. If another script took its place, it
+// would run each time, undo what that one has set, and restart the unit or its services for ever.
 CString CConfDatabase::SValues::*CScriptJob::GetLastRun(const SScript& rstScript) const
 {
-    switch (m_request.m_eDhcpOption)
+    switch (m_request.m_eSource)
     {
     case CConfScriptsConfiguration::eDHCP_SERVER_NAME:
         return &SValues::m_strDhcpServerNameChecksum;
     case CConfScriptsConfiguration::eDHCP_FILE_NAME:
         return &SValues::m_strDhcpFileNameChecksum;
+    case CConfScriptsConfiguration::eCOMMAND:
+        return rstScript.m_pstKind->m_pCommandChecksum;
     default:
         return rstScript.m_pstKind->m_pChecksum;
     }
@@ -524,8 +540,8 @@ void CScriptJob::EvRebootInitiated()
             rest.m_strCredentials = CAutomaticScripts::GetBatchUser().value_or(rest.m_strCredentials);
         }
         m_bRestartPending =
-            !rest.m_bResumed && JX_ASSERT_MSG(JxSucceeded(rest.Save(CConfDatabase::GetScriptRestartFileFullPath())),
-                                              "Cannot create CONF script restart flag file.");
+            !m_bResumed && JX_ASSERT_MSG(JxSucceeded(rest.Save(CConfDatabase::GetScriptRestartFileFullPath())),
+                                         "Cannot create CONF script restart flag file.");
         m_rService.Notify(m_bRestartPending ? ms_stRESUMES_AFTER_REBOOT : ms_stCANNOT_RESUME);
     }
 }

@@ -151,6 +151,7 @@ private:
     bool m_bEventSent = false;
     bool m_bRetryAsked = false;
     std::atomic<bool> m_bForBatchUser{false};   // The scripts run, and not for another operator.
+    std::atomic<bool> m_bResumed{false};        // A restart of the unit has interrupted the script once.
     std::atomic<bool> m_bRestartPending{false}; // The unit restarts, and then takes this job up again.
 
     CPreTransferState m_preTransfer;

@@ -24,8 +24,8 @@ constexpr SVornMsgInfo ms_stTOO_MANY_WAIT{"AutomaticConfigScriptsDropped", 2750,
 constexpr SVornMsgInfo ms_stRETRY{"AutomaticConfigScriptsTransferAndRunRetry", 4300, eSEV_INFO};
 constexpr SVornMsgInfo ms_stINVALID_OPTION{"UnableToTransferInvalidConfiguration", 15700, eSEV_ERROR};
 
-constexpr CConfScriptsConfiguration::EDhcpOption aeDHCP_OPTIONS[] = {CConfScriptsConfiguration::eDHCP_SERVER_NAME,
-                                                                     CConfScriptsConfiguration::eDHCP_FILE_NAME};
+constexpr CConfScriptsConfiguration::ESource aeDHCP_OPTIONS[] = {CConfScriptsConfiguration::eDHCP_SERVER_NAME,
+                                                                 CConfScriptsConfiguration::eDHCP_FILE_NAME};
 constexpr std::string_view DHCP_PREFIX = "script=";
 
 constexpr uint64_t uMINUTE_MS = 60000;
@@ -74,7 +74,6 @@ void CAutomaticScripts::Start()
     if (m_bInterrupted)
     {
         TakeTrustFrom(m_rService.GetProvision().GetScriptsConfiguration({}), job);
-        job.m_bAutomatic = true;
         job.m_bResumed = true;
         job.m_bAtStart = true;
         m_rService.Request(job);
@@ -132,7 +131,7 @@ void CAutomaticScripts::OnDhcpOptions(const CString& rstrNetwork)
     }
 }
 
-void CAutomaticScripts::RunDhcpOption(CConfScriptsConfiguration::EDhcpOption eOption, const CString& rstrValue)
+void CAutomaticScripts::RunDhcpOption(CConfScriptsConfiguration::ESource eOption, const CString& rstrValue)
 {
     CConfScriptsConfiguration job;
     if (rstrValue.GetSize() <= DHCP_PREFIX.size() ||
@@ -153,7 +152,7 @@ void CAutomaticScripts::RunDhcpOption(CConfScriptsConfiguration::EDhcpOption eOp
     job.m_strEncryptionKey = settings.m_strEncryptionKey;
     job.m_eAllowRepeatedExecution = CConfScriptsConfiguration::eREPEAT_DISABLE; // Every renewal names it again.
     job.m_strCredentials = GetBatchUser().value_or("");
-    job.m_eDhcpOption = eOption;
+    job.m_eSource = eOption;
     RequestUnlessManyWait(job);
 }
 

@@ -47,7 +47,7 @@ private:
 
     bool IsPeriodicRunEarly();
     bool AutomaticScriptsTransfer();
-    void RunDhcpOption(CConfScriptsConfiguration::EDhcpOption eOption, const CString& rstrValue);
+    void RunDhcpOption(CConfScriptsConfiguration::ESource eOption, const CString& rstrValue);
     JxResult StartTimer(ETimer eTimer, uint64_t uTimeoutMs);
     void EvTimerServiceMgrAwaken(bool bStopped, unsigned uTimer, void* pOpaque) override;
 

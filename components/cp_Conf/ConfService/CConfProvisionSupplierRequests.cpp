@@ -88,7 +88,7 @@ CScripts ReadScriptArguments(const CMixValue& rArguments, CScripts scripts)
     {
         scripts.m_eOcspMode = CTransferConfiguration::EOcspMode(n);
     }
-    scripts.m_bAutomatic = false;
+    scripts.m_eSource = CScripts::eCOMMAND;
     return scripts;
 }
 
@@ -122,7 +122,6 @@ CConfScriptsConfiguration CConfProvisionSupplier::GetScriptsConfiguration(const 
     scripts.m_eAllowRepeatedExecution =
         GetScriptsAllowRepeatedExecution() ? CScripts::eREPEAT_ENABLE : CScripts::eREPEAT_DISABLE;
     scripts.m_strCredentials = rstrUser;
-    scripts.m_bAutomatic = true;
     return scripts;
 }
 

@@ -18,9 +18,7 @@ bool CConfRootState::HasRoomFor(const CConfRequest& rRequest) const
     const auto* const pScripts = std::get_if<CConfScriptsConfiguration>(&rRequest);
     const auto isAlike = [&](const CConfRequest& rOther) {
         const auto* const pOther = std::get_if<CConfScriptsConfiguration>(&rOther);
-        return rOther.index() == rRequest.index() &&
-               (pScripts == nullptr ||
-                (pOther->m_eDhcpOption == pScripts->m_eDhcpOption && pOther->m_bAutomatic == pScripts->m_bAutomatic));
+        return rOther.index() == rRequest.index() && (pScripts == nullptr || pOther->m_eSource == pScripts->m_eSource);
     };
     return static_cast<size_t>(std::ranges::count_if(m_dqRequests, isAlike)) < uMAX_WAITING;
 }

@@ -196,7 +196,7 @@ void CConfService::TransferAndRunScriptA(uint16_t uRequester, uint32_t uRequestI
     config.m_strSpecificScriptFileName = url.m_strFileName;
     config.m_uOriginatorSvcNumKey = uRequester;
     config.m_uOriginatorRequestId = uRequestId;
-    config.m_bAutomatic = false;
+    config.m_eSource = CConfScriptsConfiguration::eCOMMAND;
     Request(config);
 }
 

@@ -130,6 +130,21 @@ TEST_F(CConfServiceTest, AScriptThatHasFailedStaysAFailureWhenItIsSkipped)
     EXPECT_EQ(getResult(), "ExecutionFailed");
 }
 
+// Else both would run at each look at the first, for ever, and undo what the other has set.
+TEST_F(CConfServiceTest, AScriptThatTheSettingsNameRunsOnceWhateverACommandHasRunSince)
+{
+    m_board.Write("/vorn/persistent/Users/admin/usr/own.cfg", "Conf.ImageLocation=own");
+    Set(Object("Conf", "ScriptSpecificFileName"), "own.cfg");
+    Set(Object("Conf", "ScriptsAllowRepeatedExecution"), "Disable");
+    for (const char* pszLocation : {"own", "hand"})
+    {
+        m_spConf->TransferAndRunConfiguredScriptsA("admin");
+        EXPECT_EQ(RunJob("Conf.ImageFileName=job"), eSCRIPTS_SUCCESS);
+        EXPECT_EQ(Get(m_location), pszLocation);
+        Set(m_location, "hand");
+    }
+}
+
 // A server that can never answer would be the last thing that a script has said.
 TEST_F(CConfServiceTest, RefusesAServerThatIsNone)
 {

@@ -125,14 +125,10 @@ class Host(unittest.TestCase):
 
     def test_takes_what_dhcp_tells(self):
         with Unit() as unit:
-            subprocess.run("ip address add 10.1.0.1/24 dev sw0".split(), check=True)
-            unit.run("dnsmasq", "-d", "--conf-file=/dev/null", "--port=0", "--interface=sw0", "--leasefile-ro", "--no-ping",
-                     "--dhcp-range=10.1.0.50,10.1.0.60", "--dhcp-option=42,10.1.0.7", "--dhcp-option=15,site.test",
-                     "--dhcp-option=3,10.9.9.9",  # Outside the subnet, and told long before the address is installed.
-                     "--dhcp-option=6," + ",".join(f"10.1.0.{n}" for n in range(11, 17))).output.take("IP range")
             unit.do("Bni.DhcpClientDuplicateIpAddressDetectionEnable=Enable")
-            unit.do("Bni.NetworkInterfaces[InterfaceName=Uplink].Activation=Disable")  # It need not wait for its next try.
-            unit.do("Bni.NetworkInterfaces[InterfaceName=Uplink].Activation=Enable")
+            unit.serve_dhcp("--dhcp-option=42,10.1.0.7", "--dhcp-option=15,site.test",
+                            "--dhcp-option=3,10.9.9.9",  # Outside the subnet, and told long before the address is installed.
+                            "--dhcp-option=6," + ",".join(f"10.1.0.{n}" for n in range(11, 17)))
             for name, value in (("DefaultRouterInfo", "10.9.9.9"), ("DomainNameInfo", "site.test"),
                                 ("SntpServerHostInfo", "10.1.0.7:123"), ("DnsServersInfo[Priority=4].IpAddress", "10.1.0.14")):
                 unit.wait_for_value("Hoc." + name, value)

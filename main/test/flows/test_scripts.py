@@ -105,6 +105,19 @@ class Scripts(unittest.TestCase):
             unit.wait_for_value(RESULT, "Success")
             self.assertEqual(unit.get("Conf.ImageLocation"), "")
 
+    def test_a_script_that_dhcp_names_restarts_the_unit_twice_at_most(self):
+        def prepare(folder):
+            always_needs_one = "MbPlk.ResetButtonManagement=DisablePartialReset", "MbPlk.ResetButtonManagement=All", "Conf.RebootIfNeeded"
+            (folder / STORE / "first.cfg").write_text("\n".join((*always_needs_one, "Conf.ImageFileName=first")))
+            (folder / STORE / "second.cfg").write_text("Conf.ImageFileName=second")
+
+        with Unit(prepare=prepare) as unit:
+            unit.serve_dhcp("--dhcp-option-force=66,script=file://first.cfg", "--dhcp-option-force=67,script=file://second.cfg")
+            for _ in range(2):
+                unit.output.take("asked for a restart")
+                unit.connect()
+            unit.wait_for_value("Conf.ImageFileName", "second")
+
     def test_waits_for_the_services_that_it_restarts(self):
         with Unit(prepare=with_script("SipEp.Gateway[Name=default].Port=5090", "Scm.RestartRequiredServices",
                                       "SipEp.Gateway[Name=default].SecurePort=5091")) as unit:

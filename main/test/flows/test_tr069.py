@@ -3,7 +3,6 @@
 import pathlib
 import socket
 import struct
-import subprocess
 import unittest
 
 from test_firmware import prepare, publish
@@ -235,12 +234,7 @@ class Tr069(unittest.TestCase):
 
     def test_finds_its_server_by_dhcp(self):
         with Unit() as unit:
-            subprocess.run("ip address add 10.1.0.1/24 dev sw0".split(), check=True)
-            unit.run("dnsmasq", "-d", "--conf-file=/dev/null", "--port=0", "--interface=sw0", "--leasefile-ro", "--no-ping",
-                     "--dhcp-range=10.1.0.50,10.1.0.60",
-                     "--dhcp-option-force=vendor:dslforum.org,1,http://10.1.0.1/acs").output.take("IP range")
-            unit.do("Bni.NetworkInterfaces[InterfaceName=Uplink].Activation=Disable")  # It need not wait for its next try.
-            unit.do("Bni.NetworkInterfaces[InterfaceName=Uplink].Activation=Enable")
+            unit.serve_dhcp("--dhcp-option-force=vendor:dslforum.org,1,http://10.1.0.1/acs")
             self.assertEqual(Daemon(unit).get(SERVER + "URL"), "http://10.1.0.1/acs")
 
 

@@ -227,6 +227,14 @@ class Unit:
         self.programs.append(Program(*command, cwd=self.folder, **options))
         return self.programs[-1]
 
+    def serve_dhcp(self, *options):
+        """Starts a DHCP server at the far end of lan0."""
+        subprocess.run("ip address add 10.1.0.1/24 dev sw0".split(), check=True)
+        self.run("dnsmasq", "-d", "--conf-file=/dev/null", "--port=0", "--interface=sw0", "--leasefile-ro", "--no-ping",
+                 "--dhcp-range=10.1.0.50,10.1.0.60", *options).output.take("IP range")
+        for state in "Disable", "Enable":  # The unit need not wait for its next try.
+            self.do(f"Bni.NetworkInterfaces[InterfaceName=Uplink].Activation={state}")
+
     def beside(self, command):
         """What a shell command prints in the gateway's own network."""
         return subprocess.run(["nsenter", "-n", "-u", "-t", str(self.gateway.process.pid), "sh", "-c", command],

@@ -109,6 +109,7 @@ TEST(CConfScriptsConfiguration, ComesBackFromItsFileWhichShowsNoSecret)
     job.m_strEncryptionKey = "0123456789abcdef0123456789abcdef";
     job.m_uOriginatorRequestId = UINT32_MAX;
     job.m_strCredentials = "a&b";
+    job.m_eSource = CConfScriptsConfiguration::eDHCP_FILE_NAME;
     ASSERT_EQ(job.Save(strPath), resS_OK);
     const std::string strFile = board.Read(strPath);
     EXPECT_EQ(strFile.find("hunter"), strFile.npos);
@@ -120,12 +121,15 @@ TEST(CConfScriptsConfiguration, ComesBackFromItsFileWhichShowsNoSecret)
     EXPECT_EQ(read.m_strEncryptionKey, job.m_strEncryptionKey);
     EXPECT_EQ(read.m_uOriginatorRequestId, UINT32_MAX);
     EXPECT_EQ(read.m_strCredentials, "a&b");
+    EXPECT_EQ(read.m_eSource, CConfScriptsConfiguration::eDHCP_FILE_NAME);
 
     for (const auto& [pszFrom, pszTo] : {std::pair{"<Credentials", "<Other"}, {"{protected}", "{protected}AAAA"}})
     {
         board.Write(strPath, Replace(strFile, pszFrom, pszTo));
         EXPECT_EQ(read.Load(strPath), resFE_FAIL) << pszTo;
     }
+    board.Write(strPath, Replace(strFile, "<Source", "<Other")); // Former firmware has none.
+    EXPECT_EQ(read.Load(strPath), resS_OK);
 }
 
 TEST(UnitText, FindsTheDescriptionOfAScript)
