@@ -134,7 +134,12 @@ TEST(Gateway, HasItsBoardForItself)
     const CBoardCopy board;
     CGateway first;
     first.WaitFor("Boot up completed");
-    EXPECT_TRUE(Matches(CGateway("\"$0\" 2>&1 || true").GetAll(), "^Not started: another gateway"));
+    board.Write("/vorn/volatile/kept", "");
+    for (const char* pszCommand : {"\"$0\" 2>&1 || true", "bash " VORN_SCRIPTS "/on-board \"$0\" 2>&1 || true"})
+    {
+        EXPECT_TRUE(Matches(CGateway(pszCommand).GetAll(), "^Not started: another gateway"));
+    }
+    EXPECT_TRUE(Exists("/vorn/volatile/kept"));
     first.Interrupt();
     first.GetAll();
 }
