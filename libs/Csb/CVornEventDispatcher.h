@@ -63,9 +63,9 @@ protected:
         CMutexLock lock(m_mutex);
         for (const std::shared_ptr<TLink>& rspLink : m_vecListeners)
         {
-            rspLink->Post([pfnEvent, ... copies = std::decay_t<TArguments>(arguments)](TEvents& rListener) {
-                (rListener.*pfnEvent)(copies...);
-            });
+            rspLink->Post([pfnEvent, ... copies = std::decay_t<TArguments>(arguments)](
+                              TEvents& rListener) { (rListener.*pfnEvent)(copies...); },
+                          true); // Listeners leave at any time.
         }
     }
 

@@ -50,7 +50,7 @@ void CVornListenerLinkBase::Detach()
     std::swap(service, m_service);
 }
 
-JxResult CVornListenerLinkBase::PostCall(TCall pCall, TRun pfnRun)
+JxResult CVornListenerLinkBase::PostCall(TCall pCall, TRun pfnRun, bool bMayComeTooLate)
 {
     const CEComPtr<IMessageService> service = GetService();
     if (!service)
@@ -58,12 +58,12 @@ JxResult CVornListenerLinkBase::PostCall(TCall pCall, TRun pfnRun)
         return resFE_INVALID_STATE;
     }
     return CPostedCall::Post(PosterOf(service),
-                             [spThis = shared_from_this(), service, pCall = std::move(pCall), pfnRun] {
+                             [spThis = shared_from_this(), service, pCall = std::move(pCall), pfnRun, bMayComeTooLate] {
                                  if (void* const pListener = spThis->GetAnyListener())
                                  {
                                      pfnRun(pCall.get(), pListener);
                                  }
-                                 else
+                                 else if (!bMayComeTooLate)
                                  {
                                      TraceDropped(false);
                                  }

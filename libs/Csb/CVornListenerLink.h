@@ -26,7 +26,7 @@ protected:
 
     void* GetAnyListener() const { return m_pListener.load(std::memory_order_acquire); }
 
-    JxResult PostCall(TCall pCall, TRun pfnRun);
+    JxResult PostCall(TCall pCall, TRun pfnRun, bool bMayComeTooLate);
     JxResult WaitCall(const void* pCall, TRun pfnRun);
 
 private:
@@ -51,12 +51,13 @@ public:
 
     TListener* GetListener() const { return static_cast<TListener*>(GetAnyListener()); }
 
-    // Runs call(listener) there later. It holds copies of what it needs: no references.
+    // Runs call(listener) there later. It holds copies of what it needs: no references. One that is dropped is traced,
+    // unless it may well come too late.
     template <typename TCallable>
-    JxResult Post(TCallable call)
+    JxResult Post(TCallable call, bool bMayComeTooLate = false)
     {
         return PostCall({new TCallable(std::move(call)), [](void* pCall) { delete static_cast<TCallable*>(pCall); }},
-                        &Run<TCallable>);
+                        &Run<TCallable>, bMayComeTooLate);
     }
 
     // Runs call(listener) there and returns afterwards; in place when that thread waits for the caller.
