@@ -60,12 +60,13 @@ protected:
     template <typename... TArguments>
     void Raise(void (TEvents::*pfnEvent)(TArguments...), std::type_identity_t<TArguments>... arguments)
     {
+        const auto tell = [pfnEvent, ... copies = std::decay_t<TArguments>(arguments)](TEvents& rListener) {
+            (rListener.*pfnEvent)(copies...);
+        };
         CMutexLock lock(m_mutex);
         for (const std::shared_ptr<TLink>& rspLink : m_vecListeners)
         {
-            rspLink->Post([pfnEvent, ... copies = std::decay_t<TArguments>(arguments)](
-                              TEvents& rListener) { (rListener.*pfnEvent)(copies...); },
-                          true); // Listeners leave at any time.
+            rspLink->Post(tell, true); // Listeners leave at any time.
         }
     }
 
