@@ -367,6 +367,10 @@ void CScriptJob::Run(SScript& rstScript)
         // The job that was to take it up again may have come before the network, and found no server.
         m_bResumed = m_request.m_bResumed ||
                      m_rService.GetDatabase().Get().*GetLastRun(rstScript) == strChecksum + szINTERRUPTED_MARK;
+        if (m_request.m_eSource != CConfScriptsConfiguration::eCOMMAND)
+        {
+            ForgetCommands();
+        }
     }
 
     const EOutcome eOutcome = bContinues
@@ -401,6 +405,35 @@ void CScriptJob::Run(SScript& rstScript)
     else if (rReply.m_bStop)
     {
         rDatabase.Set(GetLastRun(rstScript), strChecksum + szINTERRUPTED_MARK);
+    }
+
+    if (rReply.m_bStop && m_request.m_eSource == CConfScriptsConfiguration::eCOMMAND)
+    {
+        MarkRestartByCommand();
+    }
+}
+
+// What this script fetches shall set again what it takes back itself.
+void CScriptJob::ForgetCommands()
+{
+    for (const SScript& rst : m_astScripts)
+    {
+        m_rService.GetDatabase().Set(rst.m_pstKind->m_pCommandChecksum, "");
+    }
+}
+
+// Those that run at each start may have fetched this one. They must not do so at the next one, or the unit would
+// restart for ever.
+void CScriptJob::MarkRestartByCommand()
+{
+    CConfDatabase& rDatabase = m_rService.GetDatabase();
+    for (const SScript& rst : m_astScripts)
+    {
+        const CString strLastRun = rDatabase.Get().*rst.m_pstKind->m_pChecksum;
+        if (!strLastRun.IsEmpty() && !strLastRun.View().ends_with(szRESTART_MARK))
+        {
+            rDatabase.Set(rst.m_pstKind->m_pChecksum, strLastRun + szRESTART_MARK);
+        }
     }
 }
 

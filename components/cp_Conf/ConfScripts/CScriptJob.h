@@ -138,6 +138,8 @@ private:
     // On the run's thread.
     bool RunScripts();
     void Run(SScript& rstScript);
+    void ForgetCommands();
+    void MarkRestartByCommand();
     CString CConfDatabase::SValues::*GetLastRun(const SScript& rstScript) const; // Where it is remembered.
     CString GetFailureMark() const;
     // How the same script has ended, which then does not run again. Nothing when it shall run. What has restarted the

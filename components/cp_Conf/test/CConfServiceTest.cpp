@@ -145,6 +145,21 @@ TEST_F(CConfServiceTest, AScriptThatTheSettingsNameRunsOnceWhateverACommandHasRu
     }
 }
 
+// It sets again what the other one has taken back.
+TEST_F(CConfServiceTest, AScriptThatAnotherOneFetchesRunsAgainWithIt)
+{
+    const CVornConfigObjectId file = Object("Conf", "ImageFileName");
+    Set(Object("Conf", "ScriptSpecificFileName"), "own.cfg");
+    Set(Object("Conf", "ScriptsAllowRepeatedExecution"), "Disable");
+    for (const char* pszOwn : {"Conf.ImageFileName=1", "Conf.ImageFileName=2"})
+    {
+        m_board.Write("/vorn/persistent/Users/admin/usr/own.cfg", pszOwn);
+        m_spConf->TransferAndRunConfiguredScriptsA("admin");
+        EXPECT_EQ(RunJob("Conf.ImageFileName=job"), eSCRIPTS_SUCCESS);
+        EXPECT_EQ(Get(file), "job") << pszOwn;
+    }
+}
+
 // A server that can never answer would be the last thing that a script has said.
 TEST_F(CConfServiceTest, RefusesAServerThatIsNone)
 {
