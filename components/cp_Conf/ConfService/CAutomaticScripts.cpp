@@ -3,6 +3,7 @@
 #include "ConfBase/UnitText.h"
 #include "ConfService/CConfService.h"
 #include "Crypto/CSecurePrng.h"
+#include "Kernel/CFile.h"
 #include "NetLink/CNetLinkManager.h"
 #include "NlmCore/VornDiagnosticTrace.h"
 #include "Services/IAaaCtrl.h"
@@ -52,6 +53,11 @@ void TakeTrustFrom(const CTransferConfiguration& rSettings, CTransferConfigurati
     rJob.m_eOcspMode = rSettings.m_eOcspMode;
 }
 
+CString GetWaitingJobPath(unsigned uJob)
+{
+    return CConfDatabase::GetScriptRestartFileFullPath() + "." + CString(std::to_string(uJob));
+}
+
 } // namespace
 
 std::optional<CString> CAutomaticScripts::GetBatchUser()
@@ -82,12 +88,43 @@ void CAutomaticScripts::Start()
     {
         CConfDatabase::DeleteScriptRestartFile();
     }
+    TakeUpWaitingJobs();
 
     CVList<CNetLinkManager::SNetwork> lstNetworks;
     CNetLinkManager::Instance()->GetNetworks(lstNetworks, true, 0, false);
     for (const CNetLinkManager::SNetwork& rstNetwork : lstNetworks)
     {
         OnDhcpOptions(rstNetwork.strName);
+    }
+}
+
+// They may have been fetched by a script that has run, and does not do so again.
+void CAutomaticScripts::KeepWaitingJobs(const std::deque<CConfRequest>& dqRequests)
+{
+    unsigned uJob = 0;
+    for (const CConfRequest& rRequest : dqRequests)
+    {
+        const auto* const pJob = std::get_if<CConfScriptsConfiguration>(&rRequest);
+        if (pJob != nullptr && pJob->m_eSource == CConfScriptsConfiguration::eCOMMAND && !pJob->m_bResumed &&
+            uJob < CConfRootState::uMAX_WAITING)
+        {
+            JX_ASSERT_MSG(JxSucceeded(pJob->Save(GetWaitingJobPath(uJob++))), "A script that waits is lost.");
+        }
+    }
+}
+
+void CAutomaticScripts::TakeUpWaitingJobs()
+{
+    for (unsigned uJob = 0; uJob < CConfRootState::uMAX_WAITING; ++uJob)
+    {
+        const CString strPath = GetWaitingJobPath(uJob);
+        if (CConfScriptsConfiguration job; JxSucceeded(job.Load(strPath)))
+        {
+            TakeTrustFrom(m_rService.GetProvision().GetScriptsConfiguration({}), job);
+            job.m_bAtStart = true;
+            m_rService.Request(job);
+        }
+        JxRemove(strPath.CStr());
     }
 }
 

@@ -1,8 +1,10 @@
 #pragma once
 
+#include "ConfBase/ConfRequests.h"
 #include "ConfBase/IConfProvision.h"
 #include "ServicingThread/IServicingThread.h"
 
+#include <deque>
 #include <optional>
 
 namespace JxTech
@@ -24,6 +26,7 @@ public:
 
     void Start();
     void Stop();
+    static void KeepWaitingJobs(const std::deque<CConfRequest>& dqRequests); // For the next start.
 
     void OnServicesStarted();
     void OnDhcpOptions(const CString& rstrNetwork);
@@ -45,6 +48,7 @@ private:
         eTIMER_RETRY
     };
 
+    void TakeUpWaitingJobs();
     bool IsPeriodicRunEarly();
     bool AutomaticScriptsTransfer();
     void RunDhcpOption(CConfScriptsConfiguration::ESource eOption, const CString& rstrValue);

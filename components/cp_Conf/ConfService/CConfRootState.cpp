@@ -41,7 +41,7 @@ void CConfRootState::CFrameState::EvServiceStop()
 
 void CConfRootState::CStoppedState::EntryAction()
 {
-    m_rRoot.m_dqRequests.clear();
+    CAutomaticScripts::KeepWaitingJobs(std::exchange(m_rRoot.m_dqRequests, {}));
     m_rRoot.m_bStopWaits = false;
 }
 

@@ -105,6 +105,22 @@ class Scripts(unittest.TestCase):
             unit.wait_for_value(RESULT, "Success")
             self.assertEqual(unit.get("Conf.ImageLocation"), "")
 
+    def test_a_restart_neither_loses_nor_repeats_what_a_script_fetches(self):
+        fetch = 'Conf.ScriptsTransferAndRun GenericFileName={} SpecificFileName="" TransferProtocol=File'.format
+
+        def prepare(folder):
+            with_script("Conf.ScriptsAllowRepeatedExecution=Enable", fetch("first.cfg"), fetch("second.cfg"))(folder)
+            (folder / STORE / "first.cfg").write_text("Pcm.Restart")
+            (folder / STORE / "second.cfg").write_text("Conf.ImageFileName=second")
+            (folder / STORE / "last.cfg").write_text("Conf.ImageFileName=last")
+
+        with Unit(prepare=prepare) as unit:
+            unit.output.take("asked for a restart")
+            unit.connect()
+            unit.wait_for_value("Conf.ImageFileName", "second")
+            unit.do(fetch("last.cfg"))  # It comes behind what the start has asked for.
+            unit.wait_for_value("Conf.ImageFileName", "last")
+
     def test_a_script_that_dhcp_names_restarts_the_unit_twice_at_most(self):
         def prepare(folder):
             always_needs_one = "MbPlk.ResetButtonManagement=DisablePartialReset", "MbPlk.ResetButtonManagement=All", "Conf.RebootIfNeeded"
