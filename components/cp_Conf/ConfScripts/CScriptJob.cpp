@@ -496,10 +496,6 @@ void CScriptJob::OnRunEnded(bool bSuccess)
         m_vecAwaitedServices.EraseAll();
         m_rService.GetRelatedServicesStartedTextKeys(m_vecAwaitedServices); // None stops before the unlock.
     }
-    else if (m_request.m_bResumed)
-    {
-        CConfDatabase::DeleteScriptRestartFile();
-    }
     TransitionTo(m_unlocking);
 }
 
@@ -575,6 +571,10 @@ void CScriptJob::EvRebootInitiated()
         m_bRestartPending =
             !m_bResumed && JX_ASSERT_MSG(JxSucceeded(rest.Save(CConfDatabase::GetScriptRestartFileFullPath())),
                                          "Cannot create CONF script restart flag file.");
+        if (m_bRestartPending)
+        {
+            m_rService.GetAutomaticScripts().OnJobInterrupted();
+        }
         m_rService.Notify(m_bRestartPending ? ms_stRESUMES_AFTER_REBOOT : ms_stCANNOT_RESUME);
     }
 }

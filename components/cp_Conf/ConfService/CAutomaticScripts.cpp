@@ -58,6 +58,14 @@ CString GetWaitingJobPath(unsigned uJob)
     return CConfDatabase::GetScriptRestartFileFullPath() + "." + CString(std::to_string(uJob));
 }
 
+void ForgetWaitingJobs(unsigned uFirst)
+{
+    for (unsigned uJob = uFirst; uJob < CConfRootState::uMAX_WAITING; ++uJob)
+    {
+        JxRemove(GetWaitingJobPath(uJob).CStr());
+    }
+}
+
 } // namespace
 
 std::optional<CString> CAutomaticScripts::GetBatchUser()
@@ -88,7 +96,12 @@ void CAutomaticScripts::Start()
     {
         CConfDatabase::DeleteScriptRestartFile();
     }
+    m_bTakenUp = m_bInterrupted;
     TakeUpWaitingJobs();
+    if (m_bTakenUp)
+    {
+        m_rService.StartSaveTimer();
+    }
 
     CVList<CNetLinkManager::SNetwork> lstNetworks;
     CNetLinkManager::Instance()->GetNetworks(lstNetworks, true, 0, false);
@@ -105,11 +118,21 @@ void CAutomaticScripts::KeepWaitingJobs(const std::deque<CConfRequest>& dqReques
     for (const CConfRequest& rRequest : dqRequests)
     {
         const auto* const pJob = std::get_if<CConfScriptsConfiguration>(&rRequest);
-        if (pJob != nullptr && pJob->m_eSource == CConfScriptsConfiguration::eCOMMAND && !pJob->m_bResumed &&
+        if (pJob != nullptr && pJob->m_eSource == CConfScriptsConfiguration::eCOMMAND &&
             uJob < CConfRootState::uMAX_WAITING)
         {
             JX_ASSERT_MSG(JxSucceeded(pJob->Save(GetWaitingJobPath(uJob++))), "A script that waits is lost.");
         }
+    }
+    ForgetWaitingJobs(uJob);
+}
+
+void CAutomaticScripts::ForgetTakenUpJobs()
+{
+    if (!m_resumedJobToRetry && std::exchange(m_bTakenUp, false))
+    {
+        CConfDatabase::DeleteScriptRestartFile();
+        ForgetWaitingJobs(0);
     }
 }
 
@@ -117,14 +140,13 @@ void CAutomaticScripts::TakeUpWaitingJobs()
 {
     for (unsigned uJob = 0; uJob < CConfRootState::uMAX_WAITING; ++uJob)
     {
-        const CString strPath = GetWaitingJobPath(uJob);
-        if (CConfScriptsConfiguration job; JxSucceeded(job.Load(strPath)))
+        if (CConfScriptsConfiguration job; JxSucceeded(job.Load(GetWaitingJobPath(uJob))))
         {
             TakeTrustFrom(m_rService.GetProvision().GetScriptsConfiguration({}), job);
             job.m_bAtStart = true;
             m_rService.Request(job);
+            m_bTakenUp = true;
         }
-        JxRemove(strPath.CStr());
     }
 }
 

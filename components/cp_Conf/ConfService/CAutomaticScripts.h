@@ -27,6 +27,8 @@ public:
     void Start();
     void Stop();
     static void KeepWaitingJobs(const std::deque<CConfRequest>& dqRequests); // For the next start.
+    void OnJobInterrupted() { m_bTakenUp = false; } // Its file takes the place of the former one.
+    void ForgetTakenUpJobs();                       // Once all that they have set is on the flash.
 
     void OnServicesStarted();
     void OnDhcpOptions(const CString& rstrNetwork);
@@ -60,6 +62,7 @@ private:
     int64_t m_nLastPeriodicDay = -1; // The same.
     int32_t m_nRetriesLeft = 0;      // -1: without end.
     bool m_bInterrupted = false;     // The last restart has interrupted a job.
+    bool m_bTakenUp = false;         // There are still the files of jobs that the last restart has held up.
     bool m_bAtStart = false;         // The scripts are fetched for the start, until their period is over.
     std::optional<CConfScriptsConfiguration> m_resumedJobToRetry;
 };

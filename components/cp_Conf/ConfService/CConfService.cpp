@@ -62,10 +62,7 @@ bool IsRebootNeeded()
 
 } // namespace
 
-CConfService::CConfService(uint32_t uFeatures)
-    : m_uFeatures(uFeatures), m_database([this] {
-          m_pITimerService->StartTimer(this, uTIMER_SAVE, uSAVE_DELAY_MS, nullptr, ITimerService::eONCE);
-      })
+CConfService::CConfService(uint32_t uFeatures) : m_uFeatures(uFeatures), m_database([this] { StartSaveTimer(); })
 {
     m_root.StartStateMachine();
 }
@@ -137,9 +134,11 @@ void CConfService::AsyncStopComplete()
     m_configCallback.Withdraw();
     m_confCtrl.Withdraw();
     m_pTransferManager.reset();
-    m_automaticScripts.Stop();
     StopTimer(uTIMER_SAVE);
     m_database.Save();
+    m_automaticScripts.ForgetTakenUpJobs();
+    m_automaticScripts.KeepWaitingJobs(m_root.GetWaitingRequests());
+    m_automaticScripts.Stop();
     NotifyStopCompleted(true);
 }
 
@@ -148,12 +147,25 @@ void CConfService::OnServiceStopped()
     m_pSupplier.reset();
 }
 
+void CConfService::StartSaveTimer()
+{
+    m_pITimerService->StartTimer(this, uTIMER_SAVE, uSAVE_DELAY_MS, nullptr, ITimerService::eONCE);
+}
+
 void CConfService::EvTimerServiceMgrAwaken(bool bStopped, unsigned uTimer, void* pOpaque)
 {
-    if (!bStopped)
+    if (bStopped)
     {
-        m_database.Save();
+        return;
     }
+    // The last script may have fetched this one: a power cut must begin it anew until both have run.
+    if (m_root.GetRunningRequest())
+    {
+        StartSaveTimer();
+        return;
+    }
+    m_database.Save();
+    m_automaticScripts.ForgetTakenUpJobs();
 }
 
 void CConfService::EvTimeSynchronizationChangedA(uint32_t, uint32_t, bool bSynchronized)

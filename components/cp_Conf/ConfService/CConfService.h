@@ -82,6 +82,7 @@ private:
     void StopServiceA() override;
     void AsyncStopComplete();
     void OnServiceStopped() override;
+    void StartSaveTimer();
     void OnRelatedServiceStart(uint16_t) override { m_pCurrentState->EvOtherServiceStarted(); }
     void EvTimerServiceMgrAwaken(bool bStopped, unsigned uTimer, void* pOpaque) override;
 

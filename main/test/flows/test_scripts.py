@@ -118,6 +118,9 @@ class Scripts(unittest.TestCase):
             unit.output.take("asked for a restart")
             unit.connect()
             unit.wait_for_value("Conf.ImageFileName", "second")
+            unit.crash()  # Before that is on the flash.
+            unit.start()
+            unit.wait_for_value("Conf.ImageFileName", "second")
             unit.do(fetch("last.cfg"))  # It comes behind what the start has asked for.
             unit.wait_for_value("Conf.ImageFileName", "last")
 
