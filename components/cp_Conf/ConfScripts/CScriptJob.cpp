@@ -113,8 +113,7 @@ void CScriptJob::EntryAction()
     m_rService.GetProvision().SetScriptsCurrentTransferState(IConfProvision::eJOB_TRANSFERRING);
     m_astScripts = {SScript{&stGENERIC}, SScript{&stSPECIFIC}};
     m_manager.emplace(m_rService, [this] { m_running.IAmAlive(); });
-    m_bRunReached = m_bEventSent = m_bRetryAsked = m_bForBatchUser = m_bRestartPending = false;
-    m_bResumed = m_request.m_bResumed;
+    m_bRunReached = m_bEventSent = m_bRetryAsked = m_bForBatchUser = m_bResumed = m_bRestartPending = false;
 }
 
 void CScriptJob::ExitAction()
@@ -364,9 +363,8 @@ void CScriptJob::Run(SScript& rstScript)
             rstScript.m_eResult = *eFormer;
             return;
         }
-        // The job that was to take it up again may have come before the network, and found no server.
-        m_bResumed = m_request.m_bResumed ||
-                     m_rService.GetDatabase().Get().*GetLastRun(rstScript) == strChecksum + szINTERRUPTED_MARK;
+        // That is on the flash only if no power cut came into the restart, which then has not brought what it was for.
+        m_bResumed = m_rService.GetDatabase().Get().*GetLastRun(rstScript) == strChecksum + szINTERRUPTED_MARK;
         if (m_request.m_eSource != CConfScriptsConfiguration::eCOMMAND)
         {
             ForgetCommands();

@@ -95,6 +95,17 @@ class Scripts(unittest.TestCase):
             wait_until(lambda: not list(unit.folder.glob("vorn/persistent/Components/CP_Conf/bin/.conf*")), "the job's end")
             unit.wait_for_value(RESULT, "Success")
 
+    def test_goes_on_after_a_power_cut_in_that_restart(self):
+        with Unit(prepare=with_script("MbPlk.ResetButtonManagement=DisablePartialReset", "Conf.RebootIfNeeded",
+                                      "Conf.ImageLocation=end")) as unit:
+            unit.output.take("Shutdown initiated")
+            unit.crash()
+            for file in unit.folder.glob("vorn/persistent/*/*/var/*.cfg"):  # Some may have been written just in time.
+                file.unlink()
+            unit.power_on()
+            settings = unit.folder / "vorn/persistent/Services/Conf/var/mix.cfg"
+            wait_until(lambda: settings.exists() and '"end"' in settings.read_text(), "the script's end")
+
     def test_a_script_that_ends_the_process_does_so_once(self):
         with Unit(prepare=with_script("Conf.ScriptsAllowRepeatedExecution=Enable", "Reboot", "Conf.ImageLocation=never")) as unit:
             unit.output.take("asked for a restart")
