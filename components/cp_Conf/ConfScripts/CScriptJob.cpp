@@ -113,7 +113,8 @@ void CScriptJob::EntryAction()
     m_rService.GetProvision().SetScriptsCurrentTransferState(IConfProvision::eJOB_TRANSFERRING);
     m_astScripts = {SScript{&stGENERIC}, SScript{&stSPECIFIC}};
     m_manager.emplace(m_rService, [this] { m_running.IAmAlive(); });
-    m_bRunReached = m_bEventSent = m_bRetryAsked = m_bForBatchUser = m_bResumed = m_bRestartPending = false;
+    m_bRunReached = m_bEventSent = m_bRetryAsked = m_bForBatchUser = m_bRestartPending = false;
+    m_bResumed = m_request.m_bResumed;
 }
 
 void CScriptJob::ExitAction()
@@ -363,8 +364,9 @@ void CScriptJob::Run(SScript& rstScript)
             rstScript.m_eResult = *eFormer;
             return;
         }
-        // That is on the flash only if no power cut came into the restart, which then has not brought what it was for.
-        m_bResumed = m_rService.GetDatabase().Get().*GetLastRun(rstScript) == strChecksum + szINTERRUPTED_MARK;
+        // The job that was to take it up again may have come before the network, and found no server.
+        m_bResumed = m_request.m_bResumed ||
+                     m_rService.GetDatabase().Get().*GetLastRun(rstScript) == strChecksum + szINTERRUPTED_MARK;
         if (m_request.m_eSource != CConfScriptsConfiguration::eCOMMAND)
         {
             ForgetCommands();
@@ -494,6 +496,10 @@ void CScriptJob::OnRunEnded(bool bSuccess)
         m_vecAwaitedServices.EraseAll();
         m_rService.GetRelatedServicesStartedTextKeys(m_vecAwaitedServices); // None stops before the unlock.
     }
+    else if (m_request.m_bResumed)
+    {
+        CConfDatabase::DeleteScriptRestartFile();
+    }
     TransitionTo(m_unlocking);
 }
 
@@ -569,10 +575,6 @@ void CScriptJob::EvRebootInitiated()
         m_bRestartPending =
             !m_bResumed && JX_ASSERT_MSG(JxSucceeded(rest.Save(CConfDatabase::GetScriptRestartFileFullPath())),
                                          "Cannot create CONF script restart flag file.");
-        if (m_bRestartPending)
-        {
-            m_rService.GetAutomaticScripts().OnJobInterrupted();
-        }
         m_rService.Notify(m_bRestartPending ? ms_stRESUMES_AFTER_REBOOT : ms_stCANNOT_RESUME);
     }
 }

@@ -3,7 +3,6 @@
 #include "ConfBase/UnitText.h"
 #include "ConfService/CConfService.h"
 #include "Crypto/CSecurePrng.h"
-#include "Kernel/CFile.h"
 #include "NetLink/CNetLinkManager.h"
 #include "NlmCore/VornDiagnosticTrace.h"
 #include "Services/IAaaCtrl.h"
@@ -53,19 +52,6 @@ void TakeTrustFrom(const CTransferConfiguration& rSettings, CTransferConfigurati
     rJob.m_eOcspMode = rSettings.m_eOcspMode;
 }
 
-CString GetWaitingJobPath(unsigned uJob)
-{
-    return CConfDatabase::GetScriptRestartFileFullPath() + "." + CString(std::to_string(uJob));
-}
-
-void ForgetWaitingJobs(unsigned uFirst)
-{
-    for (unsigned uJob = uFirst; uJob < CConfRootState::uMAX_WAITING; ++uJob)
-    {
-        JxRemove(GetWaitingJobPath(uJob).CStr());
-    }
-}
-
 } // namespace
 
 std::optional<CString> CAutomaticScripts::GetBatchUser()
@@ -96,57 +82,12 @@ void CAutomaticScripts::Start()
     {
         CConfDatabase::DeleteScriptRestartFile();
     }
-    m_bTakenUp = m_bInterrupted;
-    TakeUpWaitingJobs();
-    if (m_bTakenUp)
-    {
-        m_rService.StartSaveTimer();
-    }
 
     CVList<CNetLinkManager::SNetwork> lstNetworks;
     CNetLinkManager::Instance()->GetNetworks(lstNetworks, true, 0, false);
     for (const CNetLinkManager::SNetwork& rstNetwork : lstNetworks)
     {
         OnDhcpOptions(rstNetwork.strName);
-    }
-}
-
-// They may have been fetched by a script that has run, and does not do so again.
-void CAutomaticScripts::KeepWaitingJobs(const std::deque<CConfRequest>& dqRequests)
-{
-    unsigned uJob = 0;
-    for (const CConfRequest& rRequest : dqRequests)
-    {
-        const auto* const pJob = std::get_if<CConfScriptsConfiguration>(&rRequest);
-        if (pJob != nullptr && pJob->m_eSource == CConfScriptsConfiguration::eCOMMAND &&
-            uJob < CConfRootState::uMAX_WAITING)
-        {
-            JX_ASSERT_MSG(JxSucceeded(pJob->Save(GetWaitingJobPath(uJob++))), "A script that waits is lost.");
-        }
-    }
-    ForgetWaitingJobs(uJob);
-}
-
-void CAutomaticScripts::ForgetTakenUpJobs()
-{
-    if (!m_resumedJobToRetry && std::exchange(m_bTakenUp, false))
-    {
-        CConfDatabase::DeleteScriptRestartFile();
-        ForgetWaitingJobs(0);
-    }
-}
-
-void CAutomaticScripts::TakeUpWaitingJobs()
-{
-    for (unsigned uJob = 0; uJob < CConfRootState::uMAX_WAITING; ++uJob)
-    {
-        if (CConfScriptsConfiguration job; JxSucceeded(job.Load(GetWaitingJobPath(uJob))))
-        {
-            TakeTrustFrom(m_rService.GetProvision().GetScriptsConfiguration({}), job);
-            job.m_bAtStart = true;
-            m_rService.Request(job);
-            m_bTakenUp = true;
-        }
     }
 }
 

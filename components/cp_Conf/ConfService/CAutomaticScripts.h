@@ -1,10 +1,8 @@
 #pragma once
 
-#include "ConfBase/ConfRequests.h"
 #include "ConfBase/IConfProvision.h"
 #include "ServicingThread/IServicingThread.h"
 
-#include <deque>
 #include <optional>
 
 namespace JxTech
@@ -26,9 +24,6 @@ public:
 
     void Start();
     void Stop();
-    static void KeepWaitingJobs(const std::deque<CConfRequest>& dqRequests); // For the next start.
-    void OnJobInterrupted() { m_bTakenUp = false; } // Its file takes the place of the former one.
-    void ForgetTakenUpJobs();                       // Once all that they have set is on the flash.
 
     void OnServicesStarted();
     void OnDhcpOptions(const CString& rstrNetwork);
@@ -50,7 +45,6 @@ private:
         eTIMER_RETRY
     };
 
-    void TakeUpWaitingJobs();
     bool IsPeriodicRunEarly();
     bool AutomaticScriptsTransfer();
     void RunDhcpOption(CConfScriptsConfiguration::ESource eOption, const CString& rstrValue);
@@ -62,7 +56,6 @@ private:
     int64_t m_nLastPeriodicDay = -1; // The same.
     int32_t m_nRetriesLeft = 0;      // -1: without end.
     bool m_bInterrupted = false;     // The last restart has interrupted a job.
-    bool m_bTakenUp = false;         // There are still the files of jobs that the last restart has held up.
     bool m_bAtStart = false;         // The scripts are fetched for the start, until their period is over.
     std::optional<CConfScriptsConfiguration> m_resumedJobToRetry;
 };

@@ -41,12 +41,12 @@ void CConfRootState::CFrameState::EvServiceStop()
 
 void CConfRootState::CStoppedState::EntryAction()
 {
+    m_rRoot.m_dqRequests.clear();
     m_rRoot.m_bStopWaits = false;
 }
 
 void CConfRootState::CStoppedState::EvStart()
 {
-    m_rRoot.m_dqRequests.clear();
     TransitionTo(m_rRoot.m_starting);
     m_rService.AsyncStartComplete();
 }

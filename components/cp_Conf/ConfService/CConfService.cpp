@@ -62,7 +62,10 @@ bool IsRebootNeeded()
 
 } // namespace
 
-CConfService::CConfService(uint32_t uFeatures) : m_uFeatures(uFeatures), m_database([this] { StartSaveTimer(); })
+CConfService::CConfService(uint32_t uFeatures)
+    : m_uFeatures(uFeatures), m_database([this] {
+          m_pITimerService->StartTimer(this, uTIMER_SAVE, uSAVE_DELAY_MS, nullptr, ITimerService::eONCE);
+      })
 {
     m_root.StartStateMachine();
 }
@@ -134,11 +137,9 @@ void CConfService::AsyncStopComplete()
     m_configCallback.Withdraw();
     m_confCtrl.Withdraw();
     m_pTransferManager.reset();
+    m_automaticScripts.Stop();
     StopTimer(uTIMER_SAVE);
     m_database.Save();
-    m_automaticScripts.ForgetTakenUpJobs();
-    m_automaticScripts.KeepWaitingJobs(m_root.GetWaitingRequests());
-    m_automaticScripts.Stop();
     NotifyStopCompleted(true);
 }
 
@@ -147,25 +148,12 @@ void CConfService::OnServiceStopped()
     m_pSupplier.reset();
 }
 
-void CConfService::StartSaveTimer()
-{
-    m_pITimerService->StartTimer(this, uTIMER_SAVE, uSAVE_DELAY_MS, nullptr, ITimerService::eONCE);
-}
-
 void CConfService::EvTimerServiceMgrAwaken(bool bStopped, unsigned uTimer, void* pOpaque)
 {
-    if (bStopped)
+    if (!bStopped)
     {
-        return;
+        m_database.Save();
     }
-    // The last script may have fetched this one: a power cut must begin it anew until both have run.
-    if (m_root.GetRunningRequest())
-    {
-        StartSaveTimer();
-        return;
-    }
-    m_database.Save();
-    m_automaticScripts.ForgetTakenUpJobs();
 }
 
 void CConfService::EvTimeSynchronizationChangedA(uint32_t, uint32_t, bool bSynchronized)

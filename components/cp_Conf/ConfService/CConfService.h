@@ -82,7 +82,6 @@ private:
     void StopServiceA() override;
     void AsyncStopComplete();
     void OnServiceStopped() override;
-    void StartSaveTimer();
     void OnRelatedServiceStart(uint16_t) override { m_pCurrentState->EvOtherServiceStarted(); }
     void EvTimerServiceMgrAwaken(bool bStopped, unsigned uTimer, void* pOpaque) override;
 

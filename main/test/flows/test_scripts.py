@@ -95,17 +95,6 @@ class Scripts(unittest.TestCase):
             wait_until(lambda: not list(unit.folder.glob("vorn/persistent/Components/CP_Conf/bin/.conf*")), "the job's end")
             unit.wait_for_value(RESULT, "Success")
 
-    def test_goes_on_after_a_power_cut_in_that_restart(self):
-        with Unit(prepare=with_script("MbPlk.ResetButtonManagement=DisablePartialReset", "Conf.RebootIfNeeded",
-                                      "Conf.ImageLocation=end")) as unit:
-            unit.output.take("Shutdown initiated")
-            unit.crash()
-            for file in unit.folder.glob("vorn/persistent/*/*/var/*.cfg"):  # Some may have been written just in time.
-                file.unlink()
-            unit.power_on()
-            settings = unit.folder / "vorn/persistent/Services/Conf/var/mix.cfg"
-            wait_until(lambda: settings.exists() and '"end"' in settings.read_text(), "the script's end")
-
     def test_a_script_that_ends_the_process_does_so_once(self):
         with Unit(prepare=with_script("Conf.ScriptsAllowRepeatedExecution=Enable", "Reboot", "Conf.ImageLocation=never")) as unit:
             unit.output.take("asked for a restart")
@@ -116,22 +105,17 @@ class Scripts(unittest.TestCase):
             unit.wait_for_value(RESULT, "Success")
             self.assertEqual(unit.get("Conf.ImageLocation"), "")
 
-    def test_a_restart_neither_loses_nor_repeats_what_a_script_fetches(self):
+    def test_a_script_that_another_one_fetches_restarts_the_unit_once(self):
         fetch = 'Conf.ScriptsTransferAndRun GenericFileName={} SpecificFileName="" TransferProtocol=File'.format
 
         def prepare(folder):
-            with_script("Conf.ScriptsAllowRepeatedExecution=Enable", fetch("first.cfg"), fetch("second.cfg"))(folder)
-            (folder / STORE / "first.cfg").write_text("Pcm.Restart")
-            (folder / STORE / "second.cfg").write_text("Conf.ImageFileName=second")
+            with_script("Conf.ScriptsAllowRepeatedExecution=Enable", fetch("restart.cfg"))(folder)
+            (folder / STORE / "restart.cfg").write_text("Pcm.Restart")
             (folder / STORE / "last.cfg").write_text("Conf.ImageFileName=last")
 
         with Unit(prepare=prepare) as unit:
             unit.output.take("asked for a restart")
             unit.connect()
-            unit.wait_for_value("Conf.ImageFileName", "second")
-            unit.crash()  # Before that is on the flash.
-            unit.start()
-            unit.wait_for_value("Conf.ImageFileName", "second")
             unit.do(fetch("last.cfg"))  # It comes behind what the start has asked for.
             unit.wait_for_value("Conf.ImageFileName", "last")
 
