@@ -425,7 +425,7 @@ def leave_the_machine():
     inside = 'ip link set lo up && exec "$@"'
     for kind in ("-Urn", "-n"):  # Root may be refused the first, everybody else the second.
         if subprocess.run(["unshare", kind, "true"], stderr=subprocess.DEVNULL).returncode == 0:
-            os.execvp("unshare", ["unshare", kind, "sh", "-c", inside, "sh", sys.executable, *sys.argv])
+            os.execvp("unshare", ["unshare", kind, "sh", "-c", inside, "sh", sys.executable, "-B", *sys.argv])
     return False
 
 
