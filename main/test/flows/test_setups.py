@@ -1,0 +1,133 @@
+"""The scripts of board/setups: whole installations, each with who stands around it."""
+
+import select
+import subprocess
+import unittest
+
+from peers import Proxy, SipPeer, Softphone
+from test_scripts import RESULT, STORE
+from unit import FAR_ADDRESS, SOURCE, UNIT_ADDRESS, Unit, main, wait_until
+
+ROUTER, STRANGER = "192.168.0.9", "192.168.0.66"
+# What stands in the scripts, and here. The local network is so small that the far end is outside, behind the router.
+PLACE = {"192.168.0.10/24": f"{UNIT_ADDRESS}/29", "192.168.0.1\n": f"{ROUTER}\n", "provider.example": FAR_ADDRESS}
+
+
+class Installation:
+    """A unit and who stands around it. A subclass says what the script is, and leads calls over every road."""
+
+    kind = "phones"
+    script = ""
+    values = PLACE
+
+    def __init__(self, unit):
+        self.unit = unit
+        subprocess.run(f"ip address add {ROUTER}/29 dev sw1 && ip address add {STRANGER}/32 dev sw1", shell=True, check=True)
+        self.stranger = SipPeer(unit, address=STRANGER)
+
+    @classmethod
+    def text(cls):
+        text = (SOURCE / "board/setups" / cls.script).read_text()
+        for example, value in cls.values.items():
+            assert example in text, f"{cls.script} has no {example!r}"
+            text = text.replace(example, value)
+        return text
+
+    def wait_until_ready(self):
+        unit = self.unit
+        unit.wait_for_phones()
+        wait_until(lambda: {row["State"] for row in unit.table("SipEp.RegistrationStatus")} == {"Registered"},
+                   lambda: unit.do("SipEp.RegistrationStatus"), 180)
+
+    def try_calls(self):
+        """Leaves everybody at rest."""
+        raise NotImplementedError
+
+    def call_out(self, phone, number, voice):
+        """To somebody who answers by himself with that voice."""
+        self.unit.do(f"{phone} lift", f"{phone} hears 350+440")
+        self.unit.do(f"{phone} dial {number}", f"{phone} hears {voice}")
+        self.hang_up(phone)
+
+    def hang_up(self, *phones):
+        for phone in phones:
+            self.unit.do(f"{phone} hangup")
+        self.unit.wait_for_phones()
+
+    def is_stranger_ignored(self):
+        return not select.select([self.stranger.socket], (), (), 0)[0]
+
+
+def run_script(unit, text):
+    """As the operator's file. It must be a success, also when it runs again."""
+    last = unit.get("Conf.ScriptsStatsLastTransferDateTime")
+    (unit.folder / STORE / "start.cfg").write_text(text)
+    unit.do("Conf.ConfiguredScriptsTransferAndRun")
+    wait_until(lambda: unit.get("Conf.ScriptsStatsLastTransferDateTime") != last, "the script's end", 120)
+    assert unit.get(RESULT) == "Success", "\n".join(line for line in unit.output.all if "start.cfg" in line)
+
+
+def export(unit):
+    """All settings, without the remarks."""
+    file = unit.folder / STORE / "now.cfg"
+    file.unlink(missing_ok=True)
+    unit.do("Conf.ScriptExport Content=AllConfig Url=file://now.cfg")
+    wait_until(lambda: file.exists() and unit.get("Conf.ScriptsStatsCurrentExportState") == "Idle", "the export")
+    return "".join(line for line in file.open() if not line.startswith("#"))
+
+
+def try_installation(installation):
+    """The script on a fresh unit, again with another remark, after a restart, and from the export on another fresh unit."""
+    def try_calls():
+        around.wait_until_ready()
+        around.try_calls()
+
+    with Unit(installation.kind) as unit:
+        around = installation(unit)
+        run_script(unit, installation.text())
+        try_calls()
+        settings = export(unit)
+        run_script(unit, installation.text() + "# Once more.\n")
+        try_calls()
+        assert export(unit) == settings
+        unit.console.sendall(b"Pcm.Restart\n")
+        unit.output.take("asked for a restart")
+        unit.connect()
+        try_calls()
+
+    with Unit(installation.kind) as unit:
+        around = installation(unit)
+        run_script(unit, settings)
+        try_calls()
+        assert export(unit) == settings
+
+
+class HomeOffice(Installation):
+    script = "home-office.cfg"
+
+    def __init__(self, unit):
+        super().__init__(unit)
+        Proxy(unit)
+        self.outside = Softphone(unit, "5551234", 5080, 600, FAR_ADDRESS, account=";answermode=auto", twins={"112": 900})
+
+    def try_calls(self):
+        for number in "1001", "4930123", "0900123":
+            self.stranger.dialog(number).invite()
+        for phone, number in ("Port1", 4930123), ("Port2", 4930124):
+            self.call_out(phone, 5551234, 600)
+            self.call_out(phone, 112, 900)
+            self.outside.do(f"dial sip:{number}@{FAR_ADDRESS}")
+            self.unit.wait(f"{phone} rings")
+            self.unit.do(f"{phone} lift", f"{phone} hears 600")
+            self.outside.do("hangup", "CALL_CLOSED")
+            self.hang_up(phone)
+        assert self.is_stranger_ignored()
+
+
+class Setups(unittest.TestCase):
+    def test_home_office(self):
+        try_installation(HomeOffice)
+
+
+if __name__ == "__main__":
+    main()
