@@ -8,9 +8,11 @@ from peers import Proxy, SipPeer, Softphone
 from test_scripts import RESULT, STORE
 from unit import FAR_ADDRESS, SOURCE, UNIT_ADDRESS, Unit, main, wait_until
 
+DATE = "Conf.ScriptsStatsLastTransferDateTime"
 ROUTER, STRANGER = "192.168.0.9", "192.168.0.66"
 # What stands in the scripts, and here. The local network is so small that the far end is outside, behind the router.
-PLACE = {"192.168.0.10/24": f"{UNIT_ADDRESS}/29", "192.168.0.1\n": f"{ROUTER}\n", "provider.example": FAR_ADDRESS}
+PLACE = {"Germany1": "NorthAmerica1", "192.168.0.10/24": f"{UNIT_ADDRESS}/29"}
+AT_PROVIDER = {**PLACE, "192.168.0.1\n": f"{ROUTER}\n", "provider.example": FAR_ADDRESS}
 
 
 class Installation:
@@ -18,11 +20,12 @@ class Installation:
 
     kind = "phones"
     script = ""
-    values = PLACE
+    values = AT_PROVIDER
+    files = (f"{STORE}/start.cfg",)  # Where the operator puts the script.
 
     def __init__(self, unit):
         self.unit = unit
-        subprocess.run(f"ip address add {ROUTER}/29 dev sw1 && ip address add {STRANGER}/32 dev sw1", shell=True, check=True)
+        subprocess.run(f"ip address add {ROUTER}/32 dev sw1 && ip address add {STRANGER}/32 dev sw1", shell=True, check=True)
         self.stranger = SipPeer(unit, address=STRANGER)
 
     @classmethod
@@ -49,6 +52,14 @@ class Installation:
         self.unit.do(f"{phone} dial {number}", f"{phone} hears {voice}")
         self.hang_up(phone)
 
+    def call_in(self, phone, number):
+        """From the softphone outside."""
+        self.outside.do(f"dial sip:{number}@{FAR_ADDRESS}")
+        self.unit.wait(f"{phone} rings")
+        self.unit.do(f"{phone} lift", f"{phone} hears 600")
+        self.outside.do("hangup", "CALL_CLOSED")
+        self.hang_up(phone)
+
     def hang_up(self, *phones):
         for phone in phones:
             self.unit.do(f"{phone} hangup")
@@ -58,13 +69,15 @@ class Installation:
         return not select.select([self.stranger.socket], (), (), 0)[0]
 
 
-def run_script(unit, text):
-    """As the operator's file. It must be a success, also when it runs again."""
-    last = unit.get("Conf.ScriptsStatsLastTransferDateTime")
-    (unit.folder / STORE / "start.cfg").write_text(text)
+def run_script(unit, files, text):
+    """It must be a success, also when it runs again."""
+    last = unit.get(DATE)  # Of a success.
+    for file in files:
+        (unit.folder / file).write_text(text)
     unit.do("Conf.ConfiguredScriptsTransferAndRun")
-    wait_until(lambda: unit.get("Conf.ScriptsStatsLastTransferDateTime") != last, "the script's end", 120)
-    assert unit.get(RESULT) == "Success", "\n".join(line for line in unit.output.all if "start.cfg" in line)
+    wait_until(lambda: unit.get(DATE) != last or unit.get(RESULT) == "ExecutionFailed", lambda: unit.get(RESULT), 120)
+    refused = lambda: [line for line in text.splitlines() if any(reply.startswith("error: ") for reply in unit.ask(line))]
+    assert unit.get(RESULT) == "Success", refused()
 
 
 def export(unit):
@@ -73,7 +86,7 @@ def export(unit):
     file.unlink(missing_ok=True)
     unit.do("Conf.ScriptExport Content=AllConfig Url=file://now.cfg")
     wait_until(lambda: file.exists() and unit.get("Conf.ScriptsStatsCurrentExportState") == "Idle", "the export")
-    return "".join(line for line in file.open() if not line.startswith("#"))
+    return "".join(line for line in file.read_text().splitlines(True) if not line.startswith("#"))
 
 
 def try_installation(installation):
@@ -84,10 +97,10 @@ def try_installation(installation):
 
     with Unit(installation.kind) as unit:
         around = installation(unit)
-        run_script(unit, installation.text())
+        run_script(unit, installation.files, installation.text())
         try_calls()
         settings = export(unit)
-        run_script(unit, installation.text() + "# Once more.\n")
+        run_script(unit, installation.files, installation.text() + "# Once more.\n")
         try_calls()
         assert export(unit) == settings
         unit.console.sendall(b"Pcm.Restart\n")
@@ -97,7 +110,7 @@ def try_installation(installation):
 
     with Unit(installation.kind) as unit:
         around = installation(unit)
-        run_script(unit, settings)
+        run_script(unit, installation.files, settings)
         try_calls()
         assert export(unit) == settings
 
@@ -108,20 +121,32 @@ class HomeOffice(Installation):
     def __init__(self, unit):
         super().__init__(unit)
         Proxy(unit)
-        self.outside = Softphone(unit, "5551234", 5080, 600, FAR_ADDRESS, account=";answermode=auto", twins={"112": 900})
+        self.outside = Softphone(unit, "5551234", 5080, 600, FAR_ADDRESS, account=";answermode=auto",
+                                 twins={"112": 900, "5556789": 1300})
 
     def try_calls(self):
         for number in "1001", "4930123", "0900123":
             self.stranger.dialog(number).invite()
-        for phone, number in ("Port1", 4930123), ("Port2", 4930124):
-            self.call_out(phone, 5551234, 600)
-            self.call_out(phone, 112, 900)
-            self.outside.do(f"dial sip:{number}@{FAR_ADDRESS}")
-            self.unit.wait(f"{phone} rings")
-            self.unit.do(f"{phone} lift", f"{phone} hears 600")
-            self.outside.do("hangup", "CALL_CLOSED")
-            self.hang_up(phone)
+        self.call_out("Port1", 5551234, 600)
+        self.call_out("Port2", 112, 900)
+        self.call_in("Port1", 4930123)
+        self.call_in("Port2", 4930124)
+        self.unit.do("Port1 lift", "Port1 hears 350+440")
+        self.unit.do("Port1 dial 1002", "Port2 rings")
+        self.hang_up("Port1")
+        self.forward_all_calls()
         assert self.is_stranger_ignored()
+
+    def forward_all_calls(self):
+        self.unit.do("Port1 lift", "Port1 hears 350+440")
+        self.unit.do("Port1 dial *21", "Port1 hears 350+440")
+        self.unit.do("Port1 dial 5556789", "Port1 hears 350+440")
+        self.hang_up("Port1")
+        self.outside.do(f"dial sip:4930123@{FAR_ADDRESS}", "CALL_ESTABLISHED sip:5551234")  # By itself.
+        self.outside.do("hangup", "CALL_CLOSED")
+        self.unit.do("Port1 lift", "Port1 hears 350+440")
+        self.unit.do("Port1 dial #21", "Port1 hears 350+440")
+        self.hang_up("Port1")
 
 
 class Setups(unittest.TestCase):
