@@ -167,6 +167,7 @@ void CHocService::EvNetworkAddedA(uint32_t, const CSocketAddr&, const CString& r
 
 void CHocService::OnNewWayOut()
 {
+    GetEventDispatcher<CHostConfigEventDispatcher>().EvNewWayOutA();
     if (!m_clock.IsSynchronized() && !m_sntp.GetCurrentRemoteServer().IsEmpty())
     {
         m_sntp.RestartSntpSynchronization();

@@ -38,7 +38,7 @@ public:
     void OnHostNameChanged(const CString& rstrName);
     void OnManagementInterfaceChanged(const CString& rstrName, bool bPartialReset);
     void OnAutomaticConfigurationInterfaceChanged(const CString& rstrBaseName);
-    void OnNewWayOut();     // A network or a default route: perhaps the time server can be reached now.
+    void OnNewWayOut();     // A network or a default route: perhaps a server can be reached now.
     void OnNewDnsServers(); // Or its name be found, once the daemon has them.
 
     static void TimeUpdated(); // From any thread.

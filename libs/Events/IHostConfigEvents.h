@@ -7,7 +7,7 @@
 namespace JxTech
 {
 
-// Heard by CCwmpService, CDhcpService.
+// Heard by CCwmpService, CDhcpService, CSipEpService.
 class IHostConfigEvents : public IVornEvents
 {
 public:
@@ -15,6 +15,9 @@ public:
     virtual void EvDomainNameChangedA(const CString& rstrDomain) {}
     virtual void EvSntpServerChangedA(const CFqdn& rServer, const CString& rstrTimeZone) {}
     virtual void EvDnsServersChangedA(const CVector<CSocketAddr>& rvecServers) {}
+    // A network, a default route or name servers, which are asked from now on: perhaps a server can be reached that
+    // could not be before.
+    virtual void EvNewWayOutA() {}
 };
 
 // The readers answer false, and leave the output, before the first event of their kind.
@@ -40,6 +43,7 @@ public:
         m_dnsServers.Set(rvecServers);
         Raise(&IHostConfigEvents::EvDnsServersChangedA, rvecServers);
     }
+    void EvNewWayOutA() override { Raise(&IHostConfigEvents::EvNewWayOutA); }
 
     bool GetLastDomainNameChange(CString& rstrDomain) const { return m_domain.Get(rstrDomain); }
     bool GetLastSntpServerChange(CFqdn& rServer) const { return m_sntpServer.Get(rServer); }

@@ -55,7 +55,8 @@ public:
 
     virtual JxResult Initialize(IRegistrandMgr* pMgr, IEComUnknown* pThread, CStorage* pStorage) = 0;
     virtual JxResult Activate() = 0;
-    virtual void SetUsersA(std::vector<CString> vecstrUsers) = 0;
+    // Of those that stay, all begin anew, or only those that have other settings now or wait for their next attempt.
+    virtual void SetUsersA(std::vector<CString> vecstrUsers, bool bRenewAll) = 0;
     // bUnregister: a binding that is left from before is removed first.
     virtual void RefreshAllA(bool bUnregister) = 0;
     virtual void RefreshRegistrationA(const CString& rstrId, bool bUnregister, unsigned uDelayMs) = 0;
@@ -87,7 +88,7 @@ public:
 
     virtual void Initialize(IMwiSubscriptionListMgr* pMgr, IEComUnknown* pThread, CStorage* pStorage) = 0;
     virtual JxResult Activate() = 0;
-    virtual void UpdateUsersA(std::vector<CString> vecstrEndpoints) = 0;
+    virtual void UpdateUsersA(std::vector<CString> vecstrEndpoints, bool bRenewAll) = 0; // As IRegistrandCtrl does.
     virtual void RefreshA(bool bUnsubscribe) = 0;
     virtual void SubscribeA(const CString& rstrEndpoint) = 0;
     virtual void UnsubscribeA(const CString& rstrEndpoint) = 0;

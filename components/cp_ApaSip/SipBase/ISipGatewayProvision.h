@@ -31,6 +31,8 @@ public:
     {
         CString m_strUserName;
         CString m_strFriendlyName;
+
+        bool operator==(const SRegistrationUser&) const = default;
     };
 
     // A connection that a TLS gateway holds open, with what goes over it.

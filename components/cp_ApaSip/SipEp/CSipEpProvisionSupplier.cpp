@@ -238,6 +238,7 @@ JxResult CSipEpProvisionSupplier::ValidateColumnar(SUnalignedUInt16, const CMixK
 // The key is a copy, for its row may go.
 JxResult CSipEpProvisionSupplier::RunAction(uint16_t uColumnar, CMixKey key)
 {
+    m_rOwner.OnUsersChanged();
     switch (uColumnar)
     {
     case SipEpGatewayDelete:
@@ -273,12 +274,16 @@ JxResult CSipEpProvisionSupplier::RunAction(uint16_t uColumnar, CMixKey key)
 }
 
 void CSipEpProvisionSupplier::ApplyColumnar(SUnalignedUInt16 uTable, const CMixKey& rKey, SUnalignedUInt16 uColumnar,
-                                            const CMixValue&, const CMixValue& rNew, CVornConfigRequestInfo&,
+                                            const CMixValue& rOld, const CMixValue& rNew, CVornConfigRequestInfo&,
                                             bool bRegistering, bool bInitializing)
 {
     if (bInitializing || bRegistering)
     {
         return;
+    }
+    if (!(rOld == rNew))
+    {
+        m_rOwner.OnUsersChanged();
     }
     if (uColumnar == SipEpUserAgentUsername || uColumnar == SipEpUserAgentFriendlyName)
     {
@@ -295,6 +300,7 @@ JxResult CSipEpProvisionSupplier::OnDeleteAllRowsRequest(CMixDeleteAllRowsReques
 {
     const JxResult res = CVornProvisionSupplier::OnDeleteAllRowsRequest(pRequest, rReply);
     rReply.m_bNeedRestart |= pRequest->m_uObject == SipEpGateway && JxSucceeded(res);
+    m_rOwner.OnUsersChanged();
     RestoreAuthenticationRows();
     return res;
 }

@@ -25,6 +25,7 @@ public:
         // Hands the gateway its users as they are now.
         virtual void RefreshRegistration(const CString& rstrGateway) = 0;
         virtual void RefreshMwiSubscription(const CString& rstrGateway) = 0;
+        virtual void OnUsersChanged() = 0; // Or their credentials, or neither. More may follow at once.
 
     protected:
         ~IOwner() = default;

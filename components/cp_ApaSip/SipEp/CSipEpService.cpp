@@ -34,6 +34,7 @@ constexpr SVornMsgInfo ms_stSRTP_WITHOUT_TLS{"SrtpWithoutTls", 240, eSEV_WARNING
 constexpr SVornMsgInfo ms_stTLS_WITHOUT_CERTIFICATE{"TlsWithoutCertificate", 245, eSEV_WARNING};
 constexpr SVornMsgInfo ms_stMAXIMUM_REGISTRATION_EXCEEDED{"SipMaximumRegistrationExceeded", 330, eSEV_ERROR};
 constexpr uint64_t uTOO_MANY_REGISTRATIONS_DELAY_MS = 2000; // So that it is said once for all gateways.
+constexpr uint64_t uUSERS_DELAY_MS = 2000;                  // A script sets one cell after the other.
 
 // What sets the identifiers of this unit and this start apart from all others.
 void RenewMachineId()
@@ -73,6 +74,12 @@ void CSipEpService::OnServiceStarting()
 {
     m_pSipEpProvision.reset(new CSipEpProvisionSupplier(*this));
     m_pSipEpProvision->Initialize(this);
+}
+
+void CSipEpService::OnServiceStopped()
+{
+    StopTimer(uTIMER_USERS);
+    m_pSipEpProvision.reset();
 }
 
 void CSipEpService::StartServiceA()
@@ -180,6 +187,7 @@ void CSipEpService::Listen(bool bListen)
     listenTo(GetEventDispatcher<CCertificateEventDispatcher>());
     listenTo(GetEventDispatcher<CIfTableEventDispatcher>());
     listenTo(GetEventDispatcher<CHostEventDispatcher>());
+    listenTo(GetEventDispatcher<CHostConfigEventDispatcher>());
     listenTo(GetEventDispatcher<CDspStatsEventDispatcher>());
 }
 
@@ -253,7 +261,23 @@ void CSipEpService::OnGatewayInService(const CString& rstrGateway)
 
 // Registrations and subscriptions
 
-void CSipEpService::RefreshRegistration(const CString& rstrGateway)
+void CSipEpService::UpdateUsersSoon()
+{
+    m_pITimerService->StartTimer(this, uTIMER_USERS, uUSERS_DELAY_MS, nullptr, ITimerService::eONCE);
+}
+
+// Whoever is registered with the settings of the moment stays so.
+void CSipEpService::UpdateUsers()
+{
+    GetStatus().UpdateEpRegistrationFault();
+    for (const CString& rstrGateway : GetGatewayProvision().GetGatewayNames())
+    {
+        UpdateRegistrations(rstrGateway, false);
+        UpdateMwiSubscriptions(rstrGateway, false);
+    }
+}
+
+void CSipEpService::UpdateRegistrations(const CString& rstrGateway, bool bRenewAll)
 {
     const auto registrand = GetModule<IRegistrandCtrl>(rstrGateway);
     if (!registrand)
@@ -274,7 +298,7 @@ void CSipEpService::RefreshRegistration(const CString& rstrGateway)
     }
     m_mapNbRegistrations[rstrGateway] = vecstrIds.size();
 
-    registrand->SetUsersA(vecstrIds);
+    registrand->SetUsersA(vecstrIds, bRenewAll);
     for (const CString& rstrId : vecstrIds)
     {
         if (!GetStatus().GetEndpoints().contains(rstrId) || m_setUnlockedEndpoints.contains(rstrId))
@@ -284,7 +308,7 @@ void CSipEpService::RefreshRegistration(const CString& rstrGateway)
     }
 }
 
-void CSipEpService::RefreshMwiSubscription(const CString& rstrGateway)
+void CSipEpService::UpdateMwiSubscriptions(const CString& rstrGateway, bool bRenewAll)
 {
     const auto subscriptions = GetModule<IMwiSubscriptionListCtrl>(rstrGateway);
     if (!subscriptions)
@@ -292,7 +316,7 @@ void CSipEpService::RefreshMwiSubscription(const CString& rstrGateway)
         return;
     }
     const std::vector<CString> vecstrEndpoints = GetGatewayProvision().GetMwiSubscriptionUsers(rstrGateway);
-    subscriptions->UpdateUsersA(vecstrEndpoints);
+    subscriptions->UpdateUsersA(vecstrEndpoints, bRenewAll);
     for (const CString& rstrEndpoint : vecstrEndpoints)
     {
         if (m_setUnlockedEndpoints.contains(rstrEndpoint))
@@ -327,7 +351,11 @@ void CSipEpService::EvEndpointLockChanged(const CString& rstrEndpoint, bool bLoc
 
 void CSipEpService::EvTimerServiceMgrAwaken(bool bStopped, unsigned uTimer, void* pOpaque)
 {
-    if (!bStopped)
+    if (!bStopped && uTimer == uTIMER_USERS)
+    {
+        UpdateUsers();
+    }
+    else if (!bStopped)
     {
         Notify(ms_stMAXIMUM_REGISTRATION_EXCEEDED, {GetGatewayProvision().GetNbSupportedRegistrations()});
     }

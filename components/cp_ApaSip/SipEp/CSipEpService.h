@@ -2,6 +2,7 @@
 
 #include "Events/ICertificateEvents.h"
 #include "Events/IDspStatsEvents.h"
+#include "Events/IHostConfigEvents.h"
 #include "Events/IHostEvents.h"
 #include "Events/IIfTableEvents.h"
 #include "Events/INotificationEvents.h"
@@ -32,6 +33,7 @@ class CSipEpService final : public CVornService,
                             private ICertificateEvents,
                             private IIfTableEvents,
                             private IHostEvents,
+                            private IHostConfigEvents,
                             private IDspStatsEvents
 {
 public:
@@ -44,6 +46,7 @@ public:
 
 private:
     static constexpr unsigned uTIMER_TOO_MANY_REGISTRATIONS = 0;
+    static constexpr unsigned uTIMER_USERS = 1;
 
     ~CSipEpService() override = default;
 
@@ -51,7 +54,7 @@ private:
     void OnServiceStarting() override;
     void StartServiceA() override;
     void StopServiceA() override;
-    void OnServiceStopped() override { m_pSipEpProvision.reset(); }
+    void OnServiceStopped() override;
     void OnRelatedServiceStart(uint16_t uService) override;
     bool OnRelatedServiceStop(uint16_t uService) override;
     void WarnOfWeakSecurity();
@@ -66,8 +69,14 @@ private:
     void OnGatewayInService(const CString& rstrGateway) override;
 
     // Registrations and subscriptions.
-    void RefreshRegistration(const CString& rstrGateway) override;
-    void RefreshMwiSubscription(const CString& rstrGateway) override;
+    void RefreshRegistration(const CString& rstrGateway) override { UpdateRegistrations(rstrGateway, true); }
+    void RefreshMwiSubscription(const CString& rstrGateway) override { UpdateMwiSubscriptions(rstrGateway, true); }
+    void OnUsersChanged() override { UpdateUsersSoon(); }
+    void EvNewWayOutA() override { UpdateUsersSoon(); } // For those who have not reached their server.
+    void UpdateUsersSoon();
+    void UpdateUsers();
+    void UpdateRegistrations(const CString& rstrGateway, bool bRenewAll);
+    void UpdateMwiSubscriptions(const CString& rstrGateway, bool bRenewAll);
     void EvEndpointLockChanged(const CString& rstrEndpoint, bool bLocked, bool bForce) override;
     void EvTimerServiceMgrAwaken(bool bStopped, unsigned uTimer, void* pOpaque) override;
     bool HasGateway(const CString& rstrGateway) override;

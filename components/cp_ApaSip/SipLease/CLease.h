@@ -41,6 +41,7 @@ public:
     void SetNetworkReady(bool bReady);
 
     bool IsWanted() const { return m_bWanted; }
+    virtual bool HasNewSettings() const { return false; } // Since the last attempt.
     bool IsTerminating() const { return m_bTerminateRequested; }
     unsigned TraceContexts() const { return m_pContext ? m_pContext->TraceContexts() : 0; }
 

@@ -129,11 +129,12 @@ class CUserLeaseList : public CLeaseList<TCtrl, CString>
 protected:
     using CLeaseList<TCtrl, CString>::CLeaseList;
 
-    // Those that stay begin anew; new ones are idle until they are asked.
-    void SetListedA(const std::vector<CString>& rvecstrIds)
+    // Of those that stay, all begin anew, or only those that have other settings now or wait for their next attempt. New
+    // ones are idle until they are asked.
+    void SetListedA(const std::vector<CString>& rvecstrIds, bool bRenewAll)
     {
         this->PostUnlessTerminating(
-            [this, setIds = std::set(rvecstrIds.begin(), rvecstrIds.end())] { SetListed(setIds); });
+            [=, this, setIds = std::set(rvecstrIds.begin(), rvecstrIds.end())] { SetListed(setIds, bRenewAll); });
     }
 
     // Only those that wait for their next attempt.
@@ -162,7 +163,7 @@ protected:
     }
 
 private:
-    void SetListed(const std::set<CString>& rsetIds)
+    void SetListed(const std::set<CString>& rsetIds, bool bRenewAll)
     {
         m_setListed = rsetIds;
         for (const auto& [rstrId, pLease] : this->m_mapLeases)
@@ -171,7 +172,7 @@ private:
             {
                 VornDiagnosticTrace(ePACKAGE_SIP_ENGINE, eTRACE_DEBUG, "[%s] Refreshing users %s.", rstrId.CStr(),
                                     TLease::ms_stWORDS.m_pszNoun);
-                pLease->Refresh(false, true, 0);
+                pLease->Refresh(!bRenewAll && !pLease->HasNewSettings(), true, 0);
             }
             else if (!pLease->IsTerminating())
             {

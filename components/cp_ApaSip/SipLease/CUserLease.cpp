@@ -34,12 +34,18 @@ CString CUserLease::Describe() const
     return strText;
 }
 
+bool CUserLease::HasNewSettings() const
+{
+    return m_stUser != m_rStorage.GetRegistrationUser(m_strId) || m_strContactHost != GetContactHost();
+}
+
 void CUserLease::ReloadSettings()
 {
     m_localAddress = {m_rStorage.GetContactHost(),
                       m_rStorage.IsTls() ? m_rStorage.m_uSecondContactPort : m_rStorage.GetContactPort()};
     m_stUser = m_rStorage.GetRegistrationUser(m_strId);
     m_server = GetServer();
+    m_strContactHost = GetContactHost();
 }
 
 CString CUserLease::GetContactHost() const
@@ -53,13 +59,12 @@ CString CUserLease::GetContactHost() const
 std::unique_ptr<CLeaseCx> CUserLease::CreateContext()
 {
     ReloadSettings();
-    const CString strContactHost = GetContactHost();
     CFqdn domain = m_rStorage.GetHomeDomainProxyHost();
     if (const CString strOverride = GetDomainOverride(); !strOverride.IsEmpty())
     {
         domain.SetHost(strOverride);
     }
-    if (!CheckSettings(strContactHost, domain))
+    if (!CheckSettings(domain))
     {
         return nullptr;
     }
@@ -69,7 +74,7 @@ std::unique_ptr<CLeaseCx> CUserLease::CreateContext()
     stAddresses.m_requestUri.Set(m_server.GetHost(), m_server.GetPort(), {});
     stAddresses.m_to.SetSipUri(domain.GetHost(), domain.GetPort(), rstrUser, CSipUri::eNOT_SECURE, rstrName);
     stAddresses.m_from = stAddresses.m_to;
-    const CFqdn contact = ToContactHost(strContactHost, m_localAddress.GetPort());
+    const CFqdn contact = ToContactHost(m_strContactHost, m_localAddress.GetPort());
     stAddresses.m_contact.GetNameAddr().SetSipUri(contact.GetHost(), contact.GetPort(), rstrUser, CSipUri::eNOT_SECURE,
                                                   rstrName);
 
@@ -81,7 +86,7 @@ std::unique_ptr<CLeaseCx> CUserLease::CreateContext()
     return pContext;
 }
 
-bool CUserLease::CheckSettings(const CString& rstrContactHost, const CFqdn& rDomain)
+bool CUserLease::CheckSettings(const CFqdn& rDomain)
 {
     const struct
     {
@@ -89,8 +94,8 @@ bool CUserLease::CheckSettings(const CString& rstrContactHost, const CFqdn& rDom
         const char* m_pszReason;
     } astChecks[] = {
         {m_stUser.m_strUserName.IsEmpty(), "the username is empty"},
-        {rstrContactHost.IsEmpty(), "the contact host is empty"},
-        {rstrContactHost == szANY_ADDRESS, "the contact host is set to '0.0.0.0'"},
+        {m_strContactHost.IsEmpty(), "the contact host is empty"},
+        {m_strContactHost == szANY_ADDRESS, "the contact host is set to '0.0.0.0'"},
         {m_server.IsEmpty(), "the %s FQDN is empty"},
         {m_server.GetHost() == szANY_ADDRESS, "the %s FQDN is '0.0.0.0'"},
         {rDomain.IsEmpty(), "the domain FQDN is empty"},

@@ -38,16 +38,18 @@ protected:
 private:
     std::unique_ptr<CLeaseCx> CreateContext() override;
     CString Describe() const override;
+    bool HasNewSettings() const override;
     void ReloadSettings() override;
     void ReportFailure(SLeaseFailure stFailure) override;
 
     CString GetContactHost() const;
-    bool CheckSettings(const CString& rstrContactHost, const CFqdn& rDomain);
+    bool CheckSettings(const CFqdn& rDomain);
     // The reason may hold one "%s" for the word.
     void Complain(EStatus eStatus, const char* pszReason, const char* pszWord);
 
     const SUserWords& m_rstUserWords;
     CFqdn m_localAddress;
+    CString m_strContactHost;
 };
 
 } // namespace JxTech

@@ -16,7 +16,7 @@ public:
     explicit CRegistrand(IEComUnknown* pOuterIEComUnknown) : CUserLeaseList(pOuterIEComUnknown, "Registrations") {}
 
     JxResult Initialize(IRegistrandMgr* pMgr, IEComUnknown* pThread, CStorage* pStorage) override;
-    void SetUsersA(std::vector<CString> vecstrUsers) override { SetListedA(vecstrUsers); }
+    void SetUsersA(std::vector<CString> vecstrUsers, bool bRenewAll) override { SetListedA(vecstrUsers, bRenewAll); }
     void RefreshAllA(bool bUnregister) override { RefreshWaitingA(bUnregister, "registration"); }
     void RefreshRegistrationA(const CString& rstrId, bool bUnregister, unsigned uDelayMs) override;
     void RegisterA(const CString& rstrId) override { PostToLease(rstrId, &CLease::Acquire); }

@@ -19,7 +19,10 @@ public:
     }
 
     void Initialize(IMwiSubscriptionListMgr* pMgr, IEComUnknown* pThread, CStorage* pStorage) override;
-    void UpdateUsersA(std::vector<CString> vecstrEndpoints) override { SetListedA(vecstrEndpoints); }
+    void UpdateUsersA(std::vector<CString> vecstrEndpoints, bool bRenewAll) override
+    {
+        SetListedA(vecstrEndpoints, bRenewAll);
+    }
     void RefreshA(bool bUnsubscribe) override { RefreshWaitingA(bUnsubscribe, "Mwi Subscription"); }
     void SubscribeA(const CString& rstrEndpoint) override { PostToLease(rstrEndpoint, &CLease::Acquire); }
     void UnsubscribeA(const CString& rstrEndpoint) override { PostToLease(rstrEndpoint, &CLease::Release); }

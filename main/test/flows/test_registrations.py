@@ -5,6 +5,7 @@ import time
 import unittest
 
 from peers import Dialog, Proxy, SipPeer, Softphone
+from test_host import serve_names
 from test_scripts import make_certificate
 from unit import FAR_ADDRESS, Unit, main, wait_until
 
@@ -61,6 +62,33 @@ class Registrations(unittest.TestCase):
             unit.do("EpAdm.Endpoint[EpId=Port1].Unlock=Unlock")
             server.answer(server.expect("REGISTER"), 403)
             wait_for_registration(unit, "Rejected")
+
+    def test_a_user_is_registered_as_soon_as_he_is_set(self):
+        with Unit() as unit:
+            server = SipPeer(unit)
+            unit.set(REGISTER[0])
+            unit.do(f"{PORT1}.Register=Enable")
+            unit.do(f"{PORT1}.Username=4930")
+
+            def expect_register(user, end):
+                register = server.expect("REGISTER")
+                self.assertRegex(register["Contact"], f"sip:{user}@.*{end}$")
+                server.answer(register, 200, f"Contact: {register['Contact']}")
+
+            expect_register(4930, ">")
+            wait_for_registration(unit, "Registered")
+            unit.do(f"{PORT1}.Username=4931")
+            expect_register(4930, ";expires=0")
+            expect_register(4931, ">")
+
+    def test_registers_as_soon_as_it_can_find_its_registrar(self):
+        with Unit() as unit:
+            server = SipPeer(unit)
+            unit.set(*REGISTER, "SipEp.DefaultStaticRegistrarServerHost=far.test")
+            wait_for_registration(unit, "Unreachable")
+            serve_names(unit, FAR_ADDRESS, FAR_ADDRESS)
+            unit.serve_dhcp(f"--dhcp-option=6,{FAR_ADDRESS}")
+            server.expect("REGISTER")
 
     def test_leaves_no_binding_at_a_foreign_registrar(self):
         for transport in ("Udp", "Tcp"):

@@ -16,7 +16,7 @@ struct CRelayTest : CCallTest
 
         JxResult Initialize(IRegistrandMgr*, IEComUnknown*, CStorage*) override { return resS_OK; }
         JxResult Activate() override { return resS_OK; }
-        void SetUsersA(std::vector<CString>) override {}
+        void SetUsersA(std::vector<CString>, bool) override {}
         void RefreshAllA(bool) override {}
         void RefreshRegistrationA(const CString& rstrId, bool, unsigned) override
         {

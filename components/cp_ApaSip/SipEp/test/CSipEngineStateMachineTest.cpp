@@ -71,6 +71,7 @@ private:
     void NotifySipEngineConfigurationChanged(CSipEngine::EConfigurationItem) override {}
     void RefreshRegistration(const CString&) override {}
     void RefreshMwiSubscription(const CString&) override {}
+    void OnUsersChanged() override {}
     void Announce(const SVornMsgInfo&, CVornMsgArguments) override {}
     void OnReadiness(bool) override {}
     void OnRegistrationFault(const CString&, bool) override {}

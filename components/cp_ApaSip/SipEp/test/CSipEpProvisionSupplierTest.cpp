@@ -37,6 +37,7 @@ private:
 
     void NotifySipEngineConfigurationChanged(CSipEngine::EConfigurationItem) override { m_diary.Write("engine"); }
     void RefreshRegistration(const CString& rstrGateway) override { m_diary.Write(("register " + rstrGateway).CStr()); }
+    void OnUsersChanged() override { m_diary.Write("users"); }
     void RefreshMwiSubscription(const CString& rstrGateway) override
     {
         m_diary.Write(("subscribe " + rstrGateway).CStr());

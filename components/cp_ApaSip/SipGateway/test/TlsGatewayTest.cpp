@@ -209,7 +209,7 @@ TEST_F(TlsGatewayTest, RegistersAndUnregistersOverItsConnection)
         m_provision.m_stConfig.m_registrar = m_provision.m_stConfig.m_homeDomainProxy = {rstrHost, server.GetPort()};
         Connect({m_provision.m_stConfig.m_registrar});
         const auto registrand = GetInterface<IRegistrandCtrl>(m_gateway.Get());
-        registrand->SetUsersA({"Port1"});
+        registrand->SetUsersA({"Port1"}, true);
         registrand->RegisterA("Port1");
         ASSERT_TRUE(server.Accept());
         EXPECT_EQ(IsAnIpAddress(rstrHost) ? "" : rstrHost.CStr(), server.GetCalledName());
@@ -378,7 +378,7 @@ TEST_F(TlsGatewayTest, ReachesOneServerByEachOfItsNames)
     OnCoreThread([] {});
 
     const auto registrand = GetInterface<IRegistrandCtrl>(m_gateway.Get());
-    registrand->SetUsersA({"Port1"});
+    registrand->SetUsersA({"Port1"}, true);
     registrand->RegisterA("Port1");
     std::string request = server.Receive();
     EXPECT_TRUE(request.starts_with("REGISTER sip:a.sip.example")) << request;

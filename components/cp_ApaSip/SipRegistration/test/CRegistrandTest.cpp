@@ -26,7 +26,7 @@ struct SRegistrandBed : SLeaseBed, IRegistrationObserver, IRegistrandMgr
     {
         OpenStorage({.m_pRegObserver = this});
         m_registrand->Initialize(this, g_pCoreThread, &m_storage);
-        m_registrand->SetUsersA({"Port1"});
+        m_registrand->SetUsersA({"Port1"}, true);
         EXPECT_EQ("<created <off ", Take());
     }
     void Ask()
@@ -322,7 +322,7 @@ TEST_F(CRegistrandTest, TheEndCutsADelayShortAndWaitsForTheRemoval)
     m_provision.m_vecCredentials = {{"far", {"ann", "secret"}}};
     Register();
     m_registrand->RefreshRegistrationA("Port1", false, 500000);
-    m_registrand->SetUsersA({});
+    m_registrand->SetUsersA({}, true);
     m_registrand->TerminateA();
     EXPECT_EQ("REGISTER ", Take());
     Respond(401, szCHALLENGE);
@@ -344,18 +344,37 @@ TEST_F(CRegistrandTest, TheEndDoesNotWaitForASilentRegistrar)
 TEST_F(CRegistrandTest, ReportsItsEndOnceAndTakesNoUsersAfterIt)
 {
     Open();
-    m_registrand->SetUsersA({});
+    m_registrand->SetUsersA({}, true);
     m_registrand->TerminateA();
     m_registrand->TerminateA();
-    m_registrand->SetUsersA({"Port2"});
+    m_registrand->SetUsersA({"Port2"}, true);
     EXPECT_EQ("<deleted <end ", Take());
+}
+
+TEST_F(CRegistrandTest, OnlyWhoHasNewSettingsOrWaitsBeginsAnewWhenTheUsersAreUpdated)
+{
+    Register();
+    m_registrand->SetUsersA({"Port1"}, false);
+    EXPECT_EQ("", Take());
+
+    m_provision.m_mapUsers["Port1"].m_strUserName = "101";
+    m_registrand->SetUsersA({"Port1"}, false);
+    EXPECT_EQ("<leaving REGISTER ", Take());
+    EXPECT_EQ("\"Ann\" <sip:100@10.0.0.1>;expires=0", Sent(eHDR_CONTACT));
+    Respond(200);
+    EXPECT_EQ("<off <asking REGISTER ", Take());
+    EXPECT_EQ("\"Ann\" <sip:101@10.0.0.1>", Sent(eHDR_CONTACT));
+
+    Respond(403);
+    m_registrand->SetUsersA({"Port1"}, false);
+    EXPECT_EQ("<rejected <asking REGISTER ", Take());
 }
 
 TEST_F(CRegistrandTest, AUserThatComesBackWhileItLeavesIsRegisteredAgain)
 {
     Register();
-    m_registrand->SetUsersA({});
-    m_registrand->SetUsersA({"Port1", "Port2", "Port2"});
+    m_registrand->SetUsersA({}, true);
+    m_registrand->SetUsersA({"Port1", "Port2", "Port2"}, true);
     EXPECT_EQ("<leaving REGISTER <created <off ", Take());
     Respond(200);
     EXPECT_EQ("<off <deleted <created <off <asking REGISTER ", Take());

@@ -24,7 +24,7 @@ struct SMwiBed : SNotifierBed, IMwiSubscriptionObserver, IMwiSubscriptionListMgr
         OpenStorage({.m_pMwiSubscriptionObserver = this}, this);
         m_list->Initialize(this, g_pCoreThread, &m_storage);
         m_list->SetNetworkReadyA(true);
-        m_list->UpdateUsersA({"Port1"});
+        m_list->UpdateUsersA({"Port1"}, true);
         EXPECT_EQ("<created <off ", Take());
         m_list->SubscribeA("Port1");
         Run();
