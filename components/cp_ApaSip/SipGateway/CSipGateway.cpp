@@ -333,11 +333,12 @@ void CSipGateway::EvTlsKeepAliveDestination(const CSocketAddr& rPeer)
 
 void CSipGateway::EvKeepAliveStatus(const CFqdn& rDestination, EStatus eStatus)
 {
-    Post([=, this] { OnKeepAliveStatus(rDestination, eStatus != eUNREACHABLE); });
+    Post([=, this] { OnKeepAliveStatus(rDestination, eStatus); });
 }
 
-void CSipGateway::OnKeepAliveStatus(const CFqdn& rDestination, bool bReachable)
+void CSipGateway::OnKeepAliveStatus(const CFqdn& rDestination, EStatus eStatus)
 {
+    const bool bReachable = eStatus != eUNREACHABLE;
     const bool bOwn = IsSameServer(rDestination, m_keepAliveDestination);
     const auto [it, bFirst] = m_mapReachable.try_emplace({rDestination.GetHost(), rDestination.GetPort()}, bReachable);
     const bool bChanged = std::exchange(it->second, bReachable) != bReachable;
@@ -348,9 +349,11 @@ void CSipGateway::OnKeepAliveStatus(const CFqdn& rDestination, bool bReachable)
         m_storage.GetSipGatewayObserver()->EvKeepAliveStatus(m_storage.GetCallInterfaceId(), rDestination, bOwn,
                                                              !bReachable);
     }
+    // One that has never answered may only ignore what it is asked here, and take calls all the same.
+    m_bServerAnswers = m_bServerAnswers || (bOwn && eStatus == eREACHABLE);
     if (bOwn && m_pSipCalls)
     {
-        m_pSipCalls->SetServerReachable(bReachable);
+        m_pSipCalls->SetServerReachable(bReachable || !m_bServerAnswers);
     }
 }
 

@@ -79,7 +79,7 @@ private:
     std::optional<CFqdn> ChooseKeepAliveDestination() const;
     void StartRegistrationsAndSubscriptions(bool bUnregisterFirst);
     bool TakeRequest(const CSipPacket& rRequest, bool bOnOwnSocket);
-    void OnKeepAliveStatus(const CFqdn& rDestination, bool bReachable);
+    void OnKeepAliveStatus(const CFqdn& rDestination, EStatus eStatus);
     void Shutdown();
     void OnShutdownOverdue();
 
@@ -104,6 +104,7 @@ private:
 
     CFqdn m_keepAliveDestination;                // The server without which the gateway is of no use.
     bool m_bKeepAliveDestinationChanged = false; // The next status is told, even if it is no news.
+    bool m_bServerAnswers = false;               // It has, to the keep-alive, at least once.
     std::map<std::pair<CString, uint16_t>, bool> m_mapReachable;
     bool m_bTlsReady = false;
     bool m_bShuttingDown = false;

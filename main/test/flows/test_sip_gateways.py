@@ -59,6 +59,17 @@ class SipGateways(unittest.TestCase):
                 server.expect("OPTIONS")
                 unit.wait_for_value(STATE, "Server unreachable")
 
+    def test_a_server_that_ignores_options_takes_calls(self):
+        with Unit() as unit:
+            server = SipPeer(unit)
+            unit.set("SipEp.SipKeepAliveMethod=SipOptions", "SipEp.SipKeepAliveInterval=1", "SipEp.InteropTransmissionTimeout=1")
+            for _ in range(2):  # The second comes when the first was in vain.
+                server.expect("OPTIONS")
+            unit.wait_for_phones()
+            unit.do("Port1 lift", "Port1 hears 350+440")
+            unit.do("Port1 dial 7")
+            server.expect("INVITE")
+
     def test_silent_name_servers_hold_up_no_call_that_has_another_way(self):
         with Unit() as unit, socket.socket(type=socket.SOCK_DGRAM) as silent:
             silent.bind((FAR_ADDRESS, 53))
