@@ -9,6 +9,7 @@
 #include "Interfaces/ITelIfService.h"
 #include "Mipt/CMiptService.h"
 #include "NetLink/CNetLinkManager.h"
+#include "NetLink/CNetworkUtils.h"
 #include "NlmCore/CVornDiagnosticTraces.h"
 #include "Services/ILQosCtrl.h"
 #include "SipBase/CSipModule.h"
@@ -32,6 +33,7 @@ constexpr uint16_t uLQOS = 2500;
 
 constexpr SVornMsgInfo ms_stSRTP_WITHOUT_TLS{"SrtpWithoutTls", 240, eSEV_WARNING};
 constexpr SVornMsgInfo ms_stTLS_WITHOUT_CERTIFICATE{"TlsWithoutCertificate", 245, eSEV_WARNING};
+constexpr SVornMsgInfo ms_stNO_SUCH_NETWORK{"GatewayNetworkMissing", 335, eSEV_WARNING};
 constexpr SVornMsgInfo ms_stMAXIMUM_REGISTRATION_EXCEEDED{"SipMaximumRegistrationExceeded", 330, eSEV_ERROR};
 constexpr uint64_t uTOO_MANY_REGISTRATIONS_DELAY_MS = 2000; // So that it is said once for all gateways.
 constexpr uint64_t uUSERS_DELAY_MS = 2000;                  // A script sets one cell after the other.
@@ -92,6 +94,7 @@ void CSipEpService::StartServiceA()
     m_pRun.reset(new CSipEngineStateMachine(*this, *this, m_pSipEpProvision->GetEngineProvision(), GetStatus(),
                                             GetGatewayProvision().GetGatewayNames()));
     WarnOfWeakSecurity();
+    WarnOfMissingNetworks();
 
     GetStatus().UpdateEpRegistrationFault();
     GetStatus().ReportReadiness();
@@ -174,6 +177,20 @@ void CSipEpService::WarnOfWeakSecurity()
         }))
     {
         Notify(ms_stSRTP_WITHOUT_TLS);
+    }
+}
+
+// Such a gateway waits for ever. "Bni" runs already, and has told which networks there are.
+void CSipEpService::WarnOfMissingNetworks()
+{
+    for (const CString& rstrGateway : GetGatewayProvision().GetGatewayNames())
+    {
+        const CString strNetwork = GetGatewayProvision().GetGatewayConfig(rstrGateway).m_strNetworkInterface;
+        if (!CNetLinkManager::Instance()->IsKnownNetwork(CNetworkUtils::GetNetworkBaseName(strNetwork)) &&
+            !strNetwork.View().ends_with(CNetLinkManager::szLINK_LOCAL_SUFFIX)) // That one comes with its link.
+        {
+            Notify(ms_stNO_SUCH_NETWORK, {rstrGateway, strNetwork});
+        }
     }
 }
 

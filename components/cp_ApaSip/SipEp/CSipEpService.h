@@ -58,6 +58,7 @@ private:
     void OnRelatedServiceStart(uint16_t uService) override;
     bool OnRelatedServiceStop(uint16_t uService) override;
     void WarnOfWeakSecurity();
+    void WarnOfMissingNetworks();
     void Listen(bool bListen);
 
     SGatewayCollaborators GetGatewayCollaborators() override;

@@ -8,6 +8,7 @@ import unittest
 
 from peers import SipPeer
 from test_registrations import CREDENTIALS
+from test_scripts import listen_to_syslog
 from unit import FAR_ADDRESS, Unit, main, wait_until
 
 STATE = "SipEp.GatewayStatus[Name=default].State"
@@ -47,6 +48,12 @@ class SipGateways(unittest.TestCase):
             dialog.uri += ":5080"
             dialog.request("OPTIONS")
             self.assertEqual(peer.expect("405 OPTIONS").sender[1], 5080)
+
+    def test_tells_that_its_network_does_not_exist(self):
+        with Unit() as unit:
+            syslog = listen_to_syslog(unit)
+            unit.set("SipEp.Gateway[Name=default].NetworkInterface=Voise")
+            syslog.take("default cannot be used: there is no network Voise")
 
     def test_is_not_ready_while_its_server_keeps_silent(self):
         with Unit() as unit:
