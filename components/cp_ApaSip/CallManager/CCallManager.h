@@ -104,6 +104,7 @@ private:
     unsigned AdmitRingGroup(CCall& rCall);
     unsigned Admit(CCall& rCall, unsigned uDstIndex);
     bool Hunt(CCall& rCall, unsigned uCause); // False: no other destination takes the call.
+    bool ForwardToPhone(CCall& rCall, const std::unique_ptr<ICallReleaseInfo>& rpInfo);
     // Afterwards the destinations stay as they are: the call goes with the last reference on the current one, and would
     // stay for ever if that one were taken out.
     static bool IsUp(const CCall& rCall) { return rCall.IsUp(); }

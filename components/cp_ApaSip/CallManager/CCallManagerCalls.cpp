@@ -303,7 +303,7 @@ void CCallManager::ProcessRelease(unsigned uCallId, unsigned uCause, bool bTimeo
                 RemoveDestination(*pCall, uCallId); // The others ring on.
             }
         }
-        else if (Hunt(*pCall, bTimeout ? uCAUSE_NONE : uCause))
+        else if (Hunt(*pCall, bTimeout ? uCAUSE_NONE : uCause) || ForwardToPhone(*pCall, pInfo))
         {
             toCall = GetCalledSides(*pCall);
         }
@@ -335,6 +335,28 @@ void CCallManager::ProcessRelease(unsigned uCallId, unsigned uCause, bool bTimeo
 bool CCallManager::Hunt(CCall& rCall, unsigned uCause)
 {
     return IsUp(rCall) && m_callTable.UseNextDestination(&rCall, uCause) && FindDestination(rCall) == uCAUSE_NONE;
+}
+
+// A phone may be forwarded to a colleague, whose number means nothing to the server of a caller from outside. So he is
+// led there as if he had called it himself, and is sent only to numbers that are none of the unit's phones.
+bool CCallManager::ForwardToPhone(CCall& rCall, const std::unique_ptr<ICallReleaseInfo>& rpInfo)
+{
+    const auto* const pForward = CallInfoAs<CCallReleaseInfoForward>(rpInfo);
+    if (pForward == nullptr || m_pCallRouter == nullptr || !IsUp(rCall))
+    {
+        return false;
+    }
+    const CCallProperties& rTarget = pForward->GetDstProperties();
+    const CString strNumber = rTarget.GetStr(uCP_E164);
+    if (!rTarget.GetStr(uCP_HOST).IsEmpty() || !m_pCallRouter->IsNumberOfPhone(rCall, strNumber))
+    {
+        return false;
+    }
+    CCallPeer& rNext = *rCall.InsertDst(nullptr);
+    rNext.m_uHops = rCall.GetDstCallPeer()->m_uHops; // Two phones may be forwarded to each other.
+    rNext.GetProperties().SetPropertyStr(uCP_E164, strNumber);
+    rNext.GetProperties().SetPropertyStr(uCP_USER, strNumber);
+    return m_callTable.UseNextDestination(&rCall, uCAUSE_NONE) && FindDestination(rCall) == uCAUSE_NONE;
 }
 
 CCallManager::SSide CCallManager::GetSide(const CCallPeer* pPeer) const

@@ -41,6 +41,11 @@ public:
     // One pass for the call's current destination: what is found is inserted behind it. False refuses the call.
     // The call table is locked.
     virtual bool HandleCall(CCall* pCall) = 0;
+    // False for a hunt or a route that no rule has. The call table is locked.
+    virtual bool IsThere(const CCallInterfaceId& rDestination) { return true; }
+
+    // Whether the call's source can call phones of the unit by that number. The call table is locked.
+    virtual bool IsNumberOfPhone(const CCall& rCall, const CString& rstrNumber) { return false; }
 
     virtual void RemoveAutoRoute(const CCallInterfaceId& rEpId) = 0;
     virtual void AddAutoRoute(const CCallInterfaceId& rEpId, const SAutoRouteData& rstData) = 0; // Or updates it.

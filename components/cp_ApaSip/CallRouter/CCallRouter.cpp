@@ -142,6 +142,45 @@ bool CCallRouter::Pass(CCall& rCall)
     }
 }
 
+bool CCallRouter::IsThere(const CCallInterfaceId& rDestination)
+{
+    const CCallRouterLock lock(this);
+    switch (rDestination.GetType())
+    {
+    case nINT_TYPE_ROUTE:
+        return std::ranges::any_of(m_stRules.m_routes,
+                                   [&](const CCallRouteRule& rRule) { return rRule.HasSource(rDestination); });
+    case nINT_TYPE_HUNT:
+        return std::ranges::any_of(m_stRules.m_hunts,
+                                   [&](const CCallHuntRule& rRule) { return rRule.m_strName == rDestination.GetName(); });
+    default:
+        return true;
+    }
+}
+
+// Only a route that asks for the number says whose it is: another one may lead all calls to the reception.
+bool CCallRouter::IsNumberOfPhone(const CCall& rCall, const CString& rstrNumber)
+{
+    CCall trial;
+    *trial.GetSrcCallPeer() = *rCall.GetSrcCallPeer();
+    trial.GetDstCallPeer()->GetProperties().SetPropertyStr(uCP_E164, rstrNumber);
+    trial.GetDstCallPeer()->GetProperties().SetPropertyStr(uCP_USER, rstrNumber);
+
+    const auto isPhone = [](const CCallInterfaceId& rId) { return rId.GetType() == nINT_TYPE_FXS; };
+    const CCallRouterLock lock(this);
+    const CCallRouteRule* const pRoute = m_stRules.m_routes.HandleCall(trial);
+    if (pRoute == nullptr || pRoute->m_stTested.m_uDirection != eDIRECTION_CALLED ||
+        (pRoute->m_stTested.m_uType != uCP_E164 && pRoute->m_stTested.m_uType != uCP_USER))
+    {
+        return false;
+    }
+    const auto itHunt = std::ranges::find_if(m_stRules.m_hunts, [&](const CCallHuntRule& rHunt) {
+        return CCallInterfaceId(rHunt.m_strName, nINT_TYPE_HUNT) == pRoute->m_destination;
+    });
+    return isPhone(pRoute->m_destination) ||
+           (itHunt != m_stRules.m_hunts.end() && std::ranges::all_of(itHunt->m_vecDestinations, isPhone));
+}
+
 bool CCallRouter::Route(CCall& rCall) const
 {
     const CCallRouteRule* pRoute = m_stRules.m_routes.HandleCall(rCall);

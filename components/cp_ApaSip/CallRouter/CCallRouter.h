@@ -69,6 +69,8 @@ public:
     const SRoutingRules& GetRules() const;
 
     bool HandleCall(CCall* pCall) override;
+    bool IsThere(const CCallInterfaceId& rDestination) override;
+    bool IsNumberOfPhone(const CCall& rCall, const CString& rstrNumber) override;
     void AddAutoRoute(const CCallInterfaceId& rEpId, const SAutoRouteData& rstData) override;
     void RemoveAutoRoute(const CCallInterfaceId& rEpId) override;
     void RemoveAllAutoRoutes() override;

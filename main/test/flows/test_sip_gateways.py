@@ -89,6 +89,20 @@ class SipGateways(unittest.TestCase):
             unit.do("Port1 dial 1002", "Port2 rings")
             self.assertTrue(silent.recv(1000))
 
+    def test_who_calls_a_phone_that_is_forwarded_to_a_colleague_reaches_him(self):
+        with Unit() as unit:
+            unit.set("EpServ.DefaultForwardUnconditionalEnable=Enable", *(
+                f"EpServ.ForwardUnconditionalConfig[EpId={port}].{cell}" for port, number in (("Port2", 1001), ("Port3", 77))
+                for cell in (f"ForwardingAddress={number}", "Activation=Active")))
+            unit.wait_for_phones()
+            peer = SipPeer(unit)
+            call = peer.dialog("1002").invite()
+            unit.wait("Port1 rings")
+            unit.do("Port1 lift")
+            call.acknowledge()
+            call.bye()
+            self.assertIn("sip:77@", peer.dialog("1003").invite().acknowledge(302)["Contact"])
+
     def test_the_fork_that_answers_a_challenged_call_gets_credentials_too(self):
         def challenge(method):
             proxy.answer(proxy.expect(method), 407, 'Proxy-Authenticate: Digest realm="far", nonce="1"')

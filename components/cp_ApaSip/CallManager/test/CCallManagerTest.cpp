@@ -567,6 +567,37 @@ TEST(CCallManager, IsOneForAllUsersAndEndsWithTheLast)
     EXPECT_FALSE(HasThread("CallManager"));
 }
 
+TEST_F(CCallManagerTest, WhoCallsAPhoneThatIsForwardedToAColleagueIsLedThere)
+{
+    SRoutingRules stRules;
+    for (const auto& [pszNumber, pPhone] : {std::pair{"1$", &A}, {"2$", &B}})
+    {
+        CCallRouteRule route;
+        route.m_vecSources = {S.m_id};
+        route.m_stTested = {uCP_E164, eDIRECTION_CALLED};
+        route.m_criteria.SetExpression(uCP_E164, pszNumber);
+        route.m_destination = pPhone->m_id;
+        stRules.m_routes.AppendRule(std::move(route));
+    }
+    RouteTo(C.m_id, {}, std::move(stRules)); // All other calls.
+
+    EXPECT_EQ(Dial("1"), "A setup");
+    A.Forward("2");
+    EXPECT_EQ(Heard(), "B setup");
+    B.Forward("777"); // Nobody here has it, whatever C is called for.
+    EXPECT_TRUE(Heard().starts_with("S release 21 to "));
+
+    // Two that are forwarded to each other.
+    Dial("1");
+    std::string strHeard;
+    for (unsigned u = 0; u < 20 && strHeard.find("S release") == strHeard.npos; ++u)
+    {
+        u % 2 == 0 ? A.Forward("2") : B.Forward("1");
+        strHeard = Heard();
+    }
+    EXPECT_TRUE(strHeard.starts_with("S release")) << strHeard;
+}
+
 } // namespace
 
 } // namespace JxTech

@@ -51,12 +51,18 @@ public:
         {
             Do([&] { m_rBed.m_spCalls->CallMessage(m_uCallId, std::make_unique<CCallMessageInfoDtmf>(pszDigit)); });
         }
-        void HangUp(unsigned uCause = uCAUSE_NORMAL_CLEARING)
+        void HangUp(unsigned uCause = uCAUSE_NORMAL_CLEARING, std::unique_ptr<ICallReleaseInfo> pInfo = nullptr)
         {
             Do([&] {
                 LetGoUnlessSlow(m_uCallId);
-                m_rBed.m_spCalls->CallRelease(m_uCallId, uCause, nullptr);
+                m_rBed.m_spCalls->CallRelease(m_uCallId, uCause, std::move(pInfo));
             });
+        }
+        void Forward(const CString& rstrNumber)
+        {
+            CCallProperties target;
+            target.SetPropertyStr(uCP_E164, rstrNumber);
+            HangUp(uCAUSE_CALL_REJECTED, std::make_unique<CCallReleaseInfoForward>(target));
         }
         void LetGo() { m_rBed.LockTable()->ReleaseCall(m_id, m_uCallId); }
 
