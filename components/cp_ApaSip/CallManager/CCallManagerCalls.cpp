@@ -198,10 +198,15 @@ unsigned CCallManager::Admit(CCall& rCall, unsigned uDstIndex)
 void CCallManager::CallProgressA(unsigned uCallId, std::unique_ptr<ICallProgressInfo> pInfo)
 {
     TRACE_CALL("C%d - CallProgressA(%d)", uCallId, KindOf(pInfo));
-    StopHuntTimer(uCallId);
+    bool bMayHuntOn = false;
     if (const CCallTableLock table(m_callTable); CCall* pCall = table->GetCall(uCallId))
     {
         StampCall(*pCall, uCP_PROGRESS_DATE, uCP_PROGRESS_TIME);
+        bMayHuntOn = CallInfoAs<CCallProgressInfoTrying>(pInfo) != nullptr && pCall->IsOtherDst();
+    }
+    if (!bMayHuntOn)
+    {
+        StopHuntTimer(uCallId);
     }
     Observe(&ICallObserver::OnCallProgress, uCallId);
 

@@ -19,7 +19,8 @@ public:
     {
         eRINGING = 1,
         ePROGRESSING = 2,
-        ePROCEED = 3
+        ePROCEED = 3,
+        eTRYING = 4
     };
 
     virtual ~ICallProgressInfo() = default;
@@ -137,6 +138,8 @@ private:
 };
 
 using CCallProgressInfoProceed = CCallInfo<ICallProgressInfo, ICallProgressInfo::ePROCEED>;
+// A server on the way has the call. Whether anybody behind it is within reach is open.
+using CCallProgressInfoTrying = CCallInfo<ICallProgressInfo, ICallProgressInfo::eTRYING>;
 
 class CCallConnectInfoCallDiversion final : public CCallInfo<ICallConnectInfo, ICallConnectInfo::eCALL_DIVERSION>
 {

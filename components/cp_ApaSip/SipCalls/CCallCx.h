@@ -310,7 +310,7 @@ private:
     const char* GetInviteReasonName(EInviteReason eReason) const;
     void KeepOfferForEarlyRtp(std::string_view offer);
     bool HandleProvisionalResponse(unsigned uIndex, const CSipPacket& rResponse, bool bReliable);
-    void ReportProgress(uint16_t uStatusCode);
+    void ReportProgress(const CSipPacket& rResponse);
     bool HandleInviteSuccess(const CSipPacket& rResponse);
     bool ReceiveAnswer(const CSipPacket& rPacket, std::optional<std::string_view> answer);
     void Connect(const CSipPacket& rResponse);

@@ -440,13 +440,14 @@ bool CCallCx::HandleProvisionalResponse(unsigned uIndex, const CSipPacket& rResp
     }
     if (!m_bConfirmed)
     {
-        ReportProgress(rStatus.GetCode());
+        ReportProgress(rResponse);
     }
     return true;
 }
 
-void CCallCx::ReportProgress(uint16_t uStatusCode)
+void CCallCx::ReportProgress(const CSipPacket& rResponse)
 {
+    const uint16_t uStatusCode = rResponse.GetStatusLine()->GetCode();
     const ELocalRingOnProvisionalResponse eLocalRing = m_pStorage->GetLocalRingOnProvisionalResponse();
     const bool bTrying = uStatusCode == 100;
     const bool bEarlyMedia = !bTrying && m_mediaNegotiation.IsMediaStreamEstablished();
@@ -472,9 +473,17 @@ void CCallCx::ReportProgress(uint16_t uStatusCode)
     {
         return;
     }
+    else if (bTrying && !rResponse.GetPeerAddr().IsEqualAddress(rResponse.GetLocalAddr()))
+    {
+        m_pStorage->GetCallInterface()->CallProgress(m_uCallId, std::make_unique<CCallProgressInfoTrying>());
+        return;
+    }
+    else // After a 100 of the unit itself one of its lines may be dialling.
+    {
+        pInfo = std::make_unique<CCallProgressInfoProceed>();
+    }
     m_bProceeded = true;
-    m_pStorage->GetCallInterface()->CallProgress(
-        m_uCallId, pInfo != nullptr ? std::move(pInfo) : std::make_unique<CCallProgressInfoProceed>());
+    m_pStorage->GetCallInterface()->CallProgress(m_uCallId, std::move(pInfo));
 }
 
 void CCallCx::EvPrackProgress(CPrackSvc&, ISipClientEventControl& rControl, const CSipPacket&)

@@ -64,20 +64,38 @@ class NetworkLines(unittest.TestCase):
             unit.do("Port2 lift", "Port2 hears 350+440")
             unit.do("Port2 dial 112", "Port4 is dialled 112")
 
-    def test_an_emergency_call_takes_a_network_line_when_the_provider_does_not_take_it(self):
+    def test_an_emergency_call_takes_any_line_that_is_free_and_else_the_provider(self):
         with Unit("mixed") as unit:
-            start(unit)
+            start(unit, "CRout.Hunt[Index=2].Timeout=1", "CRout.ApplyConfig")  # A line dials for longer, and is not cut off.
+            unit.do("Port3 call 5551234", "Port3 hears 350+440")
+            unit.do("Port1 lift", "Port1 hears 350+440")
+            unit.do("Port1 dial 112", "Port4 is dialled 112")
+            unit.do("Port4 lift")
+            unit.do("Port1 tone 1000", "Port4 hears 1000")
+            unit.do(f"CRout.Hunt[Index=2].Timeout={PATIENCE}")
+            unit.do("CRout.ApplyConfig")
+            peer = SipPeer(unit)
+            unit.do("Port2 lift", "Port2 hears 350+440")
+            unit.do("Port2 dial 112")
+            self.assertIn("sip:112@", (invite := peer.expect("INVITE")).first)
+            peer.accept(invite)
+
+    def test_a_hunt_waits_for_no_provider_who_refuses_or_only_tries(self):
+        with Unit("mixed") as unit:
+            start(unit, 'CRout.Hunt[Index=2].Destinations="sip-default, sip-local"', "CRout.ApplyConfig")
             peer = SipPeer(unit)
             unit.do("Port1 lift", "Port1 hears 350+440")
             unit.do("Port1 dial 112")
             self.assertIn("sip:112@", (invite := peer.expect("INVITE")).first)
-            peer.answer(invite, 404)
+            peer.answer(invite, 480)
             unit.wait("Port3 is dialled 112")
             unit.do("Port3 lift")
             unit.do("Port1 tone 1000", "Port3 hears 1000")
-            # Nor does it wait for a silent one. Afterwards it lasts as long as it has to.
             unit.do("Port2 lift", "Port2 hears 350+440")
-            unit.do("Port2 dial 112", "Port4 is dialled 112")
+            unit.do("Port2 dial 112")
+            peer.answer(peer.expect("INVITE"), 100)
+            peer.expect("CANCEL")
+            unit.wait("Port4 is dialled 112")
             unit.do("Port4 lift")
             unit.do("Port2 tone 1000", "Port4 hears 1000")
 

@@ -242,33 +242,54 @@ TEST_F(CCallManagerTest, HuntsOnWhenAMemberIsSilent)
     EXPECT_TRUE(std::regex_match(strHeard, expected)) << strHeard;
 }
 
+// Tells of progress with each set-up: before that is over, and so before its timer can be served.
+struct SProgressing : SObserver
+{
+    void OnCallSetup(unsigned uCallId) override
+    {
+        if (m_pCalls != nullptr)
+        {
+            m_pCalls->CallProgress(uCallId, m_bOnTheWay ? std::make_unique<CCallProgressInfoTrying>() : nullptr);
+        }
+    }
+    ICallInterface* m_pCalls = nullptr;
+    bool m_bOnTheWay = false;
+};
+
 TEST_F(CCallManagerTest, AMemberThatRingsIsNotTimed)
 {
-    // Its ringing is in the queue before the set-up is over, and so before the timer can be served.
-    struct SRinger : SObserver
+    SProgressing observer;
+    m_spManager->AddCallObserver(&observer);
+    for (const bool bOnTheWay : {false, true})
     {
-        void OnCallSetup(unsigned uCallId) override
-        {
-            if (ICallInterface* pCalls = std::exchange(m_pCalls, nullptr))
-            {
-                pCalls->CallProgress(uCallId, nullptr);
-            }
-        }
-        ICallInterface* m_pCalls = nullptr;
-    } ringer;
-    ringer.m_pCalls = m_spCalls.Get();
-    m_spManager->AddCallObserver(&ringer);
-    HuntThrough({A.m_id}, 300);
-    EXPECT_EQ(Dial(), "A setup, S progress");
-    const unsigned uFirst = S.m_uCallId;
+        observer.m_pCalls = m_spCalls.Get();
+        observer.m_bOnTheWay = bOnTheWay;
+        HuntThrough(bOnTheWay ? std::vector{A.m_id} : std::vector{A.m_id, C.m_id}, 300);
+        EXPECT_EQ(Dial(), "A setup, S progress");
+        const unsigned uFirst = S.m_uCallId;
 
-    // A later call with the same time-out shows when the time is over.
-    HuntThrough({B.m_id}, 300);
-    S.Dial("2");
-    EXPECT_EQ(HeardUntil("S release"), "B setup, B release 16, S release 18");
-    S.m_uCallId = uFirst;
-    EXPECT_EQ(HangUp(S), "A release 16");
-    m_spManager->RemoveCallObserver(&ringer);
+        // A later call with the same time-out shows when the time is over.
+        observer.m_pCalls = nullptr;
+        HuntThrough({B.m_id}, 300);
+        S.Dial("2");
+        EXPECT_EQ(HeardUntil("S release"), "B setup, B release 16, S release 18");
+        S.m_uCallId = uFirst;
+        EXPECT_EQ(HangUp(S), "A release 16");
+    }
+    m_spManager->RemoveCallObserver(&observer);
+}
+
+TEST_F(CCallManagerTest, HuntsOnWhenOnlyAServerOnTheWayHasSpoken)
+{
+    SProgressing observer;
+    observer.m_pCalls = m_spCalls.Get();
+    observer.m_bOnTheWay = true;
+    m_spManager->AddCallObserver(&observer);
+    HuntThrough({A.m_id, B.m_id}, 1);
+    S.Dial("1");
+    EXPECT_EQ(HeardUntil("B setup, S progress"), "A setup, S progress, A release 16, B setup, S progress");
+    EXPECT_EQ(HangUp(S), "B release 16");
+    m_spManager->RemoveCallObserver(&observer);
 }
 
 TEST_F(CCallManagerTest, ACyclicHuntBeginsOneFurtherEachTime)
