@@ -52,7 +52,7 @@ SValueComplaints GetValueComplaints(unsigned uType)
 bool IsError(EComplaint eComplaint)
 {
     return eComplaint != CRoutingTables::eNONE && eComplaint != CRoutingTables::eNOT_ONLY_PHONES &&
-           eComplaint != CRoutingTables::eSOURCE_CANNOT_CALL;
+           eComplaint != CRoutingTables::eSOURCE_CANNOT_CALL && eComplaint != CRoutingTables::eNO_SUCH_DESTINATION;
 }
 
 template <typename TTable>
@@ -216,7 +216,27 @@ EComplaint CRoutingTables::Check(const CMixOwnerRow_CRout_Route& rRow) const
     {
         return eREDIRECT_NOT_FROM_SIP;
     }
+    if (!IsThere(MakeRule(rRow).m_destination))
+    {
+        return eNO_SUCH_DESTINATION;
+    }
     return EachSourceCanCall(rRow) ? eNONE : eSOURCE_CANNOT_CALL;
+}
+
+// Lines and gateways come and go: of these, calls tell.
+bool CRoutingTables::IsThere(const CCallInterfaceId& rDestination) const
+{
+    switch (rDestination.GetType())
+    {
+    case CCallInterfaceId::nINT_TYPE_ROUTE:
+        return std::ranges::any_of(Rows(m_routes), [&](const CMixOwnerRow_CRout_Route& rRow) {
+            return MakeRule(rRow).HasSource(rDestination);
+        });
+    case CCallInterfaceId::nINT_TYPE_HUNT:
+        return FindByName(m_hunts, rDestination.GetName()) != nullptr;
+    default:
+        return true;
+    }
 }
 
 // Of a hunt's members one is enough. What leads on to other routes is not followed.
@@ -294,7 +314,13 @@ EComplaint CRoutingTables::Check(const CMixOwnerRow_CRout_Hunt& rRow) const
     {
         return hunt.RemoveUnsupportedDestinations() ? eNOT_ONLY_PHONES : eNONE;
     }
-    return rRow.m_Causes.Get().IsEmpty() ? eCAUSES_EMPTY : eNONE;
+    if (rRow.m_Causes.Get().IsEmpty())
+    {
+        return eCAUSES_EMPTY;
+    }
+    const bool bAllThere =
+        std::ranges::all_of(hunt.m_vecDestinations, [this](const CCallInterfaceId& rId) { return IsThere(rId); });
+    return bAllThere ? eNONE : eNO_SUCH_DESTINATION;
 }
 
 template <typename TTable, typename TRule>

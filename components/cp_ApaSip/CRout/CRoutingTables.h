@@ -27,7 +27,8 @@ public:
         eNAME_TAKEN = 50180,
         eNOT_ONLY_PHONES = 50300, // A warning: the row makes its rule, without the others.
         eREDIRECT_NOT_FROM_SIP = 50310,
-        eSOURCE_CANNOT_CALL = 50320 // A warning: calls from other sources go on.
+        eSOURCE_CANNOT_CALL = 50320, // A warning: calls from other sources go on.
+        eNO_SUCH_DESTINATION = 50330 // A warning: without the row another route would take its calls.
     };
 
     // resFE_MIX_SYNTAX or resFE_MIX_VALUE_OUT_OF_RANGE for a text that this column of the group cannot take.
@@ -55,6 +56,7 @@ public:
 private:
     EComplaint Check(const CMixOwnerRow_CRout_Route& rRow) const;
     bool EachSourceCanCall(const CMixOwnerRow_CRout_Route& rRow) const;
+    bool IsThere(const CCallInterfaceId& rDestination) const;
     EComplaint Check(const CMixOwnerRow_CRout_MappingType& rRow) const;
     EComplaint Check(const CMixOwnerRow_CRout_MappingExpression& rRow) const;
     EComplaint Check(const CMixOwnerRow_CRout_Hunt& rRow) const;

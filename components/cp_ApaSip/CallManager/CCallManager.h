@@ -103,6 +103,7 @@ private:
     unsigned FindDestination(CCall& rCall);
     unsigned AdmitRingGroup(CCall& rCall);
     unsigned Admit(CCall& rCall, unsigned uDstIndex);
+    void TellMissing(const CCall& rCall, unsigned uDstIndex) const;
     bool Hunt(CCall& rCall, unsigned uCause); // False: no other destination takes the call.
     bool ForwardToPhone(CCall& rCall, const std::unique_ptr<ICallReleaseInfo>& rpInfo);
     // Afterwards the destinations stay as they are: the call goes with the last reference on the current one, and would

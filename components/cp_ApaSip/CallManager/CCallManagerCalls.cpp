@@ -125,6 +125,10 @@ unsigned CCallManager::FindDestination(CCall& rCall)
         unsigned uCause = uCAUSE_NO_ROUTE; // What the caller learns when no destination follows.
         if (bForRouter)
         {
+            if (!m_pCallRouter->IsThere(rCurrent.GetInterfaceId()))
+            {
+                TellMissing(rCall, 0);
+            }
             if (!m_pCallRouter->HandleCall(&rCall))
             {
                 return uCAUSE_CALL_REJECTED;
@@ -132,7 +136,14 @@ unsigned CCallManager::FindDestination(CCall& rCall)
         }
         else if (nType == nINT_TYPE_SIPREDIRECT)
         {
-            uCause = m_pCallRouter->HandleCall(&rCall) ? uCAUSE_REDIRECT : uCAUSE_NO_ROUTE;
+            if (m_pCallRouter->HandleCall(&rCall))
+            {
+                uCause = uCAUSE_REDIRECT;
+            }
+            else
+            {
+                TellMissing(rCall, 0);
+            }
         }
         else
         {
@@ -179,10 +190,7 @@ unsigned CCallManager::Admit(CCall& rCall, unsigned uDstIndex)
     if (!m_mapInterface.contains(rCall.GetDstCallPeer(uDstIndex)->GetInterfaceId()))
     {
         TraceSearch(rCall, "Destination interface don't exist.");
-        if (m_pPermission != nullptr)
-        {
-            m_pPermission->OnNoSuchDestination(rCall, uDstIndex);
-        }
+        TellMissing(rCall, uDstIndex);
         return uCAUSE_NO_ROUTE;
     }
     if (m_pPermission == nullptr)
@@ -193,6 +201,14 @@ unsigned CCallManager::Admit(CCall& rCall, unsigned uDstIndex)
     const bool bAllowed = m_pPermission->IsCallAllowed(&rCall, uDstIndex);
     TraceSearch(rCall, bAllowed ? "Call is allowed" : "Call is not allowed");
     return bAllowed ? uCAUSE_NONE : uCAUSE_RESOURCE_UNAVAILABLE;
+}
+
+void CCallManager::TellMissing(const CCall& rCall, unsigned uDstIndex) const
+{
+    if (m_pPermission != nullptr)
+    {
+        m_pPermission->OnNoSuchDestination(rCall, uDstIndex);
+    }
 }
 
 void CCallManager::CallProgressA(unsigned uCallId, std::unique_ptr<ICallProgressInfo> pInfo)

@@ -62,7 +62,7 @@ public:
     // Whether the call may go to its destination of that index. It is called with the call table locked, and must
     // never wait for another thread: every line may be waiting for that lock.
     virtual bool IsCallAllowed(CCall* pCall, unsigned uDstIndex) = 0;
-    // Nothing of that name takes calls. It is called in the same way.
+    // Nothing of that name takes the call. It is called in the same way.
     virtual void OnNoSuchDestination(const CCall& rCall, unsigned uDstIndex) {}
 };
 

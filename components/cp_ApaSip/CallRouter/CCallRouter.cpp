@@ -151,8 +151,8 @@ bool CCallRouter::IsThere(const CCallInterfaceId& rDestination)
         return std::ranges::any_of(m_stRules.m_routes,
                                    [&](const CCallRouteRule& rRule) { return rRule.HasSource(rDestination); });
     case nINT_TYPE_HUNT:
-        return std::ranges::any_of(m_stRules.m_hunts,
-                                   [&](const CCallHuntRule& rRule) { return rRule.m_strName == rDestination.GetName(); });
+        return std::ranges::any_of(
+            m_stRules.m_hunts, [&](const CCallHuntRule& rRule) { return rRule.m_strName == rDestination.GetName(); });
     default:
         return true;
     }

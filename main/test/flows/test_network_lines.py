@@ -116,6 +116,14 @@ class NetworkLines(unittest.TestCase):
             unit.do("Port1 dial 05551234", "Port1 hears 480+620")
             syslog.take("A call from fxs-Port1 to sip-lokal was refused: no such line or gateway")
 
+            unit.do("Port1 hangup")
+            unit.do("CRout.Route[Index=1].Destination=hunt-network")
+            self.assertIn("does not exist", unit.get("CRout.Route[Index=1].ConfigStatus"))
+            unit.do("CRout.ApplyConfig")
+            unit.do("Port1 lift", "Port1 hears 350+440")
+            unit.do("Port1 dial 05551234", "Port1 hears 480+620")
+            syslog.take("A call from fxs-Port1 to hunt-network was refused")
+
     def test_a_stranger_gets_no_line(self):
         with Unit("mixed") as unit:
             start(unit)

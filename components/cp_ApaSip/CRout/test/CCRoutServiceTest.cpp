@@ -308,6 +308,8 @@ TEST_F(CCRoutServiceTest, SaysWhatIsWrongWithARowAndMakesNoRuleOfIt)
         {"Hunt", {"Name=h", "Destinations=fxs-1, sip-gw", "Causes=", "SelectionAlgorithm=Simultaneous"}, 50300},
         {"Route", {"SourceCriteria=fxs-1", "Destination=hunt-h"}, 50320},
         {"Route", {"SourceCriteria=sip-gw, route-x", "Destination=hunt-h"}, 0},
+        {"Route", {"SourceCriteria=fxs-1", "Destination=hunt-H"}, 50330},
+        {"Hunt", {"Name=i", "Destinations=route-x, route-y", "Causes=17"}, 50330},
         {"SipRedirect", {"DestinationHost=far"}, 50020},
     };
     std::map<std::string, int> rows;
@@ -324,12 +326,12 @@ TEST_F(CCRoutServiceTest, SaysWhatIsWrongWithARowAndMakesNoRuleOfIt)
                   strText.CStr());
     }
     EXPECT_EQ(Script("CRout.ApplyConfig"), "ApplyConfigHasWarnings");
-    EXPECT_EQ(
-        ReadRules(),
-        "1|User|sip-gw, "
-        "isdn-x|None||sipredirect-r1||;2|User|sip-gw, fxs-1|None||fxo-1||;3|User|fxs-1|None||"
-        "hunt-h||;4|User|sip-gw, route-x|None||hunt-h||;\n1|m|OriginalDivertingReason|Ton;\n1|m|cfb|national|;\n1|h|"
-        "fxs-1|Simultaneous|0|;\n\n\n\n\n");
+    EXPECT_EQ(ReadRules(), "1|User|sip-gw, "
+                           "isdn-x|None||sipredirect-r1||;2|User|sip-gw, fxs-1|None||fxo-1||;3|User|fxs-1|None||"
+                           "hunt-h||;4|User|sip-gw, "
+                           "route-x|None||hunt-h||;5|User|fxs-1|None||hunt-H||;\n1|m|OriginalDivertingReason|Ton;\n1|m|"
+                           "cfb|national|;\n1|h|"
+                           "fxs-1|Simultaneous|0|;2|i|route-x, route-y|Sequential|0|17;\n\n\n\n\n");
 }
 
 TEST_F(CCRoutServiceTest, AutomaticRoutesNeedNoApply)
