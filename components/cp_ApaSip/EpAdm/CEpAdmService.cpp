@@ -341,6 +341,7 @@ void CEpAdmService::UnitUnlock()
 {
     if (m_bDraining)
     {
+        m_bLockedByDraining = true; // No longer by the operator.
         Notify(ms_stUNIT_UNLOCK_DENIED);
         return;
     }

@@ -51,7 +51,7 @@ public:
 
     // For the service's own thread. False: there is no such endpoint.
     void UnitLock(bool bForce);
-    void UnitUnlock(); // Denied while draining.
+    void UnitUnlock(); // While draining it waits for the end of that.
     bool EndpointLock(const CString& rstrEndpoint, bool bForce);
     bool EndpointUnlock(const CString& rstrEndpoint);
 

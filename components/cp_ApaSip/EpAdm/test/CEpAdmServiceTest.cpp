@@ -231,6 +231,16 @@ TEST_F(CEpAdmTest, DrainsAndGivesTheUnitBackAsItFoundIt)
     ServiceEvents().EvDrainingCancelledA(1500);
     EXPECT_EQ(UnitStates(), "Unlocked Enable Idle");
 
+    // Nor does one that the operator has taken back.
+    m_pEpAdm->SetLineInUseA(ms_port1, true);
+    ServiceEvents().EvDrainingRequestedA(1500);
+    Settle();
+    Script("EpAdm.UnitLock\nEpAdm.UnitUnlock");
+    m_pEpAdm->SetLineInUseA(ms_port1, false);
+    EXPECT_EQ(Told(), "drained 1500");
+    ServiceEvents().EvDrainingCancelledA(1500);
+    EXPECT_EQ(UnitStates(), "Unlocked Enable Idle");
+
     // The operator's lock outlasts a draining that it meets, a cancelled update, and a later draining.
     m_pEpAdm->SetLineInUseA(ms_port1, true);
     ServiceEvents().EvDrainingRequestedA(1500);
