@@ -8,7 +8,7 @@ from peers import Proxy, SipPeer, Softphone
 from test_scripts import RESULT, STORE
 from unit import FAR_ADDRESS, SOURCE, UNIT_ADDRESS, Unit, main, wait_until
 
-DATE = "Conf.ScriptsStatsLastTransferDateTime"
+SETUPS = SOURCE / "board/setups"
 ROUTER, STRANGER = "192.168.0.9", "192.168.0.66"
 # What stands in the scripts, and here. The local network is so small that the far end is outside, behind the router.
 PLACE = {"Germany1": "NorthAmerica1", "192.168.0.10/24": f"{UNIT_ADDRESS}/29"}
@@ -29,16 +29,19 @@ class Installation:
         self.stranger = SipPeer(unit, address=STRANGER)
 
     @classmethod
-    def text(cls):
-        text = (SOURCE / "board/setups" / cls.script).read_text()
+    def text(cls, script=None):
+        text = (SETUPS / (script or cls.script)).read_text()
         for example, value in cls.values.items():
             assert example in text, f"{cls.script} has no {example!r}"
             text = text.replace(example, value)
         return text
 
     def wait_until_ready(self):
+        self.unit.wait_for_phones()
+        self.wait_for_registrations()
+
+    def wait_for_registrations(self):
         unit = self.unit
-        unit.wait_for_phones()
         wait_until(lambda: {row["State"] for row in unit.table("SipEp.RegistrationStatus")} == {"Registered"},
                    lambda: unit.do("SipEp.RegistrationStatus"), 180)
 
@@ -71,11 +74,12 @@ class Installation:
 
 def run_script(unit, files, text):
     """It must be a success, also when it runs again."""
-    last = unit.get(DATE)  # Of a success.
+    unit.do("Conf.ImageFileName=before")
     for file in files:
-        (unit.folder / file).write_text(text)
+        (unit.folder / file).write_text(text + '\nConf.ImageFileName=""\n')
     unit.do("Conf.ConfiguredScriptsTransferAndRun")
-    wait_until(lambda: unit.get(DATE) != last or unit.get(RESULT) == "ExecutionFailed", lambda: unit.get(RESULT), 120)
+    wait_until(lambda: unit.get("Conf.ImageFileName") == "", "the script's last line", 120)
+    unit.wait_for_value("Conf.ScriptsStatsCurrentTransferState", "Idle")
     refused = lambda: [line for line in text.splitlines() if any(reply.startswith("error: ") for reply in unit.ask(line))]
     assert unit.get(RESULT) == "Success", refused()
 
@@ -134,24 +138,35 @@ class HomeOffice(Installation):
         self.unit.do("Port1 lift", "Port1 hears 350+440")
         self.unit.do("Port1 dial 1002", "Port2 rings")
         self.hang_up("Port1")
-        self.forward_all_calls()
-        assert self.is_stranger_ignored()
-
-    def forward_all_calls(self):
-        self.unit.do("Port1 lift", "Port1 hears 350+440")
-        self.unit.do("Port1 dial *21", "Port1 hears 350+440")
-        self.unit.do("Port1 dial 5556789", "Port1 hears 350+440")
-        self.hang_up("Port1")
+        self.forward_all_calls("Port1", 5556789)
         self.outside.do(f"dial sip:4930123@{FAR_ADDRESS}", "CALL_ESTABLISHED sip:5551234")  # By itself.
+        self.outside.do("hangup", "CALL_CLOSED")
+        self.forward_all_calls("Port1", 1002)
+        self.outside.do(f"dial sip:4930123@{FAR_ADDRESS}")
+        self.unit.wait("Port2 rings")
         self.outside.do("hangup", "CALL_CLOSED")
         self.unit.do("Port1 lift", "Port1 hears 350+440")
         self.unit.do("Port1 dial #21", "Port1 hears 350+440")
         self.hang_up("Port1")
+        assert self.is_stranger_ignored()
+
+    def forward_all_calls(self, phone, number):
+        self.unit.do(f"{phone} lift", f"{phone} hears 350+440")
+        self.unit.do(f"{phone} dial *21", f"{phone} hears 350+440")
+        self.unit.do(f"{phone} dial {number}", f"{phone} hears 350+440")
+        self.hang_up(phone)
 
 
 class Setups(unittest.TestCase):
     def test_home_office(self):
         try_installation(HomeOffice)
+
+    def test_what_makes_an_older_unit_new_leaves_a_new_one_as_it_is(self):
+        for kind in "phones", "mixed", "isdn":
+            with self.subTest(kind), Unit(kind) as unit:
+                settings = export(unit)
+                run_script(unit, Installation.files, (SETUPS / f"older-{kind}.cfg").read_text())
+                self.assertEqual(export(unit), settings)
 
 
 if __name__ == "__main__":
