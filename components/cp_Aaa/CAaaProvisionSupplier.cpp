@@ -26,7 +26,6 @@ constexpr SVornMsgInfo ms_stBATCH_USER_REPLACED{"BatchUserReplaced", 120, eSEV_W
 constexpr SVornMsgInfo ms_stBATCH_USER_LIMITED{"BatchUserLimited", 130, eSEV_WARNING};
 constexpr SVornMsgInfo ms_stUSERS_TABLE_EMPTY{"UsersTableIsEmpty", 40000, eSEV_WARNING};
 constexpr SVornMsgInfo ms_stUSER_EXISTS{"UserAlreadyExist", 40010, eSEV_ERROR};
-constexpr SVornMsgInfo ms_stSAME_USER_EXISTS{"UserAlreadyExist", 40010, eSEV_WARNING};
 constexpr SVornMsgInfo ms_stBATCH_USER_REFUSED{"BatchUserRefused", 40020, eSEV_ERROR};
 constexpr SVornMsgInfo ms_stTOO_SHORT{"UserPasswordTooShort", 40050, eSEV_ERROR};
 constexpr SVornMsgInfo ms_stNOT_BOTH_CASES{"UserPasswordNoUpperLowerCase", 40060, eSEV_ERROR};
@@ -440,10 +439,13 @@ JxResult CAaaProvisionSupplier::ExecuteCommand(SUnalignedUInt16, const CMixValue
         m_rights.Get(rstrRequester, rstrRequester.IsEmpty() ? CUserRights::eADMIN : CUserRights::eOBSERVER);
     if (const CMixOwnerRow_Aaa_Users* const pRow = FindRow(m_users, strUser))
     {
-        // A script that runs once more has made him before. Nobody but an administrator may try passwords in this way.
-        const bool bSame = eLevel == CUserRights::eADMIN && pRow->m_Password.Get() == strPassword;
-        BuildReply(rReply, bSame ? ms_stSAME_USER_EXISTS : ms_stUSER_EXISTS, {strUser});
-        return bSame ? resS_OK : resFE_MIX_DUPLICATE_ROW;
+        // Nobody but an administrator may try passwords in this way.
+        if (strPassword.IsEmpty() || (eLevel == CUserRights::eADMIN && pRow->m_Password.Get() == strPassword))
+        {
+            return resFE_MIX_DUPLICATE_ROW;
+        }
+        BuildReply(rReply, ms_stUSER_EXISTS, {strUser});
+        return resFE_DUPLICATE;
     }
     if (const JxResult res = ValidatePassword(strUser, strPassword, rReply); JxFailed(res))
     {

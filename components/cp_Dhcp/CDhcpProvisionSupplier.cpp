@@ -65,6 +65,12 @@ bool IsAcceptable(SUnalignedUInt16 uObject, const CMixValue& rValue)
     }
 }
 
+// An address that a command does not name is given by the lines behind it.
+bool Agrees(const CString& rstrNamed, const CString& rstrPresent)
+{
+    return rstrNamed.IsEmpty() || rstrNamed == rstrPresent;
+}
+
 // Both without the hooks.
 JxResult InsertRow(CMixOwnerTableBase& rTable, const CString& rstrName)
 {
@@ -337,9 +343,11 @@ JxResult CDhcpProvisionSupplier::AddSubnet(const CString& rstrSubnet, const CStr
     {
         return Refuse(rReply, ms_stERR_SYNTAX);
     }
-    if (FindRow(m_subnets, rstrSubnet) != nullptr)
+    if (const auto* const pRow = FindRow(m_subnets, rstrSubnet))
     {
-        return Refuse(rReply, ms_stSUBNET_EXISTS, {rstrSubnet}, resFE_MIX_DUPLICATE_ROW);
+        return Agrees(rstrStart, pRow->m_StartAddress.Get()) && Agrees(rstrEnd, pRow->m_EndAddress.Get())
+                   ? resFE_MIX_DUPLICATE_ROW
+                   : Refuse(rReply, ms_stSUBNET_EXISTS, {rstrSubnet}, resFE_DUPLICATE);
     }
     if (const JxResult res = InsertRow(m_subnets, rstrSubnet); JxFailed(res))
     {
@@ -365,10 +373,14 @@ JxResult CDhcpProvisionSupplier::AddStaticLease(const CString& rstrMac, const CS
     {
         return Refuse(rReply, ms_stBAD_LEASE_ADDRESS, {rstrAddress});
     }
-    const auto isSame = [&](const SDhcpStaticLease& rstLease) { return rstLease.m_mac.GetMac() == mac.GetMac(); };
-    if (std::ranges::any_of(GetStaticLeases(), isSame)) // Whatever the case of its letters.
+    for (unsigned u = 0; const auto* const pRow = m_staticLeases.GetRowAt(u); ++u)
     {
-        return Refuse(rReply, ms_stSTATIC_LEASE_EXISTS, {rstrMac}, resFE_MIX_DUPLICATE_ROW);
+        if (IsEqualNoCase(pRow->m_MacAddress.Get(), rstrMac))
+        {
+            return Agrees(rstrAddress, pRow->m_IpAddress.Get())
+                       ? resFE_MIX_DUPLICATE_ROW
+                       : Refuse(rReply, ms_stSTATIC_LEASE_EXISTS, {rstrMac}, resFE_DUPLICATE);
+        }
     }
     if (const JxResult res = InsertRow(m_staticLeases, rstrMac); JxFailed(res))
     {

@@ -34,7 +34,7 @@ const SVornMsgInfo& GetMessage(JxResult res)
     case resFE_MIX_OID_SUFFIX_RANGE:
     case resFE_MIX_NOT_SUPPORTED:
         return ms_stERR_NOT_FOUND;
-    case resFE_MIX_DUPLICATE_ROW:
+    case resFE_DUPLICATE:
         return ms_stERR_EXISTS;
     case resFE_MIX_TABLE_FULL:
         return ms_stERR_TABLE_FULL;
@@ -299,7 +299,14 @@ JxResult CVornConfigCtrl::Execute(const CMixObjectInformation& rCommand, const C
         }
         return resFE_MIX_SYNTAX;
     }
-    return CMixManager::Instance()->ExecuteCommand(uCommand, &arguments, true, rReply.m_bValidateOnly, &rReply);
+    const JxResult resDone =
+        CMixManager::Instance()->ExecuteCommand(uCommand, &arguments, true, rReply.m_bValidateOnly, &rReply);
+    if (resDone == resFE_MIX_DUPLICATE_ROW)
+    {
+        m_rOwner.BuildReply(rReply, ms_stSAME_EXISTS);
+        return resS_OK;
+    }
+    return resDone;
 }
 
 JxResult CVornConfigCtrl::DeleteAllRows(const CMixObjectInformation& rTable, CVornConfigRequestInfo& rReply) const

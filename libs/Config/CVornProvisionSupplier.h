@@ -114,7 +114,8 @@ protected:
     virtual void ApplyAllRowsDeletion(SUnalignedUInt16 uTable, CVornConfigRequestInfo& rReply) {}
     virtual void ApplyRowDeletion(SUnalignedUInt16 uTable, const CMixKey& rKey, CVornConfigRequestInfo& rReply) {}
 
-    // Runs a command of the group.
+    // Runs a command of the group. resFE_MIX_DUPLICATE_ROW tells that there is already what it adds: no more than a
+    // warning, as a script says it each time that it runs. Where it has other values, resFE_DUPLICATE is a failure.
     virtual JxResult ExecuteCommand(SUnalignedUInt16 uCommand, const CMixValue& rArguments,
                                     CVornConfigRequestInfo& rReply);
 

@@ -13,6 +13,7 @@ inline constexpr SVornMsgInfo ms_stERR_SYNTAX{"CsbErrSyntax", 62050, eSEV_ERROR}
 inline constexpr SVornMsgInfo ms_stERR_ARGUMENT_MISSING{"CsbErrArgumentMissing", 62055, eSEV_ERROR};
 inline constexpr SVornMsgInfo ms_stERR_RANGE{"CsbErrRange", 62060, eSEV_ERROR};
 inline constexpr SVornMsgInfo ms_stERR_EXISTS{"CsbErrExists", 62070, eSEV_ERROR};
+inline constexpr SVornMsgInfo ms_stSAME_EXISTS{"CsbErrExists", 62070, eSEV_WARNING};
 inline constexpr SVornMsgInfo ms_stERR_TABLE_FULL{"CsbErrTableFull", 62080, eSEV_ERROR};
 inline constexpr SVornMsgInfo ms_stERR_ROWS_FIXED{"CsbErrRowsFixed", 62090, eSEV_ERROR};
 inline constexpr SVornMsgInfo ms_stERR_NOT_FOUND{"CsbErrNotFound", 62100, eSEV_ERROR};

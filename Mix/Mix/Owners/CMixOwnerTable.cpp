@@ -187,13 +187,13 @@ bool CMixOwnerTableBase::ReadKey(unsigned uPosition, CMixKey* pKey) const
 
 JxResult CMixOwnerTableBase::FindPlace(const CMixKey& rKey, unsigned* puPosition) const
 {
-    if (m_vecRows.GetSize() >= GetInformation().GetMaxRowCount())
-    {
-        return resFE_MIX_TABLE_FULL;
-    }
     int nWhere = 0;
     *puPosition = FindRow(&rKey, &nWhere);
-    return nWhere == 0 ? resFE_MIX_DUPLICATE_ROW : resS_OK;
+    if (nWhere == 0)
+    {
+        return resFE_MIX_DUPLICATE_ROW; // Also in a full table.
+    }
+    return m_vecRows.GetSize() < GetInformation().GetMaxRowCount() ? resS_OK : resFE_MIX_TABLE_FULL;
 }
 
 JxResult CMixOwnerTableBase::InternalInsertRow(SUnalignedUInt16 uTable, const CMixKey* pKey, bool bNotify,

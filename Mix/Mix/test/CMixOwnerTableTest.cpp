@@ -156,6 +156,7 @@ TEST_F(CMixOwnerTableTest, RefusesWhatItsDescriptionForbids)
     }
     m_service.TakeLog();
     EXPECT_EQ(Insert(TestHosts, host(6)), resFE_MIX_TABLE_FULL);
+    EXPECT_EQ(Insert(TestHosts, host(5)), resFE_MIX_DUPLICATE_ROW);
     EXPECT_EQ(Insert(TestHosts, host(0)), resFE_MIX_ROW_NOT_FOUND);
     EXPECT_EQ(Insert(TestHosts, MakeKey({MakeText("a")})), resFE_MIX_ROW_NOT_FOUND);
     EXPECT_EQ(Insert(TestHosts, MakeKey({MakeText("a\x7F"), MakeInt32(1)})), resFE_MIX_TABLE_FULL);

@@ -133,7 +133,7 @@ TEST_F(CAaaServiceTest, AUserCannotBecomeAdministrator)
     EXPECT_EQ(Execute(Object("Aaa", "InsertUser"), "UserName=friend", "ann"), "CsbOkExecuted");
     EXPECT_EQ(Set(Object("Aaa", "BatchUser"), "ann", "friend"), "CsbErrWriteForbidden");
     EXPECT_EQ(Set(Object("Aaa", "RadiusServersTimeoutS"), "2", "friend"), "CsbOkWritten");
-    EXPECT_EQ(Execute(Object("Aaa", "InsertUser"), "UserName=admin", "ann"), "UserAlreadyExist");
+    EXPECT_EQ(Execute(Object("Aaa", "InsertUser"), "UserName=admin Password=x", "ann"), "UserAlreadyExist");
 }
 
 TEST_F(CAaaServiceTest, WhoTakesHisOwnRightsKeepsThemUntilHisNextLogin)
@@ -158,6 +158,7 @@ TEST_F(CAaaServiceTest, AScriptMayInsertItsUserOnceMore)
     };
     EXPECT_TRUE(insert("admin", "x"));
     EXPECT_TRUE(insert("admin", "x"));
+    EXPECT_TRUE(insert("ann", "\"\"")); // The next line may set it.
     EXPECT_FALSE(insert("admin", "y"));
     EXPECT_FALSE(insert("ann", "x"));
 }

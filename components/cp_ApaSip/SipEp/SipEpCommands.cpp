@@ -29,12 +29,17 @@ template <typename TTable, typename TCell>
 JxResult InsertErrorMapping(TTable& rTable, TCell pMapped, const CVector<CMixValue>& rvecArguments)
 {
     const unsigned uFrom = rvecArguments[0]->GetUInt32();
-    if (const JxResult res = InsertRow(rTable, ToKey(uFrom)); JxFailed(res))
+    const unsigned uTo = rvecArguments[1]->GetUInt32();
+    const JxResult res = InsertRow(rTable, ToKey(uFrom));
+    if (res == resFE_MIX_DUPLICATE_ROW && (FindRow(rTable, uFrom)->*pMapped).Get() != uTo)
     {
-        return res;
+        return resFE_DUPLICATE;
     }
-    (FindRow(rTable, uFrom)->*pMapped).Set(rvecArguments[1]->GetUInt32(), true);
-    return resS_OK;
+    if (JxSucceeded(res))
+    {
+        (FindRow(rTable, uFrom)->*pMapped).Set(uTo, true);
+    }
+    return res;
 }
 
 } // namespace

@@ -237,8 +237,12 @@ bool CConfProvisionSupplier::GetAliasEntity(const CString& rstrName, const CStri
 
 bool CConfProvisionSupplier::AddAlias(const CConfDatabase::SAlias& rstAlias)
 {
-    if (!IsPrintable(rstAlias.m_strName + rstAlias.m_strEntity + rstAlias.m_strContext) ||
-        FindAliasRow(rstAlias.m_strName) != nullptr || !InsertAliasRow(rstAlias))
+    if (const CMixOwnerRow_Conf_Alias* const pRow = FindAliasRow(rstAlias.m_strName))
+    {
+        // A script says it each time that it runs.
+        return pRow->m_Entity.Get() == rstAlias.m_strEntity && pRow->m_Context.Get() == rstAlias.m_strContext;
+    }
+    if (!IsPrintable(rstAlias.m_strName + rstAlias.m_strEntity + rstAlias.m_strContext) || !InsertAliasRow(rstAlias))
     {
         return false;
     }

@@ -135,17 +135,19 @@ private:
 
 TEST_F(CDhcpServiceTest, RefusesWhatIsMalformedOrThereAlready)
 {
-    AddSubnet("Lan", "");
-    EXPECT_EQ(Run("AddStaticLease", "MacAddress=0211223344AA"), "CsbOkExecuted");
+    AddSubnet("Lan", "StartAddress=10.0.0.20");
+    EXPECT_EQ(Run("AddStaticLease", "MacAddress=0211223344AA IpAddress=10.0.0.7"), "CsbOkExecuted");
 
     constexpr const char* aapszCOMMANDS[][3] = {
         {"AddSubnet", "Network=B StartAddress=10.0.1 EndAddress=x", "DhcpBadSubnetRangeStartAddress"},
         {"AddSubnet", "Network=B EndAddress=fd00::1", "DhcpBadSubnetRangeEndAddress"},
-        {"AddSubnet", "Network=Lan", "DhcpSubnetAlreadyDefined"},
+        {"AddSubnet", "Network=Lan StartAddress=10.0.0.20 EndAddress=10.0.0.50", "DhcpSubnetAlreadyDefined"},
+        {"AddSubnet", "Network=Lan StartAddress=10.0.0.20", "CsbErrExists"}, // A warning.
         {"AddSubnet", "Network=a/../../b", "CsbErrSyntax"},
         {"AddStaticLease", "MacAddress=0211223344XY", "DhcpBadStaticLeaseMacAddress"},
         {"AddStaticLease", "MacAddress=0211223344BB IpAddress=x", "DhcpBadStaticLeaseIpAddress"},
-        {"AddStaticLease", "MacAddress=0211223344aa", "StaticLeaseAlreadyDefined"},
+        {"AddStaticLease", "MacAddress=0211223344aa IpAddress=10.0.0.8", "StaticLeaseAlreadyDefined"},
+        {"AddStaticLease", "MacAddress=0211223344aa", "CsbErrExists"},
     };
     for (const auto& [pszCommand, pszArguments, pszReply] : aapszCOMMANDS)
     {
