@@ -1,12 +1,15 @@
 """The scripts of board/setups: whole installations, each with who stands around it."""
 
 import select
+import socket
 import subprocess
+import sys
 import unittest
 
 from peers import Proxy, SipPeer, Softphone
+from test_firewall import standing_at
 from test_scripts import RESULT, STORE
-from unit import FAR_ADDRESS, SOURCE, UNIT_ADDRESS, Unit, main, wait_until
+from unit import FAR_ADDRESS, PATIENCE, SOURCE, UNIT_ADDRESS, Unit, main, wait_until
 
 SETUPS = SOURCE / "board/setups"
 ROUTER, STRANGER = "192.168.0.9", "192.168.0.66"
@@ -157,9 +160,63 @@ class HomeOffice(Installation):
         self.hang_up(phone)
 
 
+class Branch(Installation):
+    """lan0 leads to the far end: into the internet and the voice network. At lan1 is a computer with a network of its own."""
+
+    script = "branch.cfg"
+    values = {**PLACE, "10.77.0.0/16": f"{FAR_ADDRESS}/32", "10.77.0.5": FAR_ADDRESS, "10.77.0.6": FAR_ADDRESS,
+              "192.168.0.100": "192.168.0.11", "192.168.0.199": "192.168.0.12"}
+    files = (*Installation.files, script)
+
+    def __init__(self, unit):
+        computer = unit.run("unshare", "-n", "sh", "-c", "echo there; exec sleep infinity")
+        computer.output.take("there")
+        self.computer = computer.process.pid
+        subprocess.run(f"""set -e
+            ip link set sw1 netns {self.computer}
+            nsenter -n -t {self.computer} ip link set sw1 up
+            ip link add link sw0 name sw1 type vlan id 9 2>/dev/null || ip link add link sw0 name sw1 type macvlan
+            ip link set sw1 up
+            ip address add {FAR_ADDRESS}/32 dev sw1
+            ip address add 10.9.0.1/32 dev sw1
+            ip route add 10.9.0.0/24 dev sw1 src {FAR_ADDRESS}""", shell=True, check=True)
+        super().__init__(unit)
+        unit.serve_dhcp()
+        unit.run(sys.executable, "-m", "http.server", "--bind", FAR_ADDRESS, "80")
+        Proxy(unit)
+        self.outside = Softphone(unit, "5551234", 5080, 600, FAR_ADDRESS, account=";answermode=auto", twins={"112": 900})
+
+    def try_calls(self):
+        uplink = self.reach_the_internet()
+        subprocess.run(["ip", "route", "replace", UNIT_ADDRESS, "via", uplink], check=True)
+        for number in "2001", "0900123":
+            self.stranger.dialog(number).invite()
+        self.call_out("Port1", 5551234, 600)
+        self.call_out("Port4", 112, 900)
+        for port in range(1, 5):
+            self.call_in(f"Port{port}", 2000 + port)
+        assert self.is_stranger_ignored()
+
+    def reach_the_internet(self):
+        """From the computer. Answers the address that is seen there."""
+        client = self.unit.folder / "tmp/client"
+        client.write_text('#!/bin/sh\n[ "$1" != bound ] || { ip address replace $ip/29 dev sw1; ip route replace default via $router; }')
+        client.chmod(0o755)
+        with standing_at(self.computer):
+            self.unit.run("busybox", "udhcpc", "-f", "-q", "-t", "0", "-i", "sw1", "-s", client).finish()
+        with socket.create_server(("10.1.0.1", 0)) as server:
+            with standing_at(self.computer), socket.create_connection(server.getsockname(), PATIENCE):
+                served, (address, _) = server.accept()
+                served.close()
+                return address
+
+
 class Setups(unittest.TestCase):
     def test_home_office(self):
         try_installation(HomeOffice)
+
+    def test_branch(self):
+        try_installation(Branch)
 
     def test_what_makes_an_older_unit_new_leaves_a_new_one_as_it_is(self):
         for kind in "phones", "mixed", "isdn":
