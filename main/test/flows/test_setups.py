@@ -161,7 +161,10 @@ class HomeOffice(Installation):
 
 
 class Branch(Installation):
-    """lan0 leads to the far end: into the internet and the voice network. At lan1 is a computer with a network of its own."""
+    """lan0 leads to the far end: into the internet and the voice network. At lan1 is a computer with a network of its own.
+
+    Where the kernel has no VLANs the unit plays them as macvlan, and so does the far end.
+    """
 
     script = "branch.cfg"
     values = {**PLACE, "10.77.0.0/16": f"{FAR_ADDRESS}/32", "10.77.0.5": FAR_ADDRESS, "10.77.0.6": FAR_ADDRESS,
