@@ -1,12 +1,14 @@
 """What becomes of a call's media: hold, keys, early sound, transfers and fax, between a phone and foreign peers."""
 
+import array
+import audioop
 import shutil
 import struct
 import unittest
 
-from peers import SipPeer, Softphone
+from peers import SipPeer, Softphone, share
 from test_scripts import serve
-from unit import FAR_ADDRESS, PATIENCE, SOURCE, UNIT_ADDRESS, Unit, main
+from unit import FAR_ADDRESS, PATIENCE, SOURCE, UNIT_ADDRESS, Unit, main, wait_until
 
 
 def answer_softphone(unit, phone):
@@ -118,6 +120,25 @@ class CallMedia(unittest.TestCase):
             unit.wait("Port1 hears 600")
             unit.do("Port1 tone 1000")
             phone.hears(1000)
+
+    def test_keys_travel_as_events_or_as_sound_where_the_peer_has_none(self):
+        with Unit() as unit:
+            peer = SipPeer(unit)
+            peer.rtp.settimeout(PATIENCE)
+            call = answer_peer(unit, peer)
+            unit.do("Port1 dial 5")
+            for tone in 770, 1336:
+                wait_until(lambda: share(array.array("h", audioop.ulaw2lin(peer.rtp.recv(2000)[12:], 2)), tone) > 0.3, tone)
+
+            call.bye()
+
+            unit.do("Port1 hangup")
+            unit.wait_for_phones()
+            unit.do("Port1 lift", "Port1 hears 350+440")
+            unit.do("Port1 dial 7")
+            peer.accept(peer.expect("INVITE"), peer.sdp("0 101", "a=rtpmap:101 telephone-event/8000"))
+            unit.do("Port1 dial 5")
+            wait_until(lambda: (packet := peer.rtp.recv(2000))[1] & 0x7F == 101 and packet[12] == 5, "the event")
 
     def test_a_fax_goes_from_phone_to_phone(self):
         with Unit(prepare=write_page) as unit:
