@@ -15,6 +15,7 @@ using CScripts = CConfScriptsConfiguration;
 
 constexpr SVornMsgInfo ms_stREBOOT_RECEIVED{"RebootIfNeededReceived", 4400, eSEV_INFO};
 constexpr SVornMsgInfo ms_stMISSING_FILE_NAME{"MissingBackupFileName", 4500, eSEV_ERROR};
+constexpr SVornMsgInfo ms_stBACKUP_IN_CLEAR{"BackupCfgInClear", 5350, eSEV_WARNING};
 
 // In the order of CConfRequest.
 constexpr struct
@@ -157,6 +158,11 @@ void CConfProvisionSupplier::QueueImageJob(const CMixValue* pArguments, CVornCon
     {
         BuildReply(rReply, ms_stMISSING_FILE_NAME);
         return;
+    }
+    if (std::is_same_v<REQUEST, SBackupRequest> && !stRequest.m_transfer.m_strEncryptionKey.IsEmpty() &&
+        stRequest.m_transfer.m_eEncryptionAlgo == CTransferConfiguration::eENCRYPTION_NONE)
+    {
+        BuildReply(rReply, ms_stBACKUP_IN_CLEAR);
     }
     Queue(stRequest, rReply);
 }

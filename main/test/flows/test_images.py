@@ -110,6 +110,13 @@ class Images(unittest.TestCase):
             unit.do(f"Conf.RestoreImage {arguments}0")
             unit.wait_for_value("Conf.ImageRestoreStatus", "LoadFailed")
 
+            # The setting alone enciphers nothing.
+            for line in (*PLACES, "Conf.ImageSecretKey=0123456789abcdef"):
+                unit.do(line)
+            self.assertIn("in clear", unit.do("Conf.ConfiguredBackupImage")[0])
+            unit.do("Conf.ImagePrivacyAlgo=DefaultAlgo")
+            self.assertNotIn("in clear", unit.do("Conf.ConfiguredBackupImage")[0])
+
     def test_an_export_outlives_the_default_settings(self):
         with Unit() as unit:
             def export():
