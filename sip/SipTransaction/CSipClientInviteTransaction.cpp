@@ -25,14 +25,15 @@ CSipClientInviteTransaction::CSipClientInviteTransaction(const SCreation& rstCre
 
 void CSipClientInviteTransaction::ProcessFirstRequest(const CSipPacket& rRequest)
 {
+    const uint32_t uTimeoutMs = m_uTimerBMs != 0 ? m_uTimerBMs : GetTimeoutMs(rRequest);
     // A server that can be reached again when the caller has long gone must not ring anybody.
-    rRequest.SetSendUntilMs(CTimer::GetSystemUpTimeMs() + OrTimeout(m_uTimerBMs));
+    rRequest.SetSendUntilMs(CTimer::GetSystemUpTimeMs() + uTimeoutMs);
     SendAndKeep(rRequest, eFOR_USER);
     if (!IsReliable())
     {
         StartRetransmissionTimer(eTIMER_A, m_stTimers.m_uT1Ms, UINT64_MAX);
     }
-    StartTimer(eTIMER_B, OrTimeout(m_uTimerBMs));
+    StartTimer(eTIMER_B, uTimeoutMs);
 }
 
 JxResult CSipClientInviteTransaction::StopRetransmission()

@@ -19,7 +19,7 @@ void CSipClientNonInviteTransaction::ProcessFirstRequest(const CSipPacket& rRequ
     {
         StartRetransmissionTimer(eTIMER_E, m_stTimers.m_uT1Ms, m_stTimers.m_uT2Ms);
     }
-    StartTimer(eTIMER_F, OrTimeout(ms_uTimerFMs));
+    StartTimer(eTIMER_F, ms_uTimerFMs != 0 ? ms_uTimerFMs : GetTimeoutMs(rRequest));
 }
 
 bool CSipClientNonInviteTransaction::InternalEvProcessPacketA(const CSipPacket& rResponse)

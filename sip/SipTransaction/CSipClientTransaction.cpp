@@ -3,6 +3,7 @@
 #include "Network/ISocket.h"
 #include "SipTransaction/SipFollowUps.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace JxTech
@@ -52,6 +53,13 @@ void CSipClientTransaction::ReleasionFirstStep()
 {
     GenerateFinalResponseLocally(uREQUEST_TIMEOUT, resFE_SIPTRANSACTION_TERMINATED);
     CSipTransaction::ReleasionFirstStep();
+}
+
+uint32_t CSipClientTransaction::GetTimeoutMs(const CSipPacket& rRequest)
+{
+    constexpr uint32_t uUSUAL_MS = 32000;
+    const bool bWithinDialog = !rRequest.GetTag(eHDR_TO).value_or("").empty();
+    return bWithinDialog ? std::max(ms_uTimeoutTimerMs, uUSUAL_MS) : ms_uTimeoutTimerMs;
 }
 
 void CSipClientTransaction::TellSuccess(const CSipPacket& rResponse)

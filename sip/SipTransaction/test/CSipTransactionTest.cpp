@@ -353,6 +353,23 @@ TEST_F(STransactions, HaveTimersOfTheirOwn)
     EXPECT_EQ("0:INVITE 10:INVITE 30:INVITE 70:INVITE 100:failure 408 8000000a ", Take());
 }
 
+TEST_F(STransactions, WaitNoLessThanUsualWithinADialog)
+{
+    CSipTransaction::ms_uTimeoutTimerMs = 4000;
+    for (const char* pszMethod : {"INVITE", "UPDATE"})
+    {
+        for (const auto& [pszTo, uPatienceMs] : {std::pair{"<sip:b@c>", 4000u}, {"<sip:b@c>;tag=b1", 32000u}})
+        {
+            const uint64_t uBeganMs = thread.GetNowMs();
+            const CNewSipPacketPtr pRequest = MakePacket({.method = pszMethod, .to = pszTo, .eTransport = eTCP});
+            pMgr->CreateTransaction(ISipTransactionMgr::eCLIENT, *pRequest, this, nullptr, &pTransaction, nullptr);
+            Take();
+            thread.RunUntil(uBeganMs + 40000);
+            EXPECT_EQ(std::to_string(uBeganMs + uPatienceMs) + ":failure 408 8000000a ", Take()) << pszMethod;
+        }
+    }
+}
+
 TEST_F(STransactions, TellTheirUsersAtShutdown)
 {
     Play("0 request INVITE; 0 get BYE");
