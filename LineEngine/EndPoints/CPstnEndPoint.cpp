@@ -172,7 +172,12 @@ void CPstnEndPoint::TakeLine()
         return;
     }
 
-    SetToneDetection(DIALTONE);
+    ListenFor(DIALTONE, true);
+    ListenFor(FAR_END_DISCONNECT, IsVoiceStarted());
+    if (IsVoiceStarted())
+    {
+        DoubtDialTone();
+    }
     if (HasDriver())
     {
         SendToDriver(eFXX_SIGNALING_OFF_HOOK);
@@ -211,7 +216,8 @@ void CPstnEndPoint::ReleaseLine()
     }
     m_bOnHook = true;
     m_strCallerIdDigits.EraseAll();
-    SetToneDetection(NO_DETECTION); // What was half heard must not count for the next call.
+    ListenFor(DIALTONE, false); // What was half heard must not count for the next call.
+    ListenFor(FAR_END_DISCONNECT, false);
 }
 
 void CPstnEndPoint::GenerateFlash(bool bFromRtp)
@@ -229,6 +235,7 @@ void CPstnEndPoint::GenerateFlash(bool bFromRtp)
     m_uLastFlashMs = uNowMs;
 
     PstnTrace(eTRACE_DEBUG, "EP%d GenerateFlash (fromRtp=%d)", bFromRtp);
+    ListenFor(DIALTONE, false); // The one that follows was asked for.
     if (HasDriver())
     {
         SendToDriver(eFXX_SIGNALING_FLASH_HOOK);
@@ -401,7 +408,8 @@ void CPstnEndPoint::EnterPreVoiceMode()
 void CPstnEndPoint::StartVoiceCommunication(const CConnectionOptions& rOptions)
 {
     JX_ASSERT(!IsVoiceStarted());
-    SetToneDetection(FAR_END_DISCONNECT);
+    ListenFor(FAR_END_DISCONNECT, true);
+    DoubtDialTone();
     CAnalogEndPoint::StartVoiceCommunication(rOptions);
 }
 
@@ -427,27 +435,36 @@ void CPstnEndPoint::StopVoiceCommunication()
 
 void CPstnEndPoint::PlayTone(CToneProfile::EEndPointTone eTone, bool bTowardsTelephony, bool bTowardsPacket)
 {
-    SetToneDetection(FAR_END_DISCONNECT);
+    ListenFor(FAR_END_DISCONNECT, true);
+    // The line may hear itself, and many of its own tones are like a dial tone.
+    eTone == CToneProfile::eTONE_RINGBACK ? DoubtDialTone() : ListenFor(DIALTONE, false);
     CAnalogEndPoint::PlayTone(eTone, bTowardsTelephony, bTowardsPacket);
 }
 
-void CPstnEndPoint::SetToneDetection(EToneDetectionTypeMsg eType)
+// A tone that it listens for already may be half heard.
+void CPstnEndPoint::ListenFor(EToneDetectionTypeMsg eType, bool bListen)
 {
-    if (eType == m_eToneDetection)
+    if (!bListen)
     {
+        m_toneAnalyserMgr.RemoveTone(eType);
         return;
     }
-    m_toneAnalyserMgr.RemoveAllTone();
-    m_eToneDetection = NO_DETECTION;
-
     const CLineEngineProvision::SLineSettings stLines = Provision().GetLineSettings();
     const auto& rstTone = eType == DIALTONE ? stLines.m_stDialTone : stLines.m_stDisconnectTone;
-    if (eType != NO_DETECTION && rstTone.m_uFrequency1 != 0)
+    if (m_toneAnalyserMgr.FindTone(eType) == nullptr && rstTone.m_uFrequency1 != 0)
     {
         m_toneAnalyserMgr.AddTone(eType, rstTone);
-        m_eToneDetection = eType;
         PstnTrace(eTRACE_DEBUG, "EP%d Set Tone Detection to %s(%d)",
                   eType == DIALTONE ? "DIALTONE" : "FAR_END_DISCONNECT", eType);
+    }
+}
+
+// Beside voices and ring-back a short one may be chance.
+void CPstnEndPoint::DoubtDialTone()
+{
+    if (CToneAnalyser* const pDialTone = m_toneAnalyserMgr.FindTone(DIALTONE))
+    {
+        pDialTone->MakeSure();
     }
 }
 
@@ -603,7 +620,8 @@ void CPstnEndPoint::DigitDetected(char cDigit, bool bOn)
     }
     if (bOn)
     {
-        SetToneDetection(FAR_END_DISCONNECT);
+        ListenFor(DIALTONE, false);
+        ListenFor(FAR_END_DISCONNECT, true);
     }
     DtmfEventFilter(cDigit, bOn);
 }

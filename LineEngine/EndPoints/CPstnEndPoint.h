@@ -50,7 +50,8 @@ private:
     unsigned GetAnswerGuardMs(uint64_t uNowMs) const;
     void FarEndGone();
 
-    void SetToneDetection(EToneDetectionTypeMsg eType);
+    void ListenFor(EToneDetectionTypeMsg eType, bool bListen);
+    void DoubtDialTone();
     void DetectTones();
     void DetectSilence();
     void StartCallerIdDetection();
@@ -58,7 +59,6 @@ private:
 
     IPstnMgr* m_pPstnMgr = nullptr;
     CToneAnalyserMgr m_toneAnalyserMgr;
-    EToneDetectionTypeMsg m_eToneDetection = NO_DETECTION;
 
     bool m_bOnHook = true;
     bool m_bRinging = false; // During a burst.

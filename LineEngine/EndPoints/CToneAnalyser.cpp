@@ -68,6 +68,14 @@ CToneAnalyser::CToneAnalyser(EToneDetectionTypeMsg eType, const CCountryProperty
     }
 }
 
+void CToneAnalyser::MakeSure()
+{
+    constexpr uint32_t uLONGER_THAN_ANY_RING_MS = 3000;
+    constexpr unsigned uCYCLES = 2;
+    m_uContinuousMs = std::max(m_uContinuousMs, uLONGER_THAN_ANY_RING_MS);
+    m_uRepetitions = std::max(m_uRepetitions, uCYCLES);
+}
+
 EToneDetectResult CToneAnalyser::End(EToneDetectResult eResult)
 {
     m_uStepsMatched = 0;
@@ -124,6 +132,17 @@ JxResult CToneAnalyserMgr::AddTone(EToneDetectionTypeMsg eType, const CCountryPr
     }
     m_vecAnalysers.push_back(analyser);
     return resS_OK;
+}
+
+void CToneAnalyserMgr::RemoveTone(EToneDetectionTypeMsg eType)
+{
+    std::erase_if(m_vecAnalysers, [=](const CToneAnalyser& r) { return r.GetType() == eType; });
+}
+
+CToneAnalyser* CToneAnalyserMgr::FindTone(EToneDetectionTypeMsg eType)
+{
+    const auto it = std::ranges::find(m_vecAnalysers, eType, &CToneAnalyser::GetType);
+    return it == m_vecAnalysers.end() ? nullptr : &*it;
 }
 
 void CToneAnalyserMgr::LimitBandwidth(uint16_t uFrequency, uint16_t& ruWidth) const

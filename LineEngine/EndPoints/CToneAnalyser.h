@@ -44,10 +44,16 @@ public:
     CToneAnalyser(EToneDetectionTypeMsg eType, const CCountryProperty::SCountryToneDetection& rstTone);
 
     EToneDetectionTypeMsg GetType() const { return m_eType; }
-    bool IsSameTone(const CToneAnalyser& rOther) const { return m_vecStates == rOther.m_vecStates; }
+    // One exchange may tell two things by the same tone.
+    bool IsSameTone(const CToneAnalyser& rOther) const
+    {
+        return m_eType == rOther.m_eType && m_vecStates == rOther.m_vecStates;
+    }
 
     EToneDetectResult ToneDetect(const DIM_TONE_IND& rstEdge, uint64_t uNowMs);
     EToneDetectResult CheckContinuousTone(uint64_t uNowMs);
+    // From now on the tone must last for seconds.
+    void MakeSure();
     uint64_t GetRemainingTimeMs(uint64_t uNowMs) const { return m_uStartMs + m_uContinuousMs - uNowMs; }
 
 private:
@@ -78,7 +84,8 @@ public:
 
     // Fails for a tone that is there already.
     JxResult AddTone(EToneDetectionTypeMsg eType, const CCountryProperty::SCountryToneDetection& rstTone);
-    void RemoveAllTone() { m_vecAnalysers.clear(); }
+    void RemoveTone(EToneDetectionTypeMsg eType);
+    CToneAnalyser* FindTone(EToneDetectionTypeMsg eType); // Null: nobody listens for it.
 
     void ProcessToneDetectEvent(DIM_TONE_IND stEdge);
 

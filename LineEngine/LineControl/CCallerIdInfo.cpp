@@ -31,11 +31,6 @@ constexpr const char* pszVMWI_HEADER = "82FF";
 constexpr const char* pszLAMP_ON = "0B01FF";
 constexpr const char* pszLAMP_OFF = "0B0100";
 
-bool IsAbsenceCode(std::string_view text)
-{
-    return text == "P" || text == "O";
-}
-
 void AppendHex(CString& rstrHex, uint8_t uByte)
 {
     constexpr std::string_view digits = "0123456789ABCDEF";

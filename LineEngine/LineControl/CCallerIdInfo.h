@@ -62,7 +62,10 @@ public:
     // All but the time.
     void InvalidateCallerIdInfo();
 
-    // "P" is private, "O" unavailable. A number ends before its first character that none can have.
+    // In place of a name or a number: "P" is private, "O" unavailable.
+    static bool IsAbsenceCode(std::string_view text) { return text == "P" || text == "O"; }
+
+    // A number ends before its first character that none can have.
     bool SetName(const CString& rstrName);
     bool SetNumber(const CString& rstrNumber);
     bool SetTime(unsigned unMonth, unsigned unDay, unsigned unHour, unsigned unMinute);

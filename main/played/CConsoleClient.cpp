@@ -28,8 +28,9 @@ Port1 play FILE.wav             speaks a file of 8 kHz, mono
 Port1 record FILE.wav | off     keeps what the ear hears
 Port1 fax send FILE.tif         the fax machine on that line takes over the call
 Port1 fax receive FILE.tif
-Port3 call 5551234              network line: the subscriber with this number calls
+Port3 call 5551234              network line: the subscriber with this number calls, or private, or unknown
 Port3 dialtone 425              network line: in place of the country's dial tone; 0 is none
+Port3 busytone 480+620 500      network line: the subscriber hangs up, and only this tone says so, for 500 ms at a time
 Port3 unplug | plug             the cable of a network line, or of an ISDN port: Bri1 unplug
 Dsp0 halt | alarm | garble      the DSP fails, and the watchdog ends the gateway
 Files are named from the board's folder. Anything else is a line of the script language, run as "admin":

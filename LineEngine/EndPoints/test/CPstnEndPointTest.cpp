@@ -56,6 +56,10 @@ TEST_F(CPstnEndPointTest, ASteadyToneMustLastAndHaveBothFrequencies)
     EXPECT_EQ(analyser.ToneDetect(Edge(true, 0, 350, 440), 3000), eTONEDETECT_CONTINUOUS);
     EXPECT_EQ(analyser.CheckContinuousTone(3499), eTONEDETECT_CONTINUOUS);
     EXPECT_EQ(analyser.CheckContinuousTone(3500), eTONEDETECT_MATCH);
+    EXPECT_EQ(analyser.ToneDetect(Edge(true, 0, 350, 440), 5000), eTONEDETECT_CONTINUOUS);
+    analyser.MakeSure();
+    EXPECT_EQ(analyser.CheckContinuousTone(7999), eTONEDETECT_CONTINUOUS);
+    EXPECT_EQ(analyser.CheckContinuousTone(8000), eTONEDETECT_MATCH);
 }
 
 TEST_F(CPstnEndPointTest, ListensForDialToneAfterSeizingAndForTheBusyToneInACall)
@@ -77,6 +81,38 @@ TEST_F(CPstnEndPointTest, ListensForDialToneAfterSeizingAndForTheBusyToneInACall
     rLine.ReleaseLine();
     EXPECT_EQ(Take({"tell", "line"}),
               (Log{"line 2", "tell taken", "tell tone 1", "tell tone 2", "line 3", "tell gone", "line 1"}));
+}
+
+TEST_F(CPstnEndPointTest, ACallerWhoIsGoneIsHeardByEitherToneHoweverTheLineWasTaken)
+{
+    m_provision.SetDefaultCountry(CCountryProperty::ITALY1);
+    const std::vector<unsigned> vecBusyTone{0, 500, 1000, 1500, 2000, 2500, 3000, 3500};
+    const std::vector<unsigned> vecDialTone{0,    200,  400,  1000, 2000, 2200, 2400,
+                                            3000, 4000, 4200, 4400, 5000, 6000, 6200};
+    const auto hear = [this](const std::vector<unsigned>& rvecEdgesMs) {
+        bool bOn = false;
+        for (const unsigned uAtMs : rvecEdgesMs)
+        {
+            m_pEndPoint->ToneDetected(Edge(bOn = !bOn, uAtMs));
+        }
+        return Take({"tell"});
+    };
+
+    // His call was answered first.
+    MakeInCall(eEND_POINT_FXO).TakeLine();
+    EXPECT_EQ(hear(vecBusyTone), Log{"tell tone 2"});
+    EXPECT_EQ(hear({0, 200}), Log{}) << "It may have been a word.";
+    EXPECT_EQ(hear(vecDialTone), Log{"tell tone 1"});
+    m_pEndPoint->GenerateFlash(false);
+    EXPECT_EQ(hear(vecDialTone), Log{}) << "The exchange was asked for it.";
+
+    // It rings behind the line, or he is to dial.
+    MakeReserved(eEND_POINT_FXO).TakeLine();
+    m_pEndPoint->PlayTone(CToneProfile::eTONE_RINGBACK, true, false);
+    EXPECT_EQ(hear(vecBusyTone), Log{"tell tone 2"});
+    EXPECT_EQ(hear(vecDialTone), Log{"tell tone 1"});
+    m_pEndPoint->PlayTone(CToneProfile::eTONE_DIAL, true, false);
+    EXPECT_EQ(hear(vecDialTone), Log{}) << "It is the line's own.";
 }
 
 TEST_F(CPstnEndPointTest, SilenceAddsUpWhileTheCallLasts)

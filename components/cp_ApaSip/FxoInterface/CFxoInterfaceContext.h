@@ -16,8 +16,11 @@ class CFxoInterfaceContext final : public CAnalogLineContext
 public:
     struct SCallerId
     {
-        CString m_strNumber;
+        CString m_strNumber; // Empty like the name, when the exchange has none to show.
         CString m_strName;
+        bool m_bHidden = false;
+
+        bool operator==(const SCallerId&) const = default;
     };
 
     CFxoInterfaceContext();

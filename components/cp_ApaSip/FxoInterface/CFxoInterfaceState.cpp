@@ -81,6 +81,13 @@ void CFxoInterfaceState::SyslogUnexpectedCalls(unsigned uCallId, const char* psz
     TraceUnexpectedCall(uCallId, pszEvent, {&m_rContext.m_uCallId, GetCallId() == uNO_CALL ? 0U : 1U});
 }
 
+void CFxoInterfaceState::NoteCallerId(const CCallerIdInfo& rCallerId) const
+{
+    const auto toText = [](const CString& rstr) { return CCallerIdInfo::IsAbsenceCode(rstr) ? CString() : rstr; };
+    m_rContext.m_stCallerId = {toText(rCallerId.GetNumber()), toText(rCallerId.GetName()),
+                               rCallerId.GetNumber() == "P"};
+}
+
 bool CFxoInterfaceState::AnswersToRefuse() const
 {
     return m_rContext.m_pFxoProvision->GetIncomingCallNotAllowedBehavior(m_rContext.m_id) ==

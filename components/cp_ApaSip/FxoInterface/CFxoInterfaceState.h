@@ -82,10 +82,7 @@ protected:
     void ClearCall() const; // One that should not be there any more.
     void SyslogUnexpectedCalls(unsigned uCallId, const char* pszEvent) const;
 
-    void NoteCallerId(const CCallerIdInfo& rCallerId) const
-    {
-        m_rContext.m_stCallerId = {rCallerId.GetNumber(), rCallerId.GetName()};
-    }
+    void NoteCallerId(const CCallerIdInfo& rCallerId) const;
     bool AnswersToRefuse() const;
 
     CFxoInterfaceContext& m_rContext;

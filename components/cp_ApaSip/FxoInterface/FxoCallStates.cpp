@@ -174,11 +174,17 @@ class CFxoInProgressState final : public CFxoWithCallState
             return;
         }
         m_rContext.m_bCallFromPstn = IsSource();
+        m_bCallerMayBeGone = m_rContext.m_bCallFromPstn;
+        if (m_bCallerMayBeGone)
+        {
+            StartTimer(eTIMER_DIAL_TONE_DETECTION, uGONE_CALLER_MS);
+        }
         UpdateHoldTone(GetCallId());
     }
 
     void ExitAction() override
     {
+        StopTimer(eTIMER_DIAL_TONE_DETECTION);
         m_dialer.Stop();
         StopHoldTone();
     }
@@ -187,6 +193,15 @@ class CFxoInProgressState final : public CFxoWithCallState
     {
         const bool bBlock = m_rContext.IsFeatureEnabled(IFxoProvision::eFEATURE_BLOCKING_AFTER_CALL);
         TransitionTo(bBlock ? eFXO_RELEASE_BLOCKING : eFXO_ON_HOOK_IDLE);
+    }
+
+    // The exchange's: the caller had given up before he was answered. Later in a call it may follow a flash.
+    void DialToneDetected() override
+    {
+        if (m_bCallerMayBeGone)
+        {
+            HangUp();
+        }
     }
 
     void DtmfDetect(char cDigit) override { SendCallMessageA<CCallMessageInfoDtmf>(GetCallId(), CString(&cDigit, 1)); }
@@ -215,6 +230,11 @@ class CFxoInProgressState final : public CFxoWithCallState
 
     void OnTimer(unsigned uTimer) override
     {
+        if (uTimer == eTIMER_DIAL_TONE_DETECTION)
+        {
+            m_bCallerMayBeGone = false;
+            return;
+        }
         uTimer == eTIMER_DIAL_DTMF_PAUSE ? DialDtmfStringTerminated() : CFxoInterfaceState::OnTimer(uTimer);
     }
 
@@ -225,6 +245,9 @@ class CFxoInProgressState final : public CFxoWithCallState
         return JX_ASSERT(pCall != nullptr) && pCall->GetSrcCallPeer()->GetInterfaceId() == m_rContext.m_id;
     }
 
+    static constexpr unsigned uGONE_CALLER_MS = 10'000;
+
+    bool m_bCallerMayBeGone = false;
     CDtmfDialer m_dialer{m_rContext};
 };
 

@@ -152,6 +152,18 @@ class CFxoControlComplexState final : public CFxoInterfaceState
         }
     }
 
+    // An identity that comes so late may be that of another caller, when the one before him has given up.
+    void CallerIdDetected(const CCallerIdInfo& rCallerId) override
+    {
+        const auto stBefore = m_rContext.m_stCallerId.value_or(CFxoInterfaceContext::SCallerId());
+        NoteCallerId(rCallerId);
+        if (!m_rContext.m_bLineSeized && m_rContext.m_stCallerId != stBefore)
+        {
+            TransitionTo(eFXO_CONTROL_DIAL);
+        }
+    }
+
+    void DialToneDetected() override { HangUp(); } // The exchange's: the caller is gone, or there was none.
     void RemotePartyHangUp() override { HangUp(); }
 
     void OnTimer(unsigned uTimer) override
@@ -171,8 +183,6 @@ class CFxoControlDialState final : public CFxoCollectingState
         ResetLineToProtocolConnectionGuard();
         ClearCall();
     }
-
-    void DialToneDetected() override { GoOnHook(); } // The exchange's: the caller is gone.
 
     void MakeCall(const CCallProperties& rCalled) override
     {
@@ -195,6 +205,10 @@ class CFxoControlDialState final : public CFxoCollectingState
         {
             caller.SetPropertyStr(uCP_E164, rstCallerId->m_strNumber);
             caller.SetPropertyStr(uCP_NAME, rstCallerId->m_strName);
+            if (rstCallerId->m_bHidden)
+            {
+                caller.SetPropertyInt(uCP_PI, CCallProperties::ePI_RESTRICTED);
+            }
         }
         else
         {

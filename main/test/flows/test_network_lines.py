@@ -15,6 +15,13 @@ def start(unit, *settings):
     unit.wait_for_phones()
 
 
+def lead_port3_to(number):
+    """Its callers pay only when somebody answers."""
+    return ("Pots.FxoAnsweringDelay[Id=Port3].WaitForCalleeToAnswer=Enable",
+            "EpServ.EpSpecificAutoCall[EpId=Port3].EnableConfig=Enable", "EpServ.EpSpecificAutoCall[EpId=Port3].Enable=Enable",
+            f"EpServ.EpSpecificAutoCall[EpId=Port3].TargetAddress={number}")
+
+
 class NetworkLines(unittest.TestCase):
     def test_a_caller_from_the_exchange_dials_on(self):
         with Unit("mixed") as unit:
@@ -98,6 +105,40 @@ class NetworkLines(unittest.TestCase):
             unit.wait("Port4 is dialled 112")
             unit.do("Port4 lift")
             unit.do("Port2 tone 1000", "Port4 hears 1000")
+
+    def test_a_line_whose_caller_is_gone_is_free(self):
+        with Unit("mixed") as unit:
+            start(unit, *lead_port3_to(1001))
+            unit.do("Port3 call 5551234", "Port1 rings")
+            unit.do("Port1 lift")
+            unit.do("Port3 tone 1000", "Port1 hears 1000")
+            unit.do("Port3 busytone 480+620 500")
+            unit.wait_for_value("Pots.Line[Id=Port3].State", "Idle")
+            unit.do("Port1 hangup")
+
+            # The phone rings on until the line's next ring fails to come.
+            unit.do("Port3 call 5551234", "Port1 rings")
+            unit.do("Port3 hangup")
+            unit.do("Port1 lift")
+            unit.wait_for_value("Pots.Line[Id=Port3].State", "Idle")
+            unit.do("Port1 hangup")
+
+            # There was none: the exchange was slow to take a call.
+            unit.do("Port3 dialtone 0")
+            unit.do("Port2 lift", "Port2 hears 350+440")
+            unit.do("Port2 dial 05551234", "Port1 rings", "Port4 is dialled 5551234")
+            unit.do("Port3 dialtone", "Port1 stops ringing")
+            unit.wait_for_value("Pots.Line[Id=Port3].State", "Idle")
+
+    def test_it_is_told_who_calls_now(self):
+        with Unit("mixed") as unit:
+            start(unit, *lead_port3_to(1001), "CRout.Route[Index=7].Destination=sip-default", "CRout.ApplyConfig")
+            peer = SipPeer(unit)
+            for caller, user in (5551234, 5551234), ("private", "anonymous"), (5556789, 5556789), ("unknown", "anonymous"):
+                unit.do(f"Port3 call {caller}")
+                self.assertIn(f"sip:{user}@", (invite := peer.expect("INVITE"))["From"])
+                peer.answer(invite, 180)
+                unit.do("Port3 hangup")  # The line has no other sign of it than the silence after its ring.
 
     def test_a_call_that_can_never_go_out_is_told(self):
         with Unit("mixed") as unit:

@@ -31,6 +31,10 @@ constexpr struct
 };
 constexpr SCallProgressTone stUSUAL_DIAL_TONE{{.m_auHz = {350, 440}}};
 
+// What a phone shows of callers without a number.
+constexpr std::string_view strPRIVATE = "private";
+constexpr std::string_view strUNKNOWN = "unknown";
+
 bool Sounds(const SCallProgressTone& rstTone, uint32_t uAtMs)
 {
     const std::array<uint32_t, 4>& rauMs = rstTone.m_auMs;
@@ -59,6 +63,10 @@ std::string CPlayedNetworkLine::Do(std::string_view verb, std::string_view argum
     {
         return SetDialTone(argument);
     }
+    if (verb == "busytone")
+    {
+        return HangUpByTone(argument);
+    }
     if (verb != "plug" && verb != "unplug")
     {
         return CPlayedLine::Do(verb, argument);
@@ -78,9 +86,11 @@ std::string CPlayedNetworkLine::Do(std::string_view verb, std::string_view argum
 std::string CPlayedNetworkLine::Call(std::string_view number)
 {
     constexpr size_t uLONGEST_NUMBER = 20;
-    if (number.empty() || number.size() > uLONGEST_NUMBER || number.find_first_not_of("0123456789") != number.npos)
+    const bool bHasNone = number == strPRIVATE || number == strUNKNOWN;
+    if (number.empty() || number.size() > uLONGEST_NUMBER ||
+        (!bHasNone && number.find_first_not_of("0123456789") != number.npos))
     {
-        return "call takes the caller's number, of at most 20 digits";
+        return "call takes the caller's number, of at most 20 digits, or private or unknown";
     }
     if (!m_bPlugged || m_eState != eIDLE)
     {
@@ -101,6 +111,30 @@ std::string CPlayedNetworkLine::SetDialTone(std::string_view hz)
         return "dialtone takes a frequency below 4000 Hz, or nothing for the country's";
     }
     m_uDialToneHz = uHz;
+    if (m_eState == eDIALLING)
+    {
+        Begin(GetDialTone());
+    }
+    return {};
+}
+
+std::string CPlayedNetworkLine::HangUpByTone(std::string_view tone)
+{
+    const std::string_view hz = TakeWord(tone);
+    const size_t uPlus = std::min(hz.find('+'), hz.size());
+    const std::optional<uint32_t> uFirstHz = ToNumber(hz.substr(0, uPlus));
+    const std::optional<uint32_t> uSecondHz = uPlus == hz.size() ? 0 : ToNumber(hz.substr(uPlus + 1));
+    const std::optional<uint32_t> uBurstMs = ToNumber(tone);
+    if (!uFirstHz || !uSecondHz || !uBurstMs || std::max(*uFirstHz, *uSecondHz) >= 4000 || *uBurstMs == 0)
+    {
+        return "busytone takes its frequencies and the length of a burst: 480+620 500";
+    }
+    if (!IsSeized())
+    {
+        return GetName() + " is not in a call";
+    }
+    m_handset.SetLifted(false);
+    PlayBusyTone(*uFirstHz, *uSecondHz, *uBurstMs, *uBurstMs);
     return {};
 }
 
@@ -216,7 +250,8 @@ void CPlayedNetworkLine::Ring(STimeSlot& rSlot)
 {
     constexpr uint32_t uIDENTITY_AT_MS = 2500; // In the first pause.
     constexpr uint8_t uCALL_SETUP = 0x80;
-    constexpr uint8_t uNUMBER = 0x02;
+    constexpr char cNUMBER = 0x02;
+    constexpr char cWHY_NO_NUMBER = 0x04;
 
     if (const std::optional<ESignal> eEdge = m_cadence.Step())
     {
@@ -225,7 +260,10 @@ void CPlayedNetworkLine::Ring(STimeSlot& rSlot)
     }
     if (m_uInStateMs == uIDENTITY_AT_MS)
     {
-        const std::string strBytes = std::string{uNUMBER, static_cast<char>(m_strNumber.size())} + m_strNumber;
+        const char* const pszWhyNone = m_strNumber == strPRIVATE ? "P" : m_strNumber == strUNKNOWN ? "O" : nullptr;
+        const std::string strValue = pszWhyNone != nullptr ? pszWhyNone : m_strNumber;
+        const char cType = pszWhyNone != nullptr ? cWHY_NO_NUMBER : cNUMBER;
+        const std::string strBytes = std::string{cType, static_cast<char>(strValue.size())} + strValue;
         rSlot.m_dataFromLine = {uCALL_SETUP, {strBytes.begin(), strBytes.end()}};
     }
 }

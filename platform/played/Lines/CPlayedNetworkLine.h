@@ -43,6 +43,7 @@ private:
 
     std::string Call(std::string_view number);
     std::string SetDialTone(std::string_view hz);
+    std::string HangUpByTone(std::string_view tone);
     SCallProgressTone GetDialTone() const;
     void Drop();
     void Enter(EState eState);

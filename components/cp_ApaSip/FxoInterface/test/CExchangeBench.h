@@ -41,7 +41,7 @@ private:
         IPstnMgr& rLine = *m_pLine->GetPstnMgr();
         const std::string& rstrArgument = rWords.back();
         CCallerIdInfo callerId;
-        callerId.SetNumber("999");
+        callerId.SetNumber(rWords.size() > 1 ? rstrArgument.c_str() : "999");
 
         const std::map<std::string, std::function<void()>> mapDeeds{
             {"ring", [&] { rLine.RingOnDetectA(uCHANNEL, 0); }},

@@ -35,6 +35,18 @@ const SLineScript ms_astSCRIPTS[] = {
         ring, wait 6000
         wait 900, B answers > seize
         wait 4000, current, wait 60000, keys 1 > B digit 1)"},
+    {"CallsAnewForWhoeverRingsNow", "late auto-call", R"(
+        ring, caller-id, wait 6000, A rings > channel, A setup 703 from 999, tone Ringback
+        ring, caller-id     >
+        ring, caller-id 888 > silence, A release 16, B setup 703 from 888
+        ring, caller-id P   > B release 16, C setup 703 from
+        C answers           > seize
+        caller-id 777       >)"},
+    {"HangsUpWhenItsCallerWasGone", "late auto-call", R"(
+        ring, wait 6000, A answers
+        dial-tone           > A release 16, on hook, no channel
+        ring, wait 6000, B answers, wait 9999, B flashes, wait 1
+        dial-tone           >)"},
     {"DoesNotAnswerACallerWhoHasGivenUp", "patience=9000", R"(
         ring, wait 6000, ring, wait 3000 > channel, seize, tone Dial
         hangup, ring        > silence, on hook, no channel, channel
@@ -78,6 +90,10 @@ const SLineScript ms_astSCRIPTS[] = {
         wait 7000           > no channel
         set refuse-aloud, C calls
         ring                > C release 47, tone Network Congestion)"},
+    {"NobodyCalledWhenTheDialToneIsOnlyLate", "detect auto-call", R"(
+        A calls
+        wait 3000           > A release 47, B setup 703 from 1003
+        dial-tone           > B release 16, on hook, no channel)"},
     {"LetsACallRingOut", "outgoing-only", R"(
         ring, wait 6999, ring, wait 6999, A calls > A release 47
         wait 1, B calls     > channel, seize, B proceed)"},
