@@ -318,8 +318,9 @@ class CFxsOnHookRingingState final : public CFxsInterfaceState
         }
     }
 
-    // A held party may wait for as long as he likes. One who holds the call himself does not: two telephones that were
-    // both hung up would ring each other for ever.
+    // A caller may wait on hold for as long as he likes. One whom the telephone has called does not, as nobody may have
+    // answered: a network line cannot tell. Nor does one who holds the call himself: two telephones that were both hung
+    // up would ring each other for ever.
     void StartHeldCallTimer() const
     {
         if (const unsigned uCancelMs = Services().m_uAutoCancelTimeoutMs)
@@ -332,7 +333,7 @@ class CFxsOnHookRingingState final : public CFxsInterfaceState
     bool OnHeldCallTimer() const
     {
         const unsigned uCallId = GetFirstHoldId();
-        if (!IsHeldByFarEnd(uCallId))
+        if (!IsHeldByFarEnd(uCallId) && !HasPlaced(uCallId))
         {
             StartHeldCallTimer();
             return false;
@@ -340,6 +341,13 @@ class CFxsOnHookRingingState final : public CFxsInterfaceState
         ServiceNotification(eNOTIFY_AUTO_CANCEL_TIMEOUT, uCallId);
         TerminateCallA(uCallId, uCAUSE_NO_ANSWER);
         return true;
+    }
+
+    bool HasPlaced(unsigned uCallId) const
+    {
+        return WithCall(uCallId, "Unable to get the direction", [this](const CCall& rCall) {
+            return rCall.GetSrcCallPeer()->GetInterfaceId() == m_rContext.m_id;
+        });
     }
 
     // Lines that ring together cannot all play their ring-back to the one caller.

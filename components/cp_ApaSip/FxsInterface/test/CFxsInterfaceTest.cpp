@@ -153,6 +153,10 @@ const SLineScript ms_astTWO_CALLS[] = {
         wait 600000         >
         lift                > no ring, note 1, A resume
         A agrees, keys 1    > A digit 1)"},
+    {"RingsNoLongerForAHeldPartyThatMayNeverHaveAnswered", "hold notes cancel-ms=9000", R"(
+        lift, keys 22, A answers, flash, A agrees
+        hangup, wait 8999   > ring
+        wait 1              > note 17, A release 19, no ring, no channel)"},
     {"TwoWhoHoldEachOtherDoNotRingForEver", "hold notes cancel-ms=9000", strTALKING + R"(
         flash, A agrees, hangup, wait 9000
         A holds, wait 8999  >
