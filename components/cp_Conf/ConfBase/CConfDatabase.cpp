@@ -42,6 +42,7 @@ constexpr SScalar astSCALARS[] = {
     {"ScriptsDhcpFileNameChecksum", nullptr, &SValues::m_strDhcpFileNameChecksum, true},
     {"ScriptsCommandGenericChecksum", nullptr, &SValues::m_strCommandGenericChecksum, true},
     {"ScriptsCommandSpecificChecksum", nullptr, &SValues::m_strCommandSpecificChecksum, true},
+    {"ScriptsRestartingScript", nullptr, &SValues::m_strRestartingScript, true},
 };
 constexpr size_t uSCALARS_BEFORE_TABLE = 4;
 

@@ -41,6 +41,7 @@ public:
         CString m_strDhcpFileNameChecksum;
         CString m_strCommandGenericChecksum; // Of those that a command has named.
         CString m_strCommandSpecificChecksum;
+        CString m_strRestartingScript; // It has restarted the unit after the scripts of the settings had run.
     };
 
     // Reads the file. onChange is to see to a Save; it is called on the thread that changes something.

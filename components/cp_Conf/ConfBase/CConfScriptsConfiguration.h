@@ -44,9 +44,9 @@ public:
     CString m_strCredentials;
 
     ESource m_eSource = eSETTINGS;
-    bool m_bRoutine = false; // Nobody has asked for it: the schedule has.
-    bool m_bAtStart = false; // The unit has just started.
-    bool m_bResumed = false; // A restart of the unit has interrupted it once.
+    bool m_bRoutine = false;   // Nobody has asked for it: the schedule has.
+    bool m_bRanBefore = false; // At the start before this one, which a script has ended.
+    bool m_bResumed = false;   // A restart of the unit has interrupted it once.
 };
 
 } // namespace JxTech

@@ -148,7 +148,7 @@ void CRestoreJob::OnTransferred(bool bSuccess)
 bool CRestoreJob::Work()
 {
     std::vector<SUnitPart> vecParts;
-    if (!ListUnitParts(m_rService, vecParts) || !Fits(vecParts) || !KeepPresentSettings(vecParts))
+    if (!ListUnitParts(m_rService, vecParts) || !Fits(vecParts) || !KeepPresentSettings())
     {
         return false;
     }
@@ -188,16 +188,9 @@ bool CRestoreJob::Fits(const std::vector<SUnitPart>& rvecParts) const
     return it == rvecParts.end();
 }
 
-bool CRestoreJob::KeepPresentSettings(const std::vector<SUnitPart>& rvecParts) const
+bool CRestoreJob::KeepPresentSettings() const
 {
-    for (const SUnitPart& rstPart : rvecParts)
-    {
-        if (const auto spConfig = QuerySettings(m_rService, rstPart))
-        {
-            CBlob blobSettings;
-            spConfig->ExportConfigS(blobSettings); // This saves what has changed in the last seconds.
-        }
-    }
+    SaveSettings();
     const bool bKept = KeepFormerSettings();
     if (!bKept)
     {

@@ -41,7 +41,7 @@ private:
     void OnTransferred(bool bSuccess);
     // Each tells the operator why not.
     bool Fits(const std::vector<SUnitPart>& rvecParts) const;
-    bool KeepPresentSettings(const std::vector<SUnitPart>& rvecParts) const;
+    bool KeepPresentSettings() const;
     bool IsReadable(const SUnitPart& rstPart) const; // False for settings of newer firmware.
     bool Apply(const SUnitPart& rstPart, CConversions& rmapConversions);
     // The component's version in the image, where its service may have belonged to another one. 0: it was not there

@@ -43,9 +43,14 @@ constexpr uint64_t uCLOCK_WAIT_MS = 30000; // That delay included.
 constexpr uint64_t uRESTART_BEGINS_MS = 10000;
 constexpr uint64_t uLONGEST_PAUSE_MS = 300000;
 constexpr uint32_t uCIPHER_ALLOWANCE = 1024; // What a script may grow by when it is enciphered.
-// Behind the remembered checksum of a script that has restarted the unit: it has ended so, or shall run to its end yet.
-constexpr char szRESTART_MARK[] = " restart";
+// Behind the remembered checksum of a script that has restarted the unit and shall run to its end yet.
 constexpr char szINTERRUPTED_MARK[] = " interrupted";
+// The scripts that come behind each other, and at last those that they fetch.
+constexpr CString SValues::*aapORDERS[][4] = {
+    {&SValues::m_strGenericScriptChecksum, &SValues::m_strSpecificScriptChecksum, &SValues::m_strCommandGenericChecksum,
+     &SValues::m_strCommandSpecificChecksum},
+    {&SValues::m_strDhcpServerNameChecksum, &SValues::m_strDhcpFileNameChecksum, &SValues::m_strCommandGenericChecksum,
+     &SValues::m_strCommandSpecificChecksum}};
 constexpr CConfThreadState::SThread stRUN_THREAD{"Run Script Thread", 300000};
 
 CString GenerateSha1Sum(const CBlob& rblobContent)
@@ -365,11 +370,12 @@ void CScriptJob::Run(SScript& rstScript)
             return;
         }
         // The job that was to take it up again may have come before the network, and found no server.
-        m_bResumed = m_request.m_bResumed ||
-                     m_rService.GetDatabase().Get().*GetLastRun(rstScript) == strChecksum + szINTERRUPTED_MARK;
-        if (m_request.m_eSource != CConfScriptsConfiguration::eCOMMAND)
+        const CString strLastRun = m_rService.GetDatabase().Get().*GetLastRun(rstScript);
+        m_bResumed = m_request.m_bResumed || strLastRun == strChecksum + szINTERRUPTED_MARK;
+        m_bOwnHaveRun |= m_request.m_eSource == CConfScriptsConfiguration::eSETTINGS;
+        if (!strLastRun.View().starts_with(strChecksum.View()))
         {
-            ForgetCommands();
+            ForgetScriptsBehind(GetLastRun(rstScript));
         }
     }
 
@@ -394,45 +400,42 @@ void CScriptJob::Run(SScript& rstScript)
         rstScript.m_eResult = SScript::eWARNING;
     }
 
-    // A script that restarts the unit and is not taken up again has ended too; else it would restart it for ever.
+    // On the flash comes first what it has set, and only then that it has run.
+    SaveSettings();
     CConfDatabase& rDatabase = m_rService.GetDatabase();
+    // A script that restarts the unit and is not taken up again has ended too; else it would restart it for ever.
     if (eOutcome == EOutcome::eCOMPLETE || (rReply.m_bStop && !m_bRestartPending))
     {
-        rDatabase.Set(GetLastRun(rstScript), strChecksum +
-                                                 (rstScript.m_eResult == SScript::eFAILURE ? GetFailureMark() : "") +
-                                                 (rReply.m_bStop ? szRESTART_MARK : ""));
+        rDatabase.Set(GetLastRun(rstScript),
+                      strChecksum + (rstScript.m_eResult == SScript::eFAILURE ? GetFailureMark() : ""));
     }
     else if (rReply.m_bStop)
     {
         rDatabase.Set(GetLastRun(rstScript), strChecksum + szINTERRUPTED_MARK);
     }
-
-    if (rReply.m_bStop && m_request.m_eSource == CConfScriptsConfiguration::eCOMMAND)
+    if (rReply.m_bStop)
     {
-        MarkRestartByCommand();
-    }
-}
-
-// What this script fetches shall set again what it takes back itself.
-void CScriptJob::ForgetCommands()
-{
-    for (const SScript& rst : m_astScripts)
-    {
-        m_rService.GetDatabase().Set(rst.m_pstKind->m_pCommandChecksum, "");
-    }
-}
-
-// Those that run at each start may have fetched this one. They must not do so at the next one, or the unit would
-// restart for ever.
-void CScriptJob::MarkRestartByCommand()
-{
-    CConfDatabase& rDatabase = m_rService.GetDatabase();
-    for (const SScript& rst : m_astScripts)
-    {
-        const CString strLastRun = rDatabase.Get().*rst.m_pstKind->m_pChecksum;
-        if (!strLastRun.IsEmpty() && !strLastRun.View().ends_with(szRESTART_MARK))
+        if (m_bOwnHaveRun)
         {
-            rDatabase.Set(rst.m_pstKind->m_pChecksum, strLastRun + szRESTART_MARK);
+            rDatabase.Set(&SValues::m_strRestartingScript, rstrName);
+        }
+        rDatabase.Save(); // The process may die before its end.
+    }
+}
+
+// They shall set again what this one takes back.
+void CScriptJob::ForgetScriptsBehind(CString SValues::*pLastRun)
+{
+    for (const auto& rapOrder : aapORDERS)
+    {
+        bool bBehind = false;
+        for (CString SValues::*const pOther : rapOrder)
+        {
+            if (bBehind)
+            {
+                m_rService.GetDatabase().Set(pOther, "");
+            }
+            bBehind |= pOther == pLastRun;
         }
     }
 }
@@ -464,23 +467,17 @@ std::optional<CScriptJob::SScript::EResult> CScriptJob::GetFormerResult(const SS
                                                                         const CString& rstrChecksum) const
 {
     const CString strLastRun = m_rService.GetDatabase().Get().*GetLastRun(rstScript);
-    std::string_view lastRun = strLastRun;
-    const bool bHasRestartedUnit = lastRun.ends_with(szRESTART_MARK);
-    if (bHasRestartedUnit)
-    {
-        lastRun.remove_suffix(std::strlen(szRESTART_MARK));
-    }
     const CConfScriptsConfiguration::ERepeatedExecution eRepeat = m_request.m_eAllowRepeatedExecution;
     const bool bMayRepeat = eRepeat == CConfScriptsConfiguration::eREPEAT_ENABLE ||
                             (eRepeat == CConfScriptsConfiguration::eREPEAT_AS_CONFIGURED &&
                              m_rService.GetProvision().GetScriptsAllowRepeatedExecution());
-    if (bMayRepeat && !(bHasRestartedUnit && m_request.m_bAtStart))
+    if (bMayRepeat && !m_request.m_bRanBefore)
     {
         return std::nullopt;
     }
-    return lastRun == rstrChecksum.View()                        ? std::optional(SScript::eSUCCESS)
-           : lastRun == (rstrChecksum + GetFailureMark()).View() ? std::optional(SScript::eFAILURE)
-                                                                 : std::nullopt;
+    return strLastRun == rstrChecksum                      ? std::optional(SScript::eSUCCESS)
+           : strLastRun == rstrChecksum + GetFailureMark() ? std::optional(SScript::eFAILURE)
+                                                           : std::nullopt;
 }
 
 bool CScriptJob::IsPaused() const
@@ -572,6 +569,7 @@ void CScriptJob::EvRebootInitiated()
         {
             rest.m_strCredentials = CAutomaticScripts::GetBatchUser().value_or(rest.m_strCredentials);
         }
+        SaveSettings();
         m_bRestartPending =
             !m_bResumed && JX_ASSERT_MSG(JxSucceeded(rest.Save(CConfDatabase::GetScriptRestartFileFullPath())),
                                          "Cannot create CONF script restart flag file.");

@@ -138,12 +138,10 @@ private:
     // On the run's thread.
     bool RunScripts();
     void Run(SScript& rstScript);
-    void ForgetCommands();
-    void MarkRestartByCommand();
+    void ForgetScriptsBehind(CString CConfDatabase::SValues::*pLastRun);
     CString CConfDatabase::SValues::*GetLastRun(const SScript& rstScript) const; // Where it is remembered.
     CString GetFailureMark() const;
-    // How the same script has ended, which then does not run again. Nothing when it shall run. What has restarted the
-    // unit never does so again at the start, or the unit would restart for ever.
+    // How the same script has ended, which then does not run again. Nothing when it shall run.
     std::optional<SScript::EResult> GetFormerResult(const SScript& rstScript, const CString& rstrChecksum) const;
 
     std::array<SScript, 2> m_astScripts{}; // Generic, specific.
@@ -152,6 +150,7 @@ private:
     bool m_bRunReached = false;
     bool m_bEventSent = false;
     bool m_bRetryAsked = false;
+    bool m_bOwnHaveRun = false;                 // Those that the settings name, since the start.
     std::atomic<bool> m_bForBatchUser{false};   // The scripts run, and not for another operator.
     std::atomic<bool> m_bResumed{false};        // A restart of the unit has interrupted the script once.
     std::atomic<bool> m_bRestartPending{false}; // The unit restarts, and then takes this job up again.

@@ -69,13 +69,17 @@ std::optional<CString> CAutomaticScripts::GetBatchUser()
 // Requests wait until all services have started.
 void CAutomaticScripts::Start()
 {
+    CConfDatabase& rDatabase = m_rService.GetDatabase();
+    m_bRanBefore = !rDatabase.Get().m_strRestartingScript.IsEmpty();
+    rDatabase.Set(&CConfDatabase::SValues::m_strRestartingScript, "");
+
     CConfScriptsConfiguration job;
     m_bInterrupted = JxSucceeded(job.Load(CConfDatabase::GetScriptRestartFileFullPath()));
     if (m_bInterrupted)
     {
         TakeTrustFrom(m_rService.GetProvision().GetScriptsConfiguration({}), job);
         job.m_bResumed = true;
-        job.m_bAtStart = true;
+        job.m_bRanBefore = true;
         m_rService.Request(job);
     }
     else
@@ -109,7 +113,6 @@ void CAutomaticScripts::OnServicesStarted()
         stSchedule.m_bOnRestart)
     {
         m_rService.Notify(ms_stRUN_ON_RESTART);
-        m_bAtStart = true;
         m_nRetriesLeft = stSchedule.m_nRetries;
         AutomaticScriptsTransfer();
     }
@@ -253,7 +256,7 @@ bool CAutomaticScripts::AutomaticScriptsTransfer()
     }
     CConfScriptsConfiguration job = m_rService.GetProvision().GetScriptsConfiguration(*strUser);
     job.m_bRoutine = true;
-    job.m_bAtStart = m_bAtStart;
+    job.m_bRanBefore = m_bRanBefore;
     return RequestUnlessManyWait(job);
 }
 
@@ -283,7 +286,7 @@ void CAutomaticScripts::EvTimerServiceMgrAwaken(bool bStopped, unsigned uTimer, 
     if (uTimer == eTIMER_PERIODIC)
     {
         m_nLastPeriodicDay = GetLocalClockMs() / CTime::uMS_PER_DAY;
-        m_bAtStart = false;
+        m_bRanBefore = false;
         m_nRetriesLeft = m_rService.GetProvision().GetScriptsSchedule().m_nRetries;
         if (!AutomaticScriptsTransfer())
         {

@@ -56,7 +56,7 @@ private:
     int64_t m_nLastPeriodicDay = -1; // The same.
     int32_t m_nRetriesLeft = 0;      // -1: without end.
     bool m_bInterrupted = false;     // The last restart has interrupted a job.
-    bool m_bAtStart = false;         // The scripts are fetched for the start, until their period is over.
+    bool m_bRanBefore = false;       // Before a script has restarted the unit. Counts until the period is over.
     std::optional<CConfScriptsConfiguration> m_resumedJobToRetry;
 };
 

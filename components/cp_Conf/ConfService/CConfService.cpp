@@ -19,8 +19,7 @@ constexpr uint16_t uSCM = 400;
 constexpr uint16_t uAAA = 1000;
 constexpr uint16_t uCERT = 2300;
 constexpr uint32_t uSTOP_TIMEOUT_MS = 210000; // A job ends first.
-// The settings are written 10 s after a change. Cut off between, a script would count as run without what it has set.
-constexpr uint64_t uSAVE_DELAY_MS = 15000;
+constexpr uint64_t uSAVE_DELAY_MS = 10000;
 
 bool IsRestartNeeded(const CString& rstrName)
 {

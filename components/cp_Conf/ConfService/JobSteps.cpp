@@ -13,7 +13,41 @@ constexpr uint64_t uFIRST_LOCK_RETRY_MS = 500;
 constexpr uint64_t uLAST_LOCK_RETRY_MS = 4000;
 constexpr uint64_t uANSWER_TIMEOUT_MS = 10000;
 
+bool ListServicesAndBoards(CVector<uint16_t>& rvecKeys, CVector<CString>& rvecNames)
+{
+    const auto spScm = QueryCtrl<IScmCtrl>("Scm");
+    const auto spDcm = QueryCtrl<IDcmCtrl>("Dcm");
+    if (spScm == nullptr || spDcm == nullptr)
+    {
+        return false;
+    }
+    CVector<CVornHwComponent*> vecBoards;
+    spScm->GetRegisteredServices(rvecKeys, rvecNames);
+    spDcm->GetHwComponents(vecBoards);
+    for (const CVornHwComponent* pBoard : vecBoards)
+    {
+        rvecKeys.Append(pBoard->GetNumKey());
+        rvecNames.Append(pBoard->GetTextKey());
+    }
+    return true;
+}
+
 } // namespace
+
+void SaveSettings()
+{
+    CVector<uint16_t> vecKeys;
+    CVector<CString> vecNames;
+    ListServicesAndBoards(vecKeys, vecNames);
+    for (const CString& rstrName : vecNames)
+    {
+        if (const auto spConfig = QueryCtrl<IVornIEConfigCtrl>(rstrName))
+        {
+            CBlob blobSettings;
+            spConfig->ExportConfigS(blobSettings); // This saves what has changed.
+        }
+    }
+}
 
 void CConfStep::FailAndStop()
 {
@@ -62,22 +96,12 @@ void CConfScmUnlockingState::ActivatedAction()
 
 void CConfBatchState::DoActions(void (IVornConfigCtrl::*pfnAction)(const CString&, const CString&))
 {
-    const auto spScm = QueryCtrl<IScmCtrl>("Scm");
-    const auto spDcm = QueryCtrl<IDcmCtrl>("Dcm");
-    if (spScm == nullptr || spDcm == nullptr)
+    CVector<uint16_t> vecKeys;
+    CVector<CString> vecNames;
+    if (!ListServicesAndBoards(vecKeys, vecNames))
     {
         m_onDone(false);
         return;
-    }
-    CVector<uint16_t> vecKeys;
-    CVector<CString> vecNames;
-    CVector<CVornHwComponent*> vecBoards;
-    spScm->GetRegisteredServices(vecKeys, vecNames);
-    spDcm->GetHwComponents(vecBoards);
-    for (const CVornHwComponent* pBoard : vecBoards)
-    {
-        vecKeys.Append(pBoard->GetNumKey());
-        vecNames.Append(pBoard->GetTextKey());
     }
 
     m_vecAwaited.clear();

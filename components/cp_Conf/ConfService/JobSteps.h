@@ -16,6 +16,9 @@ namespace JxTech
 
 class IVornConfigCtrl;
 
+// Of all services and boards. They would wait for some seconds after a change, and a power cut could come before.
+void SaveSettings();
+
 // Tells its job once how it has ended; the job then chooses the next state.
 class CConfStep : public CConfServiceState
 {

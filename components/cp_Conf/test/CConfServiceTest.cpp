@@ -160,6 +160,21 @@ TEST_F(CConfServiceTest, AScriptThatAnotherOneFetchesRunsAgainWithIt)
     }
 }
 
+TEST_F(CConfServiceTest, TheUnitsOwnScriptRunsAgainBehindTheOneOfAllUnits)
+{
+    Set(Object("Conf", "ScriptGenericFileName"), "all.cfg");
+    Set(Object("Conf", "ScriptSpecificFileName"), "own.cfg");
+    Set(Object("Conf", "ScriptsAllowRepeatedExecution"), "Disable");
+    m_board.Write("/vorn/persistent/Users/admin/usr/own.cfg", "Conf.ImageLocation=own");
+    for (const char* pszAll : {"Conf.ImageLocation=1", "Conf.ImageLocation=2"})
+    {
+        m_board.Write("/vorn/persistent/Users/admin/usr/all.cfg", pszAll);
+        m_spConf->TransferAndRunConfiguredScriptsA("admin");
+        RunJob("# Behind them.");
+        EXPECT_EQ(Get(m_location), "own") << pszAll;
+    }
+}
+
 // A server that can never answer would be the last thing that a script has said.
 TEST_F(CConfServiceTest, RefusesAServerThatIsNone)
 {
@@ -235,6 +250,12 @@ TEST_F(CConfServiceTest, RunsTheScriptThatDhcpNamesAndQueuesOthersBehindIt)
     rDhcp.EvOptionsReceivedA("Uplink");
     EXPECT_EQ(RunJob("Conf.ImageFileName=last"), eSCRIPTS_SUCCESS);
     EXPECT_EQ(Get(m_location), "hand");
+
+    // Another one before it may have taken back what it has set.
+    *mapOptions.FindPtr(66) = "script=file://job.cfg";
+    rDhcp.SetOptionsReceived("Uplink", mapOptions);
+    rDhcp.EvOptionsReceivedA("Uplink");
+    EXPECT_TRUE(Eventually([&] { return Get(m_location) == "dhcp"; }));
 }
 
 TEST_F(CConfServiceTest, NobodyCanFillTheQueue)

@@ -2,6 +2,7 @@
 
 import contextlib
 import http.server
+import re
 import socket
 import ssl
 import subprocess
@@ -84,6 +85,21 @@ class Scripts(unittest.TestCase):
             self.assertNotIn("hunter2", syslog.take("start.cfg, line 2: Conf.ScriptsTransferPassword").string)
             unit.wait_for_value(RESULT, "ExecutionFailed")
 
+    def test_adds_the_same_rows_each_time_that_it_runs(self):
+        lines = ("Aaa.InsertUser UserName=boss", "Aaa.Users[UserName=boss].Password=his", "Bni.AddNetwork Name=Voice",
+                 "Dhcp.AddSubnet Network=Lan1", "Dhcp.Subnets[NetworkInterfaceName=Lan1].StartAddress=192.168.0.100",
+                 "Dhcp.AddStaticLease MacAddress=0011223344aa IpAddress=192.168.0.99", "SipEp.InsertGateway Name=second",
+                 "SipEp.ErrorMappingInsertSipToCause SipCode=499 Cause=21", "alias Place=Conf.ImageLocation")
+        with Unit() as unit:
+            for expected, *added in (("Success",), ("Success", "# Once more."),
+                                     ("ExecutionFailed", "SipEp.ErrorMappingInsertSipToCause SipCode=499 Cause=17")):
+                unit.do("Conf.ImageFileName=before")
+                with_script(*lines, *added, "Conf.ImageFileName=after")(unit.folder)
+                unit.do("Conf.ConfiguredScriptsTransferAndRun")
+                unit.wait_for_value("Conf.ImageFileName", "after")
+                unit.wait_for_value("Conf.ScriptsStatsCurrentTransferState", "Idle")
+                self.assertEqual(unit.get(RESULT), expected, added)
+
     def test_goes_on_after_the_restart_of_the_unit_that_it_asks_for(self):
         # From then on it runs for its new administrator.
         with Unit(prepare=with_script("Aaa.InsertUser UserName=boss", "Aaa.BatchUser=boss", "Aaa.Users[UserName=admin].AccessRights=User",
@@ -95,6 +111,16 @@ class Scripts(unittest.TestCase):
             wait_until(lambda: not list(unit.folder.glob("vorn/persistent/Components/CP_Conf/bin/.conf*")), "the job's end")
             unit.wait_for_value(RESULT, "Success")
 
+    def test_a_power_cut_in_the_restart_takes_nothing_back(self):
+        with Unit() as unit:
+            database = unit.folder / "vorn/persistent/Services/Conf/var/database.cfg"
+            with_script("Bni.PppIdentity=kept", "Hoc.StaticSntpServerHost=10.0.0.9", "Reboot")(unit.folder)
+            unit.do("Conf.ConfiguredScriptsTransferAndRun")
+            wait_until(lambda: database.exists() and re.search('GenericChecksum" Value="[0-9a-f]', database.read_text()), "the script's end")
+            unit.crash()
+            unit.start()
+            self.assertEqual(unit.get("Bni.PppIdentity") + unit.get("Hoc.StaticSntpServerHost"), "kept10.0.0.9")
+
     def test_a_script_that_ends_the_process_does_so_once(self):
         with Unit(prepare=with_script("Conf.ScriptsAllowRepeatedExecution=Enable", "Reboot", "Conf.ImageLocation=never")) as unit:
             unit.output.take("asked for a restart")
@@ -105,7 +131,7 @@ class Scripts(unittest.TestCase):
             unit.wait_for_value(RESULT, "Success")
             self.assertEqual(unit.get("Conf.ImageLocation"), "")
 
-    def test_a_script_that_another_one_fetches_restarts_the_unit_once(self):
+    def test_a_script_that_another_one_fetches_restarts_the_unit_once_at_each_start(self):
         fetch = 'Conf.ScriptsTransferAndRun GenericFileName={} SpecificFileName="" TransferProtocol=File'.format
 
         def prepare(folder):
@@ -118,6 +144,10 @@ class Scripts(unittest.TestCase):
             unit.connect()
             unit.do(fetch("last.cfg"))  # It comes behind what the start has asked for.
             unit.wait_for_value("Conf.ImageFileName", "last")
+            unit.stop()
+            unit.start()
+            unit.output.take("asked for a restart")  # It is to run at each start.
+            unit.connect()
 
     def test_a_script_that_dhcp_names_restarts_the_unit_twice_at_most(self):
         def prepare(folder):
