@@ -129,8 +129,8 @@ class CUserLeaseList : public CLeaseList<TCtrl, CString>
 protected:
     using CLeaseList<TCtrl, CString>::CLeaseList;
 
-    // Of those that stay, all begin anew, or only those that have other settings now or wait for their next attempt. New
-    // ones are idle until they are asked.
+    // Of those that stay, all begin anew, or only those that have other settings now or wait for their next attempt.
+    // New ones are idle until they are asked.
     void SetListedA(const std::vector<CString>& rvecstrIds, bool bRenewAll)
     {
         this->PostUnlessTerminating(
