@@ -23,10 +23,12 @@ ESdpDirection GetPeerDirection(ESdpDirection eLocal, ESdpDirection eRemote)
     return CSdpParser::eSENDRECV;
 }
 
-// The comparison of two lines leaves their parameters out.
-bool IsSameLine(const CSdpLevelMedia& rA, const CSdpLevelMedia& rB)
+// The comparison of two lines leaves their parameters out. Which side's key they show depends on who has answered.
+bool IsSameLine(CSdpLevelMedia a, CSdpLevelMedia b)
 {
-    return rA == rB && rA.m_vecpFmtps == rB.m_vecpFmtps;
+    CSrtpNegotiationHelper::RemoveSrtpAttributes(a);
+    CSrtpNegotiationHelper::RemoveSrtpAttributes(b);
+    return a == b && a.m_vecpFmtps == b.m_vecpFmtps;
 }
 
 } // namespace

@@ -192,12 +192,13 @@ JxResult CSessionManager::HandleSrtpAnswer(CSessionDescription& rAnswer, const C
 bool CSessionManager::UpdateResult(const CSessionDescription& rRemote, bool bLocalIsAnswer)
 {
     CNegotiationResult& rResult = m_stAgreed.m_negotiationResult;
+    const std::optional<SSrtpKeys> keysBefore = rResult.GetSrtpKeys();
     const bool bChanged =
         rResult.UpdateWithLocalAndRemote(GetLocalDescription(), rRemote, m_configuration.GetCodecRules(),
                                          bLocalIsAnswer, !bLocalIsAnswer && !m_bOfferAnswerModelEnforced);
     if (rResult.UpdateSrtpInfo(m_configuration.GetSrtpHelper()))
     {
-        return true; // The keys may be new.
+        return bChanged || rResult.GetSrtpKeys() != keysBefore;
     }
     if (m_configuration.IsReadyToReceive(stSRTP_AUDIO))
     {

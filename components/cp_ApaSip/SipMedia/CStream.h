@@ -161,9 +161,9 @@ private:
     void SettleTransport(const char* pszOperation);
     const SCodec* FindNegotiatedCodec(ETransportProtocol eTransport, bool bForData = false) const;
     CSocketAddr GetRemoteAddress(SMediaKind stKind) const;
-    std::pair<const SCodec*, CSocketAddr> GetPath() const
+    std::tuple<const SCodec*, CSocketAddr, std::optional<SSrtpKeys>> GetPath() const
     {
-        return {FindNegotiatedCodec(m_eVoiceTransport), GetRemoteAddress(Audio())};
+        return {FindNegotiatedCodec(m_eVoiceTransport), GetRemoteAddress(Audio()), Result().GetSrtpKeys()};
     }
 
     void SetRtpState(ERtpState eState);

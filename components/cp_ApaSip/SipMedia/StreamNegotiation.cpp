@@ -76,7 +76,7 @@ JxResult CStream::InterpretAnswer(std::string_view sdp, SChange& rstChange)
         return res;
     }
     SettleTransport("InterpretAnswer");
-    rstChange.m_bPath = GetPath() != before || m_eVoiceTransport == eTRANSPORT_SRTP;
+    rstChange.m_bPath = GetPath() != before;
     return IsAudioNegotiated() || IsImageNegotiated() || IsRemotelyPaused() ? resS_OK
                                                                             : resFE_SDPTOOLS_NO_COMMON_PARAMETER;
 }
@@ -178,7 +178,7 @@ JxResult CStream::GenerateAnswer(CBlob& rblobSdp, SChange& rstChange)
         return resFE_SDPTOOLS_NO_COMMON_PARAMETER;
     }
     SettleTransport("GenerateAnswer");
-    rstChange.m_bPath = GetPath() != before || m_eVoiceTransport == eTRANSPORT_SRTP;
+    rstChange.m_bPath = GetPath() != before;
     return resS_OK;
 }
 

@@ -250,6 +250,22 @@ TEST_F(CSecureCallTest, KeepsItsKeyThroughHoldsUntilThePeerChangesItsOwn)
     EXPECT_FALSE(HasNewKey("INVITE"));
 }
 
+// The channel may be that of a fax, which a change would cut.
+TEST_F(CSecureCallTest, LeavesTheChannelAloneUntilItsKeysChange)
+{
+    SCall call = Dial();
+    Reply("INVITE", 200, SecureSdp());
+    const auto ChangesChannel = [&](const std::string& offer) {
+        m_media.m_mapVoice.at(1).m_uCodec = uVOICE_CODE_NONE;
+        Send(call, "INVITE", offer);
+        Send(call, "ACK");
+        return m_media.m_mapVoice.at(1).m_uCodec != uVOICE_CODE_NONE;
+    };
+    EXPECT_FALSE(ChangesChannel(SecureSdp()));
+    std::string rekeyed = SecureSdp();
+    EXPECT_TRUE(ChangesChannel(rekeyed.replace(rekeyed.find("MTIz"), 4, "AAAA")));
+}
+
 TEST_F(CSecureCallTest, AfterARolloverAnotherChannelAsksThePeerForANewKey)
 {
     using CCommand = CCallMessageInfoConferenceCommandRequest;
