@@ -2,6 +2,7 @@
 
 #include "Basic/JxAssert.h"
 #include "SipTransport/CSipClientSocket.h"
+#include "SipTransport/CSipServers.h"
 #include "SipTransport/CountCharacters.h"
 #include "SipTransport/SSipStreamState.h"
 #include "SipTransport/SipStackGlobals.h"
@@ -15,8 +16,6 @@ namespace
 {
 
 #define TRACE_PARSER(...) JxTrace2(nullptr, g_stSipStackSipTransportCSipParserSvc, __VA_ARGS__)
-
-constexpr size_t uMAX_SERVERS = 64;
 
 CNewSipPacketPtr MakeReceivedPacket(const CSipClientSocket& rSocket)
 {
@@ -305,7 +304,7 @@ JxResult CSipParserSvc::ReceiveBody(CSipClientSocket& rSocket, const char*& rpc,
 void CSipParserSvc::Deliver(CSipPacket& rPacket, CSipClientSocket& rSocket)
 {
     const bool bPersistent = rSocket.GetConnectionId() != 0;
-    rPacket.SetFromServer(bPersistent || std::ranges::count(m_vecServers, rPacket.GetPeerAddr()) != 0);
+    rPacket.SetFromServer(bPersistent || CSipServers::Instance()->Contains(rPacket.GetPeerAddr()));
     if (g_pSipDataLogger != nullptr)
     {
         g_pSipDataLogger->LogPacket(false, rPacket);
@@ -586,16 +585,10 @@ void CSipParserSvc::NoteServer(const CSipPacket& rSent)
     const ESipMethod eMethod = rSent.GetMethod();
     const bool bByItself =
         eMethod == eSIP_METHOD_REGISTER || eMethod == eSIP_METHOD_OPTIONS || eMethod == eSIP_METHOD_SUBSCRIBE;
-    if (!rSent.IsRequest() || !bByItself || rSent.IsNextHopOfPeer())
+    if (rSent.IsRequest() && bByItself && !rSent.IsNextHopOfPeer())
     {
-        return;
+        CSipServers::Instance()->Note(rSent.GetPeerAddr());
     }
-    std::erase(m_vecServers, rSent.GetPeerAddr());
-    if (m_vecServers.size() == uMAX_SERVERS)
-    {
-        m_vecServers.erase(m_vecServers.begin());
-    }
-    m_vecServers.push_back(rSent.GetPeerAddr());
 }
 
 void CSipParserSvc::SocketError(CSipClientSocket& rSocket, JxResult res)
@@ -662,6 +655,7 @@ void FinalizeCSipParserSvc()
     CSipParserSvc::ms_pfnTransportPacketInspector = nullptr;
     CSipParserSvc::ms_pfnTransportPacketModifier = nullptr;
     CSipParserSvc::ms_pvecstrServerKeys.reset();
+    CSipServers::Instance()->Forget();
 }
 
 } // namespace JxTech

@@ -93,7 +93,6 @@ private:
                            JxResult res);
 
     std::map<ListenAddress, unsigned> m_mapListenAddresses; // With the number of their additions.
-    std::vector<CSocketAddr> m_vecServers;                  // See CSipPacket::IsFromServer. The latest is the last.
     CBlob m_blobOut;                                        // The message that is being sent.
 };
 

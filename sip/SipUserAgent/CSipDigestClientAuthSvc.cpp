@@ -130,11 +130,17 @@ CReqCtxCoreSvcPtr CSipDigestClientAuthSvc::GetReqCtxCoreSvc(const CSipPacket& rP
     return CReqCtxCoreSvcPtr(rPacket.IsRequest() == (eDirection == ESipDirection::eSENT) ? this : nullptr);
 }
 
+JxResult CSipDigestClientAuthSvc::Sign(CSipPacket& rRequest) const
+{
+    const bool bSign = m_pMgr == nullptr || m_vecpRealms.empty() || m_pMgr->MaySign(rRequest, m_bAsked);
+    return bSign ? AddCredentials(m_vecpRealms, m_bUseRouteUri, rRequest) : resS_OK;
+}
+
 JxResult CSipDigestClientAuthSvc::RefreshAuthorization(CSipPacket& rRequest)
 {
     rRequest.GetHeaderList().RemoveHeaderType(eHDR_AUTHORIZATION);
     rRequest.GetHeaderList().RemoveHeaderType(eHDR_PROXY_AUTHORIZATION);
-    return AddCredentials(m_vecpRealms, m_bUseRouteUri, rRequest);
+    return Sign(rRequest);
 }
 
 std::function<void(CSipPacket& rRequest)> CSipDigestClientAuthSvc::GetSigner() const
@@ -144,7 +150,10 @@ std::function<void(CSipPacket& rRequest)> CSipDigestClientAuthSvc::GetSigner() c
         return {};
     }
     return [vecpRealms = m_vecpRealms, bUseRouteUri = m_bUseRouteUri](CSipPacket& rRequest) {
-        AddCredentials(vecpRealms, bUseRouteUri, rRequest);
+        if (rRequest.GetMethod() != eSIP_METHOD_ACK) // The manager may be gone, who could say whether it may be signed.
+        {
+            AddCredentials(vecpRealms, bUseRouteUri, rRequest);
+        }
     };
 }
 
@@ -322,7 +331,7 @@ CSipDigestClientAuthSvc::SRealm* CSipDigestClientAuthSvc::GetRealm(const CString
     return m_vecpRealms.emplace_back(std::make_shared<SRealm>()).get();
 }
 
-void CSipDigestClientAuthSvc::OnPacketReceived(ISipRequestContext&, const CSipPacket& rPacket,
+void CSipDigestClientAuthSvc::OnPacketReceived(ISipRequestContext& rReqCtx, const CSipPacket& rPacket,
                                                CSipCoreEventList& rEvents)
 {
     if (!rPacket.IsResponse())
@@ -335,7 +344,10 @@ void CSipDigestClientAuthSvc::OnPacketReceived(ISipRequestContext&, const CSipPa
     const uint16_t uCode = rPacket.GetStatusLine()->GetCode();
     if (uCode == uUNAUTHORIZED || uCode == uPROXY_AUTHENTICATION_REQUIRED)
     {
-        OnChallenged(rPacket, rEvents);
+        if (MayAnswer(rReqCtx))
+        {
+            OnChallenged(rPacket, rEvents);
+        }
     }
     else if (uCode > 100 && uCode < 300)
     {
@@ -349,6 +361,12 @@ void CSipDigestClientAuthSvc::OnPacketReceived(ISipRequestContext&, const CSipPa
             rpRealm->m_bAccepted = true;
         }
     }
+}
+
+bool CSipDigestClientAuthSvc::MayAnswer(ISipRequestContext& rReqCtx) const
+{
+    const CNewSipPacketPtr request = rReqCtx.GetLastSentPacket();
+    return m_pMgr == nullptr || !request || m_pMgr->MaySign(*request, true);
 }
 
 void CSipDigestClientAuthSvc::OnChallenged(const CSipPacket& rResponse, CSipCoreEventList& rEvents)
@@ -406,12 +424,14 @@ void CSipDigestClientAuthSvc::OnChallenged(const CSipPacket& rResponse, CSipCore
 
 void CSipDigestClientAuthSvc::CallEvent(ISipRequestContext& rReqCtx, void* pOpaqueEvent, const CSipPacket& rPacket)
 {
+    const CReqCtxCoreSvcPtr pSelf(this);
     const auto control = GetSipEventControl<ISipClientEventControl>(rReqCtx);
     if (m_pMgr == nullptr)
     {
         control->CallNextClientEvent();
         return;
     }
+    m_bAsked = true;
     switch (static_cast<EEvent>(reinterpret_cast<uintptr_t>(pOpaqueEvent)))
     {
     case EEvent::eCREDENTIALS_REQUIRED:
@@ -430,6 +450,7 @@ void CSipDigestClientAuthSvc::CallEvent(ISipRequestContext& rReqCtx, void* pOpaq
         m_pMgr->EvAuthenticationInfoInvalid(*this, *control, std::exchange(m_vecValidationResults, {}), rPacket);
         break;
     }
+    m_bAsked = false;
 }
 
 // The server's own proof

@@ -30,10 +30,7 @@ public:
     JxResult RefreshAuthorization(CSipPacket& rRequest) override;
 
     CReqCtxCoreSvcPtr GetReqCtxCoreSvc(const CSipPacket& rPacket, ESipDirection eDirection) override;
-    JxResult UpdatePacket(ISipRequestContext&, CSipPacket& rPacket) override
-    {
-        return AddCredentials(m_vecpRealms, m_bUseRouteUri, rPacket);
-    }
+    JxResult UpdatePacket(ISipRequestContext&, CSipPacket& rPacket) override { return Sign(rPacket); }
     std::function<void(CSipPacket& rRequest)> GetSigner() const override;
     void OnPacketReceived(ISipRequestContext& rReqCtx, const CSipPacket& rPacket, CSipCoreEventList& rEvents) override;
     void CallEvent(ISipRequestContext& rReqCtx, void* pOpaqueEvent, const CSipPacket& rPacket) override;
@@ -67,10 +64,12 @@ private:
     bool ReadChallenge(const CSipHeader& rHeader, SChallengeData& rstChallenge) const;
     bool ReadQop(const CSipHeader& rHeader, CString& rstrQop) const;
 
+    bool MayAnswer(ISipRequestContext& rReqCtx) const;
     void OnChallenged(const CSipPacket& rResponse, CSipCoreEventList& rEvents);
     SRealm* GetRealm(const CString& rstrRealm, uint16_t uCode); // Null: there are too many.
     static void MakeKey(SRealm& rstRealm);
 
+    JxResult Sign(CSipPacket& rRequest) const; // If the manager lets it.
     static JxResult AddCredentials(const CRealms& rvecpRealms, bool bUseRouteUri, CSipPacket& rRequest);
     static std::unique_ptr<CSipHeader> MakeCredentials(SRealm& rstRealm, bool bUseRouteUri, const CSipPacket& rRequest);
 
@@ -85,6 +84,7 @@ private:
     bool m_bUseRouteUri = false;
     bool m_bQopAuthInt = true;
     bool m_bValidate = false;
+    bool m_bAsked = false; // The manager is dealing with a challenge: what it sends is the answer.
 
     // For the event that is to come.
     CString m_strRefusedRealm;

@@ -31,6 +31,10 @@ public:
     virtual void EvAuthenticationInfoInvalid(ISipDigestClientAuthSvc& rSvc, ISipClientEventControl& rControl,
                                              const std::vector<JxResult>& rvecResults, const CSipPacket& rResponse) = 0;
 
+    // Before each request that could carry credentials. False: it goes without them. bAsked: it is the answer to a
+    // challenge, or has just been challenged; with false that is a failure like any other, and no event follows.
+    virtual bool MaySign(const CSipPacket& rRequest, bool bAsked) { return true; }
+
 protected:
     ~ISipDigestClientAuthMgr() = default;
 };

@@ -3,6 +3,7 @@
 #include "NetLink/CLocalFirewall.h"
 #include "SipBase/SipText.h"
 #include "SipTransport/CSipPacket.h"
+#include "SipTransport/CSipServers.h"
 
 #include <algorithm>
 
@@ -43,6 +44,29 @@ bool CStorage::IsLetIn(const CSipPacket& rReceived) const
     return rReceived.IsFromServer() ||
            CLocalFirewall::Instance()->Admits(rReceived.GetTransport() == eUDP ? IPPROTO_UDP : IPPROTO_TCP,
                                               rReceived.GetPeerAddr(), m_stContact.m_address);
+}
+
+bool CStorage::IsLetIn(const CString& rstrHost) const
+{
+    const auto isNamedBy = [&](const CFqdn& rServer) {
+        return IsHostConfigured(rServer) && rServer.GetHost().CaseInsCmp(rstrHost.CStr()) == 0;
+    };
+    if (isNamedBy(GetRegistrarHost()) || isNamedBy(GetHomeDomainProxyHost()) || isNamedBy(GetOutboundProxyHost()) ||
+        isNamedBy({GetSipDomainName(), 0}))
+    {
+        return true;
+    }
+    // An address in an unusual form may be another one to whom the request meets next.
+    const CSocketAddr& rContact = m_stContact.m_address;
+    CSocketAddr host = CSocketAddr::AnyAddress(rContact.GetAddressFamily());
+    if (const auto address = ToSocketAddr(rstrHost);
+        address && address->GetAddressFamily() == host.GetAddressFamily() && address->GetAddress(false) == rstrHost)
+    {
+        host = *address;
+    }
+    host.SetPort(OrDefaultSipPort(0, IsTls()));
+    return CSipServers::Instance()->ContainsHost(host) ||
+           CLocalFirewall::Instance()->Admits(IsUdp() ? IPPROTO_UDP : IPPROTO_TCP, host, rContact);
 }
 
 CString CStorage::GetRegistrationQValue(ESipTransport eTransport) const

@@ -96,6 +96,9 @@ public:
     // unit speak to somebody, by a transfer or with the BYE of his call: from then on the kernel takes his packets for
     // answers.
     bool IsLetIn(const CSipPacket& rReceived) const;
+    // The same of whom a URI names. Servers of the settings are known by their names too. Of any other name no rule can
+    // tell, and its owner may have it mean somebody else at any time: it is let in only where everybody is.
+    bool IsLetIn(const CString& rstrHost) const;
     std::vector<CSocketAddr> GetMediaAddresses() const { return GetGwProv().GetMediaAddresses(GetName()); }
     // Whether a contact names the transport. A peer that is not told takes UDP.
     bool IsContactTransportEnable() const { return !IsUdp() || GetGwProv().IsContactTransportEnable(GetName()); }

@@ -39,7 +39,11 @@ public:
     {
         eNO_ERROR,
         eREFUSED,
-        eNOT_TRUSTED,
+        eNOT_TRUSTED, // The server's certificate, as are the next three.
+        eEXPIRED,
+        eNOT_YET_VALID,
+        eFOR_ANOTHER_NAME,
+        eHOST_CERTIFICATE_REFUSED, // Ours, by the server.
         eSOCKET_ERROR,
         eUNSPECIFIED
     };
@@ -185,10 +189,12 @@ public:
         eWRONG_KEY_MANAGEMENT_PROTOCOL,
         eINVALID_SESSION_TIMER_CONFIG,
         eCONFERENCE_DISABLED_WRONG_CONFIGURATION,
-        eUPDATE_METHOD_NOT_ALLOWED_BY_PEER
+        eUPDATE_METHOD_NOT_ALLOWED_BY_PEER,
+        eCREDENTIALS_WITHHELD
     };
 
-    // The texts are the two parties; for a wrong key management, the line's protocol and the peer's.
+    // The texts are the two parties; for a wrong key management, the line's protocol and the peer's; for withheld
+    // credentials, the host on whose account they are.
     virtual void EvCallEvent(const CCallInterfaceId& rGateway, unsigned uCallId, unsigned uLineId,
                              const CString& rstrFirst, const CString& rstrSecond, ECallEvent eEvent) = 0;
 

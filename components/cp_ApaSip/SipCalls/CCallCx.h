@@ -311,6 +311,7 @@ private:
     void KeepOfferForEarlyRtp(std::string_view offer);
     bool HandleProvisionalResponse(unsigned uIndex, const CSipPacket& rResponse, bool bReliable);
     void ReportProgress(const CSipPacket& rResponse);
+    void KeepFirstHop();
     bool HandleInviteSuccess(const CSipPacket& rResponse);
     bool ReceiveAnswer(const CSipPacket& rPacket, std::optional<std::string_view> answer);
     void Connect(const CSipPacket& rResponse);
@@ -326,9 +327,12 @@ private:
     ISipGatewayProvision::SAuthEntityId GetAuthEntityId() const override { return {m_uLineId, {}}; }
     CString GetAuthUserName() const override { return m_strLocalUser; }
     bool CanRespondToAuthChallenges(const CSipPacket& rChallenge) override;
+    bool MaySign(const CSipPacket& rRequest, bool bAsked) override;
+    bool IsLetIn(const CString& rstrHost) const;
     void OnAuthenticationFailed(const CSipPacket& rChallenge) override;
     void OnRequestReIssued(CTransactionPtr transaction, const CSipPacket& rResponse) override;
     bool RetryInvite(ISipClientEventControl& rControl, const CSipPacket& rResponse);
+    void StayAsBeforeInvite();
     bool FallBackFromT38(uint16_t uStatusCode);
     bool RaiseMinSE(const CSipPacket& rResponse);
     void ReIssue(ISipClientEventControl& rControl, const CSipPacket& rResponse);
@@ -365,11 +369,12 @@ private:
     void EvFailure(ISipUpdateSvc& rSvc, ISipClientEventControl& rControl, const CSipPacket& rResponse) override;
     void EvRefreshNeeded(ISipSessionTimerSvc& rSvc) override;
     void EvSessionExpiring(ISipSessionTimerSvc& rSvc) override;
+    void RefreshByUpdate();
     bool RejectWhileEnding(IEComUnknown& rSvc, ISipServerEventControl& rControl);
     JxResult NegotiateInRequest(std::optional<std::string_view> offer, bool bNotifyOffer, CBodyPtr& rpBody);
     void RejectCrossingOffer(ISipServerEventControl& rControl);
     bool SendHoldInvite(EInviteReason eReason, const char* pszOperation, const char* pszVerb);
-    void ReportInviteResult(bool bSuccess);
+    void ReportInviteResult(bool bSuccess, const char* pszReason = "");
     void ReportConferenceResult(bool bSuccess, const char* pszReason = "");
     bool IsHeldLocally() const { return m_eState == eLOCAL_HOLD || m_eState == eALL_HOLD; }
     bool IsHeldRemotely() const { return m_eState == eREMOTE_HOLD || m_eState == eALL_HOLD; }
@@ -484,11 +489,13 @@ private:
     uint32_t m_uLastMinSE = 0;
     unsigned m_uMinSERaises = 0;
     ESipMethod m_eRequestPendingMethod = eSIP_METHOD_UNKNOWN; // Refused with 491.
+    std::vector<CString> m_vecstrFirstHop; // The name and the address to which the unit has sent the call by itself.
+    bool m_bReInviteRefused = false;       // For want of credentials. An UPDATE may still refresh the session.
 
     // Hold and conference.
-    bool m_bHeldBeforeInvite = false;           // By us, when the last INVITE left: a 491 takes the call back there.
-    bool m_bHoldReported = false;               // What the call manager has heard last of the peer: that it holds us.
-    unsigned m_uSavedChannelId = 0;             // To go back to when a conference command fails.
+    bool m_bHeldBeforeInvite = false; // By us, when the last INVITE left: some refusals take the call back there.
+    bool m_bHoldReported = false;     // What the call manager has heard last of the peer: that it holds us.
+    unsigned m_uSavedChannelId = 0;   // To go back to when a conference command fails.
     std::function<void()> m_deferredConference; // A conference command that came before the sound.
 
     // Transfers.

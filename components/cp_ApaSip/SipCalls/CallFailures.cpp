@@ -5,6 +5,8 @@
 #include "SipCoreSvc/CSipDestinationSelectionSvc.h"
 #include "SipUserAgent/ISipUserAgentSvc.h"
 
+#include <algorithm>
+
 namespace JxTech
 {
 
@@ -31,6 +33,37 @@ void ForgetReplacedCall(ISipUserAgentSvc& rSvc)
         RemoveTransferHeaders(*target.GetSipUri());
         rSvc.SetCurrentTarget(target.GetUri(), true);
     }
+}
+
+// Those of the Routes, and that of the target if it is wanted.
+std::vector<CString> GetHostsOnWay(const CSipPacket& rRequest, bool bWithTarget)
+{
+    std::vector<CString> vecstrHosts;
+    const auto add = [&](const CSipUri* pUri, bool bHost) {
+        if (bHost)
+        {
+            vecstrHosts.push_back(pUri == nullptr ? CString() : pUri->GetHostPort().GetHost());
+        }
+        if (const CToken* const ptokMaddr = pUri == nullptr ? nullptr : pUri->GetParam("maddr"))
+        {
+            vecstrHosts.push_back(*ptokMaddr); // The request goes there in place of the host.
+        }
+    };
+    for (const CSipHeader* pRoute = rRequest.GetHeaderList().Get(eHDR_ROUTE); pRoute != nullptr;
+         pRoute = pRoute->InternalGetNextHeader())
+    {
+        add(pRoute->GetNameAddr().GetSipUri(), true);
+    }
+    add(rRequest.GetRequestLine()->InternalGetSipUri(), bWithTarget);
+    return vecstrHosts;
+}
+
+// Of a request within a dialog, which leaves that as it was. With the others the request is sent again, or the peer is
+// gone (RFC 5057, 5.1).
+bool IsMereRefusal(const CSipPacket& rResponse)
+{
+    constexpr uint16_t auOTHERS[] = {401, 407, 420, 422, 491, 404, 408, 410, 416, 480, 481, 482, 483, 484, 485, 502, 604};
+    return !rResponse.IsLocallyGenerated() && std::ranges::count(auOTHERS, rResponse.GetStatusLine()->GetCode()) == 0;
 }
 
 } // namespace
@@ -79,6 +112,13 @@ void CCallCx::ReleaseForks()
 // False: there is nothing more to try.
 bool CCallCx::RetryInvite(ISipClientEventControl& rControl, const CSipPacket& rResponse)
 {
+    if (m_eLastInviteType == eINVITE_SESSION_TIMER && IsMereRefusal(rResponse))
+    {
+        m_mediaNegotiation.Cancel();
+        GetSvc<ISipSessionTimerSvc>()->RestartTimers(); // He is there.
+        return true;
+    }
+
     const uint16_t uStatusCode = rResponse.GetStatusLine()->GetCode();
     switch (uStatusCode)
     {
@@ -120,13 +160,23 @@ bool CCallCx::RetryInvite(ISipClientEventControl& rControl, const CSipPacket& rR
         return true;
 
     case 491:
-        // Until the retry the call is as it was: that is what the peer's own INVITE has to find.
-        m_mediaNegotiation.Cancel();
-        SetHoldState(m_bHeldBeforeInvite, IsHeldRemotely());
+        StayAsBeforeInvite(); // Until the retry: that is what the peer's own INVITE has to find.
         SipCallTrace(eTRACE_DEBUG, "Request Pending received to our reinvite (%s), will retry soon.",
                      GetInviteReasonName(m_eLastInviteType));
         m_eRequestPendingMethod = eSIP_METHOD_INVITE;
         SipCallTrace(eTRACE_DEBUG, "EvFailure 491, method=INVITE.");
+        return true;
+
+    case 401:
+    case 407:
+        if (!m_bConfirmed || m_eLastInviteType == eINVITE_T38)
+        {
+            break;
+        }
+        StayAsBeforeInvite(); // RFC 3261, 14.1.
+        m_bReInviteRefused = true;
+        m_eLastInviteType == eINVITE_SESSION_TIMER ? RefreshByUpdate()
+                                                   : ReportInviteResult(false, "missing credentials");
         return true;
 
     case 408:
@@ -138,6 +188,12 @@ bool CCallCx::RetryInvite(ISipClientEventControl& rControl, const CSipPacket& rR
     }
     // Whatever it has against the fax, the call is up.
     return m_eLastInviteType == eINVITE_T38 && FallBackFromT38(uStatusCode);
+}
+
+void CCallCx::StayAsBeforeInvite()
+{
+    m_mediaNegotiation.Cancel();
+    SetHoldState(m_bHeldBeforeInvite, IsHeldRemotely());
 }
 
 bool CCallCx::FallBackFromT38(uint16_t uStatusCode)
@@ -363,7 +419,7 @@ void CCallCx::EvReadyToRetry(ISipGlareSvc&, bool bInterrupted)
         // An INVITE that has been sent since has a result of its own.
         if (!HasSipClientTransaction())
         {
-            ReportInviteResult(false);
+            ReportInviteResult(false, "glare condition");
         }
     }
     else if (m_eLastInviteType == eINVITE_T38)
@@ -403,22 +459,50 @@ bool CCallCx::CanRespondToAuthChallenges(const CSipPacket& rChallenge)
         SipCallTrace(eTRACE_DEBUG, "CCallCx::CanRespondToAuthChallenges- Terminating; Do not reissue.");
         return false;
     }
-    // Who has only been named by a peer, in a transfer, a redirection or as the contact of a caller, could pass on a
-    // challenge of the unit's provider, and call there at its cost with the answer.
-    if (rChallenge.GetMethod() == eSIP_METHOD_INVITE && (!m_bCaller || m_ofPeer) && !m_pStorage->IsLetIn(rChallenge))
-    {
-        SipCallTrace(eTRACE_WARNING, "Somebody whom the firewall shuts out asks for the line's password.");
-        return false;
-    }
     return true;
 }
 
+// Who reads the signature of an INVITE can make that very call, at the unit's cost: he need only have asked for it with
+// a challenge that he was given by the unit's provider. So it depends on who has chosen the target:
+//
+//   the unit   It is signed. The number is the one that was dialled, whoever reads it.
+//   a peer     As his contact, by a transfer or by a redirection: it is signed when all whom it meets are let in.
+//
+// The ACK repeats the signature. No other request makes a call.
+bool CCallCx::MaySign(const CSipPacket& rRequest, bool bAsked)
+{
+    const ESipMethod eMethod = rRequest.GetMethod();
+    const bool bTargetOfPeer = rRequest.GetTag(eHDR_TO) || m_ofPeer;
+    if ((eMethod != eSIP_METHOD_INVITE && eMethod != eSIP_METHOD_ACK) || !bTargetOfPeer)
+    {
+        return true;
+    }
+    // Where somebody who is let in leads to the target, that one can ask only for calls to his own address. Even such a
+    // signature he gets when he asks, and not before.
+    const bool bLed = rRequest.GetHeaderList().Has(eHDR_ROUTE) ||
+                      (m_pStorage->IsOutboundProxyEnable() && m_pStorage->IsOutboundProxyNoRouteHeader());
+    const std::vector<CString> vecstrHosts = GetHostsOnWay(rRequest, !bLed || !bAsked);
+    const auto stranger = std::ranges::find_if_not(vecstrHosts, [this](const CString& r) { return IsLetIn(r); });
+    if (bAsked && stranger != vecstrHosts.end())
+    {
+        m_stream.ReportCallEvent(ISipCallObserver::eCREDENTIALS_WITHHELD, *stranger);
+    }
+    return stranger == vecstrHosts.end();
+}
+
+// The server to which the unit has sent this call by itself, or whoever may send it calls.
+bool CCallCx::IsLetIn(const CString& rstrHost) const
+{
+    const auto isHost = [&](const CString& rstrHop) { return rstrHop.CaseInsCmp(rstrHost.CStr()) == 0; };
+    return std::ranges::any_of(m_vecstrFirstHop, isHost) || m_pStorage->IsLetIn(rstrHost);
+}
+
 // The request's own failure follows. It ends a dialog that is ending anyway, and is all that comes of a refused REFER
-// or of a fax.
+// or of a re-INVITE.
 void CCallCx::OnAuthenticationFailed(const CSipPacket& rChallenge)
 {
     const ESipMethod eMethod = rChallenge.GetMethod();
-    const bool bEndsCall = eMethod == eSIP_METHOD_INVITE && !IsTerminating() && m_eLastInviteType != eINVITE_T38;
+    const bool bEndsCall = eMethod == eSIP_METHOD_INVITE && !IsTerminating() && !m_bConfirmed;
     if (bEndsCall || eMethod == eSIP_METHOD_BYE)
     {
         NotifyCallObserver(ISipCallObserver::eCALL_FAIL_AUTHENTICATION);

@@ -62,13 +62,13 @@ bool CCallCx::SendHoldInvite(EInviteReason eReason, const char* pszOperation, co
     return true;
 }
 
-// A re-INVITE fails without ending the call only when it has crossed one of the peer.
-void CCallCx::ReportInviteResult(bool bSuccess)
+// A re-INVITE fails without ending the call only when it has crossed one of the peer, or for want of credentials.
+void CCallCx::ReportInviteResult(bool bSuccess, const char* pszReason)
 {
     if (!bSuccess && (m_eLastInviteType == eINVITE_HOLD || m_eLastInviteType == eINVITE_UNHOLD))
     {
-        SipCallTrace(eTRACE_WARNING, "%s re-INVITE failed because of glare condition.",
-                     GetInviteReasonName(m_eLastInviteType));
+        SipCallTrace(eTRACE_WARNING, "%s re-INVITE failed because of %s.", GetInviteReasonName(m_eLastInviteType),
+                     pszReason);
     }
     else if (bSuccess && m_eLastInviteType >= eINVITE_HOLD && m_eLastInviteType <= eINVITE_CONFERENCE_UNHOLD)
     {
@@ -86,7 +86,7 @@ void CCallCx::ReportInviteResult(bool bSuccess)
     }
     else if (m_eLastInviteType == eINVITE_CONFERENCE_UNHOLD)
     {
-        ReportConferenceResult(bSuccess, "re-INVITE fail because of glare condition\n");
+        ReportConferenceResult(bSuccess, pszReason);
     }
 }
 
@@ -345,12 +345,20 @@ void CCallCx::EvRefreshNeeded(ISipSessionTimerSvc& rSvc)
     {
         SipCallTrace(eTRACE_ERROR, "Session refresh failed.");
     }
-    else if (m_pStorage->GetSessionRefreshRequestMethod() != ESessionRefreshRequestMethod::eUPDATE)
+    else if (m_bReInviteRefused ||
+             m_pStorage->GetSessionRefreshRequestMethod() == ESessionRefreshRequestMethod::eUPDATE)
+    {
+        RefreshByUpdate();
+    }
+    else
     {
         SendInvite(eINVITE_SESSION_TIMER);
     }
-    else if (CTransactionPtr transaction;
-             JxFailed(GetSvc<ISipUpdateSvc>()->Update(nullptr, nullptr, nullptr, transaction)))
+}
+
+void CCallCx::RefreshByUpdate()
+{
+    if (CTransactionPtr transaction; JxFailed(GetSvc<ISipUpdateSvc>()->Update(nullptr, nullptr, nullptr, transaction)))
     {
         SipCallTrace(eTRACE_ERROR, "Send UPDATE failed because the request cannot be sent.");
     }
@@ -389,7 +397,14 @@ void CCallCx::EvFailure(ISipUpdateSvc&, ISipClientEventControl& rControl, const 
     if (uStatusCode == 405 || uStatusCode == 501)
     {
         NotifyCallObserver(ISipCallObserver::eUPDATE_METHOD_NOT_ALLOWED_BY_PEER);
-        SendInvite(eINVITE_SESSION_TIMER);
+        if (!m_bReInviteRefused)
+        {
+            SendInvite(eINVITE_SESSION_TIMER);
+        }
+        else if (const auto timer = GetSvc<ISipSessionTimerSvc>())
+        {
+            timer->RestartTimers(); // There is no other way to refresh it, but he is there.
+        }
     }
     else if (uStatusCode == 408 || uStatusCode == 481)
     {

@@ -1,5 +1,6 @@
 #include "SipCalls/CCallCx.h"
 #include "SipConversions/CSipEngineHelper.h"
+#include "SipCore/ISipRequestContext.h"
 #include "SipCoreSvc/CSipDestinationSelectionSvc.h"
 #include "SipCoreSvc/CSipServerLocationSvc.h"
 #include "SipCoreSvc/CSipTargetReuseSvc.h"
@@ -538,6 +539,10 @@ void CCallCx::EvSuccess(ISipSessionSvc& rSvc, ISipClientEventControl& rControl, 
         return;
     }
 
+    if (!m_bConfirmed)
+    {
+        KeepFirstHop();
+    }
     // Whoever answers first is the call's peer.
     std::swap(m_vecpContext[0], m_vecpContext[uIndex]);
     ClearSipClientTransaction();
@@ -559,6 +564,16 @@ void CCallCx::EvSuccess(ISipSessionSvc& rSvc, ISipClientEventControl& rControl, 
     else
     {
         SessionFailed();
+    }
+}
+
+void CCallCx::KeepFirstHop()
+{
+    const auto invite = GetInterface<ISipRequestContext>(GetSipClientTransaction());
+    const CNewSipPacketPtr sent = invite ? invite->GetLastSentPacket() : CNewSipPacketPtr();
+    if (sent && !sent->IsNextHopOfPeer())
+    {
+        m_vecstrFirstHop = {sent->GetNextHopUri().GetHostPort().GetHost(), sent->GetPeerAddr().GetAddress(false)};
     }
 }
 

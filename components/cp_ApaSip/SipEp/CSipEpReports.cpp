@@ -34,6 +34,7 @@ enum EArguments
     eCALL_PARTIES,
     eCALL_PARTIES_LINE,
     eCALL_LINE,
+    eCALL_LINE_HOST,
     eCALL_LINE_PROTOCOLS
 };
 
@@ -70,8 +71,9 @@ constexpr SCallMessage ms_astCALL_MESSAGES[] = {
     {{"InvalidSessionTimerConfig", 150, eSEV_WARNING}, eNONE},
     {{"ConferenceDisabledWrongConfiguration", 85, eSEV_ERROR}, eLINE, &CSipEpReports::SServices::m_pEpServ},
     {{"UpdateMethodNotAllowedByPeer", 420, eSEV_WARNING}, eCALL_PARTIES_LINE},
+    {{"CredentialsWithheld", 52, eSEV_WARNING}, eCALL_LINE_HOST},
 };
-static_assert(std::size(ms_astCALL_MESSAGES) == ISipCallObserver::eUPDATE_METHOD_NOT_ALLOWED_BY_PEER + 1);
+static_assert(std::size(ms_astCALL_MESSAGES) == ISipCallObserver::eCREDENTIALS_WITHHELD + 1);
 
 } // namespace
 
@@ -211,6 +213,8 @@ void CSipEpReports::NotifyCallEvent(unsigned uCallId, unsigned uLineId, const CS
         return pService->Notify(rstMessage, {uCallId, rstrFirst, rstrSecond, strLine});
     case eCALL_LINE:
         return pService->Notify(rstMessage, {uCallId, strLine});
+    case eCALL_LINE_HOST:
+        return pService->Notify(rstMessage, {uCallId, strLine, rstrFirst});
     case eCALL_LINE_PROTOCOLS:
         return pService->Notify(rstMessage, {uCallId, strLine, rstrFirst, rstrSecond});
     }

@@ -195,7 +195,9 @@ class SipPeer:
     def send(self, to, first, headers, body=""):
         if body.startswith("v=0"):
             headers = [*headers, "Content-Type: application/sdp"]
-        lines = [first, *headers, f"Contact: <sip:far@{self.address}>", f"Content-Length: {len(body)}", "", body]
+        if not any(header.startswith("Contact:") for header in headers):
+            headers = [*headers, f"Contact: <sip:far@{self.address}>"]
+        lines = [first, *headers, f"Content-Length: {len(body)}", "", body]
         self.last = "\r\n".join(lines).encode(), to
         self.repeat()
 

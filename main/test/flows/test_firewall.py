@@ -12,7 +12,7 @@ import threading
 import unittest
 
 from peers import SipPeer
-from test_registrations import REGISTER, SUMMARY, notify
+from test_registrations import CREDENTIALS, REGISTER, SUMMARY, notify
 from unit import FAR_ADDRESS, PATIENCE, UNIT_ADDRESS, Unit, main, wait_until
 
 SERVER = "10.0.0.1"
@@ -225,6 +225,30 @@ class Firewall(unittest.TestCase):
             self.assertRaises(AssertionError, stranger.expect, "anything else", 2)
             self.assertEqual([answer.first for answer in stranger.waiting], [])
             server.dialog("nobody").invite().acknowledge(404)
+
+    def test_a_stranger_on_the_way_of_a_call_gets_no_signature_for_another(self):
+        with Unit() as unit:
+            provider = SipPeer(unit)
+            unit.set(*CREDENTIALS)
+            add_rule(unit, "Lfw.InsertRule", "Lfw.LocalRules[Priority=1]", Activation="Enable", SourceAddress=FAR_ADDRESS)
+            add_rule(unit, "Lfw.InsertRule", "Lfw.LocalRules[Priority=2]", Activation="Enable", Action="Drop")
+            unit.do("Lfw.ApplyConfig")
+            for way, signatures in ("", 1), (f", <sip:{STRANGER};lr>", 0), (", <sip:stranger.test;lr>", 0):
+                unit.wait_for_phones()
+                call = provider.dialog().invite(
+                    f"Record-Route: <sip:{FAR_ADDRESS};lr>{way}", f"Contact: <sip:0900123@{FAR_ADDRESS}>")
+                unit.wait("Port1 rings")
+                unit.do("Port1 lift")
+                call.acknowledge()
+                unit.do("Port1 flash")
+                provider.answer(provider.expect("INVITE"), 407, 'Proxy-Authenticate: Digest realm="far", nonce="1"')
+                provider.expect("ACK")
+                if signatures:
+                    provider.answer(provider.expect("INVITE"), 200, body=provider.sdp("0", "a=inactive"))
+                    provider.expect("ACK")
+                call.bye()
+                unit.do("Port1 hangup")
+                self.assertNotIn("INVITE", [message.summary for message in provider.waiting], way)
 
     def test_a_scanner_is_shut_out_while_he_is_still_being_refused(self):
         with Unit() as unit:

@@ -66,6 +66,7 @@ struct SCallsBed : SCallClasses, SUserAgentBed, ICallInterface, ISipCallObserver
     {
         m_settings.m_bUseSymmetricUdpSourcePort = false;
         m_provision.m_stConfig.m_homeDomainProxy = CFqdn("10.0.0.1", 5060);
+        m_provision.m_stConfig.m_registrar = CFqdn("provider.example", 0);
         m_provision.m_stConfig.m_bDiversionHeader = true;
         m_caps.m_uT38Port = m_media.m_uFaxPort;
         m_storage.InitializeStep1(m_gatewayId, this, &m_table, nullptr,
@@ -193,8 +194,8 @@ struct SCallsBed : SCallClasses, SUserAgentBed, ICallInterface, ISipCallObserver
                        "\r\nTo: <sip:100@10.0.0.1>" +
                        (rstCall.m_gatewayTag.empty() ? "" : ";tag=" + rstCall.m_gatewayTag) +
                        "\r\nCall-ID: " + rstCall.m_callId + "\r\nCSeq: " + std::to_string(uCSeq) + " " + method +
-                       "\r\nContact: <sip:200@10.0.0.1>\r\n" + WithType(headers, body) +
-                       "Content-Length: " + std::to_string(body.size()) + "\r\n\r\n" + body));
+                       "\r\n" + (headers.find("Contact:") == headers.npos ? "Contact: <sip:200@10.0.0.1>\r\n" : "") +
+                       WithType(headers, body) + "Content-Length: " + std::to_string(body.size()) + "\r\n\r\n" + body));
     }
     // To the last request of that method.
     void Reply(const std::string& method, uint16_t uCode, const std::string& body = "", const std::string& headers = "",
@@ -258,6 +259,7 @@ struct SCallsBed : SCallClasses, SUserAgentBed, ICallInterface, ISipCallObserver
     {
         Take();
         vecSent.clear();
+        m_setEvents.clear();
         std::erase_if(m_setEverCalled, [this](unsigned uCallId) { return !m_media.IsOpen(uCallId); });
     }
     bool HasReported(ECallEvent eEvent) const { return m_setEvents.contains(eEvent); }

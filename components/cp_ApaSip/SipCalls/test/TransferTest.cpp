@@ -1,4 +1,3 @@
-#include "NetLink/CLocalFirewall.h"
 #include "SCallsBed.h"
 
 namespace JxTech
@@ -71,42 +70,6 @@ TEST_F(CTransferTest, WhoIsNamedInsteadOfTheTargetReplacesNoCallThatTheTargetHas
     Reply("INVITE", 180);
     Reply("INVITE", 302, "", "Contact: <sip:302@10.0.0.1>\r\n");
     EXPECT_EQ(std::string::npos, Last("INVITE sip:302@").find("Replaces: "));
-}
-
-TEST_F(CTransferTest, ATargetWhomTheFirewallShutsOutGetsNoAnswerToAChallenge)
-{
-    m_provision.m_vecCredentials = {{"home", {"user", "secret"}}};
-    for (const bool bLetIn : {true, false})
-    {
-        CLocalFirewall::Instance()->SetRules([=](auto&&...) { return bLetIn; });
-        SCall call = ConnectIncoming();
-        BeReferred(call, "<sip:300@10.0.0.66>");
-        Reply("INVITE", 407, "", "Proxy-Authenticate: Digest realm=\"home\",nonce=\"n\"\r\n");
-        EXPECT_EQ(bLetIn ? "ACK INVITE " : "ACK NOTIFY <release:21 ", Take());
-    }
-    CLocalFirewall::Instance()->SetRules(nullptr);
-}
-
-TEST_F(CTransferTest, NorDoesACallersContactWhenTheLineHolds)
-{
-    m_provision.m_vecCredentials = {{"home", {"user", "secret"}}};
-    CLocalFirewall::Instance()->SetRules([](auto&&...) { return false; });
-    const SCall call = ConnectIncoming();
-    Tell<CCallMessageInfoHold>(call);
-    Reply("INVITE", 407, "", "Proxy-Authenticate: Digest realm=\"home\",nonce=\"n\"\r\n");
-    EXPECT_EQ("INVITE ACK <release:21 BYE ", Take());
-    CLocalFirewall::Instance()->SetRules(nullptr);
-}
-
-TEST_F(CTransferTest, NorDoesWhoIsNamedByTheCalledParty)
-{
-    m_provision.m_vecCredentials = {{"home", {"user", "secret"}}};
-    CLocalFirewall::Instance()->SetRules([](auto&&...) { return false; });
-    Dial();
-    Reply("INVITE", 302, "", "Contact: <sip:300@10.0.0.66>\r\n");
-    Reply("INVITE", 407, "", "Proxy-Authenticate: Digest realm=\"home\",nonce=\"n\"\r\n");
-    EXPECT_EQ("INVITE ACK <diverted INVITE ACK <release:21 ", Take());
-    CLocalFirewall::Instance()->SetRules(nullptr);
 }
 
 TEST_F(CTransferTest, TheFirstCallHasSoundAgainWhenTheTargetRefuses)
