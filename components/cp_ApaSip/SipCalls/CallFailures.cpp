@@ -62,7 +62,8 @@ std::vector<CString> GetHostsOnWay(const CSipPacket& rRequest, bool bWithTarget)
 // gone (RFC 5057, 5.1).
 bool IsMereRefusal(const CSipPacket& rResponse)
 {
-    constexpr uint16_t auOTHERS[] = {401, 407, 420, 422, 491, 404, 408, 410, 416, 480, 481, 482, 483, 484, 485, 502, 604};
+    constexpr uint16_t auOTHERS[] = {401, 407, 420, 422, 491, 404, 408, 410, 416,
+                                     480, 481, 482, 483, 484, 485, 502, 604};
     return !rResponse.IsLocallyGenerated() && std::ranges::count(auOTHERS, rResponse.GetStatusLine()->GetCode()) == 0;
 }
 

@@ -386,6 +386,28 @@ TEST_F(COutgoingCallTest, APeerThatKnowsNoUpdateIsRefreshedByAnInvite)
     EXPECT_EQ("UPDATE INVITE ", Take());
 }
 
+TEST_F(COutgoingCallTest, WhoRefusesARefreshIsStillThere)
+{
+    for (const auto& [uStatus, bEnds] : {std::pair{488, false}, {500, false}, {403, false}, {481, true}, {480, true}})
+    {
+        const SCall call = ConnectOutgoing();
+        for (int nRefresh = 0; nRefresh < (bEnds ? 1 : 3); ++nRefresh)
+        {
+            Run(1800100);
+            EXPECT_EQ("INVITE ", Take()) << uStatus;
+            Reply("INVITE", uStatus);
+            EXPECT_EQ(bEnds, Take().find("<release") != std::string::npos) << uStatus;
+        }
+        if (!bEnds)
+        {
+            EXPECT_EQ("both", Sound(call));
+            HangUp(call.m_uId);
+        }
+        Reply("BYE", 200);
+        Take();
+    }
+}
+
 TEST_F(COutgoingCallTest, ARefreshThatNobodyAnswersEndsTheCall)
 {
     for (const auto eMethod : {ESessionRefreshRequestMethod::eRE_INVITE, ESessionRefreshRequestMethod::eUPDATE})
