@@ -135,7 +135,7 @@ TEST_F(CMiptTest, KnowsWhatALineCostsItsDsp)
 
 TEST_F(CMiptTest, AnswersSipFromTheSettingsOfTheMoment)
 {
-    EXPECT_TRUE(Caps().IsGenericVadOffered(uPORT1) && !Caps().IsDtmfRelayedViaRtp(uPORT1) &&
+    EXPECT_TRUE(Caps().IsGenericVadOffered(uPORT1) && Caps().IsDtmfRelayedViaRtp(uPORT1) &&
                 !Caps().IsDtmfRelayedViaSignalling(uPORT1));
     EXPECT_EQ(Script(R"(Mipt.DefaultCodecG711MulawMinPTime=30
                         Mipt.DefaultCodecG711MulawMaxPTime=10
