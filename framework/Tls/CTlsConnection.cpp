@@ -429,12 +429,15 @@ JxResult CTlsConnection::GetPeerChain(CCertificateChain* pChain) const
 
 // What the library tells
 
-void CTlsConnection::OnMessage(int nWritten, int, int nContentType, const void* pData, size_t uSize, SSL*, void* pThis)
+void CTlsConnection::OnMessage(int nWritten, int, int nContentType, const void* pData, size_t uSize, SSL* pSsl,
+                               void* pThis)
 {
     const uint8_t* puAlert = static_cast<const uint8_t*>(pData);
     if (nContentType == SSL3_RT_ALERT && uSize >= 2 && puAlert[1] != SSL3_AD_CLOSE_NOTIFY)
     {
-        static_cast<CTlsConnection*>(pThis)->m_resAlert = GetAlertResult(puAlert[1], nWritten != 0);
+        const bool bTooYoung = nWritten != 0 && SSL_get_verify_result(pSsl) == X509_V_ERR_CERT_NOT_YET_VALID;
+        static_cast<CTlsConnection*>(pThis)->m_resAlert =
+            bTooYoung ? resFE_TAVIKFW_TLS_SOCK_CERTIFICATENOTYETVALID : GetAlertResult(puAlert[1], nWritten != 0);
     }
 }
 

@@ -8,6 +8,7 @@ namespace JxTech
 inline constexpr JxResult resFE_TAVIKFW_TLS_SOCK_UNABLETOCONNECTINTLS{0x80008426}; // No alert tells more.
 inline constexpr JxResult resFE_TAVIKFW_TLS_SOCK_CONNECTIONTIMEREXPIRED{0x80008429};
 inline constexpr JxResult resFE_TAVIKFW_TLS_SOCK_RENEGOTIATIONTIMEREXPIRED{0x80008454};
+inline constexpr JxResult resFE_TAVIKFW_TLS_SOCK_CERTIFICATENOTYETVALID{0x80008455}; // The peer's. No alert says so.
 
 // The alerts that end a connection: INCOMING when the peer sent it, OUTGOING (one more) when this side did.
 inline constexpr JxResult resFE_TAVIKFW_TLS_SOCK_INCOMINGACCESSDENIED{0x8000842A};

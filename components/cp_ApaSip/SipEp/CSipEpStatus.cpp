@@ -66,6 +66,10 @@ constexpr SVornMsgInfo ms_astTLS_STATES[] = {
 };
 constexpr SVornMsgInfo ms_stTLS_REFUSED{"TlsConnectionRefused", 250, eSEV_ERROR};
 constexpr SVornMsgInfo ms_stTLS_NOT_TRUSTED{"TlsCertificateNotTrusted", 260, eSEV_ERROR};
+constexpr SVornMsgInfo ms_stTLS_EXPIRED{"TlsCertificateExpired", 262, eSEV_ERROR};
+constexpr SVornMsgInfo ms_stTLS_NOT_YET_VALID{"TlsCertificateNotYetValid", 264, eSEV_ERROR};
+constexpr SVornMsgInfo ms_stTLS_FOR_ANOTHER_NAME{"TlsCertificateForAnotherName", 266, eSEV_ERROR};
+constexpr SVornMsgInfo ms_stTLS_HOST_CERTIFICATE_REFUSED{"TlsHostCertificateRefused", 268, eSEV_ERROR};
 constexpr SVornMsgInfo ms_stTLS_PORT_IN_USE{"TlsPortAlreadyInUse", 270, eSEV_ERROR};
 constexpr SVornMsgInfo ms_stTLS_SOCKET_ERROR{"TlsSocketError", 290, eSEV_ERROR};
 constexpr SVornMsgInfo ms_stTLS_UNSPECIFIED{"TlsConnectionUnspecifiedError", 300, eSEV_ERROR};
@@ -342,6 +346,14 @@ void CSipEpStatus::AnnounceTlsFailure(const CString& rstrGateway, const CString&
                                                            : m_rOwner.Announce(ms_stTLS_REFUSED, {rstrHost});
     case ETlsReason::eNOT_TRUSTED:
         return m_rOwner.Announce(ms_stTLS_NOT_TRUSTED, {rstrHost});
+    case ETlsReason::eEXPIRED:
+        return m_rOwner.Announce(ms_stTLS_EXPIRED, {rstrHost});
+    case ETlsReason::eNOT_YET_VALID:
+        return m_rOwner.Announce(ms_stTLS_NOT_YET_VALID, {rstrHost});
+    case ETlsReason::eFOR_ANOTHER_NAME:
+        return m_rOwner.Announce(ms_stTLS_FOR_ANOTHER_NAME, {rstrHost});
+    case ETlsReason::eHOST_CERTIFICATE_REFUSED:
+        return m_rOwner.Announce(ms_stTLS_HOST_CERTIFICATE_REFUSED, {rstrHost});
     case ETlsReason::eSOCKET_ERROR:
     {
         const CSocketAddr local = m_rProvision.GetLocalAddress(rstrGateway, true);

@@ -4,6 +4,7 @@
 #include "Config/Validators.h"
 #include "NlmCore/VornDiagnosticTrace.h"
 #include "SipBase/SipText.h"
+#include "Tls/TlsResults.h"
 
 #include <algorithm>
 
@@ -231,7 +232,7 @@ JxResult CTlsHandshakeValidator::CheckHost(const CCertificate& rCertificate, con
     VornDiagnosticTrace(ePACKAGE_SIP_ENGINE, eTRACE_ERROR,
                         "TLS connection not approved because remote certificate does not match host (%s)%s.",
                         rstrHost.CStr(), strDnsNames.CStr());
-    return resFE_FAIL;
+    return resFE_TAVIKFW_TLS_SOCK_OUTGOINGACCESSDENIED;
 }
 
 } // namespace JxTech

@@ -189,7 +189,7 @@ TEST_F(TlsGatewayTest, SpeaksOnlyWithTheServerThatItWanted)
         server.Accept();
         EXPECT_EQ(rst.m_pszHost, server.GetCalledName() + (std::string_view(rst.m_pszHost).ends_with('.') ? "." : ""));
         EXPECT_EQ(rst.m_bAccepted ? "OPTIONS" : "", server.Receive().substr(0, 7));
-        EXPECT_TRUE(Hears(rst.m_bAccepted ? "tls 1 unverified" : "tls 1 down"));
+        EXPECT_TRUE(Hears(rst.m_bAccepted ? "tls 1 unverified" : "tls 1 down other name"));
         server.Drop();
         StopGateway();
     }

@@ -148,7 +148,15 @@ private:
                                          const CFqdn&, const CSocketAddr&, ETlsReason eReason) override
     {
         constexpr const char* apszSTATES[] = {" down", " retiring", " unverified", " up"};
-        constexpr const char* apszREASONS[] = {"", " refused", " not trusted", " socket error", " unspecified"};
+        constexpr const char* apszREASONS[] = {"",
+                                               " refused",
+                                               " not trusted",
+                                               " expired",
+                                               " not yet valid",
+                                               " other name",
+                                               " we are refused",
+                                               " socket error",
+                                               " unspecified"};
         Note("tls " + std::to_string(uId) + apszSTATES[static_cast<int>(eState)] +
              apszREASONS[static_cast<int>(eReason)]);
     }
