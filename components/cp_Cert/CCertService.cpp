@@ -21,7 +21,6 @@ using enum ICertificateEvents::ECertificateType;
 using SDescriptor = CCertificateStore::SCertificateDescriptor;
 
 constexpr SVornMsgInfo ms_stINVALID_URL{"InvalidUrlSyntax", 10, eSEV_ERROR};
-constexpr SVornMsgInfo ms_stDOWNLOADING{"CurrentlyDownloading", 20, eSEV_ERROR};
 constexpr SVornMsgInfo ms_stDOWNLOADED{"CertificateSuccessfullyDownloaded", 100, eSEV_INFO};
 constexpr SVornMsgInfo ms_stMULTIPLE_FOR_USAGE{"MultipleHostCertificatesForSameService", 150, eSEV_WARNING};
 constexpr SVornMsgInfo ms_stWITHOUT_KEY_USAGE{"HostCertificateWithoutKeyUsage", 170, eSEV_WARNING};
@@ -71,7 +70,6 @@ bool CCertService::StartServiceS()
     std::ranges::for_each(m_aStores, &CCertificateStore::Read);
     m_pSupplier->ShowStores();
 
-    m_stDownload = {};
     m_pTransferManager = std::make_unique<CTransferManager>(szTEXT_KEY);
     m_transferCallback.Publish(szTEXT_KEY, this, this);
     m_certCtrl.Publish(szTEXT_KEY, this, this);
@@ -83,6 +81,8 @@ bool CCertService::StopServiceS()
     m_certCtrl.Withdraw();
     m_transferCallback.Withdraw();
     m_pTransferManager.reset();
+    m_deqDownloads.clear();
+    m_uTransfer = 0;
     return true;
 }
 
@@ -281,59 +281,65 @@ JxResult CCertService::ImportExternalFileS(uint32_t uMask, const CVector<SExtern
 JxResult CCertService::StartDownload(const CString& rstrUrl, const CString& rstrUser, const CString& rstrPassword,
                                      ECertificateType eType, CVornConfigRequestInfo& rReply)
 {
-    if (m_stDownload.m_uTransfer != 0)
-    {
-        BuildReply(rReply, ms_stDOWNLOADING);
-        return resFE_FAIL;
-    }
     const CString strUrl = ExpandUnitMacros(rstrUrl, GetBoardMacros());
-    CTransferConfiguration transfer;
-    if (const JxResult res = transfer.SetDownload(strUrl, rstrUser, rstrPassword); JxFailed(res))
+    SDownload stDownload{{}, eType};
+    if (const JxResult res = stDownload.m_transfer.SetDownload(strUrl, rstrUser, rstrPassword); JxFailed(res))
     {
         BuildReply(rReply, ms_stINVALID_URL, {WithoutLogin(strUrl)});
         return res;
     }
+    stDownload.m_transfer.m_uMaxFileSize = uMAX_DOWNLOAD_SIZE;
+    m_deqDownloads.push_back(stDownload);
+    return m_uTransfer != 0 ? resS_OK : BeginDownload(rReply);
+}
 
-    transfer.m_uMaxFileSize = uMAX_DOWNLOAD_SIZE;
-
-    m_stDownload = {m_pTransferManager->StartDownload(transfer), transfer.m_strFileName, eType};
-    if (m_stDownload.m_uTransfer == 0)
+// Drops the first one when it cannot begin.
+JxResult CCertService::BeginDownload(CVornConfigRequestInfo& rReply)
+{
+    m_uTransfer = m_pTransferManager->StartDownload(m_deqDownloads.front().m_transfer);
+    if (m_uTransfer != 0)
     {
-        NotifyLastTransferError(rReply);
-        return resFE_FAIL;
+        return resS_OK;
     }
-    return resS_OK;
+    NotifyLastTransferError(m_deqDownloads.front().m_transfer.m_strFileName, rReply);
+    m_deqDownloads.pop_front();
+    return resFE_FAIL;
 }
 
 void CCertService::NotifyTransferCompletedA(uint32_t uTransfer, bool bSuccess)
 {
-    if (uTransfer != m_stDownload.m_uTransfer)
+    if (uTransfer != m_uTransfer)
     {
         return;
     }
-    m_stDownload.m_uTransfer = 0;
+    const CString strFileName = m_deqDownloads.front().m_transfer.m_strFileName;
+    const ECertificateType eType = m_deqDownloads.front().m_eType;
     CVornConfigRequestInfo reply;
-    CBlob blobContent;
-    if (!bSuccess || !m_pTransferManager->GetDownloadedContent(uTransfer, blobContent))
+    if (CBlob blobContent; !bSuccess || !m_pTransferManager->GetDownloadedContent(uTransfer, blobContent))
     {
-        NotifyLastTransferError(reply);
-        return;
+        NotifyLastTransferError(strFileName, reply);
     }
-    StoreCertificateS(m_stDownload.m_strFileName, blobContent, m_stDownload.m_eType, reply);
-    if (reply.m_eSeverity == eSEV_INFO)
+    else if (StoreCertificateS(strFileName, blobContent, eType, reply); reply.m_eSeverity == eSEV_INFO)
     {
-        Notify(ms_stDOWNLOADED);
+        Notify(ms_stDOWNLOADED, {strFileName});
+    }
+
+    m_uTransfer = 0;
+    m_deqDownloads.pop_front();
+    while (m_uTransfer == 0 && !m_deqDownloads.empty())
+    {
+        BeginDownload(reply);
     }
 }
 
-void CCertService::NotifyLastTransferError(CVornConfigRequestInfo& rReply) const
+void CCertService::NotifyLastTransferError(const CString& rstrFileName, CVornConfigRequestInfo& rReply) const
 {
     const CTransferManager::ETransferManagerError eError = m_pTransferManager->GetLastTransferError();
     const SVornMsgInfo stMessage = eError == CTransferManager::eTM_INVALID_CONFIGURATION
                                        ? ms_stINVALID_URL
                                        : GetTransferMessage(eError, uFIRST_TRANSFER_MESSAGE);
-    BuildReply(rReply, stMessage, {m_stDownload.m_strFileName});
-    Notify(stMessage, {m_stDownload.m_strFileName});
+    BuildReply(rReply, stMessage, {rstrFileName});
+    Notify(stMessage, {rstrFileName});
 }
 
 } // namespace JxTech

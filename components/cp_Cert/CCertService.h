@@ -6,6 +6,8 @@
 #include "Services/ICertCtrl.h"
 #include "cp_Cert/CCertificateStore.h"
 
+#include <deque>
+
 namespace JxTech
 {
 
@@ -24,7 +26,7 @@ public:
     const CCertificateStore& GetStore(ECertificateType eType) const { return m_aStores[eType]; }
     void DeleteCertificate(const CString& rstrFileName, ECertificateType eType) override;
 
-    // One at a time. How it ends is told by a notification.
+    // They wait for each other. How each ends is told by a notification.
     JxResult StartDownload(const CString& rstrUrl, const CString& rstrUser, const CString& rstrPassword,
                            ECertificateType eType, CVornConfigRequestInfo& rReply);
 
@@ -33,9 +35,8 @@ private:
 
     struct SDownload
     {
-        uint32_t m_uTransfer = 0; // 0: none runs.
-        CString m_strFileName;
-        ECertificateType m_eType = ICertificateEvents::eHOST_CERTIFICATE;
+        CTransferConfiguration m_transfer;
+        ECertificateType m_eType;
     };
 
     ~CCertService() override;
@@ -61,12 +62,14 @@ private:
     void NotifyTransferCompletedA(uint32_t uTransfer, bool bSuccess) override;
 
     CSelection SelectHostCertificates(bool bValidOnly, unsigned uUsage, unsigned uKeyUsages) const;
-    void NotifyLastTransferError(CVornConfigRequestInfo& rReply) const;
+    JxResult BeginDownload(CVornConfigRequestInfo& rReply);
+    void NotifyLastTransferError(const CString& rstrFileName, CVornConfigRequestInfo& rReply) const;
 
     CCertificateStore m_aStores[2] = {{"Host", true}, {"Others", false}}; // By ECertificateType.
     std::unique_ptr<CCertProvisionSupplier> m_pSupplier;
     std::unique_ptr<CTransferManager> m_pTransferManager;
-    SDownload m_stDownload;
+    std::deque<SDownload> m_deqDownloads; // The first one is under way.
+    uint32_t m_uTransfer = 0;             // Its number; 0 when there is none.
     CVornPublishedCtrl<CCertCtrlSerializer> m_certCtrl;
     CVornPublishedCtrl<CTransferCallbackCtrlSerializer> m_transferCallback;
 };

@@ -437,12 +437,10 @@ void CSipEpService::UpdateSignalingLog()
     NotifySipEngineConfigurationChanged(CSipEngine::eSIGNALING_LOG);
 }
 
+// For the connections that begin from now on. Those that are there go on, and no call is cut.
 void CSipEpService::OnCertificatesChanged()
 {
-    if (IsTls())
-    {
-        SetNeedRestart(true);
-    }
+    NotifySipEngineConfigurationChanged(CSipEngine::eDEFAULT_TLS_CONTEXTS);
 }
 
 void CSipEpService::OnLinkState(uint32_t uLink, bool bUp)

@@ -9,7 +9,7 @@ import threading
 import time
 import unittest
 
-from test_scripts import listen_to_syslog, make_certificate
+from test_scripts import listen_to_syslog, make_certificate, serve
 from test_sip_gateways import restart
 from unit import FAR_ADDRESS, Unit, main, wait_until
 
@@ -23,13 +23,14 @@ def trust_an_authority(folder):
     shutil.copy(folder / "authority.crt", trusted)
 
 
-def renew_authority(folder, begins_in_seconds, days):
-    """A certificate for the same name and key, valid from then on."""
-    (folder / "ca.cnf").write_text("[ca]\ndefault_ca=a\n[a]\ndatabase=index.txt\nserial=serial\nnew_certs_dir=.\npolicy=p\n"
+def certify(folder, begins_in_seconds, days, name="authority"):
+    """What the authority certifies of its own key under that name, valid from then on."""
+    (folder / "ca.cnf").write_text("[ca]\ndefault_ca=a\n[a]\ndatabase=index.txt\nunique_subject=no\nserial=serial\nnew_certs_dir=.\npolicy=p\n"
                                    "x509_extensions=e\n[p]\ncommonName=supplied\n[e]\nbasicConstraints=CA:TRUE\n")
     (folder / "index.txt").touch()
     begin, end = (time.strftime("%Y%m%d%H%M%SZ", time.gmtime(time.time() + begins_in_seconds + after)) for after in (0, days * 86400))
-    subprocess.run("openssl req -new -key authority.key -subj /CN=authority | openssl ca -config ca.cnf -selfsign -batch -in /dev/stdin"
+    issuer = "-selfsign" if name == "authority" else "-cert authority.crt"
+    subprocess.run(f"openssl req -new -key authority.key -subj /CN={name} | openssl ca -config ca.cnf {issuer} -batch -in /dev/stdin"
                    f" -keyfile authority.key -md sha256 -create_serial -startdate {begin} -enddate {end} -notext -out renewed.crt",
                    shell=True, cwd=folder, check=True, capture_output=True)
     return folder / "renewed.crt"
@@ -48,8 +49,12 @@ def wait_for_port(port):
 
 
 def serve_tls(unit, name, *options):
+    return begin_server(unit, "-cert", make_certificate(unit.folder, name, *options))
+
+
+def begin_server(unit, *options):
     """It prints what it receives."""
-    server = unit.run("openssl", "s_server", "-accept", f"{FAR_ADDRESS}:5061", "-cert", make_certificate(unit.folder, name, *options))
+    server = unit.run("openssl", "s_server", "-accept", f"{FAR_ADDRESS}:5061", *options)
     wait_for_port(5061)
     return server
 
@@ -166,7 +171,7 @@ class SipTls(unittest.TestCase):
         with Unit(prepare=trust_an_authority) as unit:
             syslog = listen_to_syslog(unit)
             use_tls(unit)
-            for name, options, told in (("other.test", SIGNED, "has failed"), (FAR_ADDRESS, (), "is not trusted")):
+            for name, options, told in (("other.test", SIGNED, "has failed.* another name"), (FAR_ADDRESS, (), "is not trusted")):
                 server = serve_tls(unit, name, *options)
                 restart(unit)
                 syslog.take(f"{FAR_ADDRESS}:5061 {told}")
@@ -176,10 +181,52 @@ class SipTls(unittest.TestCase):
             restart(unit)
             server.output.take("OPTIONS sip:")
 
+    def test_tells_whose_certificate_was_refused_and_why(self):
+        def show_one_of_its_own(folder):
+            trust_an_authority(folder)
+            (own := folder / "vorn/persistent/profile/Certificates/Host").mkdir(parents=True)
+            shutil.copy(make_certificate(folder, "unit", "-addext", "keyUsage=digitalSignature", "-addext", "extendedKeyUsage=clientAuth"), own)
+
+        with Unit(prepare=show_one_of_its_own) as unit:
+            syslog = listen_to_syslog(unit)
+            use_tls(unit, "TransportTlsPersistentRetryInterval=5")
+            for begins_in_days, options, told in (
+                    (-9, (), "has expired"), (1, (), "is not valid yet"),
+                    (-1, ("-Verify", 1, "-verify_return_error", "-CAfile", "authority.crt"), "does not accept the unit's own")):
+                certificate = certify(unit.folder, begins_in_days * 86400, 5, FAR_ADDRESS)
+                server = begin_server(unit, "-cert", certificate, "-key", "authority.key", *options)
+                syslog.take(f"{FAR_ADDRESS}:5061 has failed: the server.* {told}")
+                self.assertFalse(end(server), told)
+
+    def test_trusts_at_once_whom_a_script_brings(self):
+        with Unit() as unit:
+            syslog = listen_to_syslog(unit)
+            use_tls(unit, "TransportTlsPersistentRetryInterval=5")
+            for name in "former", "authority":
+                make_certificate(unit.folder, name)
+            server = serve_tls(unit, FAR_ADDRESS, *SIGNED)
+            syslog.take("is not trusted")
+
+            address = serve(unit)
+            (unit.folder / "provider.cfg").write_text("\n".join(
+                f"Cert.DownloadCertificate FileUrl=http://{address}/{name}.crt Type=Other" for name in ("missing", "former", "authority")))
+            unit.do(f'Conf.ScriptsTransferAndRun GenericFileName=provider.cfg SpecificFileName="" TransferSrvHostname={address}'
+                    ' TransferProtocol=Http')
+            syslog.take('no file "missing.crt"')
+            server.output.take("OPTIONS sip:", 60)
+            self.assertEqual(unit.get("SipEp.NeedRestartInfo"), "No")
+
+            # The connection stays, but there is no other one.
+            unit.do("Cert.OthersCertificatesInfo[FileName=authority.crt].Delete=Delete")
+            syslog.forget()
+            server.kill()
+            serve_tls(unit, FAR_ADDRESS, *SIGNED)
+            syslog.take("is not trusted", 60)
+
     def test_trusts_an_authority_as_soon_as_its_certificate_is_valid(self):
         def trust_a_young_authority(folder):
             trust_an_authority(folder)
-            shutil.copy(renew_authority(folder, 20, 9), folder / "vorn/persistent/profile/Certificates/Others/authority.crt")
+            shutil.copy(certify(folder, 20, 9), folder / "vorn/persistent/profile/Certificates/Others/authority.crt")
 
         with Unit(prepare=trust_a_young_authority) as unit:
             use_tls(unit, "TransportTlsPersistentRetryInterval=5")
@@ -188,7 +235,7 @@ class SipTls(unittest.TestCase):
     def test_refuses_a_revoked_certificate_but_not_for_a_silent_responder(self):
         def trust_it_and_its_expired_certificate(folder):
             trust_an_authority(folder)
-            shutil.copy(renew_authority(folder, -9 * 86400, 5), folder / "vorn/persistent/profile/Certificates/Others/old.crt")
+            shutil.copy(certify(folder, -9 * 86400, 5), folder / "vorn/persistent/profile/Certificates/Others/old.crt")
 
         with Unit(prepare=trust_it_and_its_expired_certificate) as unit:
             syslog = listen_to_syslog(unit)
