@@ -33,6 +33,7 @@ class Shop(AtProvider):
         super().__init__(unit)
         subprocess.run(f"ip address add {SERVER}/32 dev sw1", shell=True, check=True)
         self.server = SipPeer(unit, address=SERVER)
+        unit.do("EpServ.DtmfMapTimeoutInterDtmf=1000")  # So that it takes less time.
 
     def try_calls(self):
         unit = self.unit
@@ -139,7 +140,7 @@ class Company(AtProvider):
 
 
 def call_over_lines(headquarters, unit, *calls):
-    """Two phones of the unit at once: each gets a line of headquarters, and is heard there."""
+    """Two phones of the unit at once: each gets a line of headquarters, maybe with a 0, and is heard there."""
     headquarters.wait_for_phones()
     for phone, _ in calls:
         unit.do(f"{phone} lift", f"{phone} hears 350+440")
@@ -147,7 +148,7 @@ def call_over_lines(headquarters, unit, *calls):
     for phone, number in calls:
         unit.do(f"{phone} dial {number}")
     for phone, number in calls:
-        line = headquarters.events.take(f"^(Port[34]) is dialled {number}$")[1]
+        line = headquarters.events.take(f"^(Port[34]) is dialled {str(number).removeprefix('0')}$")[1]
         headquarters.do(f"{line} lift")
         unit.do(f"{phone} tone 1000")
         headquarters.wait(f"{line} hears 1000")
