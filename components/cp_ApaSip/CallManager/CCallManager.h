@@ -105,7 +105,7 @@ private:
     unsigned Admit(CCall& rCall, unsigned uDstIndex);
     void TellMissing(const CCall& rCall, unsigned uDstIndex) const;
     bool Hunt(CCall& rCall, unsigned uCause); // False: no other destination takes the call.
-    bool ForwardToPhone(CCall& rCall, const std::unique_ptr<ICallReleaseInfo>& rpInfo);
+    bool ForwardToPhone(CCall& rCall, std::unique_ptr<ICallReleaseInfo>& rpInfo);
     // Afterwards the destinations stay as they are: the call goes with the last reference on the current one, and would
     // stay for ever if that one were taken out.
     static bool IsUp(const CCall& rCall) { return rCall.IsUp(); }

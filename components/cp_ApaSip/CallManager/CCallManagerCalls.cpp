@@ -360,7 +360,7 @@ bool CCallManager::Hunt(CCall& rCall, unsigned uCause)
 
 // A phone may be forwarded to a colleague, whose number means nothing to the server of a caller from outside. So he is
 // led there as if he had called it himself, and is sent only to numbers that are none of the unit's phones.
-bool CCallManager::ForwardToPhone(CCall& rCall, const std::unique_ptr<ICallReleaseInfo>& rpInfo)
+bool CCallManager::ForwardToPhone(CCall& rCall, std::unique_ptr<ICallReleaseInfo>& rpInfo)
 {
     const auto* const pForward = CallInfoAs<CCallReleaseInfoForward>(rpInfo);
     if (pForward == nullptr || m_pCallRouter == nullptr || !IsUp(rCall))
@@ -377,6 +377,7 @@ bool CCallManager::ForwardToPhone(CCall& rCall, const std::unique_ptr<ICallRelea
     rNext.m_uHops = rCall.GetDstCallPeer()->m_uHops; // Two phones may be forwarded to each other.
     rNext.GetProperties().SetPropertyStr(uCP_E164, strNumber);
     rNext.GetProperties().SetPropertyStr(uCP_USER, strNumber);
+    rpInfo = nullptr; // Nor is he sent there when the colleague cannot be called.
     return m_callTable.UseNextDestination(&rCall, uCAUSE_NONE) && FindDestination(rCall) == uCAUSE_NONE;
 }
 

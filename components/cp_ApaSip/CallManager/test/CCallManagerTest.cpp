@@ -616,7 +616,7 @@ TEST_F(CCallManagerTest, WhoCallsAPhoneThatIsForwardedToAColleagueIsLedThere)
         u % 2 == 0 ? A.Forward("2") : B.Forward("1");
         strHeard = Heard();
     }
-    EXPECT_TRUE(strHeard.starts_with("S release")) << strHeard;
+    EXPECT_EQ(strHeard, "S release 21");
 }
 
 } // namespace
