@@ -221,6 +221,8 @@ class Scripts(unittest.TestCase):
         with Unit(prepare=prepare) as unit:
             unit.set("SipEp.TransportConfig[GatewayName=default].TlsEnable=Enable")
             self.assertEqual(wait_until(presented, "a certificate"), ["subject=CN = late"])
+            unit.do("Cert.HostCertificatesInfo[FileName=late].Delete=Delete")
+            wait_until(lambda: presented() == ["subject=CN = middle"], presented)
 
 
 if __name__ == "__main__":
