@@ -167,8 +167,9 @@ class Branch(Installation):
     """
 
     script = "branch.cfg"
-    values = {**PLACE, "10.77.0.0/16": f"{FAR_ADDRESS}/32", "10.77.0.5": FAR_ADDRESS, "10.77.0.6": FAR_ADDRESS,
-              "192.168.0.100": "192.168.0.11", "192.168.0.199": "192.168.0.12"}
+    values = {"Germany1": "NorthAmerica1", "192.168.0.10/24": "192.168.1.1/24", "192.168.0.100": "192.168.1.100",
+              "192.168.0.199": "192.168.1.199", "10.9.0.2/24": f"{UNIT_ADDRESS}/29", "10.9.0.1\n": f"{ROUTER}\n",
+              "10.77.0.0/16": f"{FAR_ADDRESS}/32", "10.77.0.5": FAR_ADDRESS, "10.77.0.6": FAR_ADDRESS}
     files = (*Installation.files, script)
 
     def __init__(self, unit):
@@ -180,9 +181,7 @@ class Branch(Installation):
             nsenter -n -t {self.computer} ip link set sw1 up
             ip link add link sw0 name sw1 type vlan id 9 2>/dev/null || ip link add link sw0 name sw1 type macvlan
             ip link set sw1 up
-            ip address add {FAR_ADDRESS}/32 dev sw1
-            ip address add 10.9.0.1/32 dev sw1
-            ip route add 10.9.0.0/24 dev sw1 src {FAR_ADDRESS}""", shell=True, check=True)
+            ip address add {FAR_ADDRESS}/24 dev sw1""", shell=True, check=True)
         super().__init__(unit)
         unit.serve_dhcp()
         unit.run(sys.executable, "-m", "http.server", "--bind", FAR_ADDRESS, "80")
@@ -190,8 +189,6 @@ class Branch(Installation):
         self.outside = Softphone(unit, "5551234", 5080, 600, FAR_ADDRESS, account=";answermode=auto", twins={"112": 900})
 
     def try_calls(self):
-        uplink = self.reach_the_internet()
-        subprocess.run(["ip", "route", "replace", UNIT_ADDRESS, "via", uplink], check=True)
         for number in "2001", "0900123":
             self.stranger.dialog(number).invite()
         self.call_out("Port1", 5551234, 600)
@@ -199,11 +196,12 @@ class Branch(Installation):
         for port in range(1, 5):
             self.call_in(f"Port{port}", 2000 + port)
         assert self.is_stranger_ignored()
+        self.reach_the_internet()
 
     def reach_the_internet(self):
-        """From the computer. Answers the address that is seen there."""
+        """From the computer, which is seen there at the unit's address."""
         client = self.unit.folder / "tmp/client"
-        client.write_text('#!/bin/sh\n[ "$1" != bound ] || { ip address replace $ip/29 dev sw1; ip route replace default via $router; }')
+        client.write_text('#!/bin/sh\n[ "$1" != bound ] || { ip address replace $ip/24 dev sw1; ip route replace default via $router; }')
         client.chmod(0o755)
         with standing_at(self.computer):
             self.unit.run("busybox", "udhcpc", "-f", "-q", "-t", "0", "-i", "sw1", "-s", client).finish()
@@ -211,7 +209,7 @@ class Branch(Installation):
             with standing_at(self.computer), socket.create_connection(server.getsockname(), PATIENCE):
                 served, (address, _) = server.accept()
                 served.close()
-                return address
+        assert address.startswith("10.1.0."), address
 
 
 class Setups(unittest.TestCase):
