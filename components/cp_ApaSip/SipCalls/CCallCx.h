@@ -331,6 +331,7 @@ private:
     bool IsLetIn(const CString& rstrHost) const;
     void OnAuthenticationFailed(const CSipPacket& rChallenge) override;
     void OnRequestReIssued(CTransactionPtr transaction, const CSipPacket& rResponse) override;
+    static bool IsMereRefusal(const CSipPacket& rResponse);
     bool RetryInvite(ISipClientEventControl& rControl, const CSipPacket& rResponse);
     void StayAsBeforeInvite();
     bool FallBackFromT38(uint16_t uStatusCode);

@@ -58,16 +58,16 @@ std::vector<CString> GetHostsOnWay(const CSipPacket& rRequest, bool bWithTarget)
     return vecstrHosts;
 }
 
+} // namespace
+
 // Of a request within a dialog, which leaves that as it was. With the others the request is sent again, or the peer is
 // gone (RFC 5057, 5.1).
-bool IsMereRefusal(const CSipPacket& rResponse)
+bool CCallCx::IsMereRefusal(const CSipPacket& rResponse)
 {
     constexpr uint16_t auOTHERS[] = {401, 407, 420, 422, 491, 404, 408, 410, 416,
                                      480, 481, 482, 483, 484, 485, 502, 604};
     return !rResponse.IsLocallyGenerated() && std::ranges::count(auOTHERS, rResponse.GetStatusLine()->GetCode()) == 0;
 }
-
-} // namespace
 
 // Refused INVITEs
 

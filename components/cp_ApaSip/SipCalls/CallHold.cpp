@@ -394,17 +394,18 @@ void CCallCx::EvFailure(ISipUpdateSvc&, ISipClientEventControl& rControl, const 
     rControl.ClearClientEvents();
     const uint16_t uStatusCode = rResponse.GetStatusLine()->GetCode();
     SipCallTrace(eTRACE_DEBUG, "CCallCx::EvFailure %d", uStatusCode);
-    if (uStatusCode == 405 || uStatusCode == 501)
+    const bool bUnknown = uStatusCode == 405 || uStatusCode == 501;
+    if (bUnknown)
     {
         NotifyCallObserver(ISipCallObserver::eUPDATE_METHOD_NOT_ALLOWED_BY_PEER);
-        if (!m_bReInviteRefused)
-        {
-            SendInvite(eINVITE_SESSION_TIMER);
-        }
-        else if (const auto timer = GetSvc<ISipSessionTimerSvc>())
-        {
-            timer->RestartTimers(); // There is no other way to refresh it, but he is there.
-        }
+    }
+    if (bUnknown && !m_bReInviteRefused)
+    {
+        SendInvite(eINVITE_SESSION_TIMER);
+    }
+    else if (IsMereRefusal(rResponse))
+    {
+        GetSvc<ISipSessionTimerSvc>()->RestartTimers(); // He is there.
     }
     else if (uStatusCode == 408 || uStatusCode == 481)
     {

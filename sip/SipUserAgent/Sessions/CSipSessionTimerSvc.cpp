@@ -246,31 +246,17 @@ bool CSipSessionTimerSvc::LearnFrom422(const CHeaderList& rHeaders)
     return bLonger;
 }
 
+// A peer that keeps to no timer, or to none that we can accept, would refresh too late or never: we do it.
 void CSipSessionTimerSvc::OnSuccess(const CHeaderList& rHeaders)
 {
     const CSipHeader* const pSessionExpires = rHeaders.Get(eHDR_SESSION_EXPIRES);
-    if (pSessionExpires == nullptr)
+    m_bPeerSupportsTimer = pSessionExpires != nullptr && JxSucceeded(AcceptSessionExpires(*pSessionExpires));
+    m_bUseSessionExpires |= m_bPeerSupportsTimer;
+    if (!m_bPeerSupportsTimer && IsActive())
     {
-        m_bPeerSupportsTimer = false;
-        if (IsActive())
-        {
-            m_eRefresher = eREFRESHER_LOCAL;
-        }
-        StartTimers();
+        m_eRefresher = eREFRESHER_LOCAL;
     }
-    else if (JxFailed(AcceptSessionExpires(*pSessionExpires)))
-    {
-        JxTrace2(
-            nullptr, g_stSipNode<CSipSessionTimerSvc>,
-            "CSipSessionTimerSvc(%p)::OnPacketReceived-An error occurred preventing the reset of the session-timer.",
-            this);
-        m_bPeerSupportsTimer = false;
-    }
-    else
-    {
-        m_bPeerSupportsTimer = m_bUseSessionExpires = true;
-        StartTimers();
-    }
+    StartTimers();
 }
 
 JxResult CSipSessionTimerSvc::AcceptSessionExpires(const CSipHeader& rSessionExpires)

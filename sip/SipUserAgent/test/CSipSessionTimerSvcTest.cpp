@@ -117,8 +117,9 @@ TEST(SipSessionTimer, TellsWhenToRefreshAndWhenToHangUp)
         {"Session-Expires: 90\r\n", 95, 92, false, "refresh@45 expiring@60 "}, // Thresholds for longer intervals.
         {"", 0, 0, false, "refresh@900 refresh@1350 expiring@1768 "},          // The peer does not know it: we do all.
         {"", 0, 0, true, ""},
-        {"Session-Expires: 3600\r\n", 0, 0, false, ""}, // Longer than asked for.
-        {"Session-Expires: 1800;refresher=x\r\n", 0, 0, false, ""},
+        {"Session-Expires: 3600;refresher=uas\r\n", 0, 0, false,
+         "refresh@900 refresh@1350 expiring@1768 "}, // Too late.
+        {"Session-Expires: 1800;refresher=x\r\n", 0, 0, false, "refresh@900 refresh@1350 expiring@1768 "},
     };
     for (const SCase& rst : astCASES)
     {

@@ -388,15 +388,25 @@ TEST_F(COutgoingCallTest, APeerThatKnowsNoUpdateIsRefreshedByAnInvite)
 
 TEST_F(COutgoingCallTest, WhoRefusesARefreshIsStillThere)
 {
-    for (const auto& [uStatus, bEnds] : {std::pair{488, false}, {500, false}, {403, false}, {481, true}, {480, true}})
+    constexpr struct
     {
+        const char* m_pszMethod;
+        uint16_t m_uStatus;
+        bool m_bEnds;
+    } astCASES[] = {{"INVITE", 488, false}, {"INVITE", 500, false}, {"INVITE", 403, false}, {"INVITE", 481, true},
+                    {"INVITE", 480, true},  {"UPDATE", 488, false}, {"UPDATE", 500, false}, {"UPDATE", 481, true}};
+    for (const auto& [pszMethod, uStatus, bEnds] : astCASES)
+    {
+        m_settings.m_eSessionRefreshRequestMethod = pszMethod == std::string_view("UPDATE")
+                                                        ? ESessionRefreshRequestMethod::eUPDATE
+                                                        : ESessionRefreshRequestMethod::eRE_INVITE;
         const SCall call = ConnectOutgoing();
         for (int nRefresh = 0; nRefresh < (bEnds ? 1 : 3); ++nRefresh)
         {
             Run(1800100);
-            EXPECT_EQ("INVITE ", Take()) << uStatus;
-            Reply("INVITE", uStatus);
-            EXPECT_EQ(bEnds, Take().find("<release") != std::string::npos) << uStatus;
+            EXPECT_EQ(std::string(pszMethod) + " ", Take()) << uStatus;
+            Reply(pszMethod, uStatus);
+            EXPECT_EQ(bEnds, Take().find("<release") != std::string::npos) << pszMethod << uStatus;
         }
         if (!bEnds)
         {
