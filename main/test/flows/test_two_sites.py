@@ -4,8 +4,8 @@ import subprocess
 import unittest
 
 from test_setups import PLACE, Installation, run_script, try_installation
-from test_setups_lines import call_over_lines
-from unit import Unit, main, wait_until
+from test_setups_lines import call_from_exchange, call_over_lines
+from unit import Unit, main
 
 HEADQUARTERS, BRANCH = "two-sites-headquarters.cfg", "two-sites-branch.cfg"
 
@@ -53,8 +53,7 @@ class Site(Installation):
         call_over_lines(headquarters, branch, ("Port1", "05551234"), ("Port2", "112"))
         for line, called in ("Port3", headquarters), ("Port4", branch):
             called.events.forget()
-            # It falls back a moment after it has become idle.
-            wait_until(lambda: not headquarters.ask(f"{line} call 5551234"), f"{line} takes calls")
+            call_from_exchange(headquarters, line)
             called.wait("Port1 shows 5551234")
             self.answer(called, "Port1", headquarters, line)
         assert self.is_stranger_ignored()
