@@ -48,19 +48,21 @@ bool CStorage::IsLetIn(const CSipPacket& rReceived) const
 
 bool CStorage::IsLetIn(const CString& rstrHost) const
 {
+    const CHostPort named(rstrHost, 0);
     const auto isNamedBy = [&](const CFqdn& rServer) {
-        return IsHostConfigured(rServer) && rServer.GetHost().CaseInsCmp(rstrHost.CStr()) == 0;
+        return IsHostConfigured(rServer) && CHostPort(rServer.GetHost(), 0) == named;
     };
     if (isNamedBy(GetRegistrarHost()) || isNamedBy(GetHomeDomainProxyHost()) || isNamedBy(GetOutboundProxyHost()) ||
         isNamedBy({GetSipDomainName(), 0}))
     {
         return true;
     }
-    // An address in an unusual form may be another one to whom the request meets next.
+    // An IPv4 address in an unusual form may be another one to whom the request meets next.
     const CSocketAddr& rContact = m_stContact.m_address;
     CSocketAddr host = CSocketAddr::AnyAddress(rContact.GetAddressFamily());
     if (const auto address = ToSocketAddr(rstrHost);
-        address && address->GetAddressFamily() == host.GetAddressFamily() && address->GetAddress(false) == rstrHost)
+        address && address->GetAddressFamily() == host.GetAddressFamily() &&
+        (named.IsIpv6Reference() || address->GetAddress(false) == rstrHost))
     {
         host = *address;
     }

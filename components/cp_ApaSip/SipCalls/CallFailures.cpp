@@ -494,7 +494,8 @@ bool CCallCx::MaySign(const CSipPacket& rRequest, bool bAsked)
 // The server to which the unit has sent this call by itself, or whoever may send it calls.
 bool CCallCx::IsLetIn(const CString& rstrHost) const
 {
-    const auto isHost = [&](const CString& rstrHop) { return rstrHop.CaseInsCmp(rstrHost.CStr()) == 0; };
+    const CHostPort host(rstrHost, 0);
+    const auto isHost = [&](const CString& rstrHop) { return CHostPort(rstrHop, 0) == host; };
     return std::ranges::any_of(m_vecstrFirstHop, isHost) || m_pStorage->IsLetIn(rstrHost);
 }
 

@@ -125,6 +125,15 @@ TEST_F(CCredentialsTest, GoToTheServerThatTheUnitHasChosenForTheCall)
     EXPECT_EQ("INVITE ACK <connect INVITE ACK INVITE ", Take());
 }
 
+TEST_F(CCredentialsTest, KnowAServerByEachFormOfItsIpv6Address)
+{
+    m_storage.m_stContact.m_address = CSocketAddr("2001:db8::1", 5060);
+    CSipServers::Instance()->Note(CSocketAddr("2001:db8::2", 5060));
+    EXPECT_TRUE(m_storage.IsLetIn("[2001:db8::2]"));
+    EXPECT_TRUE(m_storage.IsLetIn("[2001:DB8:0::2]"));
+    EXPECT_FALSE(m_storage.IsLetIn("[2001:db8::66]"));
+}
+
 TEST_F(CCredentialsTest, FollowACallOnlyToWhomTheFirewallLetsIn)
 {
     for (const auto& [pszTarget, bLetIn] : {std::pair{"sip:300@10.0.0.2", true},
