@@ -66,10 +66,10 @@ constexpr SVornMsgInfo ms_astTLS_STATES[] = {
 };
 constexpr SVornMsgInfo ms_stTLS_REFUSED{"TlsConnectionRefused", 250, eSEV_ERROR};
 constexpr SVornMsgInfo ms_stTLS_NOT_TRUSTED{"TlsCertificateNotTrusted", 260, eSEV_ERROR};
-constexpr SVornMsgInfo ms_stTLS_EXPIRED{"TlsCertificateExpired", 262, eSEV_ERROR};
-constexpr SVornMsgInfo ms_stTLS_NOT_YET_VALID{"TlsCertificateNotYetValid", 264, eSEV_ERROR};
-constexpr SVornMsgInfo ms_stTLS_FOR_ANOTHER_NAME{"TlsCertificateForAnotherName", 266, eSEV_ERROR};
-constexpr SVornMsgInfo ms_stTLS_HOST_CERTIFICATE_REFUSED{"TlsHostCertificateRefused", 268, eSEV_ERROR};
+constexpr SVornMsgInfo ms_stTLS_EXPIRED{"TlsCertificateExpired", 261, eSEV_ERROR};
+constexpr SVornMsgInfo ms_stTLS_NOT_YET_VALID{"TlsCertificateNotYetValid", 262, eSEV_ERROR};
+constexpr SVornMsgInfo ms_stTLS_FOR_ANOTHER_NAME{"TlsCertificateForAnotherName", 263, eSEV_ERROR};
+constexpr SVornMsgInfo ms_stTLS_HOST_CERTIFICATE_REFUSED{"TlsHostCertificateRefused", 264, eSEV_ERROR};
 constexpr SVornMsgInfo ms_stTLS_PORT_IN_USE{"TlsPortAlreadyInUse", 270, eSEV_ERROR};
 constexpr SVornMsgInfo ms_stTLS_SOCKET_ERROR{"TlsSocketError", 290, eSEV_ERROR};
 constexpr SVornMsgInfo ms_stTLS_UNSPECIFIED{"TlsConnectionUnspecifiedError", 300, eSEV_ERROR};
