@@ -3,7 +3,6 @@
 #include "Network/ISocket.h"
 #include "SipTransaction/SipFollowUps.h"
 
-#include <algorithm>
 #include <utility>
 
 namespace JxTech
@@ -57,9 +56,8 @@ void CSipClientTransaction::ReleasionFirstStep()
 
 uint32_t CSipClientTransaction::GetTimeoutMs(const CSipPacket& rRequest)
 {
-    constexpr uint32_t uUSUAL_MS = 32000;
-    const bool bWithinDialog = !rRequest.GetTag(eHDR_TO).value_or("").empty();
-    return bWithinDialog ? std::max(ms_uTimeoutTimerMs, uUSUAL_MS) : ms_uTimeoutTimerMs;
+    const bool bInDialog = !rRequest.GetTag(eHDR_TO).value_or("").empty();
+    return bInDialog ? GetTimeoutInDialogMs() : ms_uTimeoutTimerMs;
 }
 
 void CSipClientTransaction::TellSuccess(const CSipPacket& rResponse)

@@ -17,8 +17,7 @@ protected:
     void InternalEvCommandResultA(JxResult res, bool bForUser) final;
     void ReleasionFirstStep() final;
 
-    // How long a request waits for its first response, unless it has a time of its own. The stack's may be short, for
-    // another server to be tried soon; within a dialog there is none, and a short break must not end a call.
+    // How long a request waits for its first response, unless it has a time of its own.
     static uint32_t GetTimeoutMs(const CSipPacket& rRequest);
 
     // For the final response that the user waits for.

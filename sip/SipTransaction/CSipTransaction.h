@@ -5,6 +5,7 @@
 #include "SipTransaction/CPackedResponse.h"
 #include "SipTransaction/ISipTransactionMgr.h"
 
+#include <algorithm>
 #include <string>
 
 namespace JxTech
@@ -24,6 +25,9 @@ public:
     static inline uint32_t ms_uGlobalT2Ms = 4000;
     static inline uint32_t ms_uGlobalT4Ms = 5000;
     static inline uint32_t ms_uTimeoutTimerMs = 32000; // For every timer that has no value of its own.
+    // That may be short, for another server to be tried soon. Within a dialog there is none, and a short break must not
+    // end a call.
+    static uint32_t GetTimeoutInDialogMs() { return std::max(ms_uTimeoutTimerMs, uint32_t{32000}); }
 
     // Whether the ACK of a 2xx goes to the core even when it repeats the branch of the INVITE. The transport
     // thread sets it.

@@ -154,7 +154,7 @@ void CSipSessionTransactionUacInvite::OnPacketReceived(ISipRequestContext&, cons
     if (bSuccess)
     {
         m_eState = EState::eANSWERED;
-        m_windowTimer.Start(CSipTransaction::ms_uTimeoutTimerMs);
+        m_windowTimer.Start(CSipTransaction::GetTimeoutInDialogMs());
     }
 }
 

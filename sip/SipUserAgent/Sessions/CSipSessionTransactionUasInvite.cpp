@@ -207,7 +207,7 @@ JxResult CSipSessionTransactionUasInvite::OnPacketUpdated(ISipRequestContext& rR
             // Also when it could not be sent: the application then hears that nobody has acknowledged it.
             m_2xx = CNewSipPacketPtr::Share(&rResponse);
             m_eState = EState::eACCEPTED;
-            m_ackTimer.Start(CSipTransaction::ms_uTimeoutTimerMs);
+            m_ackTimer.Start(CSipTransaction::GetTimeoutInDialogMs());
             StartRepeating();
         }
         else if (JxSucceeded(res))

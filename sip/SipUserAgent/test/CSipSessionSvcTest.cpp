@@ -137,6 +137,7 @@ TEST(SipSession, EndsACallThatIsRefusedOrCancelled)
 TEST(SipSession, RepeatsWhatTheOtherSideHasNotGot)
 {
     SCall call;
+    CSipTransaction::ms_uTimeoutTimerMs = 3000; // For another server to be tried soon.
     int nLost = 3;
     call.bed.isLost = [&](const CSipPacket& rPacket) {
         return rPacket.IsRequest() && rPacket.GetRequestLine()->GetMethod() == eSIP_METHOD_ACK && nLost-- > 0;
