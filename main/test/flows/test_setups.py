@@ -219,6 +219,23 @@ class Setups(unittest.TestCase):
     def test_branch(self):
         try_installation(Branch)
 
+    def test_a_changed_script_cuts_no_call(self):
+        with Unit() as unit:
+            home = HomeOffice(unit)
+            run_script(unit, home.files, home.text())
+            home.wait_until_ready()
+            home.outside.do(f"dial sip:4930123@{FAR_ADDRESS}")
+            unit.wait("Port1 rings")
+            unit.do("Port1 lift", "Port1 hears 600")
+            run_script(unit, home.files, home.text().replace("NorthAmerica1", "Austria1"))
+            unit.do("Port1 tone 1000")
+            home.outside.hears(1000)
+            unit.do("Port2 lift", "Port2 hears 350+440")
+            unit.do("Port2 dial 112", "Port2 hears 900")
+            for phone in "Port1", "Port2":
+                unit.do(f"{phone} hangup")
+            unit.wait_for_value("TelIf.NeedRestartInfo", "No")
+
     def test_what_makes_an_older_unit_new_leaves_a_new_one_as_it_is(self):
         for kind in "phones", "mixed", "isdn":
             with self.subTest(kind), Unit(kind) as unit:
