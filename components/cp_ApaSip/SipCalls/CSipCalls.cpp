@@ -229,10 +229,19 @@ CEComPtr<CCallCx> CSipCalls::FindForEvent(unsigned uCallId, const char* pszEvent
     return call;
 }
 
+// When nobody else could take a call, a silent server is tried all the same: it may be back, or ignore the keep-alive
+// only.
+bool CSipCalls::HasOtherWay(unsigned uCallId) const
+{
+    const CCallTableLock table(m_pStorage->GetCallTable());
+    const CCall* const pCall = table->GetCall(uCallId);
+    return pCall != nullptr && pCall->IsOtherDst();
+}
+
 void CSipCalls::CallSetup(unsigned uCallId)
 {
     CallsTrace(eTRACE_DEBUG, "C%u CallSetupA()", uCallId);
-    if (!m_bListeningOpen || !m_bServerReachable)
+    if (!m_bListeningOpen || (!m_bServerReachable && HasOtherWay(uCallId)))
     {
         CallsTrace(eTRACE_DEBUG, "C%u CallSetupA - Call released because the SIP %s.", uCallId,
                    m_bListeningOpen ? "server is unreachable" : "listening is not open");

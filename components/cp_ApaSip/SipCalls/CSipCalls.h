@@ -61,6 +61,7 @@ private:
     CEComPtr<CCallCx> CreateCallCx(unsigned uCallId, const CString& rstrSource = {});
     std::optional<SCall> ReadCall(unsigned uCallId) const;
     CEComPtr<CCallCx> FindForEvent(unsigned uCallId, const char* pszEvent, SCall& rstCall) const;
+    bool HasOtherWay(unsigned uCallId) const;
     void PlaceCall(unsigned uCallId, const SCall& rstCall);
     void RefuseCall(unsigned uCallId, unsigned uCause) const;
     void Disconnect(CCallCx& rCall, const CCallMessageInfoDisconnect& rDisconnect, bool bEarlyDisconnect) const;

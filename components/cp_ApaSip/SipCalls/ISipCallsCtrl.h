@@ -41,8 +41,9 @@ public:
     // Ends every call and takes no more.
     virtual void Terminate() = 0;
 
-    // While either is false, calls towards SIP are refused.
+    // While it is false, calls towards SIP are refused.
     virtual void SetListeningOpen(bool bOpen) = 0;
+    // While it is false, those that have another destination are.
     virtual void SetServerReachable(bool bReachable) = 0;
 
     // False when the call is not one of this table.

@@ -74,10 +74,19 @@ TEST_F(COutgoingCallTest, TellsTheLineWhyThePeerRefuses)
     Run(33000);
     EXPECT_HAS(Take(), "INVITE <release:");
     EXPECT_TRUE(HasReported(eCALL_FAIL_DESTINATION_UNREACHABLE));
+}
 
+TEST_F(COutgoingCallTest, ASilentServerIsTriedWhenThereIsNoOtherWay)
+{
     m_calls->SetServerReachable(false);
-    Dial();
+    const unsigned uCallId = CreateCall(Number("200"), Number("100"));
+    CCallTableLock(m_table)->GetCall(uCallId)->InsertDst(nullptr);
+    m_calls->CallSetup(uCallId);
+    Run();
     EXPECT_EQ("<release:38 ", Take());
+
+    Dial();
+    EXPECT_EQ("INVITE ", Take());
 }
 
 TEST_F(COutgoingCallTest, OnlyAnIsdnLineExchangesItsCauses)
