@@ -189,8 +189,9 @@ JxResult CSipMediaNegotiation::SendOffer(bool bReliable, ENegotiationType eType)
 
     NegotiationTrace(eTRACE_DEBUG, "Send", "Generate an offer.");
     m_blobSdp.EraseAll();
-    if (const JxResult res = m_rStream.GenerateOffer(
-            eType == eNT_NOREGEN ? eOFFER_LAST_SENT : eOFFER_FROM_CONFIGURATION, m_blobSdp, m_eOfferedHold != eKEEP);
+    if (const JxResult res =
+            m_rStream.GenerateOffer(eType == eNT_NOREGEN ? eOFFER_LAST_SENT : eOFFER_FROM_CONFIGURATION, m_blobSdp,
+                                    m_eOfferedHold != eKEEP || eType == eNT_CC);
         JxFailed(res))
     {
         NegotiationTrace(eTRACE_ERROR, "Send", "Cannot generate offer. " SIP_RESULT_FORMAT, SIP_RESULT(res));

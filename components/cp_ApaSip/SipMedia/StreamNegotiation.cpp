@@ -46,7 +46,8 @@ void CStream::PrepareSrtp(bool bKeepKeys)
     {
         rSrtp.SetLocalSsrc(uSsrc);
     }
-    // Many phones take a key only once in a call, so hold and resume go on with the same.
+    // Many phones take a key only once in a call, and a fax does not survive a new one, so hold, resume and the way to
+    // G.711 go on with the same.
     rSrtp.SetKeysToKeep(bKeepKeys && !HasLostPeer() ? Result().GetSrtpKeys() : std::nullopt);
 }
 

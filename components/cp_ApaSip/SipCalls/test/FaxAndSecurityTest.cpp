@@ -23,7 +23,7 @@ struct CFaxTest : CCallTest
     std::string FaxSdp() { return SdpHead() + "m=image 9 udptl t38\r\n"; }
 };
 
-struct CSecureCallTest : CCallTest
+struct CSecureCallTest : CFaxTest
 {
     CSecureCallTest() { m_caps.m_eSecurity = eRTP_SECURE; }
 
@@ -264,6 +264,19 @@ TEST_F(CSecureCallTest, LeavesTheChannelAloneUntilItsKeysChange)
     EXPECT_FALSE(ChangesChannel(SecureSdp()));
     std::string rekeyed = SecureSdp();
     EXPECT_TRUE(ChangesChannel(rekeyed.replace(rekeyed.find("MTIz"), 4, "AAAA")));
+}
+
+// With new ones, the fax at the other end would begin anew too, and both would never come to an end.
+TEST_F(CSecureCallTest, AFaxGoesOnInG711WithTheKeysOfItsCall)
+{
+    m_settings.m_eBehaviorOnMachineDetection = EBehaviorOnMachineDetection::eRE_INVITE_UNCONDITIONAL;
+    m_caps.m_vecData = {eALGORITHM_PCMA};
+    const SCall call = Dial();
+    const std::string key = After(Last("INVITE"), "inline:");
+    Reply("INVITE", 200, SecureSdp());
+    Hear(call, CEvent::SWITCHING_TO_CLEAR_CHANNEL);
+    EXPECT_EQ("INVITE ACK <connect INVITE ", Take());
+    EXPECT_EQ(key, After(Last("INVITE"), "inline:"));
 }
 
 TEST_F(CSecureCallTest, AfterARolloverAnotherChannelAsksThePeerForANewKey)
