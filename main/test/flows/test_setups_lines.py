@@ -27,7 +27,8 @@ class AtProvider(Installation):
 class Shop(AtProvider):
     kind = "mixed"
     script = "shop.cfg"
-    values = {**AtProvider.values, "Timeout=15": "Timeout=5"}
+    # A telephone takes the calls of the second line.
+    values = {**AtProvider.values, "Timeout=15": "Timeout=5", "[EpId=Port4].TargetAddress=200": "[EpId=Port4].TargetAddress=1002"}
 
     def __init__(self, unit):
         super().__init__(unit)
@@ -47,7 +48,10 @@ class Shop(AtProvider):
         self.hang_up("Port2")
 
         self.call_112_while_the_lines_are_busy()
-        call_from_exchange(unit)
+        call_from_exchange(unit, "Port4")
+        unit.wait("Port2 rings")
+        unit.do("Port4 hangup")
+        call_from_exchange(unit, "Port3")
         invite = self.server.expect("INVITE")
         assert "sip:200@" in invite.first and "sip:5551234@" in invite["From"], invite.first
         self.server.accept(invite)
@@ -157,9 +161,9 @@ def call_over_lines(headquarters, unit, *calls):
     headquarters.wait_for_phones()
 
 
-def call_from_exchange(unit):
-    """The line falls back a moment after it has become idle."""
-    wait_until(lambda: not unit.ask("Port3 call 5551234"), "Port3 takes calls")
+def call_from_exchange(unit, line):
+    """It falls back a moment after it has become idle."""
+    wait_until(lambda: not unit.ask(f"{line} call 5551234"), f"{line} takes calls")
 
 
 class SetupsWithLines(unittest.TestCase):
