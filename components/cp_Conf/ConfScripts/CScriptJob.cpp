@@ -297,11 +297,12 @@ void CScriptJob::CDownloadState::Succeed()
 // result is that of the scripts that others name.
 void CScriptJob::CDownloadState::FailAsTold()
 {
+    m_rstScript.m_bMissing =
+        m_rService.GetTransferManager().GetLastTransferError() == CTransferManager::eTM_FILE_NOT_FOUND;
     if (m_rJob.m_request.m_bRoutine)
     {
         const bool bMissing =
-            m_rstScript.m_transfer.m_eProtocol == CTransferConfiguration::ePROTOCOL_FILE &&
-            m_rService.GetTransferManager().GetLastTransferError() == CTransferManager::eTM_FILE_NOT_FOUND;
+            m_rstScript.m_transfer.m_eProtocol == CTransferConfiguration::ePROTOCOL_FILE && m_rstScript.m_bMissing;
         const CString strMissing = bMissing ? m_rstScript.m_transfer.m_strFileName : CString();
         if (std::exchange(m_strMissingFile, strMissing) == strMissing && bMissing)
         {
@@ -339,6 +340,11 @@ bool CScriptJob::RunScripts()
     {
         // From here on all is locked: only the script itself can name another one.
         m_bForBatchUser = CAutomaticScripts::GetBatchUser() == m_request.m_strCredentials;
+        if (SScript& rstGeneric = m_astScripts[0]; rstGeneric.m_eState == SScript::eTRANSFERRED && IsOwnScriptBroken())
+        {
+            rstGeneric.m_eState = SScript::eTRANSFER_FAILED;
+            m_rService.Notify(rstGeneric.m_pstKind->m_astResults[SScript::eFAILURE]);
+        }
     }
     for (SScript& rstScript : m_astScripts)
     {
@@ -348,6 +354,14 @@ bool CScriptJob::RunScripts()
         }
     }
     return true;
+}
+
+// The generic script may take back what the unit's own one has set, and nobody would set it again.
+bool CScriptJob::IsOwnScriptBroken() const
+{
+    const SScript& rstOwn = m_astScripts[1];
+    return rstOwn.m_eState == SScript::eTRANSFER_FAILED && !rstOwn.m_bMissing &&
+           !(m_rService.GetDatabase().Get().*GetLastRun(rstOwn)).IsEmpty();
 }
 
 void CScriptJob::Run(SScript& rstScript)

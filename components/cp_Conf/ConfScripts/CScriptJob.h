@@ -53,6 +53,7 @@ private:
         const SKind* m_pstKind;
         EState m_eState = eABSENT;
         EResult m_eResult = eSUCCESS;
+        bool m_bMissing = false; // Its server has no such file.
         CTransferConfiguration m_transfer = {};
         CBlob m_blobText = {};
     };
@@ -137,6 +138,7 @@ private:
 
     // On the run's thread.
     bool RunScripts();
+    bool IsOwnScriptBroken() const;
     void Run(SScript& rstScript);
     void ForgetScriptsBehind(CString CConfDatabase::SValues::*pLastRun);
     CString CConfDatabase::SValues::*GetLastRun(const SScript& rstScript) const; // Where it is remembered.

@@ -205,6 +205,20 @@ class Scripts(unittest.TestCase):
                 syslog.take(told)
                 self.assertEqual(unit.get("Conf.ImageLocation"), location)
 
+    def test_the_common_script_waits_for_the_units_own_when_that_breaks_off(self):
+        def prepare(folder):
+            for name in "own", "cut":
+                (folder / f"{name}.cfg").write_text("Conf.ImageFileName=own".ljust(200, "#"))
+
+        with Unit(prepare=prepare) as unit:
+            address = serve(unit)
+            for own, result, location in ("own", "Success", "own"), ("cut", "TransferFailed", "own"), ("none", "TransferFailed", "none"):
+                (unit.folder / "common.cfg").write_text(f"Conf.ImageLocation={own}")
+                unit.do(f"Conf.ScriptsTransferAndRun GenericFileName=common.cfg SpecificFileName={own}.cfg TransferSrvHostname={address} TransferProtocol=Http")
+                unit.wait_for_value(RESULT, result)
+                unit.wait_for_value("Conf.ScriptsStatsCurrentTransferState", "Idle")
+                unit.wait_for_value("Conf.ImageLocation", location)
+
     def test_sip_presents_the_certificate_that_expires_last(self):
         def prepare(folder):
             (host := folder / "vorn/persistent/profile/Certificates/Host").mkdir(parents=True)
