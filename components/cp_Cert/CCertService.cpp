@@ -314,12 +314,13 @@ void CCertService::NotifyTransferCompletedA(uint32_t uTransfer, bool bSuccess)
     }
     const CString strFileName = m_deqDownloads.front().m_transfer.m_strFileName;
     const ECertificateType eType = m_deqDownloads.front().m_eType;
-    CVornConfigRequestInfo reply;
+    m_downloadResult = {};
     if (CBlob blobContent; !bSuccess || !m_pTransferManager->GetDownloadedContent(uTransfer, blobContent))
     {
-        NotifyLastTransferError(strFileName, reply);
+        NotifyLastTransferError(strFileName, m_downloadResult);
     }
-    else if (StoreCertificateS(strFileName, blobContent, eType, reply); reply.m_eSeverity == eSEV_INFO)
+    else if (StoreCertificateS(strFileName, blobContent, eType, m_downloadResult);
+             m_downloadResult.m_eSeverity == eSEV_INFO)
     {
         Notify(ms_stDOWNLOADED, {strFileName});
     }
@@ -328,8 +329,18 @@ void CCertService::NotifyTransferCompletedA(uint32_t uTransfer, bool bSuccess)
     m_deqDownloads.pop_front();
     while (m_uTransfer == 0 && !m_deqDownloads.empty())
     {
-        BeginDownload(reply);
+        BeginDownload(m_downloadResult);
     }
+}
+
+bool CCertService::IsDownloadingS(CVornConfigRequestInfo& rReply)
+{
+    if (m_uTransfer != 0)
+    {
+        return true;
+    }
+    rReply.Combine(m_downloadResult);
+    return false;
 }
 
 void CCertService::NotifyLastTransferError(const CString& rstrFileName, CVornConfigRequestInfo& rReply) const

@@ -57,6 +57,7 @@ private:
     void GetIssuedCertificateOcspUrlS(const CCertificate& rAuthority, CString& rstrUrl) override;
     void StoreCertificateS(const CString& rstrFileName, const CBlob& rblobContent, ECertificateType eType,
                            CVornConfigRequestInfo& rReply) override;
+    bool IsDownloadingS(CVornConfigRequestInfo& rReply) override;
     JxResult ImportExternalFileS(uint32_t uMask, const CVector<SExternalFile>& rvecFiles) override;
     JxResult ExportExternalFileS(uint32_t uMask, CVector<SExternalFile>& rvecFiles) override;
     void NotifyTransferCompletedA(uint32_t uTransfer, bool bSuccess) override;
@@ -70,6 +71,7 @@ private:
     std::unique_ptr<CTransferManager> m_pTransferManager;
     std::deque<SDownload> m_deqDownloads; // The first one is under way.
     uint32_t m_uTransfer = 0;             // Its number; 0 when there is none.
+    CVornConfigRequestInfo m_downloadResult;
     CVornPublishedCtrl<CCertCtrlSerializer> m_certCtrl;
     CVornPublishedCtrl<CTransferCallbackCtrlSerializer> m_transferCallback;
 };

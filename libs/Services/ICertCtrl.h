@@ -47,6 +47,9 @@ public:
     virtual void StoreCertificateS(const CString& rstrFileName, const CBlob& rblobContent, ECertificateType eType,
                                    CVornConfigRequestInfo& rReply) = 0;
     virtual void DeleteCertificate(const CString& rstrFileName, ECertificateType eType) = 0;
+
+    // Whether a download that a command has begun is under way. Else it adds to the reply what came of the last one.
+    virtual bool IsDownloadingS(CVornConfigRequestInfo& rReply) = 0;
 };
 
 class CCertCtrlSerializer final : public CVornCtrlSerializer<ICertCtrl>
@@ -85,6 +88,7 @@ public:
     {
         CallS(&ICertCtrl::DeleteCertificate, rstrFileName, eType);
     }
+    bool IsDownloadingS(CVornConfigRequestInfo& rReply) override { return CallS(&ICertCtrl::IsDownloadingS, rReply); }
 };
 
 } // namespace JxTech

@@ -215,6 +215,7 @@ private:
     void GetIssuedCertificateOcspUrlS(const CCertificate&, CString&) override {}
     void StoreCertificateS(const CString&, const CBlob&, ECertificateType, CVornConfigRequestInfo&) override {}
     void DeleteCertificate(const CString&, ECertificateType) override {}
+    bool IsDownloadingS(CVornConfigRequestInfo&) override { return false; }
 
     CVornPublishedCtrl<CCertCtrlSerializer> m_ctrl;
     std::vector<std::string> m_vecTrusted;

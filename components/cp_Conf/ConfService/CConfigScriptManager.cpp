@@ -1,7 +1,11 @@
 #include "ConfService/CConfigScriptManager.h"
 
+#include "Cap/Text.h"
 #include "ConfService/CConfService.h"
 #include "Config/FrameworkMessages.h"
+#include "Services/ICertCtrl.h"
+
+#include <thread>
 
 namespace JxTech
 {
@@ -74,7 +78,28 @@ bool CConfigScriptManager::OnAssignResult(bool bServiceAvailable, const CVornCon
 bool CConfigScriptManager::OnEvaluateResult(bool bServiceAvailable, const CVornConfigObjectId& rStatement,
                                             const CVornConfigRequestInfo& rReply)
 {
-    return OnResult(bServiceAvailable, rStatement, nullptr, rReply);
+    CVornConfigRequestInfo reply = rReply;
+    if (m_eMode == EMode::eJOB && IsEqualNoCase(rStatement.m_strObject, "DownloadCertificate"))
+    {
+        AwaitCertificate(reply);
+    }
+    return OnResult(bServiceAvailable, rStatement, nullptr, reply);
+}
+
+// The lines behind it may need it, or restart the unit, and the script has failed without it.
+void CConfigScriptManager::AwaitCertificate(CVornConfigRequestInfo& rReply)
+{
+    const auto spCert = QueryCtrl<ICertCtrl>("Cert");
+    while (spCert != nullptr && rReply.m_eSeverity > eSEV_WARNING && spCert->IsDownloadingS(rReply))
+    {
+        if (IsProcessEnding())
+        {
+            m_eOutcome = EOutcome::eBROKEN_OFF;
+            return;
+        }
+        m_onStatement();
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    }
 }
 
 bool CConfigScriptManager::OnResult(bool bServiceAvailable, const CVornConfigObjectId& rStatement,

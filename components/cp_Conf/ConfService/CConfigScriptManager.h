@@ -57,6 +57,7 @@ private:
     // pstrValue: null for a line that assigns nothing.
     bool OnResult(bool bServiceAvailable, const CVornConfigObjectId& rStatement, const CString* pstrValue,
                   CVornConfigRequestInfo reply);
+    void AwaitCertificate(CVornConfigRequestInfo& rReply);
     bool AccumulateResult(const CVornConfigRequestInfo& rReply); // Answers whether the script goes on.
     bool IsProcessEnding() const;
     void Warn(const SVornMsgInfo& rstMessage, CVornMsgArguments arguments); // As reply and as notification.

@@ -81,11 +81,14 @@ TEST_F(CConfServiceTest, AUserNeitherChoosesWhatRunsByItselfNorWhereSecretsGo)
     for (const char* pszLine :
          {"Conf.ScriptGenericFileName=evil", "Conf.ScriptsDhcpDownloadEnable=Disable",
           "Conf.ImageTransferSrvHostname=evil", "Conf.ScriptExport Content=AllConfig Url=file://start.cfg",
-          "alias Key=Conf.ScriptExportServiceName", "Cert.DownloadCertificate FileUrl=tftp://127.0.0.1/a Type=Other"})
+          "alias Key=Conf.ScriptExportServiceName"})
     {
         EXPECT_EQ(RunJob(pszLine, "ann"), eSCRIPTS_SCRIPT_FAILED) << pszLine;
         EXPECT_EQ(RunJob(pszLine), eSCRIPTS_SUCCESS) << pszLine;
     }
+    const CVornConfigObjectId download = Object("Cert", "DownloadCertificate");
+    EXPECT_EQ(Execute(download, "FileUrl=tftp://127.0.0.1/a", "ann"), "CsbErrWriteForbidden");
+    EXPECT_EQ(Execute(download, "FileUrl=tftp://127.0.0.1/a"), "CsbOkExecuted");
     EXPECT_EQ(RunJob("Conf.ScriptExport Url=tftp://127.0.0.1/a", "ann"), eSCRIPTS_SUCCESS);
 
     EXPECT_EQ(RunJob("Conf.ScriptExportUrl=ftp://unit:secret@host/a"), eSCRIPTS_SUCCESS);

@@ -119,6 +119,7 @@ struct SCert final : ICertCtrl
     void GetIssuedCertificateOcspUrlS(const CCertificate&, CString&) override {}
     void StoreCertificateS(const CString&, const CBlob&, ECertificateType, CVornConfigRequestInfo&) override {}
     void DeleteCertificate(const CString&, ECertificateType) override {}
+    bool IsDownloadingS(CVornConfigRequestInfo&) override { return false; }
 
     std::atomic<unsigned> m_uAuthorities{0};
 };

@@ -219,6 +219,18 @@ class Scripts(unittest.TestCase):
                 unit.wait_for_value("Conf.ScriptsStatsCurrentTransferState", "Idle")
                 unit.wait_for_value("Conf.ImageLocation", location)
 
+    def test_waits_for_the_certificates_that_it_brings(self):
+        with Unit(prepare=lambda folder: make_certificate(folder, "authority")) as unit:
+            address = serve(unit)
+            for name, expected in ("authority", "Success"), ("missing", "ExecutionFailed"), ("authority", "Success"):
+                with_script(f"Cert.DownloadCertificate FileUrl=http://{address}/{name}.crt Type=Other", "Conf.ImageLocation=ran")(unit.folder)
+                unit.do("Conf.ImageLocation=before")
+                unit.do("Conf.ConfiguredScriptsTransferAndRun")
+                unit.wait_for_value("Conf.ImageLocation", "ran")
+                unit.wait_for_value("Conf.ScriptsStatsCurrentTransferState", "Idle")
+                self.assertEqual(unit.get(RESULT), expected)
+                self.assertEqual(len(unit.table("Cert.OthersCertificatesInfo")), 1)
+
     def test_sip_presents_the_certificate_that_expires_last(self):
         def prepare(folder):
             (host := folder / "vorn/persistent/profile/Certificates/Host").mkdir(parents=True)
