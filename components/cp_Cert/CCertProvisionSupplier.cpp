@@ -150,11 +150,11 @@ void CCertProvisionSupplier::ApplyColumnar(SUnalignedUInt16, const CMixKey& rKey
     {
         rEvents.EvCertificateChangedA(strFileName, eOTHER_CERTIFICATE);
     }
-    else if (uColumnar == CertHostCertificateAssociationWeb)
+    else
     {
         const CCertificate* const pCertificate = m_rService.GetStore(eHOST_CERTIFICATE).Find(strFileName);
         CExtendedKeyUsage usage;
-        if (rNew.GetBool() && pCertificate != nullptr &&
+        if (uColumnar == CertHostCertificateAssociationWeb && rNew.GetBool() && pCertificate != nullptr &&
             pCertificate->GetExtendedKeyUsageExtension(&usage) == resS_TRUE &&
             usage.GetFlag(CExtendedKeyUsage::eSERVER_AUTHENTICATION) != resS_TRUE)
         {

@@ -249,6 +249,8 @@ class Scripts(unittest.TestCase):
             self.assertEqual(wait_until(presented, "a certificate"), ["subject=CN = late"])
             unit.do("Cert.HostCertificatesInfo[FileName=late].Delete=Delete")
             wait_until(lambda: presented() == ["subject=CN = middle"], presented)
+            unit.do("Cert.HostCertificateAssociation[FileName=middle].Sip=Disable")
+            wait_until(lambda: presented() == ["subject=CN = early"], presented)
 
 
 if __name__ == "__main__":
