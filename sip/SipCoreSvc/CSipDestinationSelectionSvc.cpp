@@ -43,7 +43,7 @@ ISipReqCtxConnectionSvc* CSipDestinationSelectionSvc::GetReqCtxConnectionSvc(con
 JxResult CSipReqCtxDestinationSelectionSvc::UpdatePacket(ISipRequestContext&, CSipPacket& rPacket)
 {
     rPacket.SetPersistentConnectionId(m_uConnectionId);
-    const bool bInDialog = rPacket.GetTag(eHDR_TO).has_value();
+    const bool bInDialog = rPacket.IsNextHopOfPeer() || rPacket.GetTag(eHDR_TO);
     rPacket.SetNextHopOfPeer(rPacket.IsResponse() || (!m_destination && (m_bTargetOfPeer || bInDialog)));
     if (rPacket.IsResponse())
     {

@@ -636,7 +636,9 @@ JxResult CSipUserAgentSvc::CreateBasicRequest(CSipPacket& rRequest)
     }
 
     CHeaderList& rHeaders = rRequest.GetHeaderList();
-    const CSipHeader* const pRoute = (GetState() == eESTABLISHED ? m_pEstablishedRoute : m_pPreloadedRoute).get();
+    const bool bInDialog = GetState() == eESTABLISHED;
+    rRequest.SetNextHopOfPeer(bInDialog); // A peer without a tag leaves no other trace of it in the request.
+    const CSipHeader* const pRoute = (bInDialog ? m_pEstablishedRoute : m_pPreloadedRoute).get();
     if (pRoute != nullptr)
     {
         rHeaders.ReplaceHeaderTypeWith(std::make_unique<CSipHeader>(*pRoute));

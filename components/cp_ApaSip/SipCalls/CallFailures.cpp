@@ -473,7 +473,7 @@ bool CCallCx::CanRespondToAuthChallenges(const CSipPacket& rChallenge)
 bool CCallCx::MaySign(const CSipPacket& rRequest, bool bAsked)
 {
     const ESipMethod eMethod = rRequest.GetMethod();
-    const bool bTargetOfPeer = rRequest.GetTag(eHDR_TO) || m_ofPeer;
+    const bool bTargetOfPeer = m_bConfirmed || rRequest.GetTag(eHDR_TO) || m_ofPeer; // Some peers have no tag.
     if ((eMethod != eSIP_METHOD_INVITE && eMethod != eSIP_METHOD_ACK) || !bTargetOfPeer)
     {
         return true;

@@ -233,10 +233,12 @@ class Firewall(unittest.TestCase):
             add_rule(unit, "Lfw.InsertRule", "Lfw.LocalRules[Priority=1]", Activation="Enable", SourceAddress=FAR_ADDRESS)
             add_rule(unit, "Lfw.InsertRule", "Lfw.LocalRules[Priority=2]", Activation="Enable", Action="Drop")
             unit.do("Lfw.ApplyConfig")
-            for way, signatures in ("", 1), (f", <sip:{STRANGER};lr>", 0), (", <sip:stranger.test;lr>", 0):
+            for way, tag, signatures in (("", ";tag=far", 1), (f", <sip:{STRANGER};lr>", ";tag=far", 0),
+                                         (", <sip:stranger.test;lr>", ";tag=far", 0), (f", <sip:{STRANGER};lr>", "", 0)):
                 unit.wait_for_phones()
-                call = provider.dialog().invite(
-                    f"Record-Route: <sip:{FAR_ADDRESS};lr>{way}", f"Contact: <sip:0900123@{FAR_ADDRESS}>")
+                call = provider.dialog()
+                call.own = call.own.removesuffix(";tag=far") + tag  # Old peers have none.
+                call.invite(f"Record-Route: <sip:{FAR_ADDRESS};lr>{way}", f"Contact: <sip:0900123@{FAR_ADDRESS}>")
                 unit.wait("Port1 rings")
                 unit.do("Port1 lift")
                 call.acknowledge()

@@ -120,8 +120,9 @@ TEST_F(CDestinationSelection, SendsEverythingToAnOutboundProxy)
 
 TEST_F(CDestinationSelection, KnowsWhetherAPeerHasNamedTheNextHop)
 {
-    const auto isOfPeer = [this](const char* pszTag) {
+    const auto isOfPeer = [this](const char* pszTag, bool bInDialog = false) {
         const CNewSipPacketPtr packet = MakeOptions("sip:bob@b.com", "");
+        packet->SetNextHopOfPeer(bInDialog);
         if (*pszTag != '\0')
         {
             packet->GetHeaderList().Get(eHDR_TO)->SetParam("tag", pszTag);
@@ -133,6 +134,7 @@ TEST_F(CDestinationSelection, KnowsWhetherAPeerHasNamedTheNextHop)
     ISipDestinationSelectionSvc& rSvc = MakeContext();
     EXPECT_FALSE(isOfPeer(""));
     EXPECT_TRUE(isOfPeer("b")) << "from its Contact";
+    EXPECT_TRUE(isOfPeer("", true)) << "in a dialog with a peer who has no tag";
     rSvc.SetTargetOfPeer();
     EXPECT_TRUE(isOfPeer(""));
     rSvc.SetDestination(CSipUri());

@@ -54,12 +54,17 @@ TEST_F(CUserAgent, MakesRequestsFromTheStateOfItsDialog)
     EXPECT_EQ("<sip:peer@10.0.0.1>", bed.GetHeader(*options, eHDR_TO));
     EXPECT_EQ("7 OPTIONS", bed.GetHeader(*options, eHDR_CSEQ));
     EXPECT_EQ(8u, userAgent->GetLocalCSeq());
+    EXPECT_FALSE(options->IsNextHopOfPeer());
 
     // The way to the caller is that of his INVITE, the way to the called side that of its answer, backwards.
     const char* const pszRoutes = "Contact: <sip:peer@10.0.0.1>\r\nRecord-Route: <sip:a;lr>, <sip:b;lr>\r\n";
     const CNewSipPacketPtr invite = bed.MakeRequest("INVITE", pszRoutes);
     EXPECT_EQ(resS_OK, userAgent->Establish(*invite, ESipDirection::eRECEIVED));
     EXPECT_EQ("a b ", GetRoutes(userAgent->GetEstablishedRoute()));
+    userAgent->SetRemoteTag(CString()); // Old peers have none.
+    const CNewSipPacketPtr bye = MakeNew("BYE");
+    EXPECT_EQ(resS_OK, userAgent->CreateBasicRequest(*bye));
+    EXPECT_TRUE(bye->IsNextHopOfPeer());
     EXPECT_EQ(resS_OK, userAgent->TerminateUsage());
     const CNewSipPacketPtr answer =
         CNewSipPacketPtr::Make(*bed.MakeRequest("INVITE", pszRoutes), 200, "", CSipPacket::eCOPY_RECORD_ROUTE);
