@@ -8,6 +8,8 @@
 #include "Kernel/CSemaphore.h"
 #include "MediaTransport/EPcmEncoding.h"
 
+#include <set>
+
 namespace JxTech
 {
 
@@ -281,7 +283,7 @@ private:
     std::optional<uint8_t> FindClearChannelPayloadType() const;
     DIM_ENCAP_CONFIG BuildEncapsulationConfig() const;
     DIM_ENCODE_CONFIG BuildEncodeConfig(const CConnectionOptions::SDspKitCodec& rstCodec) const;
-    DIM_PROFILE BuildProfile(uint8_t uEventPayloadType) const;
+    DIM_PROFILE BuildProfile(const std::set<uint8_t>& rsetEventPayloadTypes) const;
     DIM_DIGIT_DETECT BuildDigitDetectionConfig(bool bWithTransport, bool bWithDetector) const;
     DIM_VOICE_PLAYOUT BuildVoicePlayoutConfig(bool bVoice) const;
 

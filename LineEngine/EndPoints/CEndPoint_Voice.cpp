@@ -590,7 +590,7 @@ std::optional<uint8_t> CEndPoint::FindClearChannelPayloadType() const
     return std::nullopt;
 }
 
-DIM_PROFILE CEndPoint::BuildProfile(uint8_t uEventPayloadType) const
+DIM_PROFILE CEndPoint::BuildProfile(const std::set<uint8_t>& rsetEventPayloadTypes) const
 {
     DIM_PROFILE stProfile{
         .encap = DIM_ENCAP_RTP, .pktViolFilter = 271, .pktViolThrottle = 1000, .hostPktThrottle = 1000};
@@ -622,18 +622,23 @@ DIM_PROFILE CEndPoint::BuildProfile(uint8_t uEventPayloadType) const
     }
 
     // The DSP plays the events 0 to 15, the digits, and hands the hook flash to the host.
-    stProfile.pp[stProfile.num_pp++] = {.first_payload_type = uEventPayloadType, .num_types = 16, .route = 3};
-    stProfile.pp[stProfile.num_pp++] = {
-        .first_payload_type = uEventPayloadType, .first_nse_subtype = 16, .num_types = 1, .route = 4};
+    for (const uint8_t uType : rsetEventPayloadTypes)
+    {
+        stProfile.pp[stProfile.num_pp++] = {.first_payload_type = uType, .num_types = 16, .route = 3};
+        stProfile.pp[stProfile.num_pp++] = {
+            .first_payload_type = uType, .first_nse_subtype = 16, .num_types = 1, .route = 4};
+    }
     return stProfile;
 }
 
 void CEndPoint::SetDefaultVoiceProfile()
 {
-    const uint8_t uEventType =
-        GetPayloadType(eENCODING_NAME_TELEPHONE_EVENT, eENCODING_MODE_RECV).value_or(uDEFAULT_EVENT_PAYLOAD_TYPE);
+    const auto getEventType = [this](EEncodingMode eMode) {
+        return GetPayloadType(eENCODING_NAME_TELEPHONE_EVENT, eMode).value_or(uDEFAULT_EVENT_PAYLOAD_TYPE);
+    };
+    const uint8_t uEventType = getEventType(eENCODING_MODE_SEND);
     const DIM_ENCAP_CONFIG stEncap{.valid_params = 1, .encap = DIM_ENCAP_RTP};
-    const DIM_PROFILE stProfile = BuildProfile(uEventType);
+    const DIM_PROFILE stProfile = BuildProfile({getEventType(eENCODING_MODE_RECV), uEventType});
 
     DIM_P2P_TX_CONFIG stEvents{.valid_params = 12};
     stEvents.groups[3] = {.initial_packets = 3,

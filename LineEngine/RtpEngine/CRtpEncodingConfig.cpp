@@ -105,7 +105,12 @@ EEncodingName CRtpEncodingConfig::GetEncodingName(uint8_t uPayloadType, EEncodin
         return eENCODING_NAME_MAX;
     }
     const PayloadTypes& rauTypes = m_aauPayloadTypes[eMode];
-    return static_cast<EEncodingName>(std::ranges::find(rauTypes, uPayloadType) - rauTypes.begin());
+    const auto it = std::ranges::find(rauTypes, uPayloadType);
+    // A peer that has a number of its own for events may send them under it too.
+    return it == rauTypes.end() &&
+                   uPayloadType == m_aauPayloadTypes[eENCODING_MODE_SEND][eENCODING_NAME_TELEPHONE_EVENT]
+               ? eENCODING_NAME_TELEPHONE_EVENT
+               : static_cast<EEncodingName>(it - rauTypes.begin());
 }
 
 bool CRtpEncodingConfig::GetPayloadTypesChanged(bool bReset)

@@ -107,6 +107,13 @@ TEST_F(CEndPointTest, TheProfileHoldsTheCodecsThatTheChannelMayUse)
     EXPECT_EQ(Take({"dsp idle"}).size(), 1u);
     EXPECT_EQ(getProfile(), "8/8 9/0 224/13 9/0 ");
     EXPECT_EQ(ms_stProfile.pp[0].first_payload_type, 101);
+
+    // The peer has a number of its own for events.
+    m_pRtpEngine->SetDynamicPayloadType(eENCODING_NAME_TELEPHONE_EVENT, 97, 3, uCONNECTION, eENCODING_MODE_RECV);
+    rEndPoint.ChangeConnectionProperties(MakeOptions());
+    EXPECT_EQ(ms_stProfile.num_pp, 4);
+    EXPECT_EQ(ms_stProfile.pp[0].first_payload_type, 97);
+    EXPECT_EQ(ms_stProfile.pp[2].first_payload_type, 101);
 }
 
 TEST_F(CEndPointTest, TheJitterBufferIsBroughtWithinWhatTheDspCanDo)

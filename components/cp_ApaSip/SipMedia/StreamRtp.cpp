@@ -137,8 +137,11 @@ const SCodec& CStream::GetCarrier(const SCodec& rstCodec) const
 void CStream::SetPayloadType(EEncodingName eEncoding, uint8_t uNumber) const
 {
     IRtpCtrl& rRtp = *m_pStorage->GetRtpCtrl();
+    const auto Has = [&](EEncodingName eName, EEncodingMode eMode) {
+        return rRtp.GetPayloadType(eName, Channel(), GetVoiceConnectionId(), eMode) == uNumber;
+    };
     // The DSP learns the numbers only when the last one that was set is new.
-    if (rRtp.GetPayloadType(eEncoding, Channel(), GetVoiceConnectionId(), eENCODING_MODE_SEND) == uNumber)
+    if (Has(eEncoding, eENCODING_MODE_SEND))
     {
         return;
     }
@@ -147,7 +150,7 @@ void CStream::SetPayloadType(EEncodingName eEncoding, uint8_t uNumber) const
     {
         const auto eOther = static_cast<EEncodingName>(u);
         if (eOther != eEncoding && uNumber >= uFIRST_DYNAMIC_PAYLOAD &&
-            rRtp.GetPayloadType(eOther, Channel(), GetVoiceConnectionId(), eENCODING_MODE_SEND) == uNumber)
+            (Has(eOther, eENCODING_MODE_SEND) || Has(eOther, eENCODING_MODE_RECV)))
         {
             rRtp.SetDynamicPayloadType(eOther, uRTP_NO_PAYLOAD_TYPE, Channel(), GetVoiceConnectionId(),
                                        eENCODING_MODE_SENDRECV);
@@ -197,15 +200,23 @@ void CStream::ConfigureDtmf()
         bByInfo || (!bEvents && Result().IsEnabledAudioPayload(m_eVoiceTransport, ePAYLOAD_X_NT_INFOREQ));
 
     uint8_t uPayload = uRTP_NO_PAYLOAD_TYPE;
+    uint8_t uReceived = uRTP_NO_PAYLOAD_TYPE;
     if (bByRtp)
     {
         const uint8_t uTheirs =
             m_sesMgr.GetRemoteDescription().GetDynamicPayloadNumber(m_eVoiceTransport, ePAYLOAD_TELEPHONE_EVENT);
-        uPayload = uTheirs != 0 && m_pStorage->IsUseReceivedDtmfPayloadEnable()
-                       ? uTheirs
-                       : Result().GetDynamicPayloadNumber(m_eVoiceTransport, ePAYLOAD_TELEPHONE_EVENT);
+        uReceived = Result().GetDynamicPayloadNumber(m_eVoiceTransport, ePAYLOAD_TELEPHONE_EVENT);
+        uPayload = uTheirs != 0 && m_pStorage->IsUseReceivedDtmfPayloadEnable() ? uTheirs : uReceived;
     }
     SetPayloadType(eENCODING_NAME_TELEPHONE_EVENT, uPayload);
+    // Whatever its own number is, the peer may send them under ours.
+    IRtpCtrl& rRtp = *m_pStorage->GetRtpCtrl();
+    if (rRtp.GetPayloadType(eENCODING_NAME_TELEPHONE_EVENT, Channel(), GetVoiceConnectionId(), eENCODING_MODE_RECV) !=
+        uReceived)
+    {
+        rRtp.SetDynamicPayloadType(eENCODING_NAME_TELEPHONE_EVENT, uReceived, Channel(), GetVoiceConnectionId(),
+                                   eENCODING_MODE_RECV);
+    }
 
     m_options.m_bDtmfEncoderIsValid = m_options.m_bFlashTxValid = m_options.m_bFlashRxValid = true;
     m_options.m_bInbandDtmf = !bByRtp && !bOtherWay;

@@ -136,9 +136,16 @@ class CallMedia(unittest.TestCase):
             unit.wait_for_phones()
             unit.do("Port1 lift", "Port1 hears 350+440")
             unit.do("Port1 dial 7")
-            peer.accept(peer.expect("INVITE"), peer.sdp("0 101", "a=rtpmap:101 telephone-event/8000"))
+            invite = peer.expect("INVITE")
+            peer.accept(invite, peer.sdp("0 101", "a=rtpmap:101 telephone-event/8000"))
             unit.do("Port1 dial 5")
             wait_until(lambda: (packet := peer.rtp.recv(2000))[1] & 0x7F == 101 and packet[12] == 5, "the event")
+            # It may send them under the number that it was offered, or under its own.
+            for digit, number in enumerate((96, 101), 1):
+                for packet in range(8):
+                    event = struct.pack(">BBHIIBBH", 0x80, number, 8 * digit + packet, 1600 * digit, 1, digit, 0x8A, 800)
+                    peer.rtp.sendto(event, (UNIT_ADDRESS, invite.media[1]))
+                unit.wait(f"Port1 hears digit {digit}")
 
     def test_a_fax_goes_from_phone_to_phone(self):
         with Unit(prepare=write_page) as unit:
