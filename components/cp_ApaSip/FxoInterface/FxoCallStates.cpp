@@ -195,7 +195,8 @@ class CFxoInProgressState final : public CFxoWithCallState
         TransitionTo(bBlock ? eFXO_RELEASE_BLOCKING : eFXO_ON_HOOK_IDLE);
     }
 
-    // The exchange's: the caller had given up before he was answered. Later in a call it may follow a flash.
+    // The exchange's: the caller had given up before he was answered. Later in a call it may follow a flash, or keys by
+    // which a PBX transfers it.
     void DialToneDetected() override
     {
         if (m_bCallerMayBeGone)
@@ -208,7 +209,13 @@ class CFxoInProgressState final : public CFxoWithCallState
 
     void ReceiveDtmfString(unsigned uCallId, const CString& rstrDigits) override
     {
-        IsCurrent(uCallId) ? m_dialer.Dial(rstrDigits) : CFxoInterfaceState::ReceiveDtmfString(uCallId, rstrDigits);
+        if (!IsCurrent(uCallId))
+        {
+            CFxoInterfaceState::ReceiveDtmfString(uCallId, rstrDigits);
+            return;
+        }
+        m_bCallerMayBeGone = false;
+        m_dialer.Dial(rstrDigits);
     }
     void DialDtmfStringTerminated() override { m_dialer.Continue(); }
 
@@ -245,7 +252,8 @@ class CFxoInProgressState final : public CFxoWithCallState
         return JX_ASSERT(pCall != nullptr) && pCall->GetSrcCallPeer()->GetInterfaceId() == m_rContext.m_id;
     }
 
-    static constexpr unsigned uGONE_CALLER_MS = 10'000;
+    // The tone begins at once. It must last for 3 s, and one with pauses takes up to 6 s. Most keys are not told here.
+    static constexpr unsigned uGONE_CALLER_MS = 7000;
 
     bool m_bCallerMayBeGone = false;
     CDtmfDialer m_dialer{m_rContext};

@@ -45,7 +45,10 @@ const SLineScript ms_astSCRIPTS[] = {
     {"HangsUpWhenItsCallerWasGone", "late auto-call", R"(
         ring, wait 6000, A answers
         dial-tone           > A release 16, on hook, no channel
-        ring, wait 6000, B answers, wait 9999, B flashes, wait 1
+        ring, wait 6000, B answers, wait 7000
+        dial-tone           >
+        hangup              > B release 16, on hook, no channel
+        ring, wait 6000, C answers, C sends 1 > channel, C setup 703 from 1003, seize, dial 1
         dial-tone           >)"},
     {"DoesNotAnswerACallerWhoHasGivenUp", "patience=9000", R"(
         ring, wait 6000, ring, wait 3000 > channel, seize, tone Dial
