@@ -159,7 +159,7 @@ void CConfProvisionSupplier::QueueImageJob(const CMixValue* pArguments, CVornCon
         BuildReply(rReply, ms_stMISSING_FILE_NAME);
         return;
     }
-    if (std::is_same_v<REQUEST, SBackupRequest> && !stRequest.m_transfer.m_strEncryptionKey.IsEmpty() &&
+    if (std::is_same_v<REQUEST, SBackupRequest> && !m_imageSecretKey.Get().IsEmpty() &&
         stRequest.m_transfer.m_eEncryptionAlgo == CTransferConfiguration::eENCRYPTION_NONE)
     {
         BuildReply(rReply, ms_stBACKUP_IN_CLEAR);

@@ -116,6 +116,8 @@ class Images(unittest.TestCase):
             self.assertIn("in clear", unit.do("Conf.ConfiguredBackupImage")[0])
             unit.do("Conf.ImagePrivacyAlgo=DefaultAlgo")
             self.assertNotIn("in clear", unit.do("Conf.ConfiguredBackupImage")[0])
+            self.assertNotIn("in clear", unit.do(f"Conf.BackupImage {arguments}f")[0])
+            self.assertIn("in clear", unit.do(f"Conf.BackupImage {arguments.rpartition(' ')[0]}")[0])
 
     def test_an_export_outlives_the_default_settings(self):
         with Unit() as unit:
