@@ -5,7 +5,6 @@ import subprocess
 import unittest
 
 from peers import SipPeer
-from test_host import serve_names
 from test_registrations import wait_for_registration
 from test_scripts import listen_to_syslog
 from unit import FAR_ADDRESS, PATIENCE, UNIT_ADDRESS, Unit, main
@@ -87,19 +86,6 @@ class NetworkLines(unittest.TestCase):
             unit.do("Port2 dial 0112")
             self.assertIn("sip:112@", (invite := peer.expect("INVITE")).first)
             peer.accept(invite)
-
-    def test_an_emergency_call_goes_out_late_rather_than_never(self):
-        with Unit("mixed") as unit, socket.socket(type=socket.SOCK_DGRAM) as silent:
-            subprocess.run("ip address add 192.168.0.21/24 dev sw1".split(), check=True)
-            silent.bind(("192.168.0.21", 53))
-            serve_names(unit, FAR_ADDRESS, FAR_ADDRESS)
-            start(unit, "Hoc.DnsServersConfigSource=Static", "Hoc.StaticDnsServers[Priority=1].IpAddress=192.168.0.21",
-                  f"Hoc.StaticDnsServers[Priority=2].IpAddress={FAR_ADDRESS}", "SipEp.DefaultStaticProxyHomeDomainHost=far.test")
-            for line in "Port3", "Port4":
-                unit.do(f"{line} unplug")
-            unit.do("Port1 lift", "Port1 hears 350+440")
-            unit.do("Port1 dial 112")
-            self.assertIn("sip:112@", SipPeer(unit).expect("INVITE", 2 * PATIENCE).first)
 
     def test_a_hunt_waits_for_no_provider_who_refuses_or_only_tries(self):
         with Unit("mixed") as unit:

@@ -7,9 +7,10 @@ import subprocess
 import unittest
 
 from peers import SipPeer
+from test_host import serve_names
 from test_registrations import CREDENTIALS
 from test_scripts import listen_to_syslog
-from unit import FAR_ADDRESS, Unit, main, wait_until
+from unit import FAR_ADDRESS, PATIENCE, Unit, main, wait_until
 
 STATE = "SipEp.GatewayStatus[Name=default].State"
 
@@ -88,6 +89,20 @@ class SipGateways(unittest.TestCase):
             unit.do("Port1 lift", "Port1 hears 350+440")
             unit.do("Port1 dial 1002", "Port2 rings")
             self.assertTrue(silent.recv(1000))
+
+    def test_an_emergency_call_goes_out_late_rather_than_never(self):
+        with Unit("mixed") as unit, socket.socket(type=socket.SOCK_DGRAM) as silent:
+            subprocess.run("ip address add 192.168.0.21/24 dev sw1".split(), check=True)
+            silent.bind(("192.168.0.21", 53))
+            serve_names(unit, FAR_ADDRESS, FAR_ADDRESS)
+            unit.set("Hoc.DnsServersConfigSource=Static", "Hoc.StaticDnsServers[Priority=1].IpAddress=192.168.0.21",
+                     f"Hoc.StaticDnsServers[Priority=2].IpAddress={FAR_ADDRESS}", "SipEp.DefaultStaticProxyHomeDomainHost=far.test")
+            unit.wait_for_phones()
+            for line in "Port3", "Port4":
+                unit.do(f"{line} unplug")
+            unit.do("Port1 lift", "Port1 hears 350+440")
+            unit.do("Port1 dial 112")
+            self.assertIn("sip:112@", SipPeer(unit).expect("INVITE", 2 * PATIENCE).first)
 
     def test_who_calls_a_phone_that_is_forwarded_to_a_colleague_reaches_him(self):
         with Unit() as unit:
