@@ -7,7 +7,7 @@ import unittest
 from peers import SipPeer
 from test_registrations import wait_for_registration
 from test_scripts import listen_to_syslog
-from unit import FAR_ADDRESS, PATIENCE, UNIT_ADDRESS, Unit, main
+from unit import FAR_ADDRESS, PATIENCE, UNIT_ADDRESS, Unit, main, wait_until
 
 
 def start(unit, *settings):
@@ -118,7 +118,8 @@ class NetworkLines(unittest.TestCase):
             unit.do("Port1 hangup")
 
             # The phone rings on until the line's next ring fails to come.
-            unit.do("Port3 call 5551234", "Port1 rings")
+            wait_until(lambda: "error: Port3 is busy" not in unit.ask("Port3 call 5551234"), "Port3 is on hook")
+            unit.wait("Port1 rings")
             unit.do("Port3 hangup")
             unit.do("Port1 lift")
             unit.wait_for_value("Pots.Line[Id=Port3].State", "Idle")
