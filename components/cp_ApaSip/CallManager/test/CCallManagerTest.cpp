@@ -285,7 +285,7 @@ TEST_F(CCallManagerTest, HuntsOnWhenOnlyAServerOnTheWayHasSpoken)
     observer.m_pCalls = m_spCalls.Get();
     observer.m_bOnTheWay = true;
     m_spManager->AddCallObserver(&observer);
-    HuntThrough({A.m_id, B.m_id}, 1);
+    HuntThrough({A.m_id, B.m_id}, 300);
     S.Dial("1");
     EXPECT_EQ(HeardUntil("B setup, S progress"), "A setup, S progress, A release 16, B setup, S progress");
     EXPECT_EQ(HangUp(S), "B release 16");
