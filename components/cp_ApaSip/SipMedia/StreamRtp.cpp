@@ -137,11 +137,11 @@ const SCodec& CStream::GetCarrier(const SCodec& rstCodec) const
 void CStream::SetPayloadType(EEncodingName eEncoding, uint8_t uNumber) const
 {
     IRtpCtrl& rRtp = *m_pStorage->GetRtpCtrl();
-    const auto Has = [&](EEncodingName eName, EEncodingMode eMode) {
+    const auto has = [&](EEncodingName eName, EEncodingMode eMode) {
         return rRtp.GetPayloadType(eName, Channel(), GetVoiceConnectionId(), eMode) == uNumber;
     };
     // The DSP learns the numbers only when the last one that was set is new.
-    if (Has(eEncoding, eENCODING_MODE_SEND))
+    if (has(eEncoding, eENCODING_MODE_SEND))
     {
         return;
     }
@@ -150,7 +150,7 @@ void CStream::SetPayloadType(EEncodingName eEncoding, uint8_t uNumber) const
     {
         const auto eOther = static_cast<EEncodingName>(u);
         if (eOther != eEncoding && uNumber >= uFIRST_DYNAMIC_PAYLOAD &&
-            (Has(eOther, eENCODING_MODE_SEND) || Has(eOther, eENCODING_MODE_RECV)))
+            (has(eOther, eENCODING_MODE_SEND) || has(eOther, eENCODING_MODE_RECV)))
         {
             rRtp.SetDynamicPayloadType(eOther, uRTP_NO_PAYLOAD_TYPE, Channel(), GetVoiceConnectionId(),
                                        eENCODING_MODE_SENDRECV);
