@@ -333,6 +333,12 @@ void CScmManager::WhenUnlocked(std::function<void()> fn)
 
 void CScmManager::RestartRequiredServices(const CString& rstrRequester, uint32_t uDelayMs)
 {
+    // An order that waits for the lock would also restart what is changed only after it.
+    if (!IsRestartRequired())
+    {
+        CancelRestart();
+        return;
+    }
     WhenUnlocked([this, rstrRequester, uDelayMs] {
         EndDraining();
         if (uDelayMs == 0 || !IsAvailable(uENDPOINT_ADMINISTRATION) || !IsRestartRequired())

@@ -45,6 +45,10 @@ public:
     {
         PostToThread([this] { NotifyStartCompleted(true); });
     }
+    void NeedRestart()
+    {
+        PostToThread([this] { SetNeedRestart(true); });
+    }
     void LetGoOf(uint16_t uService)
     {
         PostToThread([this, uService] { AckServiceStopping(uService); });
@@ -348,6 +352,26 @@ TEST_F(CScmManagerTest, RestartsAllThatNeedItAtOnce)
     EXPECT_LT(strLog.rfind('-'), strLog.find('+')) << strLog;
     EXPECT_LT(strLog.find("-B"), strLog.find("-A")) << strLog;
     EXPECT_EQ(std::string::npos, strLog.find("restart4")) << strLog;
+}
+
+TEST_F(CScmManagerTest, AnOrderToRestartThatFindsNothingDoesNotMeetLaterChanges)
+{
+    SService stSlow{"A", 1};
+    stSlow.m_bSlow = true;
+    Start({stSlow}, "+A");
+    m_pSlow->CompleteStart();
+    while (Request({"Scm", "ServicesInfo", "ExecState", "Name=A"}) != "Started")
+    {
+        std::this_thread::yield();
+    }
+    Lock();
+    EXPECT_EQ("done", Request({"Scm", "RestartRequiredServices", {}, {}}, "GraceDelay=0"));
+    m_pSlow->NeedRestart();
+    GetScm()->UnlockServices("Tester");
+    Settle();
+    EXPECT_EQ("lock0ok unlock0ok ", m_log.Take());
+    EXPECT_EQ("restarts", Request({"Scm", "RestartRequiredServices", {}, {}}, "GraceDelay=0"));
+    m_log.WaitFor("-A");
 }
 
 TEST_F(CScmManagerTest, AnswersEveryLockAndUnlock)
