@@ -180,7 +180,7 @@ void CLeaseCx::ReleaseIfTerminating()
 {
     if (m_bTerminateRequested && GetCurrentState() == eSTATE_GRANTED)
     {
-        SetNextState(eSTATE_RELEASING);
+        SetNextState(IsLastHolder() ? eSTATE_RELEASING : eSTATE_TERMINATED);
     }
 }
 

@@ -126,6 +126,8 @@ protected:
     virtual std::optional<SLeaseFailure::EReason> Send(int nState) = 0;
     // Whether eAT_ONCE is obeyed in the present state; else it comes to the same as eORDERLY.
     virtual bool AcceptAbort() const = 0;
+    // Before the server is asked to drop it. False: somebody else goes on with it.
+    virtual bool IsLastHolder() { return true; }
     virtual void OnServerTerminated(SLeaseFailure::ERetry eRetry) {}
     virtual void OnReleased() { SetNextState(eSTATE_TERMINATED); }
 

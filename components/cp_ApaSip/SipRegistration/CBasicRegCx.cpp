@@ -40,7 +40,22 @@ JxResult CBasicRegCx::Initialize(const SAddresses& rstAddresses)
     registration->SetDefaultExpiration(m_pStorage->GetDefaultRegistrationExpiresS());
     registration->SetLooseContactMatching(m_pStorage->GetRegistrationContactMatching() !=
                                           ERegistrationContactMatching::eSTRICT);
+
+    const CString& rstrHost = m_contact.GetNameAddr().GetSipUri()->GetHostPort().GetHost();
+    std::weak_ptr<void>& rpBinding = m_pStorage->m_mapBindings[m_stIdentity.m_strUser + "@" + rstrHost];
+    m_pBinding = rpBinding.lock();
+    if (!m_pBinding)
+    {
+        rpBinding = m_pBinding = std::make_shared<char>();
+    }
     return resS_OK;
+}
+
+bool CBasicRegCx::IsLastHolder()
+{
+    const bool bLast = m_pBinding.use_count() == 1;
+    m_pBinding.reset();
+    return bLast;
 }
 
 std::optional<SLeaseFailure::EReason> CBasicRegCx::Send(int nState)

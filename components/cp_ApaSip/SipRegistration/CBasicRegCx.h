@@ -20,6 +20,7 @@ private:
     std::optional<SLeaseFailure::EReason> Send(int nState) override;
     // A REGISTER that is under way may leave a binding, which then has to be removed.
     bool AcceptAbort() const override { return GetCurrentState() == eSTATE_GRANTED; }
+    bool IsLastHolder() override;
     void EvPacketToSend(ISipCoreOutputControllingSvc* pSvc, void* pOpaque, ISipRequestContext* pReqCtx,
                         CSipPacket& rPacket, bool& rbAsynchronous, JxResult& rres) override;
 
@@ -40,6 +41,7 @@ private:
 
     CSipHeader m_contact{eHDR_CONTACT};
     CString m_strRegistrar;
+    std::shared_ptr<void> m_pBinding;
 };
 
 } // namespace JxTech

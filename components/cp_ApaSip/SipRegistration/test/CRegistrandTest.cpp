@@ -370,6 +370,28 @@ TEST_F(CRegistrandTest, OnlyWhoHasNewSettingsOrWaitsBeginsAnewWhenTheUsersAreUpd
     EXPECT_EQ("<rejected <asking REGISTER ", Take());
 }
 
+TEST_F(CRegistrandTest, OnlyTheLastPhoneWithANumberGivesItBack)
+{
+    m_provision.m_mapUsers["Port2"] = m_provision.m_mapUsers["Port1"];
+    Register();
+    m_registrand->SetUsersA({"Port1", "Port2"}, false);
+    m_registrand->RegisterA("Port2");
+    Run();
+    Grant(3600);
+    Take();
+
+    m_provision.m_mapUsers["Port2"].m_strUserName = "101";
+    m_registrand->SetUsersA({"Port1", "Port2"}, false);
+    EXPECT_EQ("<leaving <off <asking REGISTER ", Take());
+    EXPECT_EQ("\"Ann\" <sip:101@10.0.0.1>", Sent(eHDR_CONTACT));
+    Respond(200, "Contact: <sip:101@10.0.0.1>\r\n");
+    Take();
+    m_registrand->UnregisterA("Port1");
+    EXPECT_EQ("<leaving REGISTER ", Take());
+    EXPECT_TRUE(IsRemoval());
+    Respond(200);
+}
+
 TEST_F(CRegistrandTest, AUserThatComesBackWhileItLeavesIsRegisteredAgain)
 {
     Register();
