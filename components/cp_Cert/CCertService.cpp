@@ -31,6 +31,8 @@ constexpr std::pair<unsigned, const char*> aUSAGE_NAMES[] = {
     {ICertCtrl::eUSAGE_SIP, "SIP"}, {ICertCtrl::eUSAGE_WEB, "Web"}, {ICertCtrl::eUSAGE_EAP, "EAP"}};
 
 constexpr uint32_t uMAX_DOWNLOAD_SIZE = 1024 * 1024;
+constexpr uint64_t uRETRY_DELAY_MS = 2000;
+constexpr unsigned uRETRY_TIMER = 0;
 
 // While this file exists the profile's certificates are not copied: those that the operator has deleted stay so.
 constexpr char szMARKER[] = "apf";
@@ -81,6 +83,7 @@ bool CCertService::StopServiceS()
     m_certCtrl.Withdraw();
     m_transferCallback.Withdraw();
     m_pTransferManager.reset();
+    StopTimer(uRETRY_TIMER);
     m_deqDownloads.clear();
     m_uTransfer = 0;
     return true;
@@ -312,6 +315,12 @@ void CCertService::NotifyTransferCompletedA(uint32_t uTransfer, bool bSuccess)
     {
         return;
     }
+    if (!bSuccess && IsServerOutOfReach() && m_deqDownloads.front().m_uRetriesLeft > 0)
+    {
+        --m_deqDownloads.front().m_uRetriesLeft;
+        m_pITimerService->StartTimer(this, uRETRY_TIMER, uRETRY_DELAY_MS, nullptr, ITimerService::eONCE);
+        return;
+    }
     const CString strFileName = m_deqDownloads.front().m_transfer.m_strFileName;
     const ECertificateType eType = m_deqDownloads.front().m_eType;
     m_downloadResult = {};
@@ -325,12 +334,32 @@ void CCertService::NotifyTransferCompletedA(uint32_t uTransfer, bool bSuccess)
         Notify(ms_stDOWNLOADED, {strFileName});
     }
 
-    m_uTransfer = 0;
     m_deqDownloads.pop_front();
+    BeginNextDownload();
+}
+
+void CCertService::EvTimerServiceMgrAwaken(bool bStopped, unsigned, void*)
+{
+    if (!bStopped)
+    {
+        BeginNextDownload();
+    }
+}
+
+void CCertService::BeginNextDownload()
+{
+    m_uTransfer = 0;
     while (m_uTransfer == 0 && !m_deqDownloads.empty())
     {
         BeginDownload(m_downloadResult);
     }
+}
+
+bool CCertService::IsServerOutOfReach() const
+{
+    const CTransferManager::ETransferManagerError eError = m_pTransferManager->GetLastTransferError();
+    return eError == CTransferManager::eTM_COULDNT_RESOLVE_HOST ||
+           eError == CTransferManager::eTM_HOST_OR_PORT_UNREACHABLE;
 }
 
 bool CCertService::IsDownloadingS(CVornConfigRequestInfo& rReply)

@@ -37,6 +37,7 @@ private:
     {
         CTransferConfiguration m_transfer;
         ECertificateType m_eType;
+        unsigned m_uRetriesLeft = 5; // The script that wants it may just have set up the network, which takes a moment.
     };
 
     ~CCertService() override;
@@ -61,9 +62,12 @@ private:
     JxResult ImportExternalFileS(uint32_t uMask, const CVector<SExternalFile>& rvecFiles) override;
     JxResult ExportExternalFileS(uint32_t uMask, CVector<SExternalFile>& rvecFiles) override;
     void NotifyTransferCompletedA(uint32_t uTransfer, bool bSuccess) override;
+    void EvTimerServiceMgrAwaken(bool bStopped, unsigned uTimer, void* pOpaque) override;
 
     CSelection SelectHostCertificates(bool bValidOnly, unsigned uUsage, unsigned uKeyUsages) const;
     JxResult BeginDownload(CVornConfigRequestInfo& rReply);
+    void BeginNextDownload();
+    bool IsServerOutOfReach() const;
     void NotifyLastTransferError(const CString& rstrFileName, CVornConfigRequestInfo& rReply) const;
 
     CCertificateStore m_aStores[2] = {{"Host", true}, {"Others", false}}; // By ECertificateType.

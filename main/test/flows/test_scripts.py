@@ -221,9 +221,12 @@ class Scripts(unittest.TestCase):
 
     def test_waits_for_the_certificates_that_it_brings(self):
         with Unit(prepare=lambda folder: make_certificate(folder, "authority")) as unit:
-            address = serve(unit)
+            port = serve(unit).partition(":")[2]
+            unit.run("dnsmasq", "-d", "--conf-file=/dev/null", "--no-resolv", "--no-hosts", "--bind-interfaces",
+                     f"--listen-address={FAR_ADDRESS}", f"--address=/far.test/{FAR_ADDRESS}").output.take("started")
             for name, expected in ("authority", "Success"), ("missing", "ExecutionFailed"), ("authority", "Success"):
-                with_script(f"Cert.DownloadCertificate FileUrl=http://{address}/{name}.crt Type=Other", "Conf.ImageLocation=ran")(unit.folder)
+                with_script(f"Hoc.StaticDnsServers[Priority=1].IpAddress={FAR_ADDRESS}", "Hoc.DnsServersConfigSource=Static",
+                            f"Cert.DownloadCertificate FileUrl=http://far.test:{port}/{name}.crt Type=Other", "Conf.ImageLocation=ran")(unit.folder)
                 unit.do("Conf.ImageLocation=before")
                 unit.do("Conf.ConfiguredScriptsTransferAndRun")
                 unit.wait_for_value("Conf.ImageLocation", "ran")
