@@ -3,6 +3,7 @@
 #include "Config/ReplaceFile.h"
 #include "FileTransfer/TransferMessage.h"
 #include "FileTransfer/WithoutLogin.h"
+#include "Kernel/CTimer.h"
 #include "NlmCore/VornDiagnosticTrace.h"
 #include "Pki/CCertificateChain.h"
 #include "Services/UnitMacros.h"
@@ -31,6 +32,8 @@ constexpr std::pair<unsigned, const char*> aUSAGE_NAMES[] = {
     {ICertCtrl::eUSAGE_SIP, "SIP"}, {ICertCtrl::eUSAGE_WEB, "Web"}, {ICertCtrl::eUSAGE_EAP, "EAP"}};
 
 constexpr uint32_t uMAX_DOWNLOAD_SIZE = 1024 * 1024;
+// The script that wants it may just have set up the network, which takes a moment.
+constexpr uint64_t uPATIENCE_MS = 10'000;
 constexpr uint64_t uRETRY_DELAY_MS = 2000;
 constexpr unsigned uRETRY_TIMER = 0;
 
@@ -285,7 +288,7 @@ JxResult CCertService::StartDownload(const CString& rstrUrl, const CString& rstr
                                      ECertificateType eType, CVornConfigRequestInfo& rReply)
 {
     const CString strUrl = ExpandUnitMacros(rstrUrl, GetBoardMacros());
-    SDownload stDownload{{}, eType};
+    SDownload stDownload{{}, eType, CTimer::GetSystemUpTimeMs() + uPATIENCE_MS};
     if (const JxResult res = stDownload.m_transfer.SetDownload(strUrl, rstrUser, rstrPassword); JxFailed(res))
     {
         BuildReply(rReply, ms_stINVALID_URL, {WithoutLogin(strUrl)});
@@ -315,9 +318,8 @@ void CCertService::NotifyTransferCompletedA(uint32_t uTransfer, bool bSuccess)
     {
         return;
     }
-    if (!bSuccess && IsServerOutOfReach() && m_deqDownloads.front().m_uRetriesLeft > 0)
+    if (!bSuccess && IsServerOutOfReach() && CTimer::GetSystemUpTimeMs() < m_deqDownloads.front().m_uLastTryMs)
     {
-        --m_deqDownloads.front().m_uRetriesLeft;
         m_pITimerService->StartTimer(this, uRETRY_TIMER, uRETRY_DELAY_MS, nullptr, ITimerService::eONCE);
         return;
     }

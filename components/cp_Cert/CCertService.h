@@ -37,7 +37,7 @@ private:
     {
         CTransferConfiguration m_transfer;
         ECertificateType m_eType;
-        unsigned m_uRetriesLeft = 5; // The script that wants it may just have set up the network, which takes a moment.
+        uint64_t m_uLastTryMs; // When its server cannot be reached.
     };
 
     ~CCertService() override;
