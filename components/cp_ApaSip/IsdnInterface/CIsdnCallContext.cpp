@@ -409,6 +409,15 @@ bool CIsdnCallContext::DeHairpinChannels()
 
 // The end
 
+// Who is led on does not wait for the tone or the announcement of the line that refuses him.
+bool CIsdnCallContext::MayHuntOn(unsigned uCause) const
+{
+    const CCallTableLock table = LockTable();
+    const CCall* const pCall = m_bIpListens ? table->GetCall(m_uIpCallId) : nullptr;
+    return pCall != nullptr && pCall->GetDstCallId() == m_uIpCallId && pCall->IsOtherDst() &&
+           pCall->GetDstCallPeer()->IsHuntCause(uCause);
+}
+
 void CIsdnCallContext::ReleaseIpCall(unsigned uCause, std::unique_ptr<ICallReleaseInfo> pInfo) const
 {
     uCause = m_uReleaseCause != uCAUSE_NONE ? m_uReleaseCause : uCause;

@@ -177,6 +177,7 @@ public:
     void HairpinChannels() const; // Anew, after the call has moved to another channel.
     bool DeHairpinChannels();
 
+    bool MayHuntOn(unsigned uCause) const; // Whether the caller has another destination when this line refuses him.
     void ReleaseIpCall(unsigned uCause,
                        std::unique_ptr<ICallReleaseInfo> pInfo = nullptr) const;          // A stored cause wins.
     void ReleaseCall(unsigned uCause, std::unique_ptr<ICallReleaseInfo> pInfo = nullptr); // That, and Free.

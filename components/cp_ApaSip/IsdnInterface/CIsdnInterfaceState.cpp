@@ -172,6 +172,10 @@ void CIsdnInterfaceState::HandleIsdnDisconnect(const CIsdnIes& rIes)
 {
     const unsigned uCause = GetCause(rIes);
     m_rCall.StopAllTimers();
+    if (m_rCall.MayHuntOn(uCause))
+    {
+        LeaveCaller(uCause);
+    }
     if (!m_rCall.m_bIpListens)
     {
         m_rProtocol.SendReleaseRequest(m_rCall, uCAUSE_NORMAL_CLEARING, false);
@@ -231,8 +235,16 @@ void CIsdnInterfaceState::HandleAutoCancelTimeout()
 
 void CIsdnInterfaceState::GiveUpWaiting(unsigned uIsdnCause)
 {
-    m_rEnv.m_pCallInterface->CallRelease(m_rCall.m_uIpCallId, uCAUSE_NO_ANSWER, nullptr);
+    LeaveCaller(uCAUSE_NO_ANSWER);
     HandleIpCallRelease(uIsdnCause);
+}
+
+// He may go on to another destination, which needs his channel.
+void CIsdnInterfaceState::LeaveCaller(unsigned uCause)
+{
+    m_rCall.DeHairpinChannels();
+    m_rEnv.m_pCallInterface->CallRelease(m_rCall.m_uIpCallId, uCause, nullptr);
+    m_rCall.m_bIpListens = false;
 }
 
 void CIsdnInterfaceState::HandleIsdnProceeding(const CCallProperties& rProperties) const

@@ -115,6 +115,7 @@ private:
     template <typename... TParameters, typename... TArguments>
     void PassOn(const char* pszEvent, void (CIsdnInterfaceState::*pfnEvent)(TParameters...), TArguments&&... arguments);
     void GiveUpWaiting(unsigned uIsdnCause);
+    void LeaveCaller(unsigned uCause);
     bool GoToChannelOfAnswer(const CIsdnIes& rIes) const;
     void PlayReleaseTone(unsigned uCause) const;
     void HandleIsdnCallRerouteing(const CIsdnIes& rIes);

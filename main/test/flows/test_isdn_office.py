@@ -2,13 +2,14 @@
 
 import unittest
 
-from isdn_peer import ANSWER, DISCONNECT, RELEASE, RELEASE_COMPLETE, SETUP, IsdnPeer
-from peers import SipPeer
+from isdn_peer import ANSWER, CONNECT, DISCONNECT, PROCEEDING, RELEASE, RELEASE_COMPLETE, SETUP, BChannel, IsdnPeer
+from peers import SipPeer, Softphone
 from unit import Unit, main, wait_until
 
 TO_112 = "04 03 80 90 a3  70 04 81 31 31 32  a1"
 TO_PBX = "04 03 80 90 a3  18 01 8a  70 03 81 31 30  a1"
 NORMAL, BUSY = "08 02 80 90", "08 02 80 91"
+NO_CHANNEL_WITH_TONE = "08 02 80 a2  1e 02 82 88"
 DIGITS_112 = "70 04 81 31 31 32"
 
 
@@ -39,6 +40,19 @@ class IsdnOffice(unittest.TestCase):
                 office.pbx.expect(DISCONNECT, reference | ANSWER)
                 office.pbx.send(reference, RELEASE)
                 office.pbx.expect(RELEASE_COMPLETE, reference | ANSWER)
+
+    def test_a_hunt_goes_on_when_the_exchange_disconnects(self):
+        with Unit("isdn") as unit:
+            office = Office(unit, "CRout.InsertHunt", "CRout.Hunt[Index=1].Name=out",
+                            'CRout.Hunt[Index=1].Destinations="isdn-Bri4, sip-default"', "CRout.Route[Index=1].Destination=hunt-out")
+            Softphone(unit, "112", account=";answermode=auto")
+            office.pbx.send(1, SETUP, TO_112)
+            call, _ = office.exchange.expect(SETUP)
+            office.exchange.send(call | ANSWER, PROCEEDING, "18 01 89")
+            office.exchange.send(call | ANSWER, DISCONNECT, NO_CHANNEL_WITH_TONE)
+            office.exchange.expect(RELEASE, call)
+            office.pbx.expect(CONNECT, 1 | ANSWER)
+            BChannel(unit, 1, 1000).hears(600)
 
     def test_a_full_pbx_is_busy_for_the_exchange_and_lets_a_hunt_go_on(self):
         with Unit("isdn") as unit:
