@@ -32,6 +32,7 @@ constexpr std::pair<unsigned, const char*> aUSAGE_NAMES[] = {
     {ICertCtrl::eUSAGE_SIP, "SIP"}, {ICertCtrl::eUSAGE_WEB, "Web"}, {ICertCtrl::eUSAGE_EAP, "EAP"}};
 
 constexpr uint32_t uMAX_DOWNLOAD_SIZE = 1024 * 1024;
+constexpr uint32_t uMAX_SILENCE_S = 20; // The next certificates wait meanwhile, and the rest of a script.
 // The script that wants it may just have set up the network, which takes a moment.
 constexpr uint64_t uPATIENCE_MS = 10'000;
 constexpr uint64_t uRETRY_DELAY_MS = 2000;
@@ -295,6 +296,7 @@ JxResult CCertService::StartDownload(const CString& rstrUrl, const CString& rstr
         return res;
     }
     stDownload.m_transfer.m_uMaxFileSize = uMAX_DOWNLOAD_SIZE;
+    stDownload.m_transfer.m_uMaxSilenceS = uMAX_SILENCE_S;
     m_deqDownloads.push_back(stDownload);
     return m_uTransfer != 0 ? resS_OK : BeginDownload(rReply);
 }

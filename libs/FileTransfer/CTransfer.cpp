@@ -167,6 +167,12 @@ void CTransfer::Prepare()
         Set(CURLOPT_USERNAME, m_config.m_strUserName.CStr());
         Set(CURLOPT_PASSWORD, m_config.m_strPassword.CStr());
     }
+    if (m_config.m_uMaxSilenceS != 0)
+    {
+        Set(CURLOPT_CONNECTTIMEOUT, static_cast<long>(m_config.m_uMaxSilenceS));
+        Set(CURLOPT_LOW_SPEED_LIMIT, 1L);
+        Set(CURLOPT_LOW_SPEED_TIME, static_cast<long>(m_config.m_uMaxSilenceS));
+    }
 
     switch (m_config.m_eProtocol)
     {

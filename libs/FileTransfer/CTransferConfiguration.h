@@ -70,6 +70,7 @@ public:
     CString m_strPassword;
     CString m_strUserAgent;                               // For downloads over HTTP.
     uint32_t m_uMaxFileSize = 0;                          // Of a download, in bytes; 0: any.
+    uint32_t m_uMaxSilenceS = 0;                          // Of a server, also of one that does not connect; 0: any.
     EEncryptionAlgo m_eEncryptionAlgo = eENCRYPTION_NONE; // Of an upload. A download tells its own.
     CString m_strEncryptionKey;
     CString m_strRequester;                  // The text key of the service that wants it.

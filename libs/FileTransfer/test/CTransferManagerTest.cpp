@@ -251,8 +251,12 @@ TEST_F(CTransferManagerTest, TellsWhyATransferFailed)
         EXPECT_EQ(eError, m_requester.Download(strUrl)) << strUrl.CStr();
     }
 
-    C config = CRequester::Parse(servers.Ftp("private/a"));
     CBlob blobRead;
+    C silent = CRequester::Parse(servers.Http("silent"));
+    silent.m_uMaxSilenceS = 1;
+    EXPECT_EQ(M::eTM_TIMEOUT, m_requester.Download(silent, blobRead));
+
+    C config = CRequester::Parse(servers.Ftp("private/a"));
     config.m_uMaxFileSize = 99;
     EXPECT_EQ(M::eTM_FILE_TOO_LARGE, m_requester.Download(config, blobRead));
     config.m_uMaxFileSize = 100;
