@@ -7,6 +7,7 @@
 #include "SipCoreSvc/SipRequestOfSvc.h"
 #include "SipUserAgent/SipUserAgentResults.h"
 
+#include <algorithm>
 #include <charconv>
 
 namespace JxTech
@@ -372,6 +373,14 @@ bool CSipDigestClientAuthSvc::MayAnswer(ISipRequestContext& rReqCtx) const
 void CSipDigestClientAuthSvc::OnChallenged(const CSipPacket& rResponse, CSipCoreEventList& rEvents)
 {
     ++m_uChallenges;
+    // A server that is tried after another one knows nothing of its nonce, and need not call it stale.
+    const CSocketAddr& rServer = rResponse.GetPeerAddr();
+    const bool bNewServer =
+        std::ranges::none_of(m_vecServers, [&](const CSocketAddr& r) { return r.IsEqualAddress(rServer); });
+    if (bNewServer)
+    {
+        m_vecServers.push_back(rServer);
+    }
     const uint16_t uCode = rResponse.GetStatusLine()->GetCode();
     const CSipHeader* pHeader =
         rResponse.GetHeaderList().Get(uCode == uUNAUTHORIZED ? eHDR_WWW_AUTHENTICATE : eHDR_PROXY_AUTHENTICATE);
@@ -403,7 +412,7 @@ void CSipDigestClientAuthSvc::OnChallenged(const CSipPacket& rResponse, CSipCore
         }
         MakeKey(*pstRealm);
         CString strStale;
-        if (!pstRealm->m_bAccepted &&
+        if (!pstRealm->m_bAccepted && !bNewServer &&
             !(ReadDigestParam(*pHeader, "stale", strStale) && strStale.CaseInsCmp("true") == 0))
         {
             m_strRefusedRealm = pstRealm->m_strRealm;

@@ -78,6 +78,7 @@ private:
 
     CRealms m_vecpRealms;
     std::vector<const SChallengeData*> m_vecpLastChallenges; // Some of these.
+    std::vector<CSocketAddr> m_vecServers;                   // That have asked.
     const ISipCoreConfig::EUnknownQopBehavior m_eUnknownQopBehavior = g_stSipUserAgentSettings.m_eUnknownQopBehavior;
     unsigned m_uMaxChallenges = 10;
     unsigned m_uChallenges = 0; // In a row.

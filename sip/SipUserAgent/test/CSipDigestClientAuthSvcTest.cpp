@@ -195,6 +195,23 @@ TEST_F(CSipDigestClientAuthSvcTest, TellsWhenCredentialsAreRefused)
     EXPECT_EQ("OPTIONS progress:183 ready OPTIONS ready OPTIONS toomany failure:401 ", bed.Take());
 }
 
+TEST_F(CSipDigestClientAuthSvcTest, AnotherServerThatAsksHasNotRefusedThem)
+{
+    mgr.Send("OPTIONS");
+    Challenge(R"(realm="r", nonce="n1")");
+    for (const char* pszServer : {"10.0.0.3", "10.0.0.2"})
+    {
+        const CNewSipPacketPtr challenge =
+            CNewSipPacketPtr::Make(*bed.lastRequest, 401, "", CSipPacket::eCOPY_RECORD_ROUTE);
+        challenge->GetHeaderList().Insert(
+            std::make_unique<CSipHeader>("WWW-Authenticate", CRawHeader(R"(Digest realm="r", nonce="n2")")));
+        const CNewSipPacketPtr received = bed.Parse(bed.Print(*challenge));
+        received->SetPeerAddr(CSocketAddr(pszServer, 5060));
+        bed.Receive(*received);
+    }
+    EXPECT_EQ("OPTIONS required OPTIONS ready OPTIONS refused:r failure:401 ", bed.Take());
+}
+
 TEST_F(CSipDigestClientAuthSvcTest, SatisfiesAProxyAndTheServerBehindItInOneRealm)
 {
     mgr.Send("OPTIONS");
