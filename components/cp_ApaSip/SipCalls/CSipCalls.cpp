@@ -341,7 +341,8 @@ void CSipCalls::CallProgress(unsigned uCallId, std::unique_ptr<ICallProgressInfo
             CallsTrace(eTRACE_DEBUG, "C%u CallProgressA(%d) - Early connect disabled for ring groups.", uCallId, nType);
         }
     }
-    else if (!call->Proceed(uLineId, stCall.GetOfCalled(uCP_CHANNEL_ID)))
+    // The line that spoke may have refused meanwhile, and the next one has yet to take the call.
+    else if (uLineId == 0 || !call->Proceed(uLineId, stCall.GetOfCalled(uCP_CHANNEL_ID)))
     {
         return;
     }

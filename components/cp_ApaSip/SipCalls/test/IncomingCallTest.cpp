@@ -29,6 +29,20 @@ TEST_F(CIncomingCallTest, RingsIsAnsweredAndLeavesItsRecord)
     EXPECT_GT(m_record.GetInt(uCP_RECEIVED_RTPS), 0);
 }
 
+TEST_F(CIncomingCallTest, WaitsForTheNextLineWhenOneHasRungAndRefusedAtOnce)
+{
+    const SCall call = Invite(Sdp());
+    for (const int nLine : {0, 1}) // The next one has none yet, and then takes the call.
+    {
+        {
+            const CCallTableLock table(m_table);
+            table->GetCall(call.m_uId)->GetDstCallPeer()->GetProperties().SetPropertyInt(uCP_LINE_ID, nLine);
+        }
+        Ring(call);
+        EXPECT_EQ(nLine == 0 ? "<setup " : "180 ", Take());
+    }
+}
+
 // On an ISDN bus it need not be the one that was the first to ring.
 TEST_F(CIncomingCallTest, TheSoundFollowsThePhoneThatAnswersOnAnotherChannel)
 {
