@@ -165,6 +165,10 @@ private:
     {
         return {FindNegotiatedCodec(m_eVoiceTransport), GetRemoteAddress(Audio()), Result().GetSrtpKeys()};
     }
+    uint8_t GetPeerEventNumber() const
+    {
+        return m_sesMgr.GetRemoteDescription().GetDynamicPayloadNumber(m_eVoiceTransport, ePAYLOAD_TELEPHONE_EVENT);
+    }
 
     void SetRtpState(ERtpState eState);
     bool OpenRtpConnections();

@@ -70,6 +70,7 @@ JxResult CStream::GenerateOffer(ESdpToolsOfferType eType, CBlob& rblobSdp, bool 
 JxResult CStream::InterpretAnswer(std::string_view sdp, SChange& rstChange)
 {
     const auto before = GetPath();
+    const uint8_t uEventNumberBefore = GetPeerEventNumber();
     if (const JxResult res =
             m_sesMgr.InterpretAnswer(sdp, rstChange.m_bMedia, m_pStorage->IsAllowMediaReactivationInAnswerEnable());
         JxFailed(res))
@@ -77,6 +78,8 @@ JxResult CStream::InterpretAnswer(std::string_view sdp, SChange& rstChange)
         return res;
     }
     SettleTransport("InterpretAnswer");
+    // The result has our number for events, whatever the peer's is.
+    rstChange.m_bMedia |= GetPeerEventNumber() != uEventNumberBefore;
     rstChange.m_bPath = GetPath() != before;
     return IsAudioNegotiated() || IsImageNegotiated() || IsRemotelyPaused() ? resS_OK
                                                                             : resFE_SDPTOOLS_NO_COMMON_PARAMETER;

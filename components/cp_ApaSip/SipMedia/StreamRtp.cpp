@@ -203,8 +203,7 @@ void CStream::ConfigureDtmf()
     uint8_t uReceived = uRTP_NO_PAYLOAD_TYPE;
     if (bByRtp)
     {
-        const uint8_t uTheirs =
-            m_sesMgr.GetRemoteDescription().GetDynamicPayloadNumber(m_eVoiceTransport, ePAYLOAD_TELEPHONE_EVENT);
+        const uint8_t uTheirs = GetPeerEventNumber();
         uReceived = Result().GetDynamicPayloadNumber(m_eVoiceTransport, ePAYLOAD_TELEPHONE_EVENT);
         uPayload = uTheirs != 0 && m_pStorage->IsUseReceivedDtmfPayloadEnable() ? uTheirs : uReceived;
     }

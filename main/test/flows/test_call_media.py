@@ -137,6 +137,8 @@ class CallMedia(unittest.TestCase):
             unit.do("Port1 lift", "Port1 hears 350+440")
             unit.do("Port1 dial 7")
             invite = peer.expect("INVITE")
+            # Who announces and who answers have each a number of their own.
+            peer.answer(invite, 183, body=peer.sdp("0 100", "a=rtpmap:100 telephone-event/8000"))
             peer.accept(invite, peer.sdp("0 101", "a=rtpmap:101 telephone-event/8000"))
             unit.do("Port1 dial 5")
             wait_until(lambda: (packet := peer.rtp.recv(2000))[1] & 0x7F == 101 and packet[12] == 5, "the event")
