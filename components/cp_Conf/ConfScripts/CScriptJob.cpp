@@ -157,9 +157,12 @@ void CScriptJob::ReportOutcome()
         }
     }
 
-    // Where nothing has run the last result stands, also that of other scripts; but the transfer works again.
+    // Where nothing has run the last result stands, also that of other scripts; but the transfer works again. That the
+    // unit has its own script, for which it looks once a minute, tells nothing of a server that others have named.
     CConfDatabase& rDatabase = m_rService.GetDatabase();
-    if (bNews || rDatabase.Get().m_nScriptsTransferResult == CLastResult::eTransferFailed)
+    const bool bSameTransfer =
+        m_eFailedSource == CConfScriptsConfiguration::eSETTINGS || m_eFailedSource == m_request.m_eSource;
+    if (bNews || (bSameTransfer && rDatabase.Get().m_nScriptsTransferResult == CLastResult::eTransferFailed))
     {
         rDatabase.Set(&SValues::m_nScriptsTransferResult, bTransferFailed ? CLastResult::eTransferFailed
                                                           : bRunFailed    ? CLastResult::eExecutionFailed
@@ -319,6 +322,7 @@ void CScriptJob::CDownloadState::Fail(CEvents::EConfigScriptsResult eResult)
     m_rstScript.m_eState = SScript::eTRANSFER_FAILED;
     m_rService.Notify(m_rstScript.m_pstKind->m_astResults[SScript::eFAILURE]);
     m_rService.GetDatabase().Set(&SValues::m_nScriptsTransferResult, CLastResult::eTransferFailed);
+    m_rJob.m_eFailedSource = m_rJob.m_request.m_eSource;
     m_rJob.GenerateConfigScriptsEvent(eResult);
     m_onDone(true);
 }

@@ -147,6 +147,8 @@ private:
     std::optional<SScript::EResult> GetFormerResult(const SScript& rstScript, const CString& rstrChecksum) const;
 
     std::array<SScript, 2> m_astScripts{}; // Generic, specific.
+    // Whose download has failed last.
+    CConfScriptsConfiguration::ESource m_eFailedSource = CConfScriptsConfiguration::eSETTINGS;
     std::optional<CConfigScriptManager> m_manager;
     CVector<CString> m_vecAwaitedServices; // Those that ran when the script paused, until all of them run again.
     bool m_bRunReached = false;

@@ -133,6 +133,21 @@ TEST_F(CConfServiceTest, AScriptThatHasFailedStaysAFailureWhenItIsSkipped)
     EXPECT_EQ(getResult(), "ExecutionFailed");
 }
 
+// The unit looks at its own script once a minute, and knows nothing of other servers by that.
+TEST_F(CConfServiceTest, ADownloadThatHasFailedStaysAFailureWhenTheUnitsOwnScriptIsThere)
+{
+    m_board.Write("/vorn/persistent/Users/admin/usr/own.cfg", "Conf.ImageLocation=own");
+    Set(Object("Conf", "ScriptSpecificFileName"), "own.cfg");
+    Set(Object("Conf", "ScriptsAllowRepeatedExecution"), "Disable");
+    m_spConf->TransferAndRunConfiguredScriptsA("admin");
+    EXPECT_EQ(RunUrl("file://missing.cfg"), eSCRIPTS_FILE_NOT_FOUND);
+
+    m_spConf->TransferAndRunConfiguredScriptsA("admin");
+    EXPECT_EQ(Execute(Object("Conf", "ConfiguredScriptExport")), "ScriptExportQueued");
+    EXPECT_TRUE(Eventually([] { return Get(Object("Conf", "ScriptsStatsLastExportResult")) != "None"; }));
+    EXPECT_EQ(Get(Object("Conf", "ScriptsStatsLastTransferResult")), "TransferFailed");
+}
+
 // Else both would run at each look at the first, for ever, and undo what the other has set.
 TEST_F(CConfServiceTest, AScriptThatTheSettingsNameRunsOnceWhateverACommandHasRunSince)
 {
