@@ -117,6 +117,7 @@ void CSipDigestClientAuthSvc::ClearChallenges(bool bKeepLast)
     {
         m_vecpLastChallenges.clear();
         m_uChallenges = 0;
+        m_bProgress = false;
     }
     std::erase_if(m_vecpRealms, [this](const std::shared_ptr<SRealm>& rpRealm) {
         return std::find(m_vecpLastChallenges.begin(), m_vecpLastChallenges.end(), rpRealm.get()) ==
@@ -352,7 +353,12 @@ void CSipDigestClientAuthSvc::OnPacketReceived(ISipRequestContext& rReqCtx, cons
     }
     else if (uCode > 100 && uCode < 300)
     {
-        m_uChallenges = 0;
+        // Progress counts once: a peer that rings and asks again, and again, could go on for ever.
+        if (uCode >= 200 || !m_bProgress)
+        {
+            m_uChallenges = 0;
+        }
+        m_bProgress = uCode < 200;
         if (uCode >= 200 && m_bValidate && !m_vecpRealms.empty())
         {
             ValidateServer(rPacket, rEvents);

@@ -82,6 +82,7 @@ private:
     const ISipCoreConfig::EUnknownQopBehavior m_eUnknownQopBehavior = g_stSipUserAgentSettings.m_eUnknownQopBehavior;
     unsigned m_uMaxChallenges = 10;
     unsigned m_uChallenges = 0; // In a row.
+    bool m_bProgress = false;   // Since the last success.
     bool m_bUseRouteUri = false;
     bool m_bQopAuthInt = true;
     bool m_bValidate = false;

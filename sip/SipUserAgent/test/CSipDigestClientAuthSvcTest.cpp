@@ -193,6 +193,16 @@ TEST_F(CSipDigestClientAuthSvcTest, TellsWhenCredentialsAreRefused)
     Challenge(R"(realm="r", nonce="n5")");
     Challenge(R"(realm="r", nonce="n6")");
     EXPECT_EQ("OPTIONS progress:183 ready OPTIONS ready OPTIONS toomany failure:401 ", bed.Take());
+
+    svc->ClearChallenges(false);
+    mgr.Send("OPTIONS");
+    for (int i = 0; i < 3; ++i)
+    {
+        bed.Respond(183);
+        Challenge(R"(realm="r", nonce="n7")");
+    }
+    EXPECT_EQ("OPTIONS progress:183 required OPTIONS progress:183 ready OPTIONS progress:183 toomany failure:401 ",
+              bed.Take());
 }
 
 TEST_F(CSipDigestClientAuthSvcTest, AnotherServerThatAsksHasNotRefusedThem)
