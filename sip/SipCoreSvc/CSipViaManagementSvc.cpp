@@ -81,6 +81,7 @@ JxResult CSipViaManagementSvc::ChooseLocalAddress(CSipHeader& rVia, CSipPacket& 
 {
     const CEComPtr<ISipContext> context = GetFromContext<ISipContext>();
     const unsigned uEntityId = context ? static_cast<unsigned>(reinterpret_cast<uintptr_t>(context->GetOpaque())) : 0;
+    rPacket.SetOpener(uEntityId);
     CSocketAddr localAddr;
     bool bForced = false;
     rVia.GetSentBy().Reset();

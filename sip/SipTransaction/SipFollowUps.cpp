@@ -13,6 +13,7 @@ CNewSipPacketPtr MakeFollowUp(const CSipPacket& rRequest, const char* pszMethod,
     pFollowUp->SetLocalAddr(rRequest.GetLocalAddr());
     pFollowUp->SetTransport(rRequest.GetTransport());
     pFollowUp->SetPersistentConnectionId(rRequest.GetPersistentConnectionId());
+    pFollowUp->SetOpener(rRequest.GetOpener());
     pFollowUp->GetNextHopUri() = rRequest.GetNextHopUri();
     if (const IUri* pUri = rRequest.GetRequestLine()->GetRequestUri(); pUri != nullptr)
     {

@@ -85,6 +85,7 @@ public:
         std::list<CSipClientSocket*>::iterator m_itPosition;
     };
     std::optional<SLruEntry> m_lruEntry; // None: it is never closed for being idle.
+    unsigned m_uOpener = 0;              // See CSipPacket.
 
 private:
     enum class EState

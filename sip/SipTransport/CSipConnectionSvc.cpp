@@ -86,8 +86,10 @@ unsigned CSipConnectionSvc::SRoute::ComputeConnectionKey() const
 bool CSipConnectionSvc::IsOnRoute(const CSipClientSocket& rSocket, const SRoute& rstRoute) const
 {
     const CSocketAddr& rLocalAddr = rstRoute.m_rLocalAddr;
+    const bool bOfAnother =
+        rstRoute.m_uOpener != 0 && rSocket.m_uOpener != 0 && rSocket.m_uOpener != rstRoute.m_uOpener;
     const bool bSamePeer = rSocket.GetPeerAddr() == rstRoute.m_rPeerAddr &&
-                           rSocket.GetTransport() == rstRoute.m_eTransport && !rSocket.IsClosing();
+                           rSocket.GetTransport() == rstRoute.m_eTransport && !rSocket.IsClosing() && !bOfAnother;
     if (!rLocalAddr.IsValidAddress())
     {
         return bSamePeer;
@@ -142,6 +144,7 @@ JxResult CSipConnectionSvc::OpenClientConnection(const SRoute& rstRoute, const C
         pSocket->Connect(rstRoute.m_rLocalAddr, rstRoute.m_rPeerAddr, rstrPeerHostName, rstRoute.m_uConnectionId);
     if (JxSucceeded(res))
     {
+        pSocket->m_uOpener = rstRoute.m_uOpener;
         rpSocket = &InsertClientConnection(std::move(pSocket));
     }
     return res;
@@ -177,7 +180,7 @@ JxResult CSipConnectionSvc::SendToNetwork(const CSipPacket& rPacket, CSipClientS
     JX_ASSERT(pSocket == nullptr);
 
     const SRoute stRoute{rPacket.GetLocalAddr(), rPacket.GetPeerAddr(), rPacket.GetTransport(),
-                         rPacket.GetPersistentConnectionId()};
+                         rPacket.GetPersistentConnectionId(), rPacket.GetOpener()};
     JxResult res = FindClientConnection(stRoute, pSocket);
     if (res == resFE_TIMEOUT)
     {

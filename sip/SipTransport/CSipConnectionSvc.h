@@ -71,6 +71,7 @@ private:
         const CSocketAddr& m_rPeerAddr;
         ESipTransport m_eTransport;
         unsigned m_uConnectionId; // 0: none.
+        unsigned m_uOpener = 0;   // See CSipPacket.
 
         unsigned ComputeConnectionKey() const;
     };

@@ -118,6 +118,7 @@ CSipPacket& CSipPacket::operator=(const CSipPacket& rFrom)
         m_bNewConnectionsAllowed = rFrom.m_bNewConnectionsAllowed;
         m_uMaxSize = rFrom.m_uMaxSize;
         m_uPersistentConnectionId = rFrom.m_uPersistentConnectionId;
+        m_uOpener = rFrom.m_uOpener;
         m_nQualityOfService = rFrom.m_nQualityOfService;
     }
     return *this;

@@ -84,6 +84,10 @@ public:
     uint32_t GetPersistentConnectionId() const { return m_uPersistentConnectionId; }
     void SetPersistentConnectionId(uint32_t uId) { m_uPersistentConnectionId = uId; }
 
+    // Which entity opens the connection, or has opened it (ISipCoreConfig::SetEntityId). 0: any, or the peer.
+    unsigned GetOpener() const { return m_uOpener; }
+    void SetOpener(unsigned uEntityId) { m_uOpener = uEntityId; }
+
     // The type of service that the socket takes on with this packet.
     int GetQualityOfService() const { return m_nQualityOfService; }
     void SetQualityOfService(int nQualityOfService) { m_nQualityOfService = nQualityOfService; }
@@ -132,6 +136,7 @@ private:
     uint32_t m_uMaxSize = uNO_SIZE_LIMIT;
     mutable uint64_t m_uSendUntilMs = UINT64_MAX;
     uint32_t m_uPersistentConnectionId = 0;
+    unsigned m_uOpener = 0;
     int m_nQualityOfService = nQOS_UNCHANGED;
     mutable std::atomic<int> m_nReferences{1};
 };

@@ -23,6 +23,7 @@ CNewSipPacketPtr MakeReceivedPacket(const CSipClientSocket& rSocket)
     pPacket->SetLocalAddr(rSocket.GetLocalAddr());
     pPacket->SetPeerAddr(rSocket.GetLastSourceAddr());
     pPacket->SetTransport(rSocket.GetTransport());
+    pPacket->SetOpener(rSocket.m_uOpener);
     return pPacket;
 }
 

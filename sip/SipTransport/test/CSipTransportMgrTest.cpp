@@ -76,6 +76,20 @@ TEST_F(STransport, ReusesTheConnectionToAPeer)
     }
 }
 
+TEST_F(STransport, GivesEachEntityAConnectionOfItsOwn)
+{
+    const CSocketAddr address = Listen(eTCP);
+    for (const unsigned uEntity : {7, 8, 7})
+    {
+        const CNewSipPacketPtr pPacket = MakePacket(eTCP, address);
+        pPacket->SetOpener(uEntity);
+        pMgr->SendA(*pPacket, this, nullptr);
+        EXPECT_EQ(resS_OK, NextResult());
+    }
+    EXPECT_TRUE(loop.TurnUntil([&] { return strEvents == "established established established established "; }))
+        << strEvents; // Each connection has two ends here.
+}
+
 TEST_F(STransport, TellsOneOutcomeOfEverySend)
 {
     const CSocketAddr nobody("127.0.0.1", 1);
