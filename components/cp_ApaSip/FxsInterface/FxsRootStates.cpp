@@ -15,7 +15,17 @@ class CFxsRootState final : public CFxsInterfaceState
     void OffHook() override { UserInterfaceFault("Receive a OffHook when we are already off hook."); }
     void PollCallCompletion() override { CallCompletionPollingResult(eCC_POLL_ABANDONED); }
     void TransferRequest(unsigned uCallId) override { TransferRejectA(uCallId); }
-    void CallTransferResult(unsigned, bool) override { TraceNotHandled("TransferResult"); }
+
+    // The user has just taken the party back, but the target was faster.
+    void CallTransferResult(unsigned uCallId, bool bOk) override
+    {
+        TraceNotHandled("TransferResult");
+        if (bOk && Calls().IsCallExist(uCallId))
+        {
+            m_rContext.GetCurrentState()->CallRelease(uCallId, uCAUSE_NORMAL_CLEARING);
+            TerminateCallA(uCallId);
+        }
+    }
 
     // The user has hung up since he asked for it, and may have taken the call back: it must not stay silent.
     void CallHoldResult(unsigned uCallId, bool bOk) override
@@ -110,12 +120,7 @@ class CFxsTransferingState final : public CFxsInterfaceState
     }
 
     void OnHook() override {}
-
-    void OffHook() override
-    {
-        TerminateCallA(GetFirstHoldId());
-        TransitionTo(eFXS_CONTROL_COMPLEX);
-    }
+    void OffHook() override { Finish(); }
 
     void CallTransferResult(unsigned, bool bOk) override
     {
@@ -131,23 +136,6 @@ class CFxsTransferingState final : public CFxsInterfaceState
         if (TakeRelease(uCallId, {GetFirstHoldId()}))
         {
             Finish();
-        }
-    }
-
-    void CallSetup(unsigned uCallId) override
-    {
-        if (ForwardUnconditional(uCallId))
-        {
-            return;
-        }
-        if (m_rContext.m_bOffHook)
-        {
-            RefuseAsBusy(uCallId);
-        }
-        else if (NewIncommingCall(uCallId))
-        {
-            TerminateCallA(GetFirstHoldId());
-            TransitionTo(eFXS_ONHOOK_COMPLEX);
         }
     }
 

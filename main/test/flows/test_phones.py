@@ -42,6 +42,17 @@ def call_two(unit):
     connect(unit, 1, 3)
 
 
+def hold_party_outside(unit, peer):
+    """Port1 has called him, and may dial again. Answers the party's dialog."""
+    unit.do("Port1 lift", f"Port1 hears {DIAL}")
+    unit.do("Port1 dial 71")
+    held = peer.accept(peer.expect("INVITE"))
+    unit.do("Port1 flash")
+    peer.accept(peer.expect("INVITE"), peer.sdp("0", "a=recvonly"))
+    unit.wait(f"Port1 hears {DIAL}")
+    return held
+
+
 class Phones(unittest.TestCase):
     def test_a_script_that_begins_with_the_unit_loses_no_key(self):
         with Unit() as unit:
@@ -223,12 +234,7 @@ class Phones(unittest.TestCase):
         with Unit() as unit:
             start(unit)
             peer = SipPeer(unit)
-            unit.do("Port1 lift", f"Port1 hears {DIAL}")
-            unit.do("Port1 dial 71")
-            held = peer.accept(peer.expect("INVITE"))
-            unit.do("Port1 flash")
-            peer.accept(peer.expect("INVITE"), peer.sdp("0", "a=recvonly"))
-            unit.wait(f"Port1 hears {DIAL}")
+            held = hold_party_outside(unit, peer)
             unit.do("Port1 dial 72")
             target = peer.accept(peer.expect("INVITE"))
             unit.do("Port1 hangup")
@@ -239,6 +245,19 @@ class Phones(unittest.TestCase):
             peer.answer(bye, 200)
             held.bye()
             unit.wait("Port1 stops ringing")
+
+    def test_a_party_who_waits_for_a_colleague_outlasts_the_next_call_and_comes_back_to_who_lifts(self):
+        with Unit() as unit:
+            start(unit)
+            peer = SipPeer(unit)
+            held = hold_party_outside(unit, peer)
+            unit.do("Port1 dial 1002", "Port2 rings")
+            unit.do("Port1 hangup")
+            peer.dialog().invite().acknowledge(486)
+            unit.do("Port1 lift", "Port2 stops ringing")
+            peer.accept(peer.expect("INVITE"))
+            held.bye()
+            unit.wait(f"Port1 hears {BUSY}")
 
     def test_three_confer(self):
         with Unit() as unit:

@@ -481,6 +481,7 @@ private:
         mapMessages["flashes"] = std::make_unique<CCallMessageInfoHookFlash>();
         mapMessages["sends"] = std::make_unique<CCallMessageInfoDtmf>(strText.c_str());
         mapMessages["transfers"] = std::make_unique<CCallMessageInfoTransfereeTransferRequest>(target);
+        mapMessages["is-transferred"] = std::make_unique<CCallMessageInfoTransferorTransferResult>(true);
         mapMessages["announces"] = std::make_unique<CCallMessageInfoCallWaitingTonePlay>(strText.c_str(), "");
         mapMessages["unannounces"] = std::make_unique<CCallMessageInfoCallWaitingToneStop>();
         if (!bOk && rstrVerb != "refuses")

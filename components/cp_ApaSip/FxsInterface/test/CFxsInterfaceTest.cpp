@@ -222,9 +222,20 @@ const SLineScript ms_astTWO_CALLS[] = {
         flash, keys 4
         C calls             > C release 17
         A refuses           > B release 16 transferred, A resume)"},
-    {"ANewCallEndsTheWaitForATransfer", szSERVICES, strTWO_CALLS + R"(
-        hangup
-        C calls             > A release 16, B release 16 transferred, C ringing, ring 555)"},
+    {"ANewCallLeavesATransferThatWaitsForItsTarget", szSERVICES, strTALKING + R"(
+        flash, A agrees, keys 22, B rings, hangup
+        C calls             > C release 17
+        set forward-busy, D calls > D release 17 to 702 as cfb
+        A agrees            > A release 16, B release 16 transferred, no channel)"},
+    {"WhoLiftsDuringATransferHasTheHeldPartyBack", szSERVICES, strTALKING + R"(
+        flash, A agrees, keys 22, B rings, hangup
+        lift                > B release 16 transferred, A resume
+        hangup              > ring
+        lift, A agrees      > no ring
+        keys 1              > A digit 1)"},
+    {"WhoLiftsTooLateFindsThePartyTransferred", szSERVICES, strTWO_CALLS + R"(
+        hangup, lift        > A transfer to B, B release 16 transferred, A resume
+        A is-transferred    > power off, A release 16)"},
     {"IsTransferredByTheFarEnd", szSERVICES, strTALKING + R"(
         A holds
         A transfers 33      > silence, B setup 33 from
