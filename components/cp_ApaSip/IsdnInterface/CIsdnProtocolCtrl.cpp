@@ -89,9 +89,8 @@ public:
 
     void AddOfferedCapability(const CCallProperties& rCalling, std::optional<EIsdnIeLayer1Protocol> eHairpinLaw);
     void AddCalledNumber(const CCallProperties& rCalled);
-    void AddCallingNumber(const CCallProperties& rCalling);
+    void AddCaller(const CCallProperties& rCalling);
     void AddConnectedNumber(const CCallProperties& rAnswer);
-    void AddCallingName(std::string_view name);
     void AddClearing(unsigned uCause, bool bInband);
 
     CIsdnIes m_ies;
@@ -110,6 +109,7 @@ private:
         return static_cast<TValue>(nValue);
     }
 
+    void AddCallingName(std::string_view name);
     // The number holds the defaults, but for the screening.
     void FillPresented(CIsdnIePresentedNumber& rNumber, const CCallProperties& rFrom, const CConfig::SIdentity& rstRule,
                        std::optional<EIsdnIeScreening> eScreening, const char* pszKind) const;
@@ -195,7 +195,11 @@ void CRequest::FillPresented(CIsdnIePresentedNumber& rNumber, const CCallPropert
     if (!bWithheld && !rFrom.GetPropertyStr(uCP_E164, strDigits))
     {
         IsdnCallTrace(m_rCall, eTRACE_INFO, "Empty %s Number received from CM!", pszKind);
-        rNumber.m_ePresentation = ePRESENTATION_NOT_AVAILABLE;
+        // The exchange puts the line's own number there, and that one is to be hidden too.
+        if (rNumber.m_ePresentation != ePRESENTATION_RESTRICTED)
+        {
+            rNumber.m_ePresentation = ePRESENTATION_NOT_AVAILABLE;
+        }
     }
     rNumber.SetDigits(strDigits);
     rNumber.m_eTypeOfNumber = Read(rFrom, uCP_TON, rNumber.m_eTypeOfNumber, "TON", " for caller");
@@ -207,19 +211,28 @@ void CRequest::FillPresented(CIsdnIePresentedNumber& rNumber, const CCallPropert
     rNumber.m_eScreening = Read(rFrom, uCP_SI, eScreening.value_or(eByContext), "SI");
 }
 
-void CRequest::AddCallingNumber(const CCallProperties& rCalling)
+void CRequest::AddCaller(const CCallProperties& rCalling)
 {
-    auto& rNumber = m_ies.Add<CIsdnIeCallingPartyNumber>();
-    rNumber.m_ePresentation = m_rConfig.m_eCallingPi;
-    rNumber.m_eTypeOfNumber = m_rConfig.m_eCallingTon;
-    rNumber.m_eNumberingPlan = m_rConfig.m_eCallingNpi;
-    FillPresented(rNumber, rCalling, m_rConfig.m_stCalling,
+    CIsdnIeCallingPartyNumber number;
+    number.m_ePresentation = m_rConfig.m_eCallingPi;
+    number.m_eTypeOfNumber = m_rConfig.m_eCallingTon;
+    number.m_eNumberingPlan = m_rConfig.m_eCallingNpi;
+    FillPresented(number, rCalling, m_rConfig.m_stCalling,
                   m_rConfig.m_bCallingSiByContext ? std::nullopt : std::optional(m_rConfig.m_eCallingSi), "Calling");
-    if (MayBeDropped(rNumber))
+    if (MayBeDropped(number))
     {
         IsdnCallTrace(m_rCall, eTRACE_INFO,
                       "Caller's TON is different from National and International: Calling Number IA5 digits may be "
                       "dropped by the Network!");
+    }
+    if (m_rConfig.m_stCalling.m_bPresent)
+    {
+        m_ies.Add(number);
+    }
+    const bool bHidden = number.m_ePresentation == ePRESENTATION_RESTRICTED;
+    if (!bHidden || (m_rConfig.ActsAsNetwork() && m_rConfig.m_stCalling.m_bOverride))
+    {
+        AddCallingName(rCalling.GetStr(uCP_NAME));
     }
 }
 
@@ -321,11 +334,7 @@ void CIsdnProtocolCtrl::SendSetupRequest(CContext& rCall, const CCallProperties&
     request.AddOfferedCapability(rCalling, eHairpinLaw);
     rCall.m_bExclusiveChannel = rConfig.m_bExclusiveChannel;
     request.AddChannel(rCall.m_bExclusiveChannel);
-    if (rConfig.m_stCalling.m_bPresent)
-    {
-        request.AddCallingNumber(rCalling);
-    }
-    request.AddCallingName(rCalling.GetStr(uCP_NAME));
+    request.AddCaller(rCalling);
     if (rConfig.m_bFacilityServices && rConfig.IsDss1())
     {
         IsdnFacilities::AddDivertingLegInfo2(request.m_ies, rCalling);

@@ -180,15 +180,27 @@ void DescribeIdentity(const CNameAddr& rIdentity, const CStorage& rStorage, CCal
     rSource.SetPropertyStr(uCP_SIP_ID, ToSipText(*rIdentity.GetUri()));
 }
 
+// By a Privacy header, or by the parameters of a Remote-Party-ID.
+bool HidesCaller(std::string_view wishes)
+{
+    return std::ranges::any_of(std::views::split(wishes, ';'), [](const auto part) {
+        const std::string_view wish = Trim({part.begin(), part.end()});
+        constexpr std::string_view aHIDING[] = {"id", "user", "full", "privacy=full", "privacy=uri"};
+        return std::ranges::any_of(aHIDING, [=](std::string_view hiding) { return IsEqualNoCase(wish, hiding); });
+    });
+}
+
 void DescribePrivacy(const CHeaderList& rHeaders, const CStorage& rStorage, CCallProperties& rSource)
 {
+    bool bHidden = IsEqualNoCase(rSource.GetStr(uCP_SIP_FROM_HOST), "anonymous.invalid"); // RFC 3323, 4.1.1.3.
     if (const CSipHeader* const pPrivacy = rHeaders.Get(eHDR_PRIVACY))
     {
         const CString strValue = ToSipText(*pPrivacy);
-        const bool bHidden = strValue.View().find("id") != std::string_view::npos;
+        const bool bHides = HidesCaller(strValue);
         rSource.SetPropertyInt(uCP_SIP_PRIVACY, IsEqualNoCase(strValue, "none") ? CCallProperties::ePRIVACY_NONE
-                                                : bHidden                       ? CCallProperties::ePRIVACY_ID
+                                                : bHides                        ? CCallProperties::ePRIVACY_ID
                                                                                 : CCallProperties::ePRIVACY_DISABLED);
+        bHidden |= bHides;
     }
 
     for (const ESipHeaderType eType : {eHDR_P_ASSERTED_IDENTITY, eHDR_P_PREFERRED_IDENTITY})
@@ -205,6 +217,19 @@ void DescribePrivacy(const CHeaderList& rHeaders, const CStorage& rStorage, CCal
         CNameAddr identity;
         identity.Parse(pc, CNameAddr::eANGLE_BRACKET_OPTIONAL);
         DescribeIdentity(identity, rStorage, rSource);
+        bHidden |= HidesCaller(pc);
+    }
+
+    if (!bHidden)
+    {
+        return;
+    }
+    rSource.SetPropertyInt(uCP_PI, CCallProperties::ePI_RESTRICTED);
+    // His server may know him all the same, and an exchange tells the rescuers who calls them.
+    if (rSource.GetStr(uCP_E164).IsEmpty())
+    {
+        const CString strTel = rSource.GetStr(uCP_SIP_ID_TEL);
+        SetNumber(rSource, strTel.IsEmpty() ? rSource.GetStr(uCP_SIP_ID_USER) : strTel, rStorage);
     }
 }
 

@@ -191,6 +191,26 @@ class IsdnPeers(unittest.TestCase):
             phone.do("accept", "CALL_ESTABLISHED")
             peer.expect(CONNECT, 5 | ANSWER)
 
+    def test_who_hides_from_those_whom_he_calls_is_known_to_the_exchange_alone(self):
+        with Unit("isdn") as unit:
+            prepare(unit, exchange=True, bus=False)
+            exchange = plug_in(unit, exchange=True, bus=False)
+            peer = SipPeer(unit)
+            known, nobody = f'"Ann" <sip:101@{FAR_ADDRESS}>', "<sip:anonymous@anonymous.invalid>"
+            for caller, headers, number in (
+                    (known, ["Privacy: none"], "6c 05 00 80 31 30 31"),
+                    (known, ["Privacy: critical; User"], "6c 05 00 a0 31 30 31"),
+                    (nobody, ["Privacy: id", f"P-Asserted-Identity: {known}"], "6c 05 00 a0 31 30 31"),
+                    (known, [f"Remote-Party-ID: {known};party=calling;privacy=full"], "6c 05 00 a0 31 30 31"),
+                    (nobody, [], "6c 02 00 a0")):
+                with self.subTest(headers=headers):
+                    call = peer.dialog(caller=caller).invite(*headers)
+                    reference, elements = exchange.expect(SETUP)
+                    exchange.send(reference | ANSWER, RELEASE_COMPLETE, BUSY)
+                    call.acknowledge(486)
+                    self.assertIn(f"{number} 7", elements)
+                    self.assertEqual("41 6e 6e" in elements, "Privacy: none" in headers)
+
     def test_a_restart_that_is_lost_with_its_link_leaves_the_line_open(self):
         with Unit("isdn") as unit:
             prepare(unit, exchange=True, bus=False)
