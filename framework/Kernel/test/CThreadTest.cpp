@@ -93,7 +93,7 @@ TEST(CThread, NextRunWaitsForTheFormerOne)
 TEST(CThread, MayDestroyItsOwnObject)
 {
     std::thread([] {}).join(); // A sanitizer adds a thread of its own to the first one.
-    const long nThreads = CountEntries("/proc/self/task");
+    const auto setThreads = ListEntries("/proc/self/task");
     const CBinarySemaphore semDestroyed(0);
     for (int nRun = 0; nRun < 200; ++nRun)
     {
@@ -112,7 +112,7 @@ TEST(CThread, MayDestroyItsOwnObject)
         semDestroyed.Wait();
     }
     FinalizeCThread();
-    EXPECT_TRUE(ComeToCount("/proc/self/task", nThreads));
+    EXPECT_TRUE(DoOtherThreadsEnd(setThreads));
 }
 
 TEST(CThread, JoinWaitsForTheValuesOfTheThread)

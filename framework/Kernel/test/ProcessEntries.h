@@ -2,28 +2,37 @@
 
 #include "Kernel/CTimer.h"
 
+#include <algorithm>
 #include <filesystem>
+#include <set>
+#include <string>
 #include <thread>
 
 namespace JxTech
 {
 
-// Counts the process's threads ("/proc/self/task") or open descriptors ("/proc/self/fd").
-inline long CountEntries(const char* pszFolder)
+// The process's threads ("/proc/self/task") or open descriptors ("/proc/self/fd").
+inline std::set<std::string> ListEntries(const char* pszFolder)
 {
-    return std::distance(std::filesystem::directory_iterator(pszFolder), std::filesystem::directory_iterator());
+    std::set<std::string> setEntries;
+    for (const auto& rEntry : std::filesystem::directory_iterator(pszFolder))
+    {
+        setEntries.insert(rEntry.path().filename());
+    }
+    return setEntries;
 }
 
-// Whether the count comes to this; the kernel still lists a thread for a moment after its end.
-inline bool ComeToCount(const char* pszFolder, long nCount)
+// Whether all threads but these end; the kernel still lists one for a moment after it was joined.
+inline bool DoOtherThreadsEnd(const std::set<std::string>& rsetThreads)
 {
     constexpr uint64_t uLIMIT_MS = 10'000;
     const uint64_t uEndMs = CTimer::GetSystemUpTimeMs() + uLIMIT_MS;
-    while (CountEntries(pszFolder) != nCount && CTimer::GetSystemUpTimeMs() < uEndMs)
+    const auto HaveEnded = [&] { return std::ranges::includes(rsetThreads, ListEntries("/proc/self/task")); };
+    while (!HaveEnded() && CTimer::GetSystemUpTimeMs() < uEndMs)
     {
         std::this_thread::yield();
     }
-    return CountEntries(pszFolder) == nCount;
+    return HaveEnded();
 }
 
 } // namespace JxTech

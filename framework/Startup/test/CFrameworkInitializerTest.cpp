@@ -111,8 +111,8 @@ TEST(CFrameworkInitializer, LeavesNothingBehind)
     std::thread([] {}).join(); // A sanitizer adds a thread of its own to the first one.
     for (int nCycle = 0; nCycle < 2; ++nCycle)
     {
-        const long nThreads = CountEntries("/proc/self/task");
-        const long nDescriptors = CountEntries("/proc/self/fd");
+        const auto setThreads = ListEntries("/proc/self/task");
+        const auto setDescriptors = ListEntries("/proc/self/fd");
         ASSERT_EQ(CFrameworkInitializer::Initialize(), resS_OK);
         for (unsigned uObject = 0; uObject < 10; ++uObject)
         {
@@ -122,8 +122,8 @@ TEST(CFrameworkInitializer, LeavesNothingBehind)
             pAdder->Release();
         }
         CFrameworkInitializer::Finalize();
-        EXPECT_TRUE(ComeToCount("/proc/self/task", nThreads));
-        EXPECT_EQ(CountEntries("/proc/self/fd"), nDescriptors);
+        EXPECT_TRUE(DoOtherThreadsEnd(setThreads));
+        EXPECT_EQ(ListEntries("/proc/self/fd"), setDescriptors);
     }
 }
 
