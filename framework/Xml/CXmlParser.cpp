@@ -32,6 +32,7 @@ JxResult CXmlParser::Parse(IXmlParserHandler* pHandler, std::string_view text)
     XML_SetCharacterDataHandler(m_pXMLParser, &CharacterDataHandler);
     XML_SetCommentHandler(m_pXMLParser, &CommentHandler);
     XML_SetDefaultHandler(m_pXMLParser, &DefaultHandler);
+    XML_SetStartDoctypeDeclHandler(m_pXMLParser, &DoctypeHandler);
 
     JxResult res = resS_OK;
     if (XML_Parse(m_pXMLParser, text.data(), static_cast<int>(text.size()), XML_TRUE) == XML_STATUS_ERROR)
@@ -109,6 +110,15 @@ void CXmlParser::DefaultHandler(void* pOpaque, const char* pcData, int nLength)
     if (rParser.m_uSkipDepth == 0)
     {
         rParser.m_pHandler->EvXmlParserHandlerDefault({pcData, static_cast<size_t>(nLength)});
+    }
+}
+
+// Entities made of entities, and attributes that every element gets, turn a small text into all memory or much work.
+void CXmlParser::DoctypeHandler(void* pOpaque, const char*, const char*, const char*, int nHasDeclarations)
+{
+    if (nHasDeclarations != 0)
+    {
+        XML_StopParser(static_cast<CXmlParser*>(pOpaque)->m_pXMLParser, XML_FALSE);
     }
 }
 

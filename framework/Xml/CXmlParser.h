@@ -10,8 +10,7 @@ namespace JxTech
 
 // Reads a complete XML text and tells a handler what is in it, piece by piece.
 //
-// Entities declared in the text are expanded in attribute values only, within expat's limits; nothing
-// outside the text is ever read.
+// A text that declares entities or attributes of its own is refused, and nothing outside the text is ever read.
 class CXmlParser
 {
 public:
@@ -28,6 +27,8 @@ private:
     static void CharacterDataHandler(void* pOpaque, const char* pcData, int nLength);
     static void CommentHandler(void* pOpaque, const char* pszComment);
     static void DefaultHandler(void* pOpaque, const char* pcData, int nLength);
+    static void DoctypeHandler(void* pOpaque, const char* pszName, const char* pszSystemId, const char* pszPublicId,
+                               int nHasDeclarations);
 
     XML_ParserStruct* m_pXMLParser = nullptr; // During Parse only.
     IXmlParserHandler* m_pHandler = nullptr;

@@ -97,25 +97,23 @@ TEST(CXmlParser, TracesWhereATextIsBroken)
         << ms_strTraced;
 }
 
-TEST(CXmlParser, EntitiesNeitherGrowNorReadFiles)
+TEST(CXmlParser, RefusesDeclarations)
 {
-    std::string strNested = "<!DOCTYPE a [<!ENTITY e0 '0123456789'>";
-    for (int n = 1; n < 11; ++n)
-    {
-        strNested += "<!ENTITY e" + std::to_string(n) + " '";
-        for (int nTimes = 0; nTimes < 10; ++nTimes)
-        {
-            strNested += "&e" + std::to_string(n - 1) + ";";
-        }
-        strNested += "'>";
-    }
+    constexpr const char* apszDECLARATIONS[] = {
+        "<!ENTITY e '0123456789'><!ENTITY f '&e;&e;&e;&e;&e;&e;&e;&e;'>",
+        "<!ENTITY e SYSTEM '/etc/passwd'>",
+        "<!ENTITY % e SYSTEM '/etc/passwd'> %e;",
+        "<!ATTLIST a x CDATA '1' y CDATA '2'>",
+    };
     CRecorder recorder;
-    EXPECT_EQ(recorder.m_parser.Parse(&recorder, strNested + "]><a x='&e10;'/>"), resFE_FAIL);
-    EXPECT_LT(recorder.m_strHeard.size(), 1000u);
-
-    recorder.m_strHeard.clear();
-    recorder.m_parser.Parse(&recorder, "<!DOCTYPE a [<!ENTITY e SYSTEM '/etc/passwd'>]><a>&e;</a>");
-    EXPECT_EQ(recorder.m_strHeard.find("root:"), std::string::npos) << recorder.m_strHeard;
+    for (const char* pszDeclaration : apszDECLARATIONS)
+    {
+        const std::string strText = std::string("<!DOCTYPE a [") + pszDeclaration + "]><a/>";
+        EXPECT_EQ(recorder.m_parser.Parse(&recorder, strText), resFE_FAIL) << strText;
+        EXPECT_EQ(recorder.m_strHeard, "");
+    }
+    EXPECT_EQ(recorder.m_parser.Parse(&recorder, "<!DOCTYPE a PUBLIC 'b' '/etc/passwd'><a/>"), resS_OK);
+    EXPECT_EQ(recorder.m_strHeard, "<a@37>a@41");
 }
 
 } // namespace
