@@ -5,6 +5,7 @@
 
 #include <atomic>
 #include <cstdio>
+#include <ranges>
 
 namespace JxTech
 {
@@ -97,8 +98,8 @@ void CCall::BindSourceToNextDst(const CCallProperties& rFormer)
 {
     if (IsOtherDst() && m_src.GetProperties() != rFormer)
     {
-        m_vecSourceChanges.push_back({rFormer, m_src.GetProperties()});
-        m_vecpDst[1]->m_uSourceChanges = m_vecSourceChanges.size();
+        m_vecpDst[1]->m_vecpSourceChanges.push_back(
+            std::make_shared<const SSourceChange>(rFormer, m_src.GetProperties()));
     }
 }
 
@@ -108,11 +109,35 @@ bool CCall::UseNextDst()
     {
         return false;
     }
+    const auto vecpFormer = std::move(m_vecpDst.front()->m_vecpSourceChanges);
     ClearDestination(0);
-    for (; m_vecSourceChanges.size() > m_vecpDst.front()->m_uSourceChanges; m_vecSourceChanges.pop_back())
+    const auto& rvecpNext = m_vecpDst.front()->m_vecpSourceChanges;
+
+    const auto [itFormer, itNext] = std::ranges::mismatch(vecpFormer, rvecpNext);
+    for (const auto& rpUndone : std::ranges::subrange(itFormer, vecpFormer.end()) | std::views::reverse)
     {
-        m_src.GetProperties().Undo(m_vecSourceChanges.back().m_before, m_vecSourceChanges.back().m_after);
+        m_src.GetProperties().Change(rpUndone->m_after, rpUndone->m_before);
     }
+    for (const auto& rpDone : std::ranges::subrange(itNext, rvecpNext.end()))
+    {
+        m_src.GetProperties().Change(rpDone->m_before, rpDone->m_after);
+    }
+    return true;
+}
+
+bool CCall::PutOffDst(unsigned uCallId)
+{
+    const CCallPeer* const pSlow = FindDst(uCallId);
+    if (pSlow == nullptr || !IsOtherDst() || m_vecpDst[1]->m_bPutOff)
+    {
+        return false;
+    }
+    CCallPeer& rAgain = *m_vecpDst.emplace_back(std::make_unique<CCallPeer>());
+    rAgain = *pSlow;
+    rAgain.SetCallId(TakeCallId());
+    rAgain.RemoveReference(rAgain.GetInterfaceId());
+    rAgain.SetHuntTimeoutMs(0);
+    rAgain.m_bPutOff = true;
     return true;
 }
 

@@ -43,7 +43,10 @@ public:
     // The next destination alone, and what it leads to, sees what has been written on the source since it was like
     // this. The other members of a hunt get the caller as he was.
     void BindSourceToNextDst(const CCallProperties& rFormer);
-    bool UseNextDst();                       // False when the current one is the last.
+    bool UseNextDst(); // False when the current one is the last.
+    // One that is silent is asked again when all others have failed, and then without a time-out. False when nobody is
+    // left who has not been asked: it had better go on.
+    bool PutOffDst(unsigned uCallId);
     void ClearDestination(unsigned uIndex);  // Never the only one.
     void ClearAllOtherDst(unsigned uCallId); // With an unknown id the current one stays.
 
@@ -57,13 +60,6 @@ private:
 
     CCallPeer m_src;
     std::vector<std::unique_ptr<CCallPeer>> m_vecpDst;
-
-    struct SSourceChange
-    {
-        CCallProperties m_before;
-        CCallProperties m_after;
-    };
-    std::vector<SSourceChange> m_vecSourceChanges;
 };
 
 } // namespace JxTech

@@ -214,15 +214,13 @@ void CCallManager::TellMissing(const CCall& rCall, unsigned uDstIndex) const
 void CCallManager::CallProgressA(unsigned uCallId, std::unique_ptr<ICallProgressInfo> pInfo)
 {
     TRACE_CALL("C%d - CallProgressA(%d)", uCallId, KindOf(pInfo));
-    bool bMayHuntOn = false;
+    if (CallInfoAs<CCallProgressInfoTrying>(pInfo) == nullptr)
+    {
+        StopHuntTimer(uCallId);
+    }
     if (const CCallTableLock table(m_callTable); CCall* pCall = table->GetCall(uCallId))
     {
         StampCall(*pCall, uCP_PROGRESS_DATE, uCP_PROGRESS_TIME);
-        bMayHuntOn = CallInfoAs<CCallProgressInfoTrying>(pInfo) != nullptr && pCall->IsOtherDst();
-    }
-    if (!bMayHuntOn)
-    {
-        StopHuntTimer(uCallId);
     }
     Observe(&ICallObserver::OnCallProgress, uCallId);
 
@@ -292,6 +290,13 @@ void CCallManager::CallMessageA(unsigned uCallId, std::unique_ptr<ICallMessageIn
 void CCallManager::OnHuntTimeout(unsigned uCallId)
 {
     TRACE_CALL("C%d - Timeout", uCallId);
+    if (const CCallTableLock table(m_callTable); CCall* pCall = table->GetCall(uCallId))
+    {
+        if (!pCall->PutOffDst(uCallId))
+        {
+            return;
+        }
+    }
     if (ICallInterface* pInterface = FindSide(uCallId).m_pInterface)
     {
         TRACE_CALL("C%d - Send CallReleaseA(%d) Timeout", uCallId, uCAUSE_NORMAL_CLEARING);

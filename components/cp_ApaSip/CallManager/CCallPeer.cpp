@@ -17,7 +17,8 @@ CCallPeer& CCallPeer::operator=(const CCallPeer& rFrom)
     m_vecReferences = rFrom.m_vecReferences;
     m_forwarder = rFrom.m_forwarder;
     m_uHops = rFrom.m_uHops;
-    m_uSourceChanges = rFrom.m_uSourceChanges;
+    m_bPutOff = rFrom.m_bPutOff;
+    m_vecpSourceChanges = rFrom.m_vecpSourceChanges;
     return *this;
 }
 

@@ -4,9 +4,17 @@
 #include "CallManager/CCallProperties.h"
 
 #include <algorithm>
+#include <memory>
 
 namespace JxTech
 {
+
+// What a route has written on the source of a call.
+struct SSourceChange
+{
+    CCallProperties m_before;
+    CCallProperties m_after;
+};
 
 // One side of a call.
 class CCallPeer
@@ -49,7 +57,8 @@ public:
     unsigned m_uCallGroupId = 0;  // Destinations that share one other than 0 ring together.
     CCallInterfaceId m_forwarder; // Whose routes lead on from here; those of the caller when there is none.
     unsigned m_uHops = 0;         // How many routing passes have led to this destination.
-    size_t m_uSourceChanges = 0;  // How many of the routes' changes of the source this destination sees.
+    bool m_bPutOff = false;       // Asked for the second time, as it was silent for too long.
+    std::vector<std::shared_ptr<const SSourceChange>> m_vecpSourceChanges; // Those that this destination sees.
 
 private:
     CCallProperties m_properties;

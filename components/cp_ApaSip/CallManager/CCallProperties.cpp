@@ -50,20 +50,20 @@ void Erase(TEntries& rvecEntries, unsigned uType)
 }
 
 template <typename TEntries>
-void UndoEntries(TEntries& rvecEntries, const TEntries& rvecBefore, const TEntries& rvecAfter)
+void ChangeEntries(TEntries& rvecEntries, const TEntries& rvecFrom, const TEntries& rvecTo)
 {
-    for (const auto& rAfter : rvecAfter)
+    for (const auto& rFrom : rvecFrom)
     {
-        if (std::ranges::count(rvecBefore, rAfter) == 0)
+        if (std::ranges::count(rvecTo, rFrom) == 0)
         {
-            Erase(rvecEntries, rAfter.first);
+            Erase(rvecEntries, rFrom.first);
         }
     }
-    for (const auto& rBefore : rvecBefore)
+    for (const auto& rTo : rvecTo)
     {
-        if (std::ranges::count(rvecAfter, rBefore) == 0)
+        if (std::ranges::count(rvecFrom, rTo) == 0)
         {
-            Store(rvecEntries, rBefore.first, rBefore.second);
+            Store(rvecEntries, rTo.first, rTo.second);
         }
     }
 }
@@ -163,10 +163,10 @@ void CCallProperties::Merge(const CCallProperties& rOther)
     }
 }
 
-void CCallProperties::Undo(const CCallProperties& rBefore, const CCallProperties& rAfter)
+void CCallProperties::Change(const CCallProperties& rFrom, const CCallProperties& rTo)
 {
-    UndoEntries(m_vecInts, rBefore.m_vecInts, rAfter.m_vecInts);
-    UndoEntries(m_vecTexts, rBefore.m_vecTexts, rAfter.m_vecTexts);
+    ChangeEntries(m_vecInts, rFrom.m_vecInts, rTo.m_vecInts);
+    ChangeEntries(m_vecTexts, rFrom.m_vecTexts, rTo.m_vecTexts);
 }
 
 void CCallProperties::ReplaceMacro(const CString& rstrMacro, const CString& rstrValue, const EJxPackageId* pePackage)

@@ -105,8 +105,8 @@ public:
     void ClearRecord(); // What the call's record is made of.
     void SwapAllButRecord(CCallProperties& rOther);
     void Merge(const CCallProperties& rOther); // The other's values win.
-    // Takes back what has made one into the other, and keeps what has been written beside it.
-    void Undo(const CCallProperties& rBefore, const CCallProperties& rAfter);
+    // Does what has made one into the other, and keeps what has been written beside it.
+    void Change(const CCallProperties& rFrom, const CCallProperties& rTo);
     // In every text that is wholly the macro. Traced when a package is given.
     void ReplaceMacro(const CString& rstrMacro, const CString& rstrValue, const EJxPackageId* pePackage = nullptr);
 

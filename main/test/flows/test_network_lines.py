@@ -107,6 +107,26 @@ class NetworkLines(unittest.TestCase):
             unit.do("Port4 lift")
             unit.do("Port2 tone 1000", "Port4 hears 1000")
 
+    def test_a_slow_provider_is_asked_again_when_no_line_can_be_had(self):
+        with Unit("mixed") as unit:
+            start(unit, 'CRout.Hunt[Index=2].Destinations="sip-default, sip-local"', "CRout.Hunt[Index=2].Timeout=1",
+                  "Pots.FxoLinkStateVerificationTimeout=1000", "CRout.ApplyConfig")
+            for line in "Port3", "Port4":
+                unit.do(f"{line} unplug")
+            peer = SipPeer(unit)
+            invites = []
+            for phone in "Port1", "Port2":  # While the second one's time runs out, the first one waits on.
+                unit.do(f"{phone} lift", f"{phone} hears 350+440")
+                unit.do(f"{phone} dial 112")
+                peer.answer(first := peer.expect("INVITE"), 100)
+                self.assertEqual(peer.expect("CANCEL")["Call-ID"], first["Call-ID"])
+                peer.answer(first, 487)
+                invites.append(peer.expect("INVITE"))
+                peer.answer(invites[-1], 100)
+            peer.answer(invites[0], 180)
+            unit.wait("Port1 hears 440+480")
+            peer.accept(invites[0])
+
     def test_a_line_whose_caller_is_gone_is_free(self):
         with Unit("mixed") as unit:
             start(unit, *lead_port3_to(1001))

@@ -236,10 +236,20 @@ TEST_F(CCallManagerTest, HuntsOnWhenAMemberIsSilent)
 {
     HuntThrough({A.m_id, Hunt("AB"), C.m_id}, 1);
     S.Dial("1");
-    const std::string strHeard = HeardUntil("S release");
-    const std::regex expected(
-        "A setup, A release 16, A setup, B setup, ([AB] release 16, ){2}C setup, C release 16, S release 18");
+    const std::string strHeard = HeardUntil("C setup");
+    const std::regex expected("A setup, A release 16, A setup, B setup, ([AB] release 16, ){2}C setup");
     EXPECT_TRUE(std::regex_match(strHeard, expected)) << strHeard;
+    EXPECT_EQ(HangUp(S), "C release 16");
+}
+
+TEST_F(CCallManagerTest, AsksWhoWasSilentOnceMoreWhenNobodyElseTakesTheCall)
+{
+    HuntThrough({A.m_id, B.m_id, C.m_id, Phone("unknown")}, 1);
+    m_locked = {"C"};
+    S.Dial("1");
+    EXPECT_EQ(HeardUntil("B release 16, A setup"), "A setup, A release 16, B setup, B release 16, A setup");
+    EXPECT_EQ(HangUp(A, uCAUSE_USER_BUSY), "B setup");
+    EXPECT_EQ(HangUp(B, uCAUSE_USER_BUSY), "S release 17");
 }
 
 // Tells of progress with each set-up: before that is over, and so before its timer can be served.
@@ -256,23 +266,23 @@ struct SProgressing : SObserver
     bool m_bOnTheWay = false;
 };
 
-TEST_F(CCallManagerTest, AMemberThatRingsIsNotTimed)
+TEST_F(CCallManagerTest, AMemberThatRingsOrIsTheLastGoesOn)
 {
     SProgressing observer;
     m_spManager->AddCallObserver(&observer);
-    for (const bool bOnTheWay : {false, true})
+    for (const bool bLast : {false, true})
     {
-        observer.m_pCalls = m_spCalls.Get();
-        observer.m_bOnTheWay = bOnTheWay;
-        HuntThrough(bOnTheWay ? std::vector{A.m_id} : std::vector{A.m_id, C.m_id}, 300);
-        EXPECT_EQ(Dial(), "A setup, S progress");
+        observer.m_pCalls = bLast ? nullptr : m_spCalls.Get();
+        HuntThrough(bLast ? std::vector{A.m_id} : std::vector{A.m_id, C.m_id}, 300);
+        EXPECT_EQ(Dial(), bLast ? "A setup" : "A setup, S progress");
         const unsigned uFirst = S.m_uCallId;
 
         // A later call with the same time-out shows when the time is over.
         observer.m_pCalls = nullptr;
-        HuntThrough({B.m_id}, 300);
+        HuntThrough({B.m_id, C.m_id}, 300);
         S.Dial("2");
-        EXPECT_EQ(HeardUntil("S release"), "B setup, B release 16, S release 18");
+        EXPECT_EQ(HeardUntil("C setup"), "B setup, B release 16, C setup");
+        EXPECT_EQ(HangUp(S), "C release 16");
         S.m_uCallId = uFirst;
         EXPECT_EQ(HangUp(S), "A release 16");
     }
@@ -475,10 +485,10 @@ TEST_F(CCallManagerTest, PartnersOfTwoCallsChangePlaces)
 // Whatever crosses whatever else, no call stays in the table, and none in the caller's ear.
 TEST_F(CCallManagerTest, LeavesNothingOfCallsThatEndInAnyWay)
 {
-    HuntThrough({C.m_id, Hunt("AB"), C.m_id});
     std::minstd_rand random(1);
     for (int nCall = 0; nCall < 300; ++nCall)
     {
+        HuntThrough({C.m_id, Hunt("AB"), C.m_id}, nCall % 3);
         Dial();
         m_runner.Run([&] {
             for (unsigned uDeeds = random() % 6; uDeeds > 0; --uDeeds)

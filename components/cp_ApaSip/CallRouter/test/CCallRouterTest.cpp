@@ -159,10 +159,12 @@ TEST_F(CCallRouterTest, GivesEachMemberOfAHuntTheCallerAsHeWas)
         {
             strOffered += (rCaller.ToString() + "  ").CStr();
             rCaller.SetPropertyInt(uCP_CHANNEL_ID, rCaller.GetInt(uCP_CHANNEL_ID) + 1); // As an interface does.
+            call.PutOffDst(call.GetDstCallId());
         }
     }
     while (call.UseNextDst());
-    EXPECT_EQ(strOffered, "ton=international|e164=0490555  CID=1|e164=0555  CID=2|e164=00555  ");
+    EXPECT_EQ(strOffered, "ton=international|e164=0490555  CID=1|e164=0555  CID=2|e164=00555  "
+                          "ton=international|CID=3|e164=0490555  CID=4|e164=0555  ");
 }
 
 TEST_F(CCallRouterTest, WritesSignalingPropertiesAndThenTranslates)
