@@ -44,7 +44,8 @@ public:
     // False for a hunt or a route that no rule has. The call table is locked.
     virtual bool IsThere(const CCallInterfaceId& rDestination) { return true; }
 
-    // Whether the call's source can call phones of the unit by that number. The call table is locked.
+    // Whether the call's source can call phones of the unit by that number, beside the one that has the call. The call
+    // table is locked.
     virtual bool IsNumberOfPhone(const CCall& rCall, const CString& rstrNumber) { return false; }
 
     virtual void RemoveAutoRoute(const CCallInterfaceId& rEpId) = 0;

@@ -158,7 +158,8 @@ bool CCallRouter::IsThere(const CCallInterfaceId& rDestination)
     }
 }
 
-// Only a route that asks for the number says whose it is: another one may lead all calls to the reception.
+// Only a route that asks for the whole number says whose it is: one that asks for less, as for the 0 with which all
+// numbers outside begin, may lead all calls to the reception.
 bool CCallRouter::IsNumberOfPhone(const CCall& rCall, const CString& rstrNumber)
 {
     CCall trial;
@@ -167,6 +168,7 @@ bool CCallRouter::IsNumberOfPhone(const CCall& rCall, const CString& rstrNumber)
     trial.GetDstCallPeer()->GetProperties().SetPropertyStr(uCP_USER, rstrNumber);
 
     const auto isPhone = [](const CCallInterfaceId& rId) { return rId.GetType() == nINT_TYPE_FXS; };
+    const auto isOther = [&](const CCallInterfaceId& rId) { return rId != rCall.GetDstCallPeer()->GetInterfaceId(); };
     const CCallRouterLock lock(this);
     const CCallRouteRule* const pRoute = m_stRules.m_routes.HandleCall(trial);
     if (pRoute == nullptr || pRoute->m_stTested.m_uDirection != eDIRECTION_CALLED ||
@@ -174,11 +176,18 @@ bool CCallRouter::IsNumberOfPhone(const CCall& rCall, const CString& rstrNumber)
     {
         return false;
     }
+    CCallCriteria::CSubMatches vecMatched;
+    pRoute->m_criteria.IsMatch(trial, pRoute->m_stTested.m_uType, eDIRECTION_CALLED, ePACKAGE_CALL_ROUTER, &vecMatched);
+    if (vecMatched.empty() || vecMatched.front() != rstrNumber)
+    {
+        return false;
+    }
     const auto itHunt = std::ranges::find_if(m_stRules.m_hunts, [&](const CCallHuntRule& rHunt) {
         return CCallInterfaceId(rHunt.m_strName, nINT_TYPE_HUNT) == pRoute->m_destination;
     });
-    return isPhone(pRoute->m_destination) ||
-           (itHunt != m_stRules.m_hunts.end() && std::ranges::all_of(itHunt->m_vecDestinations, isPhone));
+    const std::vector vecCalled =
+        itHunt != m_stRules.m_hunts.end() ? itHunt->m_vecDestinations : std::vector{pRoute->m_destination};
+    return std::ranges::all_of(vecCalled, isPhone) && std::ranges::any_of(vecCalled, isOther);
 }
 
 bool CCallRouter::Route(CCall& rCall) const

@@ -601,22 +601,33 @@ TEST(CCallManager, IsOneForAllUsersAndEndsWithTheLast)
 TEST_F(CCallManagerTest, WhoCallsAPhoneThatIsForwardedToAColleagueIsLedThere)
 {
     SRoutingRules stRules;
-    for (const auto& [pszNumber, pPhone] : {std::pair{"1$", &A}, {"2$", &B}})
+    const std::pair<const char*, CCallInterfaceId> aROUTES[] = {
+        {"1$", A.m_id}, {"2$", B.m_id}, {"3$", Hunt("AB")}, {"0", B.m_id}, {"9.*", A.m_id}};
+    for (const auto& [pszNumber, rDestination] : aROUTES)
     {
         CCallRouteRule route;
         route.m_vecSources = {S.m_id};
         route.m_stTested = {uCP_E164, eDIRECTION_CALLED};
         route.m_criteria.SetExpression(uCP_E164, pszNumber);
-        route.m_destination = pPhone->m_id;
+        route.m_destination = rDestination;
         stRules.m_routes.AppendRule(std::move(route));
     }
-    RouteTo(C.m_id, {}, std::move(stRules)); // All other calls.
+    // All other calls.
+    RouteTo(C.m_id, {{"AB", CCallHuntRule::eSIMULTANEOUS, {A.m_id, B.m_id}}}, std::move(stRules));
 
-    EXPECT_EQ(Dial("1"), "A setup");
-    A.Forward("2");
-    EXPECT_EQ(Heard(), "B setup");
-    B.Forward("777"); // Nobody here has it, whatever C is called for.
-    EXPECT_TRUE(Heard().starts_with("S release 21 to "));
+    // A route may lead the provider's numbers to a phone by how they begin, also to the one that is forwarded.
+    constexpr std::pair<const char*, const char*> aFORWARDED[] = {{"2", "B setup"},
+                                                                  {"3", "A setup, B setup"},
+                                                                  {"777", "S release 21 to e164=777"},
+                                                                  {"0170", "S release 21 to e164=0170"},
+                                                                  {"9170", "S release 21 to e164=9170"}};
+    for (const auto& [pszNumber, pszHeard] : aFORWARDED)
+    {
+        EXPECT_EQ(Dial("1"), "A setup");
+        A.Forward(pszNumber);
+        EXPECT_EQ(Heard(), pszHeard);
+        HangUp(S);
+    }
 
     // Two that are forwarded to each other.
     Dial("1");
