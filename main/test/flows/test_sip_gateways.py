@@ -29,15 +29,15 @@ class SipGateways(unittest.TestCase):
         with Unit() as unit:
             unit.wait_for_value(STATE, "Ready")
             peer = SipPeer(unit)
-            options(peer, 405)
-            unit.do("SipEp.InteropSipOptionsMethodSupport=AlwaysOk")
             options(peer, 200)
+            unit.do("SipEp.InteropSipOptionsMethodSupport=None")
+            options(peer, 405)
 
             subprocess.run("ip link set sw1 down".split(), check=True)
             unit.wait_for_value(STATE, "Waiting for the network")
             subprocess.run("ip link set sw1 up".split(), check=True)
             unit.wait_for_value(STATE, "Ready")
-            options(peer, 200)
+            options(peer, 405)
 
     def test_a_new_gateway_listens_after_the_restart(self):
         with Unit() as unit:
@@ -48,7 +48,7 @@ class SipGateways(unittest.TestCase):
             dialog = peer.dialog()
             dialog.uri += ":5080"
             dialog.request("OPTIONS")
-            self.assertEqual(peer.expect("405 OPTIONS").sender[1], 5080)
+            self.assertEqual(peer.expect("200 OPTIONS").sender[1], 5080)
 
     def test_tells_that_its_network_does_not_exist(self):
         with Unit() as unit:
@@ -156,7 +156,7 @@ class SipGateways(unittest.TestCase):
             peer = SipPeer(unit)
             before = possessions()
             for _ in range(20):
-                options(peer, 405)
+                options(peer, 200)
                 restart(unit)
                 possessions()
             wait_until(lambda: all(now <= then for now, then in zip(possessions(), before)), lambda: (before, possessions()))
