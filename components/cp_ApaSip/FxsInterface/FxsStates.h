@@ -11,7 +11,7 @@ enum EFxsState : unsigned
 {
     eFXS_ROOT,
       eFXS_STARTING,                          // Waits to learn where the handset is.
-      eFXS_TRANSFERING,                       // The held party is being handed to the active one, who may yet have to answer.
+      eFXS_TRANSFERING,                       // The held party is being handed to the active one, once he answers.
       eFXS_TERM_COMPLEX,                      // Off hook, and the last call has ended.
         eFXS_TERM_SIGNAL,                     //   The line tells so by its power or its polarity,
         eFXS_TERM_TONE,                       //   then by a tone,

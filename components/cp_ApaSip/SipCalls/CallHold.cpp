@@ -182,6 +182,10 @@ void CCallCx::UpdateHoldState(bool bOfferReceived)
     SipCallTrace(eTRACE_DEBUG, "Notify the manager that call %s by the peer.",
                  bHeld ? "have been put on hold" : "is resumed");
     bHeld ? CmSendMessage<CCallMessageInfoHold>() : CmSendMessage<CCallMessageInfoResume>();
+    if (!bHeld && m_eRole == eTRANSFEREE_TRANSFEROR)
+    {
+        RejectTransfer(); // The transferor would rather talk to the line himself than wait for the target.
+    }
 }
 
 // What the peer asks for

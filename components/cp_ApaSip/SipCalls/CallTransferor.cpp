@@ -41,9 +41,12 @@ void CCallCx::TransferToCall(unsigned uTargetCallId)
         return;
     }
 
-    // One of the two never leaves the unit: no peer can be sent there, and none is needed.
-    const bool bOnlyOneInUnit = m_pStorage->IsInternal() != target->m_pStorage->IsInternal();
-    if (!target->IsEstablished() && (bOnlyOneInUnit || m_pStorage->IsWaitConfirmedDialogForBlindTransfer()))
+    // One of the two never leaves the unit: no peer can be sent there, and none is needed. When neither does, the party
+    // may take the target's call over while it still rings.
+    const bool bIsInUnit = m_pStorage->IsInternal();
+    const bool bOnlyOneInUnit = bIsInUnit != target->m_pStorage->IsInternal();
+    const bool bNeedsAnswer = bOnlyOneInUnit || (!bIsInUnit && m_pStorage->IsWaitConfirmedDialogForBlindTransfer());
+    if (bNeedsAnswer && !target->IsEstablished())
     {
         m_uPendingTransferCallId = uTargetCallId;
         target->m_uPendingTransferCallId = m_uCallId;
@@ -54,7 +57,6 @@ void CCallCx::TransferToCall(unsigned uTargetCallId)
 
     if (bOnlyOneInUnit)
     {
-        const bool bIsInUnit = m_pStorage->IsInternal();
         CCallCx& rInUnit = bIsInUnit ? *this : *target;
         const char* const pszFailure = (bIsInUnit ? *target : *this).JoinOtherEndOf(rInUnit);
         rInUnit.ReportTransferResult(pszFailure == nullptr, pszFailure);

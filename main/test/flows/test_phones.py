@@ -43,10 +43,11 @@ def call_two(unit):
 
 
 def hold_party_outside(unit, peer):
-    """Port1 has called him, and may dial again. Answers the party's dialog."""
-    unit.do("Port1 lift", f"Port1 hears {DIAL}")
-    unit.do("Port1 dial 71")
-    held = peer.accept(peer.expect("INVITE"))
+    """He has called Port1, which may dial now. Answers his dialog."""
+    held = peer.dialog().invite()
+    unit.wait("Port1 rings")
+    unit.do("Port1 lift")
+    held.acknowledge()
     unit.do("Port1 flash")
     peer.accept(peer.expect("INVITE"), peer.sdp("0", "a=recvonly"))
     unit.wait(f"Port1 hears {DIAL}")

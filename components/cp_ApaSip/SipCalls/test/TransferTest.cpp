@@ -101,6 +101,22 @@ TEST_F(CTransferTest, TheTransferorMayLeaveBeforeTheTargetAnswers)
     EXPECT_EQ("both", Sound(second));
 }
 
+TEST_F(CTransferTest, TheTransferorMayTakeTheLineBackBeforeTheTargetAnswers)
+{
+    SCall call = ConnectIncoming();
+    Send(call, "INVITE", Sdp("8", "a=sendonly\r\n"));
+    Send(call, "ACK");
+    Take();
+    BeReferred(call);
+    Reply("INVITE", 180);
+    Reply("NOTIFY", 200);
+    Take();
+    Send(call, "INVITE", Sdp());
+    EXPECT_EQ("<resume NOTIFY <release:31 CANCEL 200 ", Take());
+    EXPECT_HAS(Last("NOTIFY"), "SIP/2.0 603");
+    EXPECT_EQ("both", Sound(call));
+}
+
 TEST_F(CTransferTest, TheTransferorHearsTheOutcomeOfABlindTransfer)
 {
     SCall call = ConnectOutgoing();
