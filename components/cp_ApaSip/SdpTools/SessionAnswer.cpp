@@ -138,19 +138,17 @@ JxResult ValidateAnsweredDirection(ESdpDirection eOffered, ESdpDirection eAnswer
     }
 }
 
+// Abilities that were not offered do not count: a peer that reads ":0" as "yes" names them, too.
 JxResult ValidateAnsweredT38(const CSdpLevelMedia& rAnswered)
 {
     const auto Differs = [](const auto& rAttribute, std::string_view ours) {
         return rAttribute.IsValid() && !IsEqualNoCase(rAttribute.m_strValue, ours);
     };
-    const std::pair<bool, JxResult> aFAULTS[] = {
-        {rAnswered.m_fillBitRemoval.m_bValue, resFE_SDPTOOLS_T38_FILL_BIT_REMOVAL},
-        {rAnswered.m_transcodingMmr.m_bValue, resFE_SDPTOOLS_T38_MMR},
-        {rAnswered.m_transcodingJbig.m_bValue, resFE_SDPTOOLS_T38_JBIG},
-        {Differs(rAnswered.m_t38RateMgmnt, szT38_RATE_MANAGEMENT), resFE_SDPTOOLS_T38_RATE_MANAGEMENT},
-        {Differs(rAnswered.m_t38ErrorControl, szT38_ERROR_CONTROL), resFE_SDPTOOLS_T38_ERROR_CONTROL}};
-    const auto it = std::ranges::find(aFAULTS, true, &std::pair<bool, JxResult>::first);
-    return it == std::end(aFAULTS) ? resS_OK : it->second;
+    if (Differs(rAnswered.m_t38RateMgmnt, szT38_RATE_MANAGEMENT))
+    {
+        return resFE_SDPTOOLS_T38_RATE_MANAGEMENT;
+    }
+    return Differs(rAnswered.m_t38ErrorControl, szT38_ERROR_CONTROL) ? resFE_SDPTOOLS_T38_ERROR_CONTROL : resS_OK;
 }
 
 JxResult ValidateAnsweredMedia(const CSdpLevelMedia& rOffered, const CSdpLevelMedia& rAnswered, bool bEnforced,

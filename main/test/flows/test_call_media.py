@@ -163,6 +163,7 @@ class CallMedia(unittest.TestCase):
             unit.do("Port1 fax send page.tif")
             invite = peer.expect("INVITE")
             self.assertRegex(invite.body, r"m=image [1-9]\d* udptl t38")
+            self.assertNotIn("a=T38FaxFillBitRemoval", invite.body, "whatever follows, servers take it for an ability")
             peer.answer(invite, 488)
             invite = peer.expect("INVITE")
             self.assertRegex(invite.body, r"m=audio [1-9]")

@@ -116,7 +116,6 @@ TEST(CSessionManagerTest, RefusesAnAnswerThatDoesNotFitAndKeepsWhatWasAgreed)
         {"m=audio 7 RTP/AVP 18\r\nm=image 0 udptl t38", resFE_SDPTOOLS_NO_COMMON_CODEC},
         {"m=audio 7 RTP/AVP 8\r\nc=IN IP4 ::1\r\nm=image 0 udptl t38", resFE_SDPTOOLS_CONNECTION_DATA},
         {"m=audio 7 RTP/AVP 8\r\nc=IN IP4 far.example.com\r\nm=image 0 udptl t38", resFE_SDPTOOLS_CONNECTION_DATA},
-        {"m=audio 0 RTP/AVP 8\r\nm=image 7 udptl t38\r\na=T38FaxTranscodingMMR", resFE_SDPTOOLS_T38_MMR},
         {"m=audio 0 RTP/AVP 8\r\nm=image 7 udptl t38\r\na=T38FaxUdpEC:t38UDPFEC", resFE_SDPTOOLS_T38_ERROR_CONTROL},
     };
     SParty party;
@@ -133,6 +132,26 @@ TEST(CSessionManagerTest, RefusesAnAnswerThatDoesNotFitAndKeepsWhatWasAgreed)
     party.Offer();
     EXPECT_EQ(resS_OK, party.Take(Sdp("m=audio 7 RTP/AVP 8")));
     EXPECT_EQ(7, party.Result().GetPort(stRTP_AUDIO));
+}
+
+TEST(CSessionManagerTest, AFaxUsesNoAbilityThatOnlyThePeerHas)
+{
+    for (const char* pszAbilities : {"", "a=T38FaxFillBitRemoval", "a=T38FaxFillBitRemoval:0",
+                                     "a=T38FaxFillBitRemoval:1\r\na=T38FaxTranscodingMMR"})
+    {
+        const std::string peer = Sdp(std::string("m=audio 0 RTP/AVP 8\r\nm=image 7 udptl t38\r\n") + pszAbilities);
+        SParty answering;
+        answering.m_manager.m_bItuT38ParametersFormat = true;
+        answering.m_rConfiguration.Enable(stT38_IMAGE, true);
+        const std::string answer = answering.Answer(peer);
+        EXPECT_EQ("m=audio 0 RTP/AVP 8|m=image 6004 udptl t38|", Lines(answer, "m=")) << peer;
+        EXPECT_EQ("", Lines(answer, "a=T38FaxFill") + Lines(answer, "a=T38FaxTrans")) << peer;
+
+        SParty offering;
+        offering.m_rConfiguration.Enable(stT38_IMAGE, true);
+        offering.Offer();
+        EXPECT_EQ(resS_OK, offering.Take(peer)) << peer;
+    }
 }
 
 TEST(CSessionManagerTest, TheVersionCountsTheChangesThatThePeerHasSeen)
