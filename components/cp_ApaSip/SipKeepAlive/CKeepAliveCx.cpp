@@ -64,14 +64,10 @@ void CKeepAliveCx::OnStarted()
 {
     CNameAddr remote;
     remote.SetSipUri(m_destination.GetHost(), m_destination.GetPort(), {});
-    CNameAddr local;
-    local.SetSipUri(m_rStorage.GetContactHost(),
-                    m_rStorage.IsTls() ? m_rStorage.m_uSecondContactPort : m_rStorage.GetContactPort(), {});
 
     const auto userAgent = GetSvc<ISipUserAgentSvc>();
     userAgent->SetRemoteAddr(remote);
     userAgent->SetCurrentTarget(remote.GetUri(), true);
-    userAgent->SetLocalAddr(local);
     if (m_rStorage.GetKeepAliveDestination() == EKeepAliveDestination::eFIRST_SIP_DESTINATION)
     {
         ConfigureOutboundProxy(0);
@@ -105,6 +101,10 @@ void CKeepAliveCx::Probe()
         }
         OnStarted();
     }
+    CNameAddr local;
+    local.SetSipUri(m_rStorage.GetContactHost(),
+                    m_rStorage.IsTls() ? m_rStorage.m_uSecondContactPort : m_rStorage.GetContactPort(), GetUser());
+    GetSvc<ISipUserAgentSvc>()->SetLocalAddr(local);
     const std::optional<CSocketAddr> peer = m_rStorage.IsTls() ? ToSocketAddr(m_destination) : std::nullopt;
     NotifyTargetSet(0, peer ? &*peer : nullptr);
 
@@ -114,6 +114,19 @@ void CKeepAliveCx::Probe()
     {
         OnRequestEnded(false, "The keep alive mechanism has failed because the OPTION cannot be sent.");
     }
+}
+
+// Somebody whom the server knows, if there is one: some servers shut out an address from which nobody keeps calling.
+CString CKeepAliveCx::GetUser() const
+{
+    for (const CString& rstrId : m_rStorage.GetRegistrationUsers())
+    {
+        if (const CString strUser = m_rStorage.GetRegistrationUser(rstrId).m_strUserName; !strUser.IsEmpty())
+        {
+            return strUser;
+        }
+    }
+    return {};
 }
 
 void CKeepAliveCx::OnRequestEnded(bool bReachable, const char* pszTrace)

@@ -24,6 +24,7 @@ private:
     void OnStarted() override;
     void OnStopped(bool bNotify) override;
     void Probe() override;
+    CString GetUser() const;
     void OnResponse(ISipClientEventControl& rControl, bool bReachable);
     void OnRequestEnded(bool bReachable, const char* pszTrace);
 

@@ -67,6 +67,19 @@ TEST_F(KeepAliveTest, OptionsGoWhereCallsGo)
     EXPECT_TRUE(direct.starts_with("OPTIONS ") && direct.find("Route:") == direct.npos) << direct;
 }
 
+TEST_F(KeepAliveTest, OptionsComeFromAUserWhomTheServerKnows)
+{
+    m_provision.m_mapUsers = {{"Port1", {}}};
+    Watch(EKeepAliveMethod::eSIP_OPTIONS, m_server.GetHost());
+    const std::string first = m_server.Receive();
+    EXPECT_EQ(first.npos, first.find("\r\nFrom: <sip:200@")) << first;
+
+    OnCoreThread([this] { m_provision.m_mapUsers["Port2"] = {"200", ""}; });
+    m_server.Send(m_server.MakeResponse(first));
+    const std::string next = m_server.Receive();
+    EXPECT_NE(next.npos, next.find("\r\nFrom: <sip:200@")) << next;
+}
+
 TEST_F(KeepAliveTest, TellsWhatIsWrongWithItsDestination)
 {
     const struct
