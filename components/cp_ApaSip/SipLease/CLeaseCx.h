@@ -124,6 +124,7 @@ protected:
 
     // The request of this state: REQUESTING or RELEASING. The answer is why it has not left.
     virtual std::optional<SLeaseFailure::EReason> Send(int nState) = 0;
+    void SendRequest();
     // Whether eAT_ONCE is obeyed in the present state; else it comes to the same as eORDERLY.
     virtual bool AcceptAbort() const = 0;
     // Before the server is asked to drop it. False: somebody else goes on with it.
@@ -144,7 +145,6 @@ private:
     }
     JxResult Attach(const SService& rstService);
 
-    void SendRequest();
     void OnGranted();
     void ReleaseIfTerminating();
     void OnTerminate(EEnding eEnding);

@@ -3,12 +3,15 @@
 #include "SipBase/SipText.h"
 #include "SipCore/SipCoreResults.h"
 #include "SipUserAgent/ISipUserAgentSvc.h"
+#include "SipUserAgent/Subscriptions/SipSubscriptions.h"
 
 namespace JxTech
 {
 
 namespace
 {
+
+constexpr unsigned uMAX_RAISES = 3; // Proxies may have minimums of their own.
 
 constexpr const char* apszCX_STATES[] = {"ROOT", "IDLE", "REGISTERING", "REGISTERED", "UNREGISTERING", "TERMINATED"};
 constexpr const char* apszCX_EVENTS[] = {"REGISTER", "TERMINATE", "SUCCESS", "FAILURE", "EXPIRING", "EXPIRED"};
@@ -69,6 +72,40 @@ std::optional<SLeaseFailure::EReason> CBasicRegCx::Send(int nState)
         return std::nullopt;
     }
     return res == resFE_SIPCORE_PACKET_UPDATE_FAILED ? SLeaseFailure::eUNREACHABLE : SLeaseFailure::eSEND_FAILED;
+}
+
+// The request that removes the bindings is not repeated: with the registrar's minimum it would prolong them.
+void CBasicRegCx::EvFailure(ISipRegistrationSvc&, ISipClientEventControl& rControl, const CSipPacket& rResponse)
+{
+    if (GetCurrentState() != eSTATE_REQUESTING || !RaiseExpiration(rResponse))
+    {
+        OnFailure(rControl, rResponse);
+        return;
+    }
+    rControl.ClearClientEvents();
+    SendRequest();
+}
+
+bool CBasicRegCx::RaiseExpiration(const CSipPacket& rResponse)
+{
+    constexpr uint16_t uINTERVAL_TOO_BRIEF = 423;
+    uint32_t uAskedSec = 0;
+    if (const CToken* const ptokAsked = m_contact.GetParam("expires"))
+    {
+        ptokAsked->GetUint32(uAskedSec);
+    }
+    uint32_t uMinimumSec = 0;
+    if (rResponse.GetStatusLine()->GetCode() != uINTERVAL_TOO_BRIEF ||
+        !GetSipSeconds(rResponse.GetHeaderList(), eHDR_MIN_EXPIRES, uMinimumSec) || uMinimumSec <= uAskedSec ||
+        ++m_uRaises > uMAX_RAISES)
+    {
+        return false;
+    }
+    for (CSipHeader* p = &m_contact; p != nullptr; p = p->InternalGetNextHeader())
+    {
+        p->SetParam("expires", CString(std::to_string(uMinimumSec)));
+    }
+    return true;
 }
 
 void CBasicRegCx::EvPacketToSend(ISipCoreOutputControllingSvc* pSvc, void* pOpaque, ISipRequestContext* pReqCtx,

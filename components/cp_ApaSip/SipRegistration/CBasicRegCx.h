@@ -30,16 +30,18 @@ private:
     }
     void EvSuccess(ISipRegistrationSvc&, ISipClientEventControl& rControl, const CSipPacket&) override
     {
+        m_uRaises = 0;
         OnSuccess(rControl);
     }
-    void EvFailure(ISipRegistrationSvc&, ISipClientEventControl& rControl, const CSipPacket& rResponse) override
-    {
-        OnFailure(rControl, rResponse);
-    }
+    void EvFailure(ISipRegistrationSvc& rSvc, ISipClientEventControl& rControl, const CSipPacket& rResponse) override;
     void EvExpiring(ISipRegistrationSvc&, std::unique_ptr<CSipHeader>) override { Event(eEVENT_EXPIRING); }
     void EvExpired(ISipRegistrationSvc&, std::unique_ptr<CSipHeader>) override { Event(eEVENT_EXPIRED); }
 
+    // As the registrar's refusal wants it. False: it was offered that already, or has not said what it wants.
+    bool RaiseExpiration(const CSipPacket& rResponse);
+
     CSipHeader m_contact{eHDR_CONTACT};
+    unsigned m_uRaises = 0; // Of the expiration, since the last 2xx.
     CString m_strRegistrar;
     std::shared_ptr<void> m_pBinding;
 };

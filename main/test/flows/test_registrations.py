@@ -60,7 +60,10 @@ class Registrations(unittest.TestCase):
             wait_for_registration(unit, "Unregistered")
 
             unit.do("EpAdm.Endpoint[EpId=Port1].Unlock=Unlock")
-            server.answer(server.expect("REGISTER"), 403)
+            server.answer(server.expect("REGISTER"), 423, "Min-Expires: 300")
+            longer = server.expect("REGISTER")
+            self.assertEqual(longer["Contact"], first["Contact"] + ";expires=300")
+            server.answer(longer, 403)
             wait_for_registration(unit, "Rejected")
 
     def test_a_user_is_registered_as_soon_as_he_is_set(self):

@@ -140,7 +140,8 @@ TEST(CRegistrand, TellsWhyItFailedAndTriesAgainWithANewContext)
     } astCASES[] = {
         {403, "", "<rejected "},
         {408, "", "<rejected "},
-        {423, "Min-Expires: 7200\r\n", "<rejected "},
+        {423, "", "<rejected "},
+        {423, "Min-Expires: 0\r\n", "<rejected "},
         {302, "Contact: <sip:10.0.0.9>\r\n", "<rejected "},
         {401, szCHALLENGE, "<refused "},
         {200, "Contact: <sip:other@10.0.0.9>\r\n", "<invalid "},
@@ -188,6 +189,41 @@ TEST_F(CRegistrandTest, ABindingOfASecondIsNotRenewedEverySecond)
 }
 
 TEST_F(CRegistrandTest, ASilentRegistrarIsUnreachable)
+TEST_F(CRegistrandTest, AsksForAsLongAsTheRegistrarWantsButNotForEver)
+{
+    m_config.m_uTransports = eUDP | eTCP;
+    m_config.m_uRegistrationProposedExpiration = 120;
+    m_provision.m_bRegistrationTransport = true;
+    const auto asksFor = [this](const std::string& seconds) {
+        const std::string contact = "\"Ann\" <sip:100@10.0.0.1;transport=";
+        EXPECT_EQ(contact + "udp>;expires=" + seconds + ", " + contact + "tcp>;expires=" + seconds, Sent(eHDR_CONTACT));
+        return Take();
+    };
+    Ask();
+    EXPECT_EQ("<asking REGISTER ", asksFor("120"));
+    Respond(423, "Min-Expires: 300\r\n");
+    EXPECT_EQ("REGISTER ", asksFor("300"));
+    Respond(200, "Contact: " + Sent(eHDR_CONTACT) + "\r\n");
+    EXPECT_EQ("<on ", Take());
+    EXPECT_EQ("<refreshing REGISTER ", TakeAfter(240000));
+    for (const char* const pszSeconds : {"400", "500", "600"})
+    {
+        Respond(423, std::string("Min-Expires: ") + pszSeconds + "\r\n");
+        EXPECT_EQ("REGISTER ", asksFor(pszSeconds));
+    }
+    Respond(423, "Min-Expires: 700\r\n");
+    EXPECT_EQ("<rejected ", Take());
+}
+
+TEST_F(CRegistrandTest, ARemovalThatIsTooBriefIsNotMadeARegistration)
+{
+    Register();
+    m_registrand->UnregisterA("Port1");
+    Run();
+    Respond(423, "Min-Expires: 300\r\n");
+    EXPECT_EQ("<leaving REGISTER <rejected <off ", Take());
+}
+
 {
     Ask();
     Run(32000);
