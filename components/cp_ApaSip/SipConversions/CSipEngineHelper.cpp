@@ -8,6 +8,7 @@
 #include "SipParser/CTelUri.h"
 
 #include <charconv>
+#include <ranges>
 
 namespace JxTech
 {
