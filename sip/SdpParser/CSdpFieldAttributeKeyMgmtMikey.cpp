@@ -105,6 +105,7 @@ JxResult CSdpFieldAttributeKeyMgmtMikey::ProcessMessage(const CMikeyMessage& rMe
     }
 
     default:
+        Refuse(res);
         return res;
     }
 }

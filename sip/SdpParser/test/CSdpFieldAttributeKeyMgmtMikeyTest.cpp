@@ -263,7 +263,8 @@ TEST(CSdpFieldAttributeKeyMgmtMikey, TellsTheOffererWhyItWasRefused)
 
 TEST(CSdpFieldAttributeKeyMgmtMikey, AnswersABadInitiationWithAnError)
 {
-    for (const char* const pszMessage : {"?", "", "AQAVgBorPE0CAAARERERAAAAAAAAAAAAAAAAAAUBAAVtaWtleQsA4bZSgIAAAAAA"})
+    for (const char* const pszMessage : {"?", "", "AQAVgBorPE0CAAARERERAAAAAAAAAAAAAAAAAAUBAAVtaWtleQsA4bZSgIAAAAAA",
+                                         "AQkAgBorPE0CAAARERERAAAAAAAAAAAAAAAAAA=="}) // Nobody knows this type.
     {
         SSide answerer(MakeTimelessMikey());
         EXPECT_TRUE(JxFailed(answerer.Take(CString(pszMessage)))) << pszMessage;
