@@ -542,6 +542,12 @@ JxResult CMikeyCryptoSessionBundle::ParseResponse(const CMikeyMessage& rMessage)
     {
         return res;
     }
+    if (rMessage.m_vecTimestamps.size() > 1)
+    {
+        JxTrace2(nullptr, g_stMikey,
+                 "CMikeyCryptoSessionBundle (%p) - ::GetTimestamp() Multiple timestamp payloads found", this);
+        return resFE_MIKEY_UNSPECIFIED_ERROR;
+    }
     std::optional<CMikeyIdentity> peerIdentity = m_peerIdentity;
     res = GetPeerIdentity(rMessage, peerIdentity);
     if (JxSucceeded(res) && m_peerIdentity && peerIdentity != m_peerIdentity)

@@ -126,6 +126,16 @@ TEST(CMikeyMessageTracer, ShowsWhatAPeerSentButNoKey)
     }
 }
 
+TEST(CMikeyCryptoSessionBundle, RefusesAResponseWithTwoTimes)
+{
+    const auto pBundle = MakeBundle();
+    CMikeyMessage response;
+    ASSERT_EQ(pBundle->GenerateResponse(response), resS_OK);
+    EXPECT_EQ(pBundle->ParseResponse(response), resS_OK);
+    response.m_vecTimestamps.push_back(response.m_vecTimestamps[0]);
+    EXPECT_EQ(pBundle->ParseResponse(response), resFE_MIKEY_UNSPECIFIED_ERROR);
+}
+
 TEST(CMikeyCryptoSessionBundle, AnErrorCarriesItsReasonsAndThePoliciesThatWouldDo)
 {
     struct SCase
