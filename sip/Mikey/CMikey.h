@@ -63,6 +63,8 @@ public:
     CMikeyPreSharedKeyCache& GetPreSharedKeyCache() { return m_preSharedKeyCache; }
     CMikeyReplayCache& GetReplayCache() { return m_replayCache; }
 
+    void DumpToString(CString& rstrText, bool bIndent) const;
+
 private:
     const SMikeySettings m_stSettings;
     CMikeyPreSharedKeyCache m_preSharedKeyCache;

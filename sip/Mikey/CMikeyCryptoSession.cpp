@@ -1,6 +1,6 @@
 #include "Mikey/CMikeyCryptoSession.h"
 
-#include "Mikey/MikeyResults.h"
+#include "Mikey/CMikeyText.h"
 
 #include <algorithm>
 
@@ -103,6 +103,18 @@ bool CMikeyCryptoSession::Match(const CMikeyCryptoSession& rOther) const
            m_pMaterial->m_uCsbId == rOther.m_pMaterial->m_uCsbId && m_uCsId == rOther.m_uCsId &&
            m_pMaterial->m_blobRandom == rOther.m_pMaterial->m_blobRandom &&
            std::ranges::equal(GetKeysLeft(), rOther.GetKeysLeft());
+}
+
+void CMikeyCryptoSession::DumpToString(CString& rstrText, bool bIndent) const
+{
+    CMikeyText text(rstrText, "IMikeyCryptoSession", this, bIndent);
+    text.AddObject(m_policy);
+    text.Add("CsbId = %0x\n", m_pMaterial->m_uCsbId);
+    text.Add("CsId = %0x\n", m_uCsId);
+    text.AddObjects("MikeyKey", GetKeysLeft(), "No Mikey Keys.\n");
+    text.AddBytes("Random:Data", m_pMaterial->m_blobRandom);
+    text.Add("Roc = %u.\n", m_uRoc);
+    text.Add("Ssrc = %u.\n", m_uSsrc);
 }
 
 JxResult CMikeyCryptoSession::Derive(const CMikeyKey& rTgk, CMikeyPrf::EConstant eConstant, unsigned uLength,

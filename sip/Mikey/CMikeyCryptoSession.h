@@ -41,6 +41,8 @@ public:
     // The same stream, protected alike, with the same keys left.
     bool Match(const CMikeyCryptoSession& rOther) const;
 
+    void DumpToString(CString& rstrText, bool bIndent) const; // Without the keys.
+
     uint32_t GetSsrc() const { return m_uSsrc; } // 0: not yet known.
     void SetSsrc(uint32_t uSsrc) { m_uSsrc = uSsrc; }
     uint32_t GetRoc() const { return m_uRoc; }

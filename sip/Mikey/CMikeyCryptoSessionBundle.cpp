@@ -1,7 +1,7 @@
 #include "Mikey/CMikeyCryptoSessionBundle.h"
 
 #include "Crypto/CSecurePrng.h"
-#include "Mikey/MikeyResults.h"
+#include "Mikey/CMikeyText.h"
 #include "Time/CTime.h"
 
 #include <algorithm>
@@ -190,7 +190,7 @@ JxResult CMikeyCryptoSessionBundle::GenerateInitiate(bool bVerification, CMikeyM
         const uint8_t uNumber = rMessage.m_vecMap[&rSession - m_vecCryptoSessions.data()].m_uPolicyNumber;
         if (uNumber == rMessage.m_vecPolicies.size())
         {
-            rMessage.m_vecPolicies.push_back({uNumber, rSession.GetSecurityPolicy()});
+            rMessage.m_vecPolicies.emplace_back(rSession.GetSecurityPolicy()).m_uNumber = uNumber;
         }
     }
 
@@ -226,7 +226,8 @@ JxResult CMikeyCryptoSessionBundle::GenerateError(JxResult resError, std::span<c
     rMessage.m_vecuErrors = {static_cast<uint8_t>(resTold - resFE_MIKEY_AUTH_FAILURE)};
     for (const CMikeySecurityPolicy& rPolicy : policies)
     {
-        rMessage.m_vecPolicies.push_back({static_cast<uint8_t>(rMessage.m_vecPolicies.size()), rPolicy});
+        const uint8_t uNumber = static_cast<uint8_t>(rMessage.m_vecPolicies.size());
+        rMessage.m_vecPolicies.emplace_back(rPolicy).m_uNumber = uNumber;
     }
 
     // Nothing to base a MAC on: the two sides do not agree on the time or the algorithm, or an unknown one is turned
@@ -492,10 +493,8 @@ JxResult CMikeyCryptoSessionBundle::ProcessMap(const CMikeyMessage& rMessage,
         const CMessage::SMapEntry& rstEntry = rMessage.m_vecMap[uIndex];
         if (uIndex == rvecCryptoSessions.size())
         {
-            const auto HasNumber = [&](const CMessage::SNumberedPolicy& rst) {
-                return rst.m_uNumber == rstEntry.m_uPolicyNumber;
-            };
-            const auto it = std::find_if(rMessage.m_vecPolicies.begin(), rMessage.m_vecPolicies.end(), HasNumber);
+            const auto it =
+                std::ranges::find(rMessage.m_vecPolicies, rstEntry.m_uPolicyNumber, &CMikeySecurityPolicy::m_uNumber);
             if (it == rMessage.m_vecPolicies.end())
             {
                 JxTrace2(nullptr, g_stMikey,
@@ -503,7 +502,7 @@ JxResult CMikeyCryptoSessionBundle::ProcessMap(const CMikeyMessage& rMessage,
                          "in the message");
                 return resFE_MIKEY_INVALID_DT;
             }
-            rvecCryptoSessions.emplace_back(rpMaterial, static_cast<uint8_t>(uIndex + 1), it->m_policy);
+            rvecCryptoSessions.emplace_back(rpMaterial, static_cast<uint8_t>(uIndex + 1), *it);
         }
         rvecCryptoSessions[uIndex].SetSsrc(rstEntry.m_uSsrc);
         rvecCryptoSessions[uIndex].SetRoc(rstEntry.m_uRoc);
@@ -600,9 +599,22 @@ JxResult CMikeyCryptoSessionBundle::ParseError(const CMikeyMessage& rMessage, st
         return resFE_MIKEY_UNSPECIFIED_ERROR;
     }
     std::ranges::transform(rMessage.m_vecuErrors, std::back_inserter(rvecErrors), JxMakeMikeyError);
-    std::ranges::transform(rMessage.m_vecPolicies, std::back_inserter(rvecPolicies),
-                           &CMessage::SNumberedPolicy::m_policy);
+    std::ranges::copy(rMessage.m_vecPolicies, std::back_inserter(rvecPolicies));
     return resS_OK;
+}
+
+void CMikeyCryptoSessionBundle::DumpToString(CString& rstrText, bool bIndent) const
+{
+    CMikeyText text(rstrText, "IMikeyCryptoSessionBundle", this, bIndent);
+    text.Add("Crypto session bundle ID = %u\n", m_stExchange.m_uCsbId);
+    text.Add("Security Protocol = eSP_SRTP (%u)\n", CMikeySecurityPolicy::uSRTP);
+    text.Add("Identities are %sincluded in the messages\n", GetSettings().m_bIdentitiesIncluded ? "" : "NOT ");
+    text.AddObject(*m_pMikey);
+    text.AddObjects("CryptoSession", m_vecCryptoSessions, "No CryptoSessions.\n");
+    text.AddObjects("MikeyKey", m_pMaterial->m_vecKeys, "No Mikey Keys.\n");
+    text.AddObject(m_peerIdentity, "No PeerIdentity.\n");
+    text.AddBytes("Random:Data", m_stExchange.m_blobRandom);
+    text.AddPart(GetSettings());
 }
 
 // Checks the V payload. It also vouches for the time of our initiation, so that an old response does not pass.

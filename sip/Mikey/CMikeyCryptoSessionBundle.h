@@ -54,6 +54,8 @@ public:
     JxResult ParseError(const CMikeyMessage& rMessage, std::vector<JxResult>& rvecErrors,
                         std::vector<CMikeySecurityPolicy>& rvecPolicies);
 
+    void DumpToString(CString& rstrText, bool bIndent) const; // Without the keys.
+
 private:
     explicit CMikeyCryptoSessionBundle(std::shared_ptr<CMikey> pMikey) : m_pMikey(std::move(pMikey)) {}
 

@@ -5,6 +5,8 @@
 namespace JxTech
 {
 
+class CString;
+
 // The name of one side.
 class CMikeyIdentity
 {
@@ -16,6 +18,8 @@ public:
     };
 
     bool operator==(const CMikeyIdentity&) const = default;
+
+    void DumpToString(CString& rstrText, bool bIndent) const;
 
     uint8_t m_uType = eNAI; // The other side's may be any.
     CBlob m_blobIdentity;

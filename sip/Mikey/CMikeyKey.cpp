@@ -1,7 +1,10 @@
 #include "Mikey/CMikeyKey.h"
 
 #include "Cap/ByteCursor.h"
+#include "Mikey/CMikeyText.h"
 #include "Mikey/MikeyResults.h"
+
+#include <algorithm>
 
 namespace JxTech
 {
@@ -12,6 +15,15 @@ namespace
 // The byte in front of a key: whether another one follows.
 constexpr uint8_t uPT_LAST = 0;
 constexpr uint8_t uPT_KEY_DATA = 20;
+
+constexpr std::pair<CMikeyKey::EKeyType, const char*> aKEY_TYPE_NAMES[] = {
+    {CMikeyKey::eTGK, "eTGK"},
+    {CMikeyKey::eTGK_SALT, "eTGK_SALT"},
+    {CMikeyKey::eTEK, "eTEK"},
+    {CMikeyKey::eTEK_SALT, "eTEK_SALT"},
+    {CMikeyKey::eAUTHENTICATION, "eAUTHENTICATION"},
+    {CMikeyKey::eENCRYPTION, "eENCRYPTION"},
+    {CMikeyKey::eSALTING, "eSALTING"}};
 
 } // namespace
 
@@ -81,6 +93,33 @@ JxResult CMikeyKey::Parse(std::span<const uint8_t> keyData, std::vector<CMikeyKe
         return resFE_MIKEY_UNSPECIFIED_ERROR;
     }
     return resS_OK;
+}
+
+void CMikeyKey::DumpToString(CString& rstrText, bool bIndent) const
+{
+    constexpr const char* apszVALIDITY_TYPES[] = {"eKVT_NULL", "eKVT_SPI", "eKVT_INTERVAL"};
+
+    const auto it = std::ranges::find(aKEY_TYPE_NAMES, m_eKeyType, &std::pair<EKeyType, const char*>::first);
+    CMikeyText text(rstrText, "IMikeyKey", this, bIndent);
+    text.Add("Key type = %s (%u)\n", it == std::end(aKEY_TYPE_NAMES) ? "Unknown key type" : it->second, m_eKeyType);
+    text.Add("Key validity type = %s (%u)\n", apszVALIDITY_TYPES[m_eKeyValidityType], m_eKeyValidityType);
+    if (HasSalt() || m_eKeyType == eSALTING)
+    {
+        text.Add("GetSalt:Data size = %u\n", m_blobSalt.GetSize());
+    }
+    else
+    {
+        text.Add("GetKey:Data size = %u\n", m_blobKey.GetSize());
+    }
+    if (m_eKeyValidityType == eKVT_SPI)
+    {
+        text.AddBytes("GetSpi:Data", m_blobSpi);
+    }
+    else if (m_eKeyValidityType == eKVT_INTERVAL)
+    {
+        text.AddBytes("GetInterval:from", m_blobValidFrom);
+        text.AddBytes("GetInterval:to", m_blobValidTo);
+    }
 }
 
 } // namespace JxTech

@@ -8,6 +8,8 @@
 namespace JxTech
 {
 
+class CString;
+
 // A key of a crypto session bundle, or the one that a crypto session derived from it.
 class CMikeyKey
 {
@@ -37,6 +39,8 @@ public:
     static bool IsTgkOrTek(EKeyType eType) { return eType <= eTEK_SALT; }
 
     bool operator==(const CMikeyKey&) const = default;
+
+    void DumpToString(CString& rstrText, bool bIndent) const; // Without the key.
 
     // The keys in the form in which a message carries them, not yet encrypted.
     static JxResult Generate(std::span<const CMikeyKey> keys, CBlob& rblobKeyData);

@@ -2,7 +2,7 @@
 
 #include "Cap/ByteCursor.h"
 #include "Crypto/CHMac.h"
-#include "Mikey/CMikeyMessageTracer.h"
+#include "Mikey/CMikeyText.h"
 #include "Mikey/MikeyResults.h"
 
 #include <openssl/crypto.h>
@@ -42,29 +42,36 @@ JxResult CMikeyMessage::ParseMessage(std::span<const uint8_t> bytes)
     *this = CMikeyMessage();
 
     CByteReader reader(bytes);
-    uint8_t uType = ePT_LAST;
-    JxResult res = ParseHeader(reader, uType);
-    CMikeyMessageTracer::TraceHeader(*this);
-    while (JxSucceeded(res) && uType != ePT_LAST)
-    {
-        const uint8_t uNextType = reader.Read();
-        const size_t uSize = reader.GetRemaining();
-        res = ParsePayload(uType, reader);
-        m_uLastPayload = uType == ePT_GENERAL_EXT ? m_uLastPayload : uType;
-        if (JxSucceeded(res) && reader.HasFailed())
-        {
-            JxTrace2(nullptr, g_stMikey, "CMikeyMessage(%p)::ParseMessage-a payload is longer than the message", this);
-            res = resFE_INVALID_ARGUMENT;
-        }
-        if (JxSucceeded(res)) // What has a wrong length may reach into the keys.
-        {
-            CMikeyMessageTracer::TracePayload(uType, bytes.last(uSize).first(uSize - reader.GetRemaining()));
-        }
-        uType = uNextType;
-    }
-    if (JxSucceeded(res))
+    const JxResult res = ParsePayloads(reader, [](unsigned, size_t) {});
+    if (JxSucceeded(res)) // Else a payload may have a wrong length and reach into the keys.
     {
         m_blobBytes = CBlob(bytes.data(), static_cast<unsigned>(bytes.size() - reader.GetRemaining()));
+        CMikeyMessageTracer::TraceMessage("Received MIKEY message:", *this);
+    }
+    return res;
+}
+
+template <typename TFunction>
+JxResult CMikeyMessage::ParsePayloads(CByteReader& rReader, const TFunction& onPayload)
+{
+    const size_t uMessageSize = rReader.GetRemaining();
+    uint8_t uType = ePT_LAST;
+    JxResult res = ParseHeader(rReader, uType);
+    onPayload(ePT_HEADER, uMessageSize - rReader.GetRemaining());
+    while (JxSucceeded(res) && uType != ePT_LAST)
+    {
+        const uint8_t uNextType = rReader.Read();
+        const size_t uSize = rReader.GetRemaining();
+        res = ParsePayload(uType, rReader);
+        m_uLastPayload = uType == ePT_GENERAL_EXT ? m_uLastPayload : uType;
+        if (JxSucceeded(res) && rReader.HasFailed())
+        {
+            JxTrace2(nullptr, g_stMikey,
+                     "CMikeyMessage(%p)::ParseMessage-a payload of type %u is longer than the message", this, uType);
+            res = resFE_INVALID_ARGUMENT;
+        }
+        onPayload(uType, uSize - rReader.GetRemaining());
+        uType = uNextType;
     }
     return res;
 }
@@ -133,10 +140,10 @@ JxResult CMikeyMessage::ParsePayload(uint8_t uType, CByteReader& rReader)
 
     case ePT_SP:
     {
-        SNumberedPolicy& rstPolicy = m_vecPolicies.emplace_back();
-        rstPolicy.m_uNumber = rReader.Read();
-        rstPolicy.m_policy.m_uSecurityProtocol = rReader.Read();
-        return rstPolicy.m_policy.ParseParameters(rReader.ReadBytes(rReader.Read<uint16_t>()));
+        CMikeySecurityPolicy& rPolicy = m_vecPolicies.emplace_back();
+        rPolicy.m_uNumber = rReader.Read();
+        rPolicy.m_uSecurityProtocol = rReader.Read();
+        return rPolicy.ParseParameters(rReader.ReadBytes(rReader.Read<uint16_t>()));
     }
 
     case ePT_RAND:
@@ -157,7 +164,8 @@ JxResult CMikeyMessage::ParsePayload(uint8_t uType, CByteReader& rReader)
     }
 
     default:
-        JxTrace2(nullptr, g_stMikey, "CMikeyMessage (%p) - ::ParseMessage() Unknown payload received.", this);
+        JxTrace2(nullptr, g_stMikey, "CMikeyMessage (%p) - ::ParseMessage() Unknown payload received. Its type is %u.",
+                 this, uType);
         return resFE_FAIL;
     }
 }
@@ -215,15 +223,20 @@ JxResult CMikeyMessage::GenerateMessage()
         writer.Write(uError);
         writer.Write<uint16_t>(0);
     }
-    for (const SNumberedPolicy& rstPolicy : m_vecPolicies)
+    for (const CMikeySecurityPolicy& rPolicy : m_vecPolicies)
     {
         writer.BeginPayload(ePT_SP);
-        writer.Write(rstPolicy.m_uNumber);
-        writer.Write(rstPolicy.m_policy.m_uSecurityProtocol);
-        writer.WriteBlob<uint16_t>(rstPolicy.m_policy.GetParameters());
+        writer.Write(rPolicy.m_uNumber);
+        writer.Write(rPolicy.m_uSecurityProtocol);
+        writer.WriteBlob<uint16_t>(rPolicy.GetParameters());
     }
     GenerateLastPayload(writer);
-    return writer.HasFailed() ? resFE_INVALID_ARGUMENT : resS_OK;
+    if (writer.HasFailed())
+    {
+        return resFE_INVALID_ARGUMENT;
+    }
+    CMikeyMessageTracer::TraceMessage("MIKEY message to send:", *this);
+    return resS_OK;
 }
 
 void CMikeyMessage::GenerateHeader(CWriter& rWriter) const
@@ -279,6 +292,50 @@ CMikeyMessage::EMessageType CMikeyMessage::GetMessageType() const
     constexpr EMessageType aeTYPES[] = {eMT_INITIATE, eMT_RESPONSE, eMT_INITIATE, eMT_RESPONSE, eMT_INITIATE,
                                         eMT_RESPONSE, eMT_ERROR,    eMT_INITIATE, eMT_RESPONSE};
     return m_uDataType < std::size(aeTYPES) ? aeTYPES[m_uDataType] : eMT_UNKNOWN;
+}
+
+void CMikeyMessage::DumpToString(CString& rstrText, bool bIndent) const
+{
+    constexpr const char* apszTYPES[] = {"eMT_ERROR", "eMT_INITIATE", "eMT_RESPONSE", "Unknown message type"};
+
+    CMikeyText text(rstrText, "IMikeyMessage", this, bIndent);
+    text.Add("Crypto session bundle ID = %u\n", m_uCsbId);
+    text.Add("Message Type = %s (%u)\n", apszTYPES[GetMessageType()], GetMessageType());
+    text.AddObjects("GeneralExtension", m_vecGeneralExtensions, "No GeneralExtensions.\n");
+    for (const CMikeyIdentity& rIdentity : m_vecIdentities)
+    {
+        text.AddObject(rIdentity);
+    }
+    if (m_vecIdentities.empty())
+    {
+        text.Add("No PeerIdentity.\n");
+    }
+    if (m_blobBytes.IsEmpty())
+    {
+        text.Add("No Payloads.\n");
+        return;
+    }
+
+    text.Add("Payloads:\n");
+    unsigned uPayload = 0;
+    CByteReader reader(m_blobBytes.Span());
+    CMikeyMessage().ParsePayloads(reader, [&](unsigned uType, size_t uSize) {
+        if (uType != ePT_GENERAL_EXT)
+        {
+            text.Add("Payload[%u]:\n", uPayload++);
+            text.AddPart(uType, uSize);
+        }
+    });
+}
+
+void CMikeyMessage::SGeneralExtension::DumpToString(CString& rstrText, bool bIndent) const
+{
+    constexpr unsigned uHEADER_SIZE = 3; // Type and length.
+
+    CMikeyText text(rstrText, "IMikeyGeneralExtension", this, bIndent);
+    text.Add("ExtensionType Type = %u\n", m_uType);
+    text.AddPart(ePT_GENERAL_EXT, uHEADER_SIZE + m_blobData.GetSize());
+    text.AddBytes("General Extension:Data", m_blobData);
 }
 
 JxResult CMikeyMessage::WriteMac(const CBlob& rblobKey, std::initializer_list<std::span<const uint8_t>> rest)

@@ -33,7 +33,7 @@ public:
         eDT_ERROR = 6
     };
 
-    enum EPayloadType : uint8_t
+    enum EPayloadType : uint16_t
     {
         ePT_LAST = 0,
         ePT_KEMAC = 1,
@@ -43,7 +43,8 @@ public:
         ePT_SP = 10,
         ePT_RAND = 11,
         ePT_ERR = 12,
-        ePT_GENERAL_EXT = 21
+        ePT_GENERAL_EXT = 21,
+        ePT_HEADER = 0xFFFF // Only in descriptions.
     };
 
     static constexpr uint8_t uVERSION = 1;
@@ -69,14 +70,10 @@ public:
         uint64_t m_uValue = 0; // NTP: seconds since 1900 in the high word, the fraction in the low word.
     };
 
-    struct SNumberedPolicy
-    {
-        uint8_t m_uNumber;
-        CMikeySecurityPolicy m_policy;
-    };
-
     struct SGeneralExtension
     {
+        void DumpToString(CString& rstrText, bool bIndent) const;
+
         uint8_t m_uType;
         CBlob m_blobData;
     };
@@ -95,6 +92,8 @@ public:
     JxResult WriteMac(const CBlob& rblobKey, std::initializer_list<std::span<const uint8_t>> rest = {});
     bool CheckMac(const CBlob& rblobKey, std::initializer_list<std::span<const uint8_t>> rest = {}) const;
 
+    void DumpToString(CString& rstrText, bool bIndent) const;
+
     uint8_t m_uVersion = uVERSION;
     uint8_t m_uDataType = eDT_PRE_SHARED_KEY;
     bool m_bVerification = false; // The initiator wants a response.
@@ -108,7 +107,7 @@ public:
     std::vector<CBlob> m_vecblobRandoms;
     std::vector<CMikeyIdentity> m_vecIdentities;
     std::vector<uint8_t> m_vecuErrors;
-    std::vector<SNumberedPolicy> m_vecPolicies;
+    std::vector<CMikeySecurityPolicy> m_vecPolicies;
 
     uint8_t m_uLastPayload = ePT_LAST; // When building: ePT_KEMAC, ePT_V or neither.
     uint8_t m_uEncryptionAlgorithm = SMikeySettings::eEA_NULL;
@@ -118,6 +117,9 @@ public:
 private:
     class CWriter;
 
+    // Calls with the type and the size of each payload, the header first.
+    template <typename TFunction>
+    JxResult ParsePayloads(CByteReader& rReader, const TFunction& onPayload);
     JxResult ParseHeader(CByteReader& rReader, uint8_t& ruNextPayload);
     JxResult ParsePayload(uint8_t uType, CByteReader& rReader);
     bool ParseMac(CByteReader& rReader);

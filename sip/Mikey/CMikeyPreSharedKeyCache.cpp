@@ -1,9 +1,10 @@
 #include "Mikey/CMikeyPreSharedKeyCache.h"
 
 #include "Kernel/CTimer.h"
-#include "Mikey/MikeyResults.h"
+#include "Mikey/CMikeyText.h"
 
 #include <algorithm>
+#include <cinttypes>
 #include <limits>
 
 namespace JxTech
@@ -43,6 +44,18 @@ void CMikeyPreSharedKeyCache::RemovePreSharedKey(const CMikeyIdentity& rPeer)
 {
     CMutexLock lock(m_mutex);
     std::erase_if(m_vecEntries, [&](const SCacheEntry& rst) { return rst.m_peer == rPeer; });
+}
+
+void CMikeyPreSharedKeyCache::DumpToString(CString& rstrText, bool bIndent) const
+{
+    CMutexLock lock(m_mutex);
+    CMikeyText text(rstrText, "IMikeyPreSharedKeyCache", this, bIndent);
+    for (const SCacheEntry& rstEntry : m_vecEntries)
+    {
+        text.Add("Expiry = %" PRIu64 " ms\n", rstEntry.m_uExpiryMs);
+        text.AddObject(rstEntry.m_peer);
+        text.Add("Pre-shared key:Data size = %u\n", rstEntry.m_blobKey.GetSize());
+    }
 }
 
 CMikeyPreSharedKeyCache::SCacheEntry* CMikeyPreSharedKeyCache::Find(const CMikeyIdentity& rPeer, uint64_t uNowMs)

@@ -20,6 +20,8 @@ public:
 
     void RemovePreSharedKey(const CMikeyIdentity& rPeer);
 
+    void DumpToString(CString& rstrText, bool bIndent) const; // Without the keys.
+
 private:
     struct SCacheEntry
     {

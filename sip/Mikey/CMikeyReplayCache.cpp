@@ -1,9 +1,10 @@
 #include "Mikey/CMikeyReplayCache.h"
 
 #include "Kernel/CTimer.h"
-#include "Mikey/MikeyResults.h"
+#include "Mikey/CMikeyText.h"
 
 #include <algorithm>
+#include <cinttypes>
 
 namespace JxTech
 {
@@ -17,14 +18,26 @@ CMikeyReplayCache::CMikeyReplayCache(unsigned uSizeInBytes, uint64_t uMaximumClo
 void CMikeyReplayCache::SetReplayCacheSize(unsigned uSizeInBytes)
 {
     CMutexLock lock(m_mutex);
-    m_uCapacity = uSizeInBytes == 0 ? 0 : (uSizeInBytes - 1) / uRECORD_SIZE; // The room of one record stays free.
+    m_uSizeInBytes = uSizeInBytes;
     ForgetWhatHasNoRoom();
+}
+
+unsigned CMikeyReplayCache::GetReplayCacheSize() const
+{
+    CMutexLock lock(m_mutex);
+    return m_uSizeInBytes;
 }
 
 void CMikeyReplayCache::SetMaximumClockSkewMs(uint64_t uMs)
 {
     CMutexLock lock(m_mutex);
     m_uMaximumClockSkewMs = uMs;
+}
+
+uint64_t CMikeyReplayCache::GetMaximumClockSkewMs() const
+{
+    CMutexLock lock(m_mutex);
+    return m_uMaximumClockSkewMs;
 }
 
 uint64_t CMikeyReplayCache::GetCurrentClockSkewMs() const
@@ -57,7 +70,8 @@ JxResult CMikeyReplayCache::AddMessage(const CMikeyDigest& rDigest)
 
 void CMikeyReplayCache::ForgetWhatHasNoRoom()
 {
-    while (m_records.size() > m_uCapacity)
+    // The last byte stays free.
+    while (!m_records.empty() && m_records.size() * uRECORD_SIZE >= m_uSizeInBytes)
     {
         m_records.pop_front();
         m_bFull = true;
@@ -73,6 +87,14 @@ bool CMikeyReplayCache::Holds(const CMikeyDigest& rDigest) const
         JxTrace2(nullptr, g_stMikey, "CMikeyReplayCache (%p) - ::IsAReplayedMessage() found a duplicate item", this);
     }
     return bFound;
+}
+
+void CMikeyReplayCache::DumpToString(CString& rstrText, bool bIndent) const
+{
+    CMikeyText text(rstrText, "CMikeyReplayCache", this, bIndent);
+    text.Add("Current ClockSkew = 0x%016" PRIX64 "\n", GetCurrentClockSkewMs());
+    text.Add("Maximum ClockSkew = 0x%016" PRIX64 "\n", GetMaximumClockSkewMs());
+    text.Add("Replay Cache Size = %u\n", GetReplayCacheSize());
 }
 
 } // namespace JxTech

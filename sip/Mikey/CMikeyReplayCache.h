@@ -9,6 +9,8 @@
 namespace JxTech
 {
 
+class CString;
+
 using CMikeyDigest = std::array<uint8_t, 20>; // SHA-1.
 
 // Remembers the messages that were accepted, so that none is accepted twice (RFC 3830, section 5.4).
@@ -22,7 +24,9 @@ public:
 
     // Also while it is in use. A smaller cache keeps the newest messages.
     void SetReplayCacheSize(unsigned uSizeInBytes);
+    unsigned GetReplayCacheSize() const;
     void SetMaximumClockSkewMs(uint64_t uMs);
+    uint64_t GetMaximumClockSkewMs() const;
 
     // How far the time of a message may lie from ours.
     uint64_t GetCurrentClockSkewMs() const;
@@ -30,6 +34,8 @@ public:
     // resFE_DUPLICATE for a message that came before.
     JxResult IsAReplayedMessage(const CMikeyDigest& rDigest) const;
     JxResult AddMessage(const CMikeyDigest& rDigest);
+
+    void DumpToString(CString& rstrText, bool bIndent) const;
 
 private:
     struct SRecord
@@ -44,7 +50,7 @@ private:
     void ForgetWhatHasNoRoom();
 
     CMutex m_mutex;
-    size_t m_uCapacity = 0;
+    unsigned m_uSizeInBytes = 0;
     uint64_t m_uMaximumClockSkewMs;
     std::deque<SRecord> m_records; // Oldest first.
     bool m_bFull = false;

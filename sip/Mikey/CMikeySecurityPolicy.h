@@ -5,6 +5,8 @@
 namespace JxTech
 {
 
+class CString;
+
 // How the media of a crypto session are protected: a list of SRTP parameters (RFC 3830, section 6.10).
 //
 // Parameters of unknown types are kept and compared like the others.
@@ -62,6 +64,9 @@ public:
     // The same parameters in the same order.
     bool Match(const CMikeySecurityPolicy& rOther) const { return m_blobParameters == rOther.m_blobParameters; }
 
+    void DumpToString(CString& rstrText, bool bIndent) const;
+
+    uint8_t m_uNumber = 0; // In a message, whose map refers to it.
     uint8_t m_uSecurityProtocol = uSRTP;
 
 private:

@@ -37,7 +37,9 @@ JxResult CMikeySecurityPolicyCapabilities::IsSupportedSecurityPolicy(const CMike
         if (!bReadable || std::none_of(m_vecCapabilities.begin(), m_vecCapabilities.end(), Accepts))
         {
             JxTrace2(nullptr, g_stMikey,
-                     "CMikeySecurityPolicyCapabilities (%p) - ::Validate() Capability to validate not found", this);
+                     "CMikeySecurityPolicyCapabilities (%p) - ::Validate() Capability to validate not found: parameter "
+                     "%u with the value %u",
+                     this, uType, uValue);
             return resFE_MIKEY_INVALID_SPPAR;
         }
         return resS_OK;

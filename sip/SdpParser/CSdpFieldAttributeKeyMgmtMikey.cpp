@@ -1,7 +1,7 @@
 #include "SdpParser/CSdpFieldAttributeKeyMgmtMikey.h"
 
 #include "Crypto/CBase64.h"
-#include "Mikey/MikeyResults.h"
+#include "Mikey/CMikeyMessageTracer.h"
 
 namespace JxTech
 {
@@ -42,6 +42,10 @@ JxResult CSdpFieldAttributeKeyMgmtMikey::ParseMikey()
     else
     {
         res = ProcessMessage(message);
+    }
+    if (JxFailed(res))
+    {
+        CMikeyMessageTracer::Trace("MIKEY exchange failed. This side:", *m_pMikeyCryptoSessionBundle);
     }
     m_bIsValid = m_bIsValid && JxSucceeded(res);
     return res;

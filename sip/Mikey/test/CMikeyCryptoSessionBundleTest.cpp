@@ -98,34 +98,6 @@ TEST(CMikeyCryptoSessionBundle, SaysWhatIsWrongWithAnInitiation)
     }
 }
 
-TEST(CMikeyMessageTracer, ShowsWhatAPeerSentButNoKey)
-{
-    static std::string s_strTrace;
-    const JxTraceOutputHandler pfnNote = [](uint32_t, const void*, const char* pszLine, size_t) {
-        s_strTrace += pszLine;
-    };
-    CMikeyMessage message = MakeInitiation();
-    message.m_vecIdentities = {{CMikeyIdentity::eNAI, CBlob("alice", 5)}};
-    ASSERT_EQ(message.GenerateMessage(), resS_OK);
-
-    InitializeJxTrace();
-    JxTraceSetOutputHandler(pfnNote);
-    g_stMikey.m_uLevels = 0x100;
-    g_stMikey.m_bEnabled = true;
-    CMikeyMessage().ParseMessage(message.GetBytes().Span());
-    g_stMikey.m_bEnabled = false;
-    JxTraceRemoveOutputHandler(pfnNote);
-
-    for (const char* pszText : {"eMT_INITIATE (1)", "ePT_ID (6)", "...alice", "ePT_KEMAC (1)"})
-    {
-        EXPECT_NE(s_strTrace.find(pszText), std::string::npos) << pszText << "\n" << s_strTrace;
-    }
-    for (const char* pszKey : {"0123456789abcdef", "30 31 32 33"})
-    {
-        EXPECT_EQ(s_strTrace.find(pszKey), std::string::npos) << s_strTrace;
-    }
-}
-
 TEST(CMikeyCryptoSessionBundle, RefusesAResponseWithTwoTimes)
 {
     const auto pBundle = MakeBundle();
