@@ -14,6 +14,7 @@ CString FormatLocalTime(const CTime& rTime, const char* pszFormat)
     st.tm_hour = uHour;
     st.tm_min = uMinute;
     st.tm_sec = uSecond;
+    timegm(&st); // Finds the day of the week.
     char szText[64];
     return CString(std::string_view(szText, std::strftime(szText, sizeof szText, pszFormat, &st)));
 }

@@ -2,6 +2,7 @@
 
 #include "FileStore/CFileService.h"
 #include "LanguageEngine/IConfCtrl.h"
+#include "Time/FormatLocalTime.h"
 #include "platform/Root.h"
 
 #include <algorithm>
@@ -28,6 +29,14 @@ CMixValue Row(uint32_t uIndex)
     CMixValue row;
     row.SetUInt32(uIndex);
     return row;
+}
+
+CString ShowTime(int64_t nSeconds)
+{
+    CTime time(false);
+    time.SetDateAndTime(1970, 1, 1, 0, 0, 0, 0, true);
+    time.SetMoment(time.GetMoment(true) + nSeconds * 1000, true);
+    return FormatLocalTime(time, "%a %b %e %H:%M:%S %Y");
 }
 
 } // namespace
@@ -57,9 +66,7 @@ CFileProvisionSupplier::CFileStats CFileProvisionSupplier::Examine(const CString
     const auto spConf = QueryCtrl<IConfCtrl>("Conf");
     if (spConf != nullptr && !spConf->GetScriptDescriptionS(CBlob(acHead, file.gcount()), stats.m_strDescription))
     {
-        char szTime[32];
-        stats.m_strDescription = ctime_r(&stStatus.st_mtime, szTime);
-        stats.m_strDescription.TrimRightSide('\n');
+        stats.m_nChangeTime = stStatus.st_mtime;
     }
     return stats;
 }
@@ -191,7 +198,7 @@ JxResult CFileProvisionSupplier::GetColumnarValue(SUnalignedUInt16, const CMixVa
         rValue.SetString(it->second.m_strName);
         break;
     case FileFilesFileDescription:
-        rValue.SetString(it->second.m_strDescription);
+        rValue.SetString(it->second.m_nChangeTime ? ShowTime(*it->second.m_nChangeTime) : it->second.m_strDescription);
         break;
     case FileFilesFileSize:
         rValue.SetUInt32(std::max<uint64_t>(1, it->second.m_uSize / uKILOBYTE));

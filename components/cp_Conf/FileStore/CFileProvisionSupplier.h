@@ -5,6 +5,7 @@
 #include "GeneratedDefs/File.h"
 
 #include <map>
+#include <optional>
 
 namespace JxTech
 {
@@ -33,6 +34,7 @@ private:
     {
         CString m_strName;
         CString m_strDescription = "Unknown";
+        std::optional<int64_t> m_nChangeTime; // In place of a description; seconds since 1970.
         uint64_t m_uSize = 0;
     };
 

@@ -6,6 +6,7 @@
 #include "platform/Root.h"
 
 #include <filesystem>
+#include <sys/time.h>
 
 namespace JxTech
 {
@@ -191,6 +192,23 @@ TEST_F(CConfServiceTest, TheUnitsOwnScriptRunsAgainBehindTheOneOfAllUnits)
         RunJob("# Behind them.");
         EXPECT_EQ(Get(m_location), "own") << pszAll;
     }
+}
+
+TEST_F(CConfServiceTest, FilesAreListedWithTheirTimesInTheZoneOfTheUnit)
+{
+    Stop();
+    constexpr timeval astTIMES[] = {{1'000'000'000, 0}, {1'000'000'000, 0}};
+    ASSERT_EQ(utimes(RootedPath("/vorn/persistent/Users/admin/usr/job.cfg").c_str(), astTIMES), 0);
+    m_spConf = Start<IConfCtrl>("Conf", {new CAaaComponent, new CCertComponent, new CConfComponent});
+    ASSERT_TRUE(Eventually([] { return QueryCtrl<IVornConfigCtrl>("File") != nullptr; }));
+
+    const CVornConfigObjectId description{"File", "Files", "FileDescription", "Index=1"};
+    const CString strFormerZone = CTime::GetSystemTimeZone();
+    CTime::SetSystemTimeZone("UTC0");
+    EXPECT_TRUE(Eventually([&] { return Get(description) == "Sun Sep  9 01:46:40 2001"; })) << Get(description);
+    CTime::SetSystemTimeZone("CET-1CEST,M3.5.0/2,M10.5.0/3");
+    EXPECT_EQ(Get(description), "Sun Sep  9 03:46:40 2001");
+    CTime::SetSystemTimeZone(strFormerZone.CStr());
 }
 
 // A server that can never answer would be the last thing that a script has said.
