@@ -58,6 +58,15 @@ void ForEachPair(std::string_view filter, const TFound& found)
     }
 }
 
+// Libraries whose own lines an operator may want.
+struct SLibrary
+{
+    const char* m_pszNode;
+    EJxPackageId m_ePackage;
+    uint32_t m_uMaxLevel;
+};
+constexpr SLibrary astLIBRARIES[] = {{"/SipStack", ePACKAGE_SIP_STACK, 0x008}, {"/Mikey", ePACKAGE_MIKEY, 0x100}};
+
 void ToSyslog(uint32_t uMask, const void*, const char* pszLine, size_t)
 {
     constexpr uint32_t uCRITICAL_LEVELS = 0x003;
@@ -129,18 +138,19 @@ void CVornDiagnosticTraces::Apply()
     }
     std::ranges::copy(auLevels, g_auVornDiagnosticLevels.begin());
 
-    // The framework's own lines, and those of the SIP stack among them.
-    constexpr char szSIP_STACK[] = "/SipStack";
-    constexpr uint32_t uMAX_SIP_STACK_LEVEL = 0x008;
+    // The framework's own lines, and those of the libraries among them.
     JxTraceRemoveOutputHandler(ToSyslog);
-    JxTraceDisableNode(szSIP_STACK, true);
     if (auLevels[ePACKAGE_UNIT] != 0)
     {
         JxTraceAddOutputHandler(ToSyslog);
-        if (auLevels[ePACKAGE_SIP_STACK] != 0)
+    }
+    for (const auto& [pszNode, ePackage, uMaxLevel] : astLIBRARIES)
+    {
+        JxTraceDisableNode(pszNode, true);
+        if (auLevels[ePACKAGE_UNIT] != 0 && auLevels[ePackage] != 0)
         {
-            JxTraceEnableNode(szSIP_STACK, true);
-            JxTraceEnableNodeMaxLevels(szSIP_STACK, uMAX_SIP_STACK_LEVEL, true);
+            JxTraceEnableNode(pszNode, true);
+            JxTraceEnableNodeMaxLevels(pszNode, uMaxLevel, true);
         }
     }
 }

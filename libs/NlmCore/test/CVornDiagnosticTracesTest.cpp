@@ -106,6 +106,21 @@ TEST_F(CVornDiagnosticTracesTest, SendsTheFrameworksLinesWhileUnitTraces)
     EXPECT_TRUE(m_vecLines[0].ends_with("framework")) << m_vecLines[0];
 }
 
+TEST_F(CVornDiagnosticTracesTest, LetsALibraryTraceWhileItsPackageDoes)
+{
+    SJxTraceNode stMikey;
+    JxTraceRegisterNode(&g_stTraceRoot, &stMikey, "Mikey");
+    stMikey.m_uLevels = 0;
+    const auto isOn = [&] { return stMikey.IsOn(0x100); };
+    m_rTraces.SetDiagnosticTracesEnable(true);
+    EXPECT_TRUE(isOn());
+    m_rTraces.SetDiagnosticTracesFilter("0=0");
+    EXPECT_FALSE(isOn());
+    m_rTraces.SetDiagnosticTracesFilter("680=0");
+    EXPECT_FALSE(isOn());
+    JxTraceUnregisterNode(&g_stTraceRoot, &stMikey);
+}
+
 TEST_F(CVornDiagnosticTracesTest, TellsOfEachChangeOnce)
 {
     struct SListener : INotificationEvents
