@@ -159,6 +159,8 @@ void CSipEngine::ConfigureMessages()
             Checked(m_coreConfig->SetCommaSeparatedHeader(static_cast<ESipHeaderType>(uHeader), true));
         }
     }
+    // Else the answers go to a port that a router between may not know.
+    Checked(m_coreConfig->SetAddRport(true));
     Checked(m_coreConfig->SetHeaderFormPreference(ISipCoreConfig::eLONG_HEADER_NAMES));
     Checked(m_coreConfig->EnableServerInviteSameBranchAck(m_rProvision.GetAckBranchMatching() == 1));
     Checked(m_coreConfig->SetParserGrammar('#', !m_rProvision.IsEscapePoundInSipUriUsernameEnable(),

@@ -149,6 +149,15 @@ TEST_F(CSipGatewayTest, EndsAtWhateverMomentOfItsStartAndLeavesNothing)
     OnCoreThread([] { EXPECT_EQ(0u, CSipContext::GetCount()); });
 }
 
+TEST_F(CSipGatewayTest, WantsItsAnswersAtThePortThatARouterHasGivenIt)
+{
+    m_provision.m_stConfig.m_eKeepAliveMethod = EKeepAliveMethod::eSIP_OPTIONS;
+    m_provision.m_stConfig.m_homeDomainProxy = m_peer.GetHost();
+    Start();
+    const std::string request = m_peer.Receive();
+    EXPECT_NE(request.npos, request.find(";rport\r\n")) << request;
+}
+
 TEST_F(CSipGatewayTest, CopiesItsMessagesToTheCollector)
 {
     const CPlayedPeer collector;
