@@ -61,6 +61,9 @@ class Shop(AtProvider):
         os.killpg(self.provider.pid, signal.SIGSTOP)
         call_over_lines(unit, unit, ("Port1", 5551234), ("Port2", 112))
         os.killpg(self.provider.pid, signal.SIGCONT)
+        # The unit has found him silent, and calls over the lines until its next keep-alive.
+        state = lambda: unit.get("SipEp.GatewayStatus[Name=default].State")
+        wait_until(lambda: state() == "Ready", state, 60)
         assert self.is_stranger_ignored()
 
     def call_112_while_the_lines_are_busy(self):
