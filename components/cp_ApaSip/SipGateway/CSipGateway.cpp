@@ -223,10 +223,12 @@ bool CSipGateway::TakeRequestBySocket(const CSipPacket& rRequest)
 {
     const CSocketAddr& rLocal = rRequest.GetLocalAddr();
     const CSocketAddr& rContact = m_storage.m_stContact.m_address;
-    return rLocal.IsEqualAddress(rContact) && rLocal.GetScopeId() == rContact.GetScopeId() &&
-           (rLocal.IsEqualPort(rContact) || rLocal.GetPort() == m_storage.m_uSecondContactPort ||
-            (m_pTlsConnectivityCtrl && m_pTlsConnectivityCtrl->IsLocalAddress(rLocal))) &&
-           TakeRequest(rRequest, true);
+    const bool bAtItsPort = rLocal.IsEqualAddress(rContact) && rLocal.GetScopeId() == rContact.GetScopeId() &&
+                            (rLocal.IsEqualPort(rContact) || rLocal.GetPort() == m_storage.m_uSecondContactPort ||
+                             (m_pTlsConnectivityCtrl && m_pTlsConnectivityCtrl->IsLocalAddress(rLocal)));
+    // Behind a router, a server may know no other way to the gateway than the connection that it has opened.
+    const bool bOverItsConnection = rRequest.GetOpener() == m_storage.m_uEntityId;
+    return (bAtItsPort || bOverItsConnection) && TakeRequest(rRequest, true);
 }
 
 bool CSipGateway::TakeRequestByRequestUri(const CSipPacket& rRequest)

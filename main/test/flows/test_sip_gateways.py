@@ -8,7 +8,7 @@ import unittest
 
 from peers import SipPeer
 from test_host import serve_names
-from test_registrations import CREDENTIALS
+from test_registrations import CREDENTIALS, REGISTER
 from test_scripts import listen_to_syslog
 from unit import FAR_ADDRESS, PATIENCE, Unit, main, wait_until
 
@@ -146,6 +146,21 @@ class SipGateways(unittest.TestCase):
             proxy.accept(challenge("INVITE"))
             unit.do("Port1 hangup")
             proxy.answer(challenge("BYE"), 200)
+
+    def test_a_call_comes_in_over_the_connection_of_the_registration(self):
+        with Unit() as unit, socket.create_server((FAR_ADDRESS, 5060)) as server:
+            transports = "SipEp.TransportConfig[GatewayName=default]"
+            unit.set(*REGISTER, f"{transports}.UdpEnable=Disable", f"{transports}.TcpEnable=Enable")
+            unit.wait_for_phones()
+            connection, _ = server.accept()
+            with connection, connection.makefile() as lines:
+                wait_until(lambda: next(lines).startswith("REGISTER "), "the registration")
+                # A router has shown the server another address.
+                connection.sendall("\r\n".join((
+                    "INVITE sip:1001@203.0.113.1:40000;transport=tcp SIP/2.0", f"Via: SIP/2.0/TCP {FAR_ADDRESS};branch=z9hG4bK1",
+                    f"From: <sip:7@{FAR_ADDRESS}>;tag=far", f"To: <sip:1001@{FAR_ADDRESS}>", "Call-ID: call", "CSeq: 1 INVITE",
+                    f"Contact: <sip:7@{FAR_ADDRESS};transport=tcp>", "Content-Length: 0", "", "")).encode())
+                unit.wait("Port1 rings")
 
     def test_restarts_leave_nothing_behind(self):
         with Unit() as unit:
