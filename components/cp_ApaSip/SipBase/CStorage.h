@@ -68,6 +68,7 @@ public:
     bool IsTls() const { return (GetTransports() & eTLS) != 0; }
     bool IsUdp() const { return (GetTransports() & eUDP) != 0; }
     bool IsInternal() const { return m_stConfig.IsInternal(); }
+    bool IsPortTaken() const { return m_stConfig.m_bPortTaken; }
 
     // Collaborators.
     ICallInterface* GetCallInterface() const { return m_pCallInterface; } // Leads to the call manager.

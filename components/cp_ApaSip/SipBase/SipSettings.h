@@ -210,11 +210,17 @@ struct SGatewayConfig
 {
     // It calls only itself, and what it says never leaves the unit.
     bool IsInternal() const { return m_strNetworkInterface == "Loop"; }
+    uint16_t GetListeningPort() const
+    {
+        const bool bTls = (m_uTransports & eTLS) != 0;
+        return OrDefaultSipPort(bTls ? m_uSecurePort : m_uPort, bTls);
+    }
 
     CString m_strNetworkInterface;
     unsigned m_uTransports = 0; // Bits: ESipTransport. TLS excludes the others.
     uint16_t m_uPort = 0;       // 0: that of the transport.
     uint16_t m_uSecurePort = 0;
+    bool m_bPortTaken = false; // By another gateway, which goes before.
     CString m_strDomain;
 
     CFqdn m_registrar;

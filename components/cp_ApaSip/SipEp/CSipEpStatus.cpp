@@ -54,6 +54,7 @@ constexpr SBindingMessages ms_astBINDING_MESSAGES[] = {
      {"EndpointMwiSubscriptionFailInvalidResponse", 380, eSEV_ERROR}},
 };
 
+constexpr SVornMsgInfo ms_stCANNOT_LISTEN{"GatewayCannotListen", 336, eSEV_ERROR};
 constexpr SVornMsgInfo ms_stSERVER_REACHABLE{"SipKeepAliveServerReachable", 310, eSEV_INFO};
 constexpr SVornMsgInfo ms_stSERVER_UNREACHABLE{"SipKeepAliveServerUnreachable", 320, eSEV_ERROR};
 
@@ -143,7 +144,17 @@ void CSipEpStatus::SetPhase(const CString& rstrGateway, EPhase ePhase)
 
 void CSipEpStatus::OnListeningState(const CString& rstrGateway, EListeningState eState)
 {
-    const bool bChanged = std::exchange(m_mapGateways.at(rstrGateway).m_eListeningState, eState) != eState;
+    SGateway& rst = m_mapGateways.at(rstrGateway);
+    const bool bChanged = std::exchange(rst.m_eListeningState, eState) != eState;
+    if (eState == EListeningState::eSOCKET_ERR && !std::exchange(rst.m_bCannotListen, true))
+    {
+        m_rOwner.Announce(ms_stCANNOT_LISTEN,
+                          {rstrGateway, m_rProvision.GetGatewayConfig(rstrGateway).GetListeningPort()});
+    }
+    else if (eState == EListeningState::eOPEN)
+    {
+        rst.m_bCannotListen = false;
+    }
     UpdateEpRegistrationFault();
     if (bChanged)
     {
@@ -191,16 +202,18 @@ std::optional<CSipEpStatus::EGwOperationalState> CSipEpStatus::GetGwState(const 
     {
         return std::nullopt;
     }
-    const SGateway& rst = it->second;
-    if (rst.m_bKeepAliveServerUnreachable)
+    const EGwOperationalState eOwnState = GetOwnState(it->second);
+    if (eOwnState != eGW_READY)
     {
-        return eGW_SERVER_UNREACHABLE;
+        return eOwnState; // Then it is not the server's fault.
     }
-    if (rst.m_bUnitRegistrationFailure)
-    {
-        return eGW_UNREGISTERED;
-    }
+    return it->second.m_bKeepAliveServerUnreachable ? eGW_SERVER_UNREACHABLE
+           : it->second.m_bUnitRegistrationFailure  ? eGW_UNREGISTERED
+                                                    : eGW_READY;
+}
 
+CSipEpStatus::EGwOperationalState CSipEpStatus::GetOwnState(const SGateway& rst)
+{
     const EGwOperationalState eOtherwise = rst.m_ePhase == EPhase::eSTOPPING ? eGW_STOPPING : eGW_STARTING;
     switch (rst.m_eListeningState)
     {

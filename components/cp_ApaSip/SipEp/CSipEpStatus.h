@@ -101,8 +101,10 @@ private:
         bool m_bKeepAliveServerUnreachable = false;
         bool m_bUnitRegistrationFailure = false;
         bool m_bNetworkLinkUp = false;
+        bool m_bCannotListen = false; // The operator has been told.
     };
 
+    static EGwOperationalState GetOwnState(const SGateway& rst);
     void UpdateUnitRegistrationFailure(const CString& rstrGateway);
     void ReportRegistrationFault(const CString& rstrEndpoint) const;
     void AnnounceTlsFailure(const CString& rstrGateway, const CString& rstrHost, uint16_t uLocalPort,

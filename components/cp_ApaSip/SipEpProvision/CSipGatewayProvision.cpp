@@ -27,6 +27,7 @@ namespace
 using SAuthEntityId = ISipGatewayProvision::SAuthEntityId;
 
 constexpr char szALL_GATEWAYS[] = "all";
+constexpr char szFIRST_GATEWAY[] = "default"; // The one that each unit is shipped with.
 
 std::atomic<unsigned> g_uNextTlsConnectionId{0};
 
@@ -136,6 +137,7 @@ CSipGatewayProvision::CSipGatewayProvision(const CSipEpObjects& rObjects, CVornM
     {
         m_mapGateways[pRow->m_Name.Get()] = ReadGatewayConfig(m_rObjects, pRow->m_Name.Get());
     }
+    ShareOutPorts();
 
     auto uLocalPort = static_cast<uint16_t>(m_rObjects.GetNumber(SipEpTransportTlsPersistentBasePort));
     for (const auto& [rstrName, rstConfig] : m_mapGateways)
@@ -145,6 +147,22 @@ CSipGatewayProvision::CSipGatewayProvision(const CSipEpObjects& rObjects, CVornM
             AddTlsConnection(rstrName, rstInfo, uLocalPort);
         }
         ++uLocalPort;
+    }
+}
+
+// Who adds a gateway without a port of its own must not lose the one that he has, whichever starts first.
+void CSipGatewayProvision::ShareOutPorts()
+{
+    std::set<std::pair<CString, uint16_t>> setTaken;
+    for (const bool bFirst : {true, false})
+    {
+        for (auto& [rstrName, rst] : m_mapGateways)
+        {
+            if ((rstrName == szFIRST_GATEWAY) == bFirst)
+            {
+                rst.m_bPortTaken = !setTaken.emplace(rst.m_strNetworkInterface, rst.GetListeningPort()).second;
+            }
+        }
     }
 }
 
@@ -251,7 +269,7 @@ CSocketAddr CSipGatewayProvision::GetLocalAddress(const CString& rstrGateway, bo
 bool CSipGatewayProvision::IsTlsListeningPort(uint16_t uPort) const
 {
     return std::ranges::any_of(m_mapGateways | std::views::values, [=](const SGatewayConfig& rst) {
-        return (rst.m_uTransports & eTLS) != 0 && OrDefaultSipPort(rst.m_uSecurePort, true) == uPort;
+        return (rst.m_uTransports & eTLS) != 0 && rst.GetListeningPort() == uPort;
     });
 }
 

@@ -81,6 +81,7 @@ private:
         STlsPersistentConnectionInfo m_stInfo;
     };
 
+    void ShareOutPorts();
     const SGatewayConfig& Find(const CString& rstrGateway) const; // A neutral one for an unknown name.
     // Whether a user of the wanted gateway, or of "all", registers at the servers of this one.
     bool IsOnGateway(const CString& rstrWanted, const CString& rstrGateway) const;

@@ -255,6 +255,10 @@ void CSipListeningSocket::TryToOpen()
     {
         return Report(EState::eWAITING_FOR_TIME);
     }
+    if (m_rStorage.IsPortTaken())
+    {
+        return GoTo(EState::eSOCKET_ERR);
+    }
 
     m_stOpen = {m_configuredAddress, m_configuredAddress.GetPort() != 0};
     m_stOpen.m_address.SetPort(OrDefaultSipPort(m_configuredAddress.GetPort(), m_rStorage.IsTls()));

@@ -39,11 +39,14 @@ class SipGateways(unittest.TestCase):
             unit.wait_for_value(STATE, "Ready")
             options(peer, 405)
 
-    def test_a_new_gateway_listens_after_the_restart(self):
+    def test_a_new_gateway_leaves_the_others_their_ports_and_listens_at_its_own(self):
         with Unit() as unit:
+            syslog = listen_to_syslog(unit)
+            unit.set("SipEp.InsertGateway Name=Second")
+            syslog.take("Second cannot be used: it cannot listen on port 5060")
             unit.wait_for_value(STATE, "Ready")
-            unit.set("SipEp.InsertGateway Name=third", "SipEp.Gateway[Name=third].Port=5080")
-            unit.wait_for_value("SipEp.GatewayStatus[Name=third].State", "Ready")
+            unit.set("SipEp.Gateway[Name=Second].Port=5080")
+            unit.wait_for_value("SipEp.GatewayStatus[Name=Second].State", "Ready")
             peer = SipPeer(unit)
             dialog = peer.dialog()
             dialog.uri += ":5080"

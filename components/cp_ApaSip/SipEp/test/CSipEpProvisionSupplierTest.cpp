@@ -325,6 +325,35 @@ TEST_F(CSipEpProvisionSupplierTest, AGatewayIsReadyWhenItHasProvedAllThatIsAsked
               }));
 }
 
+TEST_F(CSipEpProvisionSupplierTest, APortGoesToOneGatewayAndToDefaultFirst)
+{
+    Configure({"InsertGateway Name=A", "InsertGateway Name=b", "InsertGateway Name=c", "InsertGateway Name=v",
+               "Gateway[Name=b].Port=5070", "Gateway[Name=c].Port=5070", "Gateway[Name=v].NetworkInterface=Voice"});
+    for (const char* pszTransport : {"UdpEnable", "TlsEnable"}) // With TLS all have the same port but "v".
+    {
+        Configure({std::string("TransportConfig[GatewayName=default].") + pszTransport + "=Enable"});
+        std::string strTaken;
+        for (const CString& rstrGateway : GetProvision().GetGatewayNames())
+        {
+            strTaken += GetProvision().GetGatewayConfig(rstrGateway).m_bPortTaken ? rstrGateway.CStr() : "";
+        }
+        EXPECT_EQ(*pszTransport == 'U' ? "Ac" : "Abc", strTaken);
+    }
+}
+
+TEST_F(CSipEpProvisionSupplierTest, TellsOnceThatAGatewayCannotListenAndBlamesNoServer)
+{
+    Configure({"SipKeepAliveMethod=Ping"});
+    for (const char* pszMessage : {"GatewayCannotListen", ""}) // It tries again and again.
+    {
+        EXPECT_EQ(pszMessage, Report([](CSipEpStatus& r) {
+                      r.OnListeningState("default", EListeningState::eOPENING_UDP);
+                      r.OnListeningState("default", EListeningState::eSOCKET_ERR);
+                  }));
+    }
+    EXPECT_EQ("Cannot listen: the port may be in use", Run({"GatewayStatus[Name=default].State"}));
+}
+
 TEST_F(CSipEpProvisionSupplierTest, AnEndpointThatIsToRegisterIsAtFaultUntilItHas)
 {
     Configure({"UserAgent[EpId=Port1].Register=Enable", "DefaultRegistrationUnregisteredBehavior=Disable"});
