@@ -100,10 +100,12 @@ class CFxsTransferingState final : public CFxsInterfaceState
     using CFxsInterfaceState::CFxsInterfaceState;
 
     static constexpr unsigned uTRANSFER_MS = 240'000;
+    static constexpr unsigned uTRANSFER_OFF_HOOK_MS = 5000;
 
     void ActivatedActivity() override
     {
         Settle(ms_stACTIVE_AND_HELD, eMODE_IN_USE);
+        m_bTargetHasAnswered = m_rContext.m_ePreviousState != eFXS_CONNECTED_CONTROL_WAITRES;
         JX_ASSERT(GetNbrOfActive() > 0 && GetNbrOfHold() > 0);
         SendCallMessageA<CCallMessageInfoTransferorTransferRequest>(GetFirstHoldId(), GetFarEndId(GetFirstActiveId()));
         StartTimer(eTIMER_TRANSFER, uTRANSFER_MS);
@@ -120,7 +122,10 @@ class CFxsTransferingState final : public CFxsInterfaceState
     }
 
     void OnHook() override {}
-    void OffHook() override { Finish(); }
+
+    // Once the target has answered, the two are on their way to each other: who took one back would part them for good.
+    void OffHook() override { m_bTargetHasAnswered ? StartTimer(eTIMER_TRANSFER, uTRANSFER_OFF_HOOK_MS) : Finish(); }
+    void CallConnect(unsigned) override { m_bTargetHasAnswered = true; }
 
     void CallTransferResult(unsigned, bool bOk) override
     {
@@ -163,6 +168,8 @@ class CFxsTransferingState final : public CFxsInterfaceState
         const EFxsState eOffHook = GetNbrOfHold() > 0 ? eFXS_CONNECTED_COMPLEX : eFXS_TERM_COMPLEX;
         TransitionTo(m_rContext.m_bOffHook ? eOffHook : eFXS_ONHOOK_COMPLEX);
     }
+
+    bool m_bTargetHasAnswered = false;
 };
 
 class CFxsTerminatedComplexState final : public CFxsInterfaceState

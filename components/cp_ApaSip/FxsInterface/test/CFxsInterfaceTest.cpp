@@ -233,8 +233,16 @@ const SLineScript ms_astTWO_CALLS[] = {
         hangup              > ring
         lift, A agrees      > no ring
         keys 1              > A digit 1)"},
-    {"WhoLiftsTooLateFindsThePartyTransferred", szSERVICES, strTWO_CALLS + R"(
-        hangup, lift        > A transfer to B, B release 16 transferred, A resume
+    {"WhoLiftsOnceTheTargetHasAnsweredWaitsForTheOutcome", szSERVICES, strTALKING + R"(
+        flash, A agrees, keys 22, hangup
+        B answers, lift     >
+        A refuses           > B release 16 transferred, A resume
+        A agrees, flash, A agrees, keys 22, C answers
+        hangup, lift, wait 4999 > A transfer to C
+        wait 1              > A release 16, C release 16 transferred, power off)"},
+    {"AnAnswerMayCrossTheLifting", szSERVICES, strTALKING + R"(
+        flash, A agrees, keys 22, hangup
+        lift                > B release 16 transferred, A resume
         A is-transferred    > power off, A release 16)"},
     {"IsTransferredByTheFarEnd", szSERVICES, strTALKING + R"(
         A holds
