@@ -59,8 +59,8 @@ public:
     uint16_t m_uSecondContactPort = 0;          // With TLS that of the persistent connections, else the listening one.
     unsigned m_uEntityId = 0;                   // Ties its contexts to its sockets.
     ISipCxObserver* m_pSipCxObserver = nullptr; // Null once the connections are closed.
-    // Its registrations hold these. Two phones with the same number share one.
-    std::map<CString, std::weak_ptr<void>> m_mapBindings;
+    // Its registrations hold these, each for a user and a host. Two phones with the same number share one.
+    std::map<std::pair<CString, CString>, std::weak_ptr<void>> m_mapBindings;
 
     const CCallInterfaceId& GetCallInterfaceId() const { return m_id; }
     const CString& GetName() const { return m_strName; }

@@ -116,9 +116,16 @@ void CKeepAliveCx::Probe()
     }
 }
 
-// Somebody whom the server knows, if there is one: some servers shut out an address from which nobody keeps calling.
+// Somebody whom the server knows, if there is one: many shut out an address from which strangers keep calling. So
+// whoever is registered, and before the first registration whoever will be.
 CString CKeepAliveCx::GetUser() const
 {
+    const auto& rmapBindings = m_rStorage.m_mapBindings;
+    const auto it = std::ranges::find_if(rmapBindings, [](const auto& rBinding) { return !rBinding.second.expired(); });
+    if (it != rmapBindings.end())
+    {
+        return it->first.first;
+    }
     for (const CString& rstrId : m_rStorage.GetRegistrationUsers())
     {
         if (const CString strUser = m_rStorage.GetRegistrationUser(rstrId).m_strUserName; !strUser.IsEmpty())

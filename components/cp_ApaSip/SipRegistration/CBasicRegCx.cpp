@@ -45,7 +45,7 @@ JxResult CBasicRegCx::Initialize(const SAddresses& rstAddresses)
                                           ERegistrationContactMatching::eSTRICT);
 
     const CString& rstrHost = m_contact.GetNameAddr().GetSipUri()->GetHostPort().GetHost();
-    std::weak_ptr<void>& rpBinding = m_pStorage->m_mapBindings[m_stIdentity.m_strUser + "@" + rstrHost];
+    std::weak_ptr<void>& rpBinding = m_pStorage->m_mapBindings[{m_stIdentity.m_strUser, rstrHost}];
     m_pBinding = rpBinding.lock();
     if (!m_pBinding)
     {

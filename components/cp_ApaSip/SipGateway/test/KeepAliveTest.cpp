@@ -1,6 +1,7 @@
 #include "Resolver/test/CNameServer.h"
 
 #include "SipGateway/testing/CPlayedPeer.h"
+#include "SipRegistration/CRegistrand.h"
 #include "platform/testing/CBoardCopy.h"
 
 #include <arpa/nameser.h>
@@ -69,15 +70,35 @@ TEST_F(KeepAliveTest, OptionsGoWhereCallsGo)
 
 TEST_F(KeepAliveTest, OptionsComeFromAUserWhomTheServerKnows)
 {
-    m_provision.m_mapUsers = {{"Port1", {}}};
+    // Answers as a server on which the user 100 is gone, until such a request has come.
+    const auto serveUntil = [this](const char* pszWanted) {
+        static const std::regex ms_CONTACT("\r\nContact:[^\r]*");
+        std::string request;
+        for (unsigned u = 0; u < 10 && !std::regex_search(request, std::regex(pszWanted)); ++u)
+        {
+            request = m_server.Receive();
+            std::smatch contact;
+            std::regex_search(request, contact, ms_CONTACT);
+            const bool bGone = request.starts_with("REGISTER ") && request.find("<sip:100@") != request.npos;
+            m_server.Send(m_server.MakeResponse(request, bGone ? "403 Forbidden" : "200 OK" + contact.str()));
+        }
+        EXPECT_TRUE(std::regex_search(request, std::regex(pszWanted))) << request;
+    };
+    CRegistrand::InitializeCRegistrand();
+    m_provision.m_mapUsers = {{"Port1", {}}, {"Port2", {"100", ""}}, {"Port3", {"200", ""}}};
+    m_stConfig.m_registrar = m_server.GetHost();
     Watch(EKeepAliveMethod::eSIP_OPTIONS, m_server.GetHost());
-    const std::string first = m_server.Receive();
-    EXPECT_EQ(first.npos, first.find("\r\nFrom: <sip:200@")) << first;
+    serveUntil("^OPTIONS [^]*\nFrom: <sip:100@");
 
-    OnCoreThread([this] { m_provision.m_mapUsers["Port2"] = {"200", ""}; });
-    m_server.Send(m_server.MakeResponse(first));
-    const std::string next = m_server.Receive();
-    EXPECT_NE(next.npos, next.find("\r\nFrom: <sip:200@")) << next;
+    const auto registrand = GetInterface<IRegistrandCtrl>(m_gateway.Get());
+    registrand->SetUsersA({"Port2", "Port3"}, true);
+    registrand->RegisterA("Port2");
+    registrand->RegisterA("Port3");
+    serveUntil("^OPTIONS [^]*\nFrom: <sip:200@");
+    registrand->UnregisterA("Port3");
+    serveUntil("^REGISTER [^]*;expires=0");
+    StopGateway();
+    CRegistrand::FinalizeCRegistrand();
 }
 
 TEST_F(KeepAliveTest, TellsWhatIsWrongWithItsDestination)
