@@ -346,9 +346,10 @@ void CSipDigestClientAuthSvc::OnPacketReceived(ISipRequestContext& rReqCtx, cons
     const uint16_t uCode = rPacket.GetStatusLine()->GetCode();
     if (uCode == uUNAUTHORIZED || uCode == uPROXY_AUTHENTICATION_REQUIRED)
     {
-        if (MayAnswer(rReqCtx))
+        const CNewSipPacketPtr request = rReqCtx.GetLastSentPacket();
+        if (m_pMgr == nullptr || m_pMgr->MaySign(*request, true))
         {
-            OnChallenged(rPacket, rEvents);
+            OnChallenged(*request, rPacket, rEvents);
         }
     }
     else if (uCode > 100 && uCode < 300)
@@ -370,23 +371,36 @@ void CSipDigestClientAuthSvc::OnPacketReceived(ISipRequestContext& rReqCtx, cons
     }
 }
 
-bool CSipDigestClientAuthSvc::MayAnswer(ISipRequestContext& rReqCtx) const
+// A nonce may be too old when it has served before, and another server does not know it; not all call it stale then.
+// But who has just given it, and asks again, refuses the credentials.
+bool CSipDigestClientAuthSvc::IsRefusal(const SRealm& rstRealm, const CSipPacket& rRequest,
+                                        const CSipHeader& rChallenge, const CSocketAddr& rServer)
 {
-    const CNewSipPacketPtr request = rReqCtx.GetLastSentPacket();
-    return m_pMgr == nullptr || !request || m_pMgr->MaySign(*request, true);
+    CString strStale;
+    if (rstRealm.m_bAccepted || !rstRealm.m_server.IsEqualAddress(rServer) ||
+        (ReadDigestParam(rChallenge, "stale", strStale) && strStale.CaseInsCmp("true") == 0))
+    {
+        return false;
+    }
+    const bool bProxy = rstRealm.m_nChallengeStatus == uPROXY_AUTHENTICATION_REQUIRED;
+    const CSipHeader* pShown = rRequest.GetHeaderList().Get(bProxy ? eHDR_PROXY_AUTHORIZATION : eHDR_AUTHORIZATION);
+    for (; pShown != nullptr; pShown = pShown->InternalGetNextHeader())
+    {
+        CString strRealm, strNonce;
+        if (ReadDigestParam(*pShown, "realm", strRealm) && strRealm == rstRealm.m_strRealm &&
+            ReadDigestParam(*pShown, "nonce", strNonce) && strNonce == rstRealm.m_strNonce)
+        {
+            return true;
+        }
+    }
+    return false;
 }
 
-void CSipDigestClientAuthSvc::OnChallenged(const CSipPacket& rResponse, CSipCoreEventList& rEvents)
+void CSipDigestClientAuthSvc::OnChallenged(const CSipPacket& rRequest, const CSipPacket& rResponse,
+                                           CSipCoreEventList& rEvents)
 {
     ++m_uChallenges;
-    // A server that is tried after another one knows nothing of its nonce, and need not call it stale.
     const CSocketAddr& rServer = rResponse.GetPeerAddr();
-    const bool bNewServer =
-        std::ranges::none_of(m_vecServers, [&](const CSocketAddr& r) { return r.IsEqualAddress(rServer); });
-    if (bNewServer)
-    {
-        m_vecServers.push_back(rServer);
-    }
     const uint16_t uCode = rResponse.GetStatusLine()->GetCode();
     const CSipHeader* pHeader =
         rResponse.GetHeaderList().Get(uCode == uUNAUTHORIZED ? eHDR_WWW_AUTHENTICATE : eHDR_PROXY_AUTHENTICATE);
@@ -402,10 +416,13 @@ void CSipDigestClientAuthSvc::OnChallenged(const CSipPacket& rResponse, CSipCore
         {
             continue;
         }
+        const bool bRefusal = IsRefusal(*pstRealm, rRequest, *pHeader, rServer);
         if (!(pstRealm->m_strNonce == stChallenge.m_strNonce))
         {
             pstRealm->m_uNonceCount = 1;
         }
+        pstRealm->m_server = rServer;
+        pstRealm->m_bAccepted = false;
         stChallenge.m_strUsername = pstRealm->m_strUsername;
         stChallenge.m_nChallengeStatus = uCode;
         static_cast<SChallengeData&>(*pstRealm) = stChallenge;
@@ -417,9 +434,7 @@ void CSipDigestClientAuthSvc::OnChallenged(const CSipPacket& rResponse, CSipCore
             continue;
         }
         MakeKey(*pstRealm);
-        CString strStale;
-        if (!pstRealm->m_bAccepted && !bNewServer &&
-            !(ReadDigestParam(*pHeader, "stale", strStale) && strStale.CaseInsCmp("true") == 0))
+        if (bRefusal)
         {
             m_strRefusedRealm = pstRealm->m_strRealm;
             bRefused = true;

@@ -53,7 +53,8 @@ private:
         CString m_strHashA1;      // The same, or with MD5-sess the key that it makes with the first nonce.
         CString m_strCnonce;
         uint32_t m_uNonceCount = 1;              // Of the next request.
-        bool m_bAccepted = false;                // The peer has served a request since it first asked.
+        CSocketAddr m_server;                    // That has given the nonce.
+        bool m_bAccepted = false;                // A request has been served since.
         std::unique_ptr<CSipHeader> m_pOfInvite; // The credentials of the last INVITE, for its ACK.
         std::optional<CString> m_strLastUri;     // The one that was signed last, to validate the answer.
     };
@@ -64,8 +65,9 @@ private:
     bool ReadChallenge(const CSipHeader& rHeader, SChallengeData& rstChallenge) const;
     bool ReadQop(const CSipHeader& rHeader, CString& rstrQop) const;
 
-    bool MayAnswer(ISipRequestContext& rReqCtx) const;
-    void OnChallenged(const CSipPacket& rResponse, CSipCoreEventList& rEvents);
+    void OnChallenged(const CSipPacket& rRequest, const CSipPacket& rResponse, CSipCoreEventList& rEvents);
+    static bool IsRefusal(const SRealm& rstRealm, const CSipPacket& rRequest, const CSipHeader& rChallenge,
+                          const CSocketAddr& rServer);
     SRealm* GetRealm(const CString& rstrRealm, uint16_t uCode); // Null: there are too many.
     static void MakeKey(SRealm& rstRealm);
 
@@ -78,7 +80,6 @@ private:
 
     CRealms m_vecpRealms;
     std::vector<const SChallengeData*> m_vecpLastChallenges; // Some of these.
-    std::vector<CSocketAddr> m_vecServers;                   // That have asked.
     const ISipCoreConfig::EUnknownQopBehavior m_eUnknownQopBehavior = g_stSipUserAgentSettings.m_eUnknownQopBehavior;
     unsigned m_uMaxChallenges = 10;
     unsigned m_uChallenges = 0; // In a row.

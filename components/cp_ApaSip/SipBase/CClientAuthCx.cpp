@@ -8,17 +8,12 @@ namespace JxTech
 namespace
 {
 
-// The same credentials once more are worth another try: the operator has listed them twice.
-bool SetCredentials(ISipDigestClientAuthSvc& rSvc, const CString& rstrRealm,
-                    const ISipGatewayProvision::SCredentials& rstCredentials)
+JxResult SetCredentials(ISipDigestClientAuthSvc& rSvc, const CString& rstrRealm,
+                        const ISipGatewayProvision::SCredentials& rstCredentials)
 {
     CString strHashA1;
-    if (JxFailed(JxGetMd5HashA1(rstCredentials.m_strUser, rstrRealm, rstCredentials.m_strPassword, strHashA1)))
-    {
-        return false;
-    }
-    const JxResult res = rSvc.SetCredentials(rstrRealm, rstCredentials.m_strUser, strHashA1);
-    return JxSucceeded(res) || res == resFE_DUPLICATE;
+    const JxResult res = JxGetMd5HashA1(rstCredentials.m_strUser, rstrRealm, rstCredentials.m_strPassword, strHashA1);
+    return JxFailed(res) ? res : rSvc.SetCredentials(rstrRealm, rstCredentials.m_strUser, strHashA1);
 }
 
 } // namespace
@@ -93,7 +88,7 @@ bool CClientAuthCx::TryFirstPassword(ISipDigestClientAuthSvc& rSvc, const CStrin
                     "CClientAuthCx::TryFirstPassword - Trying to authenticate user '%s' for realm '%s'.",
                     credentials->m_strUser.CStr(), rstrRealm.CStr());
     m_mapRealms[rstrRealm] = uRow;
-    return SetCredentials(rSvc, rstrRealm, *credentials);
+    return JxSucceeded(SetCredentials(rSvc, rstrRealm, *credentials));
 }
 
 bool CClientAuthCx::TryNextPassword(ISipDigestClientAuthSvc& rSvc, const CString& rstrRealm)
@@ -103,18 +98,21 @@ bool CClientAuthCx::TryNextPassword(ISipDigestClientAuthSvc& rSvc, const CString
     {
         return false;
     }
-    const auto credentials =
-        m_pStorage->AuthGetNextUserPass(GetAuthEntityId(), rstrRealm, GetAuthUserName(), it->second);
-    if (!credentials)
+    while (const auto credentials =
+               m_pStorage->AuthGetNextUserPass(GetAuthEntityId(), rstrRealm, GetAuthUserName(), it->second))
     {
-        SipGatewayTrace(*m_pStorage, eTRACE_WARNING,
-                        "CClientAuthCx::TryNextPassword - No more user to try for realm '%s'.", rstrRealm.CStr());
-        return false;
+        // What has just been refused may be listed twice.
+        if (const JxResult res = SetCredentials(rSvc, rstrRealm, *credentials); res != resFE_DUPLICATE)
+        {
+            SipGatewayTrace(*m_pStorage, eTRACE_DEBUG,
+                            "CClientAuthCx::TryNextPassword - Trying to authenticate user '%s' for realm '%s'.",
+                            credentials->m_strUser.CStr(), rstrRealm.CStr());
+            return JxSucceeded(res);
+        }
     }
-    SipGatewayTrace(*m_pStorage, eTRACE_DEBUG,
-                    "CClientAuthCx::TryNextPassword - Trying to authenticate user '%s' for realm '%s'.",
-                    credentials->m_strUser.CStr(), rstrRealm.CStr());
-    return SetCredentials(rSvc, rstrRealm, *credentials);
+    SipGatewayTrace(*m_pStorage, eTRACE_WARNING, "CClientAuthCx::TryNextPassword - No more user to try for realm '%s'.",
+                    rstrRealm.CStr());
+    return false;
 }
 
 void CClientAuthCx::RespondToChallenge(ISipClientEventControl& rControl, const CSipPacket& rChallenge)

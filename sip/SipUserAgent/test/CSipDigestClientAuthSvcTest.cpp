@@ -184,32 +184,47 @@ TEST_F(CSipDigestClientAuthSvcTest, TellsWhenCredentialsAreRefused)
     Challenge(R"(realm="r", nonce="n3", stale=false)");
     EXPECT_EQ("OPTIONS required OPTIONS ready OPTIONS refused:r failure:401 ", bed.Take());
 
-    // Once they have served, they are not wrong but old; and a peer that always asks again ends it after all.
-    EXPECT_EQ(resFE_FAIL, svc->SetMaxChallengeCount(1));
-    EXPECT_EQ(resS_OK, svc->SetMaxChallengeCount(3));
+    // Once they have served, they may be old, but not twice in a row.
     mgr.Send("OPTIONS");
     bed.Respond(183);
     Challenge(R"(realm="r", nonce="n4")");
     Challenge(R"(realm="r", nonce="n5")");
-    Challenge(R"(realm="r", nonce="n6")");
-    EXPECT_EQ("OPTIONS progress:183 ready OPTIONS ready OPTIONS toomany failure:401 ", bed.Take());
+    EXPECT_EQ("OPTIONS progress:183 ready OPTIONS refused:r failure:401 ", bed.Take());
+}
 
-    svc->ClearChallenges(false);
+TEST_F(CSipDigestClientAuthSvcTest, APeerThatAlwaysAsksAgainEndsItAfterAll)
+{
+    EXPECT_EQ(resFE_FAIL, svc->SetMaxChallengeCount(1));
+    EXPECT_EQ(resS_OK, svc->SetMaxChallengeCount(3));
     mgr.Send("OPTIONS");
     for (int i = 0; i < 3; ++i)
     {
         bed.Respond(183);
-        Challenge(R"(realm="r", nonce="n7")");
+        Challenge(R"(realm="r", nonce="n")");
     }
     EXPECT_EQ("OPTIONS progress:183 required OPTIONS progress:183 ready OPTIONS progress:183 toomany failure:401 ",
               bed.Take());
+}
+
+// Of two requests that are under way, the one that is challenged first brings the new nonce for both.
+TEST_F(CSipDigestClientAuthSvcTest, ARequestThatNeverShowedTheNonceIsNotRefused)
+{
+    mgr.Send("OPTIONS");
+    Challenge(R"(realm="r", nonce="n1")");
+    bed.Respond(200);
+    mgr.Send("INFO");
+    const CSipPacketPtr info = bed.lastRequest;
+    mgr.Send("MESSAGE");
+    Challenge(R"(realm="r", nonce="n2")");
+    bed.Respond(401, "WWW-Authenticate: Digest realm=\"r\", nonce=\"n3\"\r\n", "peer", info.Get());
+    EXPECT_EQ("OPTIONS required OPTIONS success:200 INFO MESSAGE ready MESSAGE ready INFO ", bed.Take());
 }
 
 TEST_F(CSipDigestClientAuthSvcTest, AnotherServerThatAsksHasNotRefusedThem)
 {
     mgr.Send("OPTIONS");
     Challenge(R"(realm="r", nonce="n1")");
-    for (const char* pszServer : {"10.0.0.3", "10.0.0.2"})
+    for (const char* pszServer : {"10.0.0.3", "10.0.0.2", "10.0.0.2"})
     {
         const CNewSipPacketPtr challenge =
             CNewSipPacketPtr::Make(*bed.lastRequest, 401, "", CSipPacket::eCOPY_RECORD_ROUTE);
@@ -219,7 +234,7 @@ TEST_F(CSipDigestClientAuthSvcTest, AnotherServerThatAsksHasNotRefusedThem)
         received->SetPeerAddr(CSocketAddr(pszServer, 5060));
         bed.Receive(*received);
     }
-    EXPECT_EQ("OPTIONS required OPTIONS ready OPTIONS refused:r failure:401 ", bed.Take());
+    EXPECT_EQ("OPTIONS required OPTIONS ready OPTIONS ready OPTIONS refused:r failure:401 ", bed.Take());
 }
 
 TEST_F(CSipDigestClientAuthSvcTest, SatisfiesAProxyAndTheServerBehindItInOneRealm)

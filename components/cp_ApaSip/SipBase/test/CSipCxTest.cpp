@@ -86,7 +86,8 @@ std::string Print(const CSipHeader& rHeader)
 
 TEST_F(CSipCxTest, TriesTheCredentialsOfARealmInTurnAndAnewForEachContext)
 {
-    m_provision.m_vecCredentials = {{"other", {"stranger", "x"}}, {"home", {"first", "x"}}, {"", {"second", "x"}}};
+    m_provision.m_vecCredentials = {
+        {"other", {"stranger", "x"}}, {"home", {"first", "x"}}, {"home", {"first", "x"}}, {"", {"second", "x"}}};
     SAsker asker(MakeStorage(), m_bed);
     for (unsigned uFork = 0; uFork < 2; ++uFork)
     {
