@@ -18,9 +18,10 @@ CString Describe(const ISubscriberPackage& rPackage)
 
 } // namespace
 
-CBasicSubscriberCx::CBasicSubscriberCx(ILeaseCxMgr& rMgr, CStorage& rStorage, ISubscriberPackage& rPackage)
+CBasicSubscriberCx::CBasicSubscriberCx(ILeaseCxMgr& rMgr, CStorage& rStorage, ISubscriberPackage& rPackage,
+                                       const CString& rstrUser)
     : CSubscriberCx(rMgr, rStorage, stNAMES,
-                    {rPackage.GetTraceId(), Describe(rPackage), rPackage.GetAuthUser(), rPackage.GetAuthUser()},
+                    {rPackage.GetTraceId(), Describe(rPackage), rPackage.GetEndpoint(), rstrUser},
                     rPackage.GetEventName()),
       m_rPackage(rPackage)
 {

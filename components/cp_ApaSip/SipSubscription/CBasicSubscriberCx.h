@@ -15,7 +15,7 @@ public:
     virtual uint32_t GetId() const = 0;
     virtual const CString& GetTraceId() const = 0;
     // The endpoint whose credentials answer a challenge.
-    virtual const CString& GetAuthUser() const = 0;
+    virtual const CString& GetEndpoint() const = 0;
     // None: the settings give no way to the notifier.
     virtual std::optional<CLeaseCx::SAddresses> GetRequestAddresses() const = 0;
     virtual void AddExtraHeaders(CHeaderList& rHeaders) const = 0;
@@ -28,7 +28,8 @@ public:
 class CBasicSubscriberCx final : public CSubscriberCx
 {
 public:
-    CBasicSubscriberCx(ILeaseCxMgr& rMgr, CStorage& rStorage, ISubscriberPackage& rPackage);
+    // The user is the one who subscribes.
+    CBasicSubscriberCx(ILeaseCxMgr& rMgr, CStorage& rStorage, ISubscriberPackage& rPackage, const CString& rstrUser);
 
 private:
     SNotifyAnswer InterpretNotify(const CSipPacket& rNotify) override { return m_rPackage.InterpretNotify(rNotify); }

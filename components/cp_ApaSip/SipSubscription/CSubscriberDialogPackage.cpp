@@ -19,12 +19,12 @@ constexpr const char* apszTARGET_STATES[] = {"IDLE", "UNANSWERED", "CONFIRMED", 
 
 } // namespace
 
-CSubscriberDialogPackage::CSubscriberDialogPackage(uint32_t uId, const CString& rstrUser, const CStorage& rStorage,
+CSubscriberDialogPackage::CSubscriberDialogPackage(uint32_t uId, const CString& rstrEndpoint, const CStorage& rStorage,
                                                    const CCallProperties& rSource, const CCallProperties& rDestination)
-    : m_uId(uId), m_strUser(rstrUser), m_rStorage(rStorage), m_srcCallProperties(rSource),
+    : m_uId(uId), m_strEndpoint(rstrEndpoint), m_rStorage(rStorage), m_srcCallProperties(rSource),
       m_dstCallProperties(rDestination)
 {
-    m_strTraceId.Format(0, "[%s][%d][%s]", rStorage.GetName().CStr(), uId, rstrUser.CStr());
+    m_strTraceId.Format(0, "[%s][%d][%s]", rStorage.GetName().CStr(), uId, rstrEndpoint.CStr());
 }
 
 std::optional<CLeaseCx::SAddresses> CSubscriberDialogPackage::GetRequestAddresses() const

@@ -11,14 +11,14 @@ namespace JxTech
 class CSubscriberDialogPackage final : public ISubscriberPackage
 {
 public:
-    // The user is the name of the interface that waits; the properties are those of the call that it wants to make.
-    CSubscriberDialogPackage(uint32_t uId, const CString& rstrUser, const CStorage& rStorage,
+    // The properties are those of the call that the endpoint wants to make.
+    CSubscriberDialogPackage(uint32_t uId, const CString& rstrEndpoint, const CStorage& rStorage,
                              const CCallProperties& rSource, const CCallProperties& rDestination);
 
     const char* GetEventName() const override { return "dialog"; }
     uint32_t GetId() const override { return m_uId; }
     const CString& GetTraceId() const override { return m_strTraceId; }
-    const CString& GetAuthUser() const override { return m_strUser; }
+    const CString& GetEndpoint() const override { return m_strEndpoint; }
     std::optional<CLeaseCx::SAddresses> GetRequestAddresses() const override;
     void AddExtraHeaders(CHeaderList& rHeaders) const override;
     SNotifyAnswer InterpretNotify(const CSipPacket& rNotify) override;
@@ -28,7 +28,7 @@ private:
     void Report(IDialogSubscriptionObserver::EDialogState eState) const;
 
     const uint32_t m_uId;
-    const CString m_strUser;
+    const CString m_strEndpoint;
     const CStorage& m_rStorage;
     const CCallProperties m_srcCallProperties;
     const CCallProperties m_dstCallProperties;

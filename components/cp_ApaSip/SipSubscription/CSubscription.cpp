@@ -39,7 +39,8 @@ std::unique_ptr<CLeaseCx> CSubscription::CreateContext()
         return nullptr;
     }
     ILeaseCxMgr& rMgr = *this;
-    auto pContext = std::make_unique<CBasicSubscriberCx>(rMgr, m_rStorage, *m_pPackage);
+    const CString strUser = addresses->m_contact.GetNameAddr().GetSipUri()->GetUser();
+    auto pContext = std::make_unique<CBasicSubscriberCx>(rMgr, m_rStorage, *m_pPackage, strUser);
     return JxSucceeded(pContext->Initialize(*addresses)) ? std::move(pContext) : nullptr;
 }
 

@@ -167,7 +167,8 @@ class Registrations(unittest.TestCase):
     def test_completes_a_call_when_the_busy_party_is_free(self):
         with Unit() as unit:
             server = SipPeer(unit)
-            unit.set("EpServ.DefaultCallCompletionBusySubscriberEnable=Enable",
+            unit.set(*CREDENTIALS, "SipEp.Authentication[Index=1].ApplyTo=Username",
+                     "EpServ.DefaultCallCompletionBusySubscriberEnable=Enable",
                      'EpServ.DefaultCallCompletionBusySubscriberDtmfMapActivation="*66"')
             # The route takes the first 9 away, from each call once.
             for line in ("InsertMappingType", "MappingType[Index=1].Name=m", "MappingType[Index=1].Criteria=CalledE164",
@@ -184,7 +185,9 @@ class Registrations(unittest.TestCase):
             wait_until(lambda: unit.get("EpAdm.Endpoint[EpId=Port1].UsageState") == "Idle", "an idle line")
             unit.do("Port1 lift", "Port1 hears 350+440")
             unit.do("Port1 dial *66")
+            server.answer(server.expect("SUBSCRIBE"), 401, 'WWW-Authenticate: Digest realm="far", nonce="1"')
             watch = server.expect("SUBSCRIBE")
+            self.assertIn('username="1001"', watch["Authorization"])
             self.assertIn("sip:9555@", watch.first)
             dialog = accept_subscription(server, watch)
             unit.do("Port1 hangup")
