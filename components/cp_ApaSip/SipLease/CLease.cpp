@@ -222,7 +222,7 @@ void CLease::OnPauseTerminate()
 void CLease::OnWait()
 {
     OnWaiting();
-    const SLeaseFailure::ERetry eRetry = std::exchange(m_eRetry, SLeaseFailure::eRETRY_LATER);
+    const auto [eReason, eRetry] = std::exchange(m_stFailure, {});
 
     // A server that sends us away every time with "come back at once" is obeyed only now and then.
     if (eRetry == SLeaseFailure::eRETRY_NOW && !m_noImmediateRetry.IsRunning())
@@ -232,9 +232,10 @@ void CLease::OnWait()
     }
     else if (eRetry != SLeaseFailure::eRETRY_NEVER)
     {
-        LeaseTrace(eTRACE_DEBUG, "wait %d minutes before re-trying %s process.", ms_uRETRY_MS / uMS_PER_MINUTE,
+        const uint32_t uWaitMs = eReason == SLeaseFailure::eAUTH_FAILED ? ms_uRETRY_REFUSED_MS : ms_uRETRY_MS;
+        LeaseTrace(eTRACE_DEBUG, "wait %d minutes before re-trying %s process.", uWaitMs / uMS_PER_MINUTE,
                    m_rstWords.m_pszNoun);
-        m_timer.Start(ms_uRETRY_MS);
+        m_timer.Start(uWaitMs);
     }
 }
 
@@ -298,7 +299,7 @@ void CLease::OnRefreshing()
 void CLease::OnAttemptFailure(SLeaseFailure stFailure)
 {
     ReportFailure(stFailure);
-    m_eRetry = stFailure.m_eRetry;
+    m_stFailure = stFailure;
     SetNextState(eSTATE_WAIT);
 }
 

@@ -25,6 +25,8 @@ class CLease : protected CTracedStateMachine, protected ILeaseCxMgr
 {
 public:
     static constexpr uint32_t ms_uRETRY_MS = 120000;
+    // Servers shut out whoever comes with a wrong password too often, and with him all telephones of the unit.
+    static constexpr uint32_t ms_uRETRY_REFUSED_MS = 300000;
     static constexpr uint32_t ms_uSHORTEST_PERIOD_MS = 10000; // Between two refreshes.
 
     // Once, before anything else. onTerminated comes once, by a message, and may delete it.
@@ -162,8 +164,8 @@ private:
     CCoreTimer m_noImmediateRetry{[] {}};
     CCorePoster m_poster;
 
-    uint32_t m_uDelayMs = 0; // Of the next pause or cancellation.
-    SLeaseFailure::ERetry m_eRetry = SLeaseFailure::eRETRY_LATER;
+    uint32_t m_uDelayMs = 0;     // Of the next pause or cancellation.
+    SLeaseFailure m_stFailure{}; // The last one.
     bool m_bRefreshDue = false;
     bool m_bWanted = false;
     bool m_bNetworkReady = false;

@@ -137,16 +137,17 @@ TEST(CRegistrand, TellsWhyItFailedAndTriesAgainWithANewContext)
         uint16_t m_uCode;
         const char* m_pszHeaders;
         const char* m_pszStatus;
+        uint32_t m_uRetryMs = CLease::ms_uRETRY_MS;
     } astCASES[] = {
         {403, "", "<rejected "},
         {408, "", "<rejected "},
         {423, "", "<rejected "},
         {423, "Min-Expires: 0\r\n", "<rejected "},
         {302, "Contact: <sip:10.0.0.9>\r\n", "<rejected "},
-        {401, szCHALLENGE, "<refused "},
+        {401, szCHALLENGE, "<refused ", CLease::ms_uRETRY_REFUSED_MS},
         {200, "Contact: <sip:other@10.0.0.9>\r\n", "<invalid "},
     };
-    for (const auto& [uCode, pszHeaders, pszStatus] : astCASES)
+    for (const auto& [uCode, pszHeaders, pszStatus, uRetryMs] : astCASES)
     {
         SCOPED_TRACE(uCode);
         SRegistrandBed bed;
@@ -156,7 +157,7 @@ TEST(CRegistrand, TellsWhyItFailedAndTriesAgainWithANewContext)
         bed.Respond(uCode, pszHeaders);
         EXPECT_EQ(pszStatus, bed.Take());
         EXPECT_EQ(0u, bed.m_registrand->TraceContexts());
-        EXPECT_EQ("<asking REGISTER ", bed.TakeAfter(bed.ms_uRETRY_MS));
+        EXPECT_EQ("<asking REGISTER ", bed.TakeAfter(uRetryMs));
         EXPECT_NE(callId, bed.Sent(eHDR_CALL_ID));
     }
 }
@@ -188,7 +189,6 @@ TEST_F(CRegistrandTest, ABindingOfASecondIsNotRenewedEverySecond)
     EXPECT_EQ("<on <off <leaving REGISTER <off ", Take());
 }
 
-TEST_F(CRegistrandTest, ASilentRegistrarIsUnreachable)
 TEST_F(CRegistrandTest, AsksForAsLongAsTheRegistrarWantsButNotForEver)
 {
     m_config.m_uTransports = eUDP | eTCP;
@@ -224,6 +224,7 @@ TEST_F(CRegistrandTest, ARemovalThatIsTooBriefIsNotMadeARegistration)
     EXPECT_EQ("<leaving REGISTER <rejected <off ", Take());
 }
 
+TEST_F(CRegistrandTest, ASilentRegistrarIsUnreachable)
 {
     Ask();
     Run(32000);
