@@ -13,6 +13,8 @@ void CMikey::DumpToString(CString& rstrText, bool bIndent) const
     text.Add("Identities are %sincluded in the messages\n", m_stSettings.m_bIdentitiesIncluded ? "" : "NOT ");
     text.AddObject(m_stSettings.m_localIdentity, "No LocalIdentity.\n");
     text.Add("MaximumClockSkewMs = %" PRIu64 " ms.\n", m_replayCache.GetMaximumClockSkewMs());
+    text.Add("MaximumPreSharedKeyValidityPeriodMs = %" PRIu64 " ms.\n",
+             m_stSettings.m_uMaximumPreSharedKeyValidityPeriodMs);
     if (m_stSettings.m_pPreSharedKeyCache)
     {
         text.Add("PreSharedKeyCache:\n");

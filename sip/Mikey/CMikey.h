@@ -46,6 +46,7 @@ struct SMikeySettings
 
     unsigned m_uReplayCacheSize = 588; // In bytes, 32 for a message.
     uint64_t m_uMaximumClockSkewMs = 0xFFFFFFFF;
+    uint64_t m_uMaximumPreSharedKeyValidityPeriodMs = 0; // For who inserts keys; the caches take any period.
 };
 
 // What crypto session bundles have in common: the settings, the pre-shared keys and the messages that came before.
