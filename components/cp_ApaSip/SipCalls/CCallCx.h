@@ -90,6 +90,9 @@ public:
     static constexpr unsigned uTARGET_GRACE_MS = 1000;
     // How long a peer may take to tell what became of its transfer. A line that only waits for that gives up before.
     static constexpr unsigned uTRANSFER_OUTCOME_MS = 250000;
+    // Between the answer of a transfer's target and the transfer. A server that is asked at once, while it still joins
+    // the target with the line, may leave the other party without sound.
+    static constexpr unsigned uTARGET_JOINING_MS = 500;
     // How long the line waits for the end of a BYE, which may wait for a lost connection. A silent peer takes 32 s.
     static constexpr unsigned uBYE_PATIENCE_MS = 35000;
 

@@ -230,14 +230,26 @@ CEComPtr<CCallCx> CCallCx::ClearPendingTransfer()
 // The peer has answered: it may be the target.
 void CCallCx::ExecutePendingTransfer()
 {
-    if (const CEComPtr<CCallCx> waiting = ClearPendingTransfer())
+    const CEComPtr<CCallCx> waiting = FindCall(m_uPendingTransferCallId);
+    if (!waiting)
+    {
+        return;
+    }
+    if (m_pStorage->IsInternal() || waiting->m_pStorage->IsInternal())
     {
         waiting->TransferToCall(m_uCallId);
+        return;
     }
+    waiting->m_pendingTransferTimer.Start(uTARGET_JOINING_MS);
 }
 
 void CCallCx::OnPendingTransferTimeout()
 {
+    if (const CEComPtr<CCallCx> target = FindCall(m_uPendingTransferCallId); target && target->IsEstablished())
+    {
+        TransferToCall(target->m_uCallId);
+        return;
+    }
     SipCallTrace(eTRACE_ERROR,
                  "The target was not ready for the call transfer in the allowed time. Abort the call transfer.");
     ReportTransferResult(false, "target exceeded call transfer timeout");

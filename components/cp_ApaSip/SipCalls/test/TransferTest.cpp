@@ -193,6 +193,7 @@ TEST_F(CTransferTest, AnAttendedTransferWaitsForItsTarget)
     Tell<CCallMessageInfoTransferorTransferRequest>(first, second.m_uId);
     Take();
     Reply("INVITE", 200, Sdp());
+    Run(CCallCx::uTARGET_JOINING_MS);
     EXPECT_HAS(Last("REFER"), "Replaces=" + second.m_callId.substr(0, 8));
     Reply("REFER", 202);
     Notify(first, "200 OK", "terminated");
