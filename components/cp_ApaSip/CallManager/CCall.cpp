@@ -75,6 +75,17 @@ bool CCall::NextHop()
     return GetDstCallPeer()->m_uHops++ < uMAX_HOPS;
 }
 
+bool CCall::NoteForwarder()
+{
+    const CCallInterfaceId& rForwarder = GetDstCallPeer()->GetInterfaceId();
+    if (std::ranges::count(m_vecForwarders, rForwarder) != 0)
+    {
+        return false;
+    }
+    m_vecForwarders.push_back(rForwarder);
+    return true;
+}
+
 CCallPeer* CCall::InsertDst(const CCallPeer* pPeer)
 {
     CCallPeer& rNew = **m_vecpDst.insert(m_vecpDst.begin() + 1, std::make_unique<CCallPeer>());

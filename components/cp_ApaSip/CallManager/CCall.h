@@ -37,6 +37,10 @@ public:
     // been too many: the routes go round in a circle.
     bool NextHop();
 
+    // Notes that the current destination forwards the call. False when it has done so before: two phones may be
+    // forwarded to each other, and one to a hunt in which it is itself.
+    bool NoteForwarder();
+
     // A new destination right behind the current one: a copy of the peer, if any, with an id of its own.
     CCallPeer* InsertDst(const CCallPeer* pPeer);
     void CopyPropertiesToNextDst();
@@ -60,6 +64,7 @@ private:
 
     CCallPeer m_src;
     std::vector<std::unique_ptr<CCallPeer>> m_vecpDst;
+    std::vector<CCallInterfaceId> m_vecForwarders;
 };
 
 } // namespace JxTech

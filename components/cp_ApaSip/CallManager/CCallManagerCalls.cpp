@@ -378,10 +378,12 @@ bool CCallManager::ForwardToPhone(CCall& rCall, std::unique_ptr<ICallReleaseInfo
     {
         return false;
     }
-    CCallPeer& rNext = *rCall.InsertDst(nullptr);
-    rNext.m_uHops = rCall.GetDstCallPeer()->m_uHops; // Two phones may be forwarded to each other.
-    rNext.GetProperties().SetPropertyStr(uCP_E164, strNumber);
-    rNext.GetProperties().SetPropertyStr(uCP_USER, strNumber);
+    if (rCall.NoteForwarder()) // If not, the next member of the hunt is called.
+    {
+        CCallPeer& rNext = *rCall.InsertDst(nullptr);
+        rNext.GetProperties().SetPropertyStr(uCP_E164, strNumber);
+        rNext.GetProperties().SetPropertyStr(uCP_USER, strNumber);
+    }
     rpInfo = nullptr; // Nor is he sent there when the colleague cannot be called.
     return m_callTable.UseNextDestination(&rCall, uCAUSE_NONE) && FindDestination(rCall) == uCAUSE_NONE;
 }

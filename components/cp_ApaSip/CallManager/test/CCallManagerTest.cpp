@@ -601,8 +601,8 @@ TEST(CCallManager, IsOneForAllUsersAndEndsWithTheLast)
 TEST_F(CCallManagerTest, WhoCallsAPhoneThatIsForwardedToAColleagueIsLedThere)
 {
     SRoutingRules stRules;
-    const std::pair<const char*, CCallInterfaceId> aROUTES[] = {
-        {"1$", A.m_id}, {"2$", B.m_id}, {"3$", Hunt("AB")}, {"0", B.m_id}, {"9.*", A.m_id}};
+    const std::pair<const char*, CCallInterfaceId> aROUTES[] = {{"1$", A.m_id},    {"2$", B.m_id}, {"3$", Hunt("AB")},
+                                                                {"4$", Hunt("h")}, {"0", B.m_id},  {"9.*", A.m_id}};
     for (const auto& [pszNumber, rDestination] : aROUTES)
     {
         CCallRouteRule route;
@@ -613,7 +613,10 @@ TEST_F(CCallManagerTest, WhoCallsAPhoneThatIsForwardedToAColleagueIsLedThere)
         stRules.m_routes.AppendRule(std::move(route));
     }
     // All other calls.
-    RouteTo(C.m_id, {{"AB", CCallHuntRule::eSIMULTANEOUS, {A.m_id, B.m_id}}}, std::move(stRules));
+    RouteTo(
+        C.m_id,
+        {{"AB", CCallHuntRule::eSIMULTANEOUS, {A.m_id, B.m_id}}, {"h", CCallHuntRule::eSEQUENTIAL, {A.m_id, B.m_id}}},
+        std::move(stRules));
 
     // A route may lead the provider's numbers to a phone by how they begin, also to the one that is forwarded.
     constexpr std::pair<const char*, const char*> aFORWARDED[] = {{"2", "B setup"},
@@ -629,15 +632,17 @@ TEST_F(CCallManagerTest, WhoCallsAPhoneThatIsForwardedToAColleagueIsLedThere)
         HangUp(S);
     }
 
-    // Two that are forwarded to each other.
+    // Two that are forwarded to each other, and one to a hunt in which it is itself.
     Dial("1");
-    std::string strHeard;
-    for (unsigned u = 0; u < 20 && strHeard.find("S release") == strHeard.npos; ++u)
-    {
-        u % 2 == 0 ? A.Forward("2") : B.Forward("1");
-        strHeard = Heard();
-    }
-    EXPECT_EQ(strHeard, "S release 21");
+    A.Forward("2");
+    B.Forward("1");
+    A.Forward("2");
+    EXPECT_EQ(Heard(), "B setup, A setup, S release 21");
+    Dial("1");
+    A.Forward("4");
+    A.Forward("4");
+    EXPECT_EQ(Heard(), "A setup, B setup");
+    HangUp(S);
 }
 
 } // namespace
