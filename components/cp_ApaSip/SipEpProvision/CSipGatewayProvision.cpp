@@ -408,6 +408,16 @@ std::optional<ISipGatewayProvision::SCredentials> CSipGatewayProvision::AuthGetN
     const CString strEndpoint = rstEntity.m_uLineId != 0 ? GetLineName(rstEntity.m_uLineId) : rstEntity.m_strEndpoint;
     CMutexLock lock(m_rObjects.m_rMutex);
     const bool bIgnorePlus = m_rObjects.IsOn(SipEpInteropIgnorePlusInUsername);
+    const auto hasOwnRow = [&](const CString& rstrUser) {
+        return std::ranges::any_of(Rows(m_rObjects.m_authentication), [&](const auto* pRow) {
+            return pRow->m_ApplyTo.Get() == CMixOwnerColumnar_SipEp_Authentication_ApplyTo::eUsername &&
+                   MatchCredentials(*pRow, rstrGateway, strEndpoint, rstrUser, bIgnorePlus);
+        });
+    };
+    // A caller may hide his name, or be somebody from outside: then the name of his line serves.
+    const auto* const pLine = FindRow(m_rObjects.m_userAgents, strEndpoint);
+    const CString strUserName =
+        pLine == nullptr || hasOwnRow(rstrUserName) ? rstrUserName : CString(pLine->m_Username.Get());
     while (const auto* const pRow = FindRow(m_rObjects.m_authentication, ++ruCursor))
     {
         if (pRow->m_ValidateRealm.Get() != 0 && pRow->m_Realm.Get() != rstrRealm)
@@ -415,7 +425,7 @@ std::optional<ISipGatewayProvision::SCredentials> CSipGatewayProvision::AuthGetN
             continue;
         }
         if (const std::optional<CString> user =
-                MatchCredentials(*pRow, rstrGateway, strEndpoint, rstrUserName, bIgnorePlus))
+                MatchCredentials(*pRow, rstrGateway, strEndpoint, strUserName, bIgnorePlus))
         {
             return SCredentials{*user, pRow->m_Password.Get()};
         }

@@ -222,6 +222,9 @@ TEST_F(CSipEpProvisionSupplierTest, OffersEachRequestTheCredentialsThatSuitIt)
     EXPECT_EQ("", offer("default", "Port1", "away", "100"));
     EXPECT_EQ("", Run({"InteropIgnorePlusInUsername=Enable"}));
     EXPECT_EQ("100 ", offer("default", "Port1", "away", "100"));
+    EXPECT_EQ("", Run({"UserAgent[EpId=Port1].Username=\"+100\""}));
+    EXPECT_EQ("+100 ", offer("default", "Port1", "away", "anonymous"));
+    EXPECT_EQ("", offer("default", "Port3", "away", "anonymous"));
 
     EXPECT_EQ("", Run({"Authentication[Index=4].Up=Up", "Authentication[Index=1].Delete=Delete",
                        "Authentication[Index=1].Down=Down"}));
