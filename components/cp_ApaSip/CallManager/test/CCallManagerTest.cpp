@@ -633,15 +633,17 @@ TEST_F(CCallManagerTest, WhoCallsAPhoneThatIsForwardedToAColleagueIsLedThere)
     }
 
     // Two that are forwarded to each other, and one to a hunt in which it is itself.
+    const auto forward = [this](CLine& rLine, const char* pszNumber) {
+        rLine.Forward(pszNumber);
+        return Heard();
+    };
     Dial("1");
-    A.Forward("2");
-    B.Forward("1");
-    A.Forward("2");
-    EXPECT_EQ(Heard(), "B setup, A setup, S release 21");
+    EXPECT_EQ(forward(A, "2"), "B setup");
+    EXPECT_EQ(forward(B, "1"), "A setup");
+    EXPECT_EQ(forward(A, "2"), "S release 21");
     Dial("1");
-    A.Forward("4");
-    A.Forward("4");
-    EXPECT_EQ(Heard(), "A setup, B setup");
+    EXPECT_EQ(forward(A, "4"), "A setup");
+    EXPECT_EQ(forward(A, "4"), "B setup");
     HangUp(S);
 }
 
