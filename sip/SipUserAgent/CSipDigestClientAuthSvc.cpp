@@ -402,6 +402,13 @@ void CSipDigestClientAuthSvc::OnChallenged(const CSipPacket& rRequest, const CSi
     ++m_uChallenges;
     const CSocketAddr& rServer = rResponse.GetPeerAddr();
     const uint16_t uCode = rResponse.GetStatusLine()->GetCode();
+    if (uCode == uUNAUTHORIZED) // From behind the proxies: they have let the request through.
+    {
+        for (const std::shared_ptr<SRealm>& rpRealm : m_vecpRealms)
+        {
+            rpRealm->m_bAccepted |= rpRealm->m_nChallengeStatus == uPROXY_AUTHENTICATION_REQUIRED;
+        }
+    }
     const CSipHeader* pHeader =
         rResponse.GetHeaderList().Get(uCode == uUNAUTHORIZED ? eHDR_WWW_AUTHENTICATE : eHDR_PROXY_AUTHENTICATE);
     std::vector<const SChallengeData*> vecpChallenges;

@@ -247,6 +247,16 @@ TEST_F(CSipDigestClientAuthSvcTest, SatisfiesAProxyAndTheServerBehindItInOneReal
     EXPECT_EQ("OPTIONS required OPTIONS required OPTIONS ", bed.Take());
 }
 
+TEST_F(CSipDigestClientAuthSvcTest, AProxyWhoseNonceServesOnceHasNotRefusedThem)
+{
+    mgr.Send("OPTIONS");
+    Challenge(R"(realm="p", nonce="p1")", 407);
+    Challenge(R"(realm="r", nonce="r1")", 401);
+    Challenge(R"(realm="p", nonce="p2")", 407);
+    Challenge(R"(realm="r", nonce="r2")", 401);
+    EXPECT_EQ("OPTIONS required OPTIONS required OPTIONS ready OPTIONS refused:r failure:401 ", bed.Take());
+}
+
 TEST_F(CSipDigestClientAuthSvcTest, SkipsChallengesThatItCannotAnswer)
 {
     for (const char* pszParams : {R"(nonce="n")", R"(realm="r")", R"(realm="r", nonce="n", algorithm=SHA-256)",
