@@ -5,6 +5,7 @@
 #include "Mikey/CMikeyText.h"
 
 #include <algorithm>
+#include <ranges>
 
 namespace JxTech
 {
@@ -74,16 +75,14 @@ void CMikeyMessageTracer::DumpToString(const SMikeySettings& rstCrypto, CString&
              rstCrypto.m_eEncryptionAlgorithm == SMikeySettings::eEA_AES_CM_128 ? "eEA_AES_CM_128" : "eEA_NULL",
              rstCrypto.m_eEncryptionAlgorithm);
     text.Add("Key Agreement = %u\n", uMethods);
-    for (const auto& [uMethod, pszName] : aMETHOD_NAMES)
+    const auto IsSet = [=](const auto& rMethod) { return (uMethods & rMethod.first) != 0; };
+    for (const auto& rMethod : aMETHOD_NAMES | std::views::filter(IsSet))
     {
-        if ((uMethods & uMethod) != 0)
-        {
-            text.Add("Key Agreement is %s\n", pszName);
-        }
+        text.Add("Key Agreement is %s\n", rMethod.second);
     }
-    if (uMethods == 0)
+    if (std::ranges::none_of(aMETHOD_NAMES, IsSet))
     {
-        text.Add("No Key Agreement Method\n");
+        text.Add("%s\n", uMethods == 0 ? "No Key Agreement Method" : "Unknown Key Agreement");
     }
     text.Add("Mac Algorithm = %s (%u)\n",
              rstCrypto.m_eMacAlgorithm == SMikeySettings::eMA_HMAC_SHA_1_160 ? "eMA_HMAC_SHA_1_160" : "eMA_NULL",

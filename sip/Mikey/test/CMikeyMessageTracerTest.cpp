@@ -153,6 +153,24 @@ TEST(CMikeyMessageTracer, DescribesASideWithoutItsKeys)
     ExpectNoKey(Describe(CMikeyKey{CMikeyKey::eSALTING, CMikeyKey::eKVT_NULL, {}, blobSalt, {}, {}, {}}));
 }
 
+TEST(CMikeyMessageTracer, DescribesHowKeysAreAgreedOn)
+{
+    const std::pair<int, std::string> aCASES[] = {
+        {0, "No Key Agreement Method\n"},
+        {9, "Key Agreement is eKAM_DH_HMAC\nKey Agreement is eKAM_PS\n"},
+        {16, "Unknown Key Agreement\n"},
+    };
+    for (const auto& [nMethods, strLines] : aCASES)
+    {
+        SMikeySettings stSettings;
+        stSettings.m_eKeyAgreementMethod = static_cast<SMikeySettings::EKeyAgreementMethod>(nMethods);
+        CString strText;
+        CMikeyMessageTracer::DumpToString(stSettings, strText);
+        const std::string strAll = "Key Agreement = " + std::to_string(nMethods) + "\n" + strLines + "Mac Algorithm";
+        EXPECT_NE(strText.View().find(strAll), std::string::npos) << strText.CStr();
+    }
+}
+
 TEST(CMikeyMessageTracer, DescribesBytesBySixteen)
 {
     CString strText;
