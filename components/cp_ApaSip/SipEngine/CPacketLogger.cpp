@@ -4,8 +4,6 @@
 #include "Resolver/CAsyncResolver.h"
 #include "SipBase/SipText.h"
 
-#include <algorithm>
-
 namespace JxTech
 {
 
@@ -14,28 +12,6 @@ namespace
 
 constexpr unsigned uTIMER_LOOK_UP = 0;
 constexpr uint64_t uLOOK_UP_INTERVAL_MS = 60000; // Whether the last one has found the collector or not.
-
-// Who reads the log must not hear the secure calls. The length stays what the message says.
-void HideKeys(CBlob& rblobText)
-{
-    struct SKey
-    {
-        std::string_view m_begin;
-        const char* m_pszEnds;
-    };
-    constexpr SKey astKEYS[] = {{"inline:", "|;\r\n"}, {"a=key-mgmt:mikey ", "\r\n"}};
-
-    const std::string_view text = rblobText.View();
-    for (const auto& [begin, pszEnds] : astKEYS)
-    {
-        for (size_t uKey = text.find(begin); uKey != text.npos; uKey = text.find(begin, uKey))
-        {
-            uKey += begin.size();
-            const size_t uEnd = std::min(text.find_first_of(pszEnds, uKey), text.size());
-            std::fill(rblobText.GetFirstIndexPtr() + uKey, rblobText.GetFirstIndexPtr() + uEnd, 'x');
-        }
-    }
-}
 
 } // namespace
 
@@ -193,7 +169,6 @@ void CPacketLogger::LogRawData(bool bSent, const CSocketAddr& rLocalAddress, con
                       (bSent ? "] Sending SIP packet to: " : "] Received SIP packet from: ") +
                       ConvertToDisplay(ToFqdn(rPeerAddress)) + "\r\n");
     m_blobText.Append(rblob.View().substr(0, uSize));
-    HideKeys(m_blobText);
     if (m_socket)
     {
         SendToCollector();

@@ -13,8 +13,7 @@
 namespace JxTech
 {
 
-// Copies every SIP message, as it has left or come, to a collector by UDP and into the traces, line by line. Only the
-// keys of secure calls are blotted out.
+// Copies every SIP message, as it has left or come, to a collector by UDP and into the traces, line by line.
 //
 // It lives on the transport thread, which never waits for the collector's name. Any thread may change the settings.
 class CPacketLogger final : public CCallOnThread, private ISipDataLogger, private IAsyncResolverUser

@@ -158,21 +158,18 @@ TEST_F(CSipGatewayTest, WantsItsAnswersAtThePortThatARouterHasGivenIt)
     EXPECT_NE(request.npos, request.find(";rport\r\n")) << request;
 }
 
-TEST_F(CSipGatewayTest, CopiesItsMessagesToTheCollectorWithoutTheKeysOfCalls)
+TEST_F(CSipGatewayTest, CopiesItsMessagesToTheCollector)
 {
     const CPlayedPeer collector;
     m_provision.m_signalingLogHost = collector.GetHost();
     Start();
     ASSERT_TRUE(Hears("open"));
     const std::string request = m_peer.MakeRequest("OPTIONS");
-    const std::string response = m_peer.Ask(request + "a=crypto:1 suite inline:c2Vj|2^20;inline:cmV0\r\n"
-                                                      "a=key-mgmt:mikey AQAVgM3A\r\n");
-    const std::string shown = request + "a=crypto:1 suite inline:xxxx|2^20;inline:xxxx\r\n"
-                                        "a=key-mgmt:mikey xxxxxxxx\r\n";
+    const std::string response = m_peer.Ask(request);
 
     const std::string self = std::string("[") + ConvertToDisplay(ToFqdn(GetAddress(5060))).CStr();
     const std::string peer = ConvertToDisplay(m_peer.GetHost()).CStr() + std::string("\r\n");
-    EXPECT_EQ(self + "] Received SIP packet from: " + peer + shown, collector.Receive());
+    EXPECT_EQ(self + "] Received SIP packet from: " + peer + request, collector.Receive());
     EXPECT_EQ(self + "] Sending SIP packet to: " + peer + response, collector.Receive());
 }
 
