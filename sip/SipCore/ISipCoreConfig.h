@@ -73,6 +73,7 @@ public:
         unsigned uSize) = 0; // Larger requests go over another transport; 0: none do.
     virtual JxResult SetConnectionParameters(unsigned uTargetCount, unsigned uMaxCount,
                                              unsigned uInactivityTimeoutS) = 0;
+    virtual JxResult SetMaxSilence(unsigned uMs) = 0; // See CSipClientSocket::ms_uMaxSilenceMs.
     virtual JxResult SetPacketInspectorCallback(void (*pfn)(CSipPacket&)) = 0;
     virtual JxResult SetPacketModifierCallback(void (*pfn)(CSipPacket&)) = 0;
     virtual JxResult SetDataLogger(ISipDataLogger* pLogger) = 0;

@@ -144,6 +144,7 @@ public:
     SETTING(SetMaxPayloadSize, "eSET_MAX_PAYLOAD_SIZE", g_stTRANSPORT, unsigned, CSipParserSvc::ms_uMaxPayloadSize)
     SETTING(SetMaxReceivePacketSize, "eSET_MAX_RECEIVE_PACKET_SIZE", g_stTRANSPORT, unsigned,
             CSipParserSvc::ms_uMaxReceivePacketSize)
+    SETTING(SetMaxSilence, "eSET_MAX_SILENCE", g_stTRANSPORT, unsigned, CSipClientSocket::ms_uMaxSilenceMs)
     SETTING(SetPacketInspectorCallback, "eSET_PACKET_INSPECTOR_CALLBACK", g_stTRANSPORT, PacketCallback,
             CSipParserSvc::ms_pfnTransportPacketInspector)
     SETTING(SetPacketModifierCallback, "eSET_PACKET_MODIFIER_CALLBACK", g_stTRANSPORT, PacketCallback,

@@ -211,6 +211,8 @@ void CSipEngine::UpdateConfig(EConfigurationItem eItem)
         break;
     case eTRANSMISSION_TIMEOUT:
         m_coreConfig->SetTimeoutTimer(m_rProvision.GetTransmissionTimeoutMs());
+        // A connection that has swallowed a request would swallow the next ones too.
+        m_coreConfig->SetMaxSilence(m_rProvision.GetTransmissionTimeoutMs());
         break;
     case eMAX_FORWARDS:
         m_coreConfig->SetMaxForwards(m_rProvision.GetMaxForwards());

@@ -165,6 +165,28 @@ class SipGateways(unittest.TestCase):
                     f"Contact: <sip:7@{FAR_ADDRESS};transport=tcp>", "Content-Length: 0", "", "")).encode())
                 unit.wait("Port1 rings")
 
+    def test_a_connection_that_has_died_in_silence_swallows_no_further_call(self):
+        with Unit() as unit, socket.create_server((FAR_ADDRESS, 5060)) as server:
+            def dial():
+                unit.do("Port1 lift", "Port1 hears 350+440")
+                unit.do("Port1 dial 112")
+
+            server.settimeout(PATIENCE)
+            transports = "SipEp.TransportConfig[GatewayName=default]"
+            unit.set(f"{transports}.UdpEnable=Disable", f"{transports}.TcpEnable=Enable", "SipEp.InteropTransmissionTimeout=3")
+            unit.wait_for_phones()
+            dial()
+            connection, (_, port) = server.accept()
+            with connection:
+                # A router in between forgets it.
+                subprocess.run(f"iptables -A INPUT -p tcp --sport {port} -j DROP".split(), check=True)
+                for _ in range(2):
+                    unit.wait("Port1 hears 480+620")
+                    unit.do("Port1 hangup")
+                    unit.wait_for_phones()
+                    dial()
+                server.accept()[0].close()
+
     def test_restarts_leave_nothing_behind(self):
         with Unit() as unit:
             def possessions():
