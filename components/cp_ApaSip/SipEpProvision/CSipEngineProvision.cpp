@@ -21,7 +21,7 @@ constexpr uint16_t uDEFAULT_SIGNALING_LOG_PORT = 6000;
 constexpr uint8_t uNO_USER_PRIORITY = 255;
 constexpr unsigned uKEY_USAGE_SERVER_AUTH = 0x0200;
 
-// Unmarked while "LQos" is stopped.
+// Unmarked while "LQos" is stopped. While it stops it is still there, but no longer answers.
 ILQosCtrl::SServiceClass GetSignalingClass()
 {
     ILQosCtrl::SServiceClass stClass;
@@ -29,7 +29,6 @@ ILQosCtrl::SServiceClass GetSignalingClass()
     if (const auto pLQos = QueryCtrl<ILQosCtrl>("LQos"))
     {
         pLQos->GetServiceClassInfoS(ILQosCtrl::eCLASS_SIGNALING, bClassFound, stClass);
-        JX_ASSERT(bClassFound);
     }
     return bClassFound ? stClass
                        : ILQosCtrl::SServiceClass{.m_strDescription = {}, .m_uUserPriority = uNO_USER_PRIORITY};
