@@ -524,6 +524,7 @@ private:
     CCoreTimer m_transferorTimer{[this] { OnGraceTimeout("transferor"); }};
     CCoreTimer m_targetTimer{[this] { OnGraceTimeout("target"); }};
     CCoreTimer m_pendingTransferTimer{[this] { OnPendingTransferTimeout(); }};
+    CCoreTimer m_joiningTimer{[this] { ExecutePendingTransfer(); }}; // Begins with the answer.
     CCoreTimer m_transferOutcomeTimer{[this] { OnTransferOutcomeTimeout(); }};
 
     // Fax and modem.

@@ -663,6 +663,7 @@ void CCallCx::Connect(const CSipPacket& rResponse)
     NotifyCallObserver(ISipCallObserver::eOUTGOING_CALL_ESTABLISHED);
 
     RelayTargetProgress(*rResponse.GetStatusLine());
+    m_joiningTimer.Start(uTARGET_JOINING_MS);
     ExecutePendingTransfer();
 }
 

@@ -45,8 +45,9 @@ void CCallCx::TransferToCall(unsigned uTargetCallId)
     // may take the target's call over while it still rings.
     const bool bIsInUnit = m_pStorage->IsInternal();
     const bool bOnlyOneInUnit = bIsInUnit != target->m_pStorage->IsInternal();
-    const bool bNeedsAnswer = bOnlyOneInUnit || (!bIsInUnit && m_pStorage->IsWaitConfirmedDialogForBlindTransfer());
-    if (bNeedsAnswer && !target->IsEstablished())
+    const bool bBothOutside = !bIsInUnit && !bOnlyOneInUnit;
+    const bool bNeedsAnswer = bOnlyOneInUnit || (bBothOutside && m_pStorage->IsWaitConfirmedDialogForBlindTransfer());
+    if ((bNeedsAnswer && !target->IsEstablished()) || (bBothOutside && target->m_joiningTimer.IsRunning()))
     {
         m_uPendingTransferCallId = uTargetCallId;
         target->m_uPendingTransferCallId = m_uCallId;
@@ -230,26 +231,18 @@ CEComPtr<CCallCx> CCallCx::ClearPendingTransfer()
 // The peer has answered: it may be the target.
 void CCallCx::ExecutePendingTransfer()
 {
-    const CEComPtr<CCallCx> waiting = FindCall(m_uPendingTransferCallId);
-    if (!waiting)
+    if (m_pendingTransferTimer.IsRunning())
     {
-        return;
+        return; // It is the other party, who waits himself.
     }
-    if (m_pStorage->IsInternal() || waiting->m_pStorage->IsInternal())
+    if (const CEComPtr<CCallCx> waiting = ClearPendingTransfer())
     {
         waiting->TransferToCall(m_uCallId);
-        return;
     }
-    waiting->m_pendingTransferTimer.Start(uTARGET_JOINING_MS);
 }
 
 void CCallCx::OnPendingTransferTimeout()
 {
-    if (const CEComPtr<CCallCx> target = FindCall(m_uPendingTransferCallId); target && target->IsEstablished())
-    {
-        TransferToCall(target->m_uCallId);
-        return;
-    }
     SipCallTrace(eTRACE_ERROR,
                  "The target was not ready for the call transfer in the allowed time. Abort the call transfer.");
     ReportTransferResult(false, "target exceeded call transfer timeout");

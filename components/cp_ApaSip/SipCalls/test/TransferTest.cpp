@@ -188,16 +188,30 @@ TEST_F(CTransferTest, AnAttendedTransferWaitsForItsTarget)
     Reply("INVITE", 486);
     EXPECT_HAS(Take(), "<transferred:no ");
 
-    second = Dial();
-    Reply("INVITE", 180);
-    Tell<CCallMessageInfoTransferorTransferRequest>(first, second.m_uId);
-    Take();
-    Reply("INVITE", 200, Sdp());
-    Run(CCallCx::uTARGET_JOINING_MS);
-    EXPECT_HAS(Last("REFER"), "Replaces=" + second.m_callId.substr(0, 8));
-    Reply("REFER", 202);
-    Notify(first, "200 OK", "terminated");
-    EXPECT_EQ("ACK <connect REFER 200 <transferred ", Take());
+    for (const bool bWhileRinging : {true, false})
+    {
+        second = Dial();
+        Reply("INVITE", 180);
+        Take();
+        if (bWhileRinging)
+        {
+            Tell<CCallMessageInfoTransferorTransferRequest>(first, second.m_uId);
+        }
+        Reply("INVITE", 200, Sdp());
+        if (!bWhileRinging)
+        {
+            Tell<CCallMessageInfoTransferorTransferRequest>(first, second.m_uId);
+        }
+        EXPECT_EQ("ACK <connect ", Take());
+        Run(CCallCx::uTARGET_JOINING_MS);
+        EXPECT_HAS(Last("REFER"), "Replaces=" + second.m_callId.substr(0, 8));
+        Reply("REFER", 202);
+        Notify(first, "200 OK", "terminated");
+        EXPECT_EQ("REFER 200 <transferred ", Take());
+        HangUp(second.m_uId);
+        Reply("BYE", 200);
+        Take();
+    }
 }
 
 TEST_F(CTransferTest, AnInviteTakesThePlaceOfACallUnnoticedByTheLine)
