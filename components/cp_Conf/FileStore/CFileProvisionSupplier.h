@@ -34,7 +34,7 @@ private:
     {
         CString m_strName;
         CString m_strDescription = "Unknown";
-        std::optional<int64_t> m_nChangeTime; // In place of a description; seconds since 1970.
+        std::optional<int64_t> m_nChangeTime{}; // In place of a description; seconds since 1970.
         uint64_t m_uSize = 0;
     };
 
