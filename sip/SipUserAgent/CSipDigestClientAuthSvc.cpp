@@ -352,7 +352,14 @@ void CSipDigestClientAuthSvc::OnPacketReceived(ISipRequestContext& rReqCtx, cons
             OnChallenged(*request, rPacket, rEvents);
         }
     }
-    else if (uCode > 100 && uCode < 300)
+    else if (uCode > 100) // Who refuses the request itself has also let its credentials pass.
+    {
+        for (const std::shared_ptr<SRealm>& rpRealm : m_vecpRealms)
+        {
+            rpRealm->m_bAccepted = true;
+        }
+    }
+    if (uCode > 100 && uCode < 300)
     {
         // Progress counts once: a peer that rings and asks again, and again, could go on for ever.
         if (uCode >= 200 || !m_bProgress)
@@ -363,10 +370,6 @@ void CSipDigestClientAuthSvc::OnPacketReceived(ISipRequestContext& rReqCtx, cons
         if (uCode >= 200 && m_bValidate && !m_vecpRealms.empty())
         {
             ValidateServer(rPacket, rEvents);
-        }
-        for (const std::shared_ptr<SRealm>& rpRealm : m_vecpRealms)
-        {
-            rpRealm->m_bAccepted = true;
         }
     }
 }

@@ -54,7 +54,7 @@ private:
         CString m_strCnonce;
         uint32_t m_uNonceCount = 1;              // Of the next request.
         CSocketAddr m_server;                    // That has given the nonce.
-        bool m_bAccepted = false;                // A request has been served since.
+        bool m_bAccepted = false;                // It has let a request pass since.
         std::unique_ptr<CSipHeader> m_pOfInvite; // The credentials of the last INVITE, for its ACK.
         std::optional<CString> m_strLastUri;     // The one that was signed last, to validate the answer.
     };

@@ -192,6 +192,16 @@ TEST_F(CSipDigestClientAuthSvcTest, TellsWhenCredentialsAreRefused)
     EXPECT_EQ("OPTIONS progress:183 ready OPTIONS refused:r failure:401 ", bed.Take());
 }
 
+TEST_F(CSipDigestClientAuthSvcTest, WhoRefusesTheRequestItselfHasTakenThem)
+{
+    mgr.Send("REGISTER");
+    Challenge(R"(realm="r", nonce="n1")");
+    bed.Respond(423);
+    mgr.Send("REGISTER");
+    Challenge(R"(realm="r", nonce="n2")");
+    EXPECT_EQ("REGISTER required REGISTER failure:423 REGISTER ready REGISTER ", bed.Take());
+}
+
 TEST_F(CSipDigestClientAuthSvcTest, APeerThatAlwaysAsksAgainEndsItAfterAll)
 {
     EXPECT_EQ(resFE_FAIL, svc->SetMaxChallengeCount(1));
