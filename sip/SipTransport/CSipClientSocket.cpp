@@ -182,6 +182,8 @@ void CSipClientSocket::EvAsyncClientSocketMgrBound(void*, const CSocketAddr* pLo
     TellPendingUser(resS_OK);
     if (!m_bListening)
     {
+        // Already now: the system tries a peer that is away ever more seldom, and would keep all requests for that.
+        LimitSilence();
         m_pClientSocket->ConnectA(&m_peerAddr);
     }
 }
@@ -193,7 +195,6 @@ void CSipClientSocket::EvAsyncClientSocketMgrConnected(void*)
         return;
     }
     m_eState = EState::eOPEN;
-    LimitSilence();
     m_rNetworkSideSvc.SocketConnected(*this);
     SendAllBuffered();
 }

@@ -30,8 +30,8 @@ public:
     static constexpr unsigned uDEFAULT_MAX_BUFFER_SIZE = 65535;
     static inline unsigned ms_uMaxBufferSize = uDEFAULT_MAX_BUFFER_SIZE;
 
-    // How long a connected peer may take to confirm what was sent. One that has gone without a word, or that a firewall
-    // has forgotten, would swallow every request for a quarter of an hour.
+    // How long a peer may take to let us connect, and then to confirm what was sent. One that has gone without a word,
+    // or that a firewall has forgotten, would swallow every request for a quarter of an hour.
     static constexpr unsigned uDEFAULT_MAX_SILENCE_MS = 32000;
     static inline unsigned ms_uMaxSilenceMs = uDEFAULT_MAX_SILENCE_MS;
 

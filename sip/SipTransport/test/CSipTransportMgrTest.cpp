@@ -191,6 +191,22 @@ TEST_F(STransport, GivesUpAConnectionWhosePeerTakesNothing)
     EXPECT_EQ(resFE_TAVIKFW_NET_SOCK_CONNECTIONLOST, resError);
 }
 
+TEST_F(STransport, GivesUpAPeerThatDoesNotLetItConnect)
+{
+    CTcpServerSocket server;
+    CSocketAddr address;
+    ASSERT_EQ(resS_OK, server.Create(CSocketAddr::eINET));
+    ASSERT_EQ(resS_OK, server.Bind(&g_LOOPBACK, &address));
+    ASSERT_EQ(resS_OK, server.Listen(0));
+    CTcpSocket first;
+    Open(first, address); // Nobody accepts it, and there is no room for another one.
+
+    CSipClientSocket::ms_uMaxSilenceMs = 100;
+    pMgr->SendA(*MakePacket(eTCP, address), this, nullptr);
+    EXPECT_EQ(resFE_FAIL, NextResult());
+    CSipClientSocket::ms_uMaxSilenceMs = CSipClientSocket::uDEFAULT_MAX_SILENCE_MS;
+}
+
 TEST_F(STransport, ClosesIdleAndSurplusConnections)
 {
     ASSERT_EQ(resFE_SIPTRANSPORT_MISSING_PARAMETERS, CSipConnectionSvc::SetConnectionParameters(5, 4, 30));
