@@ -106,6 +106,10 @@ std::optional<CString> MatchCredentials(const CMixOwnerRow_SipEp_Authentication&
     using CApplyTo = CMixOwnerColumnar_SipEp_Authentication_ApplyTo;
 
     const CString& rstrUser = rRow.m_Username.Get();
+    if (rstrUser.IsEmpty())
+    {
+        return std::nullopt; // The operator has not filled it in.
+    }
     const auto userIf = [&](bool bServes) { return bServes ? std::optional(rstrUser) : std::nullopt; };
     switch (rRow.m_ApplyTo.Get())
     {

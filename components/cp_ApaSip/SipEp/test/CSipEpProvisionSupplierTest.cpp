@@ -200,6 +200,7 @@ TEST_F(CSipEpProvisionSupplierTest, OffersEachRequestTheCredentialsThatSuitIt)
         {"ApplyTo=Gateway", "GatewayName=other", "Username=gateway", "ValidateRealm=Disable"},
         {"ApplyTo=Username", "Username=\"+100\"", "ValidateRealm=Disable"},
         {"ApplyTo=Unit", "Username=unit", "ValidateRealm=Enable", "Realm=home"},
+        {"ValidateRealm=Disable"}, // Not filled in.
     };
     for (size_t u = 0; u < vecRows.size(); ++u)
     {
