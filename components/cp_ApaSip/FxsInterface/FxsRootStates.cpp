@@ -107,7 +107,7 @@ class CFxsTransferingState final : public CFxsInterfaceState
         Settle(ms_stACTIVE_AND_HELD, eMODE_IN_USE);
         m_bTargetHasAnswered = m_rContext.m_ePreviousState != eFXS_CONNECTED_CONTROL_WAITRES;
         JX_ASSERT(GetNbrOfActive() > 0 && GetNbrOfHold() > 0);
-        SendCallMessageA<CCallMessageInfoTransferorTransferRequest>(GetFirstHoldId(), GetFarEndId(GetFirstActiveId()));
+        Transfer();
         StartTimer(eTIMER_TRANSFER, uTRANSFER_MS);
     }
 
@@ -133,6 +133,11 @@ class CFxsTransferingState final : public CFxsInterfaceState
         {
             TerminateCallA(GetFirstHoldId());
         }
+        else if (GetNbrOfActive() > 0 && GetFarEndId(GetFirstActiveId()) != m_uTargetId)
+        {
+            Transfer(); // The target's phone is forwarded, or was one of a hunt: somebody else is called now.
+            return;
+        }
         Finish();
     }
 
@@ -155,6 +160,12 @@ class CFxsTransferingState final : public CFxsInterfaceState
         Finish();
     }
 
+    void Transfer()
+    {
+        m_uTargetId = GetFarEndId(GetFirstActiveId());
+        SendCallMessageA<CCallMessageInfoTransferorTransferRequest>(GetFirstHoldId(), m_uTargetId);
+    }
+
     unsigned GetFarEndId(unsigned uCallId) const
     {
         const CCallTableLock table = m_rContext.LockCallTable();
@@ -169,6 +180,7 @@ class CFxsTransferingState final : public CFxsInterfaceState
         TransitionTo(m_rContext.m_bOffHook ? eOffHook : eFXS_ONHOOK_COMPLEX);
     }
 
+    unsigned m_uTargetId = uNO_CALL;
     bool m_bTargetHasAnswered = false;
 };
 

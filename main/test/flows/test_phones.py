@@ -260,6 +260,17 @@ class Phones(unittest.TestCase):
             held.bye()
             unit.wait(f"Port1 hears {BUSY}")
 
+    def test_a_party_who_is_put_through_follows_a_phone_that_forwards_as_nobody_answers(self):
+        with Unit() as unit:
+            start(unit, "EpServ.DefaultForwardNoAnswerEnable=Enable", "EpServ.DefaultForwardNoAnswerTimeout=3000",
+                  *(f"EpServ.ForwardNoAnswerConfig[EpId=Port2].{cell}" for cell in ("ForwardingAddress=77", "Activation=Active")))
+            peer = SipPeer(unit)
+            hold_party_outside(unit, peer)
+            unit.do("Port1 dial 1002", "Port2 rings")
+            unit.do("Port1 hangup")
+            peer.accept(peer.expect("INVITE"))
+            self.assertIn("sip:77@", peer.expect("REFER")["Refer-To"])
+
     def test_three_confer(self):
         with Unit() as unit:
             start(unit)
