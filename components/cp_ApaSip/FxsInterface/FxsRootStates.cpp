@@ -100,7 +100,7 @@ class CFxsTransferingState final : public CFxsInterfaceState
     using CFxsInterfaceState::CFxsInterfaceState;
 
     static constexpr unsigned uTRANSFER_MS = 240'000;
-    static constexpr unsigned uTRANSFER_OFF_HOOK_MS = 5000;
+    static constexpr unsigned uOUTCOME_MS = 5000;
 
     void ActivatedActivity() override
     {
@@ -124,7 +124,7 @@ class CFxsTransferingState final : public CFxsInterfaceState
     void OnHook() override {}
 
     // Once the target has answered, the two are on their way to each other: who took one back would part them for good.
-    void OffHook() override { m_bTargetHasAnswered ? StartTimer(eTIMER_TRANSFER, uTRANSFER_OFF_HOOK_MS) : Finish(); }
+    void OffHook() override { m_bTargetHasAnswered ? StartTimer(eTIMER_TRANSFER, uOUTCOME_MS) : Finish(); }
     void CallConnect(unsigned) override { m_bTargetHasAnswered = true; }
 
     void CallTransferResult(unsigned, bool bOk) override
@@ -143,7 +143,11 @@ class CFxsTransferingState final : public CFxsInterfaceState
 
     void CallRelease(unsigned uCallId, unsigned) override
     {
-        if (TakeRelease(uCallId, {GetFirstHoldId()}))
+        if (m_bTargetHasAnswered && uCallId == GetFirstActiveId())
+        {
+            StartTimer(eTIMER_TRANSFER, uOUTCOME_MS); // The other party has him. Not every server tells so.
+        }
+        else if (TakeRelease(uCallId, {GetFirstHoldId()}))
         {
             Finish();
         }

@@ -240,6 +240,9 @@ const SLineScript ms_astTWO_CALLS[] = {
         A agrees, flash, A agrees, keys 22, C answers
         hangup, lift, wait 4999 > A transfer to C
         wait 1              > A release 16, C release 16 transferred, power off)"},
+    {"ALineIsSoonFreeWhenNobodyTellsTheOutcome", szSERVICES, strTWO_CALLS + R"(
+        hangup, B releases, wait 4999 > A transfer to B
+        wait 1              > A release 16, no channel)"},
     {"AnAnswerMayCrossTheLifting", szSERVICES, strTALKING + R"(
         flash, A agrees, keys 22, hangup
         lift                > B release 16 transferred, A resume
