@@ -58,9 +58,7 @@ TEST_F(STransport, ReusesTheConnectionToAPeer)
 {
     CTcpServerSocket server;
     CSocketAddr address;
-    ASSERT_EQ(resS_OK, server.Create(CSocketAddr::eINET));
-    ASSERT_EQ(resS_OK, server.Bind(&g_LOOPBACK, &address));
-    ASSERT_EQ(resS_OK, server.Listen(5));
+    Listen(server, 5, address);
     const CNewSipPacketPtr pPacket = MakePacket(eTCP, address);
     pMgr->SendA(*pPacket, this, nullptr);
     pMgr->SendA(*pPacket, this, nullptr);
@@ -195,9 +193,7 @@ TEST_F(STransport, GivesUpAPeerThatDoesNotLetItConnect)
 {
     CTcpServerSocket server;
     CSocketAddr address;
-    ASSERT_EQ(resS_OK, server.Create(CSocketAddr::eINET));
-    ASSERT_EQ(resS_OK, server.Bind(&g_LOOPBACK, &address));
-    ASSERT_EQ(resS_OK, server.Listen(0));
+    Listen(server, 0, address);
     CTcpSocket first;
     Open(first, address); // Nobody accepts it, and there is no room for another one.
 

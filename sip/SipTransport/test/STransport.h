@@ -112,6 +112,13 @@ struct STransport : testing::Test, ISipTransportObserver, ISipTransportUser
         return address;
     }
 
+    // As the peer. It lets as many wait as the backlog says.
+    static void Listen(CTcpServerSocket& rServer, int nBacklog, CSocketAddr& rAddress)
+    {
+        ASSERT_EQ(resS_OK, rServer.Create(CSocketAddr::eINET));
+        ASSERT_EQ(resS_OK, rServer.Bind(&g_LOOPBACK, &rAddress));
+        ASSERT_EQ(resS_OK, rServer.Listen(nBacklog));
+    }
     static void Open(CIoSocket& rSocket, const CSocketAddr& rPeerAddr)
     {
         ASSERT_EQ(resS_OK, rSocket.Create(CSocketAddr::eINET));
