@@ -9,6 +9,7 @@ namespace JxTech
 
 JxResult CSipReqCtxServerLocationSvc::UpdatePacket(ISipRequestContext& rReqCtx, CSipPacket& rPacket)
 {
+    ResetBroadcastAddress(rPacket);
     if (rPacket.IsResponse() && !m_bSendFailed)
     {
         return KeepTarget(rPacket);
@@ -94,12 +95,26 @@ JxResult CSipReqCtxServerLocationSvc::KeepTarget(CSipPacket& rResponse)
     return resS_OK;
 }
 
+void CSipReqCtxServerLocationSvc::ResetBroadcastAddress(CSipPacket& rPacket)
+{
+    if (rPacket.GetPeerAddr() == CSocketAddr::InetBroadcastAddress())
+    {
+        rPacket.SetPeerAddr(CSocketAddr::InetAnyAddress());
+    }
+}
+
 JxResult CSipReqCtxServerLocationSvc::OnSendFailure(ISipRequestContext&, const CSipPacket& rPacket, JxResult resReason,
                                                     ERetryState& reRetryState)
 {
     if (reRetryState == eRETRYING_ELSEWHERE)
     {
         return resS_OK;
+    }
+    if (rPacket.GetPeerAddr() == CSocketAddr::InetBroadcastAddress())
+    {
+        m_vecstTargets.clear(); // It had none of them: they are looked up anew.
+        m_bSendFailed = false;
+        return resSW_SIPCORE_MUST_RETRY;
     }
     reRetryState = eNEXT_TARGET;
     const bool bFirstFailure = !std::exchange(m_bSendFailed, true);

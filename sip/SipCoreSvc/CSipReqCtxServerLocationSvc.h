@@ -36,6 +36,8 @@ public:
     static void SetTarget(CSipPacket& rPacket, const CServerLocator::STarget& rstTarget, bool bLimitSize);
     // A response goes the way that its request came.
     static JxResult KeepTarget(CSipPacket& rResponse);
+    // A part takes a packet's destination away by giving it the broadcast address. This clears that.
+    static void ResetBroadcastAddress(CSipPacket& rPacket);
 
 private:
     JxResult GoToFirstTarget(CSipPacket& rPacket);

@@ -127,6 +127,7 @@ JxResult CSipTargetReuseSvc::SetTargetListModifier(CServerLocator::CTargetListMo
 
 JxResult CSipTargetReuseSvc::UpdatePacket(ISipRequestContext& rReqCtx, CSipPacket& rPacket)
 {
+    CSipReqCtxServerLocationSvc::ResetBroadcastAddress(rPacket);
     if (rPacket.IsResponse())
     {
         return CSipReqCtxServerLocationSvc::KeepTarget(rPacket);
@@ -205,6 +206,11 @@ JxResult CSipTargetReuseSvc::OnSendFailure(ISipRequestContext& rReqCtx, const CS
 {
     if (reRetryState != eNOT_RETRYING)
     {
+        return resS_OK;
+    }
+    if (rPacket.GetPeerAddr() == CSocketAddr::InetBroadcastAddress())
+    {
+        m_vecstTargets.clear(); // It had none of them: the next request looks them up anew.
         return resS_OK;
     }
     reRetryState = eNEXT_TARGET; // Nobody else is to try again when there is none.

@@ -98,6 +98,35 @@ TEST(SipServerLocation, SendsALargeRequestOverAnotherTransportIfThereIsOne)
     }
 }
 
+// Takes the first packet's destination away when the others have given it one.
+class CNoDestinationSvc final : public CSipSharedConnectionSvc<>
+{
+public:
+    static constexpr SEComGuid ms_clsid{"CNoDestinationSvc"};
+    using CSipSharedConnectionSvc::CSipSharedConnectionSvc;
+
+    JxResult UpdatePacket(ISipRequestContext&, CSipPacket& rPacket) override
+    {
+        if (!std::exchange(m_bTaken, true))
+        {
+            rPacket.SetPeerAddr(CSocketAddr::InetBroadcastAddress());
+        }
+        return resS_OK;
+    }
+
+private:
+    bool m_bTaken = false;
+};
+
+TEST(SipServerLocation, LooksAgainForADestinationThatWasTakenAway)
+{
+    const CRegisteredClasses<CNoDestinationSvc> classes;
+    SLocationBed location;
+    location.setDead = {"UDP:255.255.255.255:0"};
+    location.MakeContext("192.0.2.1", {"CSipServerLocationSvc", "CNoDestinationSvc"});
+    EXPECT_EQ("OPTIONS UDP:255.255.255.255:0 OPTIONS UDP:192.0.2.1:5060 ", location.SendAndTake());
+}
+
 TEST(SipServerLocation, SendsAFailedResponseToWhereItsViaSays)
 {
     SLocationBed location;
