@@ -59,12 +59,16 @@ void CSntpClient::InsertServer(const CFqdn& rServer)
     m_stConfig.server = rServer;
 }
 
-JxResult CSntpClient::GetExternalTime(CTime& rTime)
+JxResult CSntpClient::QueryServer(CTime& rTime, uint64_t uTimeoutMs)
 {
     SConfig stConfig;
     {
         CMutexLock lock(m_mutex);
         stConfig = m_stConfig;
+    }
+    if (uTimeoutMs != uUSUAL_TIMEOUT)
+    {
+        stConfig.uTimeoutMs = uTimeoutMs;
     }
     if (stConfig.server.IsEmpty())
     {
@@ -82,6 +86,29 @@ JxResult CSntpClient::GetExternalTime(CTime& rTime)
     const JxResult res = ProtectedQueryServer(stConfig, uDeadlineMs, rTime);
     ++m_uQuery;
     m_semQuery.Signal();
+    return res;
+}
+
+JxResult CSntpClient::QueryServer(uint32_t& ruJulianDay, uint32_t& ruMilliseconds, uint64_t uTimeoutMs)
+{
+    CTime time(false);
+    const JxResult res = QueryServer(time, uTimeoutMs);
+    if (JxSucceeded(res))
+    {
+        time.GetJulianDateAndTime(ruJulianDay, ruMilliseconds, true);
+    }
+    return res;
+}
+
+JxResult CSntpClient::QueryServer(uint16_t& ruYear, uint16_t& ruMonth, uint16_t& ruDay, uint16_t& ruHour,
+                                  uint16_t& ruMinute, uint16_t& ruSecond, uint16_t& ruMillisecond, uint64_t uTimeoutMs)
+{
+    CTime time(false);
+    const JxResult res = QueryServer(time, uTimeoutMs);
+    if (JxSucceeded(res))
+    {
+        time.GetDateAndTime(ruYear, ruMonth, ruDay, ruHour, ruMinute, ruSecond, ruMillisecond, true);
+    }
     return res;
 }
 

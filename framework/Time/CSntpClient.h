@@ -29,8 +29,16 @@ public:
     void InsertServer(const CFqdn& rServer);
     void ClearServerList() { InsertServer(CFqdn()); }
 
-    // resSW_WARNING: the server itself is not synchronised. It is believed until it has once been.
-    JxResult GetExternalTime(CTime& rTime) override;
+    // As the time-out of a query: the one that was set.
+    static constexpr uint64_t uUSUAL_TIMEOUT = UINT64_MAX;
+
+    // These answer the time in UTC; a failure leaves everything as it was. resSW_WARNING: the server itself is not
+    // synchronised. It is believed until it has once been.
+    JxResult QueryServer(CTime& rTime, uint64_t uTimeoutMs);
+    JxResult QueryServer(uint32_t& ruJulianDay, uint32_t& ruMilliseconds, uint64_t uTimeoutMs);
+    JxResult QueryServer(uint16_t& ruYear, uint16_t& ruMonth, uint16_t& ruDay, uint16_t& ruHour, uint16_t& ruMinute,
+                         uint16_t& ruSecond, uint16_t& ruMillisecond, uint64_t uTimeoutMs);
+    JxResult GetExternalTime(CTime& rTime) override { return QueryServer(rTime, uUSUAL_TIMEOUT); }
 
 private:
     struct SConfig

@@ -118,6 +118,15 @@ TEST(CSntpClient, UnderstandsTheAnswerAmongOthers)
         EXPECT_EQ(resS_OK, client.GetExternalTime(time));
         EXPECT_EQ(rstCase.strTime, TextOf(time));
         EXPECT_EQ(resS_OK, client.GetExternalTime(time)); // Under the next number.
+
+        uint32_t uDay = 0, uMilliseconds = 0;
+        EXPECT_EQ(resS_OK, client.QueryServer(uDay, uMilliseconds, CSntpClient::uUSUAL_TIMEOUT));
+        EXPECT_EQ(rstCase.strTime, std::to_string(uDay) + "+" + std::to_string(uMilliseconds));
+        uint16_t au[7] = {};
+        EXPECT_EQ(resS_OK,
+                  client.QueryServer(au[0], au[1], au[2], au[3], au[4], au[5], au[6], CSntpClient::uUSUAL_TIMEOUT));
+        time.SetDateAndTime(au[0], au[1], au[2], au[3], au[4], au[5], au[6], true);
+        EXPECT_EQ(rstCase.strTime, TextOf(time));
     }
 }
 
@@ -158,11 +167,11 @@ TEST(CSntpClient, AsksAgainAfterASecond)
         return ++uRequests < 2 ? std::vector<std::string>() : std::vector{Answer(uQuery, uNEW_YEAR_2012, 0)};
     });
     CSntpClient client;
-    client.SetTimeoutMs(uPATIENCE_MS);
+    client.SetTimeoutMs(50); // This query has its own.
     client.InsertServer(server.GetName());
     CTime time(false);
     const uint64_t uStartMs = CTimer::GetSystemUpTimeMs();
-    EXPECT_EQ(resS_OK, client.GetExternalTime(time));
+    EXPECT_EQ(resS_OK, client.QueryServer(time, uPATIENCE_MS));
     EXPECT_GE(CTimer::GetSystemUpTimeMs() - uStartMs, 999u);
 }
 
