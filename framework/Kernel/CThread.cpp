@@ -7,6 +7,9 @@
 #include <algorithm>
 #include <cerrno>
 #include <sched.h>
+#include <string>
+#include <string_view>
+#include <sys/utsname.h>
 #include <unistd.h>
 #include <vector>
 
@@ -328,6 +331,31 @@ JxResult CThread::SetSpecific(unsigned uKey, void* pValue)
     }
     ms_values.Set(uKey, pValue);
     return resS_OK;
+}
+
+EOsType GetOsType()
+{
+    struct SRow
+    {
+        std::string_view m_strBegin;
+        EOsType m_eType;
+    };
+    constexpr SRow astROWS[] = {{"Linux 2.4", eOS_LINUX_2_4},
+                                {"Linux 2.6", eOS_LINUX_2_6},
+                                {"SunOS 5.8", eOS_SUNOS_5_8},
+                                {"SunOS 5.10", eOS_SUNOS_5_10}};
+
+    static std::atomic<EOsType> s_eType{eOS_OTHER};
+    if (s_eType == eOS_OTHER)
+    {
+        utsname stSystem{};
+        uname(&stSystem);
+        const std::string strSystem = std::string(stSystem.sysname) + ' ' + stSystem.release;
+        const auto it =
+            std::ranges::find_if(astROWS, [&](const SRow& rst) { return strSystem.starts_with(rst.m_strBegin); });
+        s_eType = it != std::end(astROWS) ? it->m_eType : eOS_OTHER;
+    }
+    return s_eType;
 }
 
 JxResult InitializeCThread()

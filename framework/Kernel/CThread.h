@@ -82,6 +82,17 @@ private:
     CBinarySemaphore m_semJoin{1}; // Taken while the thread runs, by itself.
 };
 
+enum EOsType : unsigned
+{
+    eOS_OTHER = 0, // Every Linux after 2.6, too.
+    eOS_LINUX_2_4 = 6,
+    eOS_LINUX_2_6 = 7,
+    eOS_SUNOS_5_8 = 8,
+    eOS_SUNOS_5_10 = 9
+};
+
+EOsType GetOsType();
+
 JxResult InitializeCThread();
 void FinalizeCThread();
 
