@@ -143,7 +143,8 @@ JxResult CSipSessionTransactionUacBye::AllowSendingRequest(ESipMethod) const
 
 SSipRefusal CSipSessionTransactionUacBye::AllowReceivingRequest(ESipMethod eMethod) const
 {
-    return eMethod == eSIP_METHOD_BYE ? SSipRefusal() : SSipRefusal{uSERVER_ERROR, resFE_SIPUSERAGENT_REQUEST_PENDING};
+    return eMethod == eSIP_METHOD_BYE ? SSipRefusal()
+                                      : SSipRefusal{ms_uRejectionStatus, resFE_SIPUSERAGENT_REQUEST_PENDING};
 }
 
 void CSipSessionTransactionUacBye::Clear()

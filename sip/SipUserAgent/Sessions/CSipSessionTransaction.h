@@ -87,6 +87,9 @@ class CSipSessionTransactionUacBye final : public CSipSessionTransaction
 public:
     explicit CSipSessionTransactionUacBye(CSipSessionSvc& rSession) : CSipSessionTransaction(rSession) {}
 
+    // What any other request than a BYE is answered while ours is under way. On the core thread.
+    static void SetRejectionStatus(uint16_t uStatusCode) { ms_uRejectionStatus = uStatusCode; }
+
     JxResult AllowSendingRequest(ESipMethod eMethod) const override;
     SSipRefusal AllowReceivingRequest(ESipMethod eMethod) const override;
     void Clear() override;
@@ -95,6 +98,9 @@ public:
                           CSipCoreEventList& rEvents) override;
     void CallEvent(ISipRequestContext& rReqCtx, void* pOpaqueEvent, const CSipPacket& rResponse) override;
     JxResult OnPacketUpdated(ISipRequestContext& rReqCtx, CSipPacket& rBye) override;
+
+private:
+    static inline uint16_t ms_uRejectionStatus = uSERVER_ERROR;
 };
 
 } // namespace JxTech
