@@ -111,6 +111,8 @@ using CSdpFieldAttributeVersion = CSdpIntAttribute<CSdpParser::eT38_VERSION, -1>
 using CSdpFieldAttributeT38ErrorControl = CSdpTextAttribute<CSdpParser::eT38_ERROR_CONTROL, IsNotEmpty>;
 using CSdpFieldAttributeT38FacsimileRateMgmnt =
     CSdpTextAttribute<CSdpParser::eT38_RATE_MANAGEMENT, CSdpParser::IsAlphaNumeric>;
+// No level holds it: there it is an attribute like any other.
+using CSdpFieldAttributeTranscoding = CSdpTextAttribute<CSdpParser::eTRANSCODING, CSdpParser::IsAlphaNumeric>;
 
 // The tag by which a=group names a media description.
 class CSdpFieldAttributeMid : public CSdpTextAttribute<CSdpParser::eMID, CSdpParser::IsToken>
