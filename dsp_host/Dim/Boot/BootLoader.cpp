@@ -204,11 +204,12 @@ void CountPoll(SDsp& rDsp)
                                          "WAIT_CORE_COMPLETE", "WAIT_CONFIG", "WAIT_RESTART_IND",  "WAIT_READY_IND"};
 
     SDownload& rst = rDsp.m_stDownload;
+    const size_t uState = static_cast<size_t>(rst.m_eState);
     const uint32_t uLimit = rst.m_eState == eBOOTLOAD_COMPLETE ? 2000 : 1000;
+    ++rDsp.state_poll_counts[uState];
     if (++rst.m_uPolls > uLimit && !dim_mcb.HasOption(DIM_OPT_DNLD_TIMEOUT_DISABLE))
     {
-        Xspy(SPY_DIM_DNLD, 5, "DIM: %d:*, State Timeout Error (State = %s)", rDsp.m_uNumber,
-             apszNAMES[static_cast<size_t>(rst.m_eState)]);
+        Xspy(SPY_DIM_DNLD, 5, "DIM: %d:*, State Timeout Error (State = %s)", rDsp.m_uNumber, apszNAMES[uState]);
         dimp_process_dnld_failure(rDsp, nFAILURE_TIMEOUT);
     }
 }

@@ -213,7 +213,8 @@ enum class EDownloadState
     eWAIT_CONFIG,
     eWAIT_RESTART_IND,
     eWAIT_READY_IND,
-    eDNLD_FAILED
+    eDNLD_FAILED,
+    eDNLD_MAX_STATES
 };
 
 struct SDownloadRequest
@@ -317,6 +318,8 @@ struct SDsp
     // poll
     std::optional<CLayoutManager> m_ownLayout;
     SDownload m_stDownload;
+    // How many polls each state of its downloads has taken, from the start on: for a debugger.
+    std::array<uint16_t, static_cast<size_t>(EDownloadState::eDNLD_MAX_STATES)> state_poll_counts{};
     SPower m_stPower;
     SStatusPoll m_stStatus;
     bool m_bResetDeferred = false;

@@ -176,9 +176,14 @@ bool Serve(SChannel& rChannel)
 {
     while (SQueuedPacket* pPacket = TakeNext(rChannel))
     {
-        if (!dimp_dsp_ready(*rChannel.m_pDsp, EWake::eWAKE) || rChannel.m_uTcid != pPacket->m_uTcid)
+        if (!dimp_dsp_ready(*rChannel.m_pDsp, EWake::eWAKE))
         {
             dimp_free_tele_pkt(pPacket, rChannel.m_stCounters.to_dsp_queue_flush);
+        }
+        else if (rChannel.m_uTcid != pPacket->m_uTcid)
+        {
+            // It came while its channel was taken away. The first channel of all counts for those that have none.
+            dimp_free_tele_pkt(pPacket, dim_mcb.m_dsps[0].m_allChannels[0].m_stCounters.to_dsp_no_tcid);
         }
         else if (HasSpace(rChannel, *pPacket) && (Write(rChannel, *pPacket) || !CarriesData(rChannel)))
         {

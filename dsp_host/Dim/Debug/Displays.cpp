@@ -52,7 +52,7 @@ constexpr SCounterRow<SChannelCounters> astCHANNEL_COUNTERS[] = {
     {"to_dsp_ctrl_pkts"},
     {"to_dsp_frames"},
     {"to_dsp_bad_length"},
-    {"to_dsp_no_tcid"},
+    {"to_dsp_no_tcid", &SChannelCounters::to_dsp_no_tcid},
     {"to_dsp_soguard_drop"},
     {"to_dsp_bad_state"},
     {"to_dsp_not_ready", &SChannelCounters::to_dsp_not_ready},
