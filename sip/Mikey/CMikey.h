@@ -49,7 +49,8 @@ struct SMikeySettings
     uint64_t m_uMaximumPreSharedKeyValidityPeriodMs = 0; // For who inserts keys; the caches take any period.
 };
 
-// What crypto session bundles have in common: the settings, the pre-shared keys and the messages that came before.
+// What crypto session bundles have in common: the settings that they begin with, the pre-shared keys and the messages
+// that came before.
 //
 // Any thread may use it.
 class CMikey

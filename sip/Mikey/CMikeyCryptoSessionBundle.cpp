@@ -86,6 +86,21 @@ std::shared_ptr<CMikeyCryptoSessionBundle> CMikeyCryptoSessionBundle::Create(std
     return pBundle;
 }
 
+JxResult CMikeyCryptoSessionBundle::EnableKeyAgreementMethod(uint8_t uMethods, bool bEnable)
+{
+    if (m_bKeyExchangeStarted)
+    {
+        JxTrace2(nullptr, g_stMikey,
+                 "CMikeyCryptoSessionBundle (%p) - ::ParseResponse() key exchange message sent or key exchange "
+                 "completed, cannot change key agreement method for this crypto session bundle",
+                 this);
+        return resFE_INVALID_STATE;
+    }
+    uint8_t& ruEnabled = m_stSettings.m_uKeyAgreementMethodsEnabled;
+    ruEnabled = static_cast<uint8_t>(bEnable ? ruEnabled | uMethods : ruEnabled & ~uMethods);
+    return resS_OK;
+}
+
 JxResult CMikeyCryptoSessionBundle::CreateCryptoSession(const CMikeySecurityPolicy& rPolicy, uint32_t uSsrc)
 {
     if (m_vecCryptoSessions.size() == uMAX_CRYPTO_SESSIONS)

@@ -23,6 +23,15 @@ public:
     // Null when there are no random numbers.
     static std::shared_ptr<CMikeyCryptoSessionBundle> Create(std::shared_ptr<CMikey> pMikey);
 
+    // Its own, which begin as those of its CMikey.
+    const SMikeySettings& GetSettings() const { return m_stSettings; }
+    void SetEncryptionAlgorithm(SMikeySettings::EEncryptionAlgorithm e) { m_stSettings.m_eEncryptionAlgorithm = e; }
+    void SetMacAlgorithm(SMikeySettings::EMacAlgorithm e) { m_stSettings.m_eMacAlgorithm = e; }
+    void SetKeyAgreementMethod(SMikeySettings::EKeyAgreementMethod e) { m_stSettings.m_eKeyAgreementMethod = e; }
+    // resFE_INVALID_STATE once this side has sent an initiation or a response.
+    JxResult EnableKeyAgreementMethod(uint8_t uMethods, bool bEnable);
+    void SetIdentitiesIncluded(bool bIncluded) { m_stSettings.m_bIdentitiesIncluded = bIncluded; }
+
     uint32_t GetCryptoSessionBundleIdentifier() const { return m_stExchange.m_uCsbId; }
 
     JxResult CreateCryptoSession(const CMikeySecurityPolicy& rPolicy, uint32_t uSsrc);
@@ -59,7 +68,6 @@ public:
 private:
     explicit CMikeyCryptoSessionBundle(std::shared_ptr<CMikey> pMikey) : m_pMikey(std::move(pMikey)) {}
 
-    const SMikeySettings& GetSettings() const { return m_pMikey->GetSettings(); }
     bool IsPreSharedKeyMethodEnabled() const;
 
     void StartMessage(CMikeyMessage& rMessage, CMikeyMessage::EDataType eDataType) const;
@@ -84,6 +92,7 @@ private:
     JxResult GetPreSharedKey(const std::optional<CMikeyIdentity>& rPeerIdentity, CBlob& rblobKey) const;
 
     const std::shared_ptr<CMikey> m_pMikey;
+    SMikeySettings m_stSettings = m_pMikey->GetSettings();
     std::shared_ptr<SMikeyKeyMaterial> m_pMaterial =
         std::make_shared<SMikeyKeyMaterial>(); // The sessions hold it, too.
     std::vector<CMikeyCryptoSession> m_vecCryptoSessions;

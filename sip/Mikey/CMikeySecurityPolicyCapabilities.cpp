@@ -15,8 +15,27 @@ JxResult CMikeySecurityPolicyCapabilities::AddParameter(CMikeySecurityPolicy::EP
         JxTrace2(nullptr, g_stMikey, "CMikeySecurityPolicyCapabilities(%p)::AddParameter-invalid capability", this);
         return resFE_INVALID_ARGUMENT;
     }
-    m_vecCapabilities.push_back({eType, uMin, uMax});
+    const auto Contains = [=](const SParameterTypeCapabilities& rst) { return rst.Contains(eType, uMin, uMax); };
+    if (std::ranges::none_of(m_vecCapabilities, Contains))
+    {
+        m_vecCapabilities.push_back({eType, uMin, uMax});
+    }
     return resS_OK;
+}
+
+auto CMikeySecurityPolicyCapabilities::GetParameter(CMikeySecurityPolicy::EParameterType eType) const
+    -> std::vector<SParameterTypeCapabilities>
+{
+    std::vector<SParameterTypeCapabilities> vecCapabilities = m_vecCapabilities;
+    std::erase_if(vecCapabilities, [=](const SParameterTypeCapabilities& rst) { return rst.m_uType != eType; });
+    return vecCapabilities;
+}
+
+std::vector<uint32_t> CMikeySecurityPolicyCapabilities::GetValues(CMikeySecurityPolicy::EParameterType eType) const
+{
+    std::vector<uint32_t> vecuValues;
+    std::ranges::transform(GetParameter(eType), std::back_inserter(vecuValues), &SParameterTypeCapabilities::m_uMax);
+    return vecuValues;
 }
 
 JxResult CMikeySecurityPolicyCapabilities::IsSupportedSecurityPolicy(const CMikeySecurityPolicy& rPolicy) const
@@ -31,10 +50,8 @@ JxResult CMikeySecurityPolicyCapabilities::IsSupportedSecurityPolicy(const CMike
     return rPolicy.ForEachParameter([this](uint8_t uType, std::span<const uint8_t> bytes) {
         uint32_t uValue = 0;
         const bool bReadable = JxSucceeded(CMikeySecurityPolicy::ReadValue(bytes, uValue));
-        const auto Accepts = [=](const SParameterTypeCapabilities& rst) {
-            return rst.m_uType == uType && rst.m_uMin <= uValue && uValue <= rst.m_uMax;
-        };
-        if (!bReadable || std::none_of(m_vecCapabilities.begin(), m_vecCapabilities.end(), Accepts))
+        const auto Accepts = [=](const SParameterTypeCapabilities& rst) { return rst.Contains(uType, uValue, uValue); };
+        if (!bReadable || std::ranges::none_of(m_vecCapabilities, Accepts))
         {
             JxTrace2(nullptr, g_stMikey,
                      "CMikeySecurityPolicyCapabilities (%p) - ::Validate() Capability to validate not found: parameter "
@@ -68,19 +85,9 @@ CMikeySecurityPolicy CMikeySecurityPolicyCapabilities::GenerateSupportedSecurity
     CMikeySecurityPolicy policy;
     for (const CPolicy::EParameterType eType : aeORDER)
     {
-        bool bFound = false;
-        uint32_t uHighest = 0;
-        for (const SParameterTypeCapabilities& rstCapability : m_vecCapabilities)
+        if (const std::vector<uint32_t> vecuValues = GetValues(eType); !vecuValues.empty())
         {
-            if (rstCapability.m_uType == eType)
-            {
-                bFound = true;
-                uHighest = std::max(uHighest, rstCapability.m_uMax);
-            }
-        }
-        if (bFound)
-        {
-            policy.SetParameter(eType, uHighest);
+            policy.SetParameter(eType, std::ranges::max(vecuValues));
         }
     }
     return policy;

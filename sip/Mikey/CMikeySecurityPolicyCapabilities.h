@@ -11,12 +11,29 @@ namespace JxTech
 class CMikeySecurityPolicyCapabilities
 {
 public:
-    // Several ranges may stand for one type.
+    struct SParameterTypeCapabilities
+    {
+        bool Contains(uint8_t uType, uint32_t uMin, uint32_t uMax) const
+        {
+            return uType == m_uType && m_uMin <= uMin && uMax <= m_uMax;
+        }
+
+        uint8_t m_uType;
+        uint32_t m_uMin;
+        uint32_t m_uMax;
+    };
+
+    // Several ranges may stand for one type. One that lies within another of them adds nothing.
     JxResult AddParameter(CMikeySecurityPolicy::EParameterType eType, uint32_t uMin, uint32_t uMax);
     JxResult AddParameter(CMikeySecurityPolicy::EParameterType eType, uint32_t uValue)
     {
         return AddParameter(eType, uValue, uValue);
     }
+
+    // What was added for the type, in that order: the ranges, or only the highest value of each, which is all there is
+    // to an algorithm or a switch.
+    std::vector<SParameterTypeCapabilities> GetParameter(CMikeySecurityPolicy::EParameterType eType) const;
+    std::vector<uint32_t> GetValues(CMikeySecurityPolicy::EParameterType eType) const;
 
     // resFE_MIKEY_INVALID_SP for another protocol, resFE_MIKEY_INVALID_SPPAR for a value that is not accepted.
     // What the policy does not mention is accepted.
@@ -26,13 +43,6 @@ public:
     CMikeySecurityPolicy GenerateSupportedSecurityPolicy() const;
 
 private:
-    struct SParameterTypeCapabilities
-    {
-        uint8_t m_uType;
-        uint32_t m_uMin;
-        uint32_t m_uMax;
-    };
-
     std::vector<SParameterTypeCapabilities> m_vecCapabilities;
 };
 

@@ -167,6 +167,25 @@ TEST(CMikeyCryptoSessionBundle, FallsBackOnTheKeysOfTheApplication)
     EXPECT_EQ(pBundle->GenerateInitiate(false, message), resS_OK);
 }
 
+TEST(CMikeyCryptoSessionBundle, HasSettingsOfItsOwn)
+{
+    SMikeySettings stSettings;
+    stSettings.m_localIdentity = {CMikeyIdentity::eNAI, CBlob("alice", 5)};
+    const auto pMikey = std::make_shared<CMikey>(stSettings);
+    const auto pBundle = CMikeyCryptoSessionBundle::Create(pMikey);
+    pBundle->SetIdentitiesIncluded(false);
+    EXPECT_EQ(pBundle->EnableKeyAgreementMethod(SMikeySettings::eKAM_PS, false), resS_OK);
+    CMikeyMessage message;
+    EXPECT_EQ(pBundle->GenerateInitiate(false, message), resFE_INVALID_STATE);
+    EXPECT_EQ(pBundle->EnableKeyAgreementMethod(SMikeySettings::eKAM_PS, true), resS_OK);
+    EXPECT_EQ(pBundle->GenerateInitiate(false, message), resS_OK);
+    EXPECT_TRUE(message.m_vecIdentities.empty());
+    EXPECT_EQ(pBundle->EnableKeyAgreementMethod(SMikeySettings::eKAM_PS, false), resFE_INVALID_STATE);
+
+    EXPECT_EQ(CMikeyCryptoSessionBundle::Create(pMikey)->GenerateInitiate(false, message), resS_OK);
+    EXPECT_EQ(message.m_vecIdentities.size(), 1u);
+}
+
 TEST(CMikeyCryptoSession, DerivesItsThreeKeysFromTheNextTgk)
 {
     const CBlob blobTgk("0123456789abcdef", 16);
@@ -352,6 +371,9 @@ TEST(CMikeySecurityPolicyCapabilities, AcceptsItsRangesAndOffersTheHighest)
     EXPECT_EQ(capabilities.AddParameter(CMikeySecurityPolicy::eENCRYPTION_KEY_SIZE, 200, 100), resFE_INVALID_ARGUMENT);
     capabilities.AddParameter(CMikeySecurityPolicy::eENCRYPTION_KEY_SIZE, 256);
     capabilities.AddParameter(CMikeySecurityPolicy::eENCRYPTION_KEY_SIZE, 128, 192);
+    capabilities.AddParameter(CMikeySecurityPolicy::eENCRYPTION_KEY_SIZE, 160, 192);
+    capabilities.AddParameter(CMikeySecurityPolicy::eSRTP_ENCRYPTION, 1);
+    EXPECT_EQ(capabilities.GetValues(CMikeySecurityPolicy::eENCRYPTION_KEY_SIZE), (std::vector<uint32_t>{256, 192}));
 
     uint32_t uKeySize = 0;
     EXPECT_EQ(capabilities.GenerateSupportedSecurityPolicy().GetParameter(CMikeySecurityPolicy::eENCRYPTION_KEY_SIZE,
