@@ -5,6 +5,7 @@
 #include "Cap/CMarshaler.h"
 #include "Crypto/OpenSslBio.h"
 #include "Pki/Asn1Time.h"
+#include "Time/CTime.h"
 
 #include <algorithm>
 #include <iterator>
@@ -357,6 +358,45 @@ bool CCertificate::operator==(const CCertificate& rOther) const
     const CX509Ref own = m_x509;
     const CX509Ref other = rOther.m_x509;
     return own && other && X509_cmp(own.Get(), other.Get()) == 0;
+}
+
+JxResult CCertificate::DisplayCertificate() const
+{
+    const auto Note = [this](JxResult res, const char* pszFailure, const char* pszName = "") {
+        if (JxFailed(res))
+        {
+            JxTrace2(nullptr, g_stFrameworkPki, "CCertificateBase(%p)::DisplayCertificate-%s%s.",
+                     static_cast<const void*>(this), pszFailure, pszName);
+        }
+        return res;
+    };
+    const auto NoteNames = [&](const CCertificateName& rName, const char* pszFailure) {
+        JxResult res = resS_OK;
+        CVector<CString> vecNames;
+        for (int nName = CCertificateName::eCOMMON_NAME; nName <= CCertificateName::eORGANIZATIONAL_UNIT_NAME; ++nName)
+        {
+            res = Note(rName.GetNames(static_cast<CCertificateName::EName>(nName), &vecNames), pszFailure,
+                       OBJ_nid2ln(nName));
+        }
+        return res;
+    };
+
+    EVersion eVersion;
+    CBlob blobSerialNumber;
+    CTime time(false);
+    Note(GetVersion(&eVersion), "Invalid state");
+    Note(GetSerialNumber(&blobSerialNumber), "Error getting certificate serial number");
+    Note(GetNotAfterTime(&time), "Error getting certificate not after time");
+    Note(GetNotBeforeTime(&time), "Error getting certificate notBefore time");
+
+    CCertificateIssuer issuer;
+    if (JxSucceeded(Note(GetIssuer(&issuer), "Error getting certificate issuer")))
+    {
+        NoteNames(issuer, "Error getting certificate issuer ");
+    }
+    CCertificateSubject subject;
+    const JxResult res = Note(GetSubject(&subject), "Error getting certificate subject");
+    return JxFailed(res) ? res : NoteNames(subject, "Error getting certificate subject ");
 }
 
 CMarshaler& operator<<(CMarshaler& rMarshaler, const CCertificate& rCertificate)

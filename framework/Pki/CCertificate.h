@@ -100,6 +100,9 @@ public:
     // The same certificate, whatever private keys are attached.
     bool operator==(const CCertificate& rOther) const;
 
+    // Reads all that people look at in a certificate, and traces only what cannot be read. Answers for the subject.
+    JxResult DisplayCertificate() const;
+
 private:
     template <typename TExtension>
     JxResult GetTyped(TExtension* pExtension) const

@@ -295,4 +295,21 @@ void CCertificateChain::EraseAll()
     m_vecCertificates.EraseAll();
 }
 
+JxResult CCertificateChain::DisplayCertificateChain() const
+{
+    const CCertificateChain chain = *this;
+    if (chain.m_vecCertificates.IsEmpty())
+    {
+        return Refuse("DisplayCertificateChain-Certificate chain is empty.", resS_OK);
+    }
+    for (const CCertificate& rCertificate : chain.m_vecCertificates)
+    {
+        if (const JxResult res = rCertificate.DisplayCertificate(); JxFailed(res))
+        {
+            return res;
+        }
+    }
+    return resS_OK;
+}
+
 } // namespace JxTech

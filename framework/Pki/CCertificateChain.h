@@ -41,6 +41,9 @@ public:
 
     bool operator==(const CCertificateChain& rOther) const;
 
+    // Displays one after the other, up to the first failure.
+    JxResult DisplayCertificateChain() const;
+
 private:
     JxResult Refuse(const char* pszText, JxResult res) const;
     JxResult Link(CVector<CCertificate>& rvecChain, CVector<CCertificate>& rvecPending, bool bAddSelfIssued) const;
