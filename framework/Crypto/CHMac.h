@@ -27,6 +27,13 @@ public:
     unsigned GetDigestSize() const;
     unsigned GetDigestSizeInBits() const { return GetDigestSize() * 8; }
 
+    // Unlike a hash it cannot go on from another's state: resFE_NOT_IMPLEMENTED.
+    JxResult CopyState(const CHMac* pOther)
+    {
+        return pOther != nullptr && pOther->m_eAlgorithm != m_eAlgorithm ? resFE_INVALID_ARGUMENT
+                                                                         : resFE_NOT_IMPLEMENTED;
+    }
+
 protected:
     explicit CHMac(CHash::EAlgorithm eAlgorithm);
 

@@ -119,4 +119,11 @@ JxResult CHash::CopyState(const CHash* pOther)
     return m_bRunning == pOther->m_bRunning ? resS_OK : Refuse(this, "CopyState-Failure.", resFE_FAIL);
 }
 
+JxResult CSha2::SetDefaultAlgorithm(EAlgorithm eAlgorithm)
+{
+    return eAlgorithm == eHASH_SHA256
+               ? resS_OK
+               : Refuse(this, "SetDefaultAlgorithm-Unsupported algorithm.", resFE_INVALID_ARGUMENT);
+}
+
 } // namespace JxTech

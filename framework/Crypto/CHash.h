@@ -70,6 +70,9 @@ class CSha2 : public CHash
 {
 public:
     CSha2() : CHash(eHASH_SHA256) {}
+
+    // What Begin takes for eHASH_DEFAULT. Only SHA-256, which it is anyway.
+    JxResult SetDefaultAlgorithm(EAlgorithm eAlgorithm);
 };
 
 } // namespace JxTech
