@@ -24,8 +24,8 @@ JxResult CAsyncTlsSocket::NonDelegatingQueryIf(const SEComGuid& riid, void** ppI
     {
         return resS_OK;
     }
-    return OfferIf<IAsyncIoSocket, IAsyncTlsSocket, IAsyncTlsRenegotiation, IPrivateAsyncTlsSocket>(this, riid,
-                                                                                                    ppInterface)
+    return OfferIf<IAsyncIoSocket, IAsyncTlsSocket, IAsyncTlsRenegotiation, IAsyncTlsOpenSsl, IPrivateAsyncTlsSocket>(
+               this, riid, ppInterface)
                ? resS_OK
                : CAsyncTlsSocketBase::NonDelegatingQueryIf(riid, ppInterface);
 }
@@ -674,6 +674,18 @@ JxResult CAsyncTlsSocket::GetUsedCipherStrength(unsigned* puBits)
                       ? static_cast<unsigned>(SSL_CIPHER_get_bits(m_pConnection->GetCipher(), nullptr))
                       : 0;
         return m_pConnection != nullptr ? resS_OK : Refuse("GetUsedCipherStrength", resFE_INVALID_STATE);
+    });
+}
+
+JxResult CAsyncTlsSocket::GetSsl(SSL** ppSsl)
+{
+    return OnThread([&] {
+        if (ppSsl == nullptr || m_pConnection == nullptr)
+        {
+            return Refuse("GetSsl", ppSsl == nullptr ? resFE_INVALID_ARGUMENT : resFE_INVALID_STATE);
+        }
+        *ppSsl = m_pConnection->GetSsl();
+        return resS_OK;
     });
 }
 

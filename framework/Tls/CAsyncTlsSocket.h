@@ -19,6 +19,7 @@ class CAsyncTlsSocket final : public CAsyncTlsSocketBase,
                               public IAsyncIoSocket,
                               public IAsyncTlsSocket,
                               public IAsyncTlsRenegotiation,
+                              public IAsyncTlsOpenSsl,
                               public IPrivateAsyncTlsSocket,
                               private IAsyncClientSocketMgr,
                               private IAsyncIoSocketMgr
@@ -49,6 +50,7 @@ public:
     JxResult TlsHandshakingApprovalCompletedA(JxResult resApproval) override;
     JxResult GetUsedCipher(CString* pstrCipher) override;
     JxResult GetUsedCipherStrength(unsigned* puBits) override;
+    JxResult GetSsl(SSL** ppSsl) override;
 
     // CAsyncTlsSocketRenegotiation.cpp holds these.
     JxResult RenegotiateA(uint64_t uTimeoutMs) override;

@@ -70,6 +70,7 @@ public:
     JxResult GetPeerChain(CCertificateChain* pChain) const; // Empty when the peer showed none.
     const SSL_SESSION* GetSession() const { return SSL_get_session(m_pSsl.get()); }
     const SSL_CIPHER* GetCipher() const { return SSL_get_current_cipher(m_pSsl.get()); }
+    SSL* GetSsl() const { return m_pSsl.get(); }
 
 private:
     static const BIO_METHOD* GetBioMethod();

@@ -84,6 +84,20 @@ protected:
     ~IAsyncTlsRenegotiation() = default;
 };
 
+// For callers that need details which only the library tells.
+class IAsyncTlsOpenSsl : public IEComUnknown
+{
+public:
+    static constexpr SEComGuid ms_iid{"IAsyncTlsOpenSsl"};
+
+    // The library's connection, which stays the socket's until the close. Only the socket's thread may use it.
+    // resFE_INVALID_STATE before the handshake has begun.
+    virtual JxResult GetSsl(SSL** ppSsl) = 0;
+
+protected:
+    ~IAsyncTlsOpenSsl() = default;
+};
+
 class IAsyncTlsServerSocket : public IEComUnknown
 {
 public:

@@ -42,6 +42,17 @@ TEST_F(CTlsPair, CarriesDataBothWaysAndEndsInOrder)
     EXPECT_EQ(resFE_INVALID_STATE, client.pIo->Send(reinterpret_cast<const uint8_t*>("x"), 1, &uSent));
 }
 
+TEST_F(CTlsPair, ShowsTheConnectionOfTheLibraryWhileThereIsOne)
+{
+    CEComPtr<IAsyncTlsOpenSsl> pOpenSsl;
+    SSL* pSsl = nullptr;
+    ASSERT_EQ(resS_OK, pOpenSsl.QueryFrom(client.pSocket.Get()));
+    EXPECT_EQ(resFE_INVALID_STATE, pOpenSsl->GetSsl(&pSsl));
+    Establish();
+    ASSERT_EQ(resS_OK, pOpenSsl->GetSsl(&pSsl));
+    EXPECT_EQ(1, SSL_is_init_finished(pSsl));
+}
+
 TEST_F(CTlsPair, RefusesWhoCannotBeTrusted)
 {
     const CTlsContext trusting = MakeContext(nullptr, true);
