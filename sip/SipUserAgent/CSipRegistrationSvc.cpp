@@ -17,6 +17,7 @@ namespace
 constexpr uint32_t uUPDATED_CONTACT_EXPIRATION_SEC = 3600;
 constexpr unsigned uMATCHING_TYPES =
     SSipUserAgentSettings::eMATCH_URI | SSipUserAgentSettings::eMATCH_HOST_PORT | SSipUserAgentSettings::eMATCH_USER;
+constexpr unsigned uLOOSE_MATCHING = SSipUserAgentSettings::eMATCH_HOST_PORT | SSipUserAgentSettings::eMATCH_USER;
 
 std::unique_ptr<CSipHeader> CopyAlone(const CSipHeader& rContact)
 {
@@ -92,8 +93,7 @@ JxResult CSipRegistrationSvc::SetContactMatchingType(unsigned uType)
 
 void CSipRegistrationSvc::SetLooseContactMatching(bool bLoose)
 {
-    m_uContactMatchingType = bLoose ? SSipUserAgentSettings::eMATCH_HOST_PORT | SSipUserAgentSettings::eMATCH_USER
-                                    : SSipUserAgentSettings::eMATCH_URI;
+    m_uContactMatchingType = bLoose ? uLOOSE_MATCHING : SSipUserAgentSettings::eMATCH_URI;
 }
 
 // Requests
@@ -356,11 +356,12 @@ CSipRegistrationSvc::EEvent CSipRegistrationSvc::TakeSuccess(const CSipPacket& r
 
 std::vector<CSipRegistrationSvc::SBinding> CSipRegistrationSvc::GetBindings(const CSipPacket& rResponse) const
 {
-    uint32_t uCommonSec = m_uDefaultExpirationSec;
+    const uint32_t uAskedSec = GetAskedSec();
+    uint32_t uCommonSec = uAskedSec;
     if (const CSipHeader* const pExpires = rResponse.GetHeaderList().Get(eHDR_EXPIRES, nullptr, 1);
         pExpires != nullptr && JxFailed(pExpires->GetValue().GetUint32(uCommonSec)))
     {
-        uCommonSec = m_uDefaultExpirationSec;
+        uCommonSec = uAskedSec;
     }
     std::vector<SBinding> vecBindings;
     for (const CSipHeader* p = rResponse.GetHeaderList().Get(eHDR_CONTACT); p != nullptr;
@@ -371,7 +372,52 @@ std::vector<CSipRegistrationSvc::SBinding> CSipRegistrationSvc::GetBindings(cons
         const bool bOwn = ptokExpires != nullptr && JxSucceeded(ptokExpires->GetUint32(uSeconds));
         vecBindings.push_back({p, bOwn ? uSeconds : uCommonSec});
     }
+    if (m_eChange == EChange::eADD)
+    {
+        AddUnlisted(vecBindings, uCommonSec);
+    }
     return vecBindings;
+}
+
+// What counts when the registrar names no time.
+uint32_t CSipRegistrationSvc::GetAskedSec() const
+{
+    uint32_t uSeconds = 0;
+    const CToken* const ptokExpires =
+        m_eChange == EChange::eADD && m_pSentContacts != nullptr ? m_pSentContacts->GetParam("expires") : nullptr;
+    return ptokExpires != nullptr && JxSucceeded(ptokExpires->GetUint32(uSeconds))
+               ? std::min(uSeconds, m_uDefaultExpirationSec)
+               : m_uDefaultExpirationSec;
+}
+
+// By the 2xx the added contacts are registered, also when it gives them more parameters or another address, or lists
+// none. A registrar that lists only some of them has refused the others.
+void CSipRegistrationSvc::AddUnlisted(std::vector<SBinding>& rvecBindings, uint32_t uCommonSec) const
+{
+    std::vector<SBinding> vecAdded;
+    for (const CSipHeader* pSent = m_pSentContacts.get(); pSent != nullptr; pSent = pSent->InternalGetNextHeader())
+    {
+        uint32_t uLongestSec = 0;
+        const size_t uBefore = vecAdded.size();
+        for (const auto& [pContact, uSeconds] : rvecBindings)
+        {
+            if (IsSameContact(*pSent, *pContact))
+            {
+                return;
+            }
+            if (IsSameContact(*pSent, *pContact, uLOOSE_MATCHING))
+            {
+                vecAdded.push_back({pSent, uSeconds});
+            }
+            uLongestSec = std::max(uLongestSec, uSeconds);
+        }
+        if (vecAdded.size() == uBefore)
+        {
+            // Others at the same address may last longer.
+            vecAdded.push_back({pSent, rvecBindings.empty() ? uCommonSec : std::min(uLongestSec, GetAskedSec())});
+        }
+    }
+    rvecBindings.insert(rvecBindings.end(), vecAdded.begin(), vecAdded.end());
 }
 
 // A contact that was sent must be there when it was added, and gone when it was removed.
@@ -397,7 +443,12 @@ bool CSipRegistrationSvc::IsAsRequested(const std::vector<SBinding>& rvecBinding
 
 bool CSipRegistrationSvc::IsSameContact(const CSipHeader& rContact, const CSipHeader& rOther) const
 {
-    const auto isSet = [this](unsigned uBit) { return (m_uContactMatchingType & uBit) != 0; };
+    return IsSameContact(rContact, rOther, m_uContactMatchingType);
+}
+
+bool CSipRegistrationSvc::IsSameContact(const CSipHeader& rContact, const CSipHeader& rOther, unsigned uMatchingType)
+{
+    const auto isSet = [uMatchingType](unsigned uBit) { return (uMatchingType & uBit) != 0; };
     if (rContact.GetNameAddr().GetSipUri() == nullptr || rOther.GetNameAddr().GetSipUri() == nullptr)
     {
         return isSet(SSipUserAgentSettings::eMATCH_URI) && rContact.GetNameAddr() == rOther.GetNameAddr();

@@ -95,10 +95,13 @@ private:
 
     EEvent TakeSuccess(const CSipPacket& rResponse);
     std::vector<SBinding> GetBindings(const CSipPacket& rResponse) const;
+    uint32_t GetAskedSec() const;
+    void AddUnlisted(std::vector<SBinding>& rvecBindings, uint32_t uCommonSec) const;
     bool IsAsRequested(const std::vector<SBinding>& rvecBindings) const;
     void UpdateContacts(const std::vector<SBinding>& rvecBindings);
     void Forget(const CSipHeader& rContact);
     bool IsSameContact(const CSipHeader& rContact, const CSipHeader& rOther) const;
+    static bool IsSameContact(const CSipHeader& rContact, const CSipHeader& rOther, unsigned uMatchingType);
 
     void StartTimer(uint64_t uNowMs);
     void OnTimer();

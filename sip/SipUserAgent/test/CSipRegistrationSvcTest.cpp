@@ -99,6 +99,14 @@ TEST_F(CSipRegistrationSvcTest, TellsBeforeAndWhenContactsExpire)
         {ISipRegistrationSvc::eFIXED_THRESHOLD, "Contact: <sip:a@10.0.0.1>;expires=50\r\n", 0, 50'000},
         {ISipRegistrationSvc::eAT_MOST_HALF_EXPIRATION, "Contact: <sip:a@10.0.0.1>;expires=100\r\n", 50'000, 100'000},
         {ISipRegistrationSvc::eAT_MOST_HALF_EXPIRATION, "Contact: <sip:a@10.0.0.1>\r\n", 3540'000, 3600'000},
+        // Written anew on the way, or left out.
+        {ISipRegistrationSvc::eFIXED_THRESHOLD, "Contact: <sip:a@10.0.0.1;transport=udp>;expires=100\r\n", 40'000,
+         100'000},
+        {ISipRegistrationSvc::eFIXED_THRESHOLD, "Contact: <sip:b@10.0.0.9:1024>;expires=100\r\n", 40'000, 100'000},
+        {ISipRegistrationSvc::eFIXED_THRESHOLD,
+         "Contact: <sip:b@10.0.0.1>;expires=9000, <sip:a@10.0.0.1;ob>;expires=100\r\n", 40'000, 100'000},
+        {ISipRegistrationSvc::eFIXED_THRESHOLD, "Contact: <sip:b@10.0.0.9>;expires=9000\r\n", 3540'000, 3600'000},
+        {ISipRegistrationSvc::eFIXED_THRESHOLD, "Expires: 100\r\n", 40'000, 100'000},
         // More milliseconds than 32 bits hold.
         {ISipRegistrationSvc::eFIXED_THRESHOLD, "Contact: <sip:a@10.0.0.1>;expires=4294968\r\n", 4294'908'000,
          4294'968'000},
@@ -143,7 +151,8 @@ TEST_F(CSipRegistrationSvcTest, ReportsA2xxThatDoesNotDoWhatWasAskedAsAFailure)
     } astCASES[] = {
         {add, "Contact: <sip:b@10.0.0.1>, <sip:a@10.0.0.1>, <sip:c@10.0.0.1>\r\n", "REGISTER success "},
         {add, "Contact: <sip:a@10.0.0.1>\r\n", "REGISTER failure "},
-        {add, "X: Contact:\r\n", "REGISTER failure "},
+        {add, "X: Contact:\r\n", "REGISTER success "},
+        {add, "Contact: <sip:a@10.0.0.9>;expires=0\r\n", "REGISTER failure "},
         {add, "Contact: <sip:a@10.0.0.1>, <sip:b@10.0.0.1>;expires=0\r\n",
          "REGISTER failure "}, // Else it would expire at once, for ever.
         {remove, "Contact: <sip:b@10.0.0.1>\r\n", "REGISTER success "},
@@ -251,8 +260,8 @@ TEST_F(CSipRegistrationSvcTest, MatchesContactsAsItIsTold)
     {
         SCOPED_TRACE(std::to_string(rst.uType) + rst.pszContact);
         ASSERT_EQ(resS_OK, bed.svc->SetContactMatchingType(rst.uType));
-        ASSERT_EQ(resS_OK, bed.Add({"a"}));
+        ASSERT_EQ(resS_OK, bed.svc->Remove(MakeContacts({"a"}), nullptr, nullptr, nullptr, bed.transaction));
         bed.Respond(200, std::string("Contact: ") + rst.pszContact + "\r\n");
-        EXPECT_EQ(rst.bSame ? "REGISTER success " : "REGISTER failure ", bed.Take());
+        EXPECT_EQ(rst.bSame ? "REGISTER failure " : "REGISTER success ", bed.Take());
     }
 }

@@ -145,7 +145,7 @@ TEST(CRegistrand, TellsWhyItFailedAndTriesAgainWithANewContext)
         {423, "Min-Expires: 0\r\n", "<rejected "},
         {302, "Contact: <sip:10.0.0.9>\r\n", "<rejected "},
         {401, szCHALLENGE, "<refused ", CLease::ms_uRETRY_REFUSED_MS},
-        {200, "Contact: <sip:other@10.0.0.9>\r\n", "<invalid "},
+        {200, "Contact: <sip:other@10.0.0.9>;expires=0\r\n", "<invalid "},
     };
     for (const auto& [uCode, pszHeaders, pszStatus, uRetryMs] : astCASES)
     {
@@ -231,19 +231,34 @@ TEST_F(CRegistrandTest, ASilentRegistrarIsUnreachable)
     EXPECT_TRUE(Take().ends_with("REGISTER <unreachable "));
 }
 
-TEST_F(CRegistrandTest, MatchesContactsAsTheOperatorSays)
+TEST_F(CRegistrandTest, IsRegisteredForAsLongAsItAskedWhateverContactTheRegistrarNames)
 {
-    constexpr char szCONTACT[] = "Contact: <sip:100@10.0.0.1;transport=udp>\r\n";
+    m_config.m_uRegistrationProposedExpiration = 120;
     Ask();
-    Respond(200, szCONTACT);
-    EXPECT_EQ("<asking REGISTER <invalid ", Take());
+    Take();
+    for (const char* const pszHeaders :
+         {"", "Contact: <sip:100@10.0.0.1;transport=udp>\r\n", "Contact: <sip:1@10.0.0.9:1024>;expires=9000\r\n"})
+    {
+        Respond(200, pszHeaders);
+        EXPECT_EQ("<on ", Take());
+        EXPECT_EQ("<refreshing REGISTER ", TakeAfter(60000));
+    }
+}
 
-    m_provision.m_stSettings.m_eRegistrationContactMatching = ERegistrationContactMatching::eIGNORE_URI_PARAMS;
-    m_registrand->RefreshAllA(true);
-    Run();
-    Respond(200, szCONTACT);
-    EXPECT_EQ("<asking REGISTER <on ", Take());
-    EXPECT_EQ("<refreshing REGISTER ", TakeAfter(3540000));
+TEST(CRegistrand, KnowsABindingThatWasNotRemovedAsTheOperatorSays)
+{
+    for (const auto& [eMatching, pszStatuses] :
+         {std::pair(ERegistrationContactMatching::eSTRICT, "<leaving REGISTER <off "),
+          std::pair(ERegistrationContactMatching::eIGNORE_URI_PARAMS, "<leaving REGISTER <invalid <off ")})
+    {
+        SRegistrandBed bed;
+        bed.m_provision.m_stSettings.m_eRegistrationContactMatching = eMatching;
+        bed.Register();
+        bed.m_registrand->UnregisterA("Port1");
+        bed.Run();
+        bed.Respond(200, "Contact: <sip:100@10.0.0.1;transport=udp>\r\n");
+        EXPECT_EQ(pszStatuses, bed.Take());
+    }
 }
 
 TEST(CRegistrand, SendsNothingWithSettingsThatCannotWork)
