@@ -1,6 +1,7 @@
 #include "LifeCycleSm/CServiceLifeCycleStateMachine.h"
 
 #include "Basic/JxAssert.h"
+#include "NlmCore/VornDiagnosticTrace.h"
 
 namespace JxTech
 {
@@ -8,14 +9,28 @@ namespace JxTech
 namespace
 {
 
-// The state that each one lies in, by number.
-constexpr CServiceLifeCycleStateMachine::EState ms_aePARENTS[] = {
-    CServiceLifeCycleStateMachine::eSTATE_NONE,         CServiceLifeCycleStateMachine::eSTATE_NONE,
-    CServiceLifeCycleStateMachine::eSTATE_STOPPED,      CServiceLifeCycleStateMachine::eSTATE_STOPPED,
-    CServiceLifeCycleStateMachine::eSTATE_START_NEEDED, CServiceLifeCycleStateMachine::eSTATE_START_NEEDED,
-    CServiceLifeCycleStateMachine::eSTATE_STOPPED,      CServiceLifeCycleStateMachine::eSTATE_NONE,
-    CServiceLifeCycleStateMachine::eSTATE_STARTED,      CServiceLifeCycleStateMachine::eSTATE_STARTED,
-    CServiceLifeCycleStateMachine::eSTATE_STOP_NEEDED,  CServiceLifeCycleStateMachine::eSTATE_STOP_NEEDED,
+struct SState
+{
+    const char* m_pszName;
+    CServiceLifeCycleStateMachine::EState m_eParent; // The state that it lies in.
+};
+
+using enum CServiceLifeCycleStateMachine::EState;
+
+constexpr SState ms_astSTATES[] = {
+    // By their numbers.
+    {"None", eSTATE_NONE},
+    {"Stopped", eSTATE_NONE},
+    {"StoppedIdle", eSTATE_STOPPED},
+    {"StartNeeded", eSTATE_STOPPED},
+    {"StartPending", eSTATE_START_NEEDED},
+    {"Starting", eSTATE_START_NEEDED},
+    {"NotResponding", eSTATE_STOPPED},
+    {"Started", eSTATE_NONE},
+    {"StartedIdle", eSTATE_STARTED},
+    {"StopNeeded", eSTATE_STARTED},
+    {"StopPending", eSTATE_STOP_NEEDED},
+    {"Stopping", eSTATE_STOP_NEEDED},
 };
 
 } // namespace
@@ -27,6 +42,8 @@ void CServiceLifeCycleStateMachine::Start()
 
 void CServiceLifeCycleStateMachine::Enter(EState eState)
 {
+    VornDiagnosticTrace(ePACKAGE_INITIALIZATION, eTRACE_DEBUG, "%s - Change state from \"%s\" to \"%s\"",
+                        m_strName.CStr(), ms_astSTATES[m_eState].m_pszName, ms_astSTATES[eState].m_pszName);
     m_eState = eState;
     switch (eState)
     {
@@ -179,7 +196,7 @@ void CServiceLifeCycleStateMachine::PrivEvTimeout()
 
 bool CServiceLifeCycleStateMachine::CheckCurrentStateWithParenthood(EState eState) const
 {
-    for (EState eCurrent = m_eState; eCurrent != eSTATE_NONE; eCurrent = ms_aePARENTS[eCurrent])
+    for (EState eCurrent = m_eState; eCurrent != eSTATE_NONE; eCurrent = ms_astSTATES[eCurrent].m_eParent)
     {
         if (eCurrent == eState)
         {
