@@ -3,6 +3,7 @@
 #include "Basic/FrameworkTraceNodes.h"
 #include "Component/CApaSipInitializer.h"
 #include "ConfBase/FormerSettings.h"
+#include "Csb/CCsbInfo.h"
 #include "Csb/VornStorage.h"
 #include "GeneratedDefs/MixMib.h"
 #include "Mikey/CMikeyInitializer.h"
@@ -58,16 +59,17 @@ void BoundHeaps()
 
 void PrintBanner()
 {
-    puts("\n"
-         "*******************************************************\n"
-         "****************  VORN application Rvn  ***************\n"
-         "*******************************************************\n"
-         "  Version: 2.0.23.358\n"
-         "  Build date: Sep 19 2012\n"
-         "  Build options: Release \n"
-         "*******************************************************\n"
-         "**************       Booting up!         **************\n"
-         "*******************************************************");
+    printf("\n"
+           "*******************************************************\n"
+           "****************  VORN application Rvn  ***************\n"
+           "*******************************************************\n"
+           "  Version: %s\n"
+           "  Build date: Sep 19 2012\n"
+           "  Build options: Release \n"
+           "*******************************************************\n"
+           "**************       Booting up!         **************\n"
+           "*******************************************************\n",
+           CCsbInfo::szVERSION);
 }
 
 // Each stands on those above it, and all on the framework.
@@ -94,11 +96,13 @@ void InitializeLibraries()
         const JxResult res = rstLibrary.m_pfnInitialize();
         JX_ASSERT(JxSucceeded(res));
     }
+    CCsbInfo::Initialize("");
     InitializeVornStorage(true, false);
 }
 
 void FinalizeLibraries()
 {
+    CCsbInfo::Finalize();
     for (const SFrameworkModule& rstLibrary : ms_astLIBRARIES | std::views::reverse)
     {
         rstLibrary.m_pfnFinalize();
