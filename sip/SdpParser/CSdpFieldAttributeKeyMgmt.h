@@ -5,6 +5,37 @@
 namespace JxTech
 {
 
+// What a level keeps beside each key-mgmt attribute, for the application to fill in. There is nothing to keep for a
+// protocol that has no class of its own.
+class CSdpKeyManagementParameter
+{
+public:
+    static constexpr uint32_t uKIND_MIKEY = 0;
+    static constexpr uint32_t uKIND_OTHER = 255;
+
+    CSdpKeyManagementParameter() = default;
+    CSdpKeyManagementParameter(const CSdpKeyManagementParameter&) = default;
+    virtual ~CSdpKeyManagementParameter() = default;
+
+    virtual std::unique_ptr<CSdpKeyManagementParameter> Clone() const
+    {
+        return std::make_unique<CSdpKeyManagementParameter>(*this);
+    }
+
+    bool operator==(const CSdpKeyManagementParameter& rOther) const
+    {
+        return m_uParameterKind == rOther.m_uParameterKind && HasContentOf(rOther);
+    }
+
+    const uint32_t m_uParameterKind = uKIND_OTHER;
+
+protected:
+    explicit CSdpKeyManagementParameter(uint32_t uKind) : m_uParameterKind(uKind) {}
+
+private:
+    virtual bool HasContentOf(const CSdpKeyManagementParameter&) const { return true; } // Of the same kind.
+};
+
 // a=key-mgmt: a key-management protocol and its data as text (RFC 4567). The data is secret: it is written
 // into the description and nowhere else.
 class CSdpFieldAttributeKeyMgmt : public CSdpParser
@@ -27,6 +58,10 @@ public:
     virtual std::unique_ptr<CSdpFieldAttributeKeyMgmt> Clone() const
     {
         return std::make_unique<CSdpFieldAttributeKeyMgmt>(*this);
+    }
+    virtual std::unique_ptr<CSdpKeyManagementParameter> CreateKeyManagementParameter() const
+    {
+        return std::make_unique<CSdpKeyManagementParameter>();
     }
 
     JxResult Parse(CSdpLine line);

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Mikey/CMikeyCryptoSessionBundle.h"
-#include "SdpParser/CSdpFieldAttributeKeyMgmt.h"
+#include "SdpParser/CSdpKeyManagementParameterMikey.h"
 
 namespace JxTech
 {
@@ -25,6 +25,10 @@ public:
     std::unique_ptr<CSdpFieldAttributeKeyMgmt> Clone() const override
     {
         return std::make_unique<CSdpFieldAttributeKeyMgmtMikey>(*this);
+    }
+    std::unique_ptr<CSdpKeyManagementParameter> CreateKeyManagementParameter() const override
+    {
+        return std::make_unique<CSdpKeyManagementParameterMikey>();
     }
     void Reset() override; // Ends the exchange and lets go of the bundle. The text stays.
 

@@ -14,6 +14,41 @@ void CSdpLevel::SetDirection(EAttributeType eDirection)
     }
 }
 
+void CSdpLevel::AddKeyMgmt(const CSdpFieldAttributeKeyMgmt& rKeyMgmt,
+                           CSdpFieldAttributeKeyMgmt::EKeyManagementAttributeRole eRole)
+{
+    m_vecpKeyMgmt.push_back(rKeyMgmt.Clone());
+    m_vecpKeyMgmt.back()->m_eRole = eRole;
+}
+
+void CSdpLevel::RemoveKeyMgmt(uint16_t uIndex)
+{
+    if (JX_ASSERT(uIndex < m_vecpKeyMgmt.size()))
+    {
+        m_vecpKeyMgmt.erase(m_vecpKeyMgmt.begin() + uIndex);
+    }
+}
+
+void CSdpLevel::RemoveKeyMgmtParam(uint16_t uIndex)
+{
+    if (JX_ASSERT(uIndex < m_vecpKeyMgmtParam.size()))
+    {
+        m_vecpKeyMgmtParam.erase(m_vecpKeyMgmtParam.begin() + uIndex);
+    }
+}
+
+void CSdpLevel::CopyAllKeyMgmt(const CSdpLevel& rFrom)
+{
+    m_vecpKeyMgmt = rFrom.m_vecpKeyMgmt;
+    m_vecpKeyMgmtParam = rFrom.m_vecpKeyMgmtParam;
+}
+
+void CSdpLevel::RemoveAllKeyMgmt()
+{
+    m_vecpKeyMgmt.clear();
+    m_vecpKeyMgmtParam.clear();
+}
+
 JxResult CSdpLevel::ParseKeyMgmt(CSdpLine line)
 {
     CSdpFieldAttributeKeyMgmt keyMgmt;
@@ -22,6 +57,7 @@ JxResult CSdpLevel::ParseKeyMgmt(CSdpLine line)
     {
         const bool bMikey = IsEqualNoCase(keyMgmt.m_strProtocolId, CSdpFieldAttributeKeyMgmtMikey::pszPROTOCOL_ID);
         m_vecpKeyMgmt.push_back(bMikey ? std::make_unique<CSdpFieldAttributeKeyMgmtMikey>(keyMgmt) : keyMgmt.Clone());
+        m_vecpKeyMgmtParam.push_back(m_vecpKeyMgmt.back()->CreateKeyManagementParameter());
     }
     return res;
 }

@@ -13,12 +13,25 @@ public:
     // eUNKNOWN_ATTRIBUTE_TYPE takes the direction away; any other one is also written from now on.
     void SetDirection(EAttributeType eDirection);
 
+    // Each of these touches one of the two lists: whoever edits one keeps the other in step.
+    void AddKeyMgmt(const CSdpFieldAttributeKeyMgmt& rKeyMgmt,
+                    CSdpFieldAttributeKeyMgmt::EKeyManagementAttributeRole eRole);
+    void RemoveKeyMgmt(uint16_t uIndex);
+    void AddKeyMgmtParam(const CSdpKeyManagementParameter& rParam) { m_vecpKeyMgmtParam.push_back(rParam.Clone()); }
+    void RemoveKeyMgmtParam(uint16_t uIndex);
+    // These keep them in step.
+    void CopyAllKeyMgmt(const CSdpLevel& rFrom);
+    void RemoveAllKeyMgmt();
+    template <typename TCondition>
+    void RemoveKeyMgmtIf(TCondition condition);
+
     bool operator==(const CSdpLevel&) const = default;
 
     CString m_strInformation;
     std::vector<CString> m_vecstrBandwidths; // "AS:64"
     CString m_strEncryptionKey;
     CSdpObjectList<CSdpFieldAttributeKeyMgmt> m_vecpKeyMgmt;
+    CSdpObjectList<CSdpKeyManagementParameter> m_vecpKeyMgmtParam; // One for each attribute, in their order.
     EAttributeType m_eDirection = eUNKNOWN_ATTRIBUTE_TYPE;
     bool m_bSendDirection = false; // Whether the direction is written.
     std::vector<CSdpFieldAttributeOther> m_vecOthers;
@@ -80,5 +93,21 @@ private:
         return *rpItem;
     }
 };
+
+template <typename TCondition>
+void CSdpLevel::RemoveKeyMgmtIf(TCondition condition)
+{
+    for (size_t uIndex = m_vecpKeyMgmt.size(); uIndex-- != 0;)
+    {
+        if (condition(m_vecpKeyMgmt[uIndex]))
+        {
+            m_vecpKeyMgmt.erase(m_vecpKeyMgmt.begin() + uIndex);
+            if (uIndex < m_vecpKeyMgmtParam.size())
+            {
+                m_vecpKeyMgmtParam.erase(m_vecpKeyMgmtParam.begin() + uIndex);
+            }
+        }
+    }
+}
 
 } // namespace JxTech

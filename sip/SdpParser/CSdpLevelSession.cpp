@@ -175,21 +175,6 @@ void CSdpLevelSession::AddMedia(const CSdpLevelMedia& rMedia)
     m_vecMedias.back().SetSession(this);
 }
 
-void CSdpLevelSession::AddKeyMgmt(const CSdpFieldAttributeKeyMgmt& rKeyMgmt,
-                                  CSdpFieldAttributeKeyMgmt::EKeyManagementAttributeRole eRole)
-{
-    m_vecpKeyMgmt.push_back(rKeyMgmt.Clone());
-    m_vecpKeyMgmt.back()->m_eRole = eRole;
-}
-
-void CSdpLevelSession::RemoveKeyMgmt(uint16_t uIndex)
-{
-    if (JX_ASSERT(uIndex < m_vecpKeyMgmt.size()))
-    {
-        m_vecpKeyMgmt.erase(m_vecpKeyMgmt.begin() + uIndex);
-    }
-}
-
 void CSdpLevelSession::SetSendDirection(bool bSend)
 {
     m_bSendDirection = bSend;

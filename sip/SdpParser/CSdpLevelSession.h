@@ -40,10 +40,6 @@ public:
     unsigned GetNbMedias() const { return static_cast<unsigned>(m_vecMedias.size()); }
     void AddMedia(const CSdpLevelMedia& rMedia);
 
-    void AddKeyMgmt(const CSdpFieldAttributeKeyMgmt& rKeyMgmt,
-                    CSdpFieldAttributeKeyMgmt::EKeyManagementAttributeRole eRole);
-    void RemoveKeyMgmt(uint16_t uIndex);
-
     // Whether the session and its media write their directions.
     void SetSendDirection(bool bSend);
     // How fax lines write what is on or off: true as a name alone, false with ":0" or ":1".

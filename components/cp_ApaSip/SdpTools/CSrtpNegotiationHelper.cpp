@@ -129,13 +129,13 @@ std::optional<SSrtpKeys> CSrtpNegotiationHelper::ExtractSrtpKeys(const CSdpLevel
 
 void CSrtpNegotiationHelper::RemoveSrtpAttributes(CSdpLevelMedia& rMedia)
 {
-    rMedia.m_vecpKeyMgmt.clear();
+    rMedia.RemoveAllKeyMgmt();
     rMedia.m_vecCryptos.clear();
 }
 
 void CSrtpNegotiationHelper::CopySrtpAttributes(const CSdpLevelMedia& rFrom, CSdpLevelMedia& rTo)
 {
-    rTo.m_vecpKeyMgmt = rFrom.m_vecpKeyMgmt.empty() ? rFrom.GetSession()->m_vecpKeyMgmt : rFrom.m_vecpKeyMgmt;
+    rTo.CopyAllKeyMgmt(rFrom.m_vecpKeyMgmt.empty() ? static_cast<const CSdpLevel&>(*rFrom.GetSession()) : rFrom);
     rTo.m_vecCryptos = rFrom.m_vecCryptos;
 }
 

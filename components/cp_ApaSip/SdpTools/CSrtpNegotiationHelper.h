@@ -88,7 +88,7 @@ public:
     std::optional<SSrtpKeys> ExtractSrtpKeys(const CSdpLevelMedia& rMedia);
 
     static void RemoveSrtpAttributes(CSdpLevelMedia& rMedia);
-    static void RemoveSrtpAttributes(CSdpLevelSession& rSession) { rSession.m_vecpKeyMgmt.clear(); }
+    static void RemoveSrtpAttributes(CSdpLevelSession& rSession) { rSession.RemoveAllKeyMgmt(); }
     // With those of its session, when the line has no key-mgmt of its own.
     static void CopySrtpAttributes(const CSdpLevelMedia& rFrom, CSdpLevelMedia& rTo);
 

@@ -193,7 +193,7 @@ void CSessionDescription::UpdateAnswerWithNewOffer(const CSessionDescription& rO
     CSdpLevelSession& rSession = GetSession();
     const CSdpLevelSession& rOffered = rOffer.GetSession();
 
-    rSession.m_vecpKeyMgmt = rOffered.m_vecpKeyMgmt;
+    rSession.CopyAllKeyMgmt(rOffered);
     Medias().clear();
     for (const CSdpLevelMedia& rMedia : rOffer.Medias())
     {
@@ -296,7 +296,7 @@ void CSessionDescription::DisableOtherGroupMembers(const CSdpLevelMedia& rAccept
 void CSessionDescription::RemoveUnansweredKeys(const CSessionDescription& rOffer)
 {
     const auto RemoveEchoes = [](CSdpLevel& rAnswered, const CSdpLevel& rOffered) {
-        std::erase_if(rAnswered.m_vecpKeyMgmt, [&](const auto& rpOurs) {
+        rAnswered.RemoveKeyMgmtIf([&](const auto& rpOurs) {
             return std::ranges::any_of(rOffered.m_vecpKeyMgmt, [&](const auto& rp) { return *rp == *rpOurs; });
         });
     };

@@ -45,8 +45,8 @@ CBlob GetKeyMgmtIds(const CSdpLevel& rLevel)
 
 void KeepOnlyMikey(CSdpLevelMedia& rMedia)
 {
-    std::erase_if(rMedia.m_vecpKeyMgmt.empty() ? rMedia.GetSession()->m_vecpKeyMgmt : rMedia.m_vecpKeyMgmt,
-                  std::not_fn(IsMikey));
+    CSdpLevel& rLevel = rMedia.m_vecpKeyMgmt.empty() ? static_cast<CSdpLevel&>(*rMedia.GetSession()) : rMedia;
+    rLevel.RemoveKeyMgmtIf(std::not_fn(IsMikey));
 }
 
 // The first crypto session of the SRTP line that is in use.
@@ -202,6 +202,7 @@ bool CSrtpNegotiationHelper::CreateMikeyOffer(CSdpLevelMedia& rMedia)
     else
     {
         rMedia.GetSession()->AddKeyMgmt(initiate, CMikeyAttribute::eROLE_OFFER);
+        rMedia.GetSession()->AddKeyMgmtParam(*initiate.CreateKeyManagementParameter());
     }
     return m_bMikeyInitiateGenerated = true;
 }

@@ -162,8 +162,8 @@ const CSdpFieldAttributeCrypto* ChooseCrypto(const std::vector<CSdpFieldAttribut
 
 void RemoveKeyMgmt(CSdpLevelMedia& rMedia)
 {
-    rMedia.m_vecpKeyMgmt.clear();
-    rMedia.GetSession()->m_vecpKeyMgmt.clear();
+    rMedia.RemoveAllKeyMgmt();
+    rMedia.GetSession()->RemoveAllKeyMgmt();
 }
 
 } // namespace

@@ -8,6 +8,7 @@
 #include <gtest/gtest.h>
 
 #include <array>
+#include <functional>
 #include <random>
 #include <string>
 #include <thread>
@@ -396,4 +397,57 @@ TEST(CSdpFieldAttributeKeyMgmtMikey, IsFoundByItsProtocolAtBothLevels)
     EXPECT_TRUE(IsMikey(packet.m_session.m_vecpKeyMgmt[0]));
     EXPECT_FALSE(IsMikey(packet.m_session.m_vecpKeyMgmt[1]));
     EXPECT_TRUE(IsMikey(packet.m_session.m_vecMedias[0].m_vecpKeyMgmt[0]));
+
+    // Each has its parameter beside it, and takes it along.
+    const auto GetKinds = [&] {
+        std::vector<uint32_t> vecuKinds;
+        for (const auto& rpParam : packet.m_session.m_vecpKeyMgmtParam)
+        {
+            vecuKinds.push_back(rpParam->m_uParameterKind);
+        }
+        return vecuKinds;
+    };
+    using CParameter = CSdpKeyManagementParameter;
+    EXPECT_EQ(GetKinds(), (std::vector{CParameter::uKIND_MIKEY, CParameter::uKIND_OTHER}));
+    packet.m_session.RemoveKeyMgmtIf(IsMikey);
+    EXPECT_EQ(GetKinds(), std::vector{CParameter::uKIND_OTHER});
+    EXPECT_EQ(packet.m_session.m_vecpKeyMgmt.size(), 1u);
+}
+
+TEST(CSdpKeyManagementParameterMikey, IsComparedByContentAndSharesItWithCopies)
+{
+    SSide offerer{SMikeySettings()};
+    offerer.Offer();
+    const auto pSession = std::make_shared<CMikeyCryptoSession>(offerer.m_pBundle->GetCryptoSessions()[1]);
+
+    CSdpLevelSession level;
+    level.AddKeyMgmtParam(*offerer.m_attribute.CreateKeyManagementParameter());
+    auto& rParam = dynamic_cast<CSdpKeyManagementParameterMikey&>(*level.m_vecpKeyMgmtParam.front());
+    const std::function<void()> aCHANGES[] = {
+        [&] { rParam.SetSsrc(uANSWERER_SSRC); }, [&] { rParam.SetCryptoSession(1, pSession); },
+        [&] { rParam.SetSecurityPolicy(0, MakeCapabilities().GenerateSupportedSecurityPolicy()); },
+        [&] {
+            rParam.SetSecurityPolicyCapabilities(
+                0, std::make_shared<CMikeySecurityPolicyCapabilities>(MakeCapabilities()));
+        }};
+    for (const auto& rChange : aCHANGES)
+    {
+        const CSdpLevelSession before = level;
+        EXPECT_TRUE(level == before);
+        rChange();
+        EXPECT_FALSE(level == before);
+    }
+    EXPECT_EQ(pSession->GetSsrc(), uANSWERER_SSRC);
+
+    // The session has one key, for all copies together.
+    CMikeyKey tek;
+    const CSdpLevelSession copy = level;
+    const auto& rCopy = dynamic_cast<const CSdpKeyManagementParameterMikey&>(*copy.m_vecpKeyMgmtParam.front());
+    EXPECT_EQ(rCopy.GetTek(1, uKEY_LENGTH, tek), resS_OK);
+    EXPECT_EQ(tek.m_blobKey.GetSize(), uKEY_LENGTH);
+    EXPECT_EQ(rParam.GetTek(1, uKEY_LENGTH, tek), resS_NOT_FOUND);
+
+    rParam.Reset();
+    EXPECT_TRUE(rParam == *offerer.m_attribute.CreateKeyManagementParameter());
+    EXPECT_NE(rCopy.GetCryptoSession(1), nullptr);
 }
