@@ -263,8 +263,12 @@ CString CTransfer::BuildUrl()
     {
         strUrl += ':' + m_config.m_strPort;
     }
+    if (m_config.m_eProtocol != CTransferConfiguration::ePROTOCOL_FTP || !m_config.m_strPath.IsEmpty())
+    {
+        strUrl += '/'; // Without a folder FTP stays in that of the login: a second slash would lead to the root.
+    }
     // Operators may have typed "%20" themselves. In HTTP a "?" starts the query.
-    strUrl += EscapeUrl('/' + m_config.m_strPath + '/' + m_config.m_strFileName, IsHttp() ? " #<>" : " #<>?");
+    strUrl += EscapeUrl(m_config.m_strPath + '/' + m_config.m_strFileName, IsHttp() ? " #<>" : " #<>?");
     return strUrl;
 }
 

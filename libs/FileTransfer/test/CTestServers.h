@@ -15,8 +15,8 @@ namespace JxTech
 
 // Small servers for the files of one folder, on ports of the kernel's choice. They ask "user" for the password "secret"
 // below "private/", and in FTP for every login. HTTP: "broken" answers 500, "cut" and "silent" what they say, and below
-// "ntlm/" each connection is closed before its login is complete. TFTP: "broken" is an error that the protocol does not
-// know.
+// "ntlm/" each connection is closed before its login is complete. FTP: a login begins in the folder, "/" is that of the
+// machine, and who changes to "closed" is thrown out. TFTP: "broken" is an error that the protocol does not know.
 //
 // HTTPS takes "server", "server.key" and "intermediate" from the folder; "openssl ocsp" answers from its "index".
 class CTestServers

@@ -145,12 +145,14 @@ protected:
 TEST_F(CTransferManagerTest, MovesFilesOverEveryProtocol)
 {
     const CTestServers servers(m_folder.GetPath());
+    const CString strFromRoot = servers.Ftp((m_folder.GetPath() + "/a b.cfg").c_str());
     // The last block of TFTP is empty.
     for (const unsigned uSize : {0u, 1u, 512'000u})
     {
         const CBlob blobContent = MakeContent(uSize);
         m_folder.Write("a b.cfg", blobContent);
-        for (const CString& rstrUrl : {servers.Http("a b.cfg"), servers.Ftp("a b.cfg"), servers.Tftp("a b.cfg")})
+        for (const CString& rstrUrl :
+             {servers.Http("a b.cfg"), servers.Ftp("a b.cfg"), strFromRoot, servers.Tftp("a b.cfg")})
         {
             SCOPED_TRACE(rstrUrl.CStr());
             CBlob blobRead;

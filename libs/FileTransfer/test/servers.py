@@ -36,11 +36,11 @@ class Ftp(socketserver.StreamRequestHandler):
         self.say('220 ready')
         for line in self.rfile:
             command, _, argument = line.decode().strip().partition(' ')
-            name = folder + argument
+            name = os.path.join(folder, argument)
             if command == 'USER': user = argument; self.say('331 password')
             elif command == 'PASS': self.say('230 in' if (user, argument) == ('user', 'secret') else '530 no')
             elif command == 'PWD': self.say('257 "/"')
-            elif command == 'CWD': folder = (name + '/').lstrip('/'); self.say('250 there')
+            elif command == 'CWD': folder = name; self.say('250 there')
             elif command == 'PASV':
                 listener = socket.create_server(('127.0.0.1', 0))
                 port = listener.getsockname()[1]
