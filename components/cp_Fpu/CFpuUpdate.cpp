@@ -39,10 +39,10 @@ struct STransferFault
     const char* m_pszReason;
 };
 constexpr STransferFault astTRANSFER_FAULTS[] = {
-    {eTM_FILE_NOT_FOUND, eINSTALL_FILE_NOT_FOUND, "the server does not have "},
+    {eTM_FILE_NOT_FOUND, eINSTALL_FILE_NOT_FOUND, "the server does not give out "},
     {eTM_COULDNT_RESOLVE_HOST, eINSTALL_SERVER_UNREACHABLE, "the server's name is unknown, for "},
     {eTM_HOST_OR_PORT_UNREACHABLE, eINSTALL_SERVER_UNREACHABLE, "the server cannot be reached for "},
-    {eTM_COULDNT_CONNECT, eINSTALL_SERVER_UNREACHABLE, "the server cannot be reached for "},
+    {eTM_COULDNT_CONNECT, eINSTALL_FAILURE, "the server has refused or broken off "},
     {eTM_TIMEOUT, eINSTALL_SERVER_UNREACHABLE, "the server took too long for "},
     {eTM_AUTH_FAILED, eINSTALL_LOGIN_REFUSED, "the server refuses the login for "},
     {eTM_UNTRUSTED_CERTIFICATE, eINSTALL_CERTIFICATE_REFUSED, "the server's certificate is not trusted, for "},
@@ -231,8 +231,9 @@ void CFpuUpdate::DownloadChecksums()
             std::min(m_rService.GetProvision().GetIntegrityCheck(), m_rDatabase.GetIntegrityCheck());
         if (pList == nullptr)
         {
-            eIntegrity == EIntegrity::eOPTIONAL ? DownloadPack(0)
-                                                : End({eINSTALL_NOT_GENUINE, "the server has no checksum list"});
+            eIntegrity == EIntegrity::eOPTIONAL
+                ? DownloadPack(0)
+                : End({eINSTALL_NOT_GENUINE, "the server does not give out the checksum list"});
             return;
         }
         if (eIntegrity != EIntegrity::eSIGNATURE)

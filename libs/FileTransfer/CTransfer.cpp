@@ -44,8 +44,6 @@ constexpr struct
                     {CURLE_SETOPT_OPTION_SYNTAX, CTransferManager::eTM_INTERNAL_ERROR},
                     {CURLE_SSL_ENGINE_NOTFOUND, CTransferManager::eTM_INTERNAL_ERROR},
                     {CURLE_SSL_ENGINE_SETFAILED, CTransferManager::eTM_INTERNAL_ERROR},
-                    {CURLE_SEND_ERROR, CTransferManager::eTM_INTERNAL_ERROR},
-                    {CURLE_RECV_ERROR, CTransferManager::eTM_INTERNAL_ERROR},
                     {CURLE_SSL_CIPHER, CTransferManager::eTM_INTERNAL_ERROR},
                     {CURLE_BAD_CONTENT_ENCODING, CTransferManager::eTM_INTERNAL_ERROR},
                     {CURLE_FILESIZE_EXCEEDED, CTransferManager::eTM_INTERNAL_ERROR},

@@ -43,7 +43,7 @@ public:
         eTM_FILE_NOT_FOUND = 14,
         eTM_FILE_EXISTS = 15,
         eTM_HOST_OR_PORT_UNREACHABLE = 16,
-        eTM_COULDNT_CONNECT = 17, // Every other failure on the way.
+        eTM_COULDNT_CONNECT = 17, // The server has refused it or broken it off. Also every other failure on the way.
         eTM_NOT_ENOUGH_SPACE = 18 // For the users' files.
     };
 

@@ -240,6 +240,7 @@ TEST_F(CTransferManagerTest, TellsWhyATransferFailed)
         {servers.Http("private/a", "user:secret@"), M::eTM_NO_ERROR},
         {servers.Http("broken"), M::eTM_COULDNT_CONNECT},
         {servers.Http("cut"), M::eTM_COULDNT_CONNECT},
+        {servers.Ftp("closed/a"), M::eTM_COULDNT_CONNECT},
         {servers.Http("private"), M::eTM_COULDNT_CONNECT}, // Redirected.
         {CString("http") + CString(servers.Ftp("a", "").View().substr(3)), M::eTM_COULDNT_CONNECT},
         {servers.Tftp("broken"), M::eTM_COULDNT_CONNECT},

@@ -40,6 +40,7 @@ class Ftp(socketserver.StreamRequestHandler):
             if command == 'USER': user = argument; self.say('331 password')
             elif command == 'PASS': self.say('230 in' if (user, argument) == ('user', 'secret') else '530 no')
             elif command == 'PWD': self.say('257 "/"')
+            elif command == 'CWD' and argument == 'closed': return
             elif command == 'CWD': folder = name; self.say('250 there')
             elif command == 'PASV':
                 listener = socket.create_server(('127.0.0.1', 0))
