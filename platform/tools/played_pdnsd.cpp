@@ -35,6 +35,7 @@ pid_t StartResolver(const std::string& rstrConfiguration, bool bWithHostName)
                             "--bind-interfaces",
                             "--pid-file=",
                             "--all-servers",
+                            "--no-negcache", // The file's neg_domain_pol=off.
                             "--log-facility=/dev/null"};
     std::istringstream file(ReadFile(rstrConfiguration));
     for (std::string strLine; std::getline(file >> std::ws, strLine);)

@@ -24,10 +24,13 @@ def serve_names(unit, address, answer):
                     f"--listen-address={address}", f"--address=/test/{answer}")
 
 
+def look_up(unit, name):
+    command = ["nsenter", "-n", "-m", "-u", "-t", str(unit.pid), "getent", "ahostsv4", name]
+    return subprocess.run(command, capture_output=True, text=True).stdout.split()
+
+
 def wait_for_name(unit, name, address):
-    look_up = lambda: subprocess.run(
-        ["nsenter", "-n", "-m", "-u", "-t", str(unit.pid), "getent", "ahostsv4", name], capture_output=True, text=True).stdout
-    wait_until(lambda: address in look_up().split(), look_up)
+    wait_until(lambda: address in look_up(unit, name), lambda: look_up(unit, name))
 
 
 def serve_time(unit, clock):
@@ -69,6 +72,21 @@ class Host(unittest.TestCase):
             self.assertEqual((unit.folder / "etc/resolv.conf").read_text(),
                              "nameserver 127.0.0.1\noptions timeout:9\noptions attempts:1\ndomain site.test\n")
             wait_for_name(unit, "proxy", "10.0.0.2")
+
+    def test_asks_again_for_a_name_that_nobody_knew(self):
+        """After a power cut the house's name server may come up later than the unit."""
+        with Unit() as unit:
+            wait_for_address(unit)
+            unit.do(f"Hoc.StaticDnsServers[Priority=1].IpAddress={FAR_ADDRESS}")
+            unit.do("Hoc.DnsServersConfigSource=Static")
+            other = unit.run("dnsmasq", "-d", "--conf-file=/dev/null", "--no-resolv", "--no-hosts", "--bind-interfaces",
+                             f"--auth-server=ns.test,{FAR_ADDRESS}", "--auth-zone=test", "--auth-ttl=86400",
+                             "--host-record=known.test,10.0.0.1")
+            wait_for_name(unit, "known.test", "10.0.0.1")
+            self.assertEqual(look_up(unit, "proxy.test"), [])
+            other.kill()
+            serve_names(unit, FAR_ADDRESS, "10.0.0.2")
+            wait_for_name(unit, "proxy.test", "10.0.0.2")
 
     def test_gets_over_a_daemon_that_cannot_start_and_takes_over_one_that_was_left(self):
         with Unit() as unit:
