@@ -3,7 +3,9 @@
 #include "Basic/FrameworkTraceNodes.h"
 
 #include <algorithm>
-#include <cstdlib>
+#include <cmath>
+#include <random>
+#include <tuple>
 
 namespace JxTech
 {
@@ -23,38 +25,28 @@ bool LeadsToPointers(const SNaptrRecord& rPointer)
     return rPointer.strFlags.IsEmpty();
 }
 
-// Puts the servers in the order of RFC 2782: by priority, and at random by their weights within one. Those
-// without a weight come last.
-CList<SSrvRecord> Order(CList<SSrvRecord> lstServices)
+// Above 0, up to 1. Each name has its own for as long as the unit runs, so that it stays with the servers that know it;
+// other units draw other ones, and so the servers share the load.
+double DrawLot(CString strName)
 {
-    CList<SSrvRecord> lstOrdered;
-    while (!lstServices.IsEmpty())
-    {
-        const unsigned uFirst = lstServices.FindMinimum([](const SSrvRecord& rA, const SSrvRecord& rB) {
-            return static_cast<int>(rA.uPriority) - static_cast<int>(rB.uPriority);
-        });
-        const uint16_t uPriority = lstServices[uFirst]->uPriority;
-        uint32_t uSum = 0;
-        for (const SSrvRecord& rService : lstServices)
-        {
-            uSum += rService.uPriority == uPriority ? rService.uWeight : 0;
-        }
+    strName.ToLowerCase();
+    strName.Format(strName.GetSize(), " %u", CDnsSearch::ms_uSeed.load());
+    std::seed_seq seeds(strName.View().begin(), strName.View().end());
+    std::minstd_rand random(seeds);
+    return static_cast<double>(random()) / std::minstd_rand::max();
+}
 
-        const uint32_t uDraw = arc4random_uniform(uSum) + 1;
-        CList<SSrvRecord>::SPtr chosen;
-        uint32_t uPassed = 0;
-        for (auto service = lstServices.begin(); service && uPassed < uDraw; ++service)
-        {
-            if (service->uPriority == uPriority)
-            {
-                uPassed += service->uWeight;
-                chosen = service;
-            }
-        }
-        lstOrdered.Append(std::move(*chosen));
-        lstServices.Erase(chosen);
-    }
-    return lstOrdered;
+// Puts the servers in the order of RFC 2782: by priority, and by lot and weight within one. Those without a weight come
+// last.
+void Order(CList<SSrvRecord>& rlstServices)
+{
+    const auto getRank = [](const SSrvRecord& rService) {
+        CString strServer = rService.strTarget;
+        strServer.Format(strServer.GetSize(), ":%u", rService.uPort);
+        const double dTurn = -std::log(DrawLot(strServer)) / std::max<uint16_t>(rService.uWeight, 1);
+        return std::tuple(rService.uPriority, rService.uWeight == 0, dTurn);
+    };
+    rlstServices.Sort([&](const SSrvRecord& rA, const SSrvRecord& rB) { return getRank(rA) < getRank(rB) ? -1 : 1; });
 }
 
 } // namespace
@@ -143,6 +135,10 @@ CList<CSocketAddr> CDnsSearch::FindAddresses(const CString& rstrName, CSocketAdd
                                --m_uRoom;
                            }
                        });
+    // Name servers turn them round at each answer.
+    lst.Sort([](const CSocketAddr& rA, const CSocketAddr& rB) {
+        return DrawLot(rA.GetAddress(false)) < DrawLot(rB.GetAddress(false)) ? -1 : 1;
+    });
     return lst;
 }
 
@@ -171,13 +167,17 @@ CList<SSrvRecord> CDnsSearch::FindServices(const CString& rstrName, CSocketAddr:
             lst.Append(std::move(stService));
         }
     });
-    return Order(std::move(lst));
+    Order(lst);
+    return lst;
 }
 
 CList<SNaptrRecord> CDnsSearch::FindPointers(const CString& rstrName, CSocketAddr::EAddressFamily eFamily,
                                              const CVector<CString>& rvecServices)
 {
     CList<SNaptrRecord> lst;
+    const auto getRank = [](const SNaptrRecord& rPointer) {
+        return std::tuple(rPointer.uOrder, rPointer.uPreference, DrawLot(rPointer.strReplacement));
+    };
     // Pointers may lead to further domains, and back to those that were read.
     CList<CString> lstDomains{rstrName};
     for (const CString& rstrDomain : lstDomains)
@@ -199,8 +199,8 @@ CList<SNaptrRecord> CDnsSearch::FindPointers(const CString& rstrName, CSocketAdd
             stPointer.lstSrvRecord = FindServices(rPointer.strReplacement, eFamily);
             if (!stPointer.lstSrvRecord.IsEmpty())
             {
-                lst.InsertSorted(stPointer, [](const SNaptrRecord& rA, const SNaptrRecord& rB) {
-                    return rA.uOrder != rB.uOrder ? rA.uOrder - rB.uOrder : rA.uPreference - rB.uPreference;
+                lst.InsertSorted(stPointer, [&](const SNaptrRecord& rA, const SNaptrRecord& rB) {
+                    return getRank(rA) < getRank(rB) ? -1 : 1;
                 });
             }
         });

@@ -3,6 +3,8 @@
 #include "Cap/CVector.h"
 #include "Resolver/CDnsPacket.h"
 
+#include <atomic>
+#include <cstdlib>
 #include <map>
 
 namespace JxTech
@@ -17,6 +19,10 @@ class CDnsSearch
 public:
     // Of all servers together. Records that lead to each other multiply, and a name server may lie.
     static constexpr unsigned uMAX_ADDRESSES = 256;
+
+    // Decides among equal servers, and equal addresses of a server: the same way at each search, as a server may serve
+    // only those who have registered with it.
+    static inline std::atomic<uint32_t> ms_uSeed{arc4random()};
 
     void Add(const CDnsPacket::SQuestion& rQuestion, const CDnsPacket& rResponse);
 

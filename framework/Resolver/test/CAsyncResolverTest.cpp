@@ -1,5 +1,6 @@
 #include "Resolver/CAsyncResolver.h"
 
+#include "Resolver/CDnsSearch.h"
 #include "Resolver/DnsLookups.h"
 #include "Resolver/test/CNameServer.h"
 
@@ -190,20 +191,33 @@ TEST(GetSrvRecord, AppendsTheServersThatHaveAddresses)
     EXPECT_EQ(5u, lst.GetSize());
 }
 
-TEST(GetSrvRecord, SharesTheLoadByWeight)
+TEST(GetSrvRecord, EachUnitKeepsToItsServersAndAllShareTheLoadByWeight)
 {
     CNameServer server;
-    const CRecords additionals{Address("a.test", "192.0.2.1"), Address("b.test", "192.0.2.2")};
-    server.Answer("srv.test", CDnsPacket::eSRV,
-                  {Server("srv.test", 0, 30, 1, "a.test"), Server("srv.test", 0, 10, 2, "b.test")}, additionals);
+    const std::string strHeavy = Server("srv.test", 0, 30, 1, "a.test");
+    const std::string strLight = Server("srv.test", 0, 10, 2, "b.test");
+    const std::string strFirst = Address("a.test", "192.0.2.1");
+    const std::string strSecond = Address("a.test", "192.0.2.2");
+    const std::string strOther = Address("b.test", "192.0.2.3");
+    unsigned uHeavy = 0;
     unsigned uFirst = 0;
-    for (unsigned u = 0; u < 2000; ++u)
+    for (uint32_t uUnit = 0; uUnit < 1000; ++uUnit)
     {
+        CDnsSearch::ms_uSeed = uUnit;
         CList<SSrvRecord> lst;
+        server.Answer("srv.test", CDnsPacket::eSRV, {strHeavy, strLight}, {strFirst, strSecond, strOther});
         ASSERT_TRUE(GetSrvRecord("srv.test", lst, CSocketAddr::eINET));
-        uFirst += lst[0]->uPort == 1;
+        const std::string strOrder = TextOf(lst);
+        uHeavy += lst[0]->uPort == 1;
+        uFirst += strOrder.find("192.0.2.1") < strOrder.find("192.0.2.2");
+
+        lst.EraseAll();
+        server.Answer("srv.test", CDnsPacket::eSRV, {strLight, strHeavy}, {strOther, strSecond, strFirst});
+        ASSERT_TRUE(GetSrvRecord("srv.test", lst, CSocketAddr::eINET));
+        ASSERT_EQ(strOrder, TextOf(lst));
     }
-    EXPECT_NEAR(1500, uFirst, 150); // Nearly eight standard deviations.
+    EXPECT_NEAR(750, uHeavy, 50);
+    EXPECT_NEAR(500, uFirst, 50);
 }
 
 TEST(GetSrvRecord, AsksTenTimesMoreAndAnswersWhatItHas)

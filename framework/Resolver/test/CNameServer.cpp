@@ -1,11 +1,21 @@
 #include "Resolver/test/CNameServer.h"
 
+#include "Resolver/CDnsSearch.h"
+
 #include <cstring>
 #include <gtest/gtest.h>
 #include <netdb.h>
 
 namespace JxTech
 {
+
+namespace
+{
+
+// Its lots put 192.0.2.4 before 192.0.2.2, and leave 192.0.2.1 to 192.0.2.3 in their order.
+constexpr uint32_t uSEED = 23;
+
+} // namespace
 
 std::string Number(uint32_t u, size_t uBytes)
 {
@@ -82,6 +92,7 @@ std::string Message(std::string_view name, uint16_t uType, uint16_t uFlags, cons
 
 CNameServer::CNameServer()
 {
+    CDnsSearch::ms_uSeed = uSEED;
     std::lock_guard lock(ms_mutex);
     ms_pServer = this;
 }
