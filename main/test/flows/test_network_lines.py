@@ -69,7 +69,7 @@ class NetworkLines(unittest.TestCase):
             unit.do("Port1 tone 1000", "Port3 hears 1000")
             unit.do("Port3 tone 1400", "Port1 hears 1400")
             unit.do("Port2 lift", "Port2 hears 350+440")
-            unit.do("Port2 dial 112", "Port4 is dialled 112")
+            unit.do("Port2 dial 112#", "Port4 is dialled 112")
 
     def test_an_emergency_call_takes_any_line_that_is_free_and_else_the_provider(self):
         with Unit("mixed") as unit:

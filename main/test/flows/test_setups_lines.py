@@ -73,7 +73,7 @@ class Shop(AtProvider):
             calls.append(self.server.dialog(number).invite())
             calls[-1].acknowledge()
             self.unit.wait(f"{line} is dialled {number}")
-        self.unit.do("Port1 dial 112", "Port1 hears 900")
+        self.unit.do("Port1 dial 1122", "Port1 hears 900")  # One key too many.
         for call in calls:
             call.bye()
         self.hang_up("Port1")
