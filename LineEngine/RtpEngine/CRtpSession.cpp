@@ -103,6 +103,10 @@ JxResult CRtpSession::Modify(EMode eMode)
         return resFE_FAIL;
     }
     m_eMode = eMode;
+    if (eMode == eRECV_ONLY)
+    {
+        m_socket.OpenWay();
+    }
     TRACE_SESSION(eTRACE_DEBUG, "CRtpSession::Modify() - Success - mode: %s", s_apszNAMES[eMode]);
     return resS_OK;
 }

@@ -114,16 +114,23 @@ void CRtpSocket::SetMarks(CRtpEncodingConfig::SMarks stMarks)
     TRACE_SOCKET("Set8021QUserPriority", res, " - Priority = %d", stMarks.m_uUserPriority);
 }
 
-void CRtpSocket::Send(const CRtpPacket& rPacket)
+void CRtpSocket::OpenWay()
 {
+    constexpr uint8_t auNOTHING[] = {0};
+    Send(std::span(auNOTHING).first(0));
+}
+
+void CRtpSocket::Send(std::span<const uint8_t> datagram)
+{
+    const auto uSize = static_cast<unsigned>(datagram.size());
     unsigned uSent = 0;
     if (m_bSends && m_socket.IsConnected())
     {
-        m_socket.Send(rPacket.GetBytes().data(), rPacket.GetSize(), &uSent);
+        m_socket.Send(datagram.data(), uSize, &uSent);
     }
     else if (m_bSends)
     {
-        m_socket.SendTo(rPacket.GetBytes().data(), rPacket.GetSize(), &uSent, &m_peerAddr);
+        m_socket.SendTo(datagram.data(), uSize, &uSent, &m_peerAddr);
     }
 }
 

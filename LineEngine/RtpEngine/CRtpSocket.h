@@ -29,11 +29,14 @@ public:
     const CSocketAddr& GetPeerAddr() const { return m_peerAddr; }
     bool IsPeer(const CSocketAddr& rSender) const;
 
-    void Send(const CRtpPacket& rPacket);
+    void Send(const CRtpPacket& rPacket) { Send(rPacket.GetBytes()); }
+    // Firewalls and routers on the way, our own too, let in only who has been sent something (RFC 6263, 4.1).
+    void OpenWay();
     // False when no datagram waits. Without a packet to put it in, it is read and dropped.
     bool Receive(CRtpPacket* pPacket, CSocketAddr& rSender);
 
 private:
+    void Send(std::span<const uint8_t> datagram);
     JxResult Bind(CSocketAddr::EAddressFamily eFamily, uint16_t uPort, unsigned uFurtherPorts);
 
     IPolledSocketMgr& m_rMgr;

@@ -56,6 +56,13 @@ void CT38Session::Modify(const CSocketAddr& rPeerAddr, EMode eMode)
     m_peerAddr = rPeerAddr;
     m_uPeerSequence.reset();
     m_eMode = eMode;
+    if (Sends())
+    {
+        // A machine that only listens at first would hear nothing through a firewall (RFC 6263, 4.1).
+        constexpr uint8_t uNOTHING = 0;
+        unsigned uSent = 0;
+        m_socket.SendTo(&uNOTHING, 0, &uSent, &m_peerAddr);
+    }
 }
 
 // All under the mutex: a keep-alive from another thread must not find a descriptor that is another call's by then.
@@ -159,7 +166,7 @@ bool CT38Session::IsHeard(std::span<const uint8_t> datagram, const CSocketAddr& 
     const uint16_t uSequence = CByteReader(datagram).Read<uint16_t>();
     const bool bFromPeer = rSender == m_peerAddr;
     const bool bFollows = m_uPeerSequence && std::abs(static_cast<int16_t>(uSequence - *m_uPeerSequence)) <= nMAX_GAP;
-    if (!bFromPeer && (!CASN1Handler::IsUDPTL(datagram) || (m_uPeerSequence && !bFollows)))
+    if (datagram.empty() || (!bFromPeer && (!CASN1Handler::IsUDPTL(datagram) || (m_uPeerSequence && !bFollows))))
     {
         return false;
     }

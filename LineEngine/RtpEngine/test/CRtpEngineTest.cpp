@@ -264,6 +264,25 @@ TEST_F(CRtpEngineTest, HearsAnotherSourcePortUnlessItsSocketsAreConnected)
     }
 }
 
+TEST_F(CRtpEngineTest, AFirewallLearnsOfAPeerWhoOnlySpeaks)
+{
+    for (const bool bSecure : {false, true}) // Its keys come later.
+    {
+        SCall stCall{1, 0x80000001};
+        ASSERT_EQ(resS_OK, Open(stCall, MODE_INACTIVE, bSecure));
+        EXPECT_TRUE(IsSilent(stCall));
+        for (unsigned u = 0; u < 2; ++u)
+        {
+            ASSERT_EQ(resS_OK, Modify(stCall, MODE_RECV_ONLY));
+            ASSERT_TRUE(stCall.m_stPeer.m_rtp->HasDatagram(nPATIENCE_MS));
+            EXPECT_EQ(Bytes(), stCall.m_stPeer.m_rtp->Receive());
+            EXPECT_EQ(stCall.m_uPort, stCall.m_stPeer.m_rtp->m_sender.GetPort());
+            stCall.m_stPeer.m_rtp.emplace(); // It goes on from another port.
+        }
+        Close(stCall);
+    }
+}
+
 TEST_F(CRtpEngineTest, NoiseCostsNoPacketAndNoTick)
 {
     SCall stCall{1, 1};

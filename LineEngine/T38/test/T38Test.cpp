@@ -59,6 +59,9 @@ protected:
         m_rFax.ProcessOutgoingPacket(2, 0, {&uIfp, 1}, uDuplicates, eType);
     }
 
+    // Firewalls let in only who has been sent something, be it nothing.
+    bool OpensTheWay() { return m_peer.HasDatagram(nPATIENCE_MS) && m_peer.Receive().empty(); }
+
     bool m_bFromPeer = false; // What was heard last.
     CAssertionCount m_assertions;
     CHandTick m_tick;
@@ -140,6 +143,7 @@ TEST_F(CT38ConnectionTest, SendsAndRepeatsByTheTypeOfTheFrame)
 {
     Send(1, CT38Connection::eFRAME_ORDINARY);
     ASSERT_EQ(resS_OK, Open(m_peer.GetAddress()));
+    ASSERT_TRUE(OpensTheWay());
     m_rFax.RepeatOutgoingPacket(2);
     Send(2, CT38Connection::eFRAME_INITIAL);
     Send(3, CT38Connection::eFRAME_INITIAL);
@@ -170,6 +174,7 @@ TEST_F(CT38ConnectionTest, SendsOnlyOnceItHasAPeer)
     Send(1, CT38Connection::eFRAME_ORDINARY);
     EXPECT_EQ(resFE_FAIL, m_rFax.ModifySession(2, 8, m_peer.GetAddress(), In(MODE_SEND_ONLY)));
     ASSERT_EQ(resS_OK, m_rFax.ModifySession(2, 9, m_peer.GetAddress(), In(MODE_SEND_ONLY)));
+    ASSERT_TRUE(OpensTheWay());
     Send(2, CT38Connection::eFRAME_ORDINARY);
     EXPECT_EQ((Bytes{0, 0, 1, 2, 0, 0}), m_peer.Receive());
 

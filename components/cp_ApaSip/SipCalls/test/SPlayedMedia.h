@@ -55,10 +55,15 @@ struct SPlayedMedia final : IPacketCtrl, private IRtpIncomingPacket, private IT3
                                                  MakePacket(uPayload, m_uSequence, 160 * m_uSequence, voice));
             });
         }
-        const bool bOut = m_stPeer.m_rtp->HasDatagram();
+        bool bOut = false;
         while (m_stPeer.m_rtp->HasDatagram())
         {
-            m_uLastPayload = m_stPeer.m_rtp->Receive()[1] & 0x7F;
+            // An empty one is only for firewalls.
+            if (const Bytes datagram = m_stPeer.m_rtp->Receive(); !datagram.empty())
+            {
+                bOut = true;
+                m_uLastPayload = datagram[1] & 0x7F;
+            }
         }
         return m_uHeard != 0 ? (bOut ? "both" : "in") : bOut ? "out" : "none";
     }
