@@ -9,6 +9,7 @@
 #include "SipTransaction/ISipTransactionStatistics.h"
 
 #include <algorithm>
+#include <map>
 #include <optional>
 #include <tuple>
 
@@ -22,6 +23,8 @@ constexpr uint64_t uMAX_LOOKUP_OF_PEER_MS = 10'000;
 // For one question. The DNS daemon passes over a dead server after four seconds.
 constexpr uint64_t uPATIENCE_MS = 5'000;
 constexpr uint64_t uPATIENCE_AFTER_SILENCE_MS = 750;
+// When what was found before can serve.
+constexpr uint64_t uMAX_LOOKUP_AGAIN_MS = 2'000;
 
 // How the DNS names the transports, in the order in which they are tried.
 struct SService
@@ -100,6 +103,15 @@ public:
     }
 
     bool HasTransport() const { return m_uCandidates != 0; }
+
+    // All that decides what it finds.
+    CString GetKey() const
+    {
+        CString strKey;
+        strKey.Format(0, "%s:%u %d %d %u %u %u %d", m_strHost.CStr(), m_uPort, m_bSecure, m_bTransportGiven,
+                      m_uTransports, m_uCandidates, m_uDnsQueries, m_eIpVersion);
+        return strKey;
+    }
 
     CTargets GoTo(const CList<CSocketAddr>& rlstAddresses) const
     {
@@ -284,6 +296,39 @@ void CompleteAddresses(CServerLocator::CTargets& rlststTargets)
     });
 }
 
+// Else only the host's own addresses were found.
+bool HasServices(const CServerLocator::CTargets& rlststTargets)
+{
+    return !rlststTargets.IsEmpty() && rlststTargets[0]->lstSrvRecord[0]->strTarget != rlststTargets[0]->strReplacement;
+}
+
+// What was last found for the names that the operator has set, by the keys of their look-ups. On the core thread.
+std::map<CString, CServerLocator::CTargets> g_mapLastFound;
+constexpr size_t uMAX_LAST_FOUND = 100;
+
+// While the name servers are away, the servers are mostly as well as ever. When only the domain's own address is still
+// known, that may be its web site.
+CServerLocator::CTargets CompleteWithLastFound(const CString& rstrKey, CServerLocator::CTargets lststFound,
+                                               bool bNamedByPeer)
+{
+    const auto it = g_mapLastFound.find(rstrKey);
+    if (it != g_mapLastFound.end() && (lststFound.IsEmpty() || (HasServices(it->second) && !HasServices(lststFound))))
+    {
+        CServerLocator::CTargets lststTargets = it->second;
+        lststTargets.Merge(lststTargets.GetSize(), lststFound);
+        return lststTargets;
+    }
+    if (!lststFound.IsEmpty() && !bNamedByPeer)
+    {
+        if (g_mapLastFound.size() == uMAX_LAST_FOUND)
+        {
+            g_mapLastFound.clear(); // Most are of settings from long ago. The others come back.
+        }
+        g_mapLastFound.insert_or_assign(rstrKey, lststFound);
+    }
+    return lststFound;
+}
+
 CSipUri MakeUri(const CString& rstrHost)
 {
     CSipUri uri;
@@ -328,16 +373,21 @@ JxResult CServerLocator::ResolveUri(const CSipUri& rUri, CTargets& rlststTargets
     }
 
     const CLookupThreads::SHost stHost = CLookupThreads::Identify(rUri.GetHostPort().GetHost(), bNamedByPeer);
-    const uint64_t uTimeoutMs = std::min<uint64_t>(CSipTransaction::ms_uTimeoutTimerMs,
-                                                   stHost.m_bOfPeer ? uMAX_LOOKUP_OF_PEER_MS : CSemaphore::uFOREVER);
+    const CString strKey = lookup.GetKey();
+    const uint64_t uMaxMs = g_mapLastFound.contains(strKey) ? uMAX_LOOKUP_AGAIN_MS
+                            : stHost.m_bOfPeer              ? uMAX_LOOKUP_OF_PEER_MS
+                                                            : CSemaphore::uFOREVER;
     return AskElsewhere(
         stHost,
-        [lookup = std::move(lookup), uTimeoutMs]() mutable {
+        [lookup = std::move(lookup),
+         uTimeoutMs = std::min<uint64_t>(CSipTransaction::ms_uTimeoutTimerMs, uMaxMs)]() mutable {
             CTargets lststTargets = lookup.Ask(uTimeoutMs);
             CompleteAddresses(lststTargets);
             return lststTargets;
         },
-        std::move(onResolved));
+        [strKey, bNamedByPeer, onResolved = std::move(onResolved)](CTargets lststTargets) {
+            onResolved(CompleteWithLastFound(strKey, std::move(lststTargets), bNamedByPeer));
+        });
 }
 
 JxResult CServerLocator::ResolveA(const CString& rstrDomain, COnResolved onNaptrRecordsResolved,
@@ -461,6 +511,7 @@ void CServerLocator::StatelessModeListModifier(CTargets& rlststTargets)
 
 JxResult InitializeCServerLocator()
 {
+    g_mapLastFound.clear();
     CServerLocator::SetSupportedSipTransport(eUDP | eTCP | eTLS);
     CServerLocator::SetSupportedDnsQueries(ISipCoreConfig::eDNS_NAPTR | ISipCoreConfig::eDNS_SRV);
     CServerLocator::SetSupportedIpVersion(ISipCoreConfig::eIPV6_FIRST);

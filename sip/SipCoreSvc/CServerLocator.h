@@ -27,7 +27,8 @@ public:
     // A numeric host is answered at once: resS_OK, with targets. Otherwise resSW_SIPCORE_WAIT_ASYNC_RESPONSE, and the
     // answer, perhaps an empty one, comes on the core thread; the function holds what it needs by references. A failure
     // has no answer: the URI leads nowhere, or the stack does not run. The core thread never waits for a name server.
-    // bNamedByPeer: the look-up may not take long.
+    // While nothing is found for a name that the operator has set, what was last found for it serves.
+    // bNamedByPeer: the look-up may not take long, and nothing is kept of it.
     // uTransports: bits of ESipTransport; 0: those that the stack supports.
     static JxResult ResolveUri(const CSipUri& rUri, CTargets& rlststTargets, COnResolved onResolved,
                                ISipTransactionStatistics* pStatistics = nullptr, bool bNamedByPeer = false,

@@ -39,14 +39,14 @@ struct CServerLocatorTest : testing::Test
     }
 
     // "later" stands before an answer that had to wait, "none" for a failure.
-    std::string Resolve(const char* pszUri)
+    std::string Resolve(const char* pszUri, bool bNamedByPeer = false)
     {
         std::string text;
         CServerLocator::CTargets lststTargets;
-        const JxResult res =
-            CServerLocator::ResolveUri(ParseUri(pszUri), lststTargets, [&](CServerLocator::CTargets lststResolved) {
-                text = "later " + ToText(lststResolved);
-            });
+        const JxResult res = CServerLocator::ResolveUri(
+            ParseUri(pszUri), lststTargets,
+            [&](CServerLocator::CTargets lststResolved) { text = "later " + ToText(lststResolved); }, nullptr,
+            bNamedByPeer);
         if (res != resSW_SIPCORE_WAIT_ASYNC_RESPONSE)
         {
             bed.Run();
@@ -159,6 +159,33 @@ TEST_F(CServerLocatorTest, AsksForPointersThenServersThenAddresses)
         EXPECT_EQ(std::string("later ") + rst.pszTargets, Resolve(rst.pszUri))
             << rst.pszUri << ' ' << rst.uQueries << ' ' << rst.eVersion;
     }
+}
+
+TEST_F(CServerLocatorTest, WhatWasLastFoundForTheOperatorsNamesServesWhileNothingIs)
+{
+    CServerLocator::SetSupportedSipTransport(eUDP);
+    for (const char* pszName : {"own.test", "peer.test"})
+    {
+        for (const char* pszAddress : {"192.0.2.1", "192.0.2.2"})
+        {
+            server.Answer(pszName, CDnsPacket::eA, {Address(pszName, pszAddress)});
+            EXPECT_EQ("later UDP:" + std::string(pszAddress) + ":5060 ",
+                      Resolve(("sip:1@" + std::string(pszName)).c_str(), pszName == std::string("peer.test")));
+        }
+        server.Answer(pszName, CDnsPacket::eA, CRecords());
+    }
+    EXPECT_EQ("later UDP:192.0.2.2:5060 ", Resolve("sip:2@own.test"));
+    EXPECT_EQ("later UDP:192.0.2.2:5060 ", Resolve("sip:2@own.test", true));
+    EXPECT_EQ("later ", Resolve("sip:own.test:5070"));
+    EXPECT_EQ("later ", Resolve("sip:2@peer.test", true));
+
+    // A web site has the domain's own address.
+    server.Answer("_sip._udp.web.test", CDnsPacket::eSRV, {Server("_sip._udp.web.test", 10, 1, 5070, "own.test")},
+                  {Address("own.test", "192.0.2.1")});
+    server.Answer("web.test", CDnsPacket::eA, {Address("web.test", "192.0.2.9")});
+    EXPECT_EQ("later UDP:192.0.2.1:5070 ", Resolve("sip:web.test"));
+    server.Answer("_sip._udp.web.test", CDnsPacket::eSRV, CRecords());
+    EXPECT_EQ("later UDP:192.0.2.1:5070 UDP:192.0.2.9:5060 ", Resolve("sip:web.test"));
 }
 
 TEST_F(CServerLocatorTest, NameServersThatAnswerNoPointersTakeNotAllOfTheTime)

@@ -28,6 +28,7 @@ struct CSipSwitchback : testing::Test, ISipSwitchbackPersistentConnectionMgr
         switchback.Reset();
         bed.Run();
         ms_stMODULE.m_pfnFinalize();
+        InitializeCServerLocator();
     }
 
     void SetAddresses(const std::vector<const char*>& rvecAddresses)
@@ -232,7 +233,8 @@ TEST_F(CSipSwitchback, MayBeTerminatedInItsEventsAndEstablishedAgain)
     bed.setDead = {"192.0.2.1", "192.0.2.2", "192.0.2.3"};
     Establish();
     Take();
-    SetAddresses({}); // The server gives up its addresses, and the application gives it up with the first one.
+    // The server gives up its addresses, and the application gives it up with the first one.
+    SetAddresses({"192.0.2.4"});
     onTerminated = [this] { switchback->Terminate(); };
     bed.Run(600000);
     EXPECT_EQ("error1 gone gone gone ", Take());
