@@ -122,22 +122,6 @@ bool IsSameMedia(const CSdpLevelMedia& rA, const CSdpLevelMedia& rB)
            rA.m_mediaAnnouncement.GetTransport() == rB.m_mediaAnnouncement.GetTransport();
 }
 
-// More lenient than RFC 3264: many peers answer a hold with what they would offer themselves.
-JxResult ValidateAnsweredDirection(ESdpDirection eOffered, ESdpDirection eAnswered)
-{
-    switch (eOffered)
-    {
-    case CSdpParser::eINACTIVE:
-        return eAnswered == eNO_DIRECTION || !Receives(eAnswered) ? resS_OK : resFE_SDPTOOLS_DIRECTION_INACTIVE;
-    case CSdpParser::eSENDONLY:
-        return eAnswered != CSdpParser::eSENDRECV ? resS_OK : resFE_SDPTOOLS_DIRECTION_SENDONLY;
-    case CSdpParser::eRECVONLY:
-        return !Receives(eAnswered) ? resS_OK : resFE_SDPTOOLS_DIRECTION_RECVONLY;
-    default:
-        return resS_OK;
-    }
-}
-
 // Abilities that were not offered do not count: a peer that reads ":0" as "yes" names them, too.
 JxResult ValidateAnsweredT38(const CSdpLevelMedia& rAnswered)
 {
@@ -151,6 +135,7 @@ JxResult ValidateAnsweredT38(const CSdpLevelMedia& rAnswered)
     return Differs(rAnswered.m_t38ErrorControl, szT38_ERROR_CONTROL) ? resFE_SDPTOOLS_T38_ERROR_CONTROL : resS_OK;
 }
 
+// Whatever its direction: many peers answer a hold with what they would offer themselves.
 JxResult ValidateAnsweredMedia(const CSdpLevelMedia& rOffered, const CSdpLevelMedia& rAnswered, bool bEnforced,
                                bool bAllowReactivation)
 {
@@ -169,12 +154,6 @@ JxResult ValidateAnsweredMedia(const CSdpLevelMedia& rOffered, const CSdpLevelMe
     if (!HasSoundAddress(rAnswered))
     {
         return resFE_SDPTOOLS_CONNECTION_DATA;
-    }
-    // A peer that was held by the address alone was told no direction, and may answer with any.
-    const ESdpDirection eOffered = rOffered.m_bSendDirection ? rOffered.GetDirection() : eNO_DIRECTION;
-    if (const JxResult res = ValidateAnsweredDirection(eOffered, rAnswered.GetDirection()); JxFailed(res))
-    {
-        return res;
     }
     if (GetMediaKind(rOffered) == stT38_IMAGE)
     {

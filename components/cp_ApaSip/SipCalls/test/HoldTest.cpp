@@ -36,6 +36,29 @@ TEST_F(CHoldTest, TheLineHoldsAndResumes)
     EXPECT_HAS(Take(), "202 ");
 }
 
+TEST_F(CHoldTest, WhateverDirectionAnswersAHoldThePartyIsHeld)
+{
+    for (const auto eOffered : {EOnHoldSdpStreamDirection::eINACTIVE, EOnHoldSdpStreamDirection::eSENDONLY})
+    {
+        m_settings.m_eOnHoldSdpStreamDirection = eOffered;
+        for (const char* pszAnswered : {"a=inactive\r\n", "a=sendonly\r\n", "a=recvonly\r\n", "a=sendrecv\r\n"})
+        {
+            const SCall call = ConnectOutgoing();
+            Tell<CCallMessageInfoHold>(call);
+            Reply("INVITE", 200, Sdp("8", pszAnswered));
+            EXPECT_EQ("INVITE ACK <held ", Take()) << pszAnswered;
+            EXPECT_EQ("none", Sound(call));
+            Tell<CCallMessageInfoResume>(call);
+            Reply("INVITE", 200, Sdp("8", "a=sendrecv\r\n"));
+            EXPECT_EQ("INVITE ACK <resumed ", Take()) << pszAnswered;
+            EXPECT_EQ("both", Sound(call));
+            HangUp(call.m_uId);
+            Reply("BYE", 200);
+            Take();
+        }
+    }
+}
+
 TEST_F(CHoldTest, ThePeerHoldsAndResumes)
 {
     SCall call = ConnectOutgoing();
