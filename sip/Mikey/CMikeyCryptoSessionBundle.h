@@ -32,7 +32,14 @@ public:
     JxResult EnableKeyAgreementMethod(uint8_t uMethods, bool bEnable);
     void SetIdentitiesIncluded(bool bIncluded) { m_stSettings.m_bIdentitiesIncluded = bIncluded; }
 
+    const std::shared_ptr<CMikey>& GetMikey() const { return m_pMikey; }
+
+    // What all sessions derive their keys from. The setters are for before the exchange: it tells the other side.
     uint32_t GetCryptoSessionBundleIdentifier() const { return m_stExchange.m_uCsbId; }
+    void SetCryptoSessionBundleIdentifier(uint32_t u) { m_stExchange.m_uCsbId = m_pMaterial->m_uCsbId = u; }
+    const CBlob& GetRandom() const { return m_pMaterial->m_blobRandom; }
+    void SetRandom(const CBlob& rblobRandom) { m_pMaterial->m_blobRandom = rblobRandom; }
+    const std::vector<CMikeyKey>& GetKeys() const { return m_pMaterial->m_vecKeys; }
 
     JxResult CreateCryptoSession(const CMikeySecurityPolicy& rPolicy, uint32_t uSsrc);
 
@@ -48,6 +55,7 @@ public:
     JxResult GenerateKeysInterval(CMikeyKey::EKeyType eType, CBlob blobValidFrom, const CBlob& rblobInterval,
                                   unsigned uCount, std::vector<CMikeyKey>& rvecKeys) const;
 
+    const std::optional<CMikeyIdentity>& GetPeerIdentity() const { return m_peerIdentity; }
     void SetPeerIdentity(const CMikeyIdentity& rIdentity) { m_peerIdentity = rIdentity; }
 
     // They keep the message's general extensions.

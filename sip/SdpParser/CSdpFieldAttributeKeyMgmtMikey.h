@@ -43,6 +43,7 @@ public:
 
     // The protocols that the description names, for the message to confirm (RFC 4567).
     void SetSdpKeyMgmtIds(const CBlob& rblobIds) { m_blobSdpKeyMgmtIds = rblobIds; }
+    const CBlob& GetSdpKeyMgmtIds() const { return m_blobSdpKeyMgmtIds; }
     // Whether the parsed message confirms these.
     JxResult ValidateSdpKeyMgmtIds(const CBlob& rblobExpected) const
     {
@@ -55,6 +56,11 @@ public:
 
     // Makes the next Serialize() refuse the initiation. Takes errors of MIKEY only.
     JxResult SetErrorData(JxResult resError);
+    // Why the exchange has failed, on either side; resFE_INVALID_STATE while it has not.
+    JxResult GetErrorData() const
+    {
+        return m_eMikeyState == eMIKEY_EXCHANGE_ERROR ? m_resErrorData : resFE_INVALID_STATE;
+    }
 
     // Puts the message that is due into the text. A failure leaves the text as it is.
     JxResult Serialize();

@@ -186,6 +186,23 @@ TEST(CMikeyCryptoSessionBundle, HasSettingsOfItsOwn)
     EXPECT_EQ(message.m_vecIdentities.size(), 1u);
 }
 
+TEST(CMikeyCryptoSessionBundle, DerivesTheSameKeysAsAnotherThatIsSetLikeIt)
+{
+    const auto pFirst = MakeBundle();
+    const auto pSecond = MakeBundle();
+    pFirst->AddKey({CMikeyKey::eTGK, CMikeyKey::eKVT_NULL, CBlob("0123456789abcdef", 16), {}, {}, {}, {}});
+    pFirst->CreateCryptoSession(MakePolicy(128), 1);
+    pSecond->CreateCryptoSession(MakePolicy(128), 1); // It follows what is set later.
+
+    pSecond->SetCryptoSessionBundleIdentifier(pFirst->GetCryptoSessionBundleIdentifier());
+    pSecond->SetRandom(pFirst->GetRandom());
+    pSecond->AddKey(pFirst->GetKeys().front());
+    CMikeyKey first, second;
+    EXPECT_EQ(pFirst->GetCryptoSessions()[0].GetTek(uKEY_LENGTH, first), resS_OK);
+    EXPECT_EQ(pSecond->GetCryptoSessions()[0].GetTek(uKEY_LENGTH, second), resS_OK);
+    EXPECT_EQ(first, second);
+}
+
 TEST(CMikeyCryptoSession, DerivesItsThreeKeysFromTheNextTgk)
 {
     const CBlob blobTgk("0123456789abcdef", 16);

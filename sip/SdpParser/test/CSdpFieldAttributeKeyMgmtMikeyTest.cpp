@@ -259,6 +259,7 @@ TEST(CSdpFieldAttributeKeyMgmtMikey, TellsTheOffererWhyItWasRefused)
         const CString strError = call.m_answerer.Answer();
         EXPECT_EQ(strError.View().substr(0, 3), "AQY"); // Version 1, an error.
         EXPECT_EQ(call.m_offerer.Take(strError), resFE_MIKEY_INVALID_SPPAR);
+        EXPECT_EQ(call.m_offerer.m_attribute.GetErrorData(), resFE_MIKEY_INVALID_SPPAR);
     }
 }
 
