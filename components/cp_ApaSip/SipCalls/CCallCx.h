@@ -95,6 +95,9 @@ public:
     static constexpr unsigned uTARGET_JOINING_MS = 500;
     // How long the line waits for the end of a BYE, which may wait for a lost connection. A silent peer takes 32 s.
     static constexpr unsigned uBYE_PATIENCE_MS = 35000;
+    // For the answer to a re-INVITE for a fax, which has begun over the voice meanwhile: it gets over the change that
+    // follows as long as its page has not begun.
+    static constexpr unsigned uFAX_INVITE_PATIENCE_MS = 4000;
 
     // CCallCx.cpp
     //
@@ -338,6 +341,7 @@ private:
     bool RetryInvite(ISipClientEventControl& rControl, const CSipPacket& rResponse);
     void StayAsBeforeInvite();
     bool FallBackFromT38(uint16_t uStatusCode);
+    bool ReturnToPreviousMedia();
     bool RaiseMinSE(const CSipPacket& rResponse);
     void ReIssue(ISipClientEventControl& rControl, const CSipPacket& rResponse);
     void FailByResponse(const CSipPacket& rResponse);
@@ -439,6 +443,11 @@ private:
     void HandleT38Detection();
     void HandleClearChannelDetection();
     void HandleVoiceDetection();
+    bool IsFaxInvite() const // The last one.
+    {
+        return m_bConfirmed && (m_eLastInviteType == eINVITE_T38 || m_eLastInviteType == eINVITE_CLEAR_CHANNEL);
+    }
+    void OnFaxInviteOverdue();
     void SendBufferedReInvite();
 
     // CallInfoRequests.cpp
@@ -532,6 +541,7 @@ private:
     bool m_bT38Pending = false; // These two wait for the INVITE that is under way.
     bool m_bClearChannelPending = false;
     bool m_bVoiceReInviteOwed = false; // For when the clear channel is no longer needed.
+    CCoreTimer m_faxInviteTimer{[this] { OnFaxInviteOverdue(); }};
 };
 
 } // namespace JxTech

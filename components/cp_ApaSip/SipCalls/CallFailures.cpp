@@ -126,7 +126,11 @@ bool CCallCx::RetryInvite(ISipClientEventControl& rControl, const CSipPacket& rR
     case 406:
     case 488:
     case 606:
-        return m_mediaNegotiation.IsT38Session() && FallBackFromT38(uStatusCode);
+        if (m_mediaNegotiation.IsT38Session())
+        {
+            return FallBackFromT38(uStatusCode);
+        }
+        break;
 
     case 420:
         if (m_stream.m_eAnatSupport == CStream::eANAT_REFUSED || !IsSdpAnatOptionPresent(rResponse, false, false, true))
@@ -148,15 +152,11 @@ bool CCallCx::RetryInvite(ISipClientEventControl& rControl, const CSipPacket& rR
         return true;
 
     case 503:
-        if (!rResponse.IsLocallyGenerated())
+        if (!rResponse.IsLocallyGenerated() || m_eLastInviteType != eINVITE_SESSION_TIMER)
         {
             break;
         }
         // The peer could not be reached just now: a session refresh is tried once more.
-        if (m_eLastInviteType != eINVITE_SESSION_TIMER)
-        {
-            return false;
-        }
         m_mediaNegotiation.Cancel();
         return true;
 
@@ -170,7 +170,7 @@ bool CCallCx::RetryInvite(ISipClientEventControl& rControl, const CSipPacket& rR
 
     case 401:
     case 407:
-        if (!m_bConfirmed || m_eLastInviteType == eINVITE_T38)
+        if (!m_bConfirmed || IsFaxInvite())
         {
             break;
         }
@@ -180,15 +180,16 @@ bool CCallCx::RetryInvite(ISipClientEventControl& rControl, const CSipPacket& rR
                                                    : ReportInviteResult(false, "missing credentials");
         return true;
 
-    case 408:
     case 481:
         return false; // The peer is gone.
 
     default:
         break;
     }
-    // Whatever it has against the fax, the call is up.
-    return m_eLastInviteType == eINVITE_T38 && FallBackFromT38(uStatusCode);
+    // Whatever it has against the fax, even if it says nothing, the call is up.
+    return IsFaxInvite() &&
+           (m_eLastInviteType == eINVITE_T38 ? FallBackFromT38(rResponse.IsLocallyGenerated() ? 408 : uStatusCode)
+                                             : ReturnToPreviousMedia());
 }
 
 void CCallCx::StayAsBeforeInvite()
@@ -206,7 +207,8 @@ bool CCallCx::FallBackFromT38(uint16_t uStatusCode)
     // The operator has a say for the codes that mean the media. Any other counts as the plainest of them, but who
     // refuses an INVITE whatever its media is sent no other.
     auto eOrdinary = m_pStorage->GetBehaviorOnT38InviteNotAccepted(488).value_or(eDROP_CALL);
-    if (eOrdinary != eDROP_CALL && (uStatusCode == 401 || uStatusCode == 407 || uStatusCode == 422))
+    if (eOrdinary != eDROP_CALL &&
+        (uStatusCode == 401 || uStatusCode == 407 || uStatusCode == 408 || uStatusCode == 422))
     {
         eOrdinary = eUSE_PREVIOUS_MEDIA_NEGOTIATION;
     }
@@ -224,18 +226,25 @@ bool CCallCx::FallBackFromT38(uint16_t uStatusCode)
         return SendInvite(eINVITE_VOICE);
 
     case eUSE_PREVIOUS_MEDIA_NEGOTIATION:
-        SipCallTrace(eTRACE_INFO, "Restoring previous negotiation results.");
-        if (m_mediaNegotiation.RestorePreviousNegotiation())
-        {
-            return true;
-        }
-        SipCallTrace(eTRACE_ERROR, "Failed restoring previous negotiation results. Dropping call.");
-        return false;
+        return ReturnToPreviousMedia();
 
     default:
         SipCallTrace(eTRACE_INFO, "Dropping call.");
         return false;
     }
+}
+
+bool CCallCx::ReturnToPreviousMedia()
+{
+    m_mediaNegotiation.Cancel();
+    SipCallTrace(eTRACE_INFO, "Restoring previous negotiation results.");
+    if (!m_mediaNegotiation.RestorePreviousNegotiation())
+    {
+        SipCallTrace(eTRACE_ERROR, "Failed restoring previous negotiation results. Dropping call.");
+        return false;
+    }
+    m_mediaNegotiation.SetAudioSession();
+    return true;
 }
 
 // Each proxy on the way may ask once. A peer that asks for no more than before, or ever more, would go on for ever.

@@ -67,10 +67,9 @@ void CCallCx::HandleT38Detection()
         SipCallTrace(eTRACE_DEBUG, "Already streaming T38, no re-Invite necessary.");
         m_mediaNegotiation.SetT38Session();
     }
-    // Without T.38 to offer, the sound must not be taken away.
+    // The sound goes on until the answer, and when none comes.
     else if (SendInvite(eINVITE_T38))
     {
-        m_stream.TransitToT38(false);
         SipCallTrace(eTRACE_DEBUG, "T38 re-Invite sent.");
     }
 }
@@ -107,6 +106,17 @@ void CCallCx::HandleClearChannelDetection()
     {
         SipCallTrace(eTRACE_ERROR, "Could not re-Invite no Clear channel codec enabled.");
         FinishCall();
+    }
+}
+
+// While an INVITE is under way, neither side can hold the call or refresh the session.
+void CCallCx::OnFaxInviteOverdue()
+{
+    if (HasSipClientTransaction() && IsFaxInvite())
+    {
+        SipCallTrace(eTRACE_WARNING, "%s re-INVITE is not answered. Cancelling it.",
+                     GetInviteReasonName(m_eLastInviteType));
+        GetSipClientTransaction()->CancelRequest(nullptr, nullptr);
     }
 }
 

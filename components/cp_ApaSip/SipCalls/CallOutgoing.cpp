@@ -274,6 +274,10 @@ bool CCallCx::SendInvite(EInviteReason eReason)
         return false;
     }
     SaveSipClientTransaction(std::move(transaction));
+    if (IsFaxInvite())
+    {
+        m_faxInviteTimer.Start(uFAX_INVITE_PATIENCE_MS);
+    }
 
     m_bHeldBeforeInvite = IsHeldLocally();
     if (m_eState == eIDLE)

@@ -97,8 +97,8 @@ bool CSipMediaNegotiation::WithdrawInitialResume()
 
 bool CSipMediaNegotiation::RestorePreviousNegotiation()
 {
-    m_rStream.UpdateStreamSupport();
-    return m_rStream.RestoreNegotiationBackup() && JxSucceeded(ApplyMediaNegotiation({true, true}, eKEEP));
+    return SetupAudioOffer() && m_rStream.RestoreNegotiationBackup() &&
+           JxSucceeded(ApplyMediaNegotiation({true, true}, eKEEP));
 }
 
 // Sending
@@ -231,15 +231,7 @@ bool CSipMediaNegotiation::SetupFullOffer()
         return m_rStream.SetupSdpForHold(true);
     }
 
-    CCallProperties caller;
-    {
-        const CCallTableLock table(m_rStream.m_pStorage->GetCallTable());
-        if (const CCall* const pCall = table->GetCall(m_rStream.m_uCallId))
-        {
-            caller = pCall->GetSrcCallPeer()->GetProperties();
-        }
-    }
-    const bool bAudio = m_rStream.SetupSdpForAudioCall(caller);
+    const bool bAudio = SetupAudioOffer();
     if (!bAudio && !m_rStream.SetupSdpForImageCall())
     {
         return false;
@@ -248,6 +240,19 @@ bool CSipMediaNegotiation::SetupFullOffer()
     m_bT38NotAcceptedFallback |= bAudio && m_rStream.IsT38InUse();
     SetSessionType(bAudio ? eST_AUDIO : eST_T38);
     return true;
+}
+
+bool CSipMediaNegotiation::SetupAudioOffer()
+{
+    CCallProperties caller;
+    {
+        const CCallTableLock table(m_rStream.m_pStorage->GetCallTable());
+        if (const CCall* const pCall = table->GetCall(m_rStream.m_uCallId))
+        {
+            caller = pCall->GetSrcCallPeer()->GetProperties();
+        }
+    }
+    return m_rStream.SetupSdpForAudioCall(caller);
 }
 
 JxResult CSipMediaNegotiation::SendAnswer(bool bReliable)

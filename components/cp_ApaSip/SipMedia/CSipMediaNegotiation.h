@@ -59,7 +59,7 @@ public:
 
     // Until then no sound is started.
     void SetStreamReady();
-    // The next answer restarts the sound that was paused for T.38.
+    // The next answer restarts the sound: only then the DSP can learn that there is no T.38.
     void SetT38InviteNotAcceptedFallback();
 
     void SetAudioSession() { SetSessionType(eST_AUDIO); }
@@ -118,6 +118,7 @@ private:
     JxResult SendOffer(bool bReliable, ENegotiationType eType);
     bool SetupOffer(ENegotiationType eType);
     bool SetupFullOffer();
+    bool SetupAudioOffer();
     JxResult SendAnswer(bool bReliable);
     JxResult RefuseNewOffer() const;
     JxResult ReceiveOffer(std::string_view sdp);

@@ -130,6 +130,7 @@ TEST_F(CFaxTest, ARefusalOfT38IsMetAsTheOperatorWants)
                                                           {eUSE_PREVIOUS_MEDIA_NEGOTIATION, 200, ""},
                                                           {eRE_ESTABLISH_AUDIO, 500, "8 0 96"},
                                                           {eRE_ESTABLISH_AUDIO, 401, ""},
+                                                          {eRE_INVITE_FOR_CLEAR_CHANNEL_ONLY, 408, ""},
                                                           {eRE_INVITE_FOR_CLEAR_CHANNEL_ONLY, 422, ""},
                                                           {eUSE_PREVIOUS_MEDIA_NEGOTIATION, 503, ""}})
     {
@@ -156,6 +157,33 @@ TEST_F(CFaxTest, ARefusalOfT38IsMetAsTheOperatorWants)
     Hear(ConnectOutgoing(), CEvent::SWITCHING_TO_T38);
     Reply("INVITE", 488);
     EXPECT_HAS(Take(), "BYE ");
+}
+
+TEST_F(CFaxTest, TheSoundGoesOnWhenThePeerDoesNotAnswer)
+{
+    m_provision.m_mapT38NotAccepted[488] = EBehaviorOnT38InviteNotAccepted::eRE_INVITE_FOR_CLEAR_CHANNEL_ONLY;
+    m_caps.m_vecData = {eALGORITHM_PCMU};
+    const SCall call = ConnectOutgoing();
+    Hear(call, CEvent::SWITCHING_TO_T38);
+    for (const char* pszDone : {"INVITE CANCEL ACK INVITE ", "CANCEL ACK "})
+    {
+        Reply("INVITE", 100);
+        EXPECT_EQ("both", Sound(call));
+        Run(CCallCx::uFAX_INVITE_PATIENCE_MS);
+        Reply("CANCEL", 200);
+        Reply("INVITE", 487);
+        EXPECT_EQ(pszDone, Take());
+        EXPECT_EQ("both", Sound(call));
+    }
+    Tell<CCallMessageInfoHold>(call);
+    Reply("INVITE", 200, Sdp());
+    EXPECT_EQ("INVITE ACK <held ", Take());
+
+    const SCall silent = ConnectOutgoing();
+    Hear(silent, CEvent::SWITCHING_TO_T38);
+    Run(2 * CSipTransaction::GetTimeoutInDialogMs());
+    EXPECT_LACKS(Take(), "BYE ");
+    EXPECT_EQ("both", Sound(silent));
 }
 
 TEST_F(CFaxTest, AClearModeBorrowsG711ForAWhile)
