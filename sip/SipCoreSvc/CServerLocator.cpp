@@ -489,6 +489,22 @@ void CServerLocator::NaptrListCleanup(CTargets& rlststTargets, const std::functi
     });
 }
 
+void CServerLocator::PutFirst(CTargets& rlststTargets, const CSocketAddr& rAddress)
+{
+    for (SNaptrRecord& rstRecord : rlststTargets)
+    {
+        SSrvRecord stServer = *rstRecord.lstSrvRecord[0];
+        stServer.lstSocketAddr = {rAddress};
+        rstRecord.lstSrvRecord.Insert(0, 1, &stServer);
+    }
+    std::vector<STarget> vecstOnce;
+    NaptrListCleanup(rlststTargets, [&](const STarget& rstTarget) {
+        const bool bNew = std::ranges::count(vecstOnce, rstTarget) == 0;
+        vecstOnce.push_back(rstTarget);
+        return bNew;
+    });
+}
+
 void CServerLocator::StatelessModeListModifier(CTargets& rlststTargets)
 {
     for (SNaptrRecord& rstRecord : rlststTargets)

@@ -65,6 +65,8 @@ public:
     // Takes away the targets that are not wanted, with the servers and records that have no other.
     static void NaptrListCleanup(CTargets& rlststTargets,
                                  const std::function<bool(const STarget& rstTarget)>& isWanted);
+    // Whether it is one of them or not. Each transport keeps its place.
+    static void PutFirst(CTargets& rlststTargets, const CSocketAddr& rAddress);
     // Orders servers of one priority by name and not by chance, so that every packet goes to the same one.
     static void StatelessModeListModifier(CTargets& rlststTargets);
 

@@ -23,6 +23,10 @@ JxResult CSipReqCtxServerLocationSvc::UpdatePacket(ISipRequestContext& rReqCtx, 
         {
             CServerLocator::StatelessModeListModifier(lststTargets);
         }
+        if (const auto first = m_pFirstServer ? m_pFirstServer->FindFirst(rLocated) : std::nullopt)
+        {
+            CServerLocator::PutFirst(lststTargets, *first);
+        }
         if (m_modifier)
         {
             m_modifier(rLocated.GetNextHopUri().GetHostPort(), lststTargets);
@@ -38,6 +42,14 @@ JxResult CSipReqCtxServerLocationSvc::UpdatePacket(ISipRequestContext& rReqCtx, 
         return resFE_SIPCORE_PACKET_UPDATE_FAILED;
     }
     return res;
+}
+
+void CSipReqCtxServerLocationSvc::OnSendSuccess(ISipRequestContext&, const CSipPacket& rPacket)
+{
+    if (m_pFirstServer)
+    {
+        m_pFirstServer->OnAnswered(rPacket);
+    }
 }
 
 JxResult CSipReqCtxServerLocationSvc::LocateNextHop(ISipRequestContext& rReqCtx, CSipPacket& rPacket,

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "SipCore/ISipReqCtxConnectionSvc.h"
-#include "SipCoreSvc/CServerLocator.h"
+#include "SipCoreSvc/CSipServerLocationSvc.h"
 
 namespace JxTech
 {
@@ -16,12 +16,15 @@ public:
     static void SetUdpMaxSizeThreshold(uint32_t uThreshold) { ms_uUdpMaxSizeThreshold = uThreshold; }
 
     CSipReqCtxServerLocationSvc(bool bStateless, unsigned uTransports,
-                                const CServerLocator::CTargetListModifier& rModifier)
-        : m_bStateless(bStateless), m_uTransports(uTransports), m_modifier(rModifier)
+                                const CServerLocator::CTargetListModifier& rModifier,
+                                std::shared_ptr<ISipFirstServer> pFirstServer)
+        : m_bStateless(bStateless), m_uTransports(uTransports), m_modifier(rModifier),
+          m_pFirstServer(std::move(pFirstServer))
     {
     }
 
     JxResult UpdatePacket(ISipRequestContext& rReqCtx, CSipPacket& rPacket) override;
+    void OnSendSuccess(ISipRequestContext& rReqCtx, const CSipPacket& rPacket) override;
     JxResult OnSendFailure(ISipRequestContext& rReqCtx, const CSipPacket& rPacket, JxResult resReason,
                            ERetryState& reRetryState) override;
     void ReleaseRcsConnectionSvc(ISipRequestContext&) override { delete this; }
@@ -45,6 +48,7 @@ private:
     const bool m_bStateless;
     const unsigned m_uTransports;
     const CServerLocator::CTargetListModifier m_modifier;
+    const std::shared_ptr<ISipFirstServer> m_pFirstServer;
     std::vector<CServerLocator::STarget> m_vecstTargets; // Not yet tried, but for the first.
     bool m_bSendFailed = false;
     bool m_bSizeLimitUsed = false;

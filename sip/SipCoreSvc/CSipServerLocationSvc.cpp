@@ -18,7 +18,7 @@ JxResult CSipServerLocationSvc::SetTargetListModifier(CServerLocator::CTargetLis
 
 ISipReqCtxConnectionSvc* CSipServerLocationSvc::GetReqCtxConnectionSvc(const CSipPacket&, ESipDirection)
 {
-    return new CSipReqCtxServerLocationSvc(m_eMode == eSTATELESS, m_uTransports, m_modifier);
+    return new CSipReqCtxServerLocationSvc(m_eMode == eSTATELESS, m_uTransports, m_modifier, m_pFirstServer);
 }
 
 } // namespace JxTech

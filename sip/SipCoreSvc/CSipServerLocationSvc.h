@@ -3,10 +3,24 @@
 #include "SipCore/CSipContextSvc.h"
 #include "SipCoreSvc/CServerLocator.h"
 
+#include <optional>
+
 namespace JxTech
 {
 
 inline constexpr SEComGuid CLSID_CSipServerLocationSvc{"CSipServerLocationSvc"};
+
+// Knows which server of a name serves the sender of a request.
+class ISipFirstServer
+{
+public:
+    // It is tried before all others, whether the DNS names it or not.
+    virtual std::optional<CSocketAddr> FindFirst(const CSipPacket& rRequest) const = 0;
+    virtual void OnAnswered(const CSipPacket& rRequest) = 0; // By whom it was sent to.
+
+protected:
+    ~ISipFirstServer() = default;
+};
 
 // Its settings count for the requests that begin after them.
 class ISipServerLocationSvc : public IEComUnknown
@@ -29,6 +43,8 @@ public:
     virtual JxResult SetTargetListModifier(CServerLocator::CTargetListModifier modifier,
                                            CServerLocator::CTargetListModifier& rPrevious) = 0;
 
+    virtual void SetFirstServer(std::shared_ptr<ISipFirstServer> pFirstServer) = 0; // May be null.
+
 protected:
     ~ISipServerLocationSvc() = default;
 };
@@ -46,6 +62,10 @@ public:
     void SetTransports(unsigned uTransports) override { m_uTransports = uTransports; }
     JxResult SetTargetListModifier(CServerLocator::CTargetListModifier modifier,
                                    CServerLocator::CTargetListModifier& rPrevious) override;
+    void SetFirstServer(std::shared_ptr<ISipFirstServer> pFirstServer) override
+    {
+        m_pFirstServer = std::move(pFirstServer);
+    }
 
     ISipReqCtxConnectionSvc* GetReqCtxConnectionSvc(const CSipPacket& rPacket, ESipDirection eDirection) override;
     void ClearConnectionSvc() override {}
@@ -54,6 +74,7 @@ private:
     ELocationMode m_eMode = eSTATEFUL;
     unsigned m_uTransports = 0;
     CServerLocator::CTargetListModifier m_modifier;
+    std::shared_ptr<ISipFirstServer> m_pFirstServer;
 };
 
 } // namespace JxTech

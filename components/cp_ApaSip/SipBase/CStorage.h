@@ -1,12 +1,12 @@
 #pragma once
 
 #include "CallManager/CCallInterfaceId.h"
+#include "SipBase/CBindings.h"
 #include "SipBase/GatewayModules.h"
 #include "SipBase/ISipEngineProvision.h"
 #include "SipBase/ISipGatewayProvision.h"
 #include "SipBase/SipObservers.h"
 
-#include <map>
 #include <memory>
 
 namespace JxTech
@@ -59,8 +59,7 @@ public:
     uint16_t m_uSecondContactPort = 0;          // With TLS that of the persistent connections, else the listening one.
     unsigned m_uEntityId = 0;                   // Ties its contexts to its sockets.
     ISipCxObserver* m_pSipCxObserver = nullptr; // Null once the connections are closed.
-    // Its registrations hold these, each for a user and a host. Two phones with the same number share one.
-    std::map<std::pair<CString, CString>, std::weak_ptr<void>> m_mapBindings;
+    const std::shared_ptr<CBindings> m_pBindings = std::make_shared<CBindings>();
 
     const CCallInterfaceId& GetCallInterfaceId() const { return m_id; }
     const CString& GetName() const { return m_strName; }

@@ -120,11 +120,9 @@ void CKeepAliveCx::Probe()
 // whoever is registered, and before the first registration whoever will be.
 CString CKeepAliveCx::GetUser() const
 {
-    const auto& rmapBindings = m_rStorage.m_mapBindings;
-    const auto it = std::ranges::find_if(rmapBindings, [](const auto& rBinding) { return !rBinding.second.expired(); });
-    if (it != rmapBindings.end())
+    if (const CString strUser = m_rStorage.m_pBindings->GetUser(); !strUser.IsEmpty())
     {
-        return it->first.first;
+        return strUser;
     }
     for (const CString& rstrId : m_rStorage.GetRegistrationUsers())
     {

@@ -269,9 +269,13 @@ void CLease::OnGranted()
     m_timer.Start(ms_uSHORTEST_PERIOD_MS);
 }
 
-void CLease::OnRefreshNeeded(bool bExpired)
+void CLease::OnRefreshNeeded(ERefresh eRefresh)
 {
-    if (bExpired)
+    if (eRefresh == eSERVER_LEFT)
+    {
+        m_timer.Stop();
+    }
+    if (eRefresh == eEXPIRED)
     {
         LeaseTrace(eTRACE_DEBUG, "is expired. Try to refresh.");
         Publish(EStatus::eRELEASED);

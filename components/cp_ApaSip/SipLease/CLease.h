@@ -124,7 +124,7 @@ protected:
 private:
     void EvLeaseGranted() override { Event(eEVENT_CX_SUCCESS); }
     void EvLeaseFailure(SLeaseFailure stFailure) override { Raise(eEVENT_CX_FAILURE, stFailure); }
-    void EvLeaseRefreshNeeded(bool bExpired) override { Raise(eEVENT_CX_REFRESH, bExpired); }
+    void EvLeaseRefreshNeeded(ERefresh eRefresh) override { Raise(eEVENT_CX_REFRESH, eRefresh); }
     void EvLeaseTerminated() override { Event(eEVENT_CX_TERMINATED); }
 
     bool IsDue() const { return m_bWanted && m_bNetworkReady; }
@@ -144,7 +144,7 @@ private:
     void OnAttemptFailure(SLeaseFailure stFailure);
     void OnRequesting();
     void OnGranted();
-    void OnRefreshNeeded(bool bExpired);
+    void OnRefreshNeeded(ERefresh eRefresh);
     void RefreshIfDue();
     void OnRefreshing();
     void OnCancel();

@@ -44,8 +44,8 @@ const decltype(CLeaseCx::ms_apfnACTIONS) CLeaseCx::ms_apfnACTIONS = MakeActions<
     {eSTATE_GRANTED, On(eEVENT_ACTIVITY), &Do<&CLeaseCx::ReleaseIfTerminating>},
     {eSTATE_GRANTED, On(eEVENT_REQUEST), &GoTo<eSTATE_REQUESTING>},
     {eSTATE_GRANTED, On(eEVENT_TERMINATE), &Do<&CLeaseCx::OnTerminate>},
-    {eSTATE_GRANTED, On(eEVENT_EXPIRING), &Do<&CLeaseCx::AskForRefresh<false>>},
-    {eSTATE_GRANTED, On(eEVENT_EXPIRED), &Do<&CLeaseCx::AskForRefresh<true>>},
+    {eSTATE_GRANTED, On(eEVENT_EXPIRING), &Do<&CLeaseCx::AskForRefresh<ILeaseCxMgr::eEXPIRING>>},
+    {eSTATE_GRANTED, On(eEVENT_EXPIRED), &Do<&CLeaseCx::AskForRefresh<ILeaseCxMgr::eEXPIRED>>},
     {eSTATE_GRANTED, On(eEVENT_SRVTERM), &Do<&CLeaseCx::OnServerTerminated>},
 
     {eSTATE_RELEASING, On(eEVENT_ACTIVITY), &Do<&CLeaseCx::SendRequest>},
@@ -192,12 +192,6 @@ void CLeaseCx::OnTerminate(EEnding eEnding)
         return;
     }
     ReleaseIfTerminating();
-}
-
-template <bool bEXPIRED>
-void CLeaseCx::AskForRefresh()
-{
-    m_poster.Post([this] { m_rMgr.EvLeaseRefreshNeeded(bEXPIRED); });
 }
 
 void CLeaseCx::Fail(SLeaseFailure stFailure)

@@ -39,9 +39,16 @@ struct SLeaseFailure
 class ILeaseCxMgr
 {
 public:
+    enum ERefresh
+    {
+        eEXPIRING,
+        eEXPIRED,
+        eSERVER_LEFT // Another one has to grant it, and at once.
+    };
+
     virtual void EvLeaseGranted() = 0;
     virtual void EvLeaseFailure(SLeaseFailure stFailure) = 0; // EvLeaseTerminated follows.
-    virtual void EvLeaseRefreshNeeded(bool bExpired) = 0;
+    virtual void EvLeaseRefreshNeeded(ERefresh eRefresh) = 0;
     virtual void EvLeaseTerminated() = 0;
 
 protected:
@@ -132,6 +139,11 @@ protected:
     virtual void OnServerTerminated(SLeaseFailure::ERetry eRetry) {}
     virtual void OnReleased() { SetNextState(eSTATE_TERMINATED); }
 
+    template <ILeaseCxMgr::ERefresh eREFRESH>
+    void AskForRefresh()
+    {
+        m_poster.Post([this] { m_rMgr.EvLeaseRefreshNeeded(eREFRESH); });
+    }
     void Fail(SLeaseFailure stFailure);
     void EvPacketToSend(ISipCoreOutputControllingSvc* pSvc, void* pOpaque, ISipRequestContext* pReqCtx,
                         CSipPacket& rPacket, bool& rbAsynchronous, JxResult& rres) override;
@@ -148,8 +160,6 @@ private:
     void OnGranted();
     void ReleaseIfTerminating();
     void OnTerminate(EEnding eEnding);
-    template <bool bEXPIRED>
-    void AskForRefresh();
     void ReportEnd();
 
     ISipGatewayProvision::SAuthEntityId GetAuthEntityId() const override { return {0, m_stIdentity.m_strEndpoint}; }

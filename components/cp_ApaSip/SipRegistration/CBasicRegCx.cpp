@@ -45,20 +45,15 @@ JxResult CBasicRegCx::Initialize(const SAddresses& rstAddresses)
                                           ERegistrationContactMatching::eSTRICT);
 
     const CString& rstrHost = m_contact.GetNameAddr().GetSipUri()->GetHostPort().GetHost();
-    std::weak_ptr<void>& rpBinding = m_pStorage->m_mapBindings[{m_stIdentity.m_strUser, rstrHost}];
-    m_pBinding = rpBinding.lock();
-    if (!m_pBinding)
-    {
-        rpBinding = m_pBinding = std::make_shared<char>();
-    }
+    m_pBinding = m_pStorage->m_pBindings->Add(m_stIdentity.m_strUser, rstrHost,
+                                              [this] { AskForRefresh<ILeaseCxMgr::eSERVER_LEFT>(); });
     return resS_OK;
 }
 
 bool CBasicRegCx::IsLastHolder()
 {
-    const bool bLast = m_pBinding.use_count() == 1;
-    m_pBinding.reset();
-    return bLast;
+    const auto pBinding = std::exchange(m_pBinding, nullptr);
+    return pBinding && !m_pStorage->m_pBindings->IsShared(*pBinding);
 }
 
 std::optional<SLeaseFailure::EReason> CBasicRegCx::Send(int nState)
@@ -72,6 +67,16 @@ std::optional<SLeaseFailure::EReason> CBasicRegCx::Send(int nState)
         return std::nullopt;
     }
     return res == resFE_SIPCORE_PACKET_UPDATE_FAILED ? SLeaseFailure::eUNREACHABLE : SLeaseFailure::eSEND_FAILED;
+}
+
+void CBasicRegCx::EvSuccess(ISipRegistrationSvc&, ISipClientEventControl& rControl, const CSipPacket&)
+{
+    m_uRaises = 0;
+    if (const auto sent = GetInterface<ISipRequestContext>(&rControl)->GetLastSentPacket(); m_pBinding)
+    {
+        m_pStorage->m_pBindings->OnGranted(*m_pBinding, *sent);
+    }
+    OnSuccess(rControl);
 }
 
 // The request that removes the bindings is not repeated: with the registrar's minimum it would prolong them.

@@ -28,11 +28,7 @@ private:
     {
         rControl.ClearClientEvents();
     }
-    void EvSuccess(ISipRegistrationSvc&, ISipClientEventControl& rControl, const CSipPacket&) override
-    {
-        m_uRaises = 0;
-        OnSuccess(rControl);
-    }
+    void EvSuccess(ISipRegistrationSvc&, ISipClientEventControl& rControl, const CSipPacket&) override;
     void EvFailure(ISipRegistrationSvc& rSvc, ISipClientEventControl& rControl, const CSipPacket& rResponse) override;
     void EvExpiring(ISipRegistrationSvc&, std::unique_ptr<CSipHeader>) override { Event(eEVENT_EXPIRING); }
     void EvExpired(ISipRegistrationSvc&, std::unique_ptr<CSipHeader>) override { Event(eEVENT_EXPIRED); }
@@ -43,7 +39,7 @@ private:
     CSipHeader m_contact{eHDR_CONTACT};
     unsigned m_uRaises = 0; // Of the expiration, since the last 2xx.
     CString m_strRegistrar;
-    std::shared_ptr<void> m_pBinding;
+    std::shared_ptr<CBindings::SBinding> m_pBinding;
 };
 
 } // namespace JxTech

@@ -8,6 +8,7 @@ import math
 import re
 import socket
 import subprocess
+import threading
 import time
 import wave
 
@@ -236,6 +237,33 @@ class SipPeer:
         self.expect("ACK")
         return Dialog(self, re.search("<(.*?)>", invite["Contact"])[1], invite["To"].removesuffix(";tag=far") + ";tag=far",
                       invite["From"], invite["Call-ID"])
+
+
+class Registrar(SipPeer):
+    """One server of a provider, at an address of its own: it serves only those who have registered with it."""
+
+    def __init__(self, unit, host, served):
+        """served: is given whether each call was."""
+        subprocess.run(["ip", "address", "add", f"{host}/32", "dev", "sw1"], check=True)
+        super().__init__(unit, address=host)
+        self.host, self.served = host, served
+        self.users = set()
+        self.dead = False
+        threading.Thread(target=self._serve, daemon=True).start()
+
+    def _serve(self):
+        while True:
+            request = Message(*self.socket.recvfrom(65536))
+            if self.dead or request.summary == "ACK":
+                continue
+            user = re.search("sip:(.*?)@", request["From"])[1]
+            if request.summary == "REGISTER":
+                self.users.add(user)
+            known = user in self.users
+            if request.summary == "INVITE":
+                self.served.append(known)
+            status = 403 if not known else 486 if request.summary == "INVITE" else 200
+            self.answer(request, status, f"Contact: {request['Contact']}")
 
 
 class Dialog:

@@ -18,10 +18,10 @@ def wait_for_address(unit):
     wait_until(lambda: UNIT_ADDRESS in unit.beside("ip address"), "the unit's address")
 
 
-def serve_names(unit, address, answer):
-    """Answers the address for every name below "test"."""
+def serve_names(unit, address, answer, *records):
+    """Answers the address for every name below "test" that has no record of its own."""
     return unit.run("dnsmasq", "-d", "--conf-file=/dev/null", "--no-resolv", "--no-hosts", "--bind-interfaces",
-                    f"--listen-address={address}", f"--address=/test/{answer}")
+                    f"--listen-address={address}", f"--address=/test/{answer}", *records)
 
 
 def look_up(unit, name):

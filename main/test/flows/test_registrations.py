@@ -1,10 +1,11 @@
 """Registrations, waiting messages and call completion, with a scripted server and with a foreign registrar."""
 
 import re
+import signal
 import time
 import unittest
 
-from peers import Dialog, Proxy, SipPeer, Softphone
+from peers import Dialog, Proxy, Registrar, SipPeer, Softphone
 from test_host import serve_names
 from test_scripts import make_certificate
 from unit import FAR_ADDRESS, Unit, main, wait_until
@@ -92,6 +93,35 @@ class Registrations(unittest.TestCase):
             serve_names(unit, FAR_ADDRESS, FAR_ADDRESS)
             unit.serve_dhcp(f"--dhcp-option=6,{FAR_ADDRESS}")
             server.expect("REGISTER")
+
+    def test_calls_go_to_the_server_that_has_registered_them(self):
+        with Unit() as unit:
+            served = []
+            servers = [Registrar(unit, f"192.168.0.{host}", served) for host in (21, 22)]
+            names = serve_names(unit, FAR_ADDRESS, FAR_ADDRESS, *(f"--host-record=far.test,{server.host}" for server in servers))
+            unit.set(f"Hoc.StaticDnsServers[Priority=1].IpAddress={FAR_ADDRESS}", "Hoc.DnsServersConfigSource=Static")
+            unit.set(*REGISTER, "SipEp.DefaultStaticRegistrarServerHost=far.test", "SipEp.DefaultStaticProxyHomeDomainHost=far.test",
+                     f"{PORT1}.Username=1001", "SipEp.InteropTransmissionTimeout=1")
+            wait_for_registration(unit, "Registered")
+
+            def call():
+                unit.do("Port1 lift", "Port1 hears 350+440")
+                unit.do("Port1 dial 112#", "Port1 hears 480+620")
+                unit.do("Port1 hangup")
+                unit.wait_for_phones()
+                return served[-1]
+
+            self.assertEqual([True, True], [call(), call()])  # The name server turns the addresses round.
+            home, other = sorted(servers, key=lambda server: not server.users)
+            home.dead = True
+            call()  # This one is lost.
+            wait_until(lambda: other.users, "a registration with the other server")
+            self.assertTrue(call())
+            home.dead = False
+            home.users.clear()
+            self.assertTrue(call())
+            names.process.send_signal(signal.SIGSTOP)
+            self.assertTrue(call())
 
     def test_leaves_no_binding_at_a_foreign_registrar(self):
         for transport in ("Udp", "Tcp"):

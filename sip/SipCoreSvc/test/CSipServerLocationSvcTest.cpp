@@ -127,6 +127,37 @@ TEST(SipServerLocation, LooksAgainForADestinationThatWasTakenAway)
     EXPECT_EQ("OPTIONS UDP:255.255.255.255:0 OPTIONS UDP:192.0.2.1:5060 ", location.SendAndTake());
 }
 
+TEST(SipServerLocation, TriesTheServerFirstThatKnowsTheSenderUnlessItHasFailedLately)
+{
+    struct SFirstServer : ISipFirstServer
+    {
+        std::optional<CSocketAddr> FindFirst(const CSipPacket&) const override { return CSocketAddr(pszFirst, 5060); }
+        void OnAnswered(const CSipPacket& rRequest) override { answered = SLocationBed::GetTarget(rRequest); }
+
+        const char* pszFirst = "192.0.2.2";
+        std::string answered;
+    };
+    CNameServer server;
+    server.Answer("a.test", CDnsPacket::eA, {Address("a.test", "192.0.2.1"), Address("a.test", "192.0.2.2")});
+    const auto pFirst = std::make_shared<SFirstServer>();
+    SLocationBed location;
+    location.MakeContext("a.test", {"CSipServerLocationSvc", "CSipConnectionBlacklistSvc"});
+    CEComPtr<ISipServerLocationSvc> svc;
+    svc.QueryFrom(location.bed.vecContexts.back().Get());
+    svc->SetFirstServer(pFirst);
+    svc.Reset();
+    EXPECT_EQ("OPTIONS UDP:192.0.2.2:5060 ", location.SendAndTake());
+
+    pFirst->pszFirst = "192.0.2.9"; // Its name has moved on.
+    location.setDead = {"UDP:192.0.2.9:5060", "UDP:192.0.2.1:5060"};
+    EXPECT_EQ("OPTIONS UDP:192.0.2.9:5060 OPTIONS UDP:192.0.2.1:5060 OPTIONS UDP:192.0.2.2:5060 ",
+              location.SendAndTake());
+    location.bed.Respond(200);
+    EXPECT_EQ("UDP:192.0.2.2:5060", pFirst->answered);
+    location.bed.Take();
+    EXPECT_EQ("OPTIONS UDP:192.0.2.2:5060 ", location.SendAndTake());
+}
+
 TEST(SipServerLocation, SendsAFailedResponseToWhereItsViaSays)
 {
     SLocationBed location;
