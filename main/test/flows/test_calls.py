@@ -21,9 +21,9 @@ class Calls(unittest.TestCase):
 
     def test_a_softphone_calls_and_is_called(self):
         with Unit() as unit:
-            phone = Softphone(unit, "7", hz=600)
+            phone = Softphone(unit, "70", hz=600)
             unit.do("Port1 lift", "Port1 hears 350+440")
-            unit.do("Port1 dial 7")
+            unit.do("Port1 dial 70#")
             phone.wait("CALL_INCOMING")
             phone.do("accept", "CALL_ESTABLISHED")
             unit.wait("Port1 hears 600")

@@ -6,7 +6,7 @@ from isdn_peer import ANSWER, CONNECT, DISCONNECT, PROCEEDING, RELEASE, RELEASE_
 from peers import SipPeer, Softphone
 from unit import Unit, main, wait_until
 
-TO_112 = "04 03 80 90 a3  70 04 81 31 31 32  a1"
+TO_112 = "04 03 80 90 a3  70 05 81 31 31 32 23  a1"  # With a # at the end.
 TO_PBX = "04 03 80 90 a3  18 01 8a  70 03 81 31 30  a1"
 NORMAL, BUSY = "08 02 80 90", "08 02 80 91"
 NO_CHANNEL_WITH_TONE = "08 02 80 a2  1e 02 82 88"

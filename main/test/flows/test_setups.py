@@ -141,7 +141,7 @@ class HomeOffice(Installation):
         self.unit.do("Port1 lift", "Port1 hears 350+440")
         self.unit.do("Port1 dial 1002", "Port2 rings")
         self.hang_up("Port1")
-        self.forward_all_calls("Port1", "5556789#")
+        self.forward_all_calls("Port1", "*5556789#")
         self.outside.do(f"dial sip:4930123@{FAR_ADDRESS}", "CALL_ESTABLISHED sip:5551234")  # By itself.
         self.outside.do("hangup", "CALL_CLOSED")
         self.forward_all_calls("Port1", 1002)
