@@ -92,7 +92,7 @@ class Softphone:
             self.events.take("^" + event)
 
     def hears(self, hz):
-        """Waits until what it receives from now on is that tone."""
+        """Waits until what it receives from now on is that tone. It records nothing after its own hold, but plays on."""
         def size(file):
             return file.stat().st_size
 
