@@ -343,7 +343,12 @@ void CAsyncResolver::Notify(CQueryPtr query, CList<T> lstAnswer, void (IAsyncRes
     }
     IAsyncResolverUser* const pUser = query->pUser;
     void* const pOpaque = query->pOpaque;
+    const bool bComplete = query->search.IsAnswered();
     m_lstQueries.Erase(query);
+    if (bComplete)
+    {
+        pUser->EvComplete(pOpaque);
+    }
     (pUser->*pfnEv)(lstAnswer, pOpaque);
 }
 

@@ -36,6 +36,7 @@ struct CDnsPacket
     };
 
     static constexpr uint16_t uCLASS_INTERNET = 1;
+    static constexpr uint16_t uIS_RESPONSE = 0x8000; // In the flags.
     static constexpr unsigned uMAX_DOMAIN_NAME_SIZE = 255;
 
     struct SQuestion
@@ -74,6 +75,11 @@ struct CDnsPacket
     JxResult Parse(std::span<const uint8_t> message);
 
     EResponseCode GetResponseCode() const { return static_cast<EResponseCode>(uFlags & 0xF); }
+    // A name server knows what was asked, or that there is none. An empty packet stands for silence.
+    bool IsAnswer() const
+    {
+        return (uFlags & uIS_RESPONSE) != 0 && (GetResponseCode() == eNOERROR || GetResponseCode() == eNXDOMAIN);
+    }
 
     uint16_t uIdentifier = 0;
     uint16_t uFlags = 0;

@@ -56,6 +56,7 @@ void CDnsSearch::Add(const CDnsPacket::SQuestion& rQuestion, const CDnsPacket& r
     m_lstAsked.Append(rQuestion);
     m_stNext = {};
     m_uRoom = uMAX_ADDRESSES;
+    m_bAnswered &= rResponse.IsAnswer();
 
     const CDnsPacket::EResponseCode eCode = rResponse.GetResponseCode();
     if (eCode != CDnsPacket::eNOERROR && eCode != CDnsPacket::eSERVFAIL && eCode != CDnsPacket::eNXDOMAIN)

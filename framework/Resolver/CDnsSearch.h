@@ -36,6 +36,8 @@ public:
 
     // What the finds since the last answer have missed; its name is empty when that is nothing.
     const CDnsPacket::SQuestion& GetNextQuestion() const { return m_stNext; }
+    // Each question so far, if only that there is nothing.
+    bool IsAnswered() const { return m_bAnswered; }
 
 private:
     struct SNameOrder
@@ -55,6 +57,7 @@ private:
     CList<CDnsPacket::SQuestion> m_lstAsked;
     CDnsPacket::SQuestion m_stNext;
     unsigned m_uRoom = 0; // For addresses, in this find.
+    bool m_bAnswered = true;
 };
 
 } // namespace JxTech

@@ -14,6 +14,8 @@ namespace
 class CAnswerWaiter final : public IAsyncResolverUser
 {
 public:
+    explicit CAnswerWaiter(bool* pbComplete = nullptr) : m_pbComplete(pbComplete) {}
+
     // Whether the answer held something.
     template <typename T, typename TRequest>
     bool Ask(CList<T>& rlst, const TRequest& request, uint64_t uTimeoutMs = CSemaphore::uFOREVER)
@@ -43,8 +45,16 @@ private:
     {
         Keep(rlst, pOpaque);
     }
+    void EvComplete(void*) override
+    {
+        if (m_pbComplete != nullptr)
+        {
+            *m_pbComplete = true;
+        }
+    }
 
     const CBinarySemaphore m_semAnswered{0};
+    bool* const m_pbComplete;
 };
 
 } // namespace
@@ -76,13 +86,14 @@ bool GetHostByName(const char* pszName, CSocketAddr& rAddress, CSocketAddr::EAdd
 }
 
 bool GetSrvRecord(const char* pszName, CList<SSrvRecord>& rlstRecords, CSocketAddr::EAddressFamily eFamily,
-                  uint64_t uTimeoutMs)
+                  uint64_t uTimeoutMs, bool* pbComplete)
 {
     CList<SSrvRecord> lst;
     const auto request = [&](CAsyncResolver& rResolver, auto... user) {
         return rResolver.GetServicesA(pszName, user..., eFamily);
     };
-    return CAnswerWaiter().Ask(lst, request, uTimeoutMs) && JxSucceeded(rlstRecords.Merge(rlstRecords.GetSize(), lst));
+    return CAnswerWaiter(pbComplete).Ask(lst, request, uTimeoutMs) &&
+           JxSucceeded(rlstRecords.Merge(rlstRecords.GetSize(), lst));
 }
 
 bool GetSrvRecord(const char* pszService, const char* pszProtocol, const char* pszDomain,
@@ -101,13 +112,14 @@ bool GetSrvRecord(const char* pszService, const char* pszProtocol, const char* p
 }
 
 bool GetNaptrRecord(const char* pszDomain, CList<SNaptrRecord>& rlstRecords, CSocketAddr::EAddressFamily eFamily,
-                    const CVector<CString>* pvecServices, uint64_t uTimeoutMs)
+                    const CVector<CString>* pvecServices, uint64_t uTimeoutMs, bool* pbComplete)
 {
     CList<SNaptrRecord> lst;
     const auto request = [&](CAsyncResolver& rResolver, auto... user) {
         return rResolver.GetNamingAuthorityPointersA(pszDomain, user..., eFamily, pvecServices);
     };
-    return CAnswerWaiter().Ask(lst, request, uTimeoutMs) && JxSucceeded(rlstRecords.Merge(rlstRecords.GetSize(), lst));
+    return CAnswerWaiter(pbComplete).Ask(lst, request, uTimeoutMs) &&
+           JxSucceeded(rlstRecords.Merge(rlstRecords.GetSize(), lst));
 }
 
 bool GetHostNameByAddress(const CSocketAddr& rAddress, unsigned uSize, char* pszName)

@@ -7,7 +7,8 @@
 // Look-ups for threads that may wait. Never to be called from a callback of the asynchronous resolver.
 //
 // They answer whether something was found; otherwise the list is left as it was. Name servers that keep silent take
-// half a minute: who cannot wait for that says how long.
+// half a minute: who cannot wait for that says how long. *pbComplete becomes true when they have answered each
+// question, if only that there is nothing.
 namespace JxTech
 {
 
@@ -20,7 +21,7 @@ bool GetHostByName(const char* pszName, CSocketAddr& rAddress, CSocketAddr::EAdd
 
 // Appends the servers in the order in which they are to be tried, each with its addresses of the family.
 bool GetSrvRecord(const char* pszName, CList<SSrvRecord>& rlstRecords, CSocketAddr::EAddressFamily eFamily,
-                  uint64_t uTimeoutMs = CSemaphore::uFOREVER);
+                  uint64_t uTimeoutMs = CSemaphore::uFOREVER, bool* pbComplete = nullptr);
 // Of "_service._protocol.domain".
 bool GetSrvRecord(const char* pszService, const char* pszProtocol, const char* pszDomain,
                   CList<SSrvRecord>& rlstRecords, CSocketAddr::EAddressFamily eFamily);
@@ -28,7 +29,8 @@ bool GetSrvRecord(const char* pszService, const char* pszProtocol, const char* p
 // Appends the services of the domain, the preferred ones first, each with its servers. pvecServices names the
 // services wanted; null or empty: all.
 bool GetNaptrRecord(const char* pszDomain, CList<SNaptrRecord>& rlstRecords, CSocketAddr::EAddressFamily eFamily,
-                    const CVector<CString>* pvecServices, uint64_t uTimeoutMs = CSemaphore::uFOREVER);
+                    const CVector<CString>* pvecServices, uint64_t uTimeoutMs = CSemaphore::uFOREVER,
+                    bool* pbComplete = nullptr);
 
 // The name with its NUL must fit uSize.
 bool GetHostNameByAddress(const CSocketAddr& rAddress, unsigned uSize, char* pszName);

@@ -14,6 +14,8 @@ public:
     virtual void EvGetHostByAddressResponse(CList<CString>& rlstNames, void* pOpaque) = 0;
     virtual void EvGetServicesResponse(CList<SSrvRecord>& rlstServices, void* pOpaque) = 0;
     virtual void EvGetNamingAuthorityPointersResponse(CList<SNaptrRecord>& rlstPointers, void* pOpaque) = 0;
+    // Before one of these, when the name servers have answered each question, if only that there is nothing.
+    virtual void EvComplete(void* pOpaque) {}
 
 protected:
     ~IAsyncResolverUser() = default;

@@ -67,6 +67,21 @@ std::optional<CSocketAddr> GetNumericAddress(const CSipUri& rUri)
     return maddr && (maddr->IsValidAddress() || !host) ? maddr : host;
 }
 
+// What the DNS is asked for: for the host's own addresses only when it has no services.
+enum EQuestion : unsigned
+{
+    eADDRESSES = 0,
+    ePOINTERS = 1,
+    eSERVERS = 2
+};
+
+struct SFound
+{
+    CServerLocator::CTargets m_lststTargets;
+    EQuestion m_eBy;
+    unsigned m_uUnanswered; // Bits of EQuestion: there may be services all the same.
+};
+
 std::vector<CSocketAddr::EAddressFamily> GetFamilies(ISipCoreConfig::EIpVersionConfig eVersion)
 {
     switch (eVersion)
@@ -133,20 +148,27 @@ public:
     }
 
     // Waits for the name servers. When the time is over, it answers what it has.
-    CTargets Ask(uint64_t uTimeoutMs)
+    SFound Ask(uint64_t uTimeoutMs)
     {
         m_uEndMs = CTimer::GetSystemUpTimeMs() + uTimeoutMs;
         m_uPatienceMs = std::min(uPATIENCE_MS, uTimeoutMs / 2);
         CTargets lststTargets;
+        EQuestion eBy = ePOINTERS;
         if (m_uPort == 0)
         {
             lststTargets = m_bTransportGiven ? CTargets() : AskForPointers();
             if (lststTargets.IsEmpty())
             {
+                eBy = eSERVERS;
                 lststTargets = AskForServers(m_bTransportGiven ? m_uCandidates : m_uTransports);
             }
         }
-        return lststTargets.IsEmpty() ? GoTo(AskForAddresses()) : lststTargets;
+        if (lststTargets.IsEmpty())
+        {
+            eBy = eADDRESSES;
+            lststTargets = GoTo(AskForAddresses());
+        }
+        return {std::move(lststTargets), eBy, m_uUnanswered};
     }
 
     CTargets AskForPointers()
@@ -163,8 +185,8 @@ public:
                 vecstrServices.Append(rstService.m_pszName);
             }
         }
-        return AskForEachFamily<SNaptrRecord>([&](auto& rlst, auto eFamily, uint64_t uLeftMs) {
-            return GetNaptrRecord(m_strHost.CStr(), rlst, eFamily, &vecstrServices, uLeftMs);
+        return AskForEachFamily<SNaptrRecord>(ePOINTERS, [&](auto& rlst, auto eFamily, auto... limits) {
+            return GetNaptrRecord(m_strHost.CStr(), rlst, eFamily, &vecstrServices, limits...);
         });
     }
 
@@ -178,14 +200,14 @@ public:
         {
             return {};
         }
-        return AskForEachFamily<SSrvRecord>([&](auto& rlst, auto eFamily, uint64_t uLeftMs) {
-            return GetSrvRecord(rstrName.CStr(), rlst, eFamily, uLeftMs);
+        return AskForEachFamily<SSrvRecord>(eSERVERS, [&](auto& rlst, auto eFamily, auto... limits) {
+            return GetSrvRecord(rstrName.CStr(), rlst, eFamily, limits...);
         });
     }
 
     CList<CSocketAddr> AskForAddresses()
     {
-        return AskForEachFamily<CSocketAddr>([&](auto& rlst, auto eFamily, uint64_t uLeftMs) {
+        return AskForEachFamily<CSocketAddr>(eADDRESSES, [&](auto& rlst, auto eFamily, uint64_t uLeftMs, bool*) {
             return GetHostByName(m_strHost.CStr(), rlst, eFamily, uLeftMs);
         });
     }
@@ -216,7 +238,7 @@ private:
 
     // What is found for one IP version follows what is found for the one before it.
     template <typename T, typename TQuery>
-    CList<T> AskForEachFamily(const TQuery& query)
+    CList<T> AskForEachFamily(EQuestion eQuestion, const TQuery& query)
     {
         CList<T> lstAll;
         for (const CSocketAddr::EAddressFamily eFamily : GetFamilies(m_eIpVersion))
@@ -224,10 +246,16 @@ private:
             const uint64_t uBeginMs = CTimer::GetSystemUpTimeMs();
             if (!IsRunning() || uBeginMs >= m_uEndMs)
             {
+                m_uUnanswered |= eQuestion;
                 break;
             }
             CList<T> lst;
-            const bool bFound = query(lst, eFamily, std::min(m_uPatienceMs, m_uEndMs - uBeginMs));
+            bool bComplete = false;
+            const bool bFound = query(lst, eFamily, std::min(m_uPatienceMs, m_uEndMs - uBeginMs), &bComplete);
+            if (!bComplete)
+            {
+                m_uUnanswered |= eQuestion;
+            }
             if (m_statistics)
             {
                 m_statistics->UpdateDnsQueryStats(bFound);
@@ -273,6 +301,7 @@ private:
     CEComPtr<ISipTransactionStatistics> m_statistics;
     uint64_t m_uEndMs = CSemaphore::uFOREVER;
     uint64_t m_uPatienceMs = uPATIENCE_MS;
+    unsigned m_uUnanswered = 0;
 };
 
 namespace
@@ -296,37 +325,32 @@ void CompleteAddresses(CServerLocator::CTargets& rlststTargets)
     });
 }
 
-// Else only the host's own addresses were found.
-bool HasServices(const CServerLocator::CTargets& rlststTargets)
-{
-    return !rlststTargets.IsEmpty() && rlststTargets[0]->lstSrvRecord[0]->strTarget != rlststTargets[0]->strReplacement;
-}
-
 // What was last found for the names that the operator has set, by the keys of their look-ups. On the core thread.
-std::map<CString, CServerLocator::CTargets> g_mapLastFound;
+std::map<CString, SFound> g_mapLastFound;
 constexpr size_t uMAX_LAST_FOUND = 100;
 
-// While the name servers are away, the servers are mostly as well as ever. When only the domain's own address is still
-// known, that may be its web site.
-CServerLocator::CTargets CompleteWithLastFound(const CString& rstrKey, CServerLocator::CTargets lststFound,
-                                               bool bNamedByPeer)
+// While the name servers are away, the servers are mostly as well as ever. When they still know the domain's own
+// address but say nothing of its services, that may be its web site.
+CServerLocator::CTargets CompleteWithLastFound(const CString& rstrKey, SFound stFound, bool bNamedByPeer)
 {
+    CServerLocator::CTargets& rlststFound = stFound.m_lststTargets;
     const auto it = g_mapLastFound.find(rstrKey);
-    if (it != g_mapLastFound.end() && (lststFound.IsEmpty() || (HasServices(it->second) && !HasServices(lststFound))))
+    if (it != g_mapLastFound.end() &&
+        (rlststFound.IsEmpty() || (stFound.m_eBy == eADDRESSES && (stFound.m_uUnanswered & it->second.m_eBy) != 0)))
     {
-        CServerLocator::CTargets lststTargets = it->second;
-        lststTargets.Merge(lststTargets.GetSize(), lststFound);
+        CServerLocator::CTargets lststTargets = it->second.m_lststTargets;
+        lststTargets.Merge(lststTargets.GetSize(), rlststFound);
         return lststTargets;
     }
-    if (!lststFound.IsEmpty() && !bNamedByPeer)
+    if (!rlststFound.IsEmpty() && !bNamedByPeer)
     {
         if (g_mapLastFound.size() == uMAX_LAST_FOUND)
         {
             g_mapLastFound.clear(); // Most are of settings from long ago. The others come back.
         }
-        g_mapLastFound.insert_or_assign(rstrKey, lststFound);
+        g_mapLastFound.insert_or_assign(rstrKey, stFound);
     }
-    return lststFound;
+    return rlststFound;
 }
 
 CSipUri MakeUri(const CString& rstrHost)
@@ -381,12 +405,12 @@ JxResult CServerLocator::ResolveUri(const CSipUri& rUri, CTargets& rlststTargets
         stHost,
         [lookup = std::move(lookup),
          uTimeoutMs = std::min<uint64_t>(CSipTransaction::ms_uTimeoutTimerMs, uMaxMs)]() mutable {
-            CTargets lststTargets = lookup.Ask(uTimeoutMs);
-            CompleteAddresses(lststTargets);
-            return lststTargets;
+            SFound stFound = lookup.Ask(uTimeoutMs);
+            CompleteAddresses(stFound.m_lststTargets);
+            return stFound;
         },
-        [strKey, bNamedByPeer, onResolved = std::move(onResolved)](CTargets lststTargets) {
-            onResolved(CompleteWithLastFound(strKey, std::move(lststTargets), bNamedByPeer));
+        [strKey, bNamedByPeer, onResolved = std::move(onResolved)](SFound stFound) {
+            onResolved(CompleteWithLastFound(strKey, std::move(stFound), bNamedByPeer));
         });
 }
 

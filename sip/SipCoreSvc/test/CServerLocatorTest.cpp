@@ -184,8 +184,15 @@ TEST_F(CServerLocatorTest, WhatWasLastFoundForTheOperatorsNamesServesWhileNothin
                   {Address("own.test", "192.0.2.1")});
     server.Answer("web.test", CDnsPacket::eA, {Address("web.test", "192.0.2.9")});
     EXPECT_EQ("later UDP:192.0.2.1:5070 ", Resolve("sip:web.test"));
-    server.Answer("_sip._udp.web.test", CDnsPacket::eSRV, CRecords());
+    server.AnswerMessage("_sip._udp.web.test", CDnsPacket::eSRV,
+                         Message("_sip._udp.web.test", CDnsPacket::eSRV, 0x8182, {})); // SERVFAIL
     EXPECT_EQ("later UDP:192.0.2.1:5070 UDP:192.0.2.9:5060 ", Resolve("sip:web.test"));
+
+    // Or the provider has given up his services.
+    server.Answer("_sip._udp.web.test", CDnsPacket::eSRV, CRecords());
+    EXPECT_EQ("later UDP:192.0.2.9:5060 ", Resolve("sip:web.test"));
+    server.Answer("web.test", CDnsPacket::eA, CRecords());
+    EXPECT_EQ("later UDP:192.0.2.9:5060 ", Resolve("sip:web.test"));
 }
 
 TEST_F(CServerLocatorTest, NameServersThatAnswerNoPointersTakeNotAllOfTheTime)
