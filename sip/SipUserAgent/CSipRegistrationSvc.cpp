@@ -405,7 +405,7 @@ void CSipRegistrationSvc::AddUnlisted(std::vector<SBinding>& rvecBindings, uint3
             {
                 return;
             }
-            if (IsSameContact(*pSent, *pContact, uLOOSE_MATCHING))
+            if (IsSameContact(*pSent, *pContact, uLOOSE_MATCHING | SSipUserAgentSettings::eMATCH_DEFAULT_PORT))
             {
                 vecAdded.push_back({pSent, uSeconds});
             }

@@ -104,7 +104,7 @@ TEST_F(CSipRegistrationSvcTest, TellsBeforeAndWhenContactsExpire)
          100'000},
         {ISipRegistrationSvc::eFIXED_THRESHOLD, "Contact: <sip:b@10.0.0.9:1024>;expires=100\r\n", 40'000, 100'000},
         {ISipRegistrationSvc::eFIXED_THRESHOLD,
-         "Contact: <sip:b@10.0.0.1>;expires=9000, <sip:a@10.0.0.1;ob>;expires=100\r\n", 40'000, 100'000},
+         "Contact: <sip:b@10.0.0.1>;expires=9000, <sip:a@10.0.0.1:5060;ob>;expires=100\r\n", 40'000, 100'000},
         {ISipRegistrationSvc::eFIXED_THRESHOLD, "Contact: <sip:b@10.0.0.9>;expires=9000\r\n", 3540'000, 3600'000},
         {ISipRegistrationSvc::eFIXED_THRESHOLD, "Expires: 100\r\n", 40'000, 100'000},
         // More milliseconds than 32 bits hold.
