@@ -466,6 +466,12 @@ bool CServerLocator::STarget::operator==(const STarget& rstOther) const
     return m_eTransport == rstOther.m_eTransport && m_address == rstOther.m_address;
 }
 
+bool CServerLocator::STarget::IsSameServer(const STarget& rstOther) const
+{
+    return m_eTransport == rstOther.m_eTransport ? m_address == rstOther.m_address
+                                                 : m_address.IsEqualAddress(rstOther.m_address);
+}
+
 std::vector<CServerLocator::STarget> CServerLocator::Flatten(const CTargets& rlststTargets)
 {
     std::vector<STarget> vecstTargets;
@@ -513,13 +519,27 @@ void CServerLocator::NaptrListCleanup(CTargets& rlststTargets, const std::functi
     });
 }
 
-void CServerLocator::PutFirst(CTargets& rlststTargets, const CSocketAddr& rAddress)
+void CServerLocator::PutFirst(CTargets& rlststTargets, const STarget& rstServer)
 {
     for (SNaptrRecord& rstRecord : rlststTargets)
     {
-        SSrvRecord stServer = *rstRecord.lstSrvRecord[0];
-        stServer.lstSocketAddr = {rAddress};
-        rstRecord.lstSrvRecord.Insert(0, 1, &stServer);
+        SSrvRecord stFirst = *rstRecord.lstSrvRecord[0];
+        stFirst.lstSocketAddr.EraseAll();
+        if (GetTransport(rstRecord) == rstServer.m_eTransport)
+        {
+            stFirst.lstSocketAddr.Append(rstServer.m_address);
+        }
+        for (const STarget& rstTarget : Flatten({rstRecord}))
+        {
+            if (rstTarget.IsSameServer(rstServer))
+            {
+                stFirst.lstSocketAddr.Append(rstTarget.m_address);
+            }
+        }
+        if (!stFirst.lstSocketAddr.IsEmpty())
+        {
+            rstRecord.lstSrvRecord.Insert(0, 1, &stFirst);
+        }
     }
     std::vector<STarget> vecstOnce;
     NaptrListCleanup(rlststTargets, [&](const STarget& rstTarget) {

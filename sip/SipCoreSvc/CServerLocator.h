@@ -57,6 +57,8 @@ public:
         ESipTransport m_eTransport;
 
         bool operator==(const STarget& rstOther) const;
+        // A host may have a port for each transport.
+        bool IsSameServer(const STarget& rstOther) const;
     };
     static std::vector<STarget> Flatten(const CTargets& rlststTargets);
     // For a message that is too large for a datagram.
@@ -65,8 +67,9 @@ public:
     // Takes away the targets that are not wanted, with the servers and records that have no other.
     static void NaptrListCleanup(CTargets& rlststTargets,
                                  const std::function<bool(const STarget& rstTarget)>& isWanted);
-    // Whether it is one of them or not. Each transport keeps its place.
-    static void PutFirst(CTargets& rlststTargets, const CSocketAddr& rAddress);
+    // For its own transport whether it is one of them or not, for the others where they lead to the same server. Each
+    // transport keeps its place.
+    static void PutFirst(CTargets& rlststTargets, const STarget& rstServer);
     // Orders servers of one priority by name and not by chance, so that every packet goes to the same one.
     static void StatelessModeListModifier(CTargets& rlststTargets);
 

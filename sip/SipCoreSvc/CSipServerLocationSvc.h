@@ -15,7 +15,7 @@ class ISipFirstServer
 {
 public:
     // It is tried before all others, whether the DNS names it or not.
-    virtual std::optional<CSocketAddr> FindFirst(const CSipPacket& rRequest) const = 0;
+    virtual std::optional<CServerLocator::STarget> FindFirst(const CSipPacket& rRequest) const = 0;
     virtual void OnAnswered(const CSipPacket& rRequest) = 0; // By whom it was sent to.
 
 protected:

@@ -17,6 +17,12 @@ CString GetSender(const CSipPacket& rRequest)
     return pUri != nullptr ? CString(pUri->GetUser()) : CString();
 }
 
+// Where it has gone.
+CServerLocator::STarget GetServer(const CSipPacket& rRequest)
+{
+    return {rRequest.GetPeerAddr(), rRequest.GetTransport()};
+}
+
 bool IsSameName(const CHostPort& rA, const CHostPort& rB)
 {
     return CHostPort(rA.GetHost(), OrDefaultSipPort(rA.GetPort(), false)) ==
@@ -53,7 +59,7 @@ std::vector<std::shared_ptr<CBindings::SBinding>> CBindings::GetGranted(const CS
     const CToken* const ptokMaddr = rNextHop.GetParam("maddr");
     const bool bNumeric = ptokMaddr != nullptr && IsAnIpAddress(*ptokMaddr);
     std::erase_if(vecpGranted, [&](const std::shared_ptr<SBinding>& rpBinding) {
-        return bNumeric || !rpBinding->m_server.IsValidAddress() ||
+        return bNumeric || !rpBinding->m_stServer.m_address.IsValidAddress() ||
                !IsSameName(rpBinding->m_name, rNextHop.GetHostPort());
     });
     return vecpGranted;
@@ -76,7 +82,7 @@ CString CBindings::GetUser() const
 void CBindings::OnGranted(SBinding& rstBinding, const CSipPacket& rRegister)
 {
     rstBinding.m_name = rRegister.GetNextHopUri().GetHostPort();
-    if (!(std::exchange(rstBinding.m_server, rRegister.GetPeerAddr()) == rRegister.GetPeerAddr()))
+    if (!std::exchange(rstBinding.m_stServer, GetServer(rRegister)).IsSameServer(GetServer(rRegister)))
     {
         Gather(rRegister);
     }
@@ -86,14 +92,14 @@ void CBindings::Gather(const CSipPacket& rAnswered) const
 {
     for (const std::shared_ptr<SBinding>& rpBinding : GetGranted(rAnswered.GetNextHopUri()))
     {
-        if (!(rpBinding->m_server == rAnswered.GetPeerAddr()))
+        if (!rpBinding->m_stServer.IsSameServer(GetServer(rAnswered)))
         {
             rpBinding->m_renew();
         }
     }
 }
 
-std::optional<CSocketAddr> CBindings::FindFirst(const CSipPacket& rRequest) const
+std::optional<CServerLocator::STarget> CBindings::FindFirst(const CSipPacket& rRequest) const
 {
     const auto vecpGranted = GetGranted(rRequest.GetNextHopUri());
     if (vecpGranted.empty() || !rRequest.IsRequest() || rRequest.IsRequest(eSIP_METHOD_REGISTER))
@@ -102,12 +108,12 @@ std::optional<CSocketAddr> CBindings::FindFirst(const CSipPacket& rRequest) cons
     }
     // Who is not registered himself goes with the others.
     const auto it = std::ranges::find(vecpGranted, GetSender(rRequest), &SBinding::m_strUser);
-    return (it != vecpGranted.end() ? *it : vecpGranted.front())->m_server;
+    return (it != vecpGranted.end() ? *it : vecpGranted.front())->m_stServer;
 }
 
 void CBindings::OnAnswered(const CSipPacket& rRequest)
 {
-    if (const std::optional<CSocketAddr> first = FindFirst(rRequest); first && !(*first == rRequest.GetPeerAddr()))
+    if (const auto first = FindFirst(rRequest); first && !first->IsSameServer(GetServer(rRequest)))
     {
         Gather(rRequest);
     }

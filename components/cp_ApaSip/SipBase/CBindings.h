@@ -21,7 +21,7 @@ public:
         CString m_strContactHost;
         std::function<void()> m_renew;
         CHostPort m_name{}; // These two tell who has granted it.
-        CSocketAddr m_server{};
+        CServerLocator::STarget m_stServer{};
     };
 
     // It is held as long as the registration lasts. The function registers anew.
@@ -33,7 +33,7 @@ public:
     // Somebody who is registered or about to be; empty: nobody.
     CString GetUser() const;
 
-    std::optional<CSocketAddr> FindFirst(const CSipPacket& rRequest) const override;
+    std::optional<CServerLocator::STarget> FindFirst(const CSipPacket& rRequest) const override;
     void OnAnswered(const CSipPacket& rRequest) override;
 
 private:

@@ -131,7 +131,10 @@ TEST(SipServerLocation, TriesTheServerFirstThatKnowsTheSenderUnlessItHasFailedLa
 {
     struct SFirstServer : ISipFirstServer
     {
-        std::optional<CSocketAddr> FindFirst(const CSipPacket&) const override { return CSocketAddr(pszFirst, 5060); }
+        std::optional<CServerLocator::STarget> FindFirst(const CSipPacket&) const override
+        {
+            return CServerLocator::STarget{CSocketAddr(pszFirst, 5060), eUDP};
+        }
         void OnAnswered(const CSipPacket& rRequest) override { answered = SLocationBed::GetTarget(rRequest); }
 
         const char* pszFirst = "192.0.2.2";

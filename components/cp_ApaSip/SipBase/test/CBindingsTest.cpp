@@ -25,7 +25,7 @@ TEST(CBindings, EachUsersRequestsTryTheServerWhoKnowsHimAndNobodyStaysBehind)
     CBindings bindings;
     const auto first = [&](const char* pszUser, const char* pszName = "home.test", const char* pszMethod = "INVITE") {
         const auto address = bindings.FindFirst(*MakeSent(pszMethod, pszUser, pszName, "192.0.2.99"));
-        return address ? std::string(address->GetAddress(false).CStr()) : "";
+        return address ? std::string(address->m_address.GetAddress(false).CStr()) : "";
     };
     auto pAnn = bindings.Add("ann", "unit", [&] { log += "ann "; });
     auto pBob = bindings.Add("bob", "unit", [&] { log += "bob "; });
