@@ -96,8 +96,8 @@ public:
     // How long the line waits for the end of a BYE, which may wait for a lost connection. A silent peer takes 32 s.
     static constexpr unsigned uBYE_PATIENCE_MS = 35000;
     // For the answer to a re-INVITE for a fax, which has begun over the voice meanwhile: it gets over the change that
-    // follows as long as its page has not begun.
-    static constexpr unsigned uFAX_INVITE_PATIENCE_MS = 4000;
+    // follows as long as its page has not begun. Servers that ask the other side first may take 5 s.
+    static constexpr unsigned uFAX_INVITE_PATIENCE_MS = 6000;
 
     // CCallCx.cpp
     //
