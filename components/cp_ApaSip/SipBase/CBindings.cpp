@@ -1,5 +1,6 @@
 #include "SipBase/CBindings.h"
 
+#include "Kernel/CTimer.h"
 #include "SipBase/SipText.h"
 
 #include <algorithm>
@@ -10,11 +11,21 @@ namespace JxTech
 namespace
 {
 
+constexpr uint64_t uSHORTEST_DOUBT_MS = 10'000;
+
 CString GetSender(const CSipPacket& rRequest)
 {
     const CSipHeader* const pFrom = rRequest.GetHeaderList().Get(eHDR_FROM);
     const CSipUri* const pUri = pFrom != nullptr ? pFrom->GetNameAddr().GetSipUri() : nullptr;
     return pUri != nullptr ? CString(pUri->GetUser()) : CString();
+}
+
+// Who is not registered himself goes with the others.
+std::shared_ptr<CBindings::SBinding> FindUser(const std::vector<std::shared_ptr<CBindings::SBinding>>& rvecpBindings,
+                                              const CSipPacket& rRequest)
+{
+    const auto it = std::ranges::find(rvecpBindings, GetSender(rRequest), &CBindings::SBinding::m_strUser);
+    return it != rvecpBindings.end() ? *it : rvecpBindings.front();
 }
 
 // Where it has gone.
@@ -29,28 +40,45 @@ bool IsSameName(const CHostPort& rA, const CHostPort& rB)
            CHostPort(rB.GetHost(), OrDefaultSipPort(rB.GetPort(), false));
 }
 
+template <typename T>
+std::shared_ptr<T> Keep(std::vector<std::weak_ptr<T>>& rvecp, T stNew)
+{
+    std::erase_if(rvecp, [](const std::weak_ptr<T>& rp) { return rp.expired(); });
+    const auto pNew = std::make_shared<T>(std::move(stNew));
+    rvecp.push_back(pNew);
+    return pNew;
+}
+
+template <typename T>
+std::vector<std::shared_ptr<T>> LockAll(const std::vector<std::weak_ptr<T>>& rvecp)
+{
+    std::vector<std::shared_ptr<T>> vecpHeld;
+    for (const std::weak_ptr<T>& rp : rvecp)
+    {
+        if (std::shared_ptr<T> p = rp.lock())
+        {
+            vecpHeld.push_back(std::move(p));
+        }
+    }
+    return vecpHeld;
+}
+
 } // namespace
 
 std::shared_ptr<CBindings::SBinding> CBindings::Add(const CString& rstrUser, const CString& rstrContactHost,
                                                     std::function<void()> renew)
 {
-    std::erase_if(m_vecpBindings, [](const auto& rpBinding) { return rpBinding.expired(); });
-    const auto pBinding = std::make_shared<SBinding>(SBinding{rstrUser, rstrContactHost, std::move(renew)});
-    m_vecpBindings.push_back(pBinding);
-    return pBinding;
+    return Keep(m_vecpBindings, SBinding{rstrUser, rstrContactHost, std::move(renew)});
+}
+
+std::shared_ptr<void> CBindings::Await(const CHostPort& rName, std::function<void()> onAnswered)
+{
+    return Keep(m_vecpWaiting, SWaiting{rName, std::move(onAnswered)});
 }
 
 std::vector<std::shared_ptr<CBindings::SBinding>> CBindings::GetHeld() const
 {
-    std::vector<std::shared_ptr<SBinding>> vecpHeld;
-    for (const std::weak_ptr<SBinding>& rpBinding : m_vecpBindings)
-    {
-        if (std::shared_ptr<SBinding> pBinding = rpBinding.lock())
-        {
-            vecpHeld.push_back(std::move(pBinding));
-        }
-    }
-    return vecpHeld;
+    return LockAll(m_vecpBindings);
 }
 
 std::vector<std::shared_ptr<CBindings::SBinding>> CBindings::GetGranted(const CSipUri& rNextHop) const
@@ -99,6 +127,47 @@ void CBindings::Gather(const CSipPacket& rAnswered) const
     }
 }
 
+std::vector<std::shared_ptr<CBindings::SBinding>> CBindings::GetGrantedByPeer(const CSipPacket& rRequest) const
+{
+    std::vector<std::shared_ptr<SBinding>> vecpGranted = GetHeld();
+    std::erase_if(vecpGranted, [&](const std::shared_ptr<SBinding>& rpBinding) {
+        return !rpBinding->m_stServer.IsSameServer(GetServer(rRequest));
+    });
+    return vecpGranted;
+}
+
+void CBindings::OnCallForbidden(const CSipPacket& rInvite)
+{
+    const auto vecpGranted = GetGrantedByPeer(rInvite);
+    if (vecpGranted.empty())
+    {
+        return;
+    }
+    SBinding& rstBinding = *FindUser(vecpGranted, rInvite);
+    const uint64_t uNowMs = CTimer::GetSystemUpTimeMs();
+    if (rstBinding.m_uDoubtedMs == 0 || uNowMs - rstBinding.m_uDoubtedMs >= uSHORTEST_DOUBT_MS)
+    {
+        rstBinding.m_uDoubtedMs = uNowMs;
+        rstBinding.m_renew();
+    }
+}
+
+void CBindings::OnKeptAlive(const CSipPacket& rOptions, bool bForbidden)
+{
+    const auto vecpGranted = GetGrantedByPeer(rOptions);
+    if (vecpGranted.empty())
+    {
+        return;
+    }
+    if (std::exchange(m_bWelcome, !bForbidden) && bForbidden)
+    {
+        for (const std::shared_ptr<SBinding>& rpBinding : vecpGranted)
+        {
+            rpBinding->m_renew();
+        }
+    }
+}
+
 std::optional<CServerLocator::STarget> CBindings::FindFirst(const CSipPacket& rRequest) const
 {
     const auto vecpGranted = GetGranted(rRequest.GetNextHopUri());
@@ -106,13 +175,18 @@ std::optional<CServerLocator::STarget> CBindings::FindFirst(const CSipPacket& rR
     {
         return std::nullopt;
     }
-    // Who is not registered himself goes with the others.
-    const auto it = std::ranges::find(vecpGranted, GetSender(rRequest), &SBinding::m_strUser);
-    return (it != vecpGranted.end() ? *it : vecpGranted.front())->m_stServer;
+    return FindUser(vecpGranted, rRequest)->m_stServer;
 }
 
 void CBindings::OnAnswered(const CSipPacket& rRequest)
 {
+    for (const std::shared_ptr<SWaiting>& rpWaiting : LockAll(m_vecpWaiting))
+    {
+        if (rRequest.IsRequest() && IsSameName(rpWaiting->m_name, rRequest.GetNextHopUri().GetHostPort()))
+        {
+            rpWaiting->m_onAnswered();
+        }
+    }
     if (const auto first = FindFirst(rRequest); first && !first->IsSameServer(GetServer(rRequest)))
     {
         Gather(rRequest);

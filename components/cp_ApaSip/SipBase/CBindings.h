@@ -9,7 +9,7 @@ namespace JxTech
 // server of his name does: the gateway's other requests to that name try him first.
 //
 // REGISTER itself goes where the DNS says. As soon as one registration is with another server, or a request had to go
-// to one, the others follow.
+// to one, the others follow. What the servers answer to other requests also tells when to register sooner than planned.
 //
 // On the core thread. The requests share it, as they may outlive the gateway.
 class CBindings final : public ISipFirstServer
@@ -22,6 +22,7 @@ public:
         std::function<void()> m_renew;
         CHostPort m_name{}; // These two tell who has granted it.
         CServerLocator::STarget m_stServer{};
+        uint64_t m_uDoubtedMs = 0; // When it was last renewed because of a 403.
     };
 
     // It is held as long as the registration lasts. The function registers anew.
@@ -30,6 +31,16 @@ public:
     bool IsShared(const SBinding& rstBinding) const;
     void OnGranted(SBinding& rstBinding, const CSipPacket& rRegister);
 
+    // For a registration that no server has answered, to be held until it is tried again: the function is called when
+    // one of that name answers anything.
+    std::shared_ptr<void> Await(const CHostPort& rName, std::function<void()> onAnswered);
+
+    // A server may have lost his registrations, as after a restart, and says 403 from then on. So he does to who calls
+    // a number that is barred: only the caller registers anew, and not every time. To a keep-alive he says something
+    // else as long as all is well, or never.
+    void OnCallForbidden(const CSipPacket& rInvite);
+    void OnKeptAlive(const CSipPacket& rOptions, bool bForbidden);
+
     // Somebody who is registered or about to be; empty: nobody.
     CString GetUser() const;
 
@@ -37,13 +48,23 @@ public:
     void OnAnswered(const CSipPacket& rRequest) override;
 
 private:
+    struct SWaiting
+    {
+        CHostPort m_name;
+        std::function<void()> m_onAnswered;
+    };
+
     std::vector<std::shared_ptr<SBinding>> GetHeld() const;
     // By a server of this name.
     std::vector<std::shared_ptr<SBinding>> GetGranted(const CSipUri& rNextHop) const;
+    // By the very server to whom it has gone.
+    std::vector<std::shared_ptr<SBinding>> GetGrantedByPeer(const CSipPacket& rRequest) const;
     // Who is with another server than the one that has answered registers anew.
     void Gather(const CSipPacket& rAnswered) const;
 
     std::vector<std::weak_ptr<SBinding>> m_vecpBindings;
+    std::vector<std::weak_ptr<SWaiting>> m_vecpWaiting;
+    bool m_bWelcome = false; // By the last answer to a keep-alive.
 };
 
 } // namespace JxTech

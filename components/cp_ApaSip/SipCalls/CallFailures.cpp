@@ -89,6 +89,10 @@ void CCallCx::EvFailure(ISipSessionSvc& rSvc, ISipClientEventControl& rControl, 
     }
 
     RecordSipDisconnectReason(rResponse.GetStatusLine()->GetCode());
+    if (rResponse.GetStatusLine()->GetCode() == 403)
+    {
+        m_pStorage->m_pBindings->OnCallForbidden(*GetInterface<ISipRequestContext>(&rControl)->GetLastSentPacket());
+    }
     ClearSipClientTransaction();
     ReleaseForks();
     if (m_eState == eCANCELLING)

@@ -151,18 +151,24 @@ void CKeepAliveCx::EvProgress(ISipGenericSvc&, ISipClientEventControl& rControl,
     rControl.ClearClientEvents();
 }
 
-void CKeepAliveCx::EvSuccess(ISipGenericSvc&, ISipClientEventControl& rControl, const CSipPacket&)
+void CKeepAliveCx::EvSuccess(ISipGenericSvc&, ISipClientEventControl& rControl, const CSipPacket& rResponse)
 {
-    OnResponse(rControl, true);
+    OnResponse(rControl, rResponse);
 }
 
 void CKeepAliveCx::EvFailure(ISipGenericSvc&, ISipClientEventControl& rControl, const CSipPacket& rResponse)
 {
-    OnResponse(rControl, !IsTransmissionTimeout(rResponse));
+    OnResponse(rControl, rResponse);
 }
 
-void CKeepAliveCx::OnResponse(ISipClientEventControl& rControl, bool bReachable)
+void CKeepAliveCx::OnResponse(ISipClientEventControl& rControl, const CSipPacket& rResponse)
 {
+    const bool bReachable = !IsTransmissionTimeout(rResponse);
+    if (!rResponse.IsLocallyGenerated())
+    {
+        m_rStorage.m_pBindings->OnKeptAlive(*GetInterface<ISipRequestContext>(&rControl)->GetLastSentPacket(),
+                                            rResponse.GetStatusLine()->GetCode() == 403);
+    }
     const bool bLate = rControl.GetOpaque() != reinterpret_cast<void*>(m_uRequest);
     rControl.ClearClientEvents();
     if (!bLate)

@@ -25,7 +25,7 @@ private:
     void OnStopped(bool bNotify) override;
     void Probe() override;
     CString GetUser() const;
-    void OnResponse(ISipClientEventControl& rControl, bool bReachable);
+    void OnResponse(ISipClientEventControl& rControl, const CSipPacket& rResponse);
     void OnRequestEnded(bool bReachable, const char* pszTrace);
 
     void EvProgress(ISipGenericSvc& rSvc, ISipClientEventControl& rControl, const CSipPacket& rResponse) override;

@@ -121,6 +121,8 @@ protected:
     // How long a server may take to let go. 0: the stack's own time-outs see to it.
     virtual uint32_t GetCancelLimitMs() const { return 0; }
 
+    CCorePoster m_poster;
+
 private:
     void EvLeaseGranted() override { Event(eEVENT_CX_SUCCESS); }
     void EvLeaseFailure(SLeaseFailure stFailure) override { Raise(eEVENT_CX_FAILURE, stFailure); }
@@ -162,7 +164,6 @@ private:
     CCoreTimer m_timer{[this] { Event(eEVENT_TIMEOUT); }};
     CCoreTimer m_cancelLimit{[this] { Event(eEVENT_TERM_TIMEOUT); }};
     CCoreTimer m_noImmediateRetry{[] {}};
-    CCorePoster m_poster;
 
     uint32_t m_uDelayMs = 0;     // Of the next pause or cancellation.
     SLeaseFailure m_stFailure{}; // The last one.

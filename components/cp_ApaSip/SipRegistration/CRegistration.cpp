@@ -75,8 +75,25 @@ std::unique_ptr<CLeaseCx> CRegistration::OpenContext(CLeaseCx::SAddresses stAddr
     return JxSucceeded(pContext->Initialize(stAddresses)) ? std::move(pContext) : nullptr;
 }
 
+// The line was away for a moment. Or the server leaves only REGISTER unanswered, and should not get many more of them.
+void CRegistration::RetryEarly()
+{
+    if (!m_noEarlyRetry.IsRunning())
+    {
+        m_noEarlyRetry.Start(ms_uSHORTEST_PERIOD_MS);
+        m_poster.Post([this] { Refresh(true, true, 0); });
+    }
+}
+
 void CRegistration::Publish(EStatus eStatus)
 {
+    m_pWaiting.reset();
+    if (eStatus == EStatus::eUNREACHABLE)
+    {
+        const CFqdn& rNextHop = m_rStorage.IsOutboundProxyEnable() ? m_rStorage.GetOutboundProxyHost() : m_server;
+        m_pWaiting = m_rStorage.m_pBindings->Await({rNextHop.GetHost(), rNextHop.GetPort()}, [this] { RetryEarly(); });
+    }
+
     using EPublished = IRegistrationObserver::ERegStatus;
     static_assert(static_cast<EPublished>(EStatus::eINVALID_RESPONSE) == EPublished::eREGSTATUS_INVALID_RESPONSE);
 

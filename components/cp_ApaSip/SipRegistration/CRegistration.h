@@ -19,6 +19,10 @@ private:
     uint32_t GetMaxDelayMs() const override { return m_rStorage.GetRegistrationDelayValueS() * 1000; }
     std::unique_ptr<CLeaseCx> OpenContext(CLeaseCx::SAddresses stAddresses) override;
     void Publish(EStatus eStatus) override;
+    void RetryEarly();
+
+    std::shared_ptr<void> m_pWaiting; // For a server that answers somebody else.
+    CCoreTimer m_noEarlyRetry{[] {}};
 };
 
 } // namespace JxTech

@@ -120,6 +120,10 @@ class Registrations(unittest.TestCase):
             home.dead = False
             home.users.clear()
             self.assertTrue(call())
+            other.users.clear()
+            call()  # Lost too: it has forgotten its users.
+            wait_until(lambda: home.users, "a registration anew")
+            self.assertTrue(call())
             names.process.send_signal(signal.SIGSTOP)
             self.assertTrue(call())
 

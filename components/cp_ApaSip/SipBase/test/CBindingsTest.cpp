@@ -55,4 +55,33 @@ TEST(CBindings, EachUsersRequestsTryTheServerWhoKnowsHimAndNobodyStaysBehind)
     EXPECT_EQ("", first("ann"));
 }
 
+TEST(CBindings, WhoIsForbiddenToCallRegistersAnewAndAllDoWhenEvenTheKeepAliveIsForbidden)
+{
+    std::string log;
+    CBindings bindings;
+    auto pAnn = bindings.Add("ann", "unit", [&] { log += "ann "; });
+    auto pBob = bindings.Add("bob", "unit", [&] { log += "bob "; });
+    for (const auto& rpBinding : {pAnn, pBob})
+    {
+        bindings.OnGranted(*rpBinding, *MakeSent("REGISTER", rpBinding->m_strUser.CStr(), "home.test", "192.0.2.1"));
+    }
+    const auto forbidCall = [&](const char* pszServer) {
+        bindings.OnCallForbidden(*MakeSent("INVITE", "bob", "home.test", pszServer));
+        return std::exchange(log, "");
+    };
+    EXPECT_EQ("", forbidCall("192.0.2.2"));
+    EXPECT_EQ("bob ", forbidCall("192.0.2.1"));
+    EXPECT_EQ("", forbidCall("192.0.2.1")); // The number is barred.
+
+    const auto keepAlive = [&](const char* pszServer, bool bForbidden) {
+        bindings.OnKeptAlive(*MakeSent("OPTIONS", "ann", "home.test", pszServer), bForbidden);
+        return std::exchange(log, "");
+    };
+    EXPECT_EQ("", keepAlive("192.0.2.1", true)); // It may always be so.
+    EXPECT_EQ("", keepAlive("192.0.2.1", false));
+    EXPECT_EQ("", keepAlive("192.0.2.2", true));
+    EXPECT_EQ("ann bob ", keepAlive("192.0.2.1", true));
+    EXPECT_EQ("", keepAlive("192.0.2.1", true));
+}
+
 } // namespace JxTech

@@ -76,6 +76,20 @@ TEST_F(COutgoingCallTest, TellsTheLineWhyThePeerRefuses)
     EXPECT_TRUE(HasReported(eCALL_FAIL_DESTINATION_UNREACHABLE));
 }
 
+TEST_F(COutgoingCallTest, AServerThatForbidsACallMayHaveLostTheRegistration)
+{
+    unsigned uRenewals = 0;
+    const auto pBinding = m_storage.m_pBindings->Add("100", "10.0.0.1", [&] { ++uRenewals; });
+    for (const uint16_t uStatus : {404, 403})
+    {
+        EXPECT_EQ(0u, uRenewals);
+        Dial();
+        m_storage.m_pBindings->OnGranted(*pBinding, *lastRequest);
+        Reply("INVITE", uStatus);
+    }
+    EXPECT_EQ(1u, uRenewals);
+}
+
 TEST_F(COutgoingCallTest, ASilentServerIsTriedWhenThereIsNoOtherWay)
 {
     m_calls->SetServerReachable(false);

@@ -231,6 +231,35 @@ TEST_F(CRegistrandTest, ASilentRegistrarIsUnreachable)
     EXPECT_TRUE(Take().ends_with("REGISTER <unreachable "));
 }
 
+TEST_F(CRegistrandTest, TriesAgainAsSoonAsTheSilentRegistrarAnswersAnything)
+{
+    const CNewSipPacketPtr answered = MakePacket({.method = "OPTIONS", .peer = "10.0.0.2"});
+    const auto answer = [&](const char* pszName) {
+        answered->GetNextHopUri().Set(pszName, 0, {});
+        m_storage.m_pBindings->OnAnswered(*answered);
+        return Take();
+    };
+    CSipTransaction::ms_uTimeoutTimerMs = 3000;
+    Ask();
+    EXPECT_EQ("", (Take(), answer("10.0.0.2")));
+    Run(3000);
+    EXPECT_TRUE(Take().ends_with("<unreachable "));
+    EXPECT_EQ("", answer("10.0.0.9"));
+    EXPECT_EQ("<asking REGISTER ", answer("10.0.0.2"));
+    Run(3000);
+    EXPECT_TRUE(Take().ends_with("<unreachable "));
+    EXPECT_EQ("", answer("10.0.0.2")); // He may leave only REGISTER unanswered.
+    Run(CLease::ms_uSHORTEST_PERIOD_MS);
+    EXPECT_EQ("<asking REGISTER ", answer("10.0.0.2"));
+    CSipTransaction::ms_uTimeoutTimerMs = 32000;
+
+    // Who is refused too often is shut out.
+    Respond(401, szCHALLENGE);
+    EXPECT_EQ("<refused ", Take());
+    Run(CLease::ms_uSHORTEST_PERIOD_MS);
+    EXPECT_EQ("", answer("10.0.0.2"));
+}
+
 TEST_F(CRegistrandTest, IsRegisteredForAsLongAsItAskedWhateverContactTheRegistrarNames)
 {
     m_config.m_uRegistrationProposedExpiration = 120;
