@@ -1,6 +1,5 @@
 #include "SipBase/CBindings.h"
 
-#include "Kernel/CTimer.h"
 #include "SipBase/SipText.h"
 
 #include <algorithm>
@@ -10,8 +9,6 @@ namespace JxTech
 
 namespace
 {
-
-constexpr uint64_t uSHORTEST_DOUBT_MS = 10'000;
 
 CString GetSender(const CSipPacket& rRequest)
 {
@@ -138,28 +135,16 @@ std::vector<std::shared_ptr<CBindings::SBinding>> CBindings::GetGrantedByPeer(co
 
 void CBindings::OnCallForbidden(const CSipPacket& rInvite)
 {
-    const auto vecpGranted = GetGrantedByPeer(rInvite);
-    if (vecpGranted.empty())
+    if (const auto vecpGranted = GetGrantedByPeer(rInvite); !vecpGranted.empty())
     {
-        return;
-    }
-    SBinding& rstBinding = *FindUser(vecpGranted, rInvite);
-    const uint64_t uNowMs = CTimer::GetSystemUpTimeMs();
-    if (rstBinding.m_uDoubtedMs == 0 || uNowMs - rstBinding.m_uDoubtedMs >= uSHORTEST_DOUBT_MS)
-    {
-        rstBinding.m_uDoubtedMs = uNowMs;
-        rstBinding.m_renew();
+        FindUser(vecpGranted, rInvite)->m_renew();
     }
 }
 
 void CBindings::OnKeptAlive(const CSipPacket& rOptions, bool bForbidden)
 {
     const auto vecpGranted = GetGrantedByPeer(rOptions);
-    if (vecpGranted.empty())
-    {
-        return;
-    }
-    if (std::exchange(m_bWelcome, !bForbidden) && bForbidden)
+    if (!vecpGranted.empty() && std::exchange(m_bWelcome, !bForbidden) && bForbidden)
     {
         for (const std::shared_ptr<SBinding>& rpBinding : vecpGranted)
         {

@@ -5,8 +5,8 @@
 namespace JxTech
 {
 
-// The registrations of a gateway, and the server that has last granted each. He knows the user, and perhaps no other
-// server of his name does: the gateway's other requests to that name try him first.
+// The registrations of a gateway, and the server that has last granted each. That server knows the user, and perhaps no
+// other one of its name does: the gateway's other requests to that name try it first.
 //
 // REGISTER itself goes where the DNS says. As soon as one registration is with another server, or a request had to go
 // to one, the others follow. What the servers answer to other requests also tells when to register sooner than planned.
@@ -22,10 +22,9 @@ public:
         std::function<void()> m_renew;
         CHostPort m_name{}; // These two tell who has granted it.
         CServerLocator::STarget m_stServer{};
-        uint64_t m_uDoubtedMs = 0; // When it was last renewed because of a 403.
     };
 
-    // It is held as long as the registration lasts. The function registers anew.
+    // It is held as long as the registration lasts. The function registers anew, soon: not each time that it is called.
     std::shared_ptr<SBinding> Add(const CString& rstrUser, const CString& rstrContactHost, std::function<void()> renew);
     // Two phones with the same number share what the server has.
     bool IsShared(const SBinding& rstBinding) const;
@@ -35,9 +34,8 @@ public:
     // one of that name answers anything.
     std::shared_ptr<void> Await(const CHostPort& rName, std::function<void()> onAnswered);
 
-    // A server may have lost his registrations, as after a restart, and says 403 from then on. So he does to who calls
-    // a number that is barred: only the caller registers anew, and not every time. To a keep-alive he says something
-    // else as long as all is well, or never.
+    // A server that has lost its registrations, as in a restart, answers 403. A call to a barred number is answered so,
+    // too: only the caller registers anew. All do when the keep-alive is forbidden, and was not the last time.
     void OnCallForbidden(const CSipPacket& rInvite);
     void OnKeptAlive(const CSipPacket& rOptions, bool bForbidden);
 

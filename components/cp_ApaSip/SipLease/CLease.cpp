@@ -271,8 +271,10 @@ void CLease::OnGranted()
 
 void CLease::OnRefreshNeeded(ERefresh eRefresh)
 {
-    if (eRefresh == eSERVER_LEFT)
+    // At once, but not again and again: leases that follow each other from server to server might never come to rest.
+    if (eRefresh == eIN_DOUBT && !m_noImmediateRefresh.IsRunning())
     {
+        m_noImmediateRefresh.Start(ms_uSHORTEST_PERIOD_MS);
         m_timer.Stop();
     }
     if (eRefresh == eEXPIRED)

@@ -164,6 +164,7 @@ private:
     CCoreTimer m_timer{[this] { Event(eEVENT_TIMEOUT); }};
     CCoreTimer m_cancelLimit{[this] { Event(eEVENT_TERM_TIMEOUT); }};
     CCoreTimer m_noImmediateRetry{[] {}};
+    CCoreTimer m_noImmediateRefresh{[] {}};
 
     uint32_t m_uDelayMs = 0;     // Of the next pause or cancellation.
     SLeaseFailure m_stFailure{}; // The last one.

@@ -43,7 +43,7 @@ public:
     {
         eEXPIRING,
         eEXPIRED,
-        eSERVER_LEFT // Another one has to grant it, and at once.
+        eIN_DOUBT // Its server may have lost it, or be left for another one.
     };
 
     virtual void EvLeaseGranted() = 0;

@@ -46,7 +46,7 @@ JxResult CBasicRegCx::Initialize(const SAddresses& rstAddresses)
 
     const CString& rstrHost = m_contact.GetNameAddr().GetSipUri()->GetHostPort().GetHost();
     m_pBinding = m_pStorage->m_pBindings->Add(m_stIdentity.m_strUser, rstrHost,
-                                              [this] { AskForRefresh<ILeaseCxMgr::eSERVER_LEFT>(); });
+                                              [this] { AskForRefresh<ILeaseCxMgr::eIN_DOUBT>(); });
     return resS_OK;
 }
 

@@ -71,7 +71,6 @@ TEST(CBindings, WhoIsForbiddenToCallRegistersAnewAndAllDoWhenEvenTheKeepAliveIsF
     };
     EXPECT_EQ("", forbidCall("192.0.2.2"));
     EXPECT_EQ("bob ", forbidCall("192.0.2.1"));
-    EXPECT_EQ("", forbidCall("192.0.2.1")); // The number is barred.
 
     const auto keepAlive = [&](const char* pszServer, bool bForbidden) {
         bindings.OnKeptAlive(*MakeSent("OPTIONS", "ann", "home.test", pszServer), bForbidden);

@@ -260,6 +260,22 @@ TEST_F(CRegistrandTest, TriesAgainAsSoonAsTheSilentRegistrarAnswersAnything)
     EXPECT_EQ("", answer("10.0.0.2"));
 }
 
+TEST_F(CRegistrandTest, FollowsItsProviderToAnotherServerAtOnceButNotAllTheTime)
+{
+    const CNewSipPacketPtr answered = MakePacket({.method = "OPTIONS", .peer = "10.0.0.3"});
+    answered->GetNextHopUri().Set("10.0.0.2", 0, {});
+    const auto answer = [&] {
+        m_storage.m_pBindings->OnAnswered(*answered);
+        return Take();
+    };
+    Register();
+    EXPECT_EQ("<refreshing REGISTER ", answer());
+    Grant(3600);
+    EXPECT_EQ("<on ", Take());
+    EXPECT_EQ("", answer());
+    EXPECT_EQ("<refreshing REGISTER ", TakeAfter(CLease::ms_uSHORTEST_PERIOD_MS));
+}
+
 TEST_F(CRegistrandTest, IsRegisteredForAsLongAsItAskedWhateverContactTheRegistrarNames)
 {
     m_config.m_uRegistrationProposedExpiration = 120;
