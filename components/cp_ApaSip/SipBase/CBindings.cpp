@@ -68,9 +68,15 @@ std::shared_ptr<CBindings::SBinding> CBindings::Add(const CString& rstrUser, con
     return Keep(m_vecpBindings, SBinding{rstrUser, rstrContactHost, std::move(renew)});
 }
 
-std::shared_ptr<void> CBindings::Await(const CHostPort& rName, std::function<void()> onAnswered)
+std::shared_ptr<void> CBindings::Await(const CHostPort& rName, bool bRefused, std::function<void()> onAnswered)
 {
-    return Keep(m_vecpWaiting, SWaiting{rName, std::move(onAnswered)});
+    return Keep(m_vecpWaiting,
+                SWaiting{rName, bRefused ? m_stRefuser : CServerLocator::STarget{}, std::move(onAnswered)});
+}
+
+void CBindings::OnRefused(const CSipPacket& rRegister)
+{
+    m_stRefuser = GetServer(rRegister);
 }
 
 std::vector<std::shared_ptr<CBindings::SBinding>> CBindings::GetHeld() const
@@ -167,7 +173,8 @@ void CBindings::OnAnswered(const CSipPacket& rRequest)
 {
     for (const std::shared_ptr<SWaiting>& rpWaiting : LockAll(m_vecpWaiting))
     {
-        if (rRequest.IsRequest() && IsSameName(rpWaiting->m_name, rRequest.GetNextHopUri().GetHostPort()))
+        if (rRequest.IsRequest() && IsSameName(rpWaiting->m_name, rRequest.GetNextHopUri().GetHostPort()) &&
+            !rpWaiting->m_stRefuser.IsSameServer(GetServer(rRequest)))
         {
             rpWaiting->m_onAnswered();
         }

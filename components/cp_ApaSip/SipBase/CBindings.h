@@ -30,9 +30,10 @@ public:
     bool IsShared(const SBinding& rstBinding) const;
     void OnGranted(SBinding& rstBinding, const CSipPacket& rRegister);
 
-    // For a registration that no server has answered, to be held until it is tried again: the function is called when
-    // one of that name answers anything.
-    std::shared_ptr<void> Await(const CHostPort& rName, std::function<void()> onAnswered);
+    // For a registration that has failed, to be held until it is tried again: the function is called when a server of
+    // that name answers anything, but not the one that has refused it.
+    std::shared_ptr<void> Await(const CHostPort& rName, bool bRefused, std::function<void()> onAnswered);
+    void OnRefused(const CSipPacket& rRegister);
 
     // A server that has lost its registrations, as in a restart, answers 403. A call to a barred number is answered so,
     // too: only the caller registers anew. All do when the keep-alive is forbidden, and was not the last time.
@@ -49,6 +50,7 @@ private:
     struct SWaiting
     {
         CHostPort m_name;
+        CServerLocator::STarget m_stRefuser;
         std::function<void()> m_onAnswered;
     };
 
@@ -62,6 +64,7 @@ private:
 
     std::vector<std::weak_ptr<SBinding>> m_vecpBindings;
     std::vector<std::weak_ptr<SWaiting>> m_vecpWaiting;
+    CServerLocator::STarget m_stRefuser{}; // Of the last registration that was refused.
     bool m_bWelcome = false; // By the last answer to a keep-alive.
 };
 

@@ -84,6 +84,10 @@ void CBasicRegCx::EvFailure(ISipRegistrationSvc&, ISipClientEventControl& rContr
 {
     if (GetCurrentState() != eSTATE_REQUESTING || !RaiseExpiration(rResponse))
     {
+        if (!rResponse.IsLocallyGenerated())
+        {
+            m_pStorage->m_pBindings->OnRefused(*GetInterface<ISipRequestContext>(&rControl)->GetLastSentPacket());
+        }
         OnFailure(rControl, rResponse);
         return;
     }

@@ -75,7 +75,8 @@ std::unique_ptr<CLeaseCx> CRegistration::OpenContext(CLeaseCx::SAddresses stAddr
     return JxSucceeded(pContext->Initialize(stAddresses)) ? std::move(pContext) : nullptr;
 }
 
-// The line was away for a moment. Or the server leaves only REGISTER unanswered, and should not get many more of them.
+// The line was away for a moment, or the name leads to another server by now. Or the server leaves only REGISTER
+// unanswered, and should not get many more of them.
 void CRegistration::RetryEarly()
 {
     if (!m_noEarlyRetry.IsRunning())
@@ -88,10 +89,11 @@ void CRegistration::RetryEarly()
 void CRegistration::Publish(EStatus eStatus)
 {
     m_pWaiting.reset();
-    if (eStatus == EStatus::eUNREACHABLE)
+    if (eStatus == EStatus::eUNREACHABLE || eStatus == EStatus::eREJECTED)
     {
         const CFqdn& rNextHop = m_rStorage.IsOutboundProxyEnable() ? m_rStorage.GetOutboundProxyHost() : m_server;
-        m_pWaiting = m_rStorage.m_pBindings->Await({rNextHop.GetHost(), rNextHop.GetPort()}, [this] { RetryEarly(); });
+        m_pWaiting = m_rStorage.m_pBindings->Await({rNextHop.GetHost(), rNextHop.GetPort()},
+                                                   eStatus == EStatus::eREJECTED, [this] { RetryEarly(); });
     }
 
     using EPublished = IRegistrationObserver::ERegStatus;

@@ -260,6 +260,21 @@ TEST_F(CRegistrandTest, TriesAgainAsSoonAsTheSilentRegistrarAnswersAnything)
     EXPECT_EQ("", answer("10.0.0.2"));
 }
 
+TEST_F(CRegistrandTest, AfterARefusalTriesAgainAsSoonAsAnotherServerAnswers)
+{
+    const auto answer = [&](const char* pszServer) {
+        const CNewSipPacketPtr answered = MakePacket({.method = "INVITE", .peer = pszServer});
+        answered->GetNextHopUri().Set("10.0.0.2", 0, {});
+        m_storage.m_pBindings->OnAnswered(*answered);
+        return Take();
+    };
+    Ask();
+    Respond(403, "");
+    EXPECT_TRUE(Take().ends_with("<rejected "));
+    EXPECT_EQ("", answer("10.0.0.2"));
+    EXPECT_EQ("<asking REGISTER ", answer("10.0.0.3"));
+}
+
 TEST_F(CRegistrandTest, FollowsItsProviderToAnotherServerAtOnceButNotAllTheTime)
 {
     const CNewSipPacketPtr answered = MakePacket({.method = "OPTIONS", .peer = "10.0.0.3"});
