@@ -65,7 +65,7 @@ private:
     std::vector<std::weak_ptr<SBinding>> m_vecpBindings;
     std::vector<std::weak_ptr<SWaiting>> m_vecpWaiting;
     CServerLocator::STarget m_stRefuser{}; // Of the last registration that was refused.
-    bool m_bWelcome = false; // By the last answer to a keep-alive.
+    bool m_bWelcome = false;               // By the last answer to a keep-alive.
 };
 
 } // namespace JxTech
