@@ -319,9 +319,13 @@ void CTlsConnectionCtrl::OnError(STlsConnection& rst, JxResult res)
 
 void CTlsConnectionCtrl::OnSipError(void* pHandle, JxResult res)
 {
-    if (const STlsConnection* const pst = Find(pHandle); pst != nullptr && HasCarried(*pst, res))
+    if (STlsConnection* const pst = Find(pHandle); pst != nullptr && HasCarried(*pst, res))
     {
         Disconnect(*pst);
+        if (pst->m_eState == STlsConnection::eESTABLISHED_NOT_READY)
+        {
+            SetState(*pst, STlsConnection::eNOT_ESTABLISHED); // The keep-alive takes the same answer for a good one.
+        }
     }
 }
 

@@ -450,6 +450,9 @@ TEST_F(TlsGatewayTest, FailsOverAndSwitchesBack)
 
     first.Listen();
     ASSERT_TRUE(first.Accept());
+    first.Send(CPeerSocket::MakeResponse(first.Receive(), "503 Service Unavailable"));
+    ASSERT_TRUE(Hears("tls 1 down"));
+    ASSERT_TRUE(first.Accept());
     first.AnswerOptions();
     ASSERT_TRUE(Hears("tls 1 up"));
     ASSERT_TRUE(Hears("tls 2 retiring"));
