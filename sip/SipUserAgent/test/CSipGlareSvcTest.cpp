@@ -45,6 +45,7 @@ TEST(SipGlare, LetsTheTwoSidesTryAgainAtDifferentTimes)
             EXPECT_EQ(resS_OK, session->Invite(nullptr, nullptr, nullptr, transaction));
             bed.Run();
             bed.Respond(491);
+            const bool bAtOnce = !mgr.log.empty(); // One in 200 of those who were called.
             if (bInterrupted)
             {
                 bed.Receive(*bed.MakeRequest("INVITE"));
@@ -53,7 +54,7 @@ TEST(SipGlare, LetsTheTwoSidesTryAgainAtDifferentTimes)
             bed.Run(bCaller ? 2099 : 1990);
             EXPECT_EQ(bCaller, mgr.log.empty());
             bed.Run(bCaller ? 1891 : 0);
-            EXPECT_EQ(bInterrupted ? "interrupted " : "ready ", mgr.log);
+            EXPECT_EQ(bInterrupted && !bAtOnce ? "interrupted " : "ready ", mgr.log);
             sessionMgr.serverControl.Reset();
         }
     }
