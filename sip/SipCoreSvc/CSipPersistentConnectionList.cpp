@@ -601,7 +601,10 @@ const CSipPersistentConnectionList::SConnection* CSipPersistentConnectionList::F
 
 std::optional<bool> CSipPersistentConnectionList::IsUp(const CSipPacket& rPacket) const
 {
-    const SConnection* const pst = FindForPacket(rPacket);
+    // A name may lead to several servers, of which another one is down.
+    const CConnectionPtr pstOpen =
+        FindByAddresses(rPacket.GetLocalAddr(), rPacket.GetPeerAddr(), rPacket.GetTransport(), true);
+    const SConnection* const pst = pstOpen != nullptr ? pstOpen.get() : FindForPacket(rPacket);
     return pst != nullptr ? std::optional(pst->m_eState == EState::eCONNECTED && !pst->m_bDisconnected) : std::nullopt;
 }
 

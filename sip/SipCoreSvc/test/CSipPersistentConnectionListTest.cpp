@@ -306,6 +306,24 @@ TEST_F(CSipPersistentConnectionSvcTest, TheEndOfACallWaitsForItsConnection)
     EXPECT_NE(std::string::npos, bed.Take().find("up BYE "));
 }
 
+TEST_F(CSipPersistentConnectionSvcTest, TheEndOfACallWaitsForNoOtherServerOfTheSameName)
+{
+    for (const char* const pszPeer : {"192.0.2.3", "192.0.2.4"})
+    {
+        EXPECT_EQ(resS_OK, bed.Establish(pszPeer, 0, EMode::eRETRY_DEFAULT, "far.example", 5064));
+    }
+    bed.setDead = {"192.0.2.3"};
+    bed.Lose("192.0.2.3");
+    bed.Run();
+    bed.Take();
+    svc->SetPersistentConnection(bed.vecpConnections.back());
+    const CNewSipPacketPtr bye =
+        MakePacket({.method = "BYE", .branch = "z9hG4bKbye", .peer = "192.0.2.4", .eTransport = eTCP});
+    bye->GetNextHopUri().GetHostPort().SetHost("far.example");
+    bed.Send(bye);
+    EXPECT_EQ("BYE ", bed.Take());
+}
+
 TEST_F(CSipPersistentConnectionSvcTest, TheEndOfACallOutlastsASilentServerAndTheEndOfItsConnection)
 {
     bed.onSend = [bSilent = true](const CSipPacket&) mutable {
