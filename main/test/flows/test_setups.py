@@ -129,19 +129,20 @@ class HomeOffice(Installation):
         super().__init__(unit)
         Proxy(unit)
         self.outside = Softphone(unit, "5551234", 5080, 600, FAR_ADDRESS, account=";answermode=auto",
-                                 twins={"112": 900, "5556789": 1300})
+                                 twins={"112": 900, "215556789": 1300})
 
     def try_calls(self):
         for number in "1001", "4930123", "0900123":
             self.stranger.dialog(number).invite()
         self.call_out("Port1", "5551234#", 600)
         self.call_out("Port2", 1122, 900)  # One key too many.
+        self.call_out("Port2", "*5551234#", 950)  # Nobody's number.
         self.call_in("Port1", 4930123)
         self.call_in("Port2", 4930124)
         self.unit.do("Port1 lift", "Port1 hears 350+440")
         self.unit.do("Port1 dial 1002", "Port2 rings")
         self.hang_up("Port1")
-        self.forward_all_calls("Port1", "*5556789#")
+        self.forward_all_calls("Port1", "215556789#")
         self.outside.do(f"dial sip:4930123@{FAR_ADDRESS}", "CALL_ESTABLISHED sip:5551234")  # By itself.
         self.outside.do("hangup", "CALL_CLOSED")
         self.forward_all_calls("Port1", 1002)
@@ -155,7 +156,7 @@ class HomeOffice(Installation):
 
     def forward_all_calls(self, phone, number):
         self.unit.do(f"{phone} lift", f"{phone} hears 350+440")
-        self.unit.do(f"{phone} dial *21", f"{phone} hears 350+440")
+        self.unit.do(f"{phone} dial *21*", f"{phone} hears 350+440")
         self.unit.do(f"{phone} dial {number}", f"{phone} hears 350+440")
         self.hang_up(phone)
 
