@@ -335,4 +335,10 @@ bool CSdpLevelMedia::RemoveFmtp(unsigned uPayloadType)
     return std::erase_if(m_vecpFmtps, [=](const auto& rpFmtp) { return rpFmtp.get() == pFmtp; }) != 0;
 }
 
+bool CSdpLevelMedia::RemoveFmtp(std::string_view encodingName)
+{
+    const CSdpFieldAttributeRtpmap* const pRtpmap = GetRtpmap(encodingName);
+    return pRtpmap != nullptr && RemoveFmtp(static_cast<unsigned>(pRtpmap->m_nPayloadType));
+}
+
 } // namespace JxTech

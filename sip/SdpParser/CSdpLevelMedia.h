@@ -89,6 +89,7 @@ public:
     CSdpFieldAttributeFmtp* GetFmtp(std::string_view encodingName) const;
     void AddFmtp(const CSdpFieldAttributeFmtp& rFmtp) { m_vecpFmtps.push_back(rFmtp.Clone()); }
     bool RemoveFmtp(unsigned uPayloadType); // Whether there was one.
+    bool RemoveFmtp(std::string_view encodingName);
 
     CSdpObjectList<CSdpFieldAttributeFmtp> m_vecpFmtps;
     CSdpFieldAttributeRtcp m_rtcp;

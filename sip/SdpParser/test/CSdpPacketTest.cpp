@@ -379,8 +379,12 @@ TEST(CSdpLevelMedia, FindsFormatsOfTheirClassInEitherOrder)
         const CSdpFieldAttributeFmtp* const pFmtp = rMedia.GetFmtp("TELEPHONE-EVENT");
         ASSERT_NE(pFmtp, nullptr);
         EXPECT_EQ(pFmtp->GetFmtpType(), CSdpFieldAttributeFmtp::eFMTP_TELEPHONE_EVENT);
+        const CSdpFieldAttributeFmtp copy = *pFmtp;
         EXPECT_TRUE(rMedia.RemoveFmtp(101));
         EXPECT_FALSE(rMedia.RemoveFmtp(101));
+        rMedia.AddFmtp(copy);
+        EXPECT_TRUE(rMedia.RemoveFmtp("Telephone-Event"));
+        EXPECT_FALSE(rMedia.RemoveFmtp("Telephone-Event"));
     }
 }
 
