@@ -101,6 +101,13 @@ JxResult CMikeyCryptoSessionBundle::EnableKeyAgreementMethod(uint8_t uMethods, b
     return resS_OK;
 }
 
+CMikeySecurityPolicy CMikeyCryptoSessionBundle::CreateSecurityPolicy() const
+{
+    CMikeySecurityPolicy policy;
+    policy.m_uSecurityProtocol = m_eSecurityProtocol;
+    return policy;
+}
+
 JxResult CMikeyCryptoSessionBundle::CreateCryptoSession(const CMikeySecurityPolicy& rPolicy, uint32_t uSsrc)
 {
     if (m_vecCryptoSessions.size() == uMAX_CRYPTO_SESSIONS)
@@ -114,15 +121,15 @@ JxResult CMikeyCryptoSessionBundle::CreateCryptoSession(const CMikeySecurityPoli
     return resS_OK;
 }
 
-JxResult CMikeyCryptoSessionBundle::AddKey(const CMikeyKey& rKey)
+JxResult CMikeyCryptoSessionBundle::AddKeys(std::vector<CMikeyKey> vecKeys)
 {
-    if (!CMikeyKey::IsTgkOrTek(rKey.m_eKeyType))
+    if (!std::ranges::all_of(vecKeys, CMikeyKey::IsTgkOrTek, &CMikeyKey::m_eKeyType))
     {
         JxTrace2(nullptr, g_stMikey, "CMikeyCryptoSessionBundle (%p) - ::AddKeys() invalid key type found in vector",
                  this);
         return resFE_INVALID_ARGUMENT;
     }
-    m_pMaterial->m_vecKeys.push_back(rKey);
+    std::ranges::move(vecKeys, std::back_inserter(m_pMaterial->m_vecKeys));
     return resS_OK;
 }
 
@@ -622,7 +629,8 @@ void CMikeyCryptoSessionBundle::DumpToString(CString& rstrText, bool bIndent) co
 {
     CMikeyText text(rstrText, "IMikeyCryptoSessionBundle", this, bIndent);
     text.Add("Crypto session bundle ID = %u\n", m_stExchange.m_uCsbId);
-    text.Add("Security Protocol = eSP_SRTP (%u)\n", CMikeySecurityPolicy::uSRTP);
+    const bool bSrtp = m_eSecurityProtocol == CMikeySecurityPolicy::eSP_SRTP;
+    text.Add("Security Protocol = %s (%u)\n", bSrtp ? "eSP_SRTP" : "Unknown security protocol", m_eSecurityProtocol);
     text.Add("Identities are %sincluded in the messages\n", GetSettings().m_bIdentitiesIncluded ? "" : "NOT ");
     text.AddObject(*m_pMikey);
     text.AddObjects("CryptoSession", m_vecCryptoSessions, "No CryptoSessions.\n");

@@ -38,16 +38,21 @@ public:
     uint32_t GetCryptoSessionBundleIdentifier() const { return m_stExchange.m_uCsbId; }
     void SetCryptoSessionBundleIdentifier(uint32_t u) { m_stExchange.m_uCsbId = m_pMaterial->m_uCsbId = u; }
     const CBlob& GetRandom() const { return m_pMaterial->m_blobRandom; }
-    void SetRandom(const CBlob& rblobRandom) { m_pMaterial->m_blobRandom = rblobRandom; }
+    void SetRandom(const CBlob& rblob) { m_stExchange.m_blobRandom = m_pMaterial->m_blobRandom = rblob; }
     const std::vector<CMikeyKey>& GetKeys() const { return m_pMaterial->m_vecKeys; }
+
+    // Of the policies that are created from then on.
+    CMikeySecurityPolicy::ESecurityProtocol GetSecurityProtocol() const { return m_eSecurityProtocol; }
+    void SetSecurityProtocol(CMikeySecurityPolicy::ESecurityProtocol e) { m_eSecurityProtocol = e; }
+    CMikeySecurityPolicy CreateSecurityPolicy() const;
 
     JxResult CreateCryptoSession(const CMikeySecurityPolicy& rPolicy, uint32_t uSsrc);
 
     // Valid until a session is created or a message parsed.
     std::span<CMikeyCryptoSession> GetCryptoSessions() { return m_vecCryptoSessions; }
 
-    // Gives all sessions, also later ones, a further key.
-    JxResult AddKey(const CMikeyKey& rKey);
+    // Gives all sessions, also later ones, further keys. One that is neither a TGK nor a TEK refuses them all.
+    JxResult AddKeys(std::vector<CMikeyKey> vecKeys);
 
     // Append keys that follow each other in their validity. Their bytes are the caller's to fill in.
     JxResult GenerateKeysSpi(CMikeyKey::EKeyType eType, CBlob blobSpi, unsigned uCount,
@@ -105,6 +110,7 @@ private:
         std::make_shared<SMikeyKeyMaterial>(); // The sessions hold it, too.
     std::vector<CMikeyCryptoSession> m_vecCryptoSessions;
     std::optional<CMikeyIdentity> m_peerIdentity;
+    CMikeySecurityPolicy::ESecurityProtocol m_eSecurityProtocol = CMikeySecurityPolicy::eSP_SRTP;
     SMikeyExchange m_stExchange;
     bool m_bKeyExchangeStarted = false; // The other side has our RAND and keys.
 };

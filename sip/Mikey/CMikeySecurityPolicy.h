@@ -13,7 +13,10 @@ class CString;
 class CMikeySecurityPolicy
 {
 public:
-    static constexpr uint8_t uSRTP = 0; // The only security protocol known.
+    enum ESecurityProtocol : uint8_t
+    {
+        eSP_SRTP = 0 // The only one known.
+    };
 
     // All sizes are in bits.
     enum EParameterType : uint8_t
@@ -67,7 +70,7 @@ public:
     void DumpToString(CString& rstrText, bool bIndent) const;
 
     uint8_t m_uNumber = 0; // In a message, whose map refers to it.
-    uint8_t m_uSecurityProtocol = uSRTP;
+    uint8_t m_uSecurityProtocol = eSP_SRTP;
 
 private:
     static constexpr unsigned uHEADER_SIZE = 2; // Type and length of a parameter.

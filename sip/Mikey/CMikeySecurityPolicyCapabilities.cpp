@@ -40,7 +40,7 @@ std::vector<uint32_t> CMikeySecurityPolicyCapabilities::GetValues(CMikeySecurity
 
 JxResult CMikeySecurityPolicyCapabilities::IsSupportedSecurityPolicy(const CMikeySecurityPolicy& rPolicy) const
 {
-    if (rPolicy.m_uSecurityProtocol != CMikeySecurityPolicy::uSRTP)
+    if (rPolicy.m_uSecurityProtocol != m_uProtocol)
     {
         JxTrace2(nullptr, g_stMikey,
                  "CMikeySecurityPolicyCapabilities (%p) - ::IsSupportedSecurityPolicy() invalid security protocol",
@@ -63,7 +63,7 @@ JxResult CMikeySecurityPolicyCapabilities::IsSupportedSecurityPolicy(const CMike
     });
 }
 
-CMikeySecurityPolicy CMikeySecurityPolicyCapabilities::GenerateSupportedSecurityPolicy() const
+JxResult CMikeySecurityPolicyCapabilities::GenerateSupportedSecurityPolicy(CMikeySecurityPolicy& rPolicy) const
 {
     using CPolicy = CMikeySecurityPolicy;
 
@@ -82,15 +82,23 @@ CMikeySecurityPolicy CMikeySecurityPolicyCapabilities::GenerateSupportedSecurity
                                                    CPolicy::eSRTP_ENCRYPTION,
                                                    CPolicy::eSRTP_PREFIX_SIZE};
 
-    CMikeySecurityPolicy policy;
+    if (m_uProtocol != CPolicy::eSP_SRTP)
+    {
+        JxTrace2(
+            nullptr, g_stMikey,
+            "CMikeySecurityPolicyCapabilities (%p) - ::GenerateSupportedSecurityPolicy() invalid security protocol",
+            this);
+        return resFE_INVALID_STATE;
+    }
+    rPolicy = CPolicy();
     for (const CPolicy::EParameterType eType : aeORDER)
     {
         if (const std::vector<uint32_t> vecuValues = GetValues(eType); !vecuValues.empty())
         {
-            policy.SetParameter(eType, std::ranges::max(vecuValues));
+            rPolicy.SetParameter(eType, std::ranges::max(vecuValues));
         }
     }
-    return policy;
+    return resS_OK;
 }
 
 } // namespace JxTech

@@ -23,6 +23,10 @@ public:
         uint32_t m_uMax;
     };
 
+    // The security protocol whose policies are accepted.
+    unsigned GetProtocol() const { return m_uProtocol; }
+    void SetProtocol(unsigned uProtocol) { m_uProtocol = uProtocol; }
+
     // Several ranges may stand for one type. One that lies within another of them adds nothing.
     JxResult AddParameter(CMikeySecurityPolicy::EParameterType eType, uint32_t uMin, uint32_t uMax);
     JxResult AddParameter(CMikeySecurityPolicy::EParameterType eType, uint32_t uValue)
@@ -39,10 +43,11 @@ public:
     // What the policy does not mention is accepted.
     JxResult IsSupportedSecurityPolicy(const CMikeySecurityPolicy& rPolicy) const;
 
-    // The highest accepted value of every parameter.
-    CMikeySecurityPolicy GenerateSupportedSecurityPolicy() const;
+    // The highest accepted value of every parameter. resFE_INVALID_STATE when the protocol is not SRTP.
+    JxResult GenerateSupportedSecurityPolicy(CMikeySecurityPolicy& rPolicy) const;
 
 private:
+    unsigned m_uProtocol = CMikeySecurityPolicy::eSP_SRTP;
     std::vector<SParameterTypeCapabilities> m_vecCapabilities;
 };
 

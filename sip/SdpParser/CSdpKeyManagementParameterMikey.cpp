@@ -73,7 +73,9 @@ bool CSdpKeyManagementParameterMikey::HasContentOf(const CSdpKeyManagementParame
     };
     const auto Match = [](const auto& rA, const auto& rB) { return rA.Match(rB); };
     const auto Accepts = [](const CMikeySecurityPolicyCapabilities& rA, const CMikeySecurityPolicyCapabilities& rB) {
-        return JxSucceeded(rB.IsSupportedSecurityPolicy(rA.GenerateSupportedSecurityPolicy()));
+        CMikeySecurityPolicy policy;
+        return JxSucceeded(rA.GenerateSupportedSecurityPolicy(policy)) &&
+               JxSucceeded(rB.IsSupportedSecurityPolicy(policy));
     };
 
     const auto& rMikey = static_cast<const CSdpKeyManagementParameterMikey&>(rOther);

@@ -153,7 +153,11 @@ bool CSrtpNegotiationHelper::InitializeMikey()
 
 bool CSrtpNegotiationHelper::CreateMikeyCryptoSessions(unsigned uPairs)
 {
-    const CPolicy policy = m_mikeySecurityPolicyCaps.GenerateSupportedSecurityPolicy();
+    CPolicy policy;
+    if (JxFailed(m_mikeySecurityPolicyCaps.GenerateSupportedSecurityPolicy(policy)))
+    {
+        return false;
+    }
     for (unsigned uPair = 0; uPair < uPairs; ++uPair)
     {
         m_pMikeyCryptoSessionBundle->CreateCryptoSession(policy, m_uLocalSsrc);
@@ -167,7 +171,7 @@ bool CSrtpNegotiationHelper::CreateMikeyCryptoSessions(unsigned uPairs)
     {
         return false;
     }
-    m_pMikeyCryptoSessionBundle->AddKey(key);
+    m_pMikeyCryptoSessionBundle->AddKeys({key});
     return true;
 }
 

@@ -36,7 +36,7 @@ CMikeyMessage MakeInitiation(const CMikeyKey& rKey = {
     pBundle->CreateCryptoSession(MakePolicy(128), 1);
     pBundle->CreateCryptoSession(MakePolicy(256), 2);
     pBundle->CreateCryptoSession(MakePolicy(128), 3);
-    pBundle->AddKey(rKey);
+    pBundle->AddKeys({rKey});
     CMikeyMessage message;
     EXPECT_EQ(pBundle->GenerateInitiate(true, message), resS_OK);
     return message;
@@ -190,13 +190,13 @@ TEST(CMikeyCryptoSessionBundle, DerivesTheSameKeysAsAnotherThatIsSetLikeIt)
 {
     const auto pFirst = MakeBundle();
     const auto pSecond = MakeBundle();
-    pFirst->AddKey({CMikeyKey::eTGK, CMikeyKey::eKVT_NULL, CBlob("0123456789abcdef", 16), {}, {}, {}, {}});
+    pFirst->AddKeys({{CMikeyKey::eTGK, CMikeyKey::eKVT_NULL, CBlob("0123456789abcdef", 16), {}, {}, {}, {}}});
     pFirst->CreateCryptoSession(MakePolicy(128), 1);
     pSecond->CreateCryptoSession(MakePolicy(128), 1); // It follows what is set later.
 
     pSecond->SetCryptoSessionBundleIdentifier(pFirst->GetCryptoSessionBundleIdentifier());
     pSecond->SetRandom(pFirst->GetRandom());
-    pSecond->AddKey(pFirst->GetKeys().front());
+    pSecond->AddKeys(pFirst->GetKeys());
     CMikeyKey first, second;
     EXPECT_EQ(pFirst->GetCryptoSessions()[0].GetTek(uKEY_LENGTH, first), resS_OK);
     EXPECT_EQ(pSecond->GetCryptoSessions()[0].GetTek(uKEY_LENGTH, second), resS_OK);
@@ -225,7 +225,9 @@ TEST(CMikeyCryptoSession, DerivesItsThreeKeysFromTheNextTgk)
     EXPECT_TRUE(encryption.m_blobKey.View().starts_with("\x6B\x98\xE6\x5E"));
     EXPECT_EQ(salting.m_blobSalt.GetSize(), 14u);
     EXPECT_FALSE(session.Match(unused));
-    EXPECT_EQ(MakeBundle()->AddKey(salting), resFE_INVALID_ARGUMENT);
+    const auto pBundle = MakeBundle();
+    EXPECT_EQ(pBundle->AddKeys({pMaterial->m_vecKeys[0], salting}), resFE_INVALID_ARGUMENT);
+    EXPECT_TRUE(pBundle->GetKeys().empty());
 
     ASSERT_EQ(session.GetKeys(0, 0, 14, nullptr, nullptr, &salting), resS_OK);
     EXPECT_TRUE(salting.m_blobSalt == blobSalt && salting.m_blobSpi == CBlob("7", 1));
@@ -392,10 +394,10 @@ TEST(CMikeySecurityPolicyCapabilities, AcceptsItsRangesAndOffersTheHighest)
     capabilities.AddParameter(CMikeySecurityPolicy::eSRTP_ENCRYPTION, 1);
     EXPECT_EQ(capabilities.GetValues(CMikeySecurityPolicy::eENCRYPTION_KEY_SIZE), (std::vector<uint32_t>{256, 192}));
 
+    CMikeySecurityPolicy offered;
     uint32_t uKeySize = 0;
-    EXPECT_EQ(capabilities.GenerateSupportedSecurityPolicy().GetParameter(CMikeySecurityPolicy::eENCRYPTION_KEY_SIZE,
-                                                                          uKeySize),
-              resS_OK);
+    EXPECT_EQ(capabilities.GenerateSupportedSecurityPolicy(offered), resS_OK);
+    EXPECT_EQ(offered.GetParameter(CMikeySecurityPolicy::eENCRYPTION_KEY_SIZE, uKeySize), resS_OK);
     EXPECT_EQ(uKeySize, 256u);
 
     EXPECT_EQ(capabilities.IsSupportedSecurityPolicy(MakePolicy(160)), resS_OK);
@@ -406,6 +408,20 @@ TEST(CMikeySecurityPolicyCapabilities, AcceptsItsRangesAndOffersTheHighest)
     other = MakePolicy(160);
     other.SetParameter(CMikeySecurityPolicy::eSRTP_PREFIX_SIZE, 0);
     EXPECT_EQ(capabilities.IsSupportedSecurityPolicy(other), resFE_MIKEY_INVALID_SPPAR);
+}
+
+TEST(CMikeySecurityPolicyCapabilities, AcceptsOnlyPoliciesOfItsProtocol)
+{
+    constexpr auto eOTHER = static_cast<CMikeySecurityPolicy::ESecurityProtocol>(1);
+    const auto pBundle = MakeBundle();
+    CMikeySecurityPolicyCapabilities capabilities;
+    EXPECT_EQ(capabilities.IsSupportedSecurityPolicy(pBundle->CreateSecurityPolicy()), resS_OK);
+    pBundle->SetSecurityProtocol(eOTHER);
+    CMikeySecurityPolicy policy = pBundle->CreateSecurityPolicy();
+    EXPECT_EQ(capabilities.IsSupportedSecurityPolicy(policy), resFE_MIKEY_INVALID_SP);
+    capabilities.SetProtocol(eOTHER);
+    EXPECT_EQ(capabilities.IsSupportedSecurityPolicy(policy), resS_OK);
+    EXPECT_EQ(capabilities.GenerateSupportedSecurityPolicy(policy), resFE_INVALID_STATE);
 }
 
 TEST(CMikeyInitializer, StartsAgainAfterTheLastFinalize)

@@ -140,7 +140,7 @@ TEST(CMikeyMessageTracer, DescribesASideWithoutItsKeys)
     for (const CMikeyKey::EKeyType eType :
          {CMikeyKey::eTGK, CMikeyKey::eTGK_SALT, CMikeyKey::eTEK, CMikeyKey::eTEK_SALT})
     {
-        pBundle->AddKey({eType, CMikeyKey::eKVT_SPI, blobKey, blobSalt, CBlob("spi", 3), {}, {}});
+        pBundle->AddKeys({{eType, CMikeyKey::eKVT_SPI, blobKey, blobSalt, CBlob("spi", 3), {}, {}}});
     }
 
     const std::string strText = Describe(*pBundle);
@@ -151,6 +151,16 @@ TEST(CMikeyMessageTracer, DescribesASideWithoutItsKeys)
     }
     ExpectNoKey(strText);
     ExpectNoKey(Describe(CMikeyKey{CMikeyKey::eSALTING, CMikeyKey::eKVT_NULL, {}, blobSalt, {}, {}, {}}));
+}
+
+TEST(CMikeyMessageTracer, DescribesABundleAsItWasSetLast)
+{
+    const auto pBundle = CMikeyCryptoSessionBundle::Create(std::make_shared<CMikey>(SMikeySettings()));
+    pBundle->SetRandom(CBlob("set last", 8));
+    pBundle->SetSecurityProtocol(static_cast<CMikeySecurityPolicy::ESecurityProtocol>(1));
+    const std::string strText = Describe(*pBundle);
+    EXPECT_NE(strText.find("Security Protocol = Unknown security protocol (1)"), std::string::npos) << strText;
+    EXPECT_NE(strText.find("set last"), std::string::npos) << strText;
 }
 
 TEST(CMikeyMessageTracer, DescribesHowKeysAreAgreedOn)

@@ -70,6 +70,13 @@ CMikeySecurityPolicyCapabilities MakeCapabilities(uint32_t uEncryptionKeySize = 
     return capabilities;
 }
 
+CMikeySecurityPolicy MakePolicy()
+{
+    CMikeySecurityPolicy policy;
+    EXPECT_EQ(MakeCapabilities().GenerateSupportedSecurityPolicy(policy), resS_OK);
+    return policy;
+}
+
 // One side of a call.
 struct SSide
 {
@@ -83,14 +90,13 @@ struct SSide
 
     CString Offer()
     {
-        const CMikeySecurityPolicy policy = MakeCapabilities().GenerateSupportedSecurityPolicy();
-        m_pBundle->CreateCryptoSession(policy, uOFFERER_SSRC);
-        m_pBundle->CreateCryptoSession(policy, 0);
+        m_pBundle->CreateCryptoSession(MakePolicy(), uOFFERER_SSRC);
+        m_pBundle->CreateCryptoSession(MakePolicy(), 0);
         CMikeyKey key;
         key.m_eKeyType = CMikeyKey::eTGK_SALT;
         key.m_blobKey = MakeBlob("0123456789abcdef");
         key.m_blobSalt = MakeBlob("salt of 14 by.");
-        m_pBundle->AddKey(key);
+        m_pBundle->AddKeys({key});
         EXPECT_EQ(m_attribute.Serialize(), resS_OK);
         return m_attribute.m_strKeyMgmtData;
     }
@@ -426,7 +432,7 @@ TEST(CSdpKeyManagementParameterMikey, IsComparedByContentAndSharesItWithCopies)
     auto& rParam = dynamic_cast<CSdpKeyManagementParameterMikey&>(*level.m_vecpKeyMgmtParam.front());
     const std::function<void()> aCHANGES[] = {
         [&] { rParam.SetSsrc(uANSWERER_SSRC); }, [&] { rParam.SetCryptoSession(1, pSession); },
-        [&] { rParam.SetSecurityPolicy(0, MakeCapabilities().GenerateSupportedSecurityPolicy()); },
+        [&] { rParam.SetSecurityPolicy(0, MakePolicy()); },
         [&] {
             rParam.SetSecurityPolicyCapabilities(
                 0, std::make_shared<CMikeySecurityPolicyCapabilities>(MakeCapabilities()));
