@@ -31,6 +31,7 @@ struct SChannelCounters
     CCounter from_dsp, from_dsp_bad_chn, from_dsp_err;
     CCounter to_net, to_net_err, to_net_no_buff;
     CCounter from_net, from_net_bad_len, from_net_bad_state;
+    CCounter from_net_hw_xfer; // Refused, as packets move by hardware. Not shown: for a debugger.
     CCounter to_dsp, to_dsp_no_tcid, to_dsp_not_ready, to_dsp_err;
     CCounter to_dsp_queued, to_dsp_de_queued, to_dsp_queue_flush, to_dsp_queue_drop, to_dsp_queue_error;
     CCounter layout_mgr_err_m2d, layout_mgr_err_d2m;

@@ -154,6 +154,7 @@ bool recv_packet(uint16_t uTcid, uint32_t, uint8_t* pData, uint16_t uLength, voi
     }
     if (dim_mcb.m_stConfig.pkt_xfer_mode == 1)
     {
+        ++pChannel->m_stCounters.from_net_hw_xfer;
         return DimRefuse(false, 0, "DIM %d: Pkt recv via host when DIM cfged for HW transfer.(dim_recv_packet)", uTcid);
     }
     if (uLength == 0)

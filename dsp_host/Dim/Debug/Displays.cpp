@@ -9,7 +9,7 @@ namespace
 template <class TCounters>
 struct SCounterRow
 {
-    const char* m_pszName;
+    const char* m_pszName;                     // Null: it is only cleared.
     CCounter TCounters::*m_pCounter = nullptr; // Null: nothing in this kit counts it.
 };
 
@@ -48,6 +48,7 @@ constexpr SCounterRow<SChannelCounters> astCHANNEL_COUNTERS[] = {
     {"from_net_err"},
     {"from_net_bad_len", &SChannelCounters::from_net_bad_len},
     {"from_net_bad_state", &SChannelCounters::from_net_bad_state},
+    {nullptr, &SChannelCounters::from_net_hw_xfer},
     {"to_dsp", &SChannelCounters::to_dsp},
     {"to_dsp_ctrl_pkts"},
     {"to_dsp_frames"},
@@ -77,13 +78,13 @@ void PrintOrClear(TCounters& rstCounters, const SCounterRow<TCounters> (&rastRow
 {
     for (const auto& [pszName, pCounter] : rastRows)
     {
-        if (!bClear)
-        {
-            XdbgPrintf(" %-*s= %u\n", nWidth, pszName, pCounter != nullptr ? (rstCounters.*pCounter).Get() : 0);
-        }
-        else if (pCounter != nullptr)
+        if (bClear && pCounter != nullptr)
         {
             (rstCounters.*pCounter).Clear();
+        }
+        else if (!bClear && pszName != nullptr)
+        {
+            XdbgPrintf(" %-*s= %u\n", nWidth, pszName, pCounter != nullptr ? (rstCounters.*pCounter).Get() : 0);
         }
     }
 }

@@ -1,5 +1,6 @@
 // Packets and messages on their way through the rings.
 
+#include "Dim/Core/Instance.h"
 #include "Dim/test/CKitUser.h"
 
 #include <deque>
@@ -39,6 +40,17 @@ TEST_F(CKitTraffic, PacketsOfEveryLengthComeThroughBothRingsUnchanged)
         ASSERT_TRUE(std::exchange(m_dsp.m_vecPackets, {}) == vecSent) << nRound;
         ASSERT_TRUE(std::exchange(vecHeard, {}) == vecSent) << nRound;
     }
+}
+
+TEST_F(CKitTraffic, PacketsThatMoveByHardwareAreRefusedAndCounted)
+{
+    m_stConfig.pkt_xfer_mode = 1;
+    StartCall();
+    const CCounter& rRefused = dim_mcb.m_dsps[0].m_allChannels[0].m_stCounters.from_net_hw_xfer;
+    EXPECT_FALSE(GivePacket(0, CBytes(20)));
+    EXPECT_EQ(rRefused.Get(), 1u);
+    Command({"stats", "0", "0", "clear"});
+    EXPECT_EQ(rRefused.Get(), 0u);
 }
 
 TEST_F(CKitTraffic, AFullPacketQueueDropsItsOldest)
