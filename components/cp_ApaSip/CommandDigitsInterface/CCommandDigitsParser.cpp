@@ -157,11 +157,17 @@ EDigitMapResult CCommandDigitsParser::AddDigit(char cDigit)
     {
         return eAddress;
     }
-    if (MatchRefusedCalls() == eDIGIT_MAP_QUALIFIED)
+    if (IsRefused(m_strDigits))
     {
         return eDIGIT_MAP_OVER_QUALIFIED;
     }
-    return std::min({MatchAllowedCalls(), eCode, eVoiceInfo}); // The most hopeful one.
+    const EDigitMapResult eCall = MatchAllowedCalls();
+    if (eCall == eDIGIT_MAP_QUALIFIED && IsRefusedWithoutHash())
+    {
+        m_number.reset();
+        return eDIGIT_MAP_OVER_QUALIFIED;
+    }
+    return std::min({eCall, eCode, eVoiceInfo}); // The most hopeful one.
 }
 
 // Stops at the first rule that matches completely and that accept(rule) takes.
@@ -240,11 +246,6 @@ EDigitMapResult CCommandDigitsParser::MatchDirectIp()
     return eDIGIT_MAP_UNDER_QUALIFIED;
 }
 
-EDigitMapResult CCommandDigitsParser::MatchRefusedCalls()
-{
-    return Match(m_vecRefuseCallRules, [](const IProvision::SRefuseCallRule&) { return true; });
-}
-
 EDigitMapResult CCommandDigitsParser::MatchAllowedCalls()
 {
     return Match(m_vecAllowedCallRules, [this](const IProvision::SAllowedCallRule& rstRule) {
@@ -267,6 +268,21 @@ EDigitMapResult CCommandDigitsParser::MatchAllowedCalls()
         }
         return true;
     });
+}
+
+bool CCommandDigitsParser::IsRefused(const CString& rstrDigits) const
+{
+    return std::ranges::any_of(m_vecRefuseCallRules, [&](const IProvision::SRefuseCallRule& rstRule) {
+        unsigned uPattern = 0;
+        return rstRule.m_digitMap.Apply(rstrDigits.CStr(), uPattern) == eDIGIT_MAP_QUALIFIED;
+    });
+}
+
+// Where a # only ends the number, it is refused as if the caller had waited.
+bool CCommandDigitsParser::IsRefusedWithoutHash() const
+{
+    const CString strNumber = m_number->GetStr(uCP_E164);
+    return strNumber + '#' == m_strDigits && (IsRefused(strNumber) || IsRefused(strNumber + cTIMEOUT));
 }
 
 std::optional<CCallProperties> CCommandDigitsParser::GetCallProperties() const

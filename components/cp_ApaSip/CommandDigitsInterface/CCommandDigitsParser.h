@@ -60,8 +60,9 @@ private:
     EDigitMapResult MatchVoiceInfo();
     EDigitMapResult MatchConfigRules();
     EDigitMapResult MatchDirectIp();
-    EDigitMapResult MatchRefusedCalls();
     EDigitMapResult MatchAllowedCalls();
+    bool IsRefused(const CString& rstrDigits) const;
+    bool IsRefusedWithoutHash() const;
 
     ECommandMode m_eMode = eMODE_NORMAL;
     const CDigitMap* m_pDirectIpMap = nullptr; // Null: the endpoint dials no addresses.

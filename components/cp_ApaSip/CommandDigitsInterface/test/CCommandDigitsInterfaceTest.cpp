@@ -35,7 +35,7 @@ struct SProvision : ICallServicesProvision
     }
     void GetRefuseCallRules(const CCallInterfaceId&, std::vector<SRefuseCallRule>& rvec) override
     {
-        rvec = {{Map("900x")}};
+        rvec = {{Map("900x")}, {Map("77x.T")}};
     }
     void GetVoiceInfoRules(const CCallInterfaceId&, std::vector<SVoiceInfoRule>& rvec) override
     {
@@ -54,6 +54,7 @@ struct SProvision : ICallServicesProvision
     std::vector<SAllowedCallRule> m_vecAllowed = {{Map("911"), "x", "help.example", true},
                                                   {Map("8xx"), "(5)x", "", false},
                                                   {Map("0xx"), "{0}49x", "", false},
+                                                  {Map("xxx.#"), "x{#}", "", false},
                                                   {Map("x.T"), "x", "", false}};
     std::vector<SConfigRule> m_vecCodes = {{Map("*61*"), eCONFIG_FNA_ACTIVATION},
                                            {Map("#61#"), eCONFIG_FNA_DEACTIVATION},
@@ -160,12 +161,15 @@ TEST_F(CCommandDigitsTest, TellsWhatTheKeysMean)
         {"012", "call e164=4912"},
         {"812T", "call e164=812"}, // The first rule cannot remove five keys.
         {"9001", "failed"},
+        {"55123#", "call e164=55123"},
+        {"77123#", "failed"}, // As after a pause.
         {"1*", "failed"},
         {"t", "failed"},
         {"12C", "failed"},
         {"*6T", "failed"},
         {"#61#", "code 3"},
         {"*61*102T", "code 2 e164=102"},
+        {"*61*77123#", "failed"},
         {"*61*t", "failed"},
         {"*7", "failed"},
         {"*70102T", "code 6, then call e164=102", {eSERVICE_CALL_WAITING}},
@@ -259,6 +263,10 @@ TEST_F(CCommandDigitsTest, JudgesAStringAsAWhole)
     m_digits.Reset(CDigits::eNONE);
     m_digits.DtmfString("9115551234", true);
     EXPECT_EQ(Dial(""), "call e164=9115551234"); // No emergency call.
+
+    m_digits.Reset(CDigits::eNONE);
+    m_digits.DtmfString("9001#", true);
+    EXPECT_EQ(Dial(""), "failed");
 
     m_digits.Reset(CDigits::eNONE);
     m_digits.DtmfString("12", false);
