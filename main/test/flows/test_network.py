@@ -51,6 +51,17 @@ class Network(unittest.TestCase):
             subprocess.run("ip link set sw1 up".split(), check=True)
             wait_until(lambda: answers("sw1", UNIT_ADDRESS), "an answer")
 
+    def test_both_ports_and_a_vlan_may_get_their_addresses_by_dhcp(self):
+        with Unit() as unit:
+            unit.do("Eth.AddVlan LinkName=lan0 Id=9")
+            unit.do("Bni.AddNetwork Name=Voice")
+            for network, cell in (("Voice", "LinkName=lan0.9"), ("Voice", "ConnectionType=IpDhcp"),
+                                  ("Voice", "Activation=Enable"), ("Lan1", "ConnectionType=IpDhcp")):
+                unit.do(f"Bni.NetworkInterfaces[InterfaceName={network}].{cell}")
+            unit.run("dnsmasq", "-d", "--conf-file=/dev/null", "--port=0", "--interface=sw1", "--leasefile-ro", "--no-ping",
+                     "--dhcp-range=192.168.0.50,192.168.0.60")
+            wait_until(lambda: "inet 192.168.0.5" in unit.beside("ip address show lan1"), "a lease")
+
     def test_ports_are_joined_and_parted(self):
         with Unit(prepare=with_a_switch) as unit:
             for ports, joined in ("Bridge", True), ("Separate", False):
