@@ -234,12 +234,12 @@ void CSessionDescription::SetAllIpv4Addr(const CString& rstrAddress)
     }
 }
 
-void CSessionDescription::IncrementVersionIfDifferent(const CSessionDescription& rOther,
-                                                      ESessionIDAndVersionMaxLength eForm)
+void CSessionDescription::CountVersionFrom(const CSessionDescription& rLastSent, ESessionIDAndVersionMaxLength eForm)
 {
-    if (!Equals(rOther))
+    CString& rstrVersion = GetSession().m_origin.m_strSessionVersion;
+    rstrVersion = rLastSent.GetSession().m_origin.m_strSessionVersion;
+    if (!Equals(rLastSent))
     {
-        CString& rstrVersion = GetSession().m_origin.m_strSessionVersion;
         rstrVersion = IncrementVersion(rstrVersion, eForm);
     }
 }

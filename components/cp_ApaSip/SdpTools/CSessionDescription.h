@@ -60,7 +60,7 @@ public:
     bool IsIPv4PauseAddressPresent() const;
 
     void SetAllIpv4Addr(const CString& rstrAddress);
-    void IncrementVersionIfDifferent(const CSessionDescription& rOther, ESessionIDAndVersionMaxLength eForm);
+    void CountVersionFrom(const CSessionDescription& rLastSent, ESessionIDAndVersionMaxLength eForm);
     void UseMostSecureStream();
     void RemoveUnsupportedCodecs(const CSessionConfiguration& rConfiguration);
 

@@ -53,9 +53,6 @@ JxResult CSessionManager::OfferRefused()
     {
         return res;
     }
-    // The peer has seen this version: the next offer counts on from it.
-    m_stAgreed.m_localDescription.GetSession().m_origin.m_strSessionVersion =
-        m_pendingOffer.GetSession().m_origin.m_strSessionVersion;
     m_pendingOffer.Reset();
     return resS_OK;
 }
@@ -67,6 +64,7 @@ JxResult CSessionManager::GetLastSentSdp(CBlob& rblobSdp)
         return resFE_SDPTOOLS_NOTHING_SENT;
     }
     m_pendingOffer.Reset();
+    CountVersion(m_stAgreed.m_localDescription);
     return GetLocalDescription().Output(m_bItuT38ParametersFormat, rblobSdp);
 }
 
@@ -83,7 +81,6 @@ bool CSessionManager::RestoreNegotiationBackup()
 
 JxResult CSessionManager::BuildOffer(CBlob& rblobSdp, ESdpToolsOfferType eType)
 {
-    m_backup = m_stAgreed;
     m_pendingOffer = GetLocalDescription();
     m_bLocalOfferPending = true;
 
@@ -101,6 +98,8 @@ JxResult CSessionManager::BuildOffer(CBlob& rblobSdp, ESdpToolsOfferType eType)
             return res;
         }
     }
+    CountVersion(m_pendingOffer);
+    m_backup = m_stAgreed;
     return m_pendingOffer.Output(m_bItuT38ParametersFormat, rblobSdp);
 }
 
@@ -133,7 +132,7 @@ JxResult CSessionManager::BuildAnswer(CBlob& rblobSdp, bool& rbChanged,
     }
     answer.UseMostSecureStream();
     answer.GetSession().SetSendDirection(m_bSendDirectionAttribute);
-    answer.IncrementVersionIfDifferent(GetLocalDescription(), m_eOriginForm);
+    CountVersion(answer);
     m_bAnatEnabled = answer.IsAnatEnabled();
 
     m_stAgreed.m_localDescription = answer;
@@ -206,6 +205,16 @@ bool CSessionManager::UpdateResult(const CSessionDescription& rRemote, bool bLoc
         rResult.ResetSrtpValues();
     }
     return bChanged;
+}
+
+// What the peer has not seen before needs a version that it has not seen either.
+void CSessionManager::CountVersion(CSessionDescription& rNext)
+{
+    if (m_stAgreed.m_lastSent.IsValid())
+    {
+        rNext.CountVersionFrom(m_stAgreed.m_lastSent, m_eOriginForm);
+    }
+    m_stAgreed.m_lastSent = rNext;
 }
 
 JxResult CSessionManager::GetPendingOfferResult() const

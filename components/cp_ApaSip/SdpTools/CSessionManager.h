@@ -58,6 +58,7 @@ private:
         CSessionDescription m_remoteDescription;
         CNegotiationResult m_negotiationResult;
         bool m_bLocalIsAnswer = false;
+        CSessionDescription m_lastSent; // Also an offer that the peer has refused.
     };
 
     JxResult BuildOffer(CBlob& rblobSdp, ESdpToolsOfferType eType);
@@ -66,6 +67,7 @@ private:
     JxResult TakeAnswer(std::string_view sdp, bool& rbChanged, bool bAllowReactivation);
     JxResult HandleSrtpAnswer(CSessionDescription& rAnswer, const CSessionDescription& rOffer);
 
+    void CountVersion(CSessionDescription& rNext);
     JxResult GetPendingOfferResult() const;
     void FollowPeerDirectionSupport(const CSessionDescription& rRemote);
     bool UpdateResult(const CSessionDescription& rRemote, bool bLocalIsAnswer);

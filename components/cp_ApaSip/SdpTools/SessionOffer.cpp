@@ -45,8 +45,6 @@ JxResult CSessionDescription::UpdateOfferWithConfiguration(CSessionConfiguration
                                                            ESessionIDAndVersionMaxLength eForm, bool bKeepMediaLevel,
                                                            bool bSendDirection)
 {
-    const CSessionDescription lastSent = *this;
-
     FreePlaces vecuFree;
     for (size_t uPlace = 0; uPlace < Medias().size(); ++uPlace)
     {
@@ -86,11 +84,7 @@ JxResult CSessionDescription::UpdateOfferWithConfiguration(CSessionConfiguration
     FactorCommonAttributes(bKeepMediaLevel);
     GetSession().SetSendDirection(bSendDirection);
 
-    if (GetSession().m_origin.IsValid())
-    {
-        IncrementVersionIfDifferent(lastSent, eForm);
-    }
-    else
+    if (!GetSession().m_origin.IsValid())
     {
         CreateSessionLevel(eForm, rConfiguration.GetSession().m_origin.m_strAddress);
     }

@@ -169,6 +169,14 @@ TEST(CSessionManagerTest, TheVersionCountsTheChangesThatThePeerHasSeen)
     party.m_manager.OfferRefused();
     party.m_rConfiguration.SetReadyToSend(stRTP_AUDIO, false);
     EXPECT_EQ(GetVersion(first) + 2, GetVersion(party.Offer()));
+
+    // By an error, or by an answer that does not fit.
+    party.m_manager.RestoreNegotiationBackup();
+    CBlob blobRefresh;
+    party.m_manager.GenerateOffer(blobRefresh, eOFFER_LAST_SENT);
+    EXPECT_EQ(GetVersion(first) + 3, GetVersion(std::string(blobRefresh.View())));
+    EXPECT_NE(resS_OK, party.Take(Sdp("m=image 7 udptl t38")));
+    EXPECT_EQ(GetVersion(first) + 4, GetVersion(party.Offer()));
 }
 
 TEST(CSessionManagerTest, OfTwoAddressFamiliesThePeerTakesOne)
