@@ -369,7 +369,7 @@ JxResult CDhcpProvisionSupplier::AddStaticLease(const CString& rstrMac, const CS
     {
         return Refuse(rReply, ms_stBAD_LEASE_MAC, {rstrMac});
     }
-    if (!rstrAddress.IsEmpty() && JxFailed(CSocketAddr().SetAddress(rstrAddress.CStr())))
+    if (!IsIpv4OrEmpty(rstrAddress))
     {
         return Refuse(rReply, ms_stBAD_LEASE_ADDRESS, {rstrAddress});
     }
@@ -434,16 +434,9 @@ void CDhcpProvisionSupplier::ExportTable(SUnalignedUInt16 uTable, CVector<CVornC
 }
 
 // A new subnet has no automatic interface, but a line that says so would be refused.
-void CDhcpProvisionSupplier::ExportCommands(CVector<CVornConfigCommandId>& rvecLines)
+bool CDhcpProvisionSupplier::MayExport(const CVornConfigCommandId& rLine)
 {
-    for (unsigned u = rvecLines.GetSize(); u-- > 0;)
-    {
-        if (rvecLines[u]->GetObject().m_strColumn == "AutomaticConfigurationInterface" &&
-            rvecLines[u]->GetText().IsEmpty())
-        {
-            rvecLines.Erase(u);
-        }
-    }
+    return rLine.GetObject().m_strColumn != "AutomaticConfigurationInterface" || !rLine.GetText().IsEmpty();
 }
 
 // The tables that only tell

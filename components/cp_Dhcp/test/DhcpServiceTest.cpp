@@ -145,7 +145,7 @@ TEST_F(CDhcpServiceTest, RefusesWhatIsMalformedOrThereAlready)
         {"AddSubnet", "Network=Lan StartAddress=10.0.0.20", "CsbErrExists"}, // A warning.
         {"AddSubnet", "Network=a/../../b", "CsbErrSyntax"},
         {"AddStaticLease", "MacAddress=0211223344XY", "DhcpBadStaticLeaseMacAddress"},
-        {"AddStaticLease", "MacAddress=0211223344BB IpAddress=x", "DhcpBadStaticLeaseIpAddress"},
+        {"AddStaticLease", "MacAddress=0211223344BB IpAddress=10.0.7", "DhcpBadStaticLeaseIpAddress"},
         {"AddStaticLease", "MacAddress=0211223344aa IpAddress=10.0.0.8", "StaticLeaseAlreadyDefined"},
         {"AddStaticLease", "MacAddress=0211223344aa", "CsbErrExists"},
     };
