@@ -68,7 +68,7 @@ private:
     JxResult OnDeleteAllRowsRequest(CMixDeleteAllRowsRequest* pRequest, CVornConfigRequestInfo& rReply) override;
 
     void ExportTable(SUnalignedUInt16 uTable, CVector<CVornConfigCommandId>& rvecLines) override;
-    void ExportCommands(CVector<CVornConfigCommandId>& rvecLines) override;
+    bool MayExport(const CVornConfigCommandId& rLine) override;
 
     JxResult GetColumnarValue(SUnalignedUInt16 uTable, const CMixValue& rRow, SUnalignedUInt16 uColumnar,
                               CMixValue& rValue) override;

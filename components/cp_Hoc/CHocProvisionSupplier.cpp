@@ -110,6 +110,12 @@ CString ToText(const CMixValue& rValue)
     return strText;
 }
 
+bool IsInterface(const CString& rstrName)
+{
+    return rstrName == CHocService::ms_szMANAGEMENT_INTERFACE_ALL ||
+           CNetLinkManager::Instance()->IsKnownNetwork(rstrName);
+}
+
 // Status
 
 CString ShowTime(CHocService&)
@@ -267,8 +273,7 @@ JxResult CHocProvisionSupplier::ValidateScalar(SUnalignedUInt16 uScalar, const C
     }
     const CString strNew = ToText(rNew);
     // At the start there are no networks yet.
-    if (uScalar == HocManagementInterface && !bRegistering && strNew != ToText(rOld) &&
-        strNew != CHocService::ms_szMANAGEMENT_INTERFACE_ALL && !CNetLinkManager::Instance()->IsKnownNetwork(strNew))
+    if (uScalar == HocManagementInterface && !bRegistering && strNew != ToText(rOld) && !IsInterface(strNew))
     {
         BuildReply(rReply, ms_stNO_SUCH_INTERFACE, {strNew});
         return resFE_MIX_SYNTAX;
@@ -305,6 +310,12 @@ JxResult CHocProvisionSupplier::ValidateColumnar(SUnalignedUInt16, const CMixKey
     return strNew.IsEmpty() || ValidateIpAddr(strNew, nFAMILY_INET) || ValidateIpAddr(strNew, nFAMILY_INET6)
                ? resS_OK
                : resFE_MIX_SYNTAX;
+}
+
+// Its network may have been deleted since.
+bool CHocProvisionSupplier::MayExport(const CVornConfigCommandId& rLine)
+{
+    return rLine.GetObject().m_strObject != "ManagementInterface" || IsInterface(rLine.GetText());
 }
 
 // Changes

@@ -40,6 +40,7 @@ private:
 
     void InitializeObjects() override;
     void OnPartialReset() override;
+    bool MayExport(const CVornConfigCommandId& rLine) override;
     JxResult ValidateScalar(SUnalignedUInt16 uScalar, const CMixValue& rOld, CMixValue& rNew,
                             CVornConfigRequestInfo& rReply, bool bRegistering, bool bInitializing) override;
     JxResult ValidateHostName(CMixValue& rNew, CVornConfigRequestInfo& rReply, bool bStored);

@@ -355,6 +355,13 @@ void CVornConfigCtrl::Export(const CString& rstrUser, bool bAll, const CVector<C
             ExportValue({strService, CString(rObject.GetIdentifier()), {}, {}}, rObject, {}, bAll, false, rvecLines);
         }
     });
+    for (unsigned u = rvecLines.GetSize(); u-- > 0;)
+    {
+        if (!std::ranges::all_of(rvecSuppliers, [&](auto* pSupplier) { return pSupplier->MayExport(*rvecLines[u]); }))
+        {
+            rvecLines.Erase(u);
+        }
+    }
     for (CVornProvisionSupplier* const pSupplier : rvecSuppliers)
     {
         pSupplier->ExportCommands(rvecLines);

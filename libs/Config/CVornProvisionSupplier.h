@@ -42,7 +42,8 @@ public:
 
     // Appends the lines that make a table's rows anew; its cells follow by themselves.
     virtual void ExportTable(SUnalignedUInt16 uTable, CVector<CVornConfigCommandId>& rvecLines);
-    virtual void ExportCommands(CVector<CVornConfigCommandId>& rvecLines) {} // Last of all.
+    virtual bool MayExport(const CVornConfigCommandId& rLine) { return true; } // False: another unit would refuse it.
+    virtual void ExportCommands(CVector<CVornConfigCommandId>& rvecLines) {}   // Last of all.
 
     virtual void OnPartialReset() {} // By the reset button: back to where the unit can be reached.
 

@@ -245,22 +245,15 @@ void CRuleProvisionSupplier::ExportTable(SUnalignedUInt16 uTable, CVector<CVornC
 
 void CRuleProvisionSupplier::ExportCommands(CVector<CVornConfigCommandId>& rvecLines)
 {
-    for (unsigned u = rvecLines.GetSize(); u-- > 0;)
-    {
-        if (EmptiesRequiredText(*rvecLines[u]))
-        {
-            rvecLines.Erase(u);
-        }
-    }
     rvecLines.Append(MakeCommandLine(m_stObjects.m_uApplyConfig));
 }
 
-// Such a line comes from an unfinished row. It would be refused, and the new row has that text empty anyway.
-bool CRuleProvisionSupplier::EmptiesRequiredText(const CVornConfigCommandId& rLine)
+// An unfinished row has texts empty that must not be. The new row has them empty anyway.
+bool CRuleProvisionSupplier::MayExport(const CVornConfigCommandId& rLine)
 {
     if (rLine.GetKind() != CVornConfigCommandId::EKind::eASSIGNMENT || !rLine.GetText().IsEmpty())
     {
-        return false;
+        return true;
     }
     for (const STable& rst : m_vecTables)
     {
@@ -269,11 +262,11 @@ bool CRuleProvisionSupplier::EmptiesRequiredText(const CVornConfigCommandId& rLi
             if (GetColumnName(rst.m_pTable->GetTableObjectIndex(), uColumnar) == rLine.GetObject().m_strColumn.View())
             {
                 CVornConfigRequestInfo reply;
-                return JxFailed(CheckText(uColumnar, {}, reply, false));
+                return JxSucceeded(CheckText(uColumnar, {}, reply, false));
             }
         }
     }
-    return false;
+    return true;
 }
 
 } // namespace JxTech

@@ -18,6 +18,7 @@ class CRuleProvisionSupplier : public CVornProvisionSupplier, private IVornMixSc
 {
 public:
     void ExportTable(SUnalignedUInt16 uTable, CVector<CVornConfigCommandId>& rvecLines) override;
+    bool MayExport(const CVornConfigCommandId& rLine) override;
     void ExportCommands(CVector<CVornConfigCommandId>& rvecLines) override;
 
 protected:
@@ -64,7 +65,6 @@ private:
     const STable* FindTable(SUnalignedUInt16 uTable) const;
     JxResult Edit(const auto& change); // One that fails has been no edit.
     void EndEdits();
-    bool EmptiesRequiredText(const CVornConfigCommandId& rLine);
 
     JxResult ValidateColumnar(SUnalignedUInt16 uTable, const CMixKey& rKey, SUnalignedUInt16 uColumnar,
                               const CMixValue& rOld, CMixValue& rNew, CVornConfigRequestInfo& rReply, bool bRegistering,

@@ -69,6 +69,7 @@ private:
     JxResult ExecuteCommand(SUnalignedUInt16 uCommand, const CMixValue& rArguments,
                             CVornConfigRequestInfo& rReply) override;
     void ExportTable(SUnalignedUInt16 uTable, CVector<CVornConfigCommandId>& rvecLines) override;
+    bool MayExport(const CVornConfigCommandId& rLine) override;
     JxResult InsertGateway(std::string_view name);
     JxResult InsertAuthentication(unsigned uCount);
     void CheckMaximumRegistrations(CVornConfigRequestInfo& rReply);

@@ -207,4 +207,14 @@ void CSipEpProvisionSupplier::ExportTable(SUnalignedUInt16 uTable, CVector<CVorn
     }
 }
 
+// What a deleted gateway has left stays until the next start.
+bool CSipEpProvisionSupplier::MayExport(const CVornConfigCommandId& rLine)
+{
+    constexpr std::string_view ROW_OF_GATEWAY = "GatewayName=";
+    const std::string_view row = rLine.GetObject().m_strKey;
+    const CMutexLock lock(GetMutex());
+    return !row.starts_with(ROW_OF_GATEWAY) ||
+           FindRow(m_objects.m_gateways, row.substr(ROW_OF_GATEWAY.size())) != nullptr;
+}
+
 } // namespace JxTech

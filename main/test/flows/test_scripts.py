@@ -69,6 +69,27 @@ def listen_to_syslog(unit):
     return Lines(datagrams())
 
 
+def run_script(unit, files, text):
+    """It must be a success, also when it runs again."""
+    unit.do("Conf.ImageFileName=before")
+    for file in files:
+        (unit.folder / file).write_text(text + '\nConf.ImageFileName=""\n')
+    unit.do("Conf.ConfiguredScriptsTransferAndRun")
+    wait_until(lambda: unit.get("Conf.ImageFileName") == "", "the script's last line", 120)
+    unit.wait_for_value("Conf.ScriptsStatsCurrentTransferState", "Idle")
+    refused = lambda: [line for line in text.splitlines() if any(reply.startswith("error: ") for reply in unit.ask(line))]
+    assert unit.get(RESULT) == "Success", refused()
+
+
+def export(unit):
+    """All settings, without the remarks."""
+    file = unit.folder / STORE / "now.cfg"
+    file.unlink(missing_ok=True)
+    unit.do("Conf.ScriptExport Content=AllConfig Url=file://now.cfg")
+    wait_until(lambda: file.exists() and unit.get("Conf.ScriptsStatsCurrentExportState") == "Idle", "the export")
+    return "".join(line for line in file.read_text().splitlines(True) if not line.startswith("#"))
+
+
 class Scripts(unittest.TestCase):
     def test_runs_the_operators_file_once(self):
         with Unit(prepare=with_script("Conf.ImageLocation=script")) as unit:
@@ -99,6 +120,20 @@ class Scripts(unittest.TestCase):
                 unit.wait_for_value("Conf.ImageFileName", "after")
                 unit.wait_for_value("Conf.ScriptsStatsCurrentTransferState", "Idle")
                 self.assertEqual(unit.get(RESULT), expected, added)
+
+    def test_another_unit_takes_an_export_whole(self):
+        def prepare(folder):
+            for store in "Host", "Others":
+                (certificates := folder / "vorn/persistent/profile/Certificates" / store).mkdir(parents=True)
+                make_certificate(folder, store).rename(certificates / store)
+
+        with Unit(prepare=prepare) as unit:
+            for line in ("SipEp.InsertGateway Name=old", "SipEp.Gateway[Name=old].Delete=Delete", "Bni.AddNetwork Name=Old",
+                         "Hoc.ManagementInterface=Old", "Bni.NetworkInterfaces[InterfaceName=Old].Delete=Delete"):
+                unit.do(line)
+            settings = export(unit)
+        with Unit() as unit:
+            run_script(unit, (f"{STORE}/start.cfg",), settings)
 
     def test_goes_on_after_the_restart_of_the_unit_that_it_asks_for(self):
         # From then on it runs for its new administrator.

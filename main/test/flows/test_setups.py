@@ -8,7 +8,7 @@ import unittest
 
 from peers import Proxy, SipPeer, Softphone
 from test_firewall import standing_at
-from test_scripts import RESULT, STORE
+from test_scripts import STORE, export, run_script
 from unit import FAR_ADDRESS, PATIENCE, SOURCE, UNIT_ADDRESS, Unit, main, wait_until
 
 SETUPS = SOURCE / "board/setups"
@@ -73,27 +73,6 @@ class Installation:
 
     def is_stranger_ignored(self):
         return not select.select([self.stranger.socket], (), (), 0)[0]
-
-
-def run_script(unit, files, text):
-    """It must be a success, also when it runs again."""
-    unit.do("Conf.ImageFileName=before")
-    for file in files:
-        (unit.folder / file).write_text(text + '\nConf.ImageFileName=""\n')
-    unit.do("Conf.ConfiguredScriptsTransferAndRun")
-    wait_until(lambda: unit.get("Conf.ImageFileName") == "", "the script's last line", 120)
-    unit.wait_for_value("Conf.ScriptsStatsCurrentTransferState", "Idle")
-    refused = lambda: [line for line in text.splitlines() if any(reply.startswith("error: ") for reply in unit.ask(line))]
-    assert unit.get(RESULT) == "Success", refused()
-
-
-def export(unit):
-    """All settings, without the remarks."""
-    file = unit.folder / STORE / "now.cfg"
-    file.unlink(missing_ok=True)
-    unit.do("Conf.ScriptExport Content=AllConfig Url=file://now.cfg")
-    wait_until(lambda: file.exists() and unit.get("Conf.ScriptsStatsCurrentExportState") == "Idle", "the export")
-    return "".join(line for line in file.read_text().splitlines(True) if not line.startswith("#"))
 
 
 def try_installation(installation):

@@ -3,7 +3,8 @@
 import subprocess
 import unittest
 
-from test_setups import PLACE, Installation, run_script, try_installation
+from test_scripts import run_script
+from test_setups import PLACE, Installation, try_installation
 from test_setups_lines import call_from_exchange, call_over_lines
 from unit import Unit, main
 
