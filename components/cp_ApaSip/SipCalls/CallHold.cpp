@@ -120,6 +120,7 @@ void CCallCx::ConferenceCommand(unsigned uChannelId, bool bConference, bool bSil
     }
 
     m_uSavedChannelId = std::exchange(m_uChannelId, uChannelId);
+    m_stream.m_bInConference = bConference;
     if (bSilentHold || !(IsHeldLocally() || m_stream.HasLostPeer()))
     {
         ReportConferenceResult(true);
@@ -133,6 +134,7 @@ void CCallCx::ConferenceCommand(unsigned uChannelId, bool bConference, bool bSil
 void CCallCx::ReportConferenceResult(bool bSuccess, const char* pszReason)
 {
     const unsigned uSavedChannelId = std::exchange(m_uSavedChannelId, 0);
+    m_stream.m_bInConference &= bSuccess;
     if (bSuccess)
     {
         SipCallTrace(eTRACE_DEBUG, "Successfully executed conference command.");
@@ -254,7 +256,7 @@ void CCallCx::EvReInvited(ISipSessionSvc& rSvc, ISipServerEventControl& rControl
     {
         SendErrorResponse(rControl, 500, "Problems generating SDP offer");
     }
-    else if (res == resFE_SIPENGINE_NO_COMMON_MEDIA && m_mediaNegotiation.IsT38Offered() && !m_stream.IsT38Configured())
+    else if (res == resFE_SIPENGINE_NO_COMMON_MEDIA && m_mediaNegotiation.IsT38Offered() && !m_stream.MayUseT38())
     {
         SendErrorResponse(rControl, 488, "Not Acceptable Here");
     }

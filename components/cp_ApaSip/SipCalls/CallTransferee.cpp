@@ -298,6 +298,7 @@ void CCallCx::ReplaceCall(CCallCx& rReplaced)
     const ECallState eReached = rReplaced.GetWantedState();
     SetLineId(rReplaced.m_uLineId);
     m_uChannelId = rReplaced.m_uChannelId;
+    m_stream.m_bInConference = rReplaced.m_stream.m_bInConference;
     m_bHoldReported = rReplaced.m_bHoldReported;
     rReplaced.m_stream.Stop(); // Its connections go by the call id.
 

@@ -293,13 +293,13 @@ bool CStream::SetupSdpForAudioCall(const CCallProperties& rCaller)
     {
         return false;
     }
-    Configuration().Enable(stT38_IMAGE, m_bT38Configured && m_bAllowAudioAndImage);
+    Configuration().Enable(stT38_IMAGE, MayUseT38() && m_bAllowAudioAndImage);
     return true;
 }
 
 bool CStream::SetupSdpForImageCall()
 {
-    if (!m_bT38Configured || !SetupSdpAddresses())
+    if (!MayUseT38() || !SetupSdpAddresses())
     {
         return false;
     }
@@ -343,7 +343,7 @@ void CStream::UpdateStreamSupport()
     {
         Configuration().Enable(AudioOver(eTransport), m_abOpen[eTransport]);
     }
-    Configuration().Enable(stT38_IMAGE, m_bT38Configured);
+    Configuration().Enable(stT38_IMAGE, MayUseT38());
 }
 
 } // namespace JxTech

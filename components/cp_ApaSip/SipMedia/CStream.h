@@ -81,7 +81,7 @@ public:
     bool IsImageNegotiated() const { return Result().GetFirstEnabled(stT38_IMAGE) != nullptr; }
     bool IsImageOffered() const { return m_sesMgr.GetConfiguration().GetFirstEnabled(stT38_IMAGE) != nullptr; }
     bool IsAudioAndImageAllowed() const { return m_bAllowAudioAndImage; }
-    bool IsT38Configured() const { return m_bT38Configured; }
+    bool MayUseT38() const; // A held call and those of a conference do not have the line's channel to themselves.
     bool IsT38InUse() const { return m_eT38State == eT38_IN_USE; }
     bool IsSrtpOpen() const { return m_abOpen[eTRANSPORT_SRTP]; }
     bool IsStarted() const { return m_eRtpState == eOPEN || m_eRtpState == ePAUSED; }
@@ -111,6 +111,7 @@ public:
     unsigned m_uCallId; // Names the connections: it changes only while none is open.
     EAnatSupport m_eAnatSupport = eANAT_UNKNOWN;
     bool m_bDspEnableCdis = true;
+    bool m_bInConference = false;
 
 private:
     enum ERtpState

@@ -6,6 +6,12 @@
 namespace JxTech
 {
 
+bool CStream::MayUseT38() const
+{
+    const bool bHeld = m_eRtpState == ePAUSED && !m_bVoiceStarted;
+    return m_bT38Configured && !bHeld && !m_bInConference;
+}
+
 bool CStream::OpenT38Session()
 {
     if (m_eT38State == eT38_CLOSED && IsImageNegotiated() && IsImageOffered())

@@ -13,12 +13,11 @@ struct CFaxTest : CCallTest
 {
     using CEvent = CCallDiscriminatorEvent;
 
-    void Hear(const SCall& rstCall, CEvent::EActionType eAction)
+    void Hear(const SCall& rstCall, CEvent::EActionType eAction, CEvent::EDeviceDirection eOwn = CEvent::RECEIVER)
     {
         const bool bVoice = eAction == CEvent::SWITCHING_TO_VOICE;
-        EXPECT_TRUE(
-            m_calls->CallDiscriminatorEvent(rstCall.m_uId, {bVoice ? CEvent::VOICE : CEvent::FAX, eAction,
-                                                            bVoice ? CEvent::NOT_AVAILABLE : CEvent::RECEIVER}));
+        EXPECT_TRUE(m_calls->CallDiscriminatorEvent(
+            rstCall.m_uId, {bVoice ? CEvent::VOICE : CEvent::FAX, eAction, bVoice ? CEvent::NOT_AVAILABLE : eOwn}));
     }
     std::string FaxSdp() { return SdpHead() + "m=image 9 udptl t38\r\n"; }
 };
@@ -117,6 +116,45 @@ TEST_F(CFaxTest, ALineWithoutT38RefusesItAndKeepsItsSound)
     Hear(call, CEvent::SWITCHING_TO_T38);
     EXPECT_EQ("488 ", Take());
     EXPECT_EQ("both", Sound(call));
+}
+
+// A held call and those of a conference do not have the phone's channel to themselves.
+TEST_F(CFaxTest, NoFaxTakesTheChannelOfAnotherCall)
+{
+    using CCommand = CCallMessageInfoConferenceCommandRequest;
+    const auto GetsT38 = [this](SCall& rstCall) {
+        Hear(rstCall, CEvent::SWITCHING_TO_T38);
+        EXPECT_EQ("", Take());
+        Send(rstCall, "INVITE", FaxSdp());
+        Send(rstCall, "ACK");
+        const std::string answer = Take();
+        EXPECT_EQ(answer == "200 ", m_media.IsFaxOpen());
+        return answer == "488 " ? "no" : answer == "200 " ? "yes" : answer;
+    };
+    SCall held = ConnectOutgoing();
+    Tell<CCallMessageInfoHold>(held);
+    Reply("INVITE", 200, Sdp("8", "a=inactive\r\n"));
+    SCall present = ConnectOutgoing();
+    Take();
+    EXPECT_EQ("no", GetsT38(held));
+    EXPECT_EQ("both", Sound(present));
+
+    Tell<CCommand>(present, 1u, CCommand::eCONFERENCE);
+    Tell<CCommand>(held, 2u, CCommand::eCONFERENCE);
+    Reply("INVITE", 200, Sdp());
+    Take();
+    EXPECT_EQ("no", GetsT38(present));
+    EXPECT_EQ("no", GetsT38(held));
+    EXPECT_EQ("both", Sound(present, 1));
+    EXPECT_EQ("both", Sound(held, 2));
+
+    Tell<CCommand>(held, 1u, CCommand::eQUIETHOLD);
+    Tell<CCommand>(present, 1u, CCommand::eBASICCALL);
+    Take();
+    EXPECT_EQ("no", GetsT38(held));
+    Hear(present, CEvent::SWITCHING_TO_T38);
+    Reply("INVITE", 200, FaxSdp());
+    EXPECT_TRUE(m_media.IsFaxOpen());
 }
 
 TEST_F(CFaxTest, ARefusalOfT38IsMetAsTheOperatorWants)
