@@ -52,6 +52,12 @@ void Release(CIsdnStep& rStep)
     rStep.SendRelease(rStep.m_rIes);
 }
 
+// The service has refused or cleared the call before it could see this, and may know nothing of it any more.
+void AnswerDisconnect(CIsdnStep& rStep)
+{
+    rStep.SendRelease(CopyCauses(rStep.m_rIes));
+}
+
 // Two DISCONNECTs have crossed.
 void ReleaseAsUser(CIsdnStep& rStep)
 {
@@ -144,8 +150,12 @@ constexpr CTransition aCLEARING[] = {
     On(eISDN_DISCONNECT_REQUEST).In(N2, N3, N4, N6, N10, N15).Stop(T302, T303).Do(DisconnectWithTones),
     On(eISDN_DISCONNECT_REQUEST).In(N7, N8, N9, N25).Stop(T301, T304, T310).Do(Disconnect),
 
+    On(eISDN_DISCONNECT_REQUEST).In(U12, N11).Do(AnswerDisconnect),
+    On(eISDN_REJECT_REQUEST).In(U12, N11).Do(AnswerDisconnect),
+
     On(eISDN_RELEASE_REQUEST).In(U1).If(IsQsig).Do(Release),
     On(eISDN_RELEASE_REQUEST).In(U2, U3, U12, N11).Stop(T304, T310).Do(Release),
+    On(eISDN_RELEASE_REQUEST).In(U19, N19),
 
     On(eISDN_Q931_RESTART_REQUEST).Do(Forget),
 

@@ -124,6 +124,26 @@ TEST(CIsdnState, ClearsWhenBothSidesDoAtOnce)
         calls                       => 0)");
 }
 
+TEST(CIsdnState, AnswersACallerWhoseDisconnectCrossesItsRefusal)
+{
+    for (const CIsdnInterfaceInfo& rSide : {g_user, g_network})
+    {
+        for (const char* pszRefusal :
+             {"Reject Request #17     => > Release #17", "Disconnect Request #17 => > Release #17"})
+        {
+            CCallScript(rSide)
+                .Play(R"(
+                    < Setup | 04 03 80 90 a3 => Setup Indication
+                    < Disconnect #16         => Disconnect Indication #16)")
+                .Play(pszRefusal)
+                .Play(R"(
+                    Release Request #16      =>
+                    < Release Complete       => Release Confirm (0)
+                    calls                    => 0)");
+        }
+    }
+}
+
 TEST(CIsdnState, AnswersWhatDoesNotFitTheActiveCall)
 {
     for (const char* pszScript : {
