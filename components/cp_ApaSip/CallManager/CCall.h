@@ -57,6 +57,8 @@ public:
     void SyslogCall(EJxPackageId ePackage) const;
     void Print(const CString& rstrPrefix) const;
 
+    bool m_bHungUp = false; // An ISDN caller who has hung up still waits for the release.
+
 private:
     static constexpr unsigned uMAX_HOPS = 10;
 

@@ -109,6 +109,7 @@ private:
     // Afterwards the destinations stay as they are: the call goes with the last reference on the current one, and would
     // stay for ever if that one were taken out.
     static bool IsUp(const CCall& rCall) { return rCall.IsUp(); }
+    static bool IsCallerWaiting(const CCall& rCall) { return IsUp(rCall) && !rCall.m_bHungUp; }
     SSide GetSide(const CCallPeer* pPeer) const;
     CSides GetCalledSides(const CCall& rCall) const; // The current destination, with the rest of its ring group.
 

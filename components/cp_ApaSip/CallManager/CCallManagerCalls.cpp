@@ -277,6 +277,14 @@ void CCallManager::CallConnectA(unsigned uCallId, std::unique_ptr<ICallConnectIn
 void CCallManager::CallMessageA(unsigned uCallId, std::unique_ptr<ICallMessageInfo> pInfo)
 {
     TRACE_CALL("C%d - CallMessageA(%d)", uCallId, KindOf(pInfo));
+    if (CallInfoAs<CCallMessageInfoDisconnect>(pInfo) != nullptr)
+    {
+        const CCallTableLock table(m_callTable);
+        if (CCall* const pCall = table->GetCall(uCallId); pCall != nullptr && uCallId == pCall->GetSrcCallId())
+        {
+            pCall->m_bHungUp = true;
+        }
+    }
     const SSide stOther = FindOtherSide(uCallId);
     if (stOther.m_pInterface == nullptr)
     {
@@ -360,7 +368,8 @@ void CCallManager::ProcessRelease(unsigned uCallId, unsigned uCause, bool bTimeo
 
 bool CCallManager::Hunt(CCall& rCall, unsigned uCause)
 {
-    return IsUp(rCall) && m_callTable.UseNextDestination(&rCall, uCause) && FindDestination(rCall) == uCAUSE_NONE;
+    return IsCallerWaiting(rCall) && m_callTable.UseNextDestination(&rCall, uCause) &&
+           FindDestination(rCall) == uCAUSE_NONE;
 }
 
 // A phone may be forwarded to a colleague, whose number means nothing to the server of a caller from outside. So he is
@@ -368,7 +377,7 @@ bool CCallManager::Hunt(CCall& rCall, unsigned uCause)
 bool CCallManager::ForwardToPhone(CCall& rCall, std::unique_ptr<ICallReleaseInfo>& rpInfo)
 {
     const auto* const pForward = CallInfoAs<CCallReleaseInfoForward>(rpInfo);
-    if (pForward == nullptr || m_pCallRouter == nullptr || !IsUp(rCall))
+    if (pForward == nullptr || m_pCallRouter == nullptr || !IsCallerWaiting(rCall))
     {
         return false;
     }

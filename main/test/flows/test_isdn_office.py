@@ -1,5 +1,6 @@
 """The unit between a PBX, which is plugged into Bri3, and an exchange that is plugged into Bri4."""
 
+import select
 import unittest
 
 from isdn_peer import ANSWER, CONNECT, DISCONNECT, PROCEEDING, RELEASE, RELEASE_COMPLETE, SETUP, BChannel, IsdnPeer
@@ -11,6 +12,10 @@ TO_PBX = "04 03 80 90 a3  18 01 8a  70 03 81 31 30  a1"
 NORMAL, BUSY = "08 02 80 90", "08 02 80 91"
 NO_CHANNEL_WITH_TONE = "08 02 80 a2  1e 02 82 88"
 DIGITS_112 = "70 04 81 31 31 32"
+
+
+HUNT = ("CRout.InsertHunt", "CRout.Hunt[Index=1].Name=out", 'CRout.Hunt[Index=1].Destinations="isdn-Bri4, sip-default"',
+        "CRout.Route[Index=1].Destination=hunt-out")
 
 
 class Office:
@@ -43,8 +48,7 @@ class IsdnOffice(unittest.TestCase):
 
     def test_a_hunt_goes_on_when_the_exchange_disconnects(self):
         with Unit("isdn") as unit:
-            office = Office(unit, "CRout.InsertHunt", "CRout.Hunt[Index=1].Name=out",
-                            'CRout.Hunt[Index=1].Destinations="isdn-Bri4, sip-default"', "CRout.Route[Index=1].Destination=hunt-out")
+            office = Office(unit, *HUNT)
             Softphone(unit, "112", account=";answermode=auto")
             office.pbx.send(1, SETUP, TO_112)
             call, _ = office.exchange.expect(SETUP)
@@ -53,6 +57,18 @@ class IsdnOffice(unittest.TestCase):
             office.exchange.expect(RELEASE, call)
             office.pbx.expect(CONNECT, 1 | ANSWER)
             BChannel(unit, 1, 1000).hears(600)
+
+    def test_nobody_is_called_for_who_has_hung_up(self):
+        with Unit("isdn") as unit:
+            office = Office(unit, *HUNT)
+            peer = SipPeer(unit)
+            office.pbx.send(1, SETUP, TO_112)
+            call, _ = office.exchange.expect(SETUP)
+            office.pbx.send(1, DISCONNECT, NORMAL)
+            office.exchange.expect(DISCONNECT, call)
+            office.exchange.send(call | ANSWER, RELEASE, NO_CHANNEL_WITH_TONE)
+            office.pbx.expect(RELEASE, 1 | ANSWER)
+            self.assertFalse(select.select([peer.socket], (), (), 0)[0])
 
     def test_a_full_pbx_is_busy_for_the_exchange_and_lets_a_hunt_go_on(self):
         with Unit("isdn") as unit:

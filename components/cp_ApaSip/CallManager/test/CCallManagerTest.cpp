@@ -356,6 +356,13 @@ TEST_F(CCallManagerTest, NobodyIsCalledForACallerWhoHasGone)
     EXPECT_EQ(HangUp(A, uCAUSE_USER_BUSY), "S release 17");
     S.LetGo();
     A.LetGo();
+
+    // An ISDN line waits for the release.
+    A.m_bSlow = false;
+    EXPECT_EQ(Dial(), "A setup");
+    S.Disconnect();
+    EXPECT_EQ(HangUp(A, uCAUSE_USER_BUSY), "A disconnect, S release 17");
+    S.LetGo();
 }
 
 TEST_F(CCallManagerTest, AllOfARingGroupHearThatTheCallerHasGone)

@@ -51,6 +51,13 @@ public:
         {
             Do([&] { m_rBed.m_spCalls->CallMessage(m_uCallId, std::make_unique<CCallMessageInfoDtmf>(pszDigit)); });
         }
+        void Disconnect()
+        {
+            Do([&] {
+                m_rBed.m_spCalls->CallMessage(m_uCallId, std::make_unique<CCallMessageInfoDisconnect>(
+                                                             false, uCAUSE_NORMAL_CLEARING, false, nullptr));
+            });
+        }
         void HangUp(unsigned uCause = uCAUSE_NORMAL_CLEARING, std::unique_ptr<ICallReleaseInfo> pInfo = nullptr)
         {
             Do([&] {
