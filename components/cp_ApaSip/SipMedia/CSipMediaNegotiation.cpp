@@ -414,7 +414,7 @@ JxResult CSipMediaNegotiation::ApplyAudio(CStream::SChange stChange, EHoldAction
         return Check(m_rStream.StartRtp(), "StartRtp");
     }
     // A modem does not survive a change of the channel, so it is spared those that it can do without.
-    return IsAudioCcSession() && !stChange.m_bPath ? resS_OK : Check(m_rStream.UpdateRtp(), "UpdateRtp");
+    return Check(m_rStream.UpdateRtp(!IsAudioCcSession() || stChange.m_bPath), "UpdateRtp");
 }
 
 JxResult CSipMediaNegotiation::ApplyWithoutAudio(EHoldAction eHold)

@@ -91,7 +91,7 @@ public:
 
     // StreamRtp.cpp
     bool StartRtp(); // Resumes when paused, updates when open.
-    bool UpdateRtp();
+    bool UpdateRtp(bool bVoiceToo);
     bool PauseRtpAndVoice(bool bVoiceToo);
     bool UnPauseRtpAndVoice(bool bWithoutT38);
     bool RestartInRtp(bool bWithoutT38);

@@ -269,7 +269,7 @@ bool CStream::StartRtp()
 {
     if (IsStarted())
     {
-        return m_eRtpState == ePAUSED ? UnPauseRtpAndVoice(false) : UpdateRtp();
+        return m_eRtpState == ePAUSED ? UnPauseRtpAndVoice(false) : UpdateRtp(true);
     }
     if (m_eRtpState != eINACTIVE || !ModifyVoiceConnection(IsLocallyPaused() ? MODE_INACTIVE : GetActiveMode()))
     {
@@ -281,7 +281,7 @@ bool CStream::StartRtp()
     return true;
 }
 
-bool CStream::UpdateRtp()
+bool CStream::UpdateRtp(bool bVoiceToo)
 {
     if (m_eRtpState == ePAUSED)
     {
@@ -292,7 +292,10 @@ bool CStream::UpdateRtp()
         SipCallTrace(eTRACE_ERROR, "- Failed to modify stream.");
         return false;
     }
-    UpdateVoice();
+    if (bVoiceToo)
+    {
+        UpdateVoice();
+    }
     return true;
 }
 

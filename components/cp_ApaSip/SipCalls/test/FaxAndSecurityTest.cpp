@@ -157,6 +157,24 @@ TEST_F(CFaxTest, NoFaxTakesTheChannelOfAnotherCall)
     EXPECT_TRUE(m_media.IsFaxOpen());
 }
 
+TEST_F(CFaxTest, AFaxInG711IsHeardOnceThePeerWantsToHear)
+{
+    m_provision.m_mapT38NotAccepted[488] = EBehaviorOnT38InviteNotAccepted::eRE_INVITE_FOR_CLEAR_CHANNEL_ONLY;
+    m_caps.m_vecData = {eALGORITHM_PCMU};
+    SCall call = Dial();
+    Reply("INVITE", 200, Sdp("0", "a=sendonly\r\n"));
+    Hear(call, CEvent::SWITCHING_TO_T38);
+    Reply("INVITE", 488);
+    Reply("INVITE", 200, Sdp("0", "a=sendonly\r\n"));
+    EXPECT_EQ("in", Sound(call));
+
+    m_media.m_mapVoice.at(1).m_uCodec = uVOICE_CODE_NONE; // The fax does not survive a change of its channel.
+    Send(call, "INVITE", Sdp("0", "a=sendrecv\r\n"));
+    Send(call, "ACK");
+    EXPECT_EQ("both", Sound(call));
+    EXPECT_EQ(uVOICE_CODE_NONE, m_media.m_mapVoice.at(1).m_uCodec);
+}
+
 TEST_F(CFaxTest, ARefusalOfT38IsMetAsTheOperatorWants)
 {
     using enum EBehaviorOnT38InviteNotAccepted;
