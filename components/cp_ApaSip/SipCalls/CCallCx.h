@@ -98,6 +98,8 @@ public:
     // For the answer to a re-INVITE for a fax, which has begun over the voice meanwhile: it gets over the change that
     // follows as long as its page has not begun. Servers that ask the other side first may take 5 s.
     static constexpr unsigned uFAX_INVITE_PATIENCE_MS = 6000;
+    // How long the sender of a fax waits for the receiver to ask for voice. Asterisk does not pass that on.
+    static constexpr unsigned uVOICE_AFTER_T38_MS = 3000;
 
     // CCallCx.cpp
     //
@@ -443,6 +445,8 @@ private:
     void HandleT38Detection();
     void HandleClearChannelDetection();
     void HandleVoiceDetection();
+    void AskForVoiceAfterT38();
+    bool StayWithT38();      // False when that was not asked for.
     bool IsFaxInvite() const // The last one.
     {
         return m_bConfirmed && (m_eLastInviteType == eINVITE_T38 || m_eLastInviteType == eINVITE_CLEAR_CHANNEL);
@@ -542,6 +546,7 @@ private:
     bool m_bClearChannelPending = false;
     bool m_bVoiceReInviteOwed = false; // For when the clear channel is no longer needed.
     CCoreTimer m_faxInviteTimer{[this] { OnFaxInviteOverdue(); }};
+    CCoreTimer m_voiceAfterT38Timer{[this] { AskForVoiceAfterT38(); }};
 };
 
 } // namespace JxTech

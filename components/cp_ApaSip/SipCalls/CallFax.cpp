@@ -124,16 +124,45 @@ void CCallCx::OnFaxInviteOverdue()
 void CCallCx::HandleVoiceDetection()
 {
     const bool bWasSender = std::exchange(m_bFaxSender, false);
-    if (m_stream.IsT38InUse() && !bWasSender)
+    if (m_stream.IsT38InUse() && bWasSender)
     {
-        m_stream.TransitToRtp();
+        m_voiceAfterT38Timer.Start(uVOICE_AFTER_T38_MS);
+    }
+    else if (m_stream.IsT38InUse())
+    {
+        AskForVoiceAfterT38();
+    }
+    else if (m_mediaNegotiation.IsAudioCcSession() && std::exchange(m_bVoiceReInviteOwed, false))
+    {
         SendInvite(eINVITE_VOICE);
     }
-    else if (!m_stream.IsT38InUse() && m_mediaNegotiation.IsAudioCcSession() &&
-             std::exchange(m_bVoiceReInviteOwed, false))
+}
+
+void CCallCx::AskForVoiceAfterT38()
+{
+    if (IsTerminating() || !m_stream.IsT38InUse())
+    {
+        return;
+    }
+    if (IsInviteCompleted())
     {
         SendInvite(eINVITE_VOICE);
     }
+    else
+    {
+        m_voiceAfterT38Timer.Start(uVOICE_AFTER_T38_MS);
+    }
+}
+
+// The peer does not want voice after the fax.
+bool CCallCx::StayWithT38()
+{
+    const bool bAsked = m_eLastInviteType == eINVITE_VOICE && m_stream.IsT38InUse();
+    if (bAsked)
+    {
+        m_mediaNegotiation.Cancel();
+    }
+    return bAsked;
 }
 
 // What had to wait for the INVITE that has just been completed.

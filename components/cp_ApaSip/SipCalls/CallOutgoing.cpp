@@ -615,8 +615,8 @@ bool CCallCx::HandleInviteSuccess(const CSipPacket& rResponse)
     SendAck(0, std::move(pBody));
     if (!bAccepted)
     {
-        // An answer without the image is one more way to refuse the fax.
-        return !bFirst && m_eLastInviteType == eINVITE_T38 && FallBackFromT38(488);
+        // An answer without the image is one more way to refuse the fax. FreeSWITCH keeps it when asked for voice.
+        return !bFirst && (StayWithT38() || (m_eLastInviteType == eINVITE_T38 && FallBackFromT38(488)));
     }
 
     bFirst ? Connect(rResponse) : ReportInviteResult(true);

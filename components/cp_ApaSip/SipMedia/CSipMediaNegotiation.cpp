@@ -81,6 +81,11 @@ void CSipMediaNegotiation::Cancel()
     {
         m_rStream.SetupSdpForHold(m_bHeldBeforeOffer);
     }
+    if (m_rStream.IsT38InUse()) // It was to end.
+    {
+        SetT38Session();
+        m_bT38NotAcceptedFallback = false;
+    }
     m_eState = m_bEverCompleted ? eNS_COMPLETE : eNS_IDLE;
     m_bT38Offered = false;
 }

@@ -102,7 +102,6 @@ public:
     // StreamT38.cpp
     bool OpenT38Port();
     bool TransitToT38(bool bStart);
-    bool TransitToRtp(); // Sound comes with the next update.
     bool StopT38(bool bStopVoice);
 
     CStorage* const m_pStorage;

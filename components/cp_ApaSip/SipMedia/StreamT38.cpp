@@ -97,10 +97,4 @@ bool CStream::TransitToT38(bool bStart)
     return !bStart || StartT38();
 }
 
-bool CStream::TransitToRtp()
-{
-    SetRtpState(m_eRtpState == ePAUSED ? eOPEN : m_eRtpState);
-    return StopT38(false);
-}
-
 } // namespace JxTech

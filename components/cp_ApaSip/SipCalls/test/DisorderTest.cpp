@@ -80,7 +80,7 @@ struct SDisorder : SCallsBed
             [&] {
                 m_calls->CallDiscriminatorEvent(
                     rstCall.m_uId, {CEvent::FAX, Pick({CEvent::SWITCHING_TO_T38, CEvent::SWITCHING_TO_CLEAR_CHANNEL}),
-                                    CEvent::RECEIVER});
+                                    Pick({CEvent::RECEIVER, CEvent::SENDER})});
             },
             [&] {
                 m_calls->CallDiscriminatorEvent(rstCall.m_uId, {CEvent::VOICE, CEvent::SWITCHING_TO_VOICE});

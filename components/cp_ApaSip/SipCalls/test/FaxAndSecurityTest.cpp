@@ -157,6 +157,49 @@ TEST_F(CFaxTest, NoFaxTakesTheChannelOfAnotherCall)
     EXPECT_TRUE(m_media.IsFaxOpen());
 }
 
+TEST_F(CFaxTest, TheSenderAsksForVoiceWhenTheReceiverHasNot)
+{
+    struct SCase
+    {
+        uint16_t m_uAnswer; // 0: there is nothing to answer.
+        bool m_bImage;
+        bool m_bPeerAsks; // Before, or after the answer.
+        const char* m_pszSound;
+    };
+    for (const auto& [uAnswer, bImage, bPeerAsks, pszSound] : {SCase{0, false, true, "both"},
+                                                               {200, false, false, "both"},
+                                                               {200, true, false, "none"},
+                                                               {488, false, false, "none"},
+                                                               {491, false, true, "both"}})
+    {
+        SCOPED_TRACE(uAnswer);
+        SCall call = ConnectOutgoing();
+        Hear(call, CEvent::SWITCHING_TO_T38, CEvent::SENDER);
+        Reply("INVITE", 200, FaxSdp());
+        Hear(call, CEvent::SWITCHING_TO_VOICE);
+        Run(CCallCx::uVOICE_AFTER_T38_MS - 100);
+        EXPECT_EQ("INVITE ACK ", Take());
+        if (uAnswer != 0)
+        {
+            Run(200);
+            Reply("INVITE", uAnswer, uAnswer != 200 ? "" : bImage ? FaxSdp() : Sdp());
+            EXPECT_EQ("INVITE ACK ", Take());
+        }
+        if (bPeerAsks)
+        {
+            Send(call, "INVITE", Sdp());
+            Send(call, "ACK");
+            EXPECT_EQ("200 ", Take());
+        }
+        Run(5000);
+        EXPECT_EQ("", Take());
+        EXPECT_EQ(pszSound, Sound(call));
+        EXPECT_EQ(*pszSound == 'n', m_media.IsFaxOpen());
+        Send(call, "BYE");
+        Take();
+    }
+}
+
 TEST_F(CFaxTest, AFaxInG711IsHeardOnceThePeerWantsToHear)
 {
     m_provision.m_mapT38NotAccepted[488] = EBehaviorOnT38InviteNotAccepted::eRE_INVITE_FOR_CLEAR_CHANNEL_ONLY;
