@@ -519,36 +519,6 @@ void CServerLocator::NaptrListCleanup(CTargets& rlststTargets, const std::functi
     });
 }
 
-void CServerLocator::PutFirst(CTargets& rlststTargets, const STarget& rstServer)
-{
-    for (SNaptrRecord& rstRecord : rlststTargets)
-    {
-        SSrvRecord stFirst = *rstRecord.lstSrvRecord[0];
-        stFirst.lstSocketAddr.EraseAll();
-        if (GetTransport(rstRecord) == rstServer.m_eTransport)
-        {
-            stFirst.lstSocketAddr.Append(rstServer.m_address);
-        }
-        for (const STarget& rstTarget : Flatten({rstRecord}))
-        {
-            if (rstTarget.IsSameServer(rstServer))
-            {
-                stFirst.lstSocketAddr.Append(rstTarget.m_address);
-            }
-        }
-        if (!stFirst.lstSocketAddr.IsEmpty())
-        {
-            rstRecord.lstSrvRecord.Insert(0, 1, &stFirst);
-        }
-    }
-    std::vector<STarget> vecstOnce;
-    NaptrListCleanup(rlststTargets, [&](const STarget& rstTarget) {
-        const bool bNew = std::ranges::count(vecstOnce, rstTarget) == 0;
-        vecstOnce.push_back(rstTarget);
-        return bNew;
-    });
-}
-
 void CServerLocator::StatelessModeListModifier(CTargets& rlststTargets)
 {
     for (SNaptrRecord& rstRecord : rlststTargets)

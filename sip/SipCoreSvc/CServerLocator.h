@@ -67,9 +67,6 @@ public:
     // Takes away the targets that are not wanted, with the servers and records that have no other.
     static void NaptrListCleanup(CTargets& rlststTargets,
                                  const std::function<bool(const STarget& rstTarget)>& isWanted);
-    // For its own transport whether it is one of them or not, for the others where they lead to the same server. Each
-    // transport keeps its place.
-    static void PutFirst(CTargets& rlststTargets, const STarget& rstServer);
     // Orders servers of one priority by name and not by chance, so that every packet goes to the same one.
     static void StatelessModeListModifier(CTargets& rlststTargets);
 

@@ -2,9 +2,8 @@
 
 #include "SipCore/SipStackObjects.h"
 #include "SipCoreSvc/CSipConnectionBlacklist.h"
-#include "SipCoreSvc/CSipServerLocationSvc.h"
+#include "SipCoreSvc/CSipReqCtxServerLocationSvc.h"
 #include "SipCoreSvc/CSipTargetReuseSvc.h"
-#include "SipTransport/SipTransportResults.h"
 
 #include <algorithm>
 
@@ -85,12 +84,8 @@ void CSipConnectionBlacklistSvc::OnSendSuccess(ISipRequestContext&, const CSipPa
 JxResult CSipConnectionBlacklistSvc::OnSendFailure(ISipRequestContext&, const CSipPacket& rPacket, JxResult resReason,
                                                    ERetryState& reRetryState)
 {
-    // These say nothing about the destination.
-    const bool bNotSent = resReason == resFE_SIPCORE_PACKET_UPDATE_FAILED ||
-                          resReason == resFE_SIPCORE_REQUEST_CANCELLED ||
-                          resReason == resFE_SIPTRANSPORT_PACKET_TOO_LARGE;
-    if (bNotSent || reRetryState == eRETRYING_ELSEWHERE || !rPacket.GetPeerAddr().IsValidAddress() ||
-        rPacket.GetPeerAddr().GetPort() == 0)
+    if (!CSipReqCtxServerLocationSvc::IsServersFailure(resReason) || reRetryState == eRETRYING_ELSEWHERE ||
+        !rPacket.GetPeerAddr().IsValidAddress() || rPacket.GetPeerAddr().GetPort() == 0)
     {
         return resFE_FAIL;
     }

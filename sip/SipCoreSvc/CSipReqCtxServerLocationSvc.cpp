@@ -7,6 +7,13 @@
 namespace JxTech
 {
 
+namespace
+{
+
+constexpr uint64_t uMOMENT_MS = 500;
+
+} // namespace
+
 JxResult CSipReqCtxServerLocationSvc::UpdatePacket(ISipRequestContext& rReqCtx, CSipPacket& rPacket)
 {
     ResetBroadcastAddress(rPacket);
@@ -14,25 +21,22 @@ JxResult CSipReqCtxServerLocationSvc::UpdatePacket(ISipRequestContext& rReqCtx, 
     {
         return KeepTarget(rPacket);
     }
-    if (!m_vecstTargets.empty())
+    if (!m_pTargets->empty())
     {
-        return GoToFirstTarget(rPacket);
+        return ChooseTarget(rReqCtx, rPacket, {});
     }
-    const auto goThere = [this](CSipPacket& rLocated, CServerLocator::CTargets lststTargets) {
+    const auto goThere = [this, &rReqCtx](CSipPacket& rLocated, CServerLocator::CTargets lststTargets) {
         if (m_bStateless)
         {
             CServerLocator::StatelessModeListModifier(lststTargets);
         }
-        if (const auto first = m_pFirstServer ? m_pFirstServer->FindFirst(rLocated) : std::nullopt)
-        {
-            CServerLocator::PutFirst(lststTargets, *first);
-        }
+        const std::vector<CServerLocator::STarget> vecstFound = CServerLocator::Flatten(lststTargets);
         if (m_modifier)
         {
             m_modifier(rLocated.GetNextHopUri().GetHostPort(), lststTargets);
         }
-        m_vecstTargets = CServerLocator::Flatten(lststTargets);
-        return GoToFirstTarget(rLocated);
+        *m_pTargets = CServerLocator::Flatten(lststTargets);
+        return ChooseTarget(rReqCtx, rLocated, vecstFound);
     };
     const JxResult res = LocateNextHop(rReqCtx, rPacket, m_uTransports, goThere);
     if (JxFailed(res))
@@ -44,12 +48,33 @@ JxResult CSipReqCtxServerLocationSvc::UpdatePacket(ISipRequestContext& rReqCtx, 
     return res;
 }
 
+JxResult CSipReqCtxServerLocationSvc::ChooseTarget(ISipRequestContext& rReqCtx, CSipPacket& rPacket,
+                                                   const std::vector<CServerLocator::STarget>& rvecstFound)
+{
+    if (m_pChooser && rPacket.IsRequest() && !m_pChooser->Arrange(rPacket, rvecstFound, *m_pTargets) &&
+        !rPacket.IsNextHopOfPeer() && !std::exchange(m_bWaited, true) && JxSucceeded(m_moment.Start(uMOMENT_MS)))
+    {
+        m_goOn = [this, reqCtx = CEComPtr<ISipRequestContext>::Share(&rReqCtx),
+                  packet = CNewSipPacketPtr::Share(&rPacket), vecstFound = rvecstFound] {
+            reqCtx->ContinueUpdatePacket(ChooseTarget(*reqCtx, *packet, vecstFound), *packet);
+        };
+        return resSW_SIPCORE_WAIT_ASYNC_RESPONSE;
+    }
+    return GoToFirstTarget(rPacket);
+}
+
 void CSipReqCtxServerLocationSvc::OnSendSuccess(ISipRequestContext&, const CSipPacket& rPacket)
 {
-    if (m_pFirstServer)
+    if (m_pChooser && rPacket.IsRequest())
     {
-        m_pFirstServer->OnAnswered(rPacket);
+        m_pChooser->OnAnswered(rPacket);
     }
+}
+
+bool CSipReqCtxServerLocationSvc::IsServersFailure(JxResult resReason)
+{
+    return resReason != resFE_SIPCORE_PACKET_UPDATE_FAILED && resReason != resFE_SIPCORE_REQUEST_CANCELLED &&
+           resReason != resFE_SIPTRANSPORT_PACKET_TOO_LARGE;
 }
 
 JxResult CSipReqCtxServerLocationSvc::LocateNextHop(ISipRequestContext& rReqCtx, CSipPacket& rPacket,
@@ -60,7 +85,11 @@ JxResult CSipReqCtxServerLocationSvc::LocateNextHop(ISipRequestContext& rReqCtx,
         rPacket.GetNextHopUri(), lststTargets,
         [reqCtx = CEComPtr<ISipRequestContext>::Share(&rReqCtx), packet = CNewSipPacketPtr::Share(&rPacket),
          useTargets](auto lststResolved) {
-            reqCtx->ContinueUpdatePacket(useTargets(*packet, std::move(lststResolved)), *packet);
+            const JxResult res = useTargets(*packet, std::move(lststResolved));
+            if (res != resSW_SIPCORE_WAIT_ASYNC_RESPONSE)
+            {
+                reqCtx->ContinueUpdatePacket(res, *packet);
+            }
         },
         nullptr, rPacket.IsNextHopOfPeer(), uTransports);
     return res == resS_OK ? useTargets(rPacket, std::move(lststTargets)) : res;
@@ -68,15 +97,15 @@ JxResult CSipReqCtxServerLocationSvc::LocateNextHop(ISipRequestContext& rReqCtx,
 
 JxResult CSipReqCtxServerLocationSvc::GoToFirstTarget(CSipPacket& rPacket)
 {
-    if (m_vecstTargets.empty())
+    if (m_pTargets->empty())
     {
         JxTrace2(nullptr, g_stSipNode<CSipReqCtxServerLocationSvc>,
                  "CSipReqCtxServerLocationSvc(%p)::UpdateLocation-no NAPTR records available", this);
         return resFE_SIPCORE_PACKET_UPDATE_FAILED;
     }
-    const bool bLimitSize = rPacket.IsRequest() && m_vecstTargets.front().m_eTransport == eUDP && !m_bSizeLimitUsed;
+    const bool bLimitSize = rPacket.IsRequest() && m_pTargets->front().m_eTransport == eUDP && !m_bSizeLimitUsed;
     m_bSizeLimitUsed |= bLimitSize;
-    SetTarget(rPacket, m_vecstTargets.front(), bLimitSize);
+    SetTarget(rPacket, m_pTargets->front(), bLimitSize);
     return resS_OK;
 }
 
@@ -124,13 +153,17 @@ JxResult CSipReqCtxServerLocationSvc::OnSendFailure(ISipRequestContext&, const C
     }
     if (rPacket.GetPeerAddr() == CSocketAddr::InetBroadcastAddress())
     {
-        m_vecstTargets.clear(); // It had none of them: they are looked up anew.
+        m_pTargets->clear(); // It had none of them: they are looked up anew.
         m_bSendFailed = false;
         return resSW_SIPCORE_MUST_RETRY;
     }
+    if (m_pChooser && rPacket.IsRequest() && IsServersFailure(resReason))
+    {
+        m_pChooser->OnFailed(rPacket, JxFailed(resReason));
+    }
     reRetryState = eNEXT_TARGET;
     const bool bFirstFailure = !std::exchange(m_bSendFailed, true);
-    if (m_vecstTargets.empty())
+    if (m_pTargets->empty())
     {
         if (rPacket.IsResponse() && bFirstFailure)
         {
@@ -143,11 +176,11 @@ JxResult CSipReqCtxServerLocationSvc::OnSendFailure(ISipRequestContext&, const C
 
     if (resReason == resFE_SIPTRANSPORT_PACKET_TOO_LARGE)
     {
-        CServerLocator::MoveUdpBack(m_vecstTargets);
+        CServerLocator::MoveUdpBack(*m_pTargets);
         return resSW_SIPCORE_MUST_RETRY;
     }
-    m_vecstTargets.erase(m_vecstTargets.begin());
-    if (m_vecstTargets.empty())
+    m_pTargets->erase(m_pTargets->begin());
+    if (m_pTargets->empty())
     {
         JxTrace2(nullptr, g_stSipNode<CSipReqCtxServerLocationSvc>,
                  "CSipReqCtxServerLocationSvc(%p)::OnSendFailure-All target tried", this);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "SipCore/CoreThread.h"
 #include "SipCore/ISipReqCtxConnectionSvc.h"
 #include "SipCoreSvc/CSipServerLocationSvc.h"
 
@@ -17,9 +18,10 @@ public:
 
     CSipReqCtxServerLocationSvc(bool bStateless, unsigned uTransports,
                                 const CServerLocator::CTargetListModifier& rModifier,
-                                std::shared_ptr<ISipFirstServer> pFirstServer)
-        : m_bStateless(bStateless), m_uTransports(uTransports), m_modifier(rModifier),
-          m_pFirstServer(std::move(pFirstServer))
+                                std::shared_ptr<ISipServerChooser> pChooser,
+                                std::shared_ptr<std::vector<CServerLocator::STarget>> pTargets)
+        : m_bStateless(bStateless), m_uTransports(uTransports), m_modifier(rModifier), m_pChooser(std::move(pChooser)),
+          m_pTargets(std::move(pTargets))
     {
     }
 
@@ -42,14 +44,23 @@ public:
     // A part takes a packet's destination away by giving it the broadcast address. This clears that.
     static void ResetBroadcastAddress(CSipPacket& rPacket);
 
+    // Others say nothing about the server.
+    static bool IsServersFailure(JxResult resReason);
+
 private:
+    // Perhaps a moment later. Without what was found: for a further try.
+    JxResult ChooseTarget(ISipRequestContext& rReqCtx, CSipPacket& rPacket,
+                          const std::vector<CServerLocator::STarget>& rvecstFound);
     JxResult GoToFirstTarget(CSipPacket& rPacket);
 
     const bool m_bStateless;
     const unsigned m_uTransports;
     const CServerLocator::CTargetListModifier m_modifier;
-    const std::shared_ptr<ISipFirstServer> m_pFirstServer;
-    std::vector<CServerLocator::STarget> m_vecstTargets; // Not yet tried, but for the first.
+    const std::shared_ptr<ISipServerChooser> m_pChooser;
+    const std::shared_ptr<std::vector<CServerLocator::STarget>> m_pTargets; // Not yet tried, but for the first.
+    std::function<void()> m_goOn;                                           // After a moment.
+    CCoreTimer m_moment{[this] { std::exchange(m_goOn, {})(); }};
+    bool m_bWaited = false;
     bool m_bSendFailed = false;
     bool m_bSizeLimitUsed = false;
 };

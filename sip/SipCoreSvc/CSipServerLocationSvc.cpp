@@ -16,9 +16,22 @@ JxResult CSipServerLocationSvc::SetTargetListModifier(CServerLocator::CTargetLis
     return resS_OK;
 }
 
+bool CSipServerLocationSvc::GoToNextServer()
+{
+    if (!m_pTargets || m_pTargets->empty())
+    {
+        return false;
+    }
+    const CServerLocator::STarget stLast = m_pTargets->front();
+    std::erase_if(*m_pTargets, [&](const CServerLocator::STarget& rst) { return rst.IsSameServer(stLast); });
+    return !m_pTargets->empty();
+}
+
 ISipReqCtxConnectionSvc* CSipServerLocationSvc::GetReqCtxConnectionSvc(const CSipPacket&, ESipDirection)
 {
-    return new CSipReqCtxServerLocationSvc(m_eMode == eSTATELESS, m_uTransports, m_modifier, m_pFirstServer);
+    return new CSipReqCtxServerLocationSvc(m_eMode == eSTATELESS, m_uTransports, m_modifier, m_pChooser,
+                                           m_pTargets ? m_pTargets
+                                                      : std::make_shared<std::vector<CServerLocator::STarget>>());
 }
 
 } // namespace JxTech

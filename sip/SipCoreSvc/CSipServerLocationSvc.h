@@ -3,23 +3,25 @@
 #include "SipCore/CSipContextSvc.h"
 #include "SipCoreSvc/CServerLocator.h"
 
-#include <optional>
-
 namespace JxTech
 {
 
 inline constexpr SEComGuid CLSID_CSipServerLocationSvc{"CSipServerLocationSvc"};
 
-// Knows which server of a name serves the sender of a request.
-class ISipFirstServer
+// Knows more of the servers of a name than the DNS does. It hears what becomes of each request there.
+class ISipServerChooser
 {
 public:
-    // It is tried before all others, whether the DNS names it or not.
-    virtual std::optional<CServerLocator::STarget> FindFirst(const CSipPacket& rRequest) const = 0;
-    virtual void OnAnswered(const CSipPacket& rRequest) = 0; // By whom it was sent to.
+    // Puts the targets that are left into the order in which the request is to try them. False: it will know better in
+    // a moment. With what the DNS has found, it may add to them; that is empty before each further try.
+    virtual bool Arrange(const CSipPacket& rRequest, const std::vector<CServerLocator::STarget>& rvecstFound,
+                         std::vector<CServerLocator::STarget>& rvecstTargets) = 0;
+    virtual void OnAnswered(const CSipPacket& rRequest) = 0;
+    // Or told to go elsewhere.
+    virtual void OnFailed(const CSipPacket& rRequest, bool bSilent) = 0;
 
 protected:
-    ~ISipFirstServer() = default;
+    ~ISipServerChooser() = default;
 };
 
 // Its settings count for the requests that begin after them.
@@ -43,7 +45,12 @@ public:
     virtual JxResult SetTargetListModifier(CServerLocator::CTargetListModifier modifier,
                                            CServerLocator::CTargetListModifier& rPrevious) = 0;
 
-    virtual void SetFirstServer(std::shared_ptr<ISipFirstServer> pFirstServer) = 0; // May be null.
+    virtual void SetServerChooser(std::shared_ptr<ISipServerChooser> pChooser) = 0; // May be null.
+
+    // The requests that follow are one attempt: each goes on where the one before it has ended.
+    virtual void BeginAttempt() = 0;
+    // False: no other server is left in this attempt, or there is none.
+    virtual bool GoToNextServer() = 0;
 
 protected:
     ~ISipServerLocationSvc() = default;
@@ -62,10 +69,9 @@ public:
     void SetTransports(unsigned uTransports) override { m_uTransports = uTransports; }
     JxResult SetTargetListModifier(CServerLocator::CTargetListModifier modifier,
                                    CServerLocator::CTargetListModifier& rPrevious) override;
-    void SetFirstServer(std::shared_ptr<ISipFirstServer> pFirstServer) override
-    {
-        m_pFirstServer = std::move(pFirstServer);
-    }
+    void SetServerChooser(std::shared_ptr<ISipServerChooser> pChooser) override { m_pChooser = std::move(pChooser); }
+    void BeginAttempt() override { m_pTargets = std::make_shared<std::vector<CServerLocator::STarget>>(); }
+    bool GoToNextServer() override;
 
     ISipReqCtxConnectionSvc* GetReqCtxConnectionSvc(const CSipPacket& rPacket, ESipDirection eDirection) override;
     void ClearConnectionSvc() override {}
@@ -74,7 +80,8 @@ private:
     ELocationMode m_eMode = eSTATEFUL;
     unsigned m_uTransports = 0;
     CServerLocator::CTargetListModifier m_modifier;
-    std::shared_ptr<ISipFirstServer> m_pFirstServer;
+    std::shared_ptr<ISipServerChooser> m_pChooser;
+    std::shared_ptr<std::vector<CServerLocator::STarget>> m_pTargets; // Of the attempt. Null: each request has its own.
 };
 
 } // namespace JxTech

@@ -10,19 +10,15 @@ namespace JxTech
 namespace
 {
 
+constexpr uint64_t uFAILURE_MS = 300'000;
+// A name may lead elsewhere at each look-up.
+constexpr uint64_t uFRESH_MS = 10'000;
+
 CString GetSender(const CSipPacket& rRequest)
 {
     const CSipHeader* const pFrom = rRequest.GetHeaderList().Get(eHDR_FROM);
     const CSipUri* const pUri = pFrom != nullptr ? pFrom->GetNameAddr().GetSipUri() : nullptr;
     return pUri != nullptr ? CString(pUri->GetUser()) : CString();
-}
-
-// Who is not registered himself goes with the others.
-std::shared_ptr<CBindings::SBinding> FindUser(const std::vector<std::shared_ptr<CBindings::SBinding>>& rvecpBindings,
-                                              const CSipPacket& rRequest)
-{
-    const auto it = std::ranges::find(rvecpBindings, GetSender(rRequest), &CBindings::SBinding::m_strUser);
-    return it != rvecpBindings.end() ? *it : rvecpBindings.front();
 }
 
 // Where it has gone.
@@ -37,152 +33,221 @@ bool IsSameName(const CHostPort& rA, const CHostPort& rB)
            CHostPort(rB.GetHost(), OrDefaultSipPort(rB.GetPort(), false));
 }
 
-template <typename T>
-std::shared_ptr<T> Keep(std::vector<std::weak_ptr<T>>& rvecp, T stNew)
+// Targets for other transports say nothing of it.
+bool IsAmong(const std::vector<CServerLocator::STarget>& rvecstTargets, const CServerLocator::STarget& rstServer)
 {
-    std::erase_if(rvecp, [](const std::weak_ptr<T>& rp) { return rp.expired(); });
-    const auto pNew = std::make_shared<T>(std::move(stNew));
-    rvecp.push_back(pNew);
-    return pNew;
-}
-
-template <typename T>
-std::vector<std::shared_ptr<T>> LockAll(const std::vector<std::weak_ptr<T>>& rvecp)
-{
-    std::vector<std::shared_ptr<T>> vecpHeld;
-    for (const std::weak_ptr<T>& rp : rvecp)
-    {
-        if (std::shared_ptr<T> p = rp.lock())
-        {
-            vecpHeld.push_back(std::move(p));
-        }
-    }
-    return vecpHeld;
+    return std::ranges::count(rvecstTargets, rstServer) != 0 ||
+           std::ranges::count(rvecstTargets, rstServer.m_eTransport, &CServerLocator::STarget::m_eTransport) == 0;
 }
 
 } // namespace
 
-std::shared_ptr<CBindings::SBinding> CBindings::Add(const CString& rstrUser, const CString& rstrContactHost,
-                                                    std::function<void()> renew)
+// Phones
+
+CBindings::SPhone& CBindings::AddPhone(std::function<void(ENews)> onNews)
 {
-    return Keep(m_vecpBindings, SBinding{rstrUser, rstrContactHost, std::move(renew)});
+    return m_lststPhones.emplace_back(std::move(onNews));
 }
 
-std::shared_ptr<void> CBindings::Await(const CHostPort& rName, bool bRefused, std::function<void()> onAnswered)
+void CBindings::RemovePhone(const SPhone& rstPhone)
 {
-    return Keep(m_vecpWaiting,
-                SWaiting{rName, bRefused ? m_stRefuser : CServerLocator::STarget{}, std::move(onAnswered)});
+    std::erase_if(m_lststPhones, [&](const SPhone& rst) { return &rst == &rstPhone; });
 }
 
-void CBindings::OnRefused(const CSipPacket& rRegister)
+bool CBindings::IsShared(const SPhone& rstPhone) const
 {
-    m_stRefuser = GetServer(rRegister);
-}
-
-std::vector<std::shared_ptr<CBindings::SBinding>> CBindings::GetHeld() const
-{
-    return LockAll(m_vecpBindings);
-}
-
-std::vector<std::shared_ptr<CBindings::SBinding>> CBindings::GetGranted(const CSipUri& rNextHop) const
-{
-    std::vector<std::shared_ptr<SBinding>> vecpGranted = GetHeld();
-    const CToken* const ptokMaddr = rNextHop.GetParam("maddr");
-    const bool bNumeric = ptokMaddr != nullptr && IsAnIpAddress(*ptokMaddr);
-    std::erase_if(vecpGranted, [&](const std::shared_ptr<SBinding>& rpBinding) {
-        return bNumeric || !rpBinding->m_stServer.m_address.IsValidAddress() ||
-               !IsSameName(rpBinding->m_name, rNextHop.GetHostPort());
-    });
-    return vecpGranted;
-}
-
-bool CBindings::IsShared(const SBinding& rstBinding) const
-{
-    return std::ranges::any_of(GetHeld(), [&](const std::shared_ptr<SBinding>& rpOther) {
-        return rpOther.get() != &rstBinding && rpOther->m_strUser == rstBinding.m_strUser &&
-               rpOther->m_strContactHost == rstBinding.m_strContactHost;
+    return std::ranges::any_of(m_lststPhones, [&](const SPhone& rst) {
+        return &rst != &rstPhone && rst.m_strUser == rstPhone.m_strUser &&
+               rst.m_strContactHost == rstPhone.m_strContactHost;
     });
 }
 
 CString CBindings::GetUser() const
 {
-    const auto vecpHeld = GetHeld();
-    return vecpHeld.empty() ? CString() : vecpHeld.front()->m_strUser;
+    const auto it = std::ranges::find_if(m_lststPhones, &SPhone::IsRegistered);
+    return it != m_lststPhones.end() ? it->m_strUser : CString();
 }
 
-void CBindings::OnGranted(SBinding& rstBinding, const CSipPacket& rRegister)
+const CBindings::SPhone* CBindings::FindPhone(const CSipPacket& rRequest,
+                                              const std::function<bool(const SPhone&)>& isWanted) const
 {
-    rstBinding.m_name = rRegister.GetNextHopUri().GetHostPort();
-    if (!std::exchange(rstBinding.m_stServer, GetServer(rRegister)).IsSameServer(GetServer(rRegister)))
+    auto it = std::ranges::find_if(m_lststPhones, [&, strSender = GetSender(rRequest)](const SPhone& rst) {
+        return rst.m_strUser == strSender && isWanted(rst);
+    });
+    it = it != m_lststPhones.end() ? it : std::ranges::find_if(m_lststPhones, isWanted);
+    return it != m_lststPhones.end() ? &*it : nullptr;
+}
+
+// Servers
+
+std::list<CBindings::SFailure>::iterator CBindings::FindFailure(const STarget& rstServer)
+{
+    std::erase_if(m_lststFailures, [](const SFailure& rst) { return !rst.m_end.IsRunning(); });
+    return std::ranges::find(m_lststFailures, rstServer, &SFailure::m_stServer);
+}
+
+size_t CBindings::GetRank(const STarget& rstServer)
+{
+    const auto it = FindFailure(rstServer);
+    return it != m_lststFailures.end() ? 1 + std::distance(m_lststFailures.begin(), it) : 0;
+}
+
+void CBindings::OnFailed(const CSipPacket& rRequest, bool bSilent)
+{
+    const STarget stServer = GetServer(rRequest);
+    if (rRequest.IsNextHopOfPeer() || !stServer.m_address.IsValidAddress())
     {
-        Gather(rRegister);
+        return;
+    }
+    std::erase_if(m_lststFailures, [&](const SFailure& rst) { return rst.m_stServer == stServer; });
+    m_lststFailures.emplace_back(stServer, bSilent).m_end.Start(uFAILURE_MS);
+    // An attempt to register goes on by itself.
+    const SPhone* const pSender = FindPhone(rRequest, &SPhone::IsRegistered);
+    if (pSender != nullptr && pSender->m_stServer == stServer && !rRequest.IsRequest(eSIP_METHOD_REGISTER))
+    {
+        pSender->m_onNews(bSilent ? eLEFT : eREFUSED);
     }
 }
 
-void CBindings::Gather(const CSipPacket& rAnswered) const
+void CBindings::OnAnswered(const CSipPacket& rRequest)
 {
-    for (const std::shared_ptr<SBinding>& rpBinding : GetGranted(rAnswered.GetNextHopUri()))
+    if (const auto it = FindFailure(GetServer(rRequest)); it != m_lststFailures.end())
     {
-        if (!rpBinding->m_stServer.IsSameServer(GetServer(rAnswered)))
+        it->m_bSilent = false;
+    }
+    for (const SPhone& rst : m_lststPhones)
+    {
+        rst.m_onNews(eANSWERED);
+    }
+}
+
+void CBindings::OnGranted(SPhone& rstPhone, const CSipPacket& rRegister)
+{
+    rstPhone.m_name = rRegister.GetNextHopUri().GetHostPort();
+    rstPhone.m_stServer = GetServer(rRegister);
+    rstPhone.m_fresh.Start(uFRESH_MS);
+    m_lststPhones.splice(m_lststPhones.end(), m_lststPhones,
+                         std::ranges::find(m_lststPhones, &rstPhone, [](const SPhone& rst) { return &rst; }));
+
+    if (GetRank(rstPhone.m_stServer) != 0)
+    {
+        return; // From one bad server to another the phones might chase each other.
+    }
+    for (const SPhone& rst : m_lststPhones)
+    {
+        if (GetRank(rst.m_stServer) != 0)
         {
-            rpBinding->m_renew();
+            rst.m_onNews(eLEFT);
         }
     }
 }
 
-std::vector<std::shared_ptr<CBindings::SBinding>> CBindings::GetGrantedByPeer(const CSipPacket& rRequest) const
+void CBindings::OnRefused(SPhone& rstPhone, const CSipPacket& rRegister, uint16_t uStatus)
 {
-    std::vector<std::shared_ptr<SBinding>> vecpGranted = GetHeld();
-    std::erase_if(vecpGranted, [&](const std::shared_ptr<SBinding>& rpBinding) {
-        return !rpBinding->m_stServer.IsSameServer(GetServer(rRequest));
-    });
-    return vecpGranted;
+    if (uStatus / 100 != 5 && rstPhone.m_stServer == GetServer(rRegister))
+    {
+        rstPhone.m_stServer = {};
+    }
+    if (uStatus != 401 && uStatus != 407)
+    {
+        OnFailed(rRegister, false);
+    }
 }
 
-void CBindings::OnCallForbidden(const CSipPacket& rInvite)
+void CBindings::OnCallRefused(const CSipPacket& rInvite, uint16_t uStatus)
 {
-    if (const auto vecpGranted = GetGrantedByPeer(rInvite); !vecpGranted.empty())
+    if (uStatus / 100 == 5)
     {
-        FindUser(vecpGranted, rInvite)->m_renew();
+        OnFailed(rInvite, false);
+        return;
+    }
+    const SPhone* const pSender = FindPhone(rInvite, [&](const SPhone& rst) {
+        return rst.IsRegistered() || rst.m_strUser == GetSender(rInvite) || GetUser().IsEmpty();
+    });
+    // Over another transport it may have met a server that never knew the phone.
+    if (uStatus == 403 && pSender != nullptr &&
+        (!pSender->IsRegistered() || pSender->m_stServer.m_eTransport == rInvite.GetTransport() ||
+         pSender->m_stServer.IsSameServer(GetServer(rInvite))))
+    {
+        pSender->m_onNews(eREFUSED);
     }
 }
 
 void CBindings::OnKeptAlive(const CSipPacket& rOptions, bool bForbidden)
 {
-    const auto vecpGranted = GetGrantedByPeer(rOptions);
-    if (!vecpGranted.empty() && std::exchange(m_bWelcome, !bForbidden) && bForbidden)
+    for (SPhone& rst : m_lststPhones)
     {
-        for (const std::shared_ptr<SBinding>& rpBinding : vecpGranted)
+        if (rst.m_stServer == GetServer(rOptions) && std::exchange(rst.m_bWelcome, !bForbidden) && bForbidden)
         {
-            rpBinding->m_renew();
+            rst.m_onNews(eREFUSED);
         }
     }
 }
 
-std::optional<CServerLocator::STarget> CBindings::FindFirst(const CSipPacket& rRequest) const
+// The order
+
+void CBindings::Sort(std::vector<STarget>& rvecstTargets, const STarget* pstFirst)
 {
-    const auto vecpGranted = GetGranted(rRequest.GetNextHopUri());
-    if (vecpGranted.empty() || !rRequest.IsRequest() || rRequest.IsRequest(eSIP_METHOD_REGISTER))
+    for (auto itBegin = rvecstTargets.begin(); itBegin != rvecstTargets.end();)
     {
-        return std::nullopt;
+        const auto itEnd = std::find_if(itBegin, rvecstTargets.end(),
+                                        [&](const STarget& rst) { return rst.m_eTransport != itBegin->m_eTransport; });
+        std::ranges::stable_sort(itBegin, itEnd, {}, [&](const STarget& rst) {
+            return pstFirst != nullptr && rst.IsSameServer(*pstFirst) ? 0 : 1 + GetRank(rst);
+        });
+        itBegin = itEnd;
     }
-    return FindUser(vecpGranted, rRequest)->m_stServer;
 }
 
-void CBindings::OnAnswered(const CSipPacket& rRequest)
+bool CBindings::Arrange(const CSipPacket& rRequest, const std::vector<STarget>& rvecstFound,
+                        std::vector<STarget>& rvecstTargets)
 {
-    for (const std::shared_ptr<SWaiting>& rpWaiting : LockAll(m_vecpWaiting))
+    const CHostPort& rName = rRequest.GetNextHopUri().GetHostPort();
+    const CToken* const ptokMaddr = rRequest.GetNextHopUri().GetParam("maddr");
+    const bool bNumeric = ptokMaddr != nullptr && IsAnIpAddress(*ptokMaddr);
+    const SPhone* const pSender = FindPhone(
+        rRequest, [&](const SPhone& rst) { return !bNumeric && rst.IsRegistered() && IsSameName(rst.m_name, rName); });
+
+    // The provider has moved, and his old address may be a stranger's. But who is all that is left still serves.
+    const bool bAnyGood = std::ranges::any_of(rvecstFound, [&](const STarget& rst) { return GetRank(rst) == 0; });
+    const auto isLeft = [&](const SPhone& rst) {
+        return !bNumeric && rst.IsRegistered() && rst.m_name == rName && !rst.m_fresh.IsRunning() && bAnyGood &&
+               !IsAmong(rvecstFound, rst.m_stServer);
+    };
+    for (const SPhone& rst : m_lststPhones)
     {
-        if (rRequest.IsRequest() && IsSameName(rpWaiting->m_name, rRequest.GetNextHopUri().GetHostPort()) &&
-            !rpWaiting->m_stRefuser.IsSameServer(GetServer(rRequest)))
+        if (isLeft(rst))
         {
-            rpWaiting->m_onAnswered();
+            rst.m_onNews(eLEFT);
         }
     }
-    if (const auto first = FindFirst(rRequest); first && !first->IsSameServer(GetServer(rRequest)))
+
+    const bool bRegister = rRequest.IsRequest(eSIP_METHOD_REGISTER);
+    if (pSender == nullptr || bRegister)
     {
-        Gather(rRequest);
+        Sort(rvecstTargets, nullptr);
+        if (pSender != nullptr && pSender->m_strUser == GetSender(rRequest) &&
+            !IsAmong(rvecstFound, pSender->m_stServer))
+        {
+            rvecstTargets.push_back(pSender->m_stServer);
+        }
+        return true;
     }
+    const STarget& rstServer = pSender->m_stServer;
+    const auto itFailure = FindFailure(rstServer);
+    const bool bLost = isLeft(*pSender) || (itFailure != m_lststFailures.end() && itFailure->m_bSilent);
+    if (!bLost && !IsAmong(rvecstFound, rstServer))
+    {
+        rvecstTargets.insert(std::ranges::find(rvecstTargets, rstServer.m_eTransport, &STarget::m_eTransport),
+                             rstServer);
+    }
+    Sort(rvecstTargets, bLost ? nullptr : &rstServer);
+    if (!bLost && IsAmong(rvecstTargets, rstServer))
+    {
+        return true;
+    }
+    pSender->m_onNews(eLEFT);
+    return false;
 }
 
 } // namespace JxTech

@@ -1,71 +1,82 @@
 #pragma once
 
+#include "SipCore/CoreThread.h"
 #include "SipCoreSvc/CSipServerLocationSvc.h"
+
+#include <list>
 
 namespace JxTech
 {
 
-// The registrations of a gateway, and the server that has last granted each. That server knows the user, and perhaps no
-// other one of its name does: the gateway's other requests to that name try it first.
+// The phones of a gateway and the servers of its provider:
 //
-// REGISTER itself goes where the DNS says. As soon as one registration is with another server, or a request had to go
-// to one, the others follow. What the servers answer to other requests also tells when to register sooner than planned.
+//     A phone registers with the first server that takes it, and calls there. Who has failed lately is asked last.
+//
+// Perhaps no other server knows the phone, so each has its own. What is known of bad servers belongs to all: one list,
+// in the order in which they have failed.
 //
 // On the core thread. The requests share it, as they may outlive the gateway.
-class CBindings final : public ISipFirstServer
+class CBindings final : public ISipServerChooser
 {
 public:
-    struct SBinding
+    using STarget = CServerLocator::STarget;
+
+    // Why a phone should register before its time.
+    enum ENews
     {
-        CString m_strUser;
-        CString m_strContactHost;
-        std::function<void()> m_renew;
-        CHostPort m_name{}; // These two tell who has granted it.
-        CServerLocator::STarget m_stServer{};
+        eLEFT,    // Its server keeps silent, or the DNS names others instead.
+        eREFUSED, // Its server may have lost the registration, or is in trouble.
+        eANSWERED // Some server has answered something.
+    };
+    struct SPhone
+    {
+        std::function<void(ENews)> m_onNews;
+        CString m_strUser{};
+        CString m_strContactHost{};
+        CHostPort m_name{}; // These two tell who has granted its registration, if anybody.
+        STarget m_stServer{};
+        CCoreTimer m_fresh{[] {}}; // So long the DNS need not name it.
+        bool m_bWelcome = false;   // By that server's last answer to OPTIONS.
+
+        // It is not to be registered any more.
+        void Reset() { m_strUser.EraseAll(), m_stServer = {}; }
+        bool IsRegistered() const { return m_stServer.m_address.IsValidAddress(); }
     };
 
-    // It is held as long as the registration lasts. The function registers anew, soon: not each time that it is called.
-    std::shared_ptr<SBinding> Add(const CString& rstrUser, const CString& rstrContactHost, std::function<void()> renew);
+    SPhone& AddPhone(std::function<void(ENews)> onNews);
+    void RemovePhone(const SPhone& rstPhone);
     // Two phones with the same number share what the server has.
-    bool IsShared(const SBinding& rstBinding) const;
-    void OnGranted(SBinding& rstBinding, const CSipPacket& rRegister);
-
-    // For a registration that has failed, to be held until it is tried again: the function is called when a server of
-    // that name answers anything, but not the one that has refused it.
-    std::shared_ptr<void> Await(const CHostPort& rName, bool bRefused, std::function<void()> onAnswered);
-    void OnRefused(const CSipPacket& rRegister);
-
-    // A server that has lost its registrations, as in a restart, answers 403. A call to a barred number is answered so,
-    // too: only the caller registers anew. All do when the keep-alive is forbidden, and was not the last time.
-    void OnCallForbidden(const CSipPacket& rInvite);
-    void OnKeptAlive(const CSipPacket& rOptions, bool bForbidden);
-
-    // Somebody who is registered or about to be; empty: nobody.
+    bool IsShared(const SPhone& rstPhone) const;
+    // Who has been registered for the longest time. Empty: nobody is.
     CString GetUser() const;
 
-    std::optional<CServerLocator::STarget> FindFirst(const CSipPacket& rRequest) const override;
+    void OnGranted(SPhone& rstPhone, const CSipPacket& rRegister);
+    void OnRefused(SPhone& rstPhone, const CSipPacket& rRegister, uint16_t uStatus);
+    void OnCallRefused(const CSipPacket& rInvite, uint16_t uStatus);
+    void OnKeptAlive(const CSipPacket& rOptions, bool bForbidden);
+
+    bool Arrange(const CSipPacket& rRequest, const std::vector<STarget>& rvecstFound,
+                 std::vector<STarget>& rvecstTargets) override;
     void OnAnswered(const CSipPacket& rRequest) override;
+    void OnFailed(const CSipPacket& rRequest, bool bSilent) override;
 
 private:
-    struct SWaiting
+    struct SFailure
     {
-        CHostPort m_name;
-        CServerLocator::STarget m_stRefuser;
-        std::function<void()> m_onAnswered;
+        STarget m_stServer;
+        bool m_bSilent; // Since then.
+        CCoreTimer m_end{[] {}};
     };
 
-    std::vector<std::shared_ptr<SBinding>> GetHeld() const;
-    // By a server of this name.
-    std::vector<std::shared_ptr<SBinding>> GetGranted(const CSipUri& rNextHop) const;
-    // By the very server to whom it has gone.
-    std::vector<std::shared_ptr<SBinding>> GetGrantedByPeer(const CSipPacket& rRequest) const;
-    // Who is with another server than the one that has answered registers anew.
-    void Gather(const CSipPacket& rAnswered) const;
+    // The sender's, if it is one of those that are wanted, or else the first of them. Null: there is none.
+    const SPhone* FindPhone(const CSipPacket& rRequest, const std::function<bool(const SPhone&)>& isWanted) const;
+    std::list<SFailure>::iterator FindFailure(const STarget& rstServer);
+    size_t GetRank(const STarget& rstServer); // 0: it has not failed.
+    // Within each transport, the failed ones last.
+    void Sort(std::vector<STarget>& rvecstTargets, const STarget* pstFirst);
 
-    std::vector<std::weak_ptr<SBinding>> m_vecpBindings;
-    std::vector<std::weak_ptr<SWaiting>> m_vecpWaiting;
-    CServerLocator::STarget m_stRefuser{}; // Of the last registration that was refused.
-    bool m_bWelcome = false;               // By the last answer to a keep-alive.
+    std::list<SPhone> m_lststPhones; // In the order of their grants.
+    std::list<SFailure> m_lststFailures;
 };
 
 } // namespace JxTech

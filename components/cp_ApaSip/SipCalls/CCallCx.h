@@ -320,6 +320,7 @@ private:
     bool HandleProvisionalResponse(unsigned uIndex, const CSipPacket& rResponse, bool bReliable);
     void ReportProgress(const CSipPacket& rResponse);
     void KeepFirstHop();
+    void ReportSilence() const;
     bool HandleInviteSuccess(const CSipPacket& rResponse);
     bool ReceiveAnswer(const CSipPacket& rPacket, std::optional<std::string_view> answer);
     void Connect(const CSipPacket& rResponse);
@@ -503,6 +504,7 @@ private:
     const ISipContext* m_pEarlyMediaDialog = nullptr; // Whose SDP came last. Only compared.
     // What forks have answered in a reliable response: their 2xx need not say it again.
     std::map<const ISipContext*, CString> m_mapForkAnswers;
+    CCoreTimer m_noAnswerYet{[] {}}; // So long the first INVITE may be without.
     uint32_t m_uLastMinSE = 0;
     unsigned m_uMinSERaises = 0;
     ESipMethod m_eRequestPendingMethod = eSIP_METHOD_UNKNOWN; // Refused with 491.

@@ -89,9 +89,10 @@ void CCallCx::EvFailure(ISipSessionSvc& rSvc, ISipClientEventControl& rControl, 
     }
 
     RecordSipDisconnectReason(rResponse.GetStatusLine()->GetCode());
-    if (rResponse.GetStatusLine()->GetCode() == 403)
+    if (!m_bConfirmed && !rResponse.IsLocallyGenerated())
     {
-        m_pStorage->m_pBindings->OnCallForbidden(*GetInterface<ISipRequestContext>(&rControl)->GetLastSentPacket());
+        m_pStorage->m_pBindings->OnCallRefused(*GetInterface<ISipRequestContext>(&rControl)->GetLastSentPacket(),
+                                               rResponse.GetStatusLine()->GetCode());
     }
     ClearSipClientTransaction();
     ReleaseForks();

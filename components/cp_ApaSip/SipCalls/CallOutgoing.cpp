@@ -12,6 +12,8 @@ namespace JxTech
 namespace
 {
 
+constexpr uint64_t uQUICK_ANSWER_MS = 1000;
+
 struct SInviteReason
 {
     int m_nNumber; // Traces use these two.
@@ -282,6 +284,7 @@ bool CCallCx::SendInvite(EInviteReason eReason)
     m_bHeldBeforeInvite = IsHeldLocally();
     if (m_eState == eIDLE)
     {
+        m_noAnswerYet.Start(uQUICK_ANSWER_MS);
         SetState(eTRYING);
     }
     else if (eReason == eINVITE_HOLD || eReason == eINVITE_UNHOLD || eReason == eINVITE_CONFERENCE_UNHOLD)

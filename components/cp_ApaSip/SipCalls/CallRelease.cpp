@@ -136,6 +136,7 @@ void CCallCx::EndDialog(unsigned uCause)
     if (HasSipClientTransaction() && m_eState != eTERMINATED)
     {
         SipCallTrace(eTRACE_DEBUG, "Cancelling client transaction.");
+        ReportSilence();
         GetSipClientTransaction()->CancelRequest(AddReasonHeader(uCause), nullptr);
         if (!m_bConfirmed) // Else it is a re-INVITE, and the BYE follows.
         {
@@ -174,6 +175,16 @@ void CCallCx::EndDialog(unsigned uCause)
     if (m_eState == eTERMINATED)
     {
         ReleaseContext(0);
+    }
+}
+
+// The next caller should not wait for that server, too.
+void CCallCx::ReportSilence() const
+{
+    const auto invite = GetInterface<ISipRequestContext>(GetSipClientTransaction());
+    if (!m_bConfirmed && !m_noAnswerYet.IsRunning() && invite->GetLastSentPacket() && !invite->GetLastReceivedPacket())
+    {
+        m_pStorage->m_pBindings->OnFailed(*invite->GetLastSentPacket(), true);
     }
 }
 

@@ -8,7 +8,7 @@ namespace JxTech
 namespace
 {
 
-constexpr uint32_t uMS_PER_MINUTE = 60000;
+constexpr double fMS_PER_MINUTE = 60000;
 
 uint32_t DrawBelow(uint32_t uLimit)
 {
@@ -43,6 +43,7 @@ const decltype(CLease::ms_apfnACTIONS) CLease::ms_apfnACTIONS = MakeActions<eSTA
 
     {eSTATE_WAIT, On(eEVENT_ACTIVITY), &Do<&CLease::OnWait>},
     {eSTATE_WAIT, On(eEVENT_TIMEOUT, eEVENT_REFRESH, eEVENT_NETWORK_READY), &Do<&CLease::StartAttempt>},
+    {eSTATE_WAIT, On(eEVENT_CX_REFRESH), &Do<&CLease::OnRefreshNeeded>},
     {eSTATE_WAIT, On(eEVENT_RELEASE), &Do<&CLease::OnReleasedWhileWaiting>},
     {eSTATE_WAIT, On(eEVENT_TERMINATE), &GoTo<eSTATE_IDLE>},
     {eSTATE_WAIT, On(eEVENT_EXIT), &Do<&CLease::StopTimers>},
@@ -57,7 +58,7 @@ const decltype(CLease::ms_apfnACTIONS) CLease::ms_apfnACTIONS = MakeActions<eSTA
 
     {eSTATE_GRANTED, On(eEVENT_ACTIVITY), &Do<&CLease::OnGranted>},
     {eSTATE_GRANTED, On(eEVENT_CX_REFRESH), &Do<&CLease::OnRefreshNeeded>},
-    {eSTATE_GRANTED, On(eEVENT_TIMEOUT), &Do<&CLease::RefreshIfDue>},
+    {eSTATE_GRANTED, On(eEVENT_TIMEOUT), &GoTo<eSTATE_REFRESHING>},
     {eSTATE_GRANTED, On(eEVENT_EXIT), &Do<&CLease::StopTimers>},
 
     {eSTATE_REFRESHING, On(eEVENT_ACTIVITY), &Do<&CLease::OnRefreshing>},
@@ -162,6 +163,7 @@ bool CLease::StartDelay()
 void CLease::StopTimers()
 {
     m_timer.Stop();
+    m_pause.Stop();
     m_cancelLimit.Stop();
 }
 
@@ -223,6 +225,9 @@ void CLease::OnWait()
 {
     OnWaiting();
     const auto [eReason, eRetry] = std::exchange(m_stFailure, {});
+    const bool bAsBefore = std::exchange(m_eLastRetry, eRetry) == eRetry;
+    m_uBackOffMs = std::clamp(bAsBefore ? 2 * m_uBackOffMs : 0, ms_uSHORTEST_PERIOD_MS, ms_uRETRY_MS);
+    m_bAttemptDue = false;
 
     // A server that sends us away every time with "come back at once" is obeyed only now and then.
     if (eRetry == SLeaseFailure::eRETRY_NOW && !m_noImmediateRetry.IsRunning())
@@ -232,10 +237,14 @@ void CLease::OnWait()
     }
     else if (eRetry != SLeaseFailure::eRETRY_NEVER)
     {
-        const uint32_t uWaitMs = eReason == SLeaseFailure::eAUTH_FAILED ? ms_uRETRY_REFUSED_MS : ms_uRETRY_MS;
-        LeaseTrace(eTRACE_DEBUG, "wait %d minutes before re-trying %s process.", uWaitMs / uMS_PER_MINUTE,
+        const bool bSoon = eRetry == SLeaseFailure::eRETRY_SOON;
+        const uint32_t uWaitMs = bSoon                                    ? m_uBackOffMs
+                                 : eReason == SLeaseFailure::eAUTH_FAILED ? ms_uRETRY_REFUSED_MS
+                                                                          : ms_uRETRY_MS;
+        LeaseTrace(eTRACE_DEBUG, "wait %.3g minutes before re-trying %s process.", uWaitMs / fMS_PER_MINUTE,
                    m_rstWords.m_pszNoun);
         m_timer.Start(uWaitMs);
+        m_pause.Start(bSoon ? ms_uSHORTEST_PERIOD_MS : m_uBackOffMs);
     }
 }
 
@@ -265,33 +274,37 @@ void CLease::OnGranted()
 {
     LeaseTrace(eTRACE_DEBUG, "is %s.", m_rstWords.m_pszGranted);
     Publish(EStatus::eGRANTED);
-    m_bRefreshDue = false;
-    m_timer.Start(ms_uSHORTEST_PERIOD_MS);
+    m_uBackOffMs = 0;
+    m_bAttemptDue = false;
+    m_pause.Start(ms_uSHORTEST_PERIOD_MS);
 }
 
 void CLease::OnRefreshNeeded(ERefresh eRefresh)
 {
     // At once, but not again and again: leases that follow each other from server to server might never come to rest.
-    if (eRefresh == eIN_DOUBT && !m_noImmediateRefresh.IsRunning())
+    if (eRefresh == eELSEWHERE && GetCurrentState() == eSTATE_GRANTED && !m_noEarlyRefresh.IsRunning())
     {
-        m_noImmediateRefresh.Start(ms_uSHORTEST_PERIOD_MS);
-        m_timer.Stop();
+        m_noEarlyRefresh.Start(ms_uSHORTEST_PERIOD_MS);
+        m_pause.Stop();
     }
     if (eRefresh == eEXPIRED)
     {
         LeaseTrace(eTRACE_DEBUG, "is expired. Try to refresh.");
         Publish(EStatus::eRELEASED);
     }
-    m_bRefreshDue = true;
-    RefreshIfDue();
+    // A server that grants a second at a time is not asked every second.
+    m_bAttemptDue = m_pause.IsRunning();
+    if (!m_bAttemptDue)
+    {
+        GetCurrentState() == eSTATE_WAIT ? StartAttempt() : SetNextState(eSTATE_REFRESHING);
+    }
 }
 
-// A server that grants a second at a time is not asked every second.
-void CLease::RefreshIfDue()
+void CLease::OnPauseOver()
 {
-    if (m_bRefreshDue && !m_timer.IsRunning())
+    if (m_bAttemptDue)
     {
-        SetNextState(eSTATE_REFRESHING);
+        Event(eEVENT_TIMEOUT);
     }
 }
 

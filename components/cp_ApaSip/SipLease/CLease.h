@@ -27,7 +27,8 @@ public:
     static constexpr uint32_t ms_uRETRY_MS = 120000;
     // Servers shut out whoever comes with a wrong password too often, and with him all telephones of the unit.
     static constexpr uint32_t ms_uRETRY_REFUSED_MS = 300000;
-    static constexpr uint32_t ms_uSHORTEST_PERIOD_MS = 10000; // Between two refreshes.
+    // Between two attempts, but for those that something else asks for.
+    static constexpr uint32_t ms_uSHORTEST_PERIOD_MS = 10000;
 
     // Once, before anything else. onTerminated comes once, by a message, and may delete it.
     void Start(bool bNetworkReady, std::function<void()> onTerminated);
@@ -121,12 +122,14 @@ protected:
     // How long a server may take to let go. 0: the stack's own time-outs see to it.
     virtual uint32_t GetCancelLimitMs() const { return 0; }
 
+    // Before the time. What comes too early after the last attempt is done later.
+    void EvLeaseRefreshNeeded(ERefresh eRefresh) override { Raise(eEVENT_CX_REFRESH, eRefresh); }
+
     CCorePoster m_poster;
 
 private:
     void EvLeaseGranted() override { Event(eEVENT_CX_SUCCESS); }
     void EvLeaseFailure(SLeaseFailure stFailure) override { Raise(eEVENT_CX_FAILURE, stFailure); }
-    void EvLeaseRefreshNeeded(ERefresh eRefresh) override { Raise(eEVENT_CX_REFRESH, eRefresh); }
     void EvLeaseTerminated() override { Event(eEVENT_CX_TERMINATED); }
 
     bool IsDue() const { return m_bWanted && m_bNetworkReady; }
@@ -147,7 +150,7 @@ private:
     void OnRequesting();
     void OnGranted();
     void OnRefreshNeeded(ERefresh eRefresh);
-    void RefreshIfDue();
+    void OnPauseOver();
     void OnRefreshing();
     void OnCancel();
     void OnCancelTerminate();
@@ -164,11 +167,14 @@ private:
     CCoreTimer m_timer{[this] { Event(eEVENT_TIMEOUT); }};
     CCoreTimer m_cancelLimit{[this] { Event(eEVENT_TERM_TIMEOUT); }};
     CCoreTimer m_noImmediateRetry{[] {}};
-    CCoreTimer m_noImmediateRefresh{[] {}};
+    CCoreTimer m_noEarlyRefresh{[] {}};
+    CCoreTimer m_pause{[this] { OnPauseOver(); }}; // After an attempt.
 
-    uint32_t m_uDelayMs = 0;     // Of the next pause or cancellation.
+    uint32_t m_uDelayMs = 0;   // Of the next pause or cancellation.
+    uint32_t m_uBackOffMs = 0; // Doubles with each attempt that fails alike.
+    SLeaseFailure::ERetry m_eLastRetry = SLeaseFailure::eRETRY_LATER;
     SLeaseFailure m_stFailure{}; // The last one.
-    bool m_bRefreshDue = false;
+    bool m_bAttemptDue = false;
     bool m_bWanted = false;
     bool m_bNetworkReady = false;
     bool m_bTellServer = true;

@@ -139,9 +139,9 @@ void CLeaseCx::OnSuccess(ISipClientEventControl& rControl)
     Event(eEVENT_SUCCESS);
 }
 
-void CLeaseCx::OnFailure(ISipClientEventControl& rControl, const CSipPacket& rResponse)
+void CLeaseCx::OnFailure(ISipClientEventControl& rControl, const CSipPacket& rResponse, SLeaseFailure::ERetry eRetry)
 {
-    const SLeaseFailure stFailure{GetReason(rResponse)};
+    const SLeaseFailure stFailure{GetReason(rResponse), eRetry};
     rControl.ClearClientEvents();
     Raise(eEVENT_FAILURE, stFailure);
 }

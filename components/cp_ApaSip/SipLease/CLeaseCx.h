@@ -27,6 +27,7 @@ struct SLeaseFailure
     enum ERetry
     {
         eRETRY_NOW,
+        eRETRY_SOON, // After a while that grows with each failure.
         eRETRY_LATER,
         eRETRY_NEVER
     };
@@ -43,7 +44,8 @@ public:
     {
         eEXPIRING,
         eEXPIRED,
-        eIN_DOUBT // Its server may have lost it, or be left for another one.
+        eIN_DOUBT, // Its server may have lost it, or is in trouble.
+        eELSEWHERE // It is to be left for another one.
     };
 
     virtual void EvLeaseGranted() = 0;
@@ -127,7 +129,8 @@ protected:
     JxResult Open(const SAddresses& rstAddresses, std::initializer_list<SService> services, bool bSeesPackets);
     // A final response.
     void OnSuccess(ISipClientEventControl& rControl);
-    void OnFailure(ISipClientEventControl& rControl, const CSipPacket& rResponse);
+    void OnFailure(ISipClientEventControl& rControl, const CSipPacket& rResponse,
+                   SLeaseFailure::ERetry eRetry = SLeaseFailure::eRETRY_LATER);
 
     // The request of this state: REQUESTING or RELEASING. The answer is why it has not left.
     virtual std::optional<SLeaseFailure::EReason> Send(int nState) = 0;

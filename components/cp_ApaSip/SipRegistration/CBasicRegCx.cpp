@@ -20,8 +20,9 @@ constexpr CTracedStateMachine::SNames stNAMES{"CBasicRegCx", apszCX_STATES, apsz
 } // namespace
 
 CBasicRegCx::CBasicRegCx(ILeaseCxMgr& rMgr, CStorage& rStorage, const CString& rstrTracePrefix, const CString& rstrId,
-                         const CString& rstrUser)
-    : CLeaseCx(rMgr, rStorage, stNAMES, {rstrTracePrefix, "reg-ID=" + rstrId, rstrId, rstrUser})
+                         CBindings::SPhone& rstPhone)
+    : CLeaseCx(rMgr, rStorage, stNAMES, {rstrTracePrefix, "reg-ID=" + rstrId, rstrId, rstPhone.m_strUser}),
+      m_rstPhone(rstPhone)
 {
 }
 
@@ -43,17 +44,24 @@ JxResult CBasicRegCx::Initialize(const SAddresses& rstAddresses)
     registration->SetDefaultExpiration(m_pStorage->GetDefaultRegistrationExpiresS());
     registration->SetLooseContactMatching(m_pStorage->GetRegistrationContactMatching() !=
                                           ERegistrationContactMatching::eSTRICT);
-
-    const CString& rstrHost = m_contact.GetNameAddr().GetSipUri()->GetHostPort().GetHost();
-    m_pBinding = m_pStorage->m_pBindings->Add(m_stIdentity.m_strUser, rstrHost,
-                                              [this] { AskForRefresh<ILeaseCxMgr::eIN_DOUBT>(); });
+    BeginAttempt();
     return resS_OK;
 }
 
 bool CBasicRegCx::IsLastHolder()
 {
-    const auto pBinding = std::exchange(m_pBinding, nullptr);
-    return pBinding && !m_pStorage->m_pBindings->IsShared(*pBinding);
+    const bool bShared = m_pStorage->m_pBindings->IsShared(m_rstPhone);
+    m_rstPhone.Reset();
+    return !bShared;
+}
+
+void CBasicRegCx::BeginAttempt()
+{
+    m_bRefused = false;
+    if (const auto location = GetSvc<ISipServerLocationSvc>())
+    {
+        location->BeginAttempt();
+    }
 }
 
 std::optional<SLeaseFailure::EReason> CBasicRegCx::Send(int nState)
@@ -72,27 +80,44 @@ std::optional<SLeaseFailure::EReason> CBasicRegCx::Send(int nState)
 void CBasicRegCx::EvSuccess(ISipRegistrationSvc&, ISipClientEventControl& rControl, const CSipPacket&)
 {
     m_uRaises = 0;
-    if (const auto sent = GetInterface<ISipRequestContext>(&rControl)->GetLastSentPacket(); m_pBinding)
+    if (GetCurrentState() == eSTATE_REQUESTING)
     {
-        m_pStorage->m_pBindings->OnGranted(*m_pBinding, *sent);
+        m_pStorage->m_pBindings->OnGranted(m_rstPhone,
+                                           *GetInterface<ISipRequestContext>(&rControl)->GetLastSentPacket());
     }
+    BeginAttempt();
     OnSuccess(rControl);
 }
 
 // The request that removes the bindings is not repeated: with the registrar's minimum it would prolong them.
 void CBasicRegCx::EvFailure(ISipRegistrationSvc&, ISipClientEventControl& rControl, const CSipPacket& rResponse)
 {
-    if (GetCurrentState() != eSTATE_REQUESTING || !RaiseExpiration(rResponse))
+    if (GetCurrentState() == eSTATE_REQUESTING)
     {
-        if (!rResponse.IsLocallyGenerated())
+        const CNewSipPacketPtr sent = GetInterface<ISipRequestContext>(&rControl)->GetLastSentPacket();
+        if (RaiseExpiration(rResponse) || GoToNextRegistrar(*sent, rResponse))
         {
-            m_pStorage->m_pBindings->OnRefused(*GetInterface<ISipRequestContext>(&rControl)->GetLastSentPacket());
+            rControl.ClearClientEvents();
+            SendRequest();
+            return;
         }
-        OnFailure(rControl, rResponse);
-        return;
     }
-    rControl.ClearClientEvents();
-    SendRequest();
+    const bool bTrouble = IsTransmissionTimeout(rResponse) || rResponse.GetStatusLine()->GetCode() / 100 == 5;
+    OnFailure(rControl, rResponse, bTrouble && !m_bRefused ? SLeaseFailure::eRETRY_SOON : SLeaseFailure::eRETRY_LATER);
+}
+
+// Of the same name, who may take the phone. It has shown its password to all when one has found it wrong.
+bool CBasicRegCx::GoToNextRegistrar(const CSipPacket& rRegister, const CSipPacket& rRefusal)
+{
+    const uint16_t uStatus = rRefusal.GetStatusLine()->GetCode();
+    if (rRefusal.IsLocallyGenerated() || uStatus < 400)
+    {
+        return false;
+    }
+    m_bRefused |= uStatus / 100 != 5;
+    m_pStorage->m_pBindings->OnRefused(m_rstPhone, rRegister, uStatus);
+    const auto location = GetSvc<ISipServerLocationSvc>();
+    return uStatus != 401 && uStatus != 407 && location && location->GoToNextServer();
 }
 
 bool CBasicRegCx::RaiseExpiration(const CSipPacket& rResponse)

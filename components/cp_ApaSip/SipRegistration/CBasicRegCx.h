@@ -11,7 +11,7 @@ class CBasicRegCx final : public CLeaseCx, private ISipRegistrationMgr
 {
 public:
     CBasicRegCx(ILeaseCxMgr& rMgr, CStorage& rStorage, const CString& rstrTracePrefix, const CString& rstrId,
-                const CString& rstrUser);
+                CBindings::SPhone& rstPhone);
 
     // Every value of the Contact is bound.
     JxResult Initialize(const SAddresses& rstAddresses);
@@ -33,13 +33,17 @@ private:
     void EvExpiring(ISipRegistrationSvc&, std::unique_ptr<CSipHeader>) override { Event(eEVENT_EXPIRING); }
     void EvExpired(ISipRegistrationSvc&, std::unique_ptr<CSipHeader>) override { Event(eEVENT_EXPIRED); }
 
+    // Each attempt asks the registrars in turn.
+    void BeginAttempt();
+    bool GoToNextRegistrar(const CSipPacket& rRegister, const CSipPacket& rRefusal);
     // As the registrar's refusal wants it. False: it was offered that already, or has not said what it wants.
     bool RaiseExpiration(const CSipPacket& rResponse);
 
     CSipHeader m_contact{eHDR_CONTACT};
     unsigned m_uRaises = 0; // Of the expiration, since the last 2xx.
     CString m_strRegistrar;
-    std::shared_ptr<CBindings::SBinding> m_pBinding;
+    CBindings::SPhone& m_rstPhone;
+    bool m_bRefused = false; // In this attempt.
 };
 
 } // namespace JxTech

@@ -53,6 +53,17 @@ const CUserLease::SUserWords CRegistration::ms_stWORDS{
     "register",
     "registrar"};
 
+CRegistration::CRegistration(CStorage& rStorage, const CString& rstrId)
+    : CUserLease(ms_stWORDS, rStorage, rstrId),
+      m_rstPhone(rStorage.m_pBindings->AddPhone([this](CBindings::ENews eNews) { OnNews(eNews); }))
+{
+}
+
+CRegistration::~CRegistration()
+{
+    m_rStorage.m_pBindings->RemovePhone(m_rstPhone);
+}
+
 CString CRegistration::GetDomainOverride() const
 {
     const CString strOverride = m_rStorage.GetRegisterHomeDomainOverride();
@@ -70,30 +81,31 @@ std::unique_ptr<CLeaseCx> CRegistration::OpenContext(CLeaseCx::SAddresses stAddr
         SplitByTransport(m_rStorage, stAddresses.m_contact);
     }
 
+    m_rstPhone.m_strUser = m_stUser.m_strUserName;
+    m_rstPhone.m_strContactHost = stAddresses.m_contact.GetNameAddr().GetSipUri()->GetHostPort().GetHost();
+
     ILeaseCxMgr& rMgr = *this;
-    auto pContext = std::make_unique<CBasicRegCx>(rMgr, m_rStorage, m_strTracePrefix, m_strId, m_stUser.m_strUserName);
+    auto pContext = std::make_unique<CBasicRegCx>(rMgr, m_rStorage, m_strTracePrefix, m_strId, m_rstPhone);
     return JxSucceeded(pContext->Initialize(stAddresses)) ? std::move(pContext) : nullptr;
 }
 
-// The line was away for a moment, or the name leads to another server by now. Or the server leaves only REGISTER
-// unanswered, and should not get many more of them.
-void CRegistration::RetryEarly()
+void CRegistration::OnNews(CBindings::ENews eNews)
 {
-    if (!m_noEarlyRetry.IsRunning())
+    // Servers shut out who shows a wrong password too often. And one that answers others may leave only REGISTER
+    // without an answer.
+    if (m_eStatus == EStatus::eAUTH_FAILED || (eNews == CBindings::eANSWERED && m_eStatus != EStatus::eUNREACHABLE))
     {
-        m_noEarlyRetry.Start(ms_uSHORTEST_PERIOD_MS);
-        m_poster.Post([this] { Refresh(true, true, 0); });
+        return;
     }
+    m_poster.Post([=, this] { EvLeaseRefreshNeeded(eNews == CBindings::eREFUSED ? eIN_DOUBT : eELSEWHERE); });
 }
 
 void CRegistration::Publish(EStatus eStatus)
 {
-    m_pWaiting.reset();
-    if (eStatus == EStatus::eUNREACHABLE || eStatus == EStatus::eREJECTED)
+    m_eStatus = eStatus;
+    if (eStatus == EStatus::eRELEASED && !IsWanted())
     {
-        const CFqdn& rNextHop = m_rStorage.IsOutboundProxyEnable() ? m_rStorage.GetOutboundProxyHost() : m_server;
-        m_pWaiting = m_rStorage.m_pBindings->Await({rNextHop.GetHost(), rNextHop.GetPort()},
-                                                   eStatus == EStatus::eREJECTED, [this] { RetryEarly(); });
+        m_rstPhone.Reset();
     }
 
     using EPublished = IRegistrationObserver::ERegStatus;

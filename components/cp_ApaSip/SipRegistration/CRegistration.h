@@ -11,7 +11,8 @@ class CRegistration final : public CUserLease
 public:
     static const SUserWords ms_stWORDS;
 
-    CRegistration(CStorage& rStorage, const CString& rstrId) : CUserLease(ms_stWORDS, rStorage, rstrId) {}
+    CRegistration(CStorage& rStorage, const CString& rstrId);
+    ~CRegistration() override;
 
 private:
     CFqdn GetServer() const override { return m_rStorage.GetRegistrarHost(); }
@@ -19,10 +20,10 @@ private:
     uint32_t GetMaxDelayMs() const override { return m_rStorage.GetRegistrationDelayValueS() * 1000; }
     std::unique_ptr<CLeaseCx> OpenContext(CLeaseCx::SAddresses stAddresses) override;
     void Publish(EStatus eStatus) override;
-    void RetryEarly();
+    void OnNews(CBindings::ENews eNews);
 
-    std::shared_ptr<void> m_pWaiting; // For a server that answers somebody else.
-    CCoreTimer m_noEarlyRetry{[] {}};
+    CBindings::SPhone& m_rstPhone;
+    EStatus m_eStatus = EStatus::eCREATED;
 };
 
 } // namespace JxTech

@@ -195,44 +195,6 @@ TEST_F(CServerLocatorTest, WhatWasLastFoundForTheOperatorsNamesServesWhileNothin
     EXPECT_EQ("later UDP:192.0.2.9:5060 ", Resolve("sip:web.test"));
 }
 
-TEST_F(CServerLocatorTest, PutsAServerFirstAtItsPortForEachTransport)
-{
-    struct SCase
-    {
-        CServerLocator::STarget stServer;
-        const char* pszTargets;
-    };
-    const SCase astCASES[] = {
-        {{CSocketAddr("192.0.2.2", 5060), eUDP},
-         "UDP:192.0.2.2:5060 UDP:192.0.2.1:5060 TCP:192.0.2.2:5070 TCP:192.0.2.1:5060 "},
-        {{CSocketAddr("192.0.2.2", 5070), eTCP},
-         "UDP:192.0.2.2:5060 UDP:192.0.2.1:5060 TCP:192.0.2.2:5070 TCP:192.0.2.1:5060 "},
-        {{CSocketAddr("192.0.2.9", 5061), eTLS},
-         "UDP:192.0.2.1:5060 UDP:192.0.2.2:5060 TCP:192.0.2.1:5060 TCP:192.0.2.2:5070 "},
-        {{CSocketAddr("192.0.2.9", 5060), eUDP},
-         "UDP:192.0.2.9:5060 UDP:192.0.2.1:5060 UDP:192.0.2.2:5060 TCP:192.0.2.1:5060 TCP:192.0.2.2:5070 "},
-    };
-    CServerLocator::CTargets lststTargets;
-    for (const auto& [pszService, uSecondPort] : {std::pair("SIP+D2U", 5060), std::pair("SIP+D2T", 5070)})
-    {
-        SNaptrRecord stRecord;
-        stRecord.strService = pszService;
-        for (const CSocketAddr& rAddress : {CSocketAddr("192.0.2.1", 5060), CSocketAddr("192.0.2.2", uSecondPort)})
-        {
-            SSrvRecord stServer;
-            stServer.lstSocketAddr = {rAddress};
-            stRecord.lstSrvRecord.Append(stServer);
-        }
-        lststTargets.Append(stRecord);
-    }
-    for (const SCase& rst : astCASES)
-    {
-        CServerLocator::CTargets lststOrdered = lststTargets;
-        CServerLocator::PutFirst(lststOrdered, rst.stServer);
-        EXPECT_EQ(rst.pszTargets, ToText(lststOrdered)) << rst.stServer.m_address.GetAddress(false).CStr();
-    }
-}
-
 TEST_F(CServerLocatorTest, NameServersThatAnswerNoPointersTakeNotAllOfTheTime)
 {
     CSipTransaction::ms_uTimeoutTimerMs = 3000;

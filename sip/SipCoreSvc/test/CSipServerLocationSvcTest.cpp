@@ -127,37 +127,88 @@ TEST(SipServerLocation, LooksAgainForADestinationThatWasTakenAway)
     EXPECT_EQ("OPTIONS UDP:255.255.255.255:0 OPTIONS UDP:192.0.2.1:5060 ", location.SendAndTake());
 }
 
-TEST(SipServerLocation, TriesTheServerFirstThatKnowsTheSenderUnlessItHasFailedLately)
+// Wants this server first. 0: it does not know yet.
+struct SChooser : ISipServerChooser
 {
-    struct SFirstServer : ISipFirstServer
+    bool Arrange(const CSipPacket&, const std::vector<CServerLocator::STarget>&,
+                 std::vector<CServerLocator::STarget>& rvecstTargets) override
     {
-        std::optional<CServerLocator::STarget> FindFirst(const CSipPacket&) const override
-        {
-            return CServerLocator::STarget{CSocketAddr(pszFirst, 5060), eUDP};
-        }
-        void OnAnswered(const CSipPacket& rRequest) override { answered = SLocationBed::GetTarget(rRequest); }
+        std::ranges::stable_partition(rvecstTargets, [this](const CServerLocator::STarget& rst) {
+            return std::string(rst.m_address.GetAddress(false).CStr()) == "192.0.2." + std::to_string(nFirst);
+        });
+        return nFirst != 0;
+    }
+    void OnAnswered(const CSipPacket& rRequest) override { log += "well " + SLocationBed::GetTarget(rRequest) + ' '; }
+    void OnFailed(const CSipPacket& rRequest, bool bSilent) override
+    {
+        log += (bSilent ? "silent " : "bad ") + SLocationBed::GetTarget(rRequest) + ' ';
+    }
 
-        const char* pszFirst = "192.0.2.2";
-        std::string answered;
-    };
+    int nFirst = 2;
+    std::string log;
+};
+
+struct SChosenLocation : SLocationBed
+{
+    SChosenLocation()
+    {
+        CServerLocator::SetSupportedSipTransport(eUDP);
+        server.Answer("a.test", CDnsPacket::eA,
+                      {Address("a.test", "192.0.2.1"), Address("a.test", "192.0.2.2"), Address("a.test", "192.0.2.3")});
+        MakeContext("a.test", {"CSipServerLocationSvc", "CSipConnectionBlacklistSvc"});
+        svc.QueryFrom(bed.vecContexts.back().Get());
+        svc->SetServerChooser(pChooser);
+    }
+
     CNameServer server;
-    server.Answer("a.test", CDnsPacket::eA, {Address("a.test", "192.0.2.1"), Address("a.test", "192.0.2.2")});
-    const auto pFirst = std::make_shared<SFirstServer>();
-    SLocationBed location;
-    location.MakeContext("a.test", {"CSipServerLocationSvc", "CSipConnectionBlacklistSvc"});
-    CEComPtr<ISipServerLocationSvc> svc;
-    svc.QueryFrom(location.bed.vecContexts.back().Get());
-    svc->SetFirstServer(pFirst);
-    svc.Reset();
-    EXPECT_EQ("OPTIONS UDP:192.0.2.2:5060 ", location.SendAndTake());
+    std::shared_ptr<SChooser> pChooser = std::make_shared<SChooser>();
+    CEComPtr<ISipServerLocationSvc> svc; // The context outlives it.
+};
 
-    pFirst->pszFirst = "192.0.2.9"; // Its name has moved on.
-    location.setDead = {"UDP:192.0.2.9:5060", "UDP:192.0.2.1:5060"};
-    EXPECT_EQ("OPTIONS UDP:192.0.2.9:5060 OPTIONS UDP:192.0.2.1:5060 OPTIONS UDP:192.0.2.2:5060 ",
-              location.SendAndTake());
+TEST(SipServerLocation, TheChooserDecidesWhoIsTriedAndHearsWhatHasBecomeOfIt)
+{
+    SChosenLocation location;
+    location.setDead = {"UDP:192.0.2.2:5060"};
+    EXPECT_EQ("OPTIONS UDP:192.0.2.2:5060 OPTIONS UDP:192.0.2.1:5060 ", location.SendAndTake());
+    location.bed.Respond(503);
+    EXPECT_EQ("OPTIONS UDP:192.0.2.3:5060 ", location.bed.Take());
+    location.bed.Respond(404);
+    EXPECT_EQ("silent UDP:192.0.2.2:5060 bad UDP:192.0.2.1:5060 well UDP:192.0.2.3:5060 ", location.pChooser->log);
+}
+
+TEST(SipServerLocation, WaitsAMomentOnceWhileTheChooserDoesNotKnowYet)
+{
+    SChosenLocation location;
+    location.pChooser->nFirst = 0;
+    EXPECT_EQ("", location.SendAndTake());
+    location.pChooser->nFirst = 3;
+    location.bed.Run(500);
+    EXPECT_EQ("OPTIONS UDP:192.0.2.3:5060 ", location.bed.Take());
     location.bed.Respond(200);
-    EXPECT_EQ("UDP:192.0.2.2:5060", pFirst->answered);
     location.bed.Take();
+
+    location.pChooser->nFirst = 0;
+    EXPECT_EQ("", location.SendAndTake());
+    location.bed.Run(500);
+    EXPECT_EQ("OPTIONS UDP:192.0.2.1:5060 ", location.bed.Take());
+}
+
+TEST(SipServerLocation, TheRequestsOfAnAttemptGoFromServerToServer)
+{
+    SChosenLocation location;
+    EXPECT_FALSE(location.svc->GoToNextServer());
+    location.svc->BeginAttempt();
+    for (const char* const pszRequest :
+         {"OPTIONS UDP:192.0.2.2:5060 ", "OPTIONS UDP:192.0.2.1:5060 ", "OPTIONS UDP:192.0.2.3:5060 "})
+    {
+        EXPECT_EQ(pszRequest, location.SendAndTake());
+        location.bed.Respond(401);
+        EXPECT_EQ(pszRequest, (location.bed.Take(), location.SendAndTake())); // The credentials go to who wants them.
+        location.bed.Respond(403);
+        location.bed.Take();
+        EXPECT_EQ(std::string(pszRequest).find(".3:") == std::string::npos, location.svc->GoToNextServer());
+    }
+    location.svc->BeginAttempt();
     EXPECT_EQ("OPTIONS UDP:192.0.2.2:5060 ", location.SendAndTake());
 }
 

@@ -1,6 +1,6 @@
 #include "SipBase/CBindings.h"
 
-#include "SipTransaction/test/STransactions.h"
+#include "SipCore/testing/SSipCoreBed.h"
 
 namespace JxTech
 {
@@ -8,79 +8,184 @@ namespace JxTech
 namespace
 {
 
-// As it has gone to that server.
-CNewSipPacketPtr MakeSent(const char* pszMethod, const char* pszUser, const char* pszName, const char* pszServer)
+constexpr uint64_t uFIVE_MINUTES_MS = 300'000;
+
+// Two phones at a provider whose servers are 192.0.2.1, .2 and so on. Each is called by its last digit, negative: over
+// TCP. The log has the news that the phones hear.
+struct CBindingsTest : testing::Test
 {
-    const CNewSipPacketPtr packet = MakePacket({.method = pszMethod, .peer = pszServer});
-    packet->GetHeaderList().Get(eHDR_FROM)->GetNameAddr().SetSipUri("example.com", 0, pszUser);
-    packet->GetNextHopUri().Set(pszName, 0, {});
-    return packet;
+    static CServerLocator::STarget Target(int nServer)
+    {
+        CSocketAddr address("192.0.2.1", 5060);
+        address.SetAddress(("192.0.2." + std::to_string(std::abs(nServer))).c_str());
+        return {address, nServer < 0 ? eTCP : eUDP};
+    }
+    // As it has gone to that server.
+    static CNewSipPacketPtr Sent(const char* pszMethod, const char* pszUser, int nServer, const char* pszName)
+    {
+        const CNewSipPacketPtr packet = MakePacket({.method = pszMethod});
+        packet->SetPeerAddr(Target(nServer).m_address);
+        packet->SetTransport(Target(nServer).m_eTransport);
+        packet->GetHeaderList().Get(eHDR_FROM)->GetNameAddr().SetSipUri("home.test", 0, pszUser);
+        packet->GetNextHopUri().Set(pszName, 0, {});
+        return packet;
+    }
+    CBindings::SPhone& Add(const char* pszUser)
+    {
+        CBindings::SPhone& rstPhone = bindings.AddPhone([=, this](CBindings::ENews eNews) {
+            constexpr const char* apszNEWS[] = {":left ", ":refused "};
+            log += eNews == CBindings::eANSWERED ? "" : std::string(pszUser) + apszNEWS[eNews];
+        });
+        rstPhone.m_strUser = pszUser;
+        return rstPhone;
+    }
+    std::string TakeLog() { return std::exchange(log, ""); }
+
+    // The order in which a request tries what was found. "..." before it: only after a moment.
+    std::string Order(const char* pszUser, std::vector<int> vecnFound = {1, 2, 3}, const char* pszMethod = "INVITE",
+                      const char* pszName = "home.test")
+    {
+        std::vector<CServerLocator::STarget> vecstFound;
+        std::ranges::transform(vecnFound, std::back_inserter(vecstFound), &Target);
+        std::vector<CServerLocator::STarget> vecstTargets = vecstFound;
+        std::string order =
+            bindings.Arrange(*Sent(pszMethod, pszUser, 9, pszName), vecstFound, vecstTargets) ? "" : "...";
+        for (const auto& [address, eTransport] : vecstTargets)
+        {
+            order += (eTransport == eTCP ? "-" : "") + std::string(address.GetAddress(false).CStr()).substr(8);
+        }
+        return order;
+    }
+    void Grant(CBindings::SPhone& rstPhone, int nServer)
+    {
+        bindings.OnGranted(rstPhone, *Sent("REGISTER", rstPhone.m_strUser.CStr(), nServer, "Home.test"));
+    }
+    void Fail(const char* pszUser, int nServer, bool bSilent)
+    {
+        bindings.OnFailed(*Sent("INVITE", pszUser, nServer, "home.test"), bSilent);
+    }
+
+    SSipCoreBed bed;
+    CBindings bindings;
+    std::string log;
+    CBindings::SPhone& rstAnn = Add("ann");
+    CBindings::SPhone& rstBob = Add("bob");
+};
+
+TEST_F(CBindingsTest, APhoneCallsWhereItIsRegistered)
+{
+    EXPECT_EQ("123", Order("ann"));
+    Grant(rstAnn, 2);
+    EXPECT_EQ("213", Order("ann"));
+    EXPECT_EQ("213", Order("bob")); // He is not registered yet.
+    EXPECT_EQ("123", Order("ann", {1, 2, 3}, "REGISTER"));
+    EXPECT_EQ("123", Order("ann", {1, 2, 3}, "INVITE", "other.test"));
+    EXPECT_EQ("21-2-1", Order("ann", {1, 2, -1, -2}));
+    EXPECT_EQ("-2-1", Order("ann", {-1, -2}));
+    Grant(rstBob, 3);
+    EXPECT_EQ("312", Order("bob"));
+    EXPECT_EQ("213", Order("stranger")); // With who has been registered for longer.
+    EXPECT_STREQ("ann", bindings.GetUser().CStr());
+    Grant(rstAnn, 2);
+    EXPECT_STREQ("bob", bindings.GetUser().CStr());
+    bindings.RemovePhone(rstBob);
+    EXPECT_EQ("213", Order("bob"));
+    EXPECT_EQ("", TakeLog());
+}
+
+TEST_F(CBindingsTest, WhoHasFailedLatelyIsAskedLastByAll)
+{
+    Fail("stranger", 2, true);
+    Fail("stranger", 1, false);
+    EXPECT_EQ("321", Order("ann", {1, 2, 3}, "REGISTER"));
+    bed.Run(uFIVE_MINUTES_MS / 2);
+    Fail("stranger", 2, true);
+    EXPECT_EQ("312-1-2-3", Order("ann", {1, 2, 3, -1, -2, -3}));
+    bed.Run(uFIVE_MINUTES_MS / 2);
+    EXPECT_EQ("132", Order("ann"));
+    bed.Run(uFIVE_MINUTES_MS / 2);
+    EXPECT_EQ("123", Order("ann"));
+}
+
+TEST_F(CBindingsTest, APhoneLeavesAServerThatHasFailedAndTheOthersFollow)
+{
+    Grant(rstAnn, 1);
+    Grant(rstBob, 1);
+    Fail("ann", 2, true); // Not hers.
+    EXPECT_EQ("", TakeLog());
+    Fail("ann", 1, false);
+    EXPECT_EQ("ann:refused ", TakeLog());
+    EXPECT_EQ("132", Order("ann")); // He has answered, and nobody else knows her yet.
+    Grant(rstAnn, 2);               // That one has failed, too: they might chase each other.
+    EXPECT_EQ("", TakeLog());
+    Grant(rstAnn, 3);
+    EXPECT_EQ("bob:left ", TakeLog());
+
+    Fail("ann", 3, true);
+    TakeLog();
+    EXPECT_EQ("...213", Order("ann"));
+    EXPECT_EQ("ann:left ", TakeLog());
+    bindings.OnAnswered(*Sent("OPTIONS", "bob", 3, "home.test"));
+    EXPECT_EQ("321", Order("ann"));
+}
+
+TEST_F(CBindingsTest, AllLeaveAServerThatTheDnsNamesNoLonger)
+{
+    Grant(rstAnn, 1);
+    Grant(rstBob, 1);
+    EXPECT_EQ("123", Order("ann", {2, 3})); // Some names lead elsewhere at each look-up.
+    bed.Run(uFIVE_MINUTES_MS);
+    EXPECT_EQ("", TakeLog());
+    EXPECT_EQ("1-2", Order("ann", {1, -2}));
+    EXPECT_EQ("-2", Order("ann", {-2}));
+    EXPECT_EQ("", TakeLog());
+    EXPECT_EQ("...23", Order("ann", {2, 3}));
+    EXPECT_EQ("ann:left bob:left ann:left ", TakeLog());
+    EXPECT_EQ("231", Order("ann", {2, 3}, "REGISTER"));
+
+    Fail("stranger", 2, false);
+    EXPECT_EQ("...32", Order("ann", {2, 3}));
+    TakeLog();
+    Fail("stranger", 3, false);
+    EXPECT_EQ("123", Order("ann", {2, 3})); // He may be the only one that still serves.
+    EXPECT_EQ("231", Order("ann", {2, 3}, "REGISTER"));
+    EXPECT_EQ("", TakeLog());
+}
+
+TEST_F(CBindingsTest, WhoIsForbiddenToCallRegistersAnew)
+{
+    const auto forbid = [&](const char* pszUser, int nServer) {
+        bindings.OnCallRefused(*Sent("INVITE", pszUser, nServer, "proxy.test"), 403);
+        return TakeLog();
+    };
+    EXPECT_EQ("bob:refused ", forbid("bob", 2));
+    Grant(rstAnn, 1);
+    Grant(rstBob, 1);
+    EXPECT_EQ("bob:refused ", forbid("bob", 2));
+    EXPECT_EQ("", forbid("bob", -2)); // Where a large INVITE goes.
+    EXPECT_EQ("bob:refused ", forbid("bob", -1));
+    EXPECT_EQ("ann:refused ", forbid("number of a PBX", 1));
+    bindings.OnCallRefused(*Sent("INVITE", "bob", 1, "home.test"), 404);
+    EXPECT_EQ("", TakeLog());
+    bindings.OnCallRefused(*Sent("INVITE", "bob", 1, "home.test"), 500);
+    EXPECT_EQ("bob:refused ", TakeLog());
+}
+
+TEST_F(CBindingsTest, AllRegisterAnewWhenTheKeepAliveIsForbidden)
+{
+    const auto keepAlive = [&](int nServer, bool bForbidden) {
+        bindings.OnKeptAlive(*Sent("OPTIONS", "ann", nServer, "home.test"), bForbidden);
+        return TakeLog();
+    };
+    Grant(rstAnn, 1);
+    Grant(rstBob, 1);
+    EXPECT_EQ("", keepAlive(1, true)); // It may always be so.
+    EXPECT_EQ("", keepAlive(1, false));
+    EXPECT_EQ("", keepAlive(2, true));
+    EXPECT_EQ("ann:refused bob:refused ", keepAlive(1, true));
+    EXPECT_EQ("", keepAlive(1, true));
 }
 
 } // namespace
-
-TEST(CBindings, EachUsersRequestsTryTheServerWhoKnowsHimAndNobodyStaysBehind)
-{
-    std::string log;
-    CBindings bindings;
-    const auto first = [&](const char* pszUser, const char* pszName = "home.test", const char* pszMethod = "INVITE") {
-        const auto address = bindings.FindFirst(*MakeSent(pszMethod, pszUser, pszName, "192.0.2.99"));
-        return address ? std::string(address->m_address.GetAddress(false).CStr()) : "";
-    };
-    auto pAnn = bindings.Add("ann", "unit", [&] { log += "ann "; });
-    auto pBob = bindings.Add("bob", "unit", [&] { log += "bob "; });
-    EXPECT_EQ("", first("ann"));
-    bindings.OnGranted(*pAnn, *MakeSent("REGISTER", "ann", "home.test", "192.0.2.1"));
-    EXPECT_EQ("192.0.2.1", first("bob")); // He is not registered yet.
-    bindings.OnGranted(*pBob, *MakeSent("REGISTER", "bob", "Home.test", "192.0.2.1"));
-    EXPECT_EQ("", first("ann", "other.test"));
-    EXPECT_EQ("", first("ann", "home.test", "REGISTER"));
-
-    bindings.OnAnswered(*MakeSent("INVITE", "ann", "home.test", "192.0.2.1"));
-    bindings.OnAnswered(*MakeSent("INVITE", "ann", "other.test", "192.0.2.2"));
-    EXPECT_EQ("", log);
-    bindings.OnAnswered(*MakeSent("INVITE", "ann", "home.test", "192.0.2.2"));
-    EXPECT_EQ("ann bob ", std::exchange(log, ""));
-
-    bindings.OnGranted(*pAnn, *MakeSent("REGISTER", "ann", "home.test", "192.0.2.2"));
-    EXPECT_EQ("bob ", std::exchange(log, ""));
-    EXPECT_EQ("192.0.2.2", first("ann"));
-    EXPECT_EQ("192.0.2.1", first("bob"));
-    bindings.OnGranted(*pBob, *MakeSent("REGISTER", "bob", "home.test", "192.0.2.1")); // Only that one serves him.
-    EXPECT_EQ("", log);
-
-    pAnn.reset();
-    EXPECT_EQ("192.0.2.1", first("ann"));
-    pBob.reset();
-    EXPECT_EQ("", first("ann"));
-}
-
-TEST(CBindings, WhoIsForbiddenToCallRegistersAnewAndAllDoWhenEvenTheKeepAliveIsForbidden)
-{
-    std::string log;
-    CBindings bindings;
-    auto pAnn = bindings.Add("ann", "unit", [&] { log += "ann "; });
-    auto pBob = bindings.Add("bob", "unit", [&] { log += "bob "; });
-    for (const auto& rpBinding : {pAnn, pBob})
-    {
-        bindings.OnGranted(*rpBinding, *MakeSent("REGISTER", rpBinding->m_strUser.CStr(), "home.test", "192.0.2.1"));
-    }
-    const auto forbidCall = [&](const char* pszServer) {
-        bindings.OnCallForbidden(*MakeSent("INVITE", "bob", "home.test", pszServer));
-        return std::exchange(log, "");
-    };
-    EXPECT_EQ("", forbidCall("192.0.2.2"));
-    EXPECT_EQ("bob ", forbidCall("192.0.2.1"));
-
-    const auto keepAlive = [&](const char* pszServer, bool bForbidden) {
-        bindings.OnKeptAlive(*MakeSent("OPTIONS", "ann", "home.test", pszServer), bForbidden);
-        return std::exchange(log, "");
-    };
-    EXPECT_EQ("", keepAlive("192.0.2.1", true)); // It may always be so.
-    EXPECT_EQ("", keepAlive("192.0.2.1", false));
-    EXPECT_EQ("", keepAlive("192.0.2.2", true));
-    EXPECT_EQ("ann bob ", keepAlive("192.0.2.1", true));
-    EXPECT_EQ("", keepAlive("192.0.2.1", true));
-}
 
 } // namespace JxTech

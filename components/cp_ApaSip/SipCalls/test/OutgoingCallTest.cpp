@@ -76,18 +76,32 @@ TEST_F(COutgoingCallTest, TellsTheLineWhyThePeerRefuses)
     EXPECT_TRUE(HasReported(eCALL_FAIL_DESTINATION_UNREACHABLE));
 }
 
-TEST_F(COutgoingCallTest, AServerThatForbidsACallMayHaveLostTheRegistration)
+TEST_F(COutgoingCallTest, ThePhoneHearsThatItsServerRefusesItOrKeepsSilent)
 {
-    unsigned uRenewals = 0;
-    const auto pBinding = m_storage.m_pBindings->Add("100", "10.0.0.1", [&] { ++uRenewals; });
-    for (const uint16_t uStatus : {404, 403})
+    std::string news;
+    CBindings::SPhone& rstPhone = m_storage.m_pBindings->AddPhone(
+        [&](CBindings::ENews eNews) { news += eNews == CBindings::eANSWERED ? "" : std::to_string(eNews) + ' '; });
+    rstPhone.m_strUser = "100";
+    const auto dial = [&] {
+        news.clear();
+        const SCall call = Dial();
+        m_storage.m_pBindings->OnGranted(rstPhone, *lastRequest);
+        return call.m_uId;
+    };
+    for (const auto& [uStatus, pszNews] : {std::pair{404, ""}, {403, "1 "}, {500, "1 "}})
     {
-        EXPECT_EQ(0u, uRenewals);
-        Dial();
-        m_storage.m_pBindings->OnGranted(*pBinding, *lastRequest);
-        Reply("INVITE", uStatus);
+        dial();
+        Reply("INVITE", static_cast<uint16_t>(uStatus));
+        EXPECT_EQ(pszNews, news) << uStatus;
     }
-    EXPECT_EQ(1u, uRenewals);
+    for (const auto& [uMs, pszNews] : {std::pair{500u, ""}, {1500u, "0 "}})
+    {
+        const unsigned uCallId = dial();
+        Run(uMs);
+        HangUp(uCallId);
+        EXPECT_EQ(pszNews, news) << uMs;
+    }
+    m_storage.m_pBindings->RemovePhone(rstPhone);
 }
 
 TEST_F(COutgoingCallTest, ASilentServerIsTriedWhenThereIsNoOtherWay)

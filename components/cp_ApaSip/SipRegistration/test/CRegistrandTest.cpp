@@ -57,6 +57,13 @@ struct SRegistrandBed : SLeaseBed, IRegistrationObserver, IRegistrandMgr
         }
         return uSeconds;
     }
+    // What becomes of a call of the phone.
+    CNewSipPacketPtr MakeCall() const
+    {
+        const CNewSipPacketPtr invite = MakePacket({.peer = "10.0.0.2"});
+        invite->GetHeaderList().Get(eHDR_FROM)->GetNameAddr().SetSipUri("far", 0, "100");
+        return invite;
+    }
     bool IsRemoval() const { return Sent(eHDR_CONTACT).ends_with(";expires=0"); }
 
     void EvRegistrationStatus(const CCallInterfaceId&, const CString&, ERegStatus eStatus, const CFqdn&, const CString&,
@@ -224,70 +231,84 @@ TEST_F(CRegistrandTest, ARemovalThatIsTooBriefIsNotMadeARegistration)
     EXPECT_EQ("<leaving REGISTER <rejected <off ", Take());
 }
 
-TEST_F(CRegistrandTest, ASilentRegistrarIsUnreachable)
+TEST_F(CRegistrandTest, AServerInTroubleIsAskedAgainSoonButLessAndLessOften)
 {
     Ask();
     Run(32000);
     EXPECT_TRUE(Take().ends_with("REGISTER <unreachable "));
+    for (const uint64_t uSeconds : {10, 20, 40, 80, 120, 120})
+    {
+        EXPECT_EQ("<asking REGISTER ", TakeAfter(uSeconds * 1000));
+        Respond(500);
+        EXPECT_EQ("<rejected ", Take());
+    }
+    Run(120000);
+    Grant(3600);
+    m_registrand->RefreshRegistrationA("Port1", false, 0);
+    Run();
+    Respond(503);
+    Take();
+    EXPECT_EQ("<asking REGISTER ", TakeAfter(10000));
 }
 
-TEST_F(CRegistrandTest, TriesAgainAsSoonAsTheSilentRegistrarAnswersAnything)
+TEST_F(CRegistrandTest, AfterSilenceAnyAnswerOfAnybodyIsAReasonToTryAgain)
 {
-    const CNewSipPacketPtr answered = MakePacket({.method = "OPTIONS", .peer = "10.0.0.2"});
-    const auto answer = [&](const char* pszName) {
-        answered->GetNextHopUri().Set(pszName, 0, {});
-        m_storage.m_pBindings->OnAnswered(*answered);
-        return Take();
-    };
-    CSipTransaction::ms_uTimeoutTimerMs = 3000;
-    Ask();
-    EXPECT_EQ("", (Take(), answer("10.0.0.2")));
-    Run(3000);
-    EXPECT_TRUE(Take().ends_with("<unreachable "));
-    EXPECT_EQ("", answer("10.0.0.9"));
-    EXPECT_EQ("<asking REGISTER ", answer("10.0.0.2"));
-    Run(3000);
-    EXPECT_TRUE(Take().ends_with("<unreachable "));
-    EXPECT_EQ("", answer("10.0.0.2")); // He may leave only REGISTER unanswered.
-    Run(CLease::ms_uSHORTEST_PERIOD_MS);
-    EXPECT_EQ("<asking REGISTER ", answer("10.0.0.2"));
-    CSipTransaction::ms_uTimeoutTimerMs = 32000;
-
-    // Who is refused too often is shut out.
-    Respond(401, szCHALLENGE);
-    EXPECT_EQ("<refused ", Take());
-    Run(CLease::ms_uSHORTEST_PERIOD_MS);
-    EXPECT_EQ("", answer("10.0.0.2"));
-}
-
-TEST_F(CRegistrandTest, AfterARefusalTriesAgainAsSoonAsAnotherServerAnswers)
-{
-    const auto answer = [&](const char* pszServer) {
-        const CNewSipPacketPtr answered = MakePacket({.method = "INVITE", .peer = pszServer});
-        answered->GetNextHopUri().Set("10.0.0.2", 0, {});
-        m_storage.m_pBindings->OnAnswered(*answered);
-        return Take();
-    };
-    Ask();
-    Respond(403, "");
-    EXPECT_TRUE(Take().ends_with("<rejected "));
-    EXPECT_EQ("", answer("10.0.0.2"));
-    EXPECT_EQ("<asking REGISTER ", answer("10.0.0.3"));
-}
-
-TEST_F(CRegistrandTest, FollowsItsProviderToAnotherServerAtOnceButNotAllTheTime)
-{
-    const CNewSipPacketPtr answered = MakePacket({.method = "OPTIONS", .peer = "10.0.0.3"});
-    answered->GetNextHopUri().Set("10.0.0.2", 0, {});
     const auto answer = [&] {
-        m_storage.m_pBindings->OnAnswered(*answered);
+        m_storage.m_pBindings->OnAnswered(*MakePacket({.method = "OPTIONS", .peer = "10.0.0.9"}));
+        return Take();
+    };
+    Ask();
+    Run(32000); // Silence.
+    Run(10000);
+    Run(32000);
+    EXPECT_TRUE(Take().ends_with("<unreachable "));
+    EXPECT_EQ("", answer());
+    EXPECT_EQ("<asking REGISTER ", TakeAfter(CLease::ms_uSHORTEST_PERIOD_MS)); // Not after 20 s.
+    Respond(500);
+    Run(CLease::ms_uSHORTEST_PERIOD_MS);
+    Take();
+    EXPECT_EQ("", answer()); // He would not take it now, either.
+}
+
+TEST_F(CRegistrandTest, WhoIsForbiddenToCallRegistersAtOnceButMoreAndMoreSeldomWhileHeIsRefused)
+{
+    const auto forbidCall = [&] {
+        m_storage.m_pBindings->OnCallRefused(*MakeCall(), 403);
         return Take();
     };
     Register();
-    EXPECT_EQ("<refreshing REGISTER ", answer());
+    EXPECT_EQ("", forbidCall()); // He has just done so.
+    EXPECT_EQ("<refreshing REGISTER ", TakeAfter(CLease::ms_uSHORTEST_PERIOD_MS));
+    for (const uint64_t uSeconds : {10, 20, 40})
+    {
+        Respond(500); // A server in trouble does not count.
+        Run(uSeconds * 1000);
+    }
+    Take();
+    for (const uint64_t uSeconds : {10, 20, 40, 80})
+    {
+        Respond(403);
+        EXPECT_EQ("<rejected ", Take());
+        EXPECT_EQ("", forbidCall());
+        EXPECT_EQ("<asking REGISTER ", TakeAfter(uSeconds * 1000));
+    }
+    Respond(401, szCHALLENGE); // Who shows a wrong password too often is shut out.
+    Run(ms_uRETRY_MS);
+    EXPECT_EQ("<refused ", Take());
+    EXPECT_EQ("", forbidCall());
+}
+
+TEST_F(CRegistrandTest, LeavesAServerThatHasFailedAtOnceButNotAllTheTime)
+{
+    const auto fail = [&] {
+        m_storage.m_pBindings->OnFailed(*MakeCall(), true);
+        return Take();
+    };
+    Register();
+    EXPECT_EQ("<refreshing REGISTER ", fail());
     Grant(3600);
     EXPECT_EQ("<on ", Take());
-    EXPECT_EQ("", answer());
+    EXPECT_EQ("", fail());
     EXPECT_EQ("<refreshing REGISTER ", TakeAfter(CLease::ms_uSHORTEST_PERIOD_MS));
 }
 
