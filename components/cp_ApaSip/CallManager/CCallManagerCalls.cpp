@@ -16,6 +16,13 @@ int KindOf(const std::unique_ptr<TInfo>& rpInfo)
     return rpInfo != nullptr ? rpInfo->GetType() : -1;
 }
 
+// Whether anybody behind the server or the exchange is within reach is open.
+bool IsTrying(const std::unique_ptr<ICallProgressInfo>& rpInfo)
+{
+    const auto* const pProgressing = CallInfoAs<CCallProgressInfoProgressing>(rpInfo);
+    return pProgressing != nullptr ? pProgressing->m_bTrying : CallInfoAs<CCallProgressInfoTrying>(rpInfo) != nullptr;
+}
+
 void TraceSearch(const CCall& rCall, const char* pszText, ESyslogTracesLevel eLevel = eTRACE_DEBUG)
 {
     VornDiagnosticTrace(ePACKAGE_CALL_MANAGER, eLevel, "C%d-%d - FindDestination: %s", rCall.GetSrcCallId(),
@@ -214,7 +221,7 @@ void CCallManager::TellMissing(const CCall& rCall, unsigned uDstIndex) const
 void CCallManager::CallProgressA(unsigned uCallId, std::unique_ptr<ICallProgressInfo> pInfo)
 {
     TRACE_CALL("C%d - CallProgressA(%d)", uCallId, KindOf(pInfo));
-    if (CallInfoAs<CCallProgressInfoTrying>(pInfo) == nullptr)
+    if (!IsTrying(pInfo))
     {
         StopHuntTimer(uCallId);
     }
@@ -279,6 +286,7 @@ void CCallManager::CallMessageA(unsigned uCallId, std::unique_ptr<ICallMessageIn
     TRACE_CALL("C%d - CallMessageA(%d)", uCallId, KindOf(pInfo));
     if (CallInfoAs<CCallMessageInfoDisconnect>(pInfo) != nullptr)
     {
+        StopHuntTimer(uCallId); // The caller may be listening to why he is refused.
         const CCallTableLock table(m_callTable);
         if (CCall* const pCall = table->GetCall(uCallId); pCall != nullptr && uCallId == pCall->GetSrcCallId())
         {

@@ -124,14 +124,15 @@ private:
 class CCallProgressInfoProgressing final : public CCallInfo<ICallProgressInfo, ICallProgressInfo::ePROGRESSING>
 {
 public:
-    explicit CCallProgressInfoProgressing(bool bStreamOn, const CCallProperties& rProperties = {})
-        : m_bStreamOn(bStreamOn), m_properties(rProperties)
+    explicit CCallProgressInfoProgressing(bool bStreamOn, const CCallProperties& rProperties = {}, bool bTrying = false)
+        : m_bStreamOn(bStreamOn), m_bTrying(bTrying), m_properties(rProperties)
     {
     }
 
     const CCallProperties& GetProperties() const { return m_properties; }
 
     bool m_bStreamOn;
+    bool m_bTrying; // An exchange has the call, and has said no more than a server that is trying.
 
 private:
     CCallProperties m_properties;

@@ -386,7 +386,10 @@ bool CIsdnCallContext::DeHairpinChannels()
     CCall* const pCall = table->GetCall(m_uIpCallId);
     int nSource = 0;
     int nDestination = 0;
-    if (pCall == nullptr || !pCall->GetSrcCallPeer()->GetProperties().GetPropertyInt(uCP_CHANNEL_ID, nSource) ||
+    // Of a caller who has gone on to another destination the table knows nothing here.
+    if (pCall == nullptr ||
+        (!pCall->GetSrcCallPeer()->GetProperties().GetPropertyInt(uCP_CHANNEL_ID, nSource) &&
+         !m_callingProperties.GetPropertyInt(uCP_CHANNEL_ID, nSource)) ||
         !pCall->GetDstCallPeer()->GetProperties().GetPropertyInt(uCP_CHANNEL_ID, nDestination))
     {
         return false;

@@ -247,18 +247,23 @@ void CIsdnInterfaceState::LeaveCaller(unsigned uCause)
     m_rCall.m_bIpListens = false;
 }
 
-void CIsdnInterfaceState::HandleIsdnProceeding(const CCallProperties& rProperties) const
+void CIsdnInterfaceState::HandleIsdnProceeding() const
+{
+    TellProgress(!m_rCall.m_bIsdnInbandInfo);
+}
+
+void CIsdnInterfaceState::TellProgress(bool bTrying, const CCallProperties& rProperties) const
 {
     m_rCall.PlaySignal(m_rCall.m_eSignalReceived);
-    m_rEnv.m_pCallInterface->CallProgress(
-        m_rCall.m_uIpCallId, std::make_unique<CCallProgressInfoProgressing>(m_rCall.NotifCmInbandInfo(), rProperties));
+    m_rEnv.m_pCallInterface->CallProgress(m_rCall.m_uIpCallId, std::make_unique<CCallProgressInfoProgressing>(
+                                                                   m_rCall.NotifCmInbandInfo(), rProperties, bTrying));
 }
 
 void CIsdnInterfaceState::HandleIsdnProgress(unsigned uCause, const CIsdnIes& rIes)
 {
     CCallProperties diversion;
     HandleIsdnDiverting(rIes, diversion);
-    HandleIsdnProceeding(diversion);
+    TellProgress(false, diversion);
     if (uCause != uCAUSE_NONE && std::ranges::count(m_rConfig.m_vecAcceptedProgressCauses, uCause) == 0)
     {
         m_rCall.m_uReleaseCause = uCause;
@@ -325,6 +330,10 @@ void CIsdnInterfaceState::HandleIpCallRelease(unsigned uCause)
     m_rCall.m_bIpListens = false;
     m_rCall.StopAllTimers();
     StopRingback();
+    if (!m_rCall.m_bInbound && !m_rCall.IsIn(eISDN_CALL_ACTIVE))
+    {
+        m_rCall.DeHairpinChannels(); // The caller may be on his way to another destination.
+    }
 
     // QSIG has no tones after a DISCONNECT.
     if (m_rConfig.IsQsig() && m_rCall.m_bInbandTones && m_rCall.m_bInbound && !m_rCall.IsIn(eISDN_CALL_ACTIVE))

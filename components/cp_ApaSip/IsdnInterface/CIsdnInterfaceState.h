@@ -86,7 +86,7 @@ protected:
                      ESyslogTracesLevel eUnhandled = eTRACE_ERROR); // Clearing, time-outs.
     void HandleIsdnDisconnect(const CIsdnIes& rIes);
     void HandleIsdnTimeout(EIsdnL3TimerId eTimer);
-    void HandleIsdnProceeding(const CCallProperties& rProperties = {}) const;
+    void HandleIsdnProceeding() const;
     void HandleIsdnProgress(unsigned uCause, const CIsdnIes& rIes);
     void HandleIsdnAlerting(const CIsdnIes& rIes);
     void HandleIsdnConnect(const CIsdnIes& rIes);
@@ -114,6 +114,7 @@ protected:
 private:
     template <typename... TParameters, typename... TArguments>
     void PassOn(const char* pszEvent, void (CIsdnInterfaceState::*pfnEvent)(TParameters...), TArguments&&... arguments);
+    void TellProgress(bool bTrying, const CCallProperties& rProperties = {}) const;
     void GiveUpWaiting(unsigned uIsdnCause);
     void LeaveCaller(unsigned uCause);
     bool GoToChannelOfAnswer(const CIsdnIes& rIes) const;

@@ -199,6 +199,7 @@ void AbortWithSelected(CIsdnStep& rStep)
 
 void AbortUnalerted(CIsdnStep& rStep)
 {
+    rStep.Up(eISDN_RELEASE_INDICATION, rStep.ExpiryCause(T310));
     Abort(rStep, rStep.ExpiryCause(T310));
 }
 
@@ -306,7 +307,7 @@ constexpr CTransition aBROADCAST[] = {
     On(eISDN_STATUS_ENQUIRY_REQUEST).In(N6, N7, N8, N9, N19, N25).Do(AskTerminals),
     On(eISDN_DISCONNECT_REQUEST).In(N6, N7, N8, N9, N25).Stop(T301, T303, T304, T310).Do(Withdraw),
 
-    On(T310).In(N9).Up(eISDN_RELEASE_INDICATION).Do(AbortUnalerted),
+    On(T310).In(N9).Do(AbortUnalerted),
     On(T312).In(N7, N9, N25).If(IsDeserted).Do(EndWithKeptCauses),
     On(T312).In(N22).Do(EndAbort),
     On(T312),

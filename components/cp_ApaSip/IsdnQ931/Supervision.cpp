@@ -43,6 +43,7 @@ void GiveUpOverlap(CIsdnStep& rStep)
 
 void GiveUpProceeding(CIsdnStep& rStep)
 {
+    rStep.Up(eISDN_RELEASE_INDICATION, rStep.ExpiryCause(T310));
     rStep.SendDisconnect(rStep.ExpiryCause(T310));
 }
 
@@ -148,7 +149,7 @@ constexpr CTransition aSUPERVISION[] = {
     On(T306).In(N12).Do(GiveUpDisconnect<T306>),
     On(T308).In(U19, N19).Do(RepeatRelease),
     On(T309).In(U10, N10).Do(LoseCall),
-    On(T310).In(U3, N9).Up(eISDN_RELEASE_INDICATION).Do(GiveUpProceeding),
+    On(T310).In(U3, N9).Do(GiveUpProceeding),
     On(T313).In(U8).Do(GiveUpConnect),
     On(T322).Do(RepeatEnquiry),
 

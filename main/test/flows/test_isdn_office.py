@@ -58,6 +58,19 @@ class IsdnOffice(unittest.TestCase):
             office.pbx.expect(CONNECT, 1 | ANSWER)
             BChannel(unit, 1, 1000).hears(600)
 
+    def test_a_hunt_goes_on_when_the_exchange_only_has_the_call(self):
+        with Unit("isdn") as unit:
+            office = Office(unit, *HUNT, "CRout.Hunt[Index=1].Timeout=1")
+            phone = Softphone(unit, "112", account=";answermode=auto")
+            channel = BChannel(unit, 1, 1000)
+            office.pbx.send(1, SETUP, TO_112)
+            call, _ = office.exchange.expect(SETUP)
+            office.exchange.send(call | ANSWER, PROCEEDING, "18 01 89")
+            office.exchange.expect(DISCONNECT, call)
+            office.pbx.expect(CONNECT, 1 | ANSWER)
+            channel.hears(600)
+            phone.hears(1000)
+
     def test_nobody_is_called_for_who_has_hung_up(self):
         with Unit("isdn") as unit:
             office = Office(unit, *HUNT)

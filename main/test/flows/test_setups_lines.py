@@ -5,7 +5,8 @@ import signal
 import subprocess
 import unittest
 
-from isdn_peer import ANSWER, CONNECT, CONNECT_ACK, DISCONNECT, RELEASE, RELEASE_COMPLETE, SETUP, IsdnPeer
+from isdn_peer import (ANSWER, CONNECT, CONNECT_ACK, DISCONNECT, PROCEEDING, RELEASE, RELEASE_COMPLETE, SETUP,
+                       IsdnPeer)
 from peers import Proxy, SipPeer, Softphone
 from test_setups import Installation, try_installation
 from unit import FAR_ADDRESS, UNIT_ADDRESS, main, wait_until
@@ -82,6 +83,7 @@ class Shop(AtProvider):
 class Company(AtProvider):
     kind = "isdn"
     script = "company.cfg"
+    values = {**AtProvider.values, "Timeout=15": "Timeout=2"}
 
     def wait_until_ready(self):
         self.wait_for_registrations()
@@ -100,6 +102,7 @@ class Company(AtProvider):
         self.call_out_twice(1, shown, to_5551234, NO_CHANNEL, "4930123")
         self.call_out_twice(2, hidden, to_5551234, NO_CHANNEL, "anonymous")
         self.call_out_twice(3, hidden, to_112, BUSY, "4930123")
+        self.call_out_twice(4, hidden, to_112, None, "4930123")
 
         self.exchange.send(5, SETUP, "04 03 80 90 a3  18 01 8a  70 03 81 31 30  a1")
         self.refuse_at_the_pbx("31 30")
@@ -111,12 +114,12 @@ class Company(AtProvider):
         assert self.is_stranger_ignored()
 
     def call_out_twice(self, reference, caller, called, refusal, seen):
-        """The exchange refuses the call, and the provider's customer sees who calls."""
+        """The exchange refuses the call, or only has it, and the provider's customer sees who calls."""
         self.pbx.send(reference, SETUP, f"04 03 80 90 a3 {caller} {called} a1")
         call, elements = self.exchange.expect(SETUP)
         assert caller in elements and called in elements, elements
         self.outside.events.forget()
-        self.exchange.send(call | ANSWER, RELEASE_COMPLETE, refusal)
+        self.exchange.send(call | ANSWER, *((RELEASE_COMPLETE, refusal) if refusal else (PROCEEDING, "18 01 89")))
         self.outside.wait(f"CALL_ESTABLISHED.*sip:{seen}@")
         self.pbx.expect(CONNECT, reference | ANSWER)
         self.pbx.send(reference, CONNECT_ACK)

@@ -252,33 +252,41 @@ TEST_F(CCallManagerTest, AsksWhoWasSilentOnceMoreWhenNobodyElseTakesTheCall)
     EXPECT_EQ(HangUp(B, uCAUSE_USER_BUSY), "S release 17");
 }
 
-// Tells of progress with each set-up: before that is over, and so before its timer can be served.
-struct SProgressing : SObserver
+// Speaks with each set-up: before that is over, and so before its timer can be served.
+struct SSpeaking : SObserver
 {
     void OnCallSetup(unsigned uCallId) override
     {
-        if (m_pCalls != nullptr)
+        if (m_speak)
         {
-            m_pCalls->CallProgress(uCallId, m_bOnTheWay ? std::make_unique<CCallProgressInfoTrying>() : nullptr);
+            m_speak(uCallId);
         }
     }
-    ICallInterface* m_pCalls = nullptr;
-    bool m_bOnTheWay = false;
+    std::function<void(unsigned uCallId)> m_speak;
 };
 
-TEST_F(CCallManagerTest, AMemberThatRingsOrIsTheLastGoesOn)
+TEST_F(CCallManagerTest, AMemberThatRingsOrRefusesOrIsTheLastGoesOn)
 {
-    SProgressing observer;
+    const auto ring = [this](unsigned uCallId) { m_spCalls->CallProgress(uCallId, nullptr); };
+    const auto refuse = [this](unsigned uCallId) {
+        m_spCalls->CallMessage(uCallId, std::make_unique<CCallMessageInfoDisconnect>(true, 1, false, nullptr));
+    };
+    const std::tuple<std::vector<CCallInterfaceId>, std::function<void(unsigned)>, const char*> aCASES[] = {
+        {{A.m_id, C.m_id}, ring, "A setup, S progress"},
+        {{A.m_id, C.m_id}, refuse, "A setup, S disconnect with sound"},
+        {{A.m_id}, nullptr, "A setup"},
+    };
+    SSpeaking observer;
     m_spManager->AddCallObserver(&observer);
-    for (const bool bLast : {false, true})
+    for (const auto& [rvecMembers, rSpeak, pszHeard] : aCASES)
     {
-        observer.m_pCalls = bLast ? nullptr : m_spCalls.Get();
-        HuntThrough(bLast ? std::vector{A.m_id} : std::vector{A.m_id, C.m_id}, 300);
-        EXPECT_EQ(Dial(), bLast ? "A setup" : "A setup, S progress");
+        observer.m_speak = rSpeak;
+        HuntThrough(rvecMembers, 300);
+        EXPECT_EQ(Dial(), pszHeard);
         const unsigned uFirst = S.m_uCallId;
 
         // A later call with the same time-out shows when the time is over.
-        observer.m_pCalls = nullptr;
+        observer.m_speak = nullptr;
         HuntThrough({B.m_id, C.m_id}, 300);
         S.Dial("2");
         EXPECT_EQ(HeardUntil("C setup"), "B setup, B release 16, C setup");
@@ -289,15 +297,25 @@ TEST_F(CCallManagerTest, AMemberThatRingsOrIsTheLastGoesOn)
     m_spManager->RemoveCallObserver(&observer);
 }
 
-TEST_F(CCallManagerTest, HuntsOnWhenOnlyAServerOnTheWayHasSpoken)
+TEST_F(CCallManagerTest, HuntsOnWhenOnlyAServerOrAnExchangeOnTheWayHasSpoken)
 {
-    SProgressing observer;
-    observer.m_pCalls = m_spCalls.Get();
-    observer.m_bOnTheWay = true;
+    SSpeaking observer;
     m_spManager->AddCallObserver(&observer);
     HuntThrough({A.m_id, B.m_id}, 300);
+
+    observer.m_speak = [this](unsigned uCallId) {
+        m_spCalls->CallProgress(uCallId, std::make_unique<CCallProgressInfoTrying>());
+    };
     S.Dial("1");
     EXPECT_EQ(HeardUntil("B setup, S progress"), "A setup, S progress, A release 16, B setup, S progress");
+    EXPECT_EQ(HangUp(S), "B release 16");
+
+    observer.m_speak = [this](unsigned uCallId) {
+        m_spCalls->CallProgress(uCallId,
+                                std::make_unique<CCallProgressInfoProgressing>(false, CCallProperties(), true));
+    };
+    S.Dial("1");
+    EXPECT_EQ(HeardUntil("B setup, S trying"), "A setup, S trying, A release 16, B setup, S trying");
     EXPECT_EQ(HangUp(S), "B release 16");
     m_spManager->RemoveCallObserver(&observer);
 }

@@ -95,8 +95,11 @@ public:
         }
         void CallProgress(unsigned uCallId, std::unique_ptr<ICallProgressInfo> pInfo) override
         {
-            const bool bRinging = CallInfoAs<CCallProgressInfoRinging>(pInfo) != nullptr;
-            m_rBed.m_runner.Post([=, this] { Hear(uCallId, bRinging ? "ringing" : "progress"); });
+            const auto* const pProgressing = CallInfoAs<CCallProgressInfoProgressing>(pInfo);
+            const char* const pszText = CallInfoAs<CCallProgressInfoRinging>(pInfo) != nullptr ? "ringing"
+                                        : pProgressing != nullptr && pProgressing->m_bTrying   ? "trying"
+                                                                                               : "progress";
+            m_rBed.m_runner.Post([=, this] { Hear(uCallId, pszText); });
         }
         void CallConnect(unsigned uCallId, std::unique_ptr<ICallConnectInfo>) override
         {

@@ -180,6 +180,29 @@ TEST_F(CIsdnMultiplexerTest, ASilentExchangeIsOutOfOrderWhereASilentCalledPartyI
     }
 }
 
+TEST_F(CIsdnMultiplexerTest, AnExchangeThatOnlyHasTheCallIsStillTrying)
+{
+    const CIsdnIeProgressIndicator sound(eLOCATION_PUBLIC_LOCAL, ePROGRESS_IN_BAND);
+    const std::tuple<EIsdnPrimitive, CIsdnIes, const char*> aCASES[] = {
+        {eISDN_PROCEEDING_INDICATION, {}, "A trying"},
+        {eISDN_MORE_INFO_INDICATION, {}, "A trying"},
+        {eISDN_PROCEEDING_INDICATION, CIsdnIes(sound), "A progress"},
+        {eISDN_PROGRESS_INDICATION, {}, "A progress"},
+    };
+    Start();
+    for (const auto& [ePrimitive, rIes, pszHeard] : aCASES)
+    {
+        Dial();
+        CIsdnIes ies = rIes;
+        ies.Add(Channel(0));
+        m_pMux->SendCCbMessage({m_call, ePrimitive, std::move(ies)});
+        m_thread.OnThread([] {});
+        EXPECT_EQ(m_bed.Heard(), pszHeard);
+        Up(eISDN_RELEASE_INDICATION);
+        m_bed.Heard();
+    }
+}
+
 TEST_F(CIsdnMultiplexerTest, AHeldCallGivesItsChannelBack)
 {
     Connect();

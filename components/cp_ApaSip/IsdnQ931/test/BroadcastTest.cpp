@@ -160,7 +160,7 @@ TEST(IsdnBroadcast, EndsWhenNoTerminalRings)
              R"(<64 Setup Acknowledge       => More Info Indication
                 More Info Request           => >64 Information
                 <64 Call Proceeding         => Proceeding Indication
-                wait 10000                  => Release Indication; >64 Release #102 [33 31 30]
+                wait 10000                  => Release Indication #102; >64 Release #102 [33 31 30]
                 <64 Release Complete        =>)",
              "link down 127                 => Release Indication #38; Data Link Down",
          })

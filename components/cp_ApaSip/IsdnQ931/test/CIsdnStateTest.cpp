@@ -91,7 +91,7 @@ TEST(CIsdnState, EndsEveryCallWhosePeerFallsSilent)
         Setup Request               => > Setup
         < Call Proceeding           => > Status #96 [18] | 14 01 01
         < Call Proceeding | 18 01 89 => Proceeding Indication
-        wait 120000                 => Release Indication; > Disconnect #102 [33 31 30]
+        wait 120000                 => Release Indication #102; > Disconnect #102 [33 31 30]
         wait 30000                  => > Release #102 [33 31 30] #102 [33 30 35]; Timeout Indication T305
         wait 8000                   => > Release #102 [33 31 30] #102 [33 30 35]; Release Confirm (1)
         < Setup | 04 03 80 90 a3    => Setup Indication
