@@ -14,11 +14,18 @@ constexpr uint64_t uFAILURE_MS = 300'000;
 // A name may lead elsewhere at each look-up.
 constexpr uint64_t uFRESH_MS = 10'000;
 
+// A caller who hides his number is still known to his server.
 CString GetSender(const CSipPacket& rRequest)
 {
-    const CSipHeader* const pFrom = rRequest.GetHeaderList().Get(eHDR_FROM);
-    const CSipUri* const pUri = pFrom != nullptr ? pFrom->GetNameAddr().GetSipUri() : nullptr;
-    return pUri != nullptr ? CString(pUri->GetUser()) : CString();
+    for (const ESipHeaderType eType : {eHDR_P_ASSERTED_IDENTITY, eHDR_P_PREFERRED_IDENTITY, eHDR_FROM})
+    {
+        const CSipHeader* const pHeader = rRequest.GetHeaderList().Get(eType);
+        if (const CSipUri* const pUri = pHeader != nullptr ? pHeader->GetNameAddr().GetSipUri() : nullptr)
+        {
+            return CString(pUri->GetUser());
+        }
+    }
+    return {};
 }
 
 // Where it has gone.
@@ -57,7 +64,7 @@ void CBindings::RemovePhone(const SPhone& rstPhone)
 bool CBindings::IsShared(const SPhone& rstPhone) const
 {
     return std::ranges::any_of(m_lststPhones, [&](const SPhone& rst) {
-        return &rst != &rstPhone && rst.m_strUser == rstPhone.m_strUser &&
+        return &rst != &rstPhone && !rst.m_bLeaving && rst.m_strUser == rstPhone.m_strUser &&
                rst.m_strContactHost == rstPhone.m_strContactHost;
     });
 }
@@ -105,19 +112,19 @@ void CBindings::OnFailed(const CSipPacket& rRequest, bool bSilent)
     const SPhone* const pSender = FindPhone(rRequest, &SPhone::IsRegistered);
     if (pSender != nullptr && pSender->m_stServer == stServer && !rRequest.IsRequest(eSIP_METHOD_REGISTER))
     {
-        pSender->m_onNews(bSilent ? eLEFT : eREFUSED);
+        pSender->m_onNews(bSilent ? eLEFT : eIN_TROUBLE);
     }
 }
 
 void CBindings::OnAnswered(const CSipPacket& rRequest)
 {
-    if (const auto it = FindFailure(GetServer(rRequest)); it != m_lststFailures.end())
-    {
-        it->m_bSilent = false;
-    }
+    // It may have been started anew, and so may the router in front of the unit.
+    const STarget stServer = GetServer(rRequest);
+    const auto it = FindFailure(stServer);
+    const bool bBack = it != m_lststFailures.end() && std::exchange(it->m_bSilent, false);
     for (const SPhone& rst : m_lststPhones)
     {
-        rst.m_onNews(eANSWERED);
+        rst.m_onNews(bBack && rst.m_stServer == stServer ? eFORGOTTEN : eANSWERED);
     }
 }
 
@@ -169,7 +176,7 @@ void CBindings::OnCallRefused(const CSipPacket& rInvite, uint16_t uStatus)
         (!pSender->IsRegistered() || pSender->m_stServer.m_eTransport == rInvite.GetTransport() ||
          pSender->m_stServer.IsSameServer(GetServer(rInvite))))
     {
-        pSender->m_onNews(eREFUSED);
+        pSender->m_onNews(eFORGOTTEN);
     }
 }
 
@@ -179,7 +186,7 @@ void CBindings::OnKeptAlive(const CSipPacket& rOptions, bool bForbidden)
     {
         if (rst.m_stServer == GetServer(rOptions) && std::exchange(rst.m_bWelcome, !bForbidden) && bForbidden)
         {
-            rst.m_onNews(eREFUSED);
+            rst.m_onNews(eFORGOTTEN);
         }
     }
 }
@@ -223,7 +230,7 @@ bool CBindings::Arrange(const CSipPacket& rRequest, const std::vector<STarget>& 
     }
 
     const bool bRegister = rRequest.IsRequest(eSIP_METHOD_REGISTER);
-    if (pSender == nullptr || bRegister)
+    if (pSender == nullptr || (bRegister && !pSender->m_bLeaving))
     {
         Sort(rvecstTargets, nullptr);
         if (pSender != nullptr && pSender->m_strUser == GetSender(rRequest) &&

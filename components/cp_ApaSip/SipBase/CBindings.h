@@ -24,9 +24,10 @@ public:
     // Why a phone should register before its time.
     enum ENews
     {
-        eLEFT,    // Its server keeps silent, or the DNS names others instead.
-        eREFUSED, // Its server may have lost the registration, or is in trouble.
-        eANSWERED // Some server has answered something.
+        eLEFT,       // Its server keeps silent, or the DNS names others instead.
+        eIN_TROUBLE, // Its server refuses calls.
+        eFORGOTTEN,  // Its server may have lost the registration.
+        eANSWERED    // Some server has answered something.
     };
     struct SPhone
     {
@@ -37,9 +38,8 @@ public:
         STarget m_stServer{};
         CCoreTimer m_fresh{[] {}}; // So long the DNS need not name it.
         bool m_bWelcome = false;   // By that server's last answer to OPTIONS.
+        bool m_bLeaving = false;   // It gives its registration back.
 
-        // It is not to be registered any more.
-        void Reset() { m_strUser.EraseAll(), m_stServer = {}; }
         bool IsRegistered() const { return m_stServer.m_address.IsValidAddress(); }
     };
 

@@ -282,7 +282,7 @@ void CLease::OnGranted()
 void CLease::OnRefreshNeeded(ERefresh eRefresh)
 {
     // At once, but not again and again: leases that follow each other from server to server might never come to rest.
-    if (eRefresh == eELSEWHERE && GetCurrentState() == eSTATE_GRANTED && !m_noEarlyRefresh.IsRunning())
+    if (eRefresh == eELSEWHERE && !m_noEarlyRefresh.IsRunning())
     {
         m_noEarlyRefresh.Start(ms_uSHORTEST_PERIOD_MS);
         m_pause.Stop();

@@ -50,9 +50,8 @@ JxResult CBasicRegCx::Initialize(const SAddresses& rstAddresses)
 
 bool CBasicRegCx::IsLastHolder()
 {
-    const bool bShared = m_pStorage->m_pBindings->IsShared(m_rstPhone);
-    m_rstPhone.Reset();
-    return !bShared;
+    m_rstPhone.m_bLeaving = true;
+    return !m_pStorage->m_pBindings->IsShared(m_rstPhone);
 }
 
 void CBasicRegCx::BeginAttempt()

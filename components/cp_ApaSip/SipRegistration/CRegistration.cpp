@@ -81,6 +81,7 @@ std::unique_ptr<CLeaseCx> CRegistration::OpenContext(CLeaseCx::SAddresses stAddr
         SplitByTransport(m_rStorage, stAddresses.m_contact);
     }
 
+    m_rstPhone.m_bLeaving = false;
     m_rstPhone.m_strUser = m_stUser.m_strUserName;
     m_rstPhone.m_strContactHost = stAddresses.m_contact.GetNameAddr().GetSipUri()->GetHostPort().GetHost();
 
@@ -91,13 +92,15 @@ std::unique_ptr<CLeaseCx> CRegistration::OpenContext(CLeaseCx::SAddresses stAddr
 
 void CRegistration::OnNews(CBindings::ENews eNews)
 {
-    // Servers shut out who shows a wrong password too often. And one that answers others may leave only REGISTER
-    // without an answer.
-    if (m_eStatus == EStatus::eAUTH_FAILED || (eNews == CBindings::eANSWERED && m_eStatus != EStatus::eUNREACHABLE))
+    // Who waits for his next attempt has met silence or was refused. One with a wrong password is soon shut out, and a
+    // server that answers others may leave only REGISTER without an answer.
+    const bool bSilence = m_eStatus == EStatus::eUNREACHABLE;
+    const bool bWaits = bSilence || m_eStatus == EStatus::eREJECTED;
+    if (eNews == CBindings::eANSWERED ? bSilence
+                                      : m_eStatus == EStatus::eGRANTED || (bWaits && eNews == CBindings::eFORGOTTEN))
     {
-        return;
+        m_poster.Post([=, this] { EvLeaseRefreshNeeded(eNews == CBindings::eLEFT ? eELSEWHERE : eIN_DOUBT); });
     }
-    m_poster.Post([=, this] { EvLeaseRefreshNeeded(eNews == CBindings::eREFUSED ? eIN_DOUBT : eELSEWHERE); });
 }
 
 void CRegistration::Publish(EStatus eStatus)
@@ -105,7 +108,8 @@ void CRegistration::Publish(EStatus eStatus)
     m_eStatus = eStatus;
     if (eStatus == EStatus::eRELEASED && !IsWanted())
     {
-        m_rstPhone.Reset();
+        m_rstPhone.m_bLeaving = true;
+        m_rstPhone.m_stServer = {};
     }
 
     using EPublished = IRegistrationObserver::ERegStatus;

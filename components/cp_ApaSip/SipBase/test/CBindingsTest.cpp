@@ -20,20 +20,27 @@ struct CBindingsTest : testing::Test
         address.SetAddress(("192.0.2." + std::to_string(std::abs(nServer))).c_str());
         return {address, nServer < 0 ? eTCP : eUDP};
     }
-    // As it has gone to that server.
+    // As it has gone to that server. A user with a question mark hides his number.
     static CNewSipPacketPtr Sent(const char* pszMethod, const char* pszUser, int nServer, const char* pszName)
     {
         const CNewSipPacketPtr packet = MakePacket({.method = pszMethod});
         packet->SetPeerAddr(Target(nServer).m_address);
         packet->SetTransport(Target(nServer).m_eTransport);
-        packet->GetHeaderList().Get(eHDR_FROM)->GetNameAddr().SetSipUri("home.test", 0, pszUser);
+        const bool bHidden = *pszUser == '?';
+        packet->GetHeaderList().Get(eHDR_FROM)->GetNameAddr().SetSipUri("home.test", 0, bHidden ? "hidden" : pszUser);
+        if (bHidden)
+        {
+            auto pIdentity = std::make_unique<CSipHeader>(eHDR_P_ASSERTED_IDENTITY);
+            pIdentity->GetNameAddr().SetSipUri("home.test", 0, pszUser + 1);
+            packet->GetHeaderList().Insert(std::move(pIdentity));
+        }
         packet->GetNextHopUri().Set(pszName, 0, {});
         return packet;
     }
     CBindings::SPhone& Add(const char* pszUser)
     {
         CBindings::SPhone& rstPhone = bindings.AddPhone([=, this](CBindings::ENews eNews) {
-            constexpr const char* apszNEWS[] = {":left ", ":refused "};
+            constexpr const char* apszNEWS[] = {":left ", ":trouble ", ":forgotten "};
             log += eNews == CBindings::eANSWERED ? "" : std::string(pszUser) + apszNEWS[eNews];
         });
         rstPhone.m_strUser = pszUser;
@@ -84,10 +91,13 @@ TEST_F(CBindingsTest, APhoneCallsWhereItIsRegistered)
     EXPECT_EQ("-2-1", Order("ann", {-1, -2}));
     Grant(rstBob, 3);
     EXPECT_EQ("312", Order("bob"));
+    EXPECT_EQ("312", Order("?bob"));
     EXPECT_EQ("213", Order("stranger")); // With who has been registered for longer.
     EXPECT_STREQ("ann", bindings.GetUser().CStr());
     Grant(rstAnn, 2);
     EXPECT_STREQ("bob", bindings.GetUser().CStr());
+    rstAnn.m_bLeaving = true;
+    EXPECT_EQ("213", Order("ann", {1, 2, 3}, "REGISTER")); // He is to drop her.
     bindings.RemovePhone(rstBob);
     EXPECT_EQ("213", Order("bob"));
     EXPECT_EQ("", TakeLog());
@@ -114,7 +124,7 @@ TEST_F(CBindingsTest, APhoneLeavesAServerThatHasFailedAndTheOthersFollow)
     Fail("ann", 2, true); // Not hers.
     EXPECT_EQ("", TakeLog());
     Fail("ann", 1, false);
-    EXPECT_EQ("ann:refused ", TakeLog());
+    EXPECT_EQ("ann:trouble ", TakeLog());
     EXPECT_EQ("132", Order("ann")); // He has answered, and nobody else knows her yet.
     Grant(rstAnn, 2);               // That one has failed, too: they might chase each other.
     EXPECT_EQ("", TakeLog());
@@ -126,6 +136,7 @@ TEST_F(CBindingsTest, APhoneLeavesAServerThatHasFailedAndTheOthersFollow)
     EXPECT_EQ("...213", Order("ann"));
     EXPECT_EQ("ann:left ", TakeLog());
     bindings.OnAnswered(*Sent("OPTIONS", "bob", 3, "home.test"));
+    EXPECT_EQ("ann:forgotten ", TakeLog()); // He may have been started anew.
     EXPECT_EQ("321", Order("ann"));
 }
 
@@ -158,17 +169,17 @@ TEST_F(CBindingsTest, WhoIsForbiddenToCallRegistersAnew)
         bindings.OnCallRefused(*Sent("INVITE", pszUser, nServer, "proxy.test"), 403);
         return TakeLog();
     };
-    EXPECT_EQ("bob:refused ", forbid("bob", 2));
+    EXPECT_EQ("bob:forgotten ", forbid("bob", 2));
     Grant(rstAnn, 1);
     Grant(rstBob, 1);
-    EXPECT_EQ("bob:refused ", forbid("bob", 2));
+    EXPECT_EQ("bob:forgotten ", forbid("bob", 2));
     EXPECT_EQ("", forbid("bob", -2)); // Where a large INVITE goes.
-    EXPECT_EQ("bob:refused ", forbid("bob", -1));
-    EXPECT_EQ("ann:refused ", forbid("number of a PBX", 1));
+    EXPECT_EQ("bob:forgotten ", forbid("bob", -1));
+    EXPECT_EQ("ann:forgotten ", forbid("number of a PBX", 1));
     bindings.OnCallRefused(*Sent("INVITE", "bob", 1, "home.test"), 404);
     EXPECT_EQ("", TakeLog());
     bindings.OnCallRefused(*Sent("INVITE", "bob", 1, "home.test"), 500);
-    EXPECT_EQ("bob:refused ", TakeLog());
+    EXPECT_EQ("bob:trouble ", TakeLog());
 }
 
 TEST_F(CBindingsTest, AllRegisterAnewWhenTheKeepAliveIsForbidden)
@@ -182,7 +193,7 @@ TEST_F(CBindingsTest, AllRegisterAnewWhenTheKeepAliveIsForbidden)
     EXPECT_EQ("", keepAlive(1, true)); // It may always be so.
     EXPECT_EQ("", keepAlive(1, false));
     EXPECT_EQ("", keepAlive(2, true));
-    EXPECT_EQ("ann:refused bob:refused ", keepAlive(1, true));
+    EXPECT_EQ("ann:forgotten bob:forgotten ", keepAlive(1, true));
     EXPECT_EQ("", keepAlive(1, true));
 }
 

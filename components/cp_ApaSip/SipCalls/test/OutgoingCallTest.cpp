@@ -88,7 +88,7 @@ TEST_F(COutgoingCallTest, ThePhoneHearsThatItsServerRefusesItOrKeepsSilent)
         m_storage.m_pBindings->OnGranted(rstPhone, *lastRequest);
         return call.m_uId;
     };
-    for (const auto& [uStatus, pszNews] : {std::pair{404, ""}, {403, "1 "}, {500, "1 "}})
+    for (const auto& [uStatus, pszNews] : {std::pair{404, ""}, {403, "2 "}, {500, "1 "}})
     {
         dial();
         Reply("INVITE", static_cast<uint16_t>(uStatus));

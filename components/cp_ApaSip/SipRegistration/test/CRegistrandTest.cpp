@@ -238,6 +238,7 @@ TEST_F(CRegistrandTest, AServerInTroubleIsAskedAgainSoonButLessAndLessOften)
     EXPECT_TRUE(Take().ends_with("REGISTER <unreachable "));
     for (const uint64_t uSeconds : {10, 20, 40, 80, 120, 120})
     {
+        m_storage.m_pBindings->OnCallRefused(*MakeCall(), 500);
         EXPECT_EQ("<asking REGISTER ", TakeAfter(uSeconds * 1000));
         Respond(500);
         EXPECT_EQ("<rejected ", Take());
