@@ -9,6 +9,7 @@ namespace
 {
 
 constexpr double fMS_PER_MINUTE = 60000;
+constexpr uint32_t uLONGEST_PAUSE_MS = 40000; // Somebody may be calling for help, again and again.
 
 uint32_t DrawBelow(uint32_t uLimit)
 {
@@ -244,7 +245,7 @@ void CLease::OnWait()
         LeaseTrace(eTRACE_DEBUG, "wait %.3g minutes before re-trying %s process.", uWaitMs / fMS_PER_MINUTE,
                    m_rstWords.m_pszNoun);
         m_timer.Start(uWaitMs);
-        m_pause.Start(bSoon ? ms_uSHORTEST_PERIOD_MS : m_uBackOffMs);
+        m_pause.Start(bSoon ? ms_uSHORTEST_PERIOD_MS : std::min(m_uBackOffMs, uLONGEST_PAUSE_MS));
     }
 }
 

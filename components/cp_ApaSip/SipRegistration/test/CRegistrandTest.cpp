@@ -286,7 +286,7 @@ TEST_F(CRegistrandTest, WhoIsForbiddenToCallRegistersAtOnceButMoreAndMoreSeldomW
         Run(uSeconds * 1000);
     }
     Take();
-    for (const uint64_t uSeconds : {10, 20, 40, 80})
+    for (const uint64_t uSeconds : {10, 20, 40, 40})
     {
         Respond(403);
         EXPECT_EQ("<rejected ", Take());
