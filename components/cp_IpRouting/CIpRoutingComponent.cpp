@@ -13,6 +13,8 @@ namespace
 {
 
 constexpr char szNAME[] = "CP_IpRouting";
+constexpr uint16_t uNFW = 2250;
+constexpr uint16_t uNAT = 2275;
 constexpr uint16_t uSTART_ORDER = 200; // Before the networks, so that it hears of them all.
 
 // Makes the component's "ip" the system's. Others run it too, so there is one at every moment.
@@ -51,6 +53,7 @@ void CIpRoutingComponent::CreateServices()
         ->Initialize({.m_pszTextKey = "IpRouting",
                       .m_uNumKey = 3500,
                       .m_pComponent = this,
+                      .m_vecRelatedServices = {uNFW, uNAT},
                       .m_uStartOrder = uSTART_ORDER,
                       .m_uFlags = CVornService::eFLAG_MANAGED | CVornService::eFLAG_PARTIAL_RESET});
 }

@@ -149,11 +149,16 @@ bool CIpRoutingProvisionSupplier::IsIpv4ForwardingEnabled() const
 void CIpRoutingProvisionSupplier::Start()
 {
     const CMutexLock lock(GetMutex());
+    ApplyConfig();
+}
+
+void CIpRoutingProvisionSupplier::StartForwarding()
+{
+    const CMutexLock lock(GetMutex());
     if (IsIpv4ForwardingEnabled())
     {
         CIpRoutingCtrl::EnableIpForwarding();
     }
-    ApplyConfig();
 }
 
 JxResult CIpRoutingProvisionSupplier::ApplyConfig()

@@ -15,7 +15,8 @@ class CIpRoutingProvisionSupplier final : public CRuleProvisionSupplier
 public:
     CIpRoutingProvisionSupplier();
 
-    void Start();
+    void Start(); // Of the routes. Nothing is forwarded yet.
+    void StartForwarding();
     void OnNetworkAdded(const CString& rstrNetwork);
     void OnNetworkRemoved(const CString& rstrNetwork, const CSocketAddr& rAddress);
     void OnDefaultRouterChanged(const CString& rstrNetwork, const CString& rstrGateway);

@@ -1,6 +1,7 @@
 #include "cp_IpRouting/CIpRoutingService.h"
 
 #include "NlmCore/VornDiagnosticTrace.h"
+#include "Services/CVornComponent.h"
 
 namespace JxTech
 {
@@ -15,7 +16,9 @@ bool CIpRoutingService::StartServiceS()
 {
     GetEventDispatcher<CAutoConfigEventDispatcher>().RegisterListener(this, this);
     GetEventDispatcher<CIfTableEventDispatcher>().RegisterListener(this, this);
+    GetEventDispatcher<CServiceEventDispatcher>().RegisterListener(this, this);
     m_pSupplier->Start();
+    ForwardWhenFiltered();
 
     // The leases are older than a service that starts again.
     CVList<CNetLinkManager::SNetwork> lstNetworks;
@@ -29,11 +32,24 @@ bool CIpRoutingService::StartServiceS()
 
 void CIpRoutingService::OnServiceStopped()
 {
+    GetEventDispatcher<CServiceEventDispatcher>().UnregisterListener(this);
     GetEventDispatcher<CIfTableEventDispatcher>().UnregisterListener(this);
     GetEventDispatcher<CAutoConfigEventDispatcher>().UnregisterListener(this);
     CIpRoutingCtrl::DisableIpForwarding();
     m_pSupplier.reset();
     CIpRoutingCtrl::FlushIpRouteCache();
+}
+
+// While the unit starts, a stranger would come through before the rules that keep him out, and stay for as long as
+// somebody inside goes on talking to him. A filter that does not start holds up nothing for longer than that.
+void CIpRoutingService::ForwardWhenFiltered()
+{
+    const bool bFilters = QueryCtrl<IVornComponentCtrl>("CP_NatFw") != nullptr;
+    if (!bFilters || (IsRelatedServiceStarted("Nfw") && IsRelatedServiceStarted("Nat")) ||
+        GetEventDispatcher<CServiceEventDispatcher>().IsServicesInitialStartCompleted())
+    {
+        m_pSupplier->StartForwarding();
+    }
 }
 
 void CIpRoutingService::EvNetworkAddedA(uint32_t, const CSocketAddr&, const CString& rstrNetwork)

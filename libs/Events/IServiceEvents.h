@@ -6,7 +6,7 @@ namespace JxTech
 {
 
 // Services are named by their numeric keys.
-// Heard by CConfService, CCwmpService, CEpAdmService, CFpuService, CMohService, CScmManager.
+// Heard by CConfService, CCwmpService, CEpAdmService, CFpuService, CIpRoutingService, CMohService, CScmManager.
 class IServiceEvents : public IVornEvents
 {
 public:

@@ -214,6 +214,27 @@ class Firewall(unittest.TestCase):
             self.assertRaises(TimeoutError, served.recv, 1)
             self.assertEqual(source_seen(registrar, (FAR_ADDRESS, phone.getsockname()[1]), phone), SERVER)
 
+    def test_nobody_comes_through_while_the_unit_starts(self):
+        with Unit() as unit:
+            server = add_server(unit)
+            for way in f"route add {FAR_ADDRESS} via 10.0.0.2", "neigh replace 10.0.0.2 lladdr 02:00:00:00:00:01 dev sw0":
+                subprocess.run(f"nsenter -n -t {server} ip {way}".split(), check=True)  # He need not ask who is there.
+            for firewall in "Lfw", "Nfw":
+                unit.do(f"{firewall}.DefaultPolicy=Drop")
+                unit.do(f"{firewall}.ApplyConfig")
+            stranger, computer = datagrams(unit, server), datagrams(unit, os.getpid(), 7000)
+            unit.console.sendall(b"Pcm.Restart\n")
+            unit.output.take("asked for a restart")
+            starting = threading.Thread(target=unit.connect)
+            starting.start()
+            while starting.is_alive():
+                stranger.sendto(b"?", (FAR_ADDRESS, 7000))
+                starting.join(0.005)
+            self.assertRaises(TimeoutError, computer.recv, 1)
+            unit.do("Nfw.DefaultPolicy=Accept")
+            unit.do("Nfw.ApplyConfig")
+            wait_until(lambda: source_seen(stranger, (FAR_ADDRESS, 7000), computer) == SERVER, "a datagram")
+
     def test_nobody_slips_in_while_the_rules_change(self):
         with Unit() as unit:
             wait_until(lambda: UNIT_ADDRESS in unit.beside("ip address show lan1"), "the unit's address")
