@@ -49,7 +49,7 @@ bool CCallCx::SendHoldInvite(EInviteReason eReason, const char* pszOperation, co
                      GetStateName());
         return false;
     }
-    if (!m_mediaNegotiation.IsAudioSession())
+    if (m_mediaNegotiation.IsT38Session())
     {
         SipCallTrace(eTRACE_WARNING, "CCallCx::%s - Cannot %s a non audio session.", pszOperation, pszVerb);
         return false;

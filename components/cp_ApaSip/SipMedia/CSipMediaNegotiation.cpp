@@ -218,7 +218,9 @@ bool CSipMediaNegotiation::SetupOffer(ENegotiationType eType)
         return true;
     case eNT_HOLD:
     case eNT_UNHOLD:
-        return Become(m_rStream.SetupSdpForHold(eType == eNT_HOLD), eST_AUDIO);
+        // After a fax in G.711, which has codecs of its own, the call is one of voice again.
+        return Become((!IsAudioCcSession() || SetupAudioOffer()) && m_rStream.SetupSdpForHold(eType == eNT_HOLD),
+                      eST_AUDIO);
     case eNT_CC:
         return Become(m_rStream.SetupSdpForClearChannelFax(), eST_AUDIO_CC);
     case eNT_T38:

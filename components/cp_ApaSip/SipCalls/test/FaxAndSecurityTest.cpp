@@ -245,6 +245,12 @@ TEST_F(CFaxTest, ARefusalOfT38IsMetAsTheOperatorWants)
             Reply("INVITE", 200, Sdp("0"));
         }
         EXPECT_EQ("both", Sound(call)) << pszFormats;
+        Take();
+
+        Tell<CCallMessageInfoHold>(call);
+        EXPECT_EQ("8 0 96", After(Last(), "RTP/AVP "));
+        Reply("INVITE", 200, Sdp("8", "a=inactive\r\n"));
+        EXPECT_EQ("INVITE ACK <held ", Take());
         Send(call, "BYE");
     }
 
