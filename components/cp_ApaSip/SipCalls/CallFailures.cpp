@@ -435,6 +435,10 @@ void CCallCx::EvReadyToRetry(ISipGlareSvc&, bool bInterrupted)
         if (!HasSipClientTransaction())
         {
             ReportInviteResult(false, "glare condition");
+            if (m_eLastInviteType == eINVITE_VOICE)
+            {
+                AskForVoiceAfterT38(); // What the peer has sent may have left the fax as it was.
+            }
         }
     }
     else if (m_eLastInviteType == eINVITE_T38)

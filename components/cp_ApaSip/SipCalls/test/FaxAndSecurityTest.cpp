@@ -200,6 +200,21 @@ TEST_F(CFaxTest, TheSenderAsksForVoiceWhenTheReceiverHasNot)
     }
 }
 
+TEST_F(CFaxTest, AnInviteThatCrossesTheRequestForVoiceDoesNotReplaceIt)
+{
+    SCall call = ConnectOutgoing();
+    Hear(call, CEvent::SWITCHING_TO_T38);
+    Reply("INVITE", 200, FaxSdp());
+    Hear(call, CEvent::SWITCHING_TO_VOICE);
+    Reply("INVITE", 491);
+    Send(call, "INVITE", FaxSdp()); // It refreshes the session.
+    Send(call, "ACK");
+    EXPECT_EQ("none", Sound(call));
+    Run(5000);
+    Reply("INVITE", 200, Sdp());
+    EXPECT_EQ("both", Sound(call));
+}
+
 TEST_F(CFaxTest, AFaxInG711IsHeardOnceThePeerWantsToHear)
 {
     m_provision.m_mapT38NotAccepted[488] = EBehaviorOnT38InviteNotAccepted::eRE_INVITE_FOR_CLEAR_CHANNEL_ONLY;
