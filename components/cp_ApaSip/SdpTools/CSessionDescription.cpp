@@ -133,6 +133,13 @@ JxResult CSessionDescription::Parse(std::string_view sdp, bool bIgnoreDirections
     return resS_OK;
 }
 
+bool CSessionDescription::Equals(const CSessionDescription& rOther) const
+{
+    CSdpPacket other = rOther.m_packet;
+    other.m_session.m_origin.m_strSessionVersion = GetSession().m_origin.m_strSessionVersion;
+    return m_packet == other;
+}
+
 JxResult CSessionDescription::Output(bool bItuT38Format, CBlob& rblobSdp) const
 {
     if (!IsValid())
@@ -236,12 +243,8 @@ void CSessionDescription::SetAllIpv4Addr(const CString& rstrAddress)
 
 void CSessionDescription::CountVersionFrom(const CSessionDescription& rLastSent, ESessionIDAndVersionMaxLength eForm)
 {
-    CString& rstrVersion = GetSession().m_origin.m_strSessionVersion;
-    rstrVersion = rLastSent.GetSession().m_origin.m_strSessionVersion;
-    if (!Equals(rLastSent))
-    {
-        rstrVersion = IncrementVersion(rstrVersion, eForm);
-    }
+    const CString& rstrLast = rLastSent.GetSession().m_origin.m_strSessionVersion;
+    GetSession().m_origin.m_strSessionVersion = Equals(rLastSent) ? rstrLast : IncrementVersion(rstrLast, eForm);
 }
 
 void CSessionDescription::UseMostSecureStream()

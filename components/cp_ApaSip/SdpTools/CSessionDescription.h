@@ -41,7 +41,7 @@ public:
     void Reset() { m_packet.Reset(); }
 
     bool IsValid() const { return m_packet.IsValid(); }
-    bool Equals(const CSessionDescription& rOther) const { return m_packet == rOther.m_packet; }
+    bool Equals(const CSessionDescription& rOther) const; // Whatever their versions.
     CSdpLevelSession& GetSession() { return m_packet.m_session; }
     const CSdpLevelSession& GetSession() const { return m_packet.m_session; }
 

@@ -98,6 +98,7 @@ JxResult CSessionManager::BuildOffer(CBlob& rblobSdp, ESdpToolsOfferType eType)
             return res;
         }
     }
+    // Who goes back to the backup forgets an answer that was never sent, but not that the peer has seen this version.
     CountVersion(m_pendingOffer);
     m_backup = m_stAgreed;
     return m_pendingOffer.Output(m_bItuT38ParametersFormat, rblobSdp);

@@ -220,6 +220,8 @@ TEST(CSessionManagerTest, KeysStayPairedWhenAnOfferIsRepeated)
         const std::string offer = party.Offer();
         const std::string answer = peer.Answer(offer);
         ASSERT_EQ(resS_OK, party.Take(answer));
+        party.Offer();
+        party.m_manager.OfferRefused(); // It leaves a new version behind, and with MIKEY new keys.
 
         // As a session refresh does, from either side.
         for (const auto& [pFrom, pTo] : {std::pair{&party, &peer}, {&peer, &party}})
