@@ -115,6 +115,7 @@ const char* CCallCx::JoinOtherEndOf(const CCallCx& rInUnit)
     SipCallTrace(eTRACE_DEBUG, "Goes on with L%u N%u.", otherEnd->m_uLineId, otherEnd->m_uChannelId);
     otherEnd->m_stream.Stop();                // The channel is free for this call.
     m_stream.m_uLineId = otherEnd->m_uLineId; // The peer goes on asking for the credentials of the former line.
+    m_stream.m_bInConference = otherEnd->m_stream.m_bInConference;
     m_bHoldReported = otherEnd->m_bHoldReported;
     m_stream.SetNewChannelId(otherEnd->m_uChannelId);
     m_uChannelId = m_stream.m_uChannelId;

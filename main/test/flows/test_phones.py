@@ -293,6 +293,22 @@ class Phones(unittest.TestCase):
                 unit.do(f"Port1 dial {digit}")
                 talk(unit, *talkers)
 
+    def test_an_outside_party_who_is_left_to_a_colleague_by_a_conference_may_fax(self):
+        with Unit() as unit:
+            start(unit)
+            peer = SipPeer(unit)
+            unit.do("Port1 lift", f"Port1 hears {DIAL}")
+            connect(unit, 1, 2)
+            unit.do("Port1 flash", f"Port1 hears {DIAL}")
+            unit.do("Port1 dial 71")
+            outside = peer.accept(peer.expect("INVITE"))
+            unit.do("Port1 flash")
+            talk(unit, 1, 2)
+            unit.do("Port1 hangup")
+            wait_for_rest(unit)
+            outside.invite(body=peer.sdp().replace("audio", "image").replace("RTP/AVP 0", "udptl t38"))
+            outside.acknowledge()
+
     def test_a_code_forwards_on_busy(self):
         with Unit() as unit:
             start(unit, "EpServ.DefaultForwardOnBusyEnable=Enable", "EpServ.DefaultForwardOnBusyDtmfMapActivation=*90",
