@@ -47,7 +47,7 @@ bool CCallCx::IsInviteCompleted() const
 
 void CCallCx::HandleT38Detection()
 {
-    if (m_mediaNegotiation.IsT38Session())
+    if (m_mediaNegotiation.IsT38Session() || !m_stream.MayUseT38())
     {
         return;
     }

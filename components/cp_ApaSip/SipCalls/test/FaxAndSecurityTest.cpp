@@ -148,6 +148,14 @@ TEST_F(CFaxTest, NoFaxTakesTheChannelOfAnotherCall)
     EXPECT_EQ("both", Sound(present, 1));
     EXPECT_EQ("both", Sound(held, 2));
 
+    // Nor does it make a hold forget that it is to be tried again.
+    Tell<CCallMessageInfoHold>(held);
+    Reply("INVITE", 491);
+    Hear(held, CEvent::SWITCHING_TO_T38);
+    Run(4100);
+    Reply("INVITE", 200, Sdp("8", "a=inactive\r\n"));
+    EXPECT_HAS(Take(), "ACK <held ");
+
     Tell<CCommand>(held, 1u, CCommand::eQUIETHOLD);
     Tell<CCommand>(present, 1u, CCommand::eBASICCALL);
     Take();
@@ -155,6 +163,16 @@ TEST_F(CFaxTest, NoFaxTakesTheChannelOfAnotherCall)
     Hear(present, CEvent::SWITCHING_TO_T38);
     Reply("INVITE", 200, FaxSdp());
     EXPECT_TRUE(m_media.IsFaxOpen());
+}
+
+TEST_F(CFaxTest, AConferenceKeepsItsSoundThoughT38WasAgreedOnWithIt)
+{
+    m_settings.m_bAllowAudioAndImageNegotiation = true;
+    const SCall call = Dial();
+    Reply("INVITE", 200, Sdp() + "m=image 9 udptl t38\r\n");
+    Tell<CCallMessageInfoConferenceCommandRequest>(call, 1u, CCallMessageInfoConferenceCommandRequest::eCONFERENCE);
+    Hear(call, CEvent::SWITCHING_TO_T38);
+    EXPECT_EQ("both", Sound(call));
 }
 
 TEST_F(CFaxTest, TheSenderAsksForVoiceWhenTheReceiverHasNot)
