@@ -136,14 +136,6 @@ JxResult CCertProvisionSupplier::ValidateColumnar(SUnalignedUInt16, const CMixKe
     return !bUrl || IsResponderUrl(rNew.GetText()) ? resS_OK : resFE_MIX_SYNTAX;
 }
 
-// Certificates are no part of a script. What each begins with, and "Web" as its usage has it, need not be said.
-bool CCertProvisionSupplier::MayExport(const CVornConfigCommandId& rLine)
-{
-    const CVornConfigObjectId& rId = rLine.GetObject();
-    return rId.m_strKey.IsEmpty() ||
-           !(rLine.GetText().IsEmpty() || rLine.GetText() == "Enable" || rId.m_strColumn == "Web");
-}
-
 void CCertProvisionSupplier::ApplyColumnar(SUnalignedUInt16, const CMixKey& rKey, SUnalignedUInt16 uColumnar,
                                            const CMixValue&, const CMixValue& rNew, CVornConfigRequestInfo& rReply,
                                            bool bRegistering, bool)

@@ -23,7 +23,6 @@ public:
 
 private:
     void InitializeObjects() override;
-    bool MayExport(const CVornConfigCommandId& rLine) override;
     JxResult ValidateColumnar(SUnalignedUInt16 uTable, const CMixKey& rKey, SUnalignedUInt16 uColumnar,
                               const CMixValue& rOld, CMixValue& rNew, CVornConfigRequestInfo& rReply, bool bRegistering,
                               bool bInitializing) override;

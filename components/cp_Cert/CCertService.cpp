@@ -1,5 +1,6 @@
 #include "cp_Cert/CCertService.h"
 
+#include "Config/FrameworkMessages.h"
 #include "Config/ReplaceFile.h"
 #include "FileTransfer/TransferMessage.h"
 #include "FileTransfer/WithoutLogin.h"
@@ -54,11 +55,33 @@ bool WriteMarker()
     return JxSucceeded(ReplaceFile(GetMarkerPath(), szMARKER));
 }
 
+// What each certificate begins with; "Web" has what its usage says.
+bool IsFirstValue(const CVornConfigObjectId& rObject, const CMixValue& rValue)
+{
+    CString strValue;
+    rValue.ConvertToString(&strValue);
+    return strValue.IsEmpty() || strValue == "Enable" || rObject.m_strColumn == "Web";
+}
+
 } // namespace
 
 CCertService::CCertService() = default;
 
 CCertService::~CCertService() = default;
+
+// An export names the certificates of its unit, which another one may not have.
+JxResult CCertService::SetValueS(const CVornConfigObjectId& rObject, const CMixValue& rValue,
+                                 CVornConfigRequestInfo& rReply)
+{
+    const JxResult res = CVornService::SetValueS(rObject, rValue, rReply);
+    if (res != resFE_MIX_ROW_NOT_FOUND || !IsFirstValue(rObject, rValue))
+    {
+        return res;
+    }
+    rReply.m_eSeverity = eSEV_UNDEFINED; // Or the refusal would stay.
+    BuildReply(rReply, ms_stOK_WRITTEN);
+    return resS_OK;
+}
 
 void CCertService::OnServiceStarting()
 {

@@ -42,6 +42,9 @@ private:
 
     ~CCertService() override;
 
+    JxResult SetValueS(const CVornConfigObjectId& rObject, const CMixValue& rValue,
+                       CVornConfigRequestInfo& rReply) override;
+
     void OnServiceStarting() override;
     bool StartServiceS() override;
     bool StopServiceS() override;

@@ -27,7 +27,7 @@ namespace
 constexpr SVornMsgInfo ms_stNOT_WRITTEN{"UnableToTransferInternalError", 70, eSEV_ERROR};
 constexpr SVornMsgInfo ms_stINVALID_CERTIFICATE{"InvalidCertificate", 110, eSEV_ERROR};
 constexpr SVornMsgInfo ms_stEXISTS{"UnableToStoreCertificateExists", 120, eSEV_ERROR};
-constexpr SVornMsgInfo ms_stSAME_EXISTS{"UnableToStoreCertificateExists", 120, eSEV_WARNING};
+constexpr SVornMsgInfo ms_stFILE_EXISTS{"UnableToStoreCertificateExists", 120, eSEV_WARNING};
 constexpr SVornMsgInfo ms_stKEY_MISSING{"PrivateKeyMissing", 130, eSEV_ERROR};
 constexpr SVornMsgInfo ms_stNAME_TOO_LONG{"UnableToStoreFileNameTooLong", 140, eSEV_ERROR};
 constexpr SVornMsgInfo ms_stNAME_INVALID{"UnableToStoreFileNameInvalid", 145, eSEV_ERROR};
@@ -123,7 +123,7 @@ const SVornMsgInfo* CCertificateStore::Add(const CString& rstrFileName, const CB
         if (std::string strPresent;
             ReadWholeFile(GetPath(rstrFileName), strPresent) && strPresent == rblobContent.View())
         {
-            return &ms_stSAME_EXISTS;
+            return &ms_stFILE_EXISTS;
         }
         Trace("CCertService::StoreCertificateS Certificate file already exists.");
         return &ms_stEXISTS;

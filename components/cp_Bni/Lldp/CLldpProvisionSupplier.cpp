@@ -79,6 +79,11 @@ SLldpId GetAddressId(const CString& rstrNetwork)
     return id;
 }
 
+bool IsNetworkOrNone(const CString& rstrName)
+{
+    return rstrName.IsEmpty() || CNetLinkManager::Instance()->IsKnownNetwork(rstrName);
+}
+
 } // namespace
 
 void CLldpProvisionSupplier::InitializeObjects()
@@ -96,9 +101,14 @@ JxResult CLldpProvisionSupplier::ValidateScalar(SUnalignedUInt16 uScalar, const 
     {
         return resS_OK;
     }
-    const CString strNetwork(uScalar == LldpNetworkInterface ? rNew.GetText() : std::string_view());
-    rReply.m_bNeedRestart = strNetwork.IsEmpty() || CNetLinkManager::Instance()->IsKnownNetwork(strNetwork);
+    rReply.m_bNeedRestart = uScalar != LldpNetworkInterface || IsNetworkOrNone(CString(rNew.GetText()));
     return rReply.m_bNeedRestart ? resS_OK : resFE_MIX_SYNTAX;
+}
+
+// Its network may have been deleted since.
+bool CLldpProvisionSupplier::MayExport(const CVornConfigCommandId& rLine)
+{
+    return rLine.GetObject().m_strObject != "NetworkInterface" || IsNetworkOrNone(rLine.GetText());
 }
 
 bool CLldpProvisionSupplier::IsChassisIdNetworkAddress() const

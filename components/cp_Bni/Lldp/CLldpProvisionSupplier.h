@@ -24,6 +24,7 @@ private:
     bool IsChassisIdNetworkAddress() const;
 
     void InitializeObjects() override;
+    bool MayExport(const CVornConfigCommandId& rLine) override;
     JxResult ValidateScalar(SUnalignedUInt16 uScalar, const CMixValue& rOld, CMixValue& rNew,
                             CVornConfigRequestInfo& rReply, bool bRegistering, bool bInitializing) override;
 

@@ -101,6 +101,13 @@ TEST_F(CCertServiceTest, RefusesWhatIsNoCertificateOrLeavesTheStore)
     EXPECT_EQ(Select(false, 0), "");
 }
 
+TEST_F(CCertServiceTest, TakesWhatACertificateBeginsWithBeforeItIsThere)
+{
+    Run();
+    EXPECT_EQ(Set({"Cert", "HostCertificateAssociation", "Sip", "FileName=server"}, "Enable"), "CsbOkWritten");
+    EXPECT_EQ(Set({"Cert", "HostCertificateAssociation", "Sip", "FileName=server"}, "Disable"), "CsbErrNotFound");
+}
+
 TEST_F(CCertServiceTest, SelectsByValidityUsageAndAssociationAlsoAfterARestart)
 {
     Run();

@@ -129,9 +129,13 @@ class Scripts(unittest.TestCase):
 
         with Unit(prepare=prepare) as unit:
             for line in ("SipEp.InsertGateway Name=old", "SipEp.Gateway[Name=old].Delete=Delete", "Bni.AddNetwork Name=Old",
-                         "Hoc.ManagementInterface=Old", "Bni.NetworkInterfaces[InterfaceName=Old].Delete=Delete"):
+                         "Hoc.ManagementInterface=Old", "Lldp.NetworkInterface=Old",
+                         "Bni.NetworkInterfaces[InterfaceName=Old].Delete=Delete"):
                 unit.do(line)
             settings = export(unit)
+            unit.do("Cert.HostCertificateAssociation[FileName=Host].Sip=Disable")
+            run_script(unit, (f"{STORE}/start.cfg",), settings)
+            self.assertEqual(export(unit), settings)
         with Unit() as unit:
             run_script(unit, (f"{STORE}/start.cfg",), settings)
 
