@@ -191,10 +191,14 @@ bool CCallCx::RetryInvite(ISipClientEventControl& rControl, const CSipPacket& rR
     default:
         break;
     }
-    // Whatever it has against the fax or its end, even if it says nothing, the call is up.
-    return StayWithT38() || (IsFaxInvite() && (m_eLastInviteType == eINVITE_T38
-                                                   ? FallBackFromT38(rResponse.IsLocallyGenerated() ? 408 : uStatusCode)
-                                                   : ReturnToPreviousMedia()));
+    if (IsMereRefusal(rResponse) && StayWithT38())
+    {
+        return true;
+    }
+    // Whatever it has against the fax, even if it says nothing, the call is up.
+    return IsFaxInvite() &&
+           (m_eLastInviteType == eINVITE_T38 ? FallBackFromT38(rResponse.IsLocallyGenerated() ? 408 : uStatusCode)
+                                             : ReturnToPreviousMedia());
 }
 
 void CCallCx::StayAsBeforeInvite()

@@ -25,6 +25,10 @@ void CCallCx::CallDiscriminatorEvent(const CCallDiscriminatorEvent& rEvent)
     {
         m_bFaxSender = rEvent.m_eDeviceDirection == CCallDiscriminatorEvent::SENDER;
     }
+    if (bT38)
+    {
+        m_voiceAfterT38Timer.Stop();
+    }
     if (bT38 && (bOwnMachine || m_stream.IsAudioAndImageAllowed()))
     {
         HandleT38Detection();

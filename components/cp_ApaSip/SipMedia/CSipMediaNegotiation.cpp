@@ -81,7 +81,7 @@ void CSipMediaNegotiation::Cancel()
     {
         m_rStream.SetupSdpForHold(m_bHeldBeforeOffer);
     }
-    if (m_rStream.IsT38InUse()) // It was to end.
+    if (m_rStream.IsT38InUse()) // The offer for voice has failed: the fax session goes on.
     {
         SetT38Session();
         m_bT38NotAcceptedFallback = false;

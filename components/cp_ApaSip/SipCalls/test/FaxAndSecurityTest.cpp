@@ -19,6 +19,15 @@ struct CFaxTest : CCallTest
         EXPECT_TRUE(m_calls->CallDiscriminatorEvent(
             rstCall.m_uId, {bVoice ? CEvent::VOICE : CEvent::FAX, eAction, bVoice ? CEvent::NOT_AVAILABLE : eOwn}));
     }
+    SCall SendFax()
+    {
+        const SCall call = ConnectOutgoing();
+        Hear(call, CEvent::SWITCHING_TO_T38, CEvent::SENDER);
+        Reply("INVITE", 200, FaxSdp());
+        Hear(call, CEvent::SWITCHING_TO_VOICE);
+        EXPECT_EQ("INVITE ACK ", Take());
+        return call;
+    }
     std::string FaxSdp() { return SdpHead() + "m=image 9 udptl t38\r\n"; }
 };
 
@@ -191,12 +200,9 @@ TEST_F(CFaxTest, TheSenderAsksForVoiceWhenTheReceiverHasNot)
                                                                {491, false, true, "both"}})
     {
         SCOPED_TRACE(uAnswer);
-        SCall call = ConnectOutgoing();
-        Hear(call, CEvent::SWITCHING_TO_T38, CEvent::SENDER);
-        Reply("INVITE", 200, FaxSdp());
-        Hear(call, CEvent::SWITCHING_TO_VOICE);
+        SCall call = SendFax();
         Run(CCallCx::uVOICE_AFTER_T38_MS - 100);
-        EXPECT_EQ("INVITE ACK ", Take());
+        EXPECT_EQ("", Take());
         if (uAnswer != 0)
         {
             Run(200);
@@ -231,6 +237,20 @@ TEST_F(CFaxTest, AnInviteThatCrossesTheRequestForVoiceDoesNotReplaceIt)
     Run(5000);
     Reply("INVITE", 200, Sdp());
     EXPECT_EQ("both", Sound(call));
+}
+
+TEST_F(CFaxTest, NobodyAsksForVoiceDuringTheNextFax)
+{
+    Hear(SendFax(), CEvent::SWITCHING_TO_T38, CEvent::SENDER);
+    Run(60000);
+    EXPECT_EQ("", Take());
+}
+
+TEST_F(CFaxTest, APeerWhoIsGoneAfterTheFaxEndsTheCall)
+{
+    SendFax();
+    Run(CCallCx::uVOICE_AFTER_T38_MS + 2 * CSipTransaction::GetTimeoutInDialogMs());
+    EXPECT_HAS(Take(), "<release");
 }
 
 TEST_F(CFaxTest, AFaxInG711IsHeardOnceThePeerWantsToHear)
