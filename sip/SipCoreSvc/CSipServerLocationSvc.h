@@ -13,11 +13,12 @@ class ISipServerChooser
 {
 public:
     // Puts the targets that are left into the order in which the request is to try them. False: it will know better in
-    // a moment. With what the DNS has found, it may add to them; that is empty before each further try.
+    // a moment. rvecstFound: all that the DNS names, and then the order may gain targets. Empty before each further
+    // try.
     virtual bool Arrange(const CSipPacket& rRequest, const std::vector<CServerLocator::STarget>& rvecstFound,
                          std::vector<CServerLocator::STarget>& rvecstTargets) = 0;
     virtual void OnAnswered(const CSipPacket& rRequest) = 0;
-    // Or told to go elsewhere.
+    // It has kept silent, or told the request to go elsewhere.
     virtual void OnFailed(const CSipPacket& rRequest, bool bSilent) = 0;
 
 protected:
@@ -49,7 +50,7 @@ public:
 
     // The requests that follow are one attempt: each goes on where the one before it has ended.
     virtual void BeginAttempt() = 0;
-    // False: no other server is left in this attempt, or there is none.
+    // False: no other server is left, or no attempt has begun.
     virtual bool GoToNextServer() = 0;
 
 protected:

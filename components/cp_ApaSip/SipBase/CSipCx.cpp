@@ -208,7 +208,7 @@ JxResult CSipCx::AttachBasicServices(ISipContext& rContext, EExtraSvcAttachment 
     if (const auto location = GetInterface<ISipServerLocationSvc>(&rContext))
     {
         location->SetTransports(m_pStorage->GetTransports());
-        location->SetServerChooser(m_pStorage->m_pBindings);
+        location->SetServerChooser(m_pStorage->m_pServerChooser);
     }
     if (const auto reuse = GetInterface<ISipTargetReuseSvc>(&rContext))
     {

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "CallManager/CCallInterfaceId.h"
-#include "SipBase/CBindings.h"
+#include "SipBase/CServerChooser.h"
 #include "SipBase/GatewayModules.h"
 #include "SipBase/ISipEngineProvision.h"
 #include "SipBase/ISipGatewayProvision.h"
@@ -59,7 +59,7 @@ public:
     uint16_t m_uSecondContactPort = 0;          // With TLS that of the persistent connections, else the listening one.
     unsigned m_uEntityId = 0;                   // Ties its contexts to its sockets.
     ISipCxObserver* m_pSipCxObserver = nullptr; // Null once the connections are closed.
-    const std::shared_ptr<CBindings> m_pBindings = std::make_shared<CBindings>();
+    const std::shared_ptr<CServerChooser> m_pServerChooser = std::make_shared<CServerChooser>();
 
     const CCallInterfaceId& GetCallInterfaceId() const { return m_id; }
     const CString& GetName() const { return m_strName; }

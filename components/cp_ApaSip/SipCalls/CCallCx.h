@@ -504,7 +504,7 @@ private:
     const ISipContext* m_pEarlyMediaDialog = nullptr; // Whose SDP came last. Only compared.
     // What forks have answered in a reliable response: their 2xx need not say it again.
     std::map<const ISipContext*, CString> m_mapForkAnswers;
-    CCoreTimer m_noAnswerYet{[] {}}; // So long the first INVITE may be without.
+    CCoreTimer m_answerMayTake{[] {}}; // So long the first INVITE may be without.
     uint32_t m_uLastMinSE = 0;
     unsigned m_uMinSERaises = 0;
     ESipMethod m_eRequestPendingMethod = eSIP_METHOD_UNKNOWN; // Refused with 491.

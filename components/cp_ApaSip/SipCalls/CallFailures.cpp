@@ -91,8 +91,8 @@ void CCallCx::EvFailure(ISipSessionSvc& rSvc, ISipClientEventControl& rControl, 
     RecordSipDisconnectReason(rResponse.GetStatusLine()->GetCode());
     if (!m_bConfirmed && !rResponse.IsLocallyGenerated())
     {
-        m_pStorage->m_pBindings->OnCallRefused(*GetInterface<ISipRequestContext>(&rControl)->GetLastSentPacket(),
-                                               rResponse.GetStatusLine()->GetCode());
+        m_pStorage->m_pServerChooser->OnCallRefused(*GetInterface<ISipRequestContext>(&rControl)->GetLastSentPacket(),
+                                                    rResponse.GetStatusLine()->GetCode());
     }
     ClearSipClientTransaction();
     ReleaseForks();

@@ -284,7 +284,7 @@ bool CCallCx::SendInvite(EInviteReason eReason)
     m_bHeldBeforeInvite = IsHeldLocally();
     if (m_eState == eIDLE)
     {
-        m_noAnswerYet.Start(uQUICK_ANSWER_MS);
+        m_answerMayTake.Start(uQUICK_ANSWER_MS);
         SetState(eTRYING);
     }
     else if (eReason == eINVITE_HOLD || eReason == eINVITE_UNHOLD || eReason == eINVITE_CONFERENCE_UNHOLD)

@@ -182,9 +182,10 @@ void CCallCx::EndDialog(unsigned uCause)
 void CCallCx::ReportSilence() const
 {
     const auto invite = GetInterface<ISipRequestContext>(GetSipClientTransaction());
-    if (!m_bConfirmed && !m_noAnswerYet.IsRunning() && invite->GetLastSentPacket() && !invite->GetLastReceivedPacket())
+    if (!m_bConfirmed && !m_answerMayTake.IsRunning() && invite->GetLastSentPacket() &&
+        !invite->GetLastReceivedPacket())
     {
-        m_pStorage->m_pBindings->OnFailed(*invite->GetLastSentPacket(), true);
+        m_pStorage->m_pServerChooser->OnFailed(*invite->GetLastSentPacket(), true);
     }
 }
 

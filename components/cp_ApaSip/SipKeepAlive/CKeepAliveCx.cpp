@@ -120,7 +120,7 @@ void CKeepAliveCx::Probe()
 // whoever is registered, and before the first registration whoever will be.
 CString CKeepAliveCx::GetUser() const
 {
-    if (const CString strUser = m_rStorage.m_pBindings->GetUser(); !strUser.IsEmpty())
+    if (const CString strUser = m_rStorage.m_pServerChooser->GetUser(); !strUser.IsEmpty())
     {
         return strUser;
     }
@@ -166,8 +166,8 @@ void CKeepAliveCx::OnResponse(ISipClientEventControl& rControl, const CSipPacket
     const bool bReachable = !IsTransmissionTimeout(rResponse);
     if (!rResponse.IsLocallyGenerated())
     {
-        m_rStorage.m_pBindings->OnKeptAlive(*GetInterface<ISipRequestContext>(&rControl)->GetLastSentPacket(),
-                                            rResponse.GetStatusLine()->GetCode() == 403);
+        m_rStorage.m_pServerChooser->OnKeptAlive(*GetInterface<ISipRequestContext>(&rControl)->GetLastSentPacket(),
+                                                 rResponse.GetStatusLine()->GetCode() == 403);
     }
     const bool bLate = rControl.GetOpaque() != reinterpret_cast<void*>(m_uRequest);
     rControl.ClearClientEvents();

@@ -9,7 +9,7 @@ namespace
 {
 
 constexpr double fMS_PER_MINUTE = 60000;
-constexpr uint32_t uLONGEST_PAUSE_MS = 40000; // Somebody may be calling for help, again and again.
+constexpr uint32_t uLONGEST_PERIOD_MS = 40000; // Somebody may be calling for help, again and again.
 
 uint32_t DrawBelow(uint32_t uLimit)
 {
@@ -164,7 +164,7 @@ bool CLease::StartDelay()
 void CLease::StopTimers()
 {
     m_timer.Stop();
-    m_pause.Stop();
+    m_tooEarly.Stop();
     m_cancelLimit.Stop();
 }
 
@@ -245,7 +245,7 @@ void CLease::OnWait()
         LeaseTrace(eTRACE_DEBUG, "wait %.3g minutes before re-trying %s process.", uWaitMs / fMS_PER_MINUTE,
                    m_rstWords.m_pszNoun);
         m_timer.Start(uWaitMs);
-        m_pause.Start(bSoon ? ms_uSHORTEST_PERIOD_MS : std::min(m_uBackOffMs, uLONGEST_PAUSE_MS));
+        m_tooEarly.Start(bSoon ? ms_uSHORTEST_PERIOD_MS : std::min(m_uBackOffMs, uLONGEST_PERIOD_MS));
     }
 }
 
@@ -277,7 +277,7 @@ void CLease::OnGranted()
     Publish(EStatus::eGRANTED);
     m_uBackOffMs = 0;
     m_bAttemptDue = false;
-    m_pause.Start(ms_uSHORTEST_PERIOD_MS);
+    m_tooEarly.Start(ms_uSHORTEST_PERIOD_MS);
 }
 
 void CLease::OnRefreshNeeded(ERefresh eRefresh)
@@ -286,7 +286,7 @@ void CLease::OnRefreshNeeded(ERefresh eRefresh)
     if (eRefresh == eELSEWHERE && !m_noEarlyRefresh.IsRunning())
     {
         m_noEarlyRefresh.Start(ms_uSHORTEST_PERIOD_MS);
-        m_pause.Stop();
+        m_tooEarly.Stop();
     }
     if (eRefresh == eEXPIRED)
     {
@@ -294,14 +294,14 @@ void CLease::OnRefreshNeeded(ERefresh eRefresh)
         Publish(EStatus::eRELEASED);
     }
     // A server that grants a second at a time is not asked every second.
-    m_bAttemptDue = m_pause.IsRunning();
+    m_bAttemptDue = m_tooEarly.IsRunning();
     if (!m_bAttemptDue)
     {
         GetCurrentState() == eSTATE_WAIT ? StartAttempt() : SetNextState(eSTATE_REFRESHING);
     }
 }
 
-void CLease::OnPauseOver()
+void CLease::OnNoLongerTooEarly()
 {
     if (m_bAttemptDue)
     {

@@ -27,8 +27,7 @@ public:
     static constexpr uint32_t ms_uRETRY_MS = 120000;
     // Servers shut out whoever comes with a wrong password too often, and with him all telephones of the unit.
     static constexpr uint32_t ms_uRETRY_REFUSED_MS = 300000;
-    // Between two attempts, but for those that something else asks for.
-    static constexpr uint32_t ms_uSHORTEST_PERIOD_MS = 10000;
+    static constexpr uint32_t ms_uSHORTEST_PERIOD_MS = 10000; // Between two attempts, whoever asks for the second.
 
     // Once, before anything else. onTerminated comes once, by a message, and may delete it.
     void Start(bool bNetworkReady, std::function<void()> onTerminated);
@@ -150,7 +149,7 @@ private:
     void OnRequesting();
     void OnGranted();
     void OnRefreshNeeded(ERefresh eRefresh);
-    void OnPauseOver();
+    void OnNoLongerTooEarly();
     void OnRefreshing();
     void OnCancel();
     void OnCancelTerminate();
@@ -168,7 +167,7 @@ private:
     CCoreTimer m_cancelLimit{[this] { Event(eEVENT_TERM_TIMEOUT); }};
     CCoreTimer m_noImmediateRetry{[] {}};
     CCoreTimer m_noEarlyRefresh{[] {}};
-    CCoreTimer m_pause{[this] { OnPauseOver(); }}; // After an attempt.
+    CCoreTimer m_tooEarly{[this] { OnNoLongerTooEarly(); }}; // After an attempt.
 
     uint32_t m_uDelayMs = 0;   // Of the next pause or cancellation.
     uint32_t m_uBackOffMs = 0; // Doubles with each attempt that fails alike.

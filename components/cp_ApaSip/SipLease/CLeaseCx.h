@@ -132,6 +132,7 @@ protected:
     void OnFailure(ISipClientEventControl& rControl, const CSipPacket& rResponse,
                    SLeaseFailure::ERetry eRetry = SLeaseFailure::eRETRY_LATER);
 
+    bool IsTerminating() const { return m_bTerminateRequested; }
     // The request of this state: REQUESTING or RELEASING. The answer is why it has not left.
     virtual std::optional<SLeaseFailure::EReason> Send(int nState) = 0;
     void SendRequest();

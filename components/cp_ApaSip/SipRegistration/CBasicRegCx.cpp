@@ -20,7 +20,7 @@ constexpr CTracedStateMachine::SNames stNAMES{"CBasicRegCx", apszCX_STATES, apsz
 } // namespace
 
 CBasicRegCx::CBasicRegCx(ILeaseCxMgr& rMgr, CStorage& rStorage, const CString& rstrTracePrefix, const CString& rstrId,
-                         CBindings::SPhone& rstPhone)
+                         CServerChooser::SPhone& rstPhone)
     : CLeaseCx(rMgr, rStorage, stNAMES, {rstrTracePrefix, "reg-ID=" + rstrId, rstrId, rstPhone.m_strUser}),
       m_rstPhone(rstPhone)
 {
@@ -50,8 +50,8 @@ JxResult CBasicRegCx::Initialize(const SAddresses& rstAddresses)
 
 bool CBasicRegCx::IsLastHolder()
 {
-    m_rstPhone.m_bLeaving = true;
-    return !m_pStorage->m_pBindings->IsShared(m_rstPhone);
+    m_rstPhone.m_bUnwanted = true;
+    return !m_pStorage->m_pServerChooser->IsShared(m_rstPhone);
 }
 
 void CBasicRegCx::BeginAttempt()
@@ -81,8 +81,8 @@ void CBasicRegCx::EvSuccess(ISipRegistrationSvc&, ISipClientEventControl& rContr
     m_uRaises = 0;
     if (GetCurrentState() == eSTATE_REQUESTING)
     {
-        m_pStorage->m_pBindings->OnGranted(m_rstPhone,
-                                           *GetInterface<ISipRequestContext>(&rControl)->GetLastSentPacket());
+        m_pStorage->m_pServerChooser->OnGranted(m_rstPhone,
+                                                *GetInterface<ISipRequestContext>(&rControl)->GetLastSentPacket());
     }
     BeginAttempt();
     OnSuccess(rControl);
@@ -91,7 +91,7 @@ void CBasicRegCx::EvSuccess(ISipRegistrationSvc&, ISipClientEventControl& rContr
 // The request that removes the bindings is not repeated: with the registrar's minimum it would prolong them.
 void CBasicRegCx::EvFailure(ISipRegistrationSvc&, ISipClientEventControl& rControl, const CSipPacket& rResponse)
 {
-    if (GetCurrentState() == eSTATE_REQUESTING)
+    if (GetCurrentState() == eSTATE_REQUESTING && !IsTerminating())
     {
         const CNewSipPacketPtr sent = GetInterface<ISipRequestContext>(&rControl)->GetLastSentPacket();
         if (RaiseExpiration(rResponse) || GoToNextRegistrar(*sent, rResponse))
@@ -105,7 +105,7 @@ void CBasicRegCx::EvFailure(ISipRegistrationSvc&, ISipClientEventControl& rContr
     OnFailure(rControl, rResponse, bTrouble && !m_bRefused ? SLeaseFailure::eRETRY_SOON : SLeaseFailure::eRETRY_LATER);
 }
 
-// Of the same name, who may take the phone. It has shown its password to all when one has found it wrong.
+// Another one of the name may take the phone. Not after a 401: the password is as wrong there, and each counts it.
 bool CBasicRegCx::GoToNextRegistrar(const CSipPacket& rRegister, const CSipPacket& rRefusal)
 {
     const uint16_t uStatus = rRefusal.GetStatusLine()->GetCode();
@@ -114,7 +114,7 @@ bool CBasicRegCx::GoToNextRegistrar(const CSipPacket& rRegister, const CSipPacke
         return false;
     }
     m_bRefused |= uStatus / 100 != 5;
-    m_pStorage->m_pBindings->OnRefused(m_rstPhone, rRegister, uStatus);
+    m_pStorage->m_pServerChooser->OnRefused(m_rstPhone, rRegister, uStatus);
     const auto location = GetSvc<ISipServerLocationSvc>();
     return uStatus != 401 && uStatus != 407 && location && location->GoToNextServer();
 }

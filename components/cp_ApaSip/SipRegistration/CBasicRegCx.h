@@ -11,7 +11,7 @@ class CBasicRegCx final : public CLeaseCx, private ISipRegistrationMgr
 {
 public:
     CBasicRegCx(ILeaseCxMgr& rMgr, CStorage& rStorage, const CString& rstrTracePrefix, const CString& rstrId,
-                CBindings::SPhone& rstPhone);
+                CServerChooser::SPhone& rstPhone);
 
     // Every value of the Contact is bound.
     JxResult Initialize(const SAddresses& rstAddresses);
@@ -42,7 +42,7 @@ private:
     CSipHeader m_contact{eHDR_CONTACT};
     unsigned m_uRaises = 0; // Of the expiration, since the last 2xx.
     CString m_strRegistrar;
-    CBindings::SPhone& m_rstPhone;
+    CServerChooser::SPhone& m_rstPhone;
     bool m_bRefused = false; // In this attempt.
 };
 

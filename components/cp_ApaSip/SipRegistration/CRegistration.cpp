@@ -55,13 +55,13 @@ const CUserLease::SUserWords CRegistration::ms_stWORDS{
 
 CRegistration::CRegistration(CStorage& rStorage, const CString& rstrId)
     : CUserLease(ms_stWORDS, rStorage, rstrId),
-      m_rstPhone(rStorage.m_pBindings->AddPhone([this](CBindings::ENews eNews) { OnNews(eNews); }))
+      m_rstPhone(rStorage.m_pServerChooser->AddPhone([this](CServerChooser::ENews eNews) { OnNews(eNews); }))
 {
 }
 
 CRegistration::~CRegistration()
 {
-    m_rStorage.m_pBindings->RemovePhone(m_rstPhone);
+    m_rStorage.m_pServerChooser->RemovePhone(m_rstPhone);
 }
 
 CString CRegistration::GetDomainOverride() const
@@ -81,7 +81,10 @@ std::unique_ptr<CLeaseCx> CRegistration::OpenContext(CLeaseCx::SAddresses stAddr
         SplitByTransport(m_rStorage, stAddresses.m_contact);
     }
 
-    m_rstPhone.m_bLeaving = false;
+    if (std::exchange(m_rstPhone.m_bUnwanted, false))
+    {
+        m_rstPhone.m_stServer = {};
+    }
     m_rstPhone.m_strUser = m_stUser.m_strUserName;
     m_rstPhone.m_strContactHost = stAddresses.m_contact.GetNameAddr().GetSipUri()->GetHostPort().GetHost();
 
@@ -90,16 +93,26 @@ std::unique_ptr<CLeaseCx> CRegistration::OpenContext(CLeaseCx::SAddresses stAddr
     return JxSucceeded(pContext->Initialize(stAddresses)) ? std::move(pContext) : nullptr;
 }
 
-void CRegistration::OnNews(CBindings::ENews eNews)
+void CRegistration::OnNews(CServerChooser::ENews eNews)
 {
-    // Who waits for his next attempt has met silence or was refused. One with a wrong password is soon shut out, and a
-    // server that answers others may leave only REGISTER without an answer.
-    const bool bSilence = m_eStatus == EStatus::eUNREACHABLE;
-    const bool bWaits = bSilence || m_eStatus == EStatus::eREJECTED;
-    if (eNews == CBindings::eANSWERED ? bSilence
-                                      : m_eStatus == EStatus::eGRANTED || (bWaits && eNews == CBindings::eFORGOTTEN))
+    bool bHeeds = false;
+    switch (m_eStatus)
     {
-        m_poster.Post([=, this] { EvLeaseRefreshNeeded(eNews == CBindings::eLEFT ? eELSEWHERE : eIN_DOUBT); });
+    case EStatus::eGRANTED:
+        bHeeds = eNews != CServerChooser::eANSWERED;
+        break;
+    case EStatus::eUNREACHABLE:
+        bHeeds = eNews == CServerChooser::eANSWERED || eNews == CServerChooser::eFORGOTTEN;
+        break;
+    case EStatus::eREJECTED:
+        bHeeds = eNews == CServerChooser::eFORGOTTEN;
+        break;
+    default: // With a wrong password one is soon shut out.
+        break;
+    }
+    if (bHeeds)
+    {
+        m_poster.Post([=, this] { EvLeaseRefreshNeeded(eNews == CServerChooser::eLEFT ? eELSEWHERE : eIN_DOUBT); });
     }
 }
 
@@ -108,7 +121,7 @@ void CRegistration::Publish(EStatus eStatus)
     m_eStatus = eStatus;
     if (eStatus == EStatus::eRELEASED && !IsWanted())
     {
-        m_rstPhone.m_bLeaving = true;
+        m_rstPhone.m_bUnwanted = true;
         m_rstPhone.m_stServer = {};
     }
 

@@ -20,9 +20,9 @@ private:
     uint32_t GetMaxDelayMs() const override { return m_rStorage.GetRegistrationDelayValueS() * 1000; }
     std::unique_ptr<CLeaseCx> OpenContext(CLeaseCx::SAddresses stAddresses) override;
     void Publish(EStatus eStatus) override;
-    void OnNews(CBindings::ENews eNews);
+    void OnNews(CServerChooser::ENews eNews);
 
-    CBindings::SPhone& m_rstPhone;
+    CServerChooser::SPhone& m_rstPhone;
     EStatus m_eStatus = EStatus::eCREATED;
 };
 

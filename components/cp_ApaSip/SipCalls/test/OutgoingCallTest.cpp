@@ -79,13 +79,14 @@ TEST_F(COutgoingCallTest, TellsTheLineWhyThePeerRefuses)
 TEST_F(COutgoingCallTest, ThePhoneHearsThatItsServerRefusesItOrKeepsSilent)
 {
     std::string news;
-    CBindings::SPhone& rstPhone = m_storage.m_pBindings->AddPhone(
-        [&](CBindings::ENews eNews) { news += eNews == CBindings::eANSWERED ? "" : std::to_string(eNews) + ' '; });
+    CServerChooser::SPhone& rstPhone = m_storage.m_pServerChooser->AddPhone([&](CServerChooser::ENews eNews) {
+        news += eNews == CServerChooser::eANSWERED ? "" : std::to_string(eNews) + ' ';
+    });
     rstPhone.m_strUser = "100";
     const auto dial = [&] {
         news.clear();
         const SCall call = Dial();
-        m_storage.m_pBindings->OnGranted(rstPhone, *lastRequest);
+        m_storage.m_pServerChooser->OnGranted(rstPhone, *lastRequest);
         return call.m_uId;
     };
     for (const auto& [uStatus, pszNews] : {std::pair{404, ""}, {403, "2 "}, {500, "1 "}})
@@ -101,7 +102,7 @@ TEST_F(COutgoingCallTest, ThePhoneHearsThatItsServerRefusesItOrKeepsSilent)
         HangUp(uCallId);
         EXPECT_EQ(pszNews, news) << uMs;
     }
-    m_storage.m_pBindings->RemovePhone(rstPhone);
+    m_storage.m_pServerChooser->RemovePhone(rstPhone);
 }
 
 TEST_F(COutgoingCallTest, ASilentServerIsTriedWhenThereIsNoOtherWay)

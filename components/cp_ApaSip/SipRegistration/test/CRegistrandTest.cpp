@@ -238,7 +238,7 @@ TEST_F(CRegistrandTest, AServerInTroubleIsAskedAgainSoonButLessAndLessOften)
     EXPECT_TRUE(Take().ends_with("REGISTER <unreachable "));
     for (const uint64_t uSeconds : {10, 20, 40, 80, 120, 120})
     {
-        m_storage.m_pBindings->OnCallRefused(*MakeCall(), 500);
+        m_storage.m_pServerChooser->OnCallRefused(*MakeCall(), 500);
         EXPECT_EQ("<asking REGISTER ", TakeAfter(uSeconds * 1000));
         Respond(500);
         EXPECT_EQ("<rejected ", Take());
@@ -255,7 +255,7 @@ TEST_F(CRegistrandTest, AServerInTroubleIsAskedAgainSoonButLessAndLessOften)
 TEST_F(CRegistrandTest, AfterSilenceAnyAnswerOfAnybodyIsAReasonToTryAgain)
 {
     const auto answer = [&] {
-        m_storage.m_pBindings->OnAnswered(*MakePacket({.method = "OPTIONS", .peer = "10.0.0.9"}));
+        m_storage.m_pServerChooser->OnAnswered(*MakePacket({.method = "OPTIONS", .peer = "10.0.0.9"}));
         return Take();
     };
     Ask();
@@ -274,7 +274,7 @@ TEST_F(CRegistrandTest, AfterSilenceAnyAnswerOfAnybodyIsAReasonToTryAgain)
 TEST_F(CRegistrandTest, WhoIsForbiddenToCallRegistersAtOnceButMoreAndMoreSeldomWhileHeIsRefused)
 {
     const auto forbidCall = [&] {
-        m_storage.m_pBindings->OnCallRefused(*MakeCall(), 403);
+        m_storage.m_pServerChooser->OnCallRefused(*MakeCall(), 403);
         return Take();
     };
     Register();
@@ -302,7 +302,7 @@ TEST_F(CRegistrandTest, WhoIsForbiddenToCallRegistersAtOnceButMoreAndMoreSeldomW
 TEST_F(CRegistrandTest, LeavesAServerThatHasFailedAtOnceButNotAllTheTime)
 {
     const auto fail = [&] {
-        m_storage.m_pBindings->OnFailed(*MakeCall(), true);
+        m_storage.m_pServerChooser->OnFailed(*MakeCall(), true);
         return Take();
     };
     Register();

@@ -1,0 +1,294 @@
+#include "SipBase/CServerChooser.h"
+
+#include "SipBase/SipText.h"
+
+#include <algorithm>
+
+namespace JxTech
+{
+
+namespace
+{
+
+constexpr uint64_t uFAILURE_MS = 300'000;
+// A name may lead elsewhere at each look-up.
+constexpr uint64_t uFRESH_MS = 10'000;
+
+// A caller who hides his number is still known to his server.
+CString GetSender(const CSipPacket& rRequest)
+{
+    for (const ESipHeaderType eType : {eHDR_P_ASSERTED_IDENTITY, eHDR_P_PREFERRED_IDENTITY, eHDR_FROM})
+    {
+        const CSipHeader* const pHeader = rRequest.GetHeaderList().Get(eType);
+        if (const CSipUri* const pUri = pHeader != nullptr ? pHeader->GetNameAddr().GetSipUri() : nullptr)
+        {
+            return CString(pUri->GetUser());
+        }
+    }
+    return {};
+}
+
+// Where it has gone.
+CServerLocator::STarget GetServer(const CSipPacket& rRequest)
+{
+    return {rRequest.GetPeerAddr(), rRequest.GetTransport()};
+}
+
+bool IsSameName(const CHostPort& rA, const CHostPort& rB)
+{
+    return CHostPort(rA.GetHost(), OrDefaultSipPort(rA.GetPort(), false)) ==
+           CHostPort(rB.GetHost(), OrDefaultSipPort(rB.GetPort(), false));
+}
+
+// Targets for other transports say nothing of it.
+bool IsAmong(const std::vector<CServerLocator::STarget>& rvecstTargets, const CServerLocator::STarget& rstServer)
+{
+    return std::ranges::count(rvecstTargets, rstServer) != 0 ||
+           std::ranges::count(rvecstTargets, rstServer.m_eTransport, &CServerLocator::STarget::m_eTransport) == 0;
+}
+
+} // namespace
+
+// Phones
+
+CServerChooser::SPhone& CServerChooser::AddPhone(std::function<void(ENews)> onNews)
+{
+    return m_lststPhones.emplace_back(std::move(onNews));
+}
+
+void CServerChooser::RemovePhone(const SPhone& rstPhone)
+{
+    std::erase_if(m_lststPhones, [&](const SPhone& rst) { return &rst == &rstPhone; });
+}
+
+bool CServerChooser::IsShared(const SPhone& rstPhone) const
+{
+    return std::ranges::any_of(m_lststPhones, [&](const SPhone& rst) {
+        return &rst != &rstPhone && !rst.m_bUnwanted && rst.m_strUser == rstPhone.m_strUser &&
+               rst.m_strContactHost == rstPhone.m_strContactHost;
+    });
+}
+
+CString CServerChooser::GetUser() const
+{
+    const auto it = std::ranges::find_if(m_lststPhones, &SPhone::HasServer);
+    return it != m_lststPhones.end() ? it->m_strUser : CString();
+}
+
+const CServerChooser::SPhone* CServerChooser::FindPhone(const CSipPacket& rRequest,
+                                                        const std::function<bool(const SPhone&)>& isWanted) const
+{
+    auto it = std::ranges::find_if(m_lststPhones, [&, strSender = GetSender(rRequest)](const SPhone& rst) {
+        return rst.m_strUser == strSender && isWanted(rst);
+    });
+    it = it != m_lststPhones.end() ? it : std::ranges::find_if(m_lststPhones, isWanted);
+    return it != m_lststPhones.end() ? &*it : nullptr;
+}
+
+// Servers
+
+std::list<CServerChooser::SFailure>::iterator CServerChooser::FindFailure(const STarget& rstServer)
+{
+    std::erase_if(m_lststFailures, [](const SFailure& rst) { return !rst.m_end.IsRunning(); });
+    return std::ranges::find(m_lststFailures, rstServer, &SFailure::m_stServer);
+}
+
+size_t CServerChooser::GetRank(const STarget& rstServer)
+{
+    const auto it = FindFailure(rstServer);
+    return it != m_lststFailures.end() ? 1 + std::distance(m_lststFailures.begin(), it) : 0;
+}
+
+bool CServerChooser::IsSilent(const STarget& rstServer)
+{
+    const auto it = FindFailure(rstServer);
+    return it != m_lststFailures.end() && it->m_bSilent;
+}
+
+void CServerChooser::OnFailed(const CSipPacket& rRequest, bool bSilent)
+{
+    const STarget stServer = GetServer(rRequest);
+    if (rRequest.IsNextHopOfPeer() || !stServer.m_address.IsValidAddress())
+    {
+        return;
+    }
+    if (!bSilent)
+    {
+        OnAnswered(rRequest);
+    }
+    std::erase_if(m_lststFailures, [&](const SFailure& rst) { return rst.m_stServer == stServer; });
+    m_lststFailures.emplace_back(stServer, bSilent).m_end.Start(uFAILURE_MS);
+    // An attempt to register goes on by itself.
+    const SPhone* const pSender = FindPhone(rRequest, &SPhone::HasServer);
+    if (pSender != nullptr && pSender->m_stServer == stServer && !rRequest.IsRequest(eSIP_METHOD_REGISTER))
+    {
+        pSender->m_onNews(bSilent ? eLEFT : eIN_TROUBLE);
+    }
+}
+
+void CServerChooser::OnAnswered(const CSipPacket& rRequest)
+{
+    // It may have been started anew, and so may the router in front of the unit.
+    const STarget stServer = GetServer(rRequest);
+    const auto it = FindFailure(stServer);
+    const bool bBack = it != m_lststFailures.end() && std::exchange(it->m_bSilent, false);
+    for (const SPhone& rst : m_lststPhones)
+    {
+        rst.m_onNews(bBack && rst.m_stServer == stServer ? eFORGOTTEN : eANSWERED);
+    }
+}
+
+void CServerChooser::OnGranted(SPhone& rstPhone, const CSipPacket& rRegister)
+{
+    const STarget stServer = GetServer(rRegister);
+    const bool bMoved = rstPhone.HasServer() && !(rstPhone.m_stServer == stServer) && GetRank(rstPhone.m_stServer) == 0;
+    rstPhone.m_uFreshMs = bMoved ? std::min(2 * rstPhone.m_uFreshMs, uFAILURE_MS) : uFRESH_MS;
+    rstPhone.m_fresh.Start(rstPhone.m_uFreshMs);
+    rstPhone.m_name = rRegister.GetNextHopUri().GetHostPort();
+    rstPhone.m_stServer = stServer;
+    m_lststPhones.splice(m_lststPhones.end(), m_lststPhones,
+                         std::ranges::find(m_lststPhones, &rstPhone, [](const SPhone& rst) { return &rst; }));
+
+    // The others follow. But from one that only refuses to another they might chase each other.
+    const bool bGood = GetRank(stServer) == 0;
+    for (const SPhone& rst : m_lststPhones)
+    {
+        if (!(rst.m_stServer == stServer) && (bGood ? GetRank(rst.m_stServer) != 0 : IsSilent(rst.m_stServer)))
+        {
+            rst.m_onNews(eLEFT);
+        }
+    }
+}
+
+void CServerChooser::OnRefused(SPhone& rstPhone, const CSipPacket& rRegister, uint16_t uStatus)
+{
+    if (uStatus / 100 != 5 && rstPhone.m_stServer == GetServer(rRegister))
+    {
+        rstPhone.m_stServer = {};
+    }
+    if (uStatus != 401 && uStatus != 407)
+    {
+        OnFailed(rRegister, false);
+    }
+}
+
+void CServerChooser::OnCallRefused(const CSipPacket& rInvite, uint16_t uStatus)
+{
+    if (uStatus / 100 == 5)
+    {
+        OnFailed(rInvite, false);
+        return;
+    }
+    if (uStatus != 403)
+    {
+        return;
+    }
+    // Somebody else registers only for a caller who has no phone here: a PBX has many numbers.
+    const CString strSender = GetSender(rInvite);
+    const bool bOwn = std::ranges::count(m_lststPhones, strSender, &SPhone::m_strUser) != 0;
+    const SPhone* const pOther = FindPhone(rInvite, &SPhone::HasServer);
+    for (const SPhone& rst : m_lststPhones)
+    {
+        // Over another transport it may have met a server that never knew the phone.
+        const bool bKnown = !rst.HasServer() || rst.m_stServer.m_eTransport == rInvite.GetTransport() ||
+                            rst.m_stServer.IsSameServer(GetServer(rInvite));
+        if (bKnown && (bOwn ? rst.m_strUser == strSender : pOther == nullptr || pOther == &rst))
+        {
+            rst.m_onNews(eFORGOTTEN);
+        }
+    }
+}
+
+void CServerChooser::OnKeptAlive(const CSipPacket& rOptions, bool bForbidden)
+{
+    for (SPhone& rst : m_lststPhones)
+    {
+        if (rst.m_stServer == GetServer(rOptions) && std::exchange(rst.m_bWelcome, !bForbidden) && bForbidden)
+        {
+            rst.m_onNews(eFORGOTTEN);
+        }
+    }
+}
+
+// The order
+
+void CServerChooser::Sort(std::vector<STarget>& rvecstTargets, const STarget* pstFirst)
+{
+    for (auto itBegin = rvecstTargets.begin(); itBegin != rvecstTargets.end();)
+    {
+        const auto itEnd = std::find_if(itBegin, rvecstTargets.end(),
+                                        [&](const STarget& rst) { return rst.m_eTransport != itBegin->m_eTransport; });
+        std::ranges::stable_sort(itBegin, itEnd, {}, [&](const STarget& rst) {
+            return pstFirst != nullptr && rst.IsSameServer(*pstFirst) && !IsSilent(rst) ? 0 : 1 + GetRank(rst);
+        });
+        itBegin = itEnd;
+    }
+}
+
+// The provider has moved, and his old address may be a stranger's. But who is all that is left still serves.
+bool CServerChooser::IsLeft(const SPhone& rstPhone, const CHostPort& rName, const std::vector<STarget>& rvecstFound)
+{
+    return rstPhone.HasServer() && rstPhone.m_name == rName && !rstPhone.m_fresh.IsRunning() &&
+           !IsAmong(rvecstFound, rstPhone.m_stServer) &&
+           std::ranges::any_of(rvecstFound, [&](const STarget& rst) { return GetRank(rst) == 0; });
+}
+
+void CServerChooser::ArrangeRegistrars(const SPhone* pPhone, const std::vector<STarget>& rvecstFound,
+                                       std::vector<STarget>& rvecstTargets)
+{
+    const bool bGivesBack = pPhone != nullptr && pPhone->m_bUnwanted;
+    Sort(rvecstTargets, bGivesBack ? &pPhone->m_stServer : nullptr);
+    if (pPhone != nullptr && !IsAmong(rvecstFound, pPhone->m_stServer))
+    {
+        rvecstTargets.insert(bGivesBack ? rvecstTargets.begin() : rvecstTargets.end(), pPhone->m_stServer);
+    }
+}
+
+bool CServerChooser::Arrange(const CSipPacket& rRequest, const std::vector<STarget>& rvecstFound,
+                             std::vector<STarget>& rvecstTargets)
+{
+    const CHostPort& rName = rRequest.GetNextHopUri().GetHostPort();
+    const CToken* const ptokMaddr = rRequest.GetNextHopUri().GetParam("maddr");
+    if (ptokMaddr != nullptr && IsAnIpAddress(*ptokMaddr))
+    {
+        Sort(rvecstTargets, nullptr);
+        return true;
+    }
+    for (const SPhone& rst : m_lststPhones)
+    {
+        if (IsLeft(rst, rName, rvecstFound))
+        {
+            rst.m_onNews(eLEFT);
+        }
+    }
+
+    const SPhone* const pSender =
+        FindPhone(rRequest, [&](const SPhone& rst) { return rst.HasServer() && IsSameName(rst.m_name, rName); });
+    if (rRequest.IsRequest(eSIP_METHOD_REGISTER))
+    {
+        const bool bOwn = pSender != nullptr && pSender->m_strUser == GetSender(rRequest);
+        ArrangeRegistrars(bOwn ? pSender : nullptr, rvecstFound, rvecstTargets);
+        return true;
+    }
+    if (pSender == nullptr)
+    {
+        Sort(rvecstTargets, nullptr);
+        return true;
+    }
+    const STarget& rstServer = pSender->m_stServer;
+    const bool bLost = IsLeft(*pSender, rName, rvecstFound) || IsSilent(rstServer);
+    if (!bLost && !IsAmong(rvecstFound, rstServer))
+    {
+        rvecstTargets.insert(std::ranges::find(rvecstTargets, rstServer.m_eTransport, &STarget::m_eTransport),
+                             rstServer);
+    }
+    Sort(rvecstTargets, bLost ? nullptr : &rstServer);
+    if (!bLost && IsAmong(rvecstTargets, rstServer))
+    {
+        return true;
+    }
+    pSender->m_onNews(eLEFT);
+    return false;
+}
+
+} // namespace JxTech

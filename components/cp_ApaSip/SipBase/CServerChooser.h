@@ -1,0 +1,89 @@
+#pragma once
+
+#include "SipCore/CoreThread.h"
+#include "SipCoreSvc/CSipServerLocationSvc.h"
+
+#include <list>
+
+namespace JxTech
+{
+
+// The phones of a gateway and the servers of its provider:
+//
+//     A phone registers with the first server that takes it, and calls there. Who has failed lately is asked last.
+//
+// Other servers may not know a phone, so each phone has a server of its own. Which servers are bad is known to all
+// phones: one list, in the order in which they have failed.
+//
+// On the core thread. The requests share it, as they may outlive the gateway.
+class CServerChooser final : public ISipServerChooser
+{
+public:
+    using STarget = CServerLocator::STarget;
+
+    // Why a phone should register before its time.
+    enum ENews
+    {
+        eLEFT,       // Its server keeps silent, or the DNS names others instead.
+        eIN_TROUBLE, // Its server refuses calls.
+        eFORGOTTEN,  // Its server may have lost the registration.
+        eANSWERED    // Some server has answered something.
+    };
+    struct SPhone
+    {
+        std::function<void(ENews)> m_onNews;
+        CString m_strUser{};
+        CString m_strContactHost{};
+        CHostPort m_name{}; // These two tell who has granted its registration, if anybody.
+        STarget m_stServer{};
+        CCoreTimer m_fresh{[] {}}; // So long the DNS need not name it.
+        uint64_t m_uFreshMs = 0;   // Longer each time when its name always leads elsewhere.
+        bool m_bWelcome = false;   // By that server's last answer to OPTIONS.
+        bool m_bUnwanted = false;  // It wants no registration, and gives back what it has.
+
+        bool HasServer() const { return m_stServer.m_address.IsValidAddress(); }
+    };
+
+    SPhone& AddPhone(std::function<void(ENews)> onNews);
+    void RemovePhone(const SPhone& rstPhone);
+    // Two phones with the same number share what the server has.
+    bool IsShared(const SPhone& rstPhone) const;
+    // Whose last grant is the oldest. Empty: nobody is registered.
+    CString GetUser() const;
+
+    void OnGranted(SPhone& rstPhone, const CSipPacket& rRegister);
+    void OnRefused(SPhone& rstPhone, const CSipPacket& rRegister, uint16_t uStatus);
+    void OnCallRefused(const CSipPacket& rInvite, uint16_t uStatus);
+    void OnKeptAlive(const CSipPacket& rOptions, bool bForbidden);
+
+    bool Arrange(const CSipPacket& rRequest, const std::vector<STarget>& rvecstFound,
+                 std::vector<STarget>& rvecstTargets) override;
+    void OnAnswered(const CSipPacket& rRequest) override;
+    void OnFailed(const CSipPacket& rRequest, bool bSilent) override;
+
+private:
+    struct SFailure
+    {
+        STarget m_stServer;
+        bool m_bSilent; // It has answered nothing since.
+        CCoreTimer m_end{[] {}};
+    };
+
+    // The sender's, if it is one of those that are wanted, or else the first of them. Null: there is none.
+    const SPhone* FindPhone(const CSipPacket& rRequest, const std::function<bool(const SPhone&)>& isWanted) const;
+    std::list<SFailure>::iterator FindFailure(const STarget& rstServer);
+    size_t GetRank(const STarget& rstServer); // 0: it has not failed.
+    bool IsSilent(const STarget& rstServer);
+
+    bool IsLeft(const SPhone& rstPhone, const CHostPort& rName, const std::vector<STarget>& rvecstFound);
+    // Within each transport, the failed ones last.
+    void Sort(std::vector<STarget>& rvecstTargets, const STarget* pstFirst);
+    // For the phone that registers, if it has a server.
+    void ArrangeRegistrars(const SPhone* pPhone, const std::vector<STarget>& rvecstFound,
+                           std::vector<STarget>& rvecstTargets);
+
+    std::list<SPhone> m_lststPhones; // In the order of their grants.
+    std::list<SFailure> m_lststFailures;
+};
+
+} // namespace JxTech

@@ -1,0 +1,215 @@
+#include "SipBase/CServerChooser.h"
+
+#include "SipCore/testing/SSipCoreBed.h"
+
+namespace JxTech
+{
+
+namespace
+{
+
+constexpr uint64_t uFIVE_MINUTES_MS = 300'000;
+
+// Two phones at a provider whose servers are 192.0.2.1, .2 and so on. Each is called by its last digit, negative: over
+// TCP. The log has the news that the phones hear.
+struct CServerChooserTest : testing::Test
+{
+    static CServerLocator::STarget Target(int nServer)
+    {
+        CSocketAddr address("192.0.2.1", 5060);
+        address.SetAddress(("192.0.2." + std::to_string(std::abs(nServer))).c_str());
+        return {address, nServer < 0 ? eTCP : eUDP};
+    }
+    // As it has gone to that server. A user with a question mark hides his number.
+    static CNewSipPacketPtr Sent(const char* pszMethod, const char* pszUser, int nServer, const char* pszName)
+    {
+        const CNewSipPacketPtr packet = MakePacket({.method = pszMethod});
+        packet->SetPeerAddr(Target(nServer).m_address);
+        packet->SetTransport(Target(nServer).m_eTransport);
+        const bool bHidden = *pszUser == '?';
+        packet->GetHeaderList().Get(eHDR_FROM)->GetNameAddr().SetSipUri("home.test", 0, bHidden ? "hidden" : pszUser);
+        if (bHidden)
+        {
+            auto pIdentity = std::make_unique<CSipHeader>(eHDR_P_ASSERTED_IDENTITY);
+            pIdentity->GetNameAddr().SetSipUri("home.test", 0, pszUser + 1);
+            packet->GetHeaderList().Insert(std::move(pIdentity));
+        }
+        packet->GetNextHopUri().Set(pszName, 0, {});
+        return packet;
+    }
+    CServerChooser::SPhone& Add(const char* pszUser)
+    {
+        CServerChooser::SPhone& rstPhone = chooser.AddPhone([=, this](CServerChooser::ENews eNews) {
+            constexpr const char* apszNEWS[] = {":left ", ":trouble ", ":forgotten "};
+            log += eNews == CServerChooser::eANSWERED ? "" : std::string(pszUser) + apszNEWS[eNews];
+        });
+        rstPhone.m_strUser = pszUser;
+        return rstPhone;
+    }
+    std::string TakeLog() { return std::exchange(log, ""); }
+
+    // The order in which a request tries what was found. "..." before it: only after a moment.
+    std::string Order(const char* pszUser, std::vector<int> vecnFound = {1, 2, 3}, const char* pszMethod = "INVITE",
+                      const char* pszName = "home.test")
+    {
+        std::vector<CServerLocator::STarget> vecstFound;
+        std::ranges::transform(vecnFound, std::back_inserter(vecstFound), &Target);
+        std::vector<CServerLocator::STarget> vecstTargets = vecstFound;
+        std::string order =
+            chooser.Arrange(*Sent(pszMethod, pszUser, 9, pszName), vecstFound, vecstTargets) ? "" : "...";
+        for (const auto& [address, eTransport] : vecstTargets)
+        {
+            order += (eTransport == eTCP ? "-" : "") + std::string(address.GetAddress(false).CStr()).substr(8);
+        }
+        return order;
+    }
+    void Grant(CServerChooser::SPhone& rstPhone, int nServer)
+    {
+        chooser.OnGranted(rstPhone, *Sent("REGISTER", rstPhone.m_strUser.CStr(), nServer, "Home.test"));
+    }
+    void Fail(const char* pszUser, int nServer, bool bSilent)
+    {
+        chooser.OnFailed(*Sent("INVITE", pszUser, nServer, "home.test"), bSilent);
+    }
+
+    SSipCoreBed bed;
+    CServerChooser chooser;
+    std::string log;
+    CServerChooser::SPhone& rstAnn = Add("ann");
+    CServerChooser::SPhone& rstBob = Add("bob");
+};
+
+TEST_F(CServerChooserTest, APhoneCallsWhereItIsRegistered)
+{
+    EXPECT_EQ("123", Order("ann"));
+    Grant(rstAnn, 2);
+    EXPECT_EQ("213", Order("ann"));
+    EXPECT_EQ("213", Order("bob")); // He is not registered yet.
+    EXPECT_EQ("123", Order("ann", {1, 2, 3}, "REGISTER"));
+    EXPECT_EQ("123", Order("ann", {1, 2, 3}, "INVITE", "other.test"));
+    EXPECT_EQ("21-2-1", Order("ann", {1, 2, -1, -2}));
+    EXPECT_EQ("-2-1", Order("ann", {-1, -2}));
+    Grant(rstBob, 3);
+    EXPECT_EQ("312", Order("bob"));
+    EXPECT_EQ("312", Order("?bob"));
+    EXPECT_EQ("213", Order("stranger")); // With who has been registered for longer.
+    EXPECT_STREQ("ann", chooser.GetUser().CStr());
+    Grant(rstAnn, 2);
+    EXPECT_STREQ("bob", chooser.GetUser().CStr());
+    rstAnn.m_bUnwanted = true;
+    EXPECT_EQ("213", Order("ann", {1, 2, 3}, "REGISTER")); // He is to drop her.
+    chooser.RemovePhone(rstBob);
+    EXPECT_EQ("213", Order("bob"));
+    EXPECT_EQ("", TakeLog());
+}
+
+TEST_F(CServerChooserTest, WhoHasFailedLatelyIsAskedLastByAll)
+{
+    Fail("stranger", 2, true);
+    Fail("stranger", 1, false);
+    EXPECT_EQ("321", Order("ann", {1, 2, 3}, "REGISTER"));
+    bed.Run(uFIVE_MINUTES_MS / 2);
+    Fail("stranger", 2, true);
+    EXPECT_EQ("312-1-2-3", Order("ann", {1, 2, 3, -1, -2, -3}));
+    bed.Run(uFIVE_MINUTES_MS / 2);
+    EXPECT_EQ("132", Order("ann"));
+    bed.Run(uFIVE_MINUTES_MS / 2);
+    EXPECT_EQ("123", Order("ann"));
+}
+
+TEST_F(CServerChooserTest, APhoneLeavesAServerThatHasFailedAndTheOthersFollow)
+{
+    Grant(rstAnn, 1);
+    Grant(rstBob, 1);
+    Fail("ann", 2, true); // Not hers.
+    EXPECT_EQ("", TakeLog());
+    Fail("ann", 1, false);
+    EXPECT_EQ("ann:trouble ", TakeLog());
+    EXPECT_EQ("132", Order("ann")); // He has answered, and nobody else knows her yet.
+    Grant(rstAnn, 2);               // That one has failed, too: they might chase each other.
+    EXPECT_EQ("", TakeLog());
+    Grant(rstAnn, 3);
+    EXPECT_EQ("bob:left ", TakeLog());
+
+    Grant(rstBob, 3);
+    Fail("ann", 3, true);
+    TakeLog();
+    Grant(rstAnn, 1); // He is all right again, though he is still on the list.
+    EXPECT_EQ("bob:left ", TakeLog());
+    Grant(rstAnn, 3);
+    Fail("ann", 3, true);
+    Fail("stranger", 3, false); // It is there, if badly.
+    EXPECT_EQ("ann:left bob:forgotten ann:forgotten bob:trouble ", TakeLog());
+    Grant(rstBob, 1);
+    Fail("ann", 3, true);
+    TakeLog();
+    EXPECT_EQ("...213", Order("ann"));
+    EXPECT_EQ("ann:left ", TakeLog());
+    chooser.OnAnswered(*Sent("OPTIONS", "bob", 3, "home.test"));
+    EXPECT_EQ("ann:forgotten ", TakeLog()); // He may have been started anew.
+    EXPECT_EQ("321", Order("ann"));
+}
+
+TEST_F(CServerChooserTest, AllLeaveAServerThatTheDnsNamesNoLonger)
+{
+    Grant(rstAnn, 1);
+    Grant(rstBob, 1);
+    EXPECT_EQ("123", Order("ann", {2, 3})); // Some names lead elsewhere at each look-up.
+    bed.Run(uFIVE_MINUTES_MS);
+    EXPECT_EQ("", TakeLog());
+    EXPECT_EQ("1-2", Order("ann", {1, -2}));
+    EXPECT_EQ("-2", Order("ann", {-2}));
+    EXPECT_EQ("", TakeLog());
+    EXPECT_EQ("...23", Order("ann", {2, 3}));
+    EXPECT_EQ("ann:left bob:left ann:left ", TakeLog());
+    EXPECT_EQ("231", Order("ann", {2, 3}, "REGISTER"));
+
+    Fail("stranger", 2, false);
+    EXPECT_EQ("...32", Order("ann", {2, 3}));
+    TakeLog();
+    Fail("stranger", 3, false);
+    EXPECT_EQ("123", Order("ann", {2, 3})); // He may be the only one that still serves.
+    EXPECT_EQ("231", Order("ann", {2, 3}, "REGISTER"));
+    EXPECT_EQ("", TakeLog());
+}
+
+TEST_F(CServerChooserTest, WhoIsForbiddenToCallRegistersAnew)
+{
+    const auto forbid = [&](const char* pszUser, int nServer) {
+        chooser.OnCallRefused(*Sent("INVITE", pszUser, nServer, "proxy.test"), 403);
+        return TakeLog();
+    };
+    EXPECT_EQ("bob:forgotten ", forbid("bob", 2));
+    CServerChooser::SPhone& rstTwin = Add("ann");
+    EXPECT_EQ("ann:forgotten ann:forgotten ", forbid("ann", 2));
+    chooser.RemovePhone(rstTwin);
+    Grant(rstAnn, 1);
+    Grant(rstBob, 1);
+    EXPECT_EQ("bob:forgotten ", forbid("bob", 2));
+    EXPECT_EQ("", forbid("bob", -2)); // Where a large INVITE goes.
+    EXPECT_EQ("bob:forgotten ", forbid("bob", -1));
+    EXPECT_EQ("ann:forgotten ", forbid("number of a PBX", 1));
+    chooser.OnCallRefused(*Sent("INVITE", "bob", 1, "home.test"), 404);
+    EXPECT_EQ("", TakeLog());
+    chooser.OnCallRefused(*Sent("INVITE", "bob", 1, "home.test"), 500);
+    EXPECT_EQ("bob:trouble ", TakeLog());
+}
+
+TEST_F(CServerChooserTest, AllRegisterAnewWhenTheKeepAliveIsForbidden)
+{
+    const auto keepAlive = [&](int nServer, bool bForbidden) {
+        chooser.OnKeptAlive(*Sent("OPTIONS", "ann", nServer, "home.test"), bForbidden);
+        return TakeLog();
+    };
+    Grant(rstAnn, 1);
+    Grant(rstBob, 1);
+    EXPECT_EQ("", keepAlive(1, true)); // It may always be so.
+    EXPECT_EQ("", keepAlive(1, false));
+    EXPECT_EQ("", keepAlive(2, true));
+    EXPECT_EQ("ann:forgotten bob:forgotten ", keepAlive(1, true));
+    EXPECT_EQ("", keepAlive(1, true));
+}
+
+} // namespace
+
+} // namespace JxTech
