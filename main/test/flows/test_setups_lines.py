@@ -101,7 +101,7 @@ class Company(AtProvider):
         to_5551234, to_112 = "70 08 81 35 35 35 31 32 33 34", "70 04 81 31 31 32"
         self.call_out_twice(1, shown, to_5551234, NO_CHANNEL, "4930123")
         self.call_out_twice(2, hidden, to_5551234, NO_CHANNEL, "anonymous")
-        self.call_out_twice(3, hidden, to_112, BUSY, "4930123")
+        self.call_out_twice(3, hidden, to_112, NORMAL, "4930123")
         self.call_out_twice(4, hidden, to_112, None, "4930123")
 
         self.exchange.send(5, SETUP, "04 03 80 90 a3  18 01 8a  70 03 81 31 30  a1")
