@@ -281,8 +281,13 @@ bool CCommandDigitsParser::IsRefused(const CString& rstrDigits) const
 // Where a # only ends the number, it is refused as if the caller had waited.
 bool CCommandDigitsParser::IsRefusedWithoutHash() const
 {
-    const CString strNumber = m_number->GetStr(uCP_E164);
-    return strNumber + '#' == m_strDigits && (IsRefused(strNumber) || IsRefused(strNumber + cTIMEOUT));
+    std::string_view keys = m_strDigits;
+    if (!keys.ends_with('#') || m_number->GetStr(uCP_E164).View().ends_with('#'))
+    {
+        return false;
+    }
+    keys.remove_suffix(1);
+    return IsRefused(CString(keys)) || IsRefused(CString(keys) + cTIMEOUT);
 }
 
 std::optional<CCallProperties> CCommandDigitsParser::GetCallProperties() const

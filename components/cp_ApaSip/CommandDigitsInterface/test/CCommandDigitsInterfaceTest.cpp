@@ -35,7 +35,7 @@ struct SProvision : ICallServicesProvision
     }
     void GetRefuseCallRules(const CCallInterfaceId&, std::vector<SRefuseCallRule>& rvec) override
     {
-        rvec = {{Map("900x")}, {Map("77x.T")}};
+        rvec = {{Map("900x")}, {Map("(77x.T|477x.T)")}};
     }
     void GetVoiceInfoRules(const CCallInterfaceId&, std::vector<SVoiceInfoRule>& rvec) override
     {
@@ -51,11 +51,9 @@ struct SProvision : ICallServicesProvision
 
     unsigned m_auTimeoutsMs[7] = {20000, 60000, 4000, 1500, 5000, 0, 0};
     std::set<EService> m_enabled;
-    std::vector<SAllowedCallRule> m_vecAllowed = {{Map("911"), "x", "help.example", true},
-                                                  {Map("8xx"), "(5)x", "", false},
-                                                  {Map("0xx"), "{0}49x", "", false},
-                                                  {Map("xxx.#"), "x{#}", "", false},
-                                                  {Map("x.T"), "x", "", false}};
+    std::vector<SAllowedCallRule> m_vecAllowed = {
+        {Map("911"), "x", "help.example", true}, {Map("8xx"), "(5)x", "", false},   {Map("0xx"), "{0}49x", "", false},
+        {Map("4xxx.#"), "{4}x{#}", "", false},   {Map("xxx.#"), "x{#}", "", false}, {Map("x.T"), "x", "", false}};
     std::vector<SConfigRule> m_vecCodes = {{Map("*61*"), eCONFIG_FNA_ACTIVATION},
                                            {Map("#61#"), eCONFIG_FNA_DEACTIVATION},
                                            {Map("*70"), eCONFIG_CW_CANCEL},
@@ -163,6 +161,8 @@ TEST_F(CCommandDigitsTest, TellsWhatTheKeysMean)
         {"9001", "failed"},
         {"55123#", "call e164=55123"},
         {"77123#", "failed"}, // As after a pause.
+        {"477123#", "failed"},
+        {"455123#", "call e164=55123"},
         {"1*", "failed"},
         {"t", "failed"},
         {"12C", "failed"},
