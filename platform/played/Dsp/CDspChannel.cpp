@@ -94,6 +94,7 @@ void CDspChannel::SetMode(EMode eMode)
     if (std::exchange(m_eMode, eMode) != eMode)
     {
         m_voice.Stop();
+        m_uFaxPauseMs = 0;
         m_uNextFaxSent = 0;
         m_uLastFaxReceived.reset();
         m_vecFaxReceived.clear();
@@ -409,10 +410,16 @@ void CDspChannel::ReceiveFax(std::span<const uint8_t> datagram)
 
 void CDspChannel::RelayFax(STimeSlot& rSlot)
 {
+    constexpr uint32_t uPATIENCE_MS = 65'000; // A machine waits for another for 60 s.
+    const auto isSignal = [](const SFaxPacket& rst) { return rst.m_vecIfp != std::vector<uint8_t>{0}; };
     if (m_eMode != eFAX_RELAY)
     {
         return;
     }
+    const bool bPause =
+        std::ranges::none_of(m_vecFaxReceived, isSignal) && std::ranges::none_of(rSlot.m_vecFaxFromLine, isSignal);
+    m_uFaxPauseMs = bPause ? m_uFaxPauseMs + uSTEP_MS : 0;
+
     rSlot.m_bFaxRelay = true;
     rSlot.m_vecFaxToLine = std::exchange(m_vecFaxReceived, {});
     for (SFaxPacket& rstPacket : rSlot.m_vecFaxFromLine)
@@ -427,8 +434,10 @@ void CDspChannel::RelayFax(STimeSlot& rSlot)
             m_rHost.SendPacket(m_uChannel, rvecBytes);
         }
     }
-    if (rSlot.m_bFaxOver)
+    // Where a voice was taken for a fax, there is no machine to say so.
+    if (rSlot.m_bFaxOver || m_uFaxPauseMs >= uPATIENCE_MS)
     {
+        m_uFaxPauseMs = 0;
         Report(eFAX_CLEARDOWN, 0, {0});
     }
 }

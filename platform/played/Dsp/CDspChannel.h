@@ -90,6 +90,7 @@ private:
     std::optional<uint16_t> m_uLastFaxReceived;
     std::vector<SFaxPacket> m_vecFaxReceived;
     uint16_t m_uFaxCount = 0;
+    uint32_t m_uFaxPauseMs = 0;
 
     bool m_bMuLawSlot = false;
     uint16_t m_uTracedDirections = 0;

@@ -364,6 +364,15 @@ TEST_F(CPlayedBoardTest, AFaxArrivesThoughEveryTenthDatagramIsLost)
     TIFFClose(pTiff);
 }
 
+TEST_F(CPlayedBoardTest, ARelayWithoutAFaxIsOverAfterAWhile)
+{
+    SendToBoth(eFAX_RELAY_MODE2, {});
+    Run(60'000);
+    EXPECT_TRUE(m_vecReports.empty());
+    Run(6000);
+    EXPECT_EQ(m_vecReports, (std::vector<TWords>(2, {eFAX_CLEARDOWN, 0, 0})));
+}
+
 TEST_F(CPlayedBoardTest, SurvivesAHostThatWritesAnything)
 {
     constexpr uint16_t auIDS[] = {5,    10,   45,   47,   56,   71,   76,   90,   2050,  2054,
