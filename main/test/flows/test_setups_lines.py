@@ -5,14 +5,15 @@ import signal
 import subprocess
 import unittest
 
-from isdn_peer import (ANSWER, CONNECT, CONNECT_ACK, DISCONNECT, PROCEEDING, RELEASE, RELEASE_COMPLETE, SETUP,
-                       IsdnPeer)
+from isdn_peer import (ANSWER, CONNECT, CONNECT_ACK, DISCONNECT, INFORMATION, PROCEEDING, RELEASE, RELEASE_COMPLETE,
+                       SETUP, IsdnPeer)
 from peers import Proxy, SipPeer, Softphone
 from test_setups import Installation, try_installation
 from unit import FAR_ADDRESS, UNIT_ADDRESS, main, wait_until
 
 SERVER = "192.168.0.12"
 NORMAL, BUSY, NO_CHANNEL = "08 02 80 90", "08 02 80 91", "08 02 80 a2"
+TO_5551234, TO_112 = "70 08 81 35 35 35 31 32 33 34", "70 04 81 31 31 32"
 
 
 class AtProvider(Installation):
@@ -98,11 +99,10 @@ class Company(AtProvider):
 
         # The PBX calls as 123. The exchange is asked first, and told whom to hide.
         shown, hidden = "6c 05 21 81 31 32 33", "6c 05 21 a1 31 32 33"
-        to_5551234, to_112 = "70 08 81 35 35 35 31 32 33 34", "70 04 81 31 31 32"
-        self.call_out_twice(1, shown, to_5551234, NO_CHANNEL, "4930123")
-        self.call_out_twice(2, hidden, to_5551234, NO_CHANNEL, "anonymous")
-        self.call_out_twice(3, hidden, to_112, NORMAL, "4930123")
-        self.call_out_twice(4, hidden, to_112, None, "4930123")
+        self.call_out_twice(1, shown, TO_5551234, NO_CHANNEL, "4930123")
+        self.call_out_twice(2, hidden, TO_5551234, NO_CHANNEL, "anonymous")
+        self.call_out_twice(3, hidden, TO_112, NORMAL, "4930123")
+        self.call_out_twice(4, hidden, TO_112, None, "4930123")
 
         self.exchange.send(5, SETUP, "04 03 80 90 a3  18 01 8a  70 03 81 31 30  a1")
         self.refuse_at_the_pbx("31 30")
@@ -115,7 +115,8 @@ class Company(AtProvider):
 
     def call_out_twice(self, reference, caller, called, refusal, seen):
         """The exchange refuses the call, or only has it, and the provider's customer sees who calls."""
-        self.pbx.send(reference, SETUP, f"04 03 80 90 a3 {caller} {called} a1")
+        self.pbx.send(reference, SETUP, f"04 03 80 90 a3 {caller} {called}")
+        self.pbx.send(reference, INFORMATION, "a1" if called == TO_5551234 else "70 02 81 32")  # One key too many.
         call, elements = self.exchange.expect(SETUP)
         assert caller in elements and called in elements, elements
         self.outside.events.forget()
