@@ -51,7 +51,12 @@ bool CCallCx::IsInviteCompleted() const
 
 void CCallCx::HandleT38Detection()
 {
-    if (m_mediaNegotiation.IsT38Session() || !m_stream.MayUseT38())
+    if (m_mediaNegotiation.IsT38Session())
+    {
+        m_stream.ContinueT38();
+        return;
+    }
+    if (!m_stream.MayUseT38())
     {
         return;
     }

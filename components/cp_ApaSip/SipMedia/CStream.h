@@ -102,6 +102,7 @@ public:
     // StreamT38.cpp
     bool OpenT38Port();
     bool TransitToT38(bool bStart);
+    void ContinueT38() const; // With the next fax, when nobody has asked for voice after the last one.
     bool StopT38(bool bStopVoice);
 
     CStorage* const m_pStorage;

@@ -60,6 +60,14 @@ bool CStream::StartT38()
     return true;
 }
 
+void CStream::ContinueT38() const
+{
+    if (IsT38InUse())
+    {
+        m_pStorage->GetPacketCtrl()->T38PathIsFunctionnalA(m_uChannelId);
+    }
+}
+
 bool CStream::StopT38(bool bStopVoice)
 {
     if (m_eT38State != eT38_OPEN_IN_ADVANCE && m_eT38State != eT38_IN_USE)

@@ -244,6 +244,7 @@ TEST_F(CFaxTest, NobodyAsksForVoiceDuringTheNextFax)
     Hear(SendFax(), CEvent::SWITCHING_TO_T38, CEvent::SENDER);
     Run(60000);
     EXPECT_EQ("", Take());
+    EXPECT_EQ(2u, m_media.m_uFaxStarts);
 }
 
 TEST_F(CFaxTest, APeerWhoIsGoneAfterTheFaxEndsTheCall)
