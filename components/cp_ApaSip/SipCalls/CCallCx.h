@@ -452,6 +452,7 @@ private:
     {
         return m_bConfirmed && (m_eLastInviteType == eINVITE_T38 || m_eLastInviteType == eINVITE_CLEAR_CHANNEL);
     }
+    bool IsFaxEndInvite() const { return m_eLastInviteType == eINVITE_VOICE && m_stream.IsT38InUse(); }
     void OnFaxInviteOverdue();
     void SendBufferedReInvite();
 

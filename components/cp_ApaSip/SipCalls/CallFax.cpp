@@ -121,7 +121,7 @@ void CCallCx::HandleClearChannelDetection()
 // While an INVITE is under way, neither side can hold the call or refresh the session.
 void CCallCx::OnFaxInviteOverdue()
 {
-    if (HasSipClientTransaction() && IsFaxInvite())
+    if (HasSipClientTransaction() && (IsFaxInvite() || IsFaxEndInvite()))
     {
         SipCallTrace(eTRACE_WARNING, "%s re-INVITE is not answered. Cancelling it.",
                      GetInviteReasonName(m_eLastInviteType));
@@ -166,7 +166,7 @@ void CCallCx::AskForVoiceAfterT38()
 // The peer does not want voice after the fax.
 bool CCallCx::StayWithT38()
 {
-    const bool bAsked = m_eLastInviteType == eINVITE_VOICE && m_stream.IsT38InUse();
+    const bool bAsked = IsFaxEndInvite();
     if (bAsked)
     {
         m_mediaNegotiation.Cancel();

@@ -276,7 +276,7 @@ bool CCallCx::SendInvite(EInviteReason eReason)
         return false;
     }
     SaveSipClientTransaction(std::move(transaction));
-    if (IsFaxInvite())
+    if (IsFaxInvite() || IsFaxEndInvite())
     {
         m_faxInviteTimer.Start(uFAX_INVITE_PATIENCE_MS);
     }

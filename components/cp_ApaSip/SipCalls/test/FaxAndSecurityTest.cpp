@@ -247,6 +247,20 @@ TEST_F(CFaxTest, NobodyAsksForVoiceDuringTheNextFax)
     EXPECT_EQ(2u, m_media.m_uFaxStarts);
 }
 
+TEST_F(CFaxTest, ARequestForVoiceThatWaitsDoesNotKeepThePeerFromAsking)
+{
+    SCall call = SendFax();
+    Run(CCallCx::uVOICE_AFTER_T38_MS);
+    Reply("INVITE", 100);
+    Run(CCallCx::uFAX_INVITE_PATIENCE_MS);
+    Reply("CANCEL", 200);
+    Reply("INVITE", 487);
+    EXPECT_EQ("INVITE CANCEL ACK ", Take());
+    Send(call, "INVITE", Sdp());
+    Send(call, "ACK");
+    EXPECT_EQ("both", Sound(call));
+}
+
 TEST_F(CFaxTest, APeerWhoIsGoneAfterTheFaxEndsTheCall)
 {
     SendFax();
