@@ -58,6 +58,14 @@ CString WithoutTimeouts(const CString& rstrDigits)
     return strNumber;
 }
 
+bool AnyFits(const auto& rvecRules, const CString& rstrDigits)
+{
+    return std::ranges::any_of(rvecRules, [&](const auto& rstRule) {
+        unsigned uPattern = 0;
+        return rstRule.m_digitMap.Apply(rstrDigits.CStr(), uPattern) == eDIGIT_MAP_QUALIFIED;
+    });
+}
+
 } // namespace
 
 CCommandDigitsParser::EConfigRuleKind CCommandDigitsParser::GetKind(IProvision::EConfigRuleType eType)
@@ -157,7 +165,7 @@ EDigitMapResult CCommandDigitsParser::AddDigit(char cDigit)
     {
         return eAddress;
     }
-    if (IsRefused(m_strDigits))
+    if (AnyFits(m_vecRefuseCallRules, m_strDigits))
     {
         return eDIGIT_MAP_OVER_QUALIFIED;
     }
@@ -270,15 +278,7 @@ EDigitMapResult CCommandDigitsParser::MatchAllowedCalls()
     });
 }
 
-bool CCommandDigitsParser::IsRefused(const CString& rstrDigits) const
-{
-    return std::ranges::any_of(m_vecRefuseCallRules, [&](const IProvision::SRefuseCallRule& rstRule) {
-        unsigned uPattern = 0;
-        return rstRule.m_digitMap.Apply(rstrDigits.CStr(), uPattern) == eDIGIT_MAP_QUALIFIED;
-    });
-}
-
-// Where a # only ends the number, it is refused as if the caller had waited.
+// Where a # only ends the number, it is refused as without it. Only who is not called at once waits for a pause.
 bool CCommandDigitsParser::IsRefusedWithoutHash() const
 {
     std::string_view keys = m_strDigits;
@@ -287,7 +287,9 @@ bool CCommandDigitsParser::IsRefusedWithoutHash() const
         return false;
     }
     keys.remove_suffix(1);
-    return IsRefused(CString(keys)) || IsRefused(CString(keys) + cTIMEOUT);
+    const CString strKeys(keys);
+    return AnyFits(m_vecRefuseCallRules, strKeys) ||
+           (!AnyFits(m_vecAllowedCallRules, strKeys) && AnyFits(m_vecRefuseCallRules, strKeys + cTIMEOUT));
 }
 
 std::optional<CCallProperties> CCommandDigitsParser::GetCallProperties() const

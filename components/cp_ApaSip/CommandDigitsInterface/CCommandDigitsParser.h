@@ -61,7 +61,6 @@ private:
     EDigitMapResult MatchConfigRules();
     EDigitMapResult MatchDirectIp();
     EDigitMapResult MatchAllowedCalls();
-    bool IsRefused(const CString& rstrDigits) const;
     bool IsRefusedWithoutHash() const;
 
     ECommandMode m_eMode = eMODE_NORMAL;

@@ -35,7 +35,7 @@ struct SProvision : ICallServicesProvision
     }
     void GetRefuseCallRules(const CCallInterfaceId&, std::vector<SRefuseCallRule>& rvec) override
     {
-        rvec = {{Map("900x")}, {Map("(77x.T|477x.T)")}};
+        rvec = {{Map("900x")}, {Map("(77x.T|477x.T)")}, {Map("9xxT")}};
     }
     void GetVoiceInfoRules(const CCallInterfaceId&, std::vector<SVoiceInfoRule>& rvec) override
     {
@@ -263,6 +263,10 @@ TEST_F(CCommandDigitsTest, JudgesAStringAsAWhole)
     m_digits.Reset(CDigits::eNONE);
     m_digits.DtmfString("9115551234", true);
     EXPECT_EQ(Dial(""), "call e164=9115551234"); // No emergency call.
+
+    m_digits.Reset(CDigits::eNONE);
+    m_digits.DtmfString("911#", true);
+    EXPECT_EQ(Dial(""), "call e164=911"); // Without the # nobody would wait for a pause either.
 
     m_digits.Reset(CDigits::eNONE);
     m_digits.DtmfString("9001#", true);
