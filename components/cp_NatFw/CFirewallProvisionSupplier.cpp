@@ -1,54 +1,11 @@
 #include "cp_NatFw/CFirewallProvisionSupplier.h"
 
-#include "cp_NatFw/CRuleEnd.h"
+#include "cp_NatFw/RuleTexts.h"
 
 #include <algorithm>
 
 namespace JxTech
 {
-
-namespace
-{
-
-int32_t ToRuleProtocol(uint8_t uProtocol)
-{
-    switch (uProtocol)
-    {
-    case IPPROTO_TCP:
-        return CNatFwCtrl::ePROTOCOL_TCP;
-    case IPPROTO_UDP:
-        return CNatFwCtrl::ePROTOCOL_UDP;
-    case IPPROTO_ICMP:
-        return CNatFwCtrl::ePROTOCOL_ICMP;
-    default:
-        return CNatFwCtrl::ePROTOCOL_ALL;
-    }
-}
-
-// A rule as it is asked here.
-struct SJudge
-{
-    explicit SJudge(const CNatFwCtrl::SRule& rst)
-        : m_nProtocol(rst.m_nProtocol),
-          m_source(rst.m_strSourceAddress, HasPorts(rst) ? rst.m_strSourcePort : CString()),
-          m_destination(rst.m_strDestinationAddress, HasPorts(rst) ? rst.m_strDestinationPort : CString()),
-          m_bAdmits(rst.m_nAction == CNatFwCtrl::eACTION_ACCEPT)
-    {
-    }
-
-    bool IsFor(uint8_t uProtocol, const CSocketAddr& rSource, const CSocketAddr& rDestination) const
-    {
-        return (m_nProtocol == CNatFwCtrl::ePROTOCOL_ALL || m_nProtocol == ToRuleProtocol(uProtocol)) &&
-               m_source.Contains(rSource) && m_destination.Contains(rDestination);
-    }
-
-    int32_t m_nProtocol;
-    CRuleEnd m_source;
-    CRuleEnd m_destination;
-    bool m_bAdmits;
-};
-
-} // namespace
 
 CFirewallProvisionSupplier::CFirewallProvisionSupplier(CNatFwCtrl& rCtrl, const SFirewall& rstFirewall,
                                                        CMixOwnerInt32Scalar* pDefaultPolicy)
@@ -96,20 +53,6 @@ std::vector<CNatFwCtrl::SRule> CFirewallProvisionSupplier::ResolveRules() const
         return !Resolve(rst, EAddressForm::eSUBNET, m_rstFirewall.m_eDestinationForm);
     });
     return vecRules;
-}
-
-CLocalFirewall::FAdmits CFirewallProvisionSupplier::MakeJudge() const
-{
-    std::vector<SRule> vecRules = ResolveRules();
-    std::erase_if(vecRules,
-                  [](const SRule& rst) { return rst.m_nConnectionState == CNatFwCtrl::eSTATE_ESTABLISHED_OR_RELATED; });
-    return [vecJudges = std::vector<SJudge>(vecRules.begin(), vecRules.end()),
-            bByDefault = m_nDefaultPolicy == CNatFwCtrl::eACTION_ACCEPT](uint8_t uProtocol, const CSocketAddr& rSource,
-                                                                         const CSocketAddr& rDestination) {
-        const auto it = std::ranges::find_if(
-            vecJudges, [&](const SJudge& rst) { return rst.IsFor(uProtocol, rSource, rDestination); });
-        return it == vecJudges.end() ? bByDefault : it->m_bAdmits;
-    };
 }
 
 JxResult CFirewallProvisionSupplier::ProgramRules(FIsOutdated&)

@@ -1,7 +1,6 @@
 #pragma once
 
 #include "Mix/Owners/CMixOwnerScalar.h"
-#include "NetLink/CLocalFirewall.h"
 #include "cp_NatFw/CFilterProvisionSupplier.h"
 
 namespace JxTech
@@ -31,9 +30,9 @@ protected:
 
     void AddStatus(SUnalignedUInt16 uTable, CVornMixNumberedTableStub::CCells (*pfnShow)(const SRule&));
     JxResult ProgramRules(FIsOutdated& risOutdated) override;
-    // How the rules in force treat the first packet of a connection, of any protocol.
-    CLocalFirewall::FAdmits MakeJudge() const;
-    bool HasWaitingRules() const { return ResolveRules().size() < m_vecRules.size(); } // Their networks are missing.
+    // Those in force, without the ones whose networks have no address now.
+    std::vector<SRule> ResolveRules() const;
+    int32_t GetPolicyInForce() const { return m_nDefaultPolicy; }
 
 private:
     void TakeRules() final;
@@ -41,7 +40,6 @@ private:
     bool IsValidText(SUnalignedUInt16 uColumnar, const CString& rstrText) const final;
     bool NamesNetwork(const CString& rstrNetwork) const final;
     void ReadStatus() final;
-    std::vector<SRule> ResolveRules() const; // Those in force, without the waiting ones.
     void SaveConfig() final;
     JxResult RestoreConfig() final;
 

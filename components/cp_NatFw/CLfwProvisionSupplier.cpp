@@ -1,6 +1,8 @@
 #include "cp_NatFw/CLfwProvisionSupplier.h"
 
+#include "NetLink/CLocalFirewall.h"
 #include "NetLink/CNetLinkManager.h"
+#include "cp_NatFw/CRuleEnd.h"
 
 #include <algorithm>
 
@@ -11,6 +13,32 @@ using namespace MixObject;
 
 namespace
 {
+
+constexpr int32_t nACCEPT = CNatFwCtrl::eACTION_ACCEPT;
+
+// A rule as it is asked here.
+struct SJudge
+{
+    explicit SJudge(const CNatFwCtrl::SRule& rst)
+        : m_nProtocol(rst.m_nProtocol),
+          m_source(rst.m_strSourceAddress, HasPorts(rst) ? rst.m_strSourcePort : CString()),
+          m_destination(rst.m_strDestinationAddress, HasPorts(rst) ? rst.m_strDestinationPort : CString()),
+          m_bAdmits(rst.m_nAction == nACCEPT)
+    {
+    }
+
+    bool IsFor(uint8_t uProtocol, const CSocketAddr& rSource, const CSocketAddr& rDestination) const
+    {
+        const int32_t nProtocol = uProtocol == IPPROTO_TCP ? CNatFwCtrl::ePROTOCOL_TCP : CNatFwCtrl::ePROTOCOL_UDP;
+        return (m_nProtocol == CNatFwCtrl::ePROTOCOL_ALL || m_nProtocol == nProtocol) && m_source.Contains(rSource) &&
+               m_destination.Contains(rDestination);
+    }
+
+    int32_t m_nProtocol;
+    CRuleEnd m_source;
+    CRuleEnd m_destination;
+    bool m_bAdmits;
+};
 
 bool IsOfUnit(const CSocketAddr& rAddress)
 {
@@ -68,10 +96,14 @@ JxResult CLfwProvisionSupplier::ProgramRules(FIsOutdated& risOutdated)
 
 void CLfwProvisionSupplier::TellServices() const
 {
+    const std::vector<SRule> vecRules = ResolveRules();
     CLocalFirewall::Instance()->SetRules(
-        [admits = MakeJudge()](uint8_t uProtocol, const CSocketAddr& rSource, const CSocketAddr& rDestination) {
-            return admits(uProtocol, rSource, rDestination) || rSource.GetAddressFamily() != CSocketAddr::eINET ||
-                   IsOfUnit(rSource);
+        [vecJudges = std::vector<SJudge>(vecRules.begin(), vecRules.end()),
+         nPolicy = GetPolicyInForce()](uint8_t uProtocol, const CSocketAddr& rSource, const CSocketAddr& rDestination) {
+            const auto it = std::ranges::find_if(
+                vecJudges, [&](const SJudge& rst) { return rst.IsFor(uProtocol, rSource, rDestination); });
+            const bool bAdmitted = it == vecJudges.end() ? nPolicy == nACCEPT : it->m_bAdmits;
+            return bAdmitted || rSource.GetAddressFamily() != CSocketAddr::eINET || IsOfUnit(rSource);
         });
 }
 
@@ -87,16 +119,15 @@ CNatFwCtrl::SRule CLfwProvisionSupplier::ReadRule(const CRow& rRow)
 
 void CLfwProvisionSupplier::OnPartialReset()
 {
-    const SRule stRescue{{szRESCUE_SUBNET, {}, szRESCUE_ADDRESS, {}, CNatFwCtrl::ePROTOCOL_ALL},
-                         CNatFwCtrl::eSTATE_ALL,
-                         CNatFwCtrl::eACTION_ACCEPT};
+    const SRule stRescue{
+        {szRESCUE_SUBNET, {}, szRESCUE_ADDRESS, {}, CNatFwCtrl::ePROTOCOL_ALL}, CNatFwCtrl::eSTATE_ALL, nACCEPT};
     const auto isRescueRule = [&](const CRow& rRow) { return ReadRule(rRow) == stRescue; };
     const auto writeRescueRule = [&](CRow& rRow) {
         WriteMatch(rRow, stRescue);
         rRow.m_Action.Set(stRescue.m_nAction, true);
     };
     const auto turnsAway = [](const CRow& rRow) {
-        return rRow.m_Activation.Get() == nENABLE && rRow.m_Action.Get() != CNatFwCtrl::eACTION_ACCEPT;
+        return rRow.m_Activation.Get() == nENABLE && rRow.m_Action.Get() != nACCEPT;
     };
     Rescue([&] {
         // Behind a rule that turns packets away it would help nobody.

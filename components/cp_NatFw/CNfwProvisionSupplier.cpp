@@ -40,31 +40,4 @@ std::vector<CNatFwCtrl::SRule> CNfwProvisionSupplier::GetActiveRules() const
     return vecRules;
 }
 
-void CNfwProvisionSupplier::Start()
-{
-    CFirewallProvisionSupplier::Start();
-    // Until now everybody came through, and a rule for what is established would let them go on.
-    m_rCtrl.ForgetConnections(MakeIsShutOut());
-}
-
-JxResult CNfwProvisionSupplier::ProgramRules(FIsOutdated& risOutdated)
-{
-    // While a network is missing, those who were let in by its name are left alone: it may come back.
-    if (!HasWaitingRules())
-    {
-        risOutdated = [isShutOut = MakeIsShutOut()](const SConnection& rst) {
-            return rst.m_uProtocol == IPPROTO_UDP && isShutOut(rst);
-        };
-    }
-    return CFirewallProvisionSupplier::ProgramRules(risOutdated);
-}
-
-// Who is forwarded and could not begin any more.
-FIsOutdated CNfwProvisionSupplier::MakeIsShutOut() const
-{
-    return [admits = MakeJudge()](const SConnection& rst) {
-        return !rst.m_bFromUnit && !rst.m_bToUnit && !admits(rst.m_uProtocol, rst.m_source, rst.m_newDestination);
-    };
-}
-
 } // namespace JxTech

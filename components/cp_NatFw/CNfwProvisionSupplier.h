@@ -15,15 +15,11 @@ public:
     {
     }
 
-    void Start();
-
 private:
     static const SFirewall ms_stFIREWALL;
 
     void InitializeObjects() override;
     std::vector<SRule> GetActiveRules() const override;
-    JxResult ProgramRules(FIsOutdated& risOutdated) override;
-    FIsOutdated MakeIsShutOut() const;
 
     CMixOwnerScalar_Nfw_DefaultPolicy m_defaultPolicy;
     CMixOwnerTable_Nfw_NetworkRules m_networkRules;

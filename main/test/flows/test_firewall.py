@@ -162,7 +162,7 @@ class Firewall(unittest.TestCase):
             def reached():
                 stranger.sendto(b"?", ("10.0.0.2", 7000))
                 for place in select.select(places, (), (), 0.5)[0]:
-                    place.sendto(b"!", place.recvfrom(1)[1])  # From now on the connection is established.
+                    place.recv(1)
                     return places.index(place)
 
             add_rule(unit, "Lfw.InsertRule", "Lfw.LocalRules[Priority=1]", Activation="Enable")
@@ -170,49 +170,30 @@ class Firewall(unittest.TestCase):
             self.assertEqual(reached(), 0)
             add_rule(unit, "Nat.InsertDestinationRule", "Nat.DNatRules[Priority=1]",
                      DestinationAddress="Uplink", Protocol="Udp", DestinationPort=7000, NewAddress=f"{FAR_ADDRESS}:7001")
-            add_rule(unit, "Nfw.InsertRule", "Nfw.NetworkRules[Priority=1]", Activation="Enable", ConnectionState="EstablishedOrRelated")
             for edit, place in (("Nat.DNatRules[Priority=1].Activation=Enable", 1),
                                 (f"Nat.DNatRules[Priority=1].NewAddress={FAR_ADDRESS}:7002", 2),
-                                ("Nfw.DefaultPolicy=Drop", None),
                                 ("Nat.DNatRules.DeleteAllRows", 0),
                                 ("Lfw.LocalRules[Priority=1].Action=Drop", None)):
                 unit.do(edit)
                 unit.do(edit.partition(".")[0] + ".ApplyConfig")
                 self.assertEqual(reached(), place, edit)
 
-    def test_who_came_through_before_the_firewall_ran_is_shut_out_by_it(self):
+    def test_new_rules_cut_no_transfer_that_was_begun_from_inside(self):
         with Unit() as unit:
             server = add_server(unit)
             subprocess.run(f"nsenter -n -t {server} ip route add {FAR_ADDRESS} via 10.0.0.2".split(), check=True)
-            add_rule(unit, "Lfw.InsertRule", "Lfw.LocalRules[Priority=1]", Activation="Enable")  # Flows are tracked.
-            unit.do("Lfw.ApplyConfig")
-            add_rule(unit, "Nfw.InsertRule", "Nfw.NetworkRules[Priority=1]", Activation="Enable", SourceAddress="Lan1/")
+            add_rule(unit, "Nfw.InsertRule", "Nfw.NetworkRules[Priority=1]",
+                     Activation="Enable", SourceAddress="Lan1/", Protocol="Udp", DestinationPort=69)
             add_rule(unit, "Nfw.InsertRule", "Nfw.NetworkRules[Priority=2]", Activation="Enable", ConnectionState="EstablishedOrRelated")
             unit.do("Nfw.DefaultPolicy=Drop")
             unit.do("Nfw.ApplyConfig")
-
-            def order(order, state):
-                unit.do(f"Scm.ServiceCommands[Name=Nfw].{order}={order}")
-                unit.wait_for_value("Scm.ServicesInfo[Name=Nfw].ExecState", state)
-
-            order("Stop", "Stopped")
-            stranger, registrar = datagrams(unit, server), datagrams(unit, server, 5060)
-            computer, phone = datagrams(unit, os.getpid(), 7000), datagrams(unit, os.getpid())
-            listener = listen(unit, os.getpid(), 80)
-            with standing_at(server):
-                intruder = socket.create_connection((FAR_ADDRESS, 80), PATIENCE)
-            served = listener.accept()[0]
-            served.settimeout(0.5)
-            unit.closers += [intruder.close, served.close]
-            self.assertEqual(source_seen(stranger, (FAR_ADDRESS, 7000), computer), SERVER)
-            self.assertEqual(source_seen(computer, (SERVER, stranger.getsockname()[1]), stranger), FAR_ADDRESS)
-            self.assertEqual(source_seen(phone, (SERVER, 5060), registrar), FAR_ADDRESS)
-
-            order("Start", "Started")
-            self.assertIsNone(source_seen(stranger, (FAR_ADDRESS, 7000), computer))
-            intruder.sendall(b"?")
-            self.assertRaises(TimeoutError, served.recv, 1)
-            self.assertEqual(source_seen(registrar, (FAR_ADDRESS, phone.getsockname()[1]), phone), SERVER)
+            phone, tftp, transfer = datagrams(unit, os.getpid()), datagrams(unit, server, 69), datagrams(unit, server)
+            phone.sendto(b"\0\1firmware\0octet\0", (SERVER, 69))
+            caller = tftp.recvfrom(99)[1]
+            self.assertEqual(source_seen(transfer, caller, phone), SERVER)
+            unit.do("Nfw.InsertRule")
+            unit.do("Nfw.ApplyConfig")
+            self.assertEqual(source_seen(transfer, caller, phone), SERVER)
 
     def test_nobody_comes_through_while_the_unit_starts(self):
         with Unit() as unit:
