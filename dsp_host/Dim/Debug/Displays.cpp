@@ -9,7 +9,7 @@ namespace
 template <class TCounters>
 struct SCounterRow
 {
-    const char* m_pszName;                     // Null: it is only cleared.
+    const char* m_pszName;
     CCounter TCounters::*m_pCounter = nullptr; // Null: nothing in this kit counts it.
 };
 
@@ -48,7 +48,6 @@ constexpr SCounterRow<SChannelCounters> astCHANNEL_COUNTERS[] = {
     {"from_net_err"},
     {"from_net_bad_len", &SChannelCounters::from_net_bad_len},
     {"from_net_bad_state", &SChannelCounters::from_net_bad_state},
-    {nullptr, &SChannelCounters::from_net_hw_xfer},
     {"to_dsp", &SChannelCounters::to_dsp},
     {"to_dsp_ctrl_pkts"},
     {"to_dsp_frames"},
@@ -78,13 +77,13 @@ void PrintOrClear(TCounters& rstCounters, const SCounterRow<TCounters> (&rastRow
 {
     for (const auto& [pszName, pCounter] : rastRows)
     {
-        if (bClear && pCounter != nullptr)
-        {
-            (rstCounters.*pCounter).Clear();
-        }
-        else if (!bClear && pszName != nullptr)
+        if (!bClear)
         {
             XdbgPrintf(" %-*s= %u\n", nWidth, pszName, pCounter != nullptr ? (rstCounters.*pCounter).Get() : 0);
+        }
+        else if (pCounter != nullptr)
+        {
+            (rstCounters.*pCounter).Clear();
         }
     }
 }
@@ -277,6 +276,10 @@ void ShowStatistics(CArguments arguments)
         }
         XdbgPrintf(bClear ? "DSP %d, Chan %zu Stats Cleared.\n" : "\nDIM: DSP %d, Chan %zu Stats:\n", uDsp, uChannel);
         PrintOrClear(pChannel->m_stCounters, astCHANNEL_COUNTERS, 21, bClear);
+        if (bClear)
+        {
+            pChannel->m_stCounters.from_net_hw_xfer.Clear();
+        }
     }
 }
 
