@@ -7,13 +7,6 @@
 namespace JxTech
 {
 
-namespace
-{
-
-constexpr uint64_t uMOMENT_MS = 500;
-
-} // namespace
-
 JxResult CSipReqCtxServerLocationSvc::UpdatePacket(ISipRequestContext& rReqCtx, CSipPacket& rPacket)
 {
     ResetBroadcastAddress(rPacket);

@@ -48,6 +48,8 @@ public:
     static bool IsServersFailure(JxResult resReason);
 
 private:
+    static constexpr uint64_t uMOMENT_MS = 500;
+
     // Perhaps a moment later. Without what was found: for a further try.
     JxResult ChooseTarget(ISipRequestContext& rReqCtx, CSipPacket& rPacket,
                           const std::vector<CServerLocator::STarget>& rvecstFound);

@@ -29,9 +29,8 @@ bool CSipServerLocationSvc::GoToNextServer()
 
 ISipReqCtxConnectionSvc* CSipServerLocationSvc::GetReqCtxConnectionSvc(const CSipPacket&, ESipDirection)
 {
-    return new CSipReqCtxServerLocationSvc(m_eMode == eSTATELESS, m_uTransports, m_modifier, m_pChooser,
-                                           m_pTargets ? m_pTargets
-                                                      : std::make_shared<std::vector<CServerLocator::STarget>>());
+    const auto pTargets = m_pTargets ? m_pTargets : std::make_shared<std::vector<CServerLocator::STarget>>();
+    return new CSipReqCtxServerLocationSvc(m_eMode == eSTATELESS, m_uTransports, m_modifier, m_pChooser, pTargets);
 }
 
 } // namespace JxTech

@@ -61,11 +61,12 @@ void CServerChooser::RemovePhone(const SPhone& rstPhone)
     std::erase_if(m_lststPhones, [&](const SPhone& rst) { return &rst == &rstPhone; });
 }
 
-bool CServerChooser::IsShared(const SPhone& rstPhone) const
+bool CServerChooser::Leave(SPhone& rstPhone)
 {
-    return std::ranges::any_of(m_lststPhones, [&](const SPhone& rst) {
-        return &rst != &rstPhone && !rst.m_bUnwanted && rst.m_strUser == rstPhone.m_strUser &&
-               rst.m_strContactHost == rstPhone.m_strContactHost;
+    rstPhone.m_stServer = {};
+    const CString strContactHost = std::exchange(rstPhone.m_strContactHost, {});
+    return std::ranges::none_of(m_lststPhones, [&](const SPhone& rst) {
+        return rst.m_strUser == rstPhone.m_strUser && rst.m_strContactHost == strContactHost;
     });
 }
 
@@ -83,6 +84,17 @@ const CServerChooser::SPhone* CServerChooser::FindPhone(const CSipPacket& rReque
     });
     it = it != m_lststPhones.end() ? it : std::ranges::find_if(m_lststPhones, isWanted);
     return it != m_lststPhones.end() ? &*it : nullptr;
+}
+
+void CServerChooser::Tell(ENews eNews, const std::function<bool(SPhone&)>& isConcerned)
+{
+    for (SPhone& rst : m_lststPhones)
+    {
+        if (isConcerned(rst))
+        {
+            rst.m_onNews(eNews);
+        }
+    }
 }
 
 // Servers
@@ -151,20 +163,18 @@ void CServerChooser::OnGranted(SPhone& rstPhone, const CSipPacket& rRegister)
 
     // The others follow. But from one that only refuses to another they might chase each other.
     const bool bGood = GetRank(stServer) == 0;
-    for (const SPhone& rst : m_lststPhones)
-    {
-        if (!(rst.m_stServer == stServer) && (bGood ? GetRank(rst.m_stServer) != 0 : IsSilent(rst.m_stServer)))
-        {
-            rst.m_onNews(eLEFT);
-        }
-    }
+    Tell(eLEFT, [&](const SPhone& rst) {
+        return !(rst.m_stServer == stServer) && (bGood ? GetRank(rst.m_stServer) != 0 : IsSilent(rst.m_stServer));
+    });
 }
 
 void CServerChooser::OnRefused(SPhone& rstPhone, const CSipPacket& rRegister, uint16_t uStatus)
 {
-    if (uStatus / 100 != 5 && rstPhone.m_stServer == GetServer(rRegister))
+    const STarget stServer = GetServer(rRegister);
+    if (uStatus / 100 != 5)
     {
-        rstPhone.m_stServer = {};
+        rstPhone.m_vecstRefusers.push_back(stServer);
+        rstPhone.m_stServer = rstPhone.m_stServer == stServer ? STarget{} : rstPhone.m_stServer;
     }
     if (uStatus != 401 && uStatus != 407)
     {
@@ -177,7 +187,6 @@ void CServerChooser::OnCallRefused(const CSipPacket& rInvite, uint16_t uStatus)
     if (uStatus / 100 == 5)
     {
         OnFailed(rInvite, false);
-        return;
     }
     if (uStatus != 403)
     {
@@ -187,42 +196,36 @@ void CServerChooser::OnCallRefused(const CSipPacket& rInvite, uint16_t uStatus)
     const CString strSender = GetSender(rInvite);
     const bool bOwn = std::ranges::count(m_lststPhones, strSender, &SPhone::m_strUser) != 0;
     const SPhone* const pOther = FindPhone(rInvite, &SPhone::HasServer);
+    const STarget stServer = GetServer(rInvite);
     for (const SPhone& rst : m_lststPhones)
     {
         // Over another transport it may have met a server that never knew the phone.
-        const bool bKnown = !rst.HasServer() || rst.m_stServer.m_eTransport == rInvite.GetTransport() ||
-                            rst.m_stServer.IsSameServer(GetServer(rInvite));
+        const bool bKnown = !rst.HasServer() || rst.m_stServer.m_eTransport == stServer.m_eTransport ||
+                            rst.m_stServer.IsSameServer(stServer);
         if (bKnown && (bOwn ? rst.m_strUser == strSender : pOther == nullptr || pOther == &rst))
         {
-            rst.m_onNews(eFORGOTTEN);
+            const bool bAsked = rst.HasServer() || std::ranges::count(rst.m_vecstRefusers, stServer) != 0;
+            rst.m_onNews(bAsked ? eFORGOTTEN : eUNKNOWN);
         }
     }
 }
 
 void CServerChooser::OnKeptAlive(const CSipPacket& rOptions, bool bForbidden)
 {
-    for (SPhone& rst : m_lststPhones)
-    {
-        if (rst.m_stServer == GetServer(rOptions) && std::exchange(rst.m_bWelcome, !bForbidden) && bForbidden)
-        {
-            rst.m_onNews(eFORGOTTEN);
-        }
-    }
+    Tell(eFORGOTTEN, [&](SPhone& rst) {
+        return rst.m_stServer == GetServer(rOptions) && std::exchange(rst.m_bWelcome, !bForbidden) && bForbidden;
+    });
 }
 
 // The order
 
-void CServerChooser::Sort(std::vector<STarget>& rvecstTargets, const STarget* pstFirst)
+void CServerChooser::Sort(std::vector<STarget>& rvecstTargets, const STarget& rstFirst)
 {
-    for (auto itBegin = rvecstTargets.begin(); itBegin != rvecstTargets.end();)
-    {
-        const auto itEnd = std::find_if(itBegin, rvecstTargets.end(),
-                                        [&](const STarget& rst) { return rst.m_eTransport != itBegin->m_eTransport; });
-        std::ranges::stable_sort(itBegin, itEnd, {}, [&](const STarget& rst) {
-            return pstFirst != nullptr && rst.IsSameServer(*pstFirst) && !IsSilent(rst) ? 0 : 1 + GetRank(rst);
-        });
-        itBegin = itEnd;
-    }
+    const std::vector<STarget> vecstGiven = rvecstTargets;
+    std::ranges::stable_sort(rvecstTargets, {}, [&](const STarget& rst) {
+        return std::pair(std::ranges::find(vecstGiven, rst.m_eTransport, &STarget::m_eTransport),
+                         rst.IsSameServer(rstFirst) && !IsSilent(rst) ? 0 : 1 + GetRank(rst));
+    });
 }
 
 // The provider has moved, and his old address may be a stranger's. But who is all that is left still serves.
@@ -233,62 +236,43 @@ bool CServerChooser::IsLeft(const SPhone& rstPhone, const CHostPort& rName, cons
            std::ranges::any_of(rvecstFound, [&](const STarget& rst) { return GetRank(rst) == 0; });
 }
 
-void CServerChooser::ArrangeRegistrars(const SPhone* pPhone, const std::vector<STarget>& rvecstFound,
-                                       std::vector<STarget>& rvecstTargets)
-{
-    const bool bGivesBack = pPhone != nullptr && pPhone->m_bUnwanted;
-    Sort(rvecstTargets, bGivesBack ? &pPhone->m_stServer : nullptr);
-    if (pPhone != nullptr && !IsAmong(rvecstFound, pPhone->m_stServer))
-    {
-        rvecstTargets.insert(bGivesBack ? rvecstTargets.begin() : rvecstTargets.end(), pPhone->m_stServer);
-    }
-}
-
 bool CServerChooser::Arrange(const CSipPacket& rRequest, const std::vector<STarget>& rvecstFound,
                              std::vector<STarget>& rvecstTargets)
 {
-    const CHostPort& rName = rRequest.GetNextHopUri().GetHostPort();
+    const bool bRegisters = rRequest.IsRequest(eSIP_METHOD_REGISTER);
+    if (bRegisters && rvecstFound.empty())
+    {
+        return true; // The attempt has its order, and what it was granted is given back where it was.
+    }
     const CToken* const ptokMaddr = rRequest.GetNextHopUri().GetParam("maddr");
-    if (ptokMaddr != nullptr && IsAnIpAddress(*ptokMaddr))
-    {
-        Sort(rvecstTargets, nullptr);
-        return true;
-    }
-    for (const SPhone& rst : m_lststPhones)
-    {
-        if (IsLeft(rst, rName, rvecstFound))
-        {
-            rst.m_onNews(eLEFT);
-        }
-    }
+    const bool bNumeric = ptokMaddr != nullptr && IsAnIpAddress(*ptokMaddr);
+    const CHostPort name = bNumeric ? CHostPort() : rRequest.GetNextHopUri().GetHostPort();
+    Tell(eLEFT, [&](const SPhone& rst) { return IsLeft(rst, name, rvecstFound); });
 
     const SPhone* const pSender =
-        FindPhone(rRequest, [&](const SPhone& rst) { return rst.HasServer() && IsSameName(rst.m_name, rName); });
-    if (rRequest.IsRequest(eSIP_METHOD_REGISTER))
+        FindPhone(rRequest, [&](const SPhone& rst) { return rst.HasServer() && IsSameName(rst.m_name, name); });
+    if (pSender == nullptr || bRegisters)
     {
-        const bool bOwn = pSender != nullptr && pSender->m_strUser == GetSender(rRequest);
-        ArrangeRegistrars(bOwn ? pSender : nullptr, rvecstFound, rvecstTargets);
-        return true;
-    }
-    if (pSender == nullptr)
-    {
-        Sort(rvecstTargets, nullptr);
+        Sort(rvecstTargets);
+        if (pSender != nullptr && !IsAmong(rvecstFound, pSender->m_stServer))
+        {
+            rvecstTargets.push_back(pSender->m_stServer);
+        }
         return true;
     }
     const STarget& rstServer = pSender->m_stServer;
-    const bool bLost = IsLeft(*pSender, rName, rvecstFound) || IsSilent(rstServer);
+    const bool bLost = IsLeft(*pSender, name, rvecstFound) || IsSilent(rstServer);
     if (!bLost && !IsAmong(rvecstFound, rstServer))
     {
-        rvecstTargets.insert(std::ranges::find(rvecstTargets, rstServer.m_eTransport, &STarget::m_eTransport),
-                             rstServer);
+        rvecstTargets.push_back(rstServer);
     }
-    Sort(rvecstTargets, bLost ? nullptr : &rstServer);
-    if (!bLost && IsAmong(rvecstTargets, rstServer))
+    Sort(rvecstTargets, rstServer);
+    if (bLost || !IsAmong(rvecstTargets, rstServer))
     {
-        return true;
+        pSender->m_onNews(eLEFT);
+        return false;
     }
-    pSender->m_onNews(eLEFT);
-    return false;
+    return true;
 }
 
 } // namespace JxTech

@@ -27,27 +27,28 @@ public:
         eLEFT,       // Its server keeps silent, or the DNS names others instead.
         eIN_TROUBLE, // Its server refuses calls.
         eFORGOTTEN,  // Its server may have lost the registration.
+        eUNKNOWN,    // A server does not know it that it has not asked the last time.
         eANSWERED    // Some server has answered something.
     };
     struct SPhone
     {
         std::function<void(ENews)> m_onNews;
         CString m_strUser{};
-        CString m_strContactHost{};
-        CHostPort m_name{}; // These two tell who has granted its registration, if anybody.
+        CString m_strContactHost{}; // Empty: it is not registered, nor about to be.
+        CHostPort m_name{};         // These two tell who has granted its registration, if anybody.
         STarget m_stServer{};
-        CCoreTimer m_fresh{[] {}}; // So long the DNS need not name it.
-        uint64_t m_uFreshMs = 0;   // Longer each time when its name always leads elsewhere.
-        bool m_bWelcome = false;   // By that server's last answer to OPTIONS.
-        bool m_bUnwanted = false;  // It wants no registration, and gives back what it has.
+        std::vector<STarget> m_vecstRefusers{}; // Of its last attempt to register.
+        CCoreTimer m_fresh{[] {}};              // So long the DNS need not name it.
+        uint64_t m_uFreshMs = 0;                // Longer each time when its name always leads elsewhere.
+        bool m_bWelcome = false;                // By that server's last answer to OPTIONS.
 
         bool HasServer() const { return m_stServer.m_address.IsValidAddress(); }
     };
 
     SPhone& AddPhone(std::function<void(ENews)> onNews);
     void RemovePhone(const SPhone& rstPhone);
-    // Two phones with the same number share what the server has.
-    bool IsShared(const SPhone& rstPhone) const;
+    // It gives back what it has, if anything. False: another phone with the same number goes on with that.
+    bool Leave(SPhone& rstPhone);
     // Whose last grant is the oldest. Empty: nobody is registered.
     CString GetUser() const;
 
@@ -71,16 +72,14 @@ private:
 
     // The sender's, if it is one of those that are wanted, or else the first of them. Null: there is none.
     const SPhone* FindPhone(const CSipPacket& rRequest, const std::function<bool(const SPhone&)>& isWanted) const;
+    void Tell(ENews eNews, const std::function<bool(SPhone&)>& isConcerned);
     std::list<SFailure>::iterator FindFailure(const STarget& rstServer);
     size_t GetRank(const STarget& rstServer); // 0: it has not failed.
     bool IsSilent(const STarget& rstServer);
 
     bool IsLeft(const SPhone& rstPhone, const CHostPort& rName, const std::vector<STarget>& rvecstFound);
     // Within each transport, the failed ones last.
-    void Sort(std::vector<STarget>& rvecstTargets, const STarget* pstFirst);
-    // For the phone that registers, if it has a server.
-    void ArrangeRegistrars(const SPhone* pPhone, const std::vector<STarget>& rvecstFound,
-                           std::vector<STarget>& rvecstTargets);
+    void Sort(std::vector<STarget>& rvecstTargets, const STarget& rstFirst = {});
 
     std::list<SPhone> m_lststPhones; // In the order of their grants.
     std::list<SFailure> m_lststFailures;

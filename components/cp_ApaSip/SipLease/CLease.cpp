@@ -166,6 +166,7 @@ void CLease::StopTimers()
     m_timer.Stop();
     m_tooEarly.Stop();
     m_cancelLimit.Stop();
+    m_bAttemptDue = false;
 }
 
 // Between attempts
@@ -228,12 +229,11 @@ void CLease::OnWait()
     const auto [eReason, eRetry] = std::exchange(m_stFailure, {});
     const bool bAsBefore = std::exchange(m_eLastRetry, eRetry) == eRetry;
     m_uBackOffMs = std::clamp(bAsBefore ? 2 * m_uBackOffMs : 0, ms_uSHORTEST_PERIOD_MS, ms_uRETRY_MS);
-    m_bAttemptDue = false;
 
     // A server that sends us away every time with "come back at once" is obeyed only now and then.
-    if (eRetry == SLeaseFailure::eRETRY_NOW && !m_noImmediateRetry.IsRunning())
+    if (eRetry == SLeaseFailure::eRETRY_NOW && !m_noHurry.IsRunning())
     {
-        m_noImmediateRetry.Start(ms_uRETRY_MS);
+        m_noHurry.Start(ms_uRETRY_MS);
         StartAttempt();
     }
     else if (eRetry != SLeaseFailure::eRETRY_NEVER)
@@ -276,16 +276,15 @@ void CLease::OnGranted()
     LeaseTrace(eTRACE_DEBUG, "is %s.", m_rstWords.m_pszGranted);
     Publish(EStatus::eGRANTED);
     m_uBackOffMs = 0;
-    m_bAttemptDue = false;
     m_tooEarly.Start(ms_uSHORTEST_PERIOD_MS);
 }
 
 void CLease::OnRefreshNeeded(ERefresh eRefresh)
 {
     // At once, but not again and again: leases that follow each other from server to server might never come to rest.
-    if (eRefresh == eELSEWHERE && !m_noEarlyRefresh.IsRunning())
+    if (eRefresh == eELSEWHERE && !m_noHurry.IsRunning())
     {
-        m_noEarlyRefresh.Start(ms_uSHORTEST_PERIOD_MS);
+        m_noHurry.Start(ms_uSHORTEST_PERIOD_MS);
         m_tooEarly.Stop();
     }
     if (eRefresh == eEXPIRED)
@@ -298,14 +297,6 @@ void CLease::OnRefreshNeeded(ERefresh eRefresh)
     if (!m_bAttemptDue)
     {
         GetCurrentState() == eSTATE_WAIT ? StartAttempt() : SetNextState(eSTATE_REFRESHING);
-    }
-}
-
-void CLease::OnNoLongerTooEarly()
-{
-    if (m_bAttemptDue)
-    {
-        Event(eEVENT_TIMEOUT);
     }
 }
 

@@ -149,7 +149,6 @@ private:
     void OnRequesting();
     void OnGranted();
     void OnRefreshNeeded(ERefresh eRefresh);
-    void OnNoLongerTooEarly();
     void OnRefreshing();
     void OnCancel();
     void OnCancelTerminate();
@@ -165,9 +164,13 @@ private:
     std::unique_ptr<CLeaseCx> m_pContext;
     CCoreTimer m_timer{[this] { Event(eEVENT_TIMEOUT); }};
     CCoreTimer m_cancelLimit{[this] { Event(eEVENT_TERM_TIMEOUT); }};
-    CCoreTimer m_noImmediateRetry{[] {}};
-    CCoreTimer m_noEarlyRefresh{[] {}};
-    CCoreTimer m_tooEarly{[this] { OnNoLongerTooEarly(); }}; // After an attempt.
+    CCoreTimer m_noHurry{[] {}};   // What was done at once is not done so again.
+    CCoreTimer m_tooEarly{[this] { // After an attempt.
+        if (m_bAttemptDue)
+        {
+            Event(eEVENT_TIMEOUT);
+        }
+    }};
 
     uint32_t m_uDelayMs = 0;   // Of the next pause or cancellation.
     uint32_t m_uBackOffMs = 0; // Doubles with each attempt that fails alike.

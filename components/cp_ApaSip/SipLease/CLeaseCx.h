@@ -83,7 +83,7 @@ public:
     ~CLeaseCx() override;
 
     // The first request, and every refresh.
-    void Request() { Event(eEVENT_REQUEST); }
+    virtual void Request() { Event(eEVENT_REQUEST); }
     void Terminate(EEnding eEnding);
     unsigned TraceContexts() const;
 

@@ -44,23 +44,17 @@ JxResult CBasicRegCx::Initialize(const SAddresses& rstAddresses)
     registration->SetDefaultExpiration(m_pStorage->GetDefaultRegistrationExpiresS());
     registration->SetLooseContactMatching(m_pStorage->GetRegistrationContactMatching() !=
                                           ERegistrationContactMatching::eSTRICT);
-    BeginAttempt();
     return resS_OK;
 }
 
-bool CBasicRegCx::IsLastHolder()
+void CBasicRegCx::Request()
 {
-    m_rstPhone.m_bUnwanted = true;
-    return !m_pStorage->m_pServerChooser->IsShared(m_rstPhone);
-}
-
-void CBasicRegCx::BeginAttempt()
-{
-    m_bRefused = false;
+    m_rstPhone.m_vecstRefusers.clear();
     if (const auto location = GetSvc<ISipServerLocationSvc>())
     {
         location->BeginAttempt();
     }
+    CLeaseCx::Request();
 }
 
 std::optional<SLeaseFailure::EReason> CBasicRegCx::Send(int nState)
@@ -84,37 +78,35 @@ void CBasicRegCx::EvSuccess(ISipRegistrationSvc&, ISipClientEventControl& rContr
         m_pStorage->m_pServerChooser->OnGranted(m_rstPhone,
                                                 *GetInterface<ISipRequestContext>(&rControl)->GetLastSentPacket());
     }
-    BeginAttempt();
     OnSuccess(rControl);
 }
 
 // The request that removes the bindings is not repeated: with the registrar's minimum it would prolong them.
 void CBasicRegCx::EvFailure(ISipRegistrationSvc&, ISipClientEventControl& rControl, const CSipPacket& rResponse)
 {
-    if (GetCurrentState() == eSTATE_REQUESTING && !IsTerminating())
+    if (GetCurrentState() == eSTATE_REQUESTING && !IsTerminating() &&
+        (RaiseExpiration(rResponse) || GoToNextRegistrar(rControl, rResponse)))
     {
-        const CNewSipPacketPtr sent = GetInterface<ISipRequestContext>(&rControl)->GetLastSentPacket();
-        if (RaiseExpiration(rResponse) || GoToNextRegistrar(*sent, rResponse))
-        {
-            rControl.ClearClientEvents();
-            SendRequest();
-            return;
-        }
+        rControl.ClearClientEvents();
+        SendRequest();
+        return;
     }
     const bool bTrouble = IsTransmissionTimeout(rResponse) || rResponse.GetStatusLine()->GetCode() / 100 == 5;
-    OnFailure(rControl, rResponse, bTrouble && !m_bRefused ? SLeaseFailure::eRETRY_SOON : SLeaseFailure::eRETRY_LATER);
+    OnFailure(rControl, rResponse,
+              bTrouble && m_rstPhone.m_vecstRefusers.empty() ? SLeaseFailure::eRETRY_SOON
+                                                             : SLeaseFailure::eRETRY_LATER);
 }
 
 // Another one of the name may take the phone. Not after a 401: the password is as wrong there, and each counts it.
-bool CBasicRegCx::GoToNextRegistrar(const CSipPacket& rRegister, const CSipPacket& rRefusal)
+bool CBasicRegCx::GoToNextRegistrar(ISipClientEventControl& rControl, const CSipPacket& rRefusal)
 {
     const uint16_t uStatus = rRefusal.GetStatusLine()->GetCode();
     if (rRefusal.IsLocallyGenerated() || uStatus < 400)
     {
         return false;
     }
-    m_bRefused |= uStatus / 100 != 5;
-    m_pStorage->m_pServerChooser->OnRefused(m_rstPhone, rRegister, uStatus);
+    m_pStorage->m_pServerChooser->OnRefused(m_rstPhone,
+                                            *GetInterface<ISipRequestContext>(&rControl)->GetLastSentPacket(), uStatus);
     const auto location = GetSvc<ISipServerLocationSvc>();
     return uStatus != 401 && uStatus != 407 && location && location->GoToNextServer();
 }

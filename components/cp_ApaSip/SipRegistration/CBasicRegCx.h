@@ -15,12 +15,14 @@ public:
 
     // Every value of the Contact is bound.
     JxResult Initialize(const SAddresses& rstAddresses);
+    // Asks the registrars in turn.
+    void Request() override;
 
 private:
     std::optional<SLeaseFailure::EReason> Send(int nState) override;
     // A REGISTER that is under way may leave a binding, which then has to be removed.
     bool AcceptAbort() const override { return GetCurrentState() == eSTATE_GRANTED; }
-    bool IsLastHolder() override;
+    bool IsLastHolder() override { return m_pStorage->m_pServerChooser->Leave(m_rstPhone); }
     void EvPacketToSend(ISipCoreOutputControllingSvc* pSvc, void* pOpaque, ISipRequestContext* pReqCtx,
                         CSipPacket& rPacket, bool& rbAsynchronous, JxResult& rres) override;
 
@@ -33,9 +35,7 @@ private:
     void EvExpiring(ISipRegistrationSvc&, std::unique_ptr<CSipHeader>) override { Event(eEVENT_EXPIRING); }
     void EvExpired(ISipRegistrationSvc&, std::unique_ptr<CSipHeader>) override { Event(eEVENT_EXPIRED); }
 
-    // Each attempt asks the registrars in turn.
-    void BeginAttempt();
-    bool GoToNextRegistrar(const CSipPacket& rRegister, const CSipPacket& rRefusal);
+    bool GoToNextRegistrar(ISipClientEventControl& rControl, const CSipPacket& rRefusal);
     // As the registrar's refusal wants it. False: it was offered that already, or has not said what it wants.
     bool RaiseExpiration(const CSipPacket& rResponse);
 
@@ -43,7 +43,6 @@ private:
     unsigned m_uRaises = 0; // Of the expiration, since the last 2xx.
     CString m_strRegistrar;
     CServerChooser::SPhone& m_rstPhone;
-    bool m_bRefused = false; // In this attempt.
 };
 
 } // namespace JxTech

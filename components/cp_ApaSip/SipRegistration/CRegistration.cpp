@@ -81,10 +81,6 @@ std::unique_ptr<CLeaseCx> CRegistration::OpenContext(CLeaseCx::SAddresses stAddr
         SplitByTransport(m_rStorage, stAddresses.m_contact);
     }
 
-    if (std::exchange(m_rstPhone.m_bUnwanted, false))
-    {
-        m_rstPhone.m_stServer = {};
-    }
     m_rstPhone.m_strUser = m_stUser.m_strUserName;
     m_rstPhone.m_strContactHost = stAddresses.m_contact.GetNameAddr().GetSipUri()->GetHostPort().GetHost();
 
@@ -95,24 +91,15 @@ std::unique_ptr<CLeaseCx> CRegistration::OpenContext(CLeaseCx::SAddresses stAddr
 
 void CRegistration::OnNews(CServerChooser::ENews eNews)
 {
-    bool bHeeds = false;
-    switch (m_eStatus)
-    {
-    case EStatus::eGRANTED:
-        bHeeds = eNews != CServerChooser::eANSWERED;
-        break;
-    case EStatus::eUNREACHABLE:
-        bHeeds = eNews == CServerChooser::eANSWERED || eNews == CServerChooser::eFORGOTTEN;
-        break;
-    case EStatus::eREJECTED:
-        bHeeds = eNews == CServerChooser::eFORGOTTEN;
-        break;
-    default: // With a wrong password one is soon shut out.
-        break;
-    }
+    // A wrong password is not a matter of news: with it one is soon shut out.
+    const bool bForbidden = eNews == CServerChooser::eFORGOTTEN || eNews == CServerChooser::eUNKNOWN;
+    const bool bHeeds = m_eStatus == EStatus::eGRANTED       ? eNews != CServerChooser::eANSWERED
+                        : m_eStatus == EStatus::eUNREACHABLE ? bForbidden || eNews == CServerChooser::eANSWERED
+                                                             : bForbidden && m_eStatus == EStatus::eREJECTED;
     if (bHeeds)
     {
-        m_poster.Post([=, this] { EvLeaseRefreshNeeded(eNews == CServerChooser::eLEFT ? eELSEWHERE : eIN_DOUBT); });
+        const bool bElsewhere = eNews == CServerChooser::eLEFT || eNews == CServerChooser::eUNKNOWN;
+        m_poster.Post([=, this] { EvLeaseRefreshNeeded(bElsewhere ? eELSEWHERE : eIN_DOUBT); });
     }
 }
 
@@ -121,8 +108,7 @@ void CRegistration::Publish(EStatus eStatus)
     m_eStatus = eStatus;
     if (eStatus == EStatus::eRELEASED && !IsWanted())
     {
-        m_rstPhone.m_bUnwanted = true;
-        m_rstPhone.m_stServer = {};
+        m_rStorage.m_pServerChooser->Leave(m_rstPhone);
     }
 
     using EPublished = IRegistrationObserver::ERegStatus;

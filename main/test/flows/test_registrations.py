@@ -122,7 +122,7 @@ class Registrations(unittest.TestCase):
             self.assertTrue(call())
             other.users.clear()
             call()  # Lost too: it has forgotten its users.
-            wait_until(lambda: home.users, "a registration anew")
+            wait_until(lambda: other.users, "a registration anew")  # The first one has failed lately.
             self.assertTrue(call())
             names.process.send_signal(signal.SIGSTOP)
             self.assertTrue(call())

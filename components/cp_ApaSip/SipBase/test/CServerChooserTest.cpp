@@ -40,10 +40,11 @@ struct CServerChooserTest : testing::Test
     CServerChooser::SPhone& Add(const char* pszUser)
     {
         CServerChooser::SPhone& rstPhone = chooser.AddPhone([=, this](CServerChooser::ENews eNews) {
-            constexpr const char* apszNEWS[] = {":left ", ":trouble ", ":forgotten "};
+            constexpr const char* apszNEWS[] = {":left ", ":trouble ", ":forgotten ", ":unknown "};
             log += eNews == CServerChooser::eANSWERED ? "" : std::string(pszUser) + apszNEWS[eNews];
         });
         rstPhone.m_strUser = pszUser;
+        rstPhone.m_strContactHost = "unit.test";
         return rstPhone;
     }
     std::string TakeLog() { return std::exchange(log, ""); }
@@ -96,11 +97,18 @@ TEST_F(CServerChooserTest, APhoneCallsWhereItIsRegistered)
     EXPECT_STREQ("ann", chooser.GetUser().CStr());
     Grant(rstAnn, 2);
     EXPECT_STREQ("bob", chooser.GetUser().CStr());
-    rstAnn.m_bUnwanted = true;
-    EXPECT_EQ("213", Order("ann", {1, 2, 3}, "REGISTER")); // He is to drop her.
-    chooser.RemovePhone(rstBob);
+    EXPECT_TRUE(chooser.Leave(rstBob));
     EXPECT_EQ("213", Order("bob"));
     EXPECT_EQ("", TakeLog());
+}
+
+TEST_F(CServerChooserTest, AnAttemptKeepsItsOrderSoThatThePhoneIsTakenFromWhoHoldsIt)
+{
+    Grant(rstAnn, 1);
+    Fail("bob", 1, false);
+    std::vector<CServerLocator::STarget> vecstTargets{Target(1), Target(2)};
+    EXPECT_TRUE(chooser.Arrange(*Sent("REGISTER", "ann", 9, "home.test"), {}, vecstTargets));
+    EXPECT_EQ(Target(1), vecstTargets.front());
 }
 
 TEST_F(CServerChooserTest, WhoHasFailedLatelyIsAskedLastByAll)
@@ -179,9 +187,11 @@ TEST_F(CServerChooserTest, WhoIsForbiddenToCallRegistersAnew)
         chooser.OnCallRefused(*Sent("INVITE", pszUser, nServer, "proxy.test"), 403);
         return TakeLog();
     };
+    chooser.OnRefused(rstBob, *Sent("REGISTER", "bob", 2, "home.test"), 403);
     EXPECT_EQ("bob:forgotten ", forbid("bob", 2));
+    EXPECT_EQ("bob:unknown ", forbid("bob", 3)); // That one may take him.
     CServerChooser::SPhone& rstTwin = Add("ann");
-    EXPECT_EQ("ann:forgotten ann:forgotten ", forbid("ann", 2));
+    EXPECT_EQ("ann:unknown ann:unknown ", forbid("ann", 2));
     chooser.RemovePhone(rstTwin);
     Grant(rstAnn, 1);
     Grant(rstBob, 1);
