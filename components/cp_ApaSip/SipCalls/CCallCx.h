@@ -447,12 +447,12 @@ private:
     void HandleClearChannelDetection();
     void HandleVoiceDetection();
     void AskForVoiceAfterT38();
-    bool StayWithT38();      // False when that was not asked for.
+    bool StayWithT38();      // False when the last INVITE did not ask for the end of the fax.
     bool IsFaxInvite() const // The last one.
     {
         return m_bConfirmed && (m_eLastInviteType == eINVITE_T38 || m_eLastInviteType == eINVITE_CLEAR_CHANNEL);
     }
-    bool IsFaxEndInvite() const { return m_eLastInviteType == eINVITE_VOICE && m_stream.IsT38InUse(); }
+    bool IsFaxEndInvite() const { return m_bConfirmed && m_eLastInviteType == eINVITE_VOICE && m_stream.IsT38InUse(); }
     void OnFaxInviteOverdue();
     void SendBufferedReInvite();
 

@@ -184,6 +184,17 @@ TEST_F(CFaxTest, AConferenceKeepsItsSoundThoughT38WasAgreedOnWithIt)
     EXPECT_EQ("both", Sound(call));
 }
 
+TEST_F(CFaxTest, ACallThatIsRefusedAfterItsFaxHasBegunIsOver)
+{
+    m_settings.m_bAllowAudioAndImageNegotiation = true;
+    const SCall call = Dial();
+    Reply("INVITE", 183, Sdp() + "m=image 9 udptl t38\r\n");
+    Hear(call, CEvent::SWITCHING_TO_T38, CEvent::SENDER);
+    EXPECT_TRUE(m_media.IsFaxOpen());
+    Reply("INVITE", 486);
+    EXPECT_HAS(Take(), "ACK <release");
+}
+
 TEST_F(CFaxTest, TheSenderAsksForVoiceWhenTheReceiverHasNot)
 {
     struct SCase
