@@ -28,6 +28,10 @@ void CCallCx::CallDiscriminatorEvent(const CCallDiscriminatorEvent& rEvent)
     if (bT38)
     {
         m_voiceAfterT38Timer.Stop();
+        if (IsFaxEndInvite())
+        {
+            m_eRequestPendingMethod = eSIP_METHOD_UNKNOWN; // The next fax has begun.
+        }
     }
     if (bT38 && (bOwnMachine || m_stream.IsAudioAndImageAllowed()))
     {

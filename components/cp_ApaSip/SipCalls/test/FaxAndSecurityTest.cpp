@@ -252,10 +252,18 @@ TEST_F(CFaxTest, AnInviteThatCrossesTheRequestForVoiceDoesNotReplaceIt)
 
 TEST_F(CFaxTest, NobodyAsksForVoiceDuringTheNextFax)
 {
-    Hear(SendFax(), CEvent::SWITCHING_TO_T38, CEvent::SENDER);
+    SCall call = SendFax();
+    Hear(call, CEvent::SWITCHING_TO_T38, CEvent::SENDER);
     Run(60000);
     EXPECT_EQ("", Take());
     EXPECT_EQ(2u, m_media.m_uFaxStarts);
+
+    Hear(call, CEvent::SWITCHING_TO_VOICE);
+    Run(CCallCx::uVOICE_AFTER_T38_MS);
+    Reply("INVITE", 491);
+    Hear(call, CEvent::SWITCHING_TO_T38, CEvent::SENDER);
+    Run(60000);
+    EXPECT_EQ("INVITE ACK ", Take());
 }
 
 TEST_F(CFaxTest, ARequestForVoiceThatWaitsDoesNotKeepThePeerFromAsking)
