@@ -78,8 +78,7 @@ JxResult CCertService::SetValueS(const CVornConfigObjectId& rObject, const CMixV
     {
         return res;
     }
-    rReply.m_eSeverity = eSEV_UNDEFINED; // Or the refusal would stay.
-    BuildReply(rReply, ms_stOK_WRITTEN);
+    rReply.m_eSeverity = eSEV_INFO; // It is told, but no script fails by it.
     return resS_OK;
 }
 

@@ -117,10 +117,25 @@ bool CServerChooser::IsSilent(const STarget& rstServer)
     return it != m_lststFailures.end() && it->m_bSilent;
 }
 
+bool CServerChooser::IsUsualSilence(const CSipPacket& rRequest)
+{
+    bool bAnybody = false;
+    bool bWelcome = false;
+    for (SPhone& rst : m_lststPhones)
+    {
+        if (rRequest.IsRequest(eSIP_METHOD_OPTIONS) && rst.m_stServer == GetServer(rRequest))
+        {
+            bAnybody = true;
+            bWelcome |= std::exchange(rst.m_bWelcome, false);
+        }
+    }
+    return rRequest.IsRequest(eSIP_METHOD_SUBSCRIBE) || (bAnybody && !bWelcome);
+}
+
 void CServerChooser::OnFailed(const CSipPacket& rRequest, bool bSilent)
 {
     const STarget stServer = GetServer(rRequest);
-    if (rRequest.IsNextHopOfPeer() || !stServer.m_address.IsValidAddress())
+    if (rRequest.IsNextHopOfPeer() || !stServer.m_address.IsValidAddress() || (bSilent && IsUsualSilence(rRequest)))
     {
         return;
     }
@@ -184,7 +199,7 @@ void CServerChooser::OnRefused(SPhone& rstPhone, const CSipPacket& rRegister, ui
 
 void CServerChooser::OnCallRefused(const CSipPacket& rInvite, uint16_t uStatus)
 {
-    if (uStatus / 100 == 5)
+    if (uStatus == 500 || uStatus == 503) // The others speak of the called party.
     {
         OnFailed(rInvite, false);
     }

@@ -73,6 +73,8 @@ private:
     // The sender's, if it is one of those that are wanted, or else the first of them. Null: there is none.
     const SPhone* FindPhone(const CSipPacket& rRequest, const std::function<bool(const SPhone&)>& isWanted) const;
     void Tell(ENews eNews, const std::function<bool(SPhone&)>& isConcerned);
+    // Some servers never answer OPTIONS, and some no SUBSCRIBE.
+    bool IsUsualSilence(const CSipPacket& rRequest);
     std::list<SFailure>::iterator FindFailure(const STarget& rstServer);
     size_t GetRank(const STarget& rstServer); // 0: it has not failed.
     bool IsSilent(const STarget& rstServer);

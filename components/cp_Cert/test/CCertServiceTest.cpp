@@ -101,11 +101,20 @@ TEST_F(CCertServiceTest, RefusesWhatIsNoCertificateOrLeavesTheStore)
     EXPECT_EQ(Select(false, 0), "");
 }
 
-TEST_F(CCertServiceTest, TakesWhatACertificateBeginsWithBeforeItIsThere)
+TEST_F(CCertServiceTest, AnExportWithTheFirstValuesOfACertificateThatIsNotHereDoesNotFail)
 {
     Run();
-    EXPECT_EQ(Set({"Cert", "HostCertificateAssociation", "Sip", "FileName=server"}, "Enable"), "CsbOkWritten");
-    EXPECT_EQ(Set({"Cert", "HostCertificateAssociation", "Sip", "FileName=server"}, "Disable"), "CsbErrNotFound");
+    for (const auto& [pszValue, eSeverity] : {std::pair{"Enable", eSEV_INFO}, {"Disable", eSEV_ERROR}})
+    {
+        CVornConfigRequestInfo reply;
+        reply.m_strRequester = "admin";
+        CMixValue value;
+        value.SetText(pszValue);
+        QueryCtrl<IVornConfigCtrl>("Cert")->SetValueS({"Cert", "HostCertificateAssociation", "Sip", "FileName=server"},
+                                                      value, reply);
+        EXPECT_STREQ("CsbErrNotFound", reply.m_strKey.CStr());
+        EXPECT_EQ(eSeverity, reply.m_eSeverity) << pszValue;
+    }
 }
 
 TEST_F(CCertServiceTest, SelectsByValidityUsageAndAssociationAlsoAfterARestart)

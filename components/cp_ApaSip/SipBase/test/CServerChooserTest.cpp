@@ -205,6 +205,21 @@ TEST_F(CServerChooserTest, WhoIsForbiddenToCallRegistersAnew)
     EXPECT_EQ("bob:trouble ", TakeLog());
 }
 
+TEST_F(CServerChooserTest, AServerThatNeverAnswersOptionsIsAllRight)
+{
+    const auto ignore = [&](const char* pszMethod) {
+        chooser.OnFailed(*Sent(pszMethod, "ann", 1, "home.test"), true);
+        return TakeLog();
+    };
+    Grant(rstAnn, 1);
+    EXPECT_EQ("", ignore("OPTIONS"));
+    EXPECT_EQ("", ignore("SUBSCRIBE"));
+    EXPECT_EQ("123", Order("ann"));
+    chooser.OnKeptAlive(*Sent("OPTIONS", "ann", 1, "home.test"), false);
+    EXPECT_EQ("ann:left ", ignore("OPTIONS"));
+    EXPECT_EQ("", ignore("OPTIONS"));
+}
+
 TEST_F(CServerChooserTest, AllRegisterAnewWhenTheKeepAliveIsForbidden)
 {
     const auto keepAlive = [&](int nServer, bool bForbidden) {
