@@ -100,6 +100,8 @@ public:
     static constexpr unsigned uFAX_INVITE_PATIENCE_MS = 6000;
     // How long the sender of a fax waits for the receiver to ask for voice. Asterisk does not pass that on.
     static constexpr unsigned uVOICE_AFTER_T38_MS = 3000;
+    // And until a peer who has left that request waiting is asked again.
+    static constexpr unsigned uVOICE_RETRY_MS = 30000;
 
     // CCallCx.cpp
     //

@@ -130,6 +130,10 @@ void CCallCx::OnFaxInviteOverdue()
         SipCallTrace(eTRACE_WARNING, "%s re-INVITE is not answered. Cancelling it.",
                      GetInviteReasonName(m_eLastInviteType));
         GetSipClientTransaction()->CancelRequest(nullptr, nullptr);
+        if (IsFaxEndInvite())
+        {
+            m_voiceAfterT38Timer.Start(uVOICE_RETRY_MS);
+        }
     }
 }
 

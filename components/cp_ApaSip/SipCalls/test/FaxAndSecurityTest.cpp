@@ -269,12 +269,15 @@ TEST_F(CFaxTest, NobodyAsksForVoiceDuringTheNextFax)
 TEST_F(CFaxTest, ARequestForVoiceThatWaitsDoesNotKeepThePeerFromAsking)
 {
     SCall call = SendFax();
-    Run(CCallCx::uVOICE_AFTER_T38_MS);
-    Reply("INVITE", 100);
-    Run(CCallCx::uFAX_INVITE_PATIENCE_MS);
-    Reply("CANCEL", 200);
-    Reply("INVITE", 487);
-    EXPECT_EQ("INVITE CANCEL ACK ", Take());
+    for (const unsigned uPauseMs : {CCallCx::uVOICE_AFTER_T38_MS, CCallCx::uVOICE_RETRY_MS})
+    {
+        Run(uPauseMs);
+        Reply("INVITE", 100);
+        Run(CCallCx::uFAX_INVITE_PATIENCE_MS);
+        Reply("CANCEL", 200);
+        Reply("INVITE", 487);
+        EXPECT_EQ("INVITE CANCEL ACK ", Take());
+    }
     Send(call, "INVITE", Sdp());
     Send(call, "ACK");
     EXPECT_EQ("both", Sound(call));
