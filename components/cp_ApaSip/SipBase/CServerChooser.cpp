@@ -219,7 +219,8 @@ void CServerChooser::OnCallRefused(const CSipPacket& rInvite, uint16_t uStatus)
                             rst.m_stServer.IsSameServer(stServer);
         if (bKnown && (bOwn ? rst.m_strUser == strSender : pOther == nullptr || pOther == &rst))
         {
-            const bool bAsked = rst.HasServer() || std::ranges::count(rst.m_vecstRefusers, stServer) != 0;
+            const bool bAsked =
+                rst.m_stServer.IsSameServer(stServer) || std::ranges::count(rst.m_vecstRefusers, stServer) != 0;
             rst.m_onNews(bAsked ? eFORGOTTEN : eUNKNOWN);
         }
     }

@@ -195,7 +195,7 @@ TEST_F(CServerChooserTest, WhoIsForbiddenToCallRegistersAnew)
     chooser.RemovePhone(rstTwin);
     Grant(rstAnn, 1);
     Grant(rstBob, 1);
-    EXPECT_EQ("bob:forgotten ", forbid("bob", 2));
+    EXPECT_EQ("bob:unknown ", forbid("bob", 3));
     EXPECT_EQ("", forbid("bob", -2)); // Where a large INVITE goes.
     EXPECT_EQ("bob:forgotten ", forbid("bob", -1));
     EXPECT_EQ("ann:forgotten ", forbid("number of a PBX", 1));
