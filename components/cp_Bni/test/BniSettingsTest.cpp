@@ -42,6 +42,8 @@ TEST_F(BniSettings, RefuseWhatCannotBeUsed)
 
 TEST_F(BniSettings, TellOfTooManyDynamicInterfaces)
 {
+    Set("Bni.HiddenMaximumDynamicConnections", "1");
+    Set("Bni.HiddenMaximumDhcpConnections", "1");
     EXPECT_EQ(AddInterface("Second", "LinkName=lan1 ConnectionType=Ip6AutoConf"), "ErrorMaximumDynamicExceeded");
     EXPECT_EQ(Get("Bni.NetworkInterfaces[InterfaceName=Second].Activation"), "Enable") << "and take them all the same";
     Set("Bni.HiddenMaximumDynamicConnections", "3");
