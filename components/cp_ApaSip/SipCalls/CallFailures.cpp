@@ -166,6 +166,10 @@ bool CCallCx::RetryInvite(ISipClientEventControl& rControl, const CSipPacket& rR
         return true;
 
     case 491:
+        if (m_bT38Pending && StayWithT38())
+        {
+            return true;
+        }
         StayAsBeforeInvite(); // Until the retry: that is what the peer's own INVITE has to find.
         SipCallTrace(eTRACE_DEBUG, "Request Pending received to our reinvite (%s), will retry soon.",
                      GetInviteReasonName(m_eLastInviteType));

@@ -64,7 +64,7 @@ void CCallCx::HandleT38Detection()
     {
         return;
     }
-    if (m_stream.IsImageNegotiated() && (IsInviteCompleted() || m_stream.IsImageOffered()))
+    if (m_stream.IsImageNegotiated() && (IsInviteCompleted() || (m_stream.IsImageOffered() && !IsFaxEndInvite())))
     {
         SipCallTrace(eTRACE_DEBUG, "Already negotiated T38, no re-Invite necessary.");
         m_mediaNegotiation.SetT38Session();
@@ -130,7 +130,7 @@ void CCallCx::OnFaxInviteOverdue()
         SipCallTrace(eTRACE_WARNING, "%s re-INVITE is not answered. Cancelling it.",
                      GetInviteReasonName(m_eLastInviteType));
         GetSipClientTransaction()->CancelRequest(nullptr, nullptr);
-        if (IsFaxEndInvite())
+        if (IsFaxEndInvite() && !m_bT38Pending)
         {
             m_voiceAfterT38Timer.Start(uVOICE_RETRY_MS);
         }
@@ -178,6 +178,10 @@ bool CCallCx::StayWithT38()
     if (bAsked)
     {
         m_mediaNegotiation.Cancel();
+        if (std::exchange(m_bT38Pending, false))
+        {
+            m_stream.ContinueT38(); // The next fax has begun.
+        }
     }
     return bAsked;
 }

@@ -266,6 +266,44 @@ TEST_F(CFaxTest, NobodyAsksForVoiceDuringTheNextFax)
     EXPECT_EQ("INVITE ACK ", Take());
 }
 
+TEST_F(CFaxTest, TheNextFaxGoesOnWhenARequestForVoiceThatItHasOvertakenIsRefused)
+{
+    for (const auto& [uRefusal, bAudioAndImage] :
+         {std::pair<uint16_t, bool>{487, false}, {487, true}, {491, false}, {491, true}})
+    {
+        SCOPED_TRACE(testing::Message() << uRefusal << bAudioAndImage);
+        m_settings.m_bAllowAudioAndImageNegotiation = bAudioAndImage;
+        SCall call = Dial();
+        Reply("INVITE", 200, bAudioAndImage ? Sdp() + "m=image 9 udptl t38\r\n" : Sdp());
+        Hear(call, CEvent::SWITCHING_TO_T38, CEvent::SENDER);
+        if (!bAudioAndImage)
+        {
+            Reply("INVITE", 200, FaxSdp());
+        }
+        Hear(call, CEvent::SWITCHING_TO_VOICE);
+        Take();
+        Run(CCallCx::uVOICE_AFTER_T38_MS);
+        Reply("INVITE", 100);
+        const unsigned uFaxStarts = m_media.m_uFaxStarts;
+        Hear(call, CEvent::SWITCHING_TO_T38, CEvent::SENDER);
+        if (uRefusal == 487)
+        {
+            Run(CCallCx::uFAX_INVITE_PATIENCE_MS);
+            Reply("CANCEL", 200);
+        }
+        Reply("INVITE", uRefusal);
+        EXPECT_EQ(uFaxStarts + 1, m_media.m_uFaxStarts);
+        Run(60000);
+        EXPECT_EQ(uRefusal == 487 ? "INVITE CANCEL ACK " : "INVITE ACK ", Take());
+
+        Send(call, "INVITE", Sdp());
+        Send(call, "ACK");
+        EXPECT_EQ("200 ", Take());
+        Send(call, "BYE");
+        Take();
+    }
+}
+
 TEST_F(CFaxTest, ARequestForVoiceThatWaitsDoesNotKeepThePeerFromAsking)
 {
     SCall call = SendFax();
