@@ -119,17 +119,10 @@ bool CServerChooser::IsSilent(const STarget& rstServer)
 
 bool CServerChooser::IsUsualSilence(const CSipPacket& rRequest)
 {
-    bool bAnybody = false;
-    bool bWelcome = false;
-    for (SPhone& rst : m_lststPhones)
-    {
-        if (rRequest.IsRequest(eSIP_METHOD_OPTIONS) && rst.m_stServer == GetServer(rRequest))
-        {
-            bAnybody = true;
-            bWelcome |= std::exchange(rst.m_bWelcome, false);
-        }
-    }
-    return rRequest.IsRequest(eSIP_METHOD_SUBSCRIBE) || (bAnybody && !bWelcome);
+    const STarget stServer = GetServer(rRequest);
+    return rRequest.IsRequest(eSIP_METHOD_SUBSCRIBE) ||
+           (rRequest.IsRequest(eSIP_METHOD_OPTIONS) && std::erase(m_vecstKeptAlive, stServer) == 0 &&
+            std::ranges::count(m_lststPhones, stServer, &SPhone::m_stServer) != 0);
 }
 
 void CServerChooser::OnFailed(const CSipPacket& rRequest, bool bSilent)
@@ -143,8 +136,12 @@ void CServerChooser::OnFailed(const CSipPacket& rRequest, bool bSilent)
     {
         OnAnswered(rRequest);
     }
+    // Who leaves no more than the REGISTER of a phone unanswered has not been away.
+    const auto it = FindFailure(stServer);
+    const bool bAway =
+        bSilent && (!rRequest.IsRequest(eSIP_METHOD_REGISTER) || (it != m_lststFailures.end() && it->m_bAway));
     std::erase_if(m_lststFailures, [&](const SFailure& rst) { return rst.m_stServer == stServer; });
-    m_lststFailures.emplace_back(stServer, bSilent).m_end.Start(uFAILURE_MS);
+    m_lststFailures.emplace_back(stServer, bSilent, bAway).m_end.Start(uFAILURE_MS);
     // An attempt to register goes on by itself.
     const SPhone* const pSender = FindPhone(rRequest, &SPhone::HasServer);
     if (pSender != nullptr && pSender->m_stServer == stServer && !rRequest.IsRequest(eSIP_METHOD_REGISTER))
@@ -155,10 +152,14 @@ void CServerChooser::OnFailed(const CSipPacket& rRequest, bool bSilent)
 
 void CServerChooser::OnAnswered(const CSipPacket& rRequest)
 {
-    // It may have been started anew, and so may the router in front of the unit.
+    // A server that is back may have been started anew, and so may the router in front of the unit.
     const STarget stServer = GetServer(rRequest);
-    const auto it = FindFailure(stServer);
-    const bool bBack = it != m_lststFailures.end() && std::exchange(it->m_bSilent, false);
+    bool bBack = false;
+    if (const auto it = FindFailure(stServer); it != m_lststFailures.end())
+    {
+        it->m_bSilent = false;
+        bBack = std::exchange(it->m_bAway, false);
+    }
     for (const SPhone& rst : m_lststPhones)
     {
         rst.m_onNews(bBack && rst.m_stServer == stServer ? eFORGOTTEN : eANSWERED);
@@ -186,6 +187,7 @@ void CServerChooser::OnGranted(SPhone& rstPhone, const CSipPacket& rRegister)
 void CServerChooser::OnRefused(SPhone& rstPhone, const CSipPacket& rRegister, uint16_t uStatus)
 {
     const STarget stServer = GetServer(rRegister);
+    rstPhone.m_name = rRegister.GetNextHopUri().GetHostPort();
     if (uStatus / 100 != 5)
     {
         rstPhone.m_vecstRefusers.push_back(stServer);
@@ -219,7 +221,9 @@ void CServerChooser::OnCallRefused(const CSipPacket& rInvite, uint16_t uStatus)
                             rst.m_stServer.IsSameServer(stServer);
         if (bKnown && (bOwn ? rst.m_strUser == strSender : pOther == nullptr || pOther == &rst))
         {
+            // Where the registrar has another name than the proxy, no other server is asked.
             const bool bAsked =
+                (!rst.m_name.GetHost().IsEmpty() && !IsSameName(rst.m_name, rInvite.GetNextHopUri().GetHostPort())) ||
                 rst.m_stServer.IsSameServer(stServer) || std::ranges::count(rst.m_vecstRefusers, stServer) != 0;
             rst.m_onNews(bAsked ? eFORGOTTEN : eUNKNOWN);
         }
@@ -228,8 +232,13 @@ void CServerChooser::OnCallRefused(const CSipPacket& rInvite, uint16_t uStatus)
 
 void CServerChooser::OnKeptAlive(const CSipPacket& rOptions, bool bForbidden)
 {
+    const STarget stServer = GetServer(rOptions);
+    std::erase_if(m_vecstKeptAlive, [&](const STarget& rst) {
+        return rst == stServer || std::ranges::count(m_lststPhones, rst, &SPhone::m_stServer) == 0;
+    });
+    m_vecstKeptAlive.push_back(stServer);
     Tell(eFORGOTTEN, [&](SPhone& rst) {
-        return rst.m_stServer == GetServer(rOptions) && std::exchange(rst.m_bWelcome, !bForbidden) && bForbidden;
+        return rst.m_stServer == stServer && std::exchange(rst.m_bWelcome, !bForbidden) && bForbidden;
     });
 }
 

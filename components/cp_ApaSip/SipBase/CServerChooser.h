@@ -34,9 +34,9 @@ public:
     {
         std::function<void(ENews)> m_onNews;
         CString m_strUser{};
-        CString m_strContactHost{}; // Empty: it is not registered, nor about to be.
-        CHostPort m_name{};         // These two tell who has granted its registration, if anybody.
-        STarget m_stServer{};
+        CString m_strContactHost{};             // Empty: it is not registered, nor about to be.
+        CHostPort m_name{};                     // Of its registrar.
+        STarget m_stServer{};                   // That has granted its registration, if any.
         std::vector<STarget> m_vecstRefusers{}; // Of its last attempt to register.
         CCoreTimer m_fresh{[] {}};              // So long the DNS need not name it.
         uint64_t m_uFreshMs = 0;                // Longer each time when its name always leads elsewhere.
@@ -67,6 +67,7 @@ private:
     {
         STarget m_stServer;
         bool m_bSilent; // It has answered nothing since.
+        bool m_bAway;   // And it was more than a REGISTER.
         CCoreTimer m_end{[] {}};
     };
 
@@ -85,6 +86,7 @@ private:
 
     std::list<SPhone> m_lststPhones; // In the order of their grants.
     std::list<SFailure> m_lststFailures;
+    std::vector<STarget> m_vecstKeptAlive; // They have answered the last OPTIONS.
 };
 
 } // namespace JxTech

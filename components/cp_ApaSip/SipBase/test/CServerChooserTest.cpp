@@ -155,6 +155,9 @@ TEST_F(CServerChooserTest, APhoneLeavesAServerThatHasFailedAndTheOthersFollow)
     EXPECT_EQ("ann:left ", TakeLog());
     chooser.OnAnswered(*Sent("OPTIONS", "bob", 3, "home.test"));
     EXPECT_EQ("ann:forgotten ", TakeLog()); // He may have been started anew.
+    chooser.OnFailed(*Sent("REGISTER", "stranger", 3, "home.test"), true);
+    chooser.OnAnswered(*Sent("OPTIONS", "bob", 3, "home.test"));
+    EXPECT_EQ("", TakeLog()); // He was there for the others.
     EXPECT_EQ("321", Order("ann"));
 }
 
@@ -183,13 +186,14 @@ TEST_F(CServerChooserTest, AllLeaveAServerThatTheDnsNamesNoLonger)
 
 TEST_F(CServerChooserTest, WhoIsForbiddenToCallRegistersAnew)
 {
-    const auto forbid = [&](const char* pszUser, int nServer) {
-        chooser.OnCallRefused(*Sent("INVITE", pszUser, nServer, "proxy.test"), 403);
+    const auto forbid = [&](const char* pszUser, int nServer, const char* pszName = "home.test") {
+        chooser.OnCallRefused(*Sent("INVITE", pszUser, nServer, pszName), 403);
         return TakeLog();
     };
     chooser.OnRefused(rstBob, *Sent("REGISTER", "bob", 2, "home.test"), 403);
     EXPECT_EQ("bob:forgotten ", forbid("bob", 2));
     EXPECT_EQ("bob:unknown ", forbid("bob", 3)); // That one may take him.
+    EXPECT_EQ("bob:forgotten ", forbid("bob", 3, "proxy.test"));
     CServerChooser::SPhone& rstTwin = Add("ann");
     EXPECT_EQ("ann:unknown ann:unknown ", forbid("ann", 2));
     chooser.RemovePhone(rstTwin);
