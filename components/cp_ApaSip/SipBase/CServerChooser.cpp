@@ -136,12 +136,15 @@ void CServerChooser::OnFailed(const CSipPacket& rRequest, bool bSilent)
     {
         OnAnswered(rRequest);
     }
-    // Who leaves no more than the REGISTER of a phone unanswered has not been away.
-    const auto it = FindFailure(stServer);
-    const bool bAway =
-        bSilent && (!rRequest.IsRequest(eSIP_METHOD_REGISTER) || (it != m_lststFailures.end() && it->m_bAway));
     std::erase_if(m_lststFailures, [&](const SFailure& rst) { return rst.m_stServer == stServer; });
-    m_lststFailures.emplace_back(stServer, bSilent, bAway).m_end.Start(uFAILURE_MS);
+    m_lststFailures.emplace_back(stServer, bSilent).m_end.Start(uFAILURE_MS);
+    for (SPhone& rst : m_lststPhones)
+    {
+        if (bSilent && rst.m_strUser == GetSender(rRequest))
+        {
+            rst.m_stUnheard = stServer;
+        }
+    }
     // An attempt to register goes on by itself.
     const SPhone* const pSender = FindPhone(rRequest, &SPhone::HasServer);
     if (pSender != nullptr && pSender->m_stServer == stServer && !rRequest.IsRequest(eSIP_METHOD_REGISTER))
@@ -152,18 +155,11 @@ void CServerChooser::OnFailed(const CSipPacket& rRequest, bool bSilent)
 
 void CServerChooser::OnAnswered(const CSipPacket& rRequest)
 {
-    // A server that is back may have been started anew, and so may the router in front of the unit.
-    const STarget stServer = GetServer(rRequest);
-    bool bBack = false;
-    if (const auto it = FindFailure(stServer); it != m_lststFailures.end())
+    if (const auto it = FindFailure(GetServer(rRequest)); it != m_lststFailures.end())
     {
         it->m_bSilent = false;
-        bBack = std::exchange(it->m_bAway, false);
     }
-    for (const SPhone& rst : m_lststPhones)
-    {
-        rst.m_onNews(bBack && rst.m_stServer == stServer ? eFORGOTTEN : eANSWERED);
-    }
+    Tell(eANSWERED, [](const SPhone&) { return true; });
 }
 
 void CServerChooser::OnGranted(SPhone& rstPhone, const CSipPacket& rRegister)
@@ -177,6 +173,11 @@ void CServerChooser::OnGranted(SPhone& rstPhone, const CSipPacket& rRegister)
     m_lststPhones.splice(m_lststPhones.end(), m_lststPhones,
                          std::ranges::find(m_lststPhones, &rstPhone, [](const SPhone& rst) { return &rst; }));
 
+    // A server that is back may have been started anew, and so may the router in front of the unit.
+    if (std::exchange(rstPhone.m_stUnheard, {}) == stServer)
+    {
+        Tell(eFORGOTTEN, [&](const SPhone& rst) { return &rst != &rstPhone && rst.m_stServer == stServer; });
+    }
     // The others follow. But from one that only refuses to another they might chase each other.
     const bool bGood = GetRank(stServer) == 0;
     Tell(eLEFT, [&](const SPhone& rst) {

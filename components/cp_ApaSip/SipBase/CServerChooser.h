@@ -37,6 +37,7 @@ public:
         CString m_strContactHost{};             // Empty: it is not registered, nor about to be.
         CHostPort m_name{};                     // Of its registrar.
         STarget m_stServer{};                   // That has granted its registration, if any.
+        STarget m_stUnheard{};                  // That has left it without an answer.
         std::vector<STarget> m_vecstRefusers{}; // Of its last attempt to register.
         CCoreTimer m_fresh{[] {}};              // So long the DNS need not name it.
         uint64_t m_uFreshMs = 0;                // Longer each time when its name always leads elsewhere.
@@ -67,7 +68,6 @@ private:
     {
         STarget m_stServer;
         bool m_bSilent; // It has answered nothing since.
-        bool m_bAway;   // And it was more than a REGISTER.
         CCoreTimer m_end{[] {}};
     };
 

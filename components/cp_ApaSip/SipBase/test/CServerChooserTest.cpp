@@ -146,19 +146,27 @@ TEST_F(CServerChooserTest, APhoneLeavesAServerThatHasFailedAndTheOthersFollow)
     EXPECT_EQ("bob:left ", TakeLog());
     Grant(rstAnn, 3);
     Fail("ann", 3, true);
-    Fail("stranger", 3, false); // It is there, if badly.
-    EXPECT_EQ("ann:left bob:forgotten ann:forgotten bob:trouble ", TakeLog());
-    Grant(rstBob, 1);
-    Fail("ann", 3, true);
     TakeLog();
     EXPECT_EQ("...213", Order("ann"));
     EXPECT_EQ("ann:left ", TakeLog());
     chooser.OnAnswered(*Sent("OPTIONS", "bob", 3, "home.test"));
-    EXPECT_EQ("ann:forgotten ", TakeLog()); // He may have been started anew.
-    chooser.OnFailed(*Sent("REGISTER", "stranger", 3, "home.test"), true);
-    chooser.OnAnswered(*Sent("OPTIONS", "bob", 3, "home.test"));
-    EXPECT_EQ("", TakeLog()); // He was there for the others.
     EXPECT_EQ("321", Order("ann"));
+}
+
+TEST_F(CServerChooserTest, WhoIsRegisteredAgainByASilentServerTellsTheOthersThatItIsBack)
+{
+    const auto ignoreRegister = [&] { chooser.OnFailed(*Sent("REGISTER", "ann", 1, "home.test"), true); };
+    Grant(rstAnn, 1);
+    Grant(rstBob, 1);
+    ignoreRegister();
+    EXPECT_EQ("", TakeLog());
+    Grant(rstBob, 1); // It may leave only her without an answer.
+    EXPECT_EQ("", TakeLog());
+    Grant(rstAnn, 1);
+    EXPECT_EQ("bob:forgotten ", TakeLog());
+    Grant(rstBob, 1);
+    Grant(rstAnn, 1);
+    EXPECT_EQ("", TakeLog());
 }
 
 TEST_F(CServerChooserTest, AllLeaveAServerThatTheDnsNamesNoLonger)
