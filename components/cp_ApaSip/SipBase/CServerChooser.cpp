@@ -170,13 +170,16 @@ void CServerChooser::OnGranted(SPhone& rstPhone, const CSipPacket& rRegister)
     rstPhone.m_fresh.Start(rstPhone.m_uFreshMs);
     rstPhone.m_name = rRegister.GetNextHopUri().GetHostPort();
     rstPhone.m_stServer = stServer;
+    rstPhone.m_uGrant = ++m_uGrants;
     m_lststPhones.splice(m_lststPhones.end(), m_lststPhones,
                          std::ranges::find(m_lststPhones, &rstPhone, [](const SPhone& rst) { return &rst; }));
 
-    // A server that is back may have been started anew, and so may the router in front of the unit.
+    // A server that is back may have been started anew, and so may the router in front of the unit. But where it has
+    // taken others meanwhile, it only drops what is too much at once.
     if (std::exchange(rstPhone.m_stUnheard, {}) == stServer)
     {
-        Tell(eFORGOTTEN, [&](const SPhone& rst) { return &rst != &rstPhone && rst.m_stServer == stServer; });
+        Tell(eFORGOTTEN,
+             [&](const SPhone& rst) { return rst.m_stServer == stServer && rst.m_uGrant <= rstPhone.m_uGrantBefore; });
     }
     // The others follow. But from one that only refuses to another they might chase each other.
     const bool bGood = GetRank(stServer) == 0;
@@ -265,6 +268,14 @@ bool CServerChooser::IsLeft(const SPhone& rstPhone, const CHostPort& rName, cons
 bool CServerChooser::Arrange(const CSipPacket& rRequest, const std::vector<STarget>& rvecstFound,
                              std::vector<STarget>& rvecstTargets)
 {
+    const CString strSender = GetSender(rRequest);
+    for (SPhone& rst : m_lststPhones)
+    {
+        if (rst.m_strUser == strSender && !rst.m_stUnheard.m_address.IsValidAddress())
+        {
+            rst.m_uGrantBefore = m_uGrants;
+        }
+    }
     const bool bRegisters = rRequest.IsRequest(eSIP_METHOD_REGISTER);
     if (bRegisters && rvecstFound.empty())
     {

@@ -37,7 +37,9 @@ public:
         CString m_strContactHost{};             // Empty: it is not registered, nor about to be.
         CHostPort m_name{};                     // Of its registrar.
         STarget m_stServer{};                   // That has granted its registration, if any.
+        uint64_t m_uGrant = 0;                  // The number of its last grant, among those of all phones.
         STarget m_stUnheard{};                  // That has left it without an answer.
+        uint64_t m_uGrantBefore = 0;            // The last of anybody before the request that was not answered.
         std::vector<STarget> m_vecstRefusers{}; // Of its last attempt to register.
         CCoreTimer m_fresh{[] {}};              // So long the DNS need not name it.
         uint64_t m_uFreshMs = 0;                // Longer each time when its name always leads elsewhere.
@@ -85,6 +87,7 @@ private:
     void Sort(std::vector<STarget>& rvecstTargets, const STarget& rstFirst = {});
 
     std::list<SPhone> m_lststPhones; // In the order of their grants.
+    uint64_t m_uGrants = 0;
     std::list<SFailure> m_lststFailures;
     std::vector<STarget> m_vecstKeptAlive; // They have answered the last OPTIONS.
 };

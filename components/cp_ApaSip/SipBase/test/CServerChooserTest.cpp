@@ -155,16 +155,20 @@ TEST_F(CServerChooserTest, APhoneLeavesAServerThatHasFailedAndTheOthersFollow)
 
 TEST_F(CServerChooserTest, WhoIsRegisteredAgainByASilentServerTellsTheOthersThatItIsBack)
 {
-    const auto ignoreRegister = [&] { chooser.OnFailed(*Sent("REGISTER", "ann", 1, "home.test"), true); };
+    const auto ignoreRegister = [&] {
+        Order("ann", {1}, "REGISTER");
+        chooser.OnFailed(*Sent("REGISTER", "ann", 1, "home.test"), true);
+    };
     Grant(rstAnn, 1);
     Grant(rstBob, 1);
     ignoreRegister();
-    EXPECT_EQ("", TakeLog());
-    Grant(rstBob, 1); // It may leave only her without an answer.
+    ignoreRegister();
     EXPECT_EQ("", TakeLog());
     Grant(rstAnn, 1);
     EXPECT_EQ("bob:forgotten ", TakeLog());
-    Grant(rstBob, 1);
+    ignoreRegister();
+    Grant(rstBob, 1); // It has dropped no more than hers: it is not to get those of all at once again.
+    ignoreRegister();
     Grant(rstAnn, 1);
     EXPECT_EQ("", TakeLog());
 }
