@@ -13,6 +13,7 @@ namespace
 constexpr uint64_t uFAILURE_MS = 300'000;
 // A name may lead elsewhere at each look-up.
 constexpr uint64_t uFRESH_MS = 10'000;
+constexpr size_t uMAX_KEPT_ALIVE = 16;
 
 // A caller who hides his number is still known to his server.
 CString GetSender(const CSipPacket& rRequest)
@@ -119,10 +120,14 @@ bool CServerChooser::IsSilent(const STarget& rstServer)
 
 bool CServerChooser::IsUsualSilence(const CSipPacket& rRequest)
 {
+    if (!rRequest.IsRequest(eSIP_METHOD_OPTIONS))
+    {
+        return rRequest.IsRequest(eSIP_METHOD_SUBSCRIBE);
+    }
+    // Phones leave their server once for it: it may have ceased to answer no more than these.
     const STarget stServer = GetServer(rRequest);
-    return rRequest.IsRequest(eSIP_METHOD_SUBSCRIBE) ||
-           (rRequest.IsRequest(eSIP_METHOD_OPTIONS) && std::erase(m_vecstKeptAlive, stServer) == 0 &&
-            std::ranges::count(m_lststPhones, stServer, &SPhone::m_stServer) != 0);
+    const bool bHasPhones = std::ranges::count(m_lststPhones, stServer, &SPhone::m_stServer) != 0;
+    return (bHasPhones ? std::erase(m_vecstKeptAlive, stServer) : std::ranges::count(m_vecstKeptAlive, stServer)) == 0;
 }
 
 void CServerChooser::OnFailed(const CSipPacket& rRequest, bool bSilent)
@@ -237,10 +242,12 @@ void CServerChooser::OnCallRefused(const CSipPacket& rInvite, uint16_t uStatus)
 void CServerChooser::OnKeptAlive(const CSipPacket& rOptions, bool bForbidden)
 {
     const STarget stServer = GetServer(rOptions);
-    std::erase_if(m_vecstKeptAlive, [&](const STarget& rst) {
-        return rst == stServer || std::ranges::count(m_lststPhones, rst, &SPhone::m_stServer) == 0;
-    });
+    std::erase(m_vecstKeptAlive, stServer);
     m_vecstKeptAlive.push_back(stServer);
+    if (m_vecstKeptAlive.size() > uMAX_KEPT_ALIVE)
+    {
+        m_vecstKeptAlive.erase(m_vecstKeptAlive.begin());
+    }
     Tell(eFORGOTTEN, [&](SPhone& rst) {
         return rst.m_stServer == stServer && std::exchange(rst.m_bWelcome, !bForbidden) && bForbidden;
     });

@@ -89,7 +89,7 @@ private:
     std::list<SPhone> m_lststPhones; // In the order of their grants.
     uint64_t m_uGrants = 0;
     std::list<SFailure> m_lststFailures;
-    std::vector<STarget> m_vecstKeptAlive; // They have answered the last OPTIONS.
+    std::vector<STarget> m_vecstKeptAlive; // They answer OPTIONS.
 };
 
 } // namespace JxTech

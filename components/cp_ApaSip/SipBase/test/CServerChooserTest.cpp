@@ -227,6 +227,8 @@ TEST_F(CServerChooserTest, AServerThatNeverAnswersOptionsIsAllRight)
         chooser.OnFailed(*Sent(pszMethod, "ann", 1, "home.test"), true);
         return TakeLog();
     };
+    EXPECT_EQ("", ignore("OPTIONS"));
+    EXPECT_EQ("123", Order("ann")); // Nobody need be registered there.
     Grant(rstAnn, 1);
     EXPECT_EQ("", ignore("OPTIONS"));
     EXPECT_EQ("", ignore("SUBSCRIBE"));
@@ -234,6 +236,15 @@ TEST_F(CServerChooserTest, AServerThatNeverAnswersOptionsIsAllRight)
     chooser.OnKeptAlive(*Sent("OPTIONS", "ann", 1, "home.test"), false);
     EXPECT_EQ("ann:left ", ignore("OPTIONS"));
     EXPECT_EQ("", ignore("OPTIONS"));
+
+    chooser.OnKeptAlive(*Sent("OPTIONS", "ann", 1, "home.test"), false);
+    chooser.Leave(rstAnn);
+    for (int nTries = 0; nTries < 2; ++nTries) // It is still dead, and no phone would find out.
+    {
+        bed.Run(uFIVE_MINUTES_MS);
+        ignore("OPTIONS");
+        EXPECT_EQ("231", Order("ann"));
+    }
 }
 
 TEST_F(CServerChooserTest, AllRegisterAnewWhenTheKeepAliveIsForbidden)
