@@ -114,8 +114,9 @@ JxResult CSessionManager::TakeOffer(std::string_view sdp, bool& rbChanged)
     m_backup = m_stAgreed;
     m_bLocalOfferPending = false;
     // A peer that repeats its answer as an offer may not get our offer as the answer: that has codecs, lines and
-    // directions which this one leaves out. But keys are only repeated, never agreed on twice.
-    const bool bAnswered = m_stAgreed.m_bLocalIsAnswer || m_pendingOffer.GetFirstEnabled(stSRTP_AUDIO) != nullptr;
+    // directions which this one leaves out. But MIKEY agrees on each key only once.
+    const CSdpLevelMedia* const pSecure = m_pendingOffer.GetFirstEnabled(stSRTP_AUDIO);
+    const bool bAnswered = m_stAgreed.m_bLocalIsAnswer || (pSecure != nullptr && pSecure->m_vecCryptos.empty());
     rbChanged = !bAnswered || !m_pendingOffer.Equals(GetRemoteDescription());
     FollowPeerDirectionSupport(m_pendingOffer);
     return resS_OK;

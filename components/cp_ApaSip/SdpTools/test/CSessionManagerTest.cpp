@@ -231,8 +231,9 @@ TEST(CSessionManagerTest, KeysStayPairedWhenAnOfferIsRepeated)
             bool bChanged = true;
             pFrom->m_manager.GenerateOffer(blobOffer, eOFFER_LAST_SENT);
             pTo->m_manager.InterpretOffer(blobOffer.View(), bChanged);
-            EXPECT_FALSE(bChanged);
-            pTo->m_manager.GetLastSentSdp(blobAnswer);
+            EXPECT_EQ(pTo == &party && eKeyMgmt == eKEY_MGMT_SDES, bChanged); // Its last one was an offer.
+            bChanged ? pTo->m_manager.GenerateAnswer(blobAnswer, bChanged, {})
+                     : pTo->m_manager.GetLastSentSdp(blobAnswer);
             EXPECT_EQ(resS_OK, pFrom->Take(std::string(blobAnswer.View())));
             EXPECT_EQ(party.Result().GetSrtpKeys().value().m_stTx, peer.Result().GetSrtpKeys().value().m_stRx);
             EXPECT_EQ(party.Result().GetSrtpKeys().value().m_stRx, peer.Result().GetSrtpKeys().value().m_stTx);
