@@ -549,7 +549,8 @@ private:
     bool m_bFaxSender = false;
     bool m_bT38Pending = false; // These two wait for the INVITE that is under way.
     bool m_bClearChannelPending = false;
-    bool m_bVoiceReInviteOwed = false; // For when the clear channel is no longer needed.
+    bool m_bVoiceReInviteOwed = false;                     // For when the clear channel is no longer needed.
+    unsigned m_uVoicePatienceMs = uFAX_INVITE_PATIENCE_MS; // After a fax; longer each time, for a slow peer.
     CCoreTimer m_faxInviteTimer{[this] { OnFaxInviteOverdue(); }};
     CCoreTimer m_voiceAfterT38Timer{[this] { AskForVoiceAfterT38(); }};
 };

@@ -132,6 +132,7 @@ void CCallCx::OnFaxInviteOverdue()
         GetSipClientTransaction()->CancelRequest(nullptr, nullptr);
         if (IsFaxEndInvite() && !m_bT38Pending)
         {
+            m_uVoicePatienceMs = std::min(2 * m_uVoicePatienceMs, uVOICE_RETRY_MS);
             m_voiceAfterT38Timer.Start(uVOICE_RETRY_MS);
         }
     }

@@ -278,7 +278,7 @@ bool CCallCx::SendInvite(EInviteReason eReason)
     SaveSipClientTransaction(std::move(transaction));
     if (IsFaxInvite() || IsFaxEndInvite())
     {
-        m_faxInviteTimer.Start(uFAX_INVITE_PATIENCE_MS);
+        m_faxInviteTimer.Start(IsFaxInvite() ? uFAX_INVITE_PATIENCE_MS : m_uVoicePatienceMs);
     }
 
     m_bHeldBeforeInvite = IsHeldLocally();

@@ -307,15 +307,18 @@ TEST_F(CFaxTest, TheNextFaxGoesOnWhenARequestForVoiceThatItHasOvertakenIsRefused
 TEST_F(CFaxTest, ARequestForVoiceThatWaitsDoesNotKeepThePeerFromAsking)
 {
     SCall call = SendFax();
-    for (const unsigned uPauseMs : {CCallCx::uVOICE_AFTER_T38_MS, CCallCx::uVOICE_RETRY_MS})
-    {
+    const auto leaveWaiting = [&](unsigned uPauseMs, unsigned uPatienceMs) {
         Run(uPauseMs);
         Reply("INVITE", 100);
-        Run(CCallCx::uFAX_INVITE_PATIENCE_MS);
+        Run(uPatienceMs - 100);
+        EXPECT_EQ("INVITE ", Take());
+        Run(100);
         Reply("CANCEL", 200);
         Reply("INVITE", 487);
-        EXPECT_EQ("INVITE CANCEL ACK ", Take());
-    }
+        EXPECT_EQ("CANCEL ACK ", Take());
+    };
+    leaveWaiting(CCallCx::uVOICE_AFTER_T38_MS, CCallCx::uFAX_INVITE_PATIENCE_MS);
+    leaveWaiting(CCallCx::uVOICE_RETRY_MS, 2 * CCallCx::uFAX_INVITE_PATIENCE_MS); // He may only be slow.
     Send(call, "INVITE", Sdp());
     Send(call, "ACK");
     EXPECT_EQ("both", Sound(call));
