@@ -4,6 +4,8 @@
 #include "SipCore/SipCoreResults.h"
 #include "SipTransport/SipTransportResults.h"
 
+#include <algorithm>
+
 namespace JxTech
 {
 
@@ -53,12 +55,21 @@ JxResult CSipReqCtxServerLocationSvc::ChooseTarget(ISipRequestContext& rReqCtx, 
         };
         return resSW_SIPCORE_WAIT_ASYNC_RESPONSE;
     }
+    if (rPacket.IsRequest() && rPacket.IsNextHopOfPeer()) // Another server of the name may not know the dialog.
+    {
+        std::ranges::stable_partition(*m_pTargets, [&](const CServerLocator::STarget& rst) { return rst == *m_pPeer; });
+    }
     return GoToFirstTarget(rPacket);
 }
 
 void CSipReqCtxServerLocationSvc::OnSendSuccess(ISipRequestContext&, const CSipPacket& rPacket)
 {
-    if (m_pChooser && rPacket.IsRequest())
+    if (!rPacket.IsRequest())
+    {
+        return;
+    }
+    *m_pPeer = {rPacket.GetPeerAddr(), rPacket.GetTransport()};
+    if (m_pChooser)
     {
         m_pChooser->OnAnswered(rPacket);
     }

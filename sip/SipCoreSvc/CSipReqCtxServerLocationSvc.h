@@ -19,9 +19,10 @@ public:
     CSipReqCtxServerLocationSvc(bool bStateless, unsigned uTransports,
                                 const CServerLocator::CTargetListModifier& rModifier,
                                 std::shared_ptr<ISipServerChooser> pChooser,
-                                std::shared_ptr<std::vector<CServerLocator::STarget>> pTargets)
+                                std::shared_ptr<std::vector<CServerLocator::STarget>> pTargets,
+                                std::shared_ptr<CServerLocator::STarget> pPeer)
         : m_bStateless(bStateless), m_uTransports(uTransports), m_modifier(rModifier), m_pChooser(std::move(pChooser)),
-          m_pTargets(std::move(pTargets))
+          m_pTargets(std::move(pTargets)), m_pPeer(std::move(pPeer))
     {
     }
 
@@ -60,6 +61,7 @@ private:
     const CServerLocator::CTargetListModifier m_modifier;
     const std::shared_ptr<ISipServerChooser> m_pChooser;
     const std::shared_ptr<std::vector<CServerLocator::STarget>> m_pTargets; // Not yet tried, but for the first.
+    const std::shared_ptr<CServerLocator::STarget> m_pPeer;                 // Who has spoken last in the dialog.
     std::function<void()> m_goOn;                                           // After a moment.
     CCoreTimer m_moment{[this] { std::exchange(m_goOn, {})(); }};
     bool m_bWaited = false;

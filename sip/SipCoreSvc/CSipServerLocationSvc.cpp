@@ -27,10 +27,16 @@ bool CSipServerLocationSvc::GoToNextServer()
     return !m_pTargets->empty();
 }
 
-ISipReqCtxConnectionSvc* CSipServerLocationSvc::GetReqCtxConnectionSvc(const CSipPacket&, ESipDirection)
+ISipReqCtxConnectionSvc* CSipServerLocationSvc::GetReqCtxConnectionSvc(const CSipPacket& rPacket,
+                                                                       ESipDirection eDirection)
 {
+    if (eDirection == ESipDirection::eRECEIVED)
+    {
+        *m_pPeer = {rPacket.GetPeerAddr(), rPacket.GetTransport()};
+    }
     const auto pTargets = m_pTargets ? m_pTargets : std::make_shared<std::vector<CServerLocator::STarget>>();
-    return new CSipReqCtxServerLocationSvc(m_eMode == eSTATELESS, m_uTransports, m_modifier, m_pChooser, pTargets);
+    return new CSipReqCtxServerLocationSvc(m_eMode == eSTATELESS, m_uTransports, m_modifier, m_pChooser, pTargets,
+                                           m_pPeer);
 }
 
 } // namespace JxTech

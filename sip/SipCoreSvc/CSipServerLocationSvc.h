@@ -83,6 +83,7 @@ private:
     CServerLocator::CTargetListModifier m_modifier;
     std::shared_ptr<ISipServerChooser> m_pChooser;
     std::shared_ptr<std::vector<CServerLocator::STarget>> m_pTargets; // Of the attempt. Null: each request has its own.
+    const std::shared_ptr<CServerLocator::STarget> m_pPeer = std::make_shared<CServerLocator::STarget>();
 };
 
 } // namespace JxTech

@@ -212,6 +212,25 @@ TEST(SipServerLocation, TheRequestsOfAnAttemptGoFromServerToServer)
     EXPECT_EQ("OPTIONS UDP:192.0.2.2:5060 ", location.SendAndTake());
 }
 
+TEST(SipServerLocation, ADialogStaysWithTheServerThatHasAnsweredLast)
+{
+    SChosenLocation location;
+    location.server.Answer("p1.example.com", CDnsPacket::eA,
+                           {Address("p1.example.com", "192.0.2.1"), Address("p1.example.com", "192.0.2.2")});
+    location.bed.MakeContext({"CSipDestinationSelectionSvc", "CSipServerLocationSvc", "CNewBranchSvc", "CTestSvc"});
+    location.svc.QueryFrom(location.bed.vecContexts.back().Get());
+    location.svc->SetServerChooser(location.pChooser);
+    const auto send = [&] {
+        location.bed.Send(MakePacket({.method = "OPTIONS", .to = "<sip:bob@example.com>;tag=1"}));
+        return location.bed.Take();
+    };
+    EXPECT_EQ("OPTIONS UDP:192.0.2.2:5060 ", send());
+    location.bed.Respond(200);
+    location.bed.Take();
+    location.pChooser->nFirst = 1;
+    EXPECT_EQ("OPTIONS UDP:192.0.2.2:5060 ", send());
+}
+
 TEST(SipServerLocation, SendsAFailedResponseToWhereItsViaSays)
 {
     SLocationBed location;
