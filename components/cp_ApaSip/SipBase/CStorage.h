@@ -125,6 +125,7 @@ public:
     std::vector<CString> GetRegistrationUsers() const { return GetGwProv().GetRegistrationUsers(GetName()); }
     std::vector<CString> GetUnitRegistrations() const { return GetGwProv().GetUnitRegistrations(GetName()); }
     CString GetUserAgentDomain(unsigned uLineId) const { return GetGwProv().GetUserAgentDomain(uLineId); }
+    bool IsUnregisteredUsable() const { return m_stConfig.m_bUnregisteredBehavior; }
     unsigned GetRegistrationDelayValueS() const { return GetSipEpProv().GetRegistrationDelayValueS(); }
     auto GetBehaviorOnInitialRegistrationReception() const
     {

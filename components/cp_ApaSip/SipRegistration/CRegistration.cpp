@@ -91,6 +91,16 @@ std::unique_ptr<CLeaseCx> CRegistration::OpenContext(CLeaseCx::SAddresses stAddr
 
 void CRegistration::OnNews(CServerChooser::ENews eNews)
 {
+    // A line that serves only as long as it is registered does not give that up for nothing.
+    if (m_eStatus == EStatus::eGRANTED && !m_rStorage.IsUnregisteredUsable())
+    {
+        if (eNews == CServerChooser::eLEFT || eNews == CServerChooser::eIN_TROUBLE)
+        {
+            m_bLeaves |= eNews == CServerChooser::eLEFT;
+            return;
+        }
+        eNews = eNews == CServerChooser::eANSWERED && std::exchange(m_bLeaves, false) ? CServerChooser::eLEFT : eNews;
+    }
     // A wrong password is not a matter of news: with it one is soon shut out.
     const bool bForbidden = eNews == CServerChooser::eFORGOTTEN || eNews == CServerChooser::eUNKNOWN;
     const bool bHeeds = m_eStatus == EStatus::eGRANTED       ? eNews != CServerChooser::eANSWERED
@@ -106,6 +116,7 @@ void CRegistration::OnNews(CServerChooser::ENews eNews)
 void CRegistration::Publish(EStatus eStatus)
 {
     m_eStatus = eStatus;
+    m_bLeaves &= eStatus != EStatus::eGRANTED;
     if (eStatus == EStatus::eRELEASED && !IsWanted())
     {
         m_rStorage.m_pServerChooser->Leave(m_rstPhone);

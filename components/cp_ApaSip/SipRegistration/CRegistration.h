@@ -24,6 +24,7 @@ private:
 
     CServerChooser::SPhone& m_rstPhone;
     EStatus m_eStatus = EStatus::eCREATED;
+    bool m_bLeaves = false; // Its server, once another one has answered.
 };
 
 } // namespace JxTech

@@ -305,12 +305,27 @@ TEST_F(CRegistrandTest, LeavesAServerThatHasFailedAtOnceButNotAllTheTime)
         m_storage.m_pServerChooser->OnFailed(*MakeCall(), true);
         return Take();
     };
+    m_config.m_bUnregisteredBehavior = true;
     Register();
     EXPECT_EQ("<refreshing REGISTER ", fail());
     Grant(3600);
     EXPECT_EQ("<on ", Take());
     EXPECT_EQ("", fail());
     EXPECT_EQ("<refreshing REGISTER ", TakeAfter(CLease::ms_uSHORTEST_PERIOD_MS));
+}
+
+TEST_F(CRegistrandTest, ALineThatServesOnlyWhileItIsRegisteredStaysSoUntilAnybodyAnswers)
+{
+    Register();
+    m_storage.m_pServerChooser->OnFailed(*MakeCall(), true);
+    m_storage.m_pServerChooser->OnFailed(*MakeCall(), true);
+    EXPECT_EQ("", Take());
+    m_storage.m_pServerChooser->OnAnswered(*MakeCall());
+    EXPECT_EQ("<refreshing REGISTER ", Take());
+    Grant(3600);
+    EXPECT_EQ("<on ", Take());
+    m_storage.m_pServerChooser->OnAnswered(*MakeCall());
+    EXPECT_EQ("", TakeAfter(CLease::ms_uSHORTEST_PERIOD_MS));
 }
 
 TEST_F(CRegistrandTest, IsRegisteredForAsLongAsItAskedWhateverContactTheRegistrarNames)
