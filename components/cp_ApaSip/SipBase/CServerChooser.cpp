@@ -188,8 +188,9 @@ void CServerChooser::OnGranted(SPhone& rstPhone, const CSipPacket& rRegister)
     }
     // The others follow. But from one that only refuses to another they might chase each other.
     const bool bGood = GetRank(stServer) == 0;
-    Tell(eLEFT, [&](const SPhone& rst) {
-        return !(rst.m_stServer == stServer) && (bGood ? GetRank(rst.m_stServer) != 0 : IsSilent(rst.m_stServer));
+    Tell(eUNKNOWN, [&](const SPhone& rst) {
+        return !(rst.m_stServer == stServer) && std::ranges::count(rst.m_vecstRefusers, stServer) == 0 &&
+               (bGood ? GetRank(rst.m_stServer) != 0 : IsSilent(rst.m_stServer));
     });
 }
 
@@ -210,7 +211,11 @@ void CServerChooser::OnRefused(SPhone& rstPhone, const CSipPacket& rRegister, ui
 
 void CServerChooser::OnCallRefused(const CSipPacket& rInvite, uint16_t uStatus)
 {
-    if (uStatus == 500 || uStatus == 503) // The others speak of the called party.
+    // A standby may serve nobody while the first one is well. Where phones register, they find out.
+    const bool bStandby = (uStatus == 403 || uStatus == 404) && !m_lststFailures.empty() &&
+                          GetRank(GetServer(rInvite)) == 0 &&
+                          std::ranges::all_of(m_lststPhones, &CString::IsEmpty, &SPhone::m_strContactHost);
+    if (uStatus == 500 || uStatus == 503 || bStandby) // The others speak of the called party.
     {
         OnFailed(rInvite, false);
     }
@@ -223,6 +228,7 @@ void CServerChooser::OnCallRefused(const CSipPacket& rInvite, uint16_t uStatus)
     const bool bOwn = std::ranges::count(m_lststPhones, strSender, &SPhone::m_strUser) != 0;
     const SPhone* const pOther = FindPhone(rInvite, &SPhone::HasServer);
     const STarget stServer = GetServer(rInvite);
+    const bool bRegistrar = std::ranges::count(m_lststPhones, stServer, &SPhone::m_stServer) != 0;
     for (const SPhone& rst : m_lststPhones)
     {
         // Over another transport it may have met a server that never knew the phone.
@@ -230,10 +236,12 @@ void CServerChooser::OnCallRefused(const CSipPacket& rInvite, uint16_t uStatus)
                             rst.m_stServer.IsSameServer(stServer);
         if (bKnown && (bOwn ? rst.m_strUser == strSender : pOther == nullptr || pOther == &rst))
         {
-            // Where the registrar has another name than the proxy, no other server is asked.
-            const bool bAsked =
-                (!rst.m_name.GetHost().IsEmpty() && !IsSameName(rst.m_name, rInvite.GetNextHopUri().GetHostPort())) ||
-                rst.m_stServer.IsSameServer(stServer) || std::ranges::count(rst.m_vecstRefusers, stServer) != 0;
+            // Where the registrar has another name than the proxy, it need not be asked at all.
+            const bool bOther = !bRegistrar && !rst.m_name.GetHost().IsEmpty() &&
+                                !IsSameName(rst.m_name, rInvite.GetNextHopUri().GetHostPort());
+            const bool bSilent = rst.m_stUnheard.m_address.IsValidAddress();
+            const bool bAsked = bOther || (bSilent ? rst.m_stUnheard : rst.m_stServer).IsSameServer(stServer) ||
+                                std::ranges::count(rst.m_vecstRefusers, stServer) != 0;
             rst.m_onNews(bAsked ? eFORGOTTEN : eUNKNOWN);
         }
     }
@@ -297,7 +305,9 @@ bool CServerChooser::Arrange(const CSipPacket& rRequest, const std::vector<STarg
         FindPhone(rRequest, [&](const SPhone& rst) { return rst.HasServer() && IsSameName(rst.m_name, name); });
     if (pSender == nullptr || bRegisters)
     {
-        Sort(rvecstTargets);
+        // Its registrar may be one of them, under a name of its own.
+        const SPhone* const pNear = bRegisters ? nullptr : FindPhone(rRequest, &SPhone::HasServer);
+        Sort(rvecstTargets, pNear != nullptr ? pNear->m_stServer : STarget{});
         if (pSender != nullptr && !IsAmong(rvecstFound, pSender->m_stServer))
         {
             rvecstTargets.push_back(pSender->m_stServer);

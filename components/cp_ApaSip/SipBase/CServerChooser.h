@@ -27,7 +27,7 @@ public:
         eLEFT,       // Its server keeps silent, or the DNS names others instead.
         eIN_TROUBLE, // Its server refuses calls.
         eFORGOTTEN,  // Its server may have lost the registration.
-        eUNKNOWN,    // A server does not know it that it has not asked the last time.
+        eUNKNOWN,    // There is a server that it has not asked the last time.
         eANSWERED    // Some server has answered something.
     };
     struct SPhone

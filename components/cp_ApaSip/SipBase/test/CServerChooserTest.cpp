@@ -87,7 +87,8 @@ TEST_F(CServerChooserTest, APhoneCallsWhereItIsRegistered)
     EXPECT_EQ("213", Order("ann"));
     EXPECT_EQ("213", Order("bob")); // He is not registered yet.
     EXPECT_EQ("123", Order("ann", {1, 2, 3}, "REGISTER"));
-    EXPECT_EQ("123", Order("ann", {1, 2, 3}, "INVITE", "other.test"));
+    EXPECT_EQ("213", Order("ann", {1, 2, 3}, "INVITE", "other.test"));
+    EXPECT_EQ("13", Order("ann", {1, 3}, "INVITE", "other.test"));
     EXPECT_EQ("21-2-1", Order("ann", {1, 2, -1, -2}));
     EXPECT_EQ("-2-1", Order("ann", {-1, -2}));
     Grant(rstBob, 3);
@@ -137,13 +138,13 @@ TEST_F(CServerChooserTest, APhoneLeavesAServerThatHasFailedAndTheOthersFollow)
     Grant(rstAnn, 2);               // That one has failed, too: they might chase each other.
     EXPECT_EQ("", TakeLog());
     Grant(rstAnn, 3);
-    EXPECT_EQ("bob:left ", TakeLog());
+    EXPECT_EQ("bob:unknown ", TakeLog());
 
     Grant(rstBob, 3);
     Fail("ann", 3, true);
     TakeLog();
     Grant(rstAnn, 1); // He is all right again, though he is still on the list.
-    EXPECT_EQ("bob:left ", TakeLog());
+    EXPECT_EQ("bob:unknown ", TakeLog());
     Grant(rstAnn, 3);
     Fail("ann", 3, true);
     TakeLog();
@@ -210,6 +211,10 @@ TEST_F(CServerChooserTest, WhoIsForbiddenToCallRegistersAnew)
     EXPECT_EQ("ann:unknown ann:unknown ", forbid("ann", 2));
     chooser.RemovePhone(rstTwin);
     Grant(rstAnn, 1);
+    EXPECT_EQ("bob:unknown ", forbid("bob", 1, "proxy.test")); // It is a registrar, too.
+    Grant(rstBob, 1);
+    chooser.OnFailed(*Sent("REGISTER", "bob", 2, "home.test"), true);
+    EXPECT_EQ("bob:unknown ", forbid("bob", 1)); // It has lost him since.
     Grant(rstBob, 1);
     EXPECT_EQ("bob:unknown ", forbid("bob", 3));
     EXPECT_EQ("", forbid("bob", -2)); // Where a large INVITE goes.
@@ -219,6 +224,23 @@ TEST_F(CServerChooserTest, WhoIsForbiddenToCallRegistersAnew)
     EXPECT_EQ("", TakeLog());
     chooser.OnCallRefused(*Sent("INVITE", "bob", 1, "home.test"), 500);
     EXPECT_EQ("bob:trouble ", TakeLog());
+}
+
+TEST_F(CServerChooserTest, AStandbyThatRefusesCallsDoesNotKeepThose)
+{
+    const auto refuse = [&](int nServer, uint16_t uStatus) {
+        chooser.OnCallRefused(*Sent("INVITE", "number of a PBX", nServer, "home.test"), uStatus);
+        return Order("number of a PBX", {1, 2});
+    };
+    rstAnn.m_strContactHost = rstBob.m_strContactHost = "";
+    EXPECT_EQ("12", refuse(1, 404)); // Nobody has that number.
+    EXPECT_EQ("21", refuse(1, 503));
+    EXPECT_EQ("12", refuse(2, 404));
+    EXPECT_EQ("12", refuse(1, 404));
+
+    chooser.OnCallRefused(*Sent("INVITE", "ann", 1, "home.test"), 503);
+    rstAnn.m_strContactHost = "unit.test"; // She will be known there in a moment.
+    EXPECT_EQ("21", refuse(2, 403));
 }
 
 TEST_F(CServerChooserTest, AServerThatNeverAnswersOptionsIsAllRight)
