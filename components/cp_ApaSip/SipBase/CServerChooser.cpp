@@ -211,11 +211,13 @@ void CServerChooser::OnRefused(SPhone& rstPhone, const CSipPacket& rRegister, ui
 
 void CServerChooser::OnCallRefused(const CSipPacket& rInvite, uint16_t uStatus)
 {
-    // A standby may serve nobody while the first one is well. Where phones register, they find out.
-    const bool bStandby = (uStatus == 403 || uStatus == 404) && !m_lststFailures.empty() &&
+    // A standby may serve nobody while the first one is well. Where phones register, they find out. Else it shows by a
+    // second refusal: the first may only speak of the called party, as all others do.
+    const bool bRefused = (uStatus == 403 || uStatus == 404) && !m_lststFailures.empty() &&
                           GetRank(GetServer(rInvite)) == 0 &&
                           std::ranges::all_of(m_lststPhones, &CString::IsEmpty, &SPhone::m_strContactHost);
-    if (uStatus == 500 || uStatus == 503 || bStandby) // The others speak of the called party.
+    const STarget stRefuser = std::exchange(m_stRefuser, bRefused ? GetServer(rInvite) : STarget{});
+    if (uStatus == 500 || uStatus == 503 || (bRefused && stRefuser == m_stRefuser))
     {
         OnFailed(rInvite, false);
     }

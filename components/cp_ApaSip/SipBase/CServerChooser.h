@@ -90,6 +90,7 @@ private:
     uint64_t m_uGrants = 0;
     std::list<SFailure> m_lststFailures;
     std::vector<STarget> m_vecstKeptAlive; // They answer OPTIONS.
+    STarget m_stRefuser{};                 // Of the last call, in place of a server that has failed.
 };
 
 } // namespace JxTech

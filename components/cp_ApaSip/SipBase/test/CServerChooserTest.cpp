@@ -235,11 +235,14 @@ TEST_F(CServerChooserTest, AStandbyThatRefusesCallsDoesNotKeepThose)
     rstAnn.m_strContactHost = rstBob.m_strContactHost = "";
     EXPECT_EQ("12", refuse(1, 404)); // Nobody has that number.
     EXPECT_EQ("21", refuse(1, 503));
-    EXPECT_EQ("12", refuse(2, 404));
-    EXPECT_EQ("12", refuse(1, 404));
+    EXPECT_EQ("21", refuse(2, 404));
+    EXPECT_EQ("21", refuse(2, 486));
+    EXPECT_EQ("21", refuse(2, 404));
+    EXPECT_EQ("12", refuse(2, 403));
 
-    chooser.OnCallRefused(*Sent("INVITE", "ann", 1, "home.test"), 503);
+    EXPECT_EQ("21", refuse(1, 503));
     rstAnn.m_strContactHost = "unit.test"; // She will be known there in a moment.
+    refuse(2, 403);
     EXPECT_EQ("21", refuse(2, 403));
 }
 
