@@ -87,6 +87,13 @@ const CServerChooser::SPhone* CServerChooser::FindPhone(const CSipPacket& rReque
     return it != m_lststPhones.end() ? &*it : nullptr;
 }
 
+bool CServerChooser::HasPhones(const CHostPort& rName) const
+{
+    return std::ranges::any_of(m_lststPhones, [&](const SPhone& rst) {
+        return !rst.m_strContactHost.IsEmpty() && (rst.m_name.GetHost().IsEmpty() || IsSameName(rst.m_name, rName));
+    });
+}
+
 void CServerChooser::Tell(ENews eNews, const std::function<bool(SPhone&)>& isConcerned)
 {
     for (SPhone& rst : m_lststPhones)
@@ -211,15 +218,14 @@ void CServerChooser::OnRefused(SPhone& rstPhone, const CSipPacket& rRegister, ui
 
 void CServerChooser::OnCallRefused(const CSipPacket& rInvite, uint16_t uStatus)
 {
-    // A standby may serve nobody while the first one is well. Where phones register, they find out. Else it shows by a
-    // second refusal: the first may only speak of the called party, as all others do.
-    const bool bRefused = (uStatus == 403 || uStatus == 404) && !m_lststFailures.empty() &&
-                          GetRank(GetServer(rInvite)) == 0 &&
-                          std::ranges::all_of(m_lststPhones, &CString::IsEmpty, &SPhone::m_strContactHost);
-    const STarget stRefuser = std::exchange(m_stRefuser, bRefused ? GetServer(rInvite) : STarget{});
-    if (uStatus == 500 || uStatus == 503 || (bRefused && stRefuser == m_stRefuser))
+    if (uStatus == 500 || uStatus == 503) // The others speak of the called party.
     {
         OnFailed(rInvite, false);
+    }
+    else if (uStatus != 486 && !HasPhones(rInvite.GetNextHopUri().GetHostPort()))
+    {
+        // Or it is a standby that serves nobody, and no phone would find out that the first one is back.
+        std::ranges::for_each(m_lststFailures, [](SFailure& rst) { rst.m_bSilent = false; });
     }
     if (uStatus != 403)
     {
@@ -265,12 +271,12 @@ void CServerChooser::OnKeptAlive(const CSipPacket& rOptions, bool bForbidden)
 
 // The order
 
-void CServerChooser::Sort(std::vector<STarget>& rvecstTargets, const STarget& rstFirst)
+void CServerChooser::Sort(std::vector<STarget>& rvecstTargets, const STarget& rstFirst, bool bOnlySilent)
 {
     const std::vector<STarget> vecstGiven = rvecstTargets;
     std::ranges::stable_sort(rvecstTargets, {}, [&](const STarget& rst) {
         return std::pair(std::ranges::find(vecstGiven, rst.m_eTransport, &STarget::m_eTransport),
-                         rst.IsSameServer(rstFirst) && !IsSilent(rst) ? 0 : 1 + GetRank(rst));
+                         (bOnlySilent || rst.IsSameServer(rstFirst)) && !IsSilent(rst) ? 0 : 1 + GetRank(rst));
     });
 }
 
@@ -307,9 +313,12 @@ bool CServerChooser::Arrange(const CSipPacket& rRequest, const std::vector<STarg
         FindPhone(rRequest, [&](const SPhone& rst) { return rst.HasServer() && IsSameName(rst.m_name, name); });
     if (pSender == nullptr || bRegisters)
     {
-        // Its registrar may be one of them, under a name of its own.
-        const SPhone* const pNear = bRegisters ? nullptr : FindPhone(rRequest, &SPhone::HasServer);
-        Sort(rvecstTargets, pNear != nullptr ? pNear->m_stServer : STarget{});
+        // Its registrar may be one of them, under a name of its own. Where nobody registers, a standby may refuse all
+        // calls: it gets none as long as the first one answers.
+        const SPhone* const pNear = FindPhone(
+            rRequest, [&](const SPhone& rst) { return std::ranges::count(rvecstTargets, rst.m_stServer) != 0; });
+        Sort(rvecstTargets, pNear != nullptr && !bRegisters ? pNear->m_stServer : STarget{},
+             pNear == nullptr && !HasPhones(name));
         if (pSender != nullptr && !IsAmong(rvecstFound, pSender->m_stServer))
         {
             rvecstTargets.push_back(pSender->m_stServer);

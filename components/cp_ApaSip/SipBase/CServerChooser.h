@@ -75,6 +75,7 @@ private:
 
     // The sender's, if it is one of those that are wanted, or else the first of them. Null: there is none.
     const SPhone* FindPhone(const CSipPacket& rRequest, const std::function<bool(const SPhone&)>& isWanted) const;
+    bool HasPhones(const CHostPort& rName) const; // Also when they are not registered at the moment.
     void Tell(ENews eNews, const std::function<bool(SPhone&)>& isConcerned);
     // Some servers never answer OPTIONS, and some no SUBSCRIBE.
     bool IsUsualSilence(const CSipPacket& rRequest);
@@ -84,13 +85,12 @@ private:
 
     bool IsLeft(const SPhone& rstPhone, const CHostPort& rName, const std::vector<STarget>& rvecstFound);
     // Within each transport, the failed ones last.
-    void Sort(std::vector<STarget>& rvecstTargets, const STarget& rstFirst = {});
+    void Sort(std::vector<STarget>& rvecstTargets, const STarget& rstFirst, bool bOnlySilent = false);
 
     std::list<SPhone> m_lststPhones; // In the order of their grants.
     uint64_t m_uGrants = 0;
     std::list<SFailure> m_lststFailures;
     std::vector<STarget> m_vecstKeptAlive; // They answer OPTIONS.
-    STarget m_stRefuser{};                 // Of the last call, in place of a server that has failed.
 };
 
 } // namespace JxTech

@@ -226,23 +226,20 @@ TEST_F(CServerChooserTest, WhoIsForbiddenToCallRegistersAnew)
     EXPECT_EQ("bob:trouble ", TakeLog());
 }
 
-TEST_F(CServerChooserTest, AStandbyThatRefusesCallsDoesNotKeepThose)
+TEST_F(CServerChooserTest, AStandbyGetsNoCallsOfAUnitWithoutPhonesWhileTheFirstServerAnswers)
 {
     const auto refuse = [&](int nServer, uint16_t uStatus) {
         chooser.OnCallRefused(*Sent("INVITE", "number of a PBX", nServer, "home.test"), uStatus);
         return Order("number of a PBX", {1, 2});
     };
     rstAnn.m_strContactHost = rstBob.m_strContactHost = "";
-    EXPECT_EQ("12", refuse(1, 404)); // Nobody has that number.
-    EXPECT_EQ("21", refuse(1, 503));
-    EXPECT_EQ("21", refuse(2, 404));
+    EXPECT_EQ("12", refuse(1, 503));
+    Fail("number of a PBX", 1, true);
     EXPECT_EQ("21", refuse(2, 486));
-    EXPECT_EQ("21", refuse(2, 404));
-    EXPECT_EQ("12", refuse(2, 403));
+    EXPECT_EQ("12", refuse(2, 404)); // Nobody has that number, or the standby serves nobody.
 
-    EXPECT_EQ("21", refuse(1, 503));
+    Fail("number of a PBX", 1, true);
     rstAnn.m_strContactHost = "unit.test"; // She will be known there in a moment.
-    refuse(2, 403);
     EXPECT_EQ("21", refuse(2, 403));
 }
 
