@@ -46,8 +46,9 @@ JxResult CSipReqCtxServerLocationSvc::UpdatePacket(ISipRequestContext& rReqCtx, 
 JxResult CSipReqCtxServerLocationSvc::ChooseTarget(ISipRequestContext& rReqCtx, CSipPacket& rPacket,
                                                    const std::vector<CServerLocator::STarget>& rvecstFound)
 {
-    if (m_pChooser && rPacket.IsRequest() && !m_pChooser->Arrange(rPacket, rvecstFound, *m_pTargets) &&
-        !rPacket.IsNextHopOfPeer() && !std::exchange(m_bWaited, true) && JxSucceeded(m_moment.Start(uMOMENT_MS)))
+    const bool bInDialog = rPacket.IsRequest() && (rPacket.IsNextHopOfPeer() || rPacket.GetTag(eHDR_TO));
+    if (m_pChooser && rPacket.IsRequest() && !m_pChooser->Arrange(rPacket, rvecstFound, *m_pTargets) && !bInDialog &&
+        !std::exchange(m_bWaited, true) && JxSucceeded(m_moment.Start(uMOMENT_MS)))
     {
         m_goOn = [this, reqCtx = CEComPtr<ISipRequestContext>::Share(&rReqCtx),
                   packet = CNewSipPacketPtr::Share(&rPacket), vecstFound = rvecstFound] {
@@ -55,9 +56,13 @@ JxResult CSipReqCtxServerLocationSvc::ChooseTarget(ISipRequestContext& rReqCtx, 
         };
         return resSW_SIPCORE_WAIT_ASYNC_RESPONSE;
     }
-    if (rPacket.IsRequest() && rPacket.IsNextHopOfPeer()) // Another server of the name may not know the dialog.
+    if (bInDialog) // Another server of the name may not know it. One that has called may have done so from any port.
     {
-        std::ranges::stable_partition(*m_pTargets, [&](const CServerLocator::STarget& rst) { return rst == *m_pPeer; });
+        const std::vector<CServerLocator::STarget> vecstGiven = *m_pTargets;
+        std::ranges::stable_sort(*m_pTargets, {}, [&](const CServerLocator::STarget& rst) {
+            return std::tuple(std::ranges::find(vecstGiven, rst.m_eTransport, &CServerLocator::STarget::m_eTransport),
+                              !rst.m_address.IsEqualAddress(m_pPeer->m_address), !(rst == *m_pPeer));
+        });
     }
     return GoToFirstTarget(rPacket);
 }
