@@ -150,6 +150,7 @@ void CServerChooser::OnFailed(const CSipPacket& rRequest, bool bSilent)
     }
     std::erase_if(m_lststFailures, [&](const SFailure& rst) { return rst.m_stServer == stServer; });
     m_lststFailures.emplace_back(stServer, bSilent).m_end.Start(uFAILURE_MS);
+    m_return.Start(uFAILURE_MS);
     for (SPhone& rst : m_lststPhones)
     {
         if (bSilent && rst.m_strUser == GetSender(rRequest))
@@ -221,23 +222,31 @@ void CServerChooser::OnCallRefused(const CSipPacket& rInvite, uint16_t uStatus)
     if (uStatus == 500 || uStatus == 503) // The others speak of the called party.
     {
         OnFailed(rInvite, false);
+        return;
     }
-    else if (uStatus != 486 && !HasPhones(rInvite.GetNextHopUri().GetHostPort()))
-    {
-        // Or it is a standby that serves nobody, and no phone would find out that the first one is back.
-        std::ranges::for_each(m_lststFailures, [](SFailure& rst) { rst.m_bSilent = false; });
-    }
-    if (uStatus != 403)
+    const bool bHelps = uStatus == 403 && RegisterAnew(rInvite);
+    if (bHelps || uStatus == 486 || uStatus == 487) // The called party is busy, or the caller has hung up.
     {
         return;
     }
-    // Somebody else registers only for a caller who has no phone here: a PBX has many numbers.
-    const CString strSender = GetSender(rInvite);
-    const bool bOwn = std::ranges::count(m_lststPhones, strSender, &SPhone::m_strUser) != 0;
-    const SPhone* const pOther = FindPhone(rInvite, &SPhone::HasServer);
+    // Or it is a standby, which takes phones at best: whoever has failed gets another chance.
     const STarget stServer = GetServer(rInvite);
+    if (std::erase_if(m_lststFailures, [&](const SFailure& rst) { return !(rst.m_stServer == stServer); }) != 0)
+    {
+        Tell(eUNKNOWN, [&](const SPhone& rst) { return rst.m_stServer == stServer; });
+    }
+}
+
+bool CServerChooser::RegisterAnew(const CSipPacket& rForbidden)
+{
+    // Somebody else registers only for a caller who has no phone here: a PBX has many numbers.
+    const CString strSender = GetSender(rForbidden);
+    const bool bOwn = std::ranges::count(m_lststPhones, strSender, &SPhone::m_strUser) != 0;
+    const SPhone* const pOther = FindPhone(rForbidden, &SPhone::HasServer);
+    const STarget stServer = GetServer(rForbidden);
     const bool bRegistrar = std::ranges::count(m_lststPhones, stServer, &SPhone::m_stServer) != 0;
-    for (const SPhone& rst : m_lststPhones)
+    bool bHelps = false;
+    for (SPhone& rst : m_lststPhones)
     {
         // Over another transport it may have met a server that never knew the phone.
         const bool bKnown = !rst.HasServer() || rst.m_stServer.m_eTransport == stServer.m_eTransport ||
@@ -246,13 +255,17 @@ void CServerChooser::OnCallRefused(const CSipPacket& rInvite, uint16_t uStatus)
         {
             // Where the registrar has another name than the proxy, it need not be asked at all.
             const bool bOther = !bRegistrar && !rst.m_name.GetHost().IsEmpty() &&
-                                !IsSameName(rst.m_name, rInvite.GetNextHopUri().GetHostPort());
+                                !IsSameName(rst.m_name, rForbidden.GetNextHopUri().GetHostPort());
             const bool bSilent = rst.m_stUnheard.m_address.IsValidAddress();
             const bool bAsked = bOther || (bSilent ? rst.m_stUnheard : rst.m_stServer).IsSameServer(stServer) ||
                                 std::ranges::count(rst.m_vecstRefusers, stServer) != 0;
             rst.m_onNews(bAsked ? eFORGOTTEN : eUNKNOWN);
+            // A server that has taken it anew since it last said so means the call.
+            const bool bMeant = rst.m_stServer == stServer && std::exchange(rst.m_uForbidden, m_uGrants) < rst.m_uGrant;
+            bHelps |= !bOther && !bMeant && !rst.m_strContactHost.IsEmpty();
         }
     }
+    return bHelps;
 }
 
 void CServerChooser::OnKeptAlive(const CSipPacket& rOptions, bool bForbidden)

@@ -40,6 +40,7 @@ public:
         uint64_t m_uGrant = 0;                  // The number of its last grant, among those of all phones.
         STarget m_stUnheard{};                  // That has left it without an answer.
         uint64_t m_uGrantBefore = 0;            // The last of anybody before the request that was not answered.
+        uint64_t m_uForbidden = UINT64_MAX;     // And before the last 403 of its server to a call.
         std::vector<STarget> m_vecstRefusers{}; // Of its last attempt to register.
         CCoreTimer m_fresh{[] {}};              // So long the DNS need not name it.
         uint64_t m_uFreshMs = 0;                // Longer each time when its name always leads elsewhere.
@@ -79,6 +80,8 @@ private:
     void Tell(ENews eNews, const std::function<bool(SPhone&)>& isConcerned);
     // Some servers never answer OPTIONS, and some no SUBSCRIBE.
     bool IsUsualSilence(const CSipPacket& rRequest);
+    // False: the server will forbid the call all the same.
+    bool RegisterAnew(const CSipPacket& rForbidden);
     std::list<SFailure>::iterator FindFailure(const STarget& rstServer);
     size_t GetRank(const STarget& rstServer); // 0: it has not failed.
     bool IsSilent(const STarget& rstServer);
@@ -90,7 +93,8 @@ private:
     std::list<SPhone> m_lststPhones; // In the order of their grants.
     uint64_t m_uGrants = 0;
     std::list<SFailure> m_lststFailures;
-    std::vector<STarget> m_vecstKeptAlive; // They answer OPTIONS.
+    CCoreTimer m_return{[this] { Tell(eUNKNOWN, &SPhone::HasServer); }}; // To where the DNS says.
+    std::vector<STarget> m_vecstKeptAlive;                               // They answer OPTIONS.
 };
 
 } // namespace JxTech

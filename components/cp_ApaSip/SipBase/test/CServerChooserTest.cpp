@@ -220,8 +220,6 @@ TEST_F(CServerChooserTest, WhoIsForbiddenToCallRegistersAnew)
     EXPECT_EQ("", forbid("bob", -2)); // Where a large INVITE goes.
     EXPECT_EQ("bob:forgotten ", forbid("bob", -1));
     EXPECT_EQ("ann:forgotten ", forbid("number of a PBX", 1));
-    chooser.OnCallRefused(*Sent("INVITE", "bob", 1, "home.test"), 404);
-    EXPECT_EQ("", TakeLog());
     chooser.OnCallRefused(*Sent("INVITE", "bob", 1, "home.test"), 500);
     EXPECT_EQ("bob:trouble ", TakeLog());
 }
@@ -236,11 +234,38 @@ TEST_F(CServerChooserTest, AStandbyGetsNoCallsOfAUnitWithoutPhonesWhileTheFirstS
     EXPECT_EQ("12", refuse(1, 503));
     Fail("number of a PBX", 1, true);
     EXPECT_EQ("21", refuse(2, 486));
+    EXPECT_EQ("21", refuse(2, 487)); // The caller has hung up.
     EXPECT_EQ("12", refuse(2, 404)); // Nobody has that number, or the standby serves nobody.
 
     Fail("number of a PBX", 1, true);
     rstAnn.m_strContactHost = "unit.test"; // She will be known there in a moment.
     EXPECT_EQ("21", refuse(2, 403));
+}
+
+TEST_F(CServerChooserTest, PhonesDoNotStayWithAStandby)
+{
+    const auto refuse = [&](uint16_t uStatus) {
+        chooser.OnCallRefused(*Sent("INVITE", "ann", 2, "home.test"), uStatus);
+        return TakeLog();
+    };
+    Fail("stranger", 1, true);
+    Grant(rstAnn, 2);
+    EXPECT_EQ("", refuse(487));
+    EXPECT_EQ("ann:unknown ", refuse(502)); // Nobody has that number, or the standby takes no calls.
+    EXPECT_EQ("12", Order("ann", {1, 2}, "REGISTER"));
+    EXPECT_EQ("21", Order("ann", {1, 2}));
+    EXPECT_EQ("", refuse(404));
+
+    Fail("stranger", 1, true);
+    EXPECT_EQ("ann:forgotten ", refuse(403));
+    EXPECT_EQ("ann:forgotten ", refuse(403));
+    Grant(rstAnn, 2);
+    EXPECT_EQ("ann:forgotten ann:unknown ", refuse(403));
+
+    Fail("stranger", 1, true);
+    Grant(rstAnn, 2);
+    bed.Run(uFIVE_MINUTES_MS);
+    EXPECT_EQ("ann:unknown ", TakeLog());
 }
 
 TEST_F(CServerChooserTest, AServerThatNeverAnswersOptionsIsAllRight)
