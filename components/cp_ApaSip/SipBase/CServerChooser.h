@@ -24,7 +24,7 @@ public:
     // Why a phone should register before its time.
     enum ENews
     {
-        eLEFT,       // Its server keeps silent, or the DNS names others instead.
+        eLEFT,       // Its server keeps silent, or the DNS would rather have it elsewhere.
         eIN_TROUBLE, // Its server refuses calls.
         eFORGOTTEN,  // Its server may have lost the registration.
         eUNKNOWN,    // There is a server that it has not asked the last time.
@@ -93,8 +93,8 @@ private:
     std::list<SPhone> m_lststPhones; // In the order of their grants.
     uint64_t m_uGrants = 0;
     std::list<SFailure> m_lststFailures;
-    CCoreTimer m_return{[this] { Tell(eUNKNOWN, &SPhone::HasServer); }}; // To where the DNS says.
-    std::vector<STarget> m_vecstKeptAlive;                               // They answer OPTIONS.
+    CCoreTimer m_return{[this] { Tell(eLEFT, &SPhone::HasServer); }}; // To where the DNS says.
+    std::vector<STarget> m_vecstKeptAlive;                            // They answer OPTIONS.
 };
 
 } // namespace JxTech

@@ -265,7 +265,7 @@ TEST_F(CServerChooserTest, PhonesDoNotStayWithAStandby)
     Fail("stranger", 1, true);
     Grant(rstAnn, 2);
     bed.Run(uFIVE_MINUTES_MS);
-    EXPECT_EQ("ann:unknown ", TakeLog());
+    EXPECT_EQ("ann:left ", TakeLog());
 }
 
 TEST_F(CServerChooserTest, AServerThatNeverAnswersOptionsIsAllRight)
