@@ -148,6 +148,7 @@ bool CCall::PutOffDst(unsigned uCallId)
     rAgain.SetCallId(TakeCallId());
     rAgain.RemoveReference(rAgain.GetInterfaceId());
     rAgain.SetHuntTimeoutMs(0);
+    rAgain.GetProperties().ClearPropertyInt(uCP_HAIRPINNED);
     rAgain.m_bPutOff = true;
     return true;
 }
