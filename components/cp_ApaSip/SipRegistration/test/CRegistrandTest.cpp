@@ -1,5 +1,7 @@
 #include "SipRegistration/CRegistrand.h"
 
+#include "SipCoreSvc/CSipPersistentConnectionSvc.h"
+#include "SipCoreSvc/CSipTargetReuseSvc.h"
 #include "SipLease/testing/SLeaseBed.h"
 
 namespace JxTech
@@ -312,6 +314,32 @@ TEST_F(CRegistrandTest, LeavesAServerThatHasFailedAtOnceButNotAllTheTime)
     EXPECT_EQ("<on ", Take());
     EXPECT_EQ("", fail());
     EXPECT_EQ("<refreshing REGISTER ", TakeAfter(CLease::ms_uSHORTEST_PERIOD_MS));
+}
+
+TEST_F(CRegistrandTest, StaysWithTheServerToWhichItIsLockedUntilThatHasForgottenIt)
+{
+    const CRegisteredClasses<CSipTargetReuseSvc> classes;
+    m_config.m_bUnregisteredBehavior = true;
+    m_provision.m_stSettings.m_bLockDnsSrvRecordPerCall = true;
+    Register();
+    const CNewSipPacketPtr invite = MakeCall();
+    m_storage.m_pServerChooser->OnCallRefused(*invite, 503);
+    invite->SetPeerAddr(CSocketAddr("10.0.0.3", 5060)); // Another one of the same name.
+    invite->GetNextHopUri().Set("10.0.0.2", 0, {});
+    m_storage.m_pServerChooser->OnCallRefused(*invite, 403); // It only knows its own phones.
+    EXPECT_EQ("", TakeAfter(CLease::ms_uSHORTEST_PERIOD_MS));
+    m_storage.m_pServerChooser->OnCallRefused(*MakeCall(), 403);
+    EXPECT_EQ("<refreshing REGISTER ", Take());
+}
+
+TEST_F(CRegistrandTest, SendsNothingOverAConnectionThatEndsWithARefusedCall)
+{
+    const CRegisteredClasses<CSipPersistentConnectionSvc> classes;
+    m_config.m_bUnregisteredBehavior = true;
+    m_config.m_uTransports = eUDP | eTLS;
+    Register();
+    m_storage.m_pServerChooser->OnCallRefused(*MakeCall(), 503);
+    EXPECT_EQ("", TakeAfter(CLease::ms_uSHORTEST_PERIOD_MS));
 }
 
 TEST_F(CRegistrandTest, ALineThatServesOnlyWhileItIsRegisteredStaysSoUntilAnybodyAnswers)
