@@ -182,6 +182,10 @@ void CServerChooser::OnGranted(SPhone& rstPhone, const CSipPacket& rRegister)
     rstPhone.m_uFreshMs = bMoved ? std::min(2 * rstPhone.m_uFreshMs, uFAILURE_MS) : uFRESH_MS;
     rstPhone.m_fresh.Start(rstPhone.m_uFreshMs);
     rstPhone.m_name = rRegister.GetNextHopUri().GetHostPort();
+    const bool bGood = GetRank(stServer) == 0;
+    rstPhone.m_bAway |= !(rstPhone.m_stServer == stServer);
+    rstPhone.m_bAway &= std::ranges::any_of(
+        m_lststFailures, [&](const SFailure& rst) { return !rst.m_stServer.IsSameServer(stServer); });
     rstPhone.m_stServer = stServer;
     rstPhone.m_uGrant = ++m_uGrants;
     m_lststPhones.splice(m_lststPhones.end(), m_lststPhones,
@@ -195,7 +199,6 @@ void CServerChooser::OnGranted(SPhone& rstPhone, const CSipPacket& rRegister)
              [&](const SPhone& rst) { return rst.m_stServer == stServer && rst.m_uGrant <= rstPhone.m_uGrantBefore; });
     }
     // The others follow. But from one that only refuses to another they might chase each other.
-    const bool bGood = GetRank(stServer) == 0;
     Tell(eUNKNOWN, [&](const SPhone& rst) {
         return !(rst.m_stServer == stServer) && std::ranges::count(rst.m_vecstRefusers, stServer) == 0 &&
                (bGood ? GetRank(rst.m_stServer) != 0 : IsSilent(rst.m_stServer));
@@ -316,6 +319,12 @@ bool CServerChooser::Arrange(const CSipPacket& rRequest, const std::vector<STarg
     if (bRegisters && rvecstFound.empty())
     {
         return true; // The attempt has its order, and what it was granted is given back where it was.
+    }
+    // The penalty box may have left only one that has failed, and for longer than all others.
+    if (!rvecstFound.empty() &&
+        std::ranges::none_of(rvecstTargets, [&](const STarget& rst) { return GetRank(rst) == 0; }))
+    {
+        rvecstTargets = rvecstFound;
     }
     const CToken* const ptokMaddr = rRequest.GetNextHopUri().GetParam("maddr");
     const bool bNumeric = ptokMaddr != nullptr && IsAnIpAddress(*ptokMaddr);

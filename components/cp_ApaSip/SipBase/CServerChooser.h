@@ -44,6 +44,7 @@ public:
         std::vector<STarget> m_vecstRefusers{}; // Of its last attempt to register.
         CCoreTimer m_fresh{[] {}};              // So long the DNS need not name it.
         uint64_t m_uFreshMs = 0;                // Longer each time when its name always leads elsewhere.
+        bool m_bAway = false;                   // It has come there while another one had failed.
         bool m_bWelcome = false;                // By that server's last answer to OPTIONS.
 
         bool HasServer() const { return m_stServer.m_address.IsValidAddress(); }
@@ -93,8 +94,8 @@ private:
     std::list<SPhone> m_lststPhones; // In the order of their grants.
     uint64_t m_uGrants = 0;
     std::list<SFailure> m_lststFailures;
-    CCoreTimer m_return{[this] { Tell(eLEFT, &SPhone::HasServer); }}; // To where the DNS says.
-    std::vector<STarget> m_vecstKeptAlive;                            // They answer OPTIONS.
+    CCoreTimer m_return{[this] { Tell(eLEFT, &SPhone::m_bAway); }}; // To where the DNS says.
+    std::vector<STarget> m_vecstKeptAlive;                          // They answer OPTIONS.
 };
 
 } // namespace JxTech

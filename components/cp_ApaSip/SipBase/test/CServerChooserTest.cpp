@@ -174,6 +174,22 @@ TEST_F(CServerChooserTest, WhoIsRegisteredAgainByASilentServerTellsTheOthersThat
     EXPECT_EQ("", TakeLog());
 }
 
+TEST_F(CServerChooserTest, WhereThePenaltyBoxLeavesOnlyWhoHasFailedAllAreAsked)
+{
+    const auto arrange = [&](std::vector<CServerLocator::STarget> vecstFound, int nLeft) {
+        std::vector<CServerLocator::STarget> vecstTargets{Target(nLeft)};
+        chooser.Arrange(*Sent("INVITE", "ann", 9, "home.test"), vecstFound, vecstTargets);
+        return vecstTargets;
+    };
+    Grant(rstAnn, 2);
+    Fail("stranger", 1, true);
+    Fail("ann", 2, true);
+    chooser.OnAnswered(*Sent("OPTIONS", "ann", 2, "home.test"));
+    EXPECT_EQ((std::vector{Target(2), Target(1)}), arrange({Target(1), Target(2)}, 1));
+    EXPECT_EQ(std::vector{Target(1)}, arrange({}, 1)); // A further try.
+    EXPECT_EQ(std::vector{Target(3)}, arrange({Target(1), Target(2), Target(3)}, 3));
+}
+
 TEST_F(CServerChooserTest, AllLeaveAServerThatTheDnsNamesNoLonger)
 {
     Grant(rstAnn, 1);
@@ -266,6 +282,23 @@ TEST_F(CServerChooserTest, PhonesDoNotStayWithAStandby)
     Grant(rstAnn, 2);
     bed.Run(uFIVE_MINUTES_MS);
     EXPECT_EQ("ann:left ", TakeLog());
+}
+
+TEST_F(CServerChooserTest, OnlyWhoHasComeFromAServerThatFailedGoesBack)
+{
+    Grant(rstAnn, 1);
+    Fail("ann", 1, false);
+    TakeLog();
+    Grant(rstAnn, 1); // There is no other one.
+    bed.Run(uFIVE_MINUTES_MS);
+    EXPECT_EQ("", TakeLog());
+
+    Fail("stranger", 2, true);
+    Grant(rstAnn, 1);
+    Grant(rstBob, 3);
+    Grant(rstBob, 3);
+    bed.Run(uFIVE_MINUTES_MS);
+    EXPECT_EQ("bob:left ", TakeLog());
 }
 
 TEST_F(CServerChooserTest, AServerThatNeverAnswersOptionsIsAllRight)
