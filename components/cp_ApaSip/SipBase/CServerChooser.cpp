@@ -183,9 +183,11 @@ void CServerChooser::OnGranted(SPhone& rstPhone, const CSipPacket& rRegister)
     rstPhone.m_fresh.Start(rstPhone.m_uFreshMs);
     rstPhone.m_name = rRegister.GetNextHopUri().GetHostPort();
     const bool bGood = GetRank(stServer) == 0;
-    rstPhone.m_bAway |= !(rstPhone.m_stServer == stServer);
-    rstPhone.m_bAway &= std::ranges::any_of(
-        m_lststFailures, [&](const SFailure& rst) { return !rst.m_stServer.IsSameServer(stServer); });
+    if (!rstPhone.m_stServer.IsSameServer(stServer))
+    {
+        rstPhone.m_bAway = rstPhone.HasServer() || bGood;
+    }
+    rstPhone.m_bAway &= m_return.IsRunning();
     rstPhone.m_stServer = stServer;
     rstPhone.m_uGrant = ++m_uGrants;
     m_lststPhones.splice(m_lststPhones.end(), m_lststPhones,

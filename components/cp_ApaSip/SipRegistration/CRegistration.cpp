@@ -91,17 +91,17 @@ std::unique_ptr<CLeaseCx> CRegistration::OpenContext(CLeaseCx::SAddresses stAddr
 
 void CRegistration::OnNews(CServerChooser::ENews eNews)
 {
-    const bool bServerFails = eNews == CServerChooser::eLEFT || eNews == CServerChooser::eIN_TROUBLE;
-    const bool bLocked = m_rStorage.IsLockDnsSrvRecordPerCallEnable() && m_eStatus == EStatus::eGRANTED;
     // Over TLS it goes where the connection goes, and a locked one stays with its server.
-    if ((bServerFails && m_rStorage.IsTls()) || (bLocked && eNews != CServerChooser::eFORGOTTEN))
+    if ((m_rStorage.IsTls() && eNews == CServerChooser::eIN_TROUBLE) ||
+        (m_rStorage.IsLockDnsSrvRecordPerCallEnable() && m_eStatus == EStatus::eGRANTED &&
+         eNews != CServerChooser::eFORGOTTEN))
     {
         return;
     }
     // A line that serves only as long as it is registered does not give that up for nothing.
     if (m_eStatus == EStatus::eGRANTED && !m_rStorage.IsUnregisteredUsable())
     {
-        if (bServerFails)
+        if (eNews == CServerChooser::eLEFT || eNews == CServerChooser::eIN_TROUBLE)
         {
             m_bLeaves |= eNews == CServerChooser::eLEFT;
             return;

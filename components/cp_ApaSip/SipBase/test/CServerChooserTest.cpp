@@ -284,21 +284,27 @@ TEST_F(CServerChooserTest, PhonesDoNotStayWithAStandby)
     EXPECT_EQ("ann:left ", TakeLog());
 }
 
-TEST_F(CServerChooserTest, OnlyWhoHasComeFromAServerThatFailedGoesBack)
+TEST_F(CServerChooserTest, OnlyWhoHasFledFromAServerGoesBack)
 {
+    const auto wait = [&] {
+        TakeLog();
+        bed.Run(uFIVE_MINUTES_MS);
+        return TakeLog();
+    };
     Grant(rstAnn, 1);
+    Grant(rstBob, 1);
     Fail("ann", 1, false);
-    TakeLog();
     Grant(rstAnn, 1); // There is no other one.
-    bed.Run(uFIVE_MINUTES_MS);
-    EXPECT_EQ("", TakeLog());
+    EXPECT_EQ("", wait());
 
-    Fail("stranger", 2, true);
-    Grant(rstAnn, 1);
-    Grant(rstBob, 3);
-    Grant(rstBob, 3);
-    bed.Run(uFIVE_MINUTES_MS);
-    EXPECT_EQ("bob:left ", TakeLog());
+    Fail("bob", 1, true);
+    chooser.OnCallRefused(*Sent("INVITE", "bob", 2, "home.test"), 404); // The first one gets another chance,
+    Grant(rstBob, 2);
+    Grant(rstBob, 2); // but he does not meet it before it has left the penalty box.
+    EXPECT_EQ("bob:left ", wait());
+    Grant(rstBob, 2);
+    Fail("bob", 2, false);
+    EXPECT_EQ("", wait());
 }
 
 TEST_F(CServerChooserTest, AServerThatNeverAnswersOptionsIsAllRight)
