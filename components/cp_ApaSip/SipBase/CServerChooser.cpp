@@ -183,10 +183,8 @@ void CServerChooser::OnGranted(SPhone& rstPhone, const CSipPacket& rRegister)
     rstPhone.m_fresh.Start(rstPhone.m_uFreshMs);
     rstPhone.m_name = rRegister.GetNextHopUri().GetHostPort();
     const bool bGood = GetRank(stServer) == 0;
-    if (!rstPhone.m_stServer.IsSameServer(stServer))
-    {
-        rstPhone.m_bAway = rstPhone.HasServer() || bGood;
-    }
+    const bool bOthersFail = m_lststFailures.size() > (bGood ? 0 : 1);
+    rstPhone.m_bAway |= rstPhone.HasServer() ? !(rstPhone.m_stServer == stServer) : bOthersFail;
     rstPhone.m_bAway &= m_return.IsRunning();
     rstPhone.m_stServer = stServer;
     rstPhone.m_uGrant = ++m_uGrants;
@@ -323,10 +321,10 @@ bool CServerChooser::Arrange(const CSipPacket& rRequest, const std::vector<STarg
         return true; // The attempt has its order, and what it was granted is given back where it was.
     }
     // The penalty box may have left only one that has failed, and for longer than all others.
-    if (!rvecstFound.empty() &&
-        std::ranges::none_of(rvecstTargets, [&](const STarget& rst) { return GetRank(rst) == 0; }))
+    if (std::ranges::none_of(rvecstTargets, [&](const STarget& rst) { return GetRank(rst) == 0; }))
     {
-        rvecstTargets = rvecstFound;
+        std::ranges::copy_if(rvecstFound, std::back_inserter(rvecstTargets),
+                             [&](const STarget& rst) { return !IsAmong(rvecstTargets, rst); });
     }
     const CToken* const ptokMaddr = rRequest.GetNextHopUri().GetParam("maddr");
     const bool bNumeric = ptokMaddr != nullptr && IsAnIpAddress(*ptokMaddr);

@@ -44,7 +44,7 @@ public:
         std::vector<STarget> m_vecstRefusers{}; // Of its last attempt to register.
         CCoreTimer m_fresh{[] {}};              // So long the DNS need not name it.
         uint64_t m_uFreshMs = 0;                // Longer each time when its name always leads elsewhere.
-        bool m_bAway = false;                   // It has come there as another one had failed.
+        bool m_bAway = false;                   // It has come there while another one had failed.
         bool m_bWelcome = false;                // By that server's last answer to OPTIONS.
 
         bool HasServer() const { return m_stServer.m_address.IsValidAddress(); }

@@ -304,7 +304,12 @@ TEST_F(CServerChooserTest, OnlyWhoHasFledFromAServerGoesBack)
     EXPECT_EQ("bob:left ", wait());
     Grant(rstBob, 2);
     Fail("bob", 2, false);
+    Grant(Add("new"), 2);
     EXPECT_EQ("", wait());
+    Fail("bob", 1, true);
+    Fail("bob", 2, false);
+    Grant(Add("newer"), 2);
+    EXPECT_EQ("newer:left ", wait());
 }
 
 TEST_F(CServerChooserTest, AServerThatNeverAnswersOptionsIsAllRight)
