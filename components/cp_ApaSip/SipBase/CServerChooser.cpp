@@ -11,6 +11,7 @@ namespace
 {
 
 constexpr uint64_t uFAILURE_MS = 300'000;
+constexpr uint64_t uTURN_MS = 1000; // So far apart the phones register anew.
 // A name may lead elsewhere at each look-up.
 constexpr uint64_t uFRESH_MS = 10'000;
 constexpr size_t uMAX_KEPT_ALIVE = 16;
@@ -105,6 +106,19 @@ void CServerChooser::Tell(ENews eNews, const std::function<bool(SPhone&)>& isCon
     }
 }
 
+void CServerChooser::ReturnAll()
+{
+    uint64_t uDelayMs = 0;
+    for (SPhone& rst : m_lststPhones)
+    {
+        if (rst.HasServer())
+        {
+            rst.m_turn.Start(uDelayMs);
+            uDelayMs += uTURN_MS;
+        }
+    }
+}
+
 // Servers
 
 std::list<CServerChooser::SFailure>::iterator CServerChooser::FindFailure(const STarget& rstServer)
@@ -153,7 +167,8 @@ void CServerChooser::OnFailed(const CSipPacket& rRequest, bool bSilent)
     m_return.Start(uFAILURE_MS);
     for (SPhone& rst : m_lststPhones)
     {
-        if (bSilent && rst.m_strUser == GetSender(rRequest))
+        // Its own server stays noted while the others keep silent, too.
+        if (bSilent && rst.m_strUser == GetSender(rRequest) && !(rst.HasServer() && rst.m_stUnheard == rst.m_stServer))
         {
             rst.m_stUnheard = stServer;
         }
@@ -182,10 +197,6 @@ void CServerChooser::OnGranted(SPhone& rstPhone, const CSipPacket& rRegister)
     rstPhone.m_uFreshMs = bMoved ? std::min(2 * rstPhone.m_uFreshMs, uFAILURE_MS) : uFRESH_MS;
     rstPhone.m_fresh.Start(rstPhone.m_uFreshMs);
     rstPhone.m_name = rRegister.GetNextHopUri().GetHostPort();
-    const bool bGood = GetRank(stServer) == 0;
-    const bool bOthersFail = m_lststFailures.size() > (bGood ? 0 : 1);
-    rstPhone.m_bAway |= rstPhone.HasServer() ? !(rstPhone.m_stServer == stServer) : bOthersFail;
-    rstPhone.m_bAway &= m_return.IsRunning();
     rstPhone.m_stServer = stServer;
     rstPhone.m_uGrant = ++m_uGrants;
     m_lststPhones.splice(m_lststPhones.end(), m_lststPhones,
@@ -199,6 +210,7 @@ void CServerChooser::OnGranted(SPhone& rstPhone, const CSipPacket& rRegister)
              [&](const SPhone& rst) { return rst.m_stServer == stServer && rst.m_uGrant <= rstPhone.m_uGrantBefore; });
     }
     // The others follow. But from one that only refuses to another they might chase each other.
+    const bool bGood = GetRank(stServer) == 0;
     Tell(eUNKNOWN, [&](const SPhone& rst) {
         return !(rst.m_stServer == stServer) && std::ranges::count(rst.m_vecstRefusers, stServer) == 0 &&
                (bGood ? GetRank(rst.m_stServer) != 0 : IsSilent(rst.m_stServer));

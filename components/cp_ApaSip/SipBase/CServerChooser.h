@@ -44,8 +44,9 @@ public:
         std::vector<STarget> m_vecstRefusers{}; // Of its last attempt to register.
         CCoreTimer m_fresh{[] {}};              // So long the DNS need not name it.
         uint64_t m_uFreshMs = 0;                // Longer each time when its name always leads elsewhere.
-        bool m_bAway = false;                   // It has come there while another one had failed.
         bool m_bWelcome = false;                // By that server's last answer to OPTIONS.
+        // Its turn when all register anew: their renewals are to stay apart.
+        CCoreTimer m_turn{[this] { m_onNews(eLEFT); }};
 
         bool HasServer() const { return m_stServer.m_address.IsValidAddress(); }
     };
@@ -79,6 +80,7 @@ private:
     const SPhone* FindPhone(const CSipPacket& rRequest, const std::function<bool(const SPhone&)>& isWanted) const;
     bool HasPhones(const CHostPort& rName) const; // Also when they are not registered at the moment.
     void Tell(ENews eNews, const std::function<bool(SPhone&)>& isConcerned);
+    void ReturnAll();
     // Some servers never answer OPTIONS, and some no SUBSCRIBE.
     bool IsUsualSilence(const CSipPacket& rRequest);
     // False: the server will forbid the call all the same.
@@ -94,8 +96,8 @@ private:
     std::list<SPhone> m_lststPhones; // In the order of their grants.
     uint64_t m_uGrants = 0;
     std::list<SFailure> m_lststFailures;
-    CCoreTimer m_return{[this] { Tell(eLEFT, &SPhone::m_bAway); }}; // To where the DNS says.
-    std::vector<STarget> m_vecstKeptAlive;                          // They answer OPTIONS.
+    CCoreTimer m_return{[this] { ReturnAll(); }}; // To where the DNS says; who was forgotten is in reach again.
+    std::vector<STarget> m_vecstKeptAlive;        // They answer OPTIONS.
 };
 
 } // namespace JxTech

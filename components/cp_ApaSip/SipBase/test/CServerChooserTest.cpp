@@ -156,14 +156,15 @@ TEST_F(CServerChooserTest, APhoneLeavesAServerThatHasFailedAndTheOthersFollow)
 
 TEST_F(CServerChooserTest, WhoIsRegisteredAgainByASilentServerTellsTheOthersThatItIsBack)
 {
-    const auto ignoreRegister = [&] {
-        Order("ann", {1}, "REGISTER");
-        chooser.OnFailed(*Sent("REGISTER", "ann", 1, "home.test"), true);
+    const auto ignoreRegister = [&](int nServer = 1) {
+        Order("ann", {1, 2}, "REGISTER");
+        chooser.OnFailed(*Sent("REGISTER", "ann", nServer, "home.test"), true);
     };
     Grant(rstAnn, 1);
     Grant(rstBob, 1);
     ignoreRegister();
     ignoreRegister();
+    ignoreRegister(2); // The line was cut.
     EXPECT_EQ("", TakeLog());
     Grant(rstAnn, 1);
     EXPECT_EQ("bob:forgotten ", TakeLog());
@@ -284,32 +285,25 @@ TEST_F(CServerChooserTest, PhonesDoNotStayWithAStandby)
     EXPECT_EQ("ann:left ", TakeLog());
 }
 
-TEST_F(CServerChooserTest, OnlyWhoHasFledFromAServerGoesBack)
+TEST_F(CServerChooserTest, FiveMinutesAfterTheLastFailureAllRegisterAnewOneAfterTheOther)
 {
-    const auto wait = [&] {
+    const auto wait = [&](uint64_t uMs) {
         TakeLog();
-        bed.Run(uFIVE_MINUTES_MS);
+        bed.Run(uMs);
         return TakeLog();
     };
+    Add("new");
     Grant(rstAnn, 1);
-    Grant(rstBob, 1);
-    Fail("ann", 1, false);
-    Grant(rstAnn, 1); // There is no other one.
-    EXPECT_EQ("", wait());
-
-    Fail("bob", 1, true);
-    chooser.OnCallRefused(*Sent("INVITE", "bob", 2, "home.test"), 404); // The first one gets another chance,
     Grant(rstBob, 2);
-    Grant(rstBob, 2); // but he does not meet it before it has left the penalty box.
-    EXPECT_EQ("bob:left ", wait());
-    Grant(rstBob, 2);
-    Fail("bob", 2, false);
-    Grant(Add("new"), 2);
-    EXPECT_EQ("", wait());
-    Fail("bob", 1, true);
-    Fail("bob", 2, false);
-    Grant(Add("newer"), 2);
-    EXPECT_EQ("newer:left ", wait());
+    Fail("stranger", 1, false);
+    EXPECT_EQ("", wait(uFIVE_MINUTES_MS / 2));
+    Fail("stranger", 1, false);
+    EXPECT_EQ("", wait(uFIVE_MINUTES_MS - 1));
+    EXPECT_EQ("ann:left ", wait(1));
+    Fail("ann", 1, false); // Nobody else waits five minutes more for it.
+    EXPECT_EQ("", wait(999));
+    EXPECT_EQ("bob:left ", wait(1));
+    EXPECT_EQ("ann:left ", wait(uFIVE_MINUTES_MS - 1000));
 }
 
 TEST_F(CServerChooserTest, AServerThatNeverAnswersOptionsIsAllRight)
