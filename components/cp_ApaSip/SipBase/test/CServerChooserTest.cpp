@@ -304,6 +304,8 @@ TEST_F(CServerChooserTest, FiveMinutesAfterTheLastFailureAllRegisterAnewOneAfter
     EXPECT_EQ("", wait(999));
     EXPECT_EQ("bob:left ", wait(1));
     EXPECT_EQ("ann:left ", wait(uFIVE_MINUTES_MS - 1000));
+    Fail("stranger", 2, false); // His server would refuse him as well.
+    EXPECT_EQ("", wait(1000));
 }
 
 TEST_F(CServerChooserTest, AServerThatNeverAnswersOptionsIsAllRight)
