@@ -167,10 +167,6 @@ void CServerChooser::OnFailed(const CSipPacket& rRequest, bool bSilent)
     m_return.Start(uFAILURE_MS);
     for (SPhone& rst : m_lststPhones)
     {
-        if (rst.m_stServer == stServer)
-        {
-            rst.m_turn.Stop(); // There it would lose its registration.
-        }
         // Its own server stays noted while the others keep silent, too.
         if (bSilent && rst.m_strUser == GetSender(rRequest) && !(rst.HasServer() && rst.m_stUnheard == rst.m_stServer))
         {

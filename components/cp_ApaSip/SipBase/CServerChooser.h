@@ -24,7 +24,7 @@ public:
     // Why a phone should register before its time.
     enum ENews
     {
-        eLEFT,       // Its server keeps silent, or the DNS would rather have it elsewhere.
+        eLEFT,       // Its server keeps silent, the DNS would rather have it elsewhere, or all register anew.
         eIN_TROUBLE, // Its server refuses calls.
         eFORGOTTEN,  // Its server may have lost the registration.
         eUNKNOWN,    // There is a server that it has not asked the last time.
@@ -96,7 +96,7 @@ private:
     std::list<SPhone> m_lststPhones; // In the order of their grants.
     uint64_t m_uGrants = 0;
     std::list<SFailure> m_lststFailures;
-    CCoreTimer m_return{[this] { ReturnAll(); }}; // To where the DNS says; who was forgotten is in reach again.
+    CCoreTimer m_return{[this] { ReturnAll(); }}; // All register anew: where the DNS says, and also who was forgotten.
     std::vector<STarget> m_vecstKeptAlive;        // They answer OPTIONS.
 };
 

@@ -294,18 +294,16 @@ TEST_F(CServerChooserTest, FiveMinutesAfterTheLastFailureAllRegisterAnewOneAfter
     };
     Add("new");
     Grant(rstAnn, 1);
-    Grant(rstBob, 2);
+    Grant(rstBob, 1);
     Fail("stranger", 1, false);
     EXPECT_EQ("", wait(uFIVE_MINUTES_MS / 2));
     Fail("stranger", 1, false);
     EXPECT_EQ("", wait(uFIVE_MINUTES_MS - 1));
     EXPECT_EQ("ann:left ", wait(1));
-    Fail("ann", 1, false); // Nobody else waits five minutes more for it.
+    Fail("ann", 1, false); // Her account may be gone: nobody else waits for it.
     EXPECT_EQ("", wait(999));
     EXPECT_EQ("bob:left ", wait(1));
     EXPECT_EQ("ann:left ", wait(uFIVE_MINUTES_MS - 1000));
-    Fail("stranger", 2, false); // His server would refuse him as well.
-    EXPECT_EQ("", wait(1000));
 }
 
 TEST_F(CServerChooserTest, AServerThatNeverAnswersOptionsIsAllRight)
