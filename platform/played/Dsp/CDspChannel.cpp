@@ -377,11 +377,21 @@ void CDspChannel::ReportLineData(const SLineData& rstData)
 void CDspChannel::ReceiveFax(std::span<const uint8_t> datagram)
 {
     constexpr size_t uMOST_WAITING = 256;
+    constexpr int uRTP_VERSION = 2;
+    constexpr int nFAR_OFF = 0x4000;
     if (datagram.size() < 3 || m_vecFaxReceived.size() > uMOST_WAITING)
     {
         return;
     }
     const uint16_t uNumber = static_cast<uint16_t>(datagram[0] << 8 | datagram[1]);
+    // The change of mode may have overtaken a voice packet. The head of RTP reads as a number that only a long fax
+    // reaches, and what follows it as any signal of a fax machine.
+    const int nDistance = static_cast<int16_t>(uNumber - m_uLastFaxReceived.value_or(0));
+    if (datagram[0] >> 6 == uRTP_VERSION && std::abs(nDistance) >= nFAR_OFF)
+    {
+        return;
+    }
+
     std::span<const uint8_t> rest = datagram.subspan(2);
     std::vector<std::span<const uint8_t>> vecPackets{TakeOpenType(rest)};
     if (rest.size() >= 2 && (rest[0] & 0x80) == 0)
@@ -396,8 +406,7 @@ void CDspChannel::ReceiveFax(std::span<const uint8_t> datagram)
     for (size_t uBack = vecPackets.size(); uBack-- != 0;)
     {
         const uint16_t uOwn = static_cast<uint16_t>(uNumber - uBack);
-        // Only a recent number is a repeat: a voice packet that the change of mode has overtaken reads as one far off,
-        // and must not shut out all that follows.
+        // Only a recent number is a repeat: a peer may begin anew.
         const bool bRepeat = m_uLastFaxReceived && static_cast<uint16_t>(*m_uLastFaxReceived - uOwn) < uMOST_WAITING;
         if (!vecPackets[uBack].empty() && !bRepeat)
         {

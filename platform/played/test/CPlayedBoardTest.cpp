@@ -329,6 +329,10 @@ TEST_F(CPlayedBoardTest, AFaxArrivesThoughEveryTenthDatagramIsLost)
     m_fnOnTheWay = [&](TWords& rvec) {
         std::vector<uint8_t> vecBytes(rvec[0] - 4);
         std::ranges::generate(vecBytes, [&, u = 0]() mutable { return SMessage{0, 0, rvec}.GetByte(2, u++); });
+        // A long fax reaches numbers that begin like RTP.
+        const unsigned uNumber = 0x7FF0 + (vecBytes[0] << 8 | vecBytes[1]);
+        vecBytes[0] = static_cast<uint8_t>(uNumber >> 8);
+        vecBytes[1] = static_cast<uint8_t>(uNumber);
         const std::vector<uint8_t> vecFormer =
             std::exchange(avecFormer[rvec[1] & 1], {vecBytes.begin() + 2, vecBytes.end()});
         vecBytes.insert(vecBytes.end(), {0, !vecFormer.empty()});
@@ -347,7 +351,7 @@ TEST_F(CPlayedBoardTest, AFaxArrivesThoughEveryTenthDatagramIsLost)
     EXPECT_EQ(m_vecReports[1][2], SSignalTone::eANSWER);
 
     SendToBoth(eFAX_RELAY_MODE2, {});
-    Put(stPACKETS_IN, {4 + 12, 2, 0x8000, 0x0100, 0, 0, 0, 0}); // The last voice packet comes after the change.
+    Put(stPACKETS_IN, {4 + 12, 2, 0x8000, 0x010A, 0, 0, 0, 0}); // The last voice packet comes after the change.
     TEvents vecEvents = Run(60'000);
     std::ranges::sort(vecEvents);
     EXPECT_EQ(vecEvents, (TEvents{"Port1 fax ok 1", "Port2 fax ok 1"}));
