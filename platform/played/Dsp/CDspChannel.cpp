@@ -378,16 +378,16 @@ void CDspChannel::ReceiveFax(std::span<const uint8_t> datagram)
 {
     constexpr size_t uMOST_WAITING = 256;
     constexpr int uRTP_VERSION = 2;
-    constexpr int nFAR_OFF = 0x4000;
+    constexpr uint16_t uLONGEST_GAP = 7; // Less than from one usual codec's number to the other's.
     if (datagram.size() < 3 || m_vecFaxReceived.size() > uMOST_WAITING)
     {
         return;
     }
     const uint16_t uNumber = static_cast<uint16_t>(datagram[0] << 8 | datagram[1]);
-    // The change of mode may have overtaken a voice packet. The head of RTP reads as a number that only a long fax
-    // reaches, and what follows it as any signal of a fax machine.
-    const int nDistance = static_cast<int16_t>(uNumber - m_uLastFaxReceived.value_or(0));
-    if (datagram[0] >> 6 == uRTP_VERSION && std::abs(nDistance) >= nFAR_OFF)
+    // The change of mode may have overtaken a voice packet. Its head reads as a number, and the rest as any signal of a
+    // fax machine. A long fax reaches such numbers as well, but counts up.
+    const uint16_t uAhead = static_cast<uint16_t>(uNumber - std::exchange(m_uLastFaxNumber, uNumber));
+    if (datagram[0] >> 6 == uRTP_VERSION && (uAhead == 0 || uAhead > uLONGEST_GAP))
     {
         return;
     }

@@ -392,7 +392,8 @@ TEST_F(CPlayedBoardTest, SurvivesAHostThatWritesAnything)
     {
         Send(random() % 2, static_cast<EOrder>(auIDS[random() % std::size(auIDS)]), makeWords());
         TWords vecPacket = makeWords();
-        vecPacket.insert(vecPacket.begin(), {static_cast<uint16_t>(6 + 2 * vecPacket.size()), 0x7801, 0x8000});
+        const uint16_t uHead = n % 2 == 0 ? 0 : 0x8000; // Of a fax or of RTP.
+        vecPacket.insert(vecPacket.begin(), {static_cast<uint16_t>(6 + 2 * vecPacket.size()), 0x7801, uHead});
         Put(stPACKETS_IN, vecPacket);
         Put(n % 2 == 0 ? stMESSAGES_IN : stPACKETS_IN, n % 7 == 0 ? makeWords() : TWords{});
         Run(uSTEP_MS);
