@@ -378,16 +378,17 @@ void CDspChannel::ReceiveFax(std::span<const uint8_t> datagram)
 {
     constexpr size_t uMOST_WAITING = 256;
     constexpr int uRTP_VERSION = 2;
-    constexpr uint16_t uLONGEST_GAP = 7; // Less than from one usual codec's number to the other's.
+    constexpr int nFAR_OFF = 0x4000;
     if (datagram.size() < 3 || m_vecFaxReceived.size() > uMOST_WAITING)
     {
         return;
     }
     const uint16_t uNumber = static_cast<uint16_t>(datagram[0] << 8 | datagram[1]);
-    // The change of mode may have overtaken a voice packet. Its head reads as a number, and the rest as any signal of a
-    // fax machine. A long fax reaches such numbers as well, but counts up.
-    const uint16_t uAhead = static_cast<uint16_t>(uNumber - std::exchange(m_uLastFaxNumber, uNumber));
-    if (datagram[0] >> 6 == uRTP_VERSION && (uAhead == 0 || uAhead > uLONGEST_GAP))
+    // The change of mode may have overtaken a voice packet. Its head reads as a number of a long fax, and the rest as
+    // any signal of a fax machine. But it is far from the fax's numbers, and does not count up.
+    const bool bFollows = uNumber == static_cast<uint16_t>(std::exchange(m_uLastDatagram, uNumber) + 1);
+    const bool bNear = m_uLastFaxReceived && std::abs(static_cast<int16_t>(uNumber - *m_uLastFaxReceived)) < nFAR_OFF;
+    if (datagram[0] >> 6 == uRTP_VERSION && !bNear && !bFollows)
     {
         return;
     }

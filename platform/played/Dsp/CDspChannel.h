@@ -87,7 +87,7 @@ private:
     std::optional<SLineData> m_dataToSend; // Without it the job is to listen.
 
     uint16_t m_uNextFaxSent = 0;
-    uint16_t m_uLastFaxNumber = 0; // Of a datagram, whatever was in it.
+    uint16_t m_uLastDatagram = 0; // Its number, also if it was refused. The next fax may go on from there.
     std::optional<uint16_t> m_uLastFaxReceived;
     std::vector<SFaxPacket> m_vecFaxReceived;
     uint16_t m_uFaxCount = 0;

@@ -329,8 +329,8 @@ TEST_F(CPlayedBoardTest, AFaxArrivesThoughEveryTenthDatagramIsLost)
     m_fnOnTheWay = [&](TWords& rvec) {
         std::vector<uint8_t> vecBytes(rvec[0] - 4);
         std::ranges::generate(vecBytes, [&, u = 0]() mutable { return SMessage{0, 0, rvec}.GetByte(2, u++); });
-        // A long fax reaches numbers that begin like RTP.
-        const unsigned uNumber = 0x7FF0 + (vecBytes[0] << 8 | vecBytes[1]);
+        // A long fax reaches numbers that begin like RTP, and the next one in the call may begin with them.
+        const unsigned uNumber = ((rvec[1] & 1) != 0 ? 0x7FF0 : 0x9000) + (vecBytes[0] << 8 | vecBytes[1]);
         vecBytes[0] = static_cast<uint8_t>(uNumber >> 8);
         vecBytes[1] = static_cast<uint8_t>(uNumber);
         const std::vector<uint8_t> vecFormer =
@@ -351,7 +351,8 @@ TEST_F(CPlayedBoardTest, AFaxArrivesThoughEveryTenthDatagramIsLost)
     EXPECT_EQ(m_vecReports[1][2], SSignalTone::eANSWER);
 
     SendToBoth(eFAX_RELAY_MODE2, {});
-    Put(stPACKETS_IN, {4 + 12, 2, 0x8000, 0x010A, 0, 0, 0, 0}); // The last voice packet comes after the change.
+    // The last voice packet comes after the change, and reads as "training begins".
+    Put(stPACKETS_IN, {4 + 12, 2, 0x8000, 0x010A, 0, 0, 0, 0});
     TEvents vecEvents = Run(60'000);
     std::ranges::sort(vecEvents);
     EXPECT_EQ(vecEvents, (TEvents{"Port1 fax ok 1", "Port2 fax ok 1"}));
